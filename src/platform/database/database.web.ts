@@ -1,0 +1,55 @@
+import type { Database, OpenDatabase, RemoveDatabase, SqlValue } from './database.types';
+import type { Answer, Call, Methods } from './database.worker';
+import { inTransaction } from './transaction';
+
+const waiting = new Map<number, { resolve(result: unknown): void; reject(error: Error): void }>();
+let worker: Worker | undefined;
+let lastId = 0;
+
+/** Started on first use: pages are also rendered where there are no workers. */
+function startWorker() {
+  const started = new Worker(new URL('./database.worker', window.location.href));
+  started.onmessage = ({ data }: MessageEvent<Answer>) => {
+    const call = waiting.get(data.id);
+    waiting.delete(data.id);
+    if ('error' in data)
+      call?.reject(Object.assign(new Error(data.error.message), { code: data.error.code }));
+    else call?.resolve(data.result);
+  };
+  started.onerror = () => {
+    worker = undefined;
+    for (const call of waiting.values())
+      call.reject(new Error('The database could not be loaded.'));
+    waiting.clear();
+  };
+  return started;
+}
+
+function call<Name extends keyof Methods>(method: Name, ...args: Parameters<Methods[Name]>) {
+  return new Promise<Awaited<ReturnType<Methods[Name]>>>((resolve, reject) => {
+    worker ??= startWorker();
+    const request: Call = { id: ++lastId, method, args };
+    waiting.set(request.id, { resolve: resolve as (result: unknown) => void, reject });
+    worker.postMessage(request);
+  });
+}
+
+export const openDatabase: OpenDatabase = async (fileName, key) => {
+  await call('open', fileName, key);
+
+  const database: Database = {
+    execAsync: async (sql) => void (await call('query', fileName, sql)),
+    runAsync: async (sql, params) => ({
+      changes: (await call('query', fileName, sql, params)).changes,
+    }),
+    getAllAsync: async <Row>(sql: string, params?: SqlValue[]) =>
+      (await call('query', fileName, sql, params)).rows as Row[],
+    getFirstAsync: async <Row>(sql: string, params?: SqlValue[]) =>
+      ((await call('query', fileName, sql, params, 1)).rows[0] ?? null) as Row | null,
+    withTransactionAsync: (task) => inTransaction(database, task),
+    closeAsync: () => call('close', fileName),
+  };
+  return database;
+};
+
+export const removeDatabase: RemoveDatabase = (fileName) => call('remove', fileName);

@@ -1,0 +1,133 @@
+import * as SQLite from '@journeyapps/wa-sqlite';
+import createModule from '@journeyapps/wa-sqlite/dist/mc-wa-sqlite.mjs';
+import wasmUrl from '@journeyapps/wa-sqlite/dist/mc-wa-sqlite.wasm';
+import { AccessHandlePoolVFS } from '@journeyapps/wa-sqlite/src/examples/AccessHandlePoolVFS.js';
+import { toBound } from './bind';
+import { DATABASE_IN_USE, type SqlValue } from './database.types';
+import { SQLCIPHER_FORMAT, unlockWith } from './unlock';
+
+const FOLDER = 'databases';
+const OTHER_TAB_WAIT_MS = 3000;
+/** The database, its write-ahead log and its journal. */
+const FILES_PER_DATABASE = 3;
+/** Without shared memory the log needs exclusive mode before the first read. Temporary files would not be encrypted. */
+const BEFORE_FIRST_READ = 'PRAGMA locking_mode = exclusive; PRAGMA temp_store = memory;';
+
+/** The bundler turns `import.meta` into this global, which it defines for pages only. */
+Object.assign(globalThis, { __ExpoImportMetaRegistry: { url: self.location.href } });
+
+async function loadEngine() {
+  const module = await createModule({ locateFile: () => wasmUrl });
+  const sqlite = SQLite.Factory(module);
+  const files = await AccessHandlePoolVFS.create(FOLDER, module);
+  sqlite.vfs_register(files, true);
+  module.ccall('sqlite3mc_vfs_create', 'int', ['string', 'int'], [FOLDER, 1]);
+  return { sqlite, files };
+}
+
+type Engine = Awaited<ReturnType<typeof loadEngine>>;
+
+/** The storage knows no file locks, so one tab owns every database until it closes. */
+function claimEngine() {
+  return new Promise<Engine>((resolve, reject) => {
+    navigator.locks
+      .request(FOLDER, { signal: AbortSignal.timeout(OTHER_TAB_WAIT_MS) }, async () => {
+        resolve(await loadEngine());
+        await new Promise(() => undefined);
+      })
+      .catch((error) => {
+        const inUse = Object.assign(new Error('The databases are open in another tab.'), {
+          code: DATABASE_IN_USE,
+        });
+        reject(error.name === 'TimeoutError' ? inUse : error);
+      });
+  });
+}
+
+let engine: Engine | undefined;
+const getEngine = async () => (engine ??= await claimEngine());
+
+/** Without file locks, a file opened twice has to share one connection. */
+const connections = new Map<string, { handle: number; users: number }>();
+
+async function open(fileName: string, key: string) {
+  const { sqlite, files } = await getEngine();
+  const connection = connections.get(fileName);
+  if (connection) {
+    connection.users++;
+    return;
+  }
+  const free = files.getCapacity() - files.getSize();
+  if (free < FILES_PER_DATABASE) await files.addCapacity(FILES_PER_DATABASE - free);
+  connections.set(fileName, { handle: await sqlite.open_v2(fileName), users: 1 });
+  try {
+    await query(
+      fileName,
+      BEFORE_FIRST_READ + SQLCIPHER_FORMAT + unlockWith(key) + 'PRAGMA cache_size = -16000;',
+    );
+  } catch (error) {
+    await close(fileName);
+    throw error;
+  }
+}
+
+async function query(fileName: string, sql: string, params: SqlValue[] = [], limit = Infinity) {
+  const { sqlite } = await getEngine();
+  const connection = connections.get(fileName);
+  if (!connection) throw new Error(`Database ${fileName} is closed.`);
+
+  const rows: Record<string, unknown>[] = [];
+  for await (const statement of sqlite.statements(connection.handle, sql)) {
+    sqlite.bind_collection(statement, params.map(toBound));
+    const names = sqlite.column_names(statement);
+    while (rows.length < limit && (await sqlite.step(statement)) === SQLite.SQLITE_ROW) {
+      const values = sqlite.row(statement);
+      rows.push(Object.fromEntries(names.map((name, index) => [name, values[index]])));
+    }
+  }
+  return { rows, changes: sqlite.changes(connection.handle) };
+}
+
+async function close(fileName: string) {
+  const { sqlite } = await getEngine();
+  const connection = connections.get(fileName);
+  if (!connection || --connection.users > 0) return;
+  connections.delete(fileName);
+  await sqlite.close(connection.handle);
+}
+
+async function remove(fileName: string) {
+  const { files } = await getEngine();
+  const found = new DataView(new ArrayBuffer(4));
+  files.jAccess(fileName, 0, found);
+  if (!found.getInt32(0, true)) throw new Error(`There is no database ${fileName}.`);
+  for (const suffix of ['', '-wal', '-journal']) files.jDelete(fileName + suffix, 0);
+}
+
+const methods = { open, query, close, remove };
+export type Methods = typeof methods;
+export interface Call {
+  id: number;
+  method: keyof Methods;
+  args: unknown[];
+}
+export type Answer =
+  | { id: number; result: unknown }
+  | { id: number; error: { message: string; code?: string | number } };
+
+async function answer({ id, method, args }: Call): Promise<Answer> {
+  try {
+    return {
+      id,
+      result: await (methods[method] as (...args: unknown[]) => Promise<unknown>)(...args),
+    };
+  } catch (error) {
+    const { message, code } = error as Error & { code?: string | number };
+    return { id, error: { message, code } };
+  }
+}
+
+let previous = Promise.resolve();
+self.onmessage = ({ data }: MessageEvent<Call>) => {
+  previous = previous.then(async () => self.postMessage(await answer(data)));
+};

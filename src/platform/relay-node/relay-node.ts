@@ -1,0 +1,331 @@
+import './polyfills';
+import { privateKeyFromRaw } from '@libp2p/crypto/keys';
+import { identify } from '@libp2p/identify';
+import type { Libp2p, Stream } from '@libp2p/interface';
+import { mplex } from '@libp2p/mplex';
+import { noise } from '@libp2p/noise';
+import { lpStream } from '@libp2p/utils';
+import { webSockets } from '@libp2p/websockets';
+import { yamux } from '@libp2p/yamux';
+import { type Multiaddr, multiaddr } from '@multiformats/multiaddr';
+import { decode } from 'it-length-prefixed';
+import { createLibp2p } from 'libp2p';
+import { fromString } from 'uint8arrays/from-string';
+import { toString as toText } from 'uint8arrays/to-string';
+import {
+  FilterAction,
+  FilterPush,
+  FilterRequest,
+  LegacyPush,
+  Metadata,
+  PROTOCOLS,
+  PushRequest,
+  Reply,
+} from './relay-wire';
+
+/**
+ * The relay node as the app sees it.
+ *
+ * Every operation answers with a JSON text and never rejects: `{"error": reason}` is a failure,
+ * anything else a success, with what there is to tell in `result`. Relays are named by the peer id
+ * at the end of their address, and must have been connected once.
+ */
+export interface WakuNativeModule {
+  /** Events are `{"type": "message" | "filter_health", "event": …}`, see `RelayEvents`. */
+  addListener(name: 'onWakuMessage', listener: Listener): { remove(): void };
+  /** Creates the node from a `NodeConfig`; a node created earlier is stopped. */
+  newNode(configJson: string): Promise<string>;
+  start(): Promise<string>;
+  stop(): Promise<string>;
+  peerId(): Promise<string>;
+  connect(address: string, timeoutMs: number): Promise<string>;
+  /** Publishes `{payload, contentTopic, ephemeral}`, the payload in base64. */
+  lightpushPublish(
+    messageJson: string,
+    pubsubTopic: string,
+    relayPeerId: string,
+    timeoutMs: number,
+  ): Promise<string>;
+  /** Subscribes to `{pubsubTopic, contentTopics}`; `result.subscriptions` lists what was granted. */
+  filterSubscribe(filterJson: string, relayPeerId: string, timeoutMs: number): Promise<string>;
+  filterUnsubscribe(filterJson: string, relayPeerId: string, timeoutMs: number): Promise<string>;
+}
+
+export interface NodeConfig {
+  clusterID: number;
+  shards: number[];
+  /** Seconds between two checks of the connections and subscriptions. */
+  keepAliveInterval: number;
+  /** A secp256k1 private key in hex, which fixes the peer id; without it the peer id is random. */
+  nodeKey?: string;
+}
+
+export interface RelayEvents {
+  message: { pubsubTopic: string; wakuMessage: { contentTopic: string; payload: string } };
+  /** Sent at each check, and at once when the connection that carries the subscriptions is lost. */
+  filter_health: { healthy: boolean; error: string };
+}
+
+type Listener = (event: { json: string }) => void;
+type Draft = { payload: string; contentTopic: string; ephemeral: boolean };
+type Filter = { pubsubTopic: string; contentTopics: string[] };
+
+/** Each message may take a stream of its own; the library's limits are too low for a burst. */
+const MANY_STREAMS = 1024;
+
+/** Each request has its own stream too, so its id need not tell it apart. */
+const requestId = '1';
+
+/** A socket that does not open fails with a bare event, which says no more than that. */
+function reasonOf(error: unknown): string {
+  return error instanceof Error ? error.message : 'connection failed';
+}
+
+async function answer(operation: () => Promise<unknown>): Promise<string> {
+  try {
+    return JSON.stringify({ result: await operation() });
+  } catch (error) {
+    return JSON.stringify({ error: reasonOf(error) });
+  }
+}
+
+/** Runs a task that must end in time, and says so when it did not. */
+async function within<T>(ms: number, task: (signal: AbortSignal) => Promise<T>): Promise<T> {
+  const signal = AbortSignal.timeout(ms);
+  try {
+    return await task(signal);
+  } catch (error) {
+    throw signal.aborted ? new Error(`relay did not answer within ${ms} ms`) : error;
+  }
+}
+
+function granted({ statusCode, statusDesc }: { statusCode: number; statusDesc: string }): void {
+  if (statusCode !== 200) throw new Error(`relay refused (${statusCode}): ${statusDesc}`);
+}
+
+/** A client of the relay network: publishes by light push, receives by filter subscriptions. */
+export class RelayNode implements WakuNativeModule {
+  #node: Libp2p | undefined;
+  #checks: ReturnType<typeof setInterval> | undefined;
+  #checkEveryMs = 0;
+  #lifecycle: Promise<unknown> = Promise.resolve();
+  #listeners = new Set<Listener>();
+  #addresses = new Map<string, Multiaddr>();
+  #lastTimestamp = 0n;
+
+  /** The relay last asked for subscriptions, and the topics that the app wants from it. */
+  #filter = { relay: '', topics: new Set<string>() };
+
+  addListener(_name: 'onWakuMessage', listener: Listener): { remove(): void } {
+    this.#listeners.add(listener);
+    return { remove: () => this.#listeners.delete(listener) };
+  }
+
+  newNode(configJson: string): Promise<string> {
+    return this.#inTurn(async () => {
+      await this.#stop();
+      const { clusterID, shards, keepAliveInterval, nodeKey } = JSON.parse(
+        configJson,
+      ) as NodeConfig;
+      this.#checkEveryMs = keepAliveInterval * 1000;
+      const node = await createLibp2p({
+        start: false,
+        ...(nodeKey && { privateKey: privateKeyFromRaw(fromString(nodeKey, 'hex')) }),
+        transports: [webSockets()],
+        connectionEncrypters: [noise()],
+        streamMuxers: [yamux(), mplex({ disconnectThreshold: MANY_STREAMS })],
+        connectionGater: { denyDialMultiaddr: () => false },
+        // The callers' time-outs hold, not the library's own.
+        connectionManager: { addressDialTimeout: 60_000 },
+        connectionMonitor: { pingInterval: this.#checkEveryMs },
+        services: { identify: identify() },
+      });
+      // Relays ask their clients for the cluster, and drop those of another one.
+      await node.handle(PROTOCOLS.metadata, async (stream) => {
+        await lpStream(stream).write(Metadata.encode({ clusterId: clusterID, shards }));
+        await stream.close();
+      });
+      await node.handle(PROTOCOLS.filterPush, (stream) => this.#receive(stream), {
+        maxInboundStreams: MANY_STREAMS,
+      });
+      node.addEventListener('peer:disconnect', ({ detail: peer }) => {
+        if (peer.toString() === this.#filter.relay)
+          this.#report('connection to the relay was lost');
+      });
+      this.#node = node;
+    });
+  }
+
+  start(): Promise<string> {
+    return this.#inTurn(async () => {
+      await this.#current.start();
+      this.#checks = setInterval(() => void this.#check(), this.#checkEveryMs);
+    });
+  }
+
+  stop(): Promise<string> {
+    return this.#inTurn(() => this.#stop());
+  }
+
+  peerId(): Promise<string> {
+    return answer(async () => this.#current.peerId.toString());
+  }
+
+  connect(address: string, timeoutMs: number): Promise<string> {
+    return answer(async () => {
+      const { remotePeer, remoteAddr } = await within(timeoutMs, (signal) =>
+        this.#current.dial(multiaddr(address), { signal }),
+      );
+      this.#addresses.set(remotePeer.toString(), remoteAddr);
+    });
+  }
+
+  lightpushPublish(
+    messageJson: string,
+    pubsubTopic: string,
+    relayPeerId: string,
+    timeoutMs: number,
+  ): Promise<string> {
+    return answer(() => {
+      const { payload, contentTopic, ephemeral } = JSON.parse(messageJson) as Draft;
+      const message = {
+        payload: fromString(payload, 'base64pad'),
+        contentTopic,
+        timestamp: this.#timestamp(),
+        ephemeral,
+      };
+      const protocols = [PROTOCOLS.lightPush, PROTOCOLS.lightPushLegacy];
+      return this.#ask(relayPeerId, protocols, timeoutMs, async (ask, protocol) => {
+        if (protocol === PROTOCOLS.lightPush) {
+          const request = PushRequest.encode({ requestId, pubsubTopic, message });
+          return granted(Reply.decode(await ask(request)));
+        }
+        const request = LegacyPush.encode({ requestId, request: { pubsubTopic, message } });
+        const { response } = LegacyPush.decode(await ask(request));
+        if (!response.isSuccess) throw new Error(`relay refused: ${response.info}`);
+      });
+    });
+  }
+
+  filterSubscribe(filterJson: string, relayPeerId: string, timeoutMs: number): Promise<string> {
+    return answer(async () => {
+      const filter = JSON.parse(filterJson) as Filter;
+      if (relayPeerId !== this.#filter.relay) {
+        this.#filter = { relay: relayPeerId, topics: new Set() };
+      }
+      for (const topic of filter.contentTopics) this.#filter.topics.add(topic);
+      await this.#askFilter('subscribe', relayPeerId, timeoutMs, filter);
+      return { subscriptions: [filter] };
+    });
+  }
+
+  filterUnsubscribe(filterJson: string, relayPeerId: string, timeoutMs: number): Promise<string> {
+    return answer(async () => {
+      const filter = JSON.parse(filterJson) as Filter;
+      for (const topic of filter.contentTopics) this.#filter.topics.delete(topic);
+      await this.#askFilter('unsubscribe', relayPeerId, timeoutMs, filter);
+    });
+  }
+
+  get #current(): Libp2p {
+    if (this.#node === undefined) throw new Error('there is no relay node');
+    return this.#node;
+  }
+
+  /** Creating, starting and stopping take turns, so a stop also ends a start still under way. */
+  #inTurn(step: () => Promise<unknown>): Promise<string> {
+    const done = this.#lifecycle.then(() => answer(step));
+    this.#lifecycle = done;
+    return done;
+  }
+
+  async #stop(): Promise<void> {
+    clearInterval(this.#checks);
+    this.#filter = { relay: '', topics: new Set() };
+    this.#addresses.clear();
+    const node = this.#node;
+    this.#node = undefined;
+    await node?.stop();
+  }
+
+  /** Talks with a relay on a new stream, dialling again if the connection was lost. */
+  async #ask(
+    relayPeerId: string,
+    protocols: string[],
+    timeoutMs: number,
+    talk: (ask: (request: Uint8Array) => Promise<Uint8Array>, protocol: string) => Promise<void>,
+  ): Promise<void> {
+    const address = this.#addresses.get(relayPeerId);
+    if (address === undefined) throw new Error(`relay "${relayPeerId}" was never connected`);
+    return within(timeoutMs, async (signal) => {
+      const stream = await this.#current.dialProtocol(address, protocols, {
+        signal,
+        maxOutboundStreams: MANY_STREAMS,
+      });
+      const channel = lpStream(stream);
+      const ask = async (request: Uint8Array): Promise<Uint8Array> => {
+        await channel.write(request, { signal });
+        return (await channel.read({ signal })).subarray();
+      };
+      try {
+        await talk(ask, stream.protocol);
+      } catch (error) {
+        stream.abort(error as Error);
+        throw error;
+      }
+      // The request was granted, however the stream ends.
+      stream.close().catch((error) => stream.abort(error));
+    });
+  }
+
+  #askFilter(
+    action: keyof typeof FilterAction,
+    relayPeerId: string,
+    timeoutMs: number,
+    filter?: Filter,
+  ): Promise<void> {
+    const request = { requestId, action: FilterAction[action], ...filter };
+    return this.#ask(relayPeerId, [PROTOCOLS.filterSubscribe], timeoutMs, async (ask) =>
+      granted(Reply.decode(await ask(FilterRequest.encode(request)))),
+    );
+  }
+
+  async #receive(stream: Stream): Promise<void> {
+    for await (const record of decode(stream)) {
+      const { pubsubTopic, message } = FilterPush.decode(record.subarray());
+      const { contentTopic } = message;
+      const payload = toText(message.payload, 'base64pad');
+      this.#emit('message', { pubsubTopic, wakuMessage: { contentTopic, payload } });
+    }
+    await stream.close();
+  }
+
+  /** Asks the relay whether it still holds the subscriptions. */
+  async #check(): Promise<void> {
+    if (this.#filter.topics.size === 0) return;
+    await this.#askFilter('ping', this.#filter.relay, this.#checkEveryMs).then(
+      () => this.#report(''),
+      (error) => this.#report(reasonOf(error)),
+    );
+  }
+
+  #report(error: string): void {
+    if (this.#filter.topics.size === 0) return;
+    this.#emit('filter_health', { healthy: error === '', error });
+  }
+
+  #emit<T extends keyof RelayEvents>(type: T, event: RelayEvents[T]): void {
+    const json = JSON.stringify({ type, event });
+    for (const listener of [...this.#listeners]) listener({ json });
+  }
+
+  /**
+   * The time in nanoseconds, later at each call: relays drop what they have seen, and only the
+   * timestamp tells two messages with the same payload apart.
+   */
+  #timestamp(): bigint {
+    const now = BigInt(Date.now()) * 1_000_000n;
+    this.#lastTimestamp = now > this.#lastTimestamp ? now : this.#lastTimestamp + 1n;
+    return this.#lastTimestamp;
+  }
+}
