@@ -41,6 +41,8 @@ export interface RelayOptions {
 export interface Relay {
   /** The address that clients connect to, ending in the peer id. */
   readonly address: string;
+  /** How many are connected. */
+  clients(): number;
   stop(): Promise<void>;
 }
 
@@ -210,5 +212,9 @@ export async function startRelay({
   });
 
   const [address] = node.getMultiaddrs();
-  return { address: String(address), stop: async () => node.stop() };
+  return {
+    address: String(address),
+    clients: () => clients.size,
+    stop: async () => node.stop(),
+  };
 }

@@ -1,3 +1,4 @@
+import { openDatabaseSync } from 'expo-sqlite';
 import Storage from 'expo-sqlite/kv-store';
 
 /** Texts by key, not encrypted. What is kept as JSON goes through `state/persist`. */
@@ -9,10 +10,16 @@ export interface KeyValueStore {
   keys(): Promise<string[]>;
 }
 
+// The package leaves its file in a mode that waits for the disk several times a write.
+openDatabaseSync('ExpoSQLiteStorage').execSync('PRAGMA journal_mode=WAL');
+
+const removeItem = async (key: string) => void (await Storage.removeItem(key));
+
 export const keyValue: KeyValueStore = {
   getItem: (key) => Storage.getItem(key),
   setItem: (key, text) => Storage.setItem(key, text),
-  removeItem: async (key) => void (await Storage.removeItem(key)),
-  removeItems: (keys) => Storage.multiRemove(keys),
+  removeItem,
+  // Not `multiRemove`: its second connection fails while the first one writes.
+  removeItems: async (keys) => void (await Promise.all(keys.map(removeItem))),
   keys: () => Storage.getAllKeys(),
 };

@@ -1,19 +1,16 @@
-import { mkdtempSync, rmSync } from 'node:fs';
 import { rm } from 'node:fs/promises';
-import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import SqliteFile from 'better-sqlite3-multiple-ciphers';
+import { nodeFolder } from '@/platform/node-folder';
 import { toBound } from './bind';
 import type { Database, OpenDatabase, RemoveDatabase, SqlValue } from './database.types';
 import { inTransaction } from './transaction';
 import { SQLCIPHER_FORMAT, unlockWith } from './unlock';
 
-/** Each process has its own folder, gone when the process ends. */
-export const databaseFolder = mkdtempSync(join(tmpdir(), 'databases-'));
-process.once('exit', () => rmSync(databaseFolder, { recursive: true, force: true }));
+const pathOf = (fileName: string) => join(nodeFolder('databases'), fileName);
 
 export const openDatabase: OpenDatabase = async (fileName, key) => {
-  const file = new SqliteFile(join(databaseFolder, fileName));
+  const file = new SqliteFile(pathOf(fileName));
   try {
     file.exec(SQLCIPHER_FORMAT + unlockWith(key));
   } catch (error) {
@@ -36,4 +33,8 @@ export const openDatabase: OpenDatabase = async (fileName, key) => {
   return database;
 };
 
-export const removeDatabase: RemoveDatabase = (fileName) => rm(join(databaseFolder, fileName));
+export const removeDatabase: RemoveDatabase = async (fileName) => {
+  await rm(pathOf(fileName));
+  // A process that was killed leaves these.
+  for (const suffix of ['-wal', '-shm']) await rm(pathOf(fileName + suffix), { force: true });
+};

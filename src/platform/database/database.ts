@@ -27,4 +27,9 @@ export const openDatabase: OpenDatabase = async (fileName, key) => {
   return database;
 };
 
-export const removeDatabase: RemoveDatabase = (fileName) => deleteDatabaseAsync(fileName);
+export const removeDatabase: RemoveDatabase = async (fileName) => {
+  await deleteDatabaseAsync(fileName);
+  // The package leaves what belongs to the file of an app that was killed.
+  for (const suffix of ['-wal', '-shm'])
+    await deleteDatabaseAsync(fileName + suffix).catch(() => undefined);
+};

@@ -1,3 +1,4 @@
+import { logFailure } from '@/lib/errors';
 import type { Database, OpenDatabase, RemoveDatabase, SqlValue } from './database.types';
 import type { Answer, Call, Methods } from './database.worker';
 import { inTransaction } from './transaction';
@@ -8,7 +9,16 @@ let lastId = 0;
 
 /** Started on first use: pages are also rendered where there are no workers. */
 function startWorker() {
-  const started = new Worker(new URL('./database.worker', window.location.href));
+  // Now there is something to lose: browsers may clear what a site keeps when space runs out.
+  navigator.storage?.persist().catch(logFailure('[db] 浏览器未答应长期保存数据:'));
+
+  const started = new Worker(
+    new URL('./database.worker', import.meta.url),
+    /* @vite-ignore */ {
+      // In isolated pages the bundler starts it by `importScripts`, which modules don't have.
+      type: crossOriginIsolated ? 'classic' : 'module',
+    },
+  );
   started.onmessage = ({ data }: MessageEvent<Answer>) => {
     const call = waiting.get(data.id);
     waiting.delete(data.id);

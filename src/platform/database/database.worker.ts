@@ -63,7 +63,7 @@ async function open(fileName: string, key: string) {
   try {
     await query(
       fileName,
-      BEFORE_FIRST_READ + SQLCIPHER_FORMAT + unlockWith(key) + 'PRAGMA cache_size = -16000;',
+      `${BEFORE_FIRST_READ}${SQLCIPHER_FORMAT}${unlockWith(key)}PRAGMA cache_size = -16000;`,
     );
   } catch (error) {
     await close(fileName);

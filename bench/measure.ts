@@ -1,0 +1,60 @@
+interface Comparison {
+  /** One round of what the app does. */
+  work: () => unknown;
+  /** One round of the least that could do: its time is 1. */
+  yardstick: () => unknown;
+  /** The ratio above which the run fails. */
+  atMost?: number;
+  rounds?: number;
+}
+
+export interface Figure {
+  name: string;
+  workMs: number;
+  yardstickMs: number;
+  ratio: number;
+  atMost?: number;
+}
+
+export const figures: Figure[] = [];
+
+/**
+ * Both take turns, so that a busy moment of the machine meets both. Only the ratio says something:
+ * the times belong to this machine at this hour.
+ */
+export async function compare(
+  name: string,
+  { work, yardstick, atMost, rounds = 30 }: Comparison,
+): Promise<void> {
+  const times: [work: number, yardstick: number][] = [];
+  // The first rounds only warm up.
+  for (let round = -Math.ceil(rounds / 10); round < rounds; round++) {
+    const pair: [number, number] = [await timed(work), await timed(yardstick)];
+    if (round >= 0) times.push(pair);
+  }
+  const workMs = median(times.map(([ms]) => ms));
+  const yardstickMs = median(times.map(([, ms]) => ms));
+  const figure = { name, workMs, yardstickMs, ratio: workMs / yardstickMs, atMost };
+  figures.push(figure);
+  console.log(describe(figure));
+}
+
+export const isTooSlow = ({ ratio, atMost = Infinity }: Figure): boolean => ratio > atMost;
+
+function describe(figure: Figure): string {
+  const { name, workMs, yardstickMs, ratio, atMost } = figure;
+  const limit = atMost ? `, at most ${atMost}${isTooSlow(figure) ? ': TOO SLOW' : ''}` : '';
+  const times = `${workMs.toFixed(3)} ms against ${yardstickMs.toFixed(3)} ms`;
+  return `${ratio.toFixed(2).padStart(7)} x  ${name} (${times}${limit})`;
+}
+
+async function timed(task: () => unknown): Promise<number> {
+  const start = performance.now();
+  await task();
+  return performance.now() - start;
+}
+
+function median(values: number[]): number {
+  const sorted = values.toSorted((a, b) => a - b);
+  return sorted[Math.floor(sorted.length / 2)] ?? Number.NaN;
+}

@@ -1,0 +1,89 @@
+import { mkdir, rm, writeFile } from 'node:fs/promises';
+import { join } from 'node:path';
+import { chromium, type Page } from 'playwright';
+import { test as base } from 'vitest';
+import { type LocalNetwork, startLocalNetwork } from '../localnet/network.ts';
+import { serveWebApp } from '../localnet/web-app.ts';
+import { launchOptions } from '../test/chromium.ts';
+
+const BUILD = 'dist';
+const FAILURES = 'e2e/failures';
+const PHONE = { width: 402, height: 874 };
+
+interface Kit {
+  /** Fresh for each file, as is everything that it keeps. */
+  network: LocalNetwork & { appAddress: string };
+  /** Opens the app on a phone with nothing on it. */
+  openPhone: (name: string, path?: string) => Promise<Phone>;
+}
+
+/** When a test fails, a picture and the log of each phone lie in e2e/failures. */
+export const test = base.extend<Kit>({
+  network: [
+    // biome-ignore lint/correctness/noEmptyPattern: Vitest reads the names from the pattern.
+    async ({}, use) => {
+      const network = await startLocalNetwork();
+      const app = await serveWebApp({ folder: BUILD, config: network.config });
+      await use({ ...network, appAddress: `http://localhost:${app.port}` });
+      await app.stop();
+      await network.stop();
+    },
+    { scope: 'file' },
+  ],
+
+  openPhone: async ({ network, task }, use) => {
+    const browser = await chromium.launch(launchOptions);
+    const phones: Phone[] = [];
+    await use(async (name, path = '/') => {
+      const context = await browser.newContext({
+        baseURL: network.appAddress,
+        locale: 'zh-CN',
+        viewport: PHONE,
+      });
+      const phone = createPhone(name, await context.newPage());
+      phones.push(phone);
+      await phone.page.goto(path);
+      return phone;
+    });
+    const folder = join(FAILURES, task.name.replace(/[^\p{L}\p{N}]+/gu, '-'));
+    await rm(folder, { recursive: true, force: true });
+    if (task.result?.state === 'fail') await Promise.all(phones.map((phone) => phone.keep(folder)));
+    await browser.close();
+  },
+});
+
+export type Phone = ReturnType<typeof createPhone>;
+
+/** Does what a person does: reads what stands on the screen, presses and writes. */
+function createPhone(name: string, page: Page) {
+  const log: string[] = [];
+  page.on('console', (message) => log.push(`${message.type()} ${message.text()}`));
+  page.on('pageerror', (error) => log.push(`uncaught ${error.stack ?? error}`));
+  page.on('requestfailed', (request) => {
+    log.push(`request failed: ${request.url()} ${request.failure()?.errorText}`);
+  });
+
+  // Screens further down the stack stay in the page, unseen.
+  const seen = { visible: true } as const;
+
+  return {
+    name,
+    /** For whatever the operations below can't do. */
+    page,
+
+    press: (button: string) => page.getByRole('button', { name: button }).filter(seen).click(),
+
+    write: (field: string, text: string) =>
+      page.getByRole('textbox', { name: field }).filter(seen).fill(text),
+
+    /** Waits until the text stands on the screen. */
+    see: (text: string | RegExp) => page.getByText(text).filter(seen).first().waitFor(),
+
+    /** Keeps a picture and the log. */
+    async keep(folder: string): Promise<void> {
+      await mkdir(folder, { recursive: true });
+      await writeFile(join(folder, `${name}.log`), `${log.join('\n')}\n`);
+      await page.screenshot({ path: join(folder, `${name}.png`) });
+    },
+  };
+}

@@ -1,0 +1,179 @@
+/** One HTTP server for all that the network plays: each has its own prefix. */
+
+import { randomUUID } from 'node:crypto';
+import type { IncomingHttpHeaders, IncomingMessage, ServerResponse } from 'node:http';
+import type { Endpoint, Entry, Reply, Request } from './endpoint.ts';
+import { FormError, read } from './fields.ts';
+import { Refusal } from './refusal.ts';
+import { type Known, verify } from './verify.ts';
+
+const JSON_LIMIT = 2 * 1024 * 1024;
+
+export interface Call {
+  method: string;
+  /** Without the server's prefix. */
+  path: string;
+  url: URL;
+  headers: IncomingHttpHeaders;
+  body: Buffer;
+}
+
+export interface Answer {
+  status?: number;
+  headers?: Record<string, string>;
+  /** Bytes and text as they are, all else as JSON. */
+  body?: unknown;
+}
+
+export interface Server {
+  /** The longest body that it takes. */
+  limit?: number;
+  answer(call: Call): Answer;
+}
+
+export type Endpoints = Readonly<Record<string, Entry>>;
+
+/** What is behind each endpoint. It gets only requests that keep to the contract. */
+export type Handlers<E extends Endpoints> = {
+  readonly [Path in keyof E]?: (request: Request<E[Path]>, call: Call) => Reply<E[Path]>;
+};
+
+/** Answers the endpoints of one server, and holds their replies against the contract too. */
+export function jsonServer<E extends Endpoints>(
+  endpoints: E,
+  handlers: Handlers<E>,
+  known: Known,
+): Server {
+  const paths = Object.keys(endpoints).map((path) => ({ path, form: formOf(path) }));
+  return {
+    answer(call) {
+      const found = paths.find(({ form }) => form.test(call.path));
+      const entry = found && endpoints[found.path];
+      if (!entry) throw new Refusal(404, 'ERR_NOT_FOUND', `there is no ${call.path}`);
+      const handler = handlers[found.path];
+      // Not 404, which the app would take for an answer.
+      if (!handler) throw new Refusal(501, 'ERR_NOT_PLAYED', `${found.path} is not played yet`);
+
+      const forms: readonly Endpoint[] = Array.isArray(entry) ? entry : [entry];
+      if (!forms.some(({ method }) => method === call.method)) {
+        throw new Refusal(405, 'ERR_BAD_METHOD', `${found.path} takes no ${call.method}`);
+      }
+      const request = call.method === 'GET' ? queryOf(call, found.form) : jsonOf(call.body);
+      const body = handler(verify(entry, request, known) as never, call);
+      checkReply(forms, body);
+      return { body };
+    },
+  };
+}
+
+interface Ports {
+  now(): number;
+  /** A request changes everything that it should or, when it fails, nothing. */
+  atomic<T>(work: () => T): T;
+}
+
+/** Answers with the right server, and turns what it throws into an error reply. */
+export const serveAll =
+  (servers: Readonly<Record<string, Server>>, { now, atomic }: Ports) =>
+  async (request: IncomingMessage, response: ServerResponse): Promise<void> => {
+    for (const [name, value] of Object.entries(EVERY_REPLY)) response.setHeader(name, value);
+    let answer: Answer;
+    try {
+      answer =
+        request.method === 'OPTIONS' ? { status: 204 } : await route(servers, request, atomic);
+    } catch (error) {
+      answer = refusalOf(error, request);
+    }
+    // The app sets its clock by it.
+    response.setHeader('Date', new Date(now()).toUTCString());
+    send(response, answer);
+  };
+
+const EVERY_REPLY = {
+  'Access-Control-Allow-Origin': '*',
+  'Access-Control-Allow-Methods': 'GET, POST, PUT',
+  'Access-Control-Allow-Headers':
+    'content-type, x-did, x-grant-sig, x-device-id, x-signer-pub, x-ts, x-upload-id, x-body-sha256, x-sig',
+  'Access-Control-Expose-Headers': 'Date',
+  'Access-Control-Max-Age': '7200',
+  'Cache-Control': 'no-store',
+};
+
+async function route(
+  servers: Readonly<Record<string, Server>>,
+  request: IncomingMessage,
+  atomic: Ports['atomic'],
+): Promise<Answer> {
+  const url = new URL(request.url ?? '/', `http://${request.headers.host ?? 'localhost'}`);
+  const prefix = Object.keys(servers).find((name) => url.pathname.startsWith(`/${name}/`));
+  const server = prefix && servers[prefix];
+  if (!server) throw new Refusal(404, 'ERR_NOT_FOUND', `nobody serves ${url.pathname}`);
+  const { method = 'GET', headers } = request;
+  const path = url.pathname.slice(prefix.length + 1);
+  const body = await readBody(request, server.limit ?? JSON_LIMIT);
+  return atomic(() => server.answer({ method, path, url, headers, body }));
+}
+
+async function readBody(request: IncomingMessage, limit: number): Promise<Buffer> {
+  const parts: Buffer[] = [];
+  let length = 0;
+  for await (const part of request) {
+    length += part.length;
+    // Read on without keeping it: who is cut off while sending never sees the answer.
+    if (length <= limit) parts.push(part);
+  }
+  if (length > limit) {
+    throw new Refusal(413, 'ERR_TOO_LARGE', `the body is longer than ${limit} bytes`);
+  }
+  return Buffer.concat(parts);
+}
+
+function jsonOf(body: Buffer): unknown {
+  try {
+    return JSON.parse(body.toString());
+  } catch {
+    throw new Refusal(400, 'ERR_BAD_REQUEST', 'the body is not JSON');
+  }
+}
+
+/** The query of a GET, with the parts of the path that the contract names. */
+const queryOf = ({ url, path }: Call, form: RegExp) => ({
+  ...Object.fromEntries(url.searchParams),
+  ...form.exec(path)?.groups,
+});
+
+const formOf = (path: string) => new RegExp(`^${path.replace(/:(\w+)/g, '(?<$1>[^/]+)')}$`);
+
+function checkReply(forms: readonly Endpoint[], reply: unknown): void {
+  const wrong = forms.map((form) => {
+    try {
+      read(form.reply, reply);
+      return '';
+    } catch (error) {
+      if (error instanceof FormError) return error.message;
+      throw error;
+    }
+  });
+  if (wrong.every(Boolean)) throw new Error(`a reply against the contract: ${wrong.join(', or ')}`);
+}
+
+function refusalOf(error: unknown, { method, url }: IncomingMessage): Answer {
+  const refusal = error instanceof Refusal ? error : undefined;
+  if (!refusal) console.error(`[local network] ${method} ${url}`, error);
+  const { status, code, message } = refusal ?? {
+    status: 500,
+    code: 'ERR_INTERNAL',
+    message: 'the local network failed, see its console',
+  };
+  return { status, body: { error: { code, message, trace_id: randomUUID() } } };
+}
+
+function send(response: ServerResponse, { status = 200, headers = {}, body }: Answer): void {
+  const asIs = typeof body === 'string' || body instanceof Uint8Array;
+  const content = asIs || body === undefined ? body : JSON.stringify(body);
+  if (!asIs && body !== undefined) response.setHeader('Content-Type', 'application/json');
+  for (const [name, value] of Object.entries(headers)) response.setHeader(name, value);
+  response.statusCode = status;
+  // Unlike `writeHead` before it, this tells the length.
+  response.end(content);
+}

@@ -1,0 +1,111 @@
+import { existsSync, mkdirSync, renameSync } from 'node:fs';
+import { dirname } from 'node:path';
+import SqliteFile from 'better-sqlite3-multiple-ciphers';
+
+/** Parts of a key; none may hold a blank. */
+type Key = readonly string[];
+
+export interface Page<T> {
+  /** In the order of their keys. */
+  items: T[];
+  /** What the last item's key has after the common start. The next page follows it. */
+  last?: string | undefined;
+  isEnd: boolean;
+}
+
+/** Records of one kind. Values are JSON, or bytes as they are. */
+export interface Table<T> {
+  get(...key: Key): T | undefined;
+  set(key: Key, value: T): void;
+  /** Whether there was one. */
+  delete(...key: Key): boolean;
+  /** All whose keys begin with these parts. */
+  list(...start: Key): T[];
+  /** At most 500 of them. */
+  page(start: Key, options: { after?: string | undefined; limit: number }): Page<T>;
+}
+
+export type Records = ReturnType<typeof openRecords>;
+
+/** Keeps records in order of their keys, in one SQLite file or, without one, in memory. */
+export function openRecords(file?: string) {
+  const database = file ? openFile(file) : prepared(new SqliteFile(':memory:'));
+  const select = database.prepare('SELECT value FROM records WHERE key = ?').pluck();
+  const range = database.prepare<[string, string, number], { key: string; value: unknown }>(
+    'SELECT key, value FROM records WHERE key > ? AND key < ? ORDER BY key LIMIT ?',
+  );
+  const replace = database.prepare('REPLACE INTO records VALUES (?, ?)');
+  const remove = database.prepare('DELETE FROM records WHERE key = ?');
+
+  function table<T>(name: string): Table<T> {
+    const keyOf = (parts: Key) => [name, ...parts].join(' ');
+    const toValue = (stored: unknown) =>
+      (typeof stored === 'string' ? JSON.parse(stored) : stored) as T;
+
+    function rowsUnder(start: Key, after: string, limit: number) {
+      const prefix = `${keyOf(start)} `;
+      // "!" follows the blank, so this ends behind the last key with that prefix.
+      const rows = range.all(prefix + after, `${keyOf(start)}!`, limit);
+      return rows.map(({ key, value }) => ({
+        rest: key.slice(prefix.length),
+        value: toValue(value),
+      }));
+    }
+
+    return {
+      get: (...key) => toValue(select.get(keyOf(key))),
+      set: (key, value) =>
+        void replace.run(keyOf(key), value instanceof Uint8Array ? value : JSON.stringify(value)),
+      delete: (...key) => remove.run(keyOf(key)).changes > 0,
+      list: (...start) => rowsUnder(start, '', -1).map(({ value }) => value),
+      page(start, { after = '', limit }) {
+        const most = Math.min(Math.max(limit, 1), 500);
+        const rows = rowsUnder(start, after, most + 1);
+        const found = rows.slice(0, most);
+        return {
+          items: found.map(({ value }) => value),
+          last: found.at(-1)?.rest,
+          isEnd: rows.length <= most,
+        };
+      },
+    };
+  }
+
+  return {
+    table,
+    /** What it changes is kept whole or, when it throws, not at all. */
+    atomic: <T>(work: () => T): T => database.transaction(work)(),
+    close: () => void database.close(),
+  };
+}
+
+function openFile(file: string) {
+  mkdirSync(dirname(file), { recursive: true });
+  try {
+    return prepared(new SqliteFile(file));
+  } catch (error) {
+    const { code = '' } = error as { code?: string };
+    if (!/^SQLITE_(CORRUPT|NOTADB)/.test(code)) throw error;
+    const aside = `${file}.damaged-${new Date().toISOString().replaceAll(':', '-')}`;
+    for (const suffix of ['', '-wal', '-shm']) {
+      if (existsSync(file + suffix)) renameSync(file + suffix, aside + suffix);
+    }
+    console.warn(`${file} is damaged. It now lies in ${aside}, and a new one was begun.`);
+    return prepared(new SqliteFile(file));
+  }
+}
+
+function prepared(database: SqliteFile.Database): SqliteFile.Database {
+  try {
+    database.pragma('journal_mode = WAL');
+    database.pragma('synchronous = NORMAL');
+    if (database.pragma('quick_check(1)', { simple: true }) !== 'ok') {
+      throw Object.assign(new Error('the file is damaged'), { code: 'SQLITE_CORRUPT' });
+    }
+    database.exec('CREATE TABLE IF NOT EXISTS records (key TEXT PRIMARY KEY, value)');
+    return database;
+  } catch (error) {
+    database.close();
+    throw error;
+  }
+}

@@ -1,0 +1,200 @@
+import { once } from 'node:events';
+import { type AddressInfo, createServer } from 'node:net';
+import { afterEach, describe, expect, it, vi } from 'vitest';
+import { type RelayEvents, RelayNode } from '@/platform/relay-node/relay-node';
+import { type Relay, type RelayOptions, startRelay } from './relay.ts';
+
+const PUBSUB = '/waku/2/rs/1/0';
+const TOPIC = '/im/1/0x00112233445566778899aabbccddeeff/proto';
+const TIMEOUT = 5000;
+
+const running: { stop(): Promise<unknown> }[] = [];
+
+afterEach(async () => {
+  for (const part of running.splice(0).reverse()) await part.stop();
+});
+
+async function relay(options?: RelayOptions): Promise<Relay> {
+  const started = await startRelay(options);
+  running.push(started);
+  return started;
+}
+
+const base64 = (text: string): string => Buffer.from(text).toString('base64');
+const peerOf = (address: string): string => address.slice(address.lastIndexOf('/') + 1);
+
+/** A node connected to a relay, with its answers parsed and its events collected. */
+async function client({ address }: Relay, config = {}) {
+  const node = new RelayNode();
+  running.push(node);
+  const received: string[] = [];
+  const health: RelayEvents['filter_health'][] = [];
+  node.addListener('onWakuMessage', ({ json }) => {
+    const { type, event } = JSON.parse(json);
+    if (type === 'message')
+      received.push(Buffer.from(event.wakuMessage.payload, 'base64').toString());
+    else health.push(event);
+  });
+
+  const peer = peerOf(address);
+  const settings = { clusterID: 1, shards: [0], relay: false, keepAliveInterval: 20, ...config };
+  expect(JSON.parse(await node.newNode(JSON.stringify(settings)))).toEqual({});
+  expect(JSON.parse(await node.start())).toEqual({});
+  expect(JSON.parse(await node.connect(address, TIMEOUT))).toEqual({});
+
+  const filter = (topic: string) => JSON.stringify({ pubsubTopic: PUBSUB, contentTopics: [topic] });
+  return {
+    node,
+    received,
+    health,
+    publish: async (text: string, pubsubTopic = PUBSUB, contentTopic = TOPIC) => {
+      const message = { payload: base64(text), contentTopic, ephemeral: true };
+      const answer = await node.lightpushPublish(
+        JSON.stringify(message),
+        pubsubTopic,
+        peer,
+        TIMEOUT,
+      );
+      return JSON.parse(answer);
+    },
+    subscribe: async (topic = TOPIC) =>
+      JSON.parse(await node.filterSubscribe(filter(topic), peer, TIMEOUT)),
+    unsubscribe: async (topic = TOPIC) =>
+      JSON.parse(await node.filterUnsubscribe(filter(topic), peer, TIMEOUT)),
+  };
+}
+
+describe.each([
+  ['a relay', { legacy: false }],
+  ['an older relay', { legacy: true }],
+])('over %s', (_name, options) => {
+  it('two clients exchange messages', async () => {
+    const hub = await relay(options);
+    const [ann, ben] = [await client(hub), await client(hub)];
+    expect(await ann.subscribe()).toEqual({
+      result: { subscriptions: [{ pubsubTopic: PUBSUB, contentTopics: [TOPIC] }] },
+    });
+    await ben.subscribe();
+
+    expect(await ann.publish('hello')).toEqual({});
+    await vi.waitFor(() => expect(ben.received).toEqual(['hello']));
+    expect(await ben.publish('hello')).toEqual({});
+    // The sender hears itself, and the same payload twice is two messages.
+    await vi.waitFor(() => expect(ann.received).toEqual(['hello', 'hello']));
+  });
+
+  it('a burst of messages arrives whole', async () => {
+    const hub = await relay(options);
+    const [ann, ben] = [await client(hub), await client(hub)];
+    await ben.subscribe();
+    const sent = Array.from({ length: 100 }, (_, i) => `message ${i >> 3}`);
+    const answers = await Promise.all(sent.map((text) => ann.publish(text)));
+    expect(answers.filter(({ error }) => error)).toEqual([]);
+    await vi.waitFor(() => expect(ben.received.toSorted()).toEqual(sent.toSorted()));
+  });
+});
+
+it('many clients share one relay', async () => {
+  const hub = await relay();
+  const [ann, ...others] = await Promise.all(Array.from({ length: 20 }, () => client(hub)));
+  await Promise.all(others.map((other) => other.subscribe()));
+  await ann?.publish('to all');
+  await vi.waitFor(() => {
+    for (const other of others) expect(other.received).toEqual(['to all']);
+  });
+});
+
+it('hears only the topics it is subscribed to', async () => {
+  const hub = await relay();
+  const ann = await client(hub);
+  await ann.subscribe('/im/1/a/proto');
+  await ann.subscribe('/im/1/b/proto');
+  await ann.unsubscribe('/im/1/a/proto');
+  await ann.publish('a', PUBSUB, '/im/1/a/proto');
+  await ann.publish('b', PUBSUB, '/im/1/b/proto');
+  await vi.waitFor(() => expect(ann.received).toEqual(['b']));
+});
+
+it('reports a lost relay and resubscribes when it is back', async () => {
+  const hub = await startRelay();
+  const port = Number(hub.address.split('/')[4]);
+  const ann = await client(hub, { keepAliveInterval: 0.2 });
+  await ann.subscribe();
+  await vi.waitFor(() => expect(ann.health).toContainEqual({ healthy: true, error: '' }));
+
+  await hub.stop();
+  await vi.waitFor(() =>
+    expect(ann.health.at(-1)).toMatchObject({ healthy: false, error: expect.stringMatching(/./) }),
+  );
+  expect(await ann.subscribe()).toHaveProperty('error');
+
+  await relay({ port });
+  await vi.waitFor(() =>
+    expect(ann.health.at(-1)).toMatchObject({ error: expect.stringContaining('no subscriptions') }),
+  );
+  expect(await ann.subscribe()).toHaveProperty('result.subscriptions');
+  await ann.publish('back again');
+  await vi.waitFor(() => expect(ann.received).toEqual(['back again']));
+});
+
+it('tells why a relay refuses', async () => {
+  const hub = await relay({
+    onMessage({ contentTopic }) {
+      if (contentTopic.includes('blocked')) throw new Error('ERR_CALL_NOT_ALLOWED');
+    },
+  });
+  const ann = await client(hub);
+  expect((await ann.publish('x', '/waku/2/rs/1/9')).error).toContain(
+    '/waku/2/rs/1/9 is not served',
+  );
+  expect((await ann.publish('x', PUBSUB, '/im/1/blocked/proto')).error).toContain(
+    'ERR_CALL_NOT_ALLOWED',
+  );
+
+  const stranger = await client(hub, { clusterID: 7 });
+  expect((await stranger.subscribe()).error).toContain('cluster 7 is not served');
+});
+
+it('answers instead of rejecting when it cannot do what is asked', async () => {
+  const node = new RelayNode();
+  expect(JSON.parse(await node.peerId())).toEqual({ error: 'there is no relay node' });
+  const hub = await relay();
+  const ann = await client(hub);
+  const elsewhere = await ann.node.filterSubscribe('{"contentTopics":[]}', 'nobody', TIMEOUT);
+  expect(JSON.parse(elsewhere).error).toContain('"nobody" was never connected');
+  expect(JSON.parse(await ann.node.connect('/ip4/127.0.0.1/tcp/1/ws', TIMEOUT))).toEqual({
+    error: 'connection failed',
+  });
+
+  const silent = createServer().listen(0, '127.0.0.1');
+  await once(silent, 'listening');
+  const address = `/ip4/127.0.0.1/tcp/${(silent.address() as AddressInfo).port}/ws`;
+  expect(JSON.parse(await ann.node.connect(address, 100))).toEqual({
+    error: 'relay did not answer within 100 ms',
+  });
+  silent.close();
+});
+
+it('stops a node that is still starting', async () => {
+  const node = new RelayNode();
+  await node.newNode(JSON.stringify({ clusterID: 1, shards: [0], keepAliveInterval: 20 }));
+  const [started, stopped] = await Promise.all([node.start(), node.stop()]);
+  expect([started, stopped, await node.peerId()].map((answer) => JSON.parse(answer))).toEqual([
+    {},
+    {},
+    { error: 'there is no relay node' },
+  ]);
+});
+
+it('keeps its peer id with its node key', async () => {
+  const hub = await relay();
+  const nodeKey = '8c919378ce52db5b1175cfbc909131d8da262b2cf1c6fc65ad74096bab1611da';
+  const ids = [];
+  for (const config of [{ nodeKey }, { nodeKey }, {}]) {
+    const { node } = await client(hub, config);
+    ids.push(JSON.parse(await node.peerId()).result);
+    await node.stop();
+  }
+  expect(ids[0]).toBe(ids[1]);
+  expect(ids[0]).not.toBe(ids[2]);
+});

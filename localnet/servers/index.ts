@@ -1,0 +1,63 @@
+import { contract } from '../contract.ts';
+import type { SignIns } from '../gates.ts';
+import { type Endpoints, type Handlers, jsonServer, type Server } from '../http.ts';
+import type { Relay } from '../relay.ts';
+import type { State } from '../state.ts';
+import type { Known } from '../verify.ts';
+import { accountsServer } from './accounts.ts';
+import { logsServer } from './logs.ts';
+import { messagesServer } from './messages.ts';
+import { mediaServer, namesServer } from './names.ts';
+import { peopleServer } from './people.ts';
+import { presenceServer } from './presence.ts';
+import { proverServer } from './prover.ts';
+import { backupsServer, thresholdServer } from './recovery.ts';
+import { relayRestServer } from './relay-rest.ts';
+import { scanServer } from './scan.ts';
+import { createSignIns } from './sign-in.ts';
+
+/** All that answers over HTTP, by the first part of its addresses. */
+export function playServers(state: State, now: () => number, relay: Relay): Record<string, Server> {
+  const { signIns, google, apple } = createSignIns(state, now);
+  const known = knownFrom(state, now, signIns);
+  const play = <E extends Endpoints>(endpoints: E, handlers: Handlers<E>) =>
+    jsonServer(endpoints, handlers, known);
+  const threshold = (node: string) =>
+    play(contract.threshold, thresholdServer(state, node, signIns));
+
+  return {
+    store: play(contract.store, {
+      ...accountsServer(state, now),
+      ...backupsServer(state, now),
+      ...messagesServer(state),
+      ...presenceServer(state, now),
+      ...peopleServer(state, now),
+    }),
+    relay: play(contract.relay, relayRestServer(state, now, relay)),
+    names: play(contract.names, namesServer(state, now)),
+    media: mediaServer(state),
+    prover: play(contract.prover, proverServer(signIns)),
+    scan: play(contract.scan, scanServer(state, now)),
+    logs: logsServer(state, known),
+    'threshold/1': threshold('1'),
+    'threshold/2': threshold('2'),
+    'threshold/3': threshold('3'),
+    google,
+    apple,
+  };
+}
+
+const knownFrom = (state: State, now: () => number, signIns: SignIns): Known => ({
+  ...signIns,
+  now,
+  account: (did) => {
+    const account = state.accounts.get(did);
+    return account ? { accountIkPub: account.accountIkPub, valid: !account.revoked } : {};
+  },
+  isRevoked: (signerPub) => state.signers.get(signerPub)?.revoked ?? false,
+  device: (deviceId) => {
+    const did = state.deviceOwners.get(deviceId);
+    return did && state.devices.get(did, deviceId)?.deviceIkPub;
+  },
+  owner: () => undefined,
+});

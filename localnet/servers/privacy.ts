@@ -1,0 +1,31 @@
+import type { Privacy, State } from '../state.ts';
+
+type Rule = 'whoCanMsg' | 'whoCanSee' | 'whoCanCall';
+
+/** Holds for whoever has not chosen. */
+const DEFAULTS = {
+  whoCanMsg: 'PRIVACY_SCOPE_ANYONE',
+  whoCanSee: 'PRIVACY_SCOPE_CONTACTS',
+  whoCanCall: 'PRIVACY_SCOPE_ANYONE',
+} as const;
+const ALLOWLISTS = {
+  whoCanMsg: 'msgAllowlist',
+  whoCanSee: 'seeAllowlist',
+  whoCanCall: 'callAllowlist',
+} as const satisfies Record<Rule, keyof Privacy>;
+
+/** Whether the owner lets the other one do this. */
+export function allows(state: State, owner: string, rule: Rule, other: string): boolean {
+  if (owner === other) return true;
+  const edge = state.relations.get(owner, other)?.state;
+  if (state.blocks.get(owner, other) || edge === 'RELATION_STATE_BLOCKED') return false;
+  const chosen = state.privacy.get(owner);
+  switch (chosen?.[rule] ?? DEFAULTS[rule]) {
+    case 'PRIVACY_SCOPE_ANYONE':
+      return true;
+    case 'PRIVACY_SCOPE_CONTACTS':
+      return edge === 'RELATION_STATE_SINGLE';
+    default:
+      return chosen?.[ALLOWLISTS[rule]].includes(other) ?? false;
+  }
+}

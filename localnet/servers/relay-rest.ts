@@ -1,0 +1,36 @@
+/** What relays answer beside carrying messages. */
+
+import type { relay as endpoints } from '../contract/services.ts';
+import type { Handlers } from '../http.ts';
+import type { Relay } from '../relay.ts';
+import type { State } from '../state.ts';
+
+const HEARTBEAT_SECONDS = 30;
+const ONLINE_FOR = 2.5 * HEARTBEAT_SECONDS * 1000;
+
+export const relayRestServer = (
+  state: State,
+  now: () => number,
+  relay: Relay,
+): Handlers<typeof endpoints> => ({
+  // Apps never follow a look-up to their own machine. Without an answer they take the first store.
+  '/v1/swarm-lookup': () => ({ endpoints: [], ttl_seconds: 300, shard_id: 'local' }),
+  '/v1/relay-stat': () => ({
+    peerId: relay.address.replace(/^.*\/p2p\//, ''),
+    sampledAt: now(),
+    clients: relay.clients(),
+    maxClients: 1000,
+    cpu: 0,
+    accepting: true,
+    region: 'local',
+  }),
+  '/v1/presence/heartbeat': (request) => {
+    const [did, deviceId] = [request.did, request.deviceId].map((id) =>
+      Buffer.from(id, 'hex').toString('base64'),
+    ) as [string, string];
+    const device = state.devices.get(did, deviceId);
+    const onlineUntil = now() + ONLINE_FOR;
+    if (device) state.devices.set([did, deviceId], { ...device, lastActiveAt: now(), onlineUntil });
+    return { onlineUntil, intervalSeconds: HEARTBEAT_SECONDS };
+  },
+});

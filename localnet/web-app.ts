@@ -1,0 +1,126 @@
+import { readFile, stat } from 'node:fs/promises';
+import type { IncomingMessage, ServerResponse } from 'node:http';
+import { extname, join, normalize } from 'node:path';
+import { promisify } from 'node:util';
+import { gzip } from 'node:zlib';
+import { type Listening, listenOnLoopback } from './loopback.ts';
+import { APP_ORIGIN } from './settings.ts';
+
+const TYPES: Record<string, string> = {
+  '.css': 'text/css; charset=utf-8',
+  '.html': 'text/html; charset=utf-8',
+  '.ico': 'image/x-icon',
+  '.jpg': 'image/jpeg',
+  '.js': 'text/javascript; charset=utf-8',
+  '.json': 'application/json',
+  '.map': 'application/json',
+  '.mp3': 'audio/mpeg',
+  '.png': 'image/png',
+  '.svg': 'image/svg+xml',
+  '.ttf': 'font/ttf',
+  '.txt': 'text/plain; charset=utf-8',
+  '.wasm': 'application/wasm',
+  '.webp': 'image/webp',
+  '.woff2': 'font/woff2',
+};
+const WORTH_COMPRESSING = /^text|json|svg|wasm|ttf/;
+const NAMED_AFTER_CONTENT = /[.-][0-9a-f]{32}\.\w+$/;
+
+export interface WebApp {
+  /** The built app: what `expo export --platform web` wrote. */
+  folder: string;
+  /** Written into the page, where the app finds it before anything else runs. */
+  config: object;
+  /** A free one by default. */
+  port?: number;
+}
+
+/** Serves the built web app, with the configuration of a network that was not known at build time. */
+export async function serveWebApp({ folder, config, port }: WebApp): Promise<Listening> {
+  const compressed = new Map<string, Promise<Buffer>>();
+
+  const answer = async (request: IncomingMessage, response: ServerResponse): Promise<void> => {
+    const path = pathOf(request);
+    const found = await find(folder, path);
+    if (!found) {
+      response.writeHead(404, { 'Content-Type': 'text/plain' }).end('There is no such file.');
+      return;
+    }
+    const { file, version } = found;
+    const type = TYPES[extname(file)] ?? 'application/octet-stream';
+    const isPage = type.startsWith('text/html');
+    response.setHeader('Content-Type', type);
+    response.setHeader(
+      'Cache-Control',
+      NAMED_AFTER_CONTENT.test(file) ? 'public, max-age=31536000, immutable' : 'no-cache',
+    );
+    if (!isPage) {
+      response.setHeader('ETag', version);
+      if (request.headers['if-none-match'] === version) {
+        response.writeHead(304).end();
+        return;
+      }
+    }
+    const read = async () => (isPage ? withConfig(await readFile(file), config) : readFile(file));
+    response.end(await pack(await read()));
+
+    async function pack(content: Buffer): Promise<Buffer | undefined> {
+      let body = content;
+      if (WORTH_COMPRESSING.test(type)) {
+        response.setHeader('Vary', 'Accept-Encoding');
+        if (/\bgzip\b/.test(String(request.headers['accept-encoding']))) {
+          response.setHeader('Content-Encoding', 'gzip');
+          const key = `${file} ${version}`;
+          const known = compressed.get(key) ?? promisify(gzip)(content);
+          compressed.set(key, known);
+          body = await known;
+        }
+      }
+      response.setHeader('Content-Length', body.length);
+      return request.method === 'HEAD' ? undefined : body;
+    }
+  };
+
+  return listenOnLoopback((request, response) => {
+    answer(request, response).catch((error) => {
+      console.error('[web app]', request.url, error);
+      response.writeHead(500).end();
+    });
+  }, port);
+}
+
+function pathOf({ url = '/' }: IncomingMessage): string {
+  try {
+    return normalize(decodeURIComponent(new URL(url, 'http://localhost').pathname));
+  } catch {
+    return '/';
+  }
+}
+
+/** The file of a path, or the page itself: the app has its own routes. */
+async function find(folder: string, path: string) {
+  const file = join(folder, path);
+  const { isFile, version } = await look(file);
+  if (isFile) return { file, version };
+  // A page in place of a missing script would only hide that it is missing.
+  const [top = ''] = path.split('/').filter(Boolean);
+  if (top && (await look(join(folder, top))).exists) return undefined;
+  const page = join(folder, 'index.html');
+  return { file: page, version: (await look(page)).version };
+}
+
+async function look(file: string) {
+  const found = await stat(file).catch(() => undefined);
+  return {
+    exists: found !== undefined,
+    isFile: found?.isFile() ?? false,
+    version: `"${found?.size}-${found?.mtimeMs}"`,
+  };
+}
+
+function withConfig(page: Buffer, config: object): Buffer {
+  const json = JSON.stringify(config).replaceAll('<', '\\u003c');
+  const origin = JSON.stringify(APP_ORIGIN);
+  const script = `<script>globalThis.messengerConfig=JSON.parse(JSON.stringify(${json}).replaceAll(${origin},location.origin))</script>`;
+  return Buffer.from(page.toString().replace(/<head[^>]*>/, (head) => head + script));
+}

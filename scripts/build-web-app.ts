@@ -1,0 +1,52 @@
+import { execFile } from 'node:child_process';
+import { readdirSync, rmSync, statSync, utimesSync, writeFileSync } from 'node:fs';
+import { join } from 'node:path';
+import { fileURLToPath } from 'node:url';
+import { promisify } from 'node:util';
+
+export const ROOT = fileURLToPath(new URL('..', import.meta.url));
+export const EXPO = join(ROOT, 'node_modules/expo/bin/cli');
+/** The bundler asks nobody for newer versions and reports to nobody. */
+export const QUIET = { EXPO_OFFLINE: '1', EXPO_NO_TELEMETRY: '1' };
+
+const FOLDER = join(ROOT, 'dist');
+const SOURCES = [
+  'src',
+  'public',
+  'plugins',
+  'app.json',
+  'metro.config.cjs',
+  'tsconfig.json',
+  'package.json',
+  'node_modules/.package-lock.json',
+];
+
+/** Written last by each build, and dated with the time at which it began. */
+const MARK = join(FOLDER, '.built');
+
+/** Builds the web app, unless nothing has changed since the last time. Gives its folder. */
+export async function buildWebApp(): Promise<string> {
+  const newest = Math.max(...SOURCES.map((source) => changedAt(join(ROOT, source))));
+  if (newest < changedAt(MARK)) return FOLDER;
+
+  console.log('Building the app, which takes a minute at most …');
+  const begun = new Date();
+  rmSync(MARK, { force: true });
+  await promisify(execFile)(process.execPath, [EXPO, 'export', '--platform', 'web'], {
+    cwd: ROOT,
+    env: { ...process.env, ...QUIET },
+    maxBuffer: Infinity,
+  }).catch(({ stdout, stderr }) => {
+    throw new Error(`The app could not be built.\n${stdout}${stderr}`);
+  });
+  writeFileSync(MARK, '');
+  utimesSync(MARK, begun, begun);
+  return FOLDER;
+}
+
+/** The newest time below a path, folders included: they change when something is removed. */
+function changedAt(path: string): number {
+  const found = statSync(path, { throwIfNoEntry: false });
+  if (!found?.isDirectory()) return found?.mtimeMs ?? 0;
+  return Math.max(found.mtimeMs, ...readdirSync(path).map((name) => changedAt(join(path, name))));
+}

@@ -1,0 +1,80 @@
+import { spawn } from 'node:child_process';
+import { once } from 'node:events';
+import { fileURLToPath } from 'node:url';
+import { findPort } from '../localnet/loopback.ts';
+import { type LocalNetwork, startLocalNetwork } from '../localnet/network.ts';
+import { APP_ORIGIN } from '../localnet/settings.ts';
+import { serveWebApp } from '../localnet/web-app.ts';
+import { buildWebApp, EXPO, QUIET, ROOT } from './build-web-app.ts';
+
+const PORTS = { app: 8080, http: 8640, relay: 8645 };
+const FILE = fileURLToPath(new URL('../.localnet/network.db', import.meta.url));
+
+interface Running {
+  stop(): Promise<void>;
+}
+
+export async function runApp({ isDevelopment }: { isDevelopment: boolean }): Promise<void> {
+  const port = await portFor('the app', PORTS.app);
+  const network = await startLocalNetwork({
+    ports: {
+      http: await portFor('the servers', PORTS.http),
+      relay: await portFor('the relay', PORTS.relay),
+    },
+    file: FILE,
+  });
+  const running: Running[] = [network];
+  stopOnSignal(running);
+  running.unshift(await (isDevelopment ? develop(network, port) : serve(network, port)));
+  console.log(`
+The app runs, with a network of its own on this machine. Two phones with separate storage:
+
+  phone A   http://localhost:${port}
+  phone B   http://127.0.0.1:${port}
+
+What the servers know is kept in .localnet. Ctrl-C stops everything.
+`);
+}
+
+const serve = async ({ config }: LocalNetwork, port: number): Promise<Running> =>
+  serveWebApp({ folder: await buildWebApp(), config, port });
+
+/** The bundler serves the app and reloads it when a source changes. */
+async function develop({ config }: LocalNetwork, port: number): Promise<Running> {
+  const settings = JSON.stringify(config).replaceAll(APP_ORIGIN, `http://localhost:${port}`);
+  const expo = spawn(
+    process.execPath,
+    [EXPO, 'start', '--web', '--localhost', '--port', String(port)],
+    {
+      cwd: ROOT,
+      env: { ...process.env, ...QUIET, EXPO_PUBLIC_MESSENGER_CONFIG: settings, BROWSER: 'none' },
+      stdio: 'inherit',
+    },
+  );
+  const ended = once(expo, 'exit');
+  return {
+    async stop() {
+      expo.kill();
+      await ended;
+    },
+  };
+}
+
+async function portFor(what: string, preferred: number): Promise<number> {
+  const port = await findPort(preferred);
+  if (port !== preferred) console.log(`Port ${preferred} is taken, so ${what} took ${port}.`);
+  return port;
+}
+
+function stopOnSignal(running: Running[]): void {
+  let isStopping = false;
+  const stop = async () => {
+    // Whoever asks twice doesn't want to wait.
+    if (isStopping) process.exit(1);
+    isStopping = true;
+    for (const part of running) await part.stop();
+    process.exit(0);
+  };
+  process.on('SIGINT', stop);
+  process.on('SIGTERM', stop);
+}

@@ -1,0 +1,1 @@
+// Packages made for the browser do without `Buffer`.

@@ -1,0 +1,3 @@
+import { installAppLog } from '@/diagnostics/app-log';
+
+installAppLog();

@@ -1,0 +1,3 @@
+import { markBootStep } from './boot-clock';
+
+markBootStep('layoutStart');

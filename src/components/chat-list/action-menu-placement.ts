@@ -1,0 +1,19 @@
+/** Between the row and the card, and between the card and the edges of the screen. */
+const GAP = 12;
+
+interface Space {
+  rowTop: number;
+  rowHeight: number;
+  cardHeight: number;
+  windowHeight: number;
+  insets: { top: number; bottom: number };
+}
+
+/** The top of the card: under its row, above it if there is no room, and over it if need be. */
+export function actionMenuTop({ rowTop, rowHeight, cardHeight, windowHeight, insets }: Space) {
+  const highest = insets.top + GAP;
+  const lowest = windowHeight - insets.bottom - GAP - cardHeight;
+  const below = rowTop + rowHeight + GAP;
+  if (below <= lowest) return below;
+  return Math.max(highest, Math.min(rowTop - GAP - cardHeight, lowest));
+}

@@ -1,0 +1,93 @@
+import { type ReactNode, type Ref, useImperativeHandle, useState } from 'react';
+import { Animated, Modal, type StyleProp, StyleSheet, type ViewStyle } from 'react-native';
+import { useModalProgress } from '@/hooks/use-modal-progress';
+import { Backdrop } from './backdrop';
+
+export interface AnimatedBottomSheetHandle {
+  /** Slides the sheet out. `onDismissed` follows, in which the owner clears `visible`. */
+  dismiss: () => void;
+}
+
+interface Props {
+  ref?: Ref<AnimatedBottomSheetHandle>;
+  visible: boolean;
+  children: ReactNode;
+  backdropColor: string;
+  panelStyle?: StyleProp<ViewStyle>;
+  /** How far the panel slides before it has been measured. */
+  fallbackHeight?: number;
+  /** How far the panel slides, whatever its height. */
+  fixedHeight?: number;
+  statusBarTranslucent?: boolean;
+  /** Neither panel nor backdrop take presses. The system's back button is still reported. */
+  interactionDisabled?: boolean;
+  onBackdropPress?: () => void;
+  onRequestClose?: () => void;
+  onPanelLayout?: (height: number) => void;
+  onDismissed?: () => void;
+}
+
+/** A panel that slides up from the bottom edge. Its owner decides when it closes. */
+export function AnimatedBottomSheet({
+  ref,
+  visible,
+  children,
+  backdropColor,
+  panelStyle,
+  fallbackHeight = 320,
+  fixedHeight,
+  statusBarTranslucent,
+  interactionDisabled = false,
+  onBackdropPress,
+  onRequestClose,
+  onPanelLayout,
+  onDismissed,
+}: Props) {
+  const { progress, enter, dismiss } = useModalProgress(visible, onDismissed);
+  const [panelHeight, setPanelHeight] = useState(0);
+  useImperativeHandle(ref, () => ({ dismiss }), [dismiss]);
+
+  const travel = fixedHeight ?? (panelHeight || fallbackHeight);
+  const translateY = progress.interpolate({ inputRange: [0, 1], outputRange: [travel, 0] });
+  return (
+    <Modal
+      animationType="none"
+      onRequestClose={onRequestClose}
+      onShow={enter}
+      statusBarTranslucent={statusBarTranslucent}
+      transparent
+      visible={visible}
+    >
+      <Animated.View
+        style={[StyleSheet.absoluteFill, { backgroundColor: backdropColor, opacity: progress }]}
+        testID="animated-bottom-sheet-backdrop"
+      >
+        <Backdrop
+          disabled={interactionDisabled}
+          onPress={onBackdropPress}
+          style={StyleSheet.absoluteFill}
+          testID="animated-bottom-sheet-backdrop-press"
+        />
+      </Animated.View>
+      <Animated.View
+        aria-hidden={interactionDisabled}
+        onLayout={({ nativeEvent: { layout } }) => {
+          setPanelHeight(layout.height);
+          onPanelLayout?.(layout.height);
+        }}
+        style={[
+          styles.panel,
+          panelStyle,
+          { pointerEvents: interactionDisabled ? 'none' : 'auto', transform: [{ translateY }] },
+        ]}
+        testID="animated-bottom-sheet-panel"
+      >
+        {children}
+      </Animated.View>
+    </Modal>
+  );
+}
+
+const styles = StyleSheet.create({
+  panel: { bottom: 0, left: 0, position: 'absolute', right: 0 },
+});

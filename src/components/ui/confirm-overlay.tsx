@@ -1,0 +1,64 @@
+import { StyleSheet, View } from 'react-native';
+import { useBackPress } from '@/hooks/use-back-press';
+import { useT } from '@/i18n/i18n';
+import { C, Glass } from '@/theme/tokens';
+import { Backdrop } from './backdrop';
+import { ConfirmCard } from './confirm-dialog';
+import { GlassSurface } from './glass-surface';
+
+interface Props {
+  visible: boolean;
+  title: string;
+  message?: string;
+  confirmLabel?: string;
+  cancelLabel?: string;
+  /** The action can't be undone. */
+  danger?: boolean;
+  onConfirm: () => void;
+  onCancel: () => void;
+}
+
+/** The card above the page itself, where it also covers the tab bar. */
+export function ConfirmDialog({
+  visible,
+  title,
+  message = '',
+  confirmLabel,
+  cancelLabel,
+  danger = false,
+  onConfirm,
+  onCancel,
+}: Props) {
+  const t = useT();
+  useBackPress(visible, onCancel);
+  if (!visible) return null;
+
+  return (
+    <View role="alertdialog" style={styles.layer}>
+      <Backdrop onPress={onCancel} style={StyleSheet.absoluteFill}>
+        <GlassSurface {...Glass.scrim} style={StyleSheet.absoluteFill} />
+      </Backdrop>
+      <View style={styles.center}>
+        <ConfirmCard
+          title={title}
+          message={message}
+          confirmLabel={confirmLabel ?? t('确定')}
+          cancelLabel={cancelLabel ?? t('取消')}
+          confirmColor={danger ? C.danger : C.inkAccent}
+          onConfirm={onConfirm}
+          onCancel={onCancel}
+        />
+      </View>
+    </View>
+  );
+}
+
+const styles = StyleSheet.create({
+  layer: { ...StyleSheet.absoluteFill, elevation: 110, zIndex: 110 },
+  center: {
+    ...StyleSheet.absoluteFill,
+    alignItems: 'center',
+    justifyContent: 'center',
+    pointerEvents: 'box-none',
+  },
+});

@@ -1,0 +1,27 @@
+import type { ComponentType, ReactNode } from 'react';
+import type { StyleProp, TextStyle } from 'react-native';
+import { C } from '@/theme/tokens';
+import { AppText, type AppTextProps } from './app-text-base';
+
+export interface EmptyHintProps {
+  children: ReactNode;
+  style?: StyleProp<TextStyle>;
+}
+
+/** Shows its text as it stands, unless it is given a text component that translates. */
+export function EmptyHintBase({
+  children,
+  style,
+  textComponent: Hint = AppText,
+}: EmptyHintProps & { textComponent?: ComponentType<AppTextProps> }) {
+  return (
+    <Hint
+      style={[
+        { color: C.textSecondary, fontSize: 14, lineHeight: 16.8, textAlign: 'center' },
+        style,
+      ]}
+    >
+      {children}
+    </Hint>
+  );
+}

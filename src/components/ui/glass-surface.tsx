@@ -1,0 +1,82 @@
+import { createContext, type RefObject, useContext, useRef } from 'react';
+import { StyleSheet, View, type ViewProps, type ViewStyle } from 'react-native';
+import { BlurTargetView, BlurView, GlassView, hasNativeGlass } from '@/platform/glass';
+import { Glass } from '@/theme/tokens';
+
+const TargetContext = createContext<RefObject<View | null> | null>(null);
+
+/** Around a `BlurTarget` and the glass above it. The nearest one counts. */
+export function BlurTargetProvider({ children, ...props }: ViewProps) {
+  const target = useRef<View>(null);
+  return (
+    <TargetContext value={target}>
+      <View {...props}>{children}</View>
+    </TargetContext>
+  );
+}
+
+/** What the glass above it blurs: one for each provider. */
+export function BlurTarget(props: ViewProps) {
+  const target = useContext(TargetContext);
+  return target ? <BlurTargetView {...props} ref={target} /> : <View {...props} />;
+}
+
+interface GlassSurfaceProps extends ViewProps {
+  /** Strength of the white tint, from 0 to 1. */
+  whiteAlpha?: number;
+  blurRadius?: number;
+  /** Only for the system's own glass, which needs no target and no radius. */
+  glassStyle?: 'regular' | 'clear';
+}
+
+export function GlassSurface({
+  whiteAlpha = Glass.glassAlpha,
+  blurRadius = 18,
+  glassStyle = 'regular',
+  children,
+  ...props
+}: GlassSurfaceProps) {
+  const target = useContext(TargetContext);
+  if (hasNativeGlass) {
+    const tintColor = `rgba(255,255,255,${whiteAlpha})`;
+    return (
+      <GlassView glassStyle={glassStyle} tintColor={tintColor} {...props}>
+        {children}
+      </GlassView>
+    );
+  }
+
+  const intensity = Math.min(100, Math.max(0, (whiteAlpha / FULL_TINT) * 100));
+  return (
+    <View {...props}>
+      <BlurView
+        intensity={intensity}
+        reductionFactor={blurRadius > 0 ? intensity / blurRadius : 1}
+        tint="light"
+        target={target}
+        style={StyleSheet.absoluteFill}
+      />
+      {children}
+    </View>
+  );
+}
+
+export default GlassSurface;
+
+/** How white the light tint is at full intensity. */
+const FULL_TINT = 0.97;
+
+const BACKDROP_INTENSITY = 8;
+
+/** A dark blur over its parent. */
+export function BackdropBlur({ radius, style }: { radius: number; style?: ViewStyle }) {
+  return (
+    <BlurView
+      intensity={BACKDROP_INTENSITY}
+      reductionFactor={BACKDROP_INTENSITY / radius}
+      tint="dark"
+      target={useContext(TargetContext)}
+      style={[StyleSheet.absoluteFill, style]}
+    />
+  );
+}

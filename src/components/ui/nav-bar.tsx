@@ -1,0 +1,102 @@
+import { router } from 'expo-router';
+import type { ReactNode } from 'react';
+import { Pressable, StyleSheet, View } from 'react-native';
+import { IconChevronLeft24 } from '@/components/icons';
+import { useT } from '@/i18n/i18n';
+import { C } from '@/theme/tokens';
+import { AppText } from './app-text';
+
+export const NAV_HEIGHT = 52;
+/** Side of the leading slot and of the back button. */
+export const NAV_SLOT = 44;
+/** Smallest width of the trailing slot. */
+export const NAV_SLOT_RIGHT = 120;
+/** Distance of the title from both edges. */
+export const TITLE_INSET = 58;
+
+export interface NavBarProps {
+  title?: string;
+  height?: number;
+  /** Goes back by itself without one. `null` takes the back button away. */
+  onBack?: (() => void) | null;
+  /** In place of the back button, such as "取消". */
+  left?: ReactNode;
+  /** In place of the title. */
+  center?: ReactNode;
+  right?: ReactNode;
+}
+
+export function NavBar({
+  title,
+  height = NAV_HEIGHT,
+  onBack = goBack,
+  left,
+  center,
+  right,
+}: NavBarProps) {
+  return (
+    <View style={[styles.bar, { height }]}>
+      {title && !center ? (
+        <View style={styles.titleBox}>
+          <AppText role="heading" numberOfLines={1} style={styles.title}>
+            {title}
+          </AppText>
+        </View>
+      ) : null}
+      {left ? (
+        <View style={styles.left}>{left}</View>
+      ) : (
+        <View style={styles.slot}>{onBack && <BackButton onPress={onBack} />}</View>
+      )}
+      <View style={styles.center}>{center}</View>
+      <View style={styles.right}>{right}</View>
+    </View>
+  );
+}
+
+const goBack = () => router.back();
+
+function BackButton({ onPress }: { onPress: () => void }) {
+  const t = useT();
+  return (
+    <Pressable
+      role="button"
+      aria-label={t('返回')}
+      hitSlop={8}
+      onPress={onPress}
+      style={styles.slot}
+    >
+      <IconChevronLeft24 color={C.textSlate} />
+    </Pressable>
+  );
+}
+
+const styles = StyleSheet.create({
+  bar: { alignItems: 'center', flexDirection: 'row', paddingHorizontal: 6 },
+  titleBox: {
+    ...StyleSheet.absoluteFill,
+    alignItems: 'center',
+    justifyContent: 'center',
+    left: TITLE_INSET,
+    pointerEvents: 'none',
+    right: TITLE_INSET,
+  },
+  title: { color: C.ink, fontSize: 17, fontWeight: '500', lineHeight: 20.4 },
+  slot: { alignItems: 'center', height: NAV_SLOT, justifyContent: 'center', width: NAV_SLOT },
+  left: {
+    alignItems: 'flex-start',
+    flexShrink: 0,
+    height: NAV_SLOT,
+    justifyContent: 'center',
+    minWidth: NAV_SLOT,
+    paddingLeft: 10,
+  },
+  center: { flex: 1 },
+  right: {
+    alignItems: 'flex-end',
+    height: NAV_SLOT,
+    justifyContent: 'center',
+    minWidth: NAV_SLOT_RIGHT,
+    paddingRight: 10,
+  },
+});

@@ -1,0 +1,114 @@
+import type { ReactNode } from 'react';
+import { Pressable, StyleSheet, View } from 'react-native';
+import { IconCheck20, IconChevronRight16 } from '@/components/icons';
+import { C, S } from '@/theme/tokens';
+import { AppText } from './app-text';
+
+/** Holds rows, whose outer corners it cuts to its own. */
+export function SettingsCard({ children }: { children: ReactNode }) {
+  return <View style={styles.card}>{children}</View>;
+}
+
+/** Explains the card above it. */
+export function SettingsNote({ text }: { text: string }) {
+  return <AppText style={styles.note}>{text}</AppText>;
+}
+
+interface RowProps {
+  label: string;
+  sub?: string;
+  value?: string;
+  /** Given, the row is one of several choices. */
+  checked?: boolean;
+  chevron?: boolean;
+  /** In place of value, check mark and chevron. */
+  right?: ReactNode;
+  /** Only a look: the row may explain on a press why it can't be used. */
+  dim?: boolean;
+  mutedLabel?: boolean;
+  onPress?: () => void;
+  /** No divider follows. */
+  last?: boolean;
+  compact?: boolean;
+  /** Smallest height, whether compact or not. */
+  height?: number;
+  dividerInset?: number;
+}
+
+export function SettingsRow({ onPress, ...props }: RowProps) {
+  if (!onPress) return <RowContent {...props} />;
+  return (
+    <Pressable
+      role={props.checked === undefined ? 'button' : 'radio'}
+      aria-checked={props.checked}
+      onPress={onPress}
+      style={({ pressed }) => pressed && styles.pressed}
+    >
+      <RowContent {...props} />
+    </Pressable>
+  );
+}
+
+function RowContent({
+  label,
+  sub,
+  value,
+  checked,
+  chevron,
+  right,
+  dim,
+  mutedLabel,
+  last,
+  compact,
+  height = compact ? 50 : 58,
+  dividerInset = 0,
+}: Omit<RowProps, 'onPress'>) {
+  return (
+    <View style={[styles.row, { minHeight: height }]}>
+      <View style={[styles.texts, dim && styles.dim]}>
+        <AppText numberOfLines={1} style={[styles.label, mutedLabel && styles.muted]}>
+          {label}
+        </AppText>
+        {sub ? (
+          <AppText numberOfLines={2} style={styles.sub}>
+            {sub}
+          </AppText>
+        ) : null}
+      </View>
+      {right ?? (
+        <View style={styles.tail}>
+          {value ? <AppText style={styles.value}>{value}</AppText> : null}
+          {checked && <IconCheck20 color={C.inkAccent} />}
+          {chevron && <IconChevronRight16 size={15} color={C.textSecondary} />}
+        </View>
+      )}
+      {!last && <View style={[styles.divider, { left: dividerInset, right: dividerInset }]} />}
+    </View>
+  );
+}
+
+const styles = StyleSheet.create({
+  card: { backgroundColor: C.white, borderRadius: 16, overflow: 'hidden' },
+  note: {
+    color: C.textSecondary,
+    fontSize: 13,
+    lineHeight: 18,
+    marginHorizontal: S.xs,
+    marginTop: S.sm,
+  },
+  pressed: { opacity: 0.6 },
+  row: { alignItems: 'center', flexDirection: 'row', paddingHorizontal: S.lg },
+  texts: { flex: 1, paddingVertical: 10 },
+  dim: { opacity: 0.4 },
+  label: { color: C.ink, fontSize: 15, lineHeight: 18 },
+  muted: { color: C.textTertiary },
+  sub: { color: C.textSecondary, fontSize: 12, lineHeight: 14.4, marginTop: 2 },
+  tail: { alignItems: 'center', flexDirection: 'row', gap: 6, paddingLeft: 12 },
+  value: { color: C.textTertiary, fontSize: 13, lineHeight: 15.6 },
+  divider: {
+    backgroundColor: C.divider,
+    bottom: 0,
+    height: StyleSheet.hairlineWidth,
+    position: 'absolute',
+  },
+});

@@ -1,0 +1,13 @@
+import { ActivityIndicator, type StyleProp, type ViewStyle } from 'react-native';
+import { C } from '@/theme/tokens';
+
+interface Props {
+  size?: 'small' | 'large';
+  color?: string;
+  style?: StyleProp<ViewStyle>;
+}
+
+/** The system's own indicator, in the colour of the app. */
+export function Spinner({ size = 'small', color = C.inkAccent, style }: Props) {
+  return <ActivityIndicator size={size} color={color} style={style} />;
+}

@@ -1,0 +1,162 @@
+import { type ReactNode, useEffect, useLayoutEffect, useRef, useState } from 'react';
+import {
+  Animated,
+  PanResponder,
+  type PanResponderGestureState,
+  PixelRatio,
+  Pressable,
+  type StyleProp,
+  StyleSheet,
+  type TextStyle,
+  View,
+} from 'react-native';
+import { NATIVE_DRIVER } from '@/platform/animation';
+import { C } from '@/theme/tokens';
+import { AppText } from './app-text';
+import {
+  SWIPE_START,
+  settleConversationSwipe,
+  shouldCaptureConversationSwipe,
+} from './swipe-rules';
+
+/** Points per millisecond above which a swipe opens the row, however short it was. */
+const FLICK = 0.5;
+
+export interface SwipeAction {
+  key: string;
+  label: string;
+  color: string;
+  icon?: ReactNode;
+  onPress: () => void;
+}
+
+interface SwipeRowProps {
+  /** From left to right. */
+  actions: readonly SwipeAction[];
+  children: ReactNode;
+  /** The row asks for a change through `onOpenChange` and moves when this one changes. */
+  open: boolean;
+  onGrab: () => void;
+  onOpenChange: (open: boolean) => void;
+  onHorizontalSwipeChange?: (swiping: boolean) => void;
+  /** How far a swipe must go to change the row. Without it half the actions' width, or a flick. */
+  settleDistance?: number;
+  /** Takes sideways swipes before the content can, and doesn't let the list scroll during one. */
+  lockVerticalScroll?: boolean;
+  buttonWidth?: number;
+  labelStyle?: StyleProp<TextStyle>;
+}
+
+/** A swipe to the left uncovers actions behind the end of the row. */
+export function SwipeRow({ children, labelStyle, buttonWidth = 76, ...props }: SwipeRowProps) {
+  const { actions, open, onOpenChange } = props;
+  const { x, panHandlers } = useSwipe(props, buttonWidth * actions.length);
+
+  // At rest nothing of the actions may shine through the edges of the content.
+  const opacity = x.interpolate({
+    inputRange: [-1 / PixelRatio.get(), 0],
+    outputRange: [1, 0],
+    extrapolate: 'clamp',
+  });
+  return (
+    <View style={styles.row}>
+      <Animated.View {...panHandlers} style={[styles.content, { transform: [{ translateX: x }] }]}>
+        {children}
+      </Animated.View>
+      <Animated.View style={[styles.actions, { opacity }]}>
+        {actions.map(({ key, label, color, icon, onPress }) => (
+          <Pressable
+            key={key}
+            role="button"
+            // Reached by the keyboard, it would lie behind the content.
+            onFocus={() => open || onOpenChange(true)}
+            onPress={() => {
+              onOpenChange(false);
+              onPress();
+            }}
+            style={({ pressed }) => [
+              styles.action,
+              { backgroundColor: color, width: buttonWidth },
+              pressed && styles.pressed,
+            ]}
+          >
+            {icon}
+            <AppText style={[styles.label, labelStyle]}>{label}</AppText>
+          </Pressable>
+        ))}
+      </Animated.View>
+    </View>
+  );
+}
+
+type SwipeProps = Omit<SwipeRowProps, 'children' | 'labelStyle' | 'buttonWidth'>;
+
+/** `x` is the place of the content: 0 when closed, `-width` when open. */
+function useSwipe(props: SwipeProps, width: number) {
+  const [x] = useState(() => new Animated.Value(0));
+  // One responder serves the whole life of the row, and reads here what holds now.
+  const latest = useRef({ ...props, width });
+  useLayoutEffect(() => {
+    latest.current = { ...props, width };
+  });
+
+  const { open } = props;
+  useEffect(() => springTo(x, open ? -width : 0), [open, width, x]);
+
+  const [responder] = useState(() => createResponder(x, () => latest.current));
+  return { x, panHandlers: responder.panHandlers };
+}
+
+function springTo(x: Animated.Value, toValue: number): void {
+  Animated.spring(x, { toValue, bounciness: 0, speed: 18, useNativeDriver: NATIVE_DRIVER }).start();
+}
+
+function createResponder(x: Animated.Value, now: () => SwipeProps & { width: number }) {
+  const rest = () => (now().open ? -now().width : 0);
+
+  function wantsOpen({ dx, vx }: PanResponderGestureState): boolean {
+    const { open, settleDistance, width } = now();
+    if (settleDistance !== undefined) return settleConversationSwipe(open, dx, settleDistance);
+    return rest() + dx < -width / 2 || vx < -FLICK;
+  }
+
+  return PanResponder.create({
+    onMoveShouldSetPanResponderCapture: (_, { dx, dy }) =>
+      !!now().lockVerticalScroll && shouldCaptureConversationSwipe(now().open, dx, dy),
+    onMoveShouldSetPanResponder: (_, { dx, dy }) =>
+      !now().lockVerticalScroll && Math.abs(dx) > SWIPE_START && Math.abs(dx) > 1.6 * Math.abs(dy),
+    onPanResponderTerminationRequest: () => !now().lockVerticalScroll,
+
+    onPanResponderGrant() {
+      x.stopAnimation();
+      now().onGrab();
+      now().onHorizontalSwipeChange?.(true);
+    },
+    onPanResponderMove: (_, { dx }) => x.setValue(Math.min(0, Math.max(-now().width, rest() + dx))),
+    onPanResponderRelease(_, gesture) {
+      const { open, onOpenChange, onHorizontalSwipeChange } = now();
+      const wanted = wantsOpen(gesture);
+      onOpenChange(wanted);
+      if (wanted === open) springTo(x, rest());
+      onHorizontalSwipeChange?.(false);
+    },
+    onPanResponderTerminate() {
+      springTo(x, rest());
+      now().onHorizontalSwipeChange?.(false);
+    },
+  });
+}
+
+const styles = StyleSheet.create({
+  row: { overflow: 'hidden' },
+  content: { userSelect: 'none', zIndex: 1 },
+  actions: {
+    ...StyleSheet.absoluteFill,
+    flexDirection: 'row',
+    justifyContent: 'flex-end',
+    pointerEvents: 'box-none',
+  },
+  action: { alignItems: 'center', gap: 6, justifyContent: 'center' },
+  pressed: { opacity: 0.82 },
+  label: { color: C.white, fontSize: 12, fontWeight: '400', lineHeight: 14.4 },
+});

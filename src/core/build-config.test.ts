@@ -1,0 +1,32 @@
+import { expect, test } from 'vitest';
+import * as build from './build-config';
+import { type BuildSettings, checkSettings } from './build-settings';
+
+const { configureBuild } = build;
+const settings = checkSettings({ ...build });
+
+test('takes what the page or the bundler gives, and changes while the app runs', () => {
+  expect(build.WAKU_CLUSTER_ID).toBe(1);
+  configureBuild({ WAKU_CLUSTER_ID: 7 });
+  expect(build.WAKU_CLUSTER_ID).toBe(7);
+  expect(build.STORE_SWARM0_URL).toBe(settings.STORE_SWARM0_URL);
+});
+
+test.each<[string, Partial<BuildSettings>, string | RegExp]>([
+  ['a missing value', { NAME_BASE_URL: undefined }, /NAME_BASE_URL.*"https:\/\/names\.example"/],
+  ['an address without a scheme', { SCAN_BASE_URL: 'scan.example' }, /SCAN_BASE_URL is wrong/],
+  ['text for a number', { WAKU_SHARD: '0' as never }, /WAKU_SHARD is wrong, as in 0/],
+  ['a relay without addresses', { RELAYS: [{} as never] }, /RELAYS is wrong.*wakuMultiaddrs/],
+  [
+    'the local network with a server elsewhere',
+    { STORE_SWARM0_URL: 'https://store.example' },
+    /LOCAL_NETWORK must be false.*STORE_SWARM0_URL/,
+  ],
+])('names %s', (_, change, message) => {
+  expect(() => checkSettings({ ...settings, ...change })).toThrow(message);
+  expect(() => configureBuild(change)).toThrow(message);
+});
+
+test('names everything that is missing at once', () => {
+  expect(() => checkSettings({})).toThrow(/APP_ENV.*LOCAL_NETWORK/s);
+});

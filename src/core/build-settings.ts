@@ -1,0 +1,179 @@
+/** The form of a build's settings. Each is an example with a rule, which gives its type and check. */
+
+import { CodedError } from '@/lib/errors';
+
+const SETTINGS = {
+  APP_ENV: word('production'),
+  /** On "mainnet" the wallets use the real chains, otherwise the test networks. */
+  NETWORK_ENV: word('mainnet'),
+  APP_METADATA: record({
+    name: word('Messenger'),
+    description: text('Private chats'),
+    url: address('https://app.example'),
+    icons: list(address('https://app.example/icon.png')),
+    redirect: record({ native: word('quendaapp://') }),
+  }),
+  REOWN_PROJECT_ID: text('0123456789abcdef0123456789abcdef'),
+
+  PROVER_BASE_URL: address('https://prover.example'),
+  NAME_BASE_URL: address('https://names.example'),
+  SCAN_BASE_URL: address('https://scan.example'),
+  /** An empty address switches off what follows here. */
+  TRANSLATE_BASE_URL: addressOrNone('https://translate.example'),
+  THIRDPARTY_BASE_URL: addressOrNone('https://translate-proxy.example'),
+  ERRLOG_BASE_URL: addressOrNone('https://logs.example'),
+
+  STORE_SWARM0_URL: address('https://store0.example'),
+  STORE_SWARM1_URL: addressOrNone('https://store1.example'),
+  THRESHOLD_NODES: list(
+    record({ baseUrl: address('https://threshold1.example'), shareIndex: whole(1) }),
+  ),
+  THRESHOLD_META: record({ k: whole(2), n: whole(3), version: word('v2') }),
+  THRESHOLD_SRV_NAME: text('_threshold._tcp.example'),
+
+  WAKU_CLUSTER_ID: whole(1),
+  WAKU_SHARD: whole(0),
+  WAKU_SHARDS: list(whole(0)),
+  RELAYS: list(
+    record({
+      peerId: word('16Uiu2HAm…'),
+      rest: address('https://relay1.example'),
+      wakuMultiaddrs: list(word('/dns4/relay1.example/tcp/443/wss/p2p/16Uiu2HAm…')),
+      region: text('eu'),
+    }),
+  ),
+  SFU_STATIC_CANDIDATES: list(
+    record({
+      peerId: word('12D3KooW…'),
+      wsUrl: word('wss://sfu1.example'),
+      apiUrl: address('https://sfu1.example'),
+      region: text('eu'),
+    }),
+  ),
+  GROUP_KEY_STEP: either(true),
+  GROUP_REKEY_FALLBACK_MS: whole(30_000),
+
+  GOOGLE_ANDROID_CLIENT_ID: text('123-android.apps.googleusercontent.com'),
+  GOOGLE_OIDC_CLIENT_IDS: record({
+    android: text('123-android.apps.googleusercontent.com'),
+    ios: text('123-ios.apps.googleusercontent.com'),
+    web: text('123-web.apps.googleusercontent.com'),
+  }),
+  GOOGLE_AUTHORIZE_URL: address('https://accounts.google.com/o/oauth2/v2/auth'),
+  GOOGLE_TOKEN_URL: address('https://oauth2.googleapis.com/token'),
+  APPLE_WEB_LOGIN: orNull(
+    record({
+      authorizeUrl: address('https://appleid.apple.com/auth/authorize'),
+      servicesId: word('com.orvantel.quenda.services'),
+      redirectUri: address('https://app.example/apple'),
+    }),
+  ),
+  APPLE_WEB_LOGIN_ENABLED: either(true),
+  APPLE_WEB_RETURN_URL: text('quendaapp://apple-callback'),
+
+  /**
+   * One machine plays all the servers, for development: its sign-in pages believe anyone and a test
+   * wallet signs. Only true when every server really is on this machine, so that no deployment
+   * gets there by a copied line.
+   */
+  LOCAL_NETWORK: either(false),
+};
+
+export type BuildSettings = {
+  [Name in keyof typeof SETTINGS]: Value<(typeof SETTINGS)[Name]>;
+};
+
+/** Names every setting that is wrong or missing, with an example of what it should look like. */
+export function checkSettings(settings: Partial<BuildSettings>): BuildSettings {
+  const faults = Object.entries<Rule<unknown>>(SETTINGS).flatMap(([name, { fits, example }]) =>
+    fits(settings[name as keyof BuildSettings])
+      ? []
+      : [
+          `${name} ${name in settings ? 'is wrong' : 'is missing'}, as in ${JSON.stringify(example)}`,
+        ],
+  );
+  const checked = settings as BuildSettings;
+  if (faults.length === 0 && checked.LOCAL_NETWORK) faults.push(...serversElsewhere(checked));
+  if (faults.length > 0) {
+    throw new CodedError('ERR_BUILD_CONFIG', `The app is not configured:\n${faults.join('\n')}`);
+  }
+  return checked;
+}
+
+function serversElsewhere(settings: BuildSettings): string[] {
+  const { APPLE_WEB_LOGIN, RELAYS, THRESHOLD_NODES } = settings;
+  const servers = {
+    PROVER_BASE_URL: settings.PROVER_BASE_URL,
+    NAME_BASE_URL: settings.NAME_BASE_URL,
+    SCAN_BASE_URL: settings.SCAN_BASE_URL,
+    STORE_SWARM0_URL: settings.STORE_SWARM0_URL,
+    GOOGLE_AUTHORIZE_URL: settings.GOOGLE_AUTHORIZE_URL,
+    APPLE_WEB_LOGIN: APPLE_WEB_LOGIN?.authorizeUrl ?? '',
+    ...Object.fromEntries(RELAYS.map(({ rest }, place) => [`RELAYS ${place}`, rest])),
+    ...Object.fromEntries(
+      THRESHOLD_NODES.map(({ baseUrl }, place) => [`THRESHOLD_NODES ${place}`, baseUrl]),
+    ),
+  };
+  return Object.entries(servers)
+    .filter(([, url]) => url && !/^http:\/\/(127\.0\.0\.1|localhost)[:/]/.test(url))
+    .map(([name, url]) => `LOCAL_NETWORK must be false, as ${name} is elsewhere: ${url}`);
+}
+
+// Rules.
+
+interface Rule<T> {
+  readonly example: T;
+  fits(value: unknown): boolean;
+}
+type Value<R> = R extends Rule<infer T> ? T : never;
+
+function rule<T>(example: T, fits: (value: unknown) => boolean): Rule<T> {
+  return { example, fits };
+}
+
+function text(example: string) {
+  return rule(example, (value) => typeof value === 'string');
+}
+
+function word(example: string) {
+  return rule(example, (value) => typeof value === 'string' && value.trim() !== '');
+}
+
+function address(example: string) {
+  return rule(
+    example,
+    (value) => typeof value === 'string' && /^https?:\/\/[^\s/]\S*$/.test(value),
+  );
+}
+
+function addressOrNone(example: string) {
+  return rule(example, (value) => value === '' || address(example).fits(value));
+}
+
+function whole(example: number) {
+  return rule(example, (value) => Number.isSafeInteger(value) && Number(value) >= 0);
+}
+
+function either(example: boolean) {
+  return rule(example, (value) => typeof value === 'boolean');
+}
+
+function list<T>({ example, fits }: Rule<T>) {
+  return rule([example], (value) => Array.isArray(value) && value.every(fits));
+}
+
+function orNull<T>({ example, fits }: Rule<T>) {
+  return rule<T | null>(example, (value) => value === null || fits(value));
+}
+
+function record<Members extends Record<string, Rule<unknown>>>(members: Members) {
+  const rules = Object.entries(members);
+  const example = Object.fromEntries(rules.map(([name, member]) => [name, member.example]));
+  return rule(
+    example as { [Name in keyof Members]: Value<Members[Name]> },
+    (value) =>
+      typeof value === 'object' &&
+      value !== null &&
+      rules.every(([name, { fits }]) => fits((value as Record<string, unknown>)[name])),
+  );
+}

@@ -1,0 +1,2 @@
+export { AppCoreError } from './app-core-error';
+export { createAppCore } from './create-app-core';

@@ -1,0 +1,96 @@
+import type { DiagLevel, DiagOptions } from '@/diagnostics/create-push-diag-log';
+import type { Did, DidHex } from '@/lib/did';
+import type { DeviceSession } from '@/services/e2ee/create-device-session';
+import type { PublicKeySnapshot } from '@/services/e2ee/create-key-diagnostics';
+import type {
+  NewPendingInboundItem,
+  PendingInboundItem,
+} from '@/services/relay/inbound/create-pending-inbound-dao';
+import type { PendingReason } from '@/services/relay/inbound/protocol-policy';
+import { AppCoreError } from './app-core-error';
+
+/** What the message domain takes from the phone. The first five have to be there. */
+export interface MessageDeps {
+  kv: {
+    get(key: string): Promise<unknown>;
+    set(key: string, value: unknown): Promise<void>;
+    remove(key: string): Promise<void>;
+    keysWithPrefix(prefix: string): Promise<string[]>;
+    removeMany(keys: string[]): Promise<void>;
+  };
+  secure: {
+    get(key: string): Promise<string | null>;
+    set(key: string, text: string): Promise<void>;
+    remove(key: string): Promise<void>;
+  };
+  /** Base addresses of the relays, in the order in which to try them. */
+  relays: { restUrls(): Promise<string[]> };
+  deviceSession: {
+    loadDeviceSession(): Promise<DeviceSession | null>;
+    subscribeDeviceSessionSaved(listener: () => void): () => void;
+  };
+  /** Null while no identity's database is open. */
+  pendingInbound: { open(): Promise<PendingInboundHandle | null> };
+
+  boostPeer?(peer: Did, durationMs?: number): void;
+  diag?(stage: string, level: DiagLevel, message: string, options?: DiagOptions): void;
+  diagFlush?(): Promise<void>;
+  keyDiagnostic?(event: string, keys: PublicKeySnapshot): void;
+}
+
+/** The journal of received messages in the database that was open when it was asked for. */
+export interface PendingInboundHandle {
+  listByDevice(sender: DidHex, deviceHex: string): Promise<PendingInboundItem[]>;
+  notePendingFailure(id: string, reason: PendingReason, queueKey?: string): Promise<void>;
+  journalBatch(items: readonly NewPendingInboundItem[]): Promise<void>;
+}
+
+const deps: Partial<MessageDeps> = {};
+
+/** Adds ports or replaces them. Tests put their own in here. */
+export function configureMessageDeps(ports: Partial<MessageDeps>): void {
+  Object.assign(deps, ports);
+}
+
+// Take a port anew for each use, never while a module loads: the table is filled later.
+export const chatKv = () => required('kv');
+export const chatSecure = () => required('secure');
+export const chatRelays = () => required('relays');
+export const chatDeviceSession = () => required('deviceSession');
+export const chatPendingInbound = () => required('pendingInbound');
+
+/** Lets the database serve this peer first. */
+export function chatBoostPeer(peer: Did, durationMs?: number): void {
+  deps.boostPeer?.(peer, durationMs);
+}
+
+/** Diagnostics never disturb a message on its way. */
+export function chatDiag(
+  stage: string,
+  level: DiagLevel,
+  message: string,
+  options?: DiagOptions,
+): void {
+  try {
+    deps.diag?.(stage, level, message, options);
+  } catch (error) {
+    console.warn('[app-core] chatDiag 抛错,已忽略', stage, error);
+  }
+}
+
+export async function chatDiagFlush(): Promise<void> {
+  await deps.diagFlush?.();
+}
+
+export function chatKeyDiagnostic(event: string, keys: PublicKeySnapshot): void {
+  deps.keyDiagnostic?.(event, keys);
+}
+
+function required<Name extends keyof MessageDeps>(name: Name): NonNullable<MessageDeps[Name]> {
+  const port = deps[name];
+  if (port) return port;
+  throw new AppCoreError(
+    'ERR_CORE_PORT_MISSING',
+    `消息域依赖 ${name} 未装配;检查应用是否加载了 message-wiring(或测试里是否调用了 configureMessageDeps)`,
+  );
+}

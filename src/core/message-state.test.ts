@@ -1,0 +1,95 @@
+import { expect, test, vi } from 'vitest';
+import type { Conversation } from '@/services/chat/chat-records';
+import { createMessageApi } from './message-api';
+import { MessageState } from './message-state';
+
+function conversation(id: string, did = ''): Conversation {
+  return { id, did, unread: 0, muted: false, messages: [], hasMore: false };
+}
+
+function setUp() {
+  const state = new MessageState();
+  const messages = createMessageApi(state);
+  const persist = vi.fn();
+  const changed = vi.fn();
+  const synced = vi.fn();
+  state.bindPersistence(persist);
+  messages.subscribe(changed);
+  messages.subscribeSync(synced);
+  return { state, messages, persist, changed, synced };
+}
+
+test('numbers local ids over all prefixes', () => {
+  const { state } = setUp();
+  const [, time] = /^m([0-9a-z]+)-1$/.exec(state.nextLocalId('m')) ?? [];
+  expect(time).toBeDefined();
+  expect(state.nextLocalId('c')).toBe(`c${time}-2`);
+});
+
+test('commands may be bound after the facade exists', () => {
+  const { state, messages } = setUp();
+  expect(() => messages.markRead('c1')).toThrow(
+    '[ERR_CORE_PORT_MISSING] message command markRead has not been assembled',
+  );
+  const markUnread = vi.fn(() => true);
+  state.bindCommands({ markUnread: () => false });
+  state.bindCommands({ markUnread });
+  expect(messages.markUnread('c1')).toBe(true);
+  expect(markUnread).toHaveBeenCalledWith('c1');
+});
+
+test('a batch writes each conversation once, then tells once', () => {
+  const { state, messages, persist, changed } = setUp();
+  changed.mockImplementation(() => expect(persist).toHaveBeenCalledTimes(2));
+  messages.beginMergeBatch();
+  messages.beginMergeBatch();
+  for (const id of ['b', 'a', 'b']) {
+    state.emit();
+    state.persistConversation(id);
+  }
+  messages.endMergeBatch();
+  expect(persist).not.toHaveBeenCalled();
+  messages.endMergeBatch();
+  expect(persist.mock.calls).toEqual([['b'], ['a']]);
+  expect(changed).toHaveBeenCalledOnce();
+
+  messages.endMergeBatch();
+  state.persistConversation('c');
+  expect(persist).toHaveBeenLastCalledWith('c');
+  expect(changed).toHaveBeenCalledOnce();
+});
+
+test('a change gives a new list, in which the others stay the same', () => {
+  const { state, messages, changed } = setUp();
+  const [first, second] = [conversation('1', 'a'), conversation('2', 'a')];
+  state.conversations = [first, second];
+  state.replace('2', (old) => ({ ...old, unread: 3 }));
+  expect(messages.snapshot()).toEqual([first, { ...second, unread: 3 }]);
+  expect(messages.snapshot()[0]).toBe(first);
+  expect(messages.getConversation('2')?.unread).toBe(3);
+  expect(messages.conversationDids()).toEqual(['a', 'a']);
+
+  const before = messages.snapshot();
+  state.replace('unknown', (old) => old);
+  expect(messages.snapshot()).not.toBe(before);
+  expect(messages.snapshot()).toEqual(before);
+  expect(changed).toHaveBeenCalledTimes(2);
+});
+
+test('tells of the sync only when it changes, and keeps it when cleared', () => {
+  const { state, messages, synced } = setUp();
+  messages.resetSyncStatus();
+  messages.setSyncing(true);
+  messages.setSyncing(true);
+  messages.markSyncedOnce();
+  expect(synced).toHaveBeenCalledTimes(2);
+
+  state.conversations = [conversation('1')];
+  state.ownerDid = 'did:zq:1';
+  messages.clearTimeline();
+  expect(messages.snapshot()).toEqual([]);
+  expect([messages.ownerDid(), messages.hasSynced()]).toEqual([null, true]);
+  messages.resetSyncStatus();
+  expect([messages.isSyncing(), messages.hasSynced()]).toEqual([false, false]);
+  expect(synced).toHaveBeenCalledTimes(3);
+});

@@ -1,0 +1,144 @@
+import type { Did } from '@/lib/did';
+import type { Conversation } from '@/services/chat/chat-records';
+import { AppCoreError } from './app-core-error';
+import type { MessageCommands } from './message-commands';
+import { serverTimeNow } from './server-clock';
+
+export type { MessageCommands } from './message-commands';
+
+/**
+ * The conversations of the signed-in identity as the screens show them, and the commands with which
+ * services fill and change them. It holds no message logic itself.
+ */
+export class MessageState {
+  /** The chat store writes these fields, and then calls `emit`. */
+  conversations: readonly Conversation[] = [];
+  ownerDid: Did | null = null;
+  loading = false;
+  loaded = false;
+  /** The conversation on screen. */
+  activeConversationId: string | null = null;
+  /** The number of the last local id, also taken for the order of what is written here. */
+  idSequence = 0;
+
+  syncing = false;
+  /** The first offline sync of this owner has finished. */
+  syncedOnce = false;
+
+  private idBase = '';
+  private readonly listeners = new Set<() => void>();
+  private readonly syncListeners = new Set<() => void>();
+  private readonly commands = new Map<string, unknown>();
+  private persistConversationNow = (_id: string): void => {};
+
+  private batchDepth = 0;
+  private batchEmitPending = false;
+  private readonly batchConversations = new Set<string>();
+
+  /** Unique among all ids of this state, whatever their prefix. */
+  nextLocalId(prefix: string): string {
+    this.idBase ||= serverTimeNow().toString(36);
+    this.idSequence += 1;
+    return `${prefix}${this.idBase}-${this.idSequence}`;
+  }
+
+  /** A command bound again replaces the earlier one. */
+  bindCommands(commands: Partial<MessageCommands>): void {
+    for (const [name, command] of Object.entries(commands)) this.commands.set(name, command);
+  }
+
+  requireCommand<Name extends keyof MessageCommands>(name: Name): MessageCommands[Name] {
+    const command = this.commands.get(name);
+    if (command) return command as MessageCommands[Name];
+    throw new AppCoreError(
+      'ERR_CORE_PORT_MISSING',
+      `message command ${name} has not been assembled`,
+    );
+  }
+
+  bindPersistence(persist: (conversationId: string) => void): void {
+    this.persistConversationNow = persist;
+  }
+
+  /** Until the outermost batch ends, conversations are neither written nor announced. */
+  beginMergeBatch(): void {
+    this.batchDepth += 1;
+  }
+
+  /** Belongs into a `finally`, or nothing is written any more. */
+  endMergeBatch(): void {
+    this.batchDepth = Math.max(0, this.batchDepth - 1);
+    if (this.batchDepth > 0) return;
+
+    const touched = [...this.batchConversations];
+    this.batchConversations.clear();
+    for (const id of touched) this.persistConversationNow(id);
+    if (!this.batchEmitPending) return;
+    this.batchEmitPending = false;
+    notify(this.listeners);
+  }
+
+  /** Announces a change of the conversations. */
+  emit(): void {
+    if (this.batchDepth > 0) this.batchEmitPending = true;
+    else notify(this.listeners);
+  }
+
+  persistConversation(id: string): void {
+    if (this.batchDepth > 0) this.batchConversations.add(id);
+    else this.persistConversationNow(id);
+  }
+
+  replace(id: string, update: (conversation: Conversation) => Conversation): void {
+    this.conversations = this.conversations.map((conversation) =>
+      conversation.id === id ? update(conversation) : conversation,
+    );
+    this.emit();
+  }
+
+  setSyncing(syncing: boolean): void {
+    this.setSyncStatus(syncing, this.syncedOnce);
+  }
+
+  markSyncedOnce(): void {
+    this.setSyncStatus(this.syncing, true);
+  }
+
+  resetSyncStatus(): void {
+    this.setSyncStatus(false, false);
+  }
+
+  private setSyncStatus(syncing: boolean, syncedOnce: boolean): void {
+    if (syncing === this.syncing && syncedOnce === this.syncedOnce) return;
+    this.syncing = syncing;
+    this.syncedOnce = syncedOnce;
+    notify(this.syncListeners);
+  }
+
+  /** Forgets the owner, but not how far the sync is. */
+  clear(): void {
+    this.loading = false;
+    this.loaded = false;
+    this.conversations = [];
+    this.activeConversationId = null;
+    this.ownerDid = null;
+    this.emit();
+  }
+
+  // Arrows, for they are handed to `useSyncExternalStore` as they are.
+  readonly subscribe = (listener: () => void) => subscribeTo(this.listeners, listener);
+  readonly subscribeSync = (listener: () => void) => subscribeTo(this.syncListeners, listener);
+  readonly snapshot = () => this.conversations;
+  readonly isLoaded = () => this.loaded;
+  readonly isSyncing = () => this.syncing;
+  readonly hasSynced = () => this.syncedOnce;
+}
+
+function notify(listeners: ReadonlySet<() => void>): void {
+  for (const listener of listeners) listener();
+}
+
+function subscribeTo(listeners: Set<() => void>, listener: () => void): () => void {
+  listeners.add(listener);
+  return () => void listeners.delete(listener);
+}

@@ -1,0 +1,62 @@
+import { flushDiagLog, pushLog } from '@/diagnostics/push-diag-log';
+import { logFailure } from '@/lib/errors';
+import { boostPeerDb } from '@/state/db/db-boost';
+import {
+  kvGet,
+  kvKeysWithPrefix,
+  kvRemove,
+  kvRemoveMany,
+  kvSet,
+  secureGet,
+  secureRemove,
+  secureSet,
+} from '@/state/persist';
+import { configureMessageDeps } from './message-deps';
+
+/**
+ * Gives the message domain what the phone has. `persist` loads this file and this file `persist`, so
+ * every port looks its target up when it is called; services are loaded with the first call.
+ */
+configureMessageDeps({
+  kv: {
+    get: (key) => kvGet(key),
+    set: (key, value) => kvSet(key, value),
+    remove: (key) => kvRemove(key),
+    keysWithPrefix: (prefix) => kvKeysWithPrefix(prefix),
+    removeMany: (keys) => kvRemoveMany(keys),
+  },
+  secure: {
+    get: (key) => secureGet(key),
+    set: (key, text) => secureSet(key, text),
+    remove: (key) => secureRemove(key),
+  },
+  relays: {
+    restUrls: async () => (await import('@/services/store/relay-directory')).getRelayRestUrls(),
+  },
+  deviceSession: {
+    loadDeviceSession: async () => (await deviceSession()).loadDeviceSession(),
+    subscribeDeviceSessionSaved(listener) {
+      let end: (() => void) | undefined;
+      let ended = false;
+      deviceSession()
+        .then((module) => {
+          if (!ended) end = module.subscribeDeviceSessionSaved(listener);
+        })
+        .catch(logFailure('[app-core] 设备会话模块加载失败:'));
+      return () => {
+        ended = true;
+        end?.();
+      };
+    },
+  },
+  boostPeer: (peer, durationMs) => boostPeerDb(peer, durationMs),
+  diag: (stage, level, message, options) => pushLog(stage, level, message, options),
+  diagFlush: () => flushDiagLog(),
+  keyDiagnostic(event, keys) {
+    import('@/services/e2ee/key-diagnostics')
+      .then((module) => module.keyDiagnostic(event, keys))
+      .catch(logFailure('[app-core] 公钥诊断失败:'));
+  },
+});
+
+const deviceSession = () => import('@/services/e2ee/device-session');

@@ -1,0 +1,62 @@
+import { appInfo } from '@/platform/app-info';
+import { appState } from '@/platform/app-state';
+import {
+  type LogBundle,
+  type LogBundleRequest,
+  type LogChannel,
+  nativeLog,
+} from '@/platform/native-log';
+import { uploadLogFile } from './native-log-sink';
+
+export type { LogBundle } from '@/platform/native-log';
+
+export interface LogSink {
+  /** What opening it gave. */
+  readonly opened: unknown;
+  write(channel: LogChannel, text: string): void;
+  /** Gives the path of the file. */
+  exportBundle(status: object): Promise<string>;
+}
+
+export interface LogUploadPort {
+  build(request: LogBundleRequest): Promise<LogBundle | null>;
+  upload(
+    url: string,
+    path: string,
+    headers: Record<string, string>,
+  ): Promise<{ status: number; body: string }>;
+  discard(path: string): Promise<void>;
+}
+
+/** `null` where nothing keeps a log. */
+export function openLogSink(profile: 'test' | 'prod'): LogSink | null {
+  if (!nativeLog) return null;
+  const log = nativeLog;
+  return {
+    opened: log.open(profile),
+    write: (channel, text) => log.write(channel, text),
+    exportBundle: (status) => log.exportBundle(status),
+  };
+}
+
+export function openLogUploadPort(): LogUploadPort | null {
+  if (!nativeLog) return null;
+  const log = nativeLog;
+  return {
+    build: (request) => log.buildUploadBundle(request),
+    upload: uploadLogFile,
+    discard: (path) => log.discardUploadBundle(path),
+  };
+}
+
+export const logProcInfo = () => ({
+  platform: appInfo.platform,
+  build: appInfo.build ?? undefined,
+  version: appInfo.version ?? undefined,
+});
+
+export function onAppBackground(listener: () => void): void {
+  appState.subscribe((state) => {
+    if (state !== 'active') listener();
+  });
+}

@@ -1,0 +1,69 @@
+/** What may stand in the app log, and how. */
+
+/** Characters of a console message. */
+export const LOG_LINE_MAX = 2000;
+const ERROR_TEXT_MAX = 500;
+
+const SECRET_NAMES = [
+  /(token|secret|password|passwd|authorization|cookie|mnemonic|privkey|private_key|privatekey|signature)$/i,
+  /^(sig|seed)$/i,
+  /[a-z]Sk$/,
+];
+
+const SECRET_TEXTS: [pattern: RegExp, replacement: string][] = [
+  [/\bBearer\s+[\w.~+/=-]+/g, 'Bearer ***'],
+  [/\beyJ[\w-]{8,}\.[\w-]{8,}\.[\w-]+/g, 'eyJ***'],
+  [/(^|[?&;\s])(access_token|token|password|secret|signature|sig|key)=[^&\s"';]+/gi, '$1$2=***'],
+  // A value that was cut off has no closing quote.
+  [
+    /((?:token|secret|password|passwd|private_key|privatekey|privkey|mnemonic|signature)"\s*:\s*)"(?:\\[\s\S]|[^"\\])*"?/gi,
+    '$1"***"',
+  ],
+];
+
+export const redact = (text: string): string =>
+  SECRET_TEXTS.reduce((safe, [pattern, replacement]) => safe.replace(pattern, replacement), text);
+
+export function redactField(name: string, value: unknown): unknown {
+  const isSecret = SECRET_NAMES.some((pattern) => pattern.test(name));
+  if (isSecret) return value === '' ? value : value && '***';
+  return typeof value === 'string' ? redact(value) : value;
+}
+
+export const cutLine = (text: string): string =>
+  text.length > LOG_LINE_MAX ? `${text.slice(0, LOG_LINE_MAX)}…` : text;
+
+/** The text of a console call. */
+export function formatArgs(args: readonly unknown[]): string {
+  let text = '';
+  for (const [index, arg] of args.entries()) {
+    text += (index === 0 ? '' : ' ') + asText(arg);
+    if (text.length > LOG_LINE_MAX) break;
+  }
+  return cutLine(text);
+}
+
+function asText(value: unknown): string {
+  if (typeof value !== 'object' || value === null) return String(value);
+  if (value instanceof Error) return `${value.name}: ${value.message}`;
+  if (ArrayBuffer.isView(value)) return `<bytes ${value.byteLength}>`;
+  try {
+    return JSON.stringify(value) ?? String(value);
+  } catch {
+    return String(value);
+  }
+}
+
+/** The fields of the event "error". */
+export function describeError(error: unknown): { msg: string; stack?: string } {
+  try {
+    const msg = error instanceof Error ? `${error.name}: ${error.message}` : String(error);
+    const stack = (error as { stack?: unknown } | null | undefined)?.stack;
+    return {
+      msg: msg.slice(0, ERROR_TEXT_MAX),
+      ...(stack ? { stack: String(stack).slice(0, LOG_LINE_MAX) } : {}),
+    };
+  } catch {
+    return { msg: '?' };
+  }
+}

@@ -1,0 +1,23 @@
+import { useEffect, useState } from 'react';
+import { keyboard } from '@/platform/keyboard';
+
+interface Options {
+  /** Also takes the height that the keyboard has once it stands still. */
+  syncFinalState?: boolean;
+}
+
+export function useKeyboard({ syncFinalState = false }: Options = {}) {
+  const [keyboardHeight, setKeyboardHeight] = useState(0);
+
+  useEffect(() => {
+    const events = syncFinalState
+      ? (['willShow', 'willHide', 'didShow', 'didHide'] as const)
+      : (['willShow', 'willHide'] as const);
+    const stops = events.map((event) => keyboard.on(event, setKeyboardHeight));
+    return () => {
+      for (const stop of stops) stop();
+    };
+  }, [syncFinalState]);
+
+  return { keyboardHeight, keyboardShown: keyboardHeight > 0 };
+}

@@ -1,0 +1,94 @@
+import { SOURCE_LOCALE } from './locales';
+
+/** From the Chinese text in the code to its translation. Both hold the same `{placeholders}`. */
+export type Catalog = Readonly<Record<string, string>>;
+
+export type TextParams = Readonly<Record<string, string | number>>;
+export type Translator = (text: string, params?: TextParams) => string;
+
+interface I18nPorts {
+  catalogs: readonly (readonly [code: string, catalog: Catalog])[];
+  readPreference(): Promise<string | null>;
+  writePreference(preference: string): Promise<void>;
+  /** Turns "system" into the language of the device. */
+  resolve(preference: string): string;
+  /** Tells the native side. */
+  sync(locale: string): Promise<void>;
+}
+
+export function createI18n({ resolve, sync, ...ports }: I18nPorts) {
+  const catalogs = new Map<string, Catalog>(ports.catalogs);
+  const listeners = new Set<() => void>();
+  let preference = 'system';
+  let current: string = SOURCE_LOCALE;
+
+  function notify(): void {
+    for (const listener of [...listeners]) {
+      try {
+        listener();
+      } catch (error) {
+        console.warn('[i18n] 语言监听器抛错,已忽略', error);
+      }
+    }
+  }
+
+  /** A contact may be called "constructor", so only a catalog's own entries count. */
+  function entryOf(locale: string, text: string): string | undefined {
+    const catalog = catalogs.get(locale);
+    return catalog && Object.hasOwn(catalog, text) ? catalog[text] : undefined;
+  }
+
+  function apply(next: string): void {
+    preference = next;
+    current = resolve(next);
+    sync(current).catch(() => {});
+    notify();
+  }
+
+  return {
+    /** Shows the Chinese text where a translation is missing. Without params, `{names}` stay. */
+    t(text: string, params?: TextParams, locale = current): string {
+      const translated = entryOf(locale, text) ?? entryOf(SOURCE_LOCALE, text) ?? text;
+      return params ? fill(translated, params) : translated;
+    },
+
+    /** For texts that may have no translation, such as names. */
+    lookup: (text: string, locale = current): string =>
+      text === '' ? text : (entryOf(locale, text) ?? text),
+
+    currentLocale: () => current,
+    currentPref: () => preference,
+
+    subscribeLocale(listener: () => void): () => void {
+      listeners.add(listener);
+      return () => void listeners.delete(listener);
+    },
+
+    /** Takes over what was chosen before. Never fails. */
+    async initLocale(): Promise<string> {
+      const stored = await ports.readPreference().catch(() => null);
+      apply(stored || preference);
+      return current;
+    },
+
+    /** Holds at once; the promise is that of storing it, and never fails. */
+    async setLocalePref(next: string): Promise<void> {
+      apply(next);
+      await ports.writePreference(next).catch(() => {});
+    },
+
+    registerCatalog(locale: string, catalog: Catalog): void {
+      catalogs.set(locale, catalog);
+      if (locale === current) notify();
+    },
+
+    translatedLocales: () => [...catalogs.keys()],
+    allCatalogs: () => [...catalogs.values()],
+  };
+}
+
+function fill(text: string, params: TextParams): string {
+  return text.replace(/\{([A-Za-z0-9_]+)\}/g, (placeholder, name) =>
+    Object.hasOwn(params, name) ? String(params[name]) : placeholder,
+  );
+}

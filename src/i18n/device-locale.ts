@@ -1,0 +1,45 @@
+import { systemLocale } from '@/platform/localization';
+import { APP_LOCALE_CODES, type LocaleCode, SOURCE_LOCALE } from './locales';
+
+/** Regions that write Chinese in traditional characters. */
+const TRADITIONAL_REGIONS = ['tw', 'hk', 'mo'];
+
+/** Languages that the app speaks in one region's variant only. */
+const ONLY_VARIANTS: Partial<Record<string, LocaleCode>> = { pt: 'pt-BR', es: 'es-419' };
+
+/** The device's language as it names it, such as "zh_TW". */
+export function deviceLocaleRaw(): string {
+  return dateLocale() || systemLocale() || SOURCE_LOCALE;
+}
+
+function dateLocale(): string {
+  try {
+    return new Intl.DateTimeFormat().resolvedOptions().locale;
+  } catch {
+    return '';
+  }
+}
+
+export function matchLocale(raw: string): LocaleCode | null {
+  const tag = raw.replaceAll('_', '-').trim().toLowerCase();
+  const [language = '', ...rest] = tag.split('-');
+  return codeOf(tag) ?? (language === 'zh' ? chineseOf(rest) : null) ?? variantOf(language);
+}
+
+/** A preference other than "system" holds as it is. */
+export function resolveLocale(preference: string, raw = deviceLocaleRaw()): string {
+  return preference === 'system' ? (matchLocale(raw) ?? SOURCE_LOCALE) : preference;
+}
+
+const codeOf = (tag: string): LocaleCode | null =>
+  APP_LOCALE_CODES.find((code) => code.toLowerCase() === tag) ?? null;
+
+const variantOf = (language: string): LocaleCode | null =>
+  ONLY_VARIANTS[language] ?? codeOf(language);
+
+/** A script says more than a region: "zh-Hans-HK" is simplified. */
+function chineseOf(subtags: readonly string[]): LocaleCode {
+  if (subtags.includes('hant')) return 'zh-Hant';
+  if (subtags.includes('hans')) return 'zh-Hans';
+  return subtags.some((subtag) => TRADITIONAL_REGIONS.includes(subtag)) ? 'zh-Hant' : 'zh-Hans';
+}

@@ -1,0 +1,35 @@
+import { expect, test } from 'vitest';
+import { canonicalDid, didHex, isValidDid, normalizeDid, shortDid } from './did';
+
+const BODY = '0123456789abcdef0123456789abcdef';
+const UPPER = BODY.toUpperCase();
+const DASHED = '01234567-89AB-CDEF-0123-456789ABCDEF';
+
+test.each([
+  [` ${BODY} `, true],
+  [`did:zq:${UPPER}`, true],
+  [`did:pralwen:${BODY}`, true],
+  [`DID:ZQ:${BODY}`, false],
+  [`did:other:${BODY}`, false],
+  [DASHED, false],
+  [BODY.slice(1), false],
+  [`${BODY}0`, false],
+])('people may enter "%s" as a DID: %s', (text, valid) => {
+  expect(isValidDid(text)).toBe(valid);
+});
+
+test.each([
+  { text: DASHED, hex: UPPER, normal: `did:zq:${UPPER}` },
+  { text: `DID:zq:${DASHED}`, hex: UPPER, normal: `DID:zq:${DASHED}` },
+  { text: `did:pralwen:${UPPER}`, hex: UPPER, normal: `did:pralwen:${UPPER}` },
+])('$text has one identity in every form', ({ text, hex, normal }) => {
+  expect(didHex(text)).toBe(hex);
+  expect(normalizeDid(text)).toBe(normal);
+  expect(canonicalDid(text)).toBe(`did:zq:${BODY}`);
+  expect(shortDid(text)).toBe('012…DEF');
+});
+
+test('shows a short body whole, but never hands it to a server', () => {
+  expect(shortDid('did:zq:abcdef')).toBe('abcdef');
+  expect(() => canonicalDid('ab"cd')).toThrow(/需 32 位 hex\):"ab\\"cd"$/);
+});

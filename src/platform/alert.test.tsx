@@ -1,0 +1,18 @@
+import { expect, test, vi } from 'vitest';
+import { page, userEvent } from 'vitest/browser';
+import { showAlert } from './alert.web';
+
+test('only a button closes a dialog', async () => {
+  const onPress = vi.fn();
+  showAlert('删除?', '此操作无法撤销', [{ label: '取消' }, { label: '删除', onPress }]);
+  const dialog = page.getByRole('alertdialog', { name: '删除?' });
+  for (let press = 0; press < 3; press++) await userEvent.keyboard('{Escape}');
+  await expect.element(dialog).toBeVisible();
+  await page.getByRole('button', { name: '删除' }).click();
+  expect(onPress).toHaveBeenCalledOnce();
+  await expect.element(dialog).not.toBeInTheDocument();
+
+  showAlert('完成');
+  await page.getByRole('button', { name: 'OK' }).click();
+  await expect.element(page.getByText('完成')).not.toBeInTheDocument();
+});

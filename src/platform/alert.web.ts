@@ -1,0 +1,49 @@
+import { C, FontFamily, R, S, T } from '@/theme/tokens';
+import type * as Phones from './alert';
+
+const STYLE = `
+  dialog.alert { width: min(300px, 80vw); padding: 0; border: 0; border-radius: ${R.xl}px;
+    overflow: hidden; text-align: center; background: ${C.white}; color: ${C.ink};
+    font: ${T.body.fontSize}px/${T.body.lineHeight}px ${FontFamily.regular}, sans-serif; }
+  dialog.alert::backdrop { background: rgba(0, 0, 0, 0.4); }
+  dialog.alert h2 { margin: ${S.xl}px ${S.xl}px ${S.sm}px; overflow-wrap: anywhere;
+    font: ${T.itemTitle.fontSize}px/${T.itemTitle.lineHeight}px ${FontFamily.medium}, sans-serif; }
+  dialog.alert p { margin: 0 ${S.xl}px; color: ${C.textSecondary}; white-space: pre-line;
+    overflow-wrap: anywhere; }
+  dialog.alert div { display: flex; flex-wrap: wrap; margin-top: ${S.xl}px;
+    border-top: 1px solid ${C.divider}; }
+  dialog.alert button { flex: 1 0 50%; min-height: 48px; padding: ${S.sm}px; border: 0;
+    background: none; color: ${C.brandFrom}; font: inherit; cursor: pointer; }
+  dialog.alert button:focus-visible { outline: 2px solid ${C.brandFrom}; outline-offset: -2px; }
+`;
+
+export const showAlert: typeof Phones.showAlert = (title, message, buttons = []) => {
+  const dialog = document.createElement('dialog');
+  dialog.className = 'alert';
+  dialog.role = 'alertdialog';
+  dialog.ariaLabel = title;
+  // Against the escape key and the phone's way back; the second for browsers without the first.
+  dialog.setAttribute('closedby', 'none');
+  dialog.oncancel = (event) => event.preventDefault();
+
+  const row = element('div');
+  for (const { label, onPress } of buttons.length > 0 ? buttons : [{ label: 'OK' }]) {
+    const button = element('button', label);
+    button.onclick = () => {
+      dialog.remove();
+      onPress?.();
+    };
+    row.append(button);
+  }
+  dialog.append(element('style', STYLE), element('h2', title));
+  if (message) dialog.append(element('p', message));
+  dialog.append(row);
+  document.body.append(dialog);
+  dialog.showModal();
+};
+
+function element<Name extends keyof HTMLElementTagNameMap>(name: Name, text = '') {
+  const made = document.createElement(name);
+  made.textContent = text;
+  return made;
+}

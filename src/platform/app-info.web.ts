@@ -1,0 +1,3 @@
+import type * as Phones from './app-info';
+
+export const appInfo: typeof Phones.appInfo = { platform: 'web', version: null, build: null };

@@ -1,0 +1,4 @@
+import { Linking } from 'react-native';
+
+/** Opens the app's page in the system's settings. Does nothing in the browser. */
+export const openAppSettings = (): Promise<void> => Linking.openSettings();

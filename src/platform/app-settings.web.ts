@@ -1,0 +1,3 @@
+import type * as Phones from './app-settings';
+
+export const openAppSettings: typeof Phones.openAppSettings = async () => {};

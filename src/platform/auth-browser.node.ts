@@ -1,0 +1,28 @@
+import type * as Phones from './auth-browser';
+
+const MAX_PAGES = 10;
+
+let person: string | null = null;
+
+/** Who signs in from now on, on the pages of the local network. `null` closes them again. */
+export function signInAs(address: string | null): void {
+  person = address;
+}
+
+/** Types the address, continues, and goes where the pages lead. */
+export const openAuthBrowser: typeof Phones.openAuthBrowser = async (url, returnUrl) => {
+  if (person === null) return { type: 'dismiss' };
+
+  const body = new URLSearchParams({ address: person });
+  let page = await fetch(url, { method: 'POST', body, redirect: 'manual' });
+  for (let pages = 1; pages < MAX_PAGES; pages += 1) {
+    const next = page.headers.get('location');
+    if (!next) break;
+    const address = new URL(next, page.url).href;
+    if (address.startsWith(returnUrl)) return { type: 'success', url: address };
+    page = await fetch(address, { redirect: 'manual' });
+  }
+  throw new Error(`The sign-in ended at ${page.url} with status ${page.status}`);
+};
+
+export const completePendingSignIn: typeof Phones.completePendingSignIn = () => false;

@@ -1,0 +1,3 @@
+import type * as Phones from './back-button';
+
+export const onBackButton: typeof Phones.onBackButton = () => () => {};

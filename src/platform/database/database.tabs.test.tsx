@@ -1,0 +1,49 @@
+import { afterEach, expect, test, vi } from 'vitest';
+import { addSecret, type Driver, SECRET } from './database.cases';
+import { DATABASE_IN_USE } from './database.types';
+
+const workers: Worker[] = [];
+vi.stubGlobal(
+  'Worker',
+  class extends Worker {
+    constructor(...args: ConstructorParameters<typeof Worker>) {
+      super(...args);
+      workers.push(this);
+    }
+  },
+);
+afterEach(closeTabs);
+
+function closeTabs() {
+  for (const worker of workers.splice(0)) worker.terminate();
+}
+
+let tabs = 0;
+
+/** The module a second time, with a worker of its own, is to the database what another tab is. */
+const openTab = (): Promise<Driver> =>
+  import(/* @vite-ignore */ `${new URL('./database.web.ts', import.meta.url)}?tab=${++tabs}`);
+
+test('survives reloads and lets in one tab at a time', async () => {
+  expect(await addSecret(await openTab())).toBe(1);
+  closeTabs();
+  expect(await addSecret(await openTab())).toBe(2);
+
+  const second = await openTab();
+  await expect(addSecret(second)).rejects.toMatchObject({ code: DATABASE_IN_USE });
+  workers.shift()?.terminate();
+  expect(await addSecret(second)).toBe(3);
+});
+
+test("leaves nothing readable in the browser's files", async () => {
+  await addSecret(await openTab());
+  closeTabs();
+  const folder = await (await navigator.storage.getDirectory()).getDirectoryHandle('databases');
+  let content = '';
+  for await (const entry of folder.values()) {
+    if (entry.kind === 'file') content += await (await entry.getFile()).text();
+  }
+  expect(content.length).toBeGreaterThan(4096);
+  expect(content).not.toContain('SQLite format 3');
+  expect(content).not.toContain(SECRET);
+});

@@ -1,0 +1,8 @@
+import { modelName, osName, osVersion } from 'expo-device';
+
+/** Such as "Android", "14" and "M2101". The browser knows none of them. */
+export const deviceInfo: {
+  readonly osName: string | null;
+  readonly osVersion: string | null;
+  readonly modelName: string | null;
+} = { osName, osVersion, modelName };

@@ -1,0 +1,228 @@
+import { Directory, File, FileMode, Paths } from 'expo-file-system';
+import { CodedError } from '@/lib/errors';
+import { startTransfer } from './transfer';
+
+export interface FileInfo {
+  isDirectory: boolean;
+  /** Bytes; 0 for a folder. */
+  size: number;
+  /** Milliseconds. */
+  createdAt: number;
+  modifiedAt: number;
+}
+
+export interface FileHandle {
+  readonly size: number;
+  /** Where the next reading or writing begins. */
+  offset: number;
+  /** Gives fewer bytes only at the end of the file. */
+  read(length: number): Uint8Array;
+  write(bytes: Uint8Array): void;
+  close(): void;
+}
+
+export interface TransferOptions {
+  /** `total` is 0 while it is unknown. */
+  onProgress?: (done: number, total: number) => void;
+  /** Ends with the app, where it otherwise may go on in the background. */
+  foreground?: boolean;
+}
+
+export interface Transfer {
+  /**
+   * Any status is an answer, after which only a successful download has written its file. `null`
+   * after `cancel`; fails when no answer came.
+   */
+  response: Promise<{ status: number; body: string } | null>;
+  /** Settles when nothing is written any more. */
+  cancel(): Promise<void>;
+}
+
+/**
+ * Files are named by `file:` addresses with encoded segments; those of folders end in "/".
+ * Failures carry the system's code: "ENOENT", "ENOSPC" (disk full) and so on.
+ */
+export interface FileSystem {
+  /** Kept as long as the app is installed. */
+  readonly documentFolder: string;
+  /** The system may empty it. */
+  readonly cacheFolder: string;
+  info(uri: string): FileInfo | null;
+  /** Names, without their folder. */
+  list(folder: string): string[];
+  /** Makes missing parents too. An existing folder is fine. */
+  makeFolder(folder: string): void;
+  /** A folder goes with all it holds. A missing target is fine. */
+  remove(uri: string): void;
+  /** Replaces a file at the new place. */
+  move(from: string, to: string): void;
+  /** Also takes the addresses that pickers and the photo library give. */
+  copy(from: string, to: string): Promise<void>;
+  read(uri: string): Uint8Array;
+  write(uri: string, bytes: Uint8Array): void;
+  /** "write" makes the file, or empties it. */
+  open(uri: string, mode: 'read' | 'write'): FileHandle;
+  /** Bytes, or `null` when the system doesn't tell. */
+  freeSpace(): number | null;
+  /** Sends the file as the body. */
+  upload(
+    uri: string,
+    url: string,
+    options: TransferOptions & { method: 'PUT' | 'POST'; headers?: Record<string, string> },
+  ): Transfer;
+  download(url: string, uri: string, options?: TransferOptions): Transfer;
+}
+
+/** With less than this, a failure to write is taken for a full disk. */
+const FULL_DISK_BYTES = 1_000_000;
+
+export const fileSystem: FileSystem = {
+  documentFolder: asFolder(Paths.document.uri),
+  cacheFolder: asFolder(Paths.cache.uri),
+
+  info(uri) {
+    const { exists, isDirectory } = Paths.info(uri);
+    if (!exists) return null;
+    const entry = isDirectory ? new Directory(uri) : new File(uri);
+    const { size, creationTime, modificationTime } = entry.info();
+    return {
+      isDirectory: isDirectory === true,
+      size: isDirectory ? 0 : (size ?? 0),
+      createdAt: creationTime ?? 0,
+      modifiedAt: modificationTime ?? 0,
+    };
+  },
+
+  list: (folder) => reading(folder, () => new Directory(folder).list().map(({ name }) => name)),
+
+  makeFolder: (folder) =>
+    writing(0, () => new Directory(folder).create({ intermediates: true, idempotent: true })),
+
+  remove(uri) {
+    if (Paths.info(uri).exists) entryAt(uri).delete();
+  },
+
+  move: (from, to) =>
+    reading(from, () => {
+      const entry = entryAt(from);
+      const target = entry instanceof Directory ? new Directory(to) : new File(to);
+      writing(0, () => entry.moveSync(target, { overwrite: true }));
+    }),
+
+  copy: (from, to) =>
+    new File(from)
+      .copy(new File(to), { overwrite: true })
+      .catch((error) => failReading(from, error)),
+
+  read: (uri) => reading(uri, () => new File(uri).bytesSync()),
+  write: (uri, bytes) => writing(bytes.length, () => new File(uri).write(bytes)),
+
+  open(uri, mode) {
+    const file = new File(uri);
+    if (mode === 'read') return toHandle(reading(uri, () => file.open(FileMode.ReadOnly)));
+    return toHandle(
+      writing(0, () => {
+        file.create({ overwrite: true });
+        return file.open(FileMode.ReadWrite);
+      }),
+    );
+  },
+
+  freeSpace: () => Paths.availableDiskSpace,
+
+  upload: (uri, url, { method, headers, foreground, onProgress }) =>
+    startTransfer((signal) =>
+      new File(uri)
+        .createUploadTask(url, {
+          httpMethod: method,
+          headers,
+          signal,
+          sessionType: foreground ? 'foreground' : 'background',
+          onProgress: ({ bytesSent, totalBytes }) => onProgress?.(bytesSent, totalOf(totalBytes)),
+        })
+        .uploadAsync()
+        .catch((error) => failReading(uri, error)),
+    ),
+
+  download: (url, uri, { foreground, onProgress } = {}) =>
+    startTransfer(async (signal) => {
+      const task = File.createDownloadTask(url, new File(uri), {
+        signal,
+        sessionType: foreground ? 'foreground' : 'background',
+        onProgress: ({ bytesWritten, totalBytes }) =>
+          onProgress?.(bytesWritten, totalOf(totalBytes)),
+      });
+      try {
+        await Promise.race([task.downloadAsync(), whenStopped(signal)]);
+        return { status: 200, body: '' };
+      } catch (error) {
+        fileSystem.remove(uri);
+        // The package takes an answer such as 404 for a failure.
+        const status = /HTTP (\d{3})/.exec(String(error))?.[1];
+        if (status) return { status: Number(status), body: '' };
+        return failWriting(0, error);
+      }
+    }),
+};
+
+function asFolder(uri: string): string {
+  return uri.endsWith('/') ? uri : `${uri}/`;
+}
+
+const entryAt = (uri: string) => (Paths.info(uri).isDirectory ? new Directory(uri) : new File(uri));
+
+const totalOf = (bytes: number) => Math.max(bytes, 0);
+
+function toHandle(handle: ReturnType<File['open']>): FileHandle {
+  return {
+    get size() {
+      return handle.size ?? 0;
+    },
+    get offset() {
+      return handle.offset ?? 0;
+    },
+    set offset(offset) {
+      handle.offset = offset;
+    },
+    read: (length) => handle.readBytes(length),
+    write: (bytes) => writing(bytes.length, () => handle.writeBytes(bytes)),
+    close: () => handle.close(),
+  };
+}
+
+/** On Android a download that is stopped between two pieces never settles; it writes no more. */
+function whenStopped(signal: AbortSignal): Promise<never> {
+  return new Promise((_, reject) => {
+    signal.addEventListener('abort', () => setTimeout(() => reject(signal.reason), 500));
+  });
+}
+
+function reading<T>(uri: string, task: () => T): T {
+  try {
+    return task();
+  } catch (error) {
+    return failReading(uri, error);
+  }
+}
+
+function writing<T>(bytes: number, task: () => T): T {
+  try {
+    return task();
+  } catch (error) {
+    return failWriting(bytes, error);
+  }
+}
+
+// The package's messages are in the phone's language, so the cause is looked up.
+
+function failReading(uri: string, error: unknown): never {
+  if (uri.startsWith('file:') && !Paths.info(uri).exists)
+    throw new CodedError('ENOENT', `There is no ${uri}`);
+  return failWriting(0, error);
+}
+
+function failWriting(bytes: number, error: unknown): never {
+  if (Paths.availableDiskSpace < bytes + FULL_DISK_BYTES)
+    throw new CodedError('ENOSPC', 'No space left on device');
+  throw error;
+}

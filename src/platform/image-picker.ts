@@ -1,0 +1,27 @@
+import {
+  type ImagePickerResult,
+  launchCameraAsync,
+  launchImageLibraryAsync,
+} from 'expo-image-picker';
+
+export interface PickedImage {
+  uri: string;
+  mimeType: string | null;
+  width: number;
+  height: number;
+}
+
+/** Opens the phone's camera; in the browser a file dialog. `null` when cancelled. */
+export const takePicture = async (options: { quality: number }): Promise<PickedImage | null> =>
+  pickedImage(await launchCameraAsync({ mediaTypes: ['images'], quality: options.quality }));
+
+/** Opens the system's own picker. `null` when cancelled. */
+export const pickPicture = async (): Promise<PickedImage | null> =>
+  pickedImage(await launchImageLibraryAsync({ mediaTypes: ['images'] }));
+
+function pickedImage({ assets }: ImagePickerResult): PickedImage | null {
+  const [asset] = assets ?? [];
+  if (!asset) return null;
+  const { uri, mimeType = null, width, height } = asset;
+  return { uri, mimeType, width, height };
+}

@@ -1,0 +1,14 @@
+import { View } from 'react-native';
+import type * as Phones from './keyboard-area';
+
+export const KeyboardProvider: typeof Phones.KeyboardProvider = ({ children }) => children;
+
+export const KeyboardGestureArea: typeof Phones.KeyboardGestureArea = ({ style, children }) => (
+  <View style={style}>{children}</View>
+);
+
+export const KeyboardStickyView: typeof Phones.KeyboardStickyView = ({ style, children }) => (
+  <View style={style}>{children}</View>
+);
+
+export const useKeyboardFrames: typeof Phones.useKeyboardFrames = () => {};

@@ -1,0 +1,9 @@
+import type * as Phones from './keyboard';
+
+export const keyboard: typeof Phones.keyboard = {
+  isVisible: () => false,
+  dismiss() {
+    if (document.activeElement instanceof HTMLElement) document.activeElement.blur();
+  },
+  on: () => () => {},
+};

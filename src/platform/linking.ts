@@ -1,0 +1,9 @@
+import { Linking } from 'react-native';
+
+/** Whether an app answers to the address. In the browser only for web addresses. */
+export const canOpenUrl = (url: string): Promise<boolean> => Linking.canOpenURL(url);
+
+/** Fails when nothing opens it. Check addresses from others first: any scheme is taken. */
+export async function openUrl(url: string): Promise<void> {
+  await Linking.openURL(url);
+}

@@ -1,0 +1,3 @@
+import type * as Phones from './local-auth';
+
+export const localAuth: typeof Phones.localAuth = null;

@@ -1,0 +1,37 @@
+interface MediaMeasures {
+  width: number;
+  height: number;
+  /** Seconds, 0 for a picture. */
+  duration: number;
+}
+
+/** What the browser can't decode has no size: all is 0. */
+export async function measureMedia(file: File): Promise<MediaMeasures> {
+  const source = URL.createObjectURL(file);
+  try {
+    return await (file.type.startsWith('video/') ? measureVideo(source) : measureImage(source));
+  } catch {
+    return { width: 0, height: 0, duration: 0 };
+  } finally {
+    URL.revokeObjectURL(source);
+  }
+}
+
+async function measureImage(source: string): Promise<MediaMeasures> {
+  const image = new Image();
+  image.src = source;
+  await image.decode();
+  return { width: image.naturalWidth, height: image.naturalHeight, duration: 0 };
+}
+
+async function measureVideo(source: string): Promise<MediaMeasures> {
+  const video = document.createElement('video');
+  await new Promise((resolve, reject) => {
+    video.onloadedmetadata = resolve;
+    video.onerror = reject;
+    video.preload = 'metadata';
+    video.src = source;
+  });
+  const { videoWidth: width, videoHeight: height, duration } = video;
+  return { width, height, duration: Number.isFinite(duration) ? duration : 0 };
+}

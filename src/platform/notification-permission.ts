@@ -1,0 +1,26 @@
+import notifications, { AuthorizationStatus } from 'react-native-notify-kit';
+import { logFailure } from '@/lib/errors';
+
+export type NotificationPermission = 'granted' | 'denied' | 'undetermined';
+
+/** In the browser "denied", since the app shows no notifications there. */
+export async function checkNotificationPermission(): Promise<NotificationPermission> {
+  return toPermission((await notifications.getNotificationSettings()).authorizationStatus);
+}
+
+/** Lets the system ask the user if it hasn't yet, and gives the outcome. */
+export async function ensureNotificationPermission(): Promise<NotificationPermission> {
+  const permission = await checkNotificationPermission();
+  if (permission !== 'undetermined') return permission;
+  return toPermission((await notifications.requestPermission()).authorizationStatus);
+}
+
+/** The same where nobody cares for the outcome. Never fails. */
+export async function requestNotificationPermissionBestEffort(): Promise<void> {
+  await ensureNotificationPermission().catch(logFailure('[push] 请求通知权限失败:'));
+}
+
+function toPermission(status: AuthorizationStatus): NotificationPermission {
+  if (status === AuthorizationStatus.NOT_DETERMINED) return 'undetermined';
+  return status === AuthorizationStatus.DENIED ? 'denied' : 'granted';
+}

@@ -1,0 +1,30 @@
+import type * as Phones from './permissions';
+
+export const getPermission: typeof Phones.getPermission = async (device) => {
+  if (!navigator.mediaDevices) return toPermission('denied');
+  // Some browsers don't tell. They ask when the device is used.
+  const name = device as PermissionName;
+  const answer = await navigator.permissions?.query({ name }).catch(() => null);
+  return toPermission(answer?.state ?? 'prompt');
+};
+
+export const requestPermission: typeof Phones.requestPermission = async (device) => {
+  const known = await getPermission(device);
+  if (!known.canAskAgain) return known;
+  try {
+    const stream = await navigator.mediaDevices.getUserMedia(
+      device === 'camera' ? { video: true } : { audio: true },
+    );
+    for (const track of stream.getTracks()) track.stop();
+    return toPermission('granted');
+  } catch {
+    // Refused, or there is no such device.
+    return { ...toPermission('denied'), canAskAgain: (await getPermission(device)).canAskAgain };
+  }
+};
+
+const toPermission = (state: PermissionState): Phones.Permission => ({
+  granted: state === 'granted',
+  canAskAgain: state === 'prompt',
+  status: state === 'prompt' ? 'undetermined' : state,
+});

@@ -1,0 +1,104 @@
+import { beforeEach, expect, test, vi } from 'vitest';
+import { userEvent } from 'vitest/browser';
+import { pickDocument } from './document-picker';
+import { fileSystem } from './file-system';
+import { pickPicture } from './image-picker';
+import {
+  mediaFileUri,
+  queryMedia,
+  reselectMedia,
+  saveToMediaLibrary,
+  watchMediaLibrary,
+} from './media-library';
+
+/** What the user does in the dialog, which no test can open. */
+let choose: (input: HTMLInputElement) => void;
+
+beforeEach(() => {
+  vi.spyOn(HTMLInputElement.prototype, 'click').mockImplementation(function (
+    this: HTMLInputElement,
+  ) {
+    choose(this);
+  });
+});
+
+function chooses(...files: File[]) {
+  choose = (input) => {
+    const transfer = new DataTransfer();
+    for (const file of files) transfer.items.add(file);
+    input.files = transfer.files;
+    input.dispatchEvent(new Event('change'));
+  };
+}
+
+/** Browsers open the dialog only after something that the user did. */
+async function afterClick<T>(task: () => Promise<T>): Promise<T> {
+  await userEvent.click(document.body);
+  return task();
+}
+
+async function picture(name: string, lastModified = 0): Promise<File> {
+  const canvas = new OffscreenCanvas(30, 20);
+  canvas.getContext('2d')?.fillRect(0, 0, 30, 20);
+  return new File([await canvas.convertToBlob()], name, { type: 'image/png', lastModified });
+}
+
+test('a document is copied into the cache folder', async () => {
+  chooses(new File(['hello'], 'ä 1%.txt', { type: 'text/plain' }));
+  const picked = await afterClick(pickDocument);
+  expect(picked).toMatchObject({ name: 'ä 1%.txt', size: 5, mimeType: 'text/plain' });
+  expect(picked?.uri.startsWith(fileSystem.cacheFolder)).toBe(true);
+  expect(new TextDecoder().decode(fileSystem.read(picked?.uri ?? ''))).toBe('hello');
+});
+
+test('a picture comes with its size, and a broken one without', async () => {
+  chooses(await picture('a.png'));
+  expect(await afterClick(pickPicture)).toMatchObject({
+    mimeType: 'image/png',
+    width: 30,
+    height: 20,
+  });
+  chooses(new File(['x'], 'b.png', { type: 'image/png' }));
+  expect(await afterClick(pickPicture)).toMatchObject({ width: 0, height: 0 });
+});
+
+test('a closed dialog gives nothing', async () => {
+  choose = (input) => input.dispatchEvent(new Event('cancel'));
+  expect(await afterClick(pickDocument)).toBeNull();
+  expect(document.querySelector('input[type=file]')).toBeNull();
+});
+
+test('the media library is what was chosen last', async () => {
+  const onChange = vi.fn();
+  const stop = watchMediaLibrary(onChange);
+  chooses(await picture('old.png', 1), await picture('new.png', 3), await picture('mid.png', 2));
+  await afterClick(() => reselectMedia(['photo']));
+  stop();
+  expect(onChange).toHaveBeenCalledTimes(1);
+
+  const query = { kinds: ['photo' as const], sortBy: 'creationTime' as const, first: 2 };
+  const page = await queryMedia(query);
+  expect(page).toMatchObject({ totalCount: 3, hasNextPage: true });
+  expect(page.assets.map(({ creationTime }) => creationTime)).toEqual([3, 2]);
+  const last = await queryMedia({ ...query, after: page.endCursor ?? undefined });
+  expect(last).toMatchObject({ hasNextPage: false, assets: [{ creationTime: 1, width: 30 }] });
+  expect((await queryMedia({ ...query, kinds: ['video'] })).assets).toEqual([]);
+
+  const [first] = page.assets;
+  const uri = await mediaFileUri(first?.id ?? '');
+  expect(uri).toMatch(/new\.png$/);
+  chooses(await picture('other.png'));
+  await afterClick(() => reselectMedia(['photo']));
+  await expect(mediaFileUri(first?.id ?? '')).rejects.toThrow();
+});
+
+test('saving a picture downloads it', async () => {
+  const click = vi.spyOn(HTMLAnchorElement.prototype, 'click').mockReturnValue();
+  const uri = `${fileSystem.cacheFolder}card%201.png`;
+  fileSystem.write(uri, Uint8Array.of(1, 2));
+  await saveToMediaLibrary(uri);
+
+  const link = click.mock.contexts[0] as HTMLAnchorElement;
+  expect(link.download).toBe('card 1.png');
+  expect(new Uint8Array(await (await fetch(link.href)).arrayBuffer())).toEqual(Uint8Array.of(1, 2));
+});

@@ -1,0 +1,21 @@
+/**
+ * Reads at once what the browser only offers to read later. The one request that still waits for
+ * its answer takes texts, so the encoding has to be one that keeps every byte.
+ */
+export function readBlob(blob: Blob): Uint8Array {
+  // The first byte keeps a byte-order mark from changing the encoding.
+  const address = URL.createObjectURL(
+    new Blob([new Uint8Array(1), blob], { type: 'text/plain; charset=x-user-defined' }),
+  );
+  try {
+    const request = new XMLHttpRequest();
+    request.open('GET', address, false);
+    request.send();
+    const text = request.responseText;
+    const bytes = new Uint8Array(text.length - 1);
+    for (let index = 0; index < bytes.length; index++) bytes[index] = text.charCodeAt(index + 1);
+    return bytes;
+  } finally {
+    URL.revokeObjectURL(address);
+  }
+}

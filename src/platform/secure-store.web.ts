@@ -1,0 +1,77 @@
+import { createStore, del, get, set, update } from 'idb-keyval';
+import type * as Phones from './secure-store';
+
+const KEY = 'key';
+const store = createStore('secure-store', 'sealed');
+
+interface Sealed {
+  iv: Uint8Array<ArrayBuffer>;
+  content: ArrayBuffer;
+}
+
+/** Browsers offer their cryptography on https and localhost only. */
+export const secureStore: typeof Phones.secureStore = globalThis.crypto?.subtle
+  ? { getItem, setItem, removeItem, canUseBiometrics: () => false }
+  : null;
+
+async function getItem(key: string, options?: Phones.SecureStoreOptions): Promise<string | null> {
+  const place = placeOf(key, options);
+  const sealed = await get<Sealed>(place, store);
+  if (!sealed) return null;
+  const bytes = await crypto.subtle.decrypt(
+    cipher(place, sealed.iv),
+    await sealingKey(),
+    sealed.content,
+  );
+  return new TextDecoder('utf-8', { ignoreBOM: true }).decode(bytes);
+}
+
+async function setItem(key: string, text: string, options?: Phones.SecureStoreOptions) {
+  const place = placeOf(key, options);
+  const iv = crypto.getRandomValues(new Uint8Array(12));
+  const content = await crypto.subtle.encrypt(
+    cipher(place, iv),
+    await sealingKey(),
+    new TextEncoder().encode(text),
+  );
+  await set(place, { iv, content } satisfies Sealed, store);
+}
+
+async function removeItem(key: string, options?: Phones.SecureStoreOptions) {
+  await del(placeOf(key, { ...options, biometricPrompt: undefined }), store);
+}
+
+function placeOf(key: string, options: Phones.SecureStoreOptions = {}): string[] {
+  if (options.biometricPrompt !== undefined) throw new Error('Biometric check not available.');
+  return [options.service ?? '', key];
+}
+
+/** Ties the content to its place: moved to another one, it doesn't open. */
+const cipher = (place: string[], iv: Uint8Array<ArrayBuffer>): AesGcmParams => ({
+  name: 'AES-GCM',
+  iv,
+  additionalData: new TextEncoder().encode(JSON.stringify(place)),
+});
+
+let key: Promise<CryptoKey> | undefined;
+
+function sealingKey(): Promise<CryptoKey> {
+  key ??= loadKey().catch((error) => {
+    key = undefined;
+    throw error;
+  });
+  return key;
+}
+
+/** Scripts can use the key, but not read it. When two tabs make one, the first one stays. */
+async function loadKey(): Promise<CryptoKey> {
+  const kept = await get<CryptoKey>(KEY, store);
+  if (kept) return kept;
+  const fresh = await crypto.subtle.generateKey({ name: 'AES-GCM', length: 256 }, false, [
+    'encrypt',
+    'decrypt',
+  ]);
+  let winner = fresh;
+  await update<CryptoKey>(KEY, (other) => (winner = other ?? fresh), store);
+  return winner;
+}

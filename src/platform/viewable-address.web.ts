@@ -1,0 +1,28 @@
+import { fileAt } from './browser-files';
+import { fileSystem } from './file-system';
+import type * as Phones from './viewable-address';
+
+const MOST_KEPT = 200;
+const kept = new Map<string, { address: string; modifiedAt: number }>();
+
+/** Pictures are drawn again and again, so their addresses are kept; the oldest goes first. */
+export const viewableAddress: typeof Phones.viewableAddress = (uri) => {
+  const file = uri.startsWith('file:') ? fileSystem.info(uri) : null;
+  if (!file) return uri;
+
+  const known = kept.get(uri);
+  if (known?.modifiedAt === file.modifiedAt) return known.address;
+
+  const address = URL.createObjectURL(fileAt(uri));
+  if (known) forget(uri);
+  kept.set(uri, { address, modifiedAt: file.modifiedAt });
+  const [oldest] = kept.keys();
+  if (oldest && kept.size > MOST_KEPT) forget(oldest);
+  return address;
+};
+
+function forget(uri: string): void {
+  const entry = kept.get(uri);
+  if (entry) URL.revokeObjectURL(entry.address);
+  kept.delete(uri);
+}

@@ -1,0 +1,42 @@
+import { useSyncExternalStore } from 'react';
+import { serverTimeNow } from '@/core/server-time';
+import { secureGet, secureSet } from '@/state/persist';
+import * as vault from './biometric-vault';
+import { createAppLock } from './create-app-lock';
+import { cryptoMod } from './crypto-mod';
+
+export {
+  biometricAvailability as appLockBiometricAvailability,
+  supportedBioKinds as appLockBiometricKinds,
+} from './biometric-vault';
+
+const appLock = createAppLock({
+  ...vault,
+  cryptoMod,
+  secureGet: (key) => secureGet(key),
+  secureSet: (key, text) => secureSet(key, text),
+  serverTimeNow: () => serverTimeNow(),
+});
+
+export const {
+  hydrateAppLock,
+  appLockLocked,
+  appLockConfig,
+  lockCooldownLeft,
+  setAppLockPin,
+  disableAppLock,
+  setAppLockTiming,
+  setAppLockBiometric,
+  unlockWithPin,
+  unlockWithBiometric,
+  beginSystemUI,
+  finishSystemUI,
+  endSystemUI,
+  noteAppInactive,
+  noteAppBackground,
+  noteAppForeground,
+} = appLock;
+
+export const useAppLock = () => useSyncExternalStore(appLock.subscribe, appLockConfig);
+export const useAppLocked = () => useSyncExternalStore(appLock.subscribe, appLockLocked);
+export const useAppLockReady = () => useSyncExternalStore(appLock.subscribe, appLock.appLockReady);

@@ -1,0 +1,220 @@
+import { logFailure } from '@/lib/errors';
+import { createSnapshot } from '@/lib/snapshot';
+import { createAbsence } from './absence';
+import type { BiometricVault, BioResult } from './create-biometric-vault';
+import type { LockCrypto } from './crypto-mod';
+import {
+  cooldownLeft,
+  DEFAULT_LOCK_CONFIG,
+  hashPin,
+  isSameHash,
+  isValidPin,
+  type LockConfig,
+  type LockTiming,
+  noteFailure,
+  shouldLock,
+  verifyPin,
+} from './lock-policy';
+
+const CONFIG_KEY = 'applock.v1';
+const SALT_BYTES = 16;
+
+interface StoredConfig extends LockConfig {
+  /** Of the token that only a face or finger releases. Empty when there is none. */
+  bioHash: string;
+}
+
+interface AppLockPorts
+  extends Pick<
+    BiometricVault,
+    | 'BIO_TOKEN_BYTES'
+    | 'armBiometric'
+    | 'authenticateBiometric'
+    | 'biometricAvailability'
+    | 'canUseBiometrics'
+    | 'disarmBiometric'
+    | 'readBiometricToken'
+    | 'useSystemBiometrics'
+  > {
+  cryptoMod(): LockCrypto | null;
+  secureGet(key: string): Promise<string | null>;
+  secureSet(key: string, text: string): Promise<void>;
+  serverTimeNow(): number;
+}
+
+/** The user's own lock of the app. Every `now` is server time. */
+export function createAppLock(ports: AppLockPorts) {
+  const state = createSnapshot({ ready: false, locked: true, config: DEFAULT_LOCK_CONFIG });
+  let bioHash = '';
+  const { beginSystemUI, finishSystemUI, endSystemUI, ...absence } = createAbsence();
+
+  const change = (changes: Partial<ReturnType<typeof state.get>>) =>
+    state.set({ ...state.get(), ...changes });
+
+  function lockCrypto(): LockCrypto {
+    const loaded = ports.cryptoMod();
+    if (!loaded) throw new Error('[app-lock] crypto module unavailable');
+    return loaded;
+  }
+
+  const digest = (text: string) => lockCrypto().sha256(text);
+
+  /** Settings hold once they are stored. */
+  async function save(changes: Partial<LockConfig>, nextBioHash = bioHash): Promise<void> {
+    const stored: StoredConfig = { ...state.get().config, ...changes, bioHash: nextBioHash };
+    await ports.secureSet(CONFIG_KEY, JSON.stringify(stored));
+    bioHash = nextBioHash;
+    change({ config: { ...state.get().config, ...changes } });
+  }
+
+  /** Attempts count at once, or a full disk would allow any number of them. */
+  function saveAttempts(attempts: Pick<LockConfig, 'fails' | 'cooldownUntil'>): Promise<void> {
+    change({ config: { ...state.get().config, ...attempts } });
+    return save({});
+  }
+
+  async function hydrateAppLock(signedIn: boolean): Promise<void> {
+    let config = DEFAULT_LOCK_CONFIG;
+    try {
+      const text = await ports.secureGet(CONFIG_KEY);
+      const stored: Partial<StoredConfig> = text === null ? {} : JSON.parse(text);
+      const { bioHash: storedHash = '', ...settings } = stored;
+      config = { ...DEFAULT_LOCK_CONFIG, ...settings };
+      bioHash = storedHash;
+    } catch (error) {
+      logFailure('[app-lock] 读取配置失败,按未开启处理:')(error);
+    }
+    change({ ready: true, config, locked: shouldLock(config, 0, ports.serverTimeNow(), signedIn) });
+  }
+
+  async function setAppLockPin(pin: string): Promise<boolean> {
+    if (!isValidPin(pin)) return false;
+    const salt = lockCrypto().randomBytes(SALT_BYTES);
+    const hash = hashPin(pin, salt, digest);
+    await save({ enabled: true, salt, hash, fails: 0, cooldownUntil: 0 });
+    change({ locked: false });
+    return true;
+  }
+
+  async function disableAppLock(): Promise<void> {
+    await ports.disarmBiometric();
+    await save(DEFAULT_LOCK_CONFIG, '');
+    change({ locked: false });
+  }
+
+  const setAppLockTiming = (timing: LockTiming): Promise<void> => save({ timing });
+
+  /** The cancel label is unused: the prompt that saves a token has none. */
+  async function setAppLockBiometric(
+    on: boolean,
+    prompt: string,
+    _cancelLabel: string,
+  ): Promise<BioResult> {
+    if (!on) {
+      await ports.disarmBiometric();
+      await save({ biometric: false }, '');
+      return 'ok';
+    }
+    if (!state.get().config.enabled) return 'unsupported';
+    if (!ports.useSystemBiometrics) return armWithToken(prompt);
+    if ((await ports.biometricAvailability()) !== 'available') return 'unsupported';
+    await ports.disarmBiometric();
+    await save({ biometric: true }, '');
+    return 'ok';
+  }
+
+  async function armWithToken(prompt: string): Promise<BioResult> {
+    if (!ports.canUseBiometrics()) return 'unsupported';
+    const token = lockCrypto().randomBytes(ports.BIO_TOKEN_BYTES);
+    await ports.disarmBiometric();
+
+    beginSystemUI(ports.serverTimeNow());
+    const result = await ports.armBiometric(token, prompt).finally(finishSystemUI);
+    if (result === 'ok') await save({ biometric: true }, digest(token));
+    return result;
+  }
+
+  async function unlockWithPin(pin: string, now: number): Promise<'ok' | 'wrong' | 'cooldown'> {
+    const { config } = state.get();
+    if (cooldownLeft(config, now) > 0) return 'cooldown';
+    if (!verifyPin(pin, config, digest)) {
+      await saveAttempts(noteFailure(config, now));
+      return 'wrong';
+    }
+    await unlock('pin');
+    return 'ok';
+  }
+
+  async function unlockWithBiometric(
+    prompt: string,
+    cancelLabel: string,
+  ): Promise<'ok' | 'unavailable'> {
+    const { enabled, biometric } = state.get().config;
+    if (!enabled || !biometric) return 'unavailable';
+    const passed = ports.useSystemBiometrics
+      ? (await ports.authenticateBiometric(prompt, cancelLabel)) === 'ok'
+      : await checkToken(prompt);
+    if (!passed) return 'unavailable';
+    await unlock('biometric');
+    return 'ok';
+  }
+
+  async function checkToken(prompt: string): Promise<boolean> {
+    const token = bioHash && (await ports.readBiometricToken(prompt));
+    if (!token) return false;
+    if (isSameHash(digest(token), bioHash)) return true;
+    // A token that isn't ours never will be.
+    await ports.disarmBiometric();
+    await save({ biometric: false }, '');
+    return false;
+  }
+
+  async function unlock(method: 'pin' | 'biometric'): Promise<void> {
+    try {
+      await saveAttempts({ fails: 0, cooldownUntil: 0 });
+    } finally {
+      // The owner gets in, whatever the storage says.
+      absence.forgetDeparture();
+      console.info('[app-lock] unlocked', { method });
+      change({ locked: false });
+    }
+  }
+
+  function noteDeparture(now: number): void {
+    const { config, locked } = state.get();
+    absence.leave(now, config.enabled && !locked);
+  }
+
+  function noteAppForeground(now: number, signedIn: boolean): void {
+    const { config, locked } = state.get();
+    const { enabled, timing } = config;
+    const { departedAt, guarded } = absence.comeBack(now);
+    const departed = departedAt > 0;
+    console.info('[app-lock] foreground', { enabled, locked, guarded, departed, timing });
+    if (locked || guarded || !departed) return;
+    if (shouldLock(config, departedAt, now, signedIn)) change({ locked: true });
+  }
+
+  return {
+    subscribe: state.subscribe,
+    appLockReady: () => state.get().ready,
+    appLockLocked: () => state.get().locked,
+    appLockConfig: () => state.get().config,
+    lockCooldownLeft: (now: number) => cooldownLeft(state.get().config, now),
+    hydrateAppLock,
+    setAppLockPin,
+    disableAppLock,
+    setAppLockTiming,
+    setAppLockBiometric,
+    unlockWithPin,
+    unlockWithBiometric,
+    beginSystemUI,
+    finishSystemUI,
+    endSystemUI,
+    noteAppInactive: noteDeparture,
+    noteAppBackground: noteDeparture,
+    noteAppForeground,
+  };
+}
+
+export type AppLock = ReturnType<typeof createAppLock>;

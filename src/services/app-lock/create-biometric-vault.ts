@@ -1,0 +1,137 @@
+import { logFailure } from '@/lib/errors';
+import type { LocalAuth } from '@/platform/local-auth';
+import type { SecureStore } from '@/platform/secure-store';
+
+const TOKEN_KEY = 'applock.bio.token';
+const TOKEN_SERVICE = 'applock.bio';
+
+export interface BioKinds {
+  face: boolean;
+  finger: boolean;
+}
+
+export type BioAvailability = 'available' | 'unsupported' | 'unavailable';
+export type BioResult = 'ok' | 'cancelled' | 'unsupported' | 'failed';
+
+interface VaultPorts {
+  pinLength: number;
+  /** On, the system's own check is enough. Off, it has to release a token. */
+  useSystemBiometrics: boolean;
+  localAuth: LocalAuth | null;
+  /** Directly, since the app's own secure storage knows no protected entries. */
+  secureStore: SecureStore | null;
+}
+
+/** Faces and fingers: what the phone offers, its prompt, and a token that it gives out only after one. */
+export function createBiometricVault(ports: VaultPorts) {
+  const { useSystemBiometrics, localAuth, secureStore } = ports;
+
+  function canUseBiometrics(): boolean {
+    try {
+      return secureStore?.canUseBiometrics() ?? false;
+    } catch {
+      return false;
+    }
+  }
+
+  async function supportedBioKinds(): Promise<BioKinds> {
+    const kinds = (await localAuth?.supportedKinds().catch(() => [])) ?? [];
+    return { face: kinds.includes('face'), finger: kinds.includes('fingerprint') };
+  }
+
+  async function enrolledBioKinds(): Promise<BioKinds> {
+    const supported = await supportedBioKinds();
+    const enrolled =
+      (supported.face || supported.finger) &&
+      (await localAuth
+        ?.isEnrolled()
+        .catch(logFailure('[app-lock] Biometric enrollment query failed:')));
+    return enrolled ? supported : { face: false, finger: false };
+  }
+
+  async function preferredBioKind(): Promise<'face' | 'fingerprint'> {
+    const { face, finger } = await enrolledBioKinds();
+    return face && !finger ? 'face' : 'fingerprint';
+  }
+
+  async function biometricAvailability(): Promise<BioAvailability> {
+    if (!localAuth) return 'unavailable';
+    try {
+      if ((await localAuth.supportedKinds()).length === 0) return 'unsupported';
+      const usable = (await localAuth.isEnrolled()) && (useSystemBiometrics || canUseBiometrics());
+      return usable ? 'available' : 'unavailable';
+    } catch (error) {
+      logFailure('[app-lock] Biometric availability query failed:')(error);
+      return 'unavailable';
+    }
+  }
+
+  async function authenticateBiometric(prompt: string, cancelLabel: string): Promise<BioResult> {
+    if (!localAuth) return 'unsupported';
+    try {
+      const refusal = await localAuth.authenticate(prompt, cancelLabel);
+      if (refusal === null) return 'ok';
+      console.info('[app-lock] System biometric authentication declined:', refusal);
+      return REFUSALS[refusal] ?? 'failed';
+    } catch (error) {
+      logFailure('[app-lock] System biometric authentication failed:')(error);
+      return 'failed';
+    }
+  }
+
+  async function armBiometric(token: string, biometricPrompt: string): Promise<BioResult> {
+    if (!secureStore) return 'unsupported';
+    try {
+      await secureStore.setItem(TOKEN_KEY, token, { service: TOKEN_SERVICE, biometricPrompt });
+      return 'ok';
+    } catch (error) {
+      logFailure('[app-lock] 写入受保护条目失败:')(error);
+      return armingResult(error instanceof Error ? error.message : String(error));
+    }
+  }
+
+  /** `null` also when the user cancelled. */
+  async function readBiometricToken(biometricPrompt: string): Promise<string | null> {
+    const reading = secureStore?.getItem(TOKEN_KEY, { service: TOKEN_SERVICE, biometricPrompt });
+    return (await reading?.catch(() => null)) ?? null;
+  }
+
+  async function disarmBiometric(): Promise<void> {
+    // A token that stays behind opens nothing: its hash is gone from the settings.
+    await secureStore?.removeItem(TOKEN_KEY, { service: TOKEN_SERVICE }).catch(() => {});
+  }
+
+  return {
+    BIO_TOKEN_BYTES: 4 * ports.pinLength,
+    useSystemBiometrics,
+    canUseBiometrics,
+    supportedBioKinds,
+    enrolledBioKinds,
+    preferredBioKind,
+    biometricAvailability,
+    authenticateBiometric,
+    armBiometric,
+    readBiometricToken,
+    disarmBiometric,
+  };
+}
+
+export type BiometricVault = ReturnType<typeof createBiometricVault>;
+
+const REFUSALS: Partial<Record<string, BioResult>> = {
+  user_cancel: 'cancelled',
+  app_cancel: 'cancelled',
+  system_cancel: 'cancelled',
+  user_fallback: 'cancelled',
+  not_enrolled: 'unsupported',
+  not_available: 'unsupported',
+};
+
+/** Key stores tell what went wrong in words alone. */
+function armingResult(message: string): BioResult {
+  if (/cancel/i.test(message)) return 'cancelled';
+  if (/not?.?enrolled|unsupported|not.?available|HW_UNAVAILABLE/i.test(message)) {
+    return 'unsupported';
+  }
+  return 'failed';
+}

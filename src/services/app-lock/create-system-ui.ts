@@ -1,0 +1,88 @@
+import type { MediaAccess, MediaPermission } from '@/platform/media-library';
+import type { Permission } from '@/platform/permissions';
+import type { AppLock } from './create-app-lock';
+
+export type MediaPurpose = 'save' | 'chat' | 'avatar';
+
+const ACCESS: Record<MediaPurpose, MediaAccess> = {
+  save: { writeOnly: true, kinds: ['photo'] },
+  chat: { writeOnly: false, kinds: ['photo', 'video'] },
+  avatar: { writeOnly: false, kinds: ['photo'] },
+};
+
+/** The platform's modules are loaded when they are first needed. */
+interface SystemUiPorts extends Pick<AppLock, 'beginSystemUI' | 'finishSystemUI' | 'endSystemUI'> {
+  serverTimeNow(): number;
+  imagePicker(): Promise<
+    Pick<typeof import('@/platform/image-picker'), 'pickPicture' | 'takePicture'>
+  >;
+  mediaLibrary(): Promise<
+    Pick<
+      typeof import('@/platform/media-library'),
+      'getMediaPermission' | 'requestMediaPermission' | 'reselectMedia'
+    >
+  >;
+  permissions(): Promise<
+    Pick<typeof import('@/platform/permissions'), 'getPermission' | 'requestPermission'>
+  >;
+  reselection(): Promise<typeof import('./media-library-capability')>;
+}
+
+/** Trips into the system's own screens, from which the user returns without a lock. */
+export function createSystemUi(ports: SystemUiPorts) {
+  async function withSystemUI<T>(operation: () => Promise<T>): Promise<T> {
+    ports.beginSystemUI(ports.serverTimeNow());
+    try {
+      return await operation();
+    } finally {
+      ports.finishSystemUI();
+    }
+  }
+
+  const pickFromLibrary = () => withSystemUI(async () => (await ports.imagePicker()).pickPicture());
+
+  const pickFromCamera = (options: { quality: number }) =>
+    withSystemUI(async () => (await ports.imagePicker()).takePicture(options));
+
+  const getMediaLibraryPermission = async (purpose: MediaPurpose): Promise<MediaPermission> =>
+    (await ports.mediaLibrary()).getMediaPermission(ACCESS[purpose]);
+
+  const askMediaLibraryPermission = (purpose: MediaPurpose): Promise<MediaPermission> =>
+    withSystemUI(async () => (await ports.mediaLibrary()).requestMediaPermission(ACCESS[purpose]));
+
+  async function reselectMediaLibraryPermission(purpose: MediaPurpose): Promise<void> {
+    const { supportsMediaLibraryReselection } = await ports.reselection();
+    if (!supportsMediaLibraryReselection()) return;
+    await withSystemUI(async () =>
+      (await ports.mediaLibrary()).reselectMedia(ACCESS[purpose].kinds),
+    );
+  }
+
+  const getMicPermission = async (): Promise<Permission> =>
+    (await ports.permissions()).getPermission('microphone');
+
+  const askMicPermission = (): Promise<Permission> =>
+    withSystemUI(async () => (await ports.permissions()).requestPermission('microphone'));
+
+  /** Asks at most once. */
+  async function ensureMicPermission(): Promise<boolean> {
+    const current = await getMicPermission();
+    if (current.granted || !current.canAskAgain) return current.granted;
+    return (await askMicPermission()).granted;
+  }
+
+  return {
+    withSystemUI,
+    pickFromLibrary,
+    pickFromCamera,
+    getMediaLibraryPermission,
+    askMediaLibraryPermission,
+    reselectMediaLibraryPermission,
+    getMicPermission,
+    askMicPermission,
+    ensureMicPermission,
+    endSystemUI: ports.endSystemUI,
+  };
+}
+
+export type SystemUi = ReturnType<typeof createSystemUi>;

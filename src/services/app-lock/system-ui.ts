@@ -1,0 +1,25 @@
+import { serverTimeNow } from '@/core/server-time';
+import * as appLock from './app-lock';
+import { createSystemUi } from './create-system-ui';
+
+export type { MediaPurpose } from './create-system-ui';
+
+export const {
+  withSystemUI,
+  pickFromLibrary,
+  pickFromCamera,
+  getMediaLibraryPermission,
+  askMediaLibraryPermission,
+  reselectMediaLibraryPermission,
+  getMicPermission,
+  askMicPermission,
+  ensureMicPermission,
+  endSystemUI,
+} = createSystemUi({
+  ...appLock,
+  serverTimeNow: () => serverTimeNow(),
+  imagePicker: () => import('@/platform/image-picker'),
+  mediaLibrary: () => import('@/platform/media-library'),
+  permissions: () => import('@/platform/permissions'),
+  reselection: () => import('./media-library-capability'),
+});

@@ -1,0 +1,17 @@
+import { APPLE_WEB_LOGIN, APPLE_WEB_RETURN_URL } from '@/core/build-config';
+import { openAuthBrowser } from '@/platform/auth-browser';
+import { createAppleAuth } from './create-apple-auth';
+import { createAppleCredentialAdapter } from './credential-adapters';
+
+export const { signInWithApple, parseCallbackParams } = createAppleAuth({
+  // Getters, for settings may change while the app runs.
+  get webLogin() {
+    return APPLE_WEB_LOGIN;
+  },
+  get returnUrl() {
+    return APPLE_WEB_RETURN_URL;
+  },
+  openAuthBrowser,
+});
+
+export const connectApple = createAppleCredentialAdapter(signInWithApple);

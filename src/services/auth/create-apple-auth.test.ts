@@ -1,0 +1,59 @@
+import { expect, test, vi } from 'vitest';
+import type { AuthBrowserAnswer } from '@/platform/auth-browser';
+import { createAppleAuth } from './create-apple-auth';
+import { createAppleCredentialAdapter } from './credential-adapters';
+
+const RETURN_URL = 'quendaapp://apple-callback';
+const webLogin = {
+  authorizeUrl: 'https://apple.example/authorize',
+  servicesId: 'com.example.services',
+  redirectUri: 'https://app.example/apple?a=1',
+};
+
+function setUp(answer: AuthBrowserAnswer | Error, login: typeof webLogin | null = webLogin) {
+  for (const level of ['info', 'warn'] as const) vi.spyOn(console, level).mockReturnValue();
+  const openAuthBrowser = vi.fn(async () => {
+    if (answer instanceof Error) throw answer;
+    return answer;
+  });
+  const apple = createAppleAuth({
+    webLogin: login,
+    returnUrl: RETURN_URL,
+    openAuthBrowser,
+    randomUuid: () => 'one/state',
+  });
+  return { openAuthBrowser, connect: createAppleCredentialAdapter(apple.signInWithApple) };
+}
+
+const success = (query: string): AuthBrowserAnswer => ({
+  type: 'success',
+  url: `${RETURN_URL}${query}`,
+});
+
+test('asks Apple for a token with the nonce', async () => {
+  const { openAuthBrowser, connect } = setUp(success('?state=one%2Fstate&flag&id_token=a.b.c'));
+  expect(await connect('12&3')).toEqual({ kind: 'apple', idToken: 'a.b.c' });
+  expect(openAuthBrowser).toHaveBeenCalledWith(
+    'https://apple.example/authorize?response_type=code%20id_token&response_mode=form_post' +
+      '&client_id=com.example.services&redirect_uri=https%3A%2F%2Fapp.example%2Fapple%3Fa%3D1' +
+      '&scope=name%20email&state=one%2Fstate&nonce=12%263',
+    RETURN_URL,
+  );
+});
+
+test.each<[string, AuthBrowserAnswer | Error]>([
+  ['the browser was closed', { type: 'cancel' }],
+  ['the browser fails', new Error('no browser')],
+  ['nothing came back', success('')],
+  ['the answer belongs to another sign-in', success('?state=other&id_token=a.b.c')],
+  ['the state is damaged', success('?state=one%2Fstate%&id_token=a.b.c')],
+  ['there is no token', success('?state=one%2Fstate&id_token=')],
+])('gives nothing when %s', async (_, answer) => {
+  expect(await setUp(answer).connect('1')).toBeNull();
+});
+
+test('never opens a browser where Apple is not set up', async () => {
+  const { openAuthBrowser, connect } = setUp(success('?state=one%2Fstate&id_token=a'), null);
+  expect(await connect('1')).toBeNull();
+  expect(openAuthBrowser).not.toHaveBeenCalled();
+});

@@ -1,0 +1,82 @@
+import { logFailure } from '@/lib/errors';
+import type { AuthBrowserAnswer } from '@/platform/auth-browser';
+
+interface AppleAuthPorts {
+  /** Without it nobody signs in with Apple. */
+  readonly webLogin: {
+    authorizeUrl: string;
+    servicesId: string;
+    /** Apple posts its answer there, and from there it is led on to `returnUrl`. */
+    redirectUri: string;
+  } | null;
+  readonly returnUrl: string;
+  openAuthBrowser(url: string, returnUrl: string): Promise<AuthBrowserAnswer>;
+  randomUuid?(): string;
+}
+
+export function createAppleAuth(ports: AppleAuthPorts) {
+  const { openAuthBrowser, randomUuid = () => crypto.randomUUID() } = ports;
+
+  async function askApple(nonce: string): Promise<{ idToken: string } | null> {
+    const { webLogin, returnUrl } = ports;
+    if (!webLogin) return null;
+
+    const state = randomUuid();
+    const query = Object.entries({
+      response_type: 'code id_token',
+      response_mode: 'form_post',
+      client_id: webLogin.servicesId,
+      redirect_uri: webLogin.redirectUri,
+      scope: 'name email',
+      state,
+      nonce,
+    }).map(([name, value]) => `${name}=${encodeURIComponent(value)}`);
+    const { type, url } = await openAuthBrowser(
+      `${webLogin.authorizeUrl}?${query.join('&')}`,
+      returnUrl,
+    );
+    if (type !== 'success' || !url) {
+      console.info('[apple-auth] 登录未完成:', type);
+      return null;
+    }
+
+    const answer = parseCallbackParams(url);
+    if (answer.state !== state) {
+      console.warn('[apple-auth] 回调 state 不一致,已拒绝(伪造或串会话)');
+      return null;
+    }
+    if (!answer.id_token) {
+      console.warn('[apple-auth] 回调未携带 id_token');
+      return null;
+    }
+    return { idToken: answer.id_token };
+  }
+
+  return {
+    parseCallbackParams,
+
+    /** `null` also when it fails: screens take that for a change of mind, and the log knows more. */
+    signInWithApple: (nonce: string): Promise<{ idToken: string } | null> =>
+      askApple(nonce).catch((error) => {
+        logFailure(`[apple-auth] 登录失败 ${error?.code ?? ''}:`)(error);
+        return null;
+      }),
+  };
+}
+
+/** A fragment is no part of what comes back, so "#" counts like any other character. */
+function parseCallbackParams(url: string): Partial<Record<string, string>> {
+  const start = url.indexOf('?');
+  const pieces = start < 0 ? [] : url.slice(start + 1).split('&');
+  return Object.fromEntries(pieces.filter(Boolean).map(nameAndValue));
+}
+
+function nameAndValue(piece: string): [name: string, value: string] {
+  const [name = ''] = piece.split('=', 1);
+  const value = piece.slice(name.length + 1);
+  try {
+    return [decodeURIComponent(name), decodeURIComponent(value)];
+  } catch {
+    return [name, value];
+  }
+}

@@ -1,0 +1,152 @@
+import type { Did } from '@/lib/did';
+import type { LinkPreview } from './link-preview';
+
+/** Where a message stands among the others: compared member by member, in this order. */
+export interface MessageOrder {
+  /** Milliseconds of the sender's clock. For records made here, the time they were made. */
+  l: number;
+  /** The counter of that clock. */
+  c: number;
+  /** The sending device in hex; "~~", behind all devices, for records made here. */
+  dev: string;
+  seq: number;
+}
+
+/** Of own messages. Receipts only lead forward, from "sent" to "delivered" to "read". */
+export type MessageStatus =
+  'translating' | 'translateFailed' | 'sending' | 'sent' | 'delivered' | 'read' | 'failed';
+
+/**
+ * One of these texts:
+ * - prefix, time, "-" and number (`nextLocalId`): made on this device and not confirmed
+ * - sending device, ":" and its sequence number: received or confirmed. In private groups the
+ *   sender's signing key takes the place of the device
+ * - "call:" and the meeting's id: a call
+ */
+export type MessageRowId = string;
+
+type MediaType = 'audio' | 'video';
+
+export interface CallRecord {
+  result:
+    | 'answered'
+    | 'missed'
+    | 'rejected'
+    | 'canceled'
+    | 'busy'
+    | 'answered_elsewhere'
+    | 'failed';
+  mediaType: MediaType;
+  /** Time talked. */
+  durationMs: number;
+  /** Dealt with on this device, so it never counts as unread. */
+  handled?: boolean;
+  /** How the call ended, as its last witness told it. `value` is a `CallTerminal` in JSON. */
+  terminal?: { origin: 'local' | 'peer' | 'sidecar'; value: unknown };
+}
+
+export interface MeetingRecord {
+  kind: 'started' | 'ended';
+  hostDid: Did;
+  /** 0 when it started, like `participants`. */
+  durationSec: number;
+  participants: number;
+  mediaType?: MediaType;
+}
+
+export interface ChatMessage {
+  id: MessageRowId;
+  /** Written by this identity, on any of its devices. */
+  fromMe: boolean;
+  /** Plain or framed; empty while the message can't be decrypted. */
+  text: string;
+  ts: number;
+  order?: MessageOrder;
+  status?: MessageStatus;
+  /** The number and device that an own message went out under; receipts refer to them. */
+  sentSeq?: number;
+  sentDev?: string;
+  /** The author in a group. */
+  senderDid?: Did;
+  /** The author in a private group: signing key in hex, and pseudonym. */
+  senderSignPub?: string;
+  pseudonym?: string;
+  /** A line that the app wrote, such as "joined". */
+  system?: boolean;
+  undecryptable?: boolean;
+  /** Why sending failed. */
+  error?: string;
+  /** Emoji by who reacted: "me", a DID, or a signing key. */
+  reactions?: Record<string, string[]>;
+  call?: CallRecord;
+  meeting?: MeetingRecord;
+  editedAt?: number;
+  /** The text before the first edit, then the text of each edit. */
+  edits?: { text: string; ts: number }[];
+  linkPreview?: LinkPreview;
+  /** Of an own message that was translated before it went out. */
+  originalText?: string;
+  translatedFrom?: string;
+  /** Local copies of the media: the first, and all of an album. */
+  mediaUri?: string;
+  mediaUris?: string[];
+  /** Copies of the sources, kept until they are uploaded. */
+  pendingMediaUris?: string[];
+  /** The sequence number that sending the media took, to be used again. */
+  mediaSendSeq?: number;
+  /** Of the upload, from 0 to 0.99. */
+  progress?: number;
+}
+
+export interface Conversation {
+  id: string;
+  /** Direct when missing. */
+  kind?: 'direct' | 'group' | 'privacy';
+  /** The peer; empty for groups. */
+  did: Did;
+  groupId?: string;
+  /** The peer's remark or the group's name. */
+  name?: string;
+  unread: number;
+  /** Later messages can be unread. */
+  lastReadTs?: number;
+  /** Only read to take an old setting over; muting lies in the conversation's preferences. */
+  muted: boolean;
+  /** In ascending order. Older ones may still lie in the database: see `hasMore`. */
+  messages: ChatMessage[];
+  hasMore: boolean;
+}
+
+export interface MessageSearchHit {
+  id: MessageRowId;
+  convId: string;
+  /** Empty for groups. */
+  peerDid: Did;
+  convName?: string;
+  text: string;
+  searchText: string;
+  ts: number;
+  sender?: string;
+  fromMe: boolean;
+}
+
+export interface SentFile {
+  msgId: MessageRowId;
+  /** The message's text, a media frame. */
+  payload: string;
+  name: string;
+  size: number;
+  mime: string;
+  ts: number;
+}
+
+/** What a sender answers once the relay took the message. */
+export interface SendConfirmation {
+  seq: number;
+  deviceHex: string;
+  /** A ready row id, which senders of private groups may give. */
+  canonicalId?: MessageRowId;
+}
+
+/** The conversation that an edit or a reaction goes to. */
+export type SendTarget = { peerDid: Did } | { groupId: string } | { privacyGroupId: string };

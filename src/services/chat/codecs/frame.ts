@@ -1,0 +1,22 @@
+/**
+ * Rich messages travel as text, so that nothing on their way has to know them: two NUL characters,
+ * a tag and JSON. Any other body is plain text.
+ */
+export const NUL_PREFIX = '\0\0';
+
+export const framePrefix = (tag: `${string}:`): string => NUL_PREFIX + tag;
+
+/** What the JSON behind the prefix holds. Empty for another body, and for damaged JSON. */
+export function frameFields(prefix: string, body: string): Record<string, unknown> {
+  if (!body.startsWith(prefix)) return {};
+  try {
+    return Object(JSON.parse(body.slice(prefix.length)));
+  } catch {
+    return {};
+  }
+}
+
+export const isFilledText = (value: unknown): value is string =>
+  typeof value === 'string' && value !== '';
+
+export const asText = (value: unknown): string => (typeof value === 'string' ? value : '');

@@ -1,0 +1,106 @@
+import { framePrefix, isFilledText } from './frame';
+import { hasChunks, type MediaItem, sameSource, validItem } from './media-items';
+
+const MEDIA = framePrefix('media:');
+
+type MediaType = 'image' | 'video' | 'voice' | 'file';
+
+/** An album has two or more `items`; the frame itself then repeats the first of them. */
+export interface MediaFrame extends MediaItem {
+  mediaType: MediaType;
+  name?: string;
+  caption?: string;
+  items?: MediaItem[];
+}
+
+export const isMediaPayload = (body: string): boolean => body.startsWith(MEDIA);
+
+export const frameMedia = (frame: MediaFrame): string => MEDIA + JSON.stringify(frame);
+
+export function frameAlbum(
+  mediaType: MediaType,
+  items: readonly MediaItem[],
+  caption?: string,
+): string {
+  const [first] = items;
+  if (!first) throw new RangeError('frameAlbum: items 为空');
+  const { ref, videoChunks, fileChunks, mime, w, h, durationMs, thumbnail } = first;
+  const album = {
+    ...{ ref, videoChunks, fileChunks, mediaType, mime, w, h, durationMs, thumbnail },
+    items: items.length > 1 ? [...items] : undefined,
+    caption: caption || undefined,
+  };
+  return frameMedia(album);
+}
+
+/** Null when the body is no media frame, or one that can't be shown. */
+export function parseMedia(body: string): MediaFrame | null {
+  if (!isMediaPayload(body)) return null;
+  try {
+    return readFrame(JSON.parse(body.slice(MEDIA.length)));
+  } catch (error) {
+    const errorType = error instanceof Error ? error.name : typeof error;
+    console.warn('[media-frame] parse_failed', { code: 'ERR_MEDIA_FRAME', errorType });
+    return null;
+  }
+}
+
+/** Whether everything is uploaded, so that the frame may go out. */
+export function mediaFrameReady(frame: MediaFrame): boolean {
+  if (!validItem(frame) || !chunksFit(frame, frame.mediaType)) return false;
+  const items = mediaFrameItems(frame);
+  return items.every((item) => isComplete(item, frame.mediaType)) && repeatsFirst(frame, items);
+}
+
+export function mediaFrameItems(frame: MediaFrame): MediaItem[] {
+  if (frame.items?.length) return frame.items;
+  const { ref, videoChunks, fileChunks, mime, w, h, durationMs, thumbnail } = frame;
+  return [{ ref, videoChunks, fileChunks, mime, w, h, durationMs, thumbnail }];
+}
+
+function readFrame(frame: unknown): MediaFrame | null {
+  if (!validItem(frame)) return null;
+  const media = frame as MediaFrame;
+  if (!chunksFit(media, media.mediaType)) return null;
+  if (media.items !== undefined && !readItems(media, media.items)) return null;
+  if (typeof media.caption !== 'string') delete media.caption;
+  if (typeof media.name !== 'string') delete media.name;
+  return media;
+}
+
+/** Pictures that can't be shown fall out of an album. A file in pieces is whole or refused. */
+function readItems(frame: MediaFrame, value: unknown): boolean {
+  const entries: unknown[] = Array.isArray(value) ? value : [];
+  const items = entries.filter(validItem);
+  if (entries.some((entry) => hasChunks(entry) && !validItem(entry))) return false;
+  if (!items.every((item) => filesFit(item, frame.mediaType))) return false;
+  if (!repeatsFirst(frame, entries)) return false;
+
+  if (items.length < entries.length || !Array.isArray(value)) {
+    console.warn(`[media-frame] 相册里有坏帧被丢弃:${entries.length - items.length} 张`);
+  }
+  if (items.length > 1) frame.items = items;
+  else delete frame.items;
+  return true;
+}
+
+const filesFit = (item: MediaItem, mediaType: MediaType): boolean =>
+  item.fileChunks === undefined || mediaType === 'file';
+
+const chunksFit = (item: MediaItem, mediaType: MediaType): boolean =>
+  filesFit(item, mediaType) && (item.videoChunks === undefined || mediaType === 'video');
+
+/** The frame stands for its first item. With chunks, a difference would show two contents. */
+function repeatsFirst(frame: MediaFrame, items: readonly unknown[]): boolean {
+  if (![frame, ...items].some(hasChunks)) return true;
+  const [first] = items;
+  return validItem(first) && sameSource(first, frame);
+}
+
+function isComplete(item: MediaItem, mediaType: MediaType): boolean {
+  if (!validItem(item) || !filesFit(item, mediaType)) return false;
+  const { ref } = item;
+  return !ref || ([ref.sha256, ref.ck, ref.nonce].every(isFilledText) && isByteCount(ref.size));
+}
+
+const isByteCount = (size: number): boolean => Number.isSafeInteger(size) && size >= 0;

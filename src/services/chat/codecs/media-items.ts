@@ -1,0 +1,174 @@
+import { CodedError } from '@/lib/errors';
+import {
+  FILE_TRANSFER_MAX_BYTES,
+  MEDIA_CHUNK_BYTES,
+  VIDEO_CHUNK_BYTES,
+  VIDEO_MAX_BYTES,
+} from './media-limits';
+
+const MANIFEST_VERSION = 2;
+const VIDEO_MAX_REFS = 128;
+const FILE_MAX_REFS = Math.ceil(FILE_TRANSFER_MAX_BYTES / MEDIA_CHUNK_BYTES);
+const THUMBNAIL_MAX_BYTES = 1024 * 1024;
+
+/** Where an encrypted object lies and what opens it: key and nonce in base64. */
+export interface FrameMediaRef {
+  ck: string;
+  nonce: string;
+  /** Of the ciphertext, in hex. */
+  sha256: string;
+  /** Of the plaintext, in bytes. */
+  size: number;
+}
+
+/** A file in pieces of `chunkSize` bytes, of which the last may be shorter. */
+export interface ChunkManifest {
+  version: typeof MANIFEST_VERSION;
+  size: number;
+  chunkSize: number;
+  refs: FrameMediaRef[];
+}
+
+/** One picture, video, voice clip or file. It has exactly one of the first three members. */
+export interface MediaItem {
+  ref?: FrameMediaRef;
+  videoChunks?: ChunkManifest;
+  fileChunks?: ChunkManifest;
+  mime: string;
+  w?: number;
+  h?: number;
+  durationMs?: number;
+  thumbnail?: FrameMediaRef;
+}
+
+type MediaItemSource =
+  | { kind: 'single'; ref: FrameMediaRef }
+  | { kind: 'video-chunks' | 'file-chunks'; chunks: ChunkManifest };
+
+export function mediaItemSource({ ref, videoChunks, fileChunks }: MediaItem): MediaItemSource {
+  if (sourceCount({ ref, videoChunks, fileChunks }) === 1) {
+    if (ref) return { kind: 'single', ref };
+    if (videoChunks) return { kind: 'video-chunks', chunks: videoChunks };
+    if (fileChunks) return { kind: 'file-chunks', chunks: fileChunks };
+  }
+  throw new CodedError('MEDIA_EXPECTED_ONE_SOURCE');
+}
+
+export function mediaItemSize(item: MediaItem): number {
+  const source = mediaItemSource(item);
+  return source.kind === 'single' ? source.ref.size : source.chunks.size;
+}
+
+export function mediaItemRefs(item: MediaItem): FrameMediaRef[] {
+  const source = mediaItemSource(item);
+  return source.kind === 'single' ? [source.ref] : source.chunks.refs;
+}
+
+/** The same for the same content. Too long for a file name when the item has chunks. */
+export function mediaItemKey(item: MediaItem): string {
+  const digests = mediaItemRefs(item).map(({ sha256 }) => sha256);
+  return (item.fileChunks ? 'file:' : '') + digests.join(':');
+}
+
+export function singleMediaRef(item: MediaItem): FrameMediaRef {
+  const source = mediaItemSource(item);
+  if (source.kind !== 'single') throw new CodedError('MEDIA_EXPECTED_SINGLE_OBJECT');
+  return source.ref;
+}
+
+/** Whether everything is uploaded. */
+export function mediaItemReady(item: MediaItem): boolean {
+  return validItem(item) && item.ref?.sha256 !== '';
+}
+
+export const validVideoChunks = (manifest: unknown): manifest is ChunkManifest =>
+  validManifest(manifest, VIDEO_MAX_BYTES, VIDEO_CHUNK_BYTES, VIDEO_MAX_REFS);
+
+export const validFileChunks = (manifest: unknown): manifest is ChunkManifest =>
+  validManifest(manifest, FILE_TRANSFER_MAX_BYTES, MEDIA_CHUNK_BYTES, FILE_MAX_REFS) &&
+  manifest.chunkSize === MEDIA_CHUNK_BYTES;
+
+/** Takes a thumbnail and details that can't be used out of the item, which is valid without them. */
+export function validItem(value: unknown): value is MediaItem {
+  const item = Object(value) as Record<string, unknown>;
+  if (typeof item.mime !== 'string' || sourceCount(item) !== 1) return false;
+
+  if (item.thumbnail !== undefined && !validThumbnail(item.thumbnail)) {
+    delete item.thumbnail;
+    console.warn('[media-frame] 忽略无效媒体预览引用');
+  }
+  for (const detail of ['w', 'h', 'durationMs']) {
+    if (!Number.isFinite(item[detail])) delete item[detail];
+  }
+
+  if (item.fileChunks !== undefined) return validFileChunks(item.fileChunks);
+  if (item.videoChunks !== undefined) {
+    return item.mime.startsWith('video/') && validVideoChunks(item.videoChunks);
+  }
+  return hasRefTexts(item.ref);
+}
+
+export const hasChunks = (value: unknown): boolean => {
+  const { videoChunks, fileChunks } = Object(value) as Partial<MediaItem>;
+  return videoChunks !== undefined || fileChunks !== undefined;
+};
+
+/** Of two valid items: whether they show the same content. */
+export function sameSource(a: MediaItem, b: MediaItem): boolean {
+  const facts = (item: MediaItem) => {
+    const { kind } = mediaItemSource(item);
+    const chunks = item.videoChunks ?? item.fileChunks;
+    const layout = [mediaItemSize(item), chunks?.version, chunks?.chunkSize];
+    const refs = mediaItemRefs(item).map(({ sha256, ck, nonce, size }) => [
+      sha256,
+      ck,
+      nonce,
+      size,
+    ]);
+    return JSON.stringify([kind, item.mime, layout, refs]);
+  };
+  return facts(a) === facts(b);
+}
+
+function sourceCount({ ref, videoChunks, fileChunks }: Record<string, unknown>): number {
+  return [ref, videoChunks, fileChunks].filter((source) => source !== undefined).length;
+}
+
+function validManifest(
+  value: unknown,
+  maxSize: number,
+  maxChunkSize: number,
+  maxRefs: number,
+): value is ChunkManifest {
+  const { version, size, chunkSize, refs } = Object(value) as Record<string, unknown>;
+  return (
+    version === MANIFEST_VERSION &&
+    isSize(size, maxSize) &&
+    isSize(chunkSize, maxChunkSize) &&
+    Array.isArray(refs) &&
+    refs.length <= maxRefs &&
+    refs.length === Math.ceil(size / chunkSize) &&
+    refs.every((ref, index) => validChunkRef(ref, Math.min(chunkSize, size - index * chunkSize)))
+  );
+}
+
+function validChunkRef(value: unknown, expectedSize: number): boolean {
+  return (
+    hasRefTexts(value) &&
+    /^[0-9a-f]{64}$/i.test(value.sha256) &&
+    /^[A-Za-z0-9+/]{43}=$/.test(value.ck) &&
+    /^[A-Za-z0-9+/]{32}$/.test(value.nonce) &&
+    value.size === expectedSize
+  );
+}
+
+const validThumbnail = (value: unknown): boolean =>
+  hasRefTexts(value) && isSize(value.size, THUMBNAIL_MAX_BYTES);
+
+function hasRefTexts(value: unknown): value is FrameMediaRef {
+  const { sha256, ck, nonce } = Object(value) as Record<string, unknown>;
+  return [sha256, ck, nonce].every((text) => typeof text === 'string');
+}
+
+const isSize = (value: unknown, max: number): value is number =>
+  Number.isInteger(value) && (value as number) > 0 && (value as number) <= max;

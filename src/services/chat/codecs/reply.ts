@@ -1,0 +1,30 @@
+import { asText, frameFields, framePrefix } from './frame';
+
+const REPLY = framePrefix('reply:');
+
+/** What a reply shows of its message, also to people who don't hold that message. */
+export interface ReplyQuote {
+  id: string;
+  sender: string;
+  digest: string;
+}
+
+export function frameReply(text: string, { id, sender, digest }: ReplyQuote): string {
+  return REPLY + JSON.stringify({ t: text, q: { i: id, s: sender, d: digest } });
+}
+
+export function parseReply(body: string): { text: string; quote: ReplyQuote } | null {
+  const { t, q } = frameFields(REPLY, body);
+  const { i, s, d } = Object(q) as Record<string, unknown>;
+  if (typeof t !== 'string' || typeof i !== 'string') return null;
+  return { text: t, quote: { id: i, sender: asText(s), digest: asText(d) } };
+}
+
+/** The message that `message` replies to, if it is among `messages`. */
+export function quotedOf<M extends { text: string }>(
+  message: M,
+  messages: ReadonlyMap<string, M>,
+): M | null {
+  const reply = parseReply(message.text);
+  return (reply && messages.get(reply.quote.id)) ?? null;
+}

@@ -1,0 +1,22 @@
+import { parseContactCard, parseInviteCard } from './cards';
+import { NUL_PREFIX } from './frame';
+import { parseMedia } from './media-frame';
+import { parseMention } from './mentions';
+import { parseReply } from './reply';
+
+/** What people would search a message for. */
+export function searchableText(body: string): string {
+  const text = body.startsWith(NUL_PREFIX) ? framedText(body) : null;
+  return (text ?? body).trim();
+}
+
+function framedText(body: string): string | null {
+  const media = parseMedia(body);
+  if (media) return [media.caption, media.name].filter(Boolean).join(' ');
+
+  const contact = parseContactCard(body);
+  if (contact) return contact.name ?? '';
+
+  const { name: groupName } = parseInviteCard(body) ?? {};
+  return groupName ?? parseReply(body)?.text ?? parseMention(body)?.text ?? null;
+}

@@ -1,0 +1,21 @@
+/**
+ * Writes bytes with an alphabet of 2^n characters, n bits a character, the highest first. Zeros
+ * fill the last character; there is no padding.
+ */
+export function encodeBits(bytes: Uint8Array, alphabet: string): string {
+  const width = Math.log2(alphabet.length);
+  let text = '';
+  let bits = 0;
+  let bitCount = 0;
+
+  for (const byte of bytes) {
+    bits = (bits << 8) | byte;
+    bitCount += 8;
+    while (bitCount >= width) {
+      bitCount -= width;
+      text += alphabet[bits >> bitCount];
+      bits &= (1 << bitCount) - 1;
+    }
+  }
+  return bitCount > 0 ? text + alphabet[bits << (width - bitCount)] : text;
+}

@@ -1,0 +1,23 @@
+export const SDK_VERSION = '0.4.4';
+
+/** The order of BN254's scalar field, in which the login circuits compute. */
+export const BN254_FIELD_PRIME =
+  21888242871839275222246405745257275088548364400416034343698204186575808495617n;
+
+export const DID_METHOD = 'zq';
+export const DID_ID_HEX_LENGTH = 32;
+/** Leading digits of an account seed that its DID leaves out. */
+export const DID_SEED_SKIP_HEX = 2;
+
+export const DEFAULT_OPK_COUNT = 4;
+/** The most message keys that one ratchet step may skip. */
+export const MAX_SKIP = 1000;
+
+export const PAIR_OFFER_VERSION = '1';
+export const WRAP_KEY_LENGTH = 32;
+/** The largest plaintext that is sealed in one piece. */
+export const MEDIA_MAX_BYTES = 104_857_600;
+
+export const MEETING_ID_LENGTH = 16;
+export const MEETING_SECRET_LENGTH = 32;
+export const SFRAME_KEY_LENGTH = 32;

@@ -1,0 +1,93 @@
+import { utf8ToBytes } from '@noble/hashes/utils.js';
+import { type Grant, signPayload, verifyGrant, verifyPayloadSig } from './account-keys';
+import { CryptoError } from './errors';
+import { aeadDecrypt, aeadEncrypt, type KeyPair, randomBytes } from './primitives';
+import {
+  type RatchetMessage,
+  type RatchetSession,
+  ratchetDecrypt,
+  ratchetEncrypt,
+} from './ratchet';
+
+const CONTENT_KEY_LENGTH = 32;
+const NONCE_LENGTH = 24;
+
+/** One message for many devices: the body sealed once, its key once for each of them. */
+export interface SealedEnvelope {
+  senderId: string;
+  body: Uint8Array;
+  bodyNonce: Uint8Array;
+  wraps: RatchetMessage[];
+  /** By the sender's device, over the body. */
+  sigSigner: Uint8Array;
+  grant: Grant;
+}
+
+export function sealEnvelope(
+  plaintext: Uint8Array,
+  sessions: RatchetSession[],
+  signer: KeyPair,
+  grant: Grant,
+): SealedEnvelope {
+  if (sessions.length === 0) {
+    throw new CryptoError('INVALID_INPUT', '数字信封至少需要一台目标设备。');
+  }
+  const contentKey = randomBytes(CONTENT_KEY_LENGTH);
+  const bodyNonce = randomBytes(NONCE_LENGTH);
+  const body = aeadEncrypt(contentKey, bodyNonce, plaintext, bodyContext(grant.did));
+  return {
+    senderId: grant.did,
+    body,
+    bodyNonce,
+    wraps: sessions.map((session) => ratchetEncrypt(session, contentKey)),
+    sigSigner: signPayload(signer, body),
+    grant,
+  };
+}
+
+/** The session stays the same record; it advances when a wrap opens, even if the body then doesn't. */
+export function openEnvelope(
+  envelope: SealedEnvelope,
+  session: RatchetSession,
+  senderAccountIkPub: string,
+): Uint8Array {
+  if (!verifyGrant(envelope.grant, senderAccountIkPub)) {
+    throw new CryptoError('INVALID_INPUT', 'Grant 未链回该 account-IK。');
+  }
+  if (!verifyPayloadSig(envelope.grant.signerPub, envelope.body, envelope.sigSigner)) {
+    throw new CryptoError('INVALID_INPUT', '发送方 sig_signer 校验失败。');
+  }
+
+  for (const wrap of envelope.wraps) {
+    const contentKey = openWrap(wrap, session);
+    const plaintext = contentKey && openBody(envelope, contentKey);
+    if (plaintext) return plaintext;
+  }
+  throw new CryptoError('INVALID_INPUT', '本设备在该 bundle 中无可解的 wrap。');
+}
+
+/** Null for a wrap that is meant for another device; the session then stays as it was. */
+function openWrap({ header, ct }: RatchetMessage, session: RatchetSession): Uint8Array | null {
+  const trial = { ...session, skipped: new Map(session.skipped) };
+  try {
+    const contentKey = ratchetDecrypt(trial, header, ct);
+    Object.assign(session, trial);
+    return contentKey;
+  } catch {
+    return null;
+  }
+}
+
+/** Null when nonce or sender were altered, which the signature doesn't cover. */
+function openBody(
+  { senderId, body, bodyNonce }: SealedEnvelope,
+  contentKey: Uint8Array,
+): Uint8Array | null {
+  try {
+    return aeadDecrypt(contentKey, bodyNonce, body, bodyContext(senderId));
+  } catch {
+    return null;
+  }
+}
+
+const bodyContext = (did: string): Uint8Array => utf8ToBytes(`envelope:v1:${did}`);

@@ -1,0 +1,24 @@
+import { CodedError } from '@/lib/errors';
+
+export type CryptoErrorCode =
+  | 'INVALID_INPUT'
+  | 'DECRYPT_FAILED'
+  | 'UNSUPPORTED_POSEIDON_ARITY'
+  | 'HINT_DECRYPT_FAILED'
+  | 'SEALED_BOX_OPEN_FAILED'
+  | 'REMARK_DECRYPT_FAILED'
+  | 'GROUP_MSG_DECRYPT_FAILED'
+  | 'GROUP_KEY_DIST_INVALID'
+  | 'MEDIA_DECRYPT_FAILED';
+
+/** Whatever the SDK itself finds wrong. Errors of the primitives (bad hex, a short key) pass through it. */
+export class CryptoError extends CodedError {
+  override readonly name = 'CryptoError';
+
+  constructor(
+    override readonly code: CryptoErrorCode,
+    message: string,
+  ) {
+    super(code, message);
+  }
+}

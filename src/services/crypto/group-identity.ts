@@ -1,0 +1,54 @@
+import { concatBytes, utf8ToBytes } from '@noble/hashes/utils.js';
+import { primitives } from '@/platform/primitives';
+import { encodeBits } from './bit-text';
+import { CryptoError } from './errors';
+import {
+  ed25519KeyPair,
+  ed25519Sign,
+  ed25519Verify,
+  holds,
+  type KeyPair,
+  x25519KeyPair,
+} from './primitives';
+
+const PSEUDONYM_LENGTH = 5;
+const BASE32_ALPHABET = 'abcdefghijklmnopqrstuvwxyz234567';
+
+/** Who a member is in one private group, with no tie to its DID. */
+export interface GroupIdentity {
+  /** Signs requests and messages. */
+  sign: KeyPair;
+  /** Receives sealed group keys. */
+  box: KeyPair;
+}
+
+export const generateGroupIdentity = (): GroupIdentity => ({
+  sign: ed25519KeyPair(),
+  box: x25519KeyPair(),
+});
+
+export function deriveGroupPseudonym(
+  label: string,
+  bytes: Uint8Array,
+  length = PSEUDONYM_LENGTH,
+): string {
+  if (!Number.isInteger(length) || length <= 0) {
+    throw new CryptoError('INVALID_INPUT', `派生序列串长度须为正整数，收到 ${length}。`);
+  }
+  const digest = primitives.sha256(concatBytes(utf8ToBytes(label), bytes));
+  return encodeBits(digest, BASE32_ALPHABET).slice(0, length);
+}
+
+export const deriveIdenticonSeed = (bytes: Uint8Array): Uint8Array => primitives.sha256(bytes);
+
+/** Says that the signer is in the group, and not who it is. */
+export function anonSign(secretKey: Uint8Array, message: Uint8Array): Uint8Array {
+  const { publicKey } = primitives.ed25519.keyPairFromSeed(secretKey);
+  return ed25519Sign({ secretKey, publicKey }, message);
+}
+
+export const anonVerify = (
+  publicKey: Uint8Array,
+  message: Uint8Array,
+  signature: Uint8Array,
+): boolean => holds(() => ed25519Verify(signature, message, publicKey));

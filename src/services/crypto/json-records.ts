@@ -1,0 +1,20 @@
+import type { Grant } from './account-keys';
+import { utf8Decode } from './utf8';
+
+// Records that other devices write as JSON.
+
+export const parseJson = (bytes: Uint8Array): unknown => JSON.parse(utf8Decode(bytes));
+
+/** The named fields alone, in this order; nothing when one of them is missing or no text. */
+export function pickTexts<Field extends string>(
+  value: unknown,
+  fields: readonly Field[],
+): Record<Field, string> | undefined {
+  const record = (value ?? {}) as Partial<Record<Field, unknown>>;
+  const entries = fields.map((field) => [field, record[field]] as const);
+  if (!entries.every(([, text]) => typeof text === 'string')) return undefined;
+  return Object.fromEntries(entries) as Record<Field, string>;
+}
+
+export const parseGrant = (value: unknown): Grant | undefined =>
+  pickTexts(value, ['signerPub', 'did', 'sigAcctIK']);

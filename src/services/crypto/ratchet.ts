@@ -1,0 +1,171 @@
+import { bytesToHex, hexToBytes, utf8ToBytes } from '@noble/hashes/utils.js';
+import { primitives } from '@/platform/primitives';
+import { MAX_SKIP } from './constants';
+import { CryptoError } from './errors';
+import {
+  aeadDecrypt,
+  aeadEncrypt,
+  deriveKey,
+  type KeyPair,
+  x25519KeyPair,
+  x25519SharedSecret,
+} from './primitives';
+
+const KEY_LENGTH = 32;
+const NONCE_LENGTH = 24;
+const ROOT_INFO = utf8ToBytes('dr:rk:v1');
+const MESSAGE_INFO = utf8ToBytes('dr:msg:v1');
+const MESSAGE_KEY_INPUT = Uint8Array.of(1);
+const NEXT_CHAIN_KEY_INPUT = Uint8Array.of(2);
+
+/**
+ * One device's side of its talk with another. The operations change the record, but put new keys
+ * in the place of old ones and never write into them.
+ */
+export interface RatchetSession {
+  /** The own ratchet key, and the peer's as hex: none before its first message. */
+  dhs: KeyPair;
+  dhr: string | null;
+  rk: Uint8Array;
+  /** Sending and receiving chain. */
+  cks: Uint8Array | null;
+  ckr: Uint8Array | null;
+  /** The next message to send, the next one expected, and the length of the last sending chain. */
+  ns: number;
+  nr: number;
+  pn: number;
+  /** Keys of messages that haven't arrived yet, by ratchet key and number. */
+  skipped: Map<string, Uint8Array>;
+}
+
+export interface RatchetHeader {
+  dhPub: string;
+  pn: number;
+  n: number;
+}
+
+export interface RatchetMessage {
+  header: RatchetHeader;
+  ct: Uint8Array;
+}
+
+type RatchetStart =
+  | { role: 'initiator'; sk: Uint8Array; peerDhPub: Uint8Array }
+  | { role: 'responder'; sk: Uint8Array; selfDh: KeyPair };
+
+export function initRatchet(start: RatchetStart): RatchetSession {
+  const counters = { ns: 0, nr: 0, pn: 0, skipped: new Map<string, Uint8Array>() };
+  if (start.role !== 'initiator') {
+    return { dhs: start.selfDh, dhr: null, rk: start.sk, cks: null, ckr: null, ...counters };
+  }
+  const dhs = x25519KeyPair();
+  const [rk, cks] = rootStep(start.sk, dhs, start.peerDhPub);
+  return { dhs, dhr: bytesToHex(start.peerDhPub), rk, cks, ckr: null, ...counters };
+}
+
+export function ratchetEncrypt(session: RatchetSession, plaintext: Uint8Array): RatchetMessage {
+  if (!session.cks) {
+    throw new CryptoError('INVALID_INPUT', '发送链未建立：响应方需先收到对端首条消息。');
+  }
+  const [messageKey, cks] = chainStep(session.cks);
+  const header = { dhPub: bytesToHex(session.dhs.publicKey), pn: session.pn, n: session.ns };
+  session.cks = cks;
+  session.ns += 1;
+
+  const { key, nonce } = expand(messageKey);
+  return { header, ct: aeadEncrypt(key, nonce, plaintext, headerBytes(header)) };
+}
+
+/** May leave the session advanced when it fails. Whoever can't afford that works on a copy. */
+export function ratchetDecrypt(
+  session: RatchetSession,
+  header: RatchetHeader,
+  ct: Uint8Array,
+): Uint8Array {
+  const { key, nonce } = expand(takeSkippedKey(session, header) ?? nextKey(session, header));
+  return aeadDecrypt(key, nonce, ct, headerBytes(header));
+}
+
+function takeSkippedKey(session: RatchetSession, header: RatchetHeader): Uint8Array | undefined {
+  const id = skippedId(header.dhPub, header.n);
+  const messageKey = session.skipped.get(id);
+  session.skipped.delete(id);
+  return messageKey;
+}
+
+function nextKey(session: RatchetSession, header: RatchetHeader): Uint8Array {
+  if (header.dhPub !== session.dhr) {
+    skipMessageKeys(session, header.pn);
+    turn(session, header.dhPub);
+  }
+  skipMessageKeys(session, header.n);
+  if (!session.ckr) throw new CryptoError('INVALID_INPUT', '接收链未建立。');
+
+  const [messageKey, ckr] = chainStep(session.ckr);
+  session.ckr = ckr;
+  session.nr += 1;
+  return messageKey;
+}
+
+/** The peer has a new ratchet key: both chains begin anew, and so does the own key. */
+function turn(session: RatchetSession, dhPub: string): void {
+  session.pn = session.ns;
+  session.ns = 0;
+  session.nr = 0;
+  session.dhr = dhPub;
+
+  const peerKey = hexToBytes(dhPub);
+  [session.rk, session.ckr] = rootStep(session.rk, session.dhs, peerKey);
+  session.dhs = x25519KeyPair();
+  [session.rk, session.cks] = rootStep(session.rk, session.dhs, peerKey);
+}
+
+/** Keeps the keys of the messages before `until` that haven't arrived yet. */
+export function skipMessageKeys(session: RatchetSession, until: number): void {
+  if (!session.ckr) return;
+  if (session.nr + MAX_SKIP < until) {
+    throw new CryptoError('INVALID_INPUT', `跳过的消息数超过上限 ${MAX_SKIP}。`);
+  }
+  while (session.nr < until) {
+    const [messageKey, ckr]: [Uint8Array, Uint8Array] = chainStep(session.ckr);
+    session.skipped.set(skippedId(session.dhr, session.nr), messageKey);
+    session.ckr = ckr;
+    session.nr += 1;
+  }
+}
+
+export const cloneSession = (session: RatchetSession): RatchetSession => ({
+  ...session,
+  dhs: { secretKey: session.dhs.secretKey.slice(), publicKey: session.dhs.publicKey.slice() },
+  rk: session.rk.slice(),
+  cks: session.cks?.slice() ?? null,
+  ckr: session.ckr?.slice() ?? null,
+  skipped: new Map(Array.from(session.skipped, ([id, key]) => [id, key.slice()])),
+});
+
+/** One for all messages: making it takes longer than using it. */
+const encoder = new TextEncoder();
+
+const skippedId = (dhPub: string | null, n: number): string => `${dhPub}:${n}`;
+
+const headerBytes = ({ dhPub, pn, n }: RatchetHeader): Uint8Array =>
+  encoder.encode(`${dhPub}:${pn}:${n}`);
+
+/** Gives the next root key and a new chain key. */
+function rootStep(rk: Uint8Array, own: KeyPair, peerKey: Uint8Array): [Uint8Array, Uint8Array] {
+  const secret = x25519SharedSecret(own.secretKey, peerKey);
+  const keys = deriveKey(secret, { salt: rk, info: ROOT_INFO, length: 2 * KEY_LENGTH });
+  return [keys.slice(0, KEY_LENGTH), keys.slice(KEY_LENGTH)];
+}
+
+/** Gives the key of one message and the next chain key. */
+const chainStep = (chainKey: Uint8Array): [Uint8Array, Uint8Array] => [
+  primitives.hmacSha256(chainKey, MESSAGE_KEY_INPUT),
+  primitives.hmacSha256(chainKey, NEXT_CHAIN_KEY_INPUT),
+];
+
+/** Each message key seals one message, so the nonce may come from it. */
+function expand(messageKey: Uint8Array): { key: Uint8Array; nonce: Uint8Array } {
+  const keys = deriveKey(messageKey, { info: MESSAGE_INFO, length: KEY_LENGTH + NONCE_LENGTH });
+  return { key: keys.subarray(0, KEY_LENGTH), nonce: keys.subarray(KEY_LENGTH) };
+}

@@ -1,0 +1,71 @@
+import { bytesToHex, concatBytes, hexToBytes } from '@noble/hashes/utils.js';
+import { primitives } from '@/platform/primitives';
+import { type DeviceKeys, type PreKeyBundle, verifySpkSig } from './device-keys';
+import { CryptoError } from './errors';
+import { deriveKey, type KeyPair, x25519KeyPair, x25519SharedSecret } from './primitives';
+
+/** Lets the responder derive the initiator's secret. All hex. */
+export interface X3dhInitMessage {
+  ikPub: string;
+  ekPub: string;
+  /** The responder's one-time prekey, exactly as its bundle named it. */
+  opkPub: string | null;
+}
+
+export function x3dhInitiate(
+  { ik }: Pick<DeviceKeys, 'ik'>,
+  bundle: PreKeyBundle,
+): { sk: Uint8Array; initMessage: X3dhInitMessage } {
+  if (!verifySpkSig(bundle.ikPub, bundle.spkPub, bundle.spkSig)) {
+    throw new CryptoError('INVALID_INPUT', '预密钥束 SPK 签名校验失败。');
+  }
+  const spkPub = hexToBytes(bundle.spkPub);
+  const opkPub = bundle.opkPubs[0] ?? null;
+  const ephemeral = x25519KeyPair();
+
+  const secrets = [
+    x25519SharedSecret(agreementSecret(ik), spkPub),
+    x25519SharedSecret(ephemeral.secretKey, agreementPublic(bundle.ikPub)),
+    x25519SharedSecret(ephemeral.secretKey, spkPub),
+  ];
+  if (opkPub !== null) {
+    secrets.push(x25519SharedSecret(ephemeral.secretKey, hexToBytes(opkPub)));
+  }
+  return {
+    sk: sharedKey(secrets),
+    initMessage: {
+      ikPub: bytesToHex(ik.publicKey),
+      ekPub: bytesToHex(ephemeral.publicKey),
+      opkPub,
+    },
+  };
+}
+
+/** Leaves the one-time prekey where it is: the same message may have to be opened once more. */
+export function x3dhRespond(
+  { ik, spk, opks }: Pick<DeviceKeys, 'ik' | 'spk' | 'opks'>,
+  { ikPub, ekPub, opkPub }: X3dhInitMessage,
+): { sk: Uint8Array } {
+  const ephemeral = hexToBytes(ekPub);
+  const secrets = [
+    x25519SharedSecret(spk.secretKey, agreementPublic(ikPub)),
+    x25519SharedSecret(agreementSecret(ik), ephemeral),
+    x25519SharedSecret(spk.secretKey, ephemeral),
+  ];
+  if (opkPub !== null) {
+    const opk = opks.find(({ publicKey }) => bytesToHex(publicKey) === opkPub);
+    if (!opk) throw new CryptoError('INVALID_INPUT', '初始消息指定的 OPK 在本设备不存在。');
+    secrets.push(x25519SharedSecret(opk.secretKey, ephemeral));
+  }
+  return { sk: sharedKey(secrets) };
+}
+
+/** Both sides bring the secrets in the same order. */
+const sharedKey = (secrets: Uint8Array[]): Uint8Array =>
+  deriveKey(concatBytes(...secrets), { info: 'x3dh:v1' });
+
+const agreementPublic = (ed25519Pub: string): Uint8Array =>
+  primitives.ed25519.toX25519PublicKey(hexToBytes(ed25519Pub));
+
+const agreementSecret = ({ secretKey, publicKey }: KeyPair): Uint8Array =>
+  primitives.ed25519.toX25519PrivateKey(concatBytes(secretKey, publicKey));

@@ -1,0 +1,60 @@
+import { afterAll, beforeAll, expect, test, vi } from 'vitest';
+import { createKeyDiagnostics } from './create-key-diagnostics';
+
+const keys = (deviceId: string, ...opks: string[]) => ({ deviceId, spkPub: '5b', opks });
+
+function setUp(stored = '') {
+  let text = stored;
+  const diagnostics = createKeyDiagnostics(
+    {
+      getString: async () => text,
+      setString: async (_, next) => {
+        text = next;
+      },
+    },
+    () => 7,
+  );
+  /** As it is once all appends are done. */
+  const list = async (): Promise<{ deviceId: string }[]> => {
+    await new Promise((resolve) => setTimeout(resolve));
+    return JSON.parse(text);
+  };
+  return { ...diagnostics, list, text: () => text };
+}
+
+beforeAll(() => {
+  vi.spyOn(console, 'log').mockImplementation(() => {});
+});
+afterAll(() => {
+  vi.restoreAllMocks();
+});
+
+test('notes the same keys once', async () => {
+  const { keyDiagnostic, list } = setUp();
+  keyDiagnostic('saved', keys('0a', '01'));
+  keyDiagnostic('saved', keys('0a', '01'));
+  keyDiagnostic('saved', keys('0a', '01', '02'));
+  expect(await list()).toEqual([
+    { t: 7, event: 'saved', deviceId: '0a', spkPub: '5b', opks: ['01'] },
+    { t: 7, event: 'saved', deviceId: '0a', spkPub: '5b', opks: ['01', '02'] },
+  ]);
+});
+
+test('keeps the last 64, and forgets after 128 others what it has noted', async () => {
+  const { keyDiagnostic, list } = setUp('{}');
+  for (let n = 0; n <= 128; n++) keyDiagnostic('saved', keys(`${n}`));
+  keyDiagnostic('saved', keys('128'));
+  keyDiagnostic('saved', keys('0'));
+  const devices = (await list()).map(({ deviceId }) => deviceId);
+  expect(devices).toHaveLength(64);
+  expect(devices.slice(-2)).toEqual(['128', '0']);
+});
+
+test('a damaged list stays as it is, with a warning', async () => {
+  const warn = vi.spyOn(console, 'warn').mockImplementation(() => {});
+  const { keyDiagnostic, list, text } = setUp('{');
+  keyDiagnostic('saved', keys('0a'));
+  await expect(list()).rejects.toThrow(SyntaxError);
+  expect(text()).toBe('{');
+  expect(warn).toHaveBeenCalledWith('[key-diagnostic] public snapshot could not be persisted');
+});

@@ -1,0 +1,64 @@
+import { createQueue } from '@/lib/queue';
+import type { DeviceSession } from './create-device-session';
+
+const LIST_KEY = 'e2ee.public-key-diagnostics.v1';
+const MAX_ENTRIES = 64;
+const MAX_REMEMBERED = 128;
+
+/** What others may know of a device's keys. All hex. */
+export interface PublicKeySnapshot {
+  deviceId: string;
+  /** Empty when it isn't known. */
+  spkPub: string;
+  opks: string[];
+}
+
+interface StringStore {
+  getString(key: string): Promise<string | null>;
+  setString(key: string, text: string): Promise<void>;
+}
+
+/**
+ * When two devices disagree about keys, this tells which ones each side held or met, and when.
+ * Nothing secret goes in.
+ */
+export function createKeyDiagnostics({ getString, setString }: StringStore, now: () => number) {
+  /** What was last noted of an event and device, so that the same isn't noted at every start. */
+  const remembered = new Map<string, string>();
+  const queue = createQueue();
+
+  async function append(entry: object): Promise<void> {
+    const stored: unknown = JSON.parse((await getString(LIST_KEY)) || '[]');
+    const kept = Array.isArray(stored) ? stored.slice(1 - MAX_ENTRIES) : [];
+    await setString(LIST_KEY, JSON.stringify([...kept, entry]));
+  }
+
+  return {
+    keyDiagnostic(event: string, { deviceId, spkPub, opks }: PublicKeySnapshot): void {
+      const content = { event, deviceId, spkPub, opks: [...opks] };
+      const text = JSON.stringify(content);
+      const key = `${event}:${deviceId}`;
+      if (remembered.get(key) === text) return;
+
+      remembered.set(key, text);
+      const [oldest] = remembered.keys();
+      if (remembered.size > MAX_REMEMBERED && oldest) remembered.delete(oldest);
+
+      const entry = { t: now(), ...content };
+      console.log('[key-diagnostic]', JSON.stringify(entry));
+      queue(() => append(entry)).catch(() =>
+        console.warn('[key-diagnostic] public snapshot could not be persisted'),
+      );
+    },
+  };
+}
+
+export const publicKeySnapshot = ({
+  deviceId,
+  spkPub,
+  opks,
+}: Pick<DeviceSession, 'deviceId' | 'spkPub' | 'opks'>): PublicKeySnapshot => ({
+  deviceId,
+  spkPub,
+  opks: (opks ?? []).map(({ pub }) => pub),
+});

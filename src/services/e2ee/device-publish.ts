@@ -1,0 +1,101 @@
+import type { Did } from '@/lib/did';
+import { logFailure } from '@/lib/errors';
+import { hexToBytes, u64BE, utf8 } from '@/services/store/bytes';
+import type { DeviceSession } from './device-record';
+import { did16, wireAddress, wireProof } from './device-signer';
+import { createPublishTracking } from './publish-tracking';
+
+export interface PublishPorts {
+  kvGet(key: string): Promise<unknown>;
+  kvSet(key: string, value: unknown): Promise<void>;
+  storeLogin(did: Did, body: object): Promise<unknown>;
+  storePublishDevice(did: Did, body: object): Promise<unknown>;
+  serverTimeNow(): number;
+  isClockRejection(error: unknown): boolean;
+  noteClockRejection(): void;
+}
+
+interface Neighbours {
+  loadDeviceSession(): Promise<DeviceSession | null>;
+  maybeRotateSpk(session: DeviceSession): Promise<void>;
+}
+
+const pendingKey = (deviceId: string) => `device.pending_publish.v1.${deviceId}`;
+
+/** Makes the device known to its identity's server, and tells it when the device is there. */
+export function createDevicePublish(
+  ports: PublishPorts,
+  { loadDeviceSession, maybeRotateSpk }: Neighbours,
+) {
+  const tracking = createPublishTracking();
+
+  /** Made anew for each attempt, as the server takes each time once. */
+  function proofNow(session: DeviceSession, tag: string) {
+    const now = ports.serverTimeNow();
+    const device = [did16(session.did), hexToBytes(session.deviceId)];
+    return wireProof(session, now, utf8(tag), ...device, u64BE(now));
+  }
+
+  async function sendPublish(session: DeviceSession, device: object): Promise<void> {
+    const { did } = wireAddress(session);
+    const { timestamp, ...proof } = proofNow(session, 'quenda:publish:v1');
+    await ports.storePublishDevice(session.did, { did, device, ...proof, timestamp });
+  }
+
+  async function publishDevice(session: DeviceSession, device: object): Promise<boolean> {
+    const { deviceId } = session;
+    let clockRejected = false;
+    tracking.begin(deviceId);
+    try {
+      await sendPublish(session, device).catch((error) => {
+        if (!ports.isClockRejection(error)) throw error;
+        return sendPublish(session, device);
+      });
+      await ports.kvSet(pendingKey(deviceId), null).catch(() => {});
+      return true;
+    } catch (error) {
+      logFailure('[device] publish 失败(已存待发布,稍后重试):')(error);
+      clockRejected = ports.isClockRejection(error);
+      if (clockRejected) ports.noteClockRejection();
+      await ports
+        .kvSet(pendingKey(deviceId), device)
+        .catch(logFailure('[device] 待发布内容保存失败:'));
+      return false;
+    } finally {
+      tracking.end(deviceId, { clockRejected });
+    }
+  }
+
+  const pendingPublish = async (deviceId: string) =>
+    (await ports.kvGet(pendingKey(deviceId))) as object | null;
+
+  async function retryPendingPublish(session: DeviceSession): Promise<void> {
+    const device = await pendingPublish(session.deviceId).catch(() => null);
+    if (!device) return;
+    console.log('[device] 重试设备发布…');
+    await publishDevice(session, device);
+  }
+
+  return {
+    tracking,
+    pendingPublish,
+    publishDevice,
+    retryPendingPublish,
+
+    /** Says that the active device is there, and sees to what is due on such an occasion. */
+    async refreshDeviceActive(): Promise<void> {
+      try {
+        const session = await loadDeviceSession();
+        if (!session) return;
+        await ports.storeLogin(session.did, {
+          ...wireAddress(session),
+          ...proofNow(session, 'quenda:login:v1'),
+        });
+        void maybeRotateSpk(session);
+        void retryPendingPublish(session);
+      } catch {
+        // The next sign-in or start says it again.
+      }
+    },
+  };
+}

@@ -1,0 +1,83 @@
+import { type Did, type DidHex, didHex } from '@/lib/did';
+import { createQueue } from '@/lib/queue';
+import type { DeviceSession } from './device-record';
+
+const ACTIVE_KEY = 'device.session.current';
+/** Of versions that knew one identity only. */
+const LEGACY_KEY = 'device.session.v1';
+
+const slotKey = (did: Did | DidHex) => `${LEGACY_KEY}.${didHex(did)}`;
+
+/** The keys of an identity that is signed out but may come back, on this installation only. */
+interface SuspendedSlot {
+  suspended: DeviceSession;
+  installTag: string;
+}
+
+type Slot = DeviceSession | SuspendedSlot;
+
+export const isSuspended = (slot: Slot | null): slot is SuspendedSlot =>
+  slot !== null && 'suspended' in slot;
+
+export const recordIn = (slot: Slot | null): DeviceSession | null =>
+  isSuspended(slot) ? slot.suspended : slot;
+
+export interface SlotPorts {
+  kvGet(key: string): Promise<unknown>;
+  kvSet(key: string, value: unknown): Promise<void>;
+  kvRemove(key: string): Promise<void>;
+  secureGet(key: string): Promise<string | null>;
+  secureSet(key: string, text: string): Promise<void>;
+  secureRemove(key: string): Promise<void>;
+}
+
+export type DeviceSlots = ReturnType<typeof createDeviceSlots>;
+
+/** Where the device's keys lie: a slot for each identity, and a pointer to the active one. */
+export function createDeviceSlots(ports: SlotPorts) {
+  let migration: Promise<void> | undefined;
+
+  async function activeBody(): Promise<DidHex | null> {
+    return ((await ports.kvGet(ACTIVE_KEY)) as DidHex | null) || null;
+  }
+
+  const setActive = (did: Did | DidHex) => ports.kvSet(ACTIVE_KEY, didHex(did));
+
+  async function moveLegacyRecord(): Promise<void> {
+    const text = await ports.secureGet(LEGACY_KEY);
+    if (!text) return;
+    const { did, ikPub }: Partial<DeviceSession> = JSON.parse(text);
+    if (!did || !ikPub) return;
+
+    const kept = await ports.secureGet(slotKey(did));
+    if (!kept) await ports.secureSet(slotKey(did), text);
+    if ((!kept || kept === text) && !(await activeBody())) await setActive(did);
+    await ports.secureRemove(LEGACY_KEY);
+  }
+
+  return {
+    /** Whatever changes a slot runs in here, one after another for all identities. */
+    inTurn: createQueue(),
+
+    /** Runs once; after a failure the next caller tries again. */
+    migrate(): Promise<void> {
+      migration ??= moveLegacyRecord().catch((error) => {
+        migration = undefined;
+        throw error;
+      });
+      return migration;
+    },
+
+    async read(did: Did | DidHex): Promise<Slot | null> {
+      const text = await ports.secureGet(slotKey(did));
+      return text ? JSON.parse(text) : null;
+    },
+
+    write: (did: Did, slot: Slot) => ports.secureSet(slotKey(did), JSON.stringify(slot)),
+    remove: (did: Did | DidHex) => ports.secureRemove(slotKey(did)),
+
+    activeBody,
+    setActive,
+    clearActive: () => ports.kvRemove(ACTIVE_KEY),
+  };
+}

@@ -1,0 +1,13 @@
+import { serverTimeNow } from '@/core/server-time';
+import { preferences } from '@/state/persist';
+import { createKeyDiagnostics } from './create-key-diagnostics';
+
+export { type PublicKeySnapshot, publicKeySnapshot } from './create-key-diagnostics';
+
+export const { keyDiagnostic } = createKeyDiagnostics(
+  {
+    getString: (key) => preferences.getString(key),
+    setString: (key, text) => preferences.setString(key, text),
+  },
+  () => serverTimeNow(),
+);

@@ -1,0 +1,62 @@
+import { bytesToHex } from '@noble/hashes/utils.js';
+import { didHex } from '@/lib/did';
+import { CodedError } from '@/lib/errors';
+import { createQueue } from '@/lib/queue';
+import type { KeyPair } from '@/services/crypto';
+import type { DeviceSession, PrekeyPair } from './device-record';
+import { type DeviceSlots, isSuspended, recordIn } from './device-slots';
+
+const inactive = () => new CodedError('ERR_INACTIVE_DEVICE_SESSION');
+
+interface Neighbours {
+  slots: DeviceSlots;
+  announce(session: DeviceSession): void;
+  loadDeviceSession(): Promise<DeviceSession | null>;
+}
+
+export type PrekeyStore = ReturnType<typeof createPrekeyStore>;
+
+/** Prekeys change in the record as it is stored, since callers may hold an older copy. */
+export function createPrekeyStore({ slots, announce, loadDeviceSession }: Neighbours) {
+  return {
+    loadDeviceSession,
+
+    /** Uploads, replacements and rotations run one after another. */
+    inTurn: createQueue(),
+
+    async storedVersion({ did, deviceId }: DeviceSession): Promise<DeviceSession> {
+      const slot = await slots.read(did);
+      if (!slot || isSuspended(slot) || slot.deviceId !== deviceId) throw inactive();
+      return slot;
+    },
+
+    /** Also reaches an identity that was signed out meanwhile: it may come back with these keys. */
+    changePrekeys: (
+      { did, deviceId }: DeviceSession,
+      change: (stored: DeviceSession) => Partial<DeviceSession>,
+    ): Promise<void> =>
+      slots.inTurn(async () => {
+        const slot = await slots.read(did);
+        const stored = recordIn(slot);
+        if (!stored || stored.deviceId !== deviceId) throw inactive();
+
+        const updated = { ...stored, ...change(stored) };
+        if (isSuspended(slot)) return slots.write(did, { ...slot, suspended: updated });
+        await slots.write(did, updated);
+        if ((await slots.activeBody()) === didHex(did)) announce(updated);
+      }),
+  };
+}
+
+export const prekeyPair = ({ secretKey, publicKey }: KeyPair): PrekeyPair => ({
+  sk: bytesToHex(secretKey),
+  pub: bytesToHex(publicKey),
+});
+
+export async function numberAt(
+  { kvGet }: { kvGet(key: string): Promise<unknown> },
+  key: string,
+): Promise<number | undefined> {
+  const stored = await kvGet(key);
+  return typeof stored === 'number' ? stored : undefined;
+}

@@ -1,0 +1,65 @@
+import { chatKv } from '@/core/message-deps';
+import { forPeerDevice } from './session-entries';
+
+const MAX_CHAINS = 8;
+const CUTOFF = '#cut';
+
+/** The next message expected on each of a peer device's chains, the oldest chain first. */
+export type ChainProgress = Record<string, number>;
+
+const chainsKey = (place: string) => `dr.chainn.v1.${place}`;
+const sequenceKey = (place: string) => `dr.peerseq.v1.${place}`;
+
+const nothing = () => undefined;
+
+async function readChains(place: string): Promise<ChainProgress> {
+  const stored = await chatKv().get(chainsKey(place));
+  return { ...(stored as ChainProgress | null) };
+}
+
+async function readSequence(place: string): Promise<number | undefined> {
+  const stored = await chatKv().get(sequenceKey(place));
+  return typeof stored === 'number' ? stored : undefined;
+}
+
+async function writeChain(place: string, chainId: string, next: number): Promise<void> {
+  const progress = { ...(await readChains(place).catch(nothing)), [chainId]: next };
+  const chains = Object.keys(progress).filter((name) => name !== CUTOFF);
+  for (const name of chains.slice(0, -MAX_CHAINS)) delete progress[name];
+  await chatKv().set(chainsKey(place), progress);
+}
+
+async function settleCutoff(place: string): Promise<number | undefined> {
+  const progress = await readChains(place);
+  const settled = progress[CUTOFF];
+  if (typeof settled === 'number') return settled;
+
+  const sequence = await readSequence(place);
+  if (sequence === undefined) return undefined;
+  await chatKv().set(chainsKey(place), { ...progress, [CUTOFF]: sequence });
+  return sequence;
+}
+
+// What is lost here only makes the receiver look at a message again, so a failure stops nobody.
+
+export const loadChainProgress = forPeerDevice(
+  (place): Promise<ChainProgress> => readChains(place).catch(() => ({})),
+);
+
+export const saveChainProgress = forPeerDevice(
+  (place, chainId: string, next: number): Promise<void> =>
+    writeChain(place, chainId, next).catch(nothing),
+);
+
+/** Up to this sequence number, the peer's messages were taken before its chains were counted. */
+export const migrationCutoff = forPeerDevice((place) => settleCutoff(place).catch(nothing));
+
+export const loadPeerSeq = forPeerDevice((place) => readSequence(place).catch(nothing));
+
+/** For callers that must know whether there is none or it couldn't be read. */
+export const readPeerSeq = forPeerDevice(readSequence);
+
+export const savePeerSeq = forPeerDevice(
+  async (place, sequence: number): Promise<void> =>
+    chatKv().set(sequenceKey(place), sequence).catch(nothing),
+);

@@ -1,0 +1,77 @@
+import { chatSecure } from '@/core/message-deps';
+import type { RatchetSession } from '@/services/crypto';
+import { deserializeSession, type StoredSession, serializeSession } from './session-codec';
+import { asUnavailable, forPeerDevice, unlessLocked } from './session-entries';
+
+export const ARCHIVE_MAX = 4;
+export const ARCHIVE_TTL_MS = 14 * 24 * 60 * 60_000;
+
+/** Sessions that were replaced but may still open late messages. */
+export interface SessionArchive {
+  /** The peer's handshake that opened the current session, if it was the peer who did. */
+  currentId?: string;
+  /** Newest first. */
+  entries: ArchiveEntry<RatchetSession>[];
+}
+
+interface ArchiveEntry<Session> {
+  id?: string;
+  /** The generation that the session had. */
+  gen: number;
+  at: number;
+  s: Session;
+}
+
+interface StoredArchive {
+  currentId?: string;
+  entries?: ArchiveEntry<StoredSession>[];
+}
+
+const keyOf = (place: string) => `dr.sessarch.v1.${place}`;
+
+export const pruneArchive = (
+  entries: SessionArchive['entries'],
+  now: number,
+): SessionArchive['entries'] =>
+  entries.filter(({ at }) => now - at < ARCHIVE_TTL_MS).slice(0, ARCHIVE_MAX);
+
+export async function readArchive(place: string): Promise<SessionArchive> {
+  try {
+    const text = await chatSecure().get(keyOf(place));
+    return text ? parseArchive(text) : { entries: [] };
+  } catch (error) {
+    return unlessLocked(() => ({ entries: [] }))(error);
+  }
+}
+
+function parseArchive(text: string): SessionArchive {
+  const { currentId, entries = [] }: StoredArchive = JSON.parse(text);
+  return {
+    ...(currentId && { currentId }),
+    entries: entries.map(({ id, gen, at, s }) => ({
+      ...(id && { id }),
+      gen,
+      at,
+      s: deserializeSession(s),
+    })),
+  };
+}
+
+export async function writeArchive(
+  place: string,
+  { currentId, entries }: SessionArchive,
+): Promise<void> {
+  try {
+    if (!currentId && entries.length === 0) return await chatSecure().remove(keyOf(place));
+    const stored: StoredArchive = {
+      currentId,
+      entries: entries.map(({ id, gen, at, s }) => ({ id, gen, at, s: serializeSession(s) })),
+    };
+    await chatSecure().set(keyOf(place), JSON.stringify(stored));
+  } catch (error) {
+    asUnavailable(error);
+  }
+}
+
+export const loadArchive = forPeerDevice(readArchive);
+export const saveArchive = forPeerDevice(writeArchive);

@@ -1,0 +1,45 @@
+import { bytesToHex, hexToBytes } from '@noble/hashes/utils.js';
+import type { RatchetSession } from '@/services/crypto';
+
+/** How a session is kept. Never change the order of the members: copies are found by their text. */
+export interface StoredSession {
+  dhs: { secretKey: string; publicKey: string };
+  dhr: string | null;
+  rk: string;
+  cks: string | null;
+  ckr: string | null;
+  ns: number;
+  nr: number;
+  pn: number;
+  skipped: [id: string, messageKey: string][];
+}
+
+export const serializeSession = (session: RatchetSession): StoredSession => ({
+  dhs: {
+    secretKey: bytesToHex(session.dhs.secretKey),
+    publicKey: bytesToHex(session.dhs.publicKey),
+  },
+  dhr: session.dhr,
+  rk: bytesToHex(session.rk),
+  cks: session.cks && bytesToHex(session.cks),
+  ckr: session.ckr && bytesToHex(session.ckr),
+  ns: session.ns,
+  nr: session.nr,
+  pn: session.pn,
+  skipped: Array.from(session.skipped, ([id, messageKey]) => [id, bytesToHex(messageKey)]),
+});
+
+export const deserializeSession = (stored: StoredSession): RatchetSession => ({
+  dhs: {
+    secretKey: hexToBytes(stored.dhs.secretKey),
+    publicKey: hexToBytes(stored.dhs.publicKey),
+  },
+  dhr: stored.dhr,
+  rk: hexToBytes(stored.rk),
+  cks: stored.cks ? hexToBytes(stored.cks) : null,
+  ckr: stored.ckr ? hexToBytes(stored.ckr) : null,
+  ns: stored.ns,
+  nr: stored.nr,
+  pn: stored.pn,
+  skipped: new Map(stored.skipped.map(([id, messageKey]) => [id, hexToBytes(messageKey)])),
+});

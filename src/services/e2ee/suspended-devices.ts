@@ -1,0 +1,115 @@
+import { type Did, didHex } from '@/lib/did';
+import { CodedError, logFailure } from '@/lib/errors';
+import { b64ToHex } from '@/services/store/bytes';
+import type { DeviceSession } from './device-record';
+import { type DeviceSlots, isSuspended } from './device-slots';
+import type { ListedDevice } from './device-standing';
+import type { PublishTracking } from './publish-tracking';
+
+export interface SuspensionPorts {
+  installTagB64(did: Did): Promise<string>;
+  storeListDevices(did: Did): Promise<ListedDevice[]>;
+}
+
+interface Neighbours {
+  slots: DeviceSlots;
+  tracking: PublishTracking;
+  /** Makes the record that of the running app. */
+  enter(session: DeviceSession): void;
+  announce(session: DeviceSession): void;
+}
+
+const changed = () => new CodedError('ERR_DEVICE_SESSION_CHANGED');
+const unconfirmed = () => new CodedError('ERR_DEVICE_REGISTRATION_UNCONFIRMED');
+
+/** Whoever signs out may keep the keys here, and take them back instead of adding a device. */
+export function createSuspendedDevices(
+  ports: SuspensionPorts,
+  { slots, tracking, enter, announce }: Neighbours,
+) {
+  /** The very objects that were given out: saving one of them takes its slot back into use. */
+  const recovered = new WeakSet<DeviceSession>();
+
+  /** The slot, as long as it still holds this device. */
+  async function suspendedSlot({ did, deviceId, signerPub }: DeviceSession) {
+    const slot = await slots.read(did);
+    if (
+      !isSuspended(slot) ||
+      slot.suspended.deviceId !== deviceId ||
+      slot.suspended.signerPub !== signerPub
+    ) {
+      throw changed();
+    }
+    return slot;
+  }
+
+  /** Whether the server still lists the device. Fails when its list can't be trusted. */
+  async function confirmedByServer({ did, deviceId, signerPub }: DeviceSession): Promise<boolean> {
+    const changes = tracking.changes();
+    const devices = await ports.storeListDevices(did);
+    const listed = devices.find((device) => b64ToHex(device.deviceId) === deviceId);
+    // While the device is being published, the list proves nothing.
+    if (tracking.isPublishing(deviceId) || tracking.changes() !== changes) throw unconfirmed();
+    if (!listed || listed.revoked) return false;
+    if (!listed.signerPub || b64ToHex(listed.signerPub) !== signerPub) throw unconfirmed();
+    return true;
+  }
+
+  async function restoreActive(previous: string | null, did: Did): Promise<void> {
+    const body = didHex(did);
+    if (previous === body || (await slots.activeBody()) !== body) return;
+    await (previous ? slots.setActive(previous) : slots.clearActive());
+  }
+
+  return {
+    isRecoveredSession: (session: DeviceSession): boolean => recovered.has(session),
+
+    suspendDeviceSessionForDid: (did: Did): Promise<void> =>
+      slots.inTurn(async () => {
+        await slots.migrate();
+        const slot = await slots.read(did);
+        if (!slot || isSuspended(slot)) return;
+        await slots.write(did, { suspended: slot, installTag: await ports.installTagB64(did) });
+      }),
+
+    /** Null when there is nothing to take back, here or on the server. */
+    async recoverSuspendedDevice(did: Did): Promise<DeviceSession | null> {
+      const slot = await slots.read(did);
+      if (!isSuspended(slot)) return null;
+      if (slot.suspended.did !== did) throw new CodedError('ERR_DEVICE_SESSION_IDENTITY');
+      if (slot.installTag !== (await ports.installTagB64(did))) return null;
+      if (!(await confirmedByServer(slot.suspended))) return null;
+
+      const { suspended } = await suspendedSlot(slot.suspended);
+      recovered.add(suspended);
+      return suspended;
+    },
+
+    /** Saves a record that was taken back, as long as the caller still wants it. */
+    async reactivate(session: DeviceSession, canReactivate?: () => boolean): Promise<void> {
+      const ensureWanted = () => {
+        if (canReactivate && !canReactivate()) throw changed();
+      };
+      const slot = await suspendedSlot(session);
+      const { did } = session;
+      const previous = canReactivate ? await slots.activeBody() : null;
+      ensureWanted();
+      try {
+        await slots.setActive(did);
+        ensureWanted();
+        await slots.write(did, slot.suspended);
+        if (canReactivate && !canReactivate()) {
+          await slots.write(did, slot);
+          throw changed();
+        }
+      } catch (error) {
+        if (canReactivate) {
+          await restoreActive(previous, did).catch(logFailure('[device] 当前身份未能恢复:'));
+        }
+        throw error;
+      }
+      enter(slot.suspended);
+      announce(slot.suspended);
+    },
+  };
+}

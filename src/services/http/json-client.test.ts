@@ -1,0 +1,108 @@
+import { createServer, type IncomingMessage, type ServerResponse } from 'node:http';
+import type { AddressInfo } from 'node:net';
+import { afterEach, expect, test } from 'vitest';
+import { clockSkewMs, resetServerClock } from '@/core/server-clock';
+import { httpGetJson, httpPostJson } from './json-client';
+import { netMsNow } from './net-time';
+
+let close = () => {};
+afterEach(() => close());
+
+/** A server on this machine that answers everything alike. */
+async function serve(answer: (request: IncomingMessage, response: ServerResponse) => void) {
+  const server = createServer(answer).listen(0, '127.0.0.1');
+  await new Promise((resolve) => server.once('listening', resolve));
+  close = () => {
+    server.closeAllConnections();
+    server.close();
+  };
+  return `http://127.0.0.1:${(server.address() as AddressInfo).port}`;
+}
+
+const reply = (status: number, body: string) =>
+  serve((_, response) => void response.writeHead(status).end(body));
+
+const flat = { code: 'ERR_GONE', message: 'gone', trace_id: 't1' };
+
+test('asks with a query and with a body', async () => {
+  const base = await serve(async (request, response) => {
+    let body = '';
+    for await (const chunk of request) body += chunk;
+    const { accept, 'content-type': type } = request.headers;
+    response.end(JSON.stringify([request.method, request.url, accept, type, body]));
+  });
+  const query = { a: '1', b: '', c: undefined, d: 2, e: 'x &' };
+  const json = 'application/json';
+  expect(await httpGetJson(`${base}/`, 'v1/x', { query })).toEqual([
+    'GET',
+    '/v1/x?a=1&d=2&e=x%20%26',
+    json,
+    null,
+    '',
+  ]);
+  const sent = await httpPostJson(base, '/v1/x', { n: 1 });
+  expect(sent).toEqual(['POST', '/v1/x', json, json, '{"n":1}']);
+});
+
+test.each(['', 'no JSON'])('a good reply with the body "%s" has no answer', async (body) => {
+  await expect(httpGetJson(await reply(200, body), '/')).resolves.toBeUndefined();
+});
+
+const known = { code: 'ERR_GONE', message: 'gone', traceId: 't1' };
+
+test.each([
+  { status: 404, body: { error: flat }, get: known },
+  { status: 404, body: flat, get: known },
+  { status: 503, body: '<html>', get: { code: 'ERR_SERVER', message: 'HTTP 503' } },
+  { status: 429, body: {}, get: { code: 'ERR_RATE_LIMITED', message: 'HTTP 429' } },
+  {
+    status: 400,
+    body: { error: 'too long' },
+    get: { code: 'ERR_BAD_REQUEST', message: 'HTTP 400' },
+    post: { code: 'ERR_BAD_REQUEST', message: 'too long' },
+  },
+  {
+    status: 400,
+    body: JSON.stringify('too long'),
+    get: { code: 'ERR_BAD_REQUEST', message: 'HTTP 400' },
+    post: { code: 'ERR_BAD_REQUEST', message: 'too long' },
+  },
+])('$status with $body', async ({ status, body, get, post = get }) => {
+  const base = await reply(status, typeof body === 'string' ? body : JSON.stringify(body));
+  const error = { name: 'ServiceError', status };
+  await expect(httpGetJson(base, '/')).rejects.toMatchObject({ ...error, ...get });
+  await expect(httpPostJson(base, '/', {})).rejects.toMatchObject({ ...error, ...post });
+});
+
+test('gives up after the time-out, and counts the wait', async () => {
+  const base = await serve(() => {});
+  const before = netMsNow();
+  const timeout = { code: 'ERR_TIMEOUT', status: undefined };
+  await expect(httpGetJson(base, '/', { timeoutMs: 30 })).rejects.toMatchObject(timeout);
+  await expect(httpPostJson(base, '/', {}, { timeoutMs: 30 })).rejects.toMatchObject(timeout);
+  expect(netMsNow() - before).toBeGreaterThanOrEqual(50);
+});
+
+test('fails with a code when there is no server, or half a reply', async () => {
+  const unreachable = { name: 'ServiceError', code: 'ERR_NETWORK' };
+  await expect(httpGetJson('', '/')).rejects.toMatchObject(unreachable);
+  await expect(httpGetJson('http://127.0.0.1:1', '/')).rejects.toMatchObject(unreachable);
+
+  const base = await serve((_, response) => {
+    response.writeHead(200, { 'Content-Length': 10 }).write('{');
+    setTimeout(() => response.destroy(), 10);
+  });
+  await expect(httpGetJson(base, '/')).rejects.toMatchObject(unreachable);
+});
+
+test('feeds the server clock with every reply', async () => {
+  resetServerClock();
+  const date = new Date(Date.now() - 60_000).toUTCString();
+  for (const status of [200, 500]) {
+    const base = await serve((_, response) => void response.writeHead(status, { date }).end());
+    await httpGetJson(base, '/').catch(() => {});
+    close();
+  }
+  expect(clockSkewMs()).toBeGreaterThan(58_000);
+  resetServerClock();
+});

@@ -1,0 +1,142 @@
+import { coreTranslate } from '@/core/runtime';
+import { observeServerDate } from '@/core/server-time';
+import { addNetMs } from './net-time';
+import { ServiceError } from './service-error';
+
+const TIMEOUT_MS = 12_000;
+
+type QueryValue = string | number | boolean | null | undefined;
+
+interface RequestOptions {
+  timeoutMs?: number;
+}
+
+/** The parsed body of a good reply, or undefined when that is empty or no JSON. */
+export async function httpGetJson(
+  baseUrl: string | undefined,
+  path: string,
+  { query = {}, timeoutMs }: RequestOptions & { query?: Record<string, QueryValue> } = {},
+): Promise<unknown> {
+  const url = urlOf(baseUrl, path) + queryOf(query);
+  const init = { method: 'GET', headers: { Accept: 'application/json' } };
+  const { response, body } = await exchange(url, init, timeoutMs, () => '请求超时');
+  if (response.ok) return body;
+  throw refusal(response.status, member(body, 'error') ?? body);
+}
+
+/** Like `httpGetJson`, for servers that may take their time and that also explain errors in a bare text. */
+export async function httpPostJson(
+  baseUrl: string | undefined,
+  path: string,
+  value: unknown,
+  { timeoutMs }: RequestOptions = {},
+): Promise<unknown> {
+  const url = urlOf(baseUrl, path);
+  const headers = { 'Content-Type': 'application/json', Accept: 'application/json' };
+  const init = { method: 'POST', headers, body: JSON.stringify(value) };
+  const { response, body } = await exchange(url, init, timeoutMs, () =>
+    coreTranslate()('请求超时（出证明较慢，可重试或增大超时）'),
+  );
+  if (response.ok) return body;
+
+  const error = member(body, 'error') ?? body;
+  throw refusal(response.status, typeof error === 'string' ? { message: error } : error);
+}
+
+/** Lets the server clock learn from a reply. */
+export function observeResponseClock(
+  url: string,
+  reply: { headers: { get(name: string): string | null } },
+  sentAt: number,
+): void {
+  try {
+    observeServerDate(url, reply.headers.get('date'), sentAt, Date.now());
+  } catch {
+    // The clock may do without one reply; the request may not fail over it.
+  }
+}
+
+function urlOf(baseUrl: string | undefined, path: string): string {
+  if (!baseUrl) {
+    throw new ServiceError('ERR_NETWORK', '服务地址未配置（检查 config 中的 *_BASE_URL）');
+  }
+  return baseUrl.replace(/\/$/, '') + (path.startsWith('/') ? path : `/${path}`);
+}
+
+function queryOf(query: Record<string, QueryValue>): string {
+  const pairs = Object.entries(query)
+    .filter(([, value]) => value !== undefined && value !== null && value !== '')
+    .map(([name, value]) => `${encodeURIComponent(name)}=${encodeURIComponent(String(value))}`);
+  return pairs.length > 0 ? `?${pairs.join('&')}` : '';
+}
+
+async function exchange(
+  url: string,
+  init: RequestInit,
+  timeoutMs: number | undefined,
+  timeoutText: () => string,
+) {
+  const sentAt = Date.now();
+  const response = await send(url, init, timeoutMs, timeoutText);
+  observeResponseClock(url, response, sentAt);
+  const text = await response.text().catch((error) => {
+    throw networkError(error);
+  });
+  return { response, body: parse(text) };
+}
+
+/** The time-out ends with the head of the reply, so a large body may take as long as it needs. */
+async function send(
+  url: string,
+  init: RequestInit,
+  timeoutMs = TIMEOUT_MS,
+  timeoutText: () => string,
+): Promise<Response> {
+  const controller = new AbortController();
+  const timer = setTimeout(() => controller.abort(), timeoutMs);
+  const sentAt = Date.now();
+  try {
+    return await fetch(url, { ...init, signal: controller.signal });
+  } catch (error) {
+    if (controller.signal.aborted) throw new ServiceError('ERR_TIMEOUT', timeoutText());
+    throw networkError(error);
+  } finally {
+    clearTimeout(timer);
+    addNetMs(Date.now() - sentAt);
+  }
+}
+
+function networkError(error: unknown): ServiceError {
+  const message = (error instanceof Error && error.message) || coreTranslate()('网络请求失败');
+  return new ServiceError('ERR_NETWORK', message);
+}
+
+function parse(text: string): unknown {
+  try {
+    return JSON.parse(text);
+  } catch {
+    return undefined;
+  }
+}
+
+function refusal(status: number, error: unknown): ServiceError {
+  return new ServiceError(
+    textMember(error, 'code') ?? codeOf(status),
+    textMember(error, 'message') ?? `HTTP ${status}`,
+    status,
+    textMember(error, 'trace_id'),
+  );
+}
+
+function codeOf(status: number): string {
+  if (status === 429) return 'ERR_RATE_LIMITED';
+  return status >= 500 ? 'ERR_SERVER' : 'ERR_BAD_REQUEST';
+}
+
+const member = (value: unknown, name: string): unknown =>
+  (value as Record<string, unknown> | null | undefined)?.[name];
+
+function textMember(value: unknown, name: string): string | undefined {
+  const text = member(value, name);
+  return typeof text === 'string' && text !== '' ? text : undefined;
+}

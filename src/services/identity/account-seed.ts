@@ -1,0 +1,63 @@
+import { hexToBytes, utf8ToBytes } from '@noble/hashes/utils.js';
+import type { Did } from '@/lib/did';
+import { didFromSeed } from '@/services/crypto/did-seed';
+import {
+  bytesToFieldBE,
+  fieldToHex,
+  hashBytesToFieldWithLen,
+  mimcHash,
+  poseidon,
+} from '@/services/crypto/field-hash';
+import { thresholdIndexOidc as rawIndexOidc } from '@/services/crypto/threshold';
+
+// Which identity a credential stands for. The login circuits work out the same numbers.
+
+export type OidcKind = 'google' | 'apple';
+
+const KIND_TAGS = { google: 1n, apple: 2n, wallet: 3n };
+const CLAIM_WIDTHS = { sub: 330, aud: 120, iss: 120 };
+const APPLE_AUDIENCE = 'com.orvantel.quenda';
+const APPLE_AUDIENCES = [APPLE_AUDIENCE, 'com.orvantel.quenda.services'];
+
+/** Both audiences that the app has with Apple lead to the same identity. */
+export const canonicalOidcAud = (kind: OidcKind, aud: string): string =>
+  kind === 'apple' && APPLE_AUDIENCES.includes(aud) ? APPLE_AUDIENCE : aud;
+
+/** Binds a sign-in to the key of this login. All numbers are decimal texts. */
+export const computeNonce = (
+  ephPkHi: string,
+  ephPkLo: string,
+  maxEpoch: number,
+  randomness: string,
+): string => String(poseidon([ephPkHi, ephPkLo, maxEpoch, randomness].map(BigInt)));
+
+export const accountSeedOidc = (
+  kind: OidcKind,
+  sub: string,
+  aud: string,
+  iss: string,
+  salt: bigint,
+): bigint =>
+  poseidon([
+    KIND_TAGS[kind],
+    hashClaim(sub, CLAIM_WIDTHS.sub),
+    hashClaim(canonicalOidcAud(kind, aud), CLAIM_WIDTHS.aud),
+    hashClaim(iss, CLAIM_WIDTHS.iss),
+    salt,
+  ]);
+
+/** Names the identity's backup, and is signed to reach it. */
+export const thresholdIndexOidc = (
+  kind: OidcKind,
+  sub: string,
+  aud: string,
+  iss: string,
+): Uint8Array => rawIndexOidc(kind, sub, canonicalOidcAud(kind, aud), iss);
+
+export const accountSeedWallet = (address: string, salt: bigint): bigint =>
+  mimcHash([KIND_TAGS.wallet, bytesToFieldBE(hexToBytes(address.replace(/^0x/i, ''))), salt]);
+
+export const didFromAccountSeed = (seed: bigint): Did => didFromSeed(fieldToHex(seed));
+
+const hashClaim = (claim: string, width: number) =>
+  hashBytesToFieldWithLen(utf8ToBytes(claim), width);

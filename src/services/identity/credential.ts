@@ -1,0 +1,114 @@
+import type { Did } from '@/lib/did';
+import { decodeJwtClaims } from '@/lib/jwt-payload';
+import { type KeyPair, thresholdIndexWallet } from '@/services/crypto';
+import { bytesToB64, decToBytesBE, hexToBytes } from '@/services/store/bytes';
+import {
+  accountSeedOidc,
+  accountSeedWallet,
+  didFromAccountSeed,
+  type OidcKind,
+  thresholdIndexOidc,
+} from './account-seed';
+import { type BackupGating, toStoreOidcGating, toStoreWalletGating } from './store-gating';
+import type * as Threshold from './threshold-client';
+import type { ZkMaterial } from './zk-material';
+
+const RANDOMNESS_LENGTH = 16;
+
+/** What an identity was made from: it leads to the backup, opens it, and tells whose it is. */
+export interface Credential {
+  /** Names the backup. 32 bytes in base64. */
+  readonly index: string;
+  /** One credential makes another identity with each salt. */
+  didFor(salt: string): Did;
+  /** Shows that the credential is at hand. A wallet asks its owner, every time. */
+  openGate(purpose: Threshold.GatePurpose): Promise<OpenGate>;
+}
+
+/** Good for the threshold nodes and, as `gating`, for the store. `eph` reads what the nodes answer. */
+export type OpenGate = { eph: KeyPair; gating: BackupGating } & (
+  | { kind: 'oidc'; gate: Threshold.OidcGate }
+  | { kind: 'wallet'; gate: Threshold.Web3Gate }
+);
+
+export type GatePorts = Pick<typeof Threshold, 'buildOidcGate' | 'buildWeb3Gate'>;
+
+/** The token was issued for the nonce of the material. `iss` counts when the token names no issuer. */
+export const oidcGateInput = (
+  { eph, maxEpoch, randomness }: Pick<ZkMaterial, 'eph' | 'maxEpoch' | 'randomness'>,
+  idToken: string,
+  kind: OidcKind,
+  iss: string,
+): Threshold.OidcGateInput => {
+  const claims = decodeJwtClaims(idToken);
+  return {
+    idToken,
+    kind,
+    sub: claims.sub ?? '',
+    aud: claims.aud ?? '',
+    iss: claims.iss ?? iss,
+    eph,
+    maxEpoch,
+    randomness: decToBytesBE(randomness, RANDOMNESS_LENGTH),
+  };
+};
+
+export const oidcDid = (
+  { kind, sub, aud, iss }: Pick<Threshold.OidcGateInput, 'kind' | 'sub' | 'aud' | 'iss'>,
+  salt: string,
+): Did => didFromAccountSeed(accountSeedOidc(kind, sub, aud, iss, BigInt(salt)));
+
+export const walletDid = (address: string, salt: string): Did =>
+  didFromAccountSeed(accountSeedWallet(address, BigInt(salt)));
+
+export function oidcCredential(
+  input: Threshold.OidcGateInput,
+  { buildOidcGate }: Pick<GatePorts, 'buildOidcGate'>,
+): Credential {
+  const { kind, sub, aud, iss, eph } = input;
+  return {
+    index: bytesToB64(thresholdIndexOidc(kind, sub, aud, iss)),
+    didFor: (salt) => oidcDid(input, salt),
+    async openGate() {
+      const gate = buildOidcGate(input);
+      return { kind: 'oidc', gate, eph, gating: toStoreOidcGating(gate) };
+    },
+  };
+}
+
+export interface Wallet {
+  /** "0x" and 40 hex digits. */
+  address: string;
+  web3SignChallenge: Threshold.SignChallenge;
+}
+
+export function walletCredential(
+  { address: text, web3SignChallenge: signChallenge }: Wallet,
+  { buildWeb3Gate }: Pick<GatePorts, 'buildWeb3Gate'>,
+): Credential {
+  const address = hexToBytes(text);
+  return {
+    index: bytesToB64(thresholdIndexWallet(address)),
+    didFor: (salt) => walletDid(text, salt),
+    async openGate(purpose) {
+      const { gate, eph } = await buildWeb3Gate({ address, signChallenge }, purpose);
+      return { kind: 'wallet', gate, eph, gating: toStoreWalletGating(gate) };
+    },
+  };
+}
+
+export type ShareReadPorts = Pick<typeof Threshold, 'recoverSharesOidc' | 'recoverSharesWeb3'> & {
+  THRESHOLD_META: Threshold.ThresholdMeta;
+};
+
+/** The key that, with the two-step password, opens the backup. */
+export function recoverWrapKey(
+  { THRESHOLD_META, recoverSharesOidc, recoverSharesWeb3 }: ShareReadPorts,
+  nodes: readonly Threshold.ThresholdNode[],
+  open: OpenGate,
+): Promise<Uint8Array> {
+  const request = { nodes, k: THRESHOLD_META.k, eph: open.eph };
+  return open.kind === 'oidc'
+    ? recoverSharesOidc({ ...request, gate: open.gate })
+    : recoverSharesWeb3({ ...request, gate: open.gate });
+}

@@ -1,0 +1,7 @@
+/** Where screens create, restore, protect, extend and end identities. */
+
+export { generateSalt } from '@/services/crypto';
+export { ServiceError } from '@/services/http/service-error';
+export { hexToBytes } from '@/services/store/bytes';
+export * from './pending-registration';
+export * from './service';

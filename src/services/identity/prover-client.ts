@@ -1,0 +1,108 @@
+import { coreConfig } from '@/core/runtime';
+import { httpPostJson } from '@/services/http/json-client';
+import type { ProveInput } from './zk-material';
+
+/** A proof is work: the prover may take minutes. */
+const TIMEOUT_MS = 180_000;
+
+/** What a proof shows to everybody. Numbers are decimal texts. */
+interface PublicSignals {
+  did: string;
+  /** The identity follows from it. */
+  accountSeed: string;
+  nonce: string;
+  audHash: string;
+  issHash: string;
+  pubkeyHash: string;
+  ephPkHi: string;
+  ephPkLo: string;
+  maxEpoch: number;
+}
+
+export interface ProverResult {
+  proof: { piA: unknown[]; piB: unknown[]; piC: unknown[]; protocol: string; curve: string };
+  publicSignals: PublicSignals;
+}
+
+export interface WalletProverResult {
+  /** Only the store reads it. */
+  proof: string;
+  publicSignals: Omit<PublicSignals, 'audHash' | 'issHash' | 'pubkeyHash'>;
+}
+
+/** Any field may be missing in a reply. */
+interface Signals {
+  did?: string;
+  account_seed?: string;
+  nonce?: string;
+  aud_hash?: string;
+  iss_hash?: string;
+  pubkey_hash?: string;
+  eph_pk_hi?: string;
+  eph_pk_lo?: string;
+  max_epoch?: number;
+}
+interface Proof {
+  pi_a?: unknown[];
+  pi_b?: unknown[];
+  pi_c?: unknown[];
+  protocol?: string;
+  curve?: string;
+}
+
+/** Turns a sign-in into a proof of who somebody is, which doesn't tell who that is elsewhere. */
+export const prove = {
+  async prove({ jwt, kind, ...material }: ProveInput): Promise<ProverResult> {
+    const body = { jwt, ...wireMaterial(material), kind };
+    const { proof, signals } = await ask<Proof>('/v0/prove', body);
+    return {
+      proof: {
+        piA: proof?.pi_a ?? [],
+        piB: proof?.pi_b ?? [],
+        piC: proof?.pi_c ?? [],
+        protocol: proof?.protocol ?? '',
+        curve: proof?.curve ?? '',
+      },
+      publicSignals: {
+        ...sharedSignals(signals),
+        audHash: signals.aud_hash ?? '',
+        issHash: signals.iss_hash ?? '',
+        pubkeyHash: signals.pubkey_hash ?? '',
+      },
+    };
+  },
+
+  /** `signature` is the wallet's, in hex, over the text of `walletLoginMessage`. */
+  async proveWallet({
+    signature,
+    ...material
+  }: Omit<ProveInput, 'jwt' | 'kind'> & { signature: string }): Promise<WalletProverResult> {
+    const body = { signature, ...wireMaterial(material), kind: 'wallet' };
+    const { proof, signals } = await ask<string>('/v0/prove-wallet', body);
+    return { proof: proof ?? '', publicSignals: sharedSignals(signals) };
+  },
+};
+
+async function ask<P>(path: string, body: object): Promise<{ proof?: P; signals: Signals }> {
+  const reply = await httpPostJson(coreConfig().proverBaseUrl, path, body, {
+    timeoutMs: TIMEOUT_MS,
+  });
+  const { proof, public_signals } = Object(reply) as { proof?: P; public_signals?: Signals };
+  return { proof, signals: public_signals ?? {} };
+}
+
+const wireMaterial = ({ ephPk, maxEpoch, randomness, salt }: Omit<ProveInput, 'jwt' | 'kind'>) => ({
+  eph_pk: ephPk,
+  max_epoch: maxEpoch,
+  randomness,
+  salt,
+});
+
+const sharedSignals = (signals: Signals) => ({
+  did: signals.did ?? '',
+  accountSeed: signals.account_seed ?? '',
+  nonce: signals.nonce ?? '',
+  ephPkHi: signals.eph_pk_hi ?? '',
+  ephPkLo: signals.eph_pk_lo ?? '',
+  maxEpoch: signals.max_epoch ?? 0,
+});

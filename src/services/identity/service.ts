@@ -1,0 +1,73 @@
+import { THRESHOLD_META, THRESHOLD_NODES } from '@/core/build-config';
+import { serverTimeNow } from '@/core/server-time';
+import { t } from '@/i18n/i18n';
+import { cacheRemarkPdk, storeRemarkPdk } from '@/services/account/remark-key';
+import { syncWalletCreationChain } from '@/services/account/wallet-identity';
+import * as devices from '@/services/e2ee/device-session';
+import { installTagB64 } from '@/services/e2ee/install-tag';
+import { releaseUsername } from '@/services/name/name-gateway';
+import * as store from '@/services/store/account-calls';
+import { createDeviceEnrollment } from './device-enrollment';
+import { deviceFormFactor, deviceLabel } from './device-label';
+import { createIdentitySecurity } from './identity-security';
+import { createPairAuthorization } from './pair-authorization';
+import { getPasswordHint, putPasswordHint } from './password-hint';
+import { prove } from './prove';
+import { createRecovery } from './recovery';
+import { createRegistration } from './registration';
+import * as threshold from './threshold-client';
+import { resolveThresholdNodes } from './threshold-discovery';
+
+export { toHex } from '@/services/store/bytes';
+export { walletLoginMessage } from './wallet-login-message';
+export { buildProveInput, prepareZkMaterial } from './zk-material';
+
+/** Each factory takes what its ports name. */
+const neighbours = {
+  ...store,
+  ...devices,
+  ...threshold,
+  THRESHOLD_NODES,
+  THRESHOLD_META,
+  resolveThresholdNodes,
+  prove,
+  getPasswordHint,
+  putPasswordHint,
+  deviceLabel,
+  deviceFormFactor,
+  installTagB64,
+  cacheRemarkPdk,
+  storeRemarkPdk,
+  syncWalletCreationChain,
+  releaseUsername,
+  serverTimeNow,
+  t,
+};
+
+const enrollment = createDeviceEnrollment(neighbours);
+const recovery = createRecovery({ ...neighbours, ...enrollment });
+
+export const { registerWithZkProof, registerWalletWithProof } = createRegistration({
+  ...neighbours,
+  ...enrollment,
+});
+
+export const {
+  NeedPasswordError,
+  recoverOidcIdentity,
+  recoverWalletIdentity,
+  recoverOidcSession,
+  recoverWalletSession,
+  buildStoreWriteGating,
+} = recovery;
+
+export const { revokeDid, fetchPasswordHint, rekeyBackup, revokeDevice } = createIdentitySecurity({
+  ...neighbours,
+  ...enrollment,
+  ...recovery,
+});
+
+export const { endorseDeviceOidc, endorseDeviceWallet, acceptPairGrant } = createPairAuthorization({
+  ...neighbours,
+  ...recovery,
+});

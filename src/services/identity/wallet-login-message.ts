@@ -1,0 +1,21 @@
+import { bytesToHex } from '@noble/hashes/utils.js';
+
+const KEY_LENGTH = 32;
+const EPOCH_DIGITS = 10;
+
+/** Until when the proof of a wallet counts. */
+export const WALLET_MAX_EPOCH = 142;
+
+/** What a wallet signs to log in. The login circuit knows this text by its bytes. */
+export function walletLoginMessage(ephPk: Uint8Array, maxEpoch: number): string {
+  if (ephPk.length !== KEY_LENGTH) throw new Error('eph_pk must be 32 bytes');
+  if (!Number.isInteger(maxEpoch) || maxEpoch < 0 || maxEpoch >= 10 ** EPOCH_DIGITS) {
+    throw new Error('max_epoch must be an integer between 0 and 9999999999');
+  }
+  return [
+    'Use this signature to verify the core process of creating a DID identity for your wallet address.',
+    '',
+    `eph_pk:${bytesToHex(ephPk)}`,
+    `max_epoch:${String(maxEpoch).padStart(EPOCH_DIGITS, '0')}`,
+  ].join('\n');
+}

@@ -1,0 +1,54 @@
+import { concatBytes, utf8ToBytes } from '@noble/hashes/utils.js';
+import { primitives } from '@/platform/primitives';
+
+/** A hybrid logical clock: server time in milliseconds, and a counter for what shares it. */
+export interface HlcStamp {
+  l: number;
+  c: number;
+}
+
+const SESSION_TAG = utf8ToBytes('quenda:session-addr:v1');
+const GROUP_TAG = utf8ToBytes('quenda:group-addr:v1');
+
+/** Where the messages of two identities are kept. The same from either side. */
+export function sessionAddr(one: Uint8Array, other: Uint8Array): Uint8Array {
+  const pair = isBelow(one, other) ? [one, other] : [other, one];
+  return primitives.sha256(concatBytes(SESSION_TAG, ...pair));
+}
+
+export const groupAddr = (groupId: Uint8Array): Uint8Array =>
+  primitives.sha256(concatBytes(GROUP_TAG, groupId));
+
+/** Negative when `a` is earlier. */
+export const hlcCompare = (a: HlcStamp, b: HlcStamp): number => a.l - b.l || a.c - b.c;
+
+export function hlcSendLocal(previous: HlcStamp, now: number): HlcStamp {
+  const l = Math.max(previous.l, now);
+  return { l, c: l === previous.l ? previous.c + 1 : 0 };
+}
+
+export function hlcReceive(
+  previous: HlcStamp,
+  remoteL: number,
+  remoteC: number,
+  now: number,
+): HlcStamp {
+  const l = Math.max(previous.l, remoteL, now);
+  const used = [...(l === previous.l ? [previous.c] : []), ...(l === remoteL ? [remoteC] : [])];
+  return { l, c: Math.max(-1, ...used) + 1 };
+}
+
+/** Six bytes of time and four of the counter, big-endian, so that they sort like the stamps. */
+export function hlcEncode10({ l, c }: HlcStamp): Uint8Array {
+  const encoded = new Uint8Array(10);
+  const view = new DataView(encoded.buffer);
+  view.setUint16(0, Math.floor(l / 2 ** 32));
+  view.setUint32(2, l % 2 ** 32);
+  view.setUint32(6, c);
+  return encoded;
+}
+
+function isBelow(one: Uint8Array, other: Uint8Array): boolean {
+  const place = one.findIndex((byte, index) => byte !== other[index]);
+  return place >= 0 && (one[place] ?? 0) < (other[place] ?? 0);
+}

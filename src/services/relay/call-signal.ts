@@ -1,0 +1,273 @@
+import { decodeMeetingId, encodeMeetingId } from '@/services/crypto';
+import { CallTerminal, InviteWindow } from '@/services/wire/gen/signal-v1-meeting';
+import { bytes, explicit, optional, recordCodec, text, uint } from '@/services/wire/record-codec';
+import { Reader } from '@/services/wire/wire-io';
+
+/** Relay message types of 1:1 calls. */
+export const CALL_MSG_TYPE = {
+  INVITE_AUDIO: 18,
+  INVITE_VIDEO: 19,
+  RINGING: 20,
+  ACCEPT: 21,
+  REJECT: 22,
+  BUSY: 23,
+  CANCEL: 24,
+  HANGUP: 25,
+  MISSED: 26,
+} as const;
+
+/** Relay message types of group meetings. */
+export const CALL_GROUP_MSG_TYPE = {
+  GROUP_INVITE_AUDIO: 27,
+  GROUP_INVITE_VIDEO: 28,
+  GROUP_REKEY: 29,
+  GROUP_CTRL: 30,
+} as const;
+
+export type CallKind =
+  | 'call.invite'
+  | 'call.ringing'
+  | 'call.accept'
+  | 'call.reject'
+  | 'call.busy'
+  | 'call.cancel'
+  | 'call.hangup'
+  | 'call.missed'
+  | 'call.group_invite'
+  | 'call.group_rekey'
+  | 'call.group_ctrl';
+
+export const CALL_KIND_BY_TYPE: Readonly<Record<number, CallKind>> = {
+  [CALL_MSG_TYPE.INVITE_AUDIO]: 'call.invite',
+  [CALL_MSG_TYPE.INVITE_VIDEO]: 'call.invite',
+  [CALL_MSG_TYPE.RINGING]: 'call.ringing',
+  [CALL_MSG_TYPE.ACCEPT]: 'call.accept',
+  [CALL_MSG_TYPE.REJECT]: 'call.reject',
+  [CALL_MSG_TYPE.BUSY]: 'call.busy',
+  [CALL_MSG_TYPE.CANCEL]: 'call.cancel',
+  [CALL_MSG_TYPE.HANGUP]: 'call.hangup',
+  [CALL_MSG_TYPE.MISSED]: 'call.missed',
+  [CALL_GROUP_MSG_TYPE.GROUP_INVITE_AUDIO]: 'call.group_invite',
+  [CALL_GROUP_MSG_TYPE.GROUP_INVITE_VIDEO]: 'call.group_invite',
+  [CALL_GROUP_MSG_TYPE.GROUP_REKEY]: 'call.group_rekey',
+  [CALL_GROUP_MSG_TYPE.GROUP_CTRL]: 'call.group_ctrl',
+};
+
+/** What `ctrlKind` asks of a meeting. */
+export const MEETING_CTRL_KIND = {
+  LEAVE: 1,
+  MUTE: 2,
+  UNMUTE: 3,
+  REMOVE: 4,
+  HAND: 5,
+  INVITE: 6,
+  KEYREQ: 7,
+} as const;
+
+/** Field numbers of a signal. Other devices read them, so they keep their meaning for ever. */
+export const CALL_SIGNAL_TAG = {
+  MEETING_ID: 1,
+  TS: 2,
+  SFU_WS_URL: 3,
+  SFU_PEER_ID: 4,
+  MMS: 5,
+  GENERATION: 6,
+  TTL_MS: 7,
+  DEVICE_ID: 8,
+  DURATION_MS: 9,
+  REASON: 10,
+  CTRL_KIND: 16,
+  CTRL_TARGET: 17,
+  CTRL_FLAG: 18,
+  HOST_DID: 20,
+  GROUP_ID: 21,
+  INSTANCE_ID: 22,
+  REQUEST_ID: 23,
+  CHANNEL_TYPE: 24,
+  SFU_API_URL: 25,
+  INVITE_WINDOW: 26,
+} as const;
+
+const MEETING_ID_BYTES = 16;
+
+/** A terminal record carries the meeting's id as text, a signal as bytes. */
+const MEETING_ID_TEXT_BYTES = 22;
+
+type CallMedia = 'audio' | 'video';
+
+interface SignalDetails {
+  /** Server time in milliseconds. */
+  ts: number;
+  sfuWsUrl?: string;
+  sfuPeerId?: string;
+  /** The secret that the meeting's media keys come from. */
+  mms?: Uint8Array;
+  /** Of the media keys. */
+  generation?: number;
+  /** How long an invite stays open. */
+  ttlMs?: number;
+  deviceId?: Uint8Array;
+  durationMs?: number;
+  reason?: string;
+  ctrlKind?: number;
+  ctrlTarget?: Uint8Array;
+  ctrlFlag?: number;
+  hostDid?: Uint8Array;
+  groupId?: string;
+  instanceId?: Uint8Array;
+  requestId?: Uint8Array;
+  channelType?: number;
+  sfuApiUrl?: string;
+}
+
+export interface CallSignalBody extends SignalDetails {
+  /** In base64url, as everywhere outside the wire. */
+  meetingId: string;
+  inviteWindow?: InviteWindow;
+}
+
+export interface CallSignal {
+  type: CallKind;
+  /** Of invites. */
+  mediaType?: CallMedia;
+  /** A call that has ended may come with the record of its end, and nothing else. */
+  signal: CallSignalBody & { terminal?: CallTerminal };
+}
+
+interface WireSignal extends SignalDetails {
+  meetingId?: Uint8Array;
+  inviteWindow?: Uint8Array;
+}
+
+const wireSignal = recordCodec<WireSignal>({
+  meetingId: explicit(bytes(CALL_SIGNAL_TAG.MEETING_ID)),
+  ts: uint(CALL_SIGNAL_TAG.TS),
+  sfuWsUrl: optional(text(CALL_SIGNAL_TAG.SFU_WS_URL)),
+  sfuPeerId: optional(text(CALL_SIGNAL_TAG.SFU_PEER_ID)),
+  mms: optional(bytes(CALL_SIGNAL_TAG.MMS)),
+  generation: optional(uint(CALL_SIGNAL_TAG.GENERATION)),
+  ttlMs: optional(uint(CALL_SIGNAL_TAG.TTL_MS)),
+  deviceId: optional(bytes(CALL_SIGNAL_TAG.DEVICE_ID)),
+  durationMs: optional(uint(CALL_SIGNAL_TAG.DURATION_MS)),
+  reason: optional(text(CALL_SIGNAL_TAG.REASON)),
+  ctrlKind: optional(uint(CALL_SIGNAL_TAG.CTRL_KIND)),
+  ctrlTarget: optional(bytes(CALL_SIGNAL_TAG.CTRL_TARGET)),
+  ctrlFlag: optional(uint(CALL_SIGNAL_TAG.CTRL_FLAG)),
+  hostDid: optional(bytes(CALL_SIGNAL_TAG.HOST_DID)),
+  groupId: optional(text(CALL_SIGNAL_TAG.GROUP_ID)),
+  instanceId: explicit(bytes(CALL_SIGNAL_TAG.INSTANCE_ID)),
+  requestId: explicit(bytes(CALL_SIGNAL_TAG.REQUEST_ID)),
+  channelType: explicit(uint(CALL_SIGNAL_TAG.CHANNEL_TYPE)),
+  sfuApiUrl: optional(text(CALL_SIGNAL_TAG.SFU_API_URL)),
+  inviteWindow: explicit(bytes(CALL_SIGNAL_TAG.INVITE_WINDOW)),
+});
+
+export const isCallMessageType = (type: number): boolean =>
+  type >= CALL_MSG_TYPE.INVITE_AUDIO && type <= CALL_MSG_TYPE.MISSED;
+
+/** Group meetings included. */
+export const isAnyCallMessageType = (type: number): boolean => type in CALL_KIND_BY_TYPE;
+
+export const callTypeOf = (type: number): CallKind | undefined => CALL_KIND_BY_TYPE[type];
+
+export function mediaTypeOf(type: number): CallMedia | undefined {
+  if (type === CALL_MSG_TYPE.INVITE_AUDIO) return 'audio';
+  if (type === CALL_MSG_TYPE.INVITE_VIDEO) return 'video';
+  if (type === CALL_GROUP_MSG_TYPE.GROUP_INVITE_AUDIO) return 'audio';
+  if (type === CALL_GROUP_MSG_TYPE.GROUP_INVITE_VIDEO) return 'video';
+  return undefined;
+}
+
+/** Invites need their media type: there is a message type for each. */
+export function messageTypeFor(kind: CallKind, mediaType?: CallMedia): number | undefined {
+  const types = Object.keys(CALL_KIND_BY_TYPE)
+    .map(Number)
+    .filter((type) => CALL_KIND_BY_TYPE[type] === kind);
+  if (types.length > 1 && !mediaType) {
+    throw new Error(
+      `[call-signal] ${kind} 必须指定 mediaType —— 它决定 message_type(${types.join('/')})`,
+    );
+  }
+  return types.find((type) => mediaTypeOf(type) === mediaType) ?? types[0];
+}
+
+/** Fails when the meeting's id isn't base64url. */
+export function encodeCallSignal({
+  meetingId,
+  inviteWindow,
+  ...details
+}: CallSignalBody): Uint8Array {
+  return wireSignal.encode({
+    ...details,
+    meetingId: decodeMeetingId(meetingId),
+    inviteWindow: inviteWindow && InviteWindow.encode(inviteWindow).finish(),
+  });
+}
+
+/** Nothing, and a line in the log, for a type that isn't known and for a damaged payload. */
+export function decodeCallSignal(messageType: number, payload: Uint8Array): CallSignal | undefined {
+  const type = callTypeOf(messageType);
+  if (!type) {
+    if (messageType >= CALL_MSG_TYPE.INVITE_AUDIO) {
+      const text = `收到本端不认识的呼叫类型 message_type=${messageType}`;
+      console.warn(`[call-signal] ${text},已忽略(可能是上游新增)`);
+    }
+    return undefined;
+  }
+
+  if (messageType === CALL_MSG_TYPE.HANGUP || messageType === CALL_MSG_TYPE.MISSED) {
+    try {
+      if (holdsTerminal(payload)) return { type, signal: readTerminal(payload) };
+    } catch (error) {
+      console.warn('[call-signal] invalid terminal body', error);
+      return undefined;
+    }
+  }
+
+  const signal = readSignal(messageType, payload);
+  return signal && { type, mediaType: mediaTypeOf(messageType), signal };
+}
+
+export function isInviteExpired(
+  { ts, ttlMs }: Pick<CallSignalBody, 'ts' | 'ttlMs'>,
+  now: number,
+): boolean {
+  return ts !== 0 && Boolean(ttlMs) && now > ts + (ttlMs ?? 0);
+}
+
+function holdsTerminal(payload: Uint8Array): boolean {
+  const reader = new Reader(payload);
+  while (!reader.eof) {
+    const { field, type } = reader.tag();
+    if (field === CALL_SIGNAL_TAG.MEETING_ID) {
+      return reader.bytes().length === MEETING_ID_TEXT_BYTES;
+    }
+    reader.skip(type);
+  }
+  return false;
+}
+
+function readTerminal(payload: Uint8Array): CallSignal['signal'] {
+  const terminal = CallTerminal.decode(payload);
+  return { meetingId: terminal.meetingId, ts: Number(terminal.endedAtMs), terminal };
+}
+
+function readSignal(messageType: number, payload: Uint8Array): CallSignalBody | undefined {
+  try {
+    const { meetingId, inviteWindow, ...details } = wireSignal.decode(payload);
+    if (meetingId?.length === MEETING_ID_BYTES) {
+      return {
+        ...details,
+        meetingId: encodeMeetingId(meetingId),
+        ...(inviteWindow && { inviteWindow: InviteWindow.decode(inviteWindow) }),
+      };
+    }
+    const found = `(${meetingId?.length ?? 0}B,应为 ${MEETING_ID_BYTES}B)`;
+    const text = `message_type=${messageType} 的载荷缺 meetingId 或长度不对${found}`;
+    console.warn(`[call-signal] ${text},已丢弃`);
+  } catch (error) {
+    const reason = error instanceof Error ? error.message : error;
+    console.warn(`[call-signal] message_type=${messageType} 载荷解析失败(${reason}),已丢弃`);
+  }
+  return undefined;
+}

@@ -1,0 +1,194 @@
+/**
+ * What a reaction or an edit says, sealed inside a relay message. Peers keep old messages, so a
+ * field number keeps its meaning for ever.
+ */
+import type { LinkPreview } from '@/services/chat/link-preview';
+import { b64ToBytes, bytesToB64 } from '@/services/store/bytes';
+import {
+  bytes,
+  nested,
+  optional,
+  type RecordCodec,
+  recordCodec,
+  text,
+  uint,
+} from '@/services/wire/record-codec';
+import { type Hlc, hlcRecord, type MessageId, messageIdRecord } from '@/services/wire/relay-codec';
+
+export interface ContentEnvelope {
+  /** One of `MSG_TYPE`. */
+  msgType: number;
+  bodyInline?: string;
+  media?: EnvMedia;
+  /** The message that this refers to. */
+  anchorMsgId?: MessageId;
+  quote?: EnvQuote;
+  /** The message that was forwarded. */
+  fwdOf?: Uint8Array;
+  reaction?: EnvReaction;
+  invite?: EnvInvite;
+  linkPreview?: EnvPreview;
+  /** A language code. */
+  translatedFrom?: string;
+}
+
+export interface EnvMedia {
+  ck: Uint8Array;
+  nonce: Uint8Array;
+  sha256: string;
+  size: number;
+  mediaType: number;
+  name?: string;
+  durationMs?: number;
+  waveform?: Uint8Array;
+  thumb?: EnvMedia;
+}
+
+export interface EnvQuote {
+  targetMsgId: Uint8Array;
+  senderDid: Uint8Array;
+  digest: string;
+}
+
+export interface EnvReaction {
+  /** The message's row id as text. */
+  targetMsgId: Uint8Array;
+  /** Empty in private groups. */
+  reactorDid: Uint8Array;
+  emoji: string;
+  /** 2 removes, anything else adds. */
+  op: number;
+  hlc?: Hlc;
+}
+
+export interface EnvInvite {
+  groupId: Uint8Array;
+  /** Name and size of the group when the invite was made. */
+  snapshotName: string;
+  snapshotMemberCount: number;
+  ver: number;
+  link?: string;
+}
+
+export interface EnvPreviewImage {
+  ck: Uint8Array;
+  nonce: Uint8Array;
+  sha256: string;
+  size: number;
+}
+
+export interface EnvPreview {
+  url: string;
+  title?: string;
+  desc?: string;
+  siteName?: string;
+  image?: EnvPreviewImage;
+  w?: number;
+  h?: number;
+}
+
+const media: RecordCodec<EnvMedia> = recordCodec<EnvMedia>({
+  ck: bytes(1),
+  nonce: bytes(2),
+  sha256: text(3),
+  size: uint(4),
+  mediaType: uint(5),
+  name: optional(text(6)),
+  durationMs: optional(uint(7)),
+  waveform: optional(bytes(8)),
+  thumb: nested(9, {
+    encode: (thumb) => media.encode(thumb),
+    read: (reader) => media.read(reader),
+  }),
+});
+
+const quote = recordCodec<EnvQuote>({
+  targetMsgId: bytes(1),
+  senderDid: bytes(2),
+  digest: text(3),
+});
+
+const reaction = recordCodec<EnvReaction>({
+  targetMsgId: bytes(1),
+  reactorDid: bytes(2),
+  emoji: text(3),
+  op: uint(4),
+  hlc: nested(5, hlcRecord),
+});
+
+const invite = recordCodec<EnvInvite>({
+  groupId: bytes(1),
+  snapshotName: text(3),
+  snapshotMemberCount: uint(4),
+  ver: uint(5),
+  link: optional(text(6)),
+});
+
+const previewImage = recordCodec<EnvPreviewImage>({
+  ck: bytes(1),
+  nonce: bytes(2),
+  sha256: text(3),
+  size: uint(4),
+});
+
+const preview = recordCodec<EnvPreview>({
+  url: text(1),
+  title: optional(text(2)),
+  desc: optional(text(3)),
+  siteName: optional(text(4)),
+  image: nested(5, previewImage),
+  w: optional(uint(6)),
+  h: optional(uint(7)),
+});
+
+const envelope = recordCodec<ContentEnvelope>({
+  msgType: uint(1),
+  bodyInline: optional(text(2)),
+  media: nested(3, media),
+  anchorMsgId: nested(4, messageIdRecord),
+  quote: nested(5, quote),
+  fwdOf: optional(bytes(6)),
+  reaction: nested(7, reaction),
+  invite: nested(8, invite),
+  linkPreview: nested(9, preview),
+  translatedFrom: optional(text(10)),
+});
+
+/** Decoding fails for damaged input. */
+export const { encode: encodeEnvelope, decode: decodeEnvelope } = envelope;
+export const { encode: encMedia, decode: decMedia } = media;
+
+export function toEnvPreview({ url, image, ...details }: LinkPreview): EnvPreview {
+  return {
+    url,
+    ...filled(details),
+    ...(image && {
+      image: { ...image, ck: b64ToBytes(image.ck), nonce: b64ToBytes(image.nonce) },
+    }),
+  };
+}
+
+/** Senders only preview web pages. Opening any other address could run a stranger's script. */
+export function fromEnvPreview(received: EnvPreview | undefined): LinkPreview | undefined {
+  if (!received || !/^https?:\/\//i.test(received.url)) return undefined;
+  const { url, image, ...details } = received;
+  return {
+    url,
+    ...filled(details),
+    ...(image?.sha256 && {
+      image: { ...image, ck: bytesToB64(image.ck), nonce: bytesToB64(image.nonce) },
+    }),
+  };
+}
+
+type PreviewDetails = Omit<LinkPreview, 'url' | 'image'>;
+
+function filled({ title, desc, siteName, w, h }: PreviewDetails): PreviewDetails {
+  return {
+    ...(title && { title }),
+    ...(desc && { desc }),
+    ...(siteName && { siteName }),
+    ...(w && { w }),
+    ...(h && { h }),
+  };
+}

@@ -1,0 +1,106 @@
+import { MSG_TYPE } from '@/services/wire/message-types';
+
+/** Tries after which a message is lost whose one-time prekey is gone. */
+export const OPK_GONE_TRIES = 3;
+
+export const RETRY_BASE_MS = 15_000;
+export const RETRY_MAX_MS = 600_000;
+
+/** A message that didn't open for so long never will. */
+export const JOURNAL_TERMINAL_MS = 14 * 24 * 60 * 60 * 1000;
+
+const COUNTABLE_REASONS = ['crypto', 'no-session', 'opk-gone'] as const;
+
+/**
+ * Why a received message didn't open:
+ * - crypto: there is a session, but it doesn't fit
+ * - no-session: there is none
+ * - opk-gone: its handshake names a one-time prekey that this device no longer holds
+ * - storage, no-ik: keys couldn't be read or fetched, which says nothing about the message
+ * - hopeless: not to be tried again
+ */
+export type PendingReason = (typeof COUNTABLE_REASONS)[number] | 'storage' | 'no-ik' | 'hopeless';
+
+/** What this device has for a device of the peer; "unavailable" while the phone is locked. */
+export type SessionState = 'have' | 'none' | 'unavailable';
+
+/** These arrive beside the conversation, so nobody misses a line when one doesn't open. */
+const TYPES_WITHOUT_ROW: ReadonlySet<number> = new Set([
+  MSG_TYPE.DELIVERED,
+  MSG_TYPE.READ,
+  MSG_TYPE.GROUP_READ,
+  MSG_TYPE.REACTION,
+  MSG_TYPE.EDIT,
+  MSG_TYPE.GROUP_KEY_DIST,
+  MSG_TYPE.GROUP_KEY_REQ,
+  MSG_TYPE.PRIVACY_KEY_UPDATE,
+  MSG_TYPE.ACCOUNT_SYNC,
+]);
+
+/** How to reach a device when sending. Receipts open no session of their own accord. */
+export function targetAction(
+  session: SessionState,
+  isReceipt: boolean,
+  mayHandshake: boolean,
+): 'abort' | 'reuse' | 'skip' | 'initiate' {
+  if (session === 'unavailable') return 'abort';
+  if (session === 'have') return 'reuse';
+  return isReceipt && !mayHandshake ? 'skip' : 'initiate';
+}
+
+/**
+ * Whether to send a new handshake to a device whose messages don't open. In the first round only
+ * one of the two sides does, so that they don't replace each other's session.
+ */
+export function rehandshakeNow(
+  session: SessionState,
+  ownDidSortsFirst: boolean,
+  round: number,
+): boolean {
+  if (session !== 'have') return session === 'none';
+  return ownDidSortsFirst || round >= 2;
+}
+
+/** Whether a failure says something about the message, so that it counts as a try. */
+export const isCountable = (reason: PendingReason | null): boolean =>
+  COUNTABLE_REASONS.some((countable) => countable === reason);
+
+/** `cutoff` is the highest sequence number that this device opened from the sending one. */
+export function isHopeless(
+  { seq, tries }: { seq: number; tries: number },
+  reason: PendingReason | null,
+  cutoff: number,
+): boolean {
+  if (!isCountable(reason)) return false;
+  return seq <= cutoff || (reason === 'opk-gone' && tries >= OPK_GONE_TRIES);
+}
+
+export function retryDue(
+  held: { reason: PendingReason | null; lastTry: number | null; tries: number },
+  now: number,
+): boolean {
+  if (held.reason === 'hopeless') return false;
+  if (held.lastTry === null || held.tries <= 0 || !isCountable(held.reason)) return true;
+  return now - held.lastTry >= Math.min(RETRY_BASE_MS * 2 ** (held.tries - 1), RETRY_MAX_MS);
+}
+
+export function isTerminal(
+  { plaintext, firstSeen }: { plaintext: Uint8Array | null; firstSeen: number },
+  now: number,
+): boolean {
+  return plaintext === null && now - firstSeen >= JOURNAL_TERMINAL_MS;
+}
+
+export function shouldJournal(message: {
+  isOwnEcho: boolean;
+  hasMyWrap: boolean;
+  isReceipt: boolean;
+  bypassDelivered: boolean;
+}): boolean {
+  const { isOwnEcho, hasMyWrap, isReceipt, bypassDelivered } = message;
+  return hasMyWrap && !isOwnEcho && !isReceipt && !bypassDelivered;
+}
+
+/** Whether a message that doesn't open gets a line in the conversation. */
+export const wantsPlaceholder = (messageType: number, isCall: boolean): boolean =>
+  !isCall && !TYPES_WITHOUT_ROW.has(messageType);

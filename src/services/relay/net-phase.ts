@@ -1,0 +1,47 @@
+import { markColdStart } from '@/diagnostics/cold-start';
+import { createSnapshot } from '@/lib/snapshot';
+
+/** Finding the own store, connecting to the relay, and the first fresh list of blocked people. */
+export type NetStep = 'store' | 'waku' | 'blocks';
+type NetStepState = 'pending' | 'ok' | 'fail';
+
+interface NetPhasePorts {
+  markColdStart(milestone: 'netReady' | 'netFailed'): void;
+}
+
+const PENDING: Readonly<Record<NetStep, NetStepState>> = {
+  store: 'pending',
+  waku: 'pending',
+  blocks: 'pending',
+};
+
+/** Says in one word whether the signed-in identity is connected. */
+export function createNetPhase({ markColdStart }: NetPhasePorts) {
+  const steps = createSnapshot(PENDING);
+
+  return {
+    getNetPhase: () => phaseOf(steps.get()),
+    subscribeNetPhase: steps.subscribe,
+
+    noteNetStep(step: NetStep, state: NetStepState): void {
+      if (steps.get()[step] === state) return;
+      const next = { ...steps.get(), [step]: state };
+      if (phaseOf(next) === 'connected') markColdStart('netReady');
+      if (phaseOf(next) === 'failed') markColdStart('netFailed');
+      steps.set(next);
+    },
+
+    /** For the next identity. */
+    resetNetPhase: (): void => steps.set(PENDING),
+  };
+}
+
+function phaseOf(steps: typeof PENDING): 'connecting' | 'connected' | 'failed' {
+  const states = Object.values(steps);
+  if (states.includes('fail')) return 'failed';
+  return states.every((state) => state === 'ok') ? 'connected' : 'connecting';
+}
+
+export const { getNetPhase, subscribeNetPhase, noteNetStep, resetNetPhase } = createNetPhase({
+  markColdStart: (milestone) => markColdStart(milestone),
+});

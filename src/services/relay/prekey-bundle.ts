@@ -1,0 +1,67 @@
+import { chatKeyDiagnostic } from '@/core/message-deps';
+import { canonicalDid, type Did, didHex } from '@/lib/did';
+import { type PreKeyBundle, verifyPreKeyBundle } from '@/services/crypto';
+import { ServiceError } from '@/services/http/service-error';
+import { b64ToHex, hexToB64 } from '@/services/store/bytes';
+import { postProto } from '@/services/store/post-proto';
+import { resolveStoreForDid } from '@/services/store/store-route';
+
+/** A device's published keys as the store gives them, in base64. What is empty is left out. */
+export interface StorePreKeyBundle {
+  deviceId?: string;
+  deviceIkPub?: string;
+  signedPrekey?: { pub?: string; sig?: string };
+  oneTimePrekey?: { pub?: string };
+  devicecert?: { deviceIkPub?: string; deviceId?: string; did?: string; sigAcctIk?: string };
+}
+
+/**
+ * What it takes to begin a session with each device of an identity. Devices that the account key
+ * doesn't vouch for are left out. The store hands out each one-time prekey once, so ask only when
+ * a session is to begin.
+ */
+export async function getPrekeyBundle(
+  did: Did,
+): Promise<{ accountIkPub: string; devices: PreKeyBundle[] }> {
+  const subject = canonicalDid(did);
+  const reply = await postProto<{ accountIkPub: string; devices: StorePreKeyBundle[] }>(
+    await resolveStoreForDid(did),
+    '/v1/users/prekey-bundle',
+    { did: hexToB64(didHex(did)) },
+  ).catch((error) => {
+    throw withSubject(error, did);
+  });
+
+  const accountIkPub = b64ToHex(reply.accountIkPub ?? '');
+  const bundles = (reply.devices ?? []).map(toSdkBundle);
+  for (const { deviceId, spkPub, opkPubs } of bundles) {
+    chatKeyDiagnostic('store-bundle', { deviceId, spkPub, opks: [...opkPubs] });
+  }
+  const devices = bundles.filter((bundle) => verifyPreKeyBundle(bundle, accountIkPub, subject));
+  return { accountIkPub, devices };
+}
+
+/** Checks nothing. */
+export function toSdkBundle(device: StorePreKeyBundle): PreKeyBundle {
+  const { signedPrekey, oneTimePrekey, devicecert } = device;
+  const hex = (text = '') => b64ToHex(text);
+  return {
+    deviceId: hex(device.deviceId ?? devicecert?.deviceId),
+    ikPub: hex(device.deviceIkPub ?? devicecert?.deviceIkPub),
+    spkPub: hex(signedPrekey?.pub),
+    spkSig: hex(signedPrekey?.sig),
+    opkPubs: oneTimePrekey?.pub ? [hex(oneTimePrekey.pub)] : [],
+    cert: {
+      deviceId: hex(devicecert?.deviceId ?? device.deviceId),
+      ikPub: hex(devicecert?.deviceIkPub ?? device.deviceIkPub),
+      did: `did:zq:${hex(devicecert?.did)}`,
+      sigAcctIK: hex(devicecert?.sigAcctIk),
+    },
+  };
+}
+
+/** Whoever hears that an identity was revoked has to know whether it is their own. */
+function withSubject(error: unknown, subjectDid: Did): unknown {
+  const isUnnamed = error instanceof ServiceError && !('subjectDid' in error);
+  return isUnnamed ? Object.assign(error, { subjectDid }) : error;
+}

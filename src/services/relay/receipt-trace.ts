@@ -1,0 +1,61 @@
+import { chatDiag, chatDiagFlush } from '@/core/message-deps';
+import { wait } from '@/lib/wait';
+
+/** A background task may end as soon as this is over. */
+const FLUSH_MS = 200;
+
+const processStart = Date.now().toString(36);
+let traces = 0;
+
+/**
+ * Follows one receipt or message through its steps. The returned function marks a step in the
+ * diagnostics log, with the time since the beginning.
+ */
+export function receiptTrace(name: string, context: object = {}) {
+  traces += 1;
+  const trace = `${processStart}-${traces}`;
+  const startedAt = performance.now();
+
+  function mark(stage: string, fields: object = {}): void {
+    const elapsedMs = Math.round(performance.now() - startedAt);
+    chatDiag('receive', 'info', `[BUG-354] ${name}_${stage}`, {
+      ctx: { ...context, ...fields, trace, elapsedMs },
+    });
+  }
+
+  mark('start');
+  return mark;
+}
+
+/** Waits until the log is stored, but not for long. */
+export async function flushReceiptTrace(): Promise<void> {
+  const over = new AbortController();
+  const flushed = chatDiagFlush().catch((error) =>
+    console.warn('[BUG-354] diagnostic flush failed:', nameOf(error)),
+  );
+  await Promise.race([flushed, wait(FLUSH_MS, over.signal)]);
+  over.abort();
+}
+
+/** What the log may say of a failure: never its message, which may hold what people wrote. */
+export function receiptFailure(error: unknown) {
+  const { code, status } = Object(error) as Record<string, unknown>;
+  const isPlainCode =
+    typeof code === 'number' || (typeof code === 'string' && /^[A-Z0-9_-]{1,48}$/.test(code));
+  return {
+    error: nameOf(error),
+    code: isPlainCode ? code : 'unknown',
+    status: typeof status === 'number' ? status : -1,
+  };
+}
+
+/** The end of a message's reference, by which the logs of two phones are matched. */
+export const receiptRef = (reference: unknown): string =>
+  typeof reference === 'string' && /^[0-9a-f]+$/i.test(reference)
+    ? reference.slice(-24).toLowerCase()
+    : 'unknown';
+
+function nameOf(error: unknown): string {
+  const { name } = Object(error) as Record<string, unknown>;
+  return typeof name === 'string' && name ? name.slice(0, 48) : 'unknown';
+}

@@ -1,0 +1,59 @@
+import { expect, test, vi } from 'vitest';
+import { createSeqHlc } from './seq-hlc';
+
+function setUp(stored: Record<string, unknown> = {}) {
+  const kv = {
+    get: vi.fn(async (key: string) => stored[key] ?? null),
+    set: vi.fn(async (key: string, value: unknown) => {
+      stored[key] = value;
+    }),
+  };
+  return { stored, kv, ...createSeqHlc({ kv: () => kv }) };
+}
+
+test('numbers rise in the order of the calls, each device for itself', async () => {
+  const { nextSeq, stored } = setUp({ 'chat.seq.v1.b': 40 });
+  expect(await Promise.all([nextSeq('a'), nextSeq('b'), nextSeq('a')])).toEqual([1, 41, 2]);
+  expect(stored).toEqual({ 'chat.seq.v1.a': 2, 'chat.seq.v1.b': 41 });
+});
+
+test('no number is given out twice while the store fails', async () => {
+  const { nextSeq, kv, stored } = setUp({ 'chat.seq.v1.a': 5 });
+  const warn = vi.spyOn(console, 'warn').mockImplementation(() => {});
+  kv.set.mockRejectedValueOnce(new Error('full'));
+  expect([await nextSeq('a'), await nextSeq('a')]).toEqual([6, 7]);
+  expect(warn).toHaveBeenCalledOnce();
+  warn.mockRestore();
+
+  kv.get.mockRejectedValueOnce(new Error('locked'));
+  expect(await nextSeq('a')).toBe(8);
+  expect(stored['chat.seq.v1.a']).toBe(7);
+});
+
+test('a number that could not be read is not written over', async () => {
+  const { nextSeq, kv } = setUp({ 'chat.seq.v1.a': 500 });
+  kv.get.mockRejectedValueOnce(new Error('locked'));
+  expect([await nextSeq('a'), await nextSeq('a')]).toEqual([1, 501]);
+});
+
+test.each([new SyntaxError('no JSON'), 'text', -1])(
+  'starts anew after damage: %s',
+  async (damage) => {
+    const { nextSeq, kv, stored } = setUp();
+    kv.get.mockImplementationOnce(async () => {
+      if (damage instanceof Error) throw damage;
+      return damage;
+    });
+    expect(await nextSeq('a')).toBe(1);
+    expect(stored['chat.seq.v1.a']).toBe(1);
+  },
+);
+
+test('a clock goes on from the store, and past what it receives', async () => {
+  const { advanceSendHlc, advanceRecvHlc, stored } = setUp({ 'chat.hlc.v1.s': { l: 1000, c: 5 } });
+  const sent = advanceSendHlc('s', 900);
+  const received = advanceRecvHlc('s', 3000, 2, 2000);
+  expect(await sent).toEqual({ l: 1000, c: 6 });
+  expect(await received).toEqual({ l: 3000, c: 3 });
+  expect(stored['chat.hlc.v1.s']).toEqual({ l: 3000, c: 3 });
+});

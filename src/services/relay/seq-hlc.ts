@@ -1,0 +1,83 @@
+import { chatKv } from '@/core/message-deps';
+import { logFailure } from '@/lib/errors';
+import { createQueue } from '@/lib/queue';
+import { type HlcStamp, hlcCompare, hlcReceive, hlcSendLocal } from './addresses';
+
+interface SeqHlcPorts {
+  kv(): {
+    get(key: string): Promise<unknown>;
+    set(key: string, value: unknown): Promise<void>;
+  };
+}
+
+/**
+ * Sequence numbers of this device and clocks of conversations. They outlast restarts and changes
+ * of the identity, since device and number together name a message for ever.
+ */
+export function createSeqHlc({ kv }: SeqHlcPorts) {
+  const advanceSeq = forwardOnly('chat.seq.v1.', readSeq, (a, b) => a - b);
+  const advanceHlc = forwardOnly('chat.hlc.v1.', readStamp, hlcCompare);
+
+  /** One value a key, changed by one task at a time. Memory carries on where the store fails. */
+  function forwardOnly<T>(
+    prefix: string,
+    read: (stored: unknown) => T,
+    compare: (a: T, b: T) => number,
+  ) {
+    const entries = new Map<string, { run: ReturnType<typeof createQueue>; latest: T }>();
+
+    return function advance(key: string, next: (latest: T) => T): Promise<T> {
+      const entry = entries.get(key) ?? { run: createQueue(), latest: read(null) };
+      entries.set(key, entry);
+      return entry.run(async () => {
+        const { stored, mayWrite } = await load(prefix + key);
+        const kept = read(stored);
+        entry.latest = next(compare(kept, entry.latest) > 0 ? kept : entry.latest);
+        if (mayWrite) await save(prefix + key, entry.latest);
+        return entry.latest;
+      });
+    };
+  }
+
+  /** What couldn't be read may be further on, and is not written over. */
+  async function load(key: string): Promise<{ stored: unknown; mayWrite: boolean }> {
+    try {
+      return { stored: await kv().get(key), mayWrite: true };
+    } catch (error) {
+      const damaged = error instanceof SyntaxError;
+      return { stored: null, mayWrite: damaged };
+    }
+  }
+
+  const save = (key: string, value: unknown): Promise<void> =>
+    kv().set(key, value).catch(logFailure('[seq-hlc] 保存失败:'));
+
+  return {
+    /** `counter` is this device in hex, or the signing key of a private group's member. */
+    nextSeq: (counter: string): Promise<number> => advanceSeq(counter, (seq) => seq + 1),
+
+    /** `now` is server time, and what the message says in `timestamp`. */
+    advanceSendHlc: (addressHex: string, now: number): Promise<HlcStamp> =>
+      advanceHlc(addressHex, (stamp) => hlcSendLocal(stamp, now)),
+
+    advanceRecvHlc: (
+      addressHex: string,
+      remoteL: number,
+      remoteC: number,
+      now: number,
+    ): Promise<HlcStamp> =>
+      advanceHlc(addressHex, (stamp) => hlcReceive(stamp, remoteL, remoteC, now)),
+  };
+}
+
+const readSeq = (stored: unknown): number => (isCount(stored) ? stored : 0);
+
+function readStamp(stored: unknown): HlcStamp {
+  const { l, c } = Object(stored) as Record<string, unknown>;
+  return isCount(l) && isCount(c) ? { l, c } : { l: 0, c: 0 };
+}
+
+const isCount = (value: unknown): value is number =>
+  Number.isSafeInteger(value) && (value as number) >= 0;
+
+export const { nextSeq, advanceSendHlc, advanceRecvHlc } = createSeqHlc({ kv: chatKv });

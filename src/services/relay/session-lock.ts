@@ -1,0 +1,40 @@
+interface LockOptions {
+  /** Goes before everything that doesn't say so. */
+  priority?: 'high' | undefined;
+}
+
+const urgent: (() => Promise<void>)[] = [];
+const normal: (() => Promise<void>)[] = [];
+let isHeld = false;
+
+/**
+ * Runs one task at a time. Whatever reads a ratchet session, moves it on and saves it belongs in
+ * here, for whoever works with a copy that another has moved on breaks the session for good.
+ *
+ * A task may wait neither for another one in here, which could never start, nor for anything that
+ * could in turn wait for the lock, such as a send, a call or a change of the identity.
+ */
+export function withSessionLock<T>(
+  task: () => Promise<T>,
+  { priority }: LockOptions = {},
+): Promise<T> {
+  return new Promise<T>((resolve, reject) => {
+    const queue = priority === 'high' ? urgent : normal;
+    queue.push(async () => {
+      try {
+        resolve(await task());
+      } catch (error) {
+        reject(error);
+      }
+    });
+    if (!isHeld) void runAll();
+  });
+}
+
+async function runAll(): Promise<void> {
+  isHeld = true;
+  for (let job = takeNext(); job; job = takeNext()) await job();
+  isHeld = false;
+}
+
+const takeNext = () => urgent.shift() ?? normal.shift();

@@ -1,0 +1,40 @@
+import { timed, timedSync } from '@/core/message-core';
+import { chatDeviceSession } from '@/core/message-deps';
+import { serverTimeNow } from '@/core/server-time';
+import { type Did, didHex } from '@/lib/did';
+import { b64ToHex, hexToB64 } from '@/services/store/bytes';
+import { did16, postSignedRead, u64BE, utf8, wireProof } from '@/services/store/signed-request';
+import {
+  invalidateSwarmCache,
+  resolveStoreForDid,
+  withRouteSelfHeal,
+} from '@/services/store/store-route';
+
+/** Who has written to this identity without being a contact. */
+export async function listStrangers(): Promise<Did[]> {
+  const session = await chatDeviceSession().loadDeviceSession();
+  if (!session) throw new Error('listStrangers: 未登录(无设备会话)');
+  const { did } = session;
+
+  const buildBody = () =>
+    timedSync('strangersSign', () => {
+      const now = serverTimeNow();
+      const signed = [utf8('quenda:relations-stranger:v1'), did16(did), u64BE(now)];
+      return { did: hexToB64(didHex(did)), ...wireProof(session, now, ...signed) };
+    });
+
+  const { strangerList = [] } = await withRouteSelfHeal(
+    () => invalidateSwarmCache('receiver', didHex(did)),
+    () => timed('strangersResolve', () => resolveStoreForDid(did)),
+    (store) =>
+      timed('strangersPost', () =>
+        postSignedRead<{ strangerList: string[] }>(
+          'relations.stranger',
+          store,
+          '/v1/relations/stranger',
+          buildBody,
+        ),
+      ),
+  );
+  return strangerList.map((body) => `did:zq:${b64ToHex(body)}`);
+}

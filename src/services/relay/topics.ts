@@ -1,0 +1,18 @@
+import { bytesToHex } from '@noble/hashes/utils.js';
+import { type Did, didHex } from '@/lib/did';
+
+/** Addresses in topics always begin with "0x". */
+export const TOPIC_ADDR_0X_PREFIX = true;
+
+const topicOf = (address: string): string => `/im/1/${address}/proto`;
+
+export const topicAddr = (did: Did): string => `0x${didHex(did).toLowerCase()}`;
+
+/** Where an identity receives its 1:1 messages. */
+export const subscribeTopic = (did: Did): string => topicOf(topicAddr(did));
+
+/** Where others send them: the same topic. */
+export const publishTopic = subscribeTopic;
+
+/** Takes the group's address, not its id. */
+export const groupTopic = (address: Uint8Array): string => topicOf(`0x${bytesToHex(address)}`);

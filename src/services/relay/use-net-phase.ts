@@ -1,0 +1,4 @@
+import { useSyncExternalStore } from 'react';
+import { getNetPhase, subscribeNetPhase } from './net-phase';
+
+export const useNetPhase = () => useSyncExternalStore(subscribeNetPhase, getNetPhase);

@@ -1,0 +1,140 @@
+/**
+ * Sealed envelopes of the crypto SDK as they travel, one wrap for each recipient device:
+ *
+ *     32 bytes  ratchet key
+ *      4 bytes  messages in the sender's previous chain, big-endian
+ *      4 bytes  number of this message in the current chain, big-endian
+ *     the rest  sealed key of the body
+ */
+import { bytesToHex, concatBytes, hexToBytes } from '@noble/hashes/utils.js';
+import { equals } from 'uint8arrays/equals';
+import { didHex } from '@/lib/did';
+import type { RatchetHeader, SealedEnvelope, X3dhInitMessage } from '@/services/crypto';
+import type { Bundle, HelloParams, Wrap } from '@/services/wire/relay-codec';
+import { helloFromInit } from './hello-params';
+
+const KEY_BYTES = 32;
+const HEADER_BYTES = 40;
+
+/** The device that the wrap at the same place is for. */
+export interface WrapTarget {
+  deviceId: Uint8Array;
+  /** Until the device has answered for the first time. */
+  init?: X3dhInitMessage;
+}
+
+type SealedWrap = SealedEnvelope['wraps'][number];
+
+type MaybeBundle = Pick<Bundle, 'wraps'> | null | undefined;
+
+export function sdkBundleToWire(
+  { senderId, body, bodyNonce, wraps, sigSigner, grant }: SealedEnvelope,
+  targets: readonly WrapTarget[] = [],
+): Bundle {
+  return {
+    senderId: hexToBytes(didHex(senderId)),
+    body,
+    wraps: wraps.map((wrap, index) => packWrap(wrap, targets[index])),
+    sigSigner,
+    grant: {
+      signerPub: hexToBytes(grant.signerPub),
+      did: hexToBytes(didHex(grant.did)),
+      sigAcctIk: hexToBytes(grant.sigAcctIK),
+    },
+    bodyNonce,
+  };
+}
+
+/** Texts come out in the one spelling that the sender signed: lower-case, with "did:zq:". */
+export function wireBundleToSdk(bundle: Bundle, deviceHex?: string): SealedEnvelope {
+  const { senderId, body, wraps, sigSigner, grant, bodyNonce } = bundle;
+  if (!grant) throw new Error('wire bundle 缺 grant');
+  return {
+    senderId: didOf(senderId),
+    body,
+    bodyNonce: bodyNonce ?? new Uint8Array(),
+    wraps: orderWrapsForDevice(wraps, deviceHex).map(unpackWrap),
+    sigSigner,
+    grant: {
+      signerPub: bytesToHex(grant.signerPub),
+      did: didOf(grant.did),
+      sigAcctIK: bytesToHex(grant.sigAcctIk),
+    },
+  };
+}
+
+/** The wraps that a device should try: its own, then those for nobody in particular. */
+export function orderWrapsForDevice(wraps: readonly Wrap[], deviceHex?: string): readonly Wrap[] {
+  if (!deviceHex) return wraps;
+  const own = wraps.filter(isFor(deviceHex));
+  const candidates = [...own, ...wraps.filter((wrap) => !isTagged(wrap))];
+  return candidates.length > 0 ? candidates : wraps;
+}
+
+export const findWrapHello = (bundle: MaybeBundle, deviceHex: string): HelloParams | undefined =>
+  bundle?.wraps.find(isFor(deviceHex))?.hello;
+
+/** Whether the bundle names its recipients, and this device is not among them. */
+export const messageNotForDevice = ({ wraps }: Pick<Bundle, 'wraps'>, deviceHex: string): boolean =>
+  wraps.some(isTagged) && !wraps.some(isFor(deviceHex));
+
+export const hasWrapForDevice = (bundle: MaybeBundle, deviceHex: string): boolean =>
+  wrapIndexForDevice(bundle, deviceHex) >= 0;
+
+/** -1 when there is none. */
+export const wrapIndexForDevice = (bundle: MaybeBundle, deviceHex: string): number =>
+  bundle?.wraps.findIndex(isFor(deviceHex)) ?? -1;
+
+/** Of the wrap that this device would open; null when there is none, or a damaged one. */
+export function drHeaderForDevice(bundle: MaybeBundle, deviceHex: string): RatchetHeader | null {
+  const wraps = bundle?.wraps ?? [];
+  const wrap = wraps.some(isTagged) ? wraps.find(isFor(deviceHex)) : wraps[0];
+  return wrap && wrap.wrap.length >= HEADER_BYTES ? unpackWrap(wrap).header : null;
+}
+
+/** Whether this very device sent the message. Without `ownDeviceId` any own device counts. */
+export function isOwnEcho(
+  { sender, deviceId }: { sender: Uint8Array; deviceId: Uint8Array },
+  ownDid: Uint8Array,
+  ownDeviceId?: Uint8Array,
+): boolean {
+  return equals(sender, ownDid) && (!ownDeviceId?.length || equals(deviceId, ownDeviceId));
+}
+
+const didOf = (body: Uint8Array): string => `did:zq:${bytesToHex(body)}`;
+
+const isTagged = ({ tag }: Wrap): boolean => Boolean(tag?.length);
+
+/** Null for a wrap that names no device. */
+const deviceOf = ({ tag }: Wrap): string | null => (tag?.length ? bytesToHex(tag) : null);
+
+function isFor(deviceHex: string): (wrap: Wrap) => boolean {
+  const wanted = deviceHex.toLowerCase();
+  return (wrap) => deviceOf(wrap) === wanted;
+}
+
+function packWrap({ header, ct }: SealedWrap, target?: WrapTarget): Wrap {
+  const counters = new DataView(new ArrayBuffer(HEADER_BYTES - KEY_BYTES));
+  counters.setUint32(0, header.pn);
+  counters.setUint32(4, header.n);
+  return {
+    ...(target?.deviceId.length && { tag: target.deviceId }),
+    wrap: concatBytes(hexToBytes(header.dhPub), new Uint8Array(counters.buffer), ct),
+    ...(target?.init && { hello: helloFromInit(target.init) }),
+  };
+}
+
+/** A wrap that is too short becomes one that never opens. */
+function unpackWrap({ wrap }: Wrap): SealedWrap {
+  const header = new Uint8Array(HEADER_BYTES);
+  header.set(wrap.subarray(0, HEADER_BYTES));
+  const counters = new DataView(header.buffer, KEY_BYTES);
+  return {
+    header: {
+      dhPub: bytesToHex(wrap.subarray(0, KEY_BYTES)),
+      pn: counters.getUint32(0),
+      n: counters.getUint32(4),
+    },
+    ct: wrap.subarray(HEADER_BYTES),
+  };
+}

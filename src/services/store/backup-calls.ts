@@ -1,0 +1,80 @@
+import { coreConfig } from '@/core/runtime';
+import type { Did } from '@/lib/did';
+import { b64ToHex } from './bytes';
+import { postProto } from './post-proto';
+import { resolveStoreForBackupIndex } from './store-route';
+
+/** Both are sealed by the phone, and in base64. */
+export interface BackupBlobs {
+  encBlob: string;
+  encSalt: string;
+}
+
+/** Shows that the caller signed in as the owner of what is kept under an index. */
+export type BackupGating =
+  | {
+      oidc: {
+        idToken: string;
+        ephPk: string;
+        maxEpoch: number;
+        randomness: string;
+        sigEph: string;
+      };
+    }
+  | {
+      wallet: {
+        address: string;
+        challenge: string;
+        sigWallet: string;
+        ephPk: string;
+        sigEph: string;
+        maxEpoch: string;
+        randomness: string;
+      };
+    };
+
+/** The index in base64. It follows from the sign-in, not from the identity. */
+export interface BackupRequest {
+  index: string;
+  gating: BackupGating;
+}
+
+export async function storePutBackup(
+  _did: Did,
+  body: BackupRequest & { blobs: BackupBlobs },
+): Promise<object> {
+  return postProto(await storeOf(body), '/v1/backup/put', body);
+}
+
+/** Backups may lie in either of the configured stores too, from when the swarm was smaller. */
+export async function storeGetBackup(body: BackupRequest): Promise<BackupBlobs | undefined> {
+  for (const store of await storesOf(body)) {
+    const reply = await postProto<{ found: boolean; blobs: BackupBlobs }>(
+      store,
+      '/v1/backup/get',
+      body,
+    );
+    if (reply.found === true && reply.blobs) return reply.blobs;
+  }
+  return undefined;
+}
+
+/** Whether there was one. */
+export async function storeDeleteBackup(body: BackupRequest): Promise<boolean> {
+  let isDeleted = false;
+  for (const store of await storesOf(body)) {
+    const reply = await postProto<{ deleted: boolean }>(store, '/v1/backup/delete', body);
+    isDeleted ||= reply.deleted === true;
+  }
+  return isDeleted;
+}
+
+const storeOf = ({ index }: BackupRequest): Promise<string> =>
+  resolveStoreForBackupIndex(b64ToHex(index ?? ''));
+
+export async function storesOf(body: BackupRequest): Promise<Set<string>> {
+  const { storeSwarm0Url, storeSwarm1Url } = coreConfig();
+  const configured = [storeSwarm0Url, storeSwarm1Url].filter(Boolean);
+  // An empty address stays: asking it fails, which is better than "there is no backup".
+  return new Set([await storeOf(body), ...configured]);
+}

@@ -1,0 +1,53 @@
+import { numberToBytesBE } from '@noble/curves/utils.js';
+import { bytesToHex, utf8ToBytes, hexToBytes as withoutPrefix } from '@noble/hashes/utils.js';
+
+// The forms in which servers and signed requests want bytes.
+
+export {
+  bytesToHex,
+  bytesToHex as toHex,
+  concatBytes as concatU8,
+  utf8ToBytes as utf8,
+} from '@noble/hashes/utils.js';
+
+/** A function takes only so many arguments. Divisible by three, so that the pieces fit together. */
+const PIECE_BYTES = 3 * 8192;
+
+/** Takes wallet addresses too, which begin with "0x". */
+export const hexToBytes = (hex: string): Uint8Array => withoutPrefix(hex.replace(/^0x/i, ''));
+
+/** Whole files pass through here, so this and the way back have to be fast. */
+export function bytesToB64(bytes: Uint8Array): string {
+  const pieces: string[] = [];
+  for (let start = 0; start < bytes.length; start += PIECE_BYTES) {
+    // Any list will do as arguments, and a list of numbers would be a slow copy.
+    const piece = bytes.subarray(start, start + PIECE_BYTES) as unknown as number[];
+    pieces.push(btoa(String.fromCharCode.apply(null, piece)));
+  }
+  return pieces.join('');
+}
+
+export function b64ToBytes(text: string): Uint8Array {
+  const binary = atob(text);
+  const bytes = new Uint8Array(binary.length);
+  for (let place = 0; place < bytes.length; place += 1) bytes[place] = binary.charCodeAt(place);
+  return bytes;
+}
+
+export const hexToB64 = (hex: string): string => bytesToB64(hexToBytes(hex));
+
+export const b64ToHex = (text: string): string => bytesToHex(b64ToBytes(text));
+
+export const utf8ToB64 = (text: string): string => bytesToB64(utf8ToBytes(text));
+
+/** Takes decimal texts too, as which 64-bit numbers travel. */
+export function u64BE(value: number | bigint | string): Uint8Array {
+  const bytes = new Uint8Array(8);
+  new DataView(bytes.buffer).setBigUint64(0, BigInt(value));
+  return bytes;
+}
+
+export const decToBytesBE = (decimal: string, width: number): Uint8Array =>
+  numberToBytesBE(BigInt(decimal), width);
+
+export const didBody = (did: string): string => did.replace(/^did:[a-z]+:/i, '');

@@ -1,0 +1,86 @@
+import { serverTimeNow } from '@/core/server-time';
+import { type Did, type DidHex, didHex } from '@/lib/did';
+import { messageOf } from '@/lib/errors';
+import { createSharedRuns } from '@/lib/shared-runs';
+import { hexToB64 } from './bytes';
+import { postProto } from './post-proto';
+import { resolveStoreForDid } from './store-route';
+
+/** A device of an identity, as everybody may see it. Bytes in base64, times as decimal texts. */
+export interface StoreDevice {
+  deviceId: string;
+  signerPub?: string;
+  revoked?: boolean;
+  lastActiveAt?: string;
+  onlineUntil?: string;
+  deviceLabel?: string;
+  formFactor?: string;
+}
+
+interface DeviceRosterPorts {
+  readDevices(did: DidHex): Promise<StoreDevice[]>;
+  serverTimeNow(): number;
+}
+
+/** The devices of identities. A call reads them ahead, as it may not wait once it is placed. */
+export function createDeviceRoster({ readDevices, serverTimeNow }: DeviceRosterPorts) {
+  const reads = createSharedRuns<StoreDevice[]>();
+  const warmUps = new Map<DidHex, { at: number; run: Promise<StoreDevice[]> }>();
+
+  const read = (body: DidHex) => reads.run(body, () => readDevices(body));
+
+  async function warmed(body: DidHex, maxStaleMs: number): Promise<StoreDevice[] | undefined> {
+    const warmUp = warmUps.get(body);
+    const age = warmUp ? serverTimeNow() - warmUp.at : Number.POSITIVE_INFINITY;
+    if (!warmUp || age > maxStaleMs) return undefined;
+    try {
+      const devices = await warmUp.run;
+      const found = `${age} ms, devices ${devices.length}`;
+      console.log(`[store] device roster reused from dial-time warm-up, age ${found}`);
+      return devices;
+    } catch (error) {
+      console.warn('[store] warmed device roster unusable, reading fresh:', messageOf(error));
+      return undefined;
+    }
+  }
+
+  return {
+    /** With `maxStaleMs`, a list that was read ahead will do if it is no older. */
+    async storeListDevices(
+      did: Did,
+      { maxStaleMs }: { maxStaleMs?: number } = {},
+    ): Promise<StoreDevice[]> {
+      const body = keyOf(did);
+      const known = maxStaleMs === undefined ? undefined : await warmed(body, maxStaleMs);
+      return (known ?? (await read(body))).map((device) => ({ ...device }));
+    },
+
+    warmStoreDevices(did: Did): void {
+      const body = keyOf(did);
+      const warmUp = { at: serverTimeNow(), run: read(body) };
+      warmUps.set(body, warmUp);
+      warmUp.run.catch((error) => {
+        if (warmUps.get(body) === warmUp) warmUps.delete(body);
+        console.warn('[store] device roster warm-up failed:', messageOf(error));
+      });
+    },
+
+    /** For when the devices change: nobody new gets a list from before. */
+    forgetDevices(did: Did): void {
+      reads.forget(keyOf(did));
+      warmUps.delete(keyOf(did));
+    },
+  };
+}
+
+const keyOf = (did: Did): DidHex => didHex(did).toLowerCase();
+
+export const { storeListDevices, warmStoreDevices, forgetDevices } = createDeviceRoster({
+  async readDevices(did) {
+    const store = await resolveStoreForDid(did);
+    const query = { did: hexToB64(did) };
+    const reply = await postProto<{ devices: StoreDevice[] }>(store, '/v1/devices', query);
+    return reply.devices ?? [];
+  },
+  serverTimeNow: () => serverTimeNow(),
+});

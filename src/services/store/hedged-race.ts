@@ -1,0 +1,58 @@
+const HEDGE_MS = 250;
+
+interface Race<T> {
+  ask(server: string, signal: AbortSignal): Promise<T>;
+  /** An answer that isn't counts only when no server has a better one. */
+  isGood(answer: T): boolean;
+  /** The failure when there are no servers. */
+  nobody: Error;
+}
+
+/**
+ * Asks the first server, and the next one whenever an answer takes long or is of no use. The first
+ * good answer ends the other requests.
+ */
+export function hedgedRace<T>(
+  servers: readonly string[],
+  { ask, isGood, nobody }: Race<T>,
+): Promise<T> {
+  return new Promise((resolve, reject) => {
+    const waiting = [...servers];
+    const decided = new AbortController();
+    let running = 0;
+    let timer: ReturnType<typeof setTimeout> | undefined;
+    let fallback: { answer: T } | undefined;
+    let failure: unknown = nobody;
+
+    function decide(settle: () => void): void {
+      clearTimeout(timer);
+      settle();
+      decided.abort();
+    }
+
+    async function askNext(): Promise<void> {
+      clearTimeout(timer);
+      const server = waiting.shift();
+      if (server === undefined) return;
+
+      timer = setTimeout(askNext, HEDGE_MS);
+      running += 1;
+      try {
+        const answer = await ask(server, decided.signal);
+        if (isGood(answer)) return decide(() => resolve(answer));
+        fallback = { answer };
+      } catch (error) {
+        failure = error;
+      }
+      running -= 1;
+
+      if (decided.signal.aborted) return;
+      if (waiting.length > 0) return askNext();
+      if (running > 0) return;
+      decide(() => (fallback ? resolve(fallback.answer) : reject(failure)));
+    }
+
+    if (waiting.length > 0) void askNext();
+    else reject(nobody);
+  });
+}

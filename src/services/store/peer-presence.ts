@@ -1,0 +1,166 @@
+import { serverTimeNow } from '@/core/server-time';
+import { type Did, type DidHex, didHex } from '@/lib/did';
+import { hasCode } from '@/lib/errors';
+import { createSnapshot } from '@/lib/snapshot';
+import {
+  BATCH_PRESENCE_LIMIT,
+  batchGetPresence,
+  type CoarseSeen,
+  getPresence,
+  type PresenceView,
+} from './presence-calls';
+import { resolveStoreForDid } from './store-route';
+
+export const PRESENCE_POLL_MS = 30_000;
+
+/** Less than the pace of polling, so that each poll asks. */
+const FRESH_MS = 25_000;
+
+const LABELS: Record<CoarseSeen, string> = {
+  unspecified: '',
+  online: '在线',
+  recent: '最近在线',
+  yesterday: '一天内在线',
+  weekday: '一周内在线',
+  n_days_ago: '一个月内在线',
+  earlier: '很久以前上线',
+};
+
+export interface PeerPresence {
+  coarse: CoarseSeen;
+  visible: boolean;
+}
+
+interface PeerPresencePorts {
+  getPresence(did: Did): Promise<PresenceView>;
+  batchGetPresence(baseUrl: string, dids: readonly Did[]): Promise<Map<DidHex, PresenceView>>;
+  resolveStoreForDid(did: Did): Promise<string>;
+  serverTimeNow(): number;
+}
+
+type Cache = Map<DidHex, PeerPresence & { at: number }>;
+
+/** What the viewer, the active identity, knows of who is online. */
+export function createPeerPresence(ports: PeerPresencePorts) {
+  const version = createSnapshot(0);
+  const raiseVersion = () => version.set(version.get() + 1);
+
+  let viewer: DidHex = '';
+  /** Each viewer gets a new one: what is still on its way for another ends in the old one. */
+  let cache: Cache = new Map();
+
+  function keep(own: Cache, body: DidHex, { coarseSeen, visible }: PresenceView): void {
+    own.set(body, { coarse: coarseSeen, visible, at: ports.serverTimeNow() });
+  }
+
+  function isFresh(did: Did): boolean {
+    const known = cache.get(bodyOf(did));
+    return known !== undefined && ports.serverTimeNow() - known.at < FRESH_MS;
+  }
+
+  async function readOne(own: Cache, did: Did): Promise<void> {
+    keep(own, bodyOf(did), await ports.getPresence(did));
+  }
+
+  /** Gives those that have to be asked for one by one. */
+  async function readFrom(own: Cache, store: string, dids: Did[]): Promise<Did[]> {
+    if (!store) return dids;
+    const unanswered: Did[] = [];
+    for (let start = 0; start < dids.length; start += BATCH_PRESENCE_LIMIT) {
+      const slice = dids.slice(start, start + BATCH_PRESENCE_LIMIT);
+      try {
+        const views = await ports.batchGetPresence(store, slice);
+        for (const [body, view] of views) keep(own, body, view);
+      } catch (error) {
+        if (hasCode(error, 'ERR_BATCH_PRESENCE_UNAVAILABLE')) unanswered.push(...slice);
+      }
+    }
+    return unanswered;
+  }
+
+  return {
+    setPresenceViewer(next?: DidHex): void {
+      if ((next ?? '') === viewer) return;
+      viewer = next ?? '';
+      cache = new Map();
+      raiseVersion();
+    },
+
+    /** Polls until the returned function is called. */
+    observePresence(did: Did, onChange: () => void): () => void {
+      let isObserved = true;
+      async function refresh(): Promise<void> {
+        if (isFresh(did)) return;
+        await readOne(cache, did);
+        if (isObserved) onChange();
+      }
+      // Whoever can't be asked now is asked again with the next poll.
+      const poll = () => void refresh().catch(() => {});
+      poll();
+      const timer = setInterval(poll, PRESENCE_POLL_MS);
+      return () => {
+        isObserved = false;
+        clearInterval(timer);
+      };
+    },
+
+    presenceSnapshot: (did: Did): PeerPresence | undefined => cache.get(bodyOf(did)),
+
+    /** Refreshes those that are out of date, and gives their number. */
+    async loadPresenceMany(dids: readonly Did[], concurrency = 6): Promise<number> {
+      const wanted = new Map(dids.filter(Boolean).map((did) => [bodyOf(did), did]));
+      const due = [...wanted.values()].filter((did) => !isFresh(did));
+      if (due.length === 0) return 0;
+
+      const own = cache;
+      const stores = await Promise.all(
+        due.map((did) => ports.resolveStoreForDid(did).catch(() => '')),
+      );
+      const unanswered = await Promise.all(
+        [...new Set(stores)].map((store) => {
+          const served = due.filter((_, place) => stores[place] === store);
+          return readFrom(own, store, served);
+        }),
+      );
+
+      // The workers share one iterator, so each takes the next that is left.
+      const left = unanswered.flat().values();
+      const work = async () => {
+        for (const did of left) await readOne(own, did).catch(() => {});
+      };
+      await Promise.all(Array.from({ length: concurrency }, work));
+
+      if (due.some(isFresh)) raiseVersion();
+      return due.length;
+    },
+
+    /** The version rises when many may have changed at once. */
+    subscribeVersion: version.subscribe,
+    getVersion: version.get,
+
+    __resetPresenceCache(): void {
+      cache = new Map();
+    },
+  };
+}
+
+/** In Chinese, for translation. */
+export const peerPresenceLabel = (coarse: CoarseSeen, visible: boolean): string =>
+  visible ? (LABELS[coarse] ?? '') : '';
+
+const bodyOf = (did: Did): DidHex => didHex(did).toLowerCase();
+
+export const {
+  setPresenceViewer,
+  observePresence,
+  presenceSnapshot,
+  loadPresenceMany,
+  subscribeVersion,
+  getVersion,
+  __resetPresenceCache,
+} = createPeerPresence({
+  getPresence,
+  batchGetPresence,
+  resolveStoreForDid,
+  serverTimeNow: () => serverTimeNow(),
+});

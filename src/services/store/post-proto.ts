@@ -1,0 +1,126 @@
+import { coreTranslate } from '@/core/runtime';
+import { wait } from '@/lib/wait';
+import { observeResponseClock } from '@/services/http/json-client';
+import { paymentError, paymentTrace } from '@/services/http/payment-trace';
+import { ServiceError } from '@/services/http/service-error';
+
+const TIMEOUT_MS = 20_000;
+const REPEAT_AFTER_MS = 300;
+
+/** Said by something on the way to a server that is just starting or overloaded. */
+const PASSING_STATUS = [502, 503, 504];
+
+/** What a paid registration is traced with. */
+export interface PaymentFlow {
+  flowId: string;
+  [field: string]: unknown;
+}
+
+let observeError: ((code: string) => void) | null = null;
+
+/** One observer hears the code of every call that failed. */
+export function setServiceErrorObserver(observer?: ((code: string) => void) | null): void {
+  observeError = observer ?? null;
+}
+
+/**
+ * Asks a store or a relay. Its answers leave out what is empty or 0, so any field may be missing.
+ * Every failure is a `ServiceError`. With `retry`, the same body may be sent twice.
+ */
+export async function postProto<Reply extends object>(
+  baseUrl: string,
+  path: string,
+  body: object,
+  timeoutMs = TIMEOUT_MS,
+  signal?: AbortSignal,
+  payment?: PaymentFlow,
+  retry = true,
+): Promise<Partial<Reply>> {
+  const trace = (stage: string, fields?: object) =>
+    payment && paymentTrace(payment.flowId, stage, { ...payment, path, baseUrl, ...fields });
+
+  trace('store.request');
+  try {
+    const reply = await ask(baseUrl, path, body, { timeoutMs, signal, retry });
+    trace('store.reply');
+    return reply as Partial<Reply>;
+  } catch (error) {
+    trace('store.failure', paymentError(error));
+    if (error instanceof ServiceError) observeError?.(error.code);
+    throw error;
+  }
+}
+
+interface Limits {
+  timeoutMs: number;
+  signal: AbortSignal | undefined;
+  retry: boolean;
+}
+
+/** The time covers everything, since callers may hold up others while they wait. */
+async function ask(
+  baseUrl: string,
+  path: string,
+  body: object,
+  { timeoutMs, signal, retry }: Limits,
+): Promise<object> {
+  if (!baseUrl) {
+    throw new ServiceError('ERR_NETWORK', '服务地址未配置（检查 config 中的 *_BASE_URL）');
+  }
+  const end = new AbortController();
+  const abort = () => end.abort();
+  const timer = setTimeout(abort, timeoutMs);
+  signal?.addEventListener('abort', abort);
+  if (signal?.aborted) abort();
+
+  const url = baseUrl.replace(/\/$/, '') + path;
+  const text = JSON.stringify(body);
+  try {
+    return await post(url, text, end.signal).catch(async (error) => {
+      if (!retry || end.signal.aborted || !mayPass(error)) throw error;
+      await wait(REPEAT_AFTER_MS, end.signal);
+      return post(url, text, end.signal);
+    });
+  } catch (error) {
+    if (signal?.aborted) throw new ServiceError('ERR_ABORTED', 'The request was given up');
+    if (end.signal.aborted) throw new ServiceError('ERR_TIMEOUT', coreTranslate()('请求超时'));
+    throw error;
+  } finally {
+    clearTimeout(timer);
+    signal?.removeEventListener('abort', abort);
+  }
+}
+
+async function post(url: string, body: string, signal: AbortSignal): Promise<object> {
+  const sentAt = Date.now();
+  const headers = { 'Content-Type': 'application/json', Accept: 'application/json' };
+  const response = await fetch(url, { method: 'POST', headers, body, signal }).catch((error) => {
+    throw networkError(error.message);
+  });
+  observeResponseClock(url, response, sentAt);
+
+  const reply = await response.json().catch(() => null);
+  if (!response.ok) throw refusal(response.status, reply);
+  // Somebody on the way answered, such as the sign-in page of a wireless network.
+  if (!(reply instanceof Object)) throw networkError('', response.status);
+  return reply;
+}
+
+const mayPass = ({ status }: ServiceError): boolean =>
+  status === undefined || PASSING_STATUS.includes(status);
+
+const networkError = (message: string, status?: number): ServiceError =>
+  new ServiceError('ERR_NETWORK', message || coreTranslate()('网络请求失败'), status);
+
+function refusal(status: number, reply: unknown): ServiceError {
+  const { code, message, trace_id } = Object(Object(reply).error) as Record<string, unknown>;
+  return new ServiceError(
+    textOr(status >= 500 ? 'ERR_SERVER' : 'ERR_BAD_REQUEST', code),
+    textOr(`HTTP ${status}`, message),
+    status,
+    textOr(undefined, trace_id),
+  );
+}
+
+const textOr = <T>(otherwise: T, value: unknown): string | T =>
+  typeof value === 'string' && value ? value : otherwise;

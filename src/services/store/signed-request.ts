@@ -1,0 +1,57 @@
+import { chatDeviceSession } from '@/core/message-deps';
+import { clockRejectedDespiteCalibration, isClockRejection } from '@/core/server-time';
+import type { DeviceSession } from '@/services/e2ee/device-record';
+import { postProto } from './post-proto';
+
+// With these a request is put together: its fields, then `wireProof` over the bytes to be signed.
+export { did16, sign, wireGrant, wireProof } from '@/services/e2ee/device-signer';
+export { concatU8 as concat, u64BE, utf8 } from './bytes';
+
+const SINGLE_ATTEMPT_MS = 20_000;
+
+/** The active identity's. */
+export async function requireSession(): Promise<DeviceSession> {
+  const session = await chatDeviceSession().loadDeviceSession();
+  if (!session) throw new Error('store:未登录(无设备会话),无法签名请求');
+  return session;
+}
+
+/** `label` names the call in the log. Without `retry` the server gets the body once at most. */
+export async function postStore<Reply extends object>(
+  label: string,
+  baseUrl: string,
+  path: string,
+  body: object,
+  retry = true,
+): Promise<Partial<Reply>> {
+  try {
+    const reply = await (retry
+      ? postProto<Reply>(baseUrl, path, body)
+      : postProto<Reply>(baseUrl, path, body, SINGLE_ATTEMPT_MS, undefined, undefined, false));
+    console.info(`[store] ${label} → 200`);
+    return reply;
+  } catch (error) {
+    const { status = 'ERR', code, message } = Object(error);
+    console.warn(`[store] ${label} → ${status} ${code || message || ''}`);
+    throw error;
+  }
+}
+
+/**
+ * A refusal for its time has set the server clock right, so the read is signed anew and sent once
+ * more. `buildBody` therefore takes the time when it is called.
+ */
+export async function postSignedRead<Reply extends object>(
+  label: string,
+  baseUrl: string,
+  path: string,
+  buildBody: () => object,
+): Promise<Partial<Reply>> {
+  try {
+    return await postStore<Reply>(label, baseUrl, path, buildBody());
+  } catch (error) {
+    if (!isClockRejection(error) || clockRejectedDespiteCalibration()) throw error;
+    console.warn(`[store] ${label} → 401 replay, re-signed and sent once more`);
+    return postStore<Reply>(label, baseUrl, path, buildBody());
+  }
+}

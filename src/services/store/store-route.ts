@@ -1,0 +1,68 @@
+import { coreConfig } from '@/core/runtime';
+import { type Did, didHex } from '@/lib/did';
+import { hasCode } from '@/lib/errors';
+import type { ServiceError } from '@/services/http/service-error';
+import { bytesToHex } from './bytes';
+import {
+  pickRoutableEndpoint,
+  type StoreEndpoint,
+  type SwarmAddressType,
+  swarmLookup,
+} from './swarm-lookup';
+
+export * from './relay-directory';
+export {
+  clearSwarmLookupCache,
+  invalidateSwarmCache,
+  pickRoutableEndpoint,
+  type SwarmRoute,
+  swarmLookup,
+} from './swarm-lookup';
+
+const STALE_ROUTE_CODES = ['ERR_WRONG_SHARD', 'ERR_NETWORK', 'ERR_TIMEOUT'];
+
+// Base addresses of stores. Without an answer it is the first configured store, which may be empty.
+
+export const resolveStoreForDid = (did: Did): Promise<string> => resolve('receiver', didHex(did));
+
+/** Takes the address of a session or of a group. */
+export const resolveStoreForSession = (address: Uint8Array): Promise<string> =>
+  resolve('session', bytesToHex(address));
+
+export const resolveStoreForBackupIndex = (indexHex: string): Promise<string> =>
+  resolve('backup', indexHex);
+
+/** When the store proves to be the wrong one, looks it up anew and calls once more. */
+export async function withRouteSelfHeal<T>(
+  invalidate: () => Promise<void>,
+  resolveStore: () => Promise<string>,
+  call: (baseUrl: string) => Promise<T>,
+): Promise<T> {
+  const baseUrl = await resolveStore();
+  try {
+    return await call(baseUrl);
+  } catch (error) {
+    const code = STALE_ROUTE_CODES.find((each) => hasCode(error, each));
+    if (!code) throw error;
+    console.warn(`[swarm] store 端点疑失效,作废路由缓存重解重试: ${code}`);
+  }
+  await invalidate();
+  return call(await resolveStore());
+}
+
+async function resolve(type: SwarmAddressType, address: string): Promise<string> {
+  const { storeSwarm0Url } = coreConfig();
+  try {
+    const { endpoints } = await swarmLookup(type, address, { requireRoutableEndpoint: true });
+    const endpoint = pickRoutableEndpoint(endpoints);
+    return endpoint ? baseUrlOf(endpoint) : storeSwarm0Url;
+  } catch (error) {
+    const { code = '', message } = Object(error) as Partial<ServiceError>;
+    const fallback = storeSwarm0Url || '**空 —— 公网无兜底,下游会报「地址未配置」**';
+    console.warn(`[swarm] ${type} lookup 失败,回退 swarm0(${fallback}): ${code} ${message}`);
+    return storeSwarm0Url;
+  }
+}
+
+const baseUrlOf = ({ host, http_port }: StoreEndpoint): string =>
+  http_port === 443 ? `https://${host}` : `http://${host}:${http_port}`;

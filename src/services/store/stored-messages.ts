@@ -1,0 +1,117 @@
+import type { HlcStamp } from '@/services/relay/addresses';
+import { type Bundle, decodeBundle, type HelloParams } from '@/services/wire/relay-codec';
+import { inBackgroundLane } from './background-lane';
+import { b64ToBytes, bytesToB64 } from './bytes';
+import { parseMsgType } from './message-type-names';
+import { postProto } from './post-proto';
+
+export * from './background-lane';
+export * from './message-type-names';
+
+/** Where a page ended. It goes back to the store as it came. */
+export interface PullCursor {
+  hlc: string;
+  senderDeviceId: string;
+  senderSeq: string;
+}
+
+/** Bytes in base64, as in all that follows. */
+export interface PullRequest {
+  /** This identity and device. */
+  did: string;
+  deviceId: string;
+  /** The address of the session or group. */
+  sessionId: string;
+  group?: true;
+  limit: number;
+  startToPullIndex?: PullCursor;
+}
+
+export interface PullReply {
+  messages: StoredMessage[];
+  maxPullIndex: PullCursor;
+  /** The store has nothing after this page. */
+  reachedEnd: boolean;
+}
+
+export interface ReactionsRequest {
+  /** The sending device in 16 bytes, then the sequence number in 8. */
+  targetMsgId: string;
+  addr: string;
+  /** Of a session or a group. */
+  scope: 's' | 'g';
+}
+
+/** A relay message in JSON. 64-bit numbers are decimal texts; what is empty or 0 may be missing. */
+export interface StoredMessage {
+  sender?: string;
+  receiver?: string;
+  messageId?: { senderDeviceId?: string; senderSeq?: string; groupId?: string };
+  hlc?: { physicalTime?: string; logicalCounter?: number };
+  timestamp?: string;
+  serverTimestamp?: string;
+  messageType?: string | number;
+  helloParams?: { ik?: string; spk?: string; opk?: string };
+  messageHash?: string;
+  ackMarks?: { senderDeviceId?: string; watermarkSeq?: string }[];
+  messageContent?: string;
+}
+
+export const pullMessages = (baseUrl: string, request: PullRequest): Promise<Partial<PullReply>> =>
+  inBackgroundLane(baseUrl, () => postProto<PullReply>(baseUrl, '/v1/messages', request));
+
+export const listReactions = (
+  baseUrl: string,
+  request: ReactionsRequest,
+): Promise<{ reactions?: StoredMessage[] }> =>
+  inBackgroundLane(baseUrl, () => postProto(baseUrl, '/v1/reactions/list', request));
+
+/** To go on after a certain message. `hlc` is its clock in 10 bytes. */
+export const encodeCursor = (hlc: Uint8Array, deviceId: Uint8Array, seq: number): PullCursor => ({
+  hlc: bytesToB64(hlc),
+  senderDeviceId: bytesToB64(deviceId),
+  senderSeq: `${seq}`,
+});
+
+/** Reads a 1:1 message. */
+export function parsePulled(message: StoredMessage) {
+  const { messageId, hlc, helloParams, messageHash, ackMarks } = message;
+  return {
+    sender: bytesOf(message.sender),
+    receiver: bytesOf(message.receiver),
+    deviceId: bytesOf(messageId?.senderDeviceId),
+    seq: Number(messageId?.senderSeq ?? 0),
+    hlc: { l: Number(hlc?.physicalTime ?? 0), c: hlc?.logicalCounter ?? 0 } satisfies HlcStamp,
+    timestamp: Number(message.timestamp ?? 0),
+    serverTimestamp: Number(message.serverTimestamp ?? 0),
+    messageType: parseMsgType(message.messageType),
+    helloParams: helloParams && helloOf(helloParams),
+    messageHash: messageHash === undefined ? undefined : bytesOf(messageHash),
+    ackMarks: ackMarks?.length
+      ? ackMarks.map(({ senderDeviceId, watermarkSeq }) => ({
+          senderDeviceId: bytesOf(senderDeviceId),
+          watermarkSeq: Number(watermarkSeq ?? 0),
+        }))
+      : undefined,
+    bundle: bundleOf(message.messageContent),
+  };
+}
+
+const bytesOf = (text = ''): Uint8Array => b64ToBytes(text);
+
+function helloOf({ ik, spk, opk }: NonNullable<StoredMessage['helloParams']>): HelloParams {
+  return {
+    ...(ik !== undefined && { ik: bytesOf(ik) }),
+    ...(spk !== undefined && { spk: bytesOf(spk) }),
+    ...(opk !== undefined && { opk: bytesOf(opk) }),
+  };
+}
+
+/** Anybody may have sent damaged content. It counts as empty, or its page could never be read. */
+function bundleOf(content?: string): Bundle {
+  try {
+    return decodeBundle(bytesOf(content));
+  } catch {
+    return decodeBundle(new Uint8Array());
+  }
+}

@@ -1,0 +1,204 @@
+import { bumpSync } from '@/core/message-core';
+import { chatKv } from '@/core/message-deps';
+import { serverTimeNow } from '@/core/server-time';
+import { logFailure } from '@/lib/errors';
+import { createSharedRuns } from '@/lib/shared-runs';
+import { ServiceError } from '@/services/http/service-error';
+import { hedgedRace } from './hedged-race';
+import { postProto } from './post-proto';
+import { getRelayRestUrls } from './relay-directory';
+
+const DEFAULT_TTL_MS = 60_000;
+const MIN_TTL_MS = 30_000;
+const MAX_TTL_MS = 300_000;
+
+/** So old may a stored answer be and still do while a new one is fetched. */
+const MAX_STALE_MS = 7 * 24 * 60 * 60_000;
+const STALE_LIFETIME_MS = 30_000;
+
+/** An identity, the address of a session or group, or the index of a backup. */
+export type SwarmAddressType = 'receiver' | 'session' | 'backup';
+
+export interface StoreEndpoint {
+  host: string;
+  http_port: number;
+}
+
+/** The relay's answer, as it came. */
+export interface SwarmRoute {
+  endpoints?: StoreEndpoint[];
+  ttl_seconds?: number;
+  shard_id?: string;
+}
+
+interface StoredRoute {
+  resp: SwarmRoute;
+  at: number;
+  ttlMs: number;
+}
+
+interface SwarmLookupPorts {
+  kv(): {
+    get(key: string): Promise<unknown>;
+    set(key: string, value: unknown): Promise<void>;
+    remove(key: string): Promise<void>;
+  };
+  getRelayRestUrls(): Promise<string[]>;
+  askRelay(relay: string, query: object, signal: AbortSignal): Promise<SwarmRoute>;
+  serverTimeNow(): number;
+  bumpSync(counter: string): void;
+}
+
+interface Query {
+  type: SwarmAddressType;
+  addr: string;
+  isRoutable: boolean;
+  key: string;
+}
+
+/** Asks the relays which store serves an address, and remembers what they say. */
+export function createSwarmLookup(ports: SwarmLookupPorts) {
+  const routes = new Map<string, { resp: SwarmRoute; expiresAt: number }>();
+  const runs = createSharedRuns<SwarmRoute>();
+
+  async function readStored(key: string): Promise<StoredRoute | null> {
+    const stored = await ports
+      .kv()
+      .get(diskKey(key))
+      .catch(logFailure('[swarm] 读路由盘缓存失败:'));
+    const { resp, at, ttlMs } = Object(stored) as Partial<StoredRoute>;
+    return resp && typeof at === 'number' && typeof ttlMs === 'number' ? { resp, at, ttlMs } : null;
+  }
+
+  function keep({ type, key }: Query, resp: SwarmRoute): void {
+    const at = ports.serverTimeNow();
+    const ttlMs = ttlOf(resp);
+    routes.set(key, { resp, expiresAt: at + ttlMs });
+    // A later look-up does without it.
+    if (isStored(type)) {
+      ports
+        .kv()
+        .set(diskKey(key), { resp, at, ttlMs } satisfies StoredRoute)
+        .catch(() => {});
+    }
+  }
+
+  const lookUp = (query: Query): Promise<SwarmRoute> =>
+    runs.run(query.key, async () => {
+      const { type, addr, isRoutable } = query;
+      const isGood = ({ endpoints }: SwarmRoute) =>
+        !isRoutable || pickRoutableEndpoint(endpoints) !== undefined;
+
+      const route = await hedgedRace(await ports.getRelayRestUrls(), {
+        isGood,
+        nobody: new ServiceError('ERR_NETWORK', 'relay 全部不可达'),
+        async ask(relay, signal) {
+          const answer = await ports.askRelay(relay, { type, addr }, signal);
+          if (!isGood(answer)) {
+            const endpoints = JSON.stringify(answer.endpoints ?? []);
+            console.warn(`[swarm] relay ${relay} swarm-lookup 端点不可路由,换下一台: ${endpoints}`);
+          }
+          return answer;
+        },
+      });
+      if (isGood(route)) keep(query, route);
+      return route;
+    });
+
+  return {
+    async swarmLookup(
+      type: SwarmAddressType,
+      address: string,
+      { requireRoutableEndpoint = false } = {},
+    ): Promise<SwarmRoute> {
+      const query = queryOf(type, address, requireRoutableEndpoint);
+      const { key } = query;
+      const now = ports.serverTimeNow();
+
+      const known = routes.get(key);
+      if (known && known.expiresAt > now) {
+        ports.bumpSync('swarmHit');
+        return known.resp;
+      }
+      routes.delete(key);
+
+      const running = runs.get(key);
+      if (running) {
+        ports.bumpSync('swarmShared');
+        return running;
+      }
+
+      const stored = isStored(type) ? await readStored(key) : null;
+      const age = stored ? now - stored.at : Number.POSITIVE_INFINITY;
+      if (stored && age < stored.ttlMs) {
+        ports.bumpSync('swarmDiskHit');
+        routes.set(key, { resp: stored.resp, expiresAt: stored.at + stored.ttlMs });
+        return stored.resp;
+      }
+      if (stored && age < MAX_STALE_MS) {
+        ports.bumpSync('swarmDiskSwr');
+        routes.set(key, { resp: stored.resp, expiresAt: now + STALE_LIFETIME_MS });
+        lookUp(query).catch(() => {});
+        return stored.resp;
+      }
+      ports.bumpSync('swarmMiss');
+      return lookUp(query);
+    },
+
+    /** For a route that proved wrong. A look-up under way still counts. */
+    async invalidateSwarmCache(
+      type: SwarmAddressType,
+      address: string,
+      requireRoutableEndpoint = true,
+    ): Promise<void> {
+      const { key } = queryOf(type, address, requireRoutableEndpoint);
+      routes.delete(key);
+      await ports
+        .kv()
+        .remove(diskKey(key))
+        .catch(() => {});
+    },
+
+    /** Stored routes stay. */
+    clearSwarmLookupCache(): void {
+      routes.clear();
+      runs.forgetAll();
+    },
+  };
+}
+
+/** The first that other machines can reach. */
+export const pickRoutableEndpoint = (
+  endpoints: readonly StoreEndpoint[] = [],
+): StoreEndpoint | undefined =>
+  endpoints.find((endpoint) => {
+    const host = endpoint?.host?.trim().toLowerCase();
+    return host && !isOwnMachine(host) && endpoint.http_port > 0;
+  });
+
+const isOwnMachine = (host: string): boolean =>
+  host.startsWith('127.') || ['localhost', '0.0.0.0', '::', '[::]', '::1', '[::1]'].includes(host);
+
+function queryOf(type: SwarmAddressType, address: string, isRoutable: boolean): Query {
+  const addr = address.startsWith('0x') ? address : `0x${address}`;
+  return { type, addr, isRoutable, key: `${type}|${addr}|${isRoutable ? 1 : 0}` };
+}
+
+/** Which backups belong to this phone is nobody's business. */
+const isStored = (type: SwarmAddressType): boolean => type !== 'backup';
+
+const diskKey = (key: string): string => `swarm.route.v1.${key}`;
+
+function ttlOf({ ttl_seconds: seconds }: SwarmRoute): number {
+  const ttl = typeof seconds === 'number' && seconds > 0 ? seconds * 1000 : DEFAULT_TTL_MS;
+  return Math.min(MAX_TTL_MS, Math.max(MIN_TTL_MS, ttl));
+}
+
+export const { swarmLookup, invalidateSwarmCache, clearSwarmLookupCache } = createSwarmLookup({
+  kv: () => chatKv(),
+  getRelayRestUrls,
+  askRelay: (relay, query, signal) =>
+    postProto<SwarmRoute>(relay, '/v1/swarm-lookup', query, undefined, signal),
+  serverTimeNow: () => serverTimeNow(),
+  bumpSync: (counter) => bumpSync(counter),
+});

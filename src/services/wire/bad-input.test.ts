@@ -1,0 +1,289 @@
+/**
+ * Gives every decoder good messages with random damage. It has to answer, or refuse with the error
+ * of its row: without a hang, and without taking more memory than the input justifies.
+ *
+ * A new decoder takes part by a row in `decoders`. The damage follows from the number of the
+ * round, so a failure comes back when the test is run again.
+ */
+import { bytesToHex, concatBytes, hexToBytes, utf8ToBytes } from '@noble/hashes/utils.js';
+import { expect, test, vi } from 'vitest';
+import { hasCode } from '@/lib/errors';
+import {
+  frameContactCard,
+  frameInviteCard,
+  parseContactCard,
+  parseInviteCard,
+} from '@/services/chat/codecs/cards';
+import {
+  frameAlbum,
+  frameMedia,
+  mediaFrameItems,
+  mediaFrameReady,
+  parseMedia,
+} from '@/services/chat/codecs/media-frame';
+import { mediaItemKey } from '@/services/chat/codecs/media-items';
+import { frameMention, parseMention } from '@/services/chat/codecs/mentions';
+import {
+  decodeGroupReceipt,
+  decodeReceipt,
+  decodeText,
+  encodeReceipt,
+} from '@/services/chat/codecs/payloads';
+import { frameReply, parseReply } from '@/services/chat/codecs/reply';
+import { searchableText } from '@/services/chat/codecs/searchable-text';
+import { utf8Decode } from '@/services/crypto/utf8';
+import { decodeAccountSyncScopes, encodeBlockSyncNotice } from '@/services/relay/account-sync';
+import { decodeCallSignal, encodeCallSignal } from '@/services/relay/call-signal';
+import { decodeEnvelope, encodeEnvelope } from '@/services/relay/content-envelope';
+import { drHeaderForDevice, orderWrapsForDevice } from '@/services/relay/wire-bundle';
+import { CallTerminal, ServerFrame } from './gen/signal-v1-meeting';
+import { msgRefParts } from './message-ref';
+import * as codec from './relay-codec';
+import { Writer } from './wire-io';
+
+const ROUNDS = 300;
+
+interface Decoder {
+  name: string;
+  read(input: Uint8Array): unknown;
+  good: Uint8Array[];
+  /** Which errors it may throw. None by default. */
+  refuses?(error: unknown): boolean;
+  /** Damages what the bytes mean, where that is more than Protocol Buffers. */
+  change?(input: Uint8Array, random: Random): Uint8Array;
+}
+
+type Random = (below: number) => number;
+
+const id = new Uint8Array(16).fill(7);
+const key = new Uint8Array(32).fill(8);
+const hlc = { physicalTime: 1_700_000_000_000, logicalCounter: 1 };
+const messageId = { senderDeviceId: id, senderSeq: 300, groupId: key };
+const grant = { signerPub: key, did: id, sigAcctIk: key };
+const bundle: codec.Bundle = {
+  senderId: id,
+  body: key,
+  wraps: [{ tag: id, wrap: new Uint8Array(88), hello: { ik: key, spk: key, opk: key } }],
+  sigSigner: key,
+  grant,
+  bodyNonce: id,
+};
+const privacyMessage = { groupId: id, groupAddr: key, signPub: key, keyEpoch: 1, nonce: id, hlc };
+const message: codec.Message = {
+  messageContent: codec.encodeBundle(bundle),
+  sender: id,
+  receiver: id,
+  timestamp: hlc.physicalTime,
+  messageId,
+  hlc,
+  messageType: 1,
+  ackMarks: [{ senderDeviceId: id, watermarkSeq: 5 }],
+};
+const ref = { ck: `${'k'.repeat(43)}=`, nonce: 'n'.repeat(32), sha256: 'a'.repeat(64), size: 5 };
+const picture = { ref, mime: 'image/jpeg', thumbnail: ref, w: 3, h: 4 };
+const fileChunks = { version: 2 as const, size: 5, chunkSize: 8 * 1024 * 1024, refs: [ref] };
+const device = { did: 'did:zq:1', deviceId: id };
+const meetingId = 'AAECAwQFBgcICQoLDA0ODw';
+const terminal = CallTerminal.fromPartial({ meetingId, endedAtMs: 7n, answeredBy: device });
+const HANGUP = 25;
+
+const refusesFormat = (error: unknown) => hasCode(error, 'ERR_WIRE_FORMAT');
+const refusesSomehow = (error: unknown) =>
+  error instanceof Error && !(error instanceof TypeError) && !/call stack/.test(error.message);
+
+const decoders: Decoder[] = [
+  {
+    name: 'relay messages',
+    read: codec.decodeMessage,
+    good: [codec.encodeMessage(message)],
+    refuses: refusesFormat,
+  },
+  {
+    name: 'bundles',
+    read(input) {
+      const received = codec.decodeBundle(input);
+      const header = drHeaderForDevice(received, bytesToHex(id));
+      return [header, orderWrapsForDevice(received.wraps, bytesToHex(id))];
+    },
+    good: [codec.encodeBundle(bundle)],
+    refuses: refusesFormat,
+  },
+  {
+    name: 'group bundles',
+    read: codec.decodeGroupBundle,
+    good: [
+      codec.encodeGroupBundle({
+        ...{ groupId: id, keyEpoch: 300, nonce: id, ciphertext: key, sigEnvelope: key, grant },
+      }),
+    ],
+    refuses: refusesFormat,
+  },
+  {
+    name: 'messages of private groups',
+    read: codec.decodePrivacyGroupMessage,
+    good: [codec.encodePrivacyGroupMessage({ ...privacyMessage, ciphertext: key, anonSig: key })],
+    refuses: refusesFormat,
+  },
+  {
+    name: 'key updates',
+    read: codec.decodeKeyUpdate,
+    good: [
+      codec.encodeKeyUpdate({
+        ...{ groupId: id, keyEpoch: 1, entries: [{ boxPub: key, wrap: key }], sigOwner: key },
+      }),
+    ],
+    refuses: refusesFormat,
+  },
+  {
+    name: 'message references',
+    read: (input) => [msgRefParts(bytesToHex(input)), msgRefParts(utf8Decode(input))],
+    good: [codec.encMessageId(messageId), utf8ToBytes(bytesToHex(codec.encMessageId(messageId)))],
+  },
+  {
+    name: 'receipts',
+    read: (input) => [decodeReceipt(input), decodeGroupReceipt(input), decodeText(input)],
+    good: [encodeReceipt([{ deviceId: id, seq: 300 }], new Map([[bytesToHex(id), [[2, 3]]]]))],
+  },
+  {
+    name: 'reactions and edits',
+    read: decodeEnvelope,
+    good: [
+      encodeEnvelope({
+        msgType: 10,
+        anchorMsgId: messageId,
+        reaction: { targetMsgId: id, reactorDid: id, emoji: '👋🏽', op: 2, hlc },
+        media: { ck: key, nonce: id, sha256: 'ab', size: 3, mediaType: 1 },
+        linkPreview: { url: 'https://a.example', title: 'A' },
+      }),
+    ],
+    refuses: refusesFormat,
+  },
+  {
+    name: 'call signals',
+    read: (input) => decodeCallSignal(HANGUP, input),
+    good: [
+      encodeCallSignal({ meetingId, ts: 7, durationMs: 9, reason: 'busy', instanceId: id }),
+      CallTerminal.encode(terminal).finish(),
+    ],
+  },
+  {
+    name: 'notices of the own devices',
+    read: decodeAccountSyncScopes,
+    good: [encodeBlockSyncNotice()],
+    refuses: refusesSomehow,
+  },
+  {
+    name: 'frames of the meeting channel',
+    read: (input) => ServerFrame.decode(input),
+    good: [
+      ServerFrame.encode(
+        ServerFrame.fromPartial({
+          state: { snapshot: { meetingId, creator: device, mediaMembers: [{ device }] } },
+        }),
+      ).finish(),
+    ],
+    refuses: refusesSomehow,
+  },
+  {
+    name: 'media frames',
+    read(input) {
+      const frame = parseMedia(utf8Decode(input));
+      return frame && [mediaFrameReady(frame), mediaFrameItems(frame).map(mediaItemKey)];
+    },
+    good: [
+      frameAlbum('image', [picture, picture], 'Trip'),
+      frameMedia({ mediaType: 'file', mime: 'text/css', name: 'a.css', fileChunks }),
+    ].map(utf8ToBytes),
+    change: changeJson,
+  },
+  {
+    name: 'cards, replies and mentions',
+    read(input) {
+      const body = utf8Decode(input);
+      const parsers = [parseContactCard, parseInviteCard, parseReply, parseMention];
+      return [searchableText(body), ...parsers.map((parse) => parse(body))];
+    },
+    good: [
+      frameContactCard({ did: 'did:zq:1', name: 'Ann' }),
+      frameInviteCard({ gid: 'g', ver: 1, name: 'Hikers', count: 2, link: 'https://a', expiry: 3 }),
+      frameReply('yes', { id: 'm1', sender: 'Ann', digest: 'Hello' }),
+      frameMention('@Ann', [{ did: 'did:zq:1', start: 0, end: 4 }]),
+    ].map(utf8ToBytes),
+    change: changeJson,
+  },
+];
+
+test.each(decoders)('$name', ({ read, good, refuses = () => false, change = nest }) => {
+  vi.spyOn(console, 'warn').mockImplementation(() => {});
+  for (const input of good) expect(weight(read(input))).toBeGreaterThan(1);
+
+  for (let round = 0; round < ROUNDS; round += 1) {
+    const random = randomFrom(round);
+    const original = good[round % good.length] ?? new Uint8Array();
+    const damage = [truncate, replace, insertLongNumber, repeat, change][random(5)] ?? truncate;
+    const input = damage(original, random);
+    let size = 0;
+    try {
+      size = weight(read(input));
+    } catch (error) {
+      if (!refuses(error)) throw new Error(`round ${round}, ${damage.name}`, { cause: error });
+    }
+    expect(size, `round ${round}, ${damage.name}`).toBeLessThan(300 + 20 * input.length);
+  }
+});
+
+/** Roughly, the memory that a value takes. */
+function weight(value: unknown): number {
+  if (value instanceof Uint8Array || typeof value === 'string') return 1 + value.length;
+  if (value instanceof Map) return weight([...value]);
+  if (typeof value !== 'object' || value === null) return 1;
+  return Object.values(value).reduce((sum: number, member) => sum + weight(member), 1);
+}
+
+const truncate = (input: Uint8Array, random: Random): Uint8Array =>
+  input.slice(0, random(input.length));
+
+const replace = (input: Uint8Array, random: Random): Uint8Array =>
+  input.with(random(input.length), random(256));
+
+/** In the place of a length it announces far more than there is. */
+function insertLongNumber(input: Uint8Array, random: Random): Uint8Array {
+  const at = random(input.length);
+  const number = hexToBytes(
+    ['ffffffff0f', 'ffffffffffffffff7f', 'ff'.repeat(5000)][random(3)] ?? '',
+  );
+  return concatBytes(input.slice(0, at), number, input.slice(at));
+}
+
+const repeat = (input: Uint8Array, random: Random): Uint8Array =>
+  concatBytes(...Array.from({ length: 1 + random(500) }, () => input));
+
+/** Puts the message into a field of itself, again and again. */
+function nest(input: Uint8Array, random: Random): Uint8Array {
+  const field = 1 + random(15);
+  let nested = input;
+  for (let depth = random(300); depth > 0; depth -= 1) {
+    nested = new Writer().bytes(field, nested).finish();
+  }
+  return nested;
+}
+
+/** Puts something else into the place of one value. */
+function changeJson(input: Uint8Array, random: Random): Uint8Array {
+  const others = ['null', '-1', '1e999', '0.5', '""', '[]', '{}', 'true', '{"toString":1}'];
+  others.push('['.repeat(5000) + ']'.repeat(5000));
+  const other = others[random(others.length)] ?? '';
+  const values = /(?<=[:[,])("[^"]*"|[\d.]+|true|false)(?=[,}\]])/g;
+  const text = utf8Decode(input);
+  let place = random(text.match(values)?.length ?? 1);
+  return utf8ToBytes(text.replace(values, (value) => (place-- === 0 ? other : value)));
+}
+
+/** The same numbers for the same seed. */
+function randomFrom(seed: number): Random {
+  let state = Math.imul(seed + 1, 0x9e3779b1);
+  return (below) => {
+    state = Math.imul(state ^ (state >>> 15), 0x85ebca6b) + 0x6d2b79f5;
+    return ((state ^ (state >>> 13)) >>> 0) % below;
+  };
+}

@@ -1,0 +1,214 @@
+import { type Did, didHex } from '@/lib/did';
+import { CodedError, logFailure, messageOf } from '@/lib/errors';
+import { whileCurrent } from '@/lib/while-current';
+import {
+  type AccountLifecycleDeps,
+  type AccountSession,
+  AUTH_ID_KEY,
+  AUTH_SESSION_KEY,
+  isSameIdentity,
+} from './account-session';
+import { isSignedInAt, type SignOutResult } from './account-sign-out';
+import { type IdentityContext, SIGNED_OUT } from './identity-context';
+
+type Stage = [name: string, work: Promise<unknown>];
+
+/** What happens on this device once an identity exists no more. Push is left alone. */
+export function createAccountRevocation(
+  context: IdentityContext,
+  deps: AccountLifecycleDeps,
+  session: AccountSession,
+) {
+  const { kv, accounts, deviceSession, secrets } = deps;
+
+  /** A login that comes in between keeps its entries. */
+  function removeStoredIdentity(generation: number): Promise<void> {
+    return session.writeInTurn(async () => {
+      if (context.authGeneration() !== generation) return;
+      await kv.remove(AUTH_ID_KEY);
+      if (context.authGeneration() === generation) await kv.remove(AUTH_SESSION_KEY);
+    });
+  }
+
+  async function deleteDatabase(did: Did, loaded: Promise<unknown>): Promise<void> {
+    await loaded.catch(logFailure('[accounts] revoke waiting for local load failed', { did }));
+    await deps.deleteAccountDb(did);
+  }
+
+  /** Tries everything, and fails afterwards if anything of the identity may be left. */
+  async function cleanUp(
+    did: Did,
+    earlier: readonly Stage[] = [],
+    loaded: Promise<unknown> = Promise.resolve(),
+  ): Promise<void> {
+    const stages = [...earlier];
+    if (did) {
+      accounts.remove(did);
+      deps.clearAccountScopedMemory(did);
+      stages.push(
+        ['device-session', deviceSession.clearForDid(did, { strict: true })],
+        ['remark-key', secrets.clearRemarkPdk(did)],
+        ['wallet-identity', secrets.clearWalletIdentity(did)],
+        ['database', deleteDatabase(did, loaded)],
+        ['avatar-files', deps.removeAvatarFiles(did)],
+      );
+    }
+    stages.push(['accounts', accounts.flush()]);
+
+    const outcomes = await Promise.allSettled(stages.map(([, work]) => work));
+    const failed = outcomes.filter((outcome, index) => {
+      if (outcome.status === 'fulfilled') return false;
+      const stage = stages[index]?.[0];
+      console.warn('[accounts] revoke cleanup failed', {
+        did,
+        stage,
+        message: messageOf(outcome.reason),
+      });
+      return true;
+    });
+    if (failed.length > 0) throw new CodedError('ERR_REVOKE_LOCAL_CLEANUP');
+  }
+
+  /** Signs out at once; the promise is that of the cleanup. */
+  async function revokeIdentity(): Promise<void> {
+    const did = deps.chatOwnerDid() || context.auth().did;
+    context.assignAuth(SIGNED_OUT);
+    context.setCurrentIdentity(null);
+    deps.clearRevokedSessionState();
+    context.emitAuth();
+    const removal = removeStoredIdentity(context.authGeneration());
+    removal.catch(logFailure('[accounts] 注销清理登录标记失败:'));
+    await cleanUp(did, [['auth', removal]], deps.localAccountDataLoad());
+  }
+
+  function currentResult(): SignOutResult {
+    const { loggedIn, did } = context.auth();
+    return loggedIn ? { kind: 'switched', did } : { kind: 'welcome' };
+  }
+
+  /** Ends as soon as somebody else has signed in meanwhile. */
+  async function revokeAndSwitch(): Promise<SignOutResult> {
+    const revoked = revokeIdentity();
+    const next = await whileCurrent(context.authGeneration, async (step) => {
+      await step(revoked);
+      for (const entry of accounts.list()) {
+        if (await step(deviceSession.activate(entry.did))) return entry;
+        console.warn('[accounts] 注销后跳过无设备会话的身份:', didHex(entry.did).slice(0, 8));
+      }
+      return null;
+    });
+    if (!next || next === 'stale') return currentResult();
+
+    session.loginAs(next);
+    await session.written();
+    await accounts.flush();
+    return { kind: 'switched', did: next.did };
+  }
+
+  return {
+    revokeIdentity,
+
+    async revokeIdentityAndSwitch(did: Did): Promise<SignOutResult> {
+      const { loggedIn, did: signedIn } = context.auth();
+      const work =
+        loggedIn && isSameIdentity(signedIn, did)
+          ? revokeAndSwitch()
+          : cleanUp(did).then(currentResult);
+      return work.catch((error) => {
+        logFailure('[accounts] revoke completion failed', { did })(error);
+        return currentResult();
+      });
+    },
+
+    /** `generation` is that of the sign-in for which the caller learned of the revocation. */
+    async signOutRevokedAccount(did: Did, generation: number): Promise<'stale' | 'welcome'> {
+      if (!isSignedInAt(context, did, generation)) return 'stale';
+      await session.written();
+      if (!isSignedInAt(context, did, generation)) return 'stale';
+
+      const revoked = revokeIdentity().catch(
+        logFailure('[accounts] revoked account cleanup failed:'),
+      );
+      const outcome = await whileCurrent(context.authGeneration, (step) => step(revoked));
+      return outcome === 'stale' || context.auth().loggedIn ? 'stale' : 'welcome';
+    },
+  };
+}
+
+/** Takes an identity off this device, with everything that belongs to it. */
+export function createIdentityRemoval(
+  context: IdentityContext,
+  deps: AccountLifecycleDeps,
+  session: AccountSession,
+) {
+  const { kv, accounts, deviceSession, secrets } = deps;
+
+  /** What can't be removed is logged, for a half removed identity helps nobody. */
+  async function attempt(label: string, step: () => unknown): Promise<void> {
+    try {
+      await step();
+    } catch (error) {
+      console.warn(`[accounts] 移除身份:${label}失败(继续):`, messageOf(error));
+    }
+  }
+
+  async function removeSecrets(did: Did): Promise<void> {
+    const groupIds = await deps
+      .listGroupIds(did)
+      .catch(logFailure('[accounts] 移除身份:群列表读不出来,该身份的群钥会残留在系统安全存储:'));
+    for (const groupId of groupIds ?? []) {
+      await attempt('清群钥环', () => secrets.clearGroupKeyRing(did, groupId));
+      await attempt('清隐私群 gk', () => secrets.clearGk(did, groupId));
+      await attempt('清隐私群邀请版本', () => secrets.clearPrivacyInviteVer(did, groupId));
+    }
+    await attempt('清备注 PDK', () => secrets.clearRemarkPdk(did));
+    await attempt('privacy leave records', () => secrets.clearPrivacyLeaves(did));
+    await attempt('clear wallet creation chain', () => secrets.clearWalletIdentity(did));
+    await attempt('清两步验证标记', () => secrets.clearTwoFactor(did));
+  }
+
+  async function removeData(did: Did, isSignedIn: boolean): Promise<void> {
+    await removeSecrets(did);
+    await attempt('清内存', () => deps.clearAccountScopedMemory(did));
+    await attempt('清设备会话', () => deviceSession.clearForDid(did));
+    await attempt('清拉取游标', () => deps.clearCursors(did));
+    if (isSignedIn) await attempt('清会话状态', () => deps.clearCurrentSessionState());
+    await attempt('删加密库', () => deps.deleteAccountDb(did));
+    await attempt('avatar file cleanup', () => deps.removeAvatarFiles(did));
+    accounts.remove(did);
+  }
+
+  return {
+    async removeIdentity(did: Did): Promise<'unknown' | 'push-unbind-failed' | 'ok'> {
+      if (!did || !accounts.list().some((entry) => isSameIdentity(entry.did, did))) {
+        return 'unknown';
+      }
+      const auth = context.auth();
+      const isSignedIn = auth.loggedIn && isSameIdentity(auth.did, did);
+      const next = accounts.firstOtherThan(did);
+      if (isSignedIn) context.setCurrentIdentity(next?.did ?? null);
+      if (!(await session.releasePush(did))) {
+        if (isSignedIn) context.setCurrentIdentity(did);
+        return 'push-unbind-failed';
+      }
+
+      await removeData(did, isSignedIn);
+      if (!isSignedIn) return 'ok';
+      if (next) {
+        if (!(await deviceSession.activate(next.did))) {
+          console.warn(
+            '[accounts] 切到下一个身份时本机无其设备会话,需重新登录该身份:',
+            didHex(next.did).slice(0, 8),
+          );
+        }
+        session.loginAs(next);
+        return 'ok';
+      }
+      context.assignAuth(SIGNED_OUT);
+      context.emitAuth();
+      await attempt('清会话标记', () => kv.remove(AUTH_SESSION_KEY));
+      await attempt('清身份记录', () => kv.remove(AUTH_ID_KEY));
+      return 'ok';
+    },
+  };
+}

@@ -1,0 +1,335 @@
+import { afterEach, beforeEach, expect, test, vi } from 'vitest';
+import { type AccountEntry, createAccountList } from '@/services/account/account-list';
+import {
+  type AccountLifecycleDeps,
+  AUTH_ID_KEY,
+  AUTH_SESSION_KEY,
+  createAccountLifecycle,
+} from './account-lifecycle';
+import { createIdentityContext } from './identity-context';
+
+const A: AccountEntry = { did: 'did:zq:aa', method: 'google', owner: 'ada@example.org' };
+const B: AccountEntry = { did: 'did:zq:bb', method: 'wallet', creationChain: 'BSC' };
+
+beforeEach(() => {
+  vi.spyOn(console, 'warn').mockImplementation(() => {});
+});
+afterEach(() => {
+  vi.restoreAllMocks();
+});
+
+interface Phone {
+  listed?: AccountEntry[];
+  signedIn?: AccountEntry;
+  /** DIDs whose keys are on the phone. */
+  keys?: string[];
+  unbind?: 'done' | 'retry';
+}
+
+/** A phone on which some identities are known, and one may be signed in. */
+async function setUp({ listed = [A, B], signedIn, keys = [A.did, B.did], unbind = 'done' }: Phone) {
+  const store = new Map<string, unknown>([['auth.accounts.v1', listed]]);
+  if (signedIn) store.set(AUTH_ID_KEY, signedIn).set(AUTH_SESSION_KEY, true);
+  const kv = {
+    get: vi.fn(async (key: string) => store.get(key)),
+    set: vi.fn(async (key: string, value: unknown) => void store.set(key, value)),
+    remove: vi.fn(async (key: string) => void store.delete(key)),
+  };
+  const context = createIdentityContext();
+  const list = createAccountList({
+    kvGet: kv.get,
+    kvSet: kv.set,
+    setCurrentIdentity: context.setCurrentIdentity,
+  });
+
+  /** What was done to the identities' data, in order. */
+  const done: string[] = [];
+  const note =
+    (name: string) =>
+    async (...args: unknown[]) =>
+      void done.push([name, ...args.filter((arg) => typeof arg === 'string')].join(' '));
+  const noteNow = (name: string) => (did?: string) => void note(name)(did);
+  const deps = {
+    kv,
+    accounts: {
+      list: list.listAccounts,
+      upsert: list.upsertAccount,
+      remove: list.removeAccount,
+      firstOtherThan: list.firstOtherThan,
+      hydrate: list.hydrateAccounts,
+      flush: list.flushAccounts,
+    },
+    deviceSession: {
+      activate: async (did) => keys.includes(did),
+      deactivate: note('deactivate'),
+      suspend: vi.fn(note('suspend')),
+      clearForDid: vi.fn(note('clear keys')),
+    },
+    push: {
+      unbind: vi.fn(async (did) => {
+        done.push(`unbind ${did}`);
+        return unbind;
+      }),
+      bind: note('bind'),
+      clearNotifications: async () => {},
+    },
+    secrets: {
+      clearRemarkPdk: note('remark'),
+      clearWalletIdentity: async () => {},
+      clearTwoFactor: async () => {},
+      clearPrivacyLeaves: async () => {},
+      clearGroupKeyRing: note('ring'),
+      clearGk: async () => {},
+      clearPrivacyInviteVer: async () => {},
+    },
+    clearCursors: async () => {},
+    deleteAccountDb: vi.fn(note('delete database')),
+    removeAvatarFiles: async () => {},
+    wallet: { syncCreationChain: vi.fn(), remember: note('remember') },
+    telemetry: { timed: (_, step) => step(), markHydrateSub: vi.fn() },
+    chatOwnerDid: () => context.auth().did,
+    localAccountDataLoad: vi.fn(async () => {}),
+    loadAccountData: noteNow('load'),
+    restoreAccountData: noteNow('restore'),
+    resetSyncStatus: () => {},
+    clearSessionState: noteNow('clear session'),
+    clearRevokedSessionState: () => {},
+    clearCurrentSessionState: noteNow('clear current'),
+    stopOutbox: () => {},
+    clearAccountScopedMemory: () => {},
+    listGroupIds: vi.fn(async () => ['g1']),
+  } satisfies AccountLifecycleDeps;
+
+  const lifecycle = createAccountLifecycle(context, deps);
+  await lifecycle.hydrateAuth();
+  done.length = 0;
+  return {
+    lifecycle,
+    context,
+    deps,
+    done,
+    stored: (key: string) => store.get(key),
+    listedDids: () => list.listAccounts().map(({ did }) => did),
+  };
+}
+
+test('an identity signs in, and its record outlives a logout', async () => {
+  const { lifecycle, context, done, stored } = await setUp({ listed: [A] });
+  lifecycle.login('google', A.did, A.owner, undefined, 'ETH');
+  lifecycle.login('google', A.did, A.owner);
+  expect(context.auth()).toEqual({ loggedIn: true, ...A });
+  expect([context.authGeneration(), context.currentIdentity()]).toEqual([2, A.did]);
+  await vi.waitFor(() => expect(stored(AUTH_ID_KEY)).toEqual(A));
+  expect(stored(AUTH_SESSION_KEY)).toBe(true);
+  expect(done).toEqual([`load ${A.did}`, `load ${A.did}`]);
+
+  lifecycle.logout();
+  expect(context.auth()).toEqual({ loggedIn: false, did: '' });
+  await vi.waitFor(() => expect(stored(AUTH_SESSION_KEY)).toBeUndefined());
+  expect(await lifecycle.getLocalIdentity()).toEqual(A);
+  expect(done).toContain(`unbind ${A.did}`);
+});
+
+test('another identity takes over the pushes, and a wallet keeps its chain', async () => {
+  const { lifecycle, context, done } = await setUp({ signedIn: A });
+  lifecycle.login('wallet', B.did);
+  expect(context.auth().creationChain).toBe('BSC');
+  expect(done).toEqual([`load ${B.did}`, `remember ${B.did} BSC`, `unbind ${A.did}`]);
+});
+
+test.each<Phone & { name: string; result: object; listed: AccountEntry[]; left: string[] }>([
+  { name: 'the only one', listed: [A], result: { kind: 'welcome' }, left: [] },
+  { name: 'one of two', listed: [A, B], result: { kind: 'switched', did: B.did }, left: [B.did] },
+  {
+    name: 'one beside another without keys',
+    listed: [A, B],
+    keys: [A.did],
+    result: { kind: 'welcome' },
+    left: [],
+  },
+  {
+    name: 'one whose pushes go on',
+    listed: [A, B],
+    unbind: 'retry',
+    result: { kind: 'push-unbind-failed' },
+    left: [A.did, B.did],
+  },
+])('signing out $name', async ({ name: _, result, left, ...phone }) => {
+  const { lifecycle, context, done, stored, listedDids } = await setUp({ signedIn: A, ...phone });
+  expect(await lifecycle.signOutCurrentIdentity()).toEqual(result);
+  expect(listedDids()).toEqual(left);
+  expect(context.currentIdentity()).toBe(left[0] ?? null);
+  expect(stored(AUTH_SESSION_KEY)).toBe(left.length > 0 || undefined);
+  expect((stored(AUTH_ID_KEY) as AccountEntry | undefined)?.did).toBe(left[0]);
+  expect(done.includes(`suspend ${A.did}`)).toBe(phone.unbind !== 'retry');
+  expect(done.join()).not.toContain('clear keys');
+});
+
+test('a sign-out that fails half-way is taken back', async () => {
+  const { lifecycle, context, deps, done, stored } = await setUp({ signedIn: A });
+  deps.deviceSession.suspend.mockRejectedValue(new Error('locked'));
+  await expect(lifecycle.signOutCurrentIdentity()).rejects.toThrow('locked');
+  expect([context.currentIdentity(), stored(AUTH_SESSION_KEY)]).toEqual([A.did, true]);
+  expect(done).toEqual([`unbind ${A.did}`, `bind ${A.did}`]);
+});
+
+test('a removed device signs out only the sign-in that it was seen for', async () => {
+  const { lifecycle, context, done } = await setUp({ signedIn: A });
+  const generation = context.authGeneration();
+  expect(await lifecycle.signOutRemovedDevice(A.did, generation - 1)).toBe('stale');
+  expect(await lifecycle.signOutRemovedDevice(B.did, generation)).toBe('stale');
+  expect(done).toEqual([]);
+  expect(await lifecycle.signOutRemovedDevice('aa', generation)).toBe('switched');
+  expect(done).toContain(`clear keys ${A.did}`);
+  expect(done).not.toContain(`unbind ${A.did}`);
+});
+
+test.each<Phone & { name: string; to: string; result: string; now: string; steps: string[] }>([
+  { name: 'an unknown one', to: 'did:zq:cc', result: 'unknown', now: A.did, steps: [] },
+  { name: 'itself', to: 'aa', result: 'same', now: A.did, steps: [] },
+  {
+    name: 'another',
+    to: 'bb',
+    result: 'ok',
+    now: B.did,
+    steps: [`unbind ${A.did}`, `load ${B.did}`, `remember ${B.did} BSC`],
+  },
+  {
+    name: 'one without keys',
+    to: B.did,
+    keys: [A.did],
+    result: 'no-session',
+    now: A.did,
+    steps: [`unbind ${A.did}`, `bind ${A.did}`],
+  },
+  {
+    name: 'another while pushes go on',
+    to: B.did,
+    unbind: 'retry',
+    result: 'push-unbind-failed',
+    now: A.did,
+    steps: [`unbind ${A.did}`],
+  },
+])('switching to $name', async ({ to, result, now, steps, ...phone }) => {
+  const { lifecycle, context, done } = await setUp({ signedIn: A, ...phone });
+  expect(await lifecycle.switchIdentity(to)).toBe(result);
+  expect(context.currentIdentity()).toBe(now);
+  expect(done).toEqual(steps);
+});
+
+test('removing an identity goes on whatever fails', async () => {
+  const { lifecycle, context, deps, done, listedDids } = await setUp({
+    signedIn: A,
+    keys: [A.did],
+  });
+  deps.deviceSession.clearForDid.mockRejectedValue(new Error('locked'));
+  expect(await lifecycle.removeIdentity('did:zq:cc')).toBe('unknown');
+  expect(await lifecycle.removeIdentity(A.did)).toBe('ok');
+  expect(listedDids()).toEqual([B.did]);
+  expect(context.auth()).toMatchObject({ loggedIn: true, did: B.did });
+  expect(done).toEqual([
+    `unbind ${A.did}`,
+    `ring ${A.did} g1`,
+    `remark ${A.did}`,
+    'clear current',
+    `delete database ${A.did}`,
+    `load ${B.did}`,
+    `remember ${B.did} BSC`,
+  ]);
+});
+
+test('removing an identity that is not signed in leaves the other alone', async () => {
+  const { lifecycle, context, done } = await setUp({ signedIn: A });
+  const generation = context.currentIdentityGeneration();
+  expect(await lifecycle.removeIdentity(B.did)).toBe('ok');
+  expect(context.currentIdentityGeneration()).toBe(generation);
+  expect(done).not.toContain('clear current');
+});
+
+test('a revocation waits for the load, and spares a login that comes after it', async () => {
+  const { lifecycle, deps, done, stored } = await setUp({ signedIn: A });
+  let endLoad = () => {};
+  const load = new Promise<void>((resolve) => {
+    endLoad = resolve;
+  });
+  deps.localAccountDataLoad.mockReturnValue(load);
+  const revoked = lifecycle.revokeIdentity();
+  lifecycle.login('wallet', B.did);
+  await vi.waitFor(() => expect(stored(AUTH_ID_KEY)).toEqual(B));
+  expect(stored(AUTH_SESSION_KEY)).toBe(true);
+  expect(done.join()).not.toContain('delete database');
+  endLoad();
+  await revoked;
+  expect(done).toContain(`delete database ${A.did}`);
+  expect(done.join()).not.toContain('unbind');
+});
+
+test.each([
+  { cleanup: 'works', failure: null, result: { kind: 'switched', did: B.did } },
+  { cleanup: 'fails', failure: new Error('busy'), result: { kind: 'welcome' } },
+])('after a revocation whose cleanup $cleanup', async ({ failure, result }) => {
+  const { lifecycle, deps } = await setUp({ signedIn: A });
+  if (failure) deps.deleteAccountDb.mockRejectedValue(failure);
+  expect(await lifecycle.revokeIdentityAndSwitch(A.did)).toEqual(result);
+  expect(deps.deviceSession.clearForDid).toHaveBeenCalledWith(A.did, { strict: true });
+});
+
+test('a revocation tells when something is left', async () => {
+  const { lifecycle, deps } = await setUp({ signedIn: A });
+  deps.deleteAccountDb.mockRejectedValue(new Error('busy'));
+  await expect(lifecycle.revokeIdentity()).rejects.toThrow('ERR_REVOKE_LOCAL_CLEANUP');
+});
+
+test('a revoked account is signed out, unless somebody signs in meanwhile', async () => {
+  const { lifecycle, context, deps } = await setUp({ signedIn: A });
+  const signOut = () => lifecycle.signOutRevokedAccount(A.did, context.authGeneration());
+  deps.deleteAccountDb.mockImplementationOnce(async () => {
+    lifecycle.login('google', A.did);
+    return undefined;
+  });
+  expect(await signOut()).toBe('stale');
+  expect(await signOut()).toBe('welcome');
+});
+
+test('a start without keys still signs in', async () => {
+  const { context, done, lifecycle } = await setUp({ signedIn: A, keys: [] });
+  expect(context.auth()).toMatchObject({ loggedIn: true, did: A.did });
+  expect(context.currentIdentity()).toBe(A.did);
+  await lifecycle.hydrateAuth();
+  expect(done).toEqual(['deactivate', `restore ${A.did}`]);
+});
+
+test('a start that cannot read who was signed in keeps the other identities', async () => {
+  const { lifecycle, context, deps, stored } = await setUp({});
+  deps.kv.get.mockRejectedValueOnce(new Error('locked'));
+  await lifecycle.hydrateAuth();
+  expect(context.auth().loggedIn).toBe(false);
+  lifecycle.login('google', 'did:zq:cc');
+  await vi.waitFor(() => expect(stored('auth.accounts.v1')).toHaveLength(3));
+});
+
+test('a wallet learns its chain once for each sign-in', async () => {
+  const { lifecycle, context, deps, stored } = await setUp({
+    signedIn: { ...B, method: 'wallet' },
+  });
+  const told = vi.fn();
+  context.subscribeAuth(told);
+  const generation = context.authGeneration();
+  deps.wallet.syncCreationChain.mockImplementation(async (_did, _known, onChain, isActive) => {
+    onChain('BSC');
+    await Promise.resolve();
+    onChain('Polygon');
+    expect(isActive()).toBe(true);
+    lifecycle.logout();
+    expect(isActive()).toBe(false);
+    throw new Error('signed out');
+  });
+  const refresh = lifecycle.refreshWalletCreationChain();
+  expect(lifecycle.refreshWalletCreationChain()).toBe(refresh);
+  await refresh;
+  expect(told).toHaveBeenCalledTimes(2);
+  expect(context.authGeneration()).toBe(generation + 1);
+  expect(stored(AUTH_ID_KEY)).toEqual(B);
+  await lifecycle.refreshWalletCreationChain();
+  expect(deps.wallet.syncCreationChain).toHaveBeenCalledOnce();
+});

@@ -1,0 +1,187 @@
+import { serverTimeNow } from '@/core/server-clock';
+import { type Did, didHex } from '@/lib/did';
+import { logFailure } from '@/lib/errors';
+import { isAccountEntry } from '@/services/account/account-list';
+import { createAccountRevocation, createIdentityRemoval } from './account-cleanup';
+import {
+  type AccountLifecycleDeps,
+  type AccountSession,
+  AUTH_ID_KEY,
+  AUTH_SESSION_KEY,
+  createAccountSession,
+  isSameIdentity,
+  type StoredIdentity,
+} from './account-session';
+import { createAccountSignOut } from './account-sign-out';
+import type { CreationChain, IdentityContext } from './identity-context';
+
+export {
+  type AccountLifecycleDeps,
+  AUTH_ID_KEY,
+  AUTH_SESSION_KEY,
+  type StoredIdentity,
+} from './account-session';
+export type { SignOutResult } from './account-sign-out';
+
+export type AccountLifecycle = ReturnType<typeof createAccountLifecycle>;
+
+/** Every way in which identities come to this device, take turns on it and leave. */
+export function createAccountLifecycle(context: IdentityContext, deps: AccountLifecycleDeps) {
+  const session = createAccountSession(context, deps);
+  return {
+    login: session.login,
+    logout: session.logout,
+    ...createAccountSignOut(context, deps, session),
+    ...createAccountRevocation(context, deps, session),
+    ...createIdentityRemoval(context, deps, session),
+    ...createIdentitySwitch(context, deps, session),
+    ...createAuthHydration(context, deps),
+    refreshWalletCreationChain: createChainRefresh(context, deps, session),
+  };
+}
+
+function createIdentitySwitch(
+  context: IdentityContext,
+  { accounts, chatOwnerDid, deviceSession, push }: AccountLifecycleDeps,
+  session: AccountSession,
+) {
+  const bindAgain = (did: Did) => push.bind(did).catch(logFailure('[push] 恢复推送登记失败:'));
+
+  return {
+    /** "no-session": this device has no keys for the identity, so it has to sign in again. */
+    async switchIdentity(
+      did: Did,
+    ): Promise<'unknown' | 'same' | 'push-unbind-failed' | 'ok' | 'no-session'> {
+      const auth = context.auth();
+      if (did && auth.loggedIn && isSameIdentity(auth.did, did)) return 'same';
+      const target = accounts.list().find((entry) => isSameIdentity(entry.did, did));
+      if (!did || !target) return 'unknown';
+
+      const before = chatOwnerDid() || auth.did;
+      const leaving = before && !isSameIdentity(before, did) ? before : null;
+      if (leaving) {
+        context.setCurrentIdentity(null);
+        if (!(await session.releasePush(leaving))) {
+          context.setCurrentIdentity(leaving);
+          return 'push-unbind-failed';
+        }
+      }
+      if (await deviceSession.activate(target.did)) {
+        session.loginAs(target);
+        return 'ok';
+      }
+      if (leaving) {
+        context.setCurrentIdentity(leaving);
+        void bindAgain(leaving);
+      }
+      return 'no-session';
+    },
+
+    nextIdentityAfter: (did: Did) => accounts.firstOtherThan(did),
+
+    /** Another identity is about to sign in beside the current one. */
+    async releasePushForAddIdentity(): Promise<'ok' | 'push-unbind-failed'> {
+      const did = context.currentIdentity();
+      return !did || (await session.releasePush(did)) ? 'ok' : 'push-unbind-failed';
+    },
+
+    /** None came, so the current one goes on. */
+    async restorePushAfterAddIdentity(): Promise<void> {
+      const did = context.currentIdentity();
+      if (did) await bindAgain(did);
+    },
+  };
+}
+
+function createAuthHydration(
+  context: IdentityContext,
+  { kv, accounts, deviceSession, restoreAccountData, telemetry }: AccountLifecycleDeps,
+) {
+  async function readSignedIn(): Promise<StoredIdentity | null> {
+    const [session, record] = await telemetry.timed('authKv', () =>
+      Promise.all([kv.get(AUTH_SESSION_KEY), kv.get(AUTH_ID_KEY)]),
+    );
+    return session && isAccountEntry(record) ? record : null;
+  }
+
+  async function restore(record: StoredIdentity): Promise<void> {
+    const { did } = record;
+    if (!(await telemetry.timed('activateSession', () => deviceSession.activate(did)))) {
+      await deviceSession.deactivate();
+      console.warn(
+        '[auth] 本机没有当前身份的设备会话,已停用设备会话(需重新登录该身份):',
+        didHex(did).slice(0, 8),
+      );
+    }
+    restoreAccountData(did);
+    context.assignAuth({ loggedIn: true, ...record });
+    context.emitAuth();
+  }
+
+  return {
+    /** Signs in at start whoever was signed in before. Never fails. */
+    async hydrateAuth(): Promise<void> {
+      const begun = serverTimeNow();
+      const warn = logFailure('[auth] 恢复登录状态失败:');
+      const signedIn = await readSignedIn().catch(warn);
+      if (signedIn) await restore(signedIn).catch(warn);
+      // Also after a failure: the next login would overwrite a list that nobody has read.
+      await telemetry
+        .timed('accounts', () =>
+          accounts.hydrate(context.auth().loggedIn ? (signedIn ?? null) : null),
+        )
+        .catch(warn);
+      telemetry.markHydrateSub('hydrateAuth', serverTimeNow() - begun);
+    },
+
+    /** The last signed-in identity, also after a logout. */
+    async getLocalIdentity(): Promise<StoredIdentity | null> {
+      const record = await kv.get(AUTH_ID_KEY).catch(() => null);
+      return isAccountEntry(record) ? record : null;
+    },
+  };
+}
+
+/** A wallet identity may have been registered on another device, which knows the chain. */
+function createChainRefresh(
+  context: IdentityContext,
+  { kv, accounts, wallet }: AccountLifecycleDeps,
+  session: AccountSession,
+) {
+  let running: { generation: number; done: Promise<void> } | null = null;
+
+  function take(chain: CreationChain, isActive: () => boolean): void {
+    const auth = context.auth();
+    if (!isActive() || chain === auth.creationChain) return;
+
+    const next = { ...auth, creationChain: chain };
+    context.assignAuth(next);
+    context.notifyAuthListeners();
+    const { loggedIn: _, ...rest } = next;
+    const record: StoredIdentity = { method: 'wallet', ...rest };
+    accounts.upsert(record);
+    session
+      .writeInTurn(async () => {
+        if (isActive()) await kv.set(AUTH_ID_KEY, record);
+      })
+      .catch(logFailure('[wallet-identity] save restored identity failed', { did: record.did }));
+  }
+
+  /** Runs once for each sign-in. Never fails. */
+  return function refreshWalletCreationChain(): Promise<void> {
+    const { loggedIn, did, method, creationChain } = context.auth();
+    const generation = context.authGeneration();
+    if (!loggedIn || method !== 'wallet') return Promise.resolve();
+    if (running?.generation === generation) return running.done;
+
+    const isActive = () => context.authGeneration() === generation && context.auth().did === did;
+    const done = wallet
+      .syncCreationChain(did, creationChain, (chain) => take(chain, isActive), isActive)
+      .catch(logFailure('[wallet-identity] sync failed; retaining local chain', { did }))
+      .then(() => {
+        if (running?.done === done) running = null;
+      });
+    running = { generation, done };
+    return done;
+  };
+}

@@ -1,0 +1,183 @@
+import type { HydrateSubStep } from '@/diagnostics/cold-start-format';
+import { type Did, didHex } from '@/lib/did';
+import { logFailure, messageOf } from '@/lib/errors';
+import { createQueue } from '@/lib/queue';
+import type { AccountEntry } from '@/services/account/account-list';
+import {
+  type AuthMethod,
+  type CreationChain,
+  type IdentityContext,
+  SIGNED_OUT,
+} from './identity-context';
+
+/** The record of the last signed-in identity; it outlives a logout and makes the next login quick. */
+export const AUTH_ID_KEY = 'auth.identity.v1';
+/** True while somebody is signed in. Push reads both entries while the app sleeps. */
+export const AUTH_SESSION_KEY = 'auth.session.v1';
+
+export type StoredIdentity = AccountEntry;
+
+type ForDid = (did: Did) => Promise<unknown>;
+type ForGroup = (did: Did, groupId: string) => Promise<unknown>;
+
+export interface AccountLifecycleDeps extends AccountDataHooks {
+  kv: {
+    get(key: string): Promise<unknown>;
+    set(key: string, value: unknown): Promise<void>;
+    remove(key: string): Promise<void>;
+  };
+  accounts: {
+    list(): readonly AccountEntry[];
+    upsert(entry: AccountEntry): unknown;
+    remove(did: Did): unknown;
+    firstOtherThan(did: Did): AccountEntry | null;
+    /** Also makes the signed-in identity the current one. */
+    hydrate(signedIn: AccountEntry | null): Promise<unknown>;
+    flush(): Promise<void>;
+  };
+  deviceSession: {
+    /** False when this device holds no keys for the identity. Never fails. */
+    activate(did: Did): Promise<boolean>;
+    deactivate(): Promise<void>;
+    /** Puts the keys aside, for when the identity signs in again. */
+    suspend: ForDid;
+    clearForDid(did: Did, options?: { strict?: boolean }): Promise<void>;
+  };
+  push: {
+    unbind(did: Did): Promise<'done' | 'retry'>;
+    bind: ForDid;
+    clearNotifications(): Promise<void>;
+  };
+  secrets: {
+    clearRemarkPdk: ForDid;
+    clearWalletIdentity: ForDid;
+    clearTwoFactor: ForDid;
+    clearPrivacyLeaves: ForDid;
+    clearGroupKeyRing: ForGroup;
+    clearGk: ForGroup;
+    clearPrivacyInviteVer: ForGroup;
+  };
+  clearCursors: ForDid;
+  deleteAccountDb: ForDid;
+  removeAvatarFiles: ForDid;
+  wallet: {
+    syncCreationChain(
+      did: Did,
+      known: CreationChain | undefined,
+      onChain: (chain: CreationChain) => void,
+      isActive: () => boolean,
+    ): Promise<unknown>;
+    remember(did: Did, chain: CreationChain): Promise<unknown>;
+  };
+  telemetry: {
+    timed<T>(name: HydrateSubStep, step: () => Promise<T>): Promise<T>;
+    markHydrateSub(name: HydrateSubStep, ms: number): void;
+  };
+}
+
+/** The identity's chats, contacts and groups in memory and in its database. */
+interface AccountDataHooks {
+  chatOwnerDid(): Did | null;
+  /** Settles when the load that began last has ended. */
+  localAccountDataLoad(): Promise<unknown>;
+  loadAccountData(did: Did): void;
+  /** The same, but always anew. */
+  restoreAccountData(did: Did): void;
+  resetSyncStatus(): void;
+  clearSessionState(): void;
+  clearRevokedSessionState(): void;
+  clearCurrentSessionState(): void;
+  stopOutbox(): void;
+  clearAccountScopedMemory(did: Did): void;
+  listGroupIds(did: Did): Promise<readonly string[]>;
+}
+
+export type AccountSession = ReturnType<typeof createAccountSession>;
+
+/** Signs in and out, which everything else in the life of an identity is made of. */
+export function createAccountSession(context: IdentityContext, deps: AccountLifecycleDeps) {
+  const { kv, accounts, push, wallet } = deps;
+  const inTurn = createQueue();
+
+  function login(
+    method: AuthMethod,
+    did: Did,
+    owner?: string,
+    walletId?: string,
+    creationChain?: CreationChain,
+  ): void {
+    deps.loadAccountData(did);
+    const listed = accounts.list().find((entry) => isSameIdentity(entry.did, did));
+    const chain = method === 'wallet' ? (creationChain ?? listed?.creationChain) : undefined;
+    const record: StoredIdentity = {
+      did,
+      method,
+      ...(owner && { owner }),
+      ...(walletId && { walletId }),
+      ...(chain && { creationChain: chain }),
+    };
+    context.assignAuth({ loggedIn: true, ...record });
+    context.emitAuth();
+    deps.resetSyncStatus();
+    save(record);
+    accounts.upsert(record);
+
+    const before = context.currentIdentity();
+    context.setCurrentIdentity(did);
+    if (before && !isSameIdentity(before, did)) {
+      push.unbind(before).catch(logFailure('[push] login:删除旧身份推送登记失败:'));
+    }
+  }
+
+  function save(record: StoredIdentity): void {
+    inTurn(() => kv.set(AUTH_ID_KEY, record)).catch(logFailure('[auth] 保存当前身份失败:'));
+    const flag = kv.set(AUTH_SESSION_KEY, true).catch(logFailure('[auth] 保存登录标记失败:'));
+    const { did, creationChain } = record;
+    const chain =
+      creationChain &&
+      wallet
+        .remember(did, creationChain)
+        .catch(logFailure('[wallet-identity] save creation chain failed', { did }));
+    // Both have begun already; whoever waits for the writes waits for them too.
+    inTurn(() => Promise.all([flag, chain]));
+  }
+
+  return {
+    login,
+    loginAs: ({ method, did, owner, walletId, creationChain }: AccountEntry): void =>
+      login(method, did, owner, walletId, creationChain),
+
+    /** Keeps the record, the account list and the keys, so that the login screen can offer them. */
+    logout(): void {
+      const did = deps.chatOwnerDid() || context.auth().did;
+      const before = context.currentIdentity();
+      context.assignAuth(SIGNED_OUT);
+      context.setCurrentIdentity(null);
+      if (did) {
+        if (before) push.unbind(did).catch(logFailure('[push] 退出登录删除推送登记失败:'));
+        push.clearNotifications().catch(logFailure('[push] 登出清理通知失败:'));
+      }
+      deps.clearSessionState();
+      context.emitAuth();
+      kv.remove(AUTH_SESSION_KEY).catch(logFailure('[auth] 清理登录标记失败:'));
+    },
+
+    /** Whether no push for this identity will reach the phone any more. */
+    async releasePush(did: Did): Promise<boolean> {
+      const result = await push.unbind(did).catch((error) => {
+        console.warn('[push] 删除推送登记异常:', messageOf(error));
+        return 'retry';
+      });
+      return result !== 'retry';
+    },
+
+    /** Changes of the stored identity, one after another. */
+    writeInTurn: inTurn,
+
+    /** Resolves when everything that was to be written until now is written, or has failed. */
+    written: (): Promise<void> => inTurn(async () => {}),
+  };
+}
+
+/** The same identity can be written in several ways. */
+export const isSameIdentity = (a: Did, b: Did): boolean => didHex(a) === didHex(b);

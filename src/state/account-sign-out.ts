@@ -1,0 +1,105 @@
+import { type Did, didHex } from '@/lib/did';
+import { logFailure } from '@/lib/errors';
+import {
+  type AccountLifecycleDeps,
+  type AccountSession,
+  AUTH_ID_KEY,
+  AUTH_SESSION_KEY,
+  isSameIdentity,
+} from './account-session';
+import type { IdentityContext } from './identity-context';
+
+export type SignOutResult =
+  | { kind: 'switched'; did: Did }
+  | { kind: 'welcome' }
+  /** Nothing has changed: pushes for the identity would still arrive. */
+  | { kind: 'push-unbind-failed' };
+
+/** Signs an identity out of this device and the next one in. */
+export function createAccountSignOut(
+  context: IdentityContext,
+  deps: AccountLifecycleDeps,
+  session: AccountSession,
+) {
+  const { kv, accounts, deviceSession, push } = deps;
+
+  async function rollBack(did: Did): Promise<void> {
+    context.setCurrentIdentity(did);
+    await kv.set(AUTH_SESSION_KEY, true).catch(logFailure('[auth] 保存登录标记失败:'));
+    await push.bind(did).catch(logFailure('[push] sign-out rollback failed:'));
+  }
+
+  /** The first other identity whose keys are on this device. Forgets those without. */
+  async function switchToNext(did: Did): Promise<Did | null> {
+    for (const entry of accounts.list()) {
+      if (isSameIdentity(entry.did, did)) continue;
+      if (await deviceSession.activate(entry.did)) {
+        session.loginAs(entry);
+        return entry.did;
+      }
+      console.warn('[accounts] 自动切换跳过无设备会话的身份:', didHex(entry.did).slice(0, 8));
+      accounts.remove(entry.did);
+    }
+    return null;
+  }
+
+  /** By the user's own wish the keys are put aside; those of a removed device are deleted. */
+  async function signOut(did: Did, voluntary: boolean): Promise<SignOutResult> {
+    context.setCurrentIdentity(null);
+    if (voluntary && !(await session.releasePush(did))) {
+      context.setCurrentIdentity(did);
+      return { kind: 'push-unbind-failed' };
+    }
+    await push.clearNotifications().catch(logFailure('[accounts] 退出身份清理通知失败:'));
+    if (voluntary) {
+      try {
+        await kv.remove(AUTH_SESSION_KEY);
+        await deviceSession.suspend(did);
+      } catch (error) {
+        await rollBack(did);
+        throw error;
+      }
+    }
+    deps.stopOutbox();
+
+    const next = await switchToNext(did);
+    if (!next) session.logout();
+    accounts.remove(did);
+    if (!voluntary) await deviceSession.clearForDid(did);
+    if (next) {
+      await session.written();
+    } else {
+      await deviceSession.deactivate();
+      await kv.remove(AUTH_ID_KEY);
+      await kv.remove(AUTH_SESSION_KEY);
+    }
+    await accounts.flush();
+    return next ? { kind: 'switched', did: next } : { kind: 'welcome' };
+  }
+
+  return {
+    async signOutCurrentIdentity(): Promise<SignOutResult> {
+      const { loggedIn, did } = context.auth();
+      if (!loggedIn) return { kind: 'welcome' };
+      await session.written();
+      return signOut(did, true);
+    },
+
+    /** `generation` is that of the sign-in for which the caller learned of the removal. */
+    async signOutRemovedDevice(
+      did: Did,
+      generation: number,
+    ): Promise<'stale' | 'switched' | 'welcome'> {
+      if (!isSignedInAt(context, did, generation)) return 'stale';
+      await session.written();
+      if (!isSignedInAt(context, did, generation)) return 'stale';
+      const { kind } = await signOut(context.auth().did, false);
+      return kind === 'switched' ? 'switched' : 'welcome';
+    },
+  };
+}
+
+export function isSignedInAt(context: IdentityContext, did: Did, generation: number): boolean {
+  const auth = context.auth();
+  return auth.loggedIn && isSameIdentity(auth.did, did) && context.authGeneration() === generation;
+}

@@ -1,0 +1,30 @@
+import { timedHydrate } from '@/diagnostics/cold-start';
+import { didHex } from '@/lib/did';
+import { openDatabase, removeDatabase } from '@/platform/database';
+import { searchableText } from '@/services/chat/codecs/searchable-text';
+import { secureStorage } from '@/state/persist';
+import { createAccountDb } from './create-account-db';
+import { runMigrations } from './run-migrations';
+
+export { boostDbKey, isDbKeyBoosted, unboostDbKey } from './db-boost';
+
+export const {
+  openAccountDb,
+  getAccountDb,
+  accountDbDidHex,
+  dbWrite,
+  closeAccountDb,
+  withOtherAccountDb,
+  deleteAccountDb,
+} = createAccountDb({
+  driver: { open: openDatabase, remove: removeDatabase },
+  // Looked up when called: `persist` and the report belong to a load cycle.
+  keyStore: {
+    get: (key) => secureStorage.get(key),
+    set: (key, text) => secureStorage.set(key, text),
+    remove: (key) => secureStorage.remove(key),
+  },
+  migrate: (db) => runMigrations(db, { searchableText }),
+  accountId: didHex,
+  timed: (name, step) => timedHydrate(name, step),
+});

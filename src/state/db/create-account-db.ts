@@ -1,0 +1,180 @@
+import { bytesToHex } from '@noble/hashes/utils.js';
+import { hasCode, logFailure } from '@/lib/errors';
+import { DATABASE_IN_USE, type Database } from '@/platform/database';
+import { primitives } from '@/platform/primitives';
+import type { SecureStorage } from '@/state/mobile-secure-storage';
+import { createDbQueue } from './create-db-queue';
+
+const PRAGMAS = `PRAGMA journal_mode=WAL;
+  PRAGMA foreign_keys=ON;
+  PRAGMA synchronous=NORMAL;
+  PRAGMA busy_timeout=3000;`;
+
+/** The open connection of one identity. */
+export type AccountDb = Database;
+
+export interface SqlDriver {
+  /** The key is 64 hex digits. A file under another key fails. */
+  open(fileName: string, key: string): Promise<AccountDb>;
+  /** Fails when there is no such file. */
+  remove(fileName: string): Promise<void>;
+}
+
+export interface AccountDbPorts {
+  driver: SqlDriver;
+  keyStore: Pick<SecureStorage, 'get' | 'set' | 'remove'>;
+  migrate(db: AccountDb): Promise<void>;
+  accountId(did: string): string;
+  timed?<T>(name: 'dbKey' | 'dbOpen' | 'dbMigrate', step: () => Promise<T>): Promise<T>;
+  randomBytes32?(): Uint8Array;
+}
+
+export type AccountDbManager = ReturnType<typeof createAccountDb>;
+
+/**
+ * Keeps the database of one identity open and runs all database work of the process through one
+ * queue. None of its asynchronous operations may be awaited inside a task of that queue.
+ */
+export function createAccountDb({
+  driver,
+  keyStore,
+  migrate,
+  accountId,
+  timed = (_name, step) => step(),
+  randomBytes32 = () => primitives.randomBytes(32),
+}: AccountDbPorts) {
+  const dbWrite = createDbQueue();
+
+  let current: { id: string; db: AccountDb } | null = null;
+  let opening: { id: string; done: Promise<AccountDb> } | null = null;
+  /** The opening that takes the place of another identity's open database. */
+  let switching: Promise<AccountDb> | null = null;
+
+  async function openAccountDb(did: string): Promise<AccountDb> {
+    const id = accountId(did);
+    while (switching) await switching.catch(() => {});
+    if (current?.id === id) return current.db;
+    if (opening?.id === id) return opening.done;
+
+    const done = open(id).finally(() => {
+      if (opening?.done === done) opening = null;
+      if (switching === done) switching = null;
+    });
+    opening = { id, done };
+    if (current) switching = done;
+    return done;
+  }
+
+  async function open(id: string): Promise<AccountDb> {
+    const key = await timed('dbKey', () => readKey(id));
+
+    return dbWrite(async () => {
+      if (current?.id === id) return current.db;
+      if (current) {
+        const { db } = current;
+        current = null;
+        await close(db);
+      }
+      const db = await timed('dbOpen', () => openFile(id, key));
+      await closeIfFails(db, () => timed('dbMigrate', () => migrate(db)));
+      current = { id, db };
+      return db;
+    });
+  }
+
+  async function openFile(id: string, knownKey: string | null): Promise<AccountDb> {
+    const key = knownKey ?? (await readKey(id));
+    const db = key ? await driver.open(fileOf(id), key) : await createFile(id);
+    await closeIfFails(db, () => db.execAsync(PRAGMAS));
+    return db;
+  }
+
+  /**
+   * A file that has outlived its key is lost, and would make every opening fail, so it goes first.
+   * The key is stored last: whatever ends this early, the next opening starts afresh.
+   */
+  async function createFile(id: string): Promise<AccountDb> {
+    await driver.remove(fileOf(id)).then(
+      () => console.warn('[db] 密钥已丢失,旧库无法解密,已删除'),
+      (error) => {
+        // Another tab may be making this very database. Otherwise there was no file.
+        if (hasCode(error, DATABASE_IN_USE)) throw error;
+      },
+    );
+    const key = bytesToHex(randomBytes32());
+    const db = await driver.open(fileOf(id), key);
+    await closeIfFails(db, () => keyStore.set(keyNameOf(id), key));
+    return db;
+  }
+
+  function getAccountDb(did?: string): AccountDb | null {
+    if (switching || !current) return null;
+    return did === undefined || accountId(did) === current.id ? current.db : null;
+  }
+
+  const accountDbDidHex = (): string | null => (switching ? null : (current?.id ?? null));
+
+  /** What is queued already still runs on the connection. */
+  async function closeAccountDb(): Promise<void> {
+    if (!current) return;
+    const { db } = current;
+    current = null;
+    await dbWrite(() => close(db));
+  }
+
+  /** For reading without a switch. `null` when this phone has no database of the identity. */
+  async function withOtherAccountDb<T>(
+    did: string,
+    use: (db: AccountDb) => Promise<T>,
+  ): Promise<T | null> {
+    const id = accountId(did);
+    while (switching) await switching.catch(() => {});
+    if (current?.id === id) return use(current.db);
+
+    const key = await readKey(id);
+    if (!key) return null;
+    const db = await driver.open(fileOf(id), key);
+    try {
+      return await use(db);
+    } finally {
+      await dbWrite(() => close(db));
+    }
+  }
+
+  async function deleteAccountDb(did: string): Promise<void> {
+    const id = accountId(did);
+    if (current?.id === id) await closeAccountDb();
+    await driver.remove(fileOf(id)).catch(logFailure('[db] 删库文件失败(可能本就不存在):'));
+    await keyStore.remove(keyNameOf(id)).catch(logFailure('[db] 删 DB Key 失败:'));
+  }
+
+  async function readKey(id: string): Promise<string | null> {
+    const key = await keyStore.get(keyNameOf(id));
+    return key && /^[0-9a-f]{64}$/i.test(key) ? key.toLowerCase() : null;
+  }
+
+  return {
+    openAccountDb,
+    getAccountDb,
+    accountDbDidHex,
+    dbWrite,
+    closeAccountDb,
+    withOtherAccountDb,
+    deleteAccountDb,
+  };
+}
+
+const fileOf = (id: string) => `quenda-${id}.db`;
+const keyNameOf = (id: string) => `sqlcipher.key.${id}`;
+
+const close = (db: AccountDb) =>
+  db.closeAsync().catch(logFailure('[db] 关库失败,这条连接泄漏到进程退出(通常是还有语句等 GC):'));
+
+async function closeIfFails(db: AccountDb, step: () => Promise<void>): Promise<void> {
+  try {
+    await step();
+  } catch (error) {
+    await close(db);
+    throw error;
+  }
+}

@@ -1,0 +1,50 @@
+const DEFAULT_BOOST_MS = 30_000;
+
+/** Deadlines on the monotonic clock, by the key of database tasks: a peer's DID or a conversation id. */
+const deadlines = new Map<string, number>();
+
+let conversationOf: (peerDid: string) => string | null | undefined = () => null;
+
+/** Tasks under the key overtake those that wait. Never shortens a boost. */
+export function boostDbKey(key: string, durationMs = DEFAULT_BOOST_MS): void {
+  if (!key) return;
+  const deadline = performance.now() + durationMs;
+  deadlines.set(key, Math.max(deadline, deadlines.get(key) ?? 0));
+}
+
+export function isDbKeyBoosted(key: string): boolean {
+  const deadline = deadlines.get(key);
+  if (deadline === undefined) return false;
+  if (deadline > performance.now()) return true;
+  deadlines.delete(key);
+  return false;
+}
+
+export { isDbKeyBoosted as isBoosted };
+
+export function unboostDbKey(key: string): void {
+  deadlines.delete(key);
+}
+
+/** Whether it is worth looking; the boosts may have expired. */
+export const hasBoosts = () => deadlines.size > 0;
+
+export function registerPeerConvResolver(resolver: typeof conversationOf): void {
+  conversationOf = resolver;
+}
+
+export function boostPeerDb(peerDid: string, durationMs?: number): void {
+  if (!peerDid) return;
+  for (const key of keysOfPeer(peerDid)) boostDbKey(key, durationMs);
+}
+
+export function unboostPeerDb(peerDid: string): void {
+  for (const key of keysOfPeer(peerDid)) unboostDbKey(key);
+}
+
+/** For a conversation that is made after its peer's boost began. */
+export function boostNewConvIfPeerBoosted(peerKey: string, conversationKey: string): void {
+  if (isDbKeyBoosted(peerKey)) boostDbKey(conversationKey);
+}
+
+const keysOfPeer = (peerDid: string) => [peerDid, conversationOf(peerDid) ?? ''];

@@ -1,0 +1,297 @@
+import { decodeBody } from './body-codec';
+import type { AccountDb } from './create-account-db';
+
+export interface MigrationDeps {
+  /** What people would search a message for. */
+  searchableText(body: string): string;
+}
+
+export interface Migration {
+  version: number;
+  sql?: string;
+  run?(db: AccountDb, deps: MigrationDeps): Promise<void>;
+}
+
+/** Released ones never change. Version 11 does not exist. */
+export const MIGRATIONS: readonly Migration[] = [
+  {
+    version: 1,
+    sql: `
+      CREATE TABLE IF NOT EXISTS conversation (
+        id TEXT PRIMARY KEY,
+        kind TEXT NOT NULL,
+        peer_did TEXT,
+        group_id TEXT,
+        title_cache TEXT,
+        last_msg_id TEXT,
+        last_preview TEXT,
+        last_ts INTEGER,
+        unread INTEGER NOT NULL DEFAULT 0,
+        muted INTEGER NOT NULL DEFAULT 0,
+        pinned INTEGER NOT NULL DEFAULT 0,
+        updated_at INTEGER NOT NULL
+      );
+      CREATE TABLE IF NOT EXISTS message (
+        id TEXT PRIMARY KEY,
+        conv_id TEXT NOT NULL REFERENCES conversation(id) ON DELETE CASCADE,
+        sender TEXT,
+        from_me INTEGER NOT NULL DEFAULT 0,
+        type TEXT NOT NULL DEFAULT 'text',
+        body TEXT,
+        status TEXT,
+        key_epoch INTEGER,
+        server_seq INTEGER,
+        ts INTEGER NOT NULL,
+        created_at INTEGER NOT NULL
+      );
+      CREATE INDEX IF NOT EXISTS idx_msg_conv_ts ON message (conv_id, ts);
+      CREATE INDEX IF NOT EXISTS idx_msg_conv_seq ON message (conv_id, server_seq);
+      CREATE TABLE IF NOT EXISTS contact (
+        peer_did TEXT PRIMARY KEY,
+        state TEXT NOT NULL,
+        remark TEXT,
+        nickname TEXT,
+        username TEXT,
+        avatar_ref TEXT,
+        prev_state TEXT,
+        dirty INTEGER NOT NULL DEFAULT 0,
+        created_at INTEGER NOT NULL,
+        updated_at INTEGER NOT NULL
+      );
+      CREATE TABLE IF NOT EXISTS my_group_ref (
+        group_id TEXT PRIMARY KEY,
+        role TEXT,
+        joined_at INTEGER,
+        muted INTEGER DEFAULT 0
+      );
+      CREATE TABLE IF NOT EXISTS group_member (
+        group_id TEXT,
+        member_ref TEXT,
+        role TEXT,
+        joined_epoch INTEGER,
+        status TEXT,
+        PRIMARY KEY (group_id, member_ref)
+      );
+      CREATE TABLE IF NOT EXISTS ratchet_session (
+        peer_device_id TEXT PRIMARY KEY,
+        blob BLOB NOT NULL,
+        updated_at INTEGER
+      );
+      CREATE TABLE IF NOT EXISTS outbox (
+        id TEXT PRIMARY KEY,
+        conv_id TEXT,
+        payload BLOB,
+        retry INTEGER DEFAULT 0,
+        next_at INTEGER,
+        created_at INTEGER
+      );
+      CREATE TABLE IF NOT EXISTS sync_cursor (
+        scope TEXT PRIMARY KEY,
+        cursor TEXT,
+        updated_at INTEGER
+      );
+      CREATE VIRTUAL TABLE IF NOT EXISTS message_fts
+        USING fts5(body, content='message', content_rowid='rowid');`,
+  },
+  {
+    version: 2,
+    sql: `
+      ALTER TABLE message ADD COLUMN order_l INTEGER;
+      ALTER TABLE message ADD COLUMN order_c INTEGER;
+      ALTER TABLE message ADD COLUMN order_dev TEXT;
+      ALTER TABLE message ADD COLUMN order_seq INTEGER;
+      ALTER TABLE message ADD COLUMN sent_seq INTEGER;
+      ALTER TABLE message ADD COLUMN sent_dev TEXT;
+      ALTER TABLE message ADD COLUMN undecryptable INTEGER NOT NULL DEFAULT 0;
+      ALTER TABLE message ADD COLUMN error TEXT;`,
+  },
+  { version: 3, sql: `DROP TABLE IF EXISTS message_fts; ${searchIndexOver('body')}` },
+  { version: 4, sql: 'ALTER TABLE message ADD COLUMN reactions TEXT;' },
+  {
+    version: 5,
+    sql: `
+      CREATE TABLE IF NOT EXISTS conv_pref (
+        session_id TEXT PRIMARY KEY,
+        pinned INTEGER NOT NULL DEFAULT 0,
+        pinned_at INTEGER,
+        muted INTEGER NOT NULL DEFAULT 0,
+        mute_until INTEGER,
+        read_watermark INTEGER NOT NULL DEFAULT 0,
+        version INTEGER NOT NULL DEFAULT 0,
+        updated_at INTEGER NOT NULL DEFAULT 0,
+        hidden INTEGER NOT NULL DEFAULT 0,
+        deleted INTEGER NOT NULL DEFAULT 0,
+        draft_text TEXT,
+        draft_mentions TEXT,
+        draft_reply_to TEXT,
+        draft_updated_at INTEGER
+      );
+      CREATE INDEX IF NOT EXISTS idx_conv_pref_version ON conv_pref (version);`,
+  },
+  {
+    version: 6,
+    sql: 'ALTER TABLE conversation ADD COLUMN last_read_ts INTEGER NOT NULL DEFAULT 0;',
+  },
+  { version: 7, sql: 'ALTER TABLE message ADD COLUMN payload TEXT;' },
+  {
+    version: 8,
+    sql: `
+      ALTER TABLE message ADD COLUMN search_text TEXT;
+      DROP TRIGGER IF EXISTS message_ai;
+      DROP TRIGGER IF EXISTS message_ad;
+      DROP TRIGGER IF EXISTS message_au;
+      DROP TABLE IF EXISTS message_fts;`,
+    run: fillSearchText,
+  },
+  { version: 9, sql: 'ALTER TABLE contact ADD COLUMN remark_at INTEGER NOT NULL DEFAULT 0;' },
+  {
+    version: 10,
+    sql: `
+      ALTER TABLE message ADD COLUMN sender_sign_pub TEXT;
+      ALTER TABLE message ADD COLUMN pseudonym TEXT;`,
+  },
+  {
+    version: 12,
+    sql: `
+      CREATE TABLE IF NOT EXISTS pending_inbound (
+        id TEXT PRIMARY KEY,
+        peer_did TEXT NOT NULL,
+        sender_hex TEXT NOT NULL,
+        device_hex TEXT NOT NULL,
+        seq INTEGER NOT NULL,
+        message_type INTEGER NOT NULL,
+        wire BLOB NOT NULL,
+        tries INTEGER NOT NULL DEFAULT 0,
+        first_seen INTEGER NOT NULL,
+        last_try INTEGER
+      );
+      CREATE INDEX IF NOT EXISTS idx_pending_sender
+        ON pending_inbound (sender_hex, device_hex, seq);
+      CREATE INDEX IF NOT EXISTS idx_pending_peer ON pending_inbound (peer_did, seq);`,
+  },
+  {
+    version: 13,
+    sql: `
+      CREATE TABLE IF NOT EXISTS message_translation (
+        message_id TEXT NOT NULL,
+        tgt_lang TEXT NOT NULL,
+        src_lang TEXT,
+        translation TEXT NOT NULL,
+        kind TEXT NOT NULL,
+        created_at INTEGER NOT NULL,
+        PRIMARY KEY (message_id, tgt_lang)
+      );
+      CREATE INDEX IF NOT EXISTS idx_msg_trans_msg ON message_translation (message_id);`,
+  },
+  { version: 14, sql: 'ALTER TABLE outbox ADD COLUMN sent_seq INTEGER;' },
+  {
+    version: 15,
+    sql: `
+      ALTER TABLE pending_inbound ADD COLUMN plaintext BLOB;
+      ALTER TABLE pending_inbound ADD COLUMN reason TEXT;
+      ALTER TABLE pending_inbound ADD COLUMN gen INTEGER NOT NULL DEFAULT -1;`,
+  },
+  {
+    version: 16,
+    sql: `
+      CREATE TABLE IF NOT EXISTS receipt_exclusion (
+        peer_hex TEXT NOT NULL,
+        sender_dev TEXT NOT NULL,
+        ranges TEXT NOT NULL,
+        open INTEGER NOT NULL DEFAULT 0,
+        PRIMARY KEY (peer_hex, sender_dev)
+      );
+      CREATE TABLE IF NOT EXISTS receipt_cache (
+        peer_hex TEXT NOT NULL,
+        ack_dev TEXT NOT NULL,
+        kind TEXT NOT NULL,
+        w TEXT NOT NULL,
+        exclusions TEXT NOT NULL,
+        PRIMARY KEY (peer_hex, ack_dev, kind)
+      );`,
+  },
+  {
+    version: 17,
+    sql: `
+      CREATE TABLE IF NOT EXISTS avatar_display (
+        entity_kind TEXT NOT NULL CHECK (entity_kind IN ('user', 'group')),
+        entity_id TEXT NOT NULL,
+        avatar_ref TEXT NOT NULL,
+        file_uri TEXT NOT NULL,
+        PRIMARY KEY (entity_kind, entity_id)
+      );
+      CREATE INDEX IF NOT EXISTS avatar_display_ref ON avatar_display (avatar_ref);`,
+  },
+  { version: 18, run: addMuteUntil },
+  {
+    // Private groups were once stored as groups; only their messages tell.
+    version: 19,
+    sql: `
+      UPDATE conversation SET kind = 'privacy'
+      WHERE kind = 'group' AND group_id IS NOT NULL AND EXISTS (
+        SELECT 1 FROM message
+        WHERE conv_id = conversation.id AND (
+          (length(sender_sign_pub) = 64 AND sender_sign_pub NOT GLOB '*[^0-9a-fA-F]*')
+          OR (
+            from_me = 1
+            AND instr(message.id, ':') = 65
+            AND substr(message.id, 1, 64) NOT GLOB '*[^0-9a-fA-F]*'
+            AND substr(message.id, 66) GLOB '[1-9]*'
+            AND substr(message.id, 66) NOT GLOB '*[^0-9]*'
+          )
+        )
+      );`,
+  },
+  {
+    // A group is either a membership or dissolved.
+    version: 20,
+    sql: `
+      CREATE TABLE IF NOT EXISTS local_group_dissolution (group_id TEXT PRIMARY KEY);
+      CREATE TRIGGER IF NOT EXISTS group_dissolution_remove_membership
+        AFTER INSERT ON local_group_dissolution BEGIN
+          DELETE FROM my_group_ref WHERE group_id = new.group_id;
+        END;
+      CREATE TRIGGER IF NOT EXISTS group_membership_clear_dissolution
+        AFTER INSERT ON my_group_ref BEGIN
+          DELETE FROM local_group_dissolution WHERE group_id = new.group_id;
+        END;`,
+  },
+];
+
+export const MAX_MIGRATION_VERSION = Math.max(...MIGRATIONS.map(({ version }) => version));
+
+/** The index holds no texts of its own: the triggers keep it in step with the column. */
+function searchIndexOver(column: 'body' | 'search_text'): string {
+  const remove = `INSERT INTO message_fts (message_fts, rowid, ${column})
+    VALUES ('delete', old.rowid, old.${column});`;
+  const add = `INSERT INTO message_fts (rowid, ${column}) VALUES (new.rowid, new.${column});`;
+
+  return `
+    CREATE VIRTUAL TABLE message_fts
+      USING fts5(${column}, content='message', content_rowid='rowid', tokenize='trigram');
+    CREATE TRIGGER IF NOT EXISTS message_ai AFTER INSERT ON message BEGIN ${add} END;
+    CREATE TRIGGER IF NOT EXISTS message_ad AFTER DELETE ON message BEGIN ${remove} END;
+    CREATE TRIGGER IF NOT EXISTS message_au AFTER UPDATE ON message BEGIN ${remove} ${add} END;
+    INSERT INTO message_fts (message_fts) VALUES ('rebuild');`;
+}
+
+async function fillSearchText(db: AccountDb, { searchableText }: MigrationDeps): Promise<void> {
+  const rows = await db.getAllAsync<{ rowid: number; body: string | null }>(
+    'SELECT rowid, body FROM message',
+  );
+  for (const { rowid, body } of rows) {
+    await db.runAsync('UPDATE message SET search_text = ? WHERE rowid = ?', [
+      searchableText(decodeBody(body)),
+      rowid,
+    ]);
+  }
+  console.log(`[db] v8 回填可搜索正文:${rows.length} 条`);
+  await db.execAsync(searchIndexOver('search_text'));
+}
+
+/** Some databases already have the column. */
+async function addMuteUntil(db: AccountDb): Promise<void> {
+  const columns = await db.getAllAsync<{ name: string }>('PRAGMA table_info(group_member);');
+  if (columns.some(({ name }) => name === 'mute_until')) return;
+  await db.execAsync('ALTER TABLE group_member ADD COLUMN mute_until INTEGER NOT NULL DEFAULT 0;');
+}

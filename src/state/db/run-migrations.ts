@@ -1,0 +1,22 @@
+import type { AccountDb } from './create-account-db';
+import { MAX_MIGRATION_VERSION, MIGRATIONS, type MigrationDeps } from './migrations';
+
+/** Brings the database to the newest version, or to the last one before a failure. */
+export async function runMigrations(db: AccountDb, deps: MigrationDeps): Promise<void> {
+  const row = await db.getFirstAsync<{ user_version: number }>('PRAGMA user_version;');
+  const current = row?.user_version ?? 0;
+  if (current > MAX_MIGRATION_VERSION) {
+    console.warn(
+      `[db] 库的 user_version=${current} 高于本包已知最高迁移 v${MAX_MIGRATION_VERSION} —— 该库被另一条分支或更新的包迁移过。本包的迁移全部跳过,可能有表缺失。新开迁移时版本号要大于最大值。`,
+    );
+  }
+
+  for (const { version, sql, run } of MIGRATIONS.filter(({ version }) => version > current)) {
+    await db.withTransactionAsync(async () => {
+      if (sql) await db.execAsync(sql);
+      await run?.(db, deps);
+      // Inside the transaction: a change that is there but not recorded would run again, and fail.
+      await db.execAsync(`PRAGMA user_version = ${version};`);
+    });
+  }
+}

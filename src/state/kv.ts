@@ -1,0 +1,18 @@
+import type { StringStore } from './mobile-preferences';
+
+export type JsonKv = ReturnType<typeof createKv>;
+
+export function createKv(store: StringStore) {
+  return {
+    /** Fails with a `SyntaxError` when the stored text is no JSON. */
+    async get(key: string): Promise<unknown> {
+      const text = await store.getString(key);
+      return text ? JSON.parse(text) : null;
+    },
+
+    set: (key: string, value: unknown) => store.setString(key, JSON.stringify(value ?? null)),
+    remove: (key: string) => store.remove(key),
+    keysWithPrefix: (prefix: string) => store.keysWithPrefix(prefix),
+    removeMany: (keys: string[]) => store.removeMany(keys),
+  };
+}

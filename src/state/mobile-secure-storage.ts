@@ -1,0 +1,95 @@
+import type { SecureStore, SecureStoreOptions } from '@/platform/secure-store';
+import { SECURE_STORAGE_UNAVAILABLE, SecureStorageUnavailableError } from './persist-common';
+
+export const LEGACY_SECURE_READ_TIMEOUT_MS = 1000;
+
+/** Where entries live now. Those still under the store's default options move here when read. */
+export type SecureMigration = Required<Pick<SecureStoreOptions, 'service' | 'accessible'>>;
+
+export interface SecureStoragePorts {
+  store: SecureStore | null;
+  migration?: SecureMigration;
+  /** Durations in milliseconds: of the process's first get or set, and of every get. */
+  hooks?: { onFirstAccess?(ms: number): void; onRead?(ms: number): void };
+}
+
+export type SecureStorage = ReturnType<typeof createMobileSecureStorage>;
+
+export function createMobileSecureStorage({ store, migration, hooks }: SecureStoragePorts) {
+  /** Keys with nothing left to look for in the old place. */
+  const migrated = new Set<string>();
+  let accessed = false;
+
+  async function get(key: string): Promise<string | null> {
+    const available = requireStore('get', key);
+    const start = performance.now();
+    try {
+      return await timeFirstAccess(() => read(available, key));
+    } finally {
+      hooks?.onRead?.(performance.now() - start);
+    }
+  }
+
+  async function set(key: string, text: string): Promise<void> {
+    const available = requireStore('set', key);
+    await timeFirstAccess(() => available.setItem(key, text, migration));
+    if (!migration) return;
+    await available.removeItem(key).catch(() => {});
+    migrated.add(key);
+  }
+
+  async function remove(key: string): Promise<void> {
+    const available = requireStore('remove', key);
+    if (migration) await available.removeItem(key, migration);
+    await available.removeItem(key);
+  }
+
+  async function read(available: SecureStore, key: string): Promise<string | null> {
+    const text = await available.getItem(key, migration);
+    if (text !== null || !migration || migrated.has(key)) return text;
+
+    const old = await withTimeout(available.getItem(key));
+    if (old !== null) {
+      await available.setItem(key, old, migration);
+      if ((await available.getItem(key, migration)) !== old) {
+        console.warn('[persist] 迁移核对不一致,保留旧条目:', shown(key));
+        return old;
+      }
+      await available.removeItem(key);
+    }
+    migrated.add(key);
+    return old;
+  }
+
+  function requireStore(operation: 'get' | 'set' | 'remove', key: string): SecureStore {
+    if (store) return store;
+    console.warn(`[secure-storage] ${SECURE_STORAGE_UNAVAILABLE}: ${operation} ${shown(key)}`);
+    throw new SecureStorageUnavailableError(operation);
+  }
+
+  async function timeFirstAccess<T>(operation: () => Promise<T>): Promise<T> {
+    if (accessed) return operation();
+    accessed = true;
+    const start = performance.now();
+    try {
+      return await operation();
+    } finally {
+      hooks?.onFirstAccess?.(performance.now() - start);
+    }
+  }
+
+  return { get, set, remove, resetMigrationMemo: () => migrated.clear() };
+}
+
+const shown = (key: string) => key.slice(0, 24);
+
+/** A locked phone may never answer. The text's beginning tells callers that it will later. */
+function withTimeout<T>(reading: Promise<T>): Promise<T> {
+  return new Promise((resolve, reject) => {
+    const timer = setTimeout(
+      () => reject(new Error('User interaction is not allowed: legacy Keychain read timed out')),
+      LEGACY_SECURE_READ_TIMEOUT_MS,
+    );
+    reading.then(resolve, reject).finally(() => clearTimeout(timer));
+  });
+}
