@@ -1,17 +1,18 @@
 import { mkdtempSync } from 'node:fs';
-import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { vi } from 'vitest';
 import type { BuildSettings } from '@/core/build-settings';
-import type { LocalNetwork } from '../../../localnet/network';
-import { typeAddress } from '../../../localnet/test-phone';
+import { nodeFolder } from '@/platform/node-folder';
+import type { LocalNetwork } from './network.ts';
+import { typeAddress } from './test-phone.ts';
 
 export const ISSUER = 'https://accounts.google.com';
 
 /** What a process does beyond itself: its requests, and what it reads and writes on the phone. */
 type Border = <T>(work: () => Promise<T>) => Promise<T>;
 
-export const newPhone = () => mkdtempSync(join(tmpdir(), 'phone-'));
+/** Where a phone keeps everything. It goes with the process. */
+export const newPhone = () => mkdtempSync(join(nodeFolder('phones'), 'phone-'));
 
 export type Phone = Awaited<ReturnType<typeof startPhone>>;
 
@@ -28,10 +29,10 @@ export async function startPhone(
   const { keyValue } = await import('@/platform/key-value');
   const { secureStore } = await import('@/platform/secure-store');
   guard(keyValue, border);
-  guard(secureStore, border);
+  if (secureStore) guard(secureStore, border);
   return {
     folder,
-    identity: await import('./index'),
+    identity: await import('@/services/identity'),
     devices: await import('@/services/e2ee/device-session'),
     store: await import('@/services/store/account-calls'),
   };

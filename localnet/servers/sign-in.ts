@@ -60,6 +60,7 @@ export function createSignIns(state: State, now: () => number) {
     return `${signed}.${signature.toString('base64url')}`;
   }
 
+  /** Nothing for a token that is not ours or has expired. */
   function claims(idToken: string): Claims | undefined {
     const [header, payload, signature = ''] = idToken.split('.');
     const key = { key: keyPair().publicKey, dsaEncoding: 'ieee-p1363' } as const;
@@ -67,7 +68,9 @@ export function createSignIns(state: State, now: () => number) {
     if (!payload || !verify('sha256', signed, key, Buffer.from(signature, 'base64url'))) {
       return undefined;
     }
-    const { sub, aud, iss, nonce = '' } = JSON.parse(Buffer.from(payload, 'base64url').toString());
+    const text = Buffer.from(payload, 'base64url').toString();
+    const { sub, aud, iss, exp, nonce = '' } = JSON.parse(text);
+    if (exp * 1000 <= now()) return undefined;
     return { kind: iss === ISSUERS.apple ? 'apple' : 'google', sub, aud, iss, nonce };
   }
 

@@ -3,6 +3,7 @@ import { useFonts } from 'expo-font';
 import { Stack } from 'expo-router';
 import * as SplashScreen from 'expo-splash-screen';
 import { useEffect } from 'react';
+import { I18nProvider } from '@/i18n/i18n';
 import { logFailure } from '@/lib/errors';
 import { APP_FONTS } from '@/theme/app-fonts';
 import { C } from '@/theme/tokens';
@@ -20,6 +21,8 @@ export default function RootLayout() {
 
   if (!settled) return null;
   return (
-    <Stack screenOptions={{ headerShown: false, contentStyle: { backgroundColor: C.bgPage } }} />
+    <I18nProvider>
+      <Stack screenOptions={{ headerShown: false, contentStyle: { backgroundColor: C.bgPage } }} />
+    </I18nProvider>
   );
 }

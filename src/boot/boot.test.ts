@@ -11,7 +11,7 @@ vi.mock('@/platform/sfu-media', () => ({ registerMediaGlobals: vi.fn() }));
 
 afterEach(() => void vi.unstubAllGlobals());
 
-test('a runtime without them gets secure random values and UUIDs; calls may be missing', async () => {
+test('a runtime gets what it lacks, but for calls, without which the app starts', async () => {
   vi.stubGlobal('crypto', undefined);
   vi.spyOn(console, 'error').mockImplementation(() => {});
   const missing = new Error('no native part');
@@ -19,9 +19,13 @@ test('a runtime without them gets secure random values and UUIDs; calls may be m
     throw missing;
   });
 
+  Reflect.deleteProperty(AbortSignal, 'timeout');
+  Reflect.deleteProperty(AbortSignal.prototype, 'throwIfAborted');
+
   await import('./crypto-polyfill');
   await import('./relay-polyfills');
   const media = await import('./media-globals');
+  const late = AbortSignal.timeout(5);
 
   const words = crypto.getRandomValues(new Uint32Array(8).subarray(4));
   expect(new Set(words).size).toBe(4);
@@ -30,6 +34,8 @@ test('a runtime without them gets secure random values and UUIDs; calls may be m
     /^[\da-f]{8}-[\da-f]{4}-4[\da-f]{3}-[89ab][\da-f]{3}-[\da-f]{12}$/,
   );
   expect(media).toMatchObject({ liveKitGlobalsReady: false, liveKitGlobalsError: missing });
+
+  await vi.waitFor(() => expect(() => late.throwIfAborted()).toThrow('TimeoutError'));
 
   markBootStep('livekit');
   const steps = getBootSteps();

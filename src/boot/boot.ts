@@ -5,6 +5,7 @@ import { installConsoleMirror } from './console-mirror';
 import './crypto-polyfill';
 import './relay-polyfills';
 import './media-globals';
+import './locale';
 import 'expo-router/entry';
 
 installConsoleMirror();

@@ -213,7 +213,9 @@ function writeOut(sink: LogSink, kind: LogChannel): void {
   }
   const ms = log.now() - start;
   log.buffers[kind] = emptyBuffer();
-  if (ms < SLOW_WRITE_MS && dropped === 0) return;
+  // A report on writing a report would go on for ever.
+  const isReport = lines.length === 1 && lines[0]?.includes('"ev":"log.io"');
+  if (dropped === 0 && (ms < SLOW_WRITE_MS || isReport)) return;
   append('key', 'log.io', { kind, ms, lines: lines.length, bytes: text.length, dropped });
   flushSoon();
 }

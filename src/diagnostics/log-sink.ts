@@ -39,14 +39,10 @@ export function openLogSink(profile: 'test' | 'prod'): LogSink | null {
   };
 }
 
+/** `null` where nothing can pack the log. */
 export function openLogUploadPort(): LogUploadPort | null {
-  if (!nativeLog) return null;
-  const log = nativeLog;
-  return {
-    build: (request) => log.buildUploadBundle(request),
-    upload: uploadLogFile,
-    discard: (path) => log.discardUploadBundle(path),
-  };
+  const { buildUploadBundle: build, discardUploadBundle: discard } = nativeLog ?? {};
+  return build && discard ? { build, upload: uploadLogFile, discard } : null;
 }
 
 export const logProcInfo = () => ({

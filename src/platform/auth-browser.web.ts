@@ -33,6 +33,7 @@ export const openAuthBrowser: typeof Phones.openAuthBrowser = (url, returnUrl) =
       clearInterval(timer);
       channel.close();
       localStorage.removeItem(PENDING);
+      page?.close();
       resolve(answer);
     }
   });

@@ -15,6 +15,6 @@ export const onBackButton: typeof Phones.onBackButton = (listener) => {
 function onKeyDown(event: KeyboardEvent): void {
   // Escape also ends the input of a Chinese word; a modal window above the page listens by itself.
   if (event.key !== 'Escape' || event.isComposing) return;
-  if (document.querySelector('[aria-modal="true"][role="dialog"]')) return;
+  if (document.querySelector('[aria-modal="true"]')) return;
   [...listeners].reverse().some((listener) => listener());
 }

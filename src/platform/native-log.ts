@@ -1,3 +1,5 @@
+import { fileSystem } from './file-system';
+
 export type LogChannel = 'key' | 'detail';
 
 export interface LogBundleRequest {
@@ -29,9 +31,74 @@ export interface NativeLog {
   /** Gives the path of a JSON file that also holds the status. */
   exportBundle(status: object): Promise<string>;
   /** `null` when there is nothing to send. */
-  buildUploadBundle(request: LogBundleRequest): Promise<LogBundle | null>;
-  discardUploadBundle(path: string): Promise<void>;
+  buildUploadBundle?(request: LogBundleRequest): Promise<LogBundle | null>;
+  discardUploadBundle?(path: string): Promise<void>;
 }
 
-/** `null` where it is missing, as it still is everywhere. The app then keeps no log. */
-export const nativeLog = null as NativeLog | null;
+/** Each writing replaces the newest file, so that one has to stay small. */
+const FILE_MAX = 32 * 1024;
+/** Of each channel: 2 MB. */
+const FILES_MAX = 64;
+
+function createFileLog(): NativeLog {
+  let folder = '';
+  let lastTime = 0;
+  const newest: Partial<Record<LogChannel, { uri: string; text: string }>> = {};
+
+  /** Their names tell their age. */
+  const files = (channel: LogChannel) =>
+    fileSystem
+      .list(folder)
+      .filter((name) => name.startsWith(channel))
+      .sort()
+      .map((name) => folder + name);
+
+  const newFile = (channel: LogChannel) => {
+    lastTime = Math.max(Date.now(), lastTime + 1);
+    return { uri: `${folder}${channel}-${lastTime}.jsonl`, text: '' };
+  };
+
+  const linesOf = (channel: LogChannel) =>
+    files(channel).flatMap((uri) =>
+      new TextDecoder().decode(fileSystem.read(uri)).trimEnd().split('\n').map(parsed),
+    );
+
+  return {
+    open(profile) {
+      folder = `${fileSystem.documentFolder}app-log/${profile}/`;
+      fileSystem.makeFolder(folder);
+      return folder;
+    },
+
+    write(channel, text) {
+      const last = newest[channel];
+      const file = last && last.text.length < FILE_MAX ? last : newFile(channel);
+      const whole = file.text + text;
+      fileSystem.write(file.uri, new TextEncoder().encode(whole));
+      newest[channel] = { uri: file.uri, text: whole };
+      if (file !== last) files(channel).slice(0, -FILES_MAX).forEach(fileSystem.remove);
+    },
+
+    async exportBundle(status) {
+      const exports = `${fileSystem.cacheFolder}app-log/`;
+      fileSystem.remove(exports);
+      fileSystem.makeFolder(exports);
+      const uri = `${exports}log-${Date.now()}.json`;
+      const bundle = { status, key: linesOf('key'), detail: linesOf('detail') };
+      fileSystem.write(uri, new TextEncoder().encode(JSON.stringify(bundle, null, 1)));
+      return uri;
+    },
+  };
+}
+
+/** The app may have ended in the middle of a line. */
+function parsed(line: string): unknown {
+  try {
+    return JSON.parse(line);
+  } catch {
+    return line;
+  }
+}
+
+/** `null` where nothing can keep a log. */
+export const nativeLog: NativeLog | null = createFileLog();

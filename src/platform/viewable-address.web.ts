@@ -1,5 +1,4 @@
-import { fileAt } from './browser-files';
-import { fileSystem } from './file-system';
+import { fileBlob, fileSystem } from './file-system.web';
 import type * as Phones from './viewable-address';
 
 const MOST_KEPT = 200;
@@ -13,7 +12,7 @@ export const viewableAddress: typeof Phones.viewableAddress = (uri) => {
   const known = kept.get(uri);
   if (known?.modifiedAt === file.modifiedAt) return known.address;
 
-  const address = URL.createObjectURL(fileAt(uri));
+  const address = URL.createObjectURL(fileBlob(uri));
   if (known) forget(uri);
   kept.set(uri, { address, modifiedAt: file.modifiedAt });
   const [oldest] = kept.keys();

@@ -1,5 +1,5 @@
 import { fnv1aUtf16 } from '@/lib/fnv1a';
-import { BUILTIN_AVATARS, type BuiltinAvatarEntry } from './builtin-avatars';
+import { BUILTIN_AVATARS, type BuiltinAvatarEntry, builtinAvatarById } from './builtin-avatars';
 
 export const BUILTIN_AVATAR_URI_PREFIX = 'builtin:';
 
@@ -9,6 +9,12 @@ export type BuiltinAvatarUri = `${typeof BUILTIN_AVATAR_URI_PREFIX}${string}`;
 /** True for ids that this app lacks, too. */
 export const isBuiltinAvatarUri = (uri: string | null | undefined): uri is BuiltinAvatarUri =>
   uri?.startsWith(BUILTIN_AVATAR_URI_PREFIX) ?? false;
+
+/** The picture that an address names, if it names one that this app has. */
+export const builtinAvatarOf = (uri: string | null | undefined): BuiltinAvatarEntry | undefined =>
+  isBuiltinAvatarUri(uri)
+    ? builtinAvatarById(uri.slice(BUILTIN_AVATAR_URI_PREFIX.length))
+    : undefined;
 
 /** The picture of somebody who has chosen none: the same on every phone. */
 export function builtinAvatarFor(seed: string): BuiltinAvatarEntry {

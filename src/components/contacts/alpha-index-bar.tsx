@@ -126,6 +126,7 @@ const styles = StyleSheet.create({
     justifyContent: 'center',
     position: 'absolute',
     right: 0,
+    userSelect: 'none',
     width: hs(TRACK_W),
   },
   letters: { gap: GAP, pointerEvents: 'none', width: hs(LETTER_W) },

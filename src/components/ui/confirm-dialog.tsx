@@ -134,5 +134,5 @@ const styles = StyleSheet.create({
   actions: { flexDirection: 'row', height: 52 },
   upright: { width: 1 },
   action: { alignItems: 'center', flex: 1, justifyContent: 'center' },
-  label: { fontSize: 16, fontWeight: '500', lineHeight: 19.2 },
+  label: { fontSize: 16, fontWeight: '500', lineHeight: 19.2, textAlign: 'center' },
 });

@@ -79,7 +79,9 @@ const styles = StyleSheet.create({
     fontSize: 14,
     includeFontPadding: false,
     lineHeight: 16.8,
+    marginHorizontal: 24,
     marginTop: 7.6,
+    textAlign: 'center',
   },
   settings: {
     alignItems: 'center',

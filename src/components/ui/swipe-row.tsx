@@ -50,7 +50,7 @@ interface SwipeRowProps {
 /** A swipe to the left uncovers actions behind the end of the row. */
 export function SwipeRow({ children, labelStyle, buttonWidth = 76, ...props }: SwipeRowProps) {
   const { actions, open, onOpenChange } = props;
-  const { x, panHandlers } = useSwipe(props, buttonWidth * actions.length);
+  const { x, swiping, panHandlers } = useSwipe(props, buttonWidth * actions.length);
 
   // At rest nothing of the actions may shine through the edges of the content.
   const opacity = x.interpolate({
@@ -60,7 +60,10 @@ export function SwipeRow({ children, labelStyle, buttonWidth = 76, ...props }: S
   });
   return (
     <View style={styles.row}>
-      <Animated.View {...panHandlers} style={[styles.content, { transform: [{ translateX: x }] }]}>
+      <Animated.View
+        {...panHandlers}
+        style={[styles.content, swiping && styles.swiping, { transform: [{ translateX: x }] }]}
+      >
         {children}
       </Animated.View>
       <Animated.View style={[styles.actions, { opacity }]}>
@@ -103,16 +106,26 @@ function useSwipe(props: SwipeProps, width: number) {
   const { open } = props;
   useEffect(() => springTo(x, open ? -width : 0), [open, width, x]);
 
-  const [responder] = useState(() => createResponder(x, () => latest.current));
-  return { x, panHandlers: responder.panHandlers };
+  const [swiping, setSwiping] = useState(false);
+  const [responder] = useState(() => createResponder(x, () => latest.current, setSwiping));
+  return { x, swiping, panHandlers: responder.panHandlers };
 }
 
 function springTo(x: Animated.Value, toValue: number): void {
   Animated.spring(x, { toValue, bounciness: 0, speed: 18, useNativeDriver: NATIVE_DRIVER }).start();
 }
 
-function createResponder(x: Animated.Value, now: () => SwipeProps & { width: number }) {
+function createResponder(
+  x: Animated.Value,
+  now: () => SwipeProps & { width: number },
+  setSwiping: (swiping: boolean) => void,
+) {
   const rest = () => (now().open ? -now().width : 0);
+
+  function tellSwiping(swiping: boolean): void {
+    setSwiping(swiping);
+    now().onHorizontalSwipeChange?.(swiping);
+  }
 
   function wantsOpen({ dx, vx }: PanResponderGestureState): boolean {
     const { open, settleDistance, width } = now();
@@ -130,19 +143,19 @@ function createResponder(x: Animated.Value, now: () => SwipeProps & { width: num
     onPanResponderGrant() {
       x.stopAnimation();
       now().onGrab();
-      now().onHorizontalSwipeChange?.(true);
+      tellSwiping(true);
     },
     onPanResponderMove: (_, { dx }) => x.setValue(Math.min(0, Math.max(-now().width, rest() + dx))),
     onPanResponderRelease(_, gesture) {
-      const { open, onOpenChange, onHorizontalSwipeChange } = now();
+      const { open, onOpenChange } = now();
       const wanted = wantsOpen(gesture);
       onOpenChange(wanted);
       if (wanted === open) springTo(x, rest());
-      onHorizontalSwipeChange?.(false);
+      tellSwiping(false);
     },
     onPanResponderTerminate() {
       springTo(x, rest());
-      now().onHorizontalSwipeChange?.(false);
+      tellSwiping(false);
     },
   });
 }
@@ -150,6 +163,8 @@ function createResponder(x: Animated.Value, now: () => SwipeProps & { width: num
 const styles = StyleSheet.create({
   row: { overflow: 'hidden' },
   content: { userSelect: 'none', zIndex: 1 },
+  // A browser takes the end of a swipe for a click on what lies under the mouse.
+  swiping: { pointerEvents: 'box-only' },
   actions: {
     ...StyleSheet.absoluteFill,
     flexDirection: 'row',

@@ -1,8 +1,7 @@
 import { afterAll, beforeAll, expect, test, vi } from 'vitest';
-import {
-  newPhone, type Phone, signInWithGoogle, startPhone } from '../../../localnet/app-phone';
+import { didHex } from '@/lib/did';
+import { newPhone, type Phone, signInWithGoogle, startPhone } from '../../../localnet/app-phone';
 import { type LocalNetwork, startLocalNetwork } from '../../../localnet/network';
-
 
 let network: LocalNetwork;
 
@@ -63,9 +62,18 @@ async function expectWhole({ identity, devices, store }: Phone, did: string, add
 }
 
 const FLOWS = {
+  /** Over what is left of a revoked identity, as that has to go first. */
   registration: {
-    prepare: async () => newPhone(),
-    run: signIn,
+    prepare: async (address: string) => {
+      const phone = await startPhone(network.config);
+      const did = await signIn(phone, address);
+      const body = Buffer.from(didHex(did), 'hex').toString('base64');
+      const account = network.state.accounts.get(body);
+      if (account) network.state.accounts.set([body], { ...account, revoked: true });
+      return newPhone();
+    },
+    run: async (phone: Phone, address: string) =>
+      phone.identity.registerWithZkProof(...(await signInWithGoogle(network, phone, address))),
   },
   recovery: {
     prepare: async (address: string) => {

@@ -72,6 +72,7 @@ export async function storeDeleteBackup(body: BackupRequest): Promise<boolean> {
 const storeOf = ({ index }: BackupRequest): Promise<string> =>
   resolveStoreForBackupIndex(b64ToHex(index ?? ''));
 
+/** Every store that may keep what belongs to a sign-in, the right one first. */
 export async function storesOf(body: BackupRequest): Promise<Set<string>> {
   const { storeSwarm0Url, storeSwarm1Url } = coreConfig();
   const configured = [storeSwarm0Url, storeSwarm1Url].filter(Boolean);

@@ -61,13 +61,28 @@ export function createSwarmLookup(ports: SwarmLookupPorts) {
   const routes = new Map<string, { resp: SwarmRoute; expiresAt: number }>();
   const runs = createSharedRuns<SwarmRoute>();
 
-  async function readStored(key: string): Promise<StoredRoute | null> {
+  /** What an earlier look-up has stored, if it will still do. */
+  async function storedRoute(query: Query, now: number): Promise<SwarmRoute | undefined> {
+    const { type, key } = query;
+    if (!isStored(type)) return undefined;
     const stored = await ports
       .kv()
       .get(diskKey(key))
       .catch(logFailure('[swarm] 读路由盘缓存失败:'));
     const { resp, at, ttlMs } = Object(stored) as Partial<StoredRoute>;
-    return resp && typeof at === 'number' && typeof ttlMs === 'number' ? { resp, at, ttlMs } : null;
+    if (!resp || typeof at !== 'number' || typeof ttlMs !== 'number') return undefined;
+
+    const age = now - at;
+    if (age >= MAX_STALE_MS) return undefined;
+    if (age < ttlMs) {
+      ports.bumpSync('swarmDiskHit');
+      routes.set(key, { resp, expiresAt: at + ttlMs });
+    } else {
+      ports.bumpSync('swarmDiskSwr');
+      routes.set(key, { resp, expiresAt: now + STALE_LIFETIME_MS });
+      lookUp(query).catch(() => {});
+    }
+    return resp;
   }
 
   function keep({ type, key }: Query, resp: SwarmRoute): void {
@@ -128,19 +143,8 @@ export function createSwarmLookup(ports: SwarmLookupPorts) {
         return running;
       }
 
-      const stored = isStored(type) ? await readStored(key) : null;
-      const age = stored ? now - stored.at : Number.POSITIVE_INFINITY;
-      if (stored && age < stored.ttlMs) {
-        ports.bumpSync('swarmDiskHit');
-        routes.set(key, { resp: stored.resp, expiresAt: stored.at + stored.ttlMs });
-        return stored.resp;
-      }
-      if (stored && age < MAX_STALE_MS) {
-        ports.bumpSync('swarmDiskSwr');
-        routes.set(key, { resp: stored.resp, expiresAt: now + STALE_LIFETIME_MS });
-        lookUp(query).catch(() => {});
-        return stored.resp;
-      }
+      const stored = await storedRoute(query, now);
+      if (stored) return stored;
       ports.bumpSync('swarmMiss');
       return lookUp(query);
     },

@@ -1,0 +1,57 @@
+import { type StyleProp, StyleSheet, View, type ViewStyle } from 'react-native';
+import { SvgPicture } from '@/platform/svg-picture';
+import { builtinAvatarFor } from './builtin-avatar-uri';
+
+export const AVATAR_RING_W = 4;
+export const AVATAR_RING_COLOR = '#FFFFFF';
+export const AVATAR_SHADOW = '0px 5px 7.8px 2px rgba(83, 83, 83, 0.24)';
+
+/** How far the ring stands outside the picture: half of it lies inside. */
+const RING_OUT = 2;
+
+interface Props {
+  /** Picks the picture when there is no `xml`. */
+  seed?: string;
+  /** The drawing itself, a whole SVG document. */
+  xml?: string;
+  size: number;
+  /** Of the corners. A circle without one. */
+  radius?: number;
+  selected?: boolean;
+  style?: StyleProp<ViewStyle>;
+}
+
+/** One of the pictures that come with the app. */
+export function BuiltinAvatar({
+  seed = '',
+  xml = builtinAvatarFor(seed).xml,
+  size,
+  radius = size / 2,
+  selected = false,
+  style,
+}: Props) {
+  const square = { height: size, width: size };
+  return (
+    <View style={[square, style]}>
+      <View style={[styles.clip, square, { borderRadius: radius }, selected && styles.selected]}>
+        <SvgPicture xml={xml} size={size} />
+      </View>
+      {selected && <View style={[styles.ring, { borderRadius: radius + RING_OUT }]} />}
+    </View>
+  );
+}
+
+const styles = StyleSheet.create({
+  clip: { alignItems: 'center', justifyContent: 'center', overflow: 'hidden' },
+  selected: { boxShadow: AVATAR_SHADOW },
+  ring: {
+    borderColor: AVATAR_RING_COLOR,
+    borderWidth: AVATAR_RING_W,
+    bottom: -RING_OUT,
+    left: -RING_OUT,
+    pointerEvents: 'none',
+    position: 'absolute',
+    right: -RING_OUT,
+    top: -RING_OUT,
+  },
+});

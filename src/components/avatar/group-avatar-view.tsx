@@ -1,0 +1,51 @@
+import { StyleSheet, View } from 'react-native';
+import { IconGroupGlyph26, IconPrivacyShield20 } from '@/components/icons';
+import { ImageView } from '@/platform/image-view';
+import { C, GROUP_AVATAR_PALETTE, GROUP_AVATAR_RATIO } from '@/theme/tokens';
+import { BuiltinAvatar } from './builtin-avatar';
+import { builtinAvatarOf, isBuiltinAvatarUri } from './builtin-avatar-uri';
+
+export { groupAvatarColorIndex as groupColorIndex } from '@/theme/group-avatar-palette';
+
+interface Props {
+  size: number;
+  /** Adds the shield of a private group. */
+  isPrivacy?: boolean;
+  uri?: string | null;
+  /** Any number: the palette begins anew at its ends. */
+  colorIndex: number;
+}
+
+/** A group in a square with round corners. */
+export function GroupAvatarView({ size, isPrivacy = false, ...picture }: Props) {
+  if (!isPrivacy) return <Picture size={size} {...picture} />;
+  return (
+    <View style={{ height: size, width: size }}>
+      <Picture size={size} {...picture} />
+      <View style={styles.badge}>
+        <IconPrivacyShield20 size={size * GROUP_AVATAR_RATIO.badge} color={C.privacyBadge} />
+      </View>
+    </View>
+  );
+}
+
+function Picture({ size, uri, colorIndex }: Omit<Props, 'isPrivacy'>) {
+  const radius = size * GROUP_AVATAR_RATIO.radius;
+  const builtin = builtinAvatarOf(uri);
+  if (builtin) return <BuiltinAvatar xml={builtin.xml} size={size} radius={radius} />;
+
+  const square = { borderRadius: radius, height: size, width: size };
+  if (uri && !isBuiltinAvatarUri(uri)) return <ImageView uri={uri} style={square} />;
+
+  const colors = GROUP_AVATAR_PALETTE.at(colorIndex % GROUP_AVATAR_PALETTE.length);
+  return (
+    <View style={[styles.plate, square, { backgroundColor: colors?.bg }]}>
+      <IconGroupGlyph26 size={size * GROUP_AVATAR_RATIO.glyph} color={colors?.fg} />
+    </View>
+  );
+}
+
+const styles = StyleSheet.create({
+  badge: { bottom: 0, pointerEvents: 'none', position: 'absolute', right: 0 },
+  plate: { alignItems: 'center', justifyContent: 'center' },
+});

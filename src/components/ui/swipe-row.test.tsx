@@ -1,0 +1,91 @@
+import { useState } from 'react';
+import { Pressable } from 'react-native';
+import { expect, test } from 'vitest';
+import { userEvent } from 'vitest/browser';
+import { render } from 'vitest-browser-react';
+import { AppText } from './app-text';
+import { SwipeRow } from './swipe-row';
+
+async function setUp(initial: { open: boolean; settleDistance?: number }) {
+  const events: unknown[] = [];
+  const note = (event: string) => () => void events.push(event);
+
+  function Row() {
+    const [open, setOpen] = useState(initial.open);
+    return (
+      <SwipeRow
+        actions={['置顶', '删除'].map((label) => ({
+          key: label,
+          label,
+          color: 'red',
+          onPress: note(label),
+        }))}
+        lockVerticalScroll
+        onGrab={note('grab')}
+        onHorizontalSwipeChange={(swiping) => events.push({ swiping })}
+        onOpenChange={(next) => {
+          events.push({ open: next });
+          setOpen(next);
+        }}
+        open={open}
+        settleDistance={initial.settleDistance}
+      >
+        <Pressable onPress={note('pressed')} style={{ height: 80 }}>
+          <AppText>林晚秋</AppText>
+        </Pressable>
+      </SwipeRow>
+    );
+  }
+
+  const screen = await render(<Row />);
+  const name = screen.getByText('林晚秋');
+  return {
+    events,
+    screen,
+    left: () => Math.round(name.element().getBoundingClientRect().left),
+    swipe(dx: number) {
+      const target = name.element();
+      const { left, top } = target.getBoundingClientRect();
+      const mouse = (type: string, x: number, y = 0) =>
+        target.dispatchEvent(
+          new MouseEvent(type, {
+            bubbles: true,
+            buttons: type === 'mouseup' ? 0 : 1,
+            clientX: left + x,
+            clientY: top + y,
+          }),
+        );
+      mouse('mousedown', 0);
+      for (const share of [0.5, 1]) mouse('mousemove', dx * share);
+      mouse('mouseup', dx);
+    },
+  };
+}
+
+test('a swipe opens the row, and an action closes it before it runs', async () => {
+  const { events, left, screen, swipe } = await setUp({ open: false, settleDistance: 24 });
+  swipe(-60);
+  await expect.poll(left).toBe(-152);
+  expect(events).toEqual(['grab', { swiping: true }, { open: true }, { swiping: false }]);
+
+  events.length = 0;
+  await screen.getByRole('button', { name: '置顶' }).click();
+  expect(events).toEqual([{ open: false }, '置顶']);
+  await expect.poll(left).toBe(0);
+});
+
+test('a swipe that is too short leaves the row as it was', async () => {
+  const { events, left, swipe } = await setUp({ open: true, settleDistance: 24 });
+  await expect.poll(left).toBe(-152);
+  swipe(23);
+  await expect.poll(left).toBe(-152);
+  expect(events).toContainEqual({ open: true });
+});
+
+test('the keyboard uncovers the actions that it reaches', async () => {
+  const { events, left } = await setUp({ open: false });
+  await userEvent.tab();
+  await userEvent.tab();
+  await expect.poll(left).toBe(-152);
+  expect(events).toEqual([{ open: true }]);
+});

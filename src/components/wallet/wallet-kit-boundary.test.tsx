@@ -1,0 +1,53 @@
+import { Text } from 'react-native';
+import { SafeAreaInsetsContext } from 'react-native-safe-area-context';
+import { expect, test } from 'vitest';
+import { page } from 'vitest/browser';
+import { render } from 'vitest-browser-react';
+import { useAccount, useAppKit, useAppKitState } from '@/platform/wallet-kit-hooks';
+import { WalletKitBoundary, WalletKitRootHost } from './wallet-kit-boundary';
+
+function Screen() {
+  const { open, disconnect } = useAppKit();
+  const { isOpen } = useAppKitState();
+  const { address } = useAccount();
+  return (
+    <>
+      <Text role="button" onPress={open}>
+        open
+      </Text>
+      <Text role="button" onPress={disconnect}>
+        leave
+      </Text>
+      <Text role="status">{isOpen ? 'choosing' : (address ?? 'nobody')}</Text>
+    </>
+  );
+}
+
+const App = ({ isOnWalletScreen }: { isOnWalletScreen: boolean }) => (
+  <SafeAreaInsetsContext value={{ top: 0, bottom: 0, left: 0, right: 0 }}>
+    {isOnWalletScreen && (
+      <WalletKitBoundary fallback="loading">
+        <Screen />
+      </WalletKitBoundary>
+    )}
+    <WalletKitRootHost />
+  </SafeAreaInsetsContext>
+);
+
+test('a screen connects a wallet through the list', async () => {
+  const { rerender } = await render(<App isOnWalletScreen={false} />);
+  await rerender(<App isOnWalletScreen />);
+  const status = page.getByRole('status');
+  await expect.element(status).toHaveTextContent('nobody');
+
+  await page.getByRole('button', { name: 'open' }).click();
+  await expect.element(page.getByRole('heading', { name: '选择钱包' })).toBeVisible();
+  await page.getByRole('button', { name: 'Cancel' }).click();
+  await expect.element(status).toHaveTextContent('nobody');
+
+  await page.getByRole('button', { name: 'open' }).click();
+  await page.getByRole('button', { name: 'Connect' }).click();
+  await expect.element(status).toHaveTextContent(/^0x/);
+  await page.getByRole('button', { name: 'leave' }).click();
+  await expect.element(status).toHaveTextContent('nobody');
+});

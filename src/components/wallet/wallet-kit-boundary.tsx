@@ -1,0 +1,71 @@
+import { type ReactNode, useEffect, useState, useSyncExternalStore } from 'react';
+import { Pressable, StyleSheet } from 'react-native';
+import { AppText } from '@/components/ui/app-text';
+import { logFailure } from '@/lib/errors';
+import { createSharedRuns } from '@/lib/shared-runs';
+import { createSnapshot } from '@/lib/snapshot';
+import { requireWalletKit, useWalletKitNeeded } from '@/services/wallet/wallet-kit-need';
+import { C, T } from '@/theme/tokens';
+
+type Hosts = typeof import('./wallet-kit-hosts');
+
+const hosts = createSnapshot<Hosts | null>(null);
+const loads = createSharedRuns<boolean>();
+
+/** Whether the kit is there. After a failure the next one to ask tries again. */
+const loadHosts = (): Promise<boolean> =>
+  loads.run('hosts', async () => {
+    if (hosts.get()) return true;
+    try {
+      hosts.set(await import('./wallet-kit-hosts'));
+      return true;
+    } catch (error) {
+      logFailure('[wallet-kit] 懒加载 AppKit 失败:')(error);
+      return false;
+    }
+  });
+
+const useHosts = () => useSyncExternalStore(hosts.subscribe, hosts.get);
+
+/** For screens that may soon lead to a wallet. */
+export function prefetchWalletKit(): void {
+  void loadHosts();
+}
+
+interface Props {
+  children: ReactNode;
+  /** Shows until the kit is there. */
+  fallback?: ReactNode;
+}
+
+/** Around each screen that may need a wallet. */
+export function WalletKitBoundary({ children, fallback = null }: Props) {
+  const loaded = useHosts();
+  const [hasFailed, setHasFailed] = useState(false);
+  const load = async () => setHasFailed(!(await loadHosts()));
+
+  useEffect(() => {
+    requireWalletKit();
+    void load();
+  }, []);
+
+  if (loaded) return <loaded.AppKitScreenProvider>{children}</loaded.AppKitScreenProvider>;
+  if (!hasFailed) return fallback;
+  return (
+    <Pressable role="button" onPress={load} style={styles.failure}>
+      <AppText style={styles.retry}>加载失败 · 点按重试</AppText>
+    </Pressable>
+  );
+}
+
+/** Once, above all screens. */
+export function WalletKitRootHost() {
+  const isNeeded = useWalletKitNeeded();
+  const loaded = useHosts();
+  return isNeeded && loaded ? <loaded.AppKitModalHost /> : null;
+}
+
+const styles = StyleSheet.create({
+  failure: { alignItems: 'center', flex: 1, justifyContent: 'center' },
+  retry: { ...T.body, color: C.textSecondary },
+});

@@ -1,0 +1,59 @@
+import { didHex, shortDid } from '@/lib/did';
+import { personName } from '@/lib/person-name';
+import {
+  getPeerCard,
+  notePeerCardMiss,
+  usePeerAvatarRef,
+  usePeerCard,
+  usePeerCardsVersion,
+} from '@/services/contacts/peer-profiles';
+import { useAuth } from '@/state/chats';
+import { useContact, useContactMap } from '@/state/contacts';
+import { useMyProfile } from '@/state/my-profile';
+
+type MaybeDid = string | null | undefined;
+
+function useIsOwn(): (did: MaybeDid) => boolean {
+  const { did: own } = useAuth();
+  return (did) => !!did && !!own && didHex(did) === didHex(own);
+}
+
+/** How a person is called here: by one's own remark, their nickname, their username or their DID. */
+export function usePersonName(did: MaybeDid, fallback?: string | null): string {
+  const own = useIsOwn()(did);
+  const contact = useContact(own ? '' : (did ?? ''));
+  const card = usePeerCard(did ?? '', !own);
+  const profile = useMyProfile();
+
+  if (!did) return '';
+  return personName(own ? profile : (contact ?? card), fallback ?? shortDid(did));
+}
+
+/** For lists and texts that name many people. Unknown ones get their names a little later. */
+export function usePersonNameResolver(): (did: MaybeDid) => string {
+  const isOwn = useIsOwn();
+  const contacts = useContactMap();
+  const profile = useMyProfile();
+  usePeerCardsVersion();
+
+  return (did) => {
+    if (!did) return '';
+    if (isOwn(did)) return personName(profile, shortDid(did));
+    const known = contacts.get(didHex(did)) ?? getPeerCard(did);
+    if (!known) notePeerCardMiss(did);
+    return personName(known, shortDid(did));
+  };
+}
+
+interface AvatarOptions {
+  /** Whether the person's profile may be asked for. */
+  fetchPeer?: boolean;
+}
+
+/** Spread the result into `Avatar`. */
+export function usePersonAvatar(did: MaybeDid, { fetchPeer = true }: AvatarOptions = {}) {
+  const own = useIsOwn()(did);
+  const profile = useMyProfile();
+  const peerRef = usePeerAvatarRef(did ?? '', !own, fetchPeer);
+  return { did: did ?? '', avatarRef: own ? profile.avatarRef : peerRef };
+}

@@ -1,0 +1,10 @@
+/** Computes once for each object, which must not change afterwards. */
+export function oncePer<Key extends object, Value>(compute: (key: Key) => Value) {
+  const known = new WeakMap<Key, { value: Value }>();
+
+  return (key: Key): Value => {
+    const found = known.get(key) ?? { value: compute(key) };
+    known.set(key, found);
+    return found.value;
+  };
+}

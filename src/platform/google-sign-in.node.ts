@@ -1,0 +1,18 @@
+import { GOOGLE_AUTHORIZE_URL, GOOGLE_TOKEN_URL } from '@/core/build-config';
+import { openAuthBrowser } from './auth-browser';
+import { createGoogleSignIn } from './create-google-sign-in';
+import type * as Phones from './google-sign-in';
+
+/** Without a screen `GoogleSignIn.start` does what `useRequest` does. */
+export const GoogleSignIn: typeof Phones.GoogleSignIn = createGoogleSignIn({
+  get authorizeUrl() {
+    return GOOGLE_AUTHORIZE_URL;
+  },
+  get tokenUrl() {
+    return GOOGLE_TOKEN_URL;
+  },
+  redirectUri: 'http://app.invalid/oauthredirect',
+  client: 'web',
+  answer: 'id_token',
+  openAuthBrowser,
+});

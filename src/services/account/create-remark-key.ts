@@ -1,0 +1,40 @@
+import { type Did, didHex } from '@/lib/did';
+import type { KeyPair } from '@/services/crypto';
+import { deriveRemarkPdk } from '@/services/crypto/social-crypto';
+import { bytesToHex, hexToBytes } from '@/services/store/bytes';
+
+interface RemarkKeyPorts {
+  get(key: string): Promise<string | null>;
+  set(key: string, text: string): Promise<void>;
+  remove(key: string): Promise<void>;
+}
+
+/**
+ * The account data key seals what an identity keeps about itself on servers. All of its devices have
+ * the same.
+ */
+export function createRemarkKey({ get, set, remove }: RemarkKeyPorts) {
+  async function storeRemarkPdk(did: Did, key: string): Promise<void> {
+    if (!/^[0-9a-f]{64}$/.test(key)) throw new Error('无效的账号数据密钥');
+    await set(nameOf(did), key);
+  }
+
+  return {
+    /** For a key that another device has handed over, in hex. */
+    storeRemarkPdk,
+
+    /** For an identity whose account key is at hand. */
+    cacheRemarkPdk: (accountIk: KeyPair, did: Did): Promise<void> =>
+      storeRemarkPdk(did, bytesToHex(deriveRemarkPdk(accountIk))),
+
+    /** Null on a device that was never given the key. */
+    async loadRemarkPdk(did: Did): Promise<Uint8Array | null> {
+      const key = await get(nameOf(did));
+      return key && /^([0-9a-f]{2})+$/i.test(key) ? hexToBytes(key) : null;
+    },
+
+    clearRemarkPdk: (did: Did): Promise<void> => remove(nameOf(did)),
+  };
+}
+
+const nameOf = (did: Did): string => `remark.pdk.${didHex(did)}`;

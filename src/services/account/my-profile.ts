@@ -1,0 +1,227 @@
+import { type Did, type DidHex, didHex } from '@/lib/did';
+import { logFailure } from '@/lib/errors';
+import { identityFieldLength, NICKNAME_MAX_UNITS } from '@/lib/identity-field';
+import { createKeyedQueue } from '@/lib/keyed-queue';
+import { createQueue } from '@/lib/queue';
+import { createSnapshot } from '@/lib/snapshot';
+import { isAvatarKey } from '@/services/avatar/avatar-ref';
+import { logRefusal } from '@/services/http/log-refusal';
+import type { NameOutcome } from '@/services/name/name-gateway';
+import type * as server from './profile-service';
+
+/** How the identity presents itself to others. */
+export interface MyProfile {
+  nickname?: string;
+  username?: string;
+  avatarRef?: string;
+  /** Of the server's record that this one matches. */
+  version?: number;
+  /** The server hasn't taken the nickname yet, so its own doesn't count. */
+  isNicknameUnsent?: true;
+}
+
+interface MyProfilePorts
+  extends Pick<
+    typeof server,
+    'fetchMyProfileFromServer' | 'pushAvatarProfileWithRetry' | 'pushProfile' | 'setUsernameOnNs'
+  > {
+  kvGet(key: string): Promise<unknown>;
+  kvSet(key: string, value: unknown): Promise<void>;
+  kvRemove(key: string): Promise<void>;
+  serverTimeNow(): number;
+  clearOwnAvatarDisplay(did: Did, removeFiles?: boolean): Promise<void>;
+  rememberOwnAvatar(did: Did, avatarRef: string): Promise<void>;
+}
+
+const NOTHING: MyProfile = {};
+
+/** The profile of the identity whose data is loaded, here and on the servers. */
+export function createMyProfile(ports: MyProfilePorts) {
+  const profile = createSnapshot(NOTHING);
+  /** Empty while nobody's is loaded. */
+  let owner: DidHex = '';
+  /** Moves on with each load, so that older work ends. */
+  let loads = 0;
+  let reading: Promise<void> | undefined;
+  const storing = createQueue();
+  const pushing = createKeyedQueue();
+
+  function load(body: DidHex): void {
+    loads += 1;
+    owner = body;
+    profile.set(NOTHING);
+    reading = body ? restore(body) : undefined;
+  }
+
+  async function restore(body: DidHex): Promise<void> {
+    const isCurrent = whileLoaded();
+    const stored = await ports.kvGet(keyOf(body)).catch((error) => {
+      if (!(error instanceof SyntaxError)) logFailure('[my-profile] 读取本地资料失败:')(error);
+    });
+    if (!isCurrent() || !isProfile(stored)) return;
+    // What was changed meanwhile counts, also where it was removed.
+    const changed = profile.get();
+    profile.set({ ...stored, ...changed });
+    if (changed !== NOTHING) store();
+  }
+
+  function whileLoaded(): () => boolean {
+    const begun = loads;
+    return () => loads === begun;
+  }
+
+  function change(part: MyProfile): void {
+    profile.set({ ...profile.get(), ...part });
+    store();
+  }
+
+  function store(): void {
+    if (!owner) return;
+    const key = keyOf(owner);
+    const record = profile.get();
+    storing(() => ports.kvSet(key, record)).catch(logFailure('[my-profile] 本地资料保存失败:'));
+  }
+
+  const clearAvatarDisplay = (did: Did, removeFiles: boolean) =>
+    ports
+      .clearOwnAvatarDisplay(did, removeFiles)
+      .catch(logFailure('[my-profile] 清理头像展示缓存失败:'));
+
+  /** Whatever was seen here last has to be older, also on a device whose clock is behind. */
+  const nextVersion = (): number =>
+    Math.max(ports.serverTimeNow(), (profile.get().version ?? 0) + 1);
+
+  /** What a write that carried the nickname means for it. */
+  const afterWriting = (nickname: string | undefined): MyProfile =>
+    profile.get().nickname === nickname ? { isNicknameUnsent: undefined } : {};
+
+  /** Sends what is in memory once it is its turn. */
+  function pushNickname(isStillNeeded: () => boolean): void {
+    const did = owner;
+    const isCurrent = whileLoaded();
+    pushing(did, async () => {
+      if (!isCurrent() || !isStillNeeded()) return;
+      const { nickname, avatarRef } = profile.get();
+      const { version } = await ports.pushProfile(did, { nickname, avatarRef }, nextVersion());
+      if (!isCurrent()) return;
+      const held = profile.get().version ?? 0;
+      change({ ...afterWriting(nickname), version: Math.max(held, version) });
+    }).catch(logRefusal('[my-profile] 资料回写失败:'));
+  }
+
+  async function pushAvatar(did: Did, ref: string | undefined, isCurrent: () => boolean) {
+    const checkCurrent = () => {
+      if (!isCurrent()) throw new Error('头像保存时身份已切换');
+    };
+    checkCurrent();
+    const { nickname } = profile.get();
+    const { version } = await ports.pushAvatarProfileWithRetry(
+      did,
+      { nickname, avatarRef: ref ?? '' },
+      nextVersion(),
+      isCurrent,
+    );
+    checkCurrent();
+    if ((profile.get().version ?? 0) > version) throw new Error('已有更新的本人资料');
+
+    if (!isAvatarKey(ref)) void clearAvatarDisplay(did, false);
+    change({ ...afterWriting(nickname), avatarRef: ref, version });
+    if (isAvatarKey(ref)) {
+      ports.rememberOwnAvatar(did, ref).catch(logFailure('[my-profile] 本人头像缓存指针保存失败:'));
+    }
+  }
+
+  return {
+    subscribe: profile.subscribe,
+    profileSnapshot: profile.get,
+
+    /** The stored profile comes a little later. An empty text unloads. */
+    loadMyProfileForDid: load,
+
+    /** Fails at once for a name that is too long. Whether it arrives at the server is seen to here. */
+    setMyNickname(text?: string): void {
+      const nickname = text?.trim() || undefined;
+      if (nickname && identityFieldLength(nickname) > NICKNAME_MAX_UNITS) {
+        throw new Error(`昵称超过 ${NICKNAME_MAX_UNITS} 个输入单位`);
+      }
+      change({ nickname, isNicknameUnsent: owner ? true : undefined });
+      if (owner) pushNickname(() => true);
+    },
+
+    /** Changes the picture once the server has taken it. */
+    async setMyAvatarRef(avatarRef?: string): Promise<void> {
+      if (!owner) throw new Error('头像保存时未登录');
+      const did = owner;
+      const isCurrent = whileLoaded();
+      await reading;
+      await pushing(did, () => pushAvatar(did, avatarRef || undefined, isCurrent));
+    },
+
+    /** Changes the name once the name server has taken it. */
+    async setMyUsername(text?: string): Promise<NameOutcome> {
+      const username = text?.trim().replace(/^@/, '') || undefined;
+      const held = profile.get().username;
+      if (username === held) return { ok: true };
+      const isCurrent = whileLoaded();
+      const outcome: NameOutcome = owner
+        ? await ports.setUsernameOnNs(owner, held, username)
+        : { ok: true };
+      if (outcome.ok && isCurrent()) change({ username });
+      return outcome;
+    },
+
+    /** Takes what other devices have changed, and sends a nickname again that didn't arrive. */
+    async hydrateMyProfileFromServer(did: Did): Promise<void> {
+      const body = didHex(did);
+      const localRead = body === owner ? reading : undefined;
+      const remote = await ports.fetchMyProfileFromServer(body).catch(() => null);
+      await localRead;
+      if (!remote || !body || body !== owner) return;
+
+      const local = profile.get();
+      const merged = mergeProfileByVersion(local, remote);
+      if (FIELDS.some((field) => merged[field] !== local[field])) {
+        if (merged.avatarRef !== local.avatarRef && !isAvatarKey(merged.avatarRef)) {
+          void clearAvatarDisplay(body, false);
+        }
+        change(merged);
+      }
+      const isUnsent = () => profile.get().isNicknameUnsent === true;
+      if (isUnsent()) pushNickname(isUnsent);
+    },
+
+    /** Of any identity on this device. */
+    async profileOf(body: DidHex): Promise<MyProfile> {
+      const stored = body && (await ports.kvGet(keyOf(body)).catch(() => null));
+      return isProfile(stored) ? stored : NOTHING;
+    },
+
+    /** For an identity that leaves this device. */
+    clearMyProfileForDid(body: DidHex): void {
+      // After what is still to be written, which would bring the record back.
+      storing(() => ports.kvRemove(keyOf(body))).catch(() => {});
+      void clearAvatarDisplay(body, true);
+      if (body === owner) load('');
+    },
+  };
+}
+
+const FIELDS = ['nickname', 'username', 'avatarRef', 'version'] as const;
+
+/** The newer record decides, but for the username: the name server always knows best. */
+export function mergeProfileByVersion(local: MyProfile, remote: MyProfile): MyProfile {
+  const isNewer = (remote.version ?? 0) > (local.version ?? 0);
+  const newer = isNewer ? remote : local;
+  return {
+    ...local,
+    nickname: local.isNicknameUnsent ? local.nickname : newer.nickname,
+    avatarRef: newer.avatarRef,
+    version: newer.version,
+    username: remote.username ?? local.username,
+  };
+}
+
+const keyOf = (body: DidHex): string => `my-profile.${body}`;
+
+const isProfile = (value: unknown): value is MyProfile =>
+  typeof value === 'object' && value !== null;

@@ -1,0 +1,128 @@
+import { type Did, normalizeDid } from '@/lib/did';
+import type { StoreProfile } from '@/services/contacts/contact-types';
+import { getProfile, getProfileStrict, putProfile } from '@/services/contacts/profile-requests';
+import { logRefusal } from '@/services/http/log-refusal';
+import type { ServiceError } from '@/services/http/service-error';
+import * as names from '@/services/name/name-gateway';
+import type { MyProfile } from './my-profile';
+
+const READ_BACK_MS = 5000;
+const RETRY_AFTER_MS = 1000;
+
+const PASSING_CODES = ['ERR_TIMEOUT', 'ERR_NETWORK', 'ERR_SERVER', 'ERR_RATE_LIMITED'];
+
+type Presented = Pick<MyProfile, 'nickname' | 'avatarRef'>;
+type Written = Awaited<ReturnType<typeof putProfile>>;
+
+interface ProfileServicePorts
+  extends Pick<
+    typeof names,
+    'claimUsername' | 'renameUsername' | 'releaseUsername' | 'resolveIdentity'
+  > {
+  getProfile: typeof getProfile;
+  getProfileStrict: typeof getProfileStrict;
+  putProfile: typeof putProfile;
+  pause?: (ms: number) => Promise<void>;
+}
+
+/** What the servers know of the own profile: the store nickname and picture, the name server the username. */
+export function createProfileService({
+  pause = (ms) => new Promise((resolve) => setTimeout(resolve, ms)),
+  ...server
+}: ProfileServicePorts) {
+  const pushProfile = (did: Did, profile: Presented, version: number): Promise<Written> =>
+    server.putProfile(
+      {
+        did: normalizeDid(did),
+        nickname: profile.nickname?.trim() || undefined,
+        avatarRef: profile.avatarRef,
+      },
+      version,
+    );
+
+  const readBack = (did: Did): Promise<StoreProfile | undefined> =>
+    server
+      .getProfileStrict(normalizeDid(did), READ_BACK_MS)
+      .catch(logRefusal('[profile] 头像资料写入结果核实失败:'));
+
+  return {
+    pushProfile,
+
+    /** Leaves the picture as it is. */
+    pushNickname: (did: Did, nickname: string): Promise<Written> =>
+      server.putProfile({ did: normalizeDid(did), nickname: nickname.trim() }),
+
+    /**
+     * Tries twice. Before a write counts as failed, the store is asked whether it has arrived after
+     * all. An empty `avatarRef` removes the picture.
+     */
+    async pushAvatarProfileWithRetry(
+      did: Did,
+      profile: Presented,
+      version: number,
+      isCurrent: () => boolean,
+    ): Promise<Written> {
+      const checkCurrent = () => {
+        if (!isCurrent()) throw new Error('头像保存时身份已切换');
+      };
+
+      for (let isLast = false; ; isLast = true) {
+        checkCurrent();
+        try {
+          return await pushProfile(did, profile, version);
+        } catch (error) {
+          if (!isLast && !retryableProfileError(error)) throw error;
+          const held = await readBack(did);
+          checkCurrent();
+          const heldVersion = held?.version ?? 0;
+          const isSame = held?.exists && (held.avatarRef ?? '') === (profile.avatarRef ?? '');
+          if (isSame && heldVersion >= version) return { ok: true, version: heldVersion };
+          if (heldVersion > version) throw new Error('其他设备已有更新的头像资料');
+          if (isLast) throw error;
+          await pause(RETRY_AFTER_MS);
+        }
+      }
+    },
+
+    /** What neither server tells is missing. */
+    async fetchMyProfileFromServer(did: Did): Promise<MyProfile> {
+      const [profile, card] = await Promise.all([
+        server.getProfile(normalizeDid(did)).catch(() => null),
+        server.resolveIdentity(normalizeDid(did)).catch(() => null),
+      ]);
+      return {
+        nickname: profile?.nickname ?? card?.nickname,
+        username: card?.username ?? profile?.username,
+        avatarRef: profile?.avatarRef ?? card?.avatarRef,
+        version: profile?.version,
+      };
+    },
+
+    /** `held` is the name known here, for when the name server doesn't tell. */
+    async setUsernameOnNs(
+      did: Did,
+      held: string | undefined,
+      username: string | undefined,
+    ): Promise<names.NameOutcome> {
+      const wanted = username?.trim().replace(/^@/, '') ?? '';
+      const card = await server.resolveIdentity(normalizeDid(did)).catch(() => null);
+      const current = card?.username ?? held ?? '';
+      if (wanted === current) return { ok: true };
+      if (!wanted) return server.releaseUsername();
+      return current ? server.renameUsername(wanted) : server.claimUsername(wanted);
+    },
+  };
+}
+
+export function retryableProfileError(error: unknown): boolean {
+  const { code = '', status = 0 } = Object(error) as Partial<ServiceError>;
+  return PASSING_CODES.includes(code) || status === 429 || status >= 500;
+}
+
+export const {
+  pushProfile,
+  pushAvatarProfileWithRetry,
+  pushNickname,
+  fetchMyProfileFromServer,
+  setUsernameOnNs,
+} = createProfileService({ ...names, getProfile, getProfileStrict, putProfile });

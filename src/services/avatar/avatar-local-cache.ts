@@ -1,0 +1,22 @@
+import { serverTimeNow } from '@/core/server-time';
+import { fileSystem } from '@/platform/file-system';
+import { preferences } from '@/state/persist';
+import { createAvatarLocalCache } from './create-avatar-local-cache';
+
+export const {
+  readOwnAvatar,
+  saveOwnAvatar,
+  rememberOwnAvatar,
+  readLastOwnAvatar,
+  forgetLastOwnAvatar,
+  removeOwnAvatarCache,
+} = createAvatarLocalCache({
+  files: fileSystem,
+  // Looked up when called: `persist` belongs to a load cycle.
+  texts: {
+    getString: (key) => preferences.getString(key),
+    setString: (key, text) => preferences.setString(key, text),
+    remove: (key) => preferences.remove(key),
+  },
+  serverTimeNow: () => serverTimeNow(),
+});

@@ -1,0 +1,18 @@
+/**
+ * How to draw a person or a group: "avatar/" and the SHA-256 of a picture in 64 lower-case hex digits,
+ * a built-in picture ("builtin:…"), or any other address of a picture.
+ */
+export type AvatarRef = string;
+
+type MaybeRef = AvatarRef | null | undefined;
+
+export const avatarKey = (sha256: string): AvatarRef => `avatar/${sha256}`;
+
+/** Whether the picture has to be fetched from the media server. */
+export const isAvatarKey = (ref: MaybeRef): ref is AvatarRef => ref?.startsWith('avatar/') === true;
+
+/** The name under which the picture is stored. Null for whatever never is. */
+export function avatarHash(ref: MaybeRef): string | null {
+  const [, hash] = /^avatar\/([0-9a-f]{64})$/i.exec(ref ?? '') ?? [];
+  return hash?.toLowerCase() ?? null;
+}

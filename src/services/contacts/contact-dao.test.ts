@@ -1,0 +1,39 @@
+import { expect, test } from 'vitest';
+import { openAccountDb } from '@/state/db/account-db';
+import { deleteContact, getContactByDid, listContacts, upsertContact } from './contact-dao';
+import type { Contact } from './contact-types';
+
+const ANN: Contact = { did: `did:zq:${'A'.repeat(32)}`, state: 'single', addedAt: 1 };
+const BEN: Contact = {
+  did: `did:zq:${'b'.repeat(32)}`,
+  state: 'blocked',
+  prevState: 'stranger',
+  remark: 'Benny',
+  remarkAt: 7,
+  nickname: 'Ben',
+  username: 'ben',
+  avatarRef: 'avatar/1',
+  addedAt: 2,
+};
+
+test('contacts come back as they were written, the newest first', async () => {
+  const db = await openAccountDb(`did:zq:${'0'.repeat(32)}`);
+  await upsertContact(db, ANN);
+  await upsertContact(db, BEN);
+  expect(await listContacts(db)).toEqual([BEN, { ...ANN, remarkAt: 0 }]);
+
+  const { remark: _, ...unnamed } = BEN;
+  await upsertContact(db, { ...unnamed, state: 'single', prevState: undefined, addedAt: 99 });
+  expect(await getContactByDid(db, BEN.did)).toEqual({
+    ...unnamed,
+    state: 'single',
+    prevState: undefined,
+    remark: undefined,
+  });
+
+  expect(await getContactByDid(db, ANN.did.toLowerCase())).toMatchObject(ANN);
+  await deleteContact(db, ANN.did.toLowerCase());
+  expect(await listContacts(db)).toHaveLength(2);
+  await deleteContact(db, ANN.did);
+  expect(await getContactByDid(db, ANN.did)).toBeNull();
+});

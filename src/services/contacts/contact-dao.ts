@@ -1,0 +1,8 @@
+import { serverTimeNow } from '@/core/server-time';
+import { dbWrite } from '@/state/db/account-db';
+import { createContactDao } from './create-contact-dao';
+
+export const { listContacts, getContactByDid, upsertContact, deleteContact } = createContactDao({
+  dbWrite: (task) => dbWrite(task),
+  serverTimeNow: () => serverTimeNow(),
+});

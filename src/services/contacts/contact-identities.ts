@@ -1,0 +1,61 @@
+import { serverTimeNow } from '@/core/server-time';
+import { type Did, type DidHex, normalizeDid } from '@/lib/did';
+import { whileCurrent } from '@/lib/while-current';
+import type { ContactList } from './contact-list';
+import type { Contact, PeerCard } from './contact-types';
+import { bodyOf } from './request-parts';
+
+const REFRESH_MS = 300_000;
+
+export interface IdentityPorts {
+  fetchPeerCard(did: Did): Promise<PeerCard>;
+  fetchPeerCardsMany(dids: readonly Did[]): Promise<Map<DidHex, PeerCard>>;
+}
+
+/** Keeps the names and pictures of contacts as these have chosen them. */
+export function createContactIdentities(list: ContactList, ports: IdentityPorts) {
+  const refreshedAt = new Map<DidHex, number>();
+
+  return {
+    resetIdRefreshMarks: (): void => refreshedAt.clear(),
+
+    /** Empty when nobody can be asked. */
+    resolvePeerCard: (did: Did): Promise<PeerCard> =>
+      ports.fetchPeerCard(normalizeDid(did)).catch(() => ({})),
+
+    updateContactIdentity(did: Did, card: PeerCard): void {
+      const contact = list.find(did);
+      if (contact) list.put(withCard(contact, card));
+    },
+
+    /** Screens may call this as often as they like. */
+    async hydrateContactIdentities(): Promise<void> {
+      const now = serverTimeNow();
+      const isDue = ({ did }: Contact) =>
+        now - (refreshedAt.get(bodyOf(did)) ?? Number.NEGATIVE_INFINITY) >= REFRESH_MS;
+      const due = list.get().filter(isDue);
+      if (due.length === 0) return;
+
+      await whileCurrent(list.generation, async (step) => {
+        const dids = due.map(({ did }) => did);
+        // Without an answer the next call asks again.
+        const cards = await step(ports.fetchPeerCardsMany(dids).catch(() => null));
+        if (!cards || list.get().length === 0) return;
+        for (const did of dids) refreshedAt.set(bodyOf(did), now);
+        list.change(list.get().map((each) => withCard(each, cards.get(bodyOf(each.did)) ?? {})));
+      });
+    },
+  };
+}
+
+/** The same object when the card brings nothing new. */
+function withCard(contact: Contact, card: PeerCard): Contact {
+  const nickname = card.nickname ?? contact.nickname;
+  const username = card.username ?? contact.username;
+  const avatarRef = card.avatarRef ?? contact.avatarRef;
+  const isSame =
+    nickname === contact.nickname &&
+    username === contact.username &&
+    avatarRef === contact.avatarRef;
+  return isSame ? contact : { ...contact, nickname, username, avatarRef };
+}

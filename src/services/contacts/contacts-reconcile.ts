@@ -1,0 +1,175 @@
+import { serverTimeNow } from '@/core/server-time';
+import { type Did, didHex, normalizeDid } from '@/lib/did';
+import { logFailure } from '@/lib/errors';
+import { createSharedRuns } from '@/lib/shared-runs';
+import { type ContactList, contactIndex } from './contact-list';
+import type { Contact, RemoteContact } from './contact-types';
+
+const RETRY_MS = 3000;
+
+interface ReconcilePorts {
+  pullBlocks(owner: Did): Promise<Did[]>;
+  /** Tells the store first what it doesn't know yet. */
+  sendUnsentChanges(owner: Did): Promise<void>;
+  withUnsentBlocks(owner: Did, blocked: readonly Did[]): Did[];
+  /** Rises with every change that the store has confirmed. */
+  writeRevision(): number;
+}
+
+/** Brings the contacts here in line with what the store holds. Nothing is sent back. */
+export function createContactsReconcile(list: ContactList, ports: ReconcilePorts) {
+  const refreshes = createSharedRuns<Did[]>();
+  let awaitedFor: Did | null = null;
+
+  /** Gives the number of contacts that are gone. */
+  function replace(next: readonly Contact[]): number {
+    const kept = contactIndex(next);
+    const gone = list.get().filter(({ did }) => !kept.has(didHex(did)));
+    list.change(next);
+    return gone.length;
+  }
+
+  function reconcileRemoteSocial(remote: readonly RemoteContact[], blocked: readonly Did[]) {
+    const blockedBodies = new Set(blocked.map(didHex));
+    const contacts = remote.map((each): Contact => {
+      const local = list.find(each.did);
+      const merged = mergeRemoteContact({ ...each, state: 'single' }, local);
+      const isBlocked = blockedBodies.delete(didHex(each.did));
+      return keepIfSame(local, isBlocked ? asBlocked(merged, 'single') : asSingle(merged));
+    });
+    const strangers = [...blockedBodies].map((body) => {
+      const local = list.find(body);
+      return keepIfSame(local, asBlocked(local ?? newContact(`did:zq:${body}`), 'stranger'));
+    });
+    return replace([...contacts, ...strangers]);
+  }
+
+  function reconcileRemoteBlocks(blocked: readonly Did[]): number {
+    const left = new Set(blocked.map(didHex));
+    const before = list.get();
+    const known = before.flatMap((contact) => {
+      const isBlocked = contact.state === 'blocked';
+      if (left.delete(didHex(contact.did))) {
+        return isBlocked ? contact : asBlocked(contact, 'single');
+      }
+      if (!isBlocked) return contact;
+      return contact.prevState === 'single' ? asSingle(contact) : [];
+    });
+    const added = [...left].map((body) => asBlocked(newContact(`did:zq:${body}`), 'stranger'));
+    list.change([...known, ...added]);
+
+    const same = new Set(known);
+    return before.filter((contact) => !same.has(contact)).length + added.length;
+  }
+
+  async function refresh(did: Did): Promise<Did[]> {
+    await list.loaded();
+    if (!list.isLoadedFor(did)) throw new Error('当前身份的本地联系人尚未加载');
+
+    for (;;) {
+      await ports.sendUnsentChanges(did);
+      const revision = ports.writeRevision();
+      const pulled = await ports.pullBlocks(did);
+      if (!list.isLoadedFor(did)) throw new Error('拉取屏蔽名单期间身份已切换');
+      // Somebody may have been blocked since the store made the list.
+      if (ports.writeRevision() !== revision) continue;
+
+      const blocked = ports.withUnsentBlocks(did, pulled);
+      reconcileRemoteBlocks(blocked);
+      return blocked;
+    }
+  }
+
+  const refreshBlocksFromStore = (did: Did) => refreshes.run(did, () => refresh(did));
+
+  return {
+    reconcileRemoteSocial,
+    /** Gives the number of contacts that changed. */
+    reconcileRemoteBlocks,
+
+    importContacts(remote: readonly RemoteContact[]): void {
+      const merged = new Map(contactIndex(list.get()));
+      for (const each of remote) {
+        const body = didHex(each.did);
+        const contact = mergeRemoteContact(each, merged.get(body));
+        merged.delete(body);
+        merged.set(body, contact);
+      }
+      if (remote.length > 0) list.change([...merged.values()]);
+    },
+
+    /** Drops everybody else. */
+    reconcileRemovedContacts(keep: readonly Did[]): number {
+      const kept = new Set(keep.map(didHex));
+      return replace(list.get().filter(({ did }) => kept.has(didHex(did))));
+    },
+
+    refreshBlocksFromStore,
+
+    /** Tries until it succeeds. Until then nobody's messages can be let through. */
+    async waitForFreshBlocks(did: Did, onFresh?: () => unknown): Promise<Did[]> {
+      awaitedFor = did;
+      for (;;) {
+        if (!list.isLoadedFor(did)) await list.loaded();
+        if (!list.isLoadedFor(did)) throw new Error('屏蔽名单同步已因身份切换而取消');
+        try {
+          const blocked = await refreshBlocksFromStore(did);
+          if (awaitedFor === did) awaitedFor = null;
+          await onFresh?.();
+          return blocked;
+        } catch (error) {
+          if (!list.isLoadedFor(did)) throw error;
+          logFailure('[contacts] 冷启动屏蔽名单同步失败，稍后重试:')(error);
+          await new Promise((resolve) => setTimeout(resolve, RETRY_MS));
+        }
+      }
+    },
+
+    isBlockListReadyForAccount: (did: Did): boolean => awaitedFor !== did,
+  };
+}
+
+/** What the store doesn't say stays as it is here, and of two remarks the later one counts. */
+export function mergeRemoteContact(remote: RemoteContact, local: Contact | undefined): Contact {
+  const base = local ?? newContact(normalizeDid(remote.did));
+  const isNewer = (remote.remarkAt ?? 0) > (base.remarkAt ?? 0);
+  return {
+    ...base,
+    state: remote.state ?? base.state,
+    nickname: remote.nickname ?? base.nickname,
+    username: remote.username ?? base.username,
+    avatarRef: remote.avatarRef ?? base.avatarRef,
+    remark: isNewer ? remote.remark || undefined : base.remark,
+    remarkAt: isNewer ? remote.remarkAt : base.remarkAt,
+  };
+}
+
+const newContact = (did: Did): Contact => ({ did, state: 'single', addedAt: serverTimeNow() });
+
+const asSingle = (contact: Contact): Contact => ({
+  ...contact,
+  state: 'single',
+  prevState: undefined,
+});
+
+const asBlocked = (contact: Contact, prevState: 'single' | 'stranger'): Contact => ({
+  ...contact,
+  state: 'blocked',
+  prevState,
+});
+
+/** The same object means that nothing has changed. */
+function keepIfSame(local: Contact | undefined, next: Contact): Contact {
+  const isSame = local && COMPARED.every((field) => local[field] === next[field]);
+  return isSame ? local : next;
+}
+
+const COMPARED = [
+  'state',
+  'prevState',
+  'remark',
+  'remarkAt',
+  'nickname',
+  'username',
+  'avatarRef',
+] as const;

@@ -1,0 +1,184 @@
+import { serverTimeNow } from '@/core/server-time';
+import { type Did, type DidHex, didHex, normalizeDid, shortDid } from '@/lib/did';
+import { CodedError, logFailure } from '@/lib/errors';
+import { personName } from '@/lib/person-name';
+import type { NameCard } from '@/services/name/create-name-gateway';
+import { createContactIdentities, type IdentityPorts } from './contact-identities';
+import { type ContactTable, contactIndex, createContactList } from './contact-list';
+import type { Contact, RemoteContact } from './contact-types';
+import { type ContactWritePorts, createContactWrites } from './contact-writes';
+import { createContactsReconcile } from './contacts-reconcile';
+import { createOutbox, type Outbox, type UnsentChange } from './outbox';
+import { remarkFrom } from './remark-text';
+
+interface Repository extends ContactTable {
+  kvGet(key: string): Promise<unknown>;
+  kvSet(key: string, value: unknown): Promise<void>;
+  kvRemove(key: string): Promise<void>;
+}
+
+interface ContactServer extends IdentityPorts, ContactWritePorts {
+  pullBlocks(owner?: Did): Promise<Did[]>;
+  pushAddContact(owner: Did, peer: Did, remark?: string): Promise<unknown>;
+  pushBlock(peer: Did, isBlocked: boolean, owner: Did): Promise<unknown>;
+  searchIdentity(query: string): Promise<NameCard[]>;
+}
+
+/** Whom the signed-in identity knows, and whom it has blocked. */
+export function createContactsStore(repository: Repository, server: ContactServer) {
+  const list = createContactList(repository);
+  const outboxes = new Map<DidHex, Outbox>();
+  let writeRevision = 0;
+
+  const onConfirmed = () => {
+    writeRevision += 1;
+  };
+
+  function outboxOf(owner: Did): Outbox {
+    const body = didHex(owner);
+    const outbox =
+      outboxes.get(body) ??
+      createOutbox(owner, {
+        kvGet: repository.kvGet,
+        kvSet: repository.kvSet,
+        kvRemove: repository.kvRemove,
+        send: (change) => send(owner, change).then(onConfirmed),
+      });
+    outboxes.set(body, outbox);
+    return outbox;
+  }
+
+  async function send(owner: Did, { did, change }: UnsentChange): Promise<unknown> {
+    if (change === 'block' || change === 'unblock') {
+      return server.pushBlock(did, change === 'block', owner);
+    }
+    // Only the list of the right identity knows the remark.
+    if (!list.isLoadedFor(owner)) throw new CodedError('ERR_STALE_SESSION');
+    const remark = list.find(did)?.remark;
+    if (change === 'add') return server.pushAddContact(owner, did, remark);
+    return remark && server.pushRemark(owner, did, remark);
+  }
+
+  function tellServer(did: Did, change: UnsentChange['change']): void {
+    const owner = list.owner();
+    if (!owner) return;
+    outboxOf(owner).add({ did, change }).catch(logFailure('[contacts] 关系边回写失败:'));
+  }
+
+  const identities = createContactIdentities(list, server);
+  const writes = createContactWrites(list, server, { outboxOf, onConfirmed });
+  const reconcile = createContactsReconcile(list, {
+    pullBlocks: server.pullBlocks,
+    sendUnsentChanges: (owner) => outboxOf(owner).flush(),
+    withUnsentBlocks: (owner, blocked) => outboxOf(owner).withUnsentBlocks(blocked),
+    writeRevision: () => writeRevision,
+  });
+
+  /** Null for a stranger, nothing while the list of that owner isn't there. */
+  const findLoadedContact = (owner: Did, peer: Did): Contact | null | undefined =>
+    list.isLoadedFor(owner) ? (list.find(peer) ?? null) : undefined;
+
+  return {
+    ...identities,
+    ...writes,
+    ...reconcile,
+
+    subscribe: list.subscribe,
+    sorted,
+    contactIndex,
+    displayContactName,
+
+    loadContactsForDid(did: Did): void {
+      identities.resetIdRefreshMarks();
+      list.load(did);
+    },
+    clearContactsInMemory: list.clear,
+    clearContactsForDid(did: Did): void {
+      if (didHex(did) === didHex(list.owner() ?? '')) list.clear();
+    },
+    /** Resolves when the load that began last has ended. */
+    contactsReady: list.loaded,
+    contactsLoadedFor: list.isLoadedFor,
+    /** Rises with every change that the store has confirmed, so a list read before it is old. */
+    getContactWriteRevision: () => writeRevision,
+
+    getContacts: list.get,
+    getContact: list.find,
+    /** Blocked ones too. */
+    isContact: (did: Did): boolean => list.find(did) !== undefined,
+    isBlocked: (did: Did): boolean => list.find(did)?.state === 'blocked',
+    findLoadedContact,
+
+    /** Also answers for an identity whose list isn't loaded yet, from its database. */
+    async findContactByDid(owner: Did, peer: Did): Promise<Contact | null> {
+      const loaded = findLoadedContact(owner, peer);
+      if (loaded !== undefined) return loaded;
+      const db = repository.accountDbDidHex() === didHex(owner) ? repository.getAccountDb() : null;
+      return db && repository.getContactByDid(db, `did:zq:${didHex(peer)}`);
+    },
+
+    searchGlobal: (query: string): Promise<NameCard[]> => server.searchIdentity(query),
+
+    /** Gives the DID as the contact has it. */
+    addContact(input: Did, text = '', addedAt = serverTimeNow()): Did {
+      const did = normalizeDid(input);
+      const remark = remarkFrom(text);
+      list.whenLoaded(() => {
+        const known = list.find(did);
+        if (known && (!remark || remark === known.remark)) return;
+        list.put(known ? { ...known, remark } : { did, remark, state: 'single', addedAt });
+        tellServer(did, known ? 'remark' : 'add');
+      });
+      return did;
+    },
+
+    blockPeer(input: Did): void {
+      const did = normalizeDid(input);
+      list.whenLoaded(() => {
+        const known = list.find(did);
+        if (known?.state === 'blocked') return;
+        list.put({
+          ...(known ?? { did, addedAt: serverTimeNow() }),
+          state: 'blocked',
+          prevState: known ? 'single' : 'stranger',
+        });
+        tellServer(did, 'block');
+      });
+    },
+
+    unblockPeer(did: Did): void {
+      list.whenLoaded(() => {
+        const known = list.find(did);
+        if (known?.state !== 'blocked') return;
+        if (known.prevState === 'single') {
+          list.put({ ...known, state: 'single', prevState: undefined });
+        } else {
+          list.drop(known);
+        }
+        tellServer(known.did, 'unblock');
+      });
+    },
+
+    /** Before the lists of the store are read: what it doesn't know yet is missing in them. */
+    sendUnsentChanges: (owner: Did): Promise<void> => outboxOf(owner).flush(),
+
+    /** For an identity that leaves this device for good; signing out keeps them. */
+    discardUnsentChanges: (owner: Did): Promise<void> => outboxOf(owner).discard(),
+
+    /** The lists of the store, as they will be once it knows everything. */
+    withUnsentChanges: (
+      owner: Did,
+      contacts: readonly RemoteContact[],
+      blocked: readonly Did[],
+    ) => ({
+      contacts: outboxOf(owner).withUnsentContacts(contacts),
+      blocked: outboxOf(owner).withUnsentBlocks(blocked),
+    }),
+  };
+}
+
+/** In the order in which they were added. */
+const sorted = (contacts: readonly Contact[]): Contact[] =>
+  [...contacts].sort((a, b) => a.addedAt - b.addedAt);
+
+const displayContactName = (contact: Contact): string => personName(contact, shortDid(contact.did));

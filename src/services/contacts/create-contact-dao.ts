@@ -1,0 +1,92 @@
+import type { Did } from '@/lib/did';
+import type { AccountDb } from '@/state/db/create-account-db';
+import type { Contact } from './contact-types';
+
+interface ContactRow {
+  peer_did: Did;
+  state: Contact['state'];
+  remark: string | null;
+  nickname: string | null;
+  username: string | null;
+  avatar_ref: string | null;
+  prev_state: Contact['prevState'] | null;
+  created_at: number;
+  remark_at: number | null;
+}
+
+interface ContactDaoPorts {
+  dbWrite<T>(task: () => Promise<T>): Promise<T>;
+  serverTimeNow(): number;
+}
+
+/** The contacts in the identity's database. Reads take their turn too, so they see every write. */
+export function createContactDao({ dbWrite, serverTimeNow }: ContactDaoPorts) {
+  return {
+    /** The newest first. */
+    listContacts: (db: AccountDb): Promise<Contact[]> =>
+      dbWrite(async () => {
+        const rows = await db.getAllAsync<ContactRow>(
+          'SELECT * FROM contact ORDER BY created_at DESC',
+        );
+        return rows.map(contactOf);
+      }),
+
+    getContactByDid: (db: AccountDb, did: Did): Promise<Contact | null> =>
+      dbWrite(async () => {
+        const row = await db.getFirstAsync<ContactRow>(
+          'SELECT * FROM contact WHERE lower(peer_did) = lower(?)',
+          [did],
+        );
+        return row && contactOf(row);
+      }),
+
+    /** A contact that is there already keeps its first `addedAt`. */
+    upsertContact: (db: AccountDb, contact: Contact): Promise<void> =>
+      dbWrite(async () => {
+        await db.runAsync(
+          `INSERT INTO contact (peer_did, state, remark, nickname, username, avatar_ref, prev_state,
+             remark_at, created_at, updated_at, dirty)
+           VALUES (?, ?, ?, ?, ?, ?, ?, ?, ?, ?, 0)
+           ON CONFLICT (peer_did) DO UPDATE SET
+             state = excluded.state,
+             remark = excluded.remark,
+             remark_at = excluded.remark_at,
+             nickname = excluded.nickname,
+             username = excluded.username,
+             avatar_ref = excluded.avatar_ref,
+             prev_state = excluded.prev_state,
+             updated_at = excluded.updated_at`,
+          [
+            contact.did,
+            contact.state,
+            contact.remark ?? null,
+            contact.nickname ?? null,
+            contact.username ?? null,
+            contact.avatarRef ?? null,
+            contact.prevState ?? null,
+            contact.remarkAt ?? 0,
+            contact.addedAt,
+            serverTimeNow(),
+          ],
+        );
+      }),
+
+    /** Takes the DID as the record spells it. */
+    deleteContact: (db: AccountDb, did: Did): Promise<void> =>
+      dbWrite(async () => {
+        await db.runAsync('DELETE FROM contact WHERE peer_did = ?', [did]);
+      }),
+  };
+}
+
+const contactOf = (row: ContactRow): Contact => ({
+  did: row.peer_did,
+  state: row.state,
+  prevState: row.prev_state ?? undefined,
+  remark: row.remark ?? undefined,
+  remarkAt: row.remark_at ?? 0,
+  nickname: row.nickname ?? undefined,
+  username: row.username ?? undefined,
+  avatarRef: row.avatar_ref ?? undefined,
+  addedAt: row.created_at,
+});

@@ -1,0 +1,95 @@
+import { afterEach, beforeEach, expect, test, vi } from 'vitest';
+import { sealContactRemark } from '@/services/crypto/social-crypto';
+import type { RelationEdge, RemoteContact } from './contact-types';
+import { createContactsSync } from './create-contacts-sync';
+
+const ME = `did:zq:${'0'.repeat(32)}`;
+const ANN = `did:zq:${'a'.repeat(32)}`;
+const KEY = new Uint8Array(32).fill(1);
+
+beforeEach(() => {
+  vi.spyOn(console, 'warn').mockReturnValue();
+});
+afterEach(() => {
+  vi.restoreAllMocks();
+});
+
+function setUp(remarkEnc?: string) {
+  const edge: RelationEdge = {
+    ownerDid: ME,
+    peerDid: ANN,
+    state: 'single',
+    remarkEnc,
+    updatedAt: 9,
+  };
+  const phone = { loadedFor: ME, revision: 0 };
+  const ports = {
+    contactsReady: async () => {},
+    contactsLoadedFor: (did: string) => did === phone.loadedFor,
+    getContactWriteRevision: () => phone.revision,
+    sendUnsentChanges: vi.fn(async () => {}),
+    withUnsentChanges: (
+      _: string,
+      contacts: readonly RemoteContact[],
+      blocked: readonly string[],
+    ) => ({
+      contacts: [...contacts],
+      blocked: [...blocked],
+    }),
+    reconcileRemoteSocial: vi.fn((_: readonly RemoteContact[], _blocked: readonly string[]) => 0),
+    pullContacts: vi.fn(async () => ({ edges: [edge] })),
+    pullBlocks: vi.fn(async () => ['pulled']),
+    loadRemarkPdk: vi.fn(async (): Promise<Uint8Array | null> => KEY),
+  };
+  return { ...createContactsSync(ports), ports, phone };
+}
+
+test.each([
+  ['is opened', sealContactRemark(KEY, 'Annie', ANN), KEY, { remark: 'Annie', remarkAt: 9 }],
+  ['that is gone is cleared', undefined, KEY, { remarkAt: 9 }],
+  ['of somebody else stays out', sealContactRemark(KEY, 'Ben', ME), KEY, {}],
+  ['that is damaged stays out', '?', KEY, {}],
+  ['stays out without the key', sealContactRemark(KEY, 'Annie', ANN), null, {}],
+])('a remark %s', async (_, sealed, key, fields) => {
+  const { ports, restoreContactsFromStore } = setUp(sealed);
+  ports.loadRemarkPdk.mockResolvedValue(key);
+  await restoreContactsFromStore(ME, ['given']);
+  expect(ports.reconcileRemoteSocial.mock.calls).toEqual([
+    [[{ did: ANN, state: 'single', ...fields }], ['given']],
+  ]);
+});
+
+test('lists that were overtaken by a change are read again', async () => {
+  const { ports, phone, restoreContactsFromStore } = setUp();
+  ports.loadRemarkPdk.mockImplementationOnce(async () => {
+    phone.revision += 1;
+    return KEY;
+  });
+  await restoreContactsFromStore(ME, Promise.resolve(['given']));
+  expect(ports.pullContacts).toHaveBeenCalledTimes(2);
+  expect(ports.reconcileRemoteSocial.mock.calls.map(([, blocked]) => blocked)).toEqual([
+    ['pulled'],
+  ]);
+});
+
+test('nothing is changed for an identity that has left, or without both lists', async () => {
+  const { ports, phone, restoreContactsFromStore } = setUp();
+  ports.pullBlocks.mockRejectedValueOnce(new Error('offline'));
+  await expect(restoreContactsFromStore(ME)).rejects.toThrow('offline');
+  await restoreContactsFromStore(ME, [], async () => false);
+  ports.pullBlocks.mockImplementationOnce(async () => {
+    phone.loadedFor = ANN;
+    return [];
+  });
+  await restoreContactsFromStore(ME);
+  expect(ports.reconcileRemoteSocial).not.toHaveBeenCalled();
+});
+
+test('each notice gets a restore that began after it, and no more than needed', async () => {
+  const { ports, refreshAfterContactChange, refreshContactsFromStore } = setUp();
+  ports.pullContacts.mockRejectedValueOnce(new Error('offline'));
+  const running = refreshContactsFromStore(ME).catch(() => {});
+  await Promise.all([running, refreshAfterContactChange(ME), refreshAfterContactChange(ME)]);
+  expect(ports.pullContacts).toHaveBeenCalledTimes(2);
+  expect(ports.reconcileRemoteSocial).toHaveBeenCalledOnce();
+});

@@ -1,0 +1,92 @@
+import { type Did, type DidHex, normalizeDid } from '@/lib/did';
+import { hasCode } from '@/lib/errors';
+import { inParallel } from '@/lib/in-parallel';
+import type { NameCard } from '@/services/name/create-name-gateway';
+import type { PeerCard, StoreProfile } from './contact-types';
+import { BATCH_PROFILE_LIMIT } from './profile-requests';
+import { bodyOf } from './request-parts';
+
+export interface PeerCardPorts {
+  resolveIdentity(didOrUsername: string): Promise<NameCard | null>;
+  getProfile(did: Did): Promise<StoreProfile>;
+  batchGetProfiles(baseUrl: string, dids: readonly Did[]): Promise<Map<DidHex, StoreProfile>>;
+  resolveStoreForDid(did: Did): Promise<string>;
+}
+
+/** Puts together how people present themselves, from their profile and from the name service. */
+export function createPeerCards(ports: PeerCardPorts) {
+  /** Gives those whose store has to be asked for them one by one. */
+  async function readFrom(
+    store: string,
+    dids: readonly Did[],
+    profiles: Map<DidHex, StoreProfile>,
+  ): Promise<readonly Did[]> {
+    if (!store) return dids;
+    const unanswered: Did[] = [];
+    for (let start = 0; start < dids.length; start += BATCH_PROFILE_LIMIT) {
+      const slice = dids.slice(start, start + BATCH_PROFILE_LIMIT);
+      try {
+        const answered = await ports.batchGetProfiles(store, slice);
+        for (const [body, profile] of answered) profiles.set(body, profile);
+      } catch (error) {
+        // After any other failure these cards do without a profile.
+        if (hasCode(error, 'ERR_BATCH_PROFILE_UNAVAILABLE')) unanswered.push(...slice);
+      }
+    }
+    return unanswered;
+  }
+
+  async function readProfiles(dids: readonly Did[], concurrency: number) {
+    const profiles = new Map<DidHex, StoreProfile>();
+    const stores = await Promise.all(
+      dids.map((did) => ports.resolveStoreForDid(did).catch(() => '')),
+    );
+    const unanswered = await Promise.all(
+      [...new Set(stores)].map((store) => {
+        const served = dids.filter((_, place) => stores[place] === store);
+        return readFrom(store, served, profiles);
+      }),
+    );
+    await inParallel(concurrency, unanswered.flat(), async (did) => {
+      profiles.set(bodyOf(did), await ports.getProfile(did));
+    });
+    return profiles;
+  }
+
+  const nameOf = (did: Did) => ports.resolveIdentity(did).catch(() => null);
+
+  return {
+    fetchPeerProfile: (did: Did): Promise<StoreProfile> => ports.getProfile(normalizeDid(did)),
+
+    async fetchPeerCard(did: Did): Promise<PeerCard> {
+      const peer = normalizeDid(did);
+      const profile = ports.getProfile(peer).catch(() => undefined);
+      const name = nameOf(peer);
+      return cardOf(await profile, await name);
+    },
+
+    /** By the lower-case body of the DID. Those of whom nobody knows anything are left out. */
+    async fetchPeerCardsMany(
+      dids: readonly Did[],
+      concurrency = 6,
+    ): Promise<Map<DidHex, PeerCard>> {
+      const wanted = new Map(dids.filter(Boolean).map((did) => [bodyOf(did), normalizeDid(did)]));
+      const profiles = await readProfiles([...wanted.values()], concurrency);
+
+      const cards = new Map<DidHex, PeerCard>();
+      await inParallel(concurrency, [...wanted], async ([body, did]) => {
+        const profile = profiles.get(body);
+        const name = await nameOf(did);
+        if (profile?.exists || name) cards.set(body, cardOf(profile, name));
+      });
+      return cards;
+    },
+  };
+}
+
+/** Names are the name service's to give, the rest is kept with the profile. */
+const cardOf = (profile: StoreProfile | undefined, name: NameCard | null): PeerCard => ({
+  nickname: profile?.exists ? (profile.nickname ?? '') : undefined,
+  username: name?.username ?? profile?.username,
+  avatarRef: profile?.avatarRef ?? name?.avatarRef,
+});

@@ -1,0 +1,80 @@
+import { afterEach, beforeEach, expect, test, vi } from 'vitest';
+import type { Contact, PeerCard } from './contact-types';
+import { createPeerProfiles } from './create-peer-profiles';
+
+const BODY = 'a'.repeat(32);
+const ANN = `did:zq:${BODY}`;
+const BEN = `did:zq:${'b'.repeat(32)}`;
+
+beforeEach(() => {
+  vi.useFakeTimers();
+  vi.spyOn(console, 'warn').mockReturnValue();
+});
+afterEach(() => {
+  vi.useRealTimers();
+  vi.restoreAllMocks();
+});
+
+function setUp() {
+  const ports = {
+    getContact: vi.fn((_did: string): Contact | undefined => undefined),
+    updateContactIdentity: vi.fn(),
+    resolvePeerCard: vi.fn(async (): Promise<PeerCard> => ({})),
+    fetchPeerCardsMany: vi.fn(async (_dids: readonly string[]) => new Map<string, PeerCard>()),
+    serverTimeNow: () => Date.now(),
+  };
+  return { ...createPeerProfiles(ports), ports };
+}
+
+test('the people in a list are asked for together, and then have names', async () => {
+  const { personDisplayName, subscribe, ports } = setUp();
+  const redraw = vi.fn();
+  subscribe(redraw);
+  ports.fetchPeerCardsMany.mockResolvedValue(new Map([[BODY, { username: 'ann' }]]));
+  expect([ANN, BEN, BODY].map(personDisplayName)).toEqual(['aaa…aaa', 'bbb…bbb', 'aaa…aaa']);
+  await vi.runAllTimersAsync();
+  expect(ports.fetchPeerCardsMany.mock.calls).toEqual([[[ANN, BEN]]]);
+  expect(redraw).toHaveBeenCalledOnce();
+  expect(personDisplayName(ANN)).toBe('@ann');
+  expect(ports.updateContactIdentity.mock.calls).toEqual([[ANN, { username: 'ann' }]]);
+
+  ports.getContact.mockReturnValue({ did: ANN, state: 'single', remark: 'Annie', addedAt: 1 });
+  expect(personDisplayName(ANN)).toBe('Annie');
+});
+
+test('nobody is asked for twice in half a minute, even when that failed', async () => {
+  const { warmPeerCards, ensureFresh, getPeerCard, ports } = setUp();
+  ports.fetchPeerCardsMany.mockRejectedValueOnce(new Error('offline'));
+  warmPeerCards([ANN, '']);
+  await vi.advanceTimersByTimeAsync(29_999);
+  warmPeerCards([ANN]);
+  ensureFresh(BODY, ANN);
+  expect(ports.fetchPeerCardsMany).toHaveBeenCalledOnce();
+  expect(ports.resolvePeerCard).not.toHaveBeenCalled();
+
+  await vi.advanceTimersByTimeAsync(1);
+  ports.resolvePeerCard.mockResolvedValue({ nickname: 'Ann' });
+  ensureFresh(BODY, ANN);
+  warmPeerCards([ANN]);
+  await vi.advanceTimersByTimeAsync(0);
+  expect(ports.fetchPeerCardsMany).toHaveBeenCalledOnce();
+  expect(getPeerCard(ANN)).toMatchObject({ nickname: 'Ann' });
+});
+
+test.each<[string, PeerCard, PeerCard]>([
+  [
+    'without a nickname keeps the known one',
+    { username: 'a2' },
+    { nickname: 'Ann', username: 'a2' },
+  ],
+  ['with an empty nickname clears it', { nickname: '' }, { nickname: '' }],
+  ['that says nothing changes nothing', {}, { nickname: 'Ann', username: 'ann' }],
+])('a card %s', async (_, fetched, kept) => {
+  const { ensureFresh, cardSnapshot, ports } = setUp();
+  for (const card of [{ nickname: 'Ann', username: 'ann' }, fetched]) {
+    ports.resolvePeerCard.mockResolvedValueOnce(card);
+    ensureFresh(BODY, ANN);
+    await vi.advanceTimersByTimeAsync(30_000);
+  }
+  expect(cardSnapshot(BODY)).toEqual(kept);
+});

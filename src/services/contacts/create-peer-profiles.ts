@@ -1,0 +1,122 @@
+import { type Did, type DidHex, didHex, normalizeDid, shortDid } from '@/lib/did';
+import { logFailure } from '@/lib/errors';
+import { personName } from '@/lib/person-name';
+import { createSnapshot } from '@/lib/snapshot';
+import type { Contact, PeerCard } from './contact-types';
+
+const FRESH_MS = 30_000;
+
+interface PeerProfilePorts {
+  getContact(did: Did): Contact | undefined;
+  updateContactIdentity(did: Did, card: PeerCard): void;
+  resolvePeerCard(did: Did): Promise<PeerCard>;
+  /** By the lower-case body of the DID. */
+  fetchPeerCardsMany(dids: readonly Did[]): Promise<Map<DidHex, PeerCard>>;
+  serverTimeNow(): number;
+}
+
+/** How everybody presents themselves, contacts or not. Each is asked for once in a while at most. */
+export function createPeerProfiles(ports: PeerProfilePorts) {
+  const version = createSnapshot(0);
+  const cards = new Map<DidHex, PeerCard>();
+  /** When the last attempt began, whether it succeeded or not. */
+  const askedAt = new Map<DidHex, number>();
+  const underWay = new Set<DidHex>();
+  const missing = new Set<Did>();
+
+  const cardOf = (did: Did) => cards.get(bodyOf(did));
+
+  function isDue(body: DidHex): boolean {
+    const last = askedAt.get(body);
+    return !underWay.has(body) && (last === undefined || ports.serverTimeNow() - last >= FRESH_MS);
+  }
+
+  function begin(body: DidHex): void {
+    underWay.add(body);
+    askedAt.set(body, ports.serverTimeNow());
+  }
+
+  /** Says whether the card brought anything new. */
+  function keep(did: Did, fetched: PeerCard = {}): boolean {
+    const { nickname, username, avatarRef } = fetched;
+    if (nickname === undefined && username === undefined && avatarRef === undefined) return false;
+
+    const before = cardOf(did);
+    const card = { nickname: nickname ?? before?.nickname, username, avatarRef };
+    cards.set(bodyOf(did), card);
+    ports.updateContactIdentity(did, fetched);
+    return (
+      card.nickname !== before?.nickname ||
+      card.username !== before?.username ||
+      card.avatarRef !== before?.avatarRef
+    );
+  }
+
+  const redraw = () => version.set(version.get() + 1);
+
+  async function fetchMany(dids: readonly Did[]): Promise<void> {
+    const fetched = await ports.fetchPeerCardsMany(dids);
+    const news = dids.filter((did) => keep(did, fetched.get(bodyOf(did).toLowerCase())));
+    if (news.length > 0) redraw();
+  }
+
+  function warmPeerCards(dids: readonly Did[]): void {
+    const due: Did[] = [];
+    for (const did of dids.filter(Boolean).map(normalizeDid)) {
+      if (!isDue(bodyOf(did))) continue;
+      begin(bodyOf(did));
+      due.push(did);
+    }
+    if (due.length === 0) return;
+    void fetchMany(due)
+      .catch(logFailure('[peer-profiles] 批量预热资料失败(名字暂显 DID,过时效后重试):'))
+      .finally(() => {
+        for (const did of due) underWay.delete(bodyOf(did));
+      });
+  }
+
+  /** Those who are missed while a list is drawn are asked for together. */
+  function notePeerCardMiss(did: Did): void {
+    if (!isDue(bodyOf(did))) return;
+    if (missing.size === 0) {
+      setTimeout(() => {
+        const dids = [...missing];
+        missing.clear();
+        warmPeerCards(dids);
+      }, 0);
+    }
+    missing.add(normalizeDid(did));
+  }
+
+  return {
+    /** The version rises with every change. */
+    subscribe: version.subscribe,
+    getVersion: version.get,
+    cardSnapshot: (body: DidHex): PeerCard | undefined => cards.get(body),
+    /** What is known already. */
+    getPeerCard: (did: Did): PeerCard | undefined => (did ? cardOf(did) : undefined),
+    notePeerCardMiss,
+    warmPeerCards,
+
+    ensureFresh(body: DidHex, did: Did): void {
+      if (!isDue(body)) return;
+      begin(body);
+      void ports
+        .resolvePeerCard(did)
+        .then((card) => {
+          if (keep(did, card)) redraw();
+        })
+        .catch(logFailure('[peer-profiles] 单条资料刷新失败，保留旧缓存:', { did }))
+        .finally(() => underWay.delete(body));
+    },
+
+    /** Somebody unknown is asked for, and has a name the next time. */
+    personDisplayName(did: Did): string {
+      const person = ports.getContact(did) ?? cardOf(did);
+      if (!person) notePeerCardMiss(did);
+      return personName(person, shortDid(did));
+    },
+  };
+}
+
+const bodyOf = (did: Did): DidHex => didHex(normalizeDid(did));

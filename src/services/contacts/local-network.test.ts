@@ -1,0 +1,137 @@
+import { afterAll, beforeAll, expect, test, vi } from 'vitest';
+import type { Did } from '@/lib/did';
+import { signInWithGoogle, startPhone } from '../../../localnet/app-phone';
+import { type LocalNetwork, startLocalNetwork } from '../../../localnet/network';
+
+// The whole way: the store of contacts, its database and the requests that real servers would check.
+
+let network: LocalNetwork;
+
+beforeAll(async () => {
+  network = await startLocalNetwork();
+  for (const level of ['log', 'info', 'warn'] as const) vi.spyOn(console, level).mockReturnValue();
+});
+afterAll(() => network.stop());
+
+const [BEN, CAT, DAN, EVE] = ['b', 'c', 'd', 'e'].map((digit) => `did:zq:${digit.repeat(32)}`) as [
+  Did,
+  Did,
+  Did,
+  Did,
+];
+
+/** Begins with an empty phone, or goes on with one that was switched off. */
+async function signIn(folder?: string) {
+  const phone = await startPhone(network.config, folder);
+  const { recoverOidcSession, registerWithZkProof } = phone.identity;
+  const credential = await signInWithGoogle(network, phone, 'ann@example.com');
+  const found = await recoverOidcSession(...credential);
+  if (found && found !== 'revoked') await phone.devices.saveDeviceSession(found.session);
+  const { did } = found && found !== 'revoked' ? found : await registerWithZkProof(...credential);
+
+  const contacts = await import('@/state/contacts');
+  const sync = await import('./contacts-sync');
+  contacts.loadContactsForDid(did);
+  await contacts.contactsReady();
+  return {
+    did,
+    folder: phone.folder,
+    ...contacts,
+    ...sync,
+    ...(await import('./contact-service')),
+  };
+}
+
+test('a fresh install gets back who was added, how they are called and who is blocked', async () => {
+  const old = await signIn();
+  old.addContact(BEN, 'Benny');
+  old.addContact(CAT);
+  old.blockPeer(DAN);
+  old.addContact(EVE, 'never again');
+  await old.refreshContactsFromStore(old.did);
+  await old.setContactRemark(CAT, 'Kitty');
+  old.blockPeer(EVE);
+  old.blockPeer(BEN);
+  old.unblockPeer(BEN);
+  await old.refreshBlocksFromStore(old.did);
+
+  const fresh = await signIn();
+  expect(fresh.did).toBe(old.did);
+  expect(fresh.getContacts()).toEqual([]);
+  await fresh.refreshContactsFromStore(fresh.did);
+  expect(fresh.getContacts()).toHaveLength(4);
+  expect(fresh.getContact(BEN)).toMatchObject({ state: 'single', remark: 'Benny' });
+  expect(fresh.getContact(CAT)).toMatchObject({ state: 'single', remark: 'Kitty' });
+  expect(fresh.getContact(DAN)).toMatchObject({ state: 'blocked', prevState: 'stranger' });
+  expect(fresh.getContact(EVE)).toMatchObject({
+    state: 'blocked',
+    prevState: 'single',
+    remark: 'never again',
+  });
+
+  await fresh.removeContact(CAT);
+  await old.refreshAfterContactChange(old.did);
+  expect(old.getContact(CAT)).toBeUndefined();
+});
+
+test('what was done without a connection holds, also after a restart', async () => {
+  const before = await signIn();
+  await before.refreshContactsFromStore(before.did);
+  vi.stubGlobal('fetch', async () => {
+    throw new TypeError('offline');
+  });
+  const [fay, gus] = [`did:zq:${'f0'.repeat(16)}`, `did:zq:${'90'.repeat(16)}`];
+  before.addContact(fay, 'Fay from work');
+  before.blockPeer(gus);
+  before.blockPeer(BEN);
+  before.unblockPeer(DAN);
+  await expect(before.refreshContactsFromStore(before.did)).rejects.toThrow();
+
+  const restarted = await signIn(before.folder);
+  await restarted.refreshBlocksFromStore(restarted.did);
+  await restarted.refreshContactsFromStore(restarted.did);
+  const fresh = await signIn();
+  await fresh.refreshContactsFromStore(fresh.did);
+  for (const phone of [restarted, fresh]) {
+    expect(phone.getContact(fay)).toMatchObject({ state: 'single', remark: 'Fay from work' });
+    expect(phone.isBlocked(gus)).toBe(true);
+    expect(phone.getContact(BEN)).toMatchObject({ state: 'blocked', remark: 'Benny' });
+    expect(phone.getContact(DAN)).toBeUndefined();
+  }
+});
+
+test('profiles and long lists', async () => {
+  const { did, ...phone } = await signIn();
+  const requests = await import('./relation-requests');
+  const { putProfile, getProfile, batchGetProfiles } = requests;
+  await putProfile({ did, nickname: 'Ann', avatarRef: 'avatar/1' }, 5);
+  await putProfile({ did, nickname: 'Anna' }, 6);
+  await putProfile({ did, nickname: 'Old', avatarRef: '' }, 4);
+  const profile = { did, exists: true, nickname: 'Anna', avatarRef: 'avatar/1', version: 6 };
+  expect(await getProfile(did)).toEqual(profile);
+  expect(await getProfile(BEN)).toEqual({ did: BEN, exists: false });
+  expect(await batchGetProfiles(network.config.STORE_SWARM0_URL, [BEN, did, did])).toEqual(
+    new Map([[phone.didHex(did), profile]]),
+  );
+  await expect(putProfile({ did: BEN })).rejects.toThrow('设备会话与目标身份不一致');
+  await expect(putProfile({ did }, 0)).rejects.toThrow('版本号无效');
+
+  // More than fit on one page of either list.
+  const many = Array.from({ length: 250 }, (_, n) => `did:zq:${`${1000 + n}`.repeat(8)}`);
+  const { putRelationEdge, listRelations, batchRemoveRelationEdges } = requests;
+  await Promise.all(
+    many.map((peerDid) => putRelationEdge({ ownerDid: did, peerDid, state: 'blocked' })),
+  );
+  await Promise.all(many.map((peer) => phone.pushBlock(peer, true, did)));
+  const { edges } = await listRelations(did);
+  const listed = edges.filter(({ state }) => state === 'blocked').map(({ peerDid }) => peerDid);
+  expect(new Set(listed)).toEqual(new Set(many));
+  expect(await phone.pullBlocks(did)).toEqual(expect.arrayContaining(many));
+  expect(await batchRemoveRelationEdges([...many].reverse())).toEqual({
+    removed: 250,
+    requested: 250,
+  });
+
+  await expect(phone.pushBlock(BEN, true, CAT)).rejects.toThrow('ERR_STALE_SESSION');
+  await expect(phone.pushDelete(BEN, CAT)).rejects.toThrow('ERR_STALE_SESSION');
+});

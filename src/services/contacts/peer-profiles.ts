@@ -1,0 +1,52 @@
+import { useEffect, useSyncExternalStore } from 'react';
+import { serverTimeNow } from '@/core/server-time';
+import { type Did, type DidHex, didHex, normalizeDid } from '@/lib/did';
+import * as contacts from '@/state/contacts';
+import { fetchPeerCardsMany } from './contact-service';
+import type { PeerCard } from './contact-types';
+import { createPeerProfiles } from './create-peer-profiles';
+
+const profiles = createPeerProfiles({ ...contacts, fetchPeerCardsMany, serverTimeNow });
+
+export const { notePeerCardMiss, warmPeerCards, personDisplayName, getPeerCard } = profiles;
+
+/** For screens that read `getPeerCard` for many people. */
+export const usePeerCardsVersion = (): number =>
+  useSyncExternalStore(profiles.subscribe, profiles.getVersion);
+
+/** The names of somebody, once they are known. */
+export function usePeerCard(
+  did: Did | undefined,
+  enabled = true,
+): Pick<PeerCard, 'nickname' | 'username'> | undefined {
+  const body = bodyOf(did, enabled);
+  const nickname = useCardField(body, 'nickname');
+  const username = useCardField(body, 'username');
+  useFreshCard(body, did);
+  return nickname || username ? { nickname, username } : undefined;
+}
+
+/** Without `refresh` nobody is asked. */
+export function usePeerAvatarRef(
+  did: Did | undefined,
+  enabled = true,
+  refresh = true,
+): string | undefined {
+  const body = bodyOf(did, enabled);
+  const contact = contacts.useContact(did ?? '');
+  const avatarRef = useCardField(body, 'avatarRef');
+  useFreshCard(refresh ? body : '', did);
+  return enabled ? (avatarRef ?? contact?.avatarRef) : undefined;
+}
+
+const bodyOf = (did: Did | undefined, enabled: boolean): DidHex =>
+  did && enabled ? didHex(normalizeDid(did)) : '';
+
+const useCardField = (body: DidHex, field: keyof PeerCard): string | undefined =>
+  useSyncExternalStore(profiles.subscribe, () => profiles.cardSnapshot(body)?.[field]);
+
+function useFreshCard(body: DidHex, did: Did | undefined): void {
+  useEffect(() => {
+    if (body && did) profiles.ensureFresh(body, did);
+  }, [body, did]);
+}

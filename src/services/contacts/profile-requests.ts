@@ -1,0 +1,101 @@
+import { serverTimeNow } from '@/core/server-time';
+import type { Did, DidHex } from '@/lib/did';
+import { CodedError } from '@/lib/errors';
+import type { ServiceError } from '@/services/http/service-error';
+import { b64ToHex, hexToB64 } from '@/services/store/bytes';
+import { postProto } from '@/services/store/post-proto';
+import { did16, postStore, u64BE } from '@/services/store/signed-request';
+import { resolveStoreForDid } from '@/services/store/store-route';
+import type { StoreProfile } from './contact-types';
+import { bodyOf, proofOf, relationSession, wireDid } from './request-parts';
+
+// The public profiles that stores keep.
+
+export const BATCH_PROFILE_LIMIT = 500;
+
+const PATIENT_MS = 20_000;
+
+interface WireProfile {
+  found?: boolean;
+  profile?: { username?: string; nickname?: string; avatarUrl?: string; version?: string };
+}
+
+export class BatchProfileUnavailable extends CodedError {
+  override name = 'BatchProfileUnavailable';
+
+  constructor() {
+    super('ERR_BATCH_PROFILE_UNAVAILABLE', 'store 未提供 /v1/profile/batch-get（端点尚未部署）');
+  }
+}
+
+/** Fails when the store can't be asked. */
+export async function getProfileStrict(did: Did, timeoutMs = 5000): Promise<StoreProfile> {
+  const store = await resolveStoreForDid(did);
+  const body = { did: wireDid(did) };
+  return profileFrom(did, await postProto<WireProfile>(store, '/v1/profile/get', body, timeoutMs));
+}
+
+/** Whoever can't be asked for has no profile. */
+export const getProfile = (did: Did): Promise<StoreProfile> =>
+  getProfileStrict(did, PATIENT_MS).catch(() => ({ did, exists: false }));
+
+/** Without `avatarRef` the picture stays, with an empty one it goes. An old version changes nothing. */
+export async function putProfile(
+  { did, nickname = '', avatarRef }: { did: Did; nickname?: string; avatarRef?: string },
+  version = serverTimeNow(),
+): Promise<{ ok: true; version: number }> {
+  const session = await relationSession();
+  if (bodyOf(session.did) !== bodyOf(did)) throw new Error('store 资料:设备会话与目标身份不一致');
+  if (!Number.isSafeInteger(version) || version <= 0) throw new Error('store 资料:版本号无效');
+
+  await postStore('putProfile', await resolveStoreForDid(session.did), '/v1/profile/put', {
+    profile: { did: wireDid(did), nickname, avatarUrl: avatarRef, version: `${version}` },
+    ...proofOf(session, 'quenda:profile-put:v1', did16(did), u64BE(version)),
+  });
+  return { ok: true, version };
+}
+
+/** Asks one store for those that it serves. The answers come by the lower-case body of the DID. */
+export async function batchGetProfiles(
+  baseUrl: string,
+  dids: readonly Did[],
+): Promise<Map<DidHex, StoreProfile>> {
+  const bodies = [...new Set(dids.filter(Boolean).map(bodyOf))];
+  if (bodies.length === 0) return new Map();
+  if (bodies.length > BATCH_PROFILE_LIMIT) throw new CodedError('ERR_BATCH_TOO_LARGE');
+
+  const { views = [] } = await postStore<{ views: (WireProfile & { did?: string })[] }>(
+    'batchGetProfile',
+    baseUrl,
+    '/v1/profile/batch-get',
+    { dids: bodies.map(hexToB64) },
+  ).catch((error: ServiceError) => {
+    throw error.status === 404 ? new BatchProfileUnavailable() : error;
+  });
+
+  const profiles = new Map<DidHex, StoreProfile>();
+  for (const [place, view] of views.entries()) {
+    const expected = bodies[place];
+    const found = b64ToHex(view.did ?? '');
+    if (!expected || found !== expected) {
+      const difference = `期望 ${expected?.slice(0, 8)} 得 ${found.slice(0, 8)}`;
+      console.warn(`[relation] 批量资料第 ${place} 项与请求不同序,已丢弃(${difference})`);
+      continue;
+    }
+    const profile = profileFrom(`did:zq:${expected}`, view);
+    if (profile.exists) profiles.set(expected, profile);
+  }
+  return profiles;
+}
+
+function profileFrom(did: Did, { found, profile }: WireProfile): StoreProfile {
+  if (found !== true || !profile) return { did, exists: false };
+  return {
+    did,
+    exists: true,
+    username: profile.username || undefined,
+    nickname: profile.nickname || undefined,
+    avatarRef: profile.avatarUrl || undefined,
+    version: profile.version ? Number(profile.version) : undefined,
+  };
+}

@@ -1,0 +1,144 @@
+import type { Did } from '@/lib/did';
+import { CodedError } from '@/lib/errors';
+import { primitives } from '@/platform/primitives';
+import { hexToB64, hexToBytes } from '@/services/store/bytes';
+import { concat, did16, postSignedRead, postStore } from '@/services/store/signed-request';
+import { resolveStoreForDid } from '@/services/store/store-route';
+import type { ContactState, RelationEdge } from './contact-types';
+import {
+  bodyOf,
+  checkOwner,
+  didFrom,
+  proofOf,
+  relationSession,
+  timedProofOf,
+  wireDid,
+} from './request-parts';
+
+// The contacts of an identity, as its store knows them.
+
+export * from './profile-requests';
+
+export const BATCH_REMOVE_LIMIT = 500;
+
+const MOST_PAGES = 100;
+
+const BLOCKED = 'RELATION_STATE_BLOCKED';
+
+interface WireEdge {
+  ownerDid?: string;
+  peerDid?: string;
+  state?: string;
+  remarkEnc?: string;
+  updatedAt?: string;
+}
+
+/** Without a remark, the store forgets the one that it has. */
+export async function putRelationEdge({
+  ownerDid,
+  peerDid,
+  state,
+  remarkEnc,
+}: Omit<RelationEdge, 'updatedAt'>): Promise<{ ok: true; updatedAt?: number }> {
+  const session = await relationSession();
+  checkOwner(session, ownerDid);
+  const isBlocked = state === 'blocked';
+  const { updatedAt } = await postStore<{ updatedAt: string }>(
+    'upsertRelation',
+    await resolveStoreForDid(session.did),
+    '/v1/relations/upsert',
+    {
+      edge: {
+        ownerDid: wireDid(ownerDid),
+        peerDid: wireDid(peerDid),
+        state: isBlocked ? BLOCKED : 'RELATION_STATE_SINGLE',
+        ...(remarkEnc && { remarkEnc }),
+      },
+      ...proofOf(
+        session,
+        'quenda:relation-upsert:v1',
+        did16(ownerDid),
+        did16(peerDid),
+        Uint8Array.of(isBlocked ? 2 : 1),
+      ),
+    },
+  );
+  return { ok: true, updatedAt: updatedAt ? Number(updatedAt) : undefined };
+}
+
+export async function setBlock(peer: Did, blocked: boolean) {
+  const { did } = await relationSession();
+  const state: ContactState = blocked ? 'blocked' : 'single';
+  return putRelationEdge({ ownerDid: did, peerDid: peer, state });
+}
+
+/** All of them, or a failure: whoever is missing in the list would be deleted here. */
+export async function listRelations(
+  owner: Did,
+): Promise<{ edges: RelationEdge[]; cursor: number }> {
+  const session = await relationSession();
+  const store = await resolveStoreForDid(owner);
+  const edges: RelationEdge[] = [];
+  let cursor = '';
+  for (let page = 0; page < MOST_PAGES; page += 1) {
+    const reply = await postSignedRead<{ edges: WireEdge[]; nextCursor: string }>(
+      'listRelations',
+      store,
+      '/v1/relations/list',
+      () => ({
+        ownerDid: wireDid(owner),
+        ...(cursor && { cursor }),
+        ...timedProofOf(session, 'quenda:relations-list:v1', did16(owner)),
+      }),
+    );
+    edges.push(...(reply.edges ?? []).map(edgeFrom));
+    if (!reply.nextCursor) return { edges, cursor: 0 };
+    if (reply.nextCursor === cursor) break;
+    cursor = reply.nextCursor;
+  }
+  throw new CodedError('ERR_INCOMPLETE_CONTACT_LIST');
+}
+
+const edgeFrom = ({ ownerDid, peerDid, state, remarkEnc, updatedAt }: WireEdge): RelationEdge => ({
+  ownerDid: didFrom(ownerDid),
+  peerDid: didFrom(peerDid),
+  state: state === BLOCKED ? 'blocked' : 'single',
+  remarkEnc: remarkEnc || undefined,
+  updatedAt: Number(updatedAt ?? 0),
+});
+
+export async function deleteRelationEdge(peer: Did, owner?: Did): Promise<{ ok: true }> {
+  const session = await relationSession();
+  checkOwner(session, owner);
+  await postStore('removeRelation', await resolveStoreForDid(session.did), '/v1/relations/remove', {
+    ownerDid: wireDid(session.did),
+    peerDid: wireDid(peer),
+    ...timedProofOf(session, 'quenda:relation-remove:v1', did16(session.did), did16(peer)),
+  });
+  return { ok: true };
+}
+
+export async function batchRemoveRelationEdges(
+  peers: readonly Did[],
+): Promise<{ removed: number; requested: number }> {
+  const bodies = [...new Set(peers.filter(Boolean).map(bodyOf))];
+  if (bodies.length === 0) return { removed: 0, requested: 0 };
+  if (bodies.length > BATCH_REMOVE_LIMIT) throw new CodedError('ERR_BATCH_TOO_LARGE');
+
+  const session = await relationSession();
+  const digest = primitives.sha256(concat(...[...bodies].sort().map(hexToBytes)));
+  const { removedCount, requestedCount } = await postStore<{
+    removedCount: number;
+    requestedCount: number;
+  }>('batchRemoveRelations', await resolveStoreForDid(session.did), '/v1/relations/batch-remove', {
+    ownerDid: wireDid(session.did),
+    targets: bodies.map(hexToB64),
+    ...timedProofOf(session, 'quenda:relations-batch-remove:v1', did16(session.did), digest),
+  });
+  return { removed: Number(removedCount ?? 0), requested: Number(requestedCount ?? bodies.length) };
+}
+
+/** The store keeps no record of removed contacts: whoever is missing in the list is removed. */
+export const listRelationTombstones = async (
+  _since?: number,
+): Promise<{ dids: Did[]; cursor: number }> => ({ dids: [], cursor: 0 });

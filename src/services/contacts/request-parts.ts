@@ -1,0 +1,40 @@
+import { chatDeviceSession } from '@/core/message-deps';
+import { serverTimeNow } from '@/core/server-time';
+import { type Did, didHex, normalizeDid } from '@/lib/did';
+import { CodedError } from '@/lib/errors';
+import type { DeviceSession } from '@/services/e2ee/device-record';
+import { b64ToHex, hexToB64 } from '@/services/store/bytes';
+import { concat, sign, u64BE, utf8, wireGrant, wireProof } from '@/services/store/signed-request';
+
+// What requests about other people have in common.
+
+export const wireDid = (did: Did): string => hexToB64(didHex(normalizeDid(did)));
+
+export const didFrom = (wire = ''): Did => `did:zq:${b64ToHex(wire)}`;
+
+/** Signs what may be repeated at any time. */
+export const proofOf = (session: DeviceSession, tag: string, ...fields: Uint8Array[]) => ({
+  grant: wireGrant(session),
+  sigSigner: sign(session, concat(utf8(tag), ...fields)),
+});
+
+/** Signs what holds only now. */
+export function timedProofOf(session: DeviceSession, tag: string, ...fields: Uint8Array[]) {
+  const now = serverTimeNow();
+  return wireProof(session, now, utf8(tag), ...fields, u64BE(now));
+}
+
+export async function relationSession(): Promise<DeviceSession> {
+  const session = await chatDeviceSession().loadDeviceSession();
+  if (!session) throw new Error('store 关系:未登录(无设备会话)');
+  return session;
+}
+
+/** Somebody else may have signed in meanwhile, whose contacts are none of this identity's. */
+export function checkOwner(session: DeviceSession, owner: Did | undefined): void {
+  if (owner !== undefined && bodyOf(owner) !== bodyOf(session.did)) {
+    throw new CodedError('ERR_STALE_SESSION');
+  }
+}
+
+export const bodyOf = (did: Did): string => didHex(normalizeDid(did)).toLowerCase();

@@ -1,0 +1,226 @@
+import { secp256k1 } from '@noble/curves/secp256k1.js';
+import { keccak_256 } from '@noble/hashes/sha3.js';
+import { afterAll, beforeAll, expect, test, vi } from 'vitest';
+import type { BuildSettings } from '@/core/build-settings';
+import { decodeJwtClaims } from '@/lib/jwt-payload';
+import { bytesToB64, concatU8, toHex, utf8 } from '@/services/store/bytes';
+import { type Phone, signInWithGoogle, startPhone } from '../../../localnet/app-phone';
+import { type LocalNetwork, startLocalNetwork } from '../../../localnet/network';
+import { thresholdIndexOidc } from './account-seed';
+
+const PASSWORD = 'correct horse';
+const HINT = 'four words';
+const HOUR_MS = 3_600_000;
+const NEED_PASSWORD = { name: 'NeedPasswordError', message: '需要两步验证密码' };
+
+let network: LocalNetwork;
+let aheadMs = 0;
+
+beforeAll(async () => {
+  network = await startLocalNetwork({ now: () => Date.now() + aheadMs });
+  for (const level of ['log', 'info', 'warn'] as const) vi.spyOn(console, level).mockReturnValue();
+});
+afterAll(() => network.stop());
+
+const signIn = (phone: Phone, address: string) => signInWithGoogle(network, phone, address);
+
+async function reauth(phone: Phone, address: string) {
+  const [material, jwt, oidcKind, iss] = await signIn(phone, address);
+  return { kind: 'oidc' as const, material, jwt, oidcKind, iss };
+}
+
+/** A phone on which somebody has just made an identity. */
+async function register(address: string, password?: string) {
+  const phone = await startPhone(network.config);
+  const { did } = await phone.identity.registerWithZkProof(...(await signIn(phone, address)));
+  if (password) {
+    const change = { oldPassword: '', newPassword: password, hint: HINT };
+    await phone.identity.rekeyBackup(await reauth(phone, address), did, change);
+  }
+  return { phone, did };
+}
+
+async function recover(address: string, password?: string, config = network.config) {
+  const phone = await startPhone(config);
+  const outcome = await phone.identity.recoverOidcSession(
+    ...(await signIn(phone, address)),
+    password,
+  );
+  return { phone, outcome };
+}
+
+const withoutNode = (away: number): BuildSettings => ({
+  ...network.config,
+  THRESHOLD_NODES: network.config.THRESHOLD_NODES.map((node, place) =>
+    place === away ? { ...node, baseUrl: 'http://127.0.0.1:9' } : node,
+  ),
+});
+
+test.each([
+  { name: 'as it was made', config: () => network.config },
+  { name: 'with a two-step password', password: PASSWORD, config: () => network.config },
+  { name: 'with one threshold node away', config: () => withoutNode(0) },
+])('an identity comes back on a new phone: $name', async ({ name, password, config }) => {
+  const address = `${name.replaceAll(' ', '-')}@example.org`;
+  const { did } = await register(address, password);
+
+  const { phone, outcome } = await recover(address, password, config());
+  if (!outcome || outcome === 'revoked') throw new Error(`nothing came back: ${outcome}`);
+  expect(outcome.did).toBe(did);
+  await phone.devices.saveDeviceSession(outcome.session, { strict: true });
+  expect(await phone.devices.selfDeviceState(outcome.session)).toBe('registered');
+  expect(await phone.store.storeListDevices(did)).toHaveLength(2);
+});
+
+test.each([
+  { name: 'no password where there is one', password: PASSWORD, error: NEED_PASSWORD },
+  { name: 'a wrong password', password: PASSWORD, tried: 'wrong', error: NEED_PASSWORD },
+  {
+    name: 'a share that does not fit',
+    spoil: (idToken: string) => {
+      const { sub = '', aud = '', iss = '' } = decodeJwtClaims(idToken);
+      const index = bytesToB64(thresholdIndexOidc('google', sub, aud, iss));
+      network.state.shares.set(['1', index], bytesToB64(new Uint8Array(33).fill(1)));
+    },
+    error: NEED_PASSWORD,
+  },
+  {
+    name: 'an expired token',
+    spoil: () => {
+      aheadMs = HOUR_MS + 1000;
+    },
+    error: { code: 'ERR_GATE_INVALID' },
+  },
+])('$name brings nothing back and changes nothing', async ({ name, password, tried, ...fault }) => {
+  const address = `${name.replaceAll(' ', '-')}@example.org`;
+  const { phone, did } = await register(address, password);
+  const credential = await signIn(phone, address);
+  const before = onServers();
+  fault.spoil?.(credential[1]);
+  const recovery = phone.identity.recoverOidcSession(...credential, tried);
+  await expect(recovery)
+    .rejects.toMatchObject(fault.error)
+    .finally(() => {
+      aheadMs = 0;
+    });
+  expect(onServers()).toEqual(before);
+  expect(await phone.devices.loadDeviceSession()).toMatchObject({ did });
+});
+
+test('a registration counts although its answer is lost', async () => {
+  const phone = await startPhone(network.config);
+  const credential = await signIn(phone, 'lost@example.org');
+  const ask = fetch;
+  vi.stubGlobal('fetch', async (url: string, request: RequestInit) => {
+    const reply = await ask(url, request);
+    if (url.endsWith('/v1/did/register')) throw new TypeError('connection lost');
+    return reply;
+  });
+  const { did } = await phone.identity.registerWithZkProof(...credential);
+  expect(await phone.devices.loadDeviceSession()).toMatchObject({ did });
+});
+
+test('a token that expires before the proof makes no identity', async () => {
+  const phone = await startPhone(network.config);
+  const credential = await signIn(phone, 'late@example.org');
+  const before = onServers();
+  aheadMs = HOUR_MS + 1000;
+  await expect(phone.identity.registerWithZkProof(...credential))
+    .rejects.toMatchObject({ code: 'ERR_BAD_TOKEN' })
+    .finally(() => {
+      aheadMs = 0;
+    });
+  expect(onServers()).toEqual(before);
+  expect(await phone.devices.loadDeviceSession()).toBeNull();
+});
+
+test('the two-step password: a hint without it, a change with the old one only, and off again', async () => {
+  const address = 'hint@example.org';
+  const { phone, did } = await register(address, PASSWORD);
+  const { fetchPasswordHint, rekeyBackup } = phone.identity;
+  expect(await fetchPasswordHint(await reauth(phone, address))).toBe(HINT);
+
+  const off = { oldPassword: 'wrong', newPassword: null };
+  const before = onServers();
+  await expect(rekeyBackup(await reauth(phone, address), did, off)).rejects.toThrow(
+    '当前密码不正确',
+  );
+  expect(onServers()).toEqual(before);
+
+  await rekeyBackup(await reauth(phone, address), did, { ...off, oldPassword: PASSWORD });
+  expect(await fetchPasswordHint(await reauth(phone, address))).toBeNull();
+  expect((await recover(address)).outcome).toMatchObject({ did });
+});
+
+test('a device is removed, then the identity; the same sign-in makes a new one', async () => {
+  const address = 'gone@example.org';
+  const { phone, did } = await register(address);
+  const first = await phone.devices.loadDeviceSession();
+  const other = await register('other@example.org');
+  if (!first) throw new Error('the phone has no session');
+
+  const { revokeDevice, revokeDid, registerWithZkProof } = phone.identity;
+  const strangers = await reauth(phone, 'other@example.org');
+  const notTheirs = '该登录方式当前对应另一个账号';
+  await expect(revokeDevice(strangers, did, first.signerPub)).rejects.toThrow(notTheirs);
+  await expect(revokeDid(strangers, did)).rejects.toThrow(notTheirs);
+
+  await revokeDevice(await reauth(phone, address), did, first.signerPub);
+  expect(await phone.devices.selfDeviceState(first)).toBe('revoked');
+
+  await revokeDid(await reauth(phone, address), did);
+  expect(await phone.store.storeGetAccountIK(did)).toMatchObject({ valid: false });
+  expect((await recover(address)).outcome).toBeNull();
+  const again = await registerWithZkProof(...(await signIn(phone, address)));
+  expect(again.did).not.toBe(did);
+  expect(await phone.store.storeGetAccountIK(other.did)).toMatchObject({ valid: true });
+});
+
+test('a wallet makes an identity, and signs for nobody else', async () => {
+  const { identity } = await startPhone(network.config);
+  const wallet = aWallet();
+  const salt = identity.generateSalt();
+  const { did } = await identity.registerWalletWithProof({ ...wallet, salt });
+  expect(wallet.signed).toEqual([
+    expect.stringMatching(/^Use this signature to verify the core process/),
+    expect.stringMatching(/^Use this signature to verify that you can use/),
+  ]);
+  expect(await identity.recoverWalletSession(wallet)).toMatchObject({ did });
+
+  const unpaid = {
+    salt,
+    chain: 'eth-sepolia',
+    txHash: `0x${'00'.repeat(32)}`,
+    payer: wallet.address,
+  };
+  const refused = identity.registerWalletWithProof({ ...aWallet(), ...unpaid });
+  await expect(refused).rejects.toMatchObject({ code: 'ERR_PAYMENT_NOT_CONFIRMED' });
+
+  const { address } = aWallet();
+  const mixedUp = identity.registerWalletWithProof({ ...wallet, address, salt });
+  await expect(mixedUp).rejects.toThrow('该登录方式当前对应另一个账号');
+});
+
+function aWallet() {
+  const key = secp256k1.utils.randomSecretKey();
+  const publicKey = secp256k1.getPublicKey(key, false).subarray(1);
+  const signed: string[] = [];
+  return {
+    address: `0x${toHex(keccak_256(publicKey).subarray(12))}`,
+    signed,
+    async web3SignChallenge(text: Uint8Array) {
+      signed.push(new TextDecoder().decode(text));
+      const prefix = utf8(`\x19Ethereum Signed Message:\n${text.length}`);
+      const [recovery = 0, ...rest] = secp256k1.sign(keccak_256(concatU8(prefix, text)), key, {
+        prehash: false,
+        format: 'recovered',
+      });
+      return Uint8Array.of(...rest, recovery + 27);
+    },
+  };
+}
+
+function onServers() {
+  const { accounts, devices, backups, hints } = network.state;
+  return [accounts, devices, backups, hints].map((table) => table.list());
+}

@@ -1,0 +1,41 @@
+import type { Did } from '@/lib/did';
+import { hasCode } from '@/lib/errors';
+import { paymentError } from '@/services/http/payment-trace';
+import type * as Store from '@/services/store/account-calls';
+import type { RegisterBody } from './register-body';
+import { type PaymentFlow, traceOf } from './registration-trace';
+
+/** The store has looked at the payment and decided. */
+const FINAL_CODES = ['ERR_PAYMENT_NOT_CONFIRMED', 'ERR_PAYMENT_REPLAYED'];
+
+/** A failure may hide that the store has registered the identity: then it has our account key. */
+export async function registerDIDIdempotent(
+  {
+    storeRegisterDID,
+    storeGetAccountIK,
+  }: Pick<typeof Store, 'storeRegisterDID' | 'storeGetAccountIK'>,
+  did: Did,
+  body: RegisterBody,
+  accountIkPub: string,
+  flow?: PaymentFlow,
+): Promise<void> {
+  const trace = traceOf(flow);
+  try {
+    const { registeredAt } = await storeRegisterDID(did, body, flow);
+    trace('register.accepted', { did, via: 'register-response', registeredAt });
+  } catch (error) {
+    if (FINAL_CODES.some((code) => hasCode(error, code))) {
+      trace('register.rejected', paymentError(error));
+      throw error;
+    }
+    trace('register.recheck', { did, phase: 'start', ...paymentError(error) });
+    const account = await storeGetAccountIK(did, flow).catch((unanswered) => {
+      trace('register.recheck', { did, phase: 'error', ...paymentError(unanswered) });
+    });
+    const valid = account?.valid === true;
+    const ikMatch = account?.accountIkPub === accountIkPub;
+    trace('register.recheck', { did, phase: 'result', found: Boolean(account), valid, ikMatch });
+    if (!valid || !ikMatch) throw error;
+    trace('register.accepted', { did, via: 'account-ik-recheck' });
+  }
+}

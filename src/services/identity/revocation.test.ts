@@ -1,0 +1,73 @@
+import { beforeEach, expect, test, vi } from 'vitest';
+import { generateAccountIk } from '@/services/crypto';
+import { walletDid } from './credential';
+import { createRevocation, type RevocationPorts } from './revocation';
+
+const WALLET = {
+  kind: 'wallet' as const,
+  address: `0x${'ab'.repeat(20)}`,
+  web3SignChallenge: async () => new Uint8Array(65),
+};
+const DID = walletDid(WALLET.address, '42');
+const PAUSES = [[500], [1000], [2000]];
+
+beforeEach(() => {
+  for (const level of ['log', 'warn'] as const) vi.spyOn(console, level).mockReturnValue();
+});
+
+function setUp() {
+  const ik = generateAccountIk();
+  const recover = async () => ({ ik, salt: '42', index: 'index', gating: {} as never });
+  const ports = {
+    buildOidcGate: vi.fn(),
+    buildWeb3Gate: vi.fn(),
+    recoverOidcIdentity: recover,
+    recoverWalletIdentity: recover,
+    buildStoreWriteGating: async () => ({}) as never,
+    storeGetAccountIK: vi.fn(async () => ({ accountIkPub: 'key', valid: true })),
+    storeRevokeDID: vi.fn<RevocationPorts['storeRevokeDID']>(async () => ({})),
+    storeDeleteBackup: vi.fn(async () => true),
+    putPasswordHint: vi.fn(async () => ({ storedAt: 1 })),
+    releaseUsername: vi.fn<RevocationPorts['releaseUsername']>(async () => ({ ok: true })),
+    revokeDeviceWithIk: vi.fn(),
+    serverTimeNow: () => 1_700_000_000_000,
+    t: (text: string) => text,
+    sleep: vi.fn(async () => {}),
+  };
+  return { ik, ports, ...createRevocation(ports) };
+}
+
+test('the backup is removed again and again, the name given back if possible', async () => {
+  const { ik, ports, revokeDid } = setUp();
+  const offline = new Error('offline');
+  ports.storeDeleteBackup.mockRejectedValueOnce(offline).mockRejectedValueOnce(offline);
+  ports.putPasswordHint.mockRejectedValueOnce(offline);
+  ports.releaseUsername.mockRejectedValue(offline);
+  await revokeDid(WALLET, DID);
+  expect(ports.sleep.mock.calls).toEqual(PAUSES);
+  expect(ik.secretKey.every((byte) => byte === 0)).toBe(true);
+});
+
+test('a revocation that could not be finished is taken up where it ended', async () => {
+  const { ports, revokeDid } = setUp();
+  ports.storeGetAccountIK.mockRejectedValueOnce(new Error('no answer'));
+  ports.storeDeleteBackup.mockRejectedValue(new Error('offline'));
+  const unfinished = '清理云端备份失败，请检查网络后重试注销(offline)';
+  await expect(revokeDid(WALLET, DID)).rejects.toThrow(unfinished);
+  expect(ports.storeRevokeDID).toHaveBeenCalledOnce();
+
+  ports.storeGetAccountIK.mockResolvedValue({ accountIkPub: 'key', valid: false });
+  ports.storeDeleteBackup.mockResolvedValue(true);
+  await revokeDid(WALLET, DID);
+  expect(ports.storeRevokeDID).toHaveBeenCalledOnce();
+});
+
+test('the backup of a newer identity stays when an older one ends', async () => {
+  const { ports, revokeDid } = setUp();
+  const older = walletDid(WALLET.address, '41');
+  await expect(revokeDid(WALLET, older)).rejects.toThrow('该登录方式当前对应另一个账号');
+  ports.storeGetAccountIK.mockResolvedValue({ accountIkPub: 'key', valid: false });
+  await revokeDid(WALLET, older);
+  expect(ports.storeRevokeDID).not.toHaveBeenCalled();
+  expect(ports.storeDeleteBackup).not.toHaveBeenCalled();
+});

@@ -1,0 +1,128 @@
+import type { Did } from '@/lib/did';
+import { logFailure } from '@/lib/errors';
+import { type KeyPair, signPayload, wipeAccountIk } from '@/services/crypto';
+import { did16 } from '@/services/e2ee/device-signer';
+import type { releaseUsername } from '@/services/name/name-gateway';
+import type * as Store from '@/services/store/account-calls';
+import { bytesToB64, concatU8, u64BE, utf8 } from '@/services/store/bytes';
+import type { GatePorts } from './credential';
+import type { createDeviceEnrollment } from './device-enrollment';
+import type { putPasswordHint } from './password-hint';
+import {
+  credentialOf,
+  gateInputOf,
+  isBackupOf,
+  OTHER_ACCOUNT,
+  type ReauthCredential,
+} from './reauth';
+import { type createRecovery, NO_HINT, type RecoveredKey } from './recovery';
+import type { BackupGating } from './store-gating';
+
+/** Before each attempt to remove the backup. */
+const PURGE_PAUSES_MS = [0, 500, 1000, 2000];
+const RELEASE_TIMEOUT_MS = 4000;
+
+export type RevocationPorts = GatePorts &
+  Pick<typeof Store, 'storeGetAccountIK' | 'storeRevokeDID' | 'storeDeleteBackup'> &
+  Pick<
+    ReturnType<typeof createRecovery>,
+    'recoverOidcIdentity' | 'recoverWalletIdentity' | 'buildStoreWriteGating'
+  > &
+  Pick<ReturnType<typeof createDeviceEnrollment>, 'revokeDeviceWithIk'> & {
+    putPasswordHint: typeof putPasswordHint;
+    releaseUsername: typeof releaseUsername;
+    serverTimeNow(): number;
+    t(text: string): string;
+    sleep?(ms: number): Promise<void>;
+  };
+
+/** Ends identities and the place of single devices in them. */
+export function createRevocation({ sleep = pause, ...ports }: RevocationPorts) {
+  /** The key is gone when the task ends, however it ends. */
+  async function withAccountKey(
+    reauth: ReauthCredential,
+    password: string,
+    task: (recovered: RecoveredKey) => Promise<void>,
+  ): Promise<void> {
+    const recovered = await (reauth.kind === 'oidc'
+      ? ports.recoverOidcIdentity(gateInputOf(reauth), password)
+      : ports.recoverWalletIdentity({ ...reauth, password }));
+    try {
+      await task(recovered);
+    } finally {
+      wipeAccountIk(recovered.ik);
+    }
+  }
+
+  async function sendRevocation(accountIk: KeyPair, did: Did): Promise<void> {
+    const now = ports.serverTimeNow();
+    const signed = concatU8(utf8('quenda:revoke-did:v1'), did16(did), u64BE(now));
+    await ports.storeRevokeDID(did, {
+      did: bytesToB64(did16(did)),
+      timestamp: String(now),
+      sigAcctIk: bytesToB64(signPayload(accountIk, signed)),
+    });
+  }
+
+  async function purgeBackupAfterRevoke(index: string, gating: BackupGating): Promise<void> {
+    let reason: unknown;
+    for (const ms of PURGE_PAUSES_MS) {
+      if (ms > 0) await sleep(ms);
+      try {
+        const isDeleted = await ports.storeDeleteBackup({ index, gating });
+        await ports.putPasswordHint(index, NO_HINT, gating);
+        console.log('[revoke] 云端备份已清理,deleted:', isDeleted);
+        return;
+      } catch (error) {
+        reason = error instanceof Error ? error.message : error;
+        console.warn('[revoke] 清理云端备份失败:', reason);
+      }
+    }
+    throw new Error(`${ports.t('清理云端备份失败，请检查网络后重试注销')}(${reason})`);
+  }
+
+  async function releaseUsernameAfterRevoke(): Promise<void> {
+    const warn = logFailure('[revoke] 释放用户名失败(忽略):');
+    const result = await ports.releaseUsername(RELEASE_TIMEOUT_MS).catch(warn);
+    if (result?.ok === false) warn(result.reason);
+  }
+
+  return {
+    /** Ends the identity for everybody. May be repeated until nothing of it is left on the servers. */
+    revokeDid: (reauth: ReauthCredential, did: Did, password = ''): Promise<void> =>
+      withAccountKey(reauth, password, async ({ ik, salt, gating, index }) => {
+        if (!isBackupOf(did, credentialOf(reauth, ports), salt)) {
+          if ((await ports.storeGetAccountIK(did)).valid) throw new Error(ports.t(OTHER_ACCOUNT));
+          console.log(
+            '[revoke] 备份属于同一凭证的另一个账号,本账号早已注销 → 不动 store,只做本机收尾',
+          );
+          return;
+        }
+        const writeGating = await ports.buildStoreWriteGating(reauth, gating);
+        const account = await ports.storeGetAccountIK(did).catch(() => undefined);
+        if (account?.valid === false) {
+          console.log('[revoke] 墓碑已在(上一轮注销的重试),跳过 RevokeDID,直接清理备份');
+        } else {
+          await sendRevocation(ik, did);
+        }
+        await purgeBackupAfterRevoke(index, writeGating);
+        await releaseUsernameAfterRevoke();
+      }),
+
+    /** `signerPub` names the device that has to go. */
+    revokeDevice: (
+      reauth: ReauthCredential,
+      did: Did,
+      signerPub: string,
+      password = '',
+    ): Promise<void> =>
+      withAccountKey(reauth, password, async ({ ik, salt }) => {
+        if (!isBackupOf(did, credentialOf(reauth, ports), salt)) {
+          throw new Error(ports.t(OTHER_ACCOUNT));
+        }
+        await ports.revokeDeviceWithIk(ik, did, signerPub);
+      }),
+  };
+}
+
+const pause = (ms: number) => new Promise<void>((resolve) => setTimeout(resolve, ms));

@@ -1,0 +1,84 @@
+import { type Did, isValidDid } from '@/lib/did';
+import { hasCode } from '@/lib/errors';
+import type { DeviceSession } from '@/services/e2ee/device-record';
+import { did16 } from '@/services/e2ee/device-signer';
+import type { ServiceError } from '@/services/http/service-error';
+import { bytesToB64, utf8 } from '@/services/store/bytes';
+import { Writer } from '@/services/wire/wire-io';
+import { nameServerProof } from './name-server-proof';
+
+/** Somebody as the name server knows them. */
+export interface NameCard {
+  did: Did;
+  username?: string;
+  nickname?: string;
+  avatarRef?: string;
+}
+
+/** "conflict": the name is somebody else's. "cooldown": it was until just now. */
+export type NameOutcome = { ok: true } | { ok: false; reason: 'network' | 'conflict' | 'cooldown' };
+
+interface NameGatewayPorts {
+  /** Asks the name server. Fails when it refuses. */
+  post(path: string, body: object, timeoutMs?: number): Promise<unknown>;
+  serverTimeNow(): number;
+  loadDeviceSession(): Promise<DeviceSession | null>;
+}
+
+/** The name server knows whose a username is. Nothing here ever fails. */
+export function createNameGateway({ post, serverTimeNow, loadDeviceSession }: NameGatewayPorts) {
+  async function change(path: string, username: string, timeoutMs?: number): Promise<NameOutcome> {
+    try {
+      const session = await loadDeviceSession();
+      if (!session) return { ok: false, reason: 'network' };
+      // Also an empty name is written.
+      const payload = new Writer()
+        .bytes(1, did16(session.did))
+        .bytes(2, utf8(username))
+        .varint(3, serverTimeNow())
+        .finish();
+      const body = { payload: bytesToB64(payload), ...nameServerProof(session, payload) };
+      await post(path, body, timeoutMs);
+      return { ok: true };
+    } catch (error) {
+      if ((error as ServiceError).status !== 409) return { ok: false, reason: 'network' };
+      return { ok: false, reason: hasCode(error, 'ERR_IN_COOLDOWN') ? 'cooldown' : 'conflict' };
+    }
+  }
+
+  return {
+    claimUsername: (username: string) => change('/v1/username/claim', username),
+    renameUsername: (username: string) => change('/v1/username/rename', username),
+    releaseUsername: (timeoutMs?: number) => change('/v1/username/release', '', timeoutMs),
+
+    /** Nobody, also when the server can't be asked. */
+    async searchIdentity(query: string): Promise<NameCard[]> {
+      const reply = await post('/v1/search', { q: query }).catch(() => null);
+      const { results } = Object(reply) as { results?: unknown };
+      return Array.isArray(results) ? results.flatMap((card) => cardFrom(card) ?? []) : [];
+    },
+
+    /** Takes a DID or a username. Null also when the server can't be asked. */
+    async resolveIdentity(name: string): Promise<NameCard | null> {
+      const typed = name.trim();
+      const wanted = isValidDid(typed)
+        ? { did: typed }
+        : { username: typed.replace(/^@/, '').toLowerCase() };
+      return cardFrom(await post('/v1/resolve', wanted).catch(() => null));
+    },
+  };
+}
+
+function cardFrom(reply: unknown): NameCard | null {
+  const { did, username, nickname, avatar_url } = Object(reply) as Record<string, unknown>;
+  if (typeof did !== 'string') return null;
+  return {
+    did,
+    username: textOrNone(username),
+    nickname: textOrNone(nickname),
+    avatarRef: textOrNone(avatar_url),
+  };
+}
+
+const textOrNone = (value: unknown): string | undefined =>
+  typeof value === 'string' && value ? value : undefined;

@@ -1,0 +1,71 @@
+import { beforeEach, expect, test, vi } from 'vitest';
+import type { PullCursor } from '@/services/store/stored-messages';
+import { createPullCursors } from './pull-cursors';
+
+const cursor = (senderSeq: string): PullCursor => ({
+  hlc: 'AA==',
+  senderDeviceId: 'AA==',
+  senderSeq,
+});
+
+function setUp(stored: Record<string, unknown> = {}) {
+  const kv = new Map(Object.entries(stored));
+  const store = {
+    get: vi.fn(async (key: string) => kv.get(key) ?? null),
+    set: async (key: string, value: unknown) => void kv.set(key, value),
+    remove: async (key: string) => void kv.delete(key),
+    keysWithPrefix: async (prefix: string) =>
+      [...kv.keys()].filter((key) => key.startsWith(prefix)),
+    removeMany: async (keys: string[]) => {
+      for (const key of keys) kv.delete(key);
+    },
+  };
+  return { kv, store, ...createPullCursors({ kv: () => store }) };
+}
+
+beforeEach(() => void vi.spyOn(console, 'warn').mockReturnValue());
+
+test('a pull goes on where the last one got to', async () => {
+  const { withCursor, store } = setUp();
+  const pull = (nextCursor?: PullCursor) => {
+    const step = vi.fn(async () => ({ nextCursor }));
+    return withCursor('did:zq:aa', '01', step).then(() => step.mock.lastCall);
+  };
+  expect(await pull(cursor('1'))).toEqual([undefined]);
+  expect(await pull()).toEqual([cursor('1')]);
+  await expect(withCursor('did:zq:aa', '01', () => Promise.reject(new Error('x')))).rejects.toThrow(
+    'x',
+  );
+  expect(await pull(cursor('2'))).toEqual([cursor('1')]);
+  store.get.mockRejectedValueOnce(new SyntaxError());
+  expect(await pull()).toEqual([undefined]);
+  expect(await pull()).toEqual([cursor('2')]);
+});
+
+test('cursors of no identity go to the first that asks', async () => {
+  const { kv, store, loadCursor } = setUp({
+    'chat.cursor.v1.01': cursor('1'),
+    'chat.cursor.v1.bb.01': cursor('2'),
+    'chat.cursor.v1.bb.01.keyscan': {},
+    'chat.held.v1.bb.01': 1,
+  });
+  store.get.mockRejectedValueOnce(new Error('locked'));
+  expect(await loadCursor('did:zq:aa', '01')).toBeUndefined();
+  expect(await loadCursor('did:zq:aa', '01')).toEqual(cursor('1'));
+  expect([...kv.keys()].sort()).toEqual([
+    'chat.cursor.v1.aa.01',
+    'chat.cursor.v1.bb.01',
+    'chat.cursor.v1.bb.01.keyscan',
+  ]);
+});
+
+test('an identity takes its cursors along', async () => {
+  const { kv, clearCursorsForDid } = setUp({
+    'chat.cursor.v1.aa.01': 1,
+    'chat.cursor.v1.aa.02.keyscan.03': 1,
+    'chat.held.v1.aa.01': 1,
+    'chat.cursor.v1.aab.01': 1,
+  });
+  await clearCursorsForDid('did:zq:aa');
+  expect([...kv.keys()]).toEqual(['chat.cursor.v1.aab.01']);
+});

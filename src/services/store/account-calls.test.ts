@@ -1,0 +1,71 @@
+import { beforeEach, expect, test, vi } from 'vitest';
+import { configureBuild } from '@/core/build-config';
+import {
+  storeDeleteBackup,
+  storeGetBackup,
+  storeListDevices,
+  storePublishDevice,
+  warmStoreDevices,
+} from './account-calls';
+import { playStores } from './servers-fixture';
+
+const UPPER = 'did:zq:ABABABABABABABABABABABABABABABAB';
+const BLOBS = { encBlob: 'AQ==', encSalt: 'Ag==' };
+
+beforeEach(() => {
+  vi.useFakeTimers({ toFake: ['Date'] });
+  vi.spyOn(console, 'log').mockReturnValue();
+  return () => void vi.useRealTimers();
+});
+
+test('a list of devices is shared while it is read, but not its entries', async () => {
+  const { asked } = playStores(() => ({ devices: [{ deviceId: 'AA==' }] }));
+  const [one, other] = await Promise.all(
+    [UPPER, UPPER.toLowerCase()].map((did) => storeListDevices(did)),
+  );
+  expect(asked).toHaveLength(1);
+  expect(one).toEqual(other);
+  expect(one?.[0]).not.toBe(other?.[0]);
+});
+
+test('a call takes the list that was read ahead, until it is old or the devices change', async () => {
+  const { asked } = playStores(() => ({}));
+  const listForCall = async () => {
+    const before = asked.length;
+    await storeListDevices(UPPER, { maxStaleMs: 10_000 });
+    return asked.length > before ? 'asked' : 'known';
+  };
+  const warmUp = async () => {
+    const before = asked.length;
+    warmStoreDevices(UPPER);
+    await vi.waitFor(() => expect(asked.length).toBeGreaterThan(before));
+  };
+  await warmUp();
+  vi.setSystemTime(Date.now() + 9000);
+  expect(await listForCall()).toBe('known');
+  vi.setSystemTime(Date.now() + 1001);
+  expect(await listForCall()).toBe('asked');
+
+  await warmUp();
+  expect(await listForCall()).toBe('known');
+  await storePublishDevice(UPPER, {});
+  expect(await listForCall()).toBe('asked');
+});
+
+test('a backup is looked for in every store that may have it', async () => {
+  configureBuild({
+    LOCAL_NETWORK: false,
+    STORE_SWARM0_URL: 'https://store.example',
+    STORE_SWARM1_URL: 'https://second.example',
+  });
+  const { asked } = playStores(({ host }) =>
+    host === 'second.example' ? { found: true, blobs: BLOBS, deleted: true } : { found: false },
+  );
+  const body = { index: 'AQ==', gating: { oidc: {} } } as unknown as Parameters<
+    typeof storeGetBackup
+  >[0];
+  expect(await storeGetBackup(body)).toEqual(BLOBS);
+  expect(await storeDeleteBackup(body)).toBe(true);
+  const both = ['store.example', 'second.example'];
+  expect(asked.map(({ host }) => host)).toEqual([...both, ...both]);
+});

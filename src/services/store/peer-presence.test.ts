@@ -1,0 +1,91 @@
+import { beforeEach, expect, test, vi } from 'vitest';
+import { CodedError } from '@/lib/errors';
+import { createPeerPresence, peerPresenceLabel } from './peer-presence';
+import type { PresenceView } from './presence-calls';
+
+const ONLINE: PresenceView = { coarseSeen: 'online', visible: true };
+const SHOWN = { coarse: 'online', visible: true };
+
+beforeEach(() => {
+  vi.useFakeTimers();
+  return () => void vi.useRealTimers();
+});
+
+function setUp() {
+  const ports = {
+    getPresence: vi.fn(async (_did: string) => ONLINE),
+    batchGetPresence: vi.fn(
+      async (_store: string, dids: readonly string[]) => new Map(dids.map((did) => [did, ONLINE])),
+    ),
+    resolveStoreForDid: vi.fn(async (_did: string) => 'store'),
+    serverTimeNow: Date.now,
+  };
+  return { ...ports, ...createPeerPresence(ports) };
+}
+
+const people = (count: number) => Array.from({ length: count }, (_, place) => `${place}`);
+
+test('labels', () => {
+  expect(peerPresenceLabel('recent', true)).toBe('最近在线');
+  expect(peerPresenceLabel('online', false)).toBe('');
+});
+
+test('many are asked for in batches, and again when that is a while ago', async () => {
+  const { loadPresenceMany, batchGetPresence, presenceSnapshot, subscribeVersion } = setUp();
+  const redraw = vi.fn();
+  subscribeVersion(redraw);
+  expect(await loadPresenceMany([...people(1200), '0', ''])).toBe(1200);
+  expect(batchGetPresence.mock.calls.map(([, dids]) => dids.length)).toEqual([500, 500, 200]);
+  expect(presenceSnapshot('1199')).toMatchObject(SHOWN);
+  expect(redraw).toHaveBeenCalledOnce();
+
+  vi.advanceTimersByTime(10_000);
+  expect(await loadPresenceMany(['0'])).toBe(0);
+  vi.advanceTimersByTime(20_000);
+  expect(await loadPresenceMany(['0'])).toBe(1);
+});
+
+test('a store without batches is asked for one after the other, six at a time', async () => {
+  const { loadPresenceMany, batchGetPresence, getPresence, presenceSnapshot } = setUp();
+  batchGetPresence.mockRejectedValue(new CodedError('ERR_BATCH_PRESENCE_UNAVAILABLE'));
+  let running = 0;
+  let most = 0;
+  getPresence.mockImplementation(async (did) => {
+    running += 1;
+    most = Math.max(most, running);
+    await Promise.resolve();
+    running -= 1;
+    if (did === '3') throw new Error('offline');
+    return ONLINE;
+  });
+  await loadPresenceMany(people(20));
+  expect(most).toBe(6);
+  expect(people(20).filter((did) => !presenceSnapshot(did))).toEqual(['3']);
+});
+
+test('somebody on the screen is asked for until they leave it', async () => {
+  const { observePresence, getPresence } = setUp();
+  const redraw = vi.fn();
+  const stop = observePresence('1', redraw);
+  await vi.advanceTimersByTimeAsync(60_000);
+  expect(getPresence).toHaveBeenCalledTimes(3);
+  expect(redraw).toHaveBeenCalledTimes(3);
+  stop();
+  await vi.advanceTimersByTimeAsync(60_000);
+  expect(getPresence).toHaveBeenCalledTimes(3);
+});
+
+test('an identity never sees what another was shown', async () => {
+  const { setPresenceViewer, loadPresenceMany, presenceSnapshot, batchGetPresence, getVersion } =
+    setUp();
+  setPresenceViewer('ann');
+  await loadPresenceMany(['1']);
+  batchGetPresence.mockImplementation(async () => {
+    setPresenceViewer('ben');
+    return new Map([['2', ONLINE]]);
+  });
+  const before = getVersion();
+  await loadPresenceMany(['2']);
+  expect([presenceSnapshot('1'), presenceSnapshot('2')]).toEqual([undefined, undefined]);
+  expect(getVersion()).toBe(before + 1);
+});

@@ -1,0 +1,93 @@
+import { createServer, type RequestListener } from 'node:http';
+import type { AddressInfo } from 'node:net';
+import { afterEach, expect, test, vi } from 'vitest';
+import { ServiceError } from '@/services/http/service-error';
+import { postProto, setServiceErrorObserver } from './post-proto';
+
+let close = () => {};
+afterEach(() => close());
+
+/** A server whose answers come one after the other, the last one for good. */
+async function serve(...answers: RequestListener[]) {
+  const bodies: string[] = [];
+  const server = createServer(async (request, response) => {
+    let body = '';
+    for await (const chunk of request) body += chunk;
+    bodies.push(`${request.method} ${request.url} ${body}`);
+    answers[Math.min(bodies.length, answers.length) - 1]?.(request, response);
+  }).listen(0, '127.0.0.1');
+  await new Promise((resolve) => server.once('listening', resolve));
+  close = () => {
+    server.closeAllConnections();
+    server.close();
+  };
+  return { bodies, url: `http://127.0.0.1:${(server.address() as AddressInfo).port}` };
+}
+
+const say =
+  (status: number, body: string): RequestListener =>
+  (_, response) =>
+    void response.writeHead(status).end(body);
+const good = say(200, '{"found":true}');
+const silence: RequestListener = () => {};
+const hangUp: RequestListener = (request) => void request.socket.destroy();
+
+test('what passes is tried once more, with the same body', async () => {
+  for (const trouble of [say(503, 'busy'), hangUp]) {
+    const { url, bodies } = await serve(trouble, good);
+    expect(await postProto(`${url}/`, '/v1/x', { n: 1 })).toEqual({ found: true });
+    expect(bodies).toEqual(['POST /v1/x {"n":1}', 'POST /v1/x {"n":1}']);
+    close();
+  }
+});
+
+const refused = '{"error":{"code":"ERR_REPLAY_SUSPECTED","message":"old","trace_id":"t1"}}';
+
+test.each([
+  {
+    name: 'a refusal',
+    answer: say(401, refused),
+    error: { code: 'ERR_REPLAY_SUSPECTED', message: 'old', status: 401, traceId: 't1' },
+  },
+  { name: 'an error without a code', answer: say(500, '<html>'), error: { code: 'ERR_SERVER' } },
+  {
+    name: 'a page in place of an answer',
+    answer: say(200, '<html>'),
+    error: { code: 'ERR_NETWORK' },
+  },
+  { name: 'silence', answer: silence, error: { code: 'ERR_TIMEOUT', status: undefined } },
+  {
+    name: 'half an answer',
+    answer: ((_, response) => void response.writeHead(200).write('{')) as RequestListener,
+    error: { code: 'ERR_TIMEOUT' },
+  },
+  {
+    name: 'trouble, when it may be asked once only',
+    answer: say(502, ''),
+    once: true,
+    error: { status: 502 },
+  },
+])('$name is final', async ({ answer, error, once = false }) => {
+  const { url, bodies } = await serve(answer);
+  const observe = vi.fn();
+  setServiceErrorObserver(observe);
+  const failure = await postProto(url, '/', {}, 300, undefined, undefined, !once).catch((e) => e);
+  setServiceErrorObserver(null);
+  expect(failure).toBeInstanceOf(ServiceError);
+  expect(failure).toMatchObject(error);
+  expect(observe).toHaveBeenCalledExactlyOnceWith(failure.code);
+  expect(bodies).toHaveLength(1);
+});
+
+test('a request that is given up ends at once', async () => {
+  const { url, bodies } = await serve(silence);
+  const abort = new AbortController();
+  const asked = postProto(url, '/', {}, undefined, abort.signal);
+  await vi.waitFor(() => expect(bodies).toHaveLength(1));
+  abort.abort();
+  await expect(asked).rejects.toMatchObject({ code: 'ERR_ABORTED' });
+});
+
+test('without an address nothing is sent', async () => {
+  await expect(postProto('', '/v1/x', {})).rejects.toMatchObject({ code: 'ERR_NETWORK' });
+});

@@ -1,0 +1,57 @@
+import { expect, test, vi } from 'vitest';
+import {
+  BACKGROUND_SLOTS_PER_HOST,
+  inBackgroundLane,
+  parseMsgType,
+  parsePulled,
+} from './stored-messages';
+
+test('types come by name or number', () => {
+  const types = [
+    'MESSAGE_TYPE_TEXT',
+    'TEXT',
+    'GROUP_MESSAGE',
+    'CALL_GROUP_CTRL',
+    17,
+    '17',
+    '',
+    undefined,
+  ];
+  expect(types.map(parseMsgType)).toEqual([5, 5, 5, 30, 17, 17, 0, 0]);
+
+  const warn = vi.spyOn(console, 'warn').mockReturnValue();
+  expect(['constructor', 'constructor'].map(parseMsgType)).toEqual([-1, -1]);
+  expect(warn).toHaveBeenCalledOnce();
+});
+
+test('a damaged message holds up nobody', () => {
+  const empty = parsePulled({});
+  expect(empty).toMatchObject({ seq: 0, hlc: { l: 0, c: 0 }, bundle: { wraps: [] } });
+  expect(parsePulled({ ackMarks: [], messageContent: '/w==' })).toEqual(empty);
+});
+
+test('a few reads of a host run at once, the others in turn', async () => {
+  const begun: string[] = [];
+  const ends: (() => void)[] = [];
+  const read = (name: string, store = 'https://store.example/a') =>
+    inBackgroundLane(store, () => {
+      begun.push(name);
+      return new Promise<void>((resolve, reject) =>
+        ends.push(name === 'a' ? () => reject(new Error('down')) : resolve),
+      );
+    });
+  const [first, ...rest] = ['a', 'b', 'c', 'd', 'e'].map((name) => read(name));
+  rest.push(read('other', 'https://other.example'));
+  expect(begun).toEqual(['a', 'b', 'c', 'other']);
+  expect(BACKGROUND_SLOTS_PER_HOST).toBe(3);
+
+  ends[0]?.();
+  await expect(first).rejects.toThrow('down');
+  expect(begun).toEqual(['a', 'b', 'c', 'other', 'd']);
+  for (let turn = 1; turn < 6; turn += 1) {
+    await vi.waitFor(() => expect(ends.length).toBeGreaterThan(turn));
+    ends[turn]?.();
+  }
+  await Promise.all(rest);
+  expect(begun.at(-1)).toBe('e');
+});

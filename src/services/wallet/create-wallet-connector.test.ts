@@ -1,0 +1,164 @@
+import { afterEach, beforeEach, expect, test, vi } from 'vitest';
+import type { WalletProvider, WalletSession } from '@/platform/wallet-kit-provider';
+import { createWalletConnector, sessionEvmChains } from './create-wallet-connector';
+import { signRouteChain } from './create-wallet-networks';
+import { fakePhone, fakeProvider, sessionWith } from './wallet-fixture';
+import { COINBASE, METAMASK, OKX } from './wallet-spec';
+
+const never = () => new Promise<never>(() => {});
+
+function setUp(
+  provider: WalletProvider,
+  {
+    installed = ['metamask://', 'okex://'],
+    openedWalletLink = async () => null as object | null,
+  } = {},
+) {
+  const phone = fakePhone(installed);
+  const createProvider = vi.fn(async () => provider);
+  const coinbase = { request: vi.fn(async () => '0xcoinbase'), disconnect: async () => {} };
+  const connector = createWalletConnector({
+    createProvider,
+    opening: phone.opening,
+    openedWalletLink,
+    openUrl: phone.openUrl,
+    translate: (text, { displayName = '' } = {}) => text.replace('{displayName}', `${displayName}`),
+    payableChains: ['eip155:1', 'eip155:56'],
+    signRouteChain,
+    connectCoinbase: async () => ({ provider: coinbase, address: '0xc' }),
+    disconnectCoinbase: async () => {},
+    resetCoinbase: vi.fn(async () => {}),
+  });
+  return { ...phone, connector, createProvider, coinbase };
+}
+
+beforeEach(() => {
+  vi.useFakeTimers();
+  for (const level of ['info', 'warn'] as const) vi.spyOn(console, level).mockReturnValue();
+});
+afterEach(() => {
+  vi.useRealTimers();
+});
+
+test('pairs with the wallet on this phone and signs over the first chain that it approved', async () => {
+  const provider = fakeProvider(null, async () =>
+    sessionWith('OKX Wallet', ['eip155:56', 'eip155:1']),
+  );
+  const { connector, openUrl } = setUp(provider);
+  expect(await connector.isInstalled(OKX)).toBe(true);
+  const { address, evmChains } = await connector.connect(OKX, { fresh: true });
+  expect(evmChains).toEqual([56, 1]);
+  expect(openUrl).toHaveBeenCalledWith('okex://main/wc?uri=wc%3A1%402%3Fa%3Db%26c');
+  expect(provider.setDefaultChain).toHaveBeenCalledWith('eip155:56');
+  expect(provider.uriListeners.size).toBe(0);
+
+  expect(await connector.personalSign(OKX, provider, address, 'Hü')).toBe('0xsigned');
+  const call = { method: 'personal_sign', params: ['0x48c3bc', address] };
+  expect(provider.request).toHaveBeenLastCalledWith(call, 'eip155:56');
+  expect(openUrl).toHaveBeenLastCalledWith('okex://');
+  await connector.personalSignBytes(OKX, provider, address, Uint8Array.of(0, 255), 'eip155:1');
+  expect(provider.request).toHaveBeenLastCalledWith(
+    { method: 'personal_sign', params: ['0x00ff', address] },
+    'eip155:1',
+  );
+});
+
+test.each([
+  ['goes on with a connection to the same wallet', 'MetaMask Wallet', false, 0],
+  ['begins anew when asked to', 'MetaMask Wallet', true, 1],
+  ['leaves another wallet', 'Trust Wallet', false, 1],
+])('%s', async (_, peerName, fresh, connections) => {
+  const provider = fakeProvider(sessionWith(peerName));
+  await setUp(provider).connector.connect(METAMASK, { fresh });
+  expect(provider.disconnect).toHaveBeenCalledTimes(connections);
+  expect(provider.connect).toHaveBeenCalledTimes(connections);
+});
+
+test('a wallet that never lets go holds up nobody', async () => {
+  const provider = fakeProvider(sessionWith('Trust Wallet'));
+  provider.disconnect.mockImplementation(never);
+  const connected = setUp(provider).connector.connect(METAMASK);
+  await vi.advanceTimersByTimeAsync(8000);
+  expect(await connected).toMatchObject({ evmChains: [1] });
+});
+
+test.each([
+  ['no answer', never, { message: expect.stringContaining('MetaMask 连接超时') }],
+  ['a refusal', () => Promise.reject({ code: 4001 }), { code: 4001 }],
+])('begins with a new provider after %s', async (_, approve, failure) => {
+  const { connector, createProvider } = setUp(fakeProvider(null, approve));
+  const failed = expect(connector.connect(METAMASK)).rejects.toMatchObject(failure);
+  await vi.advanceTimersByTimeAsync(60_000);
+  await failed;
+  expect(await connector.peekWalletSession()).toBeNull();
+  expect(createProvider).toHaveBeenCalledTimes(2);
+});
+
+test('a wallet without an account is of no use', async () => {
+  const empty: WalletSession = { accounts: [], peerName: 'MetaMask' };
+  const { connector } = setUp(fakeProvider(null, async () => empty));
+  await expect(connector.connect(METAMASK)).rejects.toThrow('MetaMask 未返回账户');
+});
+
+test('opens the wallet once the app is in front; the time to sign counts from there', async () => {
+  const provider = fakeProvider(sessionWith('MetaMask'));
+  provider.request.mockImplementation(never);
+  const { connector, enter, openUrl } = setUp(provider);
+  enter('background');
+  const settled = vi.fn();
+  connector.personalSign(METAMASK, provider, '0x1', 'a').catch(settled);
+  await vi.advanceTimersByTimeAsync(3000);
+  expect(openUrl).not.toHaveBeenCalled();
+  enter('active');
+  await vi.advanceTimersByTimeAsync(59_000);
+  expect(openUrl).toHaveBeenCalledWith('metamask://');
+  expect(settled).not.toHaveBeenCalled();
+  await vi.advanceTimersByTimeAsync(1000);
+  expect(settled).toHaveBeenCalledWith(new Error('MetaMask 签名超时,请重试'));
+
+  // Never in front again: nothing is opened, and the refusal still arrives.
+  enter('background');
+  provider.request.mockRejectedValue({ code: 4001 });
+  connector.personalSign(METAMASK, provider, '0x1', 'a').catch(settled);
+  await vi.advanceTimersByTimeAsync(4000);
+  expect(openUrl).toHaveBeenCalledOnce();
+  expect(settled).toHaveBeenLastCalledWith({ code: 4001 });
+});
+
+test('signs typed data on the main chain', async () => {
+  const provider = fakeProvider(sessionWith('MetaMask', ['eip155:56']));
+  const { connector } = setUp(provider);
+  const data = { domain: { name: 'a' }, primaryType: 'Mail', message: {}, types: { Mail: [] } };
+  await connector.signTypedData(METAMASK, provider, '0x1', data);
+  const [call, chain] = provider.request.mock.calls[0] as unknown as [{ params: string[] }, string];
+  expect(chain).toBe('eip155:1');
+  expect(Object.keys(JSON.parse(call.params[1] ?? '').types)).toEqual(['EIP712Domain', 'Mail']);
+});
+
+test('Coinbase Wallet is reached its own way', async () => {
+  const { connector, coinbase, openUrl } = setUp(fakeProvider(null));
+  const { provider, address, evmChains } = await connector.connect(COINBASE);
+  expect(evmChains).toEqual([]);
+  expect(await connector.personalSign(COINBASE, provider, address, 'a')).toBe('0xcoinbase');
+  expect(coinbase.request).toHaveBeenCalledWith(expect.anything(), 'eip155:1');
+  expect(openUrl).not.toHaveBeenCalled();
+});
+
+test.each([
+  ['was opened from here', async () => ({ href: 'metamask://' }), true],
+  ['read the code from another phone', async () => null, false],
+  ['may be here', async () => Promise.reject(new Error('no record')), true],
+])('comes forward when the wallet from the list %s', async (_, openedWalletLink, isOpened) => {
+  const { connector, openUrl } = setUp(fakeProvider(null), { openedWalletLink });
+  await connector.foregroundByScheme('');
+  expect(openUrl).not.toHaveBeenCalled();
+  await connector.foregroundByScheme('metamask://');
+  expect(openUrl).toHaveBeenCalledTimes(isOpened ? 1 : 0);
+});
+
+test.each([
+  [{ accounts: ['eip155:56:0x1', 'eip155:56:0x2'] }, [56]],
+  [{ accounts: [], chains: ['eip155:0', 'eip155:x', 'eip155:137', 'eip155:1'] }, [137, 1]],
+])('reads the chains of %j', (session, expected) => {
+  expect(sessionEvmChains(fakeProvider({ peerName: '', ...session }))).toEqual(expected);
+});

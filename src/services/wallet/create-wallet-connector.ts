@@ -1,0 +1,245 @@
+import { bytesToHex, utf8ToBytes } from '@noble/hashes/utils.js';
+import type { Translator } from '@/i18n/i18n';
+import { logFailure } from '@/lib/errors';
+import { limitTime } from '@/lib/limit-time';
+import type { CoinbaseProvider } from '@/platform/coinbase-wallet';
+import type {
+  EthereumProvider,
+  WalletProvider,
+  WalletSession,
+} from '@/platform/wallet-kit-provider';
+import type { createWalletOpening } from './wallet-opening';
+import type { WalletSpec } from './wallet-spec';
+
+const DISCONNECT_MS = 8000;
+const CONNECT_MS = 60_000;
+const SIGN_MS = 60_000;
+
+const EVENTS = ['chainChanged', 'accountsChanged'];
+
+export interface WalletConnection {
+  provider: EthereumProvider;
+  address: string;
+  /** Numbers of the chains that the wallet approved. */
+  evmChains: number[];
+}
+
+export interface WalletSessionPeek {
+  provider: WalletProvider;
+  address: string;
+  /** What the wallet calls itself, in lower case. */
+  peerName: string;
+}
+
+export interface TypedData {
+  domain: Record<string, unknown>;
+  primaryType: string;
+  message: Record<string, unknown>;
+  types: Record<string, { name: string; type: string }[]>;
+}
+
+interface WalletConnectorPorts {
+  createProvider(): Promise<WalletProvider>;
+  opening: ReturnType<typeof createWalletOpening>;
+  /** How the list of wallets reached the one that it connected last. */
+  openedWalletLink(): Promise<{ href?: string; name?: string } | null>;
+  openUrl(url: string): Promise<void>;
+  translate: Translator;
+  payableChains: readonly string[];
+  signRouteChain(chainIds: readonly number[]): string;
+  connectCoinbase(): Promise<{ provider: CoinbaseProvider; address: string }>;
+  disconnectCoinbase(): Promise<void>;
+  resetCoinbase(): Promise<void>;
+}
+
+/** Reaches the wallets on this phone: connects them, and asks them for signatures. */
+export function createWalletConnector(ports: WalletConnectorPorts) {
+  const { opening, translate, signRouteChain } = ports;
+  /** Shared by all who ask, also when it failed, until `reset`. */
+  let provider: Promise<WalletProvider> | undefined;
+
+  const obtainProvider = (): Promise<WalletProvider> => {
+    provider ??= ports.createProvider();
+    return provider;
+  };
+
+  async function endSession(making = provider): Promise<void> {
+    const ended = Promise.resolve(making).then((made) => made?.session && made.disconnect());
+    await limitTime(ended, DISCONNECT_MS, () => new Error('disconnect 超时'));
+  }
+
+  async function reset(): Promise<void> {
+    const old = provider;
+    provider = undefined;
+    // Nobody needs that session any more.
+    if (old) await endSession(old).catch(() => {});
+    await ports.resetCoinbase().catch(() => {});
+  }
+
+  /** Asks for approval, on the wallet's own screen. */
+  async function pair(made: WalletProvider, spec: WalletSpec): Promise<void> {
+    const stopListening = made.onPairingUri((uri) => {
+      opening.openWallet(spec, uri).catch(() => {});
+    });
+    const approval = made.connect({
+      required: {
+        chains: ['eip155:1'],
+        methods: ['eth_signTypedData_v4', 'personal_sign', 'eth_sendTransaction'],
+        events: EVENTS,
+      },
+      optional: {
+        chains: [...ports.payableChains],
+        methods: ['personal_sign', 'eth_sendTransaction'],
+        events: EVENTS,
+      },
+    });
+    try {
+      await limitTime(approval, CONNECT_MS, () =>
+        problem(spec, '{displayName} 连接超时,请重试(确认已在钱包中批准连接)'),
+      );
+    } catch (error) {
+      await reset();
+      throw error;
+    } finally {
+      stopListening();
+    }
+  }
+
+  const problem = ({ displayName }: WalletSpec, text: string) =>
+    new Error(translate(text, { displayName }));
+
+  async function foreground(spec: WalletSpec): Promise<void> {
+    // Coinbase's own package opens its wallet.
+    if (spec.kind === 'coinbase' || !(await opening.waitForActive())) return;
+    await opening.openWallet(spec).catch(() => {});
+  }
+
+  async function isOnThisPhone(): Promise<boolean> {
+    try {
+      const opened = await ports.openedWalletLink();
+      return !!(opened?.href || opened?.name);
+    } catch (error) {
+      logFailure('[wallet] 读取钱包链接记录失败,按本机钱包处理:')(error);
+      return true;
+    }
+  }
+
+  const signatureFrom = (spec: WalletSpec, answer: Promise<unknown>): Promise<string> =>
+    limitTime(answer as Promise<string>, SIGN_MS, () =>
+      problem(spec, '{displayName} 签名超时,请重试'),
+    );
+
+  async function personalSignBytes(
+    spec: WalletSpec,
+    signer: EthereumProvider,
+    address: string,
+    bytes: Uint8Array,
+    chain = signRouteChain(sessionEvmChains(signer)),
+  ): Promise<string> {
+    const params = [`0x${bytesToHex(bytes)}`, address];
+    const answer = signer.request({ method: 'personal_sign', params }, chain);
+    // It may be refused while the wallet is still being opened.
+    answer.catch(() => {});
+    await foreground(spec);
+    return signatureFrom(spec, answer);
+  }
+
+  return {
+    isInstalled: opening.isInstalled,
+
+    /** The connection that there already is. */
+    async peekWalletSession(): Promise<WalletSessionPeek | null> {
+      const made = await obtainProvider();
+      const address = addrFromSession(made.session);
+      return address ? { provider: made, address, peerName: peerNameOf(made) } : null;
+    },
+
+    /** Takes a connection to the same wallet that there already is, unless it has to be `fresh`. */
+    async connect(
+      spec: WalletSpec,
+      { fresh = false }: { fresh?: boolean } = {},
+    ): Promise<WalletConnection> {
+      if (spec.kind === 'coinbase') return { ...(await ports.connectCoinbase()), evmChains: [] };
+
+      const made = await obtainProvider();
+      const known = addrFromSession(made.session);
+      if (known && !fresh && peerNameOf(made).includes(spec.id)) {
+        return { provider: made, address: known, evmChains: sessionEvmChains(made) };
+      }
+      await endSession().catch(logFailure('[wallet] 断开旧会话失败:'));
+
+      await pair(made, spec);
+      const evmChains = sessionEvmChains(made);
+      made.setDefaultChain(signRouteChain(evmChains));
+      const address = addrFromSession(made.session);
+      if (!address) throw problem(spec, '{displayName} 未返回账户');
+      return { provider: made, address, evmChains };
+    },
+
+    foreground,
+
+    /** For a wallet from the list: `link` is its own address, by which it told to be opened. */
+    async foregroundByScheme(link: string | undefined): Promise<void> {
+      if (!link) return;
+      if (!(await isOnThisPhone())) {
+        console.info('[wallet] 会话由扫码建立,钱包不在本机,不拉起');
+        return;
+      }
+      if (await opening.waitForActive()) await ports.openUrl(link).catch(() => {});
+    },
+
+    personalSignBytes,
+
+    personalSign: (
+      spec: WalletSpec,
+      signer: EthereumProvider,
+      address: string,
+      text: string,
+    ): Promise<string> => personalSignBytes(spec, signer, address, utf8ToBytes(text)),
+
+    async signTypedData(
+      spec: WalletSpec,
+      signer: EthereumProvider,
+      address: string,
+      { domain, primaryType, message, types }: TypedData,
+    ): Promise<string> {
+      const text = JSON.stringify({
+        domain,
+        primaryType,
+        message,
+        types: { EIP712Domain: DOMAIN_FIELDS, ...types },
+      });
+      await foreground(spec);
+      const method = 'eth_signTypedData_v4';
+      return signatureFrom(spec, signer.request({ method, params: [address, text] }, 'eip155:1'));
+    },
+
+    async disconnect(): Promise<void> {
+      await endSession().catch(() => {});
+      await ports.disconnectCoinbase().catch(() => {});
+    },
+
+    /** The next use begins from nothing. */
+    reset,
+  };
+}
+
+const DOMAIN_FIELDS = [
+  { name: 'name', type: 'string' },
+  { name: 'version', type: 'string' },
+  { name: 'chainId', type: 'uint256' },
+  { name: 'verifyingContract', type: 'address' },
+];
+
+const peerNameOf = ({ session }: WalletProvider) => session?.peerName.toLowerCase() ?? '';
+
+export const addrFromSession = (session: WalletSession | null): string | undefined =>
+  session?.accounts[0]?.split(':')[2];
+
+/** In the wallet's order. Empty for a provider without a session, such as Coinbase's. */
+export function sessionEvmChains(provider: EthereumProvider | null | undefined): number[] {
+  const session = (provider as Partial<WalletProvider> | null | undefined)?.session;
+  const chains = session?.chains ?? session?.accounts ?? [];
+  const ids = chains.map((chain) => Number(chain.split(':')[1]));
+  return [...new Set(ids)].filter((id) => Number.isFinite(id) && id > 0);
+}

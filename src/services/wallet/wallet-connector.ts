@@ -1,0 +1,53 @@
+import { APP_METADATA, LOCAL_NETWORK, REOWN_PROJECT_ID } from '@/core/build-config';
+import { t } from '@/i18n/i18n';
+import { appState } from '@/platform/app-state';
+import * as linking from '@/platform/linking';
+import { createWalletProvider } from '@/platform/wallet-kit-provider';
+import { connectCoinbase, disconnectCoinbase, resetCoinbase } from './coinbase-connector';
+import { createWalletConnector } from './create-wallet-connector';
+import { PAYABLE_EVM_CAIP2, signRouteChain } from './wallet-networks';
+import { createWalletOpening } from './wallet-opening';
+
+export type { WalletConnection, WalletSessionPeek } from './create-wallet-connector';
+export { sessionEvmChains } from './create-wallet-connector';
+
+/** The local network's wallet is part of this app, so there is no other one to open. */
+const links: typeof linking = {
+  canOpenUrl: async (url) => LOCAL_NETWORK || linking.canOpenUrl(url),
+  openUrl: async (url) => {
+    if (!LOCAL_NETWORK) await linking.openUrl(url);
+  },
+};
+
+export const walletOpening = createWalletOpening({ ...links, appState, translate: t });
+
+export const {
+  isInstalled,
+  peekWalletSession,
+  connect,
+  foreground,
+  foregroundByScheme,
+  signTypedData,
+  personalSign,
+  personalSignBytes,
+  disconnect,
+  reset,
+} = createWalletConnector({
+  createProvider: () =>
+    createWalletProvider({
+      name: 'connector',
+      projectId: REOWN_PROJECT_ID,
+      metadata: APP_METADATA,
+      isLocal: LOCAL_NETWORK,
+    }),
+  opening: walletOpening,
+  // The list of wallets is only loaded when it is needed.
+  openedWalletLink: async () => (await import('./wallet-kit')).appKit.openedLink(),
+  openUrl: links.openUrl,
+  translate: t,
+  payableChains: PAYABLE_EVM_CAIP2,
+  signRouteChain,
+  connectCoinbase,
+  disconnectCoinbase,
+  resetCoinbase,
+});

@@ -1,0 +1,18 @@
+import { useSyncExternalStore } from 'react';
+import { createSnapshot } from '@/lib/snapshot';
+
+let needed = createSnapshot(false);
+
+/** From now on the list of wallets belongs to the app, for as long as it runs. */
+export function requireWalletKit(): void {
+  if (!needed.get()) needed.set(true);
+}
+
+export const isWalletKitNeeded = (): boolean => needed.get();
+
+export const useWalletKitNeeded = (): boolean =>
+  useSyncExternalStore(needed.subscribe, isWalletKitNeeded);
+
+export function __resetWalletKitForTest(): void {
+  needed = createSnapshot(false);
+}

@@ -1,0 +1,67 @@
+import type { Translator } from '@/i18n/i18n';
+import type { appState as AppStatePort } from '@/platform/app-state';
+import type { WalletSpec } from './wallet-spec';
+
+const ACTIVE_WITHIN_MS = 4000;
+
+interface WalletOpeningPorts {
+  canOpenUrl(url: string): Promise<boolean>;
+  openUrl(url: string): Promise<void>;
+  appState: typeof AppStatePort;
+  translate: Translator;
+}
+
+/** Finds wallets on this phone and brings them forward. */
+export function createWalletOpening(ports: WalletOpeningPorts) {
+  const { openUrl, appState, translate } = ports;
+  const canOpen = (url: string) => ports.canOpenUrl(url).catch(() => false);
+
+  /** Opens the first that works. Phones may hide an app from the test, so the first is tried at last. */
+  async function openOneOf(links: readonly { scheme: string; url: string }[]): Promise<void> {
+    for (const { scheme, url } of links) {
+      if (!(await canOpen(scheme))) continue;
+      try {
+        return await openUrl(url);
+      } catch {
+        // The next one may work.
+      }
+    }
+    if (links[0]) await openUrl(links[0].url);
+  }
+
+  return {
+    async isInstalled({ schemes, wcLinks = [] }: WalletSpec): Promise<boolean> {
+      for (const scheme of [...schemes, ...wcLinks.map((link) => link.scheme)]) {
+        if (await canOpen(scheme)) return true;
+      }
+      return false;
+    },
+
+    /** With a pairing address on the screen where it is approved. */
+    async openWallet(spec: WalletSpec, pairingUri?: string): Promise<void> {
+      if (!pairingUri) return openOneOf(spec.schemes.map((url) => ({ scheme: url, url })));
+      if (!spec.wcLinks?.length) {
+        const { displayName } = spec;
+        throw new Error(translate('{displayName} 无 wcLinks(非 WC 钱包)', { displayName }));
+      }
+      await openOneOf(
+        spec.wcLinks.map(({ scheme, build }) => ({ scheme, url: build(pairingUri) })),
+      );
+    },
+
+    /** Phones open another app only for the one in front. False when this one doesn't get there. */
+    waitForActive: (): Promise<boolean> =>
+      new Promise((resolve) => {
+        if (appState.current === 'active') return resolve(true);
+        const timer = setTimeout(() => end(false), ACTIVE_WITHIN_MS);
+        const unsubscribe = appState.subscribe((state) => {
+          if (state === 'active') end(true);
+        });
+        function end(isActive: boolean): void {
+          clearTimeout(timer);
+          unsubscribe();
+          resolve(isActive);
+        }
+      }),
+  };
+}

@@ -1,0 +1,74 @@
+import { useSyncExternalStore } from 'react';
+import type { Did } from '@/lib/did';
+import { oncePer } from '@/lib/once-per';
+import * as table from '@/services/contacts/contact-dao';
+import * as server from '@/services/contacts/contact-service';
+import { createContactsStore } from '@/services/contacts/contacts-store';
+import { accountDbDidHex, getAccountDb, openAccountDb } from './db/account-db';
+import { kvGet, kvRemove, kvSet } from './persist';
+
+export { contactLines } from '@/lib/contact-lines';
+
+export const {
+  subscribe,
+  sorted,
+  contactsReady,
+  contactsLoadedFor,
+  getContactWriteRevision,
+  loadContactsForDid,
+  clearContactsInMemory,
+  clearContactsForDid,
+  getContacts,
+  getContact,
+  findLoadedContact,
+  findContactByDid,
+  isContact,
+  isBlocked,
+  displayContactName,
+  contactIndex,
+  searchGlobal,
+  resolvePeerCard,
+  resetIdRefreshMarks,
+  addContact,
+  setContactRemark,
+  removeContact,
+  blockPeer,
+  unblockPeer,
+  updateContactIdentity,
+  hydrateContactIdentities,
+  importContacts,
+  reconcileRemoteSocial,
+  reconcileRemoteBlocks,
+  reconcileRemovedContacts,
+  refreshBlocksFromStore,
+  waitForFreshBlocks,
+  isBlockListReadyForAccount,
+  sendUnsentChanges,
+  discardUnsentChanges,
+  withUnsentChanges,
+} = createContactsStore(
+  {
+    ...table,
+    // Looked up when called: the database and `persist` belong to a load cycle.
+    openAccountDb: (did) => openAccountDb(did),
+    getAccountDb: (did) => getAccountDb(did),
+    accountDbDidHex: () => accountDbDidHex(),
+    kvGet: (key) => kvGet(key),
+    kvSet: (key, value) => kvSet(key, value),
+    kvRemove: (key) => kvRemove(key),
+  },
+  server,
+);
+
+const sortedOnce = oncePer(sorted);
+
+/** In the order in which they were added, blocked ones too. */
+export const useContacts = () => sortedOnce(useSyncExternalStore(subscribe, getContacts));
+
+export const useContact = (did: Did) => useSyncExternalStore(subscribe, () => getContact(did));
+
+/** By the body of the DID. */
+export const useContactMap = () => contactIndex(useContacts());
+
+/** No scan leaves a contact behind for another screen. */
+export const takeScannedContactDid = (): Did | null => null;
