@@ -1,5 +1,6 @@
 import { spawn } from 'node:child_process';
 import { once } from 'node:events';
+import { setTimeout } from 'node:timers/promises';
 import { fileURLToPath } from 'node:url';
 import { findPort } from '../localnet/loopback.ts';
 import { type LocalNetwork, startLocalNetwork } from '../localnet/network.ts';
@@ -52,6 +53,13 @@ async function develop({ config }: LocalNetwork, port: number): Promise<Running>
     },
   );
   const ended = once(expo, 'exit');
+  const answers = () =>
+    fetch(`http://localhost:${port}/status`).then(
+      () => true,
+      () => false,
+    );
+  while (!(await Promise.race([answers(), ended]))) await setTimeout(200);
+  if (expo.exitCode !== null) throw new Error('The bundler ended by itself.');
   return {
     async stop() {
       expo.kill();

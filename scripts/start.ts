@@ -3,4 +3,7 @@
 import './node-variants.ts';
 
 const { runApp } = await import('./run-app.ts');
-await runApp({ isDevelopment: process.argv.includes('--dev') });
+await runApp({ isDevelopment: process.argv.includes('--dev') }).catch((error: Error) => {
+  console.error(error.message);
+  process.exit(1);
+});

@@ -24,12 +24,20 @@ const nameChange = recordCodec<{ did: Uint8Array; name: string; time: number }>(
   time: uint(3),
 });
 
+function decoded(payload: string) {
+  try {
+    return nameChange.decode(Buffer.from(payload, 'base64'));
+  } catch {
+    throw new Refusal(400, 'ERR_BAD_REQUEST', 'the payload is damaged');
+  }
+}
+
 export function namesServer(state: State, now: () => number): Handlers<typeof endpoints> {
   const { names, usernames, profiles } = state;
 
   /** The change, once it is clear that the signing identity means itself, and now. */
   function changeOf({ payload, grant }: Change) {
-    const { did, name, time } = nameChange.decode(Buffer.from(payload, 'base64'));
+    const { did, name, time } = decoded(payload);
     if (Buffer.from(did).toString('base64') !== grant.did) {
       throw new Refusal(400, 'ERR_BAD_REQUEST', 'the payload names another identity');
     }

@@ -141,7 +141,7 @@ export function createSignIns(state: State, now: () => number) {
     answer(call) {
       if (call.path === '/callback') {
         const { searchParams } = call.url;
-        const back = new URL(searchParams.get('return') ?? '');
+        const back = addressOf(searchParams, 'return');
         for (const name of ['state', 'id_token']) {
           back.searchParams.set(name, searchParams.get(name) ?? '');
         }
@@ -169,18 +169,21 @@ interface Request {
 
 function requestOf({ url: { searchParams } }: Call): Request {
   const given = (name: string) => searchParams.get(name) ?? '';
-  const redirectUri = given('redirect_uri');
-  if (!URL.canParse(redirectUri) || !given('client_id')) {
-    throw new Refusal(400, 'invalid_request', 'client_id and redirect_uri must be given');
-  }
+  if (!given('client_id')) throw new Refusal(400, 'invalid_request', 'client_id is missing');
   return {
     clientId: given('client_id'),
     nonce: given('nonce'),
     responseType: given('response_type'),
-    returnTo: new URL(redirectUri),
+    returnTo: addressOf(searchParams, 'redirect_uri'),
     state: given('state'),
     challenge: given('code_challenge'),
   };
+}
+
+function addressOf(parameters: URLSearchParams, name: string): URL {
+  const address = parameters.get(name) ?? '';
+  if (!URL.canParse(address)) throw new Refusal(400, 'invalid_request', `${name} is no address`);
+  return new URL(address);
 }
 
 const redirect = (to: URL): Answer => ({ status: 303, headers: { Location: to.href } });

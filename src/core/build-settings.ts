@@ -54,6 +54,10 @@ const SETTINGS = {
   GROUP_REKEY_FALLBACK_MS: whole(30_000),
 
   GOOGLE_ANDROID_CLIENT_ID: text('123-android.apps.googleusercontent.com'),
+  /**
+   * Clients of one Google project. Phones, too, ask for tokens made for `web`: an identity depends
+   * on that client, so it is the same on every device, and may never change.
+   */
   GOOGLE_OIDC_CLIENT_IDS: record({
     android: text('123-android.apps.googleusercontent.com'),
     ios: text('123-ios.apps.googleusercontent.com'),
@@ -69,6 +73,7 @@ const SETTINGS = {
     }),
   ),
   APPLE_WEB_LOGIN_ENABLED: either(true),
+  /** In the browser an address of the app itself. */
   APPLE_WEB_RETURN_URL: text('quendaapp://apple-callback'),
 
   /**

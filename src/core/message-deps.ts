@@ -27,7 +27,7 @@ export interface MessageDeps {
   relays: { restUrls(): Promise<string[]> };
   deviceSession: {
     loadDeviceSession(): Promise<DeviceSession | null>;
-    subscribeDeviceSessionSaved(listener: () => void): () => void;
+    subscribeDeviceSessionSaved(listener: (session: DeviceSession) => void): () => void;
   };
   /** Null while no identity's database is open. */
   pendingInbound: { open(): Promise<PendingInboundHandle | null> };

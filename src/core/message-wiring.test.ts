@@ -24,6 +24,7 @@ test.each([
   expect(await deps.chatSecure().get('test.wiring.v1')).toBe('secret');
   expect(await deps.chatRelays().restUrls()).not.toEqual([]);
   expect(await deps.chatDeviceSession().loadDeviceSession()).toBeNull();
+  expect(await deps.chatPendingInbound().open()).toBeNull();
   beginSyncTiming();
   reportSyncTiming({ peers: 0 });
   const stages = (await readDiagLog()).map(({ stage }) => stage);

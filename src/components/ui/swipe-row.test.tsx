@@ -43,7 +43,7 @@ async function setUp(initial: { open: boolean; settleDistance?: number }) {
     events,
     screen,
     left: () => Math.round(name.element().getBoundingClientRect().left),
-    swipe(dx: number) {
+    async swipe(dx: number, pause = 0) {
       const target = name.element();
       const { left, top } = target.getBoundingClientRect();
       const mouse = (type: string, x: number, y = 0) =>
@@ -56,7 +56,9 @@ async function setUp(initial: { open: boolean; settleDistance?: number }) {
           }),
         );
       mouse('mousedown', 0);
-      for (const share of [0.5, 1]) mouse('mousemove', dx * share);
+      mouse('mousemove', dx);
+      await new Promise((resolve) => setTimeout(resolve, pause));
+      mouse('mousemove', dx);
       mouse('mouseup', dx);
     },
   };
@@ -64,7 +66,7 @@ async function setUp(initial: { open: boolean; settleDistance?: number }) {
 
 test('a swipe opens the row, and an action closes it before it runs', async () => {
   const { events, left, screen, swipe } = await setUp({ open: false, settleDistance: 24 });
-  swipe(-60);
+  await swipe(-60);
   await expect.poll(left).toBe(-152);
   expect(events).toEqual(['grab', { swiping: true }, { open: true }, { swiping: false }]);
 
@@ -74,12 +76,18 @@ test('a swipe opens the row, and an action closes it before it runs', async () =
   await expect.poll(left).toBe(0);
 });
 
-test('a swipe that is too short leaves the row as it was', async () => {
-  const { events, left, swipe } = await setUp({ open: true, settleDistance: 24 });
-  await expect.poll(left).toBe(-152);
-  swipe(23);
-  await expect.poll(left).toBe(-152);
-  expect(events).toContainEqual({ open: true });
+test.each([
+  { open: true, dx: 23, settleDistance: 24, after: true },
+  { open: true, dx: 24, settleDistance: 24, after: false },
+  { open: false, dx: -76, after: false },
+  { open: false, dx: -77, after: true },
+])('open $open, a swipe of $dx leaves it open: $after', async ({ dx, after, ...row }) => {
+  const { events, left, swipe } = await setUp(row);
+  await expect.poll(left).toBe(row.open ? -152 : 0);
+  // Slowly, or it would count as a flick.
+  await swipe(dx, 200);
+  expect(events).toContainEqual({ open: after });
+  await expect.poll(left).toBe(after ? -152 : 0);
 });
 
 test('the keyboard uncovers the actions that it reaches', async () => {

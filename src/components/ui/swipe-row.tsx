@@ -122,22 +122,35 @@ function createResponder(
 ) {
   const rest = () => (now().open ? -now().width : 0);
 
+  // From then on the gesture counts anew, but the content belongs under the finger.
+  let movedBeforeGrab = 0;
+  function grabs(takes: boolean, dx: number): boolean {
+    if (takes) movedBeforeGrab = dx;
+    return takes;
+  }
+
   function tellSwiping(swiping: boolean): void {
     setSwiping(swiping);
     now().onHorizontalSwipeChange?.(swiping);
   }
 
-  function wantsOpen({ dx, vx }: PanResponderGestureState): boolean {
+  function wantsOpen(gesture: PanResponderGestureState): boolean {
     const { open, settleDistance, width } = now();
+    const dx = movedBeforeGrab + gesture.dx;
     if (settleDistance !== undefined) return settleConversationSwipe(open, dx, settleDistance);
-    return rest() + dx < -width / 2 || vx < -FLICK;
+    return rest() + dx < -width / 2 || gesture.vx < -FLICK;
   }
 
   return PanResponder.create({
     onMoveShouldSetPanResponderCapture: (_, { dx, dy }) =>
-      !!now().lockVerticalScroll && shouldCaptureConversationSwipe(now().open, dx, dy),
+      grabs(!!now().lockVerticalScroll && shouldCaptureConversationSwipe(now().open, dx, dy), dx),
     onMoveShouldSetPanResponder: (_, { dx, dy }) =>
-      !now().lockVerticalScroll && Math.abs(dx) > SWIPE_START && Math.abs(dx) > 1.6 * Math.abs(dy),
+      grabs(
+        !now().lockVerticalScroll &&
+          Math.abs(dx) > SWIPE_START &&
+          Math.abs(dx) > 1.6 * Math.abs(dy),
+        dx,
+      ),
     onPanResponderTerminationRequest: () => !now().lockVerticalScroll,
 
     onPanResponderGrant() {
@@ -145,7 +158,10 @@ function createResponder(
       now().onGrab();
       tellSwiping(true);
     },
-    onPanResponderMove: (_, { dx }) => x.setValue(Math.min(0, Math.max(-now().width, rest() + dx))),
+    onPanResponderMove(_, { dx }) {
+      const place = rest() + movedBeforeGrab + dx;
+      x.setValue(Math.min(0, Math.max(-now().width, place)));
+    },
     onPanResponderRelease(_, gesture) {
       const { open, onOpenChange } = now();
       const wanted = wantsOpen(gesture);

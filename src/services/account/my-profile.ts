@@ -5,7 +5,7 @@ import { createKeyedQueue } from '@/lib/keyed-queue';
 import { createQueue } from '@/lib/queue';
 import { createSnapshot } from '@/lib/snapshot';
 import { isAvatarKey } from '@/services/avatar/avatar-ref';
-import { logRefusal } from '@/services/http/log-refusal';
+import { logRefusal } from '@/services/http/refusals';
 import type { NameOutcome } from '@/services/name/name-gateway';
 import type * as server from './profile-service';
 

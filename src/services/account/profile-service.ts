@@ -1,7 +1,7 @@
 import { type Did, normalizeDid } from '@/lib/did';
 import type { StoreProfile } from '@/services/contacts/contact-types';
 import { getProfile, getProfileStrict, putProfile } from '@/services/contacts/profile-requests';
-import { logRefusal } from '@/services/http/log-refusal';
+import { logRefusal } from '@/services/http/refusals';
 import type { ServiceError } from '@/services/http/service-error';
 import * as names from '@/services/name/name-gateway';
 import type { MyProfile } from './my-profile';

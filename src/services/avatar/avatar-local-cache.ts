@@ -1,5 +1,4 @@
 import { serverTimeNow } from '@/core/server-time';
-import { fileSystem } from '@/platform/file-system';
 import { preferences } from '@/state/persist';
 import { createAvatarLocalCache } from './create-avatar-local-cache';
 
@@ -11,12 +10,9 @@ export const {
   forgetLastOwnAvatar,
   removeOwnAvatarCache,
 } = createAvatarLocalCache({
-  files: fileSystem,
   // Looked up when called: `persist` belongs to a load cycle.
-  texts: {
-    getString: (key) => preferences.getString(key),
-    setString: (key, text) => preferences.setString(key, text),
-    remove: (key) => preferences.remove(key),
-  },
-  serverTimeNow: () => serverTimeNow(),
+  getString: (key) => preferences.getString(key),
+  setString: (key, text) => preferences.setString(key, text),
+  remove: (key) => preferences.remove(key),
+  serverTimeNow,
 });

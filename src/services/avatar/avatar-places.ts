@@ -4,9 +4,9 @@ import type { AvatarRef } from './avatar-ref';
 
 // Where pictures lie on this device.
 
-/** Null for what can't name a folder. */
-export function avatarOwner(did: Did): DidHex | null {
-  const body = didHex(did).toLowerCase();
+/** Names an identity or a group in 32 lower-case hex digits. Null for whatever is neither. */
+export function avatarId(id: Did | string): DidHex | null {
+  const body = didHex(id).toLowerCase();
   return /^[0-9a-f]{32}$/.test(body) ? body : null;
 }
 

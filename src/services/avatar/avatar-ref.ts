@@ -4,12 +4,13 @@
  */
 export type AvatarRef = string;
 
+type AvatarKey = `avatar/${string}`;
 type MaybeRef = AvatarRef | null | undefined;
 
-export const avatarKey = (sha256: string): AvatarRef => `avatar/${sha256}`;
+export const avatarKey = (sha256: string): AvatarKey => `avatar/${sha256}`;
 
 /** Whether the picture has to be fetched from the media server. */
-export const isAvatarKey = (ref: MaybeRef): ref is AvatarRef => ref?.startsWith('avatar/') === true;
+export const isAvatarKey = (ref: MaybeRef): ref is AvatarKey => ref?.startsWith('avatar/') === true;
 
 /** The name under which the picture is stored. Null for whatever never is. */
 export function avatarHash(ref: MaybeRef): string | null {

@@ -1,14 +1,12 @@
 import type { Did, DidHex } from '@/lib/did';
-import { logFailure } from '@/lib/errors';
 import { createKeyedQueue } from '@/lib/keyed-queue';
-import type { FileSystem } from '@/platform/file-system';
+import { fileSystem } from '@/platform/file-system';
+import { withTemporaryFile } from '@/services/media/objects/temporary-file';
 import type { StringStore } from '@/state/mobile-preferences';
-import { avatarOwner, isUsableFile, ownAvatarFolder } from './avatar-places';
+import { avatarId, isUsableFile, ownAvatarFolder } from './avatar-places';
 import { type AvatarRef, avatarHash } from './avatar-ref';
 
-interface AvatarLocalCachePorts {
-  files: Pick<FileSystem, 'makeFolder' | 'copy' | 'move' | 'remove'>;
-  texts: Pick<StringStore, 'getString' | 'setString' | 'remove'>;
+interface AvatarLocalCachePorts extends Pick<StringStore, 'getString' | 'setString' | 'remove'> {
   serverTimeNow(): number;
 }
 
@@ -16,13 +14,18 @@ interface AvatarLocalCachePorts {
  * Keeps an identity's own pictures, and which of them was good last: it is drawn while a newer one
  * isn't there yet.
  */
-export function createAvatarLocalCache({ files, texts, serverTimeNow }: AvatarLocalCachePorts) {
+export function createAvatarLocalCache({
+  getString,
+  setString,
+  remove,
+  serverTimeNow,
+}: AvatarLocalCachePorts) {
   const inTurn = createKeyedQueue();
   /** How often the last good picture of an owner was forgotten, so that a late note ends. */
   const forgotten = new Map<DidHex, number>();
 
   function fileOf(did: Did, key: AvatarRef): string | null {
-    const [owner, hash] = [avatarOwner(did), avatarHash(key)];
+    const [owner, hash] = [avatarId(did), avatarHash(key)];
     return owner && hash && ownAvatarFolder(owner) + hash;
   }
 
@@ -32,10 +35,10 @@ export function createAvatarLocalCache({ files, texts, serverTimeNow }: AvatarLo
   }
 
   async function forgetLastOwnAvatar(did: Did): Promise<void> {
-    const owner = avatarOwner(did);
+    const owner = avatarId(did);
     if (!owner) return;
     forgotten.set(owner, (forgotten.get(owner) ?? 0) + 1);
-    await inTurn(owner, () => texts.remove(keyOf(owner)));
+    await inTurn(owner, () => remove(keyOf(owner)));
   }
 
   return {
@@ -44,50 +47,44 @@ export function createAvatarLocalCache({ files, texts, serverTimeNow }: AvatarLo
 
     /** Gives the copy. Null for what is no picture of an identity. */
     async saveOwnAvatar(did: Did, key: AvatarRef, source: string): Promise<string | null> {
-      const [owner, file] = [avatarOwner(did), fileOf(did, key)];
+      const [owner, file] = [avatarId(did), fileOf(did, key)];
       if (!owner || !file) return null;
       // Named after its content, so an existing file is the same.
       if (isUsableFile(file)) return file;
 
-      files.makeFolder(ownAvatarFolder(owner));
+      fileSystem.makeFolder(ownAvatarFolder(owner));
       const temporary = `${file}.tmp-${serverTimeNow()}`;
-      try {
-        await files.copy(source, temporary);
-        files.move(temporary, file);
+      return withTemporaryFile(temporary, '[avatar-cache] 清理临时头像失败:', async () => {
+        await fileSystem.copy(source, temporary);
+        fileSystem.move(temporary, file);
         return file;
-      } finally {
-        await remove(temporary).catch(logFailure('[avatar-cache] 清理临时头像失败:'));
-      }
+      });
     },
 
     async rememberOwnAvatar(did: Did, key: AvatarRef): Promise<void> {
-      const owner = avatarOwner(did);
+      const owner = avatarId(did);
       if (!owner || !readOwnAvatar(did, key)) return;
       const begun = forgotten.get(owner);
       await inTurn(owner, async () => {
-        if (forgotten.get(owner) === begun) await texts.setString(keyOf(owner), key);
+        if (forgotten.get(owner) === begun) await setString(keyOf(owner), key);
       });
     },
 
     async readLastOwnAvatar(did: Did): Promise<{ key: AvatarRef; uri: string } | null> {
-      const owner = avatarOwner(did);
-      const key = owner && (await texts.getString(keyOf(owner)));
+      const owner = avatarId(did);
+      const key = owner && (await getString(keyOf(owner)));
       const uri = key && readOwnAvatar(did, key);
       return uri ? { key, uri } : null;
     },
 
     /** For an identity that leaves this device. */
     async removeOwnAvatarCache(did: Did): Promise<void> {
-      const owner = avatarOwner(did);
+      const owner = avatarId(did);
       if (!owner) return;
       await forgetLastOwnAvatar(did);
-      files.remove(ownAvatarFolder(owner));
+      fileSystem.remove(ownAvatarFolder(owner));
     },
   };
-
-  async function remove(uri: string): Promise<void> {
-    files.remove(uri);
-  }
 }
 
 const keyOf = (owner: DidHex): string => `own-avatar.last-good.${owner}`;

@@ -33,6 +33,8 @@ async function settleCutoff(place: string): Promise<number | undefined> {
   const progress = await readChains(place);
   const settled = progress[CUTOFF];
   if (typeof settled === 'number') return settled;
+  // Counted from its first message on, so a late one was never taken before.
+  if (Object.keys(progress).length > 0) return undefined;
 
   const sequence = await readSequence(place);
   if (sequence === undefined) return undefined;

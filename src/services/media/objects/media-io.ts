@@ -1,6 +1,77 @@
 import { serverTimeNow } from '@/core/server-time';
-import { fileSystem } from '@/platform/file-system';
-import { createMediaIo } from './create-media-io';
+import { fileSystem, type Transfer } from '@/platform/file-system';
+import { ServiceError } from '@/services/http/service-error';
+import { withTemporaryFile } from './temporary-file';
 
-export const { uploadCiphertext, downloadCiphertext, uploadFileRaw, downloadToFile } =
-  createMediaIo({ fileSystem, serverTimeNow });
+// Whole objects to and from presigned addresses. Nothing is tried twice here.
+
+let files = 0;
+
+/** Systems move files, not bytes, so each sealed object passes through one. */
+const newFile = (kind: 'mup' | 'mdl'): string =>
+  `${fileSystem.cacheFolder}${kind}-${serverTimeNow()}-${files++}.bin`;
+
+/** `onProgress` hears a number from 0 to 1. With an `id` the log tells how it goes. */
+export async function uploadCiphertext(
+  url: string,
+  bytes: Uint8Array,
+  onProgress?: (done: number) => void,
+  id?: string,
+): Promise<void> {
+  const begun = serverTimeNow();
+  const ms = () => serverTimeNow() - begun;
+  const log = (event: string, fields: object) => {
+    if (id) console.info(`[media.video] ${event}`, { id, ...fields });
+  };
+
+  let tenths = -1;
+  const report = (sent: number, total: number) => {
+    if (total <= 0) return;
+    onProgress?.(Math.min(1, sent / total));
+    const reached = Math.floor((sent * 10) / total);
+    if (reached !== tenths) log('upload_progress', { sent, total, ms: ms() });
+    tenths = reached;
+  };
+
+  const file = newFile('mup');
+  try {
+    await withTemporaryFile(file, '[media] upload_cleanup_failed', async () => {
+      fileSystem.write(file, bytes);
+      log('upload_start', { bytes: bytes.length, temporaryWriteMs: ms() });
+      const options = { method: 'PUT', onProgress: onProgress && report } as const;
+      const status = await success(fileSystem.upload(file, url, options), 'UPLOAD', 'media 上传');
+      log('upload_ok', { status, ms: ms() });
+    });
+  } catch (error) {
+    console.warn('[media] upload_failed', { id, bytes: bytes.length, ms: ms(), error });
+    throw error;
+  }
+}
+
+export async function downloadCiphertext(url: string): Promise<Uint8Array> {
+  const file = newFile('mdl');
+  return withTemporaryFile(file, '[media] download_cleanup_failed', async () => {
+    await success(fileSystem.download(url, file), 'DOWNLOAD', 'media 下载');
+    return fileSystem.read(file);
+  });
+}
+
+/** For pictures that everybody may see. */
+export async function uploadFileRaw(url: string, file: string): Promise<void> {
+  await success(fileSystem.upload(file, url, { method: 'PUT' }), 'UPLOAD', '头像上传');
+}
+
+export async function downloadToFile(url: string, file: string): Promise<string> {
+  await success(fileSystem.download(url, file), 'DOWNLOAD', '头像下载');
+  return file;
+}
+
+async function success(
+  { response }: Transfer,
+  kind: 'UPLOAD' | 'DOWNLOAD',
+  what: string,
+): Promise<number> {
+  const status = (await response)?.status;
+  if (status && status >= 200 && status < 300) return status;
+  throw new ServiceError(`ERR_${kind}`, `${what}失败 HTTP ${status ?? '(无响应)'}`, status);
+}

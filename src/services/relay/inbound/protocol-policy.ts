@@ -18,8 +18,10 @@ const COUNTABLE_REASONS = ['crypto', 'no-session', 'opk-gone'] as const;
  * - opk-gone: its handshake names a one-time prekey that this device no longer holds
  * - storage, no-ik: keys couldn't be read or fetched, which says nothing about the message
  * - hopeless: not to be tried again
+ * - forged: it isn't from whom it claims to be
  */
-export type PendingReason = (typeof COUNTABLE_REASONS)[number] | 'storage' | 'no-ik' | 'hopeless';
+export type PendingReason =
+  (typeof COUNTABLE_REASONS)[number] | 'storage' | 'no-ik' | 'hopeless' | 'forged';
 
 /** What this device has for a device of the peer; "unavailable" while the phone is locked. */
 export type SessionState = 'have' | 'none' | 'unavailable';
@@ -79,7 +81,7 @@ export function retryDue(
   held: { reason: PendingReason | null; lastTry: number | null; tries: number },
   now: number,
 ): boolean {
-  if (held.reason === 'hopeless') return false;
+  if (held.reason === 'hopeless' || held.reason === 'forged') return false;
   if (held.lastTry === null || held.tries <= 0 || !isCountable(held.reason)) return true;
   return now - held.lastTry >= Math.min(RETRY_BASE_MS * 2 ** (held.tries - 1), RETRY_MAX_MS);
 }

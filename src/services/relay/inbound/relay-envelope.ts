@@ -1,4 +1,5 @@
 import { bytesToHex } from '@noble/hashes/utils.js';
+import type { Did, DidHex } from '@/lib/did';
 import type { HlcStamp } from '@/services/relay/addresses';
 import { MSG_TYPE } from '@/services/wire/message-types';
 import {
@@ -48,6 +49,13 @@ export const senderAddress = ({
 /** The id of the message's row, in the journal as in the chat. */
 export const journalIdOf = ({ deviceId, seq }: Pick<RelayEnvelope, 'deviceId' | 'seq'>): string =>
   `${bytesToHex(deviceId)}:${seq}`;
+
+/** With whom the conversation is that the message belongs to. Empty when it doesn't say. */
+export function counterpartOf({ sender, receiver }: RelayEnvelope, ownHex: DidHex): Did {
+  const senderHex = bytesToHex(sender);
+  const body = senderHex === ownHex ? bytesToHex(receiver) : senderHex;
+  return body && `did:zq:${body}`;
+}
 
 /** Fails when the content is damaged. */
 export function envelopeFromMessage(message: Message): RelayEnvelope {

@@ -1,0 +1,51 @@
+import { logFailure } from '@/lib/errors';
+import { reasonTag, type WakuLog } from './waku-log';
+
+/** Whether subscriptions deliver, as far as is known. It outlasts the connection. */
+export function createFilterHealth({ logNoise }: Pick<WakuLog, 'logNoise'>) {
+  const health = createListeners<boolean>();
+  let isHealthy = true;
+
+  return {
+    set(next: boolean, why: string): void {
+      if (next === isHealthy) return;
+      isHealthy = next;
+      logNoise('filter-health', next ? 'info' : 'warn', 'waku filter health', {
+        healthy: next,
+        why: reasonTag(why),
+      });
+      const meaning = next ? '恢复(能收实时)' : '失效(订不上,退回定时补拉)';
+      console.warn(`[waku-native] filter 健康态 → ${meaning} · ${why}`);
+      health.tell(next);
+    },
+
+    /** Tells at once, and at every change. */
+    watch(listener: (isHealthy: boolean) => void): () => void {
+      const end = health.add(listener);
+      listener(isHealthy);
+      return end;
+    },
+  };
+}
+
+/** One that throws doesn't keep the news from the others. */
+export function createListeners<News>() {
+  const listeners = new Set<(news: News) => void>();
+
+  return {
+    add(listener: (news: News) => void): () => void {
+      listeners.add(listener);
+      return () => void listeners.delete(listener);
+    },
+
+    tell(news: News): void {
+      for (const listener of [...listeners]) {
+        try {
+          listener(news);
+        } catch (error) {
+          logFailure('[waku-native] 监听方抛错(忽略):')(error);
+        }
+      }
+    },
+  };
+}

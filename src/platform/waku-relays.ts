@@ -1,0 +1,73 @@
+import { logFailure, messageOf } from '@/lib/errors';
+import { peerTag, type WakuLog } from './waku-log';
+import { checkErr, type WakuNativeModule } from './waku-native';
+
+const DIAL_MS = 12_000;
+
+/** A node from one connect to the next disconnect, which aborts the signal. */
+export interface WakuLink {
+  node: WakuNativeModule;
+  signal: AbortSignal;
+}
+
+interface WakuRelaysPorts extends Pick<WakuLog, 'logCall'> {
+  /** Doesn't prefer those that failed for a while. */
+  relaySelector: { reportFailure(peerId: string): void };
+}
+
+/** The relays of one connection. All are dialled at once, the first to answer is taken. */
+export function createWakuRelays(
+  { node, signal }: WakuLink,
+  { relaySelector, logCall }: WakuRelaysPorts,
+) {
+  const answered: string[] = [];
+  const failures: string[] = [];
+  let isConnected = false;
+  let current = '';
+
+  async function dial(address: string, preferred: string): Promise<void> {
+    const peer = peerOf(address);
+    try {
+      checkErr(await node.connect(address, DIAL_MS));
+    } catch (error) {
+      if (signal.aborted) throw error;
+      failures.push(`${address}: ${messageOf(error)}`);
+      logFailure('[waku-native] dial 失败(继续试其它):', { address })(error);
+      relaySelector.reportFailure(peer);
+      throw error;
+    }
+    if (signal.aborted) return;
+    if (!isConnected || (peer && peer === preferred)) current = peer;
+    isConnected = true;
+    if (peer && !answered.includes(peer)) answered.push(peer);
+  }
+
+  return {
+    /** The peer id of the one to talk to; empty when there is none. */
+    get current(): string {
+      return current;
+    },
+    failures,
+
+    /** Whether one has answered. The preferred one takes over when it answers later. */
+    async dialAll(addresses: readonly string[], preferred: string): Promise<boolean> {
+      await Promise.any(addresses.map((address) => dial(address, preferred))).catch(() => {});
+      return isConnected;
+    },
+
+    /** Moves on to the next, unless somebody else has already left the one that failed. */
+    leave(failed: string, why: string): boolean {
+      if (!failed || failed !== current) return false;
+      relaySelector.reportFailure(failed);
+      const next = answered[(answered.indexOf(failed) + 1) % answered.length];
+      if (!next || next === failed) return false;
+
+      current = next;
+      logCall('waku relay failover', { from: peerTag(failed), to: peerTag(next), why });
+      console.warn(`[waku-native] relay 切换 ${failed} → ${next} (${why})`);
+      return true;
+    },
+  };
+}
+
+const peerOf = (address: string): string => address.split('/p2p/').slice(1).at(-1) ?? '';

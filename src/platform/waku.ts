@@ -1,0 +1,37 @@
+import { WAKU_CLUSTER_ID, WAKU_SHARD, WAKU_SHARDS } from '@/core/build-config';
+import { coreLog } from '@/core/runtime';
+import { pushCallNoise, pushLog } from '@/diagnostics/push-diag-log';
+import {
+  classifyLightPushFailure,
+  isPermanentLightPushFailure,
+} from '@/services/call/light-push-failure';
+import { relaySelector } from '@/services/sfu/relay-selector';
+import { getRelays } from '@/services/store/relay-directory';
+import { getInstallDeviceId } from '@/state/persist';
+import { createWakuTransport } from './create-waku-transport';
+import { loadWakuNative } from './waku-native';
+import { deriveWakuNodeKey } from './waku-node-key';
+
+export { subscribeError } from './waku-native';
+
+export type NativeWakuTransport = ReturnType<typeof createNativeWakuTransport>;
+
+/** One with a node of its own, for what can't use the account's. */
+export const createNativeWakuTransport = () =>
+  createWakuTransport({
+    loadNode: loadWakuNative,
+    network: () => ({ clusterId: WAKU_CLUSTER_ID, shard: WAKU_SHARD, shards: WAKU_SHARDS }),
+    nodeKey: async () => deriveWakuNodeKey(await getInstallDeviceId()),
+    relays: getRelays,
+    relaySelector,
+    refusedForGood(error) {
+      const kind = classifyLightPushFailure(error);
+      return isPermanentLightPushFailure(kind) ? kind : undefined;
+    },
+    trace: (event, fields) => coreLog().trace(event, fields),
+    logCall: (message, ctx) => pushLog('call', 'info', message, { ctx }),
+    logNoise: (key, level, message, ctx) => pushCallNoise(key, level, message, ctx),
+  });
+
+/** The one over which the signed-in account talks. */
+export const wakuTransport = createNativeWakuTransport();

@@ -1,0 +1,84 @@
+import { serverTimeNow } from '@/core/server-time';
+import type { Did } from '@/lib/did';
+import { bodyOf, wireDid } from '@/services/contacts/request-parts';
+import type { DeviceSession } from '@/services/e2ee/device-record';
+import {
+  did16,
+  postSignedRead,
+  postStore,
+  requireSession,
+  u64BE,
+  utf8,
+  wireProof,
+} from '@/services/store/signed-request';
+import { resolveStoreForDid } from '@/services/store/store-route';
+
+/** What the devices of an account share. The store has to know whether it may send pushes. */
+export interface AccountSettings {
+  /** Sealed for the account's devices, in base64. Empty: nothing. */
+  settingsEnc: string;
+  notifyOn: boolean;
+  notifyDm?: boolean;
+  notifyGroup?: boolean;
+  notifyCall?: boolean;
+  version: number;
+  updatedAt: number;
+}
+
+type WireSettings = Partial<
+  Omit<AccountSettings, 'version' | 'updatedAt'> & Record<'version' | 'updatedAt', string>
+>;
+
+type Found = { found: true; settings: AccountSettings } | { found: false; settings: null };
+
+export async function getAppSettings(did?: Did): Promise<Found> {
+  const session = await sessionOf(did);
+  const { found, settings } = await postSignedRead<{ found: boolean; settings: WireSettings }>(
+    'settings.get',
+    await resolveStoreForDid(session.did),
+    '/v1/settings/get',
+    () => {
+      const now = serverTimeNow();
+      const signed = [utf8('quenda:settings-get:v1'), did16(session.did), u64BE(now)];
+      return { ownerDid: wireDid(session.did), ...wireProof(session, now, ...signed) };
+    },
+  );
+  if (!found || !settings) return { found: false, settings: null };
+  const { settingsEnc = '', notifyOn = false, version = 0, updatedAt = 0 } = settings;
+  const numbers = { version: Number(version), updatedAt: Number(updatedAt) };
+  return { found, settings: { ...settings, settingsEnc, notifyOn, ...numbers } };
+}
+
+export async function putAppSettings(
+  { settingsEnc, notifyOn, notifyDm, notifyGroup, notifyCall, version }: AccountSettings,
+  did?: Did,
+): Promise<{ version: number }> {
+  const session = await sessionOf(did);
+  const now = serverTimeNow();
+  const plain = { notifyOn, notifyDm, notifyGroup, notifyCall };
+  const signed = [utf8('quenda:settings-put:v1'), did16(session.did), u64BE(version), u64BE(now)];
+  const reply = await postStore<{ version: string }>(
+    'settings.put',
+    await resolveStoreForDid(session.did),
+    '/v1/settings/put',
+    {
+      ownerDid: wireDid(session.did),
+      settings: {
+        ...(settingsEnc && { settingsEnc }),
+        ...plain,
+        version: `${version}`,
+        updatedAt: `${now}`,
+      },
+      ...wireProof(session, now, ...signed),
+    },
+  );
+  return { version: Number(reply.version ?? version) };
+}
+
+async function sessionOf(did: Did | undefined): Promise<DeviceSession> {
+  const session = await requireSession();
+  if (did !== undefined && bodyOf(did) !== bodyOf(session.did)) {
+    throw new Error('Account settings session changed');
+  }
+  return session;
+}

@@ -1,0 +1,69 @@
+/** An unsent message. */
+export interface ConversationDraft {
+  text: string;
+  mentions?: string[];
+  replyToMessageId?: string;
+  updatedAt: number;
+}
+
+/** How the identity treats one of its conversations. Times are milliseconds of server time. */
+export interface ConversationPref {
+  /** 64 lower-case hex digits, the same on all devices. */
+  sessionId: string;
+  pinned: boolean;
+  pinnedAt?: number;
+  muted: boolean;
+  /** Missing: muted without end. */
+  muteUntil?: number;
+  /** The time of the newest message that was read. */
+  readWatermark: number;
+  /** Rises with each change that other devices are to know of. 0: there was none. */
+  version: number;
+  updatedAt: number;
+
+  // The rest stays on this device.
+  hidden: boolean;
+  deleted: boolean;
+  draft?: ConversationDraft;
+}
+
+export const defaultPref = (sessionId: string): ConversationPref => ({
+  sessionId,
+  pinned: false,
+  muted: false,
+  readWatermark: 0,
+  version: 0,
+  updatedAt: 0,
+  hidden: false,
+  deleted: false,
+});
+
+/** What people change and other devices are told. */
+export const SYNCED_FIELDS = ['pinned', 'pinnedAt', 'muted', 'muteUntil', 'readWatermark'] as const;
+export type SyncedField = (typeof SYNCED_FIELDS)[number];
+
+export type SyncedPref = Pick<
+  ConversationPref,
+  SyncedField | 'sessionId' | 'version' | 'updatedAt'
+>;
+
+export const isMutedNow = (
+  { muted, muteUntil }: Pick<ConversationPref, 'muted' | 'muteUntil'>,
+  now: number,
+): boolean => muted && (muteUntil === undefined || now < muteUntil);
+
+export const isVisible = ({ hidden, deleted }: ConversationPref): boolean => !hidden && !deleted;
+
+export const hasDraft = ({ draft }: ConversationPref): boolean => !!draft?.text;
+
+interface ListedPref {
+  pref: ConversationPref;
+  lastActiveAt: number;
+}
+
+/** Pinned conversations first, the latest pin on top; the others as they were last active. */
+export function comparePrefForList(a: ListedPref, b: ListedPref): number {
+  if (a.pref.pinned !== b.pref.pinned) return a.pref.pinned ? -1 : 1;
+  const byPin = a.pref.pinned ? (b.pref.pinnedAt ?? 0) - (a.pref.pinnedAt ?? 0) : 0;
+  return byPin || b.lastActiveAt - a.lastActiveAt;
+}

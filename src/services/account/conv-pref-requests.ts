@@ -1,0 +1,198 @@
+import { serverTimeNow } from '@/core/server-time';
+import type { Did } from '@/lib/did';
+import { CodedError } from '@/lib/errors';
+import { bodyOf, wireDid } from '@/services/contacts/request-parts';
+import type { DeviceSession } from '@/services/e2ee/device-record';
+import { b64ToBytes, b64ToHex, bytesToB64, hexToBytes } from '@/services/store/bytes';
+import {
+  concat,
+  did16,
+  postSignedRead,
+  postStore,
+  requireSession,
+  u64BE,
+  utf8,
+  wireProof,
+} from '@/services/store/signed-request';
+import { resolveStoreForDid } from '@/services/store/store-route';
+
+// The preferences of conversations, as the store keeps them for the identity's devices.
+
+const PAGE_LIMIT = 100;
+const MOST_PAGES = 50;
+
+/** Where a time is missing it is 0. */
+export interface ConvPref {
+  /** 64 hex digits. */
+  sessionAddr: string;
+  pinned: boolean;
+  pinnedAt: number;
+  muted: boolean;
+  muteUntil: number;
+  hidden: boolean;
+  deleted: boolean;
+  readWm: number;
+  version: number;
+  updatedAt: number;
+  /** Rises with every write of the identity. Only the store sets it. */
+  ownerSeq: number;
+  /** What the identity notes on a group, sealed, in base64. Empty: no more. Missing: unchanged. */
+  encryptedGroupDescription?: string;
+}
+
+type WireConvPref = Partial<
+  Record<'pinned' | 'muted' | 'hidden' | 'deleted', boolean> &
+    Record<'sessionAddr' | 'encryptedGroupDescription' | WireNumber, string>
+>;
+type WireNumber = 'pinnedAt' | 'muteUntil' | 'readWm' | 'version' | 'updatedAt' | 'ownerSeq';
+
+export function addr32(sessionId: string): Uint8Array {
+  const hex = sessionId.trim().toLowerCase();
+  if (!/^[0-9a-f]{64}$/.test(hex)) {
+    throw new Error(`sessionAddr 必须是 32 字节(64 位 hex),实际:${sessionId.length} 字符`);
+  }
+  return hexToBytes(hex);
+}
+
+export const toWire = (pref: ConvPref): WireConvPref => ({
+  ...(pref.encryptedGroupDescription !== undefined && {
+    encryptedGroupDescription: pref.encryptedGroupDescription,
+  }),
+  sessionAddr: bytesToB64(addr32(pref.sessionAddr)),
+  pinned: pref.pinned,
+  pinnedAt: `${pref.pinnedAt}`,
+  muted: pref.muted,
+  muteUntil: `${pref.muteUntil}`,
+  hidden: pref.hidden,
+  deleted: pref.deleted,
+  readWm: `${pref.readWm}`,
+  version: `${pref.version}`,
+  updatedAt: `${pref.updatedAt}`,
+});
+
+export const fromWire = (pref: WireConvPref): ConvPref => ({
+  ...(pref.encryptedGroupDescription !== undefined && {
+    encryptedGroupDescription: pref.encryptedGroupDescription,
+  }),
+  sessionAddr: b64ToHex(pref.sessionAddr ?? ''),
+  pinned: pref.pinned === true,
+  pinnedAt: Number(pref.pinnedAt ?? 0),
+  muted: pref.muted === true,
+  muteUntil: Number(pref.muteUntil ?? 0),
+  hidden: pref.hidden === true,
+  deleted: pref.deleted === true,
+  readWm: Number(pref.readWm ?? 0),
+  version: Number(pref.version ?? 0),
+  updatedAt: Number(pref.updatedAt ?? 0),
+  ownerSeq: Number(pref.ownerSeq ?? 0),
+});
+
+/** What the device signs. */
+export const convPrefCanon = {
+  put: (did: Did, pref: ConvPref, time: number): Uint8Array =>
+    concat(
+      utf8(`quenda:conv-pref-put:${pref.encryptedGroupDescription === undefined ? 'v1' : 'v2'}`),
+      did16(did),
+      addr32(pref.sessionAddr),
+      u64BE(pref.version),
+      u64BE(time),
+      b64ToBytes(pref.encryptedGroupDescription ?? ''),
+    ),
+  get: (did: Did, sessionId: string, time: number): Uint8Array =>
+    concat(utf8('quenda:conv-pref-get:v1'), did16(did), addr32(sessionId), u64BE(time)),
+  list: (did: Did, sinceOwnerSeq: number, time: number): Uint8Array =>
+    concat(utf8('quenda:conv-pref-list:v1'), did16(did), u64BE(sinceOwnerSeq), u64BE(time)),
+};
+
+/** Without the description the store keeps the one that it has. */
+export async function putConvPref(pref: ConvPref, owner?: Did): Promise<void> {
+  const session = await sessionOf(owner);
+  const now = serverTimeNow();
+  const proof = wireProof(session, now, convPrefCanon.put(session.did, pref, now));
+  await postStore('convPref.put', await resolveStoreForDid(session.did), '/v1/conv-prefs/put', {
+    ownerDid: wireDid(session.did),
+    pref: toWire(pref),
+    ...proof,
+  });
+}
+
+export async function getConvPref(
+  sessionId: string,
+  owner?: Did,
+): Promise<{ pref?: ConvPref; found: boolean }> {
+  const session = await sessionOf(owner);
+  const sessionAddr = bytesToB64(addr32(sessionId));
+  const { found, pref } = await postSignedRead<{ found: boolean; pref: WireConvPref }>(
+    'convPref.get',
+    await resolveStoreForDid(session.did),
+    '/v1/conv-prefs/get',
+    () => {
+      const now = serverTimeNow();
+      const proof = wireProof(session, now, convPrefCanon.get(session.did, sessionId, now));
+      return { ownerDid: wireDid(session.did), sessionAddr, ...proof };
+    },
+  );
+  return found && pref ? { pref: fromWire(pref), found } : { found: false };
+}
+
+/** One page of what has changed since a write of the identity. An empty cursor begins, and ends. */
+export async function listConvPrefs(
+  sinceOwnerSeq: number,
+  cursor = '',
+  limit = PAGE_LIMIT,
+  owner?: Did,
+): Promise<{ prefs: ConvPref[]; nextCursor: string; reachedEnd: boolean; maxOwnerSeq: number }> {
+  const session = await sessionOf(owner);
+  const reply = await postSignedRead<{
+    prefs: WireConvPref[];
+    nextCursor: string;
+    reachedEnd: boolean;
+    maxOwnerSeq: string;
+  }>('convPref.list', await resolveStoreForDid(session.did), '/v1/conv-prefs/list', () => {
+    const now = serverTimeNow();
+    return {
+      ownerDid: wireDid(session.did),
+      sinceOwnerSeq: `${sinceOwnerSeq}`,
+      ...(cursor && { cursor }),
+      limit,
+      ...wireProof(session, now, convPrefCanon.list(session.did, sinceOwnerSeq, now)),
+    };
+  });
+  return {
+    prefs: (reply.prefs ?? []).map(fromWire),
+    nextCursor: reply.nextCursor ?? '',
+    reachedEnd: reply.reachedEnd === true,
+    maxOwnerSeq: Number(reply.maxOwnerSeq ?? 0) || sinceOwnerSeq,
+  };
+}
+
+/** All pages. `maxOwnerSeq` rises only when nothing is missing, so that the rest comes next time. */
+export async function listAllConvPrefs(
+  sinceOwnerSeq: number,
+  mostPages = MOST_PAGES,
+  list = listConvPrefs,
+  owner?: Did,
+): Promise<{ prefs: ConvPref[]; maxOwnerSeq: number }> {
+  const prefs: ConvPref[] = [];
+  let cursor = '';
+  for (let page = 0; page < mostPages; page += 1) {
+    const reply = await list(sinceOwnerSeq, cursor, undefined, owner);
+    prefs.push(...reply.prefs);
+    if (reply.reachedEnd) return { prefs, maxOwnerSeq: reply.maxOwnerSeq };
+    if (!reply.nextCursor) {
+      console.warn('[convPref] 未 reachedEnd 但缺 nextCursor,本轮不推进水位');
+      return { prefs, maxOwnerSeq: sinceOwnerSeq };
+    }
+    cursor = reply.nextCursor;
+  }
+  console.warn(`[convPref] 翻页超过 ${mostPages} 页仍未结束,本轮不推进水位(避免漏掉未拉到的变更)`);
+  return { prefs, maxOwnerSeq: sinceOwnerSeq };
+}
+
+async function sessionOf(owner: Did | undefined): Promise<DeviceSession> {
+  const session = await requireSession();
+  if (owner !== undefined && bodyOf(owner) !== bodyOf(session.did)) {
+    throw new CodedError('ERR_CONV_PREF_ACCOUNT_CHANGED');
+  }
+  return session;
+}

@@ -1,0 +1,92 @@
+import { type Did, didHex } from '@/lib/did';
+import { CodedError, logFailure } from '@/lib/errors';
+import { openRemark, sealRemark } from '@/services/crypto/remark';
+import { isStaleVersion } from '@/services/http/refusals';
+import { b64ToHex, hexToB64 } from '@/services/store/bytes';
+import type * as requests from './conv-pref-requests';
+import type { ConvPref } from './conv-pref-requests';
+
+interface GroupDescriptionPorts extends Pick<typeof requests, 'getConvPref' | 'putConvPref'> {
+  loadRemarkPdk(did: Did): Promise<Uint8Array | null>;
+  serverTimeNow(): number;
+  /** Tells the identity's other devices. */
+  notifyPrefCommitted(owner: Did): Promise<unknown>;
+}
+
+/**
+ * What an identity notes on a group, at its store: sealed, as a part of the preferences of the
+ * group's conversation.
+ */
+export function createGroupDescriptionRemote(ports: GroupDescriptionPorts) {
+  async function keyOf(owner: Did): Promise<Uint8Array> {
+    const key = await ports.loadRemarkPdk(owner);
+    if (!key) throw new CodedError('ERR_REMARK_KEY_UNAVAILABLE');
+    return key;
+  }
+
+  const seal = async (owner: Did, sessionId: string, text: string): Promise<string> =>
+    text && hexToB64(sealRemark(await keyOf(owner), text, contextOf(owner, sessionId)));
+
+  const read = async (owner: Did, sessionId: string): Promise<ConvPref | undefined> =>
+    (await ports.getConvPref(sessionId, owner)).pref;
+
+  return {
+    read,
+
+    async open(
+      owner: Did,
+      { sessionAddr, encryptedGroupDescription: sealed }: ConvPref,
+    ): Promise<string> {
+      if (!sealed) return '';
+      return openRemark(await keyOf(owner), b64ToHex(sealed), contextOf(owner, sessionAddr));
+    },
+
+    /** Leaves everything else as it is. Gives the new version of the record. */
+    async write(
+      owner: Did,
+      sessionId: string,
+      text: string,
+      held: ConvPref | undefined,
+      isCurrent: () => boolean,
+    ): Promise<number> {
+      const encryptedGroupDescription = await seal(owner, sessionId, text);
+      let before = held ?? emptyPref(sessionId);
+      for (let isLast = false; ; isLast = true) {
+        if (!isCurrent()) throw new CodedError('ERR_STALE_SESSION');
+        const version = before.version + 1;
+        const updatedAt = ports.serverTimeNow();
+        try {
+          await ports.putConvPref(
+            { ...before, encryptedGroupDescription, version, updatedAt },
+            owner,
+          );
+          ports
+            .notifyPrefCommitted(owner)
+            .catch(logFailure('[group-note] account sync notice failed'));
+          return version;
+        } catch (error) {
+          if (isLast || !isStaleVersion(error)) throw error;
+          before = (await read(owner, sessionId)) ?? emptyPref(sessionId);
+        }
+      }
+    },
+  };
+}
+
+/** Ties the text to its place. */
+const contextOf = (owner: Did, sessionId: string): string =>
+  `quenda:group-description:v1:${didHex(owner).toLowerCase()}:${sessionId}`;
+
+const emptyPref = (sessionAddr: string): ConvPref => ({
+  sessionAddr,
+  pinned: false,
+  pinnedAt: 0,
+  muted: false,
+  muteUntil: 0,
+  hidden: false,
+  deleted: false,
+  readWm: 0,
+  version: 0,
+  updatedAt: 0,
+  ownerSeq: 0,
+});

@@ -1,0 +1,32 @@
+import { serverTimeNow } from '@/core/server-time';
+import { secureGet, secureRemove, secureSet } from '@/state/persist';
+import { getConvPref, putConvPref } from './conv-pref-requests';
+import { createGroupDescriptionRemote } from './create-group-description-remote';
+import { createGroupNotes } from './create-group-notes';
+import { notifyPrefCommitted } from './pref-notice';
+import { loadRemarkPdk } from './remark-key';
+
+export { GROUP_NOTE_MAX } from './create-group-notes';
+
+export const {
+  getGroupNote,
+  hydrateGroupNote,
+  setGroupNote,
+  clearGroupNote,
+  applyGroupNotePrefs,
+  resumePendingGroupNotes,
+  subscribeGroupNotes,
+  clearGroupNotesInMemory,
+} = createGroupNotes({
+  // Looked up when called: `persist` belongs to a load cycle.
+  secureGet: (key) => secureGet(key),
+  secureSet: (key, text) => secureSet(key, text),
+  secureRemove: (key) => secureRemove(key),
+  remote: createGroupDescriptionRemote({
+    getConvPref,
+    putConvPref,
+    loadRemarkPdk,
+    serverTimeNow,
+    notifyPrefCommitted,
+  }),
+});

@@ -1,0 +1,119 @@
+import type { Did } from '@/lib/did';
+import { logFailure } from '@/lib/errors';
+import { createKeyedQueue } from '@/lib/keyed-queue';
+import { createSnapshot } from '@/lib/snapshot';
+import {
+  DEFAULT_PRIVACY_PREFS,
+  type getPrivacyPrefs,
+  type PrivacyPrefs,
+  type putPrivacyPrefs,
+} from './privacy-requests';
+
+type Change = Partial<Omit<PrivacyPrefs, 'version'>>;
+
+interface PrivacyPorts {
+  getPrivacyPrefs: typeof getPrivacyPrefs;
+  putPrivacyPrefs: typeof putPrivacyPrefs;
+}
+
+interface Held {
+  owner: Did;
+  /** What the store has. */
+  prefs: PrivacyPrefs;
+  /** Until then the defaults hold. */
+  isLoaded: boolean;
+  /** What was changed here and is on its way. */
+  changes: readonly Change[];
+}
+
+/** Who may reach the identity, and what it tells of itself. */
+export function createPrivacyPreferences({ getPrivacyPrefs, putPrivacyPrefs }: PrivacyPorts) {
+  const held = createSnapshot<Held>(nothingOf(''));
+  const shown = createSnapshot(DEFAULT_PRIVACY_PREFS);
+  const inTurn = createKeyedQueue();
+  /** Whose were asked for last. */
+  let wanted: Did = '';
+  let isLoading = false;
+  /** The store refused a change, perhaps because another device was quicker. */
+  let isOutdated = false;
+
+  function set(part: Partial<Held>): void {
+    const next = { ...held.get(), ...part };
+    held.set(next);
+    const { prefs, changes } = next;
+    const version = prefs.version + changes.length;
+    shown.set(Object.assign({}, prefs, ...changes, { version }));
+  }
+
+  async function load(did: Did): Promise<void> {
+    if (held.get().owner !== did) set(nothingOf(did));
+    const { prefs, found } = await inTurn(did, () => getPrivacyPrefs(did));
+    if (wanted !== did) return;
+    isOutdated = false;
+    set({ prefs, isLoaded: true });
+    if (found) return;
+    await inTurn(did, () => putPrivacyPrefs(prefs, did)).catch(
+      logFailure('[privacy-prefs] 首登补写默认失败(下次重试):'),
+    );
+  }
+
+  /** Loads what was asked for last, even when that changes meanwhile. Never fails. */
+  async function hydratePrivacyPrefs(did: Did): Promise<void> {
+    wanted = did;
+    if (isLoading) return;
+    isLoading = true;
+    for (let asked: Did | null = null; asked !== wanted; ) {
+      asked = wanted;
+      const { owner, isLoaded } = held.get();
+      if (owner === asked && isLoaded && !isOutdated) break;
+      await load(asked).catch(logFailure('[privacy-prefs] 拉取失败(暂用默认):'));
+    }
+    isLoading = false;
+  }
+
+  async function write(owner: Did, change: Change): Promise<boolean> {
+    const isCurrent = () => held.get().owner === owner;
+    const withoutChange = () => held.get().changes.filter((other) => other !== change);
+    if (!isCurrent()) return false;
+    const { prefs } = held.get();
+    const next = { ...prefs, ...change, version: prefs.version + 1 };
+    try {
+      const { version } = await putPrivacyPrefs(next, owner);
+      if (isCurrent()) set({ prefs: { ...next, version }, changes: withoutChange() });
+      return true;
+    } catch (error) {
+      logFailure('[privacy-prefs] 写入失败(回滚):')(error);
+      if (!isCurrent()) return false;
+      set({ changes: withoutChange() });
+      isOutdated = true;
+      if (wanted === owner) void hydratePrivacyPrefs(owner);
+      return false;
+    }
+  }
+
+  return {
+    hydratePrivacyPrefs,
+    subscribePrivacyPrefs: shown.subscribe,
+    getPrivacyPrefsSnapshot: shown.get,
+    privacyPrefsLoaded: (): boolean => held.get().isLoaded,
+
+    privacyPrefsLoadedFor(did: Did): boolean {
+      const { owner, isLoaded } = held.get();
+      return isLoaded && owner === did;
+    },
+
+    /** Takes effect at once. False: the store refused, and all is as before. */
+    updatePrivacyPrefs(change: Change): Promise<boolean> {
+      const { owner, changes } = held.get();
+      set({ changes: [...changes, change] });
+      return inTurn(owner, () => write(owner, change));
+    },
+  };
+}
+
+const nothingOf = (owner: Did): Held => ({
+  owner,
+  prefs: DEFAULT_PRIVACY_PREFS,
+  isLoaded: false,
+  changes: [],
+});

@@ -1,0 +1,127 @@
+import type { Did } from '@/lib/did';
+import {
+  checkOwner,
+  didFrom,
+  proofOf,
+  timedProofOf,
+  wireDid,
+} from '@/services/contacts/request-parts';
+import {
+  did16,
+  postSignedRead,
+  postStore,
+  requireSession,
+  u64BE,
+} from '@/services/store/signed-request';
+import { resolveStoreForDid } from '@/services/store/store-route';
+
+// Who may reach an identity, as its store knows it. With an owner, a request fails instead of being
+// made for somebody else who has signed in meanwhile.
+
+/** "allowlist": those whom the list of the same name holds. */
+export type PrivacyScope = 'anyone' | 'contacts' | 'allowlist';
+
+export interface PrivacyPrefs {
+  whoCanMsg: PrivacyScope;
+  /** Whether the identity is online. */
+  whoCanSee: PrivacyScope;
+  whoCanCall: PrivacyScope;
+  msgAllowlist: Did[];
+  seeAllowlist: Did[];
+  callAllowlist: Did[];
+  hideReadReceipt: boolean;
+  /** 0: the store has none yet. */
+  version: number;
+}
+
+export const DEFAULT_PRIVACY_PREFS: PrivacyPrefs = {
+  whoCanMsg: 'anyone',
+  whoCanSee: 'contacts',
+  whoCanCall: 'anyone',
+  msgAllowlist: [],
+  seeAllowlist: [],
+  callAllowlist: [],
+  hideReadReceipt: false,
+  version: 0,
+};
+
+const WIRE_SCOPES = {
+  anyone: 'PRIVACY_SCOPE_ANYONE',
+  contacts: 'PRIVACY_SCOPE_CONTACTS',
+  allowlist: 'PRIVACY_SCOPE_ALLOWLIST',
+} as const;
+
+interface WirePrefs {
+  whoCanMsg?: string;
+  whoCanSee?: string;
+  whoCanCall?: string;
+  msgAllowlist?: string[];
+  seeAllowlist?: string[];
+  callAllowlist?: string[];
+  hideReadReceipt?: boolean;
+  version?: string;
+}
+
+export async function getPrivacyPrefs(
+  owner?: Did,
+): Promise<{ prefs: PrivacyPrefs; found: boolean }> {
+  const session = await requireSession();
+  checkOwner(session, owner);
+  const { found, prefs } = await postSignedRead<{ found: boolean; prefs: WirePrefs }>(
+    'privacy.get',
+    await resolveStoreForDid(session.did),
+    '/v1/privacy/get',
+    () => ({
+      ownerDid: wireDid(session.did),
+      ...timedProofOf(session, 'quenda:privacy-get:v1', did16(session.did)),
+    }),
+  );
+  return found && prefs
+    ? { prefs: prefsFrom(prefs), found }
+    : { prefs: { ...DEFAULT_PRIVACY_PREFS }, found: false };
+}
+
+export async function putPrivacyPrefs(
+  prefs: PrivacyPrefs,
+  owner?: Did,
+): Promise<{ version: number }> {
+  const session = await requireSession();
+  checkOwner(session, owner);
+  const { version } = await postStore<{ version: string }>(
+    'privacy.put',
+    await resolveStoreForDid(session.did),
+    '/v1/privacy/put',
+    {
+      prefs: {
+        ownerDid: wireDid(session.did),
+        whoCanMsg: WIRE_SCOPES[prefs.whoCanMsg],
+        whoCanSee: WIRE_SCOPES[prefs.whoCanSee],
+        whoCanCall: WIRE_SCOPES[prefs.whoCanCall],
+        msgAllowlist: prefs.msgAllowlist.map(wireDid),
+        seeAllowlist: prefs.seeAllowlist.map(wireDid),
+        callAllowlist: prefs.callAllowlist.map(wireDid),
+        hideReadReceipt: prefs.hideReadReceipt,
+        version: `${prefs.version}`,
+      },
+      ...proofOf(session, 'quenda:privacy-put:v1', did16(session.did), u64BE(prefs.version)),
+    },
+  );
+  return { version: Number(version ?? 0) || prefs.version };
+}
+
+const prefsFrom = (prefs: WirePrefs): PrivacyPrefs => ({
+  whoCanMsg: scopeFrom(prefs.whoCanMsg),
+  whoCanSee: scopeFrom(prefs.whoCanSee),
+  whoCanCall: scopeFrom(prefs.whoCanCall),
+  msgAllowlist: (prefs.msgAllowlist ?? []).map(didFrom),
+  seeAllowlist: (prefs.seeAllowlist ?? []).map(didFrom),
+  callAllowlist: (prefs.callAllowlist ?? []).map(didFrom),
+  hideReadReceipt: prefs.hideReadReceipt === true,
+  version: Number(prefs.version ?? 0),
+});
+
+/** Rather too strict than too open for what a newer app may have chosen. */
+function scopeFrom(wire: string | undefined): PrivacyScope {
+  if (wire === WIRE_SCOPES.anyone) return 'anyone';
+  return wire === WIRE_SCOPES.allowlist ? 'allowlist' : 'contacts';
+}

@@ -1,0 +1,50 @@
+import { useEffect, useSyncExternalStore } from 'react';
+import type { Did } from '@/lib/did';
+import * as rows from './avatar-display-dao';
+import * as files from './avatar-files';
+import { useAvatarUri } from './avatar-media';
+import { avatarId } from './avatar-places';
+import { type AvatarRef, isAvatarKey } from './avatar-ref';
+import { watchAvatarCacheWakeup } from './avatar-wakeup';
+import { createAvatarDisplayCache, keyOf } from './create-avatar-display-cache';
+import type { AvatarTarget } from './create-avatar-display-dao';
+
+const cache = createAvatarDisplayCache({ ...files, rows, watchAvatarCacheWakeup });
+
+export const { loadAvatarDisplayCache, resetAvatarDisplayCache } = cache;
+
+/**
+ * What to draw for a person or a group: the given picture, until it is ready the one that was drawn
+ * last. An owner is given for one's own picture.
+ */
+export function useCachedAvatarUri(
+  avatarRef: AvatarRef | null | undefined,
+  kind: AvatarTarget['kind'],
+  targetId: Did | string,
+  ownerDid?: Did,
+): string | null {
+  const id = avatarId(targetId);
+  const token = useSyncExternalStore(cache.subscribe, cache.contextToken);
+  const displayed = useSyncExternalStore(cache.subscribe, () =>
+    id ? cache.displayedUri(keyOf({ kind, id })) : null,
+  );
+  const fallback = useAvatarUri(id && token ? null : avatarRef, ownerDid);
+
+  useEffect(() => {
+    if (id && avatarRef && token) return cache.watch({ kind, id }, avatarRef, token);
+  }, [kind, id, avatarRef, token]);
+
+  if (avatarRef && !isAvatarKey(avatarRef)) return avatarRef;
+  return displayed ?? fallback;
+}
+
+/** The picture of which `useCachedAvatarUri` gives the address. */
+export function useDisplayedAvatarRef(
+  kind: AvatarTarget['kind'],
+  targetId: Did | string,
+): AvatarRef | null {
+  const id = avatarId(targetId);
+  return useSyncExternalStore(cache.subscribe, () =>
+    id ? cache.displayedRef(keyOf({ kind, id })) : null,
+  );
+}

@@ -1,0 +1,47 @@
+import { useEffect, useSyncExternalStore } from 'react';
+import type { Did } from '@/lib/did';
+import { presignMedia } from '@/services/media/objects/media-gateway';
+import { downloadToFile, uploadFileRaw } from '@/services/media/objects/media-io';
+import * as ownAvatars from './avatar-local-cache';
+import { avatarId } from './avatar-places';
+import { type AvatarRef, isAvatarKey } from './avatar-ref';
+import { createAvatarMedia } from './create-avatar-media';
+
+export { avatarKey } from './avatar-ref';
+
+const media = createAvatarMedia({ presignMedia, uploadFileRaw, downloadToFile, ownAvatars });
+
+export const { uploadAvatar, peekAvatarUri, clearOwnAvatarDisplay } = media;
+
+/** What to draw. With an owner, the picture that this identity showed last stands in for a new one. */
+export function useAvatarUri(
+  avatarRef: AvatarRef | null | undefined,
+  ownerDid?: Did,
+): string | null {
+  const key = isAvatarKey(avatarRef) ? avatarRef : '';
+  const direct = key ? null : avatarRef || null;
+  const owner = (!direct && ownerDid && avatarId(ownerDid)) || '';
+  const found = useSyncExternalStore(media.subscribeAvatar, () =>
+    media.readAvatarSnapshot(key, owner),
+  );
+
+  useEffect(() => {
+    if (owner) void media.loadOwnFallback(owner);
+  }, [owner]);
+
+  useEffect(() => {
+    if (!key) return;
+    const controller = new AbortController();
+    void media.scheduleAvatarResolution(key, owner, controller.signal);
+    return () => controller.abort();
+  }, [key, owner]);
+
+  useEffect(() => {
+    if (!key || !found) return;
+    const controller = new AbortController();
+    void media.persistDisplayedAvatar(key, owner, controller.signal);
+    return () => controller.abort();
+  }, [key, owner, found]);
+
+  return direct ?? found;
+}

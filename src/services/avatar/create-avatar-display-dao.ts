@@ -1,0 +1,83 @@
+import { CodedError, hasCode } from '@/lib/errors';
+import type { AccountDb } from '@/state/db/create-account-db';
+import type { AvatarRef } from './avatar-ref';
+
+/** Whom a picture shows, by 32 lower-case hex digits. */
+export interface AvatarTarget {
+  kind: 'user' | 'group';
+  id: string;
+}
+
+/** What was drawn for somebody last. For a built-in picture the address is the reference. */
+export interface AvatarDisplay extends AvatarTarget {
+  ref: AvatarRef;
+  uri: string;
+}
+
+interface AvatarDisplayDaoPorts {
+  dbWrite<T>(task: () => Promise<T>): Promise<T>;
+  getAccountDb(): AccountDb | null;
+}
+
+const OBSOLETE = 'ERR_AVATAR_OBSOLETE';
+
+/** Another identity's database may have taken the place of the given one. It is then left alone. */
+export function createAvatarDisplayDao({ dbWrite, getAccountDb }: AvatarDisplayDaoPorts) {
+  return {
+    loadAvatarDisplays: (db: AccountDb): Promise<AvatarDisplay[]> =>
+      dbWrite(async () => {
+        if (getAccountDb() !== db) return [];
+        const rows = await db.getAllAsync<{
+          entity_kind: AvatarTarget['kind'];
+          entity_id: string;
+          avatar_ref: AvatarRef;
+          file_uri: string;
+        }>('SELECT entity_kind, entity_id, avatar_ref, file_uri FROM avatar_display;');
+        return rows.map((row) => ({
+          kind: row.entity_kind,
+          id: row.entity_id,
+          ref: row.avatar_ref,
+          uri: row.file_uri,
+        }));
+      }),
+
+    /** Whether it is written, and still wanted. */
+    saveAvatarDisplay: (
+      db: AccountDb,
+      { kind, id, ref, uri }: AvatarDisplay,
+      isValid: () => boolean,
+    ): Promise<boolean> =>
+      dbWrite(async () => {
+        const check = () => {
+          if (getAccountDb() !== db || !isValid()) throw new CodedError(OBSOLETE);
+        };
+        try {
+          await db.withTransactionAsync(async () => {
+            check();
+            await db.runAsync(
+              `INSERT INTO avatar_display (entity_kind, entity_id, avatar_ref, file_uri)
+               VALUES (?, ?, ?, ?) ON CONFLICT(entity_kind, entity_id)
+               DO UPDATE SET avatar_ref=excluded.avatar_ref, file_uri=excluded.file_uri;`,
+              [kind, id, ref, uri],
+            );
+            check();
+          });
+          return isValid();
+        } catch (error) {
+          if (hasCode(error, OBSOLETE)) return false;
+          throw error;
+        }
+      }),
+
+    /** True also when nobody can tell, as a picture would be deleted otherwise. */
+    avatarDisplayUsesRef: (db: AccountDb, ref: AvatarRef): Promise<boolean> =>
+      dbWrite(async () => {
+        if (getAccountDb() !== db) return true;
+        const row = await db.getFirstAsync(
+          'SELECT 1 FROM avatar_display WHERE avatar_ref = ? LIMIT 1;',
+          [ref],
+        );
+        return row !== null;
+      }),
+  };
+}

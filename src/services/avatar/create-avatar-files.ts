@@ -1,0 +1,207 @@
+import type { DidHex } from '@/lib/did';
+import { CodedError, logFailure } from '@/lib/errors';
+import { wait } from '@/lib/wait';
+import { fileSystem, type Transfer } from '@/platform/file-system';
+import { withTemporaryFile } from '@/services/media/objects/temporary-file';
+import {
+  avatarId,
+  isUsableFile,
+  looseAvatarFile,
+  ownAvatarFolder,
+  seenAvatarFolder,
+} from './avatar-places';
+import { type AvatarRef, avatarHash } from './avatar-ref';
+
+/** Of one attempt, with the question for its address. */
+export const AVATAR_DOWNLOAD_TIMEOUT_MS = 15_000;
+/** After the first, second and third failure. The fourth is the last. */
+export const AVATAR_RETRY_DELAYS_MS = [1000, 3000, 8000];
+
+interface AvatarFilesPorts {
+  /** Fails for what is no picture. */
+  imageSize(uri: string): Promise<{ width: number; height: number }>;
+  peekAvatarUri(key: AvatarRef): string | undefined;
+  presignMedia(key: AvatarRef, method: 'get'): Promise<string>;
+}
+
+/** The pictures that an identity sees, one file for each. A file is there only if it can be drawn. */
+export function createAvatarFiles({ imageSize, peekAvatarUri, presignMedia }: AvatarFilesPorts) {
+  const preparations = new Map<string, { file: Promise<string>; controller: AbortController }>();
+  let temporaryFiles = 0;
+
+  const temporaryFor = (file: string): string => `${file}.tmp-${++temporaryFiles}`;
+
+  function avatarFileUri(account: DidHex, key: AvatarRef): string | null {
+    const [owner, hash] = [avatarId(account), avatarHash(key)];
+    return owner && hash && seenAvatarFolder(owner) + hash;
+  }
+
+  function readAvatarFile(account: DidHex, key: AvatarRef): string | null {
+    const file = avatarFileUri(account, key);
+    return file && isUsableFile(file) ? file : null;
+  }
+
+  async function checkPicture(uri: string): Promise<void> {
+    const { width, height } = await imageSize(uri);
+    if (!(width > 0 && height > 0)) throw new CodedError('ERR_AVATAR_IMAGE');
+  }
+
+  async function prepare(account: DidHex, key: AvatarRef, signal: AbortSignal): Promise<string> {
+    const file = avatarFileUri(account, key);
+    if (!file) throw new CodedError('ERR_AVATAR_KEY');
+    if (isUsableFile(file)) return file;
+    fileSystem.makeFolder(seenAvatarFolder(account));
+    if (await adopt(file, account, key, signal)) return file;
+
+    for (let attempt = 0; ; attempt += 1) {
+      checkWanted(signal);
+      try {
+        await download(file, key, signal);
+        return file;
+      } catch (error) {
+        logFailure('[avatar-files] download failed', { ref: key, attempt: attempt + 1 })(error);
+        const delay = AVATAR_RETRY_DELAYS_MS[attempt];
+        if (signal.aborted || delay === undefined) throw error;
+        await wait(delay, signal);
+      }
+    }
+  }
+
+  /** Whether the picture lay elsewhere on this device. */
+  async function adopt(
+    file: string,
+    account: DidHex,
+    key: AvatarRef,
+    signal: AbortSignal,
+  ): Promise<boolean> {
+    const own = ownAvatarFolder(account) + avatarHash(key);
+    for (const source of [peekAvatarUri(key), own, looseAvatarFile(key)]) {
+      if (!source) continue;
+      try {
+        if (!isUsableFile(source)) continue;
+        await checkPicture(source);
+        checkWanted(signal);
+        const temporary = temporaryFor(file);
+        await withTemporaryFile(temporary, '[avatar-files] adopt cleanup failed', async () => {
+          await fileSystem.copy(source, temporary);
+          checkWanted(signal);
+          fileSystem.move(temporary, file);
+        });
+        return true;
+      } catch (error) {
+        if (signal.aborted) throw error;
+        logFailure('[avatar-files] old cache unavailable', { ref: key })(error);
+      }
+    }
+    return false;
+  }
+
+  function download(file: string, key: AvatarRef, signal: AbortSignal): Promise<void> {
+    const temporary = temporaryFor(file);
+    let transfer: Transfer | undefined;
+
+    const work = async (isOver: () => boolean) => {
+      const url = await presignMedia(key, 'get');
+      if (isOver()) return;
+      transfer = fileSystem.download(url, temporary);
+      const status = (await transfer.response)?.status;
+      if (!status || status < 200 || status > 299) {
+        throw new CodedError(`ERR_AVATAR_HTTP_${status ?? 'cancelled'}`);
+      }
+      if (!isUsableFile(temporary)) throw new CodedError('ERR_AVATAR_EMPTY');
+      await checkPicture(temporary);
+    };
+
+    return withTemporaryFile(temporary, '[avatar-files] cleanup failed', async () => {
+      try {
+        await withinTime(work, signal);
+      } catch (error) {
+        // Afterwards nothing is written any more, so the temporary file stays away.
+        await transfer?.cancel().catch(logFailure('[avatar-files] cancel failed', { ref: key }));
+        throw error;
+      }
+      checkWanted(signal);
+      fileSystem.move(temporary, file);
+    });
+  }
+
+  function cancelAvatarDownloads(account: DidHex): void {
+    for (const [id, { controller }] of preparations) {
+      if (id.startsWith(`${account.toLowerCase()}:`)) controller.abort();
+    }
+  }
+
+  return {
+    avatarFileUri,
+    readAvatarFile,
+    cancelAvatarDownloads,
+
+    /** Fetches the picture unless it is here. Whoever asks meanwhile waits for the same. */
+    prepareAvatarFile(account: DidHex, key: AvatarRef): Promise<string> {
+      const id = `${account.toLowerCase()}:${key}`;
+      const running = preparations.get(id);
+      if (running && !running.controller.signal.aborted) return running.file;
+
+      const controller = new AbortController();
+      const file = prepare(account.toLowerCase(), key, controller.signal).finally(() => {
+        if (preparations.get(id)?.controller === controller) preparations.delete(id);
+      });
+      preparations.set(id, { file, controller });
+      return file;
+    },
+
+    removeAvatarFile(account: DidHex, key: AvatarRef): void {
+      const file = avatarFileUri(account, key);
+      if (file) fileSystem.remove(file);
+    },
+
+    /** Removes every picture but these, and what was left behind half done. */
+    pruneAvatarFiles(
+      account: DidHex,
+      kept: readonly AvatarRef[],
+      isCurrent: () => boolean = () => true,
+    ): void {
+      const folder = seenAvatarFolder(account.toLowerCase());
+      if (!fileSystem.info(folder)) return;
+      const names = new Set(kept.map(avatarHash));
+      for (const name of fileSystem.list(folder)) {
+        if (!isCurrent()) return;
+        const isOurs = /^[0-9a-f]{64}(\.tmp-\d+)?$/.test(name);
+        if (isOurs && !names.has(name)) fileSystem.remove(folder + name);
+      }
+    },
+
+    /** For an identity that leaves this device. */
+    async removeAvatarAccountFiles(account: DidHex): Promise<void> {
+      const owner = avatarId(account);
+      if (!owner) return;
+      cancelAvatarDownloads(owner);
+      fileSystem.remove(seenAvatarFolder(owner));
+    },
+  };
+}
+
+function checkWanted(signal: AbortSignal): void {
+  if (signal.aborted) throw new CodedError('ERR_AVATAR_CANCELLED');
+}
+
+/** Gives up the task when the time is over or the signal aborts. */
+async function withinTime(
+  task: (isOver: () => boolean) => Promise<void>,
+  signal: AbortSignal,
+): Promise<void> {
+  const end = new AbortController();
+  const abort = () => end.abort();
+  signal.addEventListener('abort', abort);
+  if (signal.aborted) abort();
+
+  const over = wait(AVATAR_DOWNLOAD_TIMEOUT_MS, end.signal).then(() => {
+    throw new CodedError(signal.aborted ? 'ERR_AVATAR_CANCELLED' : 'ERR_AVATAR_TIMEOUT');
+  });
+  try {
+    await Promise.race([task(() => end.signal.aborted), over]);
+  } finally {
+    signal.removeEventListener('abort', abort);
+    abort();
+  }
+}

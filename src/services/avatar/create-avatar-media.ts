@@ -1,0 +1,155 @@
+import type { Did, DidHex } from '@/lib/did';
+import { logFailure } from '@/lib/errors';
+import { createSharedRuns } from '@/lib/shared-runs';
+import { createSnapshot } from '@/lib/snapshot';
+import { wait } from '@/lib/wait';
+import { fileSystem } from '@/platform/file-system';
+import { primitives } from '@/platform/primitives';
+import { logRefusal } from '@/services/http/refusals';
+import type { presignMedia } from '@/services/media/objects/media-gateway';
+import type { downloadToFile, uploadFileRaw } from '@/services/media/objects/media-io';
+import { bytesToHex } from '@/services/store/bytes';
+import type * as localCache from './avatar-local-cache';
+import { avatarId, looseAvatarFile, ownAvatarFolder } from './avatar-places';
+import { type AvatarRef, avatarKey } from './avatar-ref';
+
+/** For one's own picture. Those of others are tried again when they are shown again. */
+const RETRY_DELAYS_MS = [1000, 3000, 8000];
+
+interface AvatarMediaPorts {
+  presignMedia: typeof presignMedia;
+  uploadFileRaw: typeof uploadFileRaw;
+  downloadToFile: typeof downloadToFile;
+  ownAvatars: typeof localCache;
+}
+
+/** Uploads pictures, and finds them while no display cache is in charge. */
+export function createAvatarMedia({
+  presignMedia,
+  uploadFileRaw,
+  downloadToFile,
+  ownAvatars,
+}: AvatarMediaPorts) {
+  const files = new Map<AvatarRef, string>();
+  /** The last good own picture. */
+  const fallbacks = new Map<DidHex, string>();
+  const changes = createSnapshot(0);
+  const searches = createSharedRuns<boolean>();
+  const readings = createSharedRuns<void>();
+  /** How often an owner's picture was cleared, so that what began before doesn't bring it back. */
+  const clearings = new Map<DidHex, number>();
+
+  const changed = () => changes.set(changes.get() + 1);
+
+  function setFile(key: AvatarRef, uri: string): void {
+    files.set(key, uri);
+    changed();
+  }
+
+  function setFallback(owner: DidHex, uri: string): void {
+    fallbacks.set(owner, uri);
+    changed();
+  }
+
+  function untilCleared(owner: DidHex): () => boolean {
+    const begun = clearings.get(owner);
+    return () => clearings.get(owner) === begun;
+  }
+
+  /** Whether there is a file now. */
+  const find = (key: AvatarRef, owner: DidHex): Promise<boolean> =>
+    searches.run(key, async () => {
+      try {
+        const own = owner && ownAvatars.readOwnAvatar(owner, key);
+        setFile(
+          key,
+          own || (await downloadToFile(await presignMedia(key, 'get'), looseAvatarFile(key))),
+        );
+        return true;
+      } catch (error) {
+        logRefusal('[avatar] 头像解析失败:', { key })(error);
+        return false;
+      }
+    });
+
+  return {
+    subscribeAvatar: changes.subscribe,
+
+    readAvatarSnapshot: (key: AvatarRef, owner: DidHex): string | null =>
+      files.get(key) ?? fallbacks.get(owner) ?? null,
+
+    peekAvatarUri: (key: AvatarRef): string | undefined => files.get(key),
+
+    /** The picture travels as it is, for everybody to see. With an owner it is kept here too. */
+    async uploadAvatar(file: string, owner?: Did): Promise<AvatarRef> {
+      const key = avatarKey(bytesToHex(primitives.sha256(fileSystem.read(file))));
+      await uploadFileRaw(await presignMedia(key, 'put'), file);
+      const own = owner
+        ? await ownAvatars
+            .saveOwnAvatar(owner, key, file)
+            .catch(logFailure('[avatar] 上传成功，但本人头像本地缓存写入失败:'))
+        : null;
+      setFile(key, own ?? file);
+      return key;
+    },
+
+    loadOwnFallback: (owner: DidHex): Promise<void> =>
+      readings.run(owner, async () => {
+        if (fallbacks.has(owner)) return;
+        const isCurrent = untilCleared(owner);
+        const last = await ownAvatars
+          .readLastOwnAvatar(owner)
+          .catch(logFailure('[avatar] 读取本人头像本地缓存失败:'));
+        if (last && isCurrent() && !fallbacks.has(owner)) setFallback(owner, last.uri);
+      }),
+
+    /** Looks for the picture until the signal aborts. */
+    async scheduleAvatarResolution(
+      key: AvatarRef,
+      owner: DidHex,
+      signal: AbortSignal,
+    ): Promise<void> {
+      const delays = owner ? RETRY_DELAYS_MS : [];
+      for (const delay of [0, ...delays]) {
+        if (delay) await wait(delay, signal);
+        if (signal.aborted || files.has(key) || (await find(key, owner))) return;
+      }
+    },
+
+    /** An own picture that could be shown is the one to fall back to from now on. */
+    async persistDisplayedAvatar(
+      key: AvatarRef,
+      owner: DidHex,
+      signal: AbortSignal,
+    ): Promise<void> {
+      const file = files.get(key);
+      if (!owner || !file) return;
+      const isCurrent = untilCleared(owner);
+      const isWanted = () => !signal.aborted && isCurrent();
+      try {
+        const uri = await ownAvatars.saveOwnAvatar(owner, key, file);
+        if (!uri || !isWanted()) return;
+        await ownAvatars.rememberOwnAvatar(owner, key);
+        if (isWanted()) setFallback(owner, uri);
+      } catch (error) {
+        logFailure('[avatar] 本人头像持久化失败:')(error);
+      }
+    },
+
+    /** For an identity that shows no picture any more, or leaves this device with its files. */
+    async clearOwnAvatarDisplay(did: Did, removeFiles = false): Promise<void> {
+      const owner = avatarId(did);
+      if (!owner) return;
+      clearings.set(owner, (clearings.get(owner) ?? 0) + 1);
+      fallbacks.delete(owner);
+      changed();
+      if (!removeFiles) return ownAvatars.forgetLastOwnAvatar(owner);
+
+      await ownAvatars.removeOwnAvatarCache(owner);
+      for (const [key, uri] of files) {
+        if (uri.startsWith(ownAvatarFolder(owner))) files.delete(key);
+      }
+      changed();
+    },
+  };
+}

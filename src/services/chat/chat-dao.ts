@@ -1,0 +1,259 @@
+import type { Did } from '@/lib/did';
+import { dbWrite } from '@/state/db/account-db';
+import { encodeBody } from '@/state/db/body-codec';
+import type { AccountDb } from '@/state/db/create-account-db';
+import type { ChatMessage, Conversation, MessageOrder, MessageRowId } from './chat-records';
+import { orderOf } from './message-order';
+import { changingColumnsOf, type MessageRow, messageOfRow } from './message-row';
+import { createMessageSearch } from './message-search';
+
+export { decodeBody, encodeBody } from '@/state/db/body-codec';
+
+/** Messages read at once. */
+export const PAGE = 30;
+
+/** With the oldest message in memory, the page before it. */
+export const cursorOf = orderOf;
+
+/** The order of messages as `cmpMessage` has it. The index is used only for these very words. */
+const ORDER_KEY = [
+  'COALESCE(order_l, ts)',
+  'COALESCE(order_c, 0)',
+  "COALESCE(order_dev, '~~')",
+  'COALESCE(order_seq, 0)',
+];
+const NEWEST_FIRST = ORDER_KEY.map((part) => `${part} DESC`).join(', ');
+
+interface ConversationRow {
+  id: string;
+  kind: Conversation['kind'] | null;
+  peer_did: Did | null;
+  group_id: string | null;
+  title_cache: string | null;
+  unread: number | null;
+  muted: number;
+  last_read_ts: number | null;
+}
+
+export type ChatDao = ReturnType<typeof createChatDao>;
+
+interface ChatDaoPorts {
+  /** Tasks under a key that is boosted come first. */
+  dbWrite<T>(task: () => Promise<T>, key?: string): Promise<T>;
+}
+
+/**
+ * The conversations and messages in an identity's database. Reads take their turn too, so they see
+ * every write that was asked for before.
+ */
+export function createChatDao(ports: ChatDaoPorts) {
+  return {
+    ...createConversationTable(ports),
+    ...createMessageTable(ports),
+    ...createCallRecords(ports),
+    ...createMessageSearch(ports),
+  };
+}
+
+function createConversationTable({ dbWrite }: ChatDaoPorts) {
+  const conversationRows = (db: AccountDb) =>
+    db.getAllAsync<ConversationRow>(
+      `SELECT id, kind, peer_did, group_id, title_cache, unread, muted, last_read_ts
+       FROM conversation ORDER BY last_ts DESC`,
+    );
+
+  return {
+    /** Each with its newest page. */
+    loadChats: (db: AccountDb): Promise<Conversation[]> =>
+      dbWrite(async () => {
+        await ensurePageIndex(db);
+        const chats: Conversation[] = [];
+        for (const row of await conversationRows(db)) {
+          chats.push({ ...conversationOf(row), ...(await readPage(db, row.id)) });
+        }
+        return chats;
+      }),
+
+    /** Without their messages, which is quicker. */
+    loadConversationShells: (db: AccountDb): Promise<Conversation[]> =>
+      dbWrite(async () => (await conversationRows(db)).map(conversationOf)),
+
+    /** `muted` is only written by `setConversationMutedRow`. */
+    upsertConversation: (
+      db: AccountDb,
+      conversation: Conversation,
+      updatedAt: number,
+    ): Promise<void> =>
+      dbWrite(async () => {
+        const last = conversation.messages.at(-1);
+        await db.runAsync(
+          `INSERT INTO conversation (id, kind, peer_did, group_id, title_cache, last_msg_id,
+             last_preview, last_ts, unread, last_read_ts, updated_at)
+           VALUES (?, ?, ?, ?, ?, ?, ?, ?, ?, ?, ?)
+           ON CONFLICT (id) DO UPDATE SET
+             kind = excluded.kind,
+             peer_did = excluded.peer_did,
+             group_id = excluded.group_id,
+             title_cache = excluded.title_cache,
+             last_msg_id = excluded.last_msg_id,
+             last_preview = excluded.last_preview,
+             last_ts = excluded.last_ts,
+             unread = excluded.unread,
+             last_read_ts = excluded.last_read_ts,
+             updated_at = excluded.updated_at`,
+          [
+            conversation.id,
+            conversation.kind ?? 'direct',
+            conversation.did || null,
+            conversation.groupId ?? null,
+            conversation.name ?? null,
+            last?.id ?? null,
+            last ? encodeBody(last.text) : null,
+            last?.ts ?? null,
+            conversation.unread,
+            conversation.lastReadTs ?? 0,
+            updatedAt,
+          ],
+        );
+      }, conversation.id),
+
+    setConversationMutedRow: (db: AccountDb, id: string, muted: boolean): Promise<void> =>
+      dbWrite(async () => {
+        await db.runAsync('UPDATE conversation SET muted = ? WHERE id = ?', [Number(muted), id]);
+      }),
+
+    /** Its messages go with it. */
+    deleteConversation: (db: AccountDb, id: string): Promise<void> =>
+      dbWrite(async () => {
+        await db.runAsync('DELETE FROM conversation WHERE id = ?', [id]);
+      }),
+  };
+}
+
+function createMessageTable({ dbWrite }: ChatDaoPorts) {
+  return {
+    loadOlderMessages: (db: AccountDb, conversationId: string, before: MessageOrder) =>
+      dbWrite(() => readPage(db, conversationId, before)),
+
+    /**
+     * A row never moves to another conversation, nor takes a text from there: the ids of received
+     * messages are of the sender's making, and could name any message.
+     */
+    upsertMessage: (db: AccountDb, conversationId: string, message: ChatMessage): Promise<void> =>
+      dbWrite(async () => {
+        const changing = changingColumnsOf(message);
+        const all = {
+          id: message.id,
+          conv_id: conversationId,
+          created_at: message.ts,
+          ...changing,
+        };
+        const columns = Object.keys(all);
+        await db.runAsync(
+          `INSERT INTO message (${columns.join(', ')})
+           VALUES (${columns.map(() => '?').join(', ')})
+           ON CONFLICT (id) DO UPDATE SET
+             ${Object.keys(changing).map((column) => `${column} = excluded.${column}`)}
+           WHERE message.conv_id = excluded.conv_id`,
+          Object.values(all),
+        );
+      }, conversationId),
+
+    conversationHasMessages: (db: AccountDb, conversationId: string): Promise<boolean> =>
+      dbWrite(async () => {
+        const sql = 'SELECT 1 FROM message WHERE conv_id = ? LIMIT 1';
+        return (await db.getFirstAsync(sql, [conversationId])) !== null;
+      }),
+
+    hasMessage: (db: AccountDb, id: MessageRowId, key?: string): Promise<boolean> =>
+      dbWrite(async () => {
+        return (await db.getFirstAsync('SELECT 1 FROM message WHERE id = ?', [id])) !== null;
+      }, key),
+
+    deleteMessage: (db: AccountDb, id: MessageRowId): Promise<void> =>
+      dbWrite(async () => {
+        await db.runAsync('DELETE FROM message WHERE id = ?', [id]);
+      }),
+  };
+}
+
+function createCallRecords({ dbWrite }: ChatDaoPorts) {
+  return {
+    loadCallRecord: (db: AccountDb, id: MessageRowId, key?: string) =>
+      dbWrite(async () => {
+        const row = await db.getFirstAsync<MessageRow & { conv_id: string; peer_did: Did | null }>(
+          `SELECT message.*, conversation.peer_did FROM message
+           JOIN conversation ON conversation.id = message.conv_id WHERE message.id = ?`,
+          [id],
+        );
+        return (
+          row && { convId: row.conv_id, peerDid: row.peer_did ?? '', message: messageOfRow(row) }
+        );
+      }, key),
+
+    /** Only while the call is the last message. */
+    updateCallRecordPreview: (
+      db: AccountDb,
+      conversationId: string,
+      { id, text, ts }: ChatMessage,
+    ): Promise<void> =>
+      dbWrite(async () => {
+        await db.runAsync(
+          `UPDATE conversation SET last_preview = ?, last_ts = ? WHERE id = ? AND last_msg_id = ?`,
+          [encodeBody(text), ts, conversationId, id],
+        );
+      }, conversationId),
+  };
+}
+
+/** Finds a page at once, however long the conversation. It holds no data, so it is no migration. */
+const ensurePageIndex = (db: AccountDb): Promise<void> =>
+  db.execAsync(
+    `CREATE INDEX IF NOT EXISTS idx_msg_conv_order ON message (conv_id, ${ORDER_KEY.join(', ')})`,
+  );
+
+async function readPage(db: AccountDb, conversationId: string, before?: MessageOrder) {
+  const { l, c, dev, seq } = before ?? {};
+  // The first condition says nothing new, but lets the index lead straight to the place.
+  const older = `AND ${ORDER_KEY[0]} <= ? AND (${ORDER_KEY.join(', ')}) < (?, ?, ?, ?)`;
+  const rows = await db.getAllAsync<MessageRow>(
+    `SELECT * FROM message WHERE conv_id = ? ${before ? older : ''}
+     ORDER BY ${NEWEST_FIRST} LIMIT ${PAGE + 1}`,
+    [conversationId, ...(before ? [l, l, c, dev, seq] : [])] as (string | number)[],
+  );
+  return {
+    messages: rows.slice(0, PAGE).reverse().map(messageOfRow),
+    hasMore: rows.length > PAGE,
+  };
+}
+
+const conversationOf = (row: ConversationRow): Conversation => ({
+  id: row.id,
+  kind: row.kind ?? 'direct',
+  did: row.peer_did ?? '',
+  ...(row.group_id !== null && { groupId: row.group_id }),
+  ...(row.title_cache !== null && { name: row.title_cache }),
+  unread: row.unread ?? 0,
+  lastReadTs: row.last_read_ts ?? 0,
+  muted: row.muted !== 0,
+  messages: [],
+  hasMore: true,
+});
+
+export const {
+  loadChats,
+  loadOlderMessages,
+  upsertConversation,
+  loadConversationShells,
+  setConversationMutedRow,
+  upsertMessage,
+  conversationHasMessages,
+  hasMessage,
+  loadCallRecord,
+  updateCallRecordPreview,
+  deleteMessage,
+  deleteConversation,
+  searchMessages,
+  recentSentFiles,
+  peerDidBySenderDevice,
+} = createChatDao({ dbWrite: (task, key) => dbWrite(task, key) });

@@ -1,0 +1,27 @@
+import { expect, test } from 'vitest';
+import type { ChatMessage, MessageOrder } from './chat-records';
+import { insertSorted } from './message-order';
+
+const message = (id: string, ts: number, order?: MessageOrder): ChatMessage => ({
+  ...{ id, ts, text: '', fromMe: false },
+  ...(order && { order }),
+});
+
+test('messages stand by clock, device and number, those made here behind all devices', () => {
+  const sorted = [
+    message('earlier', 9, { l: 1, c: 9, dev: 'ff', seq: 9 }),
+    message('counter', 1, { l: 2, c: 0, dev: 'ff', seq: 9 }),
+    message('device a', 1, { l: 2, c: 1, dev: '0a', seq: 9 }),
+    message('device b', 1, { l: 2, c: 1, dev: 'b0', seq: 2 }),
+    message('number', 1, { l: 2, c: 1, dev: 'b0', seq: 10 }),
+    message('made here', 1, { l: 2, c: 1, dev: '~~', seq: 1 }),
+    message('without order', 3),
+    message('twin', 4, { l: 3, c: 0, dev: '~~', seq: 0 }),
+  ];
+  const shuffled = [4, 6, 0, 5, 2, 7, 1, 3].flatMap((index) => sorted[index] ?? []);
+  const inserted = shuffled.reduce(insertSorted, []);
+  expect(inserted.map(({ id }) => id)).toEqual(sorted.map(({ id }) => id));
+
+  const [last, ...others] = [...sorted].reverse();
+  expect(last && insertSorted(others, last)).toEqual(sorted);
+});

@@ -1,0 +1,21 @@
+import type { ChatMessage, MessageOrder } from './chat-records';
+
+type Ordered = Pick<ChatMessage, 'order' | 'ts'>;
+
+/** Also the key at which the next older page begins. */
+export const orderOf = ({ order, ts }: Ordered): MessageOrder =>
+  order ?? { l: ts, c: 0, dev: '~~', seq: 0 };
+
+/** The oldest message first. The database sorts in the same way. */
+export function cmpMessage(a: Ordered, b: Ordered): number {
+  const [x, y] = [orderOf(a), orderOf(b)];
+  return x.l - y.l || x.c - y.c || compareTexts(x.dev, y.dev) || x.seq - y.seq;
+}
+
+/** Behind those with the same order. */
+export const insertSorted = (
+  messages: readonly ChatMessage[],
+  message: ChatMessage,
+): ChatMessage[] => [...messages, message].sort(cmpMessage);
+
+const compareTexts = (a: string, b: string): number => (a === b ? 0 : a < b ? -1 : 1);

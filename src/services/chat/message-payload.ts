@@ -1,0 +1,87 @@
+import { messageOf } from '@/lib/errors';
+import type { ChatMessage } from './chat-records';
+import { isFilledText } from './codecs/frame';
+
+const MAX_SOURCES = 9;
+
+/** What few messages have. It shares one column, as JSON. */
+const MEMBERS = [
+  'pendingMediaUris',
+  'mediaUri',
+  'mediaSendSeq',
+  'meeting',
+  'call',
+  'editedAt',
+  'edits',
+  'linkPreview',
+  'originalText',
+  'translatedFrom',
+] as const;
+
+export type MessagePayload = Pick<ChatMessage, (typeof MEMBERS)[number]>;
+
+/** Null for an ordinary message. */
+export function packPayload(payload: MessagePayload): string | null {
+  const members = MEMBERS.filter((name) => !isMissing(payload[name]));
+  if (members.length === 0) return null;
+  return JSON.stringify(Object.fromEntries(members.map((name) => [name, payload[name]])));
+}
+
+/** What is damaged is left out; the rest of the message is shown all the same. */
+export function unpackPayload(stored: string | null | undefined): MessagePayload {
+  if (!stored) return {};
+  try {
+    return readMembers(Object(JSON.parse(stored)));
+  } catch (error) {
+    console.warn('[db] 消息附件解析失败,按普通消息渲染:', messageOf(error));
+    return {};
+  }
+}
+
+function readMembers(stored: Record<string, unknown>): MessagePayload {
+  const { pendingMediaUris, mediaUri, mediaSendSeq, meeting, call, editedAt } = stored;
+  const { linkPreview, originalText, translatedFrom } = stored;
+  const edits = Array.isArray(stored.edits) ? stored.edits.filter(isEdit) : [];
+  return {
+    ...(isSourceList(pendingMediaUris) && { pendingMediaUris }),
+    ...(isFilledText(mediaUri) && { mediaUri }),
+    ...(isSequenceNumber(mediaSendSeq) && { mediaSendSeq }),
+    ...(isRecordOf<'meeting'>(meeting) && { meeting }),
+    ...(isRecordOf<'call'>(call) && { call }),
+    ...(typeof editedAt === 'number' && { editedAt }),
+    ...(edits.length > 0 && { edits }),
+    ...(isLinkPreview(linkPreview) && { linkPreview }),
+    ...(isFilledText(originalText) && { originalText }),
+    ...(isFilledText(translatedFrom) && { translatedFrom }),
+  };
+}
+
+const isMissing = (value: unknown): boolean =>
+  value === undefined || value === '' || (Array.isArray(value) && value.length === 0);
+
+export const isSequenceNumber = (value: unknown): value is number =>
+  Number.isSafeInteger(value) && Number(value) >= 0;
+
+/** One bad address drops them all, for an album must not lose a picture unnoticed. */
+const isSourceList = (value: unknown): value is string[] =>
+  Array.isArray(value) &&
+  value.length > 0 &&
+  value.length <= MAX_SOURCES &&
+  value.every((uri) => typeof uri === 'string' && isOwnFile(uri));
+
+/** Relative addresses must not lead out of the app's own folders. */
+const isOwnFile = (uri: string): boolean =>
+  uri.startsWith('file://') ||
+  (/^pending-(video|media)\//.test(uri) && !uri.split('/').includes('..'));
+
+const isRecordOf = <Name extends 'meeting' | 'call'>(
+  value: unknown,
+): value is NonNullable<ChatMessage[Name]> => typeof value === 'object' && value !== null;
+
+const isEdit = (value: unknown): value is { text: string; ts: number } => {
+  const { text, ts } = Object(value) as Record<string, unknown>;
+  return typeof text === 'string' && typeof ts === 'number';
+};
+
+const isLinkPreview = (value: unknown): value is NonNullable<ChatMessage['linkPreview']> =>
+  typeof (Object(value) as Record<string, unknown>).url === 'string';

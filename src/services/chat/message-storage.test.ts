@@ -1,0 +1,183 @@
+import { afterEach, expect, test, vi } from 'vitest';
+import { MessageState } from '@/core/message-state';
+import { getAccountDb, openAccountDb } from '@/state/db/account-db';
+import * as dao from './chat-dao';
+import type { ChatMessage, Conversation } from './chat-records';
+import { createMessageStorage, type MessageStoragePorts } from './message-storage';
+
+vi.spyOn(console, 'log').mockReturnValue();
+const warn = vi.spyOn(console, 'warn').mockReturnValue();
+afterEach(() => warn.mockClear());
+
+let identities = 0;
+const newDid = () => `did:zq:${String(++identities).padStart(32, '0')}`;
+
+/** As after the app's start, over the real database. */
+function start(replaced: Partial<MessageStoragePorts> = {}) {
+  const state = new MessageState();
+  const ports = {
+    ...dao,
+    ...{ getAccountDb, openAccountDb },
+    daoLoadOlder: vi.fn<MessageStoragePorts['daoLoadOlder']>((db, id, oldest) =>
+      dao.loadOlderMessages(db, id, dao.cursorOf(oldest)),
+    ),
+    serverTimeNow: vi.fn(() => 50_000),
+    resetAvatarDisplayCache: vi.fn(),
+    loadAvatarDisplayCache: async () => {},
+    timedHydrate: ((_name, step) => step()) as MessageStoragePorts['timedHydrate'],
+    markHydrateOffset: vi.fn(),
+    resumeOutbox: vi.fn(async () => {}),
+    pushLog: vi.fn(),
+  };
+  return { state, ports, ...createMessageStorage(state, { ...ports, ...replaced }) };
+}
+
+const chat = (id: string, rest: Partial<Conversation> = {}): Conversation => ({
+  ...{ id, did: 'did:zq:peer', unread: 0, muted: false, messages: [], hasMore: false },
+  ...rest,
+});
+const text = (id: string, ts: number, rest: Partial<ChatMessage> = {}): ChatMessage => ({
+  ...{ id, ts, text: id, fromMe: false },
+  ...rest,
+});
+
+/** Like the flows do it: first memory, then the writes. */
+function add({ state, persistMsg }: ReturnType<typeof start>, id: string, message: ChatMessage) {
+  if (!state.conversations.some((entry) => entry.id === id)) {
+    state.conversations = [chat(id), ...state.conversations];
+  }
+  state.replace(id, (entry) => ({ ...entry, messages: [...entry.messages, message] }));
+  persistMsg(id, message);
+  state.persistConversation(id);
+}
+
+test('what was written is there after a restart', async () => {
+  const did = newDid();
+  const before = start();
+  expect(before.isPersistReady()).toBe(false);
+  await before.loadChatForDid(did);
+  expect(before.isPersistReady()).toBe(true);
+  add(before, 'a', text('1', 1));
+  before.state.beginMergeBatch();
+  add(before, 'new in a batch', text('2', 2, { fromMe: true, status: 'translating' }));
+  add(before, 'a', text('3', 3));
+  before.state.endMergeBatch();
+  before.persistDelMsg('1');
+
+  const after = start();
+  await after.loadChatForDid(did);
+  expect(after.state).toMatchObject({ loading: false, loaded: true, ownerDid: did });
+  expect(after.ports.resumeOutbox).toHaveBeenCalledOnce();
+  const loaded = after.state.conversations.map(({ id, messages }) => [id, messages]);
+  expect(loaded).toEqual([
+    ['a', [text('3', 3)]],
+    ['new in a batch', [text('2', 2, { fromMe: true, status: 'translateFailed' })]],
+  ]);
+  expect(warn).not.toHaveBeenCalled();
+});
+
+test('unread messages are counted anew, and old conversations without a watermark are read', async () => {
+  const did = newDid();
+  const db = await openAccountDb(did);
+  const messages = [text('x', 3), text('y', 5)];
+  const chats = [
+    chat('read', { messages }),
+    chat('unread', {
+      unread: 45,
+      messages: messages.map((entry) => ({ ...entry, id: `u${entry.id}` })),
+    }),
+  ];
+  for (const entry of chats) {
+    await dao.upsertConversation(db, entry, 1);
+    for (const message of entry.messages) await dao.upsertMessage(db, entry.id, message);
+  }
+  const { state, loadChatForDid, hasConversationWrite } = start();
+  await loadChatForDid(did);
+  const counts = state.conversations.map(({ id, unread, lastReadTs }) => [id, unread, lastReadTs]);
+  expect(counts).toEqual([
+    ['read', 0, 5],
+    ['unread', 2, 0],
+  ]);
+  expect(state.conversations.every(hasConversationWrite)).toBe(true);
+});
+
+test('while nothing can be written, the log says so now and then', async () => {
+  const storage = start();
+  const { state, ports, loadChatForDid } = storage;
+  const did = newDid();
+  const loading = loadChatForDid(did);
+  add(storage, 'a', text('1', 1));
+  add(storage, 'a', text('2', 2));
+  expect(ports.pushLog).toHaveBeenCalledOnce();
+  expect(ports.pushLog.mock.lastCall).toMatchObject([
+    ...['receive', 'warn', expect.stringContaining('not persisting')],
+    { ctx: { owner: 'set', loading: 'true' } },
+  ]);
+  ports.serverTimeNow.mockReturnValue(60_001);
+  storage.persistMsg('a', text('3', 3));
+  expect(ports.pushLog).toHaveBeenCalledTimes(2);
+  await loading;
+  expect(state.conversations).toEqual([]);
+});
+
+test('a quick switch never mixes two identities', async () => {
+  const [ann, ben] = [newDid(), newDid()];
+  const before = start();
+  await before.loadChatForDid(ann);
+  add(before, 'of ann', text('1', 1));
+
+  const { state, ports, loadChatForDid } = start();
+  await Promise.all([ann, ben, ann, ben].map(loadChatForDid));
+  expect(state).toMatchObject({ ownerDid: ben, conversations: [], loaded: true });
+  expect(ports.resumeOutbox).toHaveBeenCalledOnce();
+});
+
+test('a conversation whose write failed is known as unwritten', async () => {
+  const upsertConversation = vi.fn(dao.upsertConversation);
+  const storage = start({ upsertConversation });
+  await storage.loadChatForDid(newDid());
+  upsertConversation.mockRejectedValueOnce(new Error('disk full'));
+  storage.state.conversations = [chat('a')];
+  storage.persistConv('a');
+  const isWritten = () => storage.state.conversations.every(storage.hasConversationWrite);
+  expect(isWritten()).toBe(true);
+  await vi.waitFor(() => expect(isWritten()).toBe(false));
+  expect(warn).toHaveBeenCalledExactlyOnceWith('[chat] 写库失败:', 'disk full');
+});
+
+test('a push without a screen prepares only the conversations', async () => {
+  const did = newDid();
+  const before = start();
+  await before.loadChatForDid(did);
+  add(before, 'a', text('1', 1));
+
+  const storage = start();
+  const { state, ports, prepareChatStorageForHeadless } = storage;
+  ports.serverTimeNow.mockReturnValueOnce(0).mockReturnValue(400);
+  await prepareChatStorageForHeadless(did);
+  expect(state.conversations).toMatchObject([{ id: 'a', messages: [], hasMore: true }]);
+  expect(warn).toHaveBeenCalledExactlyOnceWith(expect.stringContaining('400ms'));
+  add(storage, 'a', text('2', 2));
+  await prepareChatStorageForHeadless(newDid());
+  expect(state.ownerDid).toBe(did);
+
+  await storage.loadChatForDid(did);
+  expect(state.conversations[0]?.messages).toEqual([text('1', 1), text('2', 2)]);
+});
+
+test('older messages come a page at a time, each once', async () => {
+  const did = newDid();
+  const db = await openAccountDb(did);
+  const messages = Array.from({ length: 40 }, (_, index) => text(`${index}`, index));
+  await dao.upsertConversation(db, chat('a', { messages }), 1);
+  for (const message of messages) await dao.upsertMessage(db, 'a', message);
+
+  const { state, ports, loadChatForDid, loadOlderMessages } = start();
+  await loadChatForDid(did);
+  const loading = Promise.all([loadOlderMessages('a'), loadOlderMessages('a')]);
+  state.replace('a', (entry) => ({ ...entry, messages: [text('9', 9), ...entry.messages] }));
+  await loading;
+  expect(state.conversations).toMatchObject([{ messages, hasMore: false }]);
+  await loadOlderMessages('a');
+  expect(ports.daoLoadOlder).toHaveBeenCalledOnce();
+});

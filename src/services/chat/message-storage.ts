@@ -1,0 +1,152 @@
+import type { MessageState } from '@/core/message-state';
+import type { timedHydrate } from '@/diagnostics/cold-start';
+import type { Did } from '@/lib/did';
+import { logFailure } from '@/lib/errors';
+import type { AccountDb } from '@/state/db/create-account-db';
+import type { ChatDao } from './chat-dao';
+import type { ChatMessage, Conversation } from './chat-records';
+import { createMessageWrites, type MessageWritePorts } from './message-writes';
+import { unreadCountOf, watermarkFor } from './unread';
+
+/** Taken from the time in which a call has to ring. */
+const HEADLESS_BUDGET_MS = 300;
+
+export interface MessageStoragePorts
+  extends MessageWritePorts,
+    Pick<ChatDao, 'loadChats' | 'loadConversationShells'> {
+  openAccountDb(did: Did): Promise<AccountDb>;
+  daoLoadOlder(
+    db: AccountDb,
+    conversationId: string,
+    oldest: ChatMessage,
+  ): ReturnType<ChatDao['loadOlderMessages']>;
+  resetAvatarDisplayCache(): void;
+  loadAvatarDisplayCache(did: Did, db: AccountDb): Promise<unknown>;
+  timedHydrate: typeof timedHydrate;
+  markHydrateOffset(name: 'chatsReady'): void;
+  resumeOutbox(): Promise<void>;
+}
+
+export type MessageStorage = ReturnType<typeof createMessageStorage>;
+
+/** Ties the conversations in memory to the database of the identity whose they are. */
+export function createMessageStorage(state: MessageState, ports: MessageStoragePorts) {
+  const { noteStored, ...writes } = createMessageWrites(state, ports);
+  const loadingOlder = new Set<string>();
+  let lastLoad = 0;
+
+  async function readChats(did: Did, isCurrent: () => boolean): Promise<void> {
+    const db = await ports.openAccountDb(did);
+    if (isCurrent()) await ports.loadAvatarDisplayCache(did, db);
+    const chats = await ports.timedHydrate('loadChats', () => ports.loadChats(db), describe);
+    if (!isCurrent()) return;
+    state.conversations = chats.map(withWatermark).map(withUnreadCount).map(withoutTranslating);
+    noteStored(state.conversations);
+  }
+
+  return {
+    ...writes,
+
+    isPersistReady: (): boolean =>
+      state.ownerDid !== null && !state.loading && ports.getAccountDb(state.ownerDid) !== null,
+
+    /** Never fails: without a database there are no conversations. */
+    async loadChatForDid(did: Did): Promise<void> {
+      const load = ++lastLoad;
+      const isCurrent = () => load === lastLoad && state.ownerDid === did;
+      ports.resetAvatarDisplayCache();
+      Object.assign(state, {
+        ...{ loading: true, loaded: false, ownerDid: did },
+        ...{ conversations: [], activeConversationId: null },
+      });
+      state.emit();
+
+      await readChats(did, isCurrent).catch(logFailure('[chat] 加载失败:'));
+      if (!isCurrent()) return;
+      state.loading = false;
+      state.loaded = true;
+      state.emit();
+      ports.markHydrateOffset('chatsReady');
+      ports.resumeOutbox().catch(logFailure('[outbox] 恢复失败:'));
+    },
+
+    /** Enough to take in a message or a call while there is no screen. */
+    async prepareChatStorageForHeadless(did: Did): Promise<void> {
+      if (state.ownerDid) return;
+      const begun = ports.serverTimeNow();
+      const load = ++lastLoad;
+      state.ownerDid = did;
+      try {
+        const shells = await ports.loadConversationShells(await ports.openAccountDb(did));
+        if (load !== lastLoad || state.ownerDid !== did) return;
+        state.conversations = shells;
+        noteStored(shells);
+        state.emit();
+        reportHeadless(shells.length, ports.serverTimeNow() - begun);
+      } catch (error) {
+        logFailure('[chat] headless 存储准备失败(消息可能只在内存):')(error);
+      }
+    },
+
+    async loadOlderMessages(conversationId: string): Promise<void> {
+      const find = () => state.conversations.find(({ id }) => id === conversationId);
+      const { hasMore, messages: [oldest] = [] } = find() ?? {};
+      const db = state.ownerDid && ports.getAccountDb(state.ownerDid);
+      if (!hasMore || !oldest || !db || loadingOlder.has(conversationId)) return;
+
+      loadingOlder.add(conversationId);
+      try {
+        const page = await ports.daoLoadOlder(db, conversationId, oldest);
+        if (!find()) return;
+        state.replace(conversationId, (conversation) => prepend(page, conversation));
+        // Of those, the outbox knows whether anybody still does it.
+        if (page.messages.some(({ status }) => status === 'sending')) await ports.resumeOutbox();
+      } catch (error) {
+        logFailure('[chat] 加载更早失败:')(error);
+      } finally {
+        loadingOlder.delete(conversationId);
+      }
+    },
+  };
+}
+
+function prepend(
+  page: Pick<Conversation, 'messages' | 'hasMore'>,
+  conversation: Conversation,
+): Conversation {
+  const known = new Set(conversation.messages.map(({ id }) => id));
+  const older = withoutTranslating(page).messages.filter(({ id }) => !known.has(id));
+  return { ...conversation, messages: [...older, ...conversation.messages], hasMore: page.hasMore };
+}
+
+/** Conversations from before there were watermarks have been read. */
+const withWatermark = (conversation: Conversation): Conversation =>
+  conversation.lastReadTs || conversation.unread || conversation.messages.length === 0
+    ? conversation
+    : { ...conversation, lastReadTs: watermarkFor(conversation.messages) };
+
+function withUnreadCount(conversation: Conversation): Conversation {
+  const unread = unreadCountOf(conversation.messages, conversation.lastReadTs ?? 0);
+  return unread === conversation.unread ? conversation : { ...conversation, unread };
+}
+
+/** Whoever was translating when the app ended is not coming back. */
+function withoutTranslating<T extends Pick<Conversation, 'messages'>>(page: T): T {
+  if (page.messages.every(({ status }) => status !== 'translating')) return page;
+  const messages = page.messages.map((message) =>
+    message.status === 'translating' ? { ...message, status: 'translateFailed' as const } : message,
+  );
+  return { ...page, messages };
+}
+
+const describe = (chats: readonly Conversation[]): string =>
+  `${chats.length}conv/${chats.reduce((sum, { messages }) => sum + messages.length, 0)}msg`;
+
+function reportHeadless(count: number, ms: number): void {
+  console.log(`[chat] headless 存储就绪:${count} 个会话,用时 ${ms}ms`);
+  if (ms > HEADLESS_BUDGET_MS) {
+    console.warn(
+      `[chat] headless 存储准备用了 ${ms}ms,超过 ${HEADLESS_BUDGET_MS}ms 预算;这段时间占用来电响铃,可能接不通`,
+    );
+  }
+}

@@ -1,0 +1,92 @@
+import type { MessageState } from '@/core/message-state';
+import type { DiagLevel, DiagOptions } from '@/diagnostics/create-push-diag-log';
+import type { Did } from '@/lib/did';
+import { logFailure } from '@/lib/errors';
+import type { AccountDb } from '@/state/db/create-account-db';
+import type { ChatDao } from './chat-dao';
+import type { ChatMessage, Conversation, MessageRowId } from './chat-records';
+
+const NOT_READY_INTERVAL_MS = 10_000;
+
+export interface MessageWritePorts
+  extends Pick<ChatDao, 'upsertConversation' | 'upsertMessage' | 'deleteMessage'> {
+  getAccountDb(did: Did): AccountDb | null;
+  serverTimeNow(): number;
+  pushLog(stage: string, level: DiagLevel, message: string, options?: DiagOptions): void;
+}
+
+/**
+ * Writes what changes in memory, which is what people see. Nobody waits for a write, and one that
+ * fails is logged and leaves memory as it is.
+ */
+export function createMessageWrites(state: MessageState, ports: MessageWritePorts) {
+  /** Every change makes a new conversation object. The value tells one write from a later one. */
+  const written = new WeakMap<Conversation, object>();
+  /** Conversations that have a row. Without it, none of their messages can have one. */
+  const rows = new Set<string>();
+  let complainedAt = Number.NEGATIVE_INFINITY;
+
+  function persistable(): AccountDb | null {
+    const { ownerDid, loading } = state;
+    if (ownerDid && !loading) return ports.getAccountDb(ownerDid);
+
+    const now = ports.serverTimeNow();
+    if (now - complainedAt > NOT_READY_INTERVAL_MS) {
+      complainedAt = now;
+      const text =
+        'storage not ready; not persisting (message lives only in memory and dies with the process)';
+      const ctx = { owner: ownerDid ? 'set' : 'null', loading: `${loading}` };
+      ports.pushLog('receive', 'warn', text, { ctx });
+    }
+    return null;
+  }
+
+  function persistConvNow(id: string): void {
+    const db = persistable();
+    const conversation = state.conversations.find((entry) => entry.id === id);
+    if (!db || !conversation) return;
+
+    const write = {};
+    written.set(conversation, write);
+    rows.add(id);
+    ports.upsertConversation(db, conversation, ports.serverTimeNow()).catch((error) => {
+      if (written.get(conversation) === write) written.delete(conversation);
+      rows.delete(id);
+      logWriteFailure(error);
+    });
+  }
+
+  state.bindPersistence(persistConvNow);
+
+  return {
+    /** Null while nothing can be written. */
+    persistable,
+    persistConvNow,
+    /** Waits for the end of a merge batch. */
+    persistConv: (id: string): void => state.persistConversation(id),
+
+    persistMsg(conversationId: string, message: ChatMessage): void {
+      const db = persistable();
+      if (!db) return;
+      if (!rows.has(conversationId)) persistConvNow(conversationId);
+      ports.upsertMessage(db, conversationId, message).catch(logWriteFailure);
+    },
+
+    persistDelMsg(id: MessageRowId): void {
+      const db = persistable();
+      if (db) ports.deleteMessage(db, id).catch(logWriteFailure);
+    },
+
+    /** Whether the database holds, or is about to hold, just this. */
+    hasConversationWrite: (conversation: Conversation): boolean => written.has(conversation),
+
+    noteStored(conversations: readonly Conversation[]): void {
+      for (const conversation of conversations) {
+        written.set(conversation, {});
+        rows.add(conversation.id);
+      }
+    },
+  };
+}
+
+const logWriteFailure = logFailure('[chat] 写库失败:');

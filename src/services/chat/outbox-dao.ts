@@ -1,0 +1,134 @@
+import { serverTimeNow } from '@/core/server-clock';
+import { dbWrite } from '@/state/db/account-db';
+import type { AccountDb } from '@/state/db/create-account-db';
+import type { MessageRowId } from './chat-records';
+import { decodeOutboxPayload, type OutboxPayload } from './outbox-policy';
+
+export type OutboxDao = ReturnType<typeof createOutboxDao>;
+
+export interface OutboxRow extends OutboxHoldInfo {
+  id: MessageRowId;
+  convId: string;
+  payload: OutboxPayload;
+  nextAt: number;
+}
+
+export interface OutboxHoldInfo {
+  retry: number;
+  createdAt: number;
+  /** The sequence number that a failed attempt took, and that every later one uses again. */
+  sentSeq?: number;
+}
+
+interface StoredRow {
+  id: string;
+  conv_id: string;
+  payload: unknown;
+  retry: number;
+  next_at: number;
+  created_at: number;
+  sent_seq: number | null;
+}
+
+interface OutboxDaoPorts {
+  dbWrite<T>(task: () => Promise<T>): Promise<T>;
+  serverTimeNow(): number;
+}
+
+/** Own texts that no relay has taken yet. */
+export function createOutboxDao({ dbWrite, serverTimeNow }: OutboxDaoPorts) {
+  const run = (db: AccountDb, sql: string, params: (string | number)[]): Promise<void> =>
+    dbWrite(async () => {
+      await db.runAsync(sql, params);
+    });
+
+  const find = (db: AccountDb, id: MessageRowId) =>
+    dbWrite(() => db.getFirstAsync<StoredRow>('SELECT * FROM outbox WHERE id = ?', [id]));
+
+  return {
+    /** A text that waits already keeps its count, its age and its sequence number. */
+    enqueueOutbox: (
+      db: AccountDb,
+      row: { id: MessageRowId; convId: string; payload: string; nextAt: number },
+    ): Promise<void> =>
+      run(
+        db,
+        `INSERT INTO outbox (id, conv_id, payload, retry, next_at, created_at)
+         VALUES (?, ?, ?, 0, ?, ?)
+         ON CONFLICT (id) DO UPDATE SET
+           conv_id = excluded.conv_id, payload = excluded.payload, next_at = excluded.next_at`,
+        [row.id, row.convId, row.payload, row.nextAt, serverTimeNow()],
+      ),
+
+    removeOutbox: (db: AccountDb, id: MessageRowId): Promise<void> =>
+      run(db, 'DELETE FROM outbox WHERE id = ?', [id]),
+
+    /** Counts a failed attempt. */
+    bumpOutbox: (db: AccountDb, id: MessageRowId, nextAt: number): Promise<void> =>
+      run(db, 'UPDATE outbox SET retry = retry + 1, next_at = ? WHERE id = ?', [nextAt, id]),
+
+    holdOutbox: (db: AccountDb, id: MessageRowId, nextAt: number): Promise<void> =>
+      run(db, 'UPDATE outbox SET next_at = ? WHERE id = ?', [nextAt, id]),
+
+    markConvOutboxDue: (db: AccountDb, conversationId: string): Promise<void> =>
+      run(db, 'UPDATE outbox SET next_at = 0 WHERE conv_id = ?', [conversationId]),
+
+    /** The first number stays. */
+    rememberOutboxSeq: (db: AccountDb, id: MessageRowId, seq: number): Promise<void> =>
+      run(db, 'UPDATE outbox SET sent_seq = ? WHERE id = ? AND sent_seq IS NULL', [seq, id]),
+
+    async outboxHoldInfoOf(db: AccountDb, id: MessageRowId): Promise<OutboxHoldInfo | null> {
+      const row = await find(db, id);
+      return row && holdInfoOf(row);
+    },
+
+    outboxRetryOf: async (db: AccountDb, id: MessageRowId): Promise<number | null> =>
+      (await find(db, id))?.retry ?? null,
+
+    async outboxIds(db: AccountDb): Promise<Set<MessageRowId>> {
+      const rows = await dbWrite(() => db.getAllAsync<{ id: string }>('SELECT id FROM outbox'));
+      return new Set(rows.map(({ id }) => id));
+    },
+
+    /** The oldest first. */
+    dueOutbox: (db: AccountDb, now: number, limit = 50): Promise<OutboxRow[]> =>
+      dbWrite(async () => {
+        const stored = await db.getAllAsync<StoredRow>(
+          'SELECT * FROM outbox WHERE next_at <= ? ORDER BY created_at LIMIT ?',
+          [now, limit],
+        );
+        const rows: OutboxRow[] = [];
+        for (const row of stored) {
+          const payload = decodeOutboxPayload(row.payload);
+          if (payload) {
+            rows.push({
+              ...{ id: row.id, convId: row.conv_id, payload, nextAt: row.next_at },
+              ...holdInfoOf(row),
+            });
+          } else {
+            console.warn('[outbox] 丢弃坏载荷的行 id=', row.id);
+            await db.runAsync('DELETE FROM outbox WHERE id = ?', [row.id]);
+          }
+        }
+        return rows;
+      }),
+  };
+}
+
+const holdInfoOf = ({ retry, created_at, sent_seq }: StoredRow): OutboxHoldInfo => ({
+  ...{ retry, createdAt: created_at },
+  ...(sent_seq !== null && { sentSeq: sent_seq }),
+});
+
+export const {
+  enqueueOutbox,
+  removeOutbox,
+  bumpOutbox,
+  holdOutbox,
+  markConvOutboxDue,
+  outboxHoldInfoOf,
+  dueOutbox,
+  outboxIds,
+  rememberOutboxSeq,
+  outboxRetryOf,
+} = createOutboxDao({ dbWrite: (task) => dbWrite(task), serverTimeNow });

@@ -1,0 +1,40 @@
+import { serverTimeNow } from '@/core/server-clock';
+import { logFailure } from '@/lib/errors';
+import type { MessageRowId } from './chat-records';
+
+/** One timer for the earliest of many deadlines. */
+export class OutboxWakeups {
+  private readonly deadlines = new Map<MessageRowId, number>();
+  private timer: ReturnType<typeof setTimeout> | undefined;
+
+  constructor(private readonly onDue: () => Promise<unknown>) {}
+
+  schedule(id: MessageRowId, at: number): void {
+    this.deadlines.set(id, at);
+    this.arm();
+  }
+
+  cancel(id: MessageRowId): void {
+    if (this.deadlines.delete(id)) this.arm();
+  }
+
+  clear(): void {
+    this.deadlines.clear();
+    this.arm();
+  }
+
+  private arm(): void {
+    clearTimeout(this.timer);
+    if (this.deadlines.size === 0) return;
+    const earliest = Math.min(...this.deadlines.values());
+    this.timer = setTimeout(() => this.wake(), Math.max(0, earliest - serverTimeNow()));
+  }
+
+  private wake(): void {
+    const now = serverTimeNow();
+    const due = [...this.deadlines].filter(([, at]) => at <= now);
+    for (const [id] of due) this.deadlines.delete(id);
+    this.arm();
+    this.onDue().catch(logFailure('[outbox] 重试失败:'));
+  }
+}

@@ -1,0 +1,247 @@
+import { serverTimeNow } from '@/core/server-clock';
+import { logFailure } from '@/lib/errors';
+import type { AccountDb } from '@/state/db/create-account-db';
+import type { ChatMessage, Conversation, MessageRowId } from './chat-records';
+import { isMediaPayload } from './codecs/media-frame';
+import { isSequenceNumber } from './message-payload';
+import type { OutboxDao, OutboxRow } from './outbox-dao';
+import {
+  backoffMs,
+  canRetry,
+  encodeOutboxPayload,
+  isAwaitingGroupKey,
+  isPermanentFailure,
+  KEY_WAIT_CAP_MS,
+  KEY_WAIT_POLL_MS,
+  mayRetryWhileInFlight,
+  OUTBOX_TICK_MS,
+} from './outbox-policy';
+import { OutboxWakeups } from './outbox-wakeups';
+
+const MAX_ROWS_A_TICK = 50;
+const INTERRUPTED = '上次未发送完成,点按重发';
+
+export interface OutboxStore {
+  /** Null while nothing can be written. */
+  current(): AccountDb | null;
+  enqueue: OutboxDao['enqueueOutbox'];
+  remove: OutboxDao['removeOutbox'];
+  rememberSeq: OutboxDao['rememberOutboxSeq'];
+  holdInfo: OutboxDao['outboxHoldInfoOf'];
+  hold: OutboxDao['holdOutbox'];
+  retryOf: OutboxDao['outboxRetryOf'];
+  bump: OutboxDao['bumpOutbox'];
+  due: OutboxDao['dueOutbox'];
+  markConversationDue: OutboxDao['markConvOutboxDue'];
+  ids: OutboxDao['outboxIds'];
+}
+
+export interface OutboxChat {
+  conversations(): readonly Conversation[];
+  conversationIdForGroup(groupId: string): string | undefined;
+  markFailed(conversationId: string, id: MessageRowId, reason: string): void;
+  /** Answers with `done` or `fail`. */
+  resend(conversationId: string, id: MessageRowId, seq?: number): void;
+}
+
+/** Messages with media are sent elsewhere; the outbox only gives back what it holds of them. */
+export interface OutboxMedia {
+  message(conversationId: string, id: MessageRowId): ChatMessage | undefined;
+  persistSequence(
+    db: AccountDb,
+    conversationId: string,
+    message: ChatMessage,
+    seq: number,
+  ): Promise<void>;
+  applySequence(conversationId: string, id: MessageRowId, seq: number): void;
+  inFlight(conversationId: string, id: MessageRowId): boolean;
+  stopAll(): void;
+}
+
+export type Outbox = ReturnType<typeof createOutbox>;
+
+/** Sends own texts again until a relay has taken them, or there is no point in it any more. */
+export function createOutbox(store: OutboxStore, chat: OutboxChat, media: OutboxMedia) {
+  /** Since when. Whoever sends a message answers with `done` or `fail`. */
+  const inFlight = new Map<MessageRowId, number>();
+  const wakeups = new OutboxWakeups(tick);
+  let generation = 0;
+  let ticker: ReturnType<typeof setInterval> | undefined;
+
+  /** The database, and whether it is still the one to use after a wait. */
+  function begin() {
+    const begun = generation;
+    const db = store.current();
+    return { db, isCurrent: () => generation === begun && store.current() === db };
+  }
+
+  async function giveUp(
+    db: AccountDb | null,
+    conversationId: string,
+    id: MessageRowId,
+    reason: string,
+  ): Promise<void> {
+    if (db) await store.remove(db, id).catch(logWriteFailure);
+    chat.markFailed(conversationId, id, reason);
+  }
+
+  async function waitForGroupKey(
+    db: AccountDb,
+    conversationId: string,
+    id: MessageRowId,
+    reason: string,
+  ): Promise<void> {
+    const info = await store.holdInfo(db, id).catch(logWriteFailure);
+    if (!info || serverTimeNow() - info.createdAt >= KEY_WAIT_CAP_MS) {
+      const minutes = KEY_WAIT_CAP_MS / 60_000;
+      return giveUp(db, conversationId, id, `group key not ready after ${minutes}min wait`);
+    }
+    await store.hold(db, id, serverTimeNow() + KEY_WAIT_POLL_MS).catch(logWriteFailure);
+    console.log(`[outbox] 等群钥,${KEY_WAIT_POLL_MS / 1000}s 后再试 id=${id}:`, reason);
+  }
+
+  async function fail(conversationId: string, id: MessageRowId, reason: string): Promise<void> {
+    inFlight.delete(id);
+    const { db, isCurrent } = begin();
+    if (!db || isPermanentFailure(reason)) return giveUp(db, conversationId, id, reason);
+    if (isAwaitingGroupKey(reason)) return waitForGroupKey(db, conversationId, id, reason);
+
+    const retries = (await store.retryOf(db, id).catch(logWriteFailure)) ?? null;
+    if (retries === null || !canRetry(retries)) return giveUp(db, conversationId, id, reason);
+
+    const delay = backoffMs(retries);
+    const nextAt = serverTimeNow() + delay;
+    console.warn(`[outbox] 第 ${retries + 1} 次失败,${delay / 1000}s 后重试 id=${id}:`, reason);
+    const schedule = () => {
+      if (isCurrent()) wakeups.schedule(id, nextAt);
+    };
+    await store.bump(db, id, nextAt).then(schedule, logWriteFailure);
+  }
+
+  async function tick(): Promise<void> {
+    const { db, isCurrent } = begin();
+    if (!db) return;
+    const rows = await store.due(db, serverTimeNow(), MAX_ROWS_A_TICK).catch(logWriteFailure);
+    for (const row of rows ?? []) {
+      if (!isCurrent()) return;
+      const message = media.message(row.convId, row.id);
+      if (isMediaPayload(message?.text ?? row.payload.text)) {
+        await handBack(db, row, isCurrent).catch(logWriteFailure);
+      } else if (mayRetryWhileInFlight({ startedAt: inFlight.get(row.id) })) {
+        await sendAgain(db, row);
+      }
+    }
+  }
+
+  async function sendAgain(db: AccountDb, { id, convId, sentSeq }: OutboxRow): Promise<void> {
+    if (chat.conversations().some((conversation) => conversation.id === convId)) {
+      inFlight.set(id, serverTimeNow());
+      chat.resend(convId, id, sentSeq);
+    } else {
+      console.warn('[outbox] 会话已不存在,丢弃 ', id);
+      await store.remove(db, id).catch(logWriteFailure);
+    }
+  }
+
+  async function handBack(
+    db: AccountDb,
+    { id, convId, sentSeq }: OutboxRow,
+    isCurrent: () => boolean,
+  ): Promise<void> {
+    const message = media.message(convId, id);
+    if (message && isSequenceNumber(sentSeq)) {
+      const seq = message.mediaSendSeq ?? sentSeq;
+      await media.persistSequence(db, convId, message, seq);
+      if (!isCurrent()) return;
+      media.applySequence(convId, id, seq);
+    }
+    await store.remove(db, id);
+    if (!isCurrent()) return;
+    wakeups.cancel(id);
+    inFlight.delete(id);
+    const left = media.message(convId, id);
+    if (left) failInterrupted(convId, left);
+  }
+
+  /** Whether nobody sends the message any more, although it says so. */
+  function failInterrupted(conversationId: string, { id, status }: ChatMessage): void {
+    if (status !== 'sending' || inFlight.has(id) || media.inFlight(conversationId, id)) return;
+    console.warn('[outbox] 上次退出时卡在发送中,落失败:', id);
+    chat.markFailed(conversationId, id, INTERRUPTED);
+  }
+
+  return {
+    /** Belongs before the first attempt, so that a text survives the end of the app. */
+    enqueue(conversationId: string, id: MessageRowId, text: string): void {
+      const now = serverTimeNow();
+      inFlight.set(id, now);
+      const db = store.current();
+      if (!db) return;
+      const payload = encodeOutboxPayload({ msgId: id, text });
+      store
+        .enqueue(db, { id, convId: conversationId, payload, nextAt: now + backoffMs(0) })
+        .catch(logWriteFailure);
+    },
+
+    done(id: MessageRowId): void {
+      wakeups.cancel(id);
+      inFlight.delete(id);
+      const db = store.current();
+      if (db) store.remove(db, id).catch(logWriteFailure);
+    },
+
+    /** A failed attempt may have taken a sequence number. Call before `fail`. */
+    rememberSeq(id: MessageRowId, error: unknown): void {
+      const { sentSeq } = Object(error) as { sentSeq?: unknown };
+      const db = store.current();
+      if (db && isSequenceNumber(sentSeq)) {
+        store.rememberSeq(db, id, sentSeq).catch(logWriteFailure);
+      }
+    },
+
+    fail,
+    tick,
+
+    /** The group's key has come. */
+    async flushForGroup(groupId: string): Promise<void> {
+      const db = store.current();
+      const conversationId = chat.conversationIdForGroup(groupId);
+      if (!db || !conversationId) return;
+      await store.markConversationDue(db, conversationId).catch(logWriteFailure);
+      await tick();
+    },
+
+    /** Picks up what the app left behind when it ended, and goes on until `stop`. */
+    async resume(): Promise<void> {
+      const { db, isCurrent } = begin();
+      if (!db) return;
+      const ids = await store.ids(db).catch(logWriteFailure);
+      if (!isCurrent()) return;
+      for (const { id: conversationId, messages } of chat.conversations()) {
+        for (const message of messages) {
+          if (!ids?.has(message.id) || isMediaPayload(message.text)) {
+            failInterrupted(conversationId, message);
+          }
+        }
+      }
+      await tick();
+      if (!isCurrent()) return;
+      ticker ??= setInterval(() => tick().catch(logFailure('[outbox] 重试失败:')), OUTBOX_TICK_MS);
+    },
+
+    stop(): void {
+      generation += 1;
+      media.stopAll();
+      wakeups.clear();
+      clearInterval(ticker);
+      ticker = undefined;
+    },
+
+    /** Rises with every stop. */
+    get generation(): number {
+      return generation;
+    },
+  };
+}
+
+const logWriteFailure = logFailure('[chat] 写库失败:');

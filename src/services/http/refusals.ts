@@ -1,0 +1,17 @@
+import type { ServiceError } from './service-error';
+
+const partsOf = (error: unknown) => Object(error) as Partial<ServiceError>;
+
+/** Like `logFailure`, for requests: how a server refuses says more than its text. */
+export function logRefusal(text: string, details?: object) {
+  return (error: unknown): undefined => {
+    const { code, status, message } = partsOf(error);
+    console.warn(text, { ...details, code, status, message });
+  };
+}
+
+/** Whether the server holds a newer record than the one that a write was based on. */
+export function isStaleVersion(error: unknown): boolean {
+  const { code = '', status } = partsOf(error);
+  return status === 412 || code === 'ERR_STALE_VERSION' || code === 'FAILED_PRECONDITION';
+}

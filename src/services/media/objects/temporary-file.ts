@@ -1,0 +1,19 @@
+import { logFailure } from '@/lib/errors';
+import { fileSystem } from '@/platform/file-system';
+
+/** Whatever becomes of the task, the file is gone afterwards. */
+export async function withTemporaryFile<T>(
+  file: string,
+  warning: string,
+  task: () => Promise<T>,
+): Promise<T> {
+  try {
+    return await task();
+  } finally {
+    try {
+      fileSystem.remove(file);
+    } catch (error) {
+      logFailure(warning, {})(error);
+    }
+  }
+}

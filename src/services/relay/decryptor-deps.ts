@@ -1,0 +1,96 @@
+import { bytesToHex } from '@noble/hashes/utils.js';
+import { chatDeviceSession } from '@/core/message-deps';
+import { serverTimeNow } from '@/core/server-time';
+import { type DidHex, didHex } from '@/lib/did';
+import { createSharedRuns } from '@/lib/shared-runs';
+import * as ratchetStore from '@/services/e2ee/ratchet-store';
+import { storeGetAccountIK } from '@/services/store/account-calls';
+import { type CertifiedDevices, certifiedDevices } from './inbound/certified-devices';
+import { handshakeFor } from './inbound/decrypt-envelope';
+import { createReceiveBatchLifetime, type ReceiveBatchLifetime } from './inbound/receive-commit';
+import type { RelayEnvelope } from './inbound/relay-envelope';
+import type { SessionStorage } from './inbound/sender-devices';
+import { devKeysFromSession, type OwnDeviceKeys } from './own-device-keys';
+
+/** What it takes to open messages for the signed-in device, for as long as it receives. */
+export interface DecryptorDeps extends SessionStorage {
+  /** The body of this identity's DID. */
+  selfDidHex: DidHex;
+  /** Changes when the prekeys do, so read it anew for each use. */
+  readonly selfDevKeys: OwnDeviceKeys;
+  /** Empty for an identity that the store doesn't know. */
+  getPeerAccountIk(peer: DidHex): Promise<string>;
+  devices: CertifiedDevices;
+  receiveBatches: ReceiveBatchLifetime;
+  now(): number;
+  dispose(): void;
+}
+
+/** Null without a device session. */
+export async function defaultDecryptorDeps(): Promise<DecryptorDeps | null> {
+  const session = await chatDeviceSession().loadDeviceSession();
+  if (!session) return null;
+
+  let selfDevKeys = devKeysFromSession(session);
+  const dispose = chatDeviceSession().subscribeDeviceSessionSaved((saved) => {
+    const isSame = saved.did === session.did && saved.deviceId === session.deviceId;
+    if (isSame) selfDevKeys = devKeysFromSession(saved);
+  });
+  return {
+    ...ratchetStore,
+    hasPendingInit: async (peer, deviceHex) =>
+      (await ratchetStore.loadPendingInit(peer, deviceHex)) !== null,
+    selfDidHex: didHex(session.did).toLowerCase(),
+    get selfDevKeys() {
+      return selfDevKeys;
+    },
+    getPeerAccountIk: createAccountIkCache(),
+    devices: certifiedDevices,
+    receiveBatches: createReceiveBatchLifetime(),
+    now: serverTimeNow,
+    dispose,
+  };
+}
+
+function createAccountIkCache() {
+  const known = new Map<DidHex, string>();
+  const lookUps = createSharedRuns<string>();
+
+  return async (peer: DidHex): Promise<string> =>
+    known.get(peer) ??
+    lookUps.run(peer, async () => {
+      const { accountIkPub, valid } = await storeGetAccountIK(`did:zq:${peer}`);
+      const shown = accountIkPub.slice(0, 8) || '(空!)';
+      console.log('[getPeerAccountIk] peer=', peer.slice(0, 8), '→ ikPub=', shown, 'valid=', valid);
+      if (accountIkPub) known.set(peer, accountIkPub);
+      return accountIkPub;
+    });
+}
+
+/**
+ * Looks up the keys of the senders. To be awaited before the session lock is asked for, or everybody
+ * waits for the store. Never fails: a message whose keys are missing is tried again later.
+ */
+export async function warmPeerAccountIks(
+  deps: DecryptorDeps,
+  envelopes: readonly RelayEnvelope[],
+): Promise<void> {
+  const senders = envelopes.filter(({ sender }) => sender.length > 0);
+  const beginners = senders.filter((envelope) => handshakeFor(envelope, deps.selfDevKeys.deviceId));
+  await Promise.all([
+    warmPeerAccountIkHexes(
+      deps,
+      senders.map(({ sender }) => bytesToHex(sender)),
+    ),
+    ...beginners.map(({ sender, deviceId }) =>
+      deps.devices.learn(bytesToHex(sender), bytesToHex(deviceId)).catch(() => {}),
+    ),
+  ]);
+}
+
+export async function warmPeerAccountIkHexes(
+  deps: Pick<DecryptorDeps, 'getPeerAccountIk'>,
+  peers: readonly DidHex[],
+): Promise<void> {
+  await Promise.allSettled(Array.from(new Set(peers), (peer) => deps.getPeerAccountIk(peer)));
+}

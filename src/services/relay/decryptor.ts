@@ -1,0 +1,107 @@
+import { bytesToHex } from '@noble/hashes/utils.js';
+import { bumpSync, timed } from '@/diagnostics/sync-timing';
+import type { DidHex } from '@/lib/did';
+import type { DecryptorDeps } from './decryptor-deps';
+import { createDecryptLog } from './inbound/decrypt-log';
+import { failureReason } from './inbound/failure-reason';
+import type { PendingReason } from './inbound/protocol-policy';
+import {
+  journalIdOf,
+  type PeerDeviceAddress,
+  peerDeviceAddress,
+  type RelayEnvelope,
+  senderAddress,
+} from './inbound/relay-envelope';
+import { loadSenderDevice, type Sender, saveSenderDevices } from './inbound/sender-devices';
+import { openWithSomeSession } from './inbound/session-choice';
+
+export * from './decryptor-deps';
+export { devKeysFromSession, type OwnDeviceKeys } from './own-device-keys';
+
+export type BatchDecryptor = Awaited<ReturnType<typeof prepareDecryptor>>;
+
+/**
+ * Reads all that it takes to open the given messages. Hold the session lock from here to `flush`, and
+ * save what became of the messages before `flush` saves the sessions that moved on.
+ */
+export async function prepareDecryptor(deps: DecryptorDeps, envelopes: readonly RelayEnvelope[]) {
+  const accountIks = await timed('prepareIk', () => readAccountIks(deps, envelopes));
+  const senders = await timed('prepareSession', () => readSenders(deps, envelopes));
+  bumpSync('sessionsLoaded', senders.size);
+
+  const ownAddress = peerDeviceAddress(deps.selfDidHex, deps.selfDevKeys.deviceId);
+  const log = createDecryptLog(deps.selfDevKeys.deviceId);
+  const reasons = new Map<string, PendingReason>();
+
+  function fail(envelope: RelayEnvelope, reason: PendingReason): null {
+    reasons.set(journalIdOf(envelope), reason);
+    return null;
+  }
+
+  return {
+    /** Null when the message doesn't open. */
+    decrypt(envelope: RelayEnvelope): Uint8Array | null {
+      const address = senderAddress(envelope);
+      const peerAccountIkPub = accountIks.get(bytesToHex(envelope.sender));
+      if (!peerAccountIkPub) {
+        log.passedOver(envelope, 'no-ik', '取不到对端 account-IK,跳过');
+        return fail(envelope, 'no-ik');
+      }
+      const device = senders.get(address)?.device;
+      if (!device) {
+        log.passedOver(envelope, 'storage', '会话存储暂不可读,本批不解');
+        return fail(envelope, 'storage');
+      }
+
+      const now = deps.now();
+      const keys = {
+        selfDevKeys: deps.selfDevKeys,
+        peerAccountIkPub,
+        peerDeviceIkPub: deps.devices.ikOf(address),
+        ownSortsFirst: ownAddress < address,
+        now,
+      };
+      try {
+        const { plaintext, how } = openWithSomeSession(envelope, device, keys);
+        if (device.highestSeq !== null) {
+          device.highestSeq = Math.max(device.highestSeq, envelope.seq);
+        }
+        log.opened(envelope, how, deps.now() - now);
+        return plaintext;
+      } catch (error) {
+        const reason = failureReason(error, envelope, keys, device.session !== null);
+        log.failed(envelope, device, { reason, error, ms: deps.now() - now });
+        return fail(envelope, reason);
+      }
+    },
+
+    /** Why a message didn't open. */
+    failReason: (envelope: RelayEnvelope): PendingReason | undefined =>
+      reasons.get(journalIdOf(envelope)),
+
+    flush: (): Promise<void> => saveSenderDevices(deps, Array.from(senders.values()), deps.now()),
+  };
+}
+
+async function readAccountIks(
+  deps: DecryptorDeps,
+  envelopes: readonly RelayEnvelope[],
+): Promise<Map<DidHex, string>> {
+  const peers = new Set(envelopes.map(({ sender }) => bytesToHex(sender)));
+  const read = async (peer: DidHex) =>
+    [peer, await deps.getPeerAccountIk(peer).catch(() => '')] as const;
+  return new Map(await Promise.all(Array.from(peers, read)));
+}
+
+async function readSenders(
+  deps: DecryptorDeps,
+  envelopes: readonly RelayEnvelope[],
+): Promise<Map<PeerDeviceAddress, Sender>> {
+  const first = new Map(envelopes.map((envelope) => [senderAddress(envelope), envelope]));
+  const read = async ([address, { sender, deviceId }]: [PeerDeviceAddress, RelayEnvelope]) => {
+    const [peer, deviceHex] = [bytesToHex(sender), bytesToHex(deviceId)];
+    const device = await loadSenderDevice(deps, peer, deviceHex, deps.now());
+    return [address, { peer, deviceHex, device }] as const;
+  };
+  return new Map(await Promise.all(Array.from(first, read)));
+}

@@ -1,0 +1,263 @@
+import { bytesToHex } from '@noble/hashes/utils.js';
+import { chatDiag } from '@/core/message-deps';
+import { serverTimeNow } from '@/core/server-time';
+import { type Did, type DidHex, didHex } from '@/lib/did';
+import { logFailure, messageOf } from '@/lib/errors';
+import { encodeReceipt } from '@/services/chat/codecs/payloads';
+import type { DeviceSession } from '@/services/e2ee/device-record';
+import { loadPeerSeq, readSession, retireSession } from '@/services/e2ee/ratchet-store';
+import { isAnyCallMessageType } from '@/services/relay/call-signal';
+import { type DecryptorDeps, warmPeerAccountIks } from '@/services/relay/decryptor';
+import { withSessionLock } from '@/services/relay/session-lock';
+import { hasWrapForDevice } from '@/services/relay/wire-bundle';
+import { did16 } from '@/services/store/signed-request';
+import { MSG_TYPE } from '@/services/wire/message-types';
+import { createCatchUp } from './catch-up';
+import type { PendingInboundItem } from './create-pending-inbound-dao';
+import { heldMessages, resetInboundGateKey } from './inbound-gate';
+import { mergeMessages } from './merge-messages';
+import { createOwedMessages, type OwedMessagesPorts, seqsOf } from './owed-messages';
+import { decodeRow, retryPendingFor } from './pending-retry';
+import { isCountable, rehandshakeNow } from './protocol-policy';
+import {
+  type PeerDeviceAddress,
+  peerDeviceAddress,
+  type RelayEnvelope,
+  senderAddress,
+} from './relay-envelope';
+
+const REHANDSHAKE_MS = 30_000;
+/** Live messages in a row, or tries of stored ones, after which a session counts as broken. */
+const LIVE_FAILURES = 2;
+const STORED_TRIES = 3;
+
+/** They say nothing of a conversation's session, or come again anyway. */
+const QUIET: readonly number[] = [MSG_TYPE.DELIVERED, MSG_TYPE.READ, MSG_TYPE.GROUP_READ];
+
+export interface InboundRecoveryPorts extends OwedMessagesPorts {
+  session(): DeviceSession | null;
+  deps(): DecryptorDeps | null;
+  /** Whether messaging still runs for this device. */
+  sameAccount(session: DeviceSession | null): boolean;
+  beginMergeBatch(): void;
+  endMergeBatch(): void;
+  /** Gives how many one-time prekeys the store has now. */
+  replenishOpks(session: DeviceSession): Promise<number>;
+  openSettlement(session: DeviceSession): (merged: readonly RelayEnvelope[]) => Promise<void>;
+  mergeGuarded(message: RelayEnvelope, ownDid: Uint8Array): Promise<boolean>;
+  fireDelivered(messages: readonly RelayEnvelope[]): void;
+  pullPeer(peer: Did, ownDid: Uint8Array, priority?: 'high'): Promise<void>;
+  sendPlaintext(
+    peer: Did,
+    plaintext: Uint8Array,
+    messageType: number,
+    allowHandshake: boolean,
+  ): Promise<unknown>;
+}
+
+export type InboundRecovery = ReturnType<typeof createInboundRecovery>;
+
+/** Whether a message that doesn't open is newer than all that did, so that its session may be broken. */
+export const isFrontierDesync = (seq: number, highestOpened: number): boolean =>
+  seq > highestOpened;
+
+/** Notices when the session with a device is broken, and gets both sides to begin a new one. */
+export function createInboundRecovery(ports: InboundRecoveryPorts) {
+  const { session: current, sameAccount } = ports;
+  const owed = createOwedMessages(ports);
+  const rehandshakeAt = new Map<PeerDeviceAddress, number>();
+  const escapeRounds = new Map<PeerDeviceAddress, number>();
+  const rtFrontierFails = new Map<PeerDeviceAddress, number>();
+
+  /** Sends an empty receipt, which begins a session where there is none. The peer sees nothing of it. */
+  async function rehandshake(peer: DidHex, deviceHex: string, round = 1): Promise<void> {
+    const session = current();
+    const ownHex = session && didHex(session.did).toLowerCase();
+    if (!ownHex || peer === ownHex) return;
+    const { state } = await readSession(peer, deviceHex);
+    if (!rehandshakeNow(state, ownHex < peer, round)) return;
+    const address = peerDeviceAddress(peer, deviceHex);
+    const now = serverTimeNow();
+    if (now - (rehandshakeAt.get(address) ?? Number.NEGATIVE_INFINITY) < REHANDSHAKE_MS) return;
+    rehandshakeAt.set(address, now);
+
+    try {
+      await ports.sendPlaintext(`did:zq:${peer}`, encodeReceipt([]), MSG_TYPE.DELIVERED, true);
+      const why = ownHex < peer ? 'DID较小方主动' : `DID较大方打破死等(第${round}轮)`;
+      const device = [peer.slice(0, 8), '/', deviceHex.slice(0, 8)];
+      console.log('[relay-service] ↺ 已向', ...device, '主动重握手(隐形 HELLO)·', why);
+    } catch (error) {
+      logFailure('[relay-service] 主动重握手失败(忽略):')(error);
+    }
+  }
+
+  /** Retires a broken session. What it still owes stays in the journal. */
+  async function condemn(peer: DidHex, deviceHex: string, reason: string): Promise<void> {
+    const session = current();
+    const device = [peer.slice(0, 8), '/', deviceHex.slice(0, 8)];
+    try {
+      const isRetired = await withSessionLock(async () => {
+        // Sessions are kept for each identity, and another may have taken over.
+        if (!sameAccount(session)) return false;
+        await retireSession(peer, deviceHex, serverTimeNow());
+        resetInboundGateKey(peer, deviceHex);
+        return true;
+      });
+      if (!isRetired) return;
+    } catch (error) {
+      const text = '[relay-service] 会话判死但归档失败,本轮不重建(下次再判):';
+      return console.warn(text, ...device, messageOf(error));
+    }
+    await owed.showOwedAsUnreceivable(peer, deviceHex);
+    const address = peerDeviceAddress(peer, deviceHex);
+    const round = (escapeRounds.get(address) ?? 0) + 1;
+    escapeRounds.set(address, round);
+    const verdict = ['会话判死(', reason, `,第${round}轮)→ 重建会话 + 主动重握手;欠账保留`];
+    console.warn('[relay-service] ⚠️ 与', ...device, ...verdict);
+    void rehandshake(peer, deviceHex, round);
+  }
+
+  const catchUp = createCatchUp({
+    async isWaiting(peer) {
+      if (!current()) return false;
+      if (heldMessages(didHex(peer)).length > 0) return true;
+      const rows = await ports
+        .open()
+        ?.listByPeer(peer)
+        .catch(() => []);
+      return (rows ?? []).some(isPassing);
+    },
+    async pull(peer) {
+      const session = current();
+      if (session) await ports.pullPeer(peer, did16(session.did), 'high');
+    },
+  });
+
+  /** For every live message after its merge. */
+  async function noteRealtimeUndecryptable(
+    message: RelayEnvelope,
+    ownDid: Uint8Array,
+  ): Promise<void> {
+    const session = current();
+    const { sender, deviceId, seq, messageType, plaintext, failReason = null } = message;
+    const [peer, deviceHex] = [bytesToHex(sender), bytesToHex(deviceId)];
+    const isTelling =
+      !plaintext && !QUIET.includes(messageType) && !isAnyCallMessageType(messageType);
+    if (!session || !isTelling || peer === bytesToHex(ownDid)) return;
+    if (!hasWrapForDevice(message.bundle, session.deviceId)) return;
+    if (isPassing({ plaintext: null, reason: failReason })) return catchUp(`did:zq:${peer}`);
+    if (!isCountable(failReason)) return;
+
+    const address = senderAddress(message);
+    const highest = (await loadPeerSeq(peer, deviceHex)) ?? -1;
+    if (!isFrontierDesync(seq, highest)) {
+      rtFrontierFails.delete(address);
+      return;
+    }
+    const failures = (rtFrontierFails.get(address) ?? 0) + 1;
+    rtFrontierFails.set(address, failures);
+    if (failures < LIVE_FAILURES) {
+      console.log(
+        ...['[relay-service] 实时:与', peer.slice(0, 8), '/', deviceHex.slice(0, 8)],
+        ...['的按序队头解不开(seq', seq, '> 高水位', highest, ',第', failures, '/', LIVE_FAILURES],
+        '条)→ 先观察,不重置',
+      );
+      return;
+    }
+    rtFrontierFails.delete(address);
+    await condemn(peer, deviceHex, `realtime: 连续 ${LIVE_FAILURES} 条前沿内容解不开`);
+  }
+
+  /** Tries again to open what the journal keeps of the peer. */
+  async function retryPending(peer: Did, ownDid: Uint8Array): Promise<void> {
+    const [session, deps] = [current(), ports.deps()];
+    if (!session || !deps) return;
+    const listed = await ports
+      .open()
+      ?.listByPeer(peer)
+      .catch(() => []);
+    for (const rows of bySender(listed ?? [])) {
+      await warmPeerAccountIks(
+        deps,
+        rows.flatMap(decodeRow).map(({ envelope }) => envelope),
+      );
+      if (!sameAccount(session)) return;
+      if (!(await retryDevice(peer, rows, { session, deps, ownDid }))) return;
+    }
+  }
+
+  /** False when the account changed meanwhile. */
+  async function retryDevice(
+    peer: Did,
+    [{ senderHex, deviceHex }]: readonly [PendingInboundItem, ...PendingInboundItem[]],
+    { session, deps, ownDid }: { session: DeviceSession; deps: DecryptorDeps; ownDid: Uint8Array },
+  ): Promise<boolean> {
+    const outcome = await retryPendingFor(deps, senderHex, deviceHex);
+    const { recovered, stillPending, maxTries, hopeless } = outcome;
+    if (!sameAccount(session)) return false;
+    if (hopeless.length > 0) {
+      const text = '收件箱:确认解不开的已停放,不再重解(仍在账上,14 天终局照旧)';
+      const ctx = { peer: peer.slice(-8), dev: deviceHex.slice(0, 8), n: `${hopeless.length}` };
+      chatDiag('receive', 'warn', text, { ctx: { ...ctx, seqs: seqsOf(hopeless) } });
+    }
+    if (recovered.length === 0) {
+      if (stillPending > 0 && maxTries >= STORED_TRIES) {
+        await condemn(senderHex, deviceHex, `pull: 欠 ${stillPending} 条,已试 ${maxTries} 次`);
+      }
+      return true;
+    }
+
+    const owing = ['条 (仍欠', stillPending, ') peer=', peer.slice(8, 16)];
+    console.log('[pending] 本地重解成功', recovered.length, ...owing);
+    if (!(await mergeMessages(ports, recovered, ownDid, session))) return false;
+    ports.fireDelivered(recovered);
+    escapeRounds.delete(peerDeviceAddress(senderHex, deviceHex));
+    return true;
+  }
+
+  return {
+    // Emptied when messaging starts; the last two also when it stops.
+    rehandshakeAt,
+    escapeRounds,
+    rtFrontierFails,
+
+    ...owed,
+    rehandshake,
+    condemn,
+    catchUp,
+    noteRealtimeUndecryptable,
+    retryPending,
+
+    /** For people who tap on a message that can't be read. */
+    async retryDecrypt(peer: Did): Promise<void> {
+      const session = current();
+      if (!session) return;
+      await ports
+        .replenishOpks(session)
+        .then((left) => console.log('[relay-service] 补 OPK 完成,剩余', left))
+        .catch(logFailure('[relay-service] 补 OPK 失败(忽略):'));
+      await ports
+        .pullPeer(peer, did16(session.did))
+        .catch(logFailure('[relay-service] 重拉失败:'));
+    },
+  };
+}
+
+/** Whether the message waits for keys that couldn't be had, and so may open any time. */
+const isPassing = ({ plaintext, reason }: Pick<PendingInboundItem, 'plaintext' | 'reason'>) =>
+  plaintext === null && (reason === 'no-ik' || reason === 'storage');
+
+/** What doesn't open, by device, in the order of their first messages. */
+function bySender(
+  rows: readonly PendingInboundItem[],
+): Iterable<[PendingInboundItem, ...PendingInboundItem[]]> {
+  const groups = new Map<PeerDeviceAddress, [PendingInboundItem, ...PendingInboundItem[]]>();
+  for (const row of rows) {
+    if (row.plaintext !== null) continue;
+    const address = peerDeviceAddress(row.senderHex, row.deviceHex);
+    const group = groups.get(address);
+    if (group) group.push(row);
+    else groups.set(address, [row]);
+  }
+  return groups.values();
+}

@@ -1,0 +1,217 @@
+import { bytesToHex } from '@noble/hashes/utils.js';
+import { type Did, type DidHex, didHex } from '@/lib/did';
+import { logFailure } from '@/lib/errors';
+import type { ReceiptMark } from '@/services/chat/codecs/payloads';
+import type { DeviceSession } from '@/services/e2ee/device-record';
+import { isAnyCallMessageType } from '@/services/relay/call-signal';
+import type { DecryptorDeps } from '@/services/relay/decryptor';
+import { onWakuPayloadAsync } from '@/services/relay/waku-payload';
+import { did16 } from '@/services/store/signed-request';
+import { MSG_TYPE } from '@/services/wire/message-types';
+import type { ReceiveSource } from './inbound-journal';
+import type { JournalMessages } from './receive-batch';
+import {
+  counterpartOf,
+  type PeerDeviceAddress,
+  type RelayEnvelope,
+  senderAddress,
+} from './relay-envelope';
+
+export interface RealtimeIngressPorts {
+  session(): DeviceSession | null;
+  deps(): DecryptorDeps | null;
+  /** Whether messaging still runs for this device. */
+  sameAccount(session: DeviceSession | null): boolean;
+  /** False when nobody knows who is blocked, or messaging runs for another device by now. */
+  waitForBlockList(session: DeviceSession | null): Promise<boolean>;
+  journalFor(session: DeviceSession): JournalMessages;
+  openSettlement(session: DeviceSession): (merged: readonly RelayEnvelope[]) => Promise<void>;
+  mergeGuarded(
+    message: RelayEnvelope,
+    ownDid: Uint8Array,
+    source: ReceiveSource,
+  ): Promise<boolean>;
+  noteRealtimeUndecryptable(message: RelayEnvelope, ownDid: Uint8Array): Promise<void>;
+  /** A message of this device has opened. */
+  recovered(device: PeerDeviceAddress): void;
+  /** Whether a meeting is known for the reference of a pushed call. */
+  callRefLinked(ref: string): boolean;
+  allowsIncomingMsg(sender: Did): boolean;
+  sendReceipt(peer: Did, marks: ReceiptMark[], kind: 'delivered'): Promise<unknown>;
+  traceReceive(stage: string, payload?: Uint8Array): void;
+  pullSelfSyncGap(
+    session: DeviceSession,
+    ownDid: Uint8Array,
+    deps: DecryptorDeps | null,
+  ): Promise<void>;
+  /** Fetches what is missing in the talk with the peer, if it doesn't come by itself. */
+  catchUp(peer: Did): void;
+  diag(stage: string, level: 'info' | 'warn', message: string, options: { ctx: object }): void;
+}
+
+export type RealtimeIngress = ReturnType<typeof createRealtimeIngress>;
+
+/** Takes in what the relay and pushes bring, while the messaging of a device runs. */
+export function createRealtimeIngress(ports: RealtimeIngressPorts) {
+  const { sameAccount } = ports;
+  const pushedCallInFlight = new Map<string, Promise<boolean>>();
+  /** By peer and device: up to which message its sender knows that it arrived. */
+  const deliveredWm = new Map<string, number>();
+  const diag = (message: string, counts: Record<string, number>) =>
+    ports.diag('receive', 'info', message, {
+      ctx: Object.fromEntries(Object.entries(counts).map(([name, n]) => [name, `${n}`])),
+    });
+
+  async function receive(
+    payload: Uint8Array,
+    ownDid: Uint8Array,
+    priority: 'high' | undefined,
+    source: ReceiveSource,
+  ): Promise<void> {
+    const [session, deps] = [ports.session(), ports.deps()];
+    ports.traceReceive('incoming', payload);
+    if (!(await ports.waitForBlockList(session))) {
+      // The store keeps it for the next pull.
+      return ports.traceReceive(refusal(session), payload);
+    }
+    ports.traceReceive('gate_passed', payload);
+    console.log('[relay-service] onIncoming', payload.length);
+
+    let lacksOwnCopies = false;
+    const journal = session ? ports.journalFor(session) : undefined;
+    const messages = await onWakuPayloadAsync(payload, ownDid, deps, journal, {
+      priority,
+      onSelfSyncGap() {
+        lacksOwnCopies = true;
+      },
+      onGap: (waiting) => ports.catchUp(counterpartOf(waiting, bytesToHex(ownDid))),
+    });
+    const decrypted = messages.filter(({ plaintext }) => plaintext).length;
+    if (!sameAccount(session)) {
+      const counts = { msgs: messages.length, decrypted };
+      return diag('实时:账号上下文已变,本批留在原账号收件箱待重放', counts);
+    }
+    console.log('[relay-service] 解析', messages.length, '条, 已解密', decrypted, '条');
+    diag('waku 到达', { parsed: messages.length, decrypted });
+
+    if (!(await merge(messages, ownDid, session, source))) return;
+    fireDelivered(messages);
+    if (lacksOwnCopies && session) await ports.pullSelfSyncGap(session, ownDid, deps);
+  }
+
+  const refusal = (session: DeviceSession | null): string => {
+    if (!session) return 'no_account';
+    return sameAccount(session) ? 'blocklist_unavailable' : 'account_changed';
+  };
+
+  /** False when the account changed meanwhile. */
+  async function merge(
+    messages: readonly RelayEnvelope[],
+    ownDid: Uint8Array,
+    session: DeviceSession | null,
+    source: ReceiveSource,
+  ): Promise<boolean> {
+    const settle = session && ports.openSettlement(session);
+    const merged: RelayEnvelope[] = [];
+    for (const message of messages) {
+      if (!sameAccount(session)) {
+        diag('实时:合入中途账号上下文已变,剩余消息留在原账号收件箱待重放', { seq: message.seq });
+        return false;
+      }
+      const isOwn = bytesToHex(message.sender) === bytesToHex(ownDid);
+      if (message.plaintext && !isOwn) ports.recovered(senderAddress(message));
+      if (await ports.mergeGuarded(message, ownDid, source)) merged.push(message);
+      await ports.noteRealtimeUndecryptable(message, ownDid);
+    }
+    await settle?.(merged);
+    return true;
+  }
+
+  /** Never fails. What can't be taken in comes again with the next pull. */
+  const onIncoming = (
+    payload: Uint8Array,
+    ownDid: Uint8Array,
+    priority?: 'high',
+    source: ReceiveSource = 'waku',
+  ): Promise<void> =>
+    receive(payload, ownDid, priority, source).catch(logFailure('[relay-service] onIncoming 失败:'));
+
+  /** Tells the senders that their messages are here, as far as they don't know yet. */
+  function fireDelivered(messages: readonly RelayEnvelope[]): void {
+    const session = ports.session();
+    const ownHex = session ? didHex(session.did).toLowerCase() : '';
+    const targets = selectDeliveredReceiptTargets(messages, ownHex, ports.allowsIncomingMsg);
+    for (const { peerDid, deviceHex, seq } of targets) {
+      const sender = `${peerDid}|${deviceHex}`;
+      if (seq <= (deliveredWm.get(sender) ?? 0)) continue;
+      deliveredWm.set(sender, seq);
+      ports
+        .sendReceipt(peerDid, [{ deviceHex, seq }], 'delivered')
+        .catch(logFailure('[relay-service] 送达回执发送失败:'));
+    }
+  }
+
+  async function receivePushedCall(
+    payload: Uint8Array,
+    ref: string,
+    session: DeviceSession,
+  ): Promise<boolean> {
+    await onIncoming(payload, did16(session.did), 'high', 'push');
+    return sameAccount(session) && ports.callRefLinked(ref);
+  }
+
+  return {
+    // Both are emptied when messaging stops.
+    pushedCallInFlight,
+    deliveredWm,
+    onIncoming,
+    fireDelivered,
+
+    /** Takes in a call that a push brought. Gives whether its meeting is known now. */
+    async ingestPushedCall(payload: Uint8Array, ref: string): Promise<boolean> {
+      const session = ports.session();
+      const canReceive = session && ports.deps() && sameAccount(session);
+      if (!canReceive || payload.length === 0 || !ref) return false;
+      const running = pushedCallInFlight.get(ref);
+      if (running) return running;
+
+      const intake = receivePushedCall(payload, ref, session);
+      pushedCallInFlight.set(ref, intake);
+      try {
+        return await intake;
+      } finally {
+        if (pushedCallInFlight.get(ref) === intake) pushedCallInFlight.delete(ref);
+      }
+    },
+  };
+}
+
+const WITHOUT_RECEIPT: readonly number[] = [
+  MSG_TYPE.DELIVERED,
+  MSG_TYPE.READ,
+  MSG_TYPE.GROUP_READ,
+  MSG_TYPE.REACTION,
+  MSG_TYPE.EDIT,
+  MSG_TYPE.ACCOUNT_SYNC,
+];
+
+/** The newest message of each device. It counts even if it didn't open, for it has arrived. */
+export function selectDeliveredReceiptTargets(
+  messages: readonly RelayEnvelope[],
+  ownHex: DidHex,
+  allows: (sender: Did) => boolean,
+): { peerDid: Did; deviceHex: string; seq: number }[] {
+  const newest = new Map<PeerDeviceAddress, { peerDid: Did; deviceHex: string; seq: number }>();
+  for (const message of messages) {
+    const { sender, deviceId, seq, messageType } = message;
+    const peer = bytesToHex(sender);
+    const peerDid = `did:zq:${peer}`;
+    const isQuiet = WITHOUT_RECEIPT.includes(messageType) || isAnyCallMessageType(messageType);
+    if (isQuiet || peer === ownHex || !allows(peerDid)) continue;
+    const address = senderAddress(message);
+    if (seq > (newest.get(address)?.seq ?? -1)) {
+      newest.set(address, { peerDid, deviceHex: bytesToHex(deviceId), seq });
+    }
+  }
+  return Array.from(newest.values());
+}

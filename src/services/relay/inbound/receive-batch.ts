@@ -1,0 +1,84 @@
+import { timed } from '@/diagnostics/sync-timing';
+import { isCallMessageType } from '@/services/relay/call-signal';
+import {
+  type BatchDecryptor,
+  type DecryptorDeps,
+  prepareDecryptor,
+} from '@/services/relay/decryptor';
+import type { receiptTrace } from '@/services/relay/receipt-trace';
+import { isOwnEcho } from '@/services/relay/wire-bundle';
+import { type GateOptions, gatedProcess, heldMessages } from './inbound-gate';
+import { commitReceived } from './receive-commit';
+import type { RelayEnvelope } from './relay-envelope';
+
+/** Writes down what became of a batch's messages, or fails. */
+export type JournalMessages = (
+  messages: readonly RelayEnvelope[],
+  decryptor: Pick<BatchDecryptor, 'failReason'>,
+) => Promise<void>;
+
+interface ReceiveOptions extends GateOptions {
+  deps: DecryptorDeps;
+  ownDid: Uint8Array;
+  ownDeviceId: Uint8Array;
+  journal?: JournalMessages | undefined;
+  mark: ReturnType<typeof receiptTrace>;
+}
+
+interface ReceivedBatch {
+  /** An aborted batch will come again, so it gives only what can't wait: calls. */
+  outcome: 'committed' | 'aborted';
+  messages: RelayEnvelope[];
+  gapPending: boolean;
+  pendingOnPage?: ReadonlySet<RelayEnvelope>;
+}
+
+/**
+ * Opens a batch in its order, writes it down and saves how far it came. Runs within the session lock.
+ * Undefined once messaging stops.
+ */
+export const receiveBatch = (
+  envelopes: readonly RelayEnvelope[],
+  options: ReceiveOptions,
+): Promise<ReceivedBatch | undefined> =>
+  options.deps.receiveBatches.run(async () => {
+    const { deps, ownDid, ownDeviceId, page, journal, mark } = options;
+    const toOpen = envelopes.filter((envelope) => !isOwnEcho(envelope, ownDid, ownDeviceId));
+    const held = page?.reachedEnd ? heldMessages(page.peer) : [];
+    const decryptor = await timed('prepare', () => prepareDecryptor(deps, [...toOpen, ...held]));
+    mark('prepared');
+
+    const gated = await timed('gate', () =>
+      gatedProcess(envelopes, ownDid, decryptor.decrypt, ownDeviceId, options),
+    );
+    const messages = annotateFailures(gated.messages, decryptor);
+    const outcome = await commitReceived(gated, {
+      journal: async () => journal?.(messages, decryptor),
+      flush: () => timed('flush', decryptor.flush),
+    });
+    const { gapPending, pendingOnPage } = gated;
+    mark('processed', { outcome, count: messages.length, gapPending });
+    return {
+      outcome,
+      messages: outcome === 'aborted' ? callSignalsOf(messages) : messages,
+      gapPending,
+      ...(pendingOnPage && { pendingOnPage }),
+    };
+  });
+
+/**
+ * Adds why messages didn't open. False ones end here: they must neither get a receipt nor a line in
+ * the conversation with the person in whose name they came.
+ */
+export const annotateFailures = (
+  envelopes: readonly RelayEnvelope[],
+  { failReason }: Pick<BatchDecryptor, 'failReason'>,
+): RelayEnvelope[] =>
+  envelopes
+    .map((envelope) =>
+      envelope.plaintext ? envelope : { ...envelope, failReason: failReason(envelope) },
+    )
+    .filter((envelope) => envelope.failReason !== 'forged');
+
+export const callSignalsOf = (envelopes: readonly RelayEnvelope[]): RelayEnvelope[] =>
+  envelopes.filter(({ plaintext, messageType }) => plaintext && isCallMessageType(messageType));

@@ -1,0 +1,29 @@
+import { bytesToHex } from '@noble/hashes/utils.js';
+import { coreLog } from '@/core/runtime';
+import { primitives } from '@/platform/primitives';
+import { decodeMessage } from '@/services/wire/relay-codec';
+
+const HASH_BYTES = 16;
+
+/** Tells a payload from others without its content. What is no relay message has no type and id. */
+export function receiveTraceFields(payload: Uint8Array) {
+  const hash = bytesToHex(primitives.sha256(payload).subarray(0, HASH_BYTES));
+  return { hash, bytes: payload.length, ...messageFields(payload) };
+}
+
+function messageFields(payload: Uint8Array): { type?: number; id?: string } {
+  try {
+    const { messageType, messageId } = decodeMessage(payload);
+    return {
+      ...(messageType !== undefined && { type: messageType }),
+      ...(messageId && { id: `${bytesToHex(messageId.senderDeviceId)}:${messageId.senderSeq}` }),
+    };
+  } catch {
+    return {};
+  }
+}
+
+/** Follows a payload on its way in. */
+export function traceReceive(stage: string, payload?: Uint8Array, topic?: string): void {
+  coreLog().trace('rx.ingress', { stage, ...(payload && receiveTraceFields(payload)), topic });
+}

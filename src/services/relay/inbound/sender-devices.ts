@@ -1,0 +1,125 @@
+import { equals } from 'uint8arrays/equals';
+import type { DidHex } from '@/lib/did';
+import { logFailure } from '@/lib/errors';
+import type { RatchetSession } from '@/services/crypto';
+import {
+  pruneArchive,
+  type SessionArchive,
+  SessionStoreUnavailable,
+  serializeSession,
+} from '@/services/e2ee/ratchet-store';
+import type { SenderDevice } from './session-choice';
+
+/** Where sessions are kept, by the peer's DID body and the device id in lower-case hex. */
+export interface SessionStorage {
+  /** Like the other reads of secrets, fails with `SessionStoreUnavailable` while the phone is locked. */
+  loadSession(peer: DidHex, deviceHex: string): Promise<RatchetSession | null>;
+  saveSession(peer: DidHex, deviceHex: string, session: RatchetSession): Promise<void>;
+  /** The highest sequence number opened so far. */
+  readPeerSeq(peer: DidHex, deviceHex: string): Promise<number | undefined>;
+  loadArchive(peer: DidHex, deviceHex: string): Promise<SessionArchive>;
+  saveArchive(peer: DidHex, deviceHex: string, archive: SessionArchive): Promise<void>;
+  loadSessionGen(peer: DidHex, deviceHex: string): Promise<number>;
+  bumpSessionGen(peer: DidHex, deviceHex: string): Promise<number>;
+  hasPendingInit(peer: DidHex, deviceHex: string): Promise<boolean>;
+  clearPendingInit(peer: DidHex, deviceHex: string): Promise<void>;
+}
+
+export interface Sender {
+  peer: DidHex;
+  deviceHex: string;
+  /** Null while the phone is locked. */
+  device: SenderDevice | null;
+}
+
+/** Null while the phone is locked. */
+export async function loadSenderDevice(
+  storage: SessionStorage,
+  peer: DidHex,
+  deviceHex: string,
+  now: number,
+): Promise<SenderDevice | null> {
+  try {
+    const [session, stored, gen, owesAnswer, highestSeq] = await Promise.all([
+      storage.loadSession(peer, deviceHex),
+      storage.loadArchive(peer, deviceHex),
+      storage.loadSessionGen(peer, deviceHex),
+      storage.hasPendingInit(peer, deviceHex),
+      storage.readPeerSeq(peer, deviceHex).then(
+        (seq) => seq ?? -1,
+        () => null,
+      ),
+    ]);
+    const archive = withoutCopy(stored, session);
+    const entries = pruneArchive(archive.entries, now);
+    const isChanged = archive !== stored || entries.length !== archive.entries.length;
+    return {
+      session,
+      archive: { ...archive, entries },
+      gen,
+      highestSeq,
+      owesAnswer,
+      changes: new Set(isChanged ? ['archive'] : []),
+    };
+  } catch (error) {
+    if (error instanceof SessionStoreUnavailable) return null;
+    throw error;
+  }
+}
+
+/** A save that was cut off leaves a copy of the current session in the archive. */
+function withoutCopy(archive: SessionArchive, session: RatchetSession | null): SessionArchive {
+  const copy =
+    session &&
+    archive.entries.find(({ s }) => equals(s.rk, session.rk) && textOf(s) === textOf(session));
+  if (!copy) return archive;
+  return {
+    ...(copy.id && { currentId: copy.id }),
+    entries: archive.entries.filter((entry) => entry !== copy),
+  };
+}
+
+const textOf = (session: RatchetSession): string => JSON.stringify(serializeSession(session));
+
+/**
+ * Saves what changed. No session may be missing wherever this is cut off, so the archive holds a
+ * copy of the new current session until that one is saved.
+ */
+export async function saveSenderDevices(
+  storage: SessionStorage,
+  senders: readonly Sender[],
+  now: number,
+): Promise<void> {
+  const open = senders.flatMap(({ device, ...sender }) => (device ? { ...sender, device } : []));
+  const changed = (...changes: ('session' | 'archive' | 'generation' | 'handshake')[]) =>
+    open.filter(({ device }) => changes.every((change) => device.changes.has(change)));
+
+  await Promise.all(
+    changed('archive').map(({ peer, deviceHex, device }) => {
+      const { session, archive, gen, changes } = device;
+      const { currentId } = archive;
+      const entries = pruneArchive(archive.entries, now);
+      const copy = changes.has('session') && session;
+      if (copy) entries.unshift({ ...(currentId && { id: currentId }), gen, at: now, s: copy });
+      return storage.saveArchive(peer, deviceHex, { ...archive, entries });
+    }),
+  );
+  await Promise.all(
+    changed('session').map(
+      ({ peer, deviceHex, device: { session } }) =>
+        session && storage.saveSession(peer, deviceHex, session),
+    ),
+  );
+  for (const { peer, deviceHex } of changed('generation')) {
+    await storage.bumpSessionGen(peer, deviceHex);
+  }
+  for (const { peer, deviceHex } of changed('handshake')) {
+    await storage
+      .clearPendingInit(peer, deviceHex)
+      .catch(logFailure('[decrypt] 清除待答握手失败(忽略):'));
+  }
+  for (const { peer, deviceHex, device } of changed('archive', 'session')) {
+    const entries = pruneArchive(device.archive.entries, now);
+    await storage.saveArchive(peer, deviceHex, { ...device.archive, entries });
+  }
+}

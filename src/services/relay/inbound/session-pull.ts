@@ -1,0 +1,184 @@
+import { bytesToHex } from '@noble/hashes/utils.js';
+import { countSync, lockTimer, noteTimeline, timed } from '@/diagnostics/sync-timing';
+import { type Did, didHex } from '@/lib/did';
+import { hlcEncode10, sessionAddr } from '@/services/relay/addresses';
+import { type DecryptorDeps, warmPeerAccountIks } from '@/services/relay/decryptor';
+import { noteReceiptArrival } from '@/services/relay/receipt-diagnostics';
+import { receiptFailure, receiptTrace } from '@/services/relay/receipt-trace';
+import { withSessionLock } from '@/services/relay/session-lock';
+import { isOwnEcho } from '@/services/relay/wire-bundle';
+import { bytesToB64 } from '@/services/store/bytes';
+import { did16 } from '@/services/store/signed-request';
+import {
+  invalidateSwarmCache,
+  resolveStoreForSession,
+  withRouteSelfHeal,
+} from '@/services/store/store-route';
+import {
+  encodeCursor,
+  type PullCursor,
+  type PullReply,
+  parsePulled,
+  pullMessages,
+  type StoredMessage,
+} from '@/services/store/stored-messages';
+import { orderAndDedup, sortByOrder } from './envelope-order';
+import { type JournalMessages, receiveBatch } from './receive-batch';
+import type { RelayEnvelope } from './relay-envelope';
+import { isReceipt } from './run-chain';
+
+export { orderAndDedup, sortByOrder } from './envelope-order';
+export { annotateFailures, callSignalsOf } from './receive-batch';
+
+const PAGE_MESSAGES = 50;
+
+type Decrypt = (envelope: RelayEnvelope) => Uint8Array | null;
+
+interface PullOptions {
+  selfDid: Did;
+  peerDid: Did;
+  /** This device. */
+  deviceId: Uint8Array;
+  /** Without them nothing can be opened, and the next pull brings the same messages. */
+  deps: DecryptorDeps | null;
+  /** Where the last pull ended; none for all that the store has. */
+  cursor?: PullCursor | undefined;
+  limit?: number | undefined;
+  priority?: 'high' | undefined;
+  journal?: JournalMessages | undefined;
+  /** Takes calls that can't wait for the messages before them. */
+  onCallSignal?: ((signal: RelayEnvelope) => Promise<void>) | undefined;
+}
+
+interface PullResult {
+  messages: RelayEnvelope[];
+  /** None when the next pull has to begin where this one did. */
+  nextCursor: PullCursor | undefined;
+  /** Whether the store has no more. */
+  reachedEnd: boolean;
+  /** Nothing could be saved, so the page will come again. */
+  aborted?: true;
+}
+
+const SAME_AGAIN = { nextCursor: undefined, reachedEnd: false };
+
+/** Fetches a page of what the store keeps of the talk with a peer, and takes its messages in. */
+export async function pullSession(options: PullOptions): Promise<PullResult> {
+  const { selfDid, peerDid, deviceId, deps, priority } = options;
+  const ownDid = did16(selfDid);
+  const peer = didHex(peerDid).toLowerCase();
+  const mark = receiptTrace('pull', { peer: peer.slice(0, 12) });
+  const reply = await fetchPage(options, mark);
+  const envelopes = (reply.messages ?? []).map((message): RelayEnvelope => parsePulled(message));
+  for (const envelope of envelopes) noteReceiptArrival(envelope, 'store');
+  countSync('pages', 1);
+  countSync('msgs', envelopes.length);
+  if (!deps) {
+    return { messages: processParsed(envelopes, ownDid, null, deviceId), ...SAME_AGAIN };
+  }
+
+  const lock = lockTimer();
+  const toOpen = envelopes.filter((envelope) => !isOwnEcho(envelope, ownDid, deviceId));
+  await warmPeerAccountIks(deps, toOpen);
+  mark('lock_wait');
+  const page = { peer, reachedEnd: reply.reachedEnd === true };
+  const received = await withSessionLock(
+    () => {
+      mark('lock_acquired');
+      lock.entered();
+      return whileTimed(() =>
+        receiveBatch(envelopes, { ...options, deps, ownDid, ownDeviceId: deviceId, page, mark }),
+      );
+    },
+    { priority },
+  );
+  if (!received || received.outcome === 'aborted') {
+    return { messages: received?.messages ?? [], ...SAME_AGAIN, aborted: true };
+  }
+  const { messages, pendingOnPage } = received;
+  if (!pendingOnPage) {
+    return { messages, nextCursor: reply.maxPullIndex, reachedEnd: page.reachedEnd };
+  }
+  return { messages, nextCursor: cursorBefore(pendingOnPage, envelopes), reachedEnd: false };
+}
+
+async function fetchPage(
+  { selfDid, peerDid, deviceId, cursor, limit = PAGE_MESSAGES }: PullOptions,
+  mark: ReturnType<typeof receiptTrace>,
+): Promise<Partial<PullReply>> {
+  const [self, peer] = [did16(selfDid), did16(peerDid)];
+  const address = sessionAddr(self, peer);
+  const request = {
+    did: bytesToB64(self),
+    deviceId: bytesToB64(deviceId),
+    sessionId: bytesToB64(address),
+    limit,
+    ...(cursor && { startToPullIndex: cursor }),
+  };
+
+  async function resolveStore(): Promise<string> {
+    mark('resolve_start');
+    const baseUrl = await timed('storeResolve', () => resolveStoreForSession(address));
+    mark('resolve_done');
+    return baseUrl;
+  }
+
+  async function pull(baseUrl: string): Promise<Partial<PullReply>> {
+    mark('request_start');
+    const reply = await timed('network', () => pullMessages(baseUrl, request));
+    mark('request_done', { count: reply.messages?.length ?? 0 });
+    return reply;
+  }
+
+  try {
+    const forget = () => invalidateSwarmCache('session', bytesToHex(address));
+    const reply = await withRouteSelfHeal(forget, resolveStore, pull);
+    const names = [address, self, peer, deviceId].map((bytes) => bytesToHex(bytes).slice(0, 8));
+    const [session, own, other, device] = names;
+    console.log(
+      ...['[pull] session=', session, 'self=', own, 'peer=', other, 'dev=', device],
+      ...[cursor ? '(增量)' : '(从头)', '→ store 返回', reply.messages?.length ?? 0],
+      ...['条, reachedEnd=', reply.reachedEnd],
+    );
+    return reply;
+  } catch (error) {
+    mark('failed', receiptFailure(error));
+    throw error;
+  }
+}
+
+async function whileTimed<T>(task: () => Promise<T>): Promise<T> {
+  noteTimeline('lockIn');
+  return timed('lockHeld', task).finally(() => noteTimeline('lockOut'));
+}
+
+/** The next pull has to bring the messages again that wait, so it begins behind the last before them. */
+function cursorBefore(
+  pending: ReadonlySet<RelayEnvelope>,
+  envelopes: readonly RelayEnvelope[],
+): PullCursor | undefined {
+  const inOrder = sortByOrder(envelopes.filter((envelope) => !isReceipt(envelope)));
+  const last = inOrder[inOrder.findIndex((envelope) => pending.has(envelope)) - 1];
+  return last && encodeCursor(hlcEncode10(last.hlc), last.deviceId, last.seq);
+}
+
+/** Without the gate: opens what it can, and leaves out repeats and what this device sent. */
+export function processParsed(
+  envelopes: readonly RelayEnvelope[],
+  ownDid: Uint8Array,
+  decrypt: Decrypt | null,
+  ownDeviceId: Uint8Array | undefined,
+): RelayEnvelope[] {
+  const received = envelopes.filter((envelope) => !isOwnEcho(envelope, ownDid, ownDeviceId));
+  return orderAndDedup(received).map((envelope) => ({
+    ...envelope,
+    plaintext: decrypt?.(envelope) ?? null,
+  }));
+}
+
+export const processBatch = (
+  messages: readonly StoredMessage[],
+  ownDid: Uint8Array,
+  decrypt: Decrypt | null,
+  ownDeviceId: Uint8Array | undefined,
+): RelayEnvelope[] => processParsed(messages.map(parsePulled), ownDid, decrypt, ownDeviceId);

@@ -1,0 +1,23 @@
+import { hexToBytes } from '@noble/hashes/utils.js';
+import type { DeviceKeys, KeyPair } from '@/services/crypto';
+import type { DeviceSession, PrekeyPair } from '@/services/e2ee/device-record';
+
+/** This device's keys, as the crypto SDK wants them. */
+export interface OwnDeviceKeys extends DeviceKeys {
+  /** Peers may have begun with one of these in place of `spk`. */
+  spareSpks: KeyPair[];
+}
+
+export const devKeysFromSession = (session: DeviceSession): OwnDeviceKeys => ({
+  deviceId: session.deviceId,
+  ik: pairOf({ sk: session.ikSk, pub: session.ikPub }),
+  spk: pairOf({ sk: session.spkSk, pub: session.spkPub }),
+  spkSig: hexToBytes(session.spkSig),
+  opks: session.opks.map(pairOf),
+  spareSpks: (session.spareSpks ?? []).map(pairOf),
+});
+
+const pairOf = ({ sk, pub }: PrekeyPair): KeyPair => ({
+  secretKey: hexToBytes(sk),
+  publicKey: hexToBytes(pub),
+});

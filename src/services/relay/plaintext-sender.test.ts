@@ -1,0 +1,194 @@
+import { beforeAll, expect, onTestFinished, test, vi } from 'vitest';
+import { signInWithGoogle, startPhone } from '../../../localnet/app-phone';
+import { startLocalNetwork } from '../../../localnet/network';
+import type { DeviceSession } from '../e2ee/device-record';
+import { MSG_TYPE } from '../wire/message-types';
+import { decodeBundle, decodeMessage } from '../wire/relay-codec';
+import { CALL_MSG_TYPE } from './call-signal';
+import { messageHash } from './outbound-message';
+import { findWrapHello, wireBundleToSdk } from './wire-bundle';
+
+// Ann writes on her first phone. She has another one, Ben has two, and Cem has one.
+
+type Sender = typeof import('./plaintext-sender');
+type SessionCrypto = typeof import('./session-crypto');
+
+let sender: Sender;
+let sessionCrypto: SessionCrypto;
+let phone: Awaited<ReturnType<typeof startPhone>>;
+let ann: DeviceSession;
+let ann2: DeviceSession;
+let ben: DeviceSession;
+let ben2: DeviceSession;
+let cem: DeviceSession;
+
+beforeAll(async () => {
+  for (const level of ['log', 'warn'] as const) vi.spyOn(console, level).mockReturnValue();
+  const network = await startLocalNetwork();
+
+  async function signIn(name: string): Promise<DeviceSession> {
+    phone = await startPhone(network.config);
+    const credential = await signInWithGoogle(network, phone, `${name}@example.org`);
+    const found = await phone.identity.recoverOidcSession(...credential);
+    if (found && found !== 'revoked') {
+      await phone.devices.saveDeviceSession(found.session, { strict: true });
+    } else {
+      await phone.identity.registerWithZkProof(...credential);
+    }
+    const session = await phone.devices.loadDeviceSession();
+    if (!session) throw new Error(`${name} is not signed in`);
+    expect(await phone.devices.selfDeviceState(session)).toBe('registered');
+    return session;
+  }
+
+  ben = await signIn('ben');
+  ben2 = await signIn('ben');
+  cem = await signIn('cem');
+  ann2 = await signIn('ann');
+  ann = await signIn('ann');
+  await import('@/core/message-wiring');
+  sender = await import('./plaintext-sender');
+  sessionCrypto = await import('./session-crypto');
+  return () => network.stop();
+});
+
+function setUp() {
+  const published: Uint8Array[] = [];
+  const publish = vi.fn(
+    async (_topic: string, payload: Uint8Array) => void published.push(payload),
+  );
+  const transport = { publish } as unknown as import('./relay-transport').RelayTransport;
+  const ports = {
+    session: () => ann,
+    transport: () => transport,
+    sameAccount: vi.fn(() => true),
+    requestDeviceCheck: vi.fn(async () => {}),
+    hangupTrace: () => () => {},
+    inviteTrace: () => () => {},
+  };
+  const { send } = sender.createPlaintextSender(ports);
+  const last = () => decodeMessage(published.at(-1) ?? new Uint8Array());
+  return { ...ports, publish, last, send };
+}
+
+const bytes = (text: string) => new TextEncoder().encode(text);
+
+/** Opens a first message on the device that it is for. */
+async function openOn(device: DeviceSession, content: Uint8Array): Promise<string> {
+  const { devKeysFromSession } = await import('./own-device-keys');
+  const { initFromHello } = await import('./hello-params');
+  const bundle = decodeBundle(content);
+  const hello = findWrapHello(bundle, device.deviceId);
+  if (!hello) throw new Error('no handshake for this device');
+  const { session } = sessionCrypto.respondSession(
+    devKeysFromSession(device),
+    initFromHello(hello),
+  );
+  const { accountIkPub } = await phone.store.storeGetAccountIK(ann.did);
+  return sessionCrypto.openText(wireBundleToSdk(bundle, device.deviceId), session, accountIkPub);
+}
+
+test('a message is sealed once for all devices but the one that writes', async () => {
+  const { send, publish, last } = setUp();
+  const seq = await send(ben.did, bytes('hello'));
+  expect(publish).toHaveBeenCalledExactlyOnceWith(
+    `/im/1/0x${ben.did.slice(7)}/proto`,
+    expect.anything(),
+    { ephemeral: true },
+  );
+  const first = last();
+  expect(first).toMatchObject({ messageType: MSG_TYPE.HELLO, helloParams: {} });
+  const { messageContent, messageId } = first;
+  expect(messageId?.senderSeq).toBe(seq);
+  expect(first.messageHash).toEqual(
+    messageHash(messageContent, messageId?.senderDeviceId ?? new Uint8Array(), seq),
+  );
+  expect(decodeBundle(messageContent).wraps).toHaveLength(3);
+  for (const device of [ben, ben2, ann2]) {
+    expect(await openOn(device, messageContent)).toBe('hello');
+  }
+
+  // Nobody has answered, so the handshake goes along again.
+  expect(await send(ben.did, bytes('again'), { messageType: MSG_TYPE.REACTION })).toBe(seq + 1);
+  expect(last()).toMatchObject({ messageType: MSG_TYPE.REACTION, helloParams: {} });
+  expect(await send(ben.did, bytes('resent'), { reuseSeq: seq })).toBe(seq);
+  expect(await send(ben.did, bytes('next'))).toBe(seq + 2);
+});
+
+test('a receipt begins a session only when it may', async () => {
+  const { send, publish, last } = setUp();
+  const ack = {
+    marks: [{ senderDeviceId: new Uint8Array(16), watermarkSeq: 7 }],
+    device: bytes('d'),
+  };
+  const receipt = { messageType: MSG_TYPE.DELIVERED, ack };
+  expect(await send(cem.did, bytes('r'), receipt)).toBe(sender.NOTHING_SENT);
+  expect(publish).not.toHaveBeenCalled();
+
+  await send(cem.did, bytes('r'), { ...receipt, allowHandshake: true });
+  const { messageType, helloParams, ackMarks, messageContent } = last();
+  expect({ messageType, ackMarks }).toEqual({
+    messageType: MSG_TYPE.DELIVERED,
+    ackMarks: ack.marks,
+  });
+  expect(helloParams).toBeDefined();
+  expect(decodeBundle(messageContent).wraps).toHaveLength(1);
+});
+
+test('messages to one peer go out in order, and calls do not wait', async () => {
+  const { send, publish } = setUp();
+  let release = () => {};
+  publish.mockImplementationOnce(() => new Promise((resolve) => (release = () => resolve())));
+  const first = send(ben.did, bytes('slow'));
+  await expect.poll(() => publish.mock.calls.length).toBe(1);
+  const second = send(ben.did, bytes('second'));
+  const call = await send(ben.did, bytes(''), { messageType: CALL_MSG_TYPE.RINGING });
+  expect(publish).toHaveBeenCalledTimes(2);
+  release();
+  expect([await first, call, await second]).toEqual([call - 1, call, call + 1]);
+});
+
+test('a bundle for others to carry takes no number', async () => {
+  const { send, publish } = setUp();
+  const before = await send(ben.did, bytes('text'));
+  const envelopeSink = vi.fn();
+  const options = { messageType: CALL_MSG_TYPE.RINGING, envelopeSink };
+  const ids = [ben2.deviceId, 'ff'.repeat(16)];
+  for (const deviceHex of ids) {
+    expect(await send(ben.did, bytes('m'), { ...options, deviceHex })).toBe(sender.NOTHING_SENT);
+  }
+  const wraps = envelopeSink.mock.calls.map(([bundle]) => decodeBundle(bundle).wraps.length);
+  expect(wraps).toEqual([1, 3]);
+  expect(publish).toHaveBeenCalledOnce();
+  expect(await send(ben.did, bytes('text'))).toBe(before + 1);
+});
+
+test('a failure says which number it took, and has the device checked', async () => {
+  const { send, publish, sameAccount, requestDeviceCheck } = setUp();
+  const before = await send(ben.did, bytes('text'));
+  publish.mockRejectedValueOnce(new Error('offline'));
+  await expect(send(ben.did, bytes('text'))).rejects.toMatchObject({
+    message: 'offline',
+    sentSeq: before + 1,
+  });
+  expect(requestDeviceCheck).toHaveBeenCalledOnce();
+
+  sameAccount.mockReturnValue(false);
+  await expect(send(ben.did, bytes('text'))).rejects.toThrow('send account changed');
+  expect(publish).toHaveBeenCalledTimes(2);
+});
+
+test('without anybody to write to', async () => {
+  const { send, publish } = setUp();
+  const nobody = `did:zq:${'f'.repeat(32)}`;
+  await expect(send(nobody, bytes('text'))).rejects.toThrow('对端无可用设备(未注册/全吊销)');
+
+  const own = ann;
+  onTestFinished(() => {
+    ann = own;
+  });
+  ann = cem;
+  const notice = { messageType: MSG_TYPE.ACCOUNT_SYNC };
+  expect(await send(cem.did, bytes('notice'), notice)).toBe(sender.NOTHING_SENT);
+  expect(publish).not.toHaveBeenCalled();
+});

@@ -1,0 +1,213 @@
+import { bytesToHex, hexToBytes } from '@noble/hashes/utils.js';
+import { serverTimeNow } from '@/core/server-time';
+import type { Did } from '@/lib/did';
+import { messageOf } from '@/lib/errors';
+import { limitTime } from '@/lib/limit-time';
+import type { DeviceSession } from '@/services/e2ee/device-record';
+import { did16 } from '@/services/e2ee/device-signer';
+import { readSession } from '@/services/e2ee/ratchet-store';
+import { encodeBundle } from '@/services/wire/relay-codec';
+import { sessionAddr } from './addresses';
+import { isAnyCallMessageType } from './call-signal';
+import { encodeOutbound, type MessageRemarks } from './outbound-message';
+import { noteMessagePublish, receiptDiagNow } from './receipt-diagnostics';
+import type { RelayTransport } from './relay-transport';
+import { sealForDevices } from './seal-for-devices';
+import { sendLockPriority } from './send-lock-priority';
+import { bodyOf, type FanoutTarget, fetchMissingKeys, listTargets } from './send-targets';
+import { type CallTraces, isReceiptType, type MarkStage, startSendTrace } from './send-trace';
+import { advanceSendHlc, nextSeq } from './seq-hlc';
+import { withSessionLock } from './session-lock';
+import { publishTopic } from './topics';
+import { sdkBundleToWire } from './wire-bundle';
+
+/** A message waits so long for the one before it to the same peer. */
+const TURN_MS = 15_000;
+
+/** What `send` answers when it published nothing and that is no failure. */
+export const NOTHING_SENT = -1;
+
+export interface SendOptions extends MessageRemarks {
+  /** Lets a receipt begin sessions with devices that have none. */
+  allowHandshake?: boolean | undefined;
+  /** A number that an earlier attempt took: the same message keeps its id. */
+  reuseSeq?: number | undefined;
+  /** Takes the sealed bundle, which then isn't published. */
+  envelopeSink?: ((bundle: Uint8Array) => void) | undefined;
+  /** With `envelopeSink`: seals for this device of the peer alone, if it has a session. */
+  deviceHex?: string | undefined;
+}
+
+export interface PlaintextSenderPorts extends CallTraces {
+  session(): DeviceSession | null;
+  transport(): RelayTransport | null;
+  /** Whether messaging still runs for this device. */
+  sameAccount(session: DeviceSession): boolean;
+  /** Has somebody look whether this device was revoked. */
+  requestDeviceCheck(reason: 'send-failed'): Promise<void>;
+}
+
+/** One message on its way, for the device and over the transport that it began with. */
+interface Outgoing {
+  own: DeviceSession;
+  transport: RelayTransport;
+  peer: Did;
+  plaintext: Uint8Array;
+  options: SendOptions;
+  mark: MarkStage;
+}
+
+export type PlaintextSender = ReturnType<typeof createPlaintextSender>;
+export type SendPlaintext = PlaintextSender['send'];
+
+/** Seals messages to one identity, or to the own other devices, and publishes them. */
+export function createPlaintextSender(ports: PlaintextSenderPorts) {
+  /** The last message to each peer, while it is under way. */
+  const turns = new Map<Did, Promise<void>>();
+
+  /**
+   * Gives the number under which the message went out, or `NOTHING_SENT`. A failure that comes after
+   * the number was taken has it as `sentSeq`.
+   */
+  function send(peer: Did, plaintext: Uint8Array, options: SendOptions = {}): Promise<number> {
+    const previous = turns.get(peer) ?? Promise.resolve();
+    const run = sendAfter(previous, peer, plaintext, options);
+    const end = () => {
+      if (turns.get(peer) === turn) turns.delete(peer);
+    };
+    const turn = run.then(end, end);
+    turns.set(peer, turn);
+    return run;
+  }
+
+  async function sendAfter(
+    previous: Promise<void>,
+    peer: Did,
+    plaintext: Uint8Array,
+    options: SendOptions,
+  ): Promise<number> {
+    const { messageType } = options;
+    const mark = startSendTrace(ports, peer, plaintext, options);
+    const [own, transport] = [ports.session(), ports.transport()];
+    if (!own || !transport) throw new Error('relay-service 未启动');
+    console.log('[relay-service] send → peer=', peer, 'self=', own.did);
+    const outgoing = { own, transport, peer, plaintext, options, mark };
+
+    const targets = await targetsOf(outgoing);
+    const isReceipt = isReceiptType(messageType);
+    if (targets.length === 0) {
+      mark('skipped', { reason: 'no_devices' });
+      if (isReceipt || bodyOf(peer) === bodyOf(own.did)) return NOTHING_SENT;
+      throw new Error('对端无可用设备(未注册/全吊销)');
+    }
+    const mayBegin = !isReceipt || options.allowHandshake;
+    const prekeys = mayBegin
+      ? await fetchMissingKeys(targets, { own, peer, messageType, mark })
+      : new Map();
+
+    const urgent = messageType !== undefined && isAnyCallMessageType(messageType);
+    mark('order_wait');
+    if (!urgent) await limitTime(previous, TURN_MS, () => new Error('late')).catch(() => {});
+    mark('lock_wait');
+    const message = await withSessionLock(() => seal(outgoing, targets, prekeys), {
+      priority: sendLockPriority(messageType, { urgent, isReceipt }),
+    });
+    return message ? publish(outgoing, message) : NOTHING_SENT;
+  }
+
+  function checkAccount({ own, transport }: Outgoing): void {
+    if (!ports.sameAccount(own) || ports.transport() !== transport) {
+      throw new Error('send account changed');
+    }
+  }
+
+  /** Nothing when there is nobody to seal for, or when somebody else carries the bundle. */
+  async function seal(
+    outgoing: Outgoing,
+    targets: readonly FanoutTarget[],
+    prekeys: Parameters<typeof sealForDevices>[0]['prekeys'],
+  ): Promise<{ seq: number; payload: Uint8Array } | undefined> {
+    const { own, peer, plaintext, options, mark } = outgoing;
+    const { messageType, allowHandshake = false, envelopeSink } = options;
+    mark('lock_acquired');
+    checkAccount(outgoing);
+    const request = { own, plaintext, targets, prekeys, messageType, allowHandshake, mark };
+    const sealed = await sealForDevices(request);
+    if (!sealed) {
+      mark('skipped', { reason: 'no_sessions' });
+      return undefined;
+    }
+
+    const { envelope: bundle, wrapTargets } = sealed;
+    if (envelopeSink) {
+      envelopeSink(encodeBundle(sdkBundleToWire(bundle, wrapTargets)));
+      return undefined;
+    }
+    const [sender, receiver] = [did16(own.did), did16(peer)];
+    const seq = options.reuseSeq ?? (await nextSeq(own.deviceId));
+    try {
+      const timestamp = serverTimeNow();
+      const hlc = await advanceSendHlc(bytesToHex(sessionAddr(sender, receiver)), timestamp);
+      const deviceId = hexToBytes(own.deviceId);
+      const head = { ...options, sender, receiver, deviceId, seq, hlc, timestamp };
+      const payload = encodeOutbound({ ...head, bundle, targets: wrapTargets });
+      const inits = wrapTargets.filter(({ init }) => init).length;
+      console.log(
+        ...['[relay-service] publishing seq=', seq, 'inits=', inits, '/', wrapTargets.length],
+        ...['wraps=', bundle.wraps.length],
+      );
+      return { seq, payload };
+    } catch (error) {
+      throw withSentSeq(error, seq);
+    }
+  }
+
+  async function publish(
+    outgoing: Outgoing,
+    { seq, payload }: { seq: number; payload: Uint8Array },
+  ): Promise<number> {
+    const { own, transport, peer, options, mark } = outgoing;
+    const { messageType } = options;
+    const startedAt = receiptDiagNow();
+    const note = (stage: 'publish_start' | 'publish_ok' | 'publish_failed') =>
+      noteMessagePublish(stage, peer, own.deviceId, seq, messageType, startedAt);
+    mark(isReceiptType(messageType) ? 'publish' : 'publish_start', { seq });
+    note('publish_start');
+    try {
+      checkAccount(outgoing);
+      await transport.publish(publishTopic(peer), payload, { ephemeral: true });
+    } catch (error) {
+      console.warn('[relay-service] ✗ publish 失败 seq=', seq, ':', messageOf(error));
+      mark('publish_failed', { seq });
+      note('publish_failed');
+      if (ports.sameAccount(own)) void ports.requestDeviceCheck('send-failed');
+      throw withSentSeq(error, seq);
+    }
+    mark('publish_done', { seq });
+    note('publish_ok');
+    console.log('[relay-service] ✓ published seq=', seq);
+    return seq;
+  }
+
+  return { send };
+}
+
+/** Nothing when the peer has no device. */
+async function targetsOf({ own, peer, options, mark }: Outgoing): Promise<FanoutTarget[]> {
+  const { messageType, deviceHex, envelopeSink } = options;
+  const ownerHex = bodyOf(peer);
+  const mayChoose = ownerHex !== bodyOf(own.did) && !isReceiptType(messageType);
+  if (deviceHex && envelopeSink && mayChoose) {
+    const { state } = await readSession(ownerHex, deviceHex);
+    if (state === 'have') {
+      const device = deviceHex.slice(0, 8);
+      console.log('[relay-service] fan-out: 指定设备', device, '(已有会话,不查设备名册)');
+      return [{ ownerHex, ownerDid: peer, deviceHex }];
+    }
+  }
+  return listTargets({ own, peer, messageType, mark });
+}
+
+function withSentSeq(error: unknown, sentSeq: number): unknown {
+  return Object.assign(error instanceof Error ? error : new Error(String(error)), { sentSeq });
+}

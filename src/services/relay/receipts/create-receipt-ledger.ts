@@ -1,0 +1,131 @@
+import { type Did, type DidHex, didHex } from '@/lib/did';
+import { logFailure } from '@/lib/errors';
+import { createKeyedQueue } from '@/lib/keyed-queue';
+import type { ReceiptExclusions } from '@/services/chat/codecs/payloads';
+import {
+  EMPTY_EXCLUSION_STATE,
+  type ExclusionState,
+  normalizeAndCap,
+  noteAccepted,
+  noteRejected,
+} from '@/services/chat/messages/receipt-exclusions';
+import type { PendingInboundItem } from '@/services/relay/inbound/create-pending-inbound-dao';
+import type { ReceiptCache, ReceiptKind } from './receipt-exclusion-dao';
+
+/** The open database of one identity. */
+interface ReceiptStore {
+  loadExclusionStates(peerHex: DidHex): Promise<Map<string, ExclusionState>>;
+  saveExclusionState(peerHex: DidHex, deviceHex: string, state: ExclusionState): Promise<void>;
+  loadReceiptCache(
+    peerHex: DidHex,
+    deviceHex: string,
+    kind: ReceiptKind,
+  ): Promise<ReceiptCache | null>;
+  saveReceiptCache(
+    peerHex: DidHex,
+    deviceHex: string,
+    kind: ReceiptKind,
+    cache: ReceiptCache,
+  ): Promise<void>;
+  listPendingByPeer(peer: Did): Promise<PendingInboundItem[]>;
+  existingMessageIds(ids: readonly string[]): Promise<string[]>;
+}
+
+interface ReceiptLedgerPorts {
+  /** Null while no database is open. */
+  open(): { account: DidHex; store: ReceiptStore } | null;
+}
+
+/**
+ * Which messages a receipt must leave out although they lie below its mark: those that this device
+ * refused or doesn't show yet. And what peers have acknowledged, for receipts that don't open.
+ */
+export function createReceiptLedger({ open }: ReceiptLedgerPorts) {
+  /** By account and peer, then by sending device. Every change goes through here. */
+  const known = new Map<string, Map<string, ExclusionState>>();
+  const inTurn = createKeyedQueue();
+
+  /** Runs one task at a time for each peer of an account. */
+  async function withPeer<T>(
+    peer: Did,
+    task: (context: {
+      store: ReceiptStore;
+      peerHex: DidHex;
+      states: Map<string, ExclusionState>;
+    }) => Promise<T>,
+  ): Promise<T> {
+    const opened = open();
+    if (!opened) throw new Error('account library not open: receipt exclusions unavailable');
+    const { account, store } = opened;
+    const peerHex = didHex(peer).toLowerCase();
+    const key = `${account}|${peerHex}`;
+    return inTurn(key, async () => {
+      const states = known.get(key) ?? (await store.loadExclusionStates(peerHex));
+      known.set(key, states);
+      return task({ store, peerHex, states });
+    });
+  }
+
+  const update = (
+    peer: Did,
+    deviceHex: string,
+    change: (state: ExclusionState) => ExclusionState,
+  ): Promise<void> =>
+    withPeer(peer, async ({ store, peerHex, states }) => {
+      const device = deviceHex.toLowerCase();
+      const state = states.get(device) ?? EMPTY_EXCLUSION_STATE;
+      const next = change(state);
+      if (JSON.stringify(next) === JSON.stringify(state)) return;
+      await store.saveExclusionState(peerHex, device, next);
+      states.set(device, next);
+    });
+
+  return {
+    /** Fails when it can't be saved: a receipt would claim that the message was shown. */
+    recordRejected: (peer: Did, deviceHex: string, seq: number): Promise<void> =>
+      update(peer, deviceHex, (state) => noteRejected(state, seq)),
+
+    recordAccepted: (peer: Did, deviceHex: string, seq: number): Promise<void> =>
+      update(peer, deviceHex, (state) =>
+        state.ranges.length > 0 || state.open ? noteAccepted(state, seq) : state,
+      ).catch(logFailure('[receipt-exclusion] 记「收下」失败(只会少报,不影响消息):')),
+
+    /** For a receipt that is to be sent. */
+    exclusionsFor: (peer: Did): Promise<ReceiptExclusions> =>
+      withPeer(peer, async ({ store, states }) => {
+        const ranges = new Map<string, (readonly [number, number])[]>();
+        for (const [device, state] of states) ranges.set(device, [...state.ranges]);
+        for (const { deviceHex, seq } of await unmerged(store, peer)) {
+          const device = deviceHex.toLowerCase();
+          ranges.set(device, [...(ranges.get(device) ?? []), [seq, seq]]);
+        }
+        const filled = Array.from(ranges).filter(([, own]) => own.length > 0);
+        return new Map(filled.map(([device, own]) => [device, normalizeAndCap(own)]));
+      }),
+
+    receiptCacheFor: async (
+      peer: Did,
+      deviceHex: string,
+      kind: ReceiptKind,
+    ): Promise<ReceiptCache | null> =>
+      (await open()?.store.loadReceiptCache(didHex(peer), deviceHex, kind)) ?? null,
+
+    async storeReceiptCache(
+      peer: Did,
+      deviceHex: string,
+      kind: ReceiptKind,
+      cache: ReceiptCache,
+    ): Promise<void> {
+      const opened = open();
+      if (!opened) throw new Error('account library not open: cannot store receipt cache');
+      await opened.store.saveReceiptCache(didHex(peer), deviceHex, kind, cache);
+    },
+  };
+}
+
+/** Messages that opened, but aren't part of their conversation yet. */
+async function unmerged(store: ReceiptStore, peer: Did): Promise<PendingInboundItem[]> {
+  const opened = (await store.listPendingByPeer(peer)).filter(({ plaintext }) => plaintext);
+  const shown = new Set(await store.existingMessageIds(opened.map(({ id }) => id)));
+  return opened.filter(({ id }) => !shown.has(id));
+}

@@ -1,0 +1,126 @@
+import type { DidHex } from '@/lib/did';
+import { logFailure } from '@/lib/errors';
+import type { ReceiptExclusions } from '@/services/chat/codecs/payloads';
+import type { ExclusionState } from '@/services/chat/messages/receipt-exclusions';
+import type { AccountDb } from '@/state/db/create-account-db';
+
+export type ReceiptKind = 'delivered' | 'read';
+
+type Ranges = [number, number][];
+
+/** What a device of a peer has acknowledged, by the device that sent the messages. */
+export interface ReceiptCache {
+  /** The highest sequence numbers. */
+  w: ReadonlyMap<string, number>;
+  /** Of the last receipt. */
+  exclusions: ReceiptExclusions;
+}
+
+interface ReceiptExclusionDaoPorts {
+  dbWrite<T>(task: () => Promise<T>): Promise<T>;
+}
+
+/** Reads take their turn too, so they see every write. All ids are hex, in any case. */
+export function createReceiptExclusionDao({ dbWrite }: ReceiptExclusionDaoPorts) {
+  return {
+    /** By sending device. One whose record is damaged counts as one without. */
+    loadExclusionStates: (db: AccountDb, peerHex: DidHex): Promise<Map<string, ExclusionState>> =>
+      dbWrite(async () => {
+        const rows = await db.getAllAsync<{ sender_dev: string; ranges: string; open: number }>(
+          'SELECT sender_dev, ranges, open FROM receipt_exclusion WHERE peer_hex = ?',
+          [peerHex.toLowerCase()],
+        );
+        const states = new Map<string, ExclusionState>();
+        for (const { sender_dev, ranges: text, open } of rows) {
+          const ranges = parseRanges(text);
+          if (ranges) states.set(sender_dev.toLowerCase(), { ranges, open: open !== 0 });
+          else {
+            const device = sender_dev.slice(0, 8);
+            console.warn('[receipt-exclusion] 区间 JSON 损坏,按无记录处理', device);
+          }
+        }
+        return states;
+      }),
+
+    saveExclusionState: (
+      db: AccountDb,
+      peerHex: DidHex,
+      deviceHex: string,
+      { ranges, open }: ExclusionState,
+    ): Promise<void> =>
+      dbWrite(async () => {
+        await db.runAsync(
+          `INSERT INTO receipt_exclusion (peer_hex, sender_dev, ranges, open) VALUES (?, ?, ?, ?)
+           ON CONFLICT (peer_hex, sender_dev) DO UPDATE SET
+             ranges = excluded.ranges,
+             open = excluded.open`,
+          [peerHex.toLowerCase(), deviceHex.toLowerCase(), JSON.stringify(ranges), open ? 1 : 0],
+        );
+      }),
+
+    /** Null when there is none, or a damaged one. */
+    loadReceiptCache: (
+      db: AccountDb,
+      peerHex: DidHex,
+      deviceHex: string,
+      kind: ReceiptKind,
+    ): Promise<ReceiptCache | null> =>
+      dbWrite(async () => {
+        const row = await db.getFirstAsync<{ w: string; exclusions: string }>(
+          'SELECT w, exclusions FROM receipt_cache WHERE peer_hex = ? AND ack_dev = ? AND kind = ?',
+          [peerHex.toLowerCase(), deviceHex.toLowerCase(), kind],
+        );
+        return row && cacheOf(row.w, row.exclusions);
+      }),
+
+    saveReceiptCache: (
+      db: AccountDb,
+      peerHex: DidHex,
+      deviceHex: string,
+      kind: ReceiptKind,
+      { w, exclusions }: ReceiptCache,
+    ): Promise<void> =>
+      dbWrite(async () => {
+        await db.runAsync(
+          `INSERT INTO receipt_cache (peer_hex, ack_dev, kind, w, exclusions) VALUES (?, ?, ?, ?, ?)
+           ON CONFLICT (peer_hex, ack_dev, kind) DO UPDATE SET
+             w = excluded.w,
+             exclusions = excluded.exclusions`,
+          [peerHex.toLowerCase(), deviceHex.toLowerCase(), kind, textOf(w), textOf(exclusions)],
+        );
+      }),
+  };
+}
+
+/** Null for what is no list of ranges. */
+export function parseRanges(text: string): Ranges | null {
+  try {
+    const ranges: unknown = JSON.parse(text);
+    return isRanges(ranges) ? ranges : null;
+  } catch {
+    return null;
+  }
+}
+
+function cacheOf(w: string, exclusions: string): ReceiptCache | null {
+  try {
+    const marks = Object.entries(JSON.parse(w) as object);
+    const ranges = Object.entries(JSON.parse(exclusions) as object);
+    const isWhole =
+      marks.every(([, seq]) => Number.isFinite(seq)) && ranges.every(([, each]) => isRanges(each));
+    return isWhole ? { w: byDevice<number>(marks), exclusions: byDevice<Ranges>(ranges) } : null;
+  } catch (error) {
+    logFailure('[receipt-cache] JSON 损坏,按无缓存处理')(error);
+    return null;
+  }
+}
+
+const byDevice = <T>(entries: [string, T][]): Map<string, T> =>
+  new Map(entries.map(([deviceHex, value]) => [deviceHex.toLowerCase(), value]));
+
+const textOf = (values: ReadonlyMap<string, unknown>): string =>
+  JSON.stringify(Object.fromEntries(values));
+
+const isRanges = (value: unknown): value is Ranges =>
+  Array.isArray(value) &&
+  value.every((range) => Array.isArray(range) && range.length === 2 && range.every(Number.isFinite));

@@ -1,0 +1,176 @@
+import { expect, onTestFinished, test, vi } from 'vitest';
+import { createWakuTransport } from '@/platform/create-waku-transport';
+import { loadWakuNative } from '@/platform/waku-native';
+import { type Relay, type RelayOptions, startRelay } from '../../../localnet/relay';
+
+const TOPIC = '/im/1/0x00/proto';
+
+const relay = async (options?: RelayOptions) => {
+  const started = await startRelay(options);
+  onTestFinished(() => started.stop());
+  return started;
+};
+
+const peerOf = ({ address }: Relay) => address.split('/p2p/')[1] ?? '';
+const text = (payload: Uint8Array) => Buffer.from(payload).toString();
+
+/** Over real relays, with a node that checks its subscriptions every second. */
+function setUp(relays: Relay[], { preferred = '' } = {}) {
+  const ports = {
+    loadNode: vi.fn(async () => {
+      const node = await loadWakuNative();
+      const newNode = node.newNode.bind(node);
+      node.newNode = (json) =>
+        newNode(JSON.stringify({ ...JSON.parse(json), keepAliveInterval: 1 }));
+      return node;
+    }),
+    network: () => ({ clusterId: 1, shard: 0, shards: [0] }),
+    nodeKey: async () => {
+      throw new Error('locked');
+    },
+    relays: async () => relays.map(({ address }) => ({ wakuMultiaddrs: [address] })),
+    relaySelector: { preferredPeerId: () => preferred, reportFailure: vi.fn() },
+    refusedForGood: (error: unknown) =>
+      String(error).includes('ERR_CALL_NOT_ALLOWED') ? 'call-not-allowed' : undefined,
+    trace: vi.fn(),
+    logCall: vi.fn(),
+    logNoise: vi.fn(),
+    pause: (ms: number) => new Promise<void>((resolve) => setTimeout(resolve, ms / 5)),
+  };
+  const transport = createWakuTransport(ports);
+  onTestFinished(() => transport.disconnect());
+  const received: string[] = [];
+  const listen = () => transport.subscribe(TOPIC, (payload) => received.push(text(payload)));
+  const say = (words: string) => transport.publish(TOPIC, Buffer.from(words));
+  return { ...ports, transport, received, listen, say };
+}
+
+test('what one publishes reaches everybody who listens, until they stop', async () => {
+  const local = await relay();
+  const [ann, bob] = [setUp([local]), setUp([local])];
+  await expect(ann.say('too early')).rejects.toThrow('waku: 未连接');
+  await Promise.all([ann.transport.connect(), ann.transport.connect(), bob.transport.connect()]);
+  expect(ann.loadNode).toHaveBeenCalledOnce();
+
+  const recovered = vi.fn();
+  bob.transport.onRealtimeRecovered(recovered);
+  const stop = bob.listen();
+  bob.transport.subscribe('/im/1/0x01/proto', () => {});
+  await expect.poll(() => recovered.mock.calls.length).toBe(2);
+  await ann.say('one');
+  await ann.say('two');
+  await expect.poll(() => bob.received).toEqual(['one', 'two']);
+
+  stop();
+  stop();
+  const next = bob.transport.subscribe('/im/1/0x02/proto', () => bob.received.push('other topic'));
+  await expect.poll(() => recovered.mock.calls.length).toBe(3);
+  await ann.say('three');
+  await ann.transport.publish('/im/1/0x02/proto', Buffer.from('x'));
+  await expect.poll(() => bob.received).toEqual(['one', 'two', 'other topic']);
+
+  await bob.transport.disconnect();
+  next();
+  expect(bob.transport.state).toBe('closed');
+  await bob.transport.connect();
+  expect(bob.transport.state).toBe('connected');
+});
+
+test('a relay that restarts in the middle of a burst loses nothing', async () => {
+  const taken = new Set<string>();
+  const onMessage = ({ payload }: { payload: Uint8Array }) => void taken.add(text(payload));
+  const before = await startRelay({ onMessage });
+  const port = Number(before.address.split('/')[4]);
+  const { transport, received, listen, say } = setUp([before]);
+  const health: boolean[] = [];
+  const recovered = vi.fn();
+  transport.onFilterHealth((isHealthy) => health.push(isHealthy));
+  await transport.connect();
+  transport.onRealtimeRecovered(recovered);
+  listen();
+  await expect.poll(() => recovered.mock.calls.length).toBe(1);
+
+  await say('0');
+  const stopped = before.stop();
+  const burst = Array.from({ length: 20 }, (_, index) => say(`${index + 1}`));
+  await stopped;
+  await relay({ port, onMessage });
+  await Promise.all(burst);
+  expect(taken.size).toBe(21);
+
+  await expect.poll(() => health).toEqual([true, false, true]);
+  expect(recovered.mock.calls.length).toBeGreaterThan(1);
+  await say('after');
+  await expect.poll(() => received).toContain('after');
+});
+
+test('moves to the next relay, with everything that it is subscribed to', async () => {
+  const [first, second] = [await startRelay(), await relay({ nodeKey: '02'.repeat(32) })];
+  const { transport, received, listen, say, logCall, relaySelector } = setUp([first, second], {
+    preferred: peerOf(first),
+  });
+  await transport.connect();
+  listen();
+  await say('one');
+  await expect.poll(() => received).toEqual(['one']);
+
+  await first.stop();
+  await say('two');
+  await expect.poll(() => received).toEqual(['one', 'two']);
+  expect(relaySelector.reportFailure).toHaveBeenCalledWith(peerOf(first));
+  expect(logCall).toHaveBeenCalledWith('waku relay failover', expect.anything());
+});
+
+test('what a relay refuses for good is tried once, anything else four times', async () => {
+  const refusal = vi.fn();
+  const { transport, say, trace } = setUp([await relay({ onMessage: refusal })]);
+  await transport.connect();
+  for (const [reason, tries] of [
+    ['ERR_CALL_NOT_ALLOWED', 1],
+    ['ERR_RATE_LIMITED', 4],
+  ] as const) {
+    refusal.mockReset().mockRejectedValue(new Error(reason));
+    await expect(say(reason)).rejects.toThrow(reason);
+    expect(refusal).toHaveBeenCalledTimes(tries);
+    const outcome = { tries, ok: false, err: expect.stringContaining(reason) };
+    expect(trace).toHaveBeenLastCalledWith('net.publish', expect.objectContaining(outcome));
+  }
+});
+
+test('connecting ends when no relay answers, or when a disconnect comes between', async () => {
+  const { transport } = setUp([]);
+  await expect(transport.connect()).rejects.toThrow(/^waku: 所有 relay 地址都拨不通 —— $/);
+  expect(transport.state).toBe('closed');
+
+  const { transport: hasty } = setUp([await relay()]);
+  const first = hasty.connect();
+  void hasty.disconnect();
+  const second = hasty.connect();
+  await expect(first).rejects.toThrow('superseded');
+  await second;
+  expect(hasty.state).toBe('connected');
+});
+
+test('a subscription lost in the background is left until somebody looks', async () => {
+  const before = await startRelay();
+  const port = Number(before.address.split('/')[4]);
+  const { transport, received, listen, say, logNoise } = setUp([before]);
+  const health: boolean[] = [];
+  transport.onFilterHealth((isHealthy) => health.push(isHealthy));
+  transport.setRealtimeNeeded(() => false);
+  await transport.connect();
+  listen();
+  await say('one');
+  await expect.poll(() => received).toEqual(['one']);
+  await transport.refreshIfLost('nothing lost');
+
+  await before.stop();
+  await expect
+    .poll(() => logNoise.mock.calls)
+    .toContainEqual(['filter-native', 'warn', expect.anything(), expect.anything()]);
+  await relay({ port });
+  expect(health).toEqual([true]);
+  await transport.refreshIfLost('foreground');
+  await say('two');
+  await expect.poll(() => received).toEqual(['one', 'two']);
+});

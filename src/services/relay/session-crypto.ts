@@ -1,0 +1,55 @@
+import { hexToBytes, utf8ToBytes } from '@noble/hashes/utils.js';
+import {
+  type DeviceKeys,
+  initRatchet,
+  type KeyPair,
+  openEnvelope,
+  type PreKeyBundle,
+  type RatchetSession,
+  type SealedEnvelope,
+  sealEnvelope,
+  type X3dhInitMessage,
+  x3dhInitiate,
+  x3dhRespond,
+} from '@/services/crypto';
+import { utf8Decode } from '@/services/crypto/utf8';
+import type { DeviceSession } from '@/services/e2ee/device-record';
+
+type Signer = Pick<DeviceSession, 'signerSk' | 'signerPub' | 'grant'>;
+
+/** The handshake has to reach the peer's device with the first messages. */
+export function initiateSession(
+  own: Pick<DeviceKeys, 'ik'>,
+  bundle: PreKeyBundle,
+): { session: RatchetSession; init: X3dhInitMessage } {
+  const { sk, initMessage: init } = x3dhInitiate(own, bundle);
+  const peerDhPub = hexToBytes(bundle.spkPub);
+  return { session: initRatchet({ role: 'initiator', sk, peerDhPub }), init };
+}
+
+export function respondSession(
+  own: Pick<DeviceKeys, 'ik' | 'spk' | 'opks'>,
+  init: X3dhInitMessage,
+): { session: RatchetSession } {
+  const { sk } = x3dhRespond(own, init);
+  return { session: initRatchet({ role: 'responder', sk, selfDh: own.spk }) };
+}
+
+/** Moves every session on, so save them all. */
+export function sealBytes(
+  plaintext: Uint8Array,
+  sessions: RatchetSession[],
+  { signerSk, signerPub, grant }: Signer,
+): SealedEnvelope {
+  const signer: KeyPair = { secretKey: hexToBytes(signerSk), publicKey: hexToBytes(signerPub) };
+  return sealEnvelope(plaintext, sessions, signer, grant);
+}
+
+export const sealText = (text: string, sessions: RatchetSession[], signer: Signer) =>
+  sealBytes(utf8ToBytes(text), sessions, signer);
+
+export const openText = (
+  envelope: SealedEnvelope,
+  session: RatchetSession,
+  peerAccountIkPub: string,
+): string => utf8Decode(openEnvelope(envelope, session, peerAccountIkPub));

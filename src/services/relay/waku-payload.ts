@@ -1,0 +1,65 @@
+import { bytesToHex, hexToBytes } from '@noble/hashes/utils.js';
+import { chatBoostPeer } from '@/core/message-deps';
+import { decodeMessage } from '@/services/wire/relay-codec';
+import { isCallMessageType } from './call-signal';
+import { type DecryptorDeps, warmPeerAccountIks } from './decryptor';
+import { isSelfSyncContent } from './inbound/inbound-kinds';
+import { type JournalMessages, receiveBatch } from './inbound/receive-batch';
+import { envelopeFromMessage, type RelayEnvelope } from './inbound/relay-envelope';
+import { processParsed } from './inbound/session-pull';
+import { noteReceiptArrival } from './receipt-diagnostics';
+import { receiptTrace } from './receipt-trace';
+import { withSessionLock } from './session-lock';
+import { isOwnEcho } from './wire-bundle';
+
+interface PayloadOptions {
+  priority?: 'high' | undefined;
+  /** Messages wait for one that only the store has: copies of the own writing, or any others. */
+  onSelfSyncGap?(): void;
+  onGap?(waiting: RelayEnvelope): void;
+}
+
+/**
+ * Takes in what the relay or a push brought. Gives the messages whose turn it is, which may be others
+ * than this one. Fails for bytes that are no relay message.
+ */
+export async function onWakuPayloadAsync(
+  payload: Uint8Array,
+  ownDid: Uint8Array,
+  deps: DecryptorDeps | null,
+  journal?: JournalMessages,
+  options: PayloadOptions = {},
+): Promise<RelayEnvelope[]> {
+  const envelope = envelopeFromMessage(decodeMessage(payload));
+  noteReceiptArrival(envelope, 'realtime');
+  const ownDeviceId = deps ? hexToBytes(deps.selfDevKeys.deviceId) : undefined;
+  if (!deps || !ownDeviceId || isOwnEcho(envelope, ownDid, ownDeviceId)) {
+    return processParsed([envelope], ownDid, null, ownDeviceId);
+  }
+
+  const { sender, deviceId, seq, messageType } = envelope;
+  const device = bytesToHex(deviceId).slice(0, 12) || 'unknown';
+  const mark = receiptTrace('live', { seq, device });
+  if (isCallMessageType(messageType)) chatBoostPeer(`did:zq:${bytesToHex(sender)}`);
+  await warmPeerAccountIks(deps, [envelope]);
+  const received = await withSessionLock(
+    () => {
+      mark('lock_acquired');
+      return receiveBatch([envelope], { deps, ownDid, ownDeviceId, journal, mark });
+    },
+    { priority: options.priority },
+  );
+  if (received?.outcome === 'committed' && received.gapPending) {
+    if (isSelfSyncContent(envelope, ownDid)) options.onSelfSyncGap?.();
+    else options.onGap?.(envelope);
+  }
+  return received?.messages ?? [];
+}
+
+/** Without lock and journal, for a session that nobody else uses. */
+export const onWakuPayload = (
+  payload: Uint8Array,
+  ownDid: Uint8Array,
+  decrypt: ((envelope: RelayEnvelope) => Uint8Array | null) | null,
+): RelayEnvelope[] =>
+  processParsed([envelopeFromMessage(decodeMessage(payload))], ownDid, decrypt, undefined);

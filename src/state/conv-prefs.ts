@@ -1,0 +1,45 @@
+import { useSyncExternalStore } from 'react';
+import { serverTimeNow } from '@/core/server-time';
+import { loadAllPrefs, upsertPref } from '@/services/account/conv-pref-dao';
+import * as sync from '@/services/account/conv-pref-sync';
+import { createConvPrefsStore } from '@/services/account/conv-prefs-store';
+import { applyGroupNotePrefs } from '@/services/account/group-notes';
+import { getAccountDb, openAccountDb } from './db/account-db';
+
+export const {
+  subscribeConvPrefs,
+  loadConvPrefsForDid,
+  clearConvPrefsInMemory,
+  syncConvPrefs,
+  getPref,
+  getSnapshot,
+  setPinned,
+  setMuted,
+  setHidden,
+  setDeleted,
+  reviveConversation,
+  advanceReadWatermark,
+  setDraft,
+  clearDraft,
+  isConvMuted,
+  isPrefMuted,
+  isConvVisible,
+  sortSessionsForList,
+} = createConvPrefsStore({
+  // Looked up when called: the database belongs to a load cycle.
+  repository: {
+    openAccountDb: (did) => openAccountDb(did),
+    getAccountDb: () => getAccountDb(),
+    loadAllPrefs,
+    upsertPref,
+  },
+  sync,
+  serverTimeNow,
+  applyGroupNotePrefs,
+});
+
+export const useConvPref = (sessionId: string) =>
+  useSyncExternalStore(subscribeConvPrefs, () => getPref(sessionId));
+
+/** By session id. */
+export const useConvPrefsSnapshot = () => useSyncExternalStore(subscribeConvPrefs, getSnapshot);
