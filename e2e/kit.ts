@@ -1,10 +1,12 @@
 import { mkdir, rm, writeFile } from 'node:fs/promises';
 import { join } from 'node:path';
 import { chromium, type Page } from 'playwright';
-import { test as base } from 'vitest';
+import { test as base, inject } from 'vitest';
+import type { BuildSettings } from '@/core/build-settings';
 import { type LocalNetwork, startLocalNetwork } from '../localnet/network.ts';
 import { serveWebApp } from '../localnet/web-app.ts';
 import { launchOptions } from '../test/chromium.ts';
+import { type HeadlessPhone, startPhone } from './headless/start-phone.ts';
 
 const BUILD = 'dist';
 const FAILURES = 'e2e/failures';
@@ -12,9 +14,14 @@ const PHONE = { width: 402, height: 874 };
 
 interface Kit {
   /** Fresh for each file, as is everything that it keeps. */
-  network: LocalNetwork & { appAddress: string };
+  network: LocalNetwork;
+  appAddress: string;
+  /** Where the phones of a test that fails leave what they can tell. */
+  failures: string;
   /** Opens the app on a phone with nothing on it. */
   openPhone: (name: string, path?: string) => Promise<Phone>;
+  /** The same without a screen: for what many phones do, and for faults. */
+  startPhone: (name: string, config?: Partial<BuildSettings>) => Promise<HeadlessPhone>;
 }
 
 /** When a test fails, a picture and the log of each phone lie in e2e/failures. */
@@ -23,20 +30,33 @@ export const test = base.extend<Kit>({
     // biome-ignore lint/correctness/noEmptyPattern: Vitest reads the names from the pattern.
     async ({}, use) => {
       const network = await startLocalNetwork();
-      const app = await serveWebApp({ folder: BUILD, config: network.config });
-      await use({ ...network, appAddress: `http://localhost:${app.port}` });
-      await app.stop();
+      await use(network);
       await network.stop();
     },
     { scope: 'file' },
   ],
 
-  openPhone: async ({ network, task }, use) => {
+  appAddress: [
+    async ({ network }, use) => {
+      const app = await serveWebApp({ folder: BUILD, config: network.config });
+      await use(`http://localhost:${app.port}`);
+      await app.stop();
+    },
+    { scope: 'file' },
+  ],
+
+  failures: async ({ task }, use) => {
+    const folder = join(FAILURES, task.name.replace(/[^\p{L}\p{N}]+/gu, '-'));
+    await rm(folder, { recursive: true, force: true });
+    await use(folder);
+  },
+
+  openPhone: async ({ appAddress, failures, task }, use) => {
     const browser = await chromium.launch(launchOptions);
     const phones: Phone[] = [];
     await use(async (name, path = '/') => {
       const context = await browser.newContext({
-        baseURL: network.appAddress,
+        baseURL: appAddress,
         locale: 'zh-CN',
         viewport: PHONE,
       });
@@ -45,12 +65,31 @@ export const test = base.extend<Kit>({
       await phone.page.goto(path);
       return phone;
     });
-    const folder = join(FAILURES, task.name.replace(/[^\p{L}\p{N}]+/gu, '-'));
-    await rm(folder, { recursive: true, force: true });
-    if (task.result?.state === 'fail') await Promise.all(phones.map((phone) => phone.keep(folder)));
+    if (task.result?.state === 'fail') {
+      await Promise.all(phones.map((phone) => phone.keep(failures)));
+    }
     await browser.close();
   },
+
+  startPhone: async ({ network, failures, task }, use) => {
+    const phones = new Map<string, HeadlessPhone>();
+    await use(async (name, config) => {
+      const program = inject('phoneProgram');
+      const phone = await startPhone({ program, config: { ...network.config, ...config } });
+      phones.set(name, phone);
+      return phone;
+    });
+    for (const [name, phone] of phones) {
+      await phone.remove();
+      if (task.result?.state === 'fail') await keepLog(failures, name, phone.log.join(''));
+    }
+  },
 });
+
+async function keepLog(folder: string, name: string, text: string): Promise<void> {
+  await mkdir(folder, { recursive: true });
+  await writeFile(join(folder, `${name}.log`), text);
+}
 
 export type Phone = ReturnType<typeof createPhone>;
 
@@ -81,8 +120,7 @@ function createPhone(name: string, page: Page) {
 
     /** Keeps a picture and the log. */
     async keep(folder: string): Promise<void> {
-      await mkdir(folder, { recursive: true });
-      await writeFile(join(folder, `${name}.log`), `${log.join('\n')}\n`);
+      await keepLog(folder, name, `${log.join('\n')}\n`);
       await page.screenshot({ path: join(folder, `${name}.png`) });
     },
   };

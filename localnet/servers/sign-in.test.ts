@@ -54,6 +54,7 @@ test('a code is exchanged once, by whoever began the sign-in', async () => {
     page.search = String(
       new URLSearchParams({
         client_id: 'local-android',
+        audience: 'local-web',
         redirect_uri: 'quendaapp://sign-in',
         response_type: 'code',
         nonce: '5',
@@ -70,7 +71,8 @@ test('a code is exchanged once, by whoever began the sign-in', async () => {
     return (await fetch(GOOGLE_TOKEN_URL, { method: 'POST', body })).json();
   };
   const own = { code: await code(), code_verifier: 'secret' };
-  expect(claimsOf((await exchange(own)).id_token)).toMatchObject({ nonce: '5' });
+  const claims = { aud: 'local-web', azp: 'local-android', nonce: '5' };
+  expect(claimsOf((await exchange(own)).id_token)).toMatchObject(claims);
   expect(await exchange(own)).toMatchObject({ error: { code: 'invalid_grant' } });
   const stolen = { code: await code(), code_verifier: 'guess' };
   expect(await exchange(stolen)).toMatchObject({ error: { code: 'invalid_grant' } });

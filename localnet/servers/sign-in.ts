@@ -38,11 +38,11 @@ export function createSignIns(state: State, now: () => number) {
     return keys;
   };
 
-  function issue(kind: Kind, address: string, { clientId, nonce }: Request): string {
+  function issue(kind: Kind, address: string, { clientId, audience, nonce }: Request): string {
     const issued = Math.floor(now() / 1000);
     const payload = {
       iss: ISSUERS[kind],
-      aud: clientId,
+      aud: audience || clientId,
       azp: clientId,
       sub: subjectOf(kind, address),
       email: address,
@@ -160,6 +160,8 @@ export function createSignIns(state: State, now: () => number) {
 
 interface Request {
   clientId: string;
+  /** For whom the token is made, when that isn't who asks for it. */
+  audience: string;
   nonce: string;
   responseType: string;
   returnTo: URL;
@@ -172,6 +174,7 @@ function requestOf({ url: { searchParams } }: Call): Request {
   if (!given('client_id')) throw new Refusal(400, 'invalid_request', 'client_id is missing');
   return {
     clientId: given('client_id'),
+    audience: given('audience'),
     nonce: given('nonce'),
     responseType: given('response_type'),
     returnTo: addressOf(searchParams, 'redirect_uri'),

@@ -56,6 +56,17 @@ export const isVisible = ({ hidden, deleted }: ConversationPref): boolean => !hi
 
 export const hasDraft = ({ draft }: ConversationPref): boolean => !!draft?.text;
 
+export function isSameDraft(
+  a: ConversationDraft | undefined,
+  b: ConversationDraft | undefined,
+): boolean {
+  if (!a || !b) return a === b;
+  const mentions = (draft: ConversationDraft) => (draft.mentions ?? []).join('\0');
+  return (
+    a.text === b.text && a.replyToMessageId === b.replyToMessageId && mentions(a) === mentions(b)
+  );
+}
+
 interface ListedPref {
   pref: ConversationPref;
   lastActiveAt: number;

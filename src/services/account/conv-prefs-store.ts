@@ -9,6 +9,7 @@ import {
   comparePrefForList,
   defaultPref,
   isMutedNow,
+  isSameDraft,
   isVisible,
   SYNCED_FIELDS,
 } from './conv-pref-model';
@@ -245,12 +246,4 @@ export function createConvPrefsStore({
         .map(({ item }) => item);
     },
   };
-}
-
-function isSameDraft(a: ConversationDraft | undefined, b: ConversationDraft | undefined): boolean {
-  if (!a || !b) return a === b;
-  const mentions = (draft: ConversationDraft) => (draft.mentions ?? []).join('\0');
-  return (
-    a.text === b.text && a.replyToMessageId === b.replyToMessageId && mentions(a) === mentions(b)
-  );
 }

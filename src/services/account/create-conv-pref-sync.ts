@@ -4,6 +4,7 @@ import { createKeyedQueue } from '@/lib/keyed-queue';
 import { isStaleVersion } from '@/services/http/refusals';
 import type { AccountDb } from '@/state/db/create-account-db';
 import type * as dao from './conv-pref-dao';
+import { mergeRemote, mergeSynced, pick, toConvPref, toRemotePref } from './conv-pref-merge';
 import {
   type ConversationPref,
   defaultPref,
@@ -68,26 +69,25 @@ export function createPrefSync(ports: PrefSyncPorts) {
   const isLive = (own: Account): boolean => account === own && repository.getAccountDb() === own.db;
 
   async function readOwnerSeq(db: AccountDb | null): Promise<number> {
-    const row =
-      db &&
-      (await repository
-        .readCursor(db, CONV_PREF_SCOPE)
-        .catch(logFailure('[convPref] 读水位失败,按 0 走(会全量拉一次):')));
+    if (!db) return 0;
+    const row = await repository
+      .readCursor(db, CONV_PREF_SCOPE)
+      .catch(logFailure('[convPref] 读水位失败,按 0 走(会全量拉一次):'));
     return Number(row?.cursor) || 0;
   }
 
   async function writeOwnerSeq(db: AccountDb | null, ownerSeq: number): Promise<void> {
-    await (db &&
-      repository
-        .writeCursor(db, CONV_PREF_SCOPE, `${ownerSeq}`, serverTimeNow())
-        .catch(logFailure('[convPref] 写水位失败,下次会重拉这一批:')));
+    if (!db) return;
+    await repository
+      .writeCursor(db, CONV_PREF_SCOPE, `${ownerSeq}`, serverTimeNow())
+      .catch(logFailure('[convPref] 写水位失败,下次会重拉这一批:'));
   }
 
   /** The record as it is to be here. Undefined when it is no news. */
   function merge(own: Account, local: ConversationPref | undefined, remote: SyncedPref) {
     const merged = mergeRemote(local, remote, defaultPref(remote.sessionId));
     if (merged.action === 'skip') return undefined;
-    const unsent = own.outbox.fieldsOf(remote.sessionId);
+    const unsent = local ? own.outbox.fieldsOf(local) : [];
     if (!local || unsent.length === 0) return merged.pref;
     // One's own change is still on its way, so it comes on top.
     const version = remote.version + 1;
@@ -110,7 +110,7 @@ export function createPrefSync(ports: PrefSyncPorts) {
     const id = `${pref.sessionId.slice(0, 8)}…`;
     try {
       await putConvPref(toConvPref(pref), own.owner);
-      if (isLive(own)) commit(own, pref, hasMute(own.outbox.fieldsOf(pref.sessionId)));
+      if (isLive(own)) commit(own, pref, hasMute(own.outbox.fieldsOf(pref)));
       return { ok: true, retried: false };
     } catch (error) {
       if (isLive(own) && isStaleVersion(error)) {
@@ -133,7 +133,7 @@ export function createPrefSync(ports: PrefSyncPorts) {
     const { pref: held } = await getConvPref(pref.sessionId, own.owner);
     if (!isLive(own)) return { ok: false, retried: true };
     const base = held ? mergeSynced(pref, toRemotePref(held)) : pref;
-    const changed = own.outbox.fieldsOf(pref.sessionId);
+    const changed = own.outbox.fieldsOf(pref);
     const written = {
       ...base,
       ...pick(pref, changed),
@@ -172,9 +172,13 @@ export function createPrefSync(ports: PrefSyncPorts) {
           console.warn('[convPref] 远端一条缺 sessionAddr,跳过');
           continue;
         }
-        const pref = merge(own, read(wire.sessionAddr), toRemotePref(wire));
-        if (pref) await apply(pref);
-        if (pref) applied += 1;
+        // After a push that is under way, since only then it is known what the store has taken.
+        const isNews = await own.inTurn(wire.sessionAddr, async () => {
+          const pref = merge(own, read(wire.sessionAddr), toRemotePref(wire));
+          if (pref) await apply(pref);
+          return pref !== undefined;
+        });
+        if (isNews) applied += 1;
         else skipped += 1;
       }
       if (isLive(own)) await applyNotes?.(owner, prefs);
@@ -201,12 +205,12 @@ export function createPrefSync(ports: PrefSyncPorts) {
       let sent = 0;
       for (const sessionId of own.outbox.sessionIds()) {
         const result = await own.inTurn(sessionId, async () => {
+          if (!isLive(own)) return null;
           const pref = read(sessionId);
+          if (!pref) own.outbox.drop(sessionId);
           // It may have arrived while this waited for its turn.
-          if (!isLive(own) || own.outbox.fieldsOf(sessionId).length === 0) return null;
-          if (pref) return write(own, pref, onReplay);
-          own.outbox.drop(sessionId);
-          return null;
+          const isUnsent = pref && own.outbox.fieldsOf(pref).length > 0;
+          return isUnsent ? write(own, pref, onReplay) : null;
         });
         if (result?.ok) sent += 1;
       }
@@ -220,56 +224,5 @@ export function createPrefSync(ports: PrefSyncPorts) {
   };
 }
 
-type Merged =
-  | { action: 'apply'; pref: ConversationPref }
-  | { action: 'skip'; reason: 'local-newer' | 'same-version' };
-
-/** What stays on this device stays as it is. */
-export function mergeRemote(
-  local: ConversationPref | undefined,
-  remote: SyncedPref,
-  fallback: ConversationPref,
-): Merged {
-  if (local && local.version > remote.version) return { action: 'skip', reason: 'local-newer' };
-  if (local?.version === remote.version) return { action: 'skip', reason: 'same-version' };
-  return { action: 'apply', pref: mergeSynced(local ?? fallback, remote) };
-}
-
-/** What was read stays read. */
-const mergeSynced = (local: ConversationPref, remote: SyncedPref): ConversationPref => ({
-  ...local,
-  ...remote,
-  readWatermark: Math.max(local.readWatermark, remote.readWatermark),
-});
-
-export const toRemotePref = (pref: ConvPref): SyncedPref => ({
-  sessionId: pref.sessionAddr,
-  pinned: pref.pinned,
-  pinnedAt: pref.pinnedAt || undefined,
-  muted: pref.muted,
-  muteUntil: pref.muteUntil || undefined,
-  readWatermark: pref.readWm,
-  version: pref.version,
-  updatedAt: pref.updatedAt,
-});
-
-/** Whether a conversation is hidden or deleted here is nobody else's business. */
-export const toConvPref = (pref: SyncedPref): ConvPref => ({
-  sessionAddr: pref.sessionId,
-  pinned: pref.pinned,
-  pinnedAt: pref.pinnedAt ?? 0,
-  muted: pref.muted,
-  muteUntil: pref.muteUntil ?? 0,
-  hidden: false,
-  deleted: false,
-  readWm: pref.readWatermark,
-  version: pref.version,
-  updatedAt: pref.updatedAt,
-  ownerSeq: 0,
-});
-
 const hasMute = (fields: readonly SyncedField[]): boolean =>
   fields.includes('muted') || fields.includes('muteUntil');
-
-const pick = (pref: ConversationPref, fields: readonly SyncedField[]): Partial<ConversationPref> =>
-  Object.fromEntries(fields.map((field) => [field, pref[field]]));

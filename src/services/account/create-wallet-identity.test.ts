@@ -4,6 +4,8 @@ import { createWalletIdentity } from './create-wallet-identity';
 const DID = `did:zq:${'Ab'.repeat(16)}`;
 const KEY = `wallet.identity.v1.${'ab'.repeat(16)}`;
 
+const wire = { settingsEnc: '', notifyOn: true, version: 0, updatedAt: 0 };
+
 function setUp({
   cached = '',
   blob = {} as Record<string, unknown> | null,
@@ -19,7 +21,9 @@ function setUp({
     updateAccountSettings: vi.fn<
       Parameters<typeof createWalletIdentity>[0]['updateAccountSettings']
     >(async (_, update) => {
-      settings.blob = update({ blob: settings.blob, canEncrypt })?.blob ?? settings.blob;
+      const state = { wire, blob: settings.blob, canEncrypt };
+      settings.blob = update(state)?.blob ?? settings.blob;
+      return state;
     }),
   };
   const identity = createWalletIdentity(ports);
@@ -68,8 +72,11 @@ test.each([
 test('an identity that is cleared stays cleared', async () => {
   const { sync, seen, kv, clearWalletIdentity, updateAccountSettings } = setUp();
   updateAccountSettings.mockImplementation(async (_, update) => {
-    update({ blob: { walletIdentity: { version: 1, creationChain: 'BSC' } }, canEncrypt: true });
+    const blob = { walletIdentity: { version: 1, creationChain: 'BSC' } };
+    const state = { wire, blob, canEncrypt: true };
+    update(state);
     await clearWalletIdentity(DID);
+    return state;
   });
   await sync('ETH');
   expect(seen).toEqual(['ETH']);

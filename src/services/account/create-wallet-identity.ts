@@ -1,65 +1,43 @@
-import { didHex } from '@/lib/did';
+import { type Did, didHex } from '@/lib/did';
 import { logFailure } from '@/lib/errors';
+import { createKeyedQueue } from '@/lib/keyed-queue';
 import {
   isWalletCreationChain,
   type WalletCreationChain,
   walletCreationChain,
 } from '@/services/wallet/create-wallet-networks';
+import type * as settings from './account-settings';
+import type { SettingsBlob } from './account-settings';
 
 export { isWalletCreationChain, type WalletCreationChain };
 
-/** What the account's devices share, sealed. `null` when it can't be read. */
-type Settings = Record<string, unknown>;
-
-interface WalletIdentityPorts {
+interface WalletIdentityPorts extends Pick<typeof settings, 'updateAccountSettings'> {
   kvGet(key: string): Promise<unknown>;
   kvSet(key: string, value: unknown): Promise<void>;
   kvRemove(key: string): Promise<void>;
-  updateAccountSettings(
-    did: string,
-    update: (read: {
-      blob: Settings | null;
-      canEncrypt: boolean;
-    }) => { blob: Settings } | undefined,
-    isActive: () => boolean,
-  ): Promise<unknown>;
 }
 
 const SETTINGS_VERSION = 1;
 
 /** Keeps the chain on which a wallet's identity was created: here, and for its other devices. */
 export function createWalletIdentity(ports: WalletIdentityPorts) {
-  /** The last write of each identity. */
-  const writes = new Map<string, Promise<void>>();
+  const inTurn = createKeyedQueue();
   const clears = new Map<string, number>();
 
-  function write(key: string, task: () => Promise<void>): Promise<void> {
-    const written = Promise.resolve(writes.get(key))
-      .catch(() => {})
-      .then(task);
-    writes.set(key, written);
-    const end = () => {
-      if (writes.get(key) === written) writes.delete(key);
-    };
-    written.then(end, end);
-    return written;
-  }
-
-  async function rememberWalletCreationChain(did: string, chain: unknown): Promise<void> {
+  async function rememberWalletCreationChain(did: Did, chain: unknown): Promise<void> {
     if (!isWalletCreationChain(chain)) throw new Error('Invalid wallet creation chain');
     const key = keyOf(did);
-    await write(key, () => ports.kvSet(key, { creationChain: chain }));
+    await inTurn(key, () => ports.kvSet(key, { creationChain: chain }));
   }
 
-  async function loadWalletCreationChain(did: string): Promise<WalletCreationChain | undefined> {
+  async function loadWalletCreationChain(did: Did): Promise<WalletCreationChain | undefined> {
     const key = keyOf(did);
-    await writes.get(key);
-    return chainOf(await ports.kvGet(key));
+    return chainOf(await inTurn(key, () => ports.kvGet(key)));
   }
 
   /** The shared settings win over what this device knows. */
   async function syncWalletCreationChain(
-    did: string,
+    did: Did,
     known: WalletCreationChain | undefined,
     onChain: (chain: WalletCreationChain) => void,
     isActive: () => boolean,
@@ -104,17 +82,14 @@ export function createWalletIdentity(ports: WalletIdentityPorts) {
     loadWalletCreationChain,
     syncWalletCreationChain,
 
-    async clearWalletIdentity(did: string): Promise<void> {
+    async clearWalletIdentity(did: Did): Promise<void> {
       const key = keyOf(did);
       clears.set(key, (clears.get(key) ?? 0) + 1);
-      await writes
-        .get(key)
-        ?.catch(logFailure('[wallet-identity] pending cache write failed', { did }));
-      await write(key, () => ports.kvRemove(key));
+      await inTurn(key, () => ports.kvRemove(key));
     },
 
     /** For an identity that was just created. The other devices learn of it later. */
-    async recordWalletCreationChain(did: string, chain: WalletCreationChain): Promise<void> {
+    async recordWalletCreationChain(did: Did, chain: WalletCreationChain): Promise<void> {
       await rememberWalletCreationChain(did, chain);
       syncWalletCreationChain(
         did,
@@ -126,13 +101,13 @@ export function createWalletIdentity(ports: WalletIdentityPorts) {
   };
 }
 
-const keyOf = (did: string) => `wallet.identity.v1.${didHex(did).toLowerCase()}`;
+const keyOf = (did: Did) => `wallet.identity.v1.${didHex(did).toLowerCase()}`;
 
 const chainOf = (record: unknown): WalletCreationChain | undefined =>
   walletCreationChain((record as { creationChain?: unknown } | null | undefined)?.creationChain);
 
 /** Settings that a newer version has written are left alone. */
-function sharedChain(blob: Settings | null): WalletCreationChain | undefined {
+function sharedChain(blob: SettingsBlob | null): WalletCreationChain | undefined {
   if (!blob) throw new Error('Wallet identity settings cannot be decrypted');
   const { walletIdentity } = blob;
   if (walletIdentity === undefined) return undefined;

@@ -1,6 +1,6 @@
 import { logFailure } from '@/lib/errors';
 import { createQueue } from '@/lib/queue';
-import type { ConversationPref, SyncedField } from './conv-pref-model';
+import { type ConversationPref, SYNCED_FIELDS, type SyncedField } from './conv-pref-model';
 
 /** The fields that a session has changed, each with the version of the record that changed it. */
 type Unsent = Partial<Record<SyncedField, number>>;
@@ -50,8 +50,12 @@ export function createPrefOutbox({ load, save }: PrefOutboxPorts) {
 
     sessionIds: (): string[] => [...unsent.keys()],
 
-    fieldsOf: (sessionId: string): SyncedField[] =>
-      Object.keys(unsent.get(sessionId) ?? {}) as SyncedField[],
+    /** What this record would bring to the store. */
+    fieldsOf: ({ sessionId, version }: ConversationPref): SyncedField[] =>
+      SYNCED_FIELDS.filter((field) => {
+        const changedIn = unsent.get(sessionId)?.[field];
+        return changedIn !== undefined && changedIn <= version;
+      }),
 
     add({ sessionId, version }: ConversationPref, fields: readonly SyncedField[]): void {
       if (fields.length === 0) return;

@@ -40,9 +40,7 @@ export function createPrivacyPreferences({ getPrivacyPrefs, putPrivacyPrefs }: P
   function set(part: Partial<Held>): void {
     const next = { ...held.get(), ...part };
     held.set(next);
-    const { prefs, changes } = next;
-    const version = prefs.version + changes.length;
-    shown.set(Object.assign({}, prefs, ...changes, { version }));
+    shown.set(next.changes.reduce(withChange, next.prefs));
   }
 
   async function load(did: Did): Promise<void> {
@@ -75,8 +73,7 @@ export function createPrivacyPreferences({ getPrivacyPrefs, putPrivacyPrefs }: P
     const isCurrent = () => held.get().owner === owner;
     const withoutChange = () => held.get().changes.filter((other) => other !== change);
     if (!isCurrent()) return false;
-    const { prefs } = held.get();
-    const next = { ...prefs, ...change, version: prefs.version + 1 };
+    const next = withChange(held.get().prefs, change);
     try {
       const { version } = await putPrivacyPrefs(next, owner);
       if (isCurrent()) set({ prefs: { ...next, version }, changes: withoutChange() });
@@ -110,6 +107,12 @@ export function createPrivacyPreferences({ getPrivacyPrefs, putPrivacyPrefs }: P
     },
   };
 }
+
+const withChange = (prefs: PrivacyPrefs, change: Change): PrivacyPrefs => ({
+  ...prefs,
+  ...change,
+  version: prefs.version + 1,
+});
 
 const nothingOf = (owner: Did): Held => ({
   owner,

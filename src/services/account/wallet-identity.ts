@@ -1,12 +1,19 @@
-import type { Did } from '@/lib/did';
-import type { AccountEntry } from './account-list';
+import { kvGet, kvRemove, kvSet } from '@/state/persist';
+import { updateAccountSettings } from './account-settings';
+import { createWalletIdentity } from './create-wallet-identity';
 
-type WalletCreationChain = NonNullable<AccountEntry['creationChain']>;
+export { isWalletCreationChain, type WalletCreationChain } from './create-wallet-identity';
 
-/** Stand-in: the chain comes to the other devices with the account settings. */
-export const syncWalletCreationChain = async (
-  _did: Did,
-  _known: WalletCreationChain | undefined,
-  _onChain: (chain: WalletCreationChain) => void,
-  _isActive: () => boolean,
-): Promise<void> => {};
+export const {
+  rememberWalletCreationChain,
+  loadWalletCreationChain,
+  clearWalletIdentity,
+  recordWalletCreationChain,
+  syncWalletCreationChain,
+} = createWalletIdentity({
+  // `persist` belongs to a load cycle, so its functions may be looked up only when they are called.
+  kvGet: (key) => kvGet(key),
+  kvSet: (key, value) => kvSet(key, value),
+  kvRemove: (key) => kvRemove(key),
+  updateAccountSettings,
+});

@@ -52,6 +52,7 @@ export function createAvatarDisplayDao({ dbWrite, getAccountDb }: AvatarDisplayD
           if (getAccountDb() !== db || !isValid()) throw new CodedError(OBSOLETE);
         };
         try {
+          check();
           await db.withTransactionAsync(async () => {
             check();
             await db.runAsync(

@@ -103,7 +103,7 @@ export function createAvatarFiles({ imageSize, peekAvatarUri, presignMedia }: Av
     const work = async (isOver: () => boolean) => {
       const url = await presignMedia(key, 'get');
       if (isOver()) return;
-      transfer = fileSystem.download(url, temporary);
+      transfer = fileSystem.download(url, temporary, { foreground: true });
       const status = (await transfer.response)?.status;
       if (!status || status < 200 || status > 299) {
         throw new CodedError(`ERR_AVATAR_HTTP_${status ?? 'cancelled'}`);

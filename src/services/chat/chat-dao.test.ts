@@ -134,6 +134,13 @@ test('pages lead back to the first message, in the order of the screen', async (
   expect(pages.flat()).toEqual(written);
 });
 
+test('a message that arrives again changes only what could not be opened', async () => {
+  const closed = text('b', 2, { text: '', undecryptable: true });
+  const { db, read } = await withChat(text('a', 1, { editedAt: 5 }), closed);
+  for (const id of ['a', 'b', 'c']) await upsertMessage(db, 'c', text(id, 3), true);
+  expect(await read()).toEqual([text('a', 1, { editedAt: 5 }), text('b', 3), text('c', 3)]);
+});
+
 test('a message of one conversation leaves that of another as it was', async () => {
   const { db, read } = await withChat(text('a1:7', 1));
   await upsertConversation(db, chat('group', { kind: 'group', did: '', groupId: 'g' }), 1);

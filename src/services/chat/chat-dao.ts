@@ -137,9 +137,15 @@ function createMessageTable({ dbWrite }: ChatDaoPorts) {
 
     /**
      * A row never moves to another conversation, nor takes a text from there: the ids of received
-     * messages are of the sender's making, and could name any message.
+     * messages are of the sender's making, and could name any message. With `isNew`, only a message
+     * that couldn't be opened gives way: what arrives again must not undo edits and reactions.
      */
-    upsertMessage: (db: AccountDb, conversationId: string, message: ChatMessage): Promise<void> =>
+    upsertMessage: (
+      db: AccountDb,
+      conversationId: string,
+      message: ChatMessage,
+      isNew = false,
+    ): Promise<void> =>
       dbWrite(async () => {
         const changing = changingColumnsOf(message);
         const all = {
@@ -154,7 +160,7 @@ function createMessageTable({ dbWrite }: ChatDaoPorts) {
            VALUES (${columns.map(() => '?').join(', ')})
            ON CONFLICT (id) DO UPDATE SET
              ${Object.keys(changing).map((column) => `${column} = excluded.${column}`)}
-           WHERE message.conv_id = excluded.conv_id`,
+           WHERE message.conv_id = excluded.conv_id ${isNew ? 'AND message.undecryptable' : ''}`,
           Object.values(all),
         );
       }, conversationId),

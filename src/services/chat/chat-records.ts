@@ -146,6 +146,8 @@ export interface SendConfirmation {
   deviceHex: string;
   /** A ready row id, which senders of private groups may give. */
   canonicalId?: MessageRowId;
+  /** As the message has it on the wire, and so on every other device. */
+  order?: MessageOrder;
 }
 
 /** The conversation that an edit or a reaction goes to. */

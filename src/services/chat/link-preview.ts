@@ -1,5 +1,12 @@
 import type { FrameMediaRef } from './codecs/media-items';
 
+export const FETCH_TIMEOUT_MS = 5000;
+/** Of a page, in characters. What a preview needs stands at its beginning. */
+export const FETCH_MAX_BYTES = 65_536;
+export const TITLE_MAX = 100;
+export const DESC_MAX = 200;
+export const IMAGE_MAX_BYTES = 300 * 1024;
+
 /** The card of a message's first link. */
 export interface LinkPreview {
   url: string;
@@ -10,3 +17,111 @@ export interface LinkPreview {
   w?: number;
   h?: number;
 }
+
+/** Chinese text and full-width punctuation end a link, as people write them without a space. */
+const LINK = /https?:\/\/[^\s<>"')\]\u3000-\u303F\u4E00-\u9FFF\uFF00-\uFFEF]+/i;
+
+export function firstUrl(text: string): string | null {
+  const [link] = LINK.exec(text) ?? [];
+  return link ? webAddress(link) : null;
+}
+
+/** For people: without "www.". Empty when this is no address. */
+export const displayHost = (url: string): string =>
+  (parseUrl(url)?.host ?? '').replace(/^www\./i, '');
+
+/** What a page says about itself. */
+export function parseOgTags(html: string, url: string): LinkPreview {
+  const meta = readMetaTags(html);
+  const title = meta('og:title') || titleOf(html);
+  const desc = meta('og:description') || meta('description');
+  const siteName = meta('og:site_name') || displayHost(url);
+  return {
+    url,
+    ...(title && { title: shorten(title, TITLE_MAX) }),
+    ...(desc && { desc: shorten(desc, DESC_MAX) }),
+    ...(siteName && { siteName: shorten(siteName, TITLE_MAX) }),
+  };
+}
+
+/** The address of the page's picture. */
+export function ogImageUrl(html: string, pageUrl: string): string | null {
+  const image = readMetaTags(html)('og:image');
+  return image ? webAddress(image, pageUrl) : null;
+}
+
+export const isPreviewWorthSending = ({ title, desc, image }: LinkPreview): boolean =>
+  !!(title || desc || image);
+
+function parseUrl(text: string, base?: string): URL | null {
+  try {
+    return new URL(text, base);
+  } catch {
+    return null;
+  }
+}
+
+function webAddress(text: string, base?: string): string | null {
+  const url = parseUrl(text, base);
+  return url && /^https?:$/.test(url.protocol) ? url.href : null;
+}
+
+// Pages come from strangers: no pattern below may take longer than one walk over the text.
+const META_TAG = /<meta\s((?:[^<>"']|"[^"]*"|'[^']*')*)>/gi;
+const ATTRIBUTE = /([^\s"'=/]+)\s*=\s*(?:"([^"]*)"|'([^']*)')/g;
+
+/** The content that the page gives for a property. Tags that name the property first count first. */
+function readMetaTags(html: string): (property: string) => string {
+  const tags = [...html.matchAll(META_TAG)].map(([, inner = '']) => {
+    const attributes = [...inner.matchAll(ATTRIBUTE)].map(
+      ([, name = '', double, single]) => [name.toLowerCase(), double ?? single ?? ''] as const,
+    );
+    const isContent = ([name]: readonly [string, string]) => name === 'content';
+    const content = attributes.find(isContent)?.[1];
+    const properties = attributes.flatMap(([name, value], index) =>
+      name === 'property' || name === 'name'
+        ? [{ value: value.toLowerCase(), isFirst: index < attributes.findIndex(isContent) }]
+        : [],
+    );
+    return { content, properties };
+  });
+
+  return (property) => {
+    const find = (isFirst: boolean) =>
+      tags.find(
+        ({ content, properties }) =>
+          content !== undefined &&
+          properties.some((entry) => entry.value === property && entry.isFirst === isFirst),
+      );
+    return (find(true) ?? find(false))?.content?.trim() ?? '';
+  };
+}
+
+function titleOf(html: string): string {
+  const start = /<title(?:\s[^<>]*)?>/i.exec(html);
+  const rest = start ? html.slice(start.index + start[0].length) : '';
+  const end = rest.search(/<\/title/i);
+  return end < 0 ? '' : rest.slice(0, end).trim();
+}
+
+const ENTITIES: readonly [RegExp, string][] = [
+  [/&lt;/g, '<'],
+  [/&gt;/g, '>'],
+  [/&quot;/g, '"'],
+  [/&apos;/g, "'"],
+  [/&nbsp;/g, ' '],
+];
+
+/** "&" comes last: "&amp;lt;" was written to be read as "&lt;". */
+const decodeEntities = (text: string): string =>
+  ENTITIES.reduce((decoded, [entity, character]) => decoded.replace(entity, character), text)
+    .replace(/&#(\d+);/g, (entity, digits) =>
+      Number(digits) <= 0x10ffff ? String.fromCodePoint(Number(digits)) : entity,
+    )
+    .replace(/&amp;/g, '&');
+
+/** Without half a character at the end. */
+const shorten = (text: string, max: number): string =>
+  decodeEntities(text)
+    .slice(0, max)
+    .replace(/[\uD800-\uDBFF]$/, '');

@@ -2,6 +2,7 @@ import type { MessageState } from '@/core/message-state';
 import type { timedHydrate } from '@/diagnostics/cold-start';
 import type { Did } from '@/lib/did';
 import { logFailure } from '@/lib/errors';
+import { conversationById } from '@/services/chat/messages/in-memory';
 import type { AccountDb } from '@/state/db/create-account-db';
 import type { ChatDao } from './chat-dao';
 import type { ChatMessage, Conversation } from './chat-records';
@@ -89,7 +90,7 @@ export function createMessageStorage(state: MessageState, ports: MessageStorageP
     },
 
     async loadOlderMessages(conversationId: string): Promise<void> {
-      const find = () => state.conversations.find(({ id }) => id === conversationId);
+      const find = () => conversationById(state, conversationId);
       const { hasMore, messages: [oldest] = [] } = find() ?? {};
       const db = state.ownerDid && ports.getAccountDb(state.ownerDid);
       if (!hasMore || !oldest || !db || loadingOlder.has(conversationId)) return;

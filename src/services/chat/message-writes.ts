@@ -2,6 +2,7 @@ import type { MessageState } from '@/core/message-state';
 import type { DiagLevel, DiagOptions } from '@/diagnostics/create-push-diag-log';
 import type { Did } from '@/lib/did';
 import { logFailure } from '@/lib/errors';
+import { conversationById } from '@/services/chat/messages/in-memory';
 import type { AccountDb } from '@/state/db/create-account-db';
 import type { ChatDao } from './chat-dao';
 import type { ChatMessage, Conversation, MessageRowId } from './chat-records';
@@ -43,7 +44,7 @@ export function createMessageWrites(state: MessageState, ports: MessageWritePort
 
   function persistConvNow(id: string): void {
     const db = persistable();
-    const conversation = state.conversations.find((entry) => entry.id === id);
+    const conversation = conversationById(state, id);
     if (!db || !conversation) return;
 
     const write = {};
@@ -65,11 +66,11 @@ export function createMessageWrites(state: MessageState, ports: MessageWritePort
     /** Waits for the end of a merge batch. */
     persistConv: (id: string): void => state.persistConversation(id),
 
-    persistMsg(conversationId: string, message: ChatMessage): void {
+    persistMsg(conversationId: string, message: ChatMessage, isNew?: boolean): void {
       const db = persistable();
       if (!db) return;
       if (!rows.has(conversationId)) persistConvNow(conversationId);
-      ports.upsertMessage(db, conversationId, message).catch(logWriteFailure);
+      ports.upsertMessage(db, conversationId, message, isNew).catch(logWriteFailure);
     },
 
     persistDelMsg(id: MessageRowId): void {

@@ -10,6 +10,8 @@ import { findWrapHello, wireBundleToSdk } from './wire-bundle';
 
 // Ann writes on her first phone. She has another one, Ben has two, and Cem has one.
 
+const NOTHING_SENT = -1;
+
 type Sender = typeof import('./plaintext-sender');
 type SessionCrypto = typeof import('./session-crypto');
 
@@ -66,7 +68,9 @@ function setUp() {
     hangupTrace: () => () => {},
     inviteTrace: () => () => {},
   };
-  const { send } = sender.createPlaintextSender(ports);
+  const { send: sendMessage } = sender.createPlaintextSender(ports);
+  const send = async (...message: Parameters<typeof sendMessage>) =>
+    (await sendMessage(...message))?.seq ?? NOTHING_SENT;
   const last = () => decodeMessage(published.at(-1) ?? new Uint8Array());
   return { ...ports, publish, last, send };
 }
@@ -122,7 +126,7 @@ test('a receipt begins a session only when it may', async () => {
     device: bytes('d'),
   };
   const receipt = { messageType: MSG_TYPE.DELIVERED, ack };
-  expect(await send(cem.did, bytes('r'), receipt)).toBe(sender.NOTHING_SENT);
+  expect(await send(cem.did, bytes('r'), receipt)).toBe(NOTHING_SENT);
   expect(publish).not.toHaveBeenCalled();
 
   await send(cem.did, bytes('r'), { ...receipt, allowHandshake: true });
@@ -138,7 +142,10 @@ test('a receipt begins a session only when it may', async () => {
 test('messages to one peer go out in order, and calls do not wait', async () => {
   const { send, publish } = setUp();
   let release = () => {};
-  publish.mockImplementationOnce(() => new Promise((resolve) => (release = () => resolve())));
+  const held = new Promise<undefined>((resolve) => {
+    release = () => resolve(undefined);
+  });
+  publish.mockReturnValueOnce(held);
   const first = send(ben.did, bytes('slow'));
   await expect.poll(() => publish.mock.calls.length).toBe(1);
   const second = send(ben.did, bytes('second'));
@@ -155,7 +162,7 @@ test('a bundle for others to carry takes no number', async () => {
   const options = { messageType: CALL_MSG_TYPE.RINGING, envelopeSink };
   const ids = [ben2.deviceId, 'ff'.repeat(16)];
   for (const deviceHex of ids) {
-    expect(await send(ben.did, bytes('m'), { ...options, deviceHex })).toBe(sender.NOTHING_SENT);
+    expect(await send(ben.did, bytes('m'), { ...options, deviceHex })).toBe(NOTHING_SENT);
   }
   const wraps = envelopeSink.mock.calls.map(([bundle]) => decodeBundle(bundle).wraps.length);
   expect(wraps).toEqual([1, 3]);
@@ -189,6 +196,6 @@ test('without anybody to write to', async () => {
   });
   ann = cem;
   const notice = { messageType: MSG_TYPE.ACCOUNT_SYNC };
-  expect(await send(cem.did, bytes('notice'), notice)).toBe(sender.NOTHING_SENT);
+  expect(await send(cem.did, bytes('notice'), notice)).toBe(NOTHING_SENT);
   expect(publish).not.toHaveBeenCalled();
 });

@@ -7,7 +7,7 @@ import type { DeviceSession } from '@/services/e2ee/device-record';
 import { did16 } from '@/services/e2ee/device-signer';
 import { readSession } from '@/services/e2ee/ratchet-store';
 import { encodeBundle } from '@/services/wire/relay-codec';
-import { sessionAddr } from './addresses';
+import { type HlcStamp, sessionAddr } from './addresses';
 import { isAnyCallMessageType } from './call-signal';
 import { encodeOutbound, type MessageRemarks } from './outbound-message';
 import { noteMessagePublish, receiptDiagNow } from './receipt-diagnostics';
@@ -24,8 +24,11 @@ import { sdkBundleToWire } from './wire-bundle';
 /** A message waits so long for the one before it to the same peer. */
 const TURN_MS = 15_000;
 
-/** What `send` answers when it published nothing and that is no failure. */
-export const NOTHING_SENT = -1;
+/** What makes the place of a message in its conversation, together with this device. */
+export interface SentMessage {
+  seq: number;
+  hlc: HlcStamp;
+}
 
 export interface SendOptions extends MessageRemarks {
   /** Lets a receipt begin sessions with devices that have none. */
@@ -66,10 +69,14 @@ export function createPlaintextSender(ports: PlaintextSenderPorts) {
   const turns = new Map<Did, Promise<void>>();
 
   /**
-   * Gives the number under which the message went out, or `NOTHING_SENT`. A failure that comes after
-   * the number was taken has it as `sentSeq`.
+   * Null when nothing was published and that is no failure. A failure that comes after the message had
+   * its number has it as `sentSeq`.
    */
-  function send(peer: Did, plaintext: Uint8Array, options: SendOptions = {}): Promise<number> {
+  function send(
+    peer: Did,
+    plaintext: Uint8Array,
+    options: SendOptions = {},
+  ): Promise<SentMessage | null> {
     const previous = turns.get(peer) ?? Promise.resolve();
     const run = sendAfter(previous, peer, plaintext, options);
     const end = () => {
@@ -85,7 +92,7 @@ export function createPlaintextSender(ports: PlaintextSenderPorts) {
     peer: Did,
     plaintext: Uint8Array,
     options: SendOptions,
-  ): Promise<number> {
+  ): Promise<SentMessage | null> {
     const { messageType } = options;
     const mark = startSendTrace(ports, peer, plaintext, options);
     const [own, transport] = [ports.session(), ports.transport()];
@@ -97,7 +104,7 @@ export function createPlaintextSender(ports: PlaintextSenderPorts) {
     const isReceipt = isReceiptType(messageType);
     if (targets.length === 0) {
       mark('skipped', { reason: 'no_devices' });
-      if (isReceipt || bodyOf(peer) === bodyOf(own.did)) return NOTHING_SENT;
+      if (isReceipt || bodyOf(peer) === bodyOf(own.did)) return null;
       throw new Error('对端无可用设备(未注册/全吊销)');
     }
     const mayBegin = !isReceipt || options.allowHandshake;
@@ -112,7 +119,7 @@ export function createPlaintextSender(ports: PlaintextSenderPorts) {
     const message = await withSessionLock(() => seal(outgoing, targets, prekeys), {
       priority: sendLockPriority(messageType, { urgent, isReceipt }),
     });
-    return message ? publish(outgoing, message) : NOTHING_SENT;
+    return message ? publish(outgoing, message) : null;
   }
 
   function checkAccount({ own, transport }: Outgoing): void {
@@ -126,7 +133,7 @@ export function createPlaintextSender(ports: PlaintextSenderPorts) {
     outgoing: Outgoing,
     targets: readonly FanoutTarget[],
     prekeys: Parameters<typeof sealForDevices>[0]['prekeys'],
-  ): Promise<{ seq: number; payload: Uint8Array } | undefined> {
+  ): Promise<(SentMessage & { payload: Uint8Array }) | undefined> {
     const { own, peer, plaintext, options, mark } = outgoing;
     const { messageType, allowHandshake = false, envelopeSink } = options;
     mark('lock_acquired');
@@ -156,7 +163,7 @@ export function createPlaintextSender(ports: PlaintextSenderPorts) {
         ...['[relay-service] publishing seq=', seq, 'inits=', inits, '/', wrapTargets.length],
         ...['wraps=', bundle.wraps.length],
       );
-      return { seq, payload };
+      return { seq, hlc, payload };
     } catch (error) {
       throw withSentSeq(error, seq);
     }
@@ -164,8 +171,8 @@ export function createPlaintextSender(ports: PlaintextSenderPorts) {
 
   async function publish(
     outgoing: Outgoing,
-    { seq, payload }: { seq: number; payload: Uint8Array },
-  ): Promise<number> {
+    { seq, hlc, payload }: SentMessage & { payload: Uint8Array },
+  ): Promise<SentMessage> {
     const { own, transport, peer, options, mark } = outgoing;
     const { messageType } = options;
     const startedAt = receiptDiagNow();
@@ -186,7 +193,7 @@ export function createPlaintextSender(ports: PlaintextSenderPorts) {
     mark('publish_done', { seq });
     note('publish_ok');
     console.log('[relay-service] ✓ published seq=', seq);
-    return seq;
+    return { seq, hlc };
   }
 
   return { send };

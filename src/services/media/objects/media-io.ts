@@ -62,7 +62,7 @@ export async function uploadFileRaw(url: string, file: string): Promise<void> {
 }
 
 export async function downloadToFile(url: string, file: string): Promise<string> {
-  await success(fileSystem.download(url, file), 'DOWNLOAD', '头像下载');
+  await success(fileSystem.download(url, file, { foreground: true }), 'DOWNLOAD', '头像下载');
   return file;
 }
 

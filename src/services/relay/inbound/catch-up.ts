@@ -36,8 +36,8 @@ export function createCatchUp({ isWaiting, pull, sleep = wait }: CatchUpPorts) {
   }
 
   return function catchUp(peer: Did): void {
-    const alarm = running.get(peer);
-    if (alarm) return alarm.abort();
+    running.get(peer)?.abort();
+    if (running.has(peer)) return;
     running.set(peer, new AbortController());
     run(peer)
       .catch(logFailure('[relay-service] 补拉缺口中止:'))

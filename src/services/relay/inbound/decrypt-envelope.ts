@@ -1,16 +1,15 @@
 import { noteSkipped, timedSync } from '@/diagnostics/sync-timing';
 import { CodedError } from '@/lib/errors';
 import {
-  initRatchet,
   openEnvelope,
   type RatchetSession,
   type SealedEnvelope,
   type X3dhInitMessage,
-  x3dhRespond,
 } from '@/services/crypto';
 import { cloneSession } from '@/services/crypto/ratchet';
 import { initFromHello } from '@/services/relay/hello-params';
 import type { OwnDeviceKeys } from '@/services/relay/own-device-keys';
+import { respondSession } from '@/services/relay/session-crypto';
 import { findWrapHello, wireBundleToSdk } from '@/services/relay/wire-bundle';
 import type { RelayEnvelope } from './relay-envelope';
 
@@ -69,7 +68,9 @@ export function handshakeFor(
   { bundle, helloParams }: SealedMessage,
   deviceHex: string,
 ): X3dhInitMessage | undefined {
-  const hello = findWrapHello(bundle, deviceHex) ?? helloParams;
+  // The message has a copy of the first handshake, which may be another device's.
+  const isShared = !bundle.wraps.some(({ hello }) => hello);
+  const hello = findWrapHello(bundle, deviceHex) ?? (isShared ? helloParams : undefined);
   return hello && initFromHello(hello);
 }
 
@@ -86,8 +87,7 @@ function answer(
   let failure: unknown;
   for (const spk of [selfDevKeys.spk, ...selfDevKeys.spareSpks]) {
     try {
-      const { sk } = x3dhRespond({ ...selfDevKeys, spk }, handshake);
-      const session = initRatchet({ role: 'responder', sk, selfDh: spk });
+      const { session } = respondSession({ ...selfDevKeys, spk }, handshake);
       return { plaintext: openEnvelope(sealed, session, peerAccountIkPub), session };
     } catch (error) {
       failure ??= error;

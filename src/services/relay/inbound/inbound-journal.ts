@@ -47,11 +47,7 @@ export interface InboundJournalPorts {
   /** Whether conversations can be saved. */
   isPersistReady(): boolean;
   /** Hands the message to whom it is for. Fails when it can't be taken in now. */
-  mergeDecrypted(
-    message: RelayEnvelope,
-    ownDid: Uint8Array,
-    source: ReceiveSource,
-  ): Promise<void>;
+  mergeDecrypted(message: RelayEnvelope, ownDid: Uint8Array, source: ReceiveSource): Promise<void>;
   /** Shows the message as one that can't be received. */
   placeOwed(row: PendingInboundItem): boolean;
   beginMergeBatch(): void;

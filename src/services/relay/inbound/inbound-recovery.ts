@@ -8,6 +8,7 @@ import type { DeviceSession } from '@/services/e2ee/device-record';
 import { loadPeerSeq, readSession, retireSession } from '@/services/e2ee/ratchet-store';
 import { isAnyCallMessageType } from '@/services/relay/call-signal';
 import { type DecryptorDeps, warmPeerAccountIks } from '@/services/relay/decryptor';
+import type { SendPlaintext } from '@/services/relay/plaintext-sender';
 import { withSessionLock } from '@/services/relay/session-lock';
 import { hasWrapForDevice } from '@/services/relay/wire-bundle';
 import { did16 } from '@/services/store/signed-request';
@@ -47,12 +48,7 @@ export interface InboundRecoveryPorts extends OwedMessagesPorts {
   mergeGuarded(message: RelayEnvelope, ownDid: Uint8Array): Promise<boolean>;
   fireDelivered(messages: readonly RelayEnvelope[]): void;
   pullPeer(peer: Did, ownDid: Uint8Array, priority?: 'high'): Promise<void>;
-  sendPlaintext(
-    peer: Did,
-    plaintext: Uint8Array,
-    messageType: number,
-    allowHandshake: boolean,
-  ): Promise<unknown>;
+  sendPlaintext: SendPlaintext;
 }
 
 export type InboundRecovery = ReturnType<typeof createInboundRecovery>;
@@ -82,7 +78,10 @@ export function createInboundRecovery(ports: InboundRecoveryPorts) {
     rehandshakeAt.set(address, now);
 
     try {
-      await ports.sendPlaintext(`did:zq:${peer}`, encodeReceipt([]), MSG_TYPE.DELIVERED, true);
+      await ports.sendPlaintext(`did:zq:${peer}`, encodeReceipt([]), {
+        messageType: MSG_TYPE.DELIVERED,
+        allowHandshake: true,
+      });
       const why = ownHex < peer ? 'DID较小方主动' : `DID较大方打破死等(第${round}轮)`;
       const device = [peer.slice(0, 8), '/', deviceHex.slice(0, 8)];
       console.log('[relay-service] ↺ 已向', ...device, '主动重握手(隐形 HELLO)·', why);
@@ -114,7 +113,7 @@ export function createInboundRecovery(ports: InboundRecoveryPorts) {
     escapeRounds.set(address, round);
     const verdict = ['会话判死(', reason, `,第${round}轮)→ 重建会话 + 主动重握手;欠账保留`];
     console.warn('[relay-service] ⚠️ 与', ...device, ...verdict);
-    void rehandshake(peer, deviceHex, round);
+    rehandshake(peer, deviceHex, round).catch(logFailure('[relay-service] 主动重握手中止:'));
   }
 
   const catchUp = createCatchUp({
@@ -236,9 +235,7 @@ export function createInboundRecovery(ports: InboundRecoveryPorts) {
         .replenishOpks(session)
         .then((left) => console.log('[relay-service] 补 OPK 完成,剩余', left))
         .catch(logFailure('[relay-service] 补 OPK 失败(忽略):'));
-      await ports
-        .pullPeer(peer, did16(session.did))
-        .catch(logFailure('[relay-service] 重拉失败:'));
+      await ports.pullPeer(peer, did16(session.did)).catch(logFailure('[relay-service] 重拉失败:'));
     },
   };
 }

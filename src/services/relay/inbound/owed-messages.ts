@@ -31,7 +31,11 @@ export interface OwedMessagesPorts {
 }
 
 /** Messages that arrived but don't open. They must not vanish without a word. */
-export function createOwedMessages({ open, isPersistReady, appendUndecryptable }: OwedMessagesPorts) {
+export function createOwedMessages({
+  open,
+  isPersistReady,
+  appendUndecryptable,
+}: OwedMessagesPorts) {
   /** Whether the message has a line in its conversation now. */
   function placeOwed(row: PendingInboundItem): boolean {
     const isCall = isAnyCallMessageType(row.messageType);

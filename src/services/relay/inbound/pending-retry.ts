@@ -9,7 +9,7 @@ import {
   loadSessionGen,
   savePeerSeq,
 } from '@/services/e2ee/ratchet-store';
-import type { BatchDecryptor } from '@/services/relay/decryptor';
+import { type DecryptorDeps, prepareDecryptor } from '@/services/relay/decryptor';
 import { withSessionLock } from '@/services/relay/session-lock';
 import { decodeMessage } from '@/services/wire/relay-codec';
 import type { PendingInboundItem } from './create-pending-inbound-dao';
@@ -31,19 +31,22 @@ interface Failure {
   reason: PendingReason;
 }
 
-type OpenDecryptor = (envelopes: readonly RelayEnvelope[]) => Promise<BatchDecryptor>;
-
 /** Tries once more to open what a device sent and the journal still keeps. */
-export const retryPendingFor = (
+export async function retryPendingFor(
+  deps: DecryptorDeps,
   sender: DidHex,
   deviceHex: string,
-  openDecryptor: OpenDecryptor,
-): Promise<RetryOutcome> => withSessionLock(() => retry(sender, deviceHex, openDecryptor));
+): Promise<RetryOutcome> {
+  const outcome = await withSessionLock(() =>
+    deps.receiveBatches.run(() => retry(deps, sender, deviceHex)),
+  );
+  return outcome ?? { recovered: [], stillPending: 0, maxTries: 0, hopeless: [] };
+}
 
 async function retry(
+  deps: DecryptorDeps,
   sender: DidHex,
   deviceHex: string,
-  openDecryptor: OpenDecryptor,
 ): Promise<RetryOutcome> {
   const journal = await chatPendingInbound().open();
   const listed = await journal?.listByDevice(sender, deviceHex).catch(() => []);
@@ -56,7 +59,10 @@ async function retry(
   if (held.length === 0) return none;
 
   const formerCutoff = (await loadPeerSeq(sender, deviceHex)) ?? -1;
-  const decryptor = await openDecryptor(held.map(({ envelope }) => envelope));
+  const decryptor = await prepareDecryptor(
+    deps,
+    held.map(({ envelope }) => envelope),
+  );
   const breathe = createBreather();
   const opened: { row: PendingInboundItem; envelope: RelayEnvelope; plaintext: Uint8Array }[] = [];
   const failures: Failure[] = [];

@@ -26,11 +26,7 @@ export interface RealtimeIngressPorts {
   waitForBlockList(session: DeviceSession | null): Promise<boolean>;
   journalFor(session: DeviceSession): JournalMessages;
   openSettlement(session: DeviceSession): (merged: readonly RelayEnvelope[]) => Promise<void>;
-  mergeGuarded(
-    message: RelayEnvelope,
-    ownDid: Uint8Array,
-    source: ReceiveSource,
-  ): Promise<boolean>;
+  mergeGuarded(message: RelayEnvelope, ownDid: Uint8Array, source: ReceiveSource): Promise<boolean>;
   noteRealtimeUndecryptable(message: RelayEnvelope, ownDid: Uint8Array): Promise<void>;
   /** A message of this device has opened. */
   recovered(device: PeerDeviceAddress): void;
@@ -134,7 +130,9 @@ export function createRealtimeIngress(ports: RealtimeIngressPorts) {
     priority?: 'high',
     source: ReceiveSource = 'waku',
   ): Promise<void> =>
-    receive(payload, ownDid, priority, source).catch(logFailure('[relay-service] onIncoming 失败:'));
+    receive(payload, ownDid, priority, source).catch(
+      logFailure('[relay-service] onIncoming 失败:'),
+    );
 
   /** Tells the senders that their messages are here, as far as they don't know yet. */
   function fireDelivered(messages: readonly RelayEnvelope[]): void {

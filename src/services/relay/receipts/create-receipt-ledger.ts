@@ -1,4 +1,4 @@
-import { type Did, type DidHex, didHex } from '@/lib/did';
+import { canonicalDid, type Did, type DidHex, didHex } from '@/lib/did';
 import { logFailure } from '@/lib/errors';
 import { createKeyedQueue } from '@/lib/keyed-queue';
 import type { ReceiptExclusions } from '@/services/chat/codecs/payloads';
@@ -8,9 +8,11 @@ import {
   normalizeAndCap,
   noteAccepted,
   noteRejected,
+  type ReceiptCache,
+  type SeqRange,
 } from '@/services/chat/messages/receipt-exclusions';
 import type { PendingInboundItem } from '@/services/relay/inbound/create-pending-inbound-dao';
-import type { ReceiptCache, ReceiptKind } from './receipt-exclusion-dao';
+import type { ReceiptKind } from './receipt-exclusion-dao';
 
 /** The open database of one identity. */
 interface ReceiptStore {
@@ -93,7 +95,7 @@ export function createReceiptLedger({ open }: ReceiptLedgerPorts) {
     /** For a receipt that is to be sent. */
     exclusionsFor: (peer: Did): Promise<ReceiptExclusions> =>
       withPeer(peer, async ({ store, states }) => {
-        const ranges = new Map<string, (readonly [number, number])[]>();
+        const ranges = new Map<string, SeqRange[]>();
         for (const [device, state] of states) ranges.set(device, [...state.ranges]);
         for (const { deviceHex, seq } of await unmerged(store, peer)) {
           const device = deviceHex.toLowerCase();
@@ -125,7 +127,9 @@ export function createReceiptLedger({ open }: ReceiptLedgerPorts) {
 
 /** Messages that opened, but aren't part of their conversation yet. */
 async function unmerged(store: ReceiptStore, peer: Did): Promise<PendingInboundItem[]> {
-  const opened = (await store.listPendingByPeer(peer)).filter(({ plaintext }) => plaintext);
+  const opened = (await store.listPendingByPeer(canonicalDid(peer))).filter(
+    ({ plaintext }) => plaintext,
+  );
   const shown = new Set(await store.existingMessageIds(opened.map(({ id }) => id)));
   return opened.filter(({ id }) => !shown.has(id));
 }

@@ -1,20 +1,13 @@
 import type { DidHex } from '@/lib/did';
 import { logFailure } from '@/lib/errors';
-import type { ReceiptExclusions } from '@/services/chat/codecs/payloads';
-import type { ExclusionState } from '@/services/chat/messages/receipt-exclusions';
+import type {
+  ExclusionState,
+  ReceiptCache,
+  SeqRange,
+} from '@/services/chat/messages/receipt-exclusions';
 import type { AccountDb } from '@/state/db/create-account-db';
 
 export type ReceiptKind = 'delivered' | 'read';
-
-type Ranges = [number, number][];
-
-/** What a device of a peer has acknowledged, by the device that sent the messages. */
-export interface ReceiptCache {
-  /** The highest sequence numbers. */
-  w: ReadonlyMap<string, number>;
-  /** Of the last receipt. */
-  exclusions: ReceiptExclusions;
-}
 
 interface ReceiptExclusionDaoPorts {
   dbWrite<T>(task: () => Promise<T>): Promise<T>;
@@ -93,7 +86,7 @@ export function createReceiptExclusionDao({ dbWrite }: ReceiptExclusionDaoPorts)
 }
 
 /** Null for what is no list of ranges. */
-export function parseRanges(text: string): Ranges | null {
+export function parseRanges(text: string): SeqRange[] | null {
   try {
     const ranges: unknown = JSON.parse(text);
     return isRanges(ranges) ? ranges : null;
@@ -108,7 +101,9 @@ function cacheOf(w: string, exclusions: string): ReceiptCache | null {
     const ranges = Object.entries(JSON.parse(exclusions) as object);
     const isWhole =
       marks.every(([, seq]) => Number.isFinite(seq)) && ranges.every(([, each]) => isRanges(each));
-    return isWhole ? { w: byDevice<number>(marks), exclusions: byDevice<Ranges>(ranges) } : null;
+    return isWhole
+      ? { w: byDevice<number>(marks), exclusions: byDevice<SeqRange[]>(ranges) }
+      : null;
   } catch (error) {
     logFailure('[receipt-cache] JSON 损坏,按无缓存处理')(error);
     return null;
@@ -121,6 +116,8 @@ const byDevice = <T>(entries: [string, T][]): Map<string, T> =>
 const textOf = (values: ReadonlyMap<string, unknown>): string =>
   JSON.stringify(Object.fromEntries(values));
 
-const isRanges = (value: unknown): value is Ranges =>
+const isRanges = (value: unknown): value is SeqRange[] =>
   Array.isArray(value) &&
-  value.every((range) => Array.isArray(range) && range.length === 2 && range.every(Number.isFinite));
+  value.every(
+    (range) => Array.isArray(range) && range.length === 2 && range.every(Number.isFinite),
+  );

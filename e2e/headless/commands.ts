@@ -1,0 +1,55 @@
+import { fetchPeerCard, resolveToDid } from '@/services/contacts/contact-service';
+import { loadDeviceSession } from '@/services/e2ee/device-session';
+import { requestDeviceCheck } from '@/services/identity/device-removal-watch';
+import { getPrekeyBundle } from '@/services/relay/prekey-bundle';
+import { storeListDevices } from '@/services/store/account-calls';
+import { currentIdentity } from '@/state/accounts';
+import * as contacts from '@/state/contacts';
+import { identityContext } from '@/state/identity';
+import * as profile from '@/state/my-profile';
+import { getPrivacyPrefsSnapshot, updatePrivacyPrefs } from '@/state/privacy-prefs';
+import { hydrateAuth, refresh, signOutCurrentIdentity } from './account.ts';
+import { watchDevice } from './device-watch.ts';
+import * as identities from './identities.ts';
+import type { PhoneEvent } from './messages.ts';
+import * as pictures from './pictures.ts';
+
+/** What a test can ask of a phone. A line here is all that a new command needs. */
+export const commands = {
+  ...identities,
+  signOut: signOutCurrentIdentity,
+  /** Who is signed in, and how. */
+  auth: identityContext.auth,
+  /** The keys of this phone. */
+  deviceSession: loadDeviceSession,
+  devices: () => storeListDevices(currentIdentity() ?? ''),
+  /** The app comes to the front, which brings it up to date. */
+  async wake() {
+    await requestDeviceCheck('foreground');
+    await refresh();
+  },
+
+  ...pictures,
+  setNickname: profile.setMyNickname,
+  setUsername: profile.setMyUsername,
+  profile: profile.profileSnapshot,
+  setPrivacy: updatePrivacyPrefs,
+  privacy: getPrivacyPrefsSnapshot,
+
+  find: resolveToDid,
+  search: contacts.searchGlobal,
+  peer: fetchPeerCard,
+  /** What it takes to write to somebody. */
+  prekeys: getPrekeyBundle,
+  addContact: contacts.addContact,
+  setRemark: contacts.setContactRemark,
+  block: contacts.blockPeer,
+  unblock: contacts.unblockPeer,
+  contacts: contacts.getContacts,
+};
+
+/** Begins as the app does: whoever was signed in still is. */
+export async function start(tell: (event: PhoneEvent) => void): Promise<void> {
+  watchDevice((notice) => tell({ notice }));
+  await hydrateAuth();
+}

@@ -1,0 +1,32 @@
+import { verifyGrant } from '@/services/crypto';
+import { createDeviceRemovalBindings } from '@/services/device-removal/device-removal-bindings';
+import * as devices from '@/services/e2ee/device-session';
+import {
+  installDeviceRemovalWatch,
+  setAppForeground,
+} from '@/services/identity/device-removal-watch';
+import { storeGetAccountIK } from '@/services/store/account-calls';
+import { identityContext } from '@/state/identity';
+import { signOutRemovedDevice, signOutRevokedAccount } from './account.ts';
+
+/** Signs out once this phone has lost its place, and says so as the app would. */
+export function watchDevice(notify: (notice: string) => void): void {
+  installDeviceRemovalWatch(
+    createDeviceRemovalBindings({
+      ...devices,
+      authSnapshot: identityContext.authSnapshot,
+      signOutRemovedDevice,
+      signOutRevokedAccount,
+      verifyGrant,
+      storeGetAccountIK,
+      onRemoved: () => notify('设备已被移除'),
+      onAccountRevoked: () => notify('该账号已注销'),
+      // There are no calls yet.
+      currentCallState: () => ({ phase: 'idle' }),
+      conferenceState: () => ({ meetingId: '', seededFromInvite: false, conn: 'idle' }),
+      subscribeCallState: () => () => {},
+      subscribeConference: () => () => {},
+    }),
+  );
+  setAppForeground(true);
+}

@@ -1,0 +1,68 @@
+import { expect } from 'vitest';
+import { test } from '../kit.ts';
+
+const ANN = 'ann@example.com';
+const PASSWORD = 'correct horse';
+
+test.for(['google', 'apple', 'wallet'] as const)(
+  'an identity made with %s comes back on new phones, also behind a password',
+  async (method, { network, startPhone }) => {
+    const old = await startPhone('old');
+    const did = await old.create(method, ANN);
+    await old.stop();
+    await old.start();
+    expect(await old.auth()).toMatchObject({ loggedIn: true, did, method });
+
+    const second = await startPhone('second');
+    expect(await second.recover(method, ANN)).toBe(did);
+
+    await old.setPassword('', PASSWORD);
+    const [away, ...others] = network.config.THRESHOLD_NODES;
+    const third = await startPhone('third', {
+      THRESHOLD_NODES: [{ shareIndex: 1, ...away, baseUrl: 'http://127.0.0.1:9' }, ...others],
+    });
+    for (const wrong of ['', 'wrong horse']) {
+      await expect(third.recover(method, ANN, wrong)).rejects.toThrow('需要两步验证密码');
+    }
+    expect(await third.recover(method, ANN, PASSWORD)).toBe(did);
+    expect(await third.devices()).toHaveLength(3);
+  },
+);
+
+test('a removed device signs itself out, and so do all once the identity is revoked', async ({
+  startPhone,
+}) => {
+  const [phone, tablet, ben] = await Promise.all([
+    startPhone('phone'),
+    startPhone('tablet'),
+    startPhone('ben'),
+  ]);
+  const did = await phone.create('google', 'eve@example.com');
+  expect(await phone.setUsername('eve')).toEqual({ ok: true });
+  await tablet.recover('google', 'eve@example.com');
+  await ben.create('apple', 'ben@example.com');
+  expect(await ben.find('eve')).toEqual({ did });
+
+  const { signerPub = '' } = (await tablet.deviceSession()) ?? {};
+  await phone.removeDevice(signerPub);
+  await tablet.wake();
+  expect(tablet.events).toEqual([{ notice: '设备已被移除' }]);
+  expect(await tablet.auth()).toMatchObject({ loggedIn: false });
+  expect(await tablet.deviceSession()).toBeNull();
+  await phone.wake();
+  expect(await phone.auth()).toMatchObject({ loggedIn: true, did });
+
+  await tablet.recover('google', 'eve@example.com');
+  await phone.revoke();
+  await tablet.wake();
+  expect(tablet.events.at(-1)).toEqual({ notice: '该账号已注销' });
+  for (const device of [phone, tablet]) {
+    expect(await device.auth()).toMatchObject({ loggedIn: false });
+    expect(await device.deviceSession()).toBeNull();
+  }
+  expect(await tablet.recover('google', 'eve@example.com')).toBeNull();
+  expect(await ben.find('eve')).toEqual({ error: 'not-found' });
+  expect(await ben.prekeys(did)).toMatchObject({ devices: [] });
+  // Nobody has it any more, though it isn't free at once.
+  expect(await ben.setUsername('eve')).toEqual({ ok: false, reason: 'cooldown' });
+});

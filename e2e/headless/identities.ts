@@ -1,0 +1,60 @@
+import type { Did } from '@/lib/did';
+import type { AccountEntry } from '@/services/account/account-list';
+import { refreshDeviceActive, saveDeviceSession } from '@/services/e2ee/device-session';
+import { rekeyBackup, revokeDevice, revokeDid } from '@/services/identity';
+import { identityContext } from '@/state/identity';
+import { setTwoFactorEnabled } from '@/state/two-factor';
+import { login, revokeIdentityAndSwitch } from './account.ts';
+import { type Method, signIn } from './sign-in.ts';
+
+// What the screens do with identities, from the tap to the end.
+
+export async function create(method: Method, address?: string): Promise<Did> {
+  const { account, recover, register } = await signIn(method, address);
+  const found = await recover();
+  if (found && found !== 'revoked') throw new Error('This sign-in has an identity already');
+  const made = await register();
+  return enter({ ...account, ...made });
+}
+
+/** Gives nothing back when there is no identity, or no longer one. */
+export async function recover(
+  method: Method,
+  address?: string,
+  password?: string,
+): Promise<Did | null> {
+  const { account, recover } = await signIn(method, address);
+  const found = await recover(password);
+  if (!found || found === 'revoked') return null;
+  await saveDeviceSession(found.session);
+  await setTwoFactorEnabled(found.did, Boolean(password));
+  return enter({ ...account, did: found.did });
+}
+
+function enter({ method, did, owner, walletId, creationChain }: AccountEntry): Did {
+  login(method, did, owner, walletId, creationChain);
+  void refreshDeviceActive();
+  return did;
+}
+
+/** Whoever changes the identity itself has to sign in anew. */
+async function again() {
+  const { did, method, owner } = identityContext.auth();
+  if (!method || method === 'restore') throw new Error('Nobody is signed in');
+  const { reauth } = await signIn(method, owner);
+  return [reauth, did] as const;
+}
+
+export async function setPassword(oldPassword: string, newPassword: string): Promise<void> {
+  await rekeyBackup(...(await again()), { oldPassword, newPassword });
+}
+
+export async function removeDevice(signerPub: string): Promise<void> {
+  await revokeDevice(...(await again()), signerPub);
+}
+
+export async function revoke(password?: string): Promise<void> {
+  const [reauth, did] = await again();
+  await revokeDid(reauth, did, password);
+  await revokeIdentityAndSwitch(did);
+}

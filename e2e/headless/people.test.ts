@@ -1,0 +1,55 @@
+import { expect } from 'vitest';
+import { test } from '../kit.ts';
+
+/** 3 by 2 pixels. */
+const PHOTO = new Uint8Array(
+  Buffer.from(
+    'iVBORw0KGgoAAAANSUhEUgAAAAMAAAACCAIAAAASFvFNAAAAEElEQVR42mP438AAQQxwFgBf0gj7ZoGl2gAAAABJRU5ErkJggg==',
+    'base64',
+  ),
+);
+
+test('people find each other by name, and a new phone knows all that the old one knew', async ({
+  startPhone,
+}) => {
+  async function join(name: string) {
+    const phone = await startPhone(name);
+    const did = await phone.create('google', `${name}@example.com`);
+    expect(await phone.setUsername(name)).toEqual({ ok: true });
+    return { ...phone, did };
+  }
+  const [ann, ben, cat] = await Promise.all([join('ann'), join('ben'), join('cat')]);
+
+  expect(await ann.search('be')).toMatchObject([{ did: ben.did, username: 'ben' }]);
+  expect(await ann.find('@Ben')).toEqual({ did: ben.did });
+  await ann.addContact(ben.did);
+  await ben.addContact(ann.did, 'Annie');
+  await ann.setRemark(ben.did, 'Benny from work');
+  await ann.block(ben.did);
+  await ann.unblock(ben.did);
+  await ann.block(cat.did);
+
+  await ann.setNickname('Ann B.');
+  await ann.setPicture(PHOTO);
+  expect(await ann.setPrivacy({ hideReadReceipt: true })).toBe(true);
+
+  await ann.wake();
+
+  const seen = await ben.peer(ann.did);
+  expect(seen).toMatchObject({ nickname: 'Ann B.', username: 'ann' });
+  expect(await ben.picture(seen.avatarRef)).toEqual(PHOTO);
+
+  const fresh = await startPhone('fresh');
+  expect(await fresh.recover('google', 'ann@example.com')).toBe(ann.did);
+  await expect
+    .poll(fresh.contacts)
+    .toEqual(
+      expect.arrayContaining([
+        expect.objectContaining({ did: ben.did, state: 'single', remark: 'Benny from work' }),
+        expect.objectContaining({ did: cat.did, state: 'blocked' }),
+      ]),
+    );
+  expect(await fresh.profile()).toMatchObject({ nickname: 'Ann B.', username: 'ann' });
+  expect(await fresh.privacy()).toMatchObject({ hideReadReceipt: true });
+  expect(await fresh.picture()).toEqual(PHOTO);
+});

@@ -1,0 +1,18 @@
+import { didHex } from '@/lib/did';
+import { fileSystem } from '@/platform/file-system';
+import { prepareAvatarFile } from '@/services/avatar/avatar-files';
+import { currentIdentity } from '@/state/accounts';
+import { profileSnapshot, setMyAvatarRef, uploadAvatar } from '@/state/my-profile';
+
+const PHOTO = `${fileSystem.cacheFolder}photo.png`;
+
+export async function setPicture(png: Uint8Array): Promise<void> {
+  fileSystem.write(PHOTO, png);
+  await setMyAvatarRef(await uploadAvatar(PHOTO, currentIdentity() ?? ''));
+}
+
+/** One's own, or that of somebody else. */
+export async function picture(ref = profileSnapshot().avatarRef): Promise<Uint8Array | null> {
+  const did = currentIdentity();
+  return did && ref ? fileSystem.read(await prepareAvatarFile(didHex(did), ref)) : null;
+}

@@ -1,0 +1,71 @@
+import type { AccountEntry } from '@/services/account/account-list';
+import { recordWalletCreationChain } from '@/services/account/wallet-identity';
+import * as identity from '@/services/identity';
+import type { OidcKind } from '@/services/identity/account-seed';
+import type { ReauthCredential } from '@/services/identity/identity-security';
+import type { RecoveryOutcome } from '@/services/identity/recovery';
+import * as payments from '@/services/payment/registration-payment';
+import { connect, personalSignBytes } from '@/services/wallet/wallet-connector';
+import { resolveNetwork, scanChainId } from '@/services/wallet/wallet-networks';
+import { METAMASK } from '@/services/wallet/wallet-spec';
+import { signInWith } from '../../localnet/app-sign-in.ts';
+
+export type Method = OidcKind | 'wallet';
+
+/** Somebody has just shown who they are, so the screens would now let them do this. */
+interface SignedIn {
+  /** How the phone remembers them. */
+  account: Omit<AccountEntry, 'did'>;
+  reauth: ReauthCredential;
+  recover(password?: string): Promise<RecoveryOutcome>;
+  register(): Promise<Pick<AccountEntry, 'did' | 'creationChain'>>;
+}
+
+/** All phones have the same wallet, which has one address only. */
+export const signIn = (method: Method, address = ''): Promise<SignedIn> =>
+  method === 'wallet' ? withWallet() : withAccount(method, address);
+
+async function withAccount(kind: OidcKind, owner: string): Promise<SignedIn> {
+  const credential = await signInWith(kind, owner);
+  const [material, jwt, oidcKind, iss] = credential;
+  return {
+    account: { method: kind, owner },
+    reauth: { kind: 'oidc', material, jwt, oidcKind, iss },
+    recover: (password) => identity.recoverOidcSession(...credential, password),
+    register: () => identity.registerWithZkProof(...credential),
+  };
+}
+
+async function withWallet(): Promise<SignedIn> {
+  const { provider, address, evmChains } = await connect(METAMASK);
+  const wallet = {
+    address,
+    web3SignChallenge: async (text: Uint8Array) =>
+      identity.hexToBytes(await personalSignBytes(METAMASK, provider, address, text)),
+  };
+  return {
+    account: { method: 'wallet', owner: address, walletId: METAMASK.id },
+    reauth: { kind: 'wallet', ...wallet },
+    recover: (password = '') => identity.recoverWalletSession({ ...wallet, password }),
+    async register() {
+      const { payNet } = resolveNetwork(evmChains);
+      if (!payNet) throw new Error('the wallet knows no chain on which the fee can be paid');
+      const payment = await payFee(scanChainId(payNet), address);
+      const salt = identity.generateSalt();
+      const { did } = await identity.registerWalletWithProof({ ...wallet, ...payment, salt });
+      await recordWalletCreationChain(did, payNet);
+      return { did, creationChain: payNet };
+    },
+  };
+}
+
+async function payFee(chain: string, payer: string) {
+  const { options } = await payments.getPayOptions();
+  const option = options.find((each) => each.chain === chain);
+  const minimumTotalRaw = payments.registrationMinimumRaw(chain, option?.token);
+  if (!option || !minimumTotalRaw) throw new Error(`no fee is taken on ${chain}`);
+  const { address: to, token } = option;
+  const request = { chain, payer, to, token, minimumTotalRaw };
+  const { tx_hash: txHash } = await payments.waitForIncomingPayment(request);
+  return { chain, payer, txHash };
+}

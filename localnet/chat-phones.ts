@@ -1,0 +1,272 @@
+import { bytesToHex } from '@noble/hashes/utils.js';
+import { expect, vi } from 'vitest';
+import type { DeviceSession } from '@/services/e2ee/device-record';
+import type { RelayEnvelope } from '@/services/relay/inbound/relay-envelope';
+import type { SendOptions } from '@/services/relay/plaintext-sender';
+import type { RelayTransport } from '@/services/relay/relay-transport';
+import { signInWithGoogle, startPhone } from './app-phone.ts';
+import { type LocalNetwork, startLocalNetwork } from './network.ts';
+import { fileMessage } from './servers/messages.ts';
+
+export type World = Awaited<ReturnType<typeof startWorld>>;
+export type ChatPhone = Awaited<ReturnType<typeof startChatPhone>>;
+
+/**
+ * Phones with real keys, sessions and databases in one process, of which one is on at a time. What
+ * they publish is filed in the local store; what the relay does with it is up to the test.
+ */
+export async function startWorld(...names: string[]) {
+  const network = await startLocalNetwork();
+  const sessions: DeviceSession[] = [];
+  for (const name of names) sessions.push(await signIn(network, name));
+  // Each phone that signs in loads its modules anew, so these belong to the last.
+  const modules = await loadModules();
+  const kv = new Map<string, unknown>();
+  const secure = new Map<string, string>();
+
+  function turnOn(session: DeviceSession, pendingInbound: object): void {
+    modules.setLocalSessionTag(session.ikPub);
+    modules.configureMessageDeps({
+      kv: {
+        get: async (key) => structuredClone(kv.get(key) ?? null),
+        set: async (key, value) => void kv.set(key, structuredClone(value)),
+        remove: async (key) => void kv.delete(key),
+        keysWithPrefix: async () => [],
+        removeMany: async () => {},
+      },
+      secure: {
+        async get(key) {
+          if (world.isLocked) throw new Error('User interaction is not allowed');
+          return secure.get(key) ?? null;
+        },
+        set: async (key, text) => void secure.set(key, text),
+        remove: async (key) => void secure.delete(key),
+      },
+      deviceSession: {
+        loadDeviceSession: async () => session,
+        subscribeDeviceSessionSaved: () => () => {},
+      },
+      pendingInbound: { open: async () => pendingInbound as never },
+    });
+  }
+
+  const phoneOf = (session: DeviceSession) => startChatPhone(session, { network, modules, turnOn });
+
+  /** Puts back what the secure stores once held, of all phones or of one. */
+  function restore(copy: ReadonlyMap<string, string>, owner?: DeviceSession): void {
+    const place = owner ? `.${owner.ikPub.slice(0, 16)}.` : '';
+    for (const key of [...secure.keys()]) if (key.includes(place)) secure.delete(key);
+    for (const [key, text] of copy) if (key.includes(place)) secure.set(key, text);
+  }
+  const world = { isLocked: false, network, sessions, modules, secure, restore, phoneOf };
+  return world;
+}
+
+interface Surroundings {
+  network: LocalNetwork;
+  modules: Awaited<ReturnType<typeof loadModules>>;
+  turnOn(session: DeviceSession, pendingInbound: object): void;
+}
+
+async function startChatPhone(session: DeviceSession, { network, modules, turnOn }: Surroundings) {
+  const db = await modules.openDatabase(`${session.deviceId}.db`, 'ab'.repeat(32));
+  await modules.runMigrations(db, { searchableText: (text) => text });
+  const dao = modules.createPendingInboundDao({
+    dbWrite: (task) => task(),
+    serverTimeNow: () => Date.now(),
+    isCountable: modules.isCountable,
+  });
+  const journalStore = {
+    existingMessageIds: dao.existingMessageIds.bind(null, db),
+    journalBatch: vi.fn(dao.journalBatch.bind(null, db)),
+    listByPeer: dao.listPendingByPeer.bind(null, db),
+    listByDevice: dao.listPendingByDevice.bind(null, db),
+    deleteMany: dao.deletePendingMany.bind(null, db),
+    noteMergeFailure: dao.notePendingMergeFailure.bind(null, db),
+    notePendingFailure: dao.notePendingFailure.bind(null, db),
+  };
+  const on = () => turnOn(session, journalStore);
+  on();
+
+  const ownDid = modules.did16(session.did);
+  const deps = await modules.defaultDecryptorDeps();
+  const published: Uint8Array[] = [];
+  const publish = vi.fn(async (topic: string, payload: Uint8Array) => {
+    fileMessage(network.state, Date.now(), topic, payload);
+    published.push(payload);
+  });
+  const transport = { publish } as unknown as RelayTransport;
+  const merge = vi.fn(async (message: RelayEnvelope) => {
+    if (message.plaintext && !modules.isReceipt(message)) await show(message);
+  });
+
+  const common = {
+    session: () => session,
+    deps: () => deps,
+    sameAccount: () => true,
+    isPersistReady: () => true,
+    beginMergeBatch() {},
+    endMergeBatch() {},
+  };
+  const { send } = modules.createPlaintextSender({
+    ...common,
+    transport: () => transport,
+    requestDeviceCheck: async () => {},
+    hangupTrace: () => () => {},
+    inviteTrace: () => () => {},
+  });
+  const journal = modules.createInboundJournal({
+    ...common,
+    mergeDecrypted: merge,
+    placeOwed: (row) => recovery.placeOwed(row),
+    store: { open: () => journalStore },
+  });
+  const sendReceipt = vi.fn(async () => {});
+  const recovery = modules.createInboundRecovery({
+    ...common,
+    ...journal,
+    open: () => journalStore,
+    appendUndecryptable: (_peer, { id }) => unreadable.add(id),
+    replenishOpks: async () => 0,
+    fireDelivered: (messages) => ingress.fireDelivered(messages),
+    pullPeer: async () => {},
+    sendPlaintext: send,
+  });
+  const catchUp = vi.fn();
+  const ingress = modules.createRealtimeIngress({
+    ...common,
+    ...journal,
+    waitForBlockList: async () => true,
+    noteRealtimeUndecryptable: recovery.noteRealtimeUndecryptable,
+    recovered: (device) => void recovery.rtFrontierFails.delete(device),
+    callRefLinked: () => true,
+    allowsIncomingMsg: () => true,
+    sendReceipt,
+    traceReceive() {},
+    pullSelfSyncGap: async () => {},
+    catchUp,
+    diag() {},
+  });
+
+  const unreadable = new Set<string>();
+
+  /** As the chat does it: once for each id, in the order of the clocks. */
+  async function show(message: RelayEnvelope): Promise<void> {
+    const { hlc, seq, deviceId, plaintext } = message;
+    const peer = modules.counterpartOf(message, bytesToHex(ownDid));
+    await db.runAsync(
+      "INSERT INTO conversation (id, kind, updated_at) VALUES (?, 'direct', 0) ON CONFLICT DO NOTHING",
+      [peer],
+    );
+    await db.runAsync(
+      `INSERT INTO message (id, conv_id, sender, body, ts, created_at, order_l, order_c, order_dev, order_seq)
+       VALUES (?, ?, ?, ?, 0, 0, ?, ?, ?, ?)`,
+      [
+        modules.journalIdOf(message),
+        peer,
+        bytesToHex(message.sender),
+        new TextDecoder().decode(plaintext ?? undefined),
+        ...[hlc.l, hlc.c, bytesToHex(deviceId), seq],
+      ],
+    );
+  }
+
+  return {
+    session,
+    did: session.did,
+    db,
+    journalStore,
+    merge,
+    publish,
+    sendReceipt,
+    catchUp,
+    recovery,
+    unreadable,
+
+    lastPublished: () => published.at(-1) ?? new Uint8Array(),
+
+    /** Gives the payload that a relay would deliver. */
+    async write(to: string, text: string, options?: SendOptions): Promise<Uint8Array> {
+      on();
+      await send(to, new TextEncoder().encode(text), options);
+      return published.at(-1) ?? new Uint8Array();
+    },
+
+    async hear(...payloads: Uint8Array[]): Promise<void> {
+      on();
+      for (const payload of payloads) await ingress.onIncoming(payload, ownDid);
+    },
+
+    /** Fetches what the store has of the talk with the peer. */
+    async pull(peer: string): Promise<void> {
+      on();
+      await journal.replayDecrypted(peer, ownDid, session);
+      await recovery.retryPending(peer, ownDid);
+      for (let isOver = false; !isOver; ) {
+        const { messages, nextCursor, reachedEnd } = await modules.receiveOnce({
+          selfDid: session.did,
+          peerDid: peer,
+          deviceId: modules.hexToBytes(session.deviceId),
+          deps,
+          journal: journal.journalFor(session),
+        });
+        await modules.mergeMessages({ ...common, ...journal }, messages, ownDid, session);
+        isOver = reachedEnd || !nextCursor;
+      }
+    },
+
+    async texts(peer: string): Promise<string[]> {
+      const rows = await db.getAllAsync<{ body: string }>(
+        `SELECT body FROM message WHERE conv_id = ?
+         ORDER BY order_l, order_c, order_dev, order_seq`,
+        [peer],
+      );
+      return rows.map(({ body }) => body);
+    },
+
+    pending: () =>
+      db.getAllAsync<{ reason: string; tries: number }>(
+        'SELECT reason, tries FROM pending_inbound ORDER BY seq',
+      ),
+  };
+}
+
+async function signIn(network: LocalNetwork, name: string): Promise<DeviceSession> {
+  const phone = await startPhone(network.config);
+  const credential = await signInWithGoogle(network, phone, `${name}@example.org`);
+  const found = await phone.identity.recoverOidcSession(...credential);
+  if (found && found !== 'revoked') {
+    await phone.devices.saveDeviceSession(found.session, { strict: true });
+  } else {
+    await phone.identity.registerWithZkProof(...credential);
+  }
+  const session = await phone.devices.loadDeviceSession();
+  if (!session) throw new Error(`${name} is not signed in`);
+  expect(await phone.devices.selfDeviceState(session)).toBe('registered');
+  return session;
+}
+
+async function loadModules() {
+  await import('@/core/message-wiring');
+  return {
+    ...(await import('@/core/message-deps')),
+    ...(await import('@/platform/database')),
+    ...(await import('@/services/e2ee/ratchet-store')),
+    ...(await import('@/services/relay/decryptor')),
+    ...(await import('@/services/relay/plaintext-sender')),
+    ...(await import('@/services/relay/prekey-bundle')),
+    ...(await import('@/services/relay/sync/receive-once')),
+    ...(await import('@/services/store/bytes')),
+    ...(await import('@/services/store/signed-request')),
+    ...(await import('@/state/db/run-migrations')),
+    ...(await import('@/services/relay/inbound/create-pending-inbound-dao')),
+    ...(await import('@/services/relay/inbound/inbound-gate')),
+    ...(await import('@/services/relay/inbound/inbound-journal')),
+    ...(await import('@/services/relay/inbound/inbound-recovery')),
+    ...(await import('@/services/relay/inbound/merge-messages')),
+    ...(await import('@/services/relay/inbound/protocol-policy')),
+    ...(await import('@/services/relay/inbound/realtime-ingress')),
+    ...(await import('@/services/relay/inbound/relay-envelope')),
+    ...(await import('@/services/relay/inbound/run-chain')),
+  };
+}

@@ -1,0 +1,57 @@
+import type { ConversationPref, SyncedField, SyncedPref } from './conv-pref-model';
+import type { ConvPref } from './conv-pref-requests';
+
+// How the records of this device and those of the store become one another.
+
+type Merged =
+  | { action: 'apply'; pref: ConversationPref }
+  | { action: 'skip'; reason: 'local-newer' | 'same-version' };
+
+/** What stays on this device stays as it is. */
+export function mergeRemote(
+  local: ConversationPref | undefined,
+  remote: SyncedPref,
+  fallback: ConversationPref,
+): Merged {
+  if (local && local.version > remote.version) return { action: 'skip', reason: 'local-newer' };
+  if (local?.version === remote.version) return { action: 'skip', reason: 'same-version' };
+  return { action: 'apply', pref: mergeSynced(local ?? fallback, remote) };
+}
+
+/** What was read stays read. */
+export const mergeSynced = (local: ConversationPref, remote: SyncedPref): ConversationPref => ({
+  ...local,
+  ...remote,
+  readWatermark: Math.max(local.readWatermark, remote.readWatermark),
+});
+
+export const toRemotePref = (pref: ConvPref): SyncedPref => ({
+  sessionId: pref.sessionAddr,
+  pinned: pref.pinned,
+  pinnedAt: pref.pinnedAt || undefined,
+  muted: pref.muted,
+  muteUntil: pref.muteUntil || undefined,
+  readWatermark: pref.readWm,
+  version: pref.version,
+  updatedAt: pref.updatedAt,
+});
+
+/** Whether a conversation is hidden or deleted here is nobody else's business. */
+export const toConvPref = (pref: SyncedPref): ConvPref => ({
+  sessionAddr: pref.sessionId,
+  pinned: pref.pinned,
+  pinnedAt: pref.pinnedAt ?? 0,
+  muted: pref.muted,
+  muteUntil: pref.muteUntil ?? 0,
+  hidden: false,
+  deleted: false,
+  readWm: pref.readWatermark,
+  version: pref.version,
+  updatedAt: pref.updatedAt,
+  ownerSeq: 0,
+});
+
+export const pick = (
+  pref: ConversationPref,
+  fields: readonly SyncedField[],
+): Partial<ConversationPref> => Object.fromEntries(fields.map((field) => [field, pref[field]]));

@@ -1,0 +1,144 @@
+import { expect, test, vi } from 'vitest';
+import { CodedError } from '@/lib/errors';
+import { ServiceError } from '@/services/http/service-error';
+import type { AccountDb } from '@/state/db/create-account-db';
+import { mergeRemote, toConvPref } from './conv-pref-merge';
+import { type ConversationPref, defaultPref } from './conv-pref-model';
+import type { ConvPref } from './conv-pref-requests';
+import { createPrefSync } from './create-conv-pref-sync';
+
+const ME = 'did:zq:00112233445566778899aabbccddeeff';
+const SESSION = 'a'.repeat(64);
+const pref = (fields: Partial<ConversationPref> = {}) => ({ ...defaultPref(SESSION), ...fields });
+
+/** A phone and its store, which takes only what is newer than what it has. */
+function setUp({ held, cursors = new Map<string, string>() }: Partial<Phone> = {}) {
+  for (const level of ['info', 'warn'] as const) vi.spyOn(console, level).mockReturnValue();
+  const state: Phone = { held: held && { ...held }, cursors };
+  let db = {} as AccountDb;
+  const putConvPref = vi.fn(async (next: ConvPref) => {
+    if (state.held && next.version <= state.held.version) {
+      throw new ServiceError('ERR_STALE_VERSION', '', 412);
+    }
+    state.held = next;
+  });
+  const notifyMuteCommitted = vi.fn(async () => {});
+  const sync = createPrefSync({
+    repository: {
+      getAccountDb: () => db,
+      readCursor: async (_, scope) => ({ cursor: state.cursors.get(scope) ?? null }),
+      writeCursor: async (_, scope, cursor) => void state.cursors.set(scope, cursor),
+    },
+    getConvPref: async () => ({ pref: state.held, found: state.held !== undefined }),
+    listAllConvPrefs: async () => ({ prefs: state.held ? [state.held] : [], maxOwnerSeq: 9 }),
+    putConvPref,
+    serverTimeNow: () => 100,
+    notifyMuteCommitted,
+  });
+  const onReplay = vi.fn();
+  const switchIdentity = () => {
+    db = {} as AccountDb;
+  };
+  return { ...{ state, sync, putConvPref, notifyMuteCommitted, onReplay, switchIdentity } };
+}
+
+interface Phone {
+  held: ConvPref | undefined;
+  cursors: Map<string, string>;
+}
+
+test.each([
+  ['nothing here', undefined, { version: 1 }, { pinned: true, readWatermark: 5 }],
+  [
+    'an older record here',
+    { version: 1, readWatermark: 9, hidden: true },
+    { version: 2 },
+    { pinned: true, readWatermark: 9, hidden: true },
+  ],
+  ['the same version', { version: 2 }, { version: 2 }, 'same-version'],
+  ['a newer record here', { version: 3 }, { version: 2 }, 'local-newer'],
+])('a record of the store meets %s', (_, local, remote, result) => {
+  const merged = mergeRemote(
+    local && pref(local),
+    { sessionId: SESSION, pinned: true, muted: false, readWatermark: 5, updatedAt: 1, ...remote },
+    pref(),
+  );
+  if (typeof result === 'string') expect(merged).toEqual({ action: 'skip', reason: result });
+  else expect(merged).toMatchObject({ action: 'apply', pref: { ...result, ...remote } });
+});
+
+test('another device was quicker: its changes stay, and those made here come on top', async () => {
+  const { sync, state, onReplay, notifyMuteCommitted } = setUp({
+    held: toConvPref(pref({ pinned: true, pinnedAt: 3, readWatermark: 4, version: 7 })),
+  });
+  const local = pref({ readWatermark: 8, version: 5 });
+  const result = await sync.pushConvPref(local, onReplay, ['readWatermark'], ME);
+  expect(result).toEqual({ ok: true, retried: true });
+  expect(state.held).toMatchObject({ pinned: true, pinnedAt: 3, readWm: 8, version: 8 });
+  expect(onReplay).toHaveBeenCalledExactlyOnceWith(
+    expect.objectContaining({ version: 8, updatedAt: 100 }),
+    local,
+  );
+  expect(notifyMuteCommitted).not.toHaveBeenCalled();
+});
+
+test('what failed is sent again, also by the next start, and then announced once', async () => {
+  const first = setUp();
+  first.putConvPref.mockRejectedValue(new CodedError('ERR_NETWORK'));
+  const muted = pref({ muted: true, version: 1 });
+  const push = first.sync.pushConvPref(muted, first.onReplay, ['muted'], ME);
+  expect(await push).toEqual({ ok: false, retried: false });
+  expect(await first.sync.flushPendingPush(() => muted, first.onReplay, ME)).toBe(0);
+
+  const next = setUp({ cursors: first.state.cursors });
+  expect(await next.sync.flushPendingPush(() => muted, next.onReplay, ME)).toBe(1);
+  expect(next.state.held).toMatchObject({ muted: true, version: 1 });
+  expect(next.notifyMuteCommitted).toHaveBeenCalledExactlyOnceWith(ME);
+  expect(await next.sync.flushPendingPush(() => muted, next.onReplay, ME)).toBe(0);
+});
+
+test('a pull brings in other changes, but not over those that are still to be sent', async () => {
+  const { sync, state, putConvPref, onReplay } = setUp();
+  putConvPref.mockRejectedValueOnce(new CodedError('ERR_NETWORK'));
+  let local = pref({ muted: true, version: 1 });
+  await sync.pushConvPref(local, onReplay, ['muted'], ME);
+  state.held = toConvPref(pref({ pinned: true, pinnedAt: 3, version: 4 }));
+
+  const apply = async (next: ConversationPref) => {
+    local = next;
+  };
+  const pulled = await sync.pullConvPrefs(() => local, apply, ME);
+  expect(pulled).toEqual({ applied: 1, skipped: 0, maxOwnerSeq: 9 });
+  expect(local).toMatchObject({ muted: true, pinned: true, version: 5 });
+  expect(state.cursors.get('conv_pref')).toBe('9');
+  expect(await sync.flushPendingPush(() => local, onReplay, ME)).toBe(1);
+  expect(state.held).toMatchObject({ muted: true, pinned: true, version: 5 });
+});
+
+test('a pull that could not be stored begins at the same place again', async () => {
+  const { sync, state } = setUp({ held: toConvPref(pref({ version: 1 })) });
+  const fail = () => Promise.reject(new Error('disk full'));
+  await expect(sync.pullConvPrefs(() => undefined, fail, ME)).rejects.toThrow('disk full');
+  expect(state.cursors.has('conv_pref')).toBe(false);
+});
+
+test.each(['cleared', 'switched'])('nothing is done for an identity that is %s', async (how) => {
+  const { sync, putConvPref, notifyMuteCommitted, onReplay, switchIdentity } = setUp();
+  let answer = () => {};
+  putConvPref.mockReturnValueOnce(
+    new Promise((resolve) => {
+      answer = resolve;
+    }),
+  );
+  const muted = pref({ muted: true, version: 1 });
+  const running = sync.pushConvPref(muted, onReplay, ['muted'], ME);
+  const waiting = sync.pushConvPref({ ...muted, version: 2 }, onReplay, [], ME);
+  await vi.waitFor(() => expect(putConvPref).toHaveBeenCalled());
+  if (how === 'cleared') sync.clearPrefSyncState();
+  else switchIdentity();
+  answer();
+  await running;
+  expect(await waiting).toEqual({ ok: false, retried: false });
+  expect(putConvPref).toHaveBeenCalledOnce();
+  expect(notifyMuteCommitted).not.toHaveBeenCalled();
+});

@@ -1,0 +1,161 @@
+import { expect, test, vi } from 'vitest';
+import type { AccountDb } from '@/state/db/create-account-db';
+import { type ConversationPref, defaultPref } from './conv-pref-model';
+import { createConvPrefsStore } from './conv-prefs-store';
+import { planMuteMigration } from './mute-migration';
+
+const [ME, OTHER] = ['did:zq:me', 'did:zq:other'] as const;
+const [A, B, C] = ['a', 'b', 'c'] as const;
+const stored = (sessionId: string, fields: Partial<ConversationPref>) => ({
+  ...defaultPref(sessionId),
+  ...fields,
+});
+
+function setUp(rows: ConversationPref[] = []) {
+  for (const level of ['info', 'warn'] as const) vi.spyOn(console, level).mockReturnValue();
+  let now = 100;
+  const upsertPref = vi.fn(async (_: AccountDb, _pref: ConversationPref) => {});
+  const loadAllPrefs = vi.fn(async () => rows);
+  const sync = {
+    pullConvPrefs: vi.fn(async () => ({ applied: 0, skipped: 0, maxOwnerSeq: 0 })),
+    pushConvPref: vi.fn(async () => ({ ok: true, retried: false })),
+    flushPendingPush: vi.fn(async () => 0),
+    clearPrefSyncState: vi.fn(),
+  };
+  const store = createConvPrefsStore({
+    repository: {
+      openAccountDb: async () => ({}) as AccountDb,
+      getAccountDb: () => ({}) as AccountDb,
+      loadAllPrefs,
+      upsertPref,
+    },
+    sync,
+    serverTimeNow: () => now,
+    applyGroupNotePrefs: async () => {},
+  });
+  const setTime = (time: number) => {
+    now = time;
+  };
+  return { store, sync, upsertPref, loadAllPrefs, setTime };
+}
+
+test('a mute ends by itself, and only changes are pushed', async () => {
+  const { store, sync, setTime } = setUp();
+  await store.loadConvPrefsForDid(ME);
+  expect(store.getPref(A)).toBe(store.getPref(A));
+  store.setMuted(A, false);
+  store.setMuted(A, true, 200);
+  store.setMuted(A, true, 200);
+  expect(store.isConvMuted(A)).toBe(true);
+  setTime(200);
+  expect(store.isConvMuted(A)).toBe(false);
+  store.advanceReadWatermark(A, 50);
+  store.advanceReadWatermark(A, 50);
+  store.setHidden(A, true);
+  expect(sync.pushConvPref.mock.calls).toEqual([
+    [expect.objectContaining({ version: 1 }), expect.any(Function), ['muted', 'muteUntil'], ME],
+    [expect.objectContaining({ version: 2 }), expect.any(Function), ['readWatermark'], ME],
+  ]);
+});
+
+test('the list begins with the latest pin', async () => {
+  const { store } = setUp([
+    stored(A, { pinned: true, pinnedAt: 1 }),
+    stored(B, { pinned: true, pinnedAt: 2 }),
+  ]);
+  await store.loadConvPrefsForDid(ME);
+  const items = [A, B, C, 'd'].map((sessionId, lastActiveAt) => ({ sessionId, lastActiveAt }));
+  expect(store.sortSessionsForList(items).map(({ sessionId }) => sessionId)).toEqual([
+    B,
+    A,
+    'd',
+    C,
+  ]);
+});
+
+test('what is changed before the preferences are there changes what was stored', async () => {
+  const { store, sync, upsertPref } = setUp([
+    stored(A, { hidden: true, readWatermark: 9, version: 4 }),
+  ]);
+  const loaded = store.loadConvPrefsForDid(ME);
+  store.reviveConversation(A);
+  store.setPinned(A, true);
+  store.advanceReadWatermark(A, 5);
+  expect(store.getPref(A).pinned).toBe(true);
+  expect(sync.pushConvPref).not.toHaveBeenCalled();
+  await loaded;
+  const expected = { hidden: false, pinned: true, readWatermark: 9, version: 5 };
+  expect(store.getPref(A)).toMatchObject(expected);
+  expect(upsertPref.mock.lastCall?.[1]).toMatchObject(expected);
+  expect(sync.pushConvPref).toHaveBeenCalledOnce();
+});
+
+test('an equal draft tells nobody', async () => {
+  const { store } = setUp();
+  await store.loadConvPrefsForDid(ME);
+  store.setDraft(A, { text: 'Hi', mentions: ['Ben'], updatedAt: 1 });
+  const listener = vi.fn();
+  store.subscribeConvPrefs(listener);
+  store.setDraft(A, { text: 'Hi', mentions: ['Ben'], updatedAt: 2 });
+  store.clearDraft(B);
+  expect(listener).not.toHaveBeenCalled();
+  store.clearDraft(A);
+  expect(store.getPref(A).draft).toBeUndefined();
+});
+
+test('a record of another device that could not be stored is taken back', async () => {
+  const { store, sync, upsertPref } = setUp([stored(A, { version: 1 })]);
+  await store.loadConvPrefsForDid(ME);
+  const applied = vi.fn();
+  const pull = async (_read: unknown, apply: (pref: ConversationPref) => Promise<void>) => {
+    await apply(stored(A, { pinned: true, version: 2 }));
+    return { applied: 1, skipped: 0, maxOwnerSeq: 1 };
+  };
+  sync.pullConvPrefs.mockImplementation(pull as never);
+  upsertPref.mockRejectedValueOnce(new Error('disk full'));
+  await store.syncConvPrefs(applied);
+  expect(store.getPref(A).pinned).toBe(false);
+  expect(sync.flushPendingPush).not.toHaveBeenCalled();
+
+  await store.syncConvPrefs(applied);
+  expect(store.getPref(A).pinned).toBe(true);
+  expect(applied).toHaveBeenCalledOnce();
+});
+
+test('after a replay the version is the written one, and a newer mute stays', async () => {
+  const { store, sync } = setUp();
+  await store.loadConvPrefsForDid(ME);
+  store.setPinned(A, true);
+  const [pushed, onReplay] = sync.pushConvPref.mock.lastCall as unknown as [
+    ConversationPref,
+    (written: ConversationPref, pushed: ConversationPref) => void,
+  ];
+  onReplay(stored(A, { muted: true, version: 7 }), pushed);
+  expect(store.getPref(A)).toMatchObject({ pinned: true, muted: true, version: 7 });
+  store.setMuted(A, false);
+  onReplay(stored(A, { muted: true, version: 9 }), { ...pushed, muted: true });
+  expect(store.getPref(A)).toMatchObject({ muted: false, version: 9 });
+
+  await store.loadConvPrefsForDid(OTHER);
+  onReplay(stored(A, { muted: true, version: 20 }), pushed);
+  expect(store.getPref(A).version).toBe(0);
+});
+
+test('work for one identity ends with the next', async () => {
+  const { store, sync } = setUp([stored(A, { pinned: true })]);
+  const first = store.loadConvPrefsForDid(ME);
+  const synced = store.syncConvPrefs();
+  store.clearConvPrefsInMemory();
+  await Promise.all([first, synced]);
+  expect(store.getSnapshot().size).toBe(0);
+  expect(sync.pullConvPrefs).not.toHaveBeenCalled();
+  expect(sync.clearPrefSyncState).toHaveBeenCalled();
+});
+
+test('old mutes are taken over once each', () => {
+  const entries = [A, A, B, C, null].map((sessionId) => ({ sessionId, muted: sessionId !== C }));
+  expect(planMuteMigration(entries, (sessionId) => sessionId === B)).toEqual({
+    toMute: [A],
+    alreadyMuted: 1,
+  });
+});

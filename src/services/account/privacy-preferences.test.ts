@@ -1,0 +1,81 @@
+import { expect, test, vi } from 'vitest';
+import { CodedError } from '@/lib/errors';
+import { createPrivacyPreferences } from './privacy-preferences';
+import { DEFAULT_PRIVACY_PREFS, type PrivacyPrefs } from './privacy-requests';
+
+const [ME, OTHER] = ['did:zq:me', 'did:zq:other'] as const;
+
+/** The records of the store by their owner. It takes only what is newer than what it has. */
+function setUp(records: Record<string, Partial<PrivacyPrefs>> = {}) {
+  vi.spyOn(console, 'warn').mockReturnValue();
+  const store = new Map(
+    Object.entries(records).map(([did, prefs]) => [did, { ...DEFAULT_PRIVACY_PREFS, ...prefs }]),
+  );
+  const getPrivacyPrefs = vi.fn(async (did = '') => {
+    const prefs = store.get(did);
+    return { prefs: prefs ?? DEFAULT_PRIVACY_PREFS, found: prefs !== undefined };
+  });
+  const putPrivacyPrefs = vi.fn(async (prefs: PrivacyPrefs, did = '') => {
+    if (prefs.version <= (store.get(did)?.version ?? -1)) throw new CodedError('ERR_STALE');
+    store.set(did, prefs);
+    return { version: prefs.version };
+  });
+  const privacy = createPrivacyPreferences({ getPrivacyPrefs, putPrivacyPrefs });
+  return {
+    ...privacy,
+    shown: privacy.getPrivacyPrefsSnapshot,
+    store,
+    getPrivacyPrefs,
+    putPrivacyPrefs,
+  };
+}
+
+test('an identity without a record gets the defaults, here and in the store', async () => {
+  const { hydratePrivacyPrefs, store, getPrivacyPrefs, shown } = setUp();
+  await hydratePrivacyPrefs(ME);
+  await hydratePrivacyPrefs(ME);
+  expect(getPrivacyPrefs).toHaveBeenCalledOnce();
+  expect(shown()).toEqual(DEFAULT_PRIVACY_PREFS);
+  expect(store.get(ME)).toEqual(DEFAULT_PRIVACY_PREFS);
+});
+
+test('one identity never has the preferences of another', async () => {
+  const privacy = setUp({ [ME]: { hideReadReceipt: true }, [OTHER]: { whoCanMsg: 'contacts' } });
+  const first = privacy.hydratePrivacyPrefs(ME);
+  const second = privacy.hydratePrivacyPrefs(OTHER);
+  await Promise.all([first, second]);
+  expect(privacy.privacyPrefsLoadedFor(ME)).toBe(false);
+  expect(privacy.privacyPrefsLoadedFor(OTHER)).toBe(true);
+  expect(privacy.shown()).toMatchObject({ whoCanMsg: 'contacts', hideReadReceipt: false });
+
+  const late = privacy.updatePrivacyPrefs({ whoCanCall: 'contacts' });
+  const back = privacy.hydratePrivacyPrefs(ME);
+  expect(privacy.privacyPrefsLoadedFor(OTHER)).toBe(false);
+  await Promise.all([late, back]);
+  expect(privacy.shown()).toMatchObject({ whoCanCall: 'anyone', hideReadReceipt: true });
+});
+
+test('a refused change is taken back, and the next one succeeds', async () => {
+  const { store, shown, ...privacy } = setUp({ [ME]: { version: 2 } });
+  await privacy.hydratePrivacyPrefs(ME);
+  // By another device.
+  store.set(ME, { ...DEFAULT_PRIVACY_PREFS, whoCanMsg: 'contacts', version: 6 });
+
+  const refused = privacy.updatePrivacyPrefs({ hideReadReceipt: true });
+  expect(shown().hideReadReceipt).toBe(true);
+  expect(await refused).toBe(false);
+  expect(shown().hideReadReceipt).toBe(false);
+  await vi.waitFor(() => expect(shown().whoCanMsg).toBe('contacts'));
+  expect(await privacy.updatePrivacyPrefs({ hideReadReceipt: true })).toBe(true);
+  expect(store.get(ME)).toMatchObject({ whoCanMsg: 'contacts', hideReadReceipt: true, version: 7 });
+});
+
+test('of two quick changes the one that fails takes only itself back', async () => {
+  const { store, shown, putPrivacyPrefs, ...privacy } = setUp({ [ME]: {} });
+  await privacy.hydratePrivacyPrefs(ME);
+  putPrivacyPrefs.mockRejectedValueOnce(new CodedError('ERR_NETWORK'));
+  const changes = [{ hideReadReceipt: true }, { whoCanCall: 'contacts' as const }];
+  expect(await Promise.all(changes.map(privacy.updatePrivacyPrefs))).toEqual([false, true]);
+  expect(shown()).toMatchObject({ hideReadReceipt: false, whoCanCall: 'contacts' });
+  expect(store.get(ME)).toEqual(shown());
+});

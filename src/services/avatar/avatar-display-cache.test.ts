@@ -1,0 +1,208 @@
+import { expect, test, vi } from 'vitest';
+import type { AppState } from '@/platform/app-state';
+import type { NetworkReport } from '@/platform/network';
+import { openAccountDb } from '@/state/db/account-db';
+import type { AccountDb } from '@/state/db/create-account-db';
+import * as dao from './avatar-display-dao';
+import { avatarKey } from './avatar-ref';
+import { watchAvatarCacheWakeup } from './avatar-wakeup';
+import { createAvatarDisplayCache } from './create-avatar-display-cache';
+import type { AvatarDisplay } from './create-avatar-display-dao';
+
+const [ME, OTHER] = ['1'.repeat(32), '2'.repeat(32)] as const;
+const [A, B, C] = ['a', 'b', 'c'].map((digit) => avatarKey(digit.repeat(64))) as [
+  string,
+  string,
+  string,
+];
+const ANN = { kind: 'user', id: 'a'.repeat(32) } as const;
+const BEN = { kind: 'user', id: 'b'.repeat(32) } as const;
+const key = ({ kind, id }: typeof ANN | typeof BEN) => `${kind}:${id}`;
+const db = {} as AccountDb;
+
+/** Pictures are at hand unless a test holds them back. */
+function setUp(stored: AvatarDisplay[] = [], filesThere: string[] = []) {
+  vi.spyOn(console, 'warn').mockReturnValue();
+  const rows = new Map(stored.map((row) => [`${row.kind}:${row.id}`, row]));
+  const files = new Set(filesThere);
+  const prepareAvatarFile = vi.fn(async (_: string, ref: string) => {
+    files.add(ref);
+    return `file:${ref}`;
+  });
+  let wakeUp = () => {};
+  const endWakeup = vi.fn();
+  const cancelAvatarDownloads = vi.fn();
+  const cache = createAvatarDisplayCache({
+    prepareAvatarFile,
+    cancelAvatarDownloads,
+    readAvatarFile: (_, ref) => (files.has(ref) ? `file:${ref}` : null),
+    pruneAvatarFiles: () => {},
+    removeAvatarFile: (_, ref) => void files.delete(ref),
+    rows: {
+      loadAvatarDisplays: async () => [...rows.values()],
+      saveAvatarDisplay: async (_, row, isValid) => {
+        if (isValid()) rows.set(`${row.kind}:${row.id}`, row);
+        return isValid();
+      },
+      avatarDisplayUsesRef: async (_, ref) => [...rows.values()].some((row) => row.ref === ref),
+    },
+    watchAvatarCacheWakeup: (callback) => {
+      wakeUp = callback;
+      return endWakeup;
+    },
+  });
+  const watch = (target: typeof ANN | typeof BEN, ref: string) =>
+    cache.watch(target, ref, cache.contextToken() ?? {});
+  const shows = (target: typeof ANN | typeof BEN, ref: string) =>
+    vi.waitFor(() => expect(cache.displayedRef(key(target))).toBe(ref));
+  const held = () => {
+    let letGo = () => {};
+    const waiting = new Promise<void>((resolve) => {
+      letGo = resolve;
+    });
+    prepareAvatarFile.mockImplementationOnce(async (_, ref) => {
+      await waiting;
+      return `file:${ref}`;
+    });
+    return () => letGo();
+  };
+  return {
+    ...cache,
+    watchFor: cache.watch,
+    watch,
+    shows,
+    held,
+    rows,
+    files,
+    prepareAvatarFile,
+    endWakeup,
+    cancelAvatarDownloads,
+    wakeUp: () => wakeUp(),
+  };
+}
+
+test('after a start the last pictures are there at once', async () => {
+  const cache = setUp(
+    [
+      { ...ANN, ref: A, uri: 'file:old' },
+      { ...BEN, ref: B, uri: 'file:gone' },
+      { kind: 'group', id: ME, ref: 'builtin:mood-01', uri: 'builtin:mood-01' },
+    ],
+    [A],
+  );
+  await cache.loadAvatarDisplayCache(`did:zq:${ME}`, db);
+  expect(cache.displayedUri(key(ANN))).toBe(`file:${A}`);
+  expect(cache.displayedUri(key(BEN))).toBeNull();
+  expect(cache.displayedRef(`group:${ME}`)).toBe('builtin:mood-01');
+  expect(cache.prepareAvatarFile).not.toHaveBeenCalled();
+});
+
+test('the old picture stays until the new one is ready, and as long as somebody shows it', async () => {
+  const { watch, shows, files, held, ...cache } = setUp();
+  await cache.loadAvatarDisplayCache(ME, db);
+  watch(ANN, A);
+  const endBen = watch(BEN, A);
+  await Promise.all([shows(ANN, A), shows(BEN, A)]);
+  const letGo = held();
+  watch(ANN, B);
+  await vi.waitFor(() => expect(cache.prepareAvatarFile).toHaveBeenLastCalledWith(ME, B));
+  watch(ANN, C);
+  expect(cache.displayedRef(key(ANN))).toBe(A);
+  letGo();
+  await shows(ANN, C);
+  expect(cache.rows.get(key(ANN))?.ref).toBe(C);
+  expect([...files].sort()).toEqual([A, C]);
+
+  endBen?.();
+  watch(BEN, 'builtin:mood-01');
+  await shows(BEN, 'builtin:mood-01');
+  expect(files.has(A)).toBe(true);
+});
+
+test('a file goes when nobody shows its picture any more', async () => {
+  const { watch, shows, files, ...cache } = setUp();
+  await cache.loadAvatarDisplayCache(ME, db);
+  const end = watch(ANN, A);
+  await shows(ANN, A);
+  end?.();
+  watch(ANN, B);
+  await shows(ANN, B);
+  await vi.waitFor(() => expect([...files]).toEqual([B]));
+});
+
+test('what failed is tried again when the phone wakes up, for those on screen', async () => {
+  const { watch, shows, prepareAvatarFile, wakeUp, ...cache } = setUp();
+  await cache.loadAvatarDisplayCache(ME, db);
+  prepareAvatarFile.mockRejectedValue(new Error('offline'));
+  watch(ANN, A);
+  const end = watch(BEN, B);
+  await vi.waitFor(() => expect(console.warn).toHaveBeenCalledTimes(2));
+  end?.();
+  prepareAvatarFile.mockReset().mockImplementation(async (_, ref) => `file:${ref}`);
+  wakeUp();
+  await shows(ANN, A);
+  expect(prepareAvatarFile).toHaveBeenCalledOnce();
+});
+
+test('a switch of the identity ends everything', async () => {
+  const { watch, held, rows, contextToken, ...cache } = setUp();
+  expect(watch(ANN, A)).toBeUndefined();
+  await cache.loadAvatarDisplayCache(ME, db);
+  const before = contextToken() ?? {};
+  const letGo = held();
+  watch(ANN, A);
+  await vi.waitFor(() => expect(cache.prepareAvatarFile).toHaveBeenCalled());
+  const loading = cache.loadAvatarDisplayCache(OTHER, db);
+  expect(cache.cancelAvatarDownloads).toHaveBeenCalledWith(ME);
+  expect(cache.endWakeup).toHaveBeenCalled();
+  letGo();
+  await loading;
+  expect(cache.watchFor(ANN, A, before)).toBeUndefined();
+  expect(cache.displayedRef(key(ANN))).toBeNull();
+  expect(rows.size).toBe(0);
+});
+
+test('rows belong to the database that is open', async () => {
+  vi.spyOn(console, 'info').mockReturnValue();
+  const row = { ...ANN, ref: A, uri: 'file:a' };
+  const own = await openAccountDb(ME);
+  expect(await dao.saveAvatarDisplay(own, { ...row, ref: B }, () => true)).toBe(true);
+  expect(await dao.saveAvatarDisplay(own, row, () => true)).toBe(true);
+  const isValid = vi.fn(() => false).mockReturnValueOnce(true);
+  expect(await dao.saveAvatarDisplay(own, { ...row, ref: C }, isValid)).toBe(false);
+  expect(await dao.loadAvatarDisplays(own)).toEqual([row]);
+  expect(await dao.avatarDisplayUsesRef(own, A)).toBe(true);
+  expect(await dao.avatarDisplayUsesRef(own, C)).toBe(false);
+
+  await openAccountDb(OTHER);
+  expect(await dao.saveAvatarDisplay(own, row, () => true)).toBe(false);
+  expect(await dao.loadAvatarDisplays(own)).toEqual([]);
+  expect(await dao.avatarDisplayUsesRef(own, C)).toBe(true);
+});
+
+test('wakes up when the app or the network comes back', () => {
+  const callback = vi.fn();
+  let report = (_: Pick<NetworkReport, 'isConnected' | 'isInternetReachable'>) => {};
+  let change = (_: AppState) => {};
+  watchAvatarCacheWakeup(callback, {
+    watchNetwork: (listener) => {
+      report = listener as typeof report;
+      return () => {};
+    },
+    appState: {
+      current: 'active',
+      subscribe: (listener) => {
+        change = listener;
+        return () => {};
+      },
+    },
+  });
+  report({ isConnected: true, isInternetReachable: null });
+  change('background');
+  expect(callback).not.toHaveBeenCalled();
+  report({ isConnected: true, isInternetReachable: false });
+  report({ isConnected: true, isInternetReachable: null });
+  expect(callback).toHaveBeenCalledTimes(1);
+  change('active');
+  expect(callback).toHaveBeenCalledTimes(2);
+});

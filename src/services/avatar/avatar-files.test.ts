@@ -1,0 +1,97 @@
+import { afterEach, beforeEach, expect, test, vi } from 'vitest';
+import { fileSystem } from '@/platform/file-system';
+import { imageSize } from '@/platform/image';
+import { newPicture } from './avatar-fixture';
+import { ownAvatarFolder, seenAvatarFolder } from './avatar-places';
+import { createAvatarFiles } from './create-avatar-files';
+
+let accounts = 0;
+
+beforeEach(() => void vi.spyOn(console, 'warn').mockReturnValue());
+afterEach(() => void vi.useRealTimers());
+
+function setUp() {
+  const presignMedia = vi.fn(async (): Promise<string> => Promise.reject(new Error('offline')));
+  const peekAvatarUri = vi.fn((): string | undefined => undefined);
+  const account = `${++accounts}`.padStart(32, 'b');
+  const names = () => fileSystem.list(seenAvatarFolder(account));
+  const files = createAvatarFiles({ imageSize, peekAvatarUri, presignMedia });
+  return { ...files, presignMedia, peekAvatarUri, account, names };
+}
+
+test('a picture is downloaded once, whoever asks for it', async () => {
+  const { prepareAvatarFile, readAvatarFile, account, presignMedia, names } = setUp();
+  const { key, bytes, url } = newPicture();
+  presignMedia.mockResolvedValue(url);
+  const [file] = await Promise.all([1, 2].map(() => prepareAvatarFile(account, key)));
+  const inCapitals = `avatar/${key.slice('avatar/'.length).toUpperCase()}`;
+  expect(await prepareAvatarFile(account, inCapitals)).toBe(file);
+  expect(fileSystem.read(file ?? '')).toEqual(bytes);
+  expect(readAvatarFile(account, key)).toBe(file);
+  expect(presignMedia).toHaveBeenCalledOnce();
+  expect(names()).toHaveLength(1);
+  await expect(prepareAvatarFile(account, 'builtin:mood-01')).rejects.toThrow('ERR_AVATAR_KEY');
+});
+
+test('a picture that lies elsewhere on the device is copied, if it can be drawn', async () => {
+  const { prepareAvatarFile, account, presignMedia, peekAvatarUri } = setUp();
+  const { key, file, bytes } = newPicture();
+  const damaged = `${fileSystem.cacheFolder}damaged`;
+  fileSystem.write(damaged, Uint8Array.of(1, 2, 3));
+  peekAvatarUri.mockReturnValue(damaged);
+  fileSystem.makeFolder(ownAvatarFolder(account));
+  await fileSystem.copy(file, ownAvatarFolder(account) + key.slice('avatar/'.length));
+  expect(fileSystem.read(await prepareAvatarFile(account, key))).toEqual(bytes);
+  expect(presignMedia).not.toHaveBeenCalled();
+});
+
+test.each([
+  ['no answer', () => new Promise<string>(() => {}), 'ERR_AVATAR_TIMEOUT', 4 * 15_000],
+  ['no connection', () => Promise.reject(new Error('offline')), 'offline', 0],
+  ['nothing', async () => 'data:,', 'ERR_AVATAR_EMPTY', 0],
+  ['no picture', async () => 'data:,text', 'is no picture', 0],
+])('gives up after the fourth attempt that got %s', async (_, presign, message, ms) => {
+  vi.useFakeTimers({ toFake: ['setTimeout', 'clearTimeout'] });
+  const { prepareAvatarFile, account, presignMedia, names } = setUp();
+  presignMedia.mockImplementation(presign);
+  const failure = expect(prepareAvatarFile(account, newPicture().key)).rejects.toThrow(message);
+  let isOver = false;
+  void failure.then(() => {
+    isOver = true;
+  });
+  let passed = 0;
+  for (; !isOver; passed += 500) {
+    await vi.advanceTimersByTimeAsync(500);
+    await new Promise(setImmediate);
+  }
+  await failure;
+  expect(presignMedia).toHaveBeenCalledTimes(4);
+  expect(Math.abs(passed - ms - 12_000)).toBeLessThanOrEqual(2000);
+  expect(names()).toEqual([]);
+});
+
+test('what is cancelled ends at once, and can begin anew', async () => {
+  const { prepareAvatarFile, cancelAvatarDownloads, account, presignMedia } = setUp();
+  const { key, url } = newPicture();
+  const first = prepareAvatarFile(account, key);
+  const failure = expect(first).rejects.toThrow('ERR_AVATAR_CANCELLED');
+  await vi.waitFor(() => expect(presignMedia).toHaveBeenCalled());
+  cancelAvatarDownloads(account.toUpperCase());
+  presignMedia.mockResolvedValue(url);
+  expect(await prepareAvatarFile(account, key)).toContain(account);
+  await failure;
+});
+
+test('pruning leaves what is in use, and what isn’t ours', () => {
+  const { pruneAvatarFiles, account, names } = setUp();
+  const [kept, gone] = ['1', '2'].map((digit) => digit.repeat(64)) as [string, string];
+  pruneAvatarFiles(account, []);
+  fileSystem.makeFolder(seenAvatarFolder(account));
+  for (const name of [kept, gone, `${kept}.tmp-3`, 'notes.txt']) {
+    fileSystem.write(seenAvatarFolder(account) + name, Uint8Array.of(1));
+  }
+  pruneAvatarFiles(account, [`avatar/${kept.toUpperCase()}`], () => false);
+  expect(names()).toHaveLength(4);
+  pruneAvatarFiles(account, [`avatar/${kept.toUpperCase()}`, 'builtin:mood-01']);
+  expect(names().sort()).toEqual([kept, 'notes.txt']);
+});

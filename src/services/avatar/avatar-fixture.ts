@@ -1,0 +1,20 @@
+import { fileSystem } from '@/platform/file-system';
+import { primitives } from '@/platform/primitives';
+import { b64ToBytes, bytesToHex } from '@/services/store/bytes';
+import { avatarKey } from './avatar-ref';
+
+const PNG =
+  'iVBORw0KGgoAAAANSUhEUgAAAAMAAAACCAIAAAASFvFNAAAAEElEQVR42mP438AAQQxwFgBf0gj7ZoGl2gAAAABJRU5ErkJggg==';
+
+let pictures = 0;
+
+/** A picture unlike any other, as a file and as an address from which it can be downloaded. */
+export function newPicture() {
+  pictures += 1;
+  const bytes = Uint8Array.of(...b64ToBytes(PNG), pictures);
+  const file = `${fileSystem.cacheFolder}picture-${pictures}`;
+  fileSystem.write(file, bytes);
+  const key = avatarKey(bytesToHex(primitives.sha256(bytes)));
+  const url = `data:image/png;base64,${btoa(String.fromCharCode(...bytes))}`;
+  return { bytes, file, key, url };
+}

@@ -1,0 +1,91 @@
+import { expect, test, vi } from 'vitest';
+import { fileSystem } from '@/platform/file-system';
+import { newPicture } from './avatar-fixture';
+import { looseAvatarFile, ownAvatarFolder } from './avatar-places';
+import { createAvatarLocalCache } from './create-avatar-local-cache';
+import { createAvatarMedia } from './create-avatar-media';
+
+let owners = 0;
+
+function setUp() {
+  vi.spyOn(console, 'warn').mockReturnValue();
+  const texts = new Map<string, string>();
+  const ownAvatars = createAvatarLocalCache({
+    getString: async (key) => texts.get(key) ?? null,
+    setString: async (key, text) => void texts.set(key, text),
+    remove: async (key) => void texts.delete(key),
+    serverTimeNow: () => 1,
+  });
+  const downloadToFile = vi.fn(async (_: string, file: string) => file);
+  const uploadFileRaw = vi.fn(async () => {});
+  const presignMedia = vi.fn(async () => 'https://media.example/1');
+  const ports = { presignMedia, uploadFileRaw, downloadToFile, ownAvatars };
+  const owner = `${++owners}`.padStart(32, 'a');
+  return { ...ownAvatars, ...ports, ...createAvatarMedia(ports), owner };
+}
+
+const { signal } = new AbortController();
+
+test('an uploaded picture is named after its bytes, and its owner keeps a copy', async () => {
+  const { uploadAvatar, peekAvatarUri, owner, uploadFileRaw } = setUp();
+  const { file, key, bytes } = newPicture();
+  expect(await uploadAvatar(file, `did:zq:${owner.toUpperCase()}`)).toBe(key);
+  expect(await uploadAvatar(file, owner)).toBe(key);
+  expect(uploadFileRaw).toHaveBeenCalledWith('https://media.example/1', file);
+  const [name, ...others] = fileSystem.list(ownAvatarFolder(owner));
+  expect([`avatar/${name}`, others]).toEqual([key, []]);
+  expect(peekAvatarUri(key)).toBe(`${ownAvatarFolder(owner)}${name}`);
+  expect(fileSystem.read(peekAvatarUri(key) ?? '')).toEqual(bytes);
+});
+
+test('the picture of somebody else is tried once, one’s own four times', async () => {
+  vi.useFakeTimers();
+  const { scheduleAvatarResolution, presignMedia, downloadToFile, readAvatarSnapshot, owner } =
+    setUp();
+  const { key } = newPicture();
+  presignMedia.mockRejectedValue(new Error('offline'));
+  await scheduleAvatarResolution(key, '', signal);
+  expect(presignMedia).toHaveBeenCalledTimes(1);
+
+  const search = scheduleAvatarResolution(key, owner, signal);
+  await vi.advanceTimersByTimeAsync(12_000);
+  await search;
+  expect(presignMedia).toHaveBeenCalledTimes(5);
+
+  presignMedia.mockResolvedValue('https://media.example/1');
+  await Promise.all([1, 2].map(() => scheduleAvatarResolution(key, '', signal)));
+  expect(downloadToFile).toHaveBeenCalledOnce();
+  expect(readAvatarSnapshot(key, owner)).toBe(looseAvatarFile(key));
+  vi.useRealTimers();
+});
+
+test('the last good own picture stands in for a new one, until it is cleared', async () => {
+  const { owner, ...media } = setUp();
+  const { file, key } = newPicture();
+  await media.uploadAvatar(file, owner);
+  await media.persistDisplayedAvatar(key, owner, signal);
+  const shown = media.readAvatarSnapshot('avatar/new', owner);
+  expect(shown).toBe(media.peekAvatarUri(key));
+  expect(await media.readLastOwnAvatar(owner)).toEqual({ key, uri: shown });
+
+  const reading = media.loadOwnFallback(owner);
+  await media.clearOwnAvatarDisplay(owner);
+  await reading;
+  expect(media.readAvatarSnapshot('avatar/new', owner)).toBeNull();
+  expect(await media.readLastOwnAvatar(owner)).toBeNull();
+  expect(media.readOwnAvatar(owner, key)).toBe(shown);
+
+  await media.clearOwnAvatarDisplay(owner, true);
+  expect(media.peekAvatarUri(key)).toBeUndefined();
+  expect(fileSystem.info(ownAvatarFolder(owner))).toBeNull();
+});
+
+test('a late note doesn’t bring back a picture that was forgotten', async () => {
+  const { owner, saveOwnAvatar, ...own } = setUp();
+  const { file, key } = newPicture();
+  await saveOwnAvatar(owner, key, file);
+  await Promise.all([own.rememberOwnAvatar(owner, key), own.forgetLastOwnAvatar(owner)]);
+  expect(await own.readLastOwnAvatar(owner)).toBeNull();
+  expect(await saveOwnAvatar('nobody', key, file)).toBeNull();
+  expect(await saveOwnAvatar(owner, 'builtin:mood-01', file)).toBeNull();
+});

@@ -1,0 +1,96 @@
+import { expect, test, vi } from 'vitest';
+import { serverTimeNow } from '@/core/server-clock';
+import { createMeetingAnswers } from './meeting-answers';
+
+const DID = `did:zq:${'ab'.repeat(16)}`;
+const [OWN, FIRST, SECOND] = ['00', 'aa', 'bb'].map((byte) => byte.repeat(16)) as [
+  string,
+  string,
+  string,
+];
+const NOW = 1_700_000_000_000;
+const answer = (deviceId: string, ts = NOW) => ({ meetingId: 'm', deviceId, ts });
+
+function setUp() {
+  const answers = createMeetingAnswers();
+  answers.bindMeetingAnswers(DID, OWN);
+  const entries = new Map<string, unknown>();
+  const kv = {
+    get: async (key: string) => entries.get(key) ?? null,
+    set: vi.fn(async (key: string, value: unknown) => void entries.set(key, value)),
+  };
+  return { ...answers, kv, entries };
+}
+
+test.each([
+  ['the earliest', [answer(FIRST, NOW), answer(SECOND, NOW - 1)], SECOND],
+  ['the earliest', [answer(SECOND, NOW - 1), answer(FIRST, NOW)], SECOND],
+  ['of two at once the same one everywhere', [answer(SECOND), answer(FIRST)], FIRST],
+  ['none from the future', [answer(FIRST, NOW + 5001)], undefined],
+  ['none from long ago', [answer(FIRST, NOW - 60_001)], undefined],
+  ['none from what is no device', [answer(FIRST.toUpperCase()), answer('aa')], undefined],
+])('counts one answer: %s', (_name, given, deviceId) => {
+  const { rememberMeetingAnswer, meetingAnswer } = setUp();
+  for (const one of given) rememberMeetingAnswer(one, NOW);
+  expect(meetingAnswer('m', 0, NOW)?.deviceId).toBe(deviceId);
+});
+
+test('another device has answered, since the invite and lately', () => {
+  const { answeredOnOtherDevice, ...answers } = setUp();
+  answers.rememberMeetingAnswer(answer(OWN), NOW);
+  expect(answeredOnOtherDevice('m', NOW, NOW)).toBe(false);
+  answers.rememberMeetingAnswer(answer(FIRST, NOW - 1), NOW);
+  expect(answeredOnOtherDevice('m', NOW - 1, NOW)).toBe(true);
+  expect(answeredOnOtherDevice('m', NOW, NOW)).toBe(false);
+  expect(answeredOnOtherDevice('m', 0, NOW + 60_000)).toBe(false);
+
+  answers.forgetMeetingAnswerBefore('m', NOW - 1);
+  expect(answeredOnOtherDevice('m', 0, NOW)).toBe(true);
+  answers.forgetMeetingAnswerBefore('m', NOW);
+  expect(answeredOnOtherDevice('m', 0, NOW)).toBe(false);
+});
+
+test('believes only the own devices, each for itself', () => {
+  const { rememberAuthenticatedMeetingAnswer, meetingAnswer, bindMeetingAnswers } = setUp();
+  const fresh = answer(FIRST, serverTimeNow());
+  rememberAuthenticatedMeetingAnswer(fresh, 'did:zq:other', FIRST);
+  rememberAuthenticatedMeetingAnswer(fresh, DID, SECOND);
+  expect(meetingAnswer('m', 0)).toBeNull();
+  rememberAuthenticatedMeetingAnswer(fresh, DID, FIRST);
+  expect(meetingAnswer('m', 0)).toEqual(fresh);
+
+  bindMeetingAnswers('', '');
+  rememberAuthenticatedMeetingAnswer(fresh, '', FIRST);
+  expect(meetingAnswer('m', 0)).toBeNull();
+});
+
+test('answers outlast a restart, for their identity and device alone', async () => {
+  const before = setUp();
+  const fresh = answer(FIRST, serverTimeNow());
+  await before.restoreMeetingAnswers(before.kv);
+  before.rememberMeetingAnswer(fresh);
+  await before.flushMeetingAnswers();
+  const key = `conference-answers:v1:${DID}:${OWN}`;
+  expect(before.entries.get(key)).toEqual([fresh]);
+
+  const after = setUp();
+  before.entries.set(key, [null, 7, { ...fresh, meetingId: '' }, fresh]);
+  after.bindMeetingAnswers(DID, SECOND);
+  await after.restoreMeetingAnswers(before.kv);
+  expect(after.meetingAnswer('m', 0)).toBeNull();
+  after.bindMeetingAnswers(DID, OWN);
+  const restoring = after.restoreMeetingAnswers(before.kv);
+  after.rememberMeetingAnswer({ ...fresh, meetingId: 'meanwhile' });
+  await restoring;
+  expect(['m', 'meanwhile'].map((id) => after.meetingAnswer(id, 0)?.ts)).toEqual([
+    fresh.ts,
+    fresh.ts,
+  ]);
+});
+
+test('needs a sender to tell the other devices', async () => {
+  const { bindMeetingAnswerSender, sendMeetingAnswer } = setUp();
+  await expect(sendMeetingAnswer(DID, 'm')).rejects.toThrow('meeting answer sender unavailable');
+  bindMeetingAnswerSender(async (...sent) => sent);
+  expect(await sendMeetingAnswer(DID, 'm')).toEqual([DID, 'm']);
+});

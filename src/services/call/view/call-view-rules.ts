@@ -1,0 +1,59 @@
+import type { LocalCallEntry, LocalCallView } from './local-call-view';
+
+type Rule<Answer> = (view: LocalCallView) => Answer;
+
+const isOneToOne = ({ kind }: LocalCallEntry): boolean => kind === '1v1';
+const isPrimary = ({ role }: LocalCallEntry): boolean => role === 'primary';
+const isEnding = ({ stage }: LocalCallEntry): boolean => stage === 'ending';
+
+/** Rings, or is being answered. */
+const isUnanswered = ({ dir, stage }: LocalCallEntry): boolean =>
+  dir === 'in' && (stage === 'ringing' || stage === 'answering');
+
+export const isCallActive: Rule<boolean> = ({ calls }) => calls.length > 0;
+
+/** What only rings here doesn't keep anybody from calling. */
+export const canStartOutgoing: Rule<boolean> = ({ calls }) =>
+  calls.every(({ stage }) => stage === 'ringing');
+
+export const isRinging: Rule<boolean> = ({ calls }) =>
+  calls.some((call) => isPrimary(call) && call.stage === 'ringing');
+
+/** What becomes of a further 1:1 call: it rings, is held as the second one, or is told "busy". */
+export const secondCallDisposition: Rule<'ring' | 'waiting' | 'busy'> = ({ calls, live }) => {
+  if (live && !calls.some((call) => isOneToOne(call) && !isPrimary(call))) return 'waiting';
+  const isInvite = (call: LocalCallEntry) =>
+    !isOneToOne(call) && call.dir === 'in' && call.stage === 'ringing';
+  return calls.every(isInvite) ? 'ring' : 'busy';
+};
+
+/** The call that the ringing on this device is for. */
+export const ringingCallKey: Rule<string | null> = ({ calls }) => {
+  const call = calls.find((other) => isOneToOne(other) && isPrimary(other) && isUnanswered(other));
+  if (call) return call.key;
+
+  const meetings = calls.filter((other) => !isOneToOne(other));
+  const isInMeeting = meetings.some(({ stage }) => stage === 'connecting' || stage === 'live');
+  return isInMeeting ? null : (meetings.find(isUnanswered)?.key ?? null);
+};
+
+/** The calls for which a push may still ring. */
+export const pushRingHolderKeys: Rule<string[]> = ({ calls }) =>
+  calls
+    .filter((call) => (isOneToOne(call) ? !isEnding(call) : isPrimary(call) && isUnanswered(call)))
+    .map(({ key }) => key);
+
+export const pushCallOver: Rule<boolean> = (view) => pushRingHolderKeys(view).length === 0;
+
+/** Whether the call is over that a push has announced. Without a link it may be any. */
+export function pushOver(
+  { calls }: LocalCallView,
+  ref: string | null | undefined,
+  links: (ref: string) => string | null = () => null,
+): boolean {
+  const keys = calls.filter((call) => !isEnding(call)).map(({ key }) => key);
+  if (!ref) return keys.length === 0;
+  if (keys.includes(ref)) return false;
+  const linked = links(ref);
+  return linked ? !keys.includes(linked) : keys.length === 0;
+}

@@ -1,0 +1,178 @@
+import type { Did } from '@/lib/did';
+
+/** How long the invite to a group meeting rings. */
+export const INVITE_FRESH_MS = 60_000;
+
+type MediaType = 'audio' | 'video';
+
+/** The stores that know of calls, as they stood at one moment. */
+export interface CallViewSources {
+  /** The 1:1 call. */
+  call: {
+    phase:
+      | 'idle'
+      | 'calling'
+      | 'ringing'
+      | 'connecting'
+      | 'connected'
+      | 'rekeying'
+      | 'ending'
+      | 'ended';
+    meetingId?: string;
+    mediaType?: MediaType;
+    isCaller?: boolean;
+    /** Where the answer came from that is under way. */
+    accepting?: string;
+    /** A second 1:1 call, held until the user decides. */
+    pendingInvite?: {
+      meetingId: string;
+      mediaType: MediaType;
+      ts: number;
+      ttlMs: number;
+      /** What it is held over. */
+      over?: 'external' | '1v1';
+    };
+  };
+  /** The group meeting in which this device is. */
+  conference: {
+    meetingId: string;
+    hostDid: Did;
+    /** Empty while this device isn't among the members. */
+    selfDid: Did;
+    /** Shown because of an invite, not joined yet. */
+    seededFromInvite: boolean;
+    conn: 'idle' | 'connecting' | 'connected' | 'reconnecting';
+  };
+  /** The invite to a group meeting. With `autoJoin` the user has already accepted. */
+  invite: { meetingId: string; mediaType: MediaType; ts: number; autoJoin: boolean } | null;
+  /** The meeting that a pushed reference is linked to. */
+  links(ref: string): string | null;
+}
+
+export interface LocalCallEntry {
+  /** The meeting id. */
+  key: string;
+  kind: '1v1' | 'conf';
+  dir: 'in' | 'out';
+  stage: 'dialing' | 'ringing' | 'answering' | 'connecting' | 'live' | 'ending';
+  isVideo: boolean;
+  /** Only for a meeting that this device has joined or is joining. */
+  hosting?: boolean;
+  /** One entry at most is what the user is mainly in. */
+  role: 'primary' | 'waiting';
+}
+
+/** All calls of this device in one list, from which everybody draws the same conclusions. */
+export interface LocalCallView {
+  calls: LocalCallEntry[];
+  /** The primary call, if people talk in it. */
+  live: LocalCallEntry | null;
+}
+
+type Entry = Omit<LocalCallEntry, 'role'>;
+type Invite = NonNullable<CallViewSources['invite']>;
+
+/** A call in which people talk leads, then the 1:1 call. A held one always comes last. */
+export function deriveLocalCallView(sources: CallViewSources, now: number): LocalCallView {
+  const entries = [
+    currentCall(sources.call),
+    joinedMeeting(sources, now),
+    otherMeeting(sources, now),
+  ].filter((entry) => entry !== null);
+  const primary = entries.find(({ stage }) => stage === 'live') ?? entries[0];
+
+  const held = heldCall(sources.call, now);
+  if (held && !entries.some(({ key }) => key === held.key)) entries.push(held);
+
+  const calls = entries.map(
+    (entry): LocalCallEntry => ({ ...entry, role: entry === primary ? 'primary' : 'waiting' }),
+  );
+  return {
+    calls,
+    live: calls.find(({ role, stage }) => role === 'primary' && stage === 'live') ?? null,
+  };
+}
+
+/** When the view changes next although no store does: an invite or a held call runs out. */
+export function nextViewDeadline(
+  { invite, call: { pendingInvite } }: CallViewSources,
+  now: number,
+): number | null {
+  const lastMoments = [
+    invite && invite.ts + INVITE_FRESH_MS,
+    pendingInvite && pendingInvite.ts + pendingInvite.ttlMs,
+  ];
+  const changes = lastMoments.flatMap((last) => (last ? [last + 1] : []));
+  const next = Math.min(...changes.filter((change) => change > now));
+  return next < Number.POSITIVE_INFINITY ? next : null;
+}
+
+function currentCall(call: CallViewSources['call']): Entry | null {
+  const { meetingId, mediaType, isCaller, accepting } = call;
+  if (!meetingId) return null;
+
+  const entry = (dir: Entry['dir'], stage: Entry['stage']): Entry => ({
+    key: meetingId,
+    kind: '1v1',
+    dir,
+    stage,
+    isVideo: mediaType === 'video',
+  });
+  const dir = isCaller ? 'out' : 'in';
+  switch (call.phase) {
+    case 'calling':
+      return entry('out', 'dialing');
+    case 'ringing':
+      return entry('in', accepting ? 'answering' : 'ringing');
+    case 'connecting':
+      return entry(dir, 'connecting');
+    case 'connected':
+    case 'rekeying':
+      return entry(dir, 'live');
+    case 'ending':
+      return entry(dir, 'ending');
+    default:
+      return null;
+  }
+}
+
+function heldCall({ pendingInvite }: CallViewSources['call'], now: number): Entry | null {
+  if (!pendingInvite?.meetingId || now > pendingInvite.ts + pendingInvite.ttlMs) return null;
+  const { meetingId: key, mediaType } = pendingInvite;
+  return { key, kind: '1v1', dir: 'in', stage: 'ringing', isVideo: mediaType === 'video' };
+}
+
+/** The meeting of the conference store. Until it connects, its invite tells how it stands. */
+function joinedMeeting({ conference, invite }: CallViewSources, now: number): Entry | null {
+  const { meetingId, hostDid, selfDid, conn, seededFromInvite } = conference;
+  if (!meetingId) return null;
+
+  const own = invite?.meetingId === meetingId ? invite : null;
+  const isIdle = conn === 'idle';
+  if (isIdle && own) return invitedMeeting(own, now, seededFromInvite);
+  if (isIdle && seededFromInvite) return null;
+
+  const hosting = selfDid !== '' && selfDid === hostDid;
+  return {
+    key: meetingId,
+    kind: 'conf',
+    dir: hosting ? 'out' : 'in',
+    stage: isIdle || conn === 'connecting' ? 'connecting' : 'live',
+    isVideo: own?.mediaType === 'video',
+    hosting,
+  };
+}
+
+function otherMeeting({ conference, invite }: CallViewSources, now: number): Entry | null {
+  const isOther = invite?.meetingId && invite.meetingId !== conference.meetingId;
+  return isOther ? invitedMeeting(invite, now, false) : null;
+}
+
+/** An accepted invite that is already on the screen stays, however old it is. */
+function invitedMeeting(invite: Invite, now: number, isShown: boolean): Entry | null {
+  const { meetingId: key, mediaType, ts, autoJoin } = invite;
+  const isFresh = now - ts <= INVITE_FRESH_MS;
+  if (!isFresh && !(autoJoin && isShown)) return null;
+  const stage = autoJoin ? 'answering' : 'ringing';
+  return { key, kind: 'conf', dir: 'in', stage, isVideo: mediaType === 'video' };
+}

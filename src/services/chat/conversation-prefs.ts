@@ -1,0 +1,154 @@
+import type { MessageState } from '@/core/message-state';
+import type { Did } from '@/lib/did';
+import { logFailure } from '@/lib/errors';
+import type { ConversationPref } from '@/services/account/conv-pref-model';
+import type { createConvPrefsStore } from '@/services/account/conv-prefs-store';
+import { planMuteMigration } from '@/services/account/mute-migration';
+import { conversationById } from '@/services/chat/messages/in-memory';
+import type { AccountDb } from '@/state/db/create-account-db';
+import type { ChatDao } from './chat-dao';
+import type { Conversation } from './chat-records';
+import { unreadCountOf } from './unread';
+
+type ConvPrefs = ReturnType<typeof createConvPrefsStore>;
+
+interface GroupMute {
+  groupId: string;
+  muted?: boolean;
+}
+
+export interface ConversationPrefsPorts extends Pick<ChatDao, 'setConversationMutedRow'> {
+  prefs: Pick<
+    ConvPrefs,
+    | 'getPref'
+    | 'setMuted'
+    | 'isConvMuted'
+    | 'reviveConversation'
+    | 'advanceReadWatermark'
+    | 'loadConvPrefsForDid'
+    | 'syncConvPrefs'
+  >;
+  /** Null while nothing can be written. */
+  persistable(): AccountDb | null;
+  allMyGroups(): readonly GroupMute[];
+}
+
+interface Sessions {
+  sessionIdOf(conversation: Conversation): string | null;
+  isBeingRemoved(sessionId: string): boolean;
+}
+
+/** What the devices of an identity share about its conversations: mutes, and what has been read. */
+export function createConversationPrefs(
+  state: MessageState,
+  ports: ConversationPrefsPorts,
+  { sessionIdOf, isBeingRemoved }: Sessions,
+) {
+  const sessionOf = (id: string): string | null => {
+    const conversation = conversationById(state, id);
+    return conversation ? sessionIdOf(conversation) : null;
+  };
+
+  /** Another device has read further. */
+  function adopt({ sessionId, readWatermark }: ConversationPref): void {
+    const conversation = state.conversations.find((entry) => sessionIdOf(entry) === sessionId);
+    if (!conversation || readWatermark <= (conversation.lastReadTs ?? 0)) return;
+    state.replace(conversation.id, (entry) => ({
+      ...entry,
+      lastReadTs: readWatermark,
+      unread: unreadCountOf(entry.messages, readWatermark),
+    }));
+    state.persistConversation(conversation.id);
+  }
+
+  async function refreshAccountConvPrefs(did: Did): Promise<void> {
+    if (did !== state.ownerDid) return;
+    await ports.prefs.syncConvPrefs((pref) => {
+      if (did === state.ownerDid) adopt(pref);
+    });
+  }
+
+  /** Mutes and watermarks from before the devices shared them. Never takes any back. */
+  async function migrateLegacyPrefs(groups: readonly GroupMute[]): Promise<void> {
+    try {
+      migrateMutes(groups);
+      migrateWatermarks();
+    } catch (error) {
+      logFailure('[chat] 静音归一失败(旧位仍在读侧兜底):')(error);
+    }
+  }
+
+  function migrateMutes(groups: readonly GroupMute[]): void {
+    const mutedGroups = new Set(groups.flatMap(({ groupId, muted }) => (muted ? [groupId] : [])));
+    const entries = state.conversations.map((conversation) => ({
+      sessionId: sessionIdOf(conversation),
+      muted: conversation.muted || mutedGroups.has(conversation.groupId ?? ''),
+    }));
+    const { toMute, alreadyMuted } = planMuteMigration(entries, (id) =>
+      ports.prefs.isConvMuted(id),
+    );
+    for (const sessionId of toMute) ports.prefs.setMuted(sessionId, true);
+    if (toMute.length > 0) {
+      console.log(`[chat] 静音归一:补静音 ${toMute.length} 个,已静音 ${alreadyMuted} 个`);
+    }
+  }
+
+  function migrateWatermarks(): void {
+    const raised = state.conversations.filter((conversation) => {
+      const sessionId = sessionIdOf(conversation);
+      if (!sessionId || !conversation.lastReadTs) return false;
+      const before = ports.prefs.getPref(sessionId).readWatermark;
+      ports.prefs.advanceReadWatermark(sessionId, conversation.lastReadTs);
+      return ports.prefs.getPref(sessionId).readWatermark !== before;
+    });
+    if (raised.length > 0) console.log(`[chat] 已读水位归一:${raised.length} 个`);
+  }
+
+  return {
+    refreshAccountConvPrefs,
+    migrateLegacyPrefs,
+
+    /** Once the identity's data is there. Never fails. */
+    async afterAccountLoaded(
+      did: Did,
+      chats: Promise<unknown>,
+      groups: Promise<unknown>,
+    ): Promise<void> {
+      const warn = logFailure('[chat] 账号数据载入有失败,后续步骤仍继续:');
+      const loads = [chats, groups, ports.prefs.loadConvPrefsForDid(did)];
+      await Promise.all(loads.map((load) => load.catch(warn)));
+      await refreshAccountConvPrefs(did);
+      if (did === state.ownerDid) await migrateLegacyPrefs(ports.allMyGroups());
+    },
+
+    setConversationMuted(id: string, muted: boolean, until?: number): void {
+      const conversation = conversationById(state, id);
+      const sessionId = sessionOf(id);
+      if (!sessionId) {
+        const { kind = 'direct', did, groupId } = conversation ?? {};
+        console.warn(
+          `[chat] 静音失败:算不出 sessionId(${id} kind=${kind} did=${did ? 'yes' : 'EMPTY'} groupId=${groupId ? 'yes' : 'EMPTY'} owner=${state.ownerDid ? 'yes' : 'NULL'})`,
+        );
+        return;
+      }
+      console.log(`[chat] 静音 ${muted ? 'ON' : 'OFF'} ${sessionId.slice(0, 8)}`);
+      ports.prefs.setMuted(sessionId, muted, until);
+      if (!conversation?.muted) return;
+
+      state.replace(id, (entry) => ({ ...entry, muted: false }));
+      const db = ports.persistable();
+      if (db) ports.setConversationMutedRow(db, id, false).catch(logFailure('[chat] 写库失败:'));
+    },
+
+    /** Brings a hidden conversation back, but for what still arrives while it is being removed. */
+    reviveConv(id: string): void {
+      const sessionId = sessionOf(id);
+      if (sessionId && !isBeingRemoved(sessionId)) ports.prefs.reviveConversation(sessionId);
+    },
+
+    reviveConvOnSend(id: string): void {
+      const sessionId = sessionOf(id);
+      if (sessionId) ports.prefs.reviveConversation(sessionId);
+    },
+  };
+}

@@ -1,0 +1,88 @@
+import type { MessageState } from '@/core/message-state';
+import type { Did } from '@/lib/did';
+import { logFailure } from '@/lib/errors';
+import { conversationById } from '@/services/chat/messages/in-memory';
+import type { AccountDb } from '@/state/db/create-account-db';
+import type { ChatDao } from './chat-dao';
+import type { ChatMessage, Conversation } from './chat-records';
+
+export interface ConversationRemovalPorts
+  extends Pick<ChatDao, 'conversationHasMessages' | 'deleteConversation'> {
+  /** Null while nothing can be written. */
+  persistable(): AccountDb | null;
+  /** Deletes the local copies of what was to be sent. */
+  discardMediaSources(id: string, messages: readonly ChatMessage[], owner: Did | null): void;
+  stopConversationFileSends(owner: Did | null, id: string): void;
+  /** Also of an identity that is not the current one any more. */
+  withOtherAccountDb(did: Did, use: (db: AccountDb) => Promise<void>): Promise<unknown>;
+}
+
+type CatchUp = (conversation: Conversation) => Promise<unknown>;
+
+export function createConversationRemoval(
+  state: MessageState,
+  ports: ConversationRemovalPorts,
+  sessionIdOf: (conversation: Conversation) => string | null,
+) {
+  /** By session id. */
+  const beingRemoved = new Set<string | null>();
+  let catchUp: CatchUp | null = null;
+
+  /** Otherwise the stored messages would all come back with the next pull. */
+  const advanceCursorPastLatest = async (conversation: Conversation): Promise<void> => {
+    await catchUp?.(conversation);
+  };
+
+  async function remove(conversation: Conversation, owner: Did | null, db: AccountDb | null) {
+    const { id } = conversation;
+    await advanceCursorPastLatest(conversation).catch(
+      logFailure('[chat] 删除前追平游标失败(重启后可能重现最近几条):'),
+    );
+    if (state.ownerDid === owner && ports.persistable() === db) {
+      ports.discardMediaSources(id, (conversationById(state, id) ?? conversation).messages, owner);
+      state.conversations = state.conversations.filter((entry) => entry.id !== id);
+      state.emit();
+    }
+    if (!db || !owner) return;
+    await ports
+      .withOtherAccountDb(owner, (own) => ports.deleteConversation(own, id))
+      .catch(logFailure('[chat] 写库失败:'));
+  }
+
+  function removeConversation(id: string): void {
+    const conversation = conversationById(state, id);
+    if (!conversation) return;
+    const { ownerDid } = state;
+    const db = ports.persistable();
+    ports.stopConversationFileSends(ownerDid, id);
+    const sessionId = sessionIdOf(conversation);
+    beingRemoved.add(sessionId);
+    if (state.activeConversationId === id) state.activeConversationId = null;
+    void remove(conversation, ownerDid, db).finally(() => beingRemoved.delete(sessionId));
+  }
+
+  return {
+    removeConversation,
+    advanceCursorPastLatest,
+    isBeingRemoved: (sessionId: string): boolean => beingRemoved.has(sessionId),
+
+    setCatchUpBeforeDelete(hook: CatchUp | null): void {
+      catchUp = hook;
+    },
+
+    /** Whether it was empty, also in the database. */
+    async removeGroupConversationIfEmpty(groupId: string): Promise<boolean> {
+      const findEmpty = () =>
+        state.conversations.find(
+          (entry) => entry.groupId === groupId && entry.messages.length === 0 && !entry.hasMore,
+        );
+      const conversation = findEmpty();
+      const db = ports.persistable();
+      if (!conversation || !db) return false;
+      if (await ports.conversationHasMessages(db, conversation.id)) return false;
+      if (findEmpty()?.id !== conversation.id) return false;
+      removeConversation(conversation.id);
+      return true;
+    },
+  };
+}

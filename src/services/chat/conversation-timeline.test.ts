@@ -1,0 +1,184 @@
+import { afterEach, expect, test, vi } from 'vitest';
+import { MessageState } from '@/core/message-state';
+import { loadAllPrefs, upsertPref } from '@/services/account/conv-pref-dao';
+import { type ConversationPref, defaultPref } from '@/services/account/conv-pref-model';
+import { createConvPrefsStore } from '@/services/account/conv-prefs-store';
+import { getAccountDb, openAccountDb, withOtherAccountDb } from '@/state/db/account-db';
+import * as dao from './chat-dao';
+import type { ChatMessage } from './chat-records';
+import { createConversationTimeline } from './conversation-timeline';
+import { createMessageWrites } from './message-writes';
+
+vi.spyOn(console, 'log').mockReturnValue();
+vi.spyOn(console, 'info').mockReturnValue();
+const warn = vi.spyOn(console, 'warn').mockReturnValue();
+afterEach(() => warn.mockClear());
+
+const BEN = `did:zq:${'b'.repeat(32)}`;
+let identities = 0;
+const newDid = () => `did:zq:${String(++identities).padStart(32, '0')}`;
+
+/** Signed in, over the real database and the real preferences. `remote`: what other devices changed. */
+async function setUp(remote: ConversationPref[] = []) {
+  const state = new MessageState();
+  const did = newDid();
+  await openAccountDb(did);
+  Object.assign(state, { ownerDid: did, loaded: true });
+  const prefs = createConvPrefsStore({
+    repository: { openAccountDb, getAccountDb, loadAllPrefs, upsertPref },
+    sync: {
+      pullConvPrefs: async (_read, apply) => {
+        for (const pref of remote) await apply(pref);
+        return { applied: remote.length, skipped: 0, maxOwnerSeq: 0 };
+      },
+      pushConvPref: async () => ({ ok: true, retried: false }),
+      flushPendingPush: async () => 0,
+      clearPrefSyncState: () => {},
+    },
+    serverTimeNow: () => 100,
+    applyGroupNotePrefs: async () => {},
+  });
+  await prefs.loadConvPrefsForDid(did);
+  const writes = createMessageWrites(state, {
+    ...dao,
+    ...{ getAccountDb, serverTimeNow: () => 100, pushLog: () => {} },
+  });
+  const ports = {
+    ...{ ...dao, ...writes, prefs, withOtherAccountDb },
+    sessionIdOf: vi.fn(({ did: peer, groupId }, owner) =>
+      owner ? `${peer}${groupId ?? ''}` : null,
+    ),
+    boostNewConvIfPeerBoosted: vi.fn(),
+    discardMediaSources: vi.fn(),
+    stopConversationFileSends: vi.fn(),
+    allMyGroups: () => [{ groupId: 'g', muted: true }],
+  };
+  const timeline = createConversationTimeline(state, ports);
+  const add = (id: string, message: Partial<ChatMessage>) => {
+    const full = { id: `${message.ts}`, text: '', fromMe: false, ts: 0, ...message };
+    state.replace(id, (entry) => ({ ...entry, messages: [...entry.messages, full] }));
+    writes.persistMsg(id, full);
+  };
+  const stored = async (owner = did) =>
+    (await dao.loadChats(await openAccountDb(owner))).map(({ kind, name }) => name ?? kind);
+  return { state, did, ports, prefs, add, stored, timeline };
+}
+
+test('there is one conversation for each peer and each group', async () => {
+  const { state, stored, timeline } = await setUp();
+  const direct = timeline.addConversation(BEN.toUpperCase().replace('DID:ZQ', 'did:zq'), '  ');
+  expect(timeline.addConversation(BEN, 'Ben')).toBe(direct);
+  const group = timeline.addGroupConversation('g', ' Fans ');
+  expect(timeline.addGroupConversation('g', 'Friends', 'privacy')).toBe(group);
+  expect(timeline.addGroupConversation('g', '')).toBe(group);
+  expect(timeline.conversationIdForGroup('g')).toBe(group);
+  expect(timeline.conversationIdForGroup('h')).toBeUndefined();
+  expect(state.conversations).toMatchObject([
+    { id: group, kind: 'privacy', did: '', groupId: 'g', name: 'Fans' },
+    { id: direct, did: BEN },
+  ]);
+  expect(state.conversations[1]).not.toHaveProperty('name');
+
+  timeline.updateRemark(group, 'Crew');
+  expect((await stored()).sort()).toEqual(['Crew', 'direct']);
+});
+
+test('an unchanged name is written only when the last write has failed', async () => {
+  const { state, ports, timeline } = await setUp();
+  const id = timeline.addConversation(BEN, 'Ben');
+  const persist = vi.spyOn(state, 'persistConversation');
+  timeline.updateRemark(id, ' Ben ');
+  expect(persist).not.toHaveBeenCalled();
+  ports.hasConversationWrite = () => false;
+  timeline.updateRemark(id, 'Ben');
+  expect(persist).toHaveBeenCalledOnce();
+});
+
+test('a removed conversation takes along what the last pull brings', async () => {
+  const { state, did, ports, prefs, add, stored, timeline } = await setUp();
+  const id = timeline.addConversation(BEN);
+  prefs.setHidden(BEN, true);
+  timeline.setCatchUpBeforeDelete(async () => {
+    add(id, { ts: 7 });
+    timeline.reviveConv(id);
+    throw new Error('offline');
+  });
+  state.activeConversationId = id;
+  timeline.removeConversation(id);
+  expect(state.activeConversationId).toBeNull();
+  expect(ports.stopConversationFileSends).toHaveBeenCalledWith(did, id);
+  await vi.waitFor(() => expect(state.conversations).toEqual([]));
+  expect(ports.discardMediaSources.mock.lastCall).toMatchObject([id, [{ ts: 7 }], did]);
+  expect(await stored()).toEqual([]);
+  expect(prefs.isConvVisible(BEN)).toBe(false);
+  expect(warn.mock.lastCall?.[0]).toContain('删除前追平游标失败');
+
+  const next = timeline.addConversation(BEN);
+  await vi.waitFor(() => {
+    timeline.reviveConv(next);
+    expect(prefs.isConvVisible(BEN)).toBe(true);
+  });
+});
+
+test('a removal ends in the database where it began', async () => {
+  const { state, did, stored, timeline } = await setUp();
+  const id = timeline.addConversation(BEN);
+  const other = newDid();
+  timeline.setCatchUpBeforeDelete(async () => {
+    await openAccountDb(other);
+    state.ownerDid = other;
+  });
+  const before = state.conversations;
+  timeline.removeConversation(id);
+  await vi.waitFor(async () => expect(await stored(did)).toEqual([]));
+  expect(state.conversations).toBe(before);
+});
+
+test('only a group without any message is dropped', async () => {
+  const { state, add, timeline } = await setUp();
+  const id = timeline.addGroupConversation('g', 'Fans');
+  expect(await timeline.removeGroupConversationIfEmpty('h')).toBe(false);
+  add(id, { ts: 1 });
+  expect(await timeline.removeGroupConversationIfEmpty('g')).toBe(false);
+  state.replace(id, (entry) => ({ ...entry, messages: [] }));
+  expect(await timeline.removeGroupConversationIfEmpty('g')).toBe(false);
+
+  timeline.addGroupConversation('h', 'New');
+  expect(await timeline.removeGroupConversationIfEmpty('h')).toBe(true);
+  await vi.waitFor(() => expect(state.conversations).toHaveLength(1));
+});
+
+test('a mute lies in the preferences, and the old flag goes', async () => {
+  const { state, prefs, timeline } = await setUp();
+  const id = timeline.addConversation(BEN);
+  state.replace(id, (entry) => ({ ...entry, muted: true }));
+  timeline.setConversationMuted(id, true, 500);
+  expect(prefs.getPref(BEN)).toMatchObject({ muted: true, muteUntil: 500 });
+  expect(state.conversations[0]?.muted).toBe(false);
+
+  const later = timeline.addConversation(newDid());
+  state.ownerDid = null;
+  timeline.setConversationMuted(later, true);
+  expect(timeline.conversationSessionId(later)).toBeNull();
+  expect(warn).toHaveBeenCalledExactlyOnceWith(expect.stringContaining('owner=NULL'));
+});
+
+test('what other devices have read is read here, and old settings move to the preferences', async () => {
+  const remote = [{ ...defaultPref(BEN), readWatermark: 5, version: 1 }];
+  const { state, did, prefs, add, timeline } = await setUp(remote);
+  const direct = timeline.addConversation(BEN);
+  for (const ts of [4, 5, 6]) add(direct, { ts });
+  const group = timeline.addGroupConversation('g', 'Fans');
+  state.replace(group, (entry) => ({ ...entry, lastReadTs: 9 }));
+
+  await timeline.afterAccountLoaded(did, Promise.reject(new Error('chats')), Promise.resolve());
+  expect(state.conversations[1]).toMatchObject({ lastReadTs: 5, unread: 1 });
+  expect(prefs.getPref('g')).toMatchObject({ muted: true, readWatermark: 9 });
+
+  const before = prefs.getSnapshot();
+  await timeline.migrateLegacyPrefs([{ groupId: 'g', muted: true }]);
+  expect(prefs.getSnapshot()).toBe(before);
+  remote[0] = { ...defaultPref(BEN), readWatermark: 3, version: 2 };
+  await timeline.refreshAccountConvPrefs(did);
+  expect(state.conversations[1]).toMatchObject({ lastReadTs: 5 });
+});

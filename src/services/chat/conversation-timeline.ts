@@ -1,0 +1,106 @@
+import type { MessageState } from '@/core/message-state';
+import { canonicalDid, type Did, isValidDid } from '@/lib/did';
+import { conversationById, conversationOfGroup } from '@/services/chat/messages/in-memory';
+import type { Conversation } from './chat-records';
+import { type ConversationPrefsPorts, createConversationPrefs } from './conversation-prefs';
+import { type ConversationRemovalPorts, createConversationRemoval } from './conversation-removal';
+
+export interface ConversationTimelinePorts
+  extends ConversationPrefsPorts,
+    ConversationRemovalPorts {
+  /** Whether the database holds just this. */
+  hasConversationWrite(conversation: Conversation): boolean;
+  boostNewConvIfPeerBoosted(peerKey: string, conversationKey: string): void;
+  /** The key of the conversation's preferences; null while its owner or its peer is missing. */
+  sessionIdOf(conversation: Conversation, owner: Did | null): string | null;
+}
+
+export type ConversationTimeline = ReturnType<typeof createConversationTimeline>;
+
+/** The life of conversations, from the first word to their removal. */
+export function createConversationTimeline(state: MessageState, ports: ConversationTimelinePorts) {
+  const sessionIdOf = rememberSessionIds(state, ports.sessionIdOf);
+  const removal = createConversationRemoval(state, ports, sessionIdOf);
+
+  function add(
+    conversation: Omit<Conversation, 'id' | 'unread' | 'muted' | 'messages' | 'hasMore'>,
+  ) {
+    const id = state.nextLocalId('c');
+    const empty = { unread: 0, muted: false, messages: [], hasMore: false };
+    state.conversations = [{ id, ...conversation, ...empty }, ...state.conversations];
+    state.emit();
+    return id;
+  }
+
+  return {
+    ...removal,
+    ...createConversationPrefs(state, ports, {
+      sessionIdOf,
+      isBeingRemoved: removal.isBeingRemoved,
+    }),
+
+    addConversation(peer: Did, name?: string): string {
+      // Relay messages name their sender in just one spelling.
+      const did = isValidDid(peer) ? canonicalDid(peer) : peer;
+      const known = state.conversations.find((conversation) => conversation.did === did);
+      if (known) return known.id;
+
+      const id = add({ did, ...nameOf(name) });
+      ports.boostNewConvIfPeerBoosted(did, id);
+      state.persistConversation(id);
+      return id;
+    },
+
+    /** A group can turn out to be private, but never the other way round. */
+    addGroupConversation(
+      groupId: string,
+      name: string,
+      kind: 'group' | 'privacy' = 'group',
+    ): string {
+      const known = conversationOfGroup(state, groupId);
+      if (known && (kind === 'group' || known.kind === 'privacy')) return known.id;
+
+      const id = known?.id ?? add({ kind, groupId, did: '', ...nameOf(name) });
+      if (known) state.replace(id, (conversation) => ({ ...conversation, kind }));
+      state.persistConversation(id);
+      return id;
+    },
+
+    /** Also makes up for an earlier write that failed. */
+    updateRemark(id: string, remark: string): void {
+      const conversation = conversationById(state, id);
+      if (!conversation) return;
+      const { name } = nameOf(remark);
+      if (name !== conversation.name) state.replace(id, (entry) => ({ ...entry, name }));
+      else if (ports.hasConversationWrite(conversation)) return;
+      state.persistConversation(id);
+    },
+
+    conversationIdForGroup: (groupId: string): string | undefined =>
+      conversationOfGroup(state, groupId)?.id,
+
+    conversationSessionId(id: string): string | null {
+      const conversation = conversationById(state, id);
+      return conversation && state.ownerDid ? sessionIdOf(conversation) : null;
+    },
+  };
+}
+
+const nameOf = (text: string | undefined): { name?: string } => {
+  const name = text?.trim();
+  return name ? { name } : {};
+};
+
+/** Lists ask for the ids of all conversations at every change, and each takes a hash. */
+function rememberSessionIds(
+  state: MessageState,
+  compute: ConversationTimelinePorts['sessionIdOf'],
+): (conversation: Conversation) => string | null {
+  const known = new Map<string, string>();
+  return (conversation) => {
+    const key = `${state.ownerDid}|${conversation.id}`;
+    const sessionId = known.get(key) ?? compute(conversation, state.ownerDid);
+    if (sessionId) known.set(key, sessionId);
+    return sessionId;
+  };
+}

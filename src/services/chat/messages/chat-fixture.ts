@@ -1,0 +1,33 @@
+import { MessageState } from '@/core/message-state';
+import type { ChatMessage, Conversation } from '@/services/chat/chat-records';
+
+export const OWNER = 'did:zq:00000000000000000000000000000001';
+export const PEER = 'did:zq:00000000000000000000000000000002';
+/** A device of the peer, and one of the owner. */
+export const DEVICE = 'd1'.repeat(16);
+export const OWN_DEVICE = 'e1'.repeat(16);
+
+export const chat = (rest: Partial<Conversation> = {}): Conversation => ({
+  ...{ id: 'c1', did: PEER, unread: 0, muted: false, messages: [], hasMore: false },
+  ...rest,
+});
+
+/** Its order is that of its time. */
+export const message = (id: string, ts: number, rest: Partial<ChatMessage> = {}): ChatMessage => ({
+  ...{ id, ts, text: id, fromMe: false, order: { l: ts, c: 0, dev: DEVICE, seq: ts } },
+  ...rest,
+});
+
+export function holding(...conversations: Conversation[]): MessageState {
+  return Object.assign(new MessageState(), { conversations, ownerDid: OWNER, loaded: true });
+}
+
+/** A promise that the test settles. */
+export function answerLater<T>() {
+  let resolve = (_value: T): void => {};
+  let reject = (_error: unknown): void => {};
+  const promise = new Promise<T>((...settle) => {
+    [resolve, reject] = settle;
+  });
+  return { promise, resolve, reject };
+}

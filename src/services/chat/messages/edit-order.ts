@@ -1,0 +1,38 @@
+import { type Did, didHex } from '@/lib/did';
+
+interface Authorship {
+  editorDid?: Did;
+  editorDeviceHex?: string;
+  authorDid?: Did;
+  authorDeviceHex?: string;
+  /** In private groups nobody has a DID, and the signing key counts. */
+  privacy?: boolean;
+}
+
+/** Only the author may edit a message. */
+export function editorMatchesAuthor(of: Authorship): boolean {
+  if (of.privacy) return areSame(of.editorDeviceHex, of.authorDeviceHex);
+  return areSame(of.editorDid && didHex(of.editorDid), of.authorDid && didHex(of.authorDid));
+}
+
+const areSame = (a: string | undefined, b: string | undefined): boolean =>
+  Boolean(a && b) && a?.toLowerCase() === b?.toLowerCase();
+
+interface ClockedEdit {
+  hlc: { l: number; c: number };
+  ts: number;
+}
+
+const compareEdits = (a: ClockedEdit, b: ClockedEdit): number =>
+  a.hlc.l - b.hlc.l || a.hlc.c - b.hlc.c || a.ts - b.ts;
+
+/** The oldest first. */
+export const sortEdits = <Edit extends ClockedEdit>(edits: readonly Edit[]): Edit[] =>
+  [...edits].sort(compareEdits);
+
+/** The one that counts; of equal ones the first. */
+export const latestEdit = <Edit extends ClockedEdit>(edits: readonly Edit[]): Edit | null =>
+  edits.reduce<Edit | null>(
+    (latest, edit) => (latest && compareEdits(edit, latest) <= 0 ? latest : edit),
+    null,
+  );

@@ -1,0 +1,85 @@
+import type { MessageCommands } from '@/core/message-commands';
+import type { MessageState } from '@/core/message-state';
+import type { ChatMessage, Conversation, MessageRowId } from '@/services/chat/chat-records';
+import { conversationById, conversationOfGroup, messageById } from './in-memory';
+import type { createIncomingMessages } from './incoming-messages';
+import { ambiguousPrivacyAnchor, privacyMessageRowId } from './message-ids';
+import { parseReaction } from './reaction-body';
+import { hasReadable, type ReceivedMessagePorts, receiveMessage } from './received-message';
+
+type IncomingMessages = ReturnType<typeof createIncomingMessages>;
+
+interface IncomingGroupMessagePorts
+  extends Pick<IncomingMessages, 'traceCommit' | 'applyReactionLocal'> {
+  /** The id of the group's conversation, which is made when there is none. */
+  addGroupConversation(groupId: string, name: string, kind: 'group' | 'privacy'): string;
+  /** Brings back a conversation that was hidden or deleted. */
+  reviveConv(conversationId: string): void;
+  persistMsg: ReceivedMessagePorts['writeMessage'];
+  isAppForeground(): boolean;
+  fireReadReceipt(conversation: Conversation): void;
+}
+
+type Commands = Pick<MessageCommands, 'appendIncomingGroupMessage'>;
+type GroupItem = Parameters<Commands['appendIncomingGroupMessage']>[1];
+
+/** Takes in the messages of groups, own ones too: a group hears all that is sent to it. */
+export function createIncomingGroupMessages(
+  state: MessageState,
+  ports: IncomingGroupMessagePorts,
+): Commands {
+  /** Whether the item was a reaction. */
+  function takeReaction(groupId: string, item: GroupItem): boolean {
+    const reaction = item.system || item.meeting ? null : parseReaction(item.text);
+    const conversation = reaction && conversationOfGroup(state, groupId);
+    if (conversation && !ambiguousPrivacyAnchor(conversation, reaction.t)) {
+      const reactor = item.fromMe ? 'me' : (item.senderSignPub ?? item.senderDid ?? '');
+      const { t, e } = reaction;
+      ports.applyReactionLocal(conversation.id, t, reactor, e, e ? 'add' : 'remove');
+    }
+    return reaction !== null;
+  }
+
+  /** Members of a private group can use an id twice. */
+  function rowIdOf(conversationId: string, { id, text, senderSignPub }: GroupItem): MessageRowId {
+    if (!senderSignPub) return id;
+    return privacyMessageRowId(id, text, messageById(conversationById(state, conversationId), id));
+  }
+
+  return {
+    appendIncomingGroupMessage(groupId, item, groupName = '') {
+      ports.traceCommit(item.fromMe ? 'group-self' : 'group', groupId, item, 'seen');
+      if (takeReaction(groupId, item)) return;
+
+      const kind = item.senderSignPub ? 'privacy' : 'group';
+      const conversationId = ports.addGroupConversation(groupId, groupName, kind);
+      if (!item.system && !item.meeting) ports.reviveConv(conversationId);
+      const id = rowIdOf(conversationId, item);
+      if (hasReadable(state, conversationId, id)) return;
+
+      const writeMessage = ports.persistMsg;
+      receiveMessage(state, { writeMessage }, conversationId, { ...messageOf(item), id });
+      const conversation = conversationById(state, conversationId);
+      const isOpen = state.activeConversationId === conversationId && ports.isAppForeground();
+      if (conversation && isOpen && !item.fromMe && !item.system)
+        ports.fireReadReceipt(conversation);
+    },
+  };
+}
+
+function messageOf(item: GroupItem): ChatMessage {
+  const { id, text, ts, order, meeting, system, senderDid, senderSignPub, pseudonym } = item;
+  const message = { id, fromMe: false, text, ts, order };
+  if (meeting) return { ...message, meeting };
+  if (system) return { ...message, system };
+  if (item.fromMe) {
+    const sentDev = senderSignPub ?? order.dev;
+    return { ...message, fromMe: true, status: 'sent', sentSeq: order.seq, sentDev };
+  }
+  return {
+    ...message,
+    ...(senderDid && { senderDid }),
+    ...(senderSignPub && { senderSignPub }),
+    ...(pseudonym && { pseudonym }),
+  };
+}

@@ -1,0 +1,150 @@
+import type { MessageCommands } from '@/core/message-commands';
+import { chatDiag } from '@/core/message-deps';
+import type { MessageState } from '@/core/message-state';
+import { trace } from '@/diagnostics/app-log';
+import { type Did, didHex } from '@/lib/did';
+import { logFailure } from '@/lib/errors';
+import type {
+  ChatMessage,
+  Conversation,
+  MessageOrder,
+  MessageRowId,
+} from '@/services/chat/chat-records';
+import { conversationById, conversationWith, messageById, replaceMessage } from './in-memory';
+import { parseReaction } from './reaction-body';
+import { hasReadable, type ReceivedMessagePorts, receiveMessage } from './received-message';
+
+interface IncomingMessagePorts extends ReceivedMessagePorts {
+  /** Whether the identity takes messages from them. */
+  allowsIncoming(peer: Did): boolean;
+  /** The id of the direct conversation, which is made when there is none. */
+  ensureConversation(peer: Did): string;
+  /** Brings back a conversation that was hidden or deleted. */
+  reviveConversation(conversationId: string): void;
+  isForeground(): boolean;
+  sendReadReceipt(conversation: Conversation): void;
+  notifyIncoming(notice: { peerDid: Did; ref: string; text: string }): void;
+}
+
+type Commands = Pick<
+  MessageCommands,
+  'appendIncomingMessage' | 'appendSyncedSent' | 'appendUndecryptable'
+>;
+type Incoming = Parameters<Commands['appendIncomingMessage']>[1];
+
+/** Takes in what the relay brought. Whatever arrives a second time changes nothing. */
+export function createIncomingMessages(state: MessageState, ports: IncomingMessagePorts) {
+  function applyReactionLocal(
+    conversationId: string,
+    id: MessageRowId,
+    reactor: string,
+    emoji: string,
+    op: 'add' | 'remove',
+  ): void {
+    const message = messageById(conversationById(state, conversationId), id);
+    if (!message || !reactor || !emoji) return;
+
+    const { [reactor]: own = [], ...others } = message.reactions ?? {};
+    const left = own.filter((entry) => entry !== emoji);
+    const emojis = op === 'add' ? (own.includes(emoji) ? own : [...own, emoji]) : left;
+    const reactions = { ...others, ...(emojis.length > 0 && { [reactor]: emojis }) };
+    const { reactions: _, ...rest } = message;
+    const changed = Object.keys(reactions).length > 0 ? { ...rest, reactions } : rest;
+    replaceMessage(state, conversationId, id, changed);
+    ports.writeMessage(conversationId, changed);
+  }
+
+  /** Whether the text was a reaction. */
+  function takeReaction(peer: Did, reactor: string, text: string): boolean {
+    const reaction = parseReaction(text);
+    const conversation = reaction && conversationWith(state, peer);
+    if (conversation) {
+      const { t, e } = reaction;
+      applyReactionLocal(conversation.id, t, reactor, e, e ? 'add' : 'remove');
+    }
+    return reaction !== null;
+  }
+
+  function append(peer: Did, message: Incoming): 'accepted' | 'rejected' {
+    const { id, text, ts, order, ref } = message;
+    if (!ports.allowsIncoming(peer)) {
+      const ctx = { peer: peer.slice(-8), id, ref: ref?.slice(0, 12) ?? '' };
+      chatDiag('receive', 'warn', '策略拒收,消息不上屏', { ctx });
+      return 'rejected';
+    }
+    if (takeReaction(peer, peer, text)) return 'accepted';
+
+    const conversationId = ports.ensureConversation(peer);
+    ports.reviveConversation(conversationId);
+    if (hasReadable(state, conversationId, id)) return 'accepted';
+    if (ref) announce(peer, conversationId, { ...message, ref });
+    receiveMessage(state, ports, conversationId, { id, fromMe: false, text, ts, order });
+    readIfOpen(conversationId);
+    return 'accepted';
+  }
+
+  function announce(peerDid: Did, conversationId: string, message: Incoming & { ref: string }) {
+    const { id, ref, text } = message;
+    const conversation = conversationById(state, conversationId);
+    const ctx = {
+      id,
+      conv: conversationId.slice(0, 8),
+      convCount: state.conversations.length,
+      msgCount: conversation?.messages.length,
+      had: messageById(conversation, id) ? '解不开' : '无',
+    };
+    chatDiag('receive', 'info', '收到并入库', { ctx });
+    try {
+      ports.notifyIncoming({ peerDid, ref, text });
+    } catch (error) {
+      logFailure('[chats] 非前台通知失败(忽略):')(error);
+    }
+  }
+
+  function readIfOpen(conversationId: string): void {
+    if (state.activeConversationId !== conversationId || !ports.isForeground()) return;
+    const conversation = conversationById(state, conversationId);
+    if (conversation) ports.sendReadReceipt(conversation);
+  }
+
+  const commands: Commands = {
+    /** The sender's receipts leave out what was rejected. */
+    appendIncomingMessage(peer, message) {
+      const result = append(peer, message);
+      traceCommit('1v1', peer, message, result);
+      return result;
+    },
+
+    appendSyncedSent(peer, { id, text, ts, seq, order }) {
+      traceCommit('self-sync', peer, { id, ts, order }, 'seen');
+      if (takeReaction(peer, 'me', text)) return;
+      const conversationId = ports.ensureConversation(peer);
+      if (hasReadable(state, conversationId, id)) return;
+      const own = { fromMe: true, status: 'sent', sentSeq: seq, sentDev: order.dev } as const;
+      const message = { id, text, ts, order, ...own };
+      receiveMessage(state, ports, conversationId, message, { countUnread: false });
+    },
+
+    appendUndecryptable(peer, { id, ts, order }) {
+      const conversationId = ports.ensureConversation(peer);
+      ports.reviveConversation(conversationId);
+      if (messageById(conversationById(state, conversationId), id)) return;
+      const message = { id, ts, order, text: '', fromMe: false, undecryptable: true };
+      receiveMessage(state, ports, conversationId, message);
+    },
+  };
+
+  return { ...commands, applyReactionLocal, traceCommit };
+}
+
+/** `key` is the peer's DID or the id of the group. */
+function traceCommit(
+  kind: '1v1' | 'self-sync' | 'group' | 'group-self',
+  key: string,
+  { id, ts, order }: Pick<ChatMessage, 'id' | 'ts'> & { order: MessageOrder },
+  result: 'accepted' | 'rejected' | 'seen',
+): void {
+  const { l: ol, c: oc, dev: od, seq: os } = order;
+  const conv = didHex(key).slice(0, 8);
+  trace('rx.commit', { id, kind, conv, ts, ol, oc, od, os, res: result });
+}

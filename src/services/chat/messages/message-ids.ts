@@ -1,0 +1,66 @@
+import { bytesToHex, utf8ToBytes } from '@noble/hashes/utils.js';
+import { primitives } from '@/platform/primitives';
+import type { ChatMessage, Conversation, MessageRowId } from '@/services/chat/chat-records';
+
+/** Names a message by the device that sent it, or in private groups by the sender's signing key. */
+export interface MessageAnchor {
+  deviceHex: string;
+  seq: number;
+}
+
+/** Null for ids that no peer knows, such as those of messages on their way and of calls. */
+export function anchorFromLocalId(id: MessageRowId): MessageAnchor | null {
+  const colon = id.lastIndexOf(':');
+  const seq = Number(id.slice(colon + 1));
+  return colon > 0 && Number.isSafeInteger(seq) && seq > 0
+    ? { deviceHex: id.slice(0, colon), seq }
+    : null;
+}
+
+/** What edits leave alone. */
+const sourceTextOf = ({ edits, text }: ChatMessage): string => edits?.[0]?.text ?? text;
+
+const sha256Hex = (text: string): string => bytesToHex(primitives.sha256(utf8ToBytes(text)));
+
+/**
+ * A member of a private group can use a number twice, with different texts. The second one gets the
+ * hash of its text behind "~", so that both are kept.
+ */
+export function privacyMessageRowId(
+  canonicalId: MessageRowId,
+  text: string,
+  existing: ChatMessage | undefined,
+): MessageRowId {
+  const isTaken = existing && !existing.undecryptable && sourceTextOf(existing) !== text;
+  return isTaken ? `${canonicalId}~${sha256Hex(text)}` : canonicalId;
+}
+
+/** The id that the message has among the members. */
+export const canonicalIdOf = (id: MessageRowId): MessageRowId => id.split('~', 1)[0] ?? id;
+
+/** Whether several messages go by this id, so that nobody can tell which one is meant. */
+export const ambiguousPrivacyAnchor = (conversation: Conversation, anchor: MessageRowId): boolean =>
+  conversation.kind === 'privacy' &&
+  conversation.messages.some(({ id }) => id.startsWith(`${anchor}~`));
+
+/** By message record, which is replaced whenever it changes. */
+const readReferences = new WeakMap<ChatMessage, { reference: string | undefined }>();
+
+/**
+ * Names a message of a private group together with its text, so that a receipt can't acknowledge
+ * another text under the same number. Undefined for what has no receipts.
+ */
+export function privacyReadReference(message: ChatMessage): string | undefined {
+  const known = readReferences.get(message);
+  if (known) return known.reference;
+  const reference = computeReadReference(message);
+  readReferences.set(message, { reference });
+  return reference;
+}
+
+function computeReadReference(message: ChatMessage): string | undefined {
+  if (message.undecryptable || message.system || message.meeting) return undefined;
+  const anchor = canonicalIdOf(message.id);
+  if (!/^[0-9a-f]{64}:[1-9]\d*$/.test(anchor)) return undefined;
+  return sha256Hex(`${anchor}\0${sourceTextOf(message)}`);
+}

@@ -1,0 +1,152 @@
+import { expect, test, vi } from 'vitest';
+import { DEFAULT_PRIVACY_PREFS, type PrivacyPrefs } from '@/services/account/privacy-requests';
+import type { Conversation } from '@/services/chat/chat-records';
+import { chat, DEVICE, holding, message, PEER } from './chat-fixture';
+import { privacyReadReference } from './message-ids';
+import { createMessageReads } from './message-reads';
+
+const KEY = 'ab'.repeat(32);
+
+function setUp(conversation: Conversation, prefs: Partial<PrivacyPrefs> = {}) {
+  const state = holding(conversation);
+  const [sendRead, sendGroupRead] = [vi.fn(), vi.fn()];
+  const sendPrivateRead = vi.fn(async () => {});
+  const ports = {
+    accountDid: () => state.ownerDid ?? '',
+    blockListReady: vi.fn(() => true),
+    isBlocked: vi.fn(() => false),
+    isContact: vi.fn(() => false),
+    privacy: () => ({ ...DEFAULT_PRIVACY_PREFS, ...prefs }),
+    readSender: vi.fn<() => typeof sendRead | null>(() => sendRead),
+    groupReadSender: () => sendGroupRead,
+    privacyReadSender: () => sendPrivateRead,
+    pullConversation: vi.fn(),
+    advanceReadWatermark: vi.fn(),
+  };
+  const current = () => state.conversations[0];
+  const add = (...messages: Conversation['messages']) =>
+    state.replace('c1', (entry) => ({ ...entry, messages: [...entry.messages, ...messages] }));
+  const reads = createMessageReads(state, ports);
+  return { ...{ state, ports, current, add, sendRead, sendGroupRead, sendPrivateRead }, ...reads };
+}
+
+const call = { result: 'missed', mediaType: 'audio', durationMs: 0 } as const;
+const localOrder = (ts: number) => ({ l: ts, c: 0, dev: '~~', seq: ts });
+
+test('opening a conversation reads it, and tells the peer what is new', () => {
+  const messages = [message('1', 1), message('2', 2), message('call', 9, { call })];
+  messages[2] = { ...message('call', 9, { call }), order: localOrder(9) };
+  const conversation = chat({ unread: 3, messages });
+  const { state, ports, current, add, sendRead, ...reads } = setUp(conversation);
+
+  // The relay service may start later than the screen.
+  ports.readSender.mockReturnValueOnce(null);
+  reads.setActiveConversation('c1');
+  expect(current()).toMatchObject({ unread: 0, lastReadTs: 9 });
+  expect(ports.advanceReadWatermark).toHaveBeenCalledExactlyOnceWith(expect.anything(), 9);
+  expect(ports.pullConversation).toHaveBeenCalledOnce();
+  expect(sendRead).not.toHaveBeenCalled();
+
+  reads.onAppForeground();
+  reads.onAppForeground();
+  const other = 'd2'.repeat(16);
+  add(message('3', 10, { order: { l: 10, c: 0, dev: other, seq: 1 } }));
+  reads.markRead('c1', { sendReceipt: false });
+  reads.markRead('c1');
+  expect(sendRead.mock.calls).toEqual([
+    [PEER, [{ deviceHex: DEVICE, seq: 2 }]],
+    [PEER, [{ deviceHex: other, seq: 1 }]],
+  ]);
+
+  reads.setActiveConversation(null);
+  reads.onAppForeground();
+  expect(state.activeConversationId).toBeNull();
+  expect(ports.pullConversation).toHaveBeenCalledOnce();
+});
+
+test('a conversation can be marked unread', () => {
+  const own = message('own', 3, { fromMe: true });
+  const { current, markUnread, ports } = setUp(
+    chat({ lastReadTs: 3, messages: [message('1', 1), message('2', 2), own] }),
+  );
+  expect(markUnread('c1')).toBe(true);
+  expect(current()).toMatchObject({ unread: 1, lastReadTs: 1 });
+  expect(ports.advanceReadWatermark).not.toHaveBeenCalled();
+  expect(markUnread('unknown')).toBe(false);
+  expect(setUp(chat({ messages: [own] })).markUnread('c1')).toBe(false);
+});
+
+const allowlist = { whoCanMsg: 'allowlist' } as const;
+type Ports = ReturnType<typeof setUp>['ports'];
+const policies: [string, boolean, Partial<PrivacyPrefs>, ((ports: Ports) => unknown)?][] = [
+  ['anyone', true, {}],
+  ['a blocked peer', false, {}, (ports) => ports.isBlocked.mockReturnValue(true)],
+  ['anyone before the blocks are known', false, {}, (p) => p.blockListReady.mockReturnValue(false)],
+  ['a stranger, with contacts allowed', false, { whoCanMsg: 'contacts' }],
+  ['a contact', true, { whoCanMsg: 'contacts' }, (ports) => ports.isContact.mockReturnValue(true)],
+  ['somebody on the list', true, { ...allowlist, msgAllowlist: [PEER.slice(7)] }],
+  ['somebody else', false, { ...allowlist, msgAllowlist: ['did:zq:ff'] }],
+];
+
+test.each(policies)('%s: may write and gets receipts: %s', (_name, allowed, prefs, prepare) => {
+  const { ports, allowsIncomingMsg, markRead, sendRead } = setUp(
+    chat({ messages: [message('1', 1)] }),
+    prefs,
+  );
+  prepare?.(ports);
+  expect(allowsIncomingMsg(PEER)).toBe(allowed);
+  markRead('c1');
+  expect(sendRead).toHaveBeenCalledTimes(allowed ? 1 : 0);
+});
+
+test('without read receipts, only the own devices learn what was read', () => {
+  const { current, markRead, ports, sendRead } = setUp(chat({ messages: [message('1', 1)] }), {
+    hideReadReceipt: true,
+  });
+  markRead('c1');
+  expect(current()?.lastReadTs).toBe(1);
+  expect(ports.advanceReadWatermark).toHaveBeenCalledOnce();
+  expect(sendRead).not.toHaveBeenCalled();
+});
+
+test('a group learns how far each device was read', () => {
+  const senderDid = PEER;
+  const { add, markRead, sendGroupRead } = setUp(
+    chat({ kind: 'group', groupId: 'g', did: '', messages: [message('1', 1, { senderDid })] }),
+  );
+  markRead('c1');
+  add(message('2', 2, { senderDid, system: true }));
+  add({ ...message('3', 3, { senderDid }), order: localOrder(3) });
+  markRead('c1');
+  expect(sendGroupRead.mock.calls).toEqual([['g', [{ deviceHex: DEVICE, seq: 1 }]]]);
+});
+
+test('a private group learns which texts were read, until a receipt got through', async () => {
+  const by = (senderSignPub: string, seq: number) =>
+    message(`${senderSignPub}:${seq}`, seq, { senderSignPub });
+  const other = 'cd'.repeat(32);
+  const messages = [by(KEY, 1), by(other, 2)];
+  const { add, markRead, sendPrivateRead } = setUp(
+    chat({ kind: 'privacy', groupId: 'g', did: '', messages }),
+  );
+  const warn = vi.spyOn(console, 'warn').mockReturnValue();
+  sendPrivateRead.mockRejectedValueOnce(new Error('offline'));
+  markRead('c1');
+  await vi.waitFor(() => expect(warn).toHaveBeenCalledOnce());
+  markRead('c1');
+  markRead('c1');
+  const third = by(KEY, 3);
+  add(third);
+  markRead('c1');
+
+  const marks = (seq: number) => [
+    { signPubHex: KEY, seq },
+    { signPubHex: other, seq: 2 },
+  ];
+  const all = messages.map(privacyReadReference);
+  expect(sendPrivateRead.mock.calls).toEqual([
+    ['g', marks(1), all],
+    ['g', marks(1), all],
+    ['g', marks(3), [privacyReadReference(third)]],
+  ]);
+});

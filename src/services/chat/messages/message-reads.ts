@@ -1,0 +1,96 @@
+import type { MessageCommands } from '@/core/message-commands';
+import type { MessageState } from '@/core/message-state';
+import { type Did, didHex } from '@/lib/did';
+import type { PrivacyPrefs } from '@/services/account/privacy-requests';
+import type { Conversation } from '@/services/chat/chat-records';
+import { unreadCountOf, watermarkFor, watermarkForMarkUnread } from '@/services/chat/unread';
+import { conversationById } from './in-memory';
+import { createReadReceipts, type ReadReceiptPorts } from './read-receipts';
+
+interface MessageReadPorts extends ReadReceiptPorts {
+  /** Empty when nobody is signed in. */
+  accountDid(): Did;
+  /** False until the blocks were read from the store. */
+  blockListReady(account: Did): boolean;
+  isBlocked(peer: Did): boolean;
+  isContact(peer: Did): boolean;
+  privacy(): PrivacyPrefs;
+  /** Asks the store for what the relay didn't bring. */
+  pullConversation(conversation: Conversation): void;
+  /** Tells the identity's other devices. */
+  advanceReadWatermark(conversation: Conversation, ts: number): void;
+}
+
+type Commands = Pick<
+  MessageCommands,
+  'setActiveConversation' | 'onAppForeground' | 'markRead' | 'markUnread' | 'allowsIncomingMsg'
+>;
+
+/** What was read, and who gets to know. */
+export function createMessageReads(state: MessageState, ports: MessageReadPorts) {
+  const receipts = createReadReceipts(state, ports);
+
+  function setWatermark({ id, messages }: Conversation, lastReadTs: number): void {
+    const unread = unreadCountOf(messages, lastReadTs);
+    state.replace(id, (conversation) => ({ ...conversation, lastReadTs, unread }));
+    state.persistConversation(id);
+  }
+
+  function allowsIncomingMsg(peer: Did): boolean {
+    const account = ports.accountDid();
+    if (account && !ports.blockListReady(account)) return false;
+    if (ports.isBlocked(peer)) return false;
+    const { whoCanMsg, msgAllowlist } = ports.privacy();
+    if (whoCanMsg === 'anyone') return true;
+    if (whoCanMsg === 'contacts') return ports.isContact(peer);
+    return msgAllowlist.some((did) => didHex(did) === didHex(peer));
+  }
+
+  /** Whoever may not write doesn't learn either that they were read. */
+  function fireReadReceipt(conversation: Conversation): void {
+    if (ports.privacy().hideReadReceipt) return;
+    if (conversation.kind === 'group') receipts.group(conversation);
+    else if (conversation.kind === 'privacy') receipts.privateGroup(conversation);
+    else if (allowsIncomingMsg(conversation.did)) receipts.direct(conversation);
+  }
+
+  function markRead(id: string, { sendReceipt = true } = {}): void {
+    const conversation = conversationById(state, id);
+    if (!conversation) return;
+    const watermark = watermarkFor(conversation.messages, conversation.lastReadTs);
+    if (conversation.unread > 0 || watermark !== (conversation.lastReadTs ?? 0)) {
+      setWatermark(conversation, watermark);
+      ports.advanceReadWatermark(conversation, watermark);
+    }
+    if (sendReceipt) fireReadReceipt(conversation);
+  }
+
+  const commands: Commands = {
+    setActiveConversation(id) {
+      state.activeConversationId = id;
+      if (id === null) return;
+      markRead(id);
+      const conversation = conversationById(state, id);
+      if (conversation) ports.pullConversation(conversation);
+    },
+
+    onAppForeground() {
+      if (state.activeConversationId !== null) markRead(state.activeConversationId);
+    },
+
+    markRead,
+
+    /** Only here: other devices and the peer aren't told. */
+    markUnread(id) {
+      const conversation = conversationById(state, id);
+      const watermark = conversation && watermarkForMarkUnread(conversation.messages);
+      if (!conversation || typeof watermark !== 'number') return false;
+      setWatermark(conversation, watermark);
+      return true;
+    },
+
+    allowsIncomingMsg,
+  };
+
+  return { ...commands, fireReadReceipt };
+}

@@ -1,0 +1,200 @@
+import { expect, test, vi } from 'vitest';
+import { CodedError } from '@/lib/errors';
+import type { ChatMessage, SendConfirmation } from '@/services/chat/chat-records';
+import { answerLater, chat, holding, message, OWN_DEVICE, OWNER, PEER } from './chat-fixture';
+import { createOutgoingMessages, type MessageSender } from './outgoing-messages';
+import { isPeerRevoked, isSelfRevoked } from './revoked-errors';
+import { confirmedMessageId } from './send-confirmation';
+
+const warn = vi.spyOn(console, 'warn').mockReturnValue();
+
+const KEY = 'ab'.repeat(32);
+
+/** A peer, a group and a private group, and a relay that answers when it is told to. */
+function setUp() {
+  const state = holding(
+    chat(),
+    chat({ id: 'c2', did: '', kind: 'group', groupId: 'g' }),
+    chat({ id: 'c3', did: '', kind: 'privacy', groupId: 'p' }),
+  );
+  const relay = answerLater<SendConfirmation>();
+  const send = vi.fn<MessageSender>(() => relay.promise);
+  const ports = {
+    sendExistingMedia: vi.fn((_id: string, text: string) => text === 'media'),
+    nextId: () => ({ id: state.nextLocalId('m'), sequence: state.idSequence }),
+    writeMessage: vi.fn(),
+    deleteMessage: vi.fn(),
+    reviveConversation: vi.fn(),
+    sender: vi.fn<() => MessageSender | null>(() => send),
+    groupSender: vi.fn<(isPrivacy: boolean) => MessageSender | null>(() => send),
+    schedulePreview: vi.fn(),
+    revokeIdentity: vi.fn(async () => {}),
+    outbox: { enqueue: vi.fn(), done: vi.fn(), fail: vi.fn(), rememberSeq: vi.fn() },
+  };
+  const messages = (id = 'c1'): readonly ChatMessage[] =>
+    state.conversations.find((conversation) => conversation.id === id)?.messages ?? [];
+  const texts = (id?: string) => messages(id).map(({ text, status }) => `${text} ${status}`);
+  return { state, relay, send, ports, messages, texts, ...createOutgoingMessages(state, ports) };
+}
+
+test('a text is kept before it is sent, and gets its number from the relay', async () => {
+  const { relay, send, ports, messages, sendMessage } = setUp();
+  sendMessage('c1', '   ');
+  sendMessage('unknown', 'hello');
+  sendMessage('c1', 'media');
+  expect(messages()).toEqual([]);
+
+  sendMessage('c1', ' hello ', { originalText: 'hallo', translatedFrom: 'de' });
+  const [sending] = messages();
+  expect(sending).toMatchObject({
+    ...{ text: 'hello', status: 'sending', fromMe: true },
+    ...{ originalText: 'hallo', translatedFrom: 'de', order: { dev: '~~' } },
+  });
+  expect(ports.writeMessage).toHaveBeenCalledExactlyOnceWith('c1', sending);
+  expect(ports.outbox.enqueue).toHaveBeenCalledExactlyOnceWith('c1', sending?.id, 'hello');
+  expect(ports.outbox.enqueue).toHaveBeenCalledBefore(send);
+  expect(send).toHaveBeenCalledExactlyOnceWith(PEER, 'hello', {});
+
+  relay.resolve({ seq: 7, deviceHex: OWN_DEVICE });
+  const id = `${OWN_DEVICE}:7`;
+  await vi.waitFor(() => expect(ports.schedulePreview).toHaveBeenCalledWith('c1', id, 'hello'));
+  const sent = { ...sending, id, status: 'sent', sentSeq: 7, sentDev: OWN_DEVICE };
+  expect(messages()).toEqual([sent]);
+  expect(ports.writeMessage).toHaveBeenLastCalledWith('c1', sent);
+  expect(ports.deleteMessage).toHaveBeenCalledExactlyOnceWith(sending?.id);
+  expect(ports.outbox.done).toHaveBeenCalledExactlyOnceWith(sending?.id);
+});
+
+test('messages stand in the order in which everybody sees them', async () => {
+  const { state, relay, texts, sendMessage, ports } = setUp();
+  // The peer's clock is ahead.
+  const l = Date.now() + 600_000;
+  const question = message('question', 1, { order: { l, c: 0, dev: 'd', seq: 1 } });
+  state.replace('c1', (entry) => ({ ...entry, messages: [question] }));
+  sendMessage('c1', 'one');
+  sendMessage('c1', 'two');
+  expect(texts()).toEqual(['question undefined', 'one sending', 'two sending']);
+
+  const order = { l: l - 1, c: 0, dev: OWN_DEVICE, seq: 1 };
+  relay.resolve({ seq: 1, deviceHex: OWN_DEVICE, order });
+  await vi.waitFor(() => expect(ports.outbox.done).toHaveBeenCalledTimes(2));
+  expect(texts()).toEqual(['one sent', 'question undefined']);
+});
+
+test('a message that came back before its confirmation is there once', async () => {
+  const { state, relay, ports, texts, sendGroupMessage, sendMessage } = setUp();
+  const copy = message(`${OWN_DEVICE}:7`, 1, { text: 'hello', status: 'sent', fromMe: true });
+  for (const id of ['c1', 'c2']) {
+    state.replace(id, (entry) => ({ ...entry, messages: [copy] }));
+  }
+  sendMessage('c1', 'hello');
+  sendGroupMessage('c2', 'hello');
+  relay.resolve({ seq: 7, deviceHex: OWN_DEVICE });
+  await vi.waitFor(() => expect(ports.outbox.done).toHaveBeenCalledTimes(2));
+  expect([texts('c1'), texts('c2')]).toEqual([['hello sent'], ['hello sent']]);
+  expect(ports.schedulePreview).not.toHaveBeenCalled();
+});
+
+test('a private group keeps two texts under one number', async () => {
+  const { state, relay, ports, messages, sendGroupMessage } = setUp();
+  const other = message(`${KEY}:7`, 1, { text: 'other' });
+  state.replace('c3', (entry) => ({ ...entry, messages: [other] }));
+  sendGroupMessage('c1', 'not a group');
+  sendGroupMessage('c3', 'hello');
+  relay.resolve({ seq: 7, deviceHex: KEY, canonicalId: `${KEY}:7` });
+  await vi.waitFor(() => expect(ports.outbox.done).toHaveBeenCalledOnce());
+  expect(ports.groupSender).toHaveBeenCalledExactlyOnceWith(true);
+  expect(messages('c3')[1]?.id).toMatch(new RegExp(`^${KEY}:7~[0-9a-f]{64}$`));
+});
+
+const failures: [string, unknown, string][] = [
+  ['with a code', new CodedError('ERR_X', 'why'), 'ERR_X: why'],
+  ['without a code', new Error('why'), 'why'],
+  ['without a reason', undefined, '发送失败'],
+];
+
+test.each(failures)('a failure %s goes to the outbox', async (_name, error, reason) => {
+  const { relay, ports, texts, messages, sendMessage } = setUp();
+  sendMessage('c1', 'hello');
+  const id = messages()[0]?.id;
+  relay.reject(error);
+  await vi.waitFor(() => expect(ports.outbox.fail).toHaveBeenCalledWith('c1', id, reason));
+  expect(ports.outbox.rememberSeq).toHaveBeenCalledBefore(ports.outbox.fail);
+  expect(texts()).toEqual(['hello sending']);
+  expect(ports.revokeIdentity).not.toHaveBeenCalled();
+});
+
+test('nothing is sent while the relay service does not run, or without a valid answer', async () => {
+  const { relay, ports, sendMessage, sendGroupMessage } = setUp();
+  ports.sender.mockReturnValueOnce(null);
+  ports.groupSender.mockReturnValueOnce(null);
+  sendMessage('c1', 'hello');
+  sendGroupMessage('c2', 'hello');
+  sendMessage('c1', 'hello');
+  relay.resolve({ seq: -1, deviceHex: OWN_DEVICE });
+  await vi.waitFor(() => expect(ports.outbox.fail).toHaveBeenCalledTimes(3));
+  expect(ports.outbox.fail.mock.calls.map(([, , reason]) => reason)).toEqual([
+    'ERR_SEND_HANDLER_MISSING: message sender is not ready',
+    'ERR_SEND_HANDLER_MISSING: group sender is not ready',
+    'ERR_SEND_ACK_INVALID: Message send did not return a valid confirmation',
+  ]);
+  expect(confirmedMessageId({ seq: 0, deviceHex: 'd', canonicalId: 'c' })).toBe('d:0');
+  expect(confirmedMessageId({ seq: 0, deviceHex: 'd', canonicalId: 'c' }, true)).toBe('c');
+});
+
+test('another attempt keeps the place and the number', async () => {
+  const { state, relay, send, ports, texts, resendText } = setUp();
+  const failed = message('m1', 1, { fromMe: true, status: 'failed', error: 'ERR_X' });
+  state.replace('c1', (entry) => ({ ...entry, messages: [failed, message('later', 2)] }));
+  resendText('c1', 'gone');
+  resendText('c1', 'm1', 5);
+  expect(texts()).toEqual(['m1 sending', 'later undefined']);
+  expect(ports.outbox.enqueue).toHaveBeenCalledExactlyOnceWith('c1', 'm1', 'm1');
+  expect(send).toHaveBeenCalledExactlyOnceWith(PEER, 'm1', { reuseSeq: 5 });
+  relay.resolve({ seq: 5, deviceHex: OWN_DEVICE });
+  await vi.waitFor(() => expect(texts()).toEqual(['m1 sent', 'later undefined']));
+  expect(state.conversations[0]?.messages[0]).not.toHaveProperty('error');
+});
+
+test('whoever was revoked is signed out, and nobody else', async () => {
+  const revoked = (subjectDid: string) =>
+    Object.assign(new CodedError('err_did_revoked'), { subjectDid });
+  expect(isSelfRevoked(revoked(OWNER.slice(7).toUpperCase()), OWNER)).toBe(true);
+  expect(isSelfRevoked(revoked(PEER), OWNER)).toBe(false);
+  expect(isSelfRevoked(revoked(OWNER), '')).toBe(false);
+  expect(isSelfRevoked(new CodedError('ERR_DID_REVOKED'), OWNER)).toBe(false);
+  expect(isPeerRevoked(revoked(PEER), OWNER)).toBe(true);
+  expect(isPeerRevoked(revoked(OWNER), OWNER)).toBe(false);
+  expect(isPeerRevoked(new Error('ERR_DID_REVOKED'), OWNER)).toBe(false);
+
+  const { relay, ports, sendMessage } = setUp();
+  sendMessage('c1', 'hello');
+  relay.reject(revoked(OWNER));
+  await vi.waitFor(() => expect(ports.revokeIdentity).toHaveBeenCalledOnce());
+});
+
+test('a translated text replaces its draft; without a translation nothing is sent', async () => {
+  const { ports, messages, texts, sendMessageAutoTranslate } = setUp();
+  const send = vi.fn();
+  const translated = answerLater<{ translation: string; srcLang: string }>();
+  sendMessageAutoTranslate('c1', ' hallo ', () => translated.promise, send);
+  expect(texts()).toEqual(['hallo translating']);
+  const ts = messages()[0]?.ts;
+  translated.resolve({ translation: 'hello', srcLang: 'de' });
+  const options = { originalText: 'hallo', translatedFrom: 'de', ts };
+  await vi.waitFor(() => expect(send).toHaveBeenCalledExactlyOnceWith('c1', 'hello', options));
+  expect(texts()).toEqual([]);
+  expect(ports.deleteMessage).toHaveBeenCalledOnce();
+
+  const onError = vi.fn();
+  const answers = [Promise.reject(new Error('offline')), Promise.resolve({ translation: ' ' })];
+  for (const answer of answers) {
+    const translate = () => answer as typeof translated.promise;
+    sendMessageAutoTranslate('c1', 'hallo', translate, send, onError);
+  }
+  await vi.waitFor(() => expect(onError).toHaveBeenCalledTimes(2));
+  expect(texts()).toEqual(['hallo translateFailed', 'hallo translateFailed']);
+  expect(ports.writeMessage).toHaveBeenLastCalledWith('c1', messages()[1]);
+  expect(send).toHaveBeenCalledOnce();
+  expect(warn).toHaveBeenCalled();
+});

@@ -1,0 +1,89 @@
+import type { MessageState } from '@/core/message-state';
+import type { Did } from '@/lib/did';
+import { logFailure } from '@/lib/errors';
+import type { ChatMessage, Conversation } from '@/services/chat/chat-records';
+import type { ReceiptMark } from '@/services/chat/codecs/payloads';
+import { privacyReadReference } from './message-ids';
+import { highestByDevice } from './receipt-exclusions';
+
+/** Names a member of a private group by the signing key. */
+interface PrivacyReadMark {
+  signPubHex: string;
+  seq: number;
+}
+
+/** A sender is null while the relay service isn't running. */
+export interface ReadReceiptPorts {
+  readSender(): ((peer: Did, marks: ReceiptMark[]) => unknown) | null;
+  groupReadSender(): ((groupId: string, marks: ReceiptMark[]) => unknown) | null;
+  privacyReadSender():
+    | ((groupId: string, marks: PrivacyReadMark[], references: string[]) => Promise<unknown>)
+    | null;
+}
+
+/** Tells the authors how far they were read, and each of them only what is new. */
+export function createReadReceipts(state: MessageState, ports: ReadReceiptPorts) {
+  /** By conversation and device: the highest number that a receipt went out for. */
+  const sent = new Map<string, number>();
+  /** By identity and private group: the messages that the last receipt was about. */
+  const published = new Map<string, ReadonlySet<string>>();
+
+  function takeNews(conversationId: string, read: readonly ChatMessage[]): ReceiptMark[] {
+    const marks = read.flatMap(({ order }) =>
+      order?.dev ? { deviceHex: order.dev, seq: order.seq } : [],
+    );
+    return [...highestByDevice(marks)].flatMap(([deviceHex, seq]) => {
+      const key = `${conversationId}|${deviceHex}`;
+      if (seq <= (sent.get(key) ?? -1)) return [];
+      sent.set(key, seq);
+      return { deviceHex, seq };
+    });
+  }
+
+  return {
+    direct({ id, did, messages }: Conversation): void {
+      const send = ports.readSender();
+      const marks = send ? takeNews(id, messages.filter(isFromPeer)) : [];
+      if (marks.length > 0) send?.(did, marks);
+    },
+
+    group({ id, groupId, messages }: Conversation): void {
+      const send = ports.groupReadSender();
+      if (!send || !groupId) return;
+      const read = messages.filter(
+        (message) => isFromPeer(message) && !message.system && message.senderDid,
+      );
+      const marks = takeNews(id, read);
+      if (marks.length > 0) send(groupId, marks);
+    },
+
+    /** Names all authors, even when only one of them has news. */
+    privateGroup({ groupId, messages }: Conversation): void {
+      const send = ports.privacyReadSender();
+      if (!send || !groupId) return;
+      const read = messages.flatMap((message) => {
+        const { senderSignPub: deviceHex, order } = message;
+        const reference = privacyReadReference(message);
+        if (!isFromPeer(message) || !deviceHex || !order || !reference) return [];
+        return { deviceHex, seq: order.seq, reference };
+      });
+
+      const key = `${state.ownerDid}|${groupId}`;
+      const known = published.get(key);
+      const current = new Set(read.map(({ reference }) => reference));
+      const news = [...current].filter((reference) => !known?.has(reference));
+      if (news.length === 0) return;
+
+      published.set(key, current);
+      const marks = [...highestByDevice(read)].map(([signPubHex, seq]) => ({ signPubHex, seq }));
+      send(groupId, marks, news).catch((error) => {
+        published.delete(key);
+        logFailure('[privacy-read] publish failed')(error);
+      });
+    },
+  };
+}
+
+/** Not what the app wrote itself, such as calls: their order names no device. */
+const isFromPeer = ({ fromMe, order }: ChatMessage): boolean =>
+  !fromMe && order !== undefined && order.dev !== '~~';

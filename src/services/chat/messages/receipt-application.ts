@@ -1,0 +1,133 @@
+import type { MessageState } from '@/core/message-state';
+import { trace } from '@/diagnostics/app-log';
+import type { Did } from '@/lib/did';
+import type { ChatMessage, Conversation, MessageStatus } from '@/services/chat/chat-records';
+import type { ReceiptExclusions, ReceiptMark } from '@/services/chat/codecs/payloads';
+import { noteReceiptState } from '@/services/relay/receipt-diagnostics';
+import { conversationOfGroup, conversationWith } from './in-memory';
+import { anchorFromLocalId, canonicalIdOf, privacyReadReference } from './message-ids';
+import { highestByDevice, isExcluded } from './receipt-exclusions';
+
+/** Receipts only lead forward, and leave alone what isn't listed. */
+const RANK: { [Status in MessageStatus]?: number } = { sending: 0, sent: 1, delivered: 2, read: 3 };
+
+const TRACED_IDS = 20;
+
+interface ReceiptApplicationPorts {
+  writeMessage(conversationId: string, message: ChatMessage): void;
+}
+
+interface AppliedReceipt {
+  status: 'delivered' | 'read';
+  marks: readonly ReceiptMark[];
+  exclusions?: ReceiptExclusions | null;
+  /** In private groups: the messages that it is about. */
+  references?: readonly string[];
+}
+
+/** Leads own messages on to "delivered" and "read". */
+export function createReceiptApplication(state: MessageState, ports: ReceiptApplicationPorts) {
+  function apply(conversation: Conversation | undefined, receipt: AppliedReceipt): void {
+    if (!conversation || receipt.marks.length === 0) return;
+    const { id, groupId } = conversation;
+    const changed = new Map(
+      acknowledgedIn(conversation, receipt).map((entry) => [entry.id, entry]),
+    );
+    if (changed.size > 0) {
+      state.replace(id, (current) => ({
+        ...current,
+        messages: current.messages.map((message) => changed.get(message.id) ?? message),
+      }));
+    }
+    for (const message of changed.values()) {
+      if (!groupId) noteReceiptState(message.id, message.sentDev, message.sentSeq, receipt.status);
+      ports.writeMessage(id, message);
+    }
+    traceReceipt(id, receipt, [...changed.keys()]);
+  }
+
+  return {
+    markSentDelivered(
+      peer: Did,
+      marks: readonly ReceiptMark[],
+      exclusions?: ReceiptExclusions | null,
+    ): void {
+      apply(conversationWith(state, peer), { status: 'delivered', marks, exclusions });
+    },
+
+    markSentRead(
+      peer: Did,
+      marks: readonly ReceiptMark[],
+      exclusions?: ReceiptExclusions | null,
+    ): void {
+      apply(conversationWith(state, peer), { status: 'read', marks, exclusions });
+    },
+
+    markGroupSentRead(
+      groupId: string,
+      marks: readonly ReceiptMark[],
+      references?: readonly string[],
+    ): void {
+      apply(conversationOfGroup(state, groupId), { status: 'read', marks, references });
+    },
+  };
+}
+
+/** The messages that have a new status. */
+function acknowledgedIn(
+  conversation: Conversation,
+  { status, marks, exclusions, references }: AppliedReceipt,
+): ChatMessage[] {
+  const watermarks = highestByDevice(marks);
+  // Old direct messages don't know which device sent them.
+  const anyDevice = conversation.groupId ? -1 : Math.max(...watermarks.values());
+  const wanted = references && new Set(references);
+  const ambiguous = wanted ? new Set() : ambiguousIdsIn(conversation);
+
+  return conversation.messages.flatMap((message) => {
+    const { sentSeq, sentDev } = message;
+    if (!message.fromMe || sentSeq === undefined || !leadsOn(message.status, status)) return [];
+    const device = sendingDeviceOf(conversation, message);
+    const watermark = device ? (watermarks.get(device.toLowerCase()) ?? -1) : anyDevice;
+    if (sentSeq > watermark || ambiguous.has(`${device}:${sentSeq}`)) return [];
+    if (wanted && !wanted.has(privacyReadReference(message) ?? '')) return [];
+    if (sentDev && isExcluded(exclusions?.get(sentDev.toLowerCase()) ?? [], sentSeq)) return [];
+    return { ...message, status, ...(device && { sentDev: device }) };
+  });
+}
+
+function leadsOn(from: MessageStatus | undefined, to: MessageStatus): boolean {
+  const [before, after] = [from && RANK[from], RANK[to]];
+  return before !== undefined && after !== undefined && before < after;
+}
+
+/** Some own messages of private groups hold but the first half of the signing key. */
+function sendingDeviceOf(
+  { kind }: Conversation,
+  { id, sentDev, sentSeq }: ChatMessage,
+): string | undefined {
+  if (kind !== 'privacy' || sentDev?.length !== 32) return sentDev;
+  const anchor = anchorFromLocalId(canonicalIdOf(id));
+  const isWhole = anchor?.seq === sentSeq && /^[0-9a-f]{64}$/i.test(anchor?.deviceHex ?? '');
+  return isWhole && anchor?.deviceHex.startsWith(sentDev) ? anchor.deviceHex : sentDev;
+}
+
+/** Of own messages that share a number: a receipt without references can't tell them apart. */
+function ambiguousIdsIn({ kind, messages }: Conversation): ReadonlySet<unknown> {
+  const shared = messages.filter(({ fromMe, id }) => fromMe && id.includes('~'));
+  return new Set(kind === 'privacy' ? shared.map(({ id }) => canonicalIdOf(id)) : []);
+}
+
+function traceReceipt(
+  conversationId: string,
+  { status, marks }: AppliedReceipt,
+  ids: readonly string[],
+): void {
+  trace('tx.receipt', {
+    conv: conversationId.slice(0, 8),
+    kind: status,
+    marks: [...highestByDevice(marks)].map(([dev, seq]) => `${dev.slice(0, 8)}:${seq}`).join(','),
+    n: ids.length,
+    ids: ids.slice(0, TRACED_IDS).join(','),
+  });
+}

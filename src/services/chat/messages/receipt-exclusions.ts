@@ -1,0 +1,116 @@
+import type { ReceiptExclusions, ReceiptMark } from '@/services/chat/codecs/payloads';
+
+export type { ReceiptMark } from '@/services/chat/codecs/payloads';
+
+/** What one receipt can carry for a device. */
+export const MAX_EXCLUSION_RANGES = 255;
+
+/** Sequence numbers, both ends included. */
+export type SeqRange = readonly [from: number, to: number];
+
+/** What was refused of one device, and so isn't acknowledged. */
+export interface ExclusionState {
+  /** Ascending, with gaps between them. */
+  ranges: readonly SeqRange[];
+  /** The newest message was refused; those that are missing up to the next refusal count as well. */
+  open: boolean;
+}
+
+export const EMPTY_EXCLUSION_STATE: ExclusionState = { ranges: [], open: false };
+
+export const isExcluded = (ranges: readonly SeqRange[], seq: number): boolean =>
+  ranges.some(([from, to]) => from <= seq && seq <= to);
+
+export const normalizeAndCap = (ranges: readonly SeqRange[]): SeqRange[] => cap(normalize(ranges));
+
+export function noteRejected({ ranges, open }: ExclusionState, seq: number): ExclusionState {
+  if (isExcluded(ranges, seq)) return { ranges, open: true };
+  const last = ranges.at(-1);
+  const added: SeqRange = open && last && seq > last[1] ? [last[0], seq] : [seq, seq];
+  return { ranges: normalizeAndCap([...ranges, added]), open: true };
+}
+
+export function noteAccepted({ ranges }: ExclusionState, seq: number): ExclusionState {
+  const split = ranges.flatMap((range): SeqRange[] => {
+    const [from, to] = range;
+    if (!isExcluded([range], seq)) return [range];
+    const parts: SeqRange[] = [
+      [from, seq - 1],
+      [seq + 1, to],
+    ];
+    return parts.filter(([first, last]) => first <= last);
+  });
+  return { ranges: cap(split), open: false };
+}
+
+/** Joins ranges that overlap or touch. */
+function normalize(ranges: readonly SeqRange[]): SeqRange[] {
+  const joined: SeqRange[] = [];
+  for (const [from, to] of [...ranges].sort((a, b) => a[0] - b[0])) {
+    const last = joined.at(-1);
+    if (last && from <= last[1] + 1) joined[joined.length - 1] = [last[0], Math.max(last[1], to)];
+    else joined.push([from, to]);
+  }
+  return joined;
+}
+
+/** Closes the smallest gaps: better to acknowledge too little than what was refused. */
+function cap(ranges: readonly SeqRange[]): SeqRange[] {
+  const kept = [...ranges];
+  while (kept.length > MAX_EXCLUSION_RANGES) {
+    const gaps = kept.slice(1).map(([from], index) => from - (kept[index]?.[1] ?? from));
+    const at = gaps.indexOf(gaps.reduce((a, b) => Math.min(a, b)));
+    const [[from], [, to]] = kept.slice(at, at + 2) as [SeqRange, SeqRange];
+    kept.splice(at, 2, [from, to]);
+  }
+  return kept;
+}
+
+export interface Receipt {
+  marks: readonly ReceiptMark[];
+  exclusions: ReceiptExclusions;
+}
+
+/** What the readable receipts of one device of a peer have acknowledged so far. */
+export interface ReceiptCache {
+  /** By own device: the highest number. */
+  w: ReadonlyMap<string, number>;
+  /** Those of the last receipt. */
+  exclusions: ReceiptExclusions;
+}
+
+/**
+ * A receipt that could not be decrypted still has its marks in the open, where anybody could have
+ * changed them. They never acknowledge more than a readable receipt has done before.
+ */
+export function resolveReceiptApply(received: {
+  decoded: { marks: readonly ReceiptMark[]; exclusions?: ReceiptExclusions } | null;
+  ackMarks: readonly ReceiptMark[] | null;
+  cached?: ReceiptCache | null;
+}): { apply: Receipt | null; cache?: ReceiptCache } {
+  const { decoded, ackMarks, cached } = received;
+  if (!decoded) {
+    const marks = (ackMarks ?? []).flatMap(({ deviceHex, seq }) => {
+      const known = cached?.w.get(deviceHex.toLowerCase());
+      return known === undefined ? [] : { deviceHex, seq: Math.min(seq, known) };
+    });
+    return { apply: cached && marks.length > 0 ? { marks, exclusions: cached.exclusions } : null };
+  }
+
+  const { marks, exclusions = new Map() } = decoded;
+  const cache = { w: highestByDevice(marks, cached?.w), exclusions };
+  return { apply: marks.length > 0 ? { marks, exclusions } : null, cache };
+}
+
+/** By device in lower case. */
+export function highestByDevice(
+  marks: readonly ReceiptMark[],
+  known: ReadonlyMap<string, number> = new Map(),
+): Map<string, number> {
+  const highest = new Map(known);
+  for (const { deviceHex, seq } of marks) {
+    const device = deviceHex.toLowerCase();
+    highest.set(device, Math.max(highest.get(device) ?? 0, seq));
+  }
+  return highest;
+}

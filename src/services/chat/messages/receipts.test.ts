@@ -1,0 +1,193 @@
+import { bytesToHex, utf8ToBytes } from '@noble/hashes/utils.js';
+import { expect, test, vi } from 'vitest';
+import { primitives } from '@/platform/primitives';
+import type { ChatMessage, Conversation } from '@/services/chat/chat-records';
+import { chat, holding, message, OWN_DEVICE, PEER } from './chat-fixture';
+import {
+  ambiguousPrivacyAnchor,
+  anchorFromLocalId,
+  privacyMessageRowId,
+  privacyReadReference,
+} from './message-ids';
+import { createReceiptApplication } from './receipt-application';
+import {
+  EMPTY_EXCLUSION_STATE,
+  isExcluded,
+  MAX_EXCLUSION_RANGES,
+  normalizeAndCap,
+  noteAccepted,
+  noteRejected,
+  resolveReceiptApply,
+} from './receipt-exclusions';
+
+const OTHER_DEVICE = 'e2'.repeat(16);
+const KEY = 'ab'.repeat(32);
+
+const own = (seq: number, rest: Partial<ChatMessage> = {}) =>
+  message(`${OWN_DEVICE}:${seq}`, seq, {
+    ...{ fromMe: true, status: 'sent', sentSeq: seq, sentDev: OWN_DEVICE },
+    ...rest,
+  });
+
+function setUp(conversation: Conversation) {
+  const state = holding(conversation);
+  const writeMessage = vi.fn();
+  const statuses = () =>
+    state.conversations[0]?.messages.map(({ status }) => status ?? 'none').join(' ');
+  return { state, writeMessage, statuses, ...createReceiptApplication(state, { writeMessage }) };
+}
+
+const upTo = (seq: number, deviceHex = OWN_DEVICE) => [{ deviceHex, seq }];
+
+test('a receipt leads own messages on, up to its mark and never back', () => {
+  const messages = [
+    own(1, { status: 'read' }),
+    own(2, { status: 'failed' }),
+    own(3, { status: 'sending' }),
+    own(4),
+    own(5, { sentDev: undefined }),
+    own(6, { sentDev: OTHER_DEVICE }),
+    own(7),
+    message('theirs', 8),
+  ];
+  const { markSentDelivered, markSentRead, statuses, writeMessage } = setUp(chat({ messages }));
+
+  markSentDelivered(PEER, upTo(6, OWN_DEVICE.toUpperCase()), new Map([[OWN_DEVICE, [[4, 4]]]]));
+  expect(statuses()).toBe('read failed delivered sent delivered sent sent none');
+  expect(writeMessage.mock.calls.map(([id, { id: row }]) => [id, row])).toEqual([
+    ['c1', `${OWN_DEVICE}:3`],
+    ['c1', `${OWN_DEVICE}:5`],
+  ]);
+
+  markSentRead(PEER, [...upTo(6, OTHER_DEVICE), ...upTo(7)]);
+  expect(statuses()).toBe('read failed read read read read read none');
+  markSentDelivered(PEER, upTo(7));
+  expect(statuses()).toBe('read failed read read read read read none');
+});
+
+test('in a group, messages of an unknown device stay as they are', () => {
+  const messages = [own(1, { sentDev: undefined }), own(2)];
+  const { markGroupSentRead, statuses } = setUp(chat({ kind: 'group', groupId: 'g', messages }));
+  markGroupSentRead('g', upTo(2));
+  expect(statuses()).toBe('sent read');
+});
+
+test('receipts of private groups are about texts, not just numbers', () => {
+  const mine = (id: string, seq: number, rest = {}) =>
+    own(seq, { id: `${KEY}:${id}`, sentDev: KEY, ...rest });
+  const edits = [{ text: 'first', ts: 1 }];
+  const messages = [
+    mine('5', 5, { text: 'one' }),
+    mine('5~ff', 5, { text: 'two' }),
+    mine('6', 6, { sentDev: KEY.slice(0, 32), text: 'now', edits }),
+  ];
+  const conversation = chat({ kind: 'privacy', groupId: 'g', messages });
+
+  const { markGroupSentRead, statuses, state } = setUp(conversation);
+  markGroupSentRead('g', upTo(6, KEY), []);
+  expect(statuses()).toBe('sent sent sent');
+  markGroupSentRead('g', upTo(6, KEY));
+  expect(statuses()).toBe('sent sent read');
+  expect(state.conversations[0]?.messages[2]?.sentDev).toBe(KEY);
+
+  const reference = bytesToHex(primitives.sha256(utf8ToBytes(`${KEY}:5\0two`)));
+  markGroupSentRead('g', upTo(6, KEY), [reference]);
+  expect(statuses()).toBe('sent read read');
+
+  const [, , edited] = messages;
+  const sourceReference = bytesToHex(primitives.sha256(utf8ToBytes(`${KEY}:6\0first`)));
+  expect(edited && privacyReadReference(edited)).toBe(sourceReference);
+  expect(privacyReadReference(message(`${KEY}:05`, 1))).toBeUndefined();
+  expect(privacyReadReference(message(`${KEY}:5`, 1, { system: true }))).toBeUndefined();
+});
+
+test('row ids tell which message peers mean', () => {
+  expect(anchorFromLocalId('abc:12')).toEqual({ deviceHex: 'abc', seq: 12 });
+  for (const id of ['abc:0', ':5', 'abc:', 'm1x2y3-7', 'abc:1.5', 'abc:5~ff']) {
+    expect(anchorFromLocalId(id), id).toBeNull();
+  }
+
+  const hash = bytesToHex(primitives.sha256(utf8ToBytes('new')));
+  const taken = message('K:5', 1, { text: 'edited', edits: [{ text: 'old', ts: 1 }] });
+  expect(privacyMessageRowId('K:5', 'new', undefined)).toBe('K:5');
+  expect(privacyMessageRowId('K:5', 'new', taken)).toBe(`K:5~${hash}`);
+  expect(privacyMessageRowId('K:5', 'old', taken)).toBe('K:5');
+  expect(privacyMessageRowId('K:5', 'new', { ...taken, undecryptable: true })).toBe('K:5');
+
+  const messages = [message('K:5', 1), message('K:5~ff', 2), message('K:6', 3)];
+  const group = chat({ kind: 'privacy', groupId: 'g', messages });
+  expect(ambiguousPrivacyAnchor(group, 'K:5')).toBe(true);
+  expect(ambiguousPrivacyAnchor(group, 'K:6')).toBe(false);
+  expect(ambiguousPrivacyAnchor({ ...group, kind: 'group' }, 'K:5')).toBe(false);
+});
+
+test('refused messages make ranges', () => {
+  const first = noteRejected(EMPTY_EXCLUSION_STATE, 3);
+  expect(first).toEqual({ ranges: [[3, 3]], open: true });
+  // While refusals go on, what lies between them counts as refused too.
+  expect(noteRejected(first, 7)).toEqual({ ranges: [[3, 7]], open: true });
+  const closed = noteRejected({ ...first, open: false }, 7);
+  expect(closed.ranges).toEqual([
+    [3, 3],
+    [7, 7],
+  ]);
+  expect(noteRejected({ ranges: [[3, 7]], open: false }, 5)).toEqual({
+    ...{ ranges: [[3, 7]], open: true },
+  });
+  expect(noteAccepted({ ranges: [[3, 7]], open: true }, 5)).toEqual({
+    ranges: [
+      [3, 4],
+      [6, 7],
+    ],
+    open: false,
+  });
+  expect(noteAccepted(first, 3).ranges).toEqual([]);
+  expect(
+    normalizeAndCap([
+      [4, 6],
+      [1, 3],
+      [5, 5],
+    ]),
+  ).toEqual([[1, 6]]);
+  expect(isExcluded([[3, 7]], 7)).toBe(true);
+  expect(isExcluded([[3, 7]], 8)).toBe(false);
+});
+
+test('too many ranges lose their smallest gap', () => {
+  const starts = [0, 10, 12, 14];
+  while (starts.length <= MAX_EXCLUSION_RANGES) starts.push((starts.at(-1) ?? 0) + 10);
+  const capped = normalizeAndCap(starts.map((seq) => [seq, seq]));
+  expect(capped).toHaveLength(MAX_EXCLUSION_RANGES);
+  expect(capped.slice(0, 3)).toEqual([
+    [0, 0],
+    [10, 12],
+    [14, 14],
+  ]);
+});
+
+test('marks in the open acknowledge no more than readable receipts did', () => {
+  const exclusions = new Map([['aa', [[2, 3]] as const]]);
+  const cached = { w: new Map([['aa', 5]]), exclusions };
+  const ackMarks = [
+    { deviceHex: 'AA', seq: 9 },
+    { deviceHex: 'bb', seq: 9 },
+  ];
+  const hidden = { decoded: null, ackMarks };
+  expect(resolveReceiptApply(hidden)).toEqual({ apply: null });
+  expect(resolveReceiptApply({ ...hidden, cached })).toEqual({
+    apply: { marks: [{ deviceHex: 'AA', seq: 5 }], exclusions },
+  });
+
+  const marks = [
+    { deviceHex: 'AA', seq: 4 },
+    { deviceHex: 'bb', seq: 1 },
+  ];
+  const w = new Map([
+    ['aa', 5],
+    ['bb', 1],
+  ]);
+  expect(resolveReceiptApply({ decoded: { marks }, ackMarks, cached })).toEqual({
+    apply: { marks, exclusions: new Map() },
+    cache: { w, exclusions: new Map() },
+  });
+});

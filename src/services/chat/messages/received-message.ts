@@ -1,0 +1,53 @@
+import type { MessageState } from '@/core/message-state';
+import type { ChatMessage, Conversation, MessageRowId } from '@/services/chat/chat-records';
+import { cmpMessage, insertSorted } from '@/services/chat/message-order';
+import { unreadCountOf, watermarkAfterIncoming } from '@/services/chat/unread';
+import { conversationById, messageById } from './in-memory';
+
+export interface ReceivedMessagePorts {
+  /**
+   * With `isNew`, a readable message that the database has stays as it is. Only the newest messages
+   * are in memory, so one that arrives again can look new, and would undo its edits and reactions.
+   */
+  writeMessage(conversationId: string, message: ChatMessage, isNew?: boolean): void;
+}
+
+/** A placeholder is no message yet. */
+export function hasReadable(state: MessageState, conversationId: string, id: MessageRowId) {
+  const message = messageById(conversationById(state, conversationId), id);
+  return message !== undefined && !message.undecryptable;
+}
+
+/** Puts a message among the others, or in place of its placeholder. */
+export function receiveMessage(
+  state: MessageState,
+  { writeMessage }: ReceivedMessagePorts,
+  conversationId: string,
+  message: ChatMessage,
+  /** Written by somebody on another device, so it says nothing about what was read here. */
+  { countUnread = true } = {},
+): void {
+  state.replace(conversationId, (conversation) => {
+    const messages = withMessage(conversation, message);
+    if (!countUnread || messages.length === conversation.messages.length) {
+      return { ...conversation, messages };
+    }
+    const isOpen = state.activeConversationId === conversationId;
+    const lastReadTs = watermarkAfterIncoming(conversation.lastReadTs ?? 0, message.ts, isOpen);
+    return { ...conversation, messages, lastReadTs, unread: unreadCountOf(messages, lastReadTs) };
+  });
+  writeMessage(conversationId, message, true);
+  state.persistConversation(conversationId);
+}
+
+function withMessage(conversation: Conversation, message: ChatMessage): ChatMessage[] {
+  const { messages, hasMore } = conversation;
+  if (messageById(conversation, message.id)) {
+    return messages.map((entry) => (entry.id === message.id ? message : entry));
+  }
+  // Scrolling back loads what lies before the oldest one here. Were this one the oldest, all that
+  // lies between would be left out.
+  const [oldest] = messages;
+  const isInDatabaseOnly = hasMore && oldest && cmpMessage(message, oldest) < 0;
+  return isInDatabaseOnly ? messages : insertSorted(messages, message);
+}

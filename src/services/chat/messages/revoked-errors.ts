@@ -1,0 +1,18 @@
+import type { Did, DidHex } from '@/lib/did';
+
+/** Whose identity a store reported as revoked; null when the error is about something else. */
+export function revokedSubject(error: unknown): DidHex | null {
+  const { code, subjectDid } = Object(error) as { code?: unknown; subjectDid?: unknown };
+  const isRevoked = typeof code === 'string' && /DID_REVOKED/i.test(code);
+  return isRevoked && typeof subjectDid === 'string' && subjectDid ? bodyOf(subjectDid) : null;
+}
+
+export const isSelfRevoked = (error: unknown, ownDid: Did): boolean =>
+  ownDid !== '' && revokedSubject(error) === bodyOf(ownDid);
+
+export function isPeerRevoked(error: unknown, ownDid: Did): boolean {
+  const subject = revokedSubject(error);
+  return subject !== null && subject !== bodyOf(ownDid);
+}
+
+const bodyOf = (did: Did): DidHex => did.replace(/^did:[a-z0-9]+:/i, '').toLowerCase();

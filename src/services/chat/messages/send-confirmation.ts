@@ -1,0 +1,28 @@
+import type { Conversation, MessageRowId, SendConfirmation } from '@/services/chat/chat-records';
+import { ServiceError } from '@/services/http/service-error';
+import { messageById } from './in-memory';
+import { privacyMessageRowId } from './message-ids';
+
+/** The id that a sent message has on all devices. Fails when the sender gave no valid answer. */
+export function confirmedMessageId(
+  { seq, deviceHex, canonicalId }: SendConfirmation,
+  preferCanonical = false,
+): MessageRowId {
+  if (preferCanonical && canonicalId) return canonicalId;
+  if (Number.isSafeInteger(seq) && seq >= 0 && deviceHex) return `${deviceHex}:${seq}`;
+  throw new ServiceError(
+    'ERR_SEND_ACK_INVALID',
+    'Message send did not return a valid confirmation',
+  );
+}
+
+/** The same, but different from that of another text in this conversation. */
+export function confirmedConversationRowId(
+  confirmation: SendConfirmation,
+  conversation: Conversation,
+  text: string,
+): MessageRowId {
+  const isPrivate = conversation.kind === 'privacy';
+  const id = confirmedMessageId(confirmation, isPrivate);
+  return isPrivate ? privacyMessageRowId(id, text, messageById(conversation, id)) : id;
+}

@@ -1,0 +1,123 @@
+import { type Did, type DidHex, didHex } from '@/lib/did';
+import { logFailure } from '@/lib/errors';
+
+export interface AccountDataPorts {
+  messages: {
+    ownerDid(): Did | null;
+    isLoaded(): boolean;
+    load(did: Did): Promise<void>;
+    clear(): void;
+    stopOutbox(): void;
+    resetSyncStatus(): void;
+    afterAccountLoaded(
+      did: Did,
+      chats: Promise<unknown>,
+      groups: Promise<unknown>,
+    ): Promise<unknown>;
+  };
+  /** An empty identity empties it, as with `profile`. */
+  groupAvatars: { load(hex: DidHex): unknown; clearForDid(hex: DidHex): unknown };
+  avatarDisplay: { clear(): void };
+  contacts: { load(did: Did): unknown; clear(): void; clearForDid(did: Did): void };
+  groups: {
+    load(did: Did): Promise<void>;
+    isReady(): boolean;
+    clear(): void;
+    clearForDid(did: Did): void;
+    /** Also of an identity that isn't the current one. */
+    listForAccount(did: Did): Promise<readonly { groupId: string }[]>;
+  };
+  preferences: { clear(): void };
+  profile: { load(hex: DidHex): unknown; clearForDid(hex: DidHex): unknown };
+  database: { close(): Promise<void> };
+}
+
+/** What an identity keeps on this phone comes into memory with it, and leaves with it. */
+export function createAccountDataLifecycle(ports: AccountDataPorts) {
+  const { messages, groupAvatars, avatarDisplay, contacts, groups } = ports;
+  const { preferences, profile, database } = ports;
+  let chatLoad: Promise<unknown> = Promise.resolve();
+  let localLoad: Promise<unknown> = Promise.resolve();
+
+  /** Everything at once; each store drops what comes too late. */
+  function load(did: Did): void {
+    inBackground(groupAvatars.load(didHex(did)));
+    inBackground(contacts.load(did));
+    const groupsLoad = groups.load(did);
+    const loads = [chatLoad, groupsLoad];
+    localLoad = Promise.allSettled(loads).then(() => Promise.all(loads));
+    // Whoever waits for it learns of a failure, and nobody has to.
+    localLoad.catch(() => {});
+    inBackground(messages.afterAccountLoaded(did, chatLoad, groupsLoad));
+    inBackground(profile.load(didHex(did)));
+  }
+
+  function clearChats(): void {
+    messages.stopOutbox();
+    messages.clear();
+  }
+
+  return {
+    chatOwnerDid: (): Did | null => messages.ownerDid(),
+    localAccountDataLoad: (): Promise<unknown> => localLoad,
+
+    /** Chats that are there already stay. */
+    loadAccountData(did: Did): void {
+      if (did !== messages.ownerDid()) chatLoad = messages.load(did);
+      load(did);
+    },
+
+    restoreAccountData(did: Did): void {
+      chatLoad = messages.load(did);
+      load(did);
+    },
+
+    /** Whether the identity's chats and groups are there. Fails when the groups couldn't be read. */
+    async waitForLocalAccountData(did: Did): Promise<boolean> {
+      await localLoad;
+      return messages.ownerDid() === did && messages.isLoaded() && groups.isReady();
+    },
+
+    resetSyncStatus: (): void => messages.resetSyncStatus(),
+    stopOutbox: (): void => messages.stopOutbox(),
+
+    /** Nobody is signed in any more. */
+    clearSessionState(): void {
+      clearChats();
+      inBackground(groupAvatars.load(''));
+      avatarDisplay.clear();
+      contacts.clear();
+      groups.clear();
+      preferences.clear();
+      inBackground(profile.load(''));
+      database.close().catch(logFailure('[account-data] closeAccountDb failed during logout', {}));
+    },
+
+    /** The database stays open, for whoever deletes it. */
+    clearRevokedSessionState(): void {
+      clearChats();
+      preferences.clear();
+      avatarDisplay.clear();
+    },
+
+    clearCurrentSessionState(): void {
+      clearChats();
+      preferences.clear();
+    },
+
+    clearAccountScopedMemory(did: Did): void {
+      inBackground(groupAvatars.clearForDid(didHex(did)));
+      contacts.clearForDid(did);
+      groups.clearForDid(did);
+      inBackground(profile.clearForDid(didHex(did)));
+    },
+
+    async listGroupIds(did: Did): Promise<string[]> {
+      return (await groups.listForAccount(did)).map(({ groupId }) => groupId);
+    },
+  };
+}
+
+function inBackground(work: unknown): void {
+  Promise.resolve(work).catch(logFailure('[account-data] 后台载入失败:'));
+}

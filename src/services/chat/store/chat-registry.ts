@@ -1,0 +1,71 @@
+import type { Did } from '@/lib/did';
+import type { CallRecordNotice } from '@/services/chat/call-timeline';
+import type { Conversation, MeetingRecord } from '@/services/chat/chat-records';
+import type { createIncomingMessages } from '@/services/chat/messages/incoming-messages';
+import type { createMessageMutations } from '@/services/chat/messages/message-mutations';
+import type { createMessageReads } from '@/services/chat/messages/message-reads';
+import type { MessageSender } from '@/services/chat/messages/outgoing-messages';
+
+type Mutations = Parameters<typeof createMessageMutations>[1];
+type Reads = Parameters<typeof createMessageReads>[1];
+type LentTo<Port extends () => unknown> = NonNullable<ReturnType<Port>>;
+
+interface Lent {
+  messageSender: MessageSender;
+  groupMessageSender: MessageSender;
+  privacyGroupMessageSender: MessageSender;
+  reactionSender: LentTo<Mutations['reactionSender']>;
+  editSender: LentTo<Mutations['editSender']>;
+  readReceiptSender: LentTo<Reads['readSender']>;
+  groupReadReceiptSender: LentTo<Reads['groupReadSender']>;
+  privacyGroupReadReceiptSender: LentTo<Reads['privacyReadSender']>;
+  /** They also write the line or the record into the own conversation. */
+  groupSystemBroadcaster(groupId: string, text: string): unknown;
+  groupMeetingRecordBroadcaster(groupId: string, meeting: MeetingRecord): unknown;
+  /** Tries to open again what a peer has sent. */
+  retryHandler(peer: Did): unknown;
+  peerPullHandler(conversation: Conversation): unknown;
+  incomingNotifier: Parameters<typeof createIncomingMessages>[1]['notifyIncoming'];
+  callRecordNotifier(notice: CallRecordNotice): unknown;
+  meetingEndedNotifier(groupId: string): unknown;
+  foregroundChecker(): boolean;
+}
+
+export type ChatRegistry = ReturnType<typeof createChatRegistry>;
+
+/**
+ * What other layers lend to the chats while they run: the relay service its senders, push its
+ * notifications. Ask anew for each use, for it may come and go at any time.
+ */
+export function createChatRegistry() {
+  const lent: { [Name in keyof Lent]?: Lent[Name] | null } = {};
+
+  const setterOf =
+    <Name extends keyof Lent>(name: Name) =>
+    (content: Lent[Name] | null): void => {
+      lent[name] = content as (typeof lent)[Name];
+    };
+
+  return {
+    lent: <Name extends keyof Lent>(name: Name): Lent[Name] | null => lent[name] ?? null,
+
+    setters: {
+      setMessageSender: setterOf('messageSender'),
+      setGroupMessageSender: setterOf('groupMessageSender'),
+      setPrivacyGroupMessageSender: setterOf('privacyGroupMessageSender'),
+      setReactionSender: setterOf('reactionSender'),
+      setEditSender: setterOf('editSender'),
+      setReadReceiptSender: setterOf('readReceiptSender'),
+      setGroupReadReceiptSender: setterOf('groupReadReceiptSender'),
+      setPrivacyGroupReadReceiptSender: setterOf('privacyGroupReadReceiptSender'),
+      setGroupSystemBroadcaster: setterOf('groupSystemBroadcaster'),
+      setGroupMeetingRecordBroadcaster: setterOf('groupMeetingRecordBroadcaster'),
+      setRetryHandler: setterOf('retryHandler'),
+      setPeerPullHandler: setterOf('peerPullHandler'),
+      setIncomingNotifier: setterOf('incomingNotifier'),
+      setCallRecordNotifier: setterOf('callRecordNotifier'),
+      setMeetingEndedNotifier: setterOf('meetingEndedNotifier'),
+      setForegroundChecker: setterOf('foregroundChecker'),
+    },
+  };
+}

@@ -1,0 +1,22 @@
+import { createSnapshot } from '@/lib/snapshot';
+import type { MessageRowId } from '@/services/chat/chat-records';
+
+/** The message to which an open conversation is to scroll. */
+export interface LocateTarget {
+  convId: string;
+  msgId: MessageRowId;
+  /** Rises with each request, so that the same message can be asked for again. */
+  nonce: number;
+}
+
+export function createLocateTarget() {
+  const target = createSnapshot<LocateTarget | null>(null);
+  return {
+    subscribeLocateTarget: target.subscribe,
+    getLocateTarget: target.get,
+
+    requestLocate(convId: string, msgId: MessageRowId): void {
+      target.set({ convId, msgId, nonce: (target.get()?.nonce ?? 0) + 1 });
+    },
+  };
+}

@@ -1,0 +1,65 @@
+import type { MessageState } from '@/core/message-state';
+import { upsertMessage } from '@/services/chat/chat-dao';
+import type { MessageStorage } from '@/services/chat/message-storage';
+import { conversationById, messageById, replaceMessage } from '@/services/chat/messages/in-memory';
+import { createOutbox, type Outbox, type OutboxChat } from '@/services/chat/outbox';
+import * as dao from '@/services/chat/outbox-dao';
+import type { createMediaOutgoing } from '@/services/media/sending/media-outgoing';
+import type { createMediaSendTasks } from '@/services/media/sending/media-send-tasks';
+import { createStoredResend } from './stored-resend';
+
+interface OutboxSurroundings extends Pick<OutboxChat, 'conversationIdForGroup'> {
+  storage: Pick<MessageStorage, 'persistable' | 'loadOlderMessages'>;
+  fileSends: Pick<ReturnType<typeof createMediaSendTasks>, 'stopAllFileSends'>;
+  /** Built after the outbox, which it uses. */
+  media(): Pick<
+    ReturnType<typeof createMediaOutgoing>,
+    'markSendFailed' | 'isMediaInFlight' | 'resend'
+  >;
+}
+
+export function assembleOutbox(
+  state: MessageState,
+  { storage, fileSends, media, conversationIdForGroup }: OutboxSurroundings,
+): Outbox {
+  const find = (conversationId: string, id: string) =>
+    messageById(conversationById(state, conversationId), id);
+
+  const outbox = createOutbox(
+    {
+      current: storage.persistable,
+      enqueue: dao.enqueueOutbox,
+      remove: dao.removeOutbox,
+      rememberSeq: dao.rememberOutboxSeq,
+      holdInfo: dao.outboxHoldInfoOf,
+      hold: dao.holdOutbox,
+      retryOf: dao.outboxRetryOf,
+      bump: dao.bumpOutbox,
+      due: dao.dueOutbox,
+      markConversationDue: dao.markConvOutboxDue,
+      ids: dao.outboxIds,
+    },
+    {
+      conversations: () => state.conversations,
+      conversationIdForGroup,
+      markFailed: (...args) => media().markSendFailed(...args),
+      resend: createStoredResend(state, {
+        resend: (...args) => media().resend(...args),
+        loadOlderMessages: storage.loadOlderMessages,
+        outbox: () => outbox,
+      }),
+    },
+    {
+      message: find,
+      persistSequence: (db, conversationId, message, mediaSendSeq) =>
+        upsertMessage(db, conversationId, { ...message, mediaSendSeq }),
+      applySequence(conversationId, id, mediaSendSeq) {
+        const message = find(conversationId, id);
+        if (message) replaceMessage(state, conversationId, id, { ...message, mediaSendSeq });
+      },
+      inFlight: (conversationId, id) => media().isMediaInFlight(state.ownerDid, conversationId, id),
+      stopAll: fileSends.stopAllFileSends,
+    },
+  );
+  return outbox;
+}

@@ -1,0 +1,41 @@
+import type { MessageState } from '@/core/message-state';
+import type { MessageRowId } from '@/services/chat/chat-records';
+import { conversationById, messageById } from '@/services/chat/messages/in-memory';
+import type { Outbox } from '@/services/chat/outbox';
+
+type Resend = (conversationId: string, id: MessageRowId, seq?: number) => void;
+
+interface StoredResendPorts {
+  resend: Resend;
+  loadOlderMessages(conversationId: string): Promise<void>;
+  outbox(): Pick<Outbox, 'done' | 'fail'>;
+}
+
+/**
+ * Memory holds only the newest messages, and a text that waits in the outbox may be older. It is
+ * loaded first, or it would neither go out nor fail.
+ */
+export function createStoredResend(state: MessageState, ports: StoredResendPorts): Resend {
+  const isLoaded = (conversationId: string, id: MessageRowId) =>
+    messageById(conversationById(state, conversationId), id) !== undefined;
+
+  async function loadUntilFound(conversationId: string, id: MessageRowId): Promise<void> {
+    let reached: MessageRowId | undefined;
+    while (!isLoaded(conversationId, id)) {
+      const { hasMore, messages: [oldest] = [] } = conversationById(state, conversationId) ?? {};
+      // It was deleted.
+      if (!hasMore) return ports.outbox().done(id);
+      if (!oldest || oldest.id === reached) throw new Error('ERR_MESSAGE_NOT_LOADED');
+      reached = oldest.id;
+      await ports.loadOlderMessages(conversationId);
+    }
+  }
+
+  return (conversationId, id, seq) => {
+    if (isLoaded(conversationId, id)) return ports.resend(conversationId, id, seq);
+    loadUntilFound(conversationId, id).then(
+      () => ports.resend(conversationId, id, seq),
+      (error: Error) => ports.outbox().fail(conversationId, id, error.message),
+    );
+  };
+}

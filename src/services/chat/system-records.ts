@@ -1,0 +1,45 @@
+import type { MessageState } from '@/core/message-state';
+import { serverTimeNow } from '@/core/server-clock';
+import { conversationById, conversationOfGroup } from '@/services/chat/messages/in-memory';
+import type { ChatMessage, MeetingRecord } from './chat-records';
+import { insertSorted } from './message-order';
+
+interface SystemRecordPorts {
+  persistMsg(conversationId: string, message: ChatMessage): void;
+  meetingRecordPreview(meeting: MeetingRecord): string;
+}
+
+/** Lines that the app itself writes into a conversation. */
+export function createSystemRecords(state: MessageState, ports: SystemRecordPorts) {
+  function append(
+    conversationId: string,
+    content: Pick<ChatMessage, 'text' | 'system' | 'meeting'>,
+  ): void {
+    if (!conversationById(state, conversationId)) return;
+    const id = state.nextLocalId('m');
+    const ts = serverTimeNow();
+    const order = { l: ts, c: 0, dev: '~~', seq: state.idSequence };
+    const message = { id, fromMe: false, ts, order, ...content };
+    state.replace(conversationId, (conversation) => ({
+      ...conversation,
+      messages: insertSorted(conversation.messages, message),
+    }));
+    ports.persistMsg(conversationId, message);
+    state.persistConversation(conversationId);
+  }
+
+  const appendSystemMessage = (conversationId: string, text: string): void =>
+    append(conversationId, { text, system: true });
+
+  return {
+    appendSystemMessage,
+
+    appendMeetingRecord: (conversationId: string, meeting: MeetingRecord): void =>
+      append(conversationId, { text: ports.meetingRecordPreview(meeting), meeting }),
+
+    appendLocalGroupSystemMessage(groupId: string, text: string): void {
+      const conversation = conversationOfGroup(state, groupId);
+      if (conversation) appendSystemMessage(conversation.id, text);
+    },
+  };
+}

@@ -1,0 +1,146 @@
+import { bytesToHex, utf8ToBytes } from '@noble/hashes/utils.js';
+import { logFailure } from '@/lib/errors';
+import { createKeyedQueue } from '@/lib/keyed-queue';
+import { primitives } from '@/platform/primitives';
+import type { AnnouncementState } from '@/services/groups/requests/group-types';
+import type { SecretStore } from '@/services/groups/secret-store';
+
+/**
+ * A number is what earlier versions kept: the group record's version up to which all was seen, or 0.
+ * Today it is the text that counts. Digests are empty when there is no text.
+ */
+type SeenRecord = number | { digest: string; revision: number; seenDigest: string };
+
+interface Mark {
+  /** Undefined until it was read. */
+  record?: SeenRecord;
+  loading?: Promise<void>;
+}
+
+/**
+ * Which announcements were read on this device, each by the name of its entry in the store. One that
+ * wasn't has a banner, named by its revision and text.
+ */
+export function createAnnouncementSeen(store: SecretStore) {
+  const marks = new Map<string, Mark>();
+  const inTurn = createKeyedQueue();
+
+  const persist = (key: string, work: () => Promise<void>): Promise<void> =>
+    inTurn(key, work).catch(logFailure('[announce] seen persistence failed'));
+
+  function save(key: string, mark: Mark, record: SeenRecord): Promise<void> {
+    mark.record = record;
+    return persist(key, () => store.set(key, JSON.stringify(record)));
+  }
+
+  /** Resolves once a change is stored. */
+  async function observeAnnouncement(key: string, state: AnnouncementState): Promise<void> {
+    const mark = marks.get(key);
+    if (mark?.record === undefined) return;
+    const next = recordAfter(mark.record, key, state);
+    if (next !== mark.record) await save(key, mark, next);
+  }
+
+  async function load(
+    key: string,
+    mark: Mark,
+    shown: () => AnnouncementState | undefined,
+    changed: () => void,
+  ): Promise<void> {
+    const text = await inTurn(key, () => store.get(key));
+    if (marks.get(key) !== mark) return;
+
+    mark.record = decodeRecord(text);
+    const state = shown();
+    const saving = state && observeAnnouncement(key, state);
+    changed();
+    await saving;
+  }
+
+  return {
+    observeAnnouncement,
+
+    bannerIdOf: (key: string): string | null => bannerOf(marks.get(key)?.record),
+
+    /** `shown` is asked for the announcement once the record is there. Never fails. */
+    async loadSeen(
+      key: string,
+      shown: () => AnnouncementState | undefined,
+      changed: () => void,
+    ): Promise<void> {
+      const mark = marks.get(key) ?? {};
+      marks.set(key, mark);
+      if (mark.record !== undefined) return;
+      mark.loading ??= load(key, mark, shown, changed)
+        .catch(logFailure('[announce] seen load failed'))
+        .finally(() => {
+          mark.loading = undefined;
+        });
+      await mark.loading;
+    },
+
+    /** Null unless that is the banner's name now; otherwise resolves once it is stored. */
+    markSeen(key: string, bannerId: string): Promise<void> | null {
+      const mark = marks.get(key);
+      const record = mark?.record;
+      if (!mark || typeof record !== 'object' || bannerOf(record) !== bannerId) return null;
+      return save(key, mark, { ...record, seenDigest: record.digest });
+    },
+
+    clearSeen(key: string): Promise<void> {
+      marks.delete(key);
+      return persist(key, () => store.remove(key));
+    },
+
+    /** What is stored stays. */
+    forgetSeen: (): void => marks.clear(),
+  };
+}
+
+function bannerOf(record: SeenRecord | undefined): string | null {
+  if (typeof record !== 'object' || !record.digest || record.digest === record.seenDigest) {
+    return null;
+  }
+  return `${record.revision}.${record.digest}`;
+}
+
+function recordAfter(record: SeenRecord, key: string, state: AnnouncementState): SeenRecord {
+  const { hasEnc, plain, metaVersion } = state;
+  if (hasEnc && !plain) return record; // What can't be opened may be the text that was seen.
+
+  const digest = plain?.text ? digestOf(key, plain.text) : '';
+  if (typeof record === 'object') {
+    return digest === record.digest ? record : { ...record, digest, revision: record.revision + 1 };
+  }
+  if (metaVersion < record || (record === 0 && !digest)) return record;
+  const wasSeen = record > 0 && metaVersion === record;
+  return { digest, revision: 1, seenDigest: wasSeen ? digest : '' };
+}
+
+/** Differs between identities and groups, so that nobody can tell equal texts from the records. */
+const digestOf = (key: string, text: string): string =>
+  bytesToHex(primitives.sha256(utf8ToBytes(JSON.stringify([key, text]))));
+
+function decodeRecord(text: string | null): SeenRecord {
+  const record = text === null ? 0 : recordFrom(text);
+  if (record === undefined) console.warn('[announce] invalid device-local seen record');
+  return record ?? 0;
+}
+
+function recordFrom(text: string): SeenRecord | undefined {
+  try {
+    const value: unknown = JSON.parse(text);
+    if (typeof value === 'number') return isWhole(value, 0) ? value : undefined;
+    const { digest, revision, seenDigest } = Object(value);
+    const isRecord = isDigest(digest) && isWhole(revision, 1) && isDigest(seenDigest);
+    return isRecord ? { digest, revision, seenDigest } : undefined;
+  } catch {
+    return undefined;
+  }
+}
+
+const isWhole = (value: unknown, least: number): boolean =>
+  Number.isSafeInteger(value) && (value as number) >= least;
+
+const isDigest = (value: unknown): boolean =>
+  typeof value === 'string' && /^([0-9a-f]{64})?$/.test(value);

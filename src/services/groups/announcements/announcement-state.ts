@@ -1,0 +1,16 @@
+import { secretStore } from '@/services/groups/secret-store';
+import { createAnnouncementState } from './create-announcement-state';
+
+export const {
+  subscribeAnnouncements,
+  getAnnouncement,
+  setAnnouncement,
+  getAnnouncementBannerId,
+  markAnnouncementBodySeen,
+  hydrateAnnouncementSeen,
+  getAnnouncementKey,
+  putAnnouncementKey,
+  clearAnnouncement,
+  clearAnnouncementsInMemory,
+  bindAnnouncementAccount,
+} = createAnnouncementState(secretStore);

@@ -1,0 +1,106 @@
+import { type Did, type DidHex, didHex } from '@/lib/did';
+import { logFailure } from '@/lib/errors';
+import { createSnapshot } from '@/lib/snapshot';
+import { decodeEpochKey, type EpochKey, encodeEpochKey } from '@/services/groups/keys/epoch-key';
+import type { AnnouncementState } from '@/services/groups/requests/group-types';
+import type { SecretStore } from '@/services/groups/secret-store';
+import { createAnnouncementSeen } from './announcement-seen';
+
+const NONE: AnnouncementState = { hasEnc: false, plain: null, metaVersion: 0 };
+
+/** What the signed-in identity knows of the announcements in its groups. */
+export function createAnnouncementState(store: SecretStore) {
+  const seen = createAnnouncementSeen(store);
+  const changes = createSnapshot(0);
+  const states = new Map<string, { owner: DidHex; state: AnnouncementState }>();
+  /** Who may use the state: anybody at first, nobody from a sign-out to the next sign-in. */
+  let bound: DidHex | 'anybody' | 'nobody' = 'anybody';
+
+  const changed = () => changes.set(changes.get() + 1);
+  const isBound = (did: Did): boolean => bound === 'anybody' || bound === didHex(did);
+
+  function stateOf(did: Did, groupId: string): AnnouncementState | undefined {
+    const held = states.get(groupId);
+    return held?.owner === didHex(did) ? held.state : undefined;
+  }
+
+  function bind(next: typeof bound): void {
+    bound = next;
+    states.clear();
+    seen.forgetSeen();
+    changed();
+  }
+
+  return {
+    subscribeAnnouncements: changes.subscribe,
+
+    getAnnouncement: (groupId: string): AnnouncementState => states.get(groupId)?.state ?? NONE,
+
+    /** An older version never takes the place of a newer one. */
+    setAnnouncement(groupId: string, state: AnnouncementState, did: Did): void {
+      if (!isBound(did)) return;
+      const held = stateOf(did, groupId);
+      if (held && (held.metaVersion > state.metaVersion || isSame(held, state))) return;
+
+      states.set(groupId, { owner: didHex(did), state });
+      void seen.observeAnnouncement(seenKey(did, groupId), state);
+      changed();
+    },
+
+    /** Null when there is nothing new to read. */
+    getAnnouncementBannerId: (did: Did, groupId: string): string | null =>
+      isBound(did) ? seen.bannerIdOf(seenKey(did, groupId)) : null,
+
+    /** Takes the id that was shown: a text that came meanwhile keeps its banner. */
+    async markAnnouncementBodySeen(did: Did, groupId: string, bannerId: string): Promise<boolean> {
+      const saving = isBound(did) && seen.markSeen(seenKey(did, groupId), bannerId);
+      if (!saving) return false;
+      changed();
+      await saving;
+      return true;
+    },
+
+    async hydrateAnnouncementSeen(did: Did, groupId: string): Promise<void> {
+      if (!isBound(did)) return;
+      await seen.loadSeen(seenKey(did, groupId), () => stateOf(did, groupId), changed);
+    },
+
+    async getAnnouncementKey(did: Did, groupId: string): Promise<EpochKey | null> {
+      try {
+        const text = await store.get(keyKey(did, groupId));
+        return text === null ? null : decodeEpochKey(text);
+      } catch (error) {
+        logFailure('[announce] 读公告钥失败:')(error);
+        return null;
+      }
+    },
+
+    putAnnouncementKey: (did: Did, groupId: string, key: EpochKey): Promise<void> =>
+      store.set(keyKey(did, groupId), encodeEpochKey(key)),
+
+    /** For a group that the identity has left. Never fails. */
+    async clearAnnouncement(did: Did, groupId: string): Promise<void> {
+      if (stateOf(did, groupId)) states.delete(groupId);
+      const clearing = seen.clearSeen(seenKey(did, groupId));
+      changed();
+      await clearing;
+      await store.remove(keyKey(did, groupId)).catch(logFailure('[announce] 清公告钥失败:'));
+    },
+
+    clearAnnouncementsInMemory: (): void => bind('nobody'),
+
+    bindAnnouncementAccount(did: Did): void {
+      if (bound !== didHex(did)) bind(didHex(did));
+    },
+  };
+}
+
+const isSame = (a: AnnouncementState, b: AnnouncementState): boolean =>
+  a.hasEnc === b.hasEnc &&
+  a.metaVersion === b.metaVersion &&
+  a.plain?.text === b.plain?.text &&
+  a.plain?.at === b.plain?.at;
+
+const seenKey = (did: Did, groupId: string): string => `ann-seen.${didHex(did)}.${groupId}`;
+
+const keyKey = (did: Did, groupId: string): string => `ann-key.${didHex(did)}.${groupId}`;

@@ -1,0 +1,135 @@
+import { bytesToHex, hexToBytes } from '@noble/hashes/utils.js';
+import { type Did, didHex } from '@/lib/did';
+import { CodedError, logFailure } from '@/lib/errors';
+import { createKeyedQueue } from '@/lib/keyed-queue';
+import { parseSecretJson } from '@/lib/secret-json';
+import {
+  addGroupKey,
+  emptyKeyRing,
+  type GroupKeyRing,
+  pruneGroupKeys,
+  selectGroupKey,
+} from '@/services/crypto';
+import type { SecretStore } from '@/services/groups/secret-store';
+import type { EpochKey } from './epoch-key';
+
+export type { GroupKeyRing } from '@/services/crypto';
+
+/** Two keys were made for one epoch. The held one stays, since messages may depend on it. */
+export class GroupKeyConflictError extends CodedError {
+  override name = 'GroupKeyConflictError';
+
+  constructor(groupId: string, epoch: number) {
+    super(
+      'ERR_GROUP_KEY_CONFLICT',
+      `[group-keyring] ${groupId.slice(0, 8)} epoch ${epoch} already holds a different key`,
+    );
+  }
+}
+
+/** The keys that this device holds of each group of an identity. */
+export function createGroupKeyring(store: SecretStore) {
+  const inTurn = createKeyedQueue();
+
+  async function read(did: Did, groupId: string): Promise<GroupKeyRing> {
+    const text = await store.get(keyOf(did, groupId));
+    return text === null ? emptyKeyRing() : decodeRing(text);
+  }
+
+  const write = (did: Did, groupId: string, ring: GroupKeyRing): Promise<void> =>
+    store.set(keyOf(did, groupId), encodeRing(ring));
+
+  /** Fails rather than overwrite keys that it could not read. */
+  const change = (
+    did: Did,
+    groupId: string,
+    next: (ring: GroupKeyRing) => GroupKeyRing,
+  ): Promise<GroupKeyRing> =>
+    inTurn(keyOf(did, groupId), async () => {
+      const ring = await read(did, groupId);
+      const changed = next(ring);
+      if (changed !== ring) await write(did, groupId, changed);
+      return changed;
+    });
+
+  /** Empty when it can't be read. */
+  async function loadGroupKeyRing(did: Did, groupId: string): Promise<GroupKeyRing> {
+    const ring = await read(did, groupId).catch(logFailure('[group-keyring] load 失败:'));
+    return ring ?? emptyKeyRing();
+  }
+
+  /** Keeps all of the keys or, when one of them contradicts a held one, none. */
+  const putGroupKeys = (
+    did: Did,
+    groupId: string,
+    keys: readonly EpochKey[],
+  ): Promise<GroupKeyRing> =>
+    change(did, groupId, (held) =>
+      keys.reduce((ring, { epoch, key }) => {
+        const known = selectGroupKey(ring, epoch);
+        if (!known) return addGroupKey(ring, epoch, key);
+        if (bytesToHex(known) !== bytesToHex(key)) throw new GroupKeyConflictError(groupId, epoch);
+        return ring;
+      }, held),
+    );
+
+  /** By ascending epoch. */
+  async function heldGroupKeys(did: Did, groupId: string): Promise<EpochKey[]> {
+    const ring = await loadGroupKeyRing(did, groupId);
+    return Array.from(ring, ([epoch, key]) => ({ epoch, key })).sort((a, b) => a.epoch - b.epoch);
+  }
+
+  return {
+    loadGroupKeyRing,
+    putGroupKeys,
+    heldGroupKeys,
+
+    putGroupKey: (did: Did, groupId: string, epoch: number, key: Uint8Array) =>
+      putGroupKeys(did, groupId, [{ epoch, key }]),
+
+    async saveGroupKeyRing(did: Did, groupId: string, ring: GroupKeyRing): Promise<void> {
+      await write(did, groupId, ring).catch(logFailure('[group-keyring] save 失败:'));
+    },
+
+    async getGroupKey(did: Did, groupId: string, epoch: number): Promise<Uint8Array | null> {
+      return selectGroupKey(await loadGroupKeyRing(did, groupId), epoch) ?? null;
+    },
+
+    /** The key under which to seal. */
+    async currentGroupKey(
+      did: Did,
+      groupId: string,
+    ): Promise<{ keyEpoch: number; key: Uint8Array } | null> {
+      const newest = (await heldGroupKeys(did, groupId)).at(-1);
+      return newest ? { keyEpoch: newest.epoch, key: newest.key } : null;
+    },
+
+    /** Keeps only the keys of these epochs. */
+    pruneGroupKeyRing: (did: Did, groupId: string, epochs: number[]): Promise<GroupKeyRing> =>
+      change(did, groupId, (ring) => pruneGroupKeys(ring, epochs)),
+
+    async clearGroupKeyRing(did: Did, groupId: string): Promise<void> {
+      const key = keyOf(did, groupId);
+      await inTurn(key, () => store.remove(key)).catch(logFailure('[group-keyring] clear 失败:'));
+    },
+  };
+}
+
+const keyOf = (did: Did, groupId: string): string => `groupkeys.${didHex(did)}.${groupId}`;
+
+// Stored as one JSON object from epoch to key in hex.
+
+const encodeRing = (ring: GroupKeyRing): string =>
+  JSON.stringify(Object.fromEntries(Array.from(ring, ([epoch, key]) => [epoch, bytesToHex(key)])));
+
+/** Leaves out what is no key; fails when the text is no JSON. */
+function decodeRing(text: string): GroupKeyRing {
+  const members = Object.entries(parseSecretJson(text) as object);
+  return new Map(
+    members.flatMap(([name, value]): [number, Uint8Array][] => {
+      const epoch = Number(name);
+      const isKey = typeof value === 'string' && /^([0-9a-f]{2})+$/i.test(value);
+      return isKey && Number.isInteger(epoch) && epoch >= 0 ? [[epoch, hexToBytes(value)]] : [];
+    }),
+  );
+}

@@ -1,0 +1,16 @@
+import { secretStore } from '@/services/groups/secret-store';
+import { createGroupKeyring } from './create-group-keyring';
+
+export { GroupKeyConflictError, type GroupKeyRing } from './create-group-keyring';
+
+export const {
+  loadGroupKeyRing,
+  saveGroupKeyRing,
+  putGroupKeys,
+  putGroupKey,
+  heldGroupKeys,
+  getGroupKey,
+  currentGroupKey,
+  pruneGroupKeyRing,
+  clearGroupKeyRing,
+} = createGroupKeyring(secretStore);

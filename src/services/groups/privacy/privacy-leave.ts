@@ -1,0 +1,29 @@
+import { bytesToHex, concatBytes, utf8ToBytes } from '@noble/hashes/utils.js';
+import { CodedError } from '@/lib/errors';
+import { primitives } from '@/platform/primitives';
+import type { PrivacyLeaveNotice } from '@/services/groups/requests/group-types';
+
+// Tells the identity's other devices that it has left a private group:
+//
+//   "kelbo.private-group-left.v1/" + group id + "/" + admission id, in lower-case hex
+const FORM = /^kelbo\.private-group-left\.v1\/([0-9a-f]{32})\/([0-9a-f]{64})$/;
+const LENGTH = 125;
+
+const ADMISSION_TAG = utf8ToBytes('kelbo:privacy-leave:v1');
+
+/** Names one stay in a group. Only who holds that stay's secret key can compute it. */
+export const privacyAdmissionId = (signSecretKey: Uint8Array): string =>
+  bytesToHex(primitives.sha256(concatBytes(ADMISSION_TAG, signSecretKey)));
+
+export function encodePrivacyLeave(groupId: string, admissionId: string): Uint8Array {
+  const text = `kelbo.private-group-left.v1/${groupId}/${admissionId}`;
+  if (!FORM.test(text)) throw new CodedError('ERR_PRIVACY_LEAVE_NOTICE');
+  return utf8ToBytes(text);
+}
+
+/** `signPub` is the admission id. Null for every other message. */
+export function decodePrivacyLeave(bytes: Uint8Array): PrivacyLeaveNotice | null {
+  if (bytes.length !== LENGTH) return null;
+  const [, groupId, signPub] = FORM.exec(new TextDecoder().decode(bytes)) ?? [];
+  return groupId && signPub ? { groupId, signPub } : null;
+}

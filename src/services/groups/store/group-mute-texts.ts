@@ -1,0 +1,52 @@
+import { serverTimeNow } from '@/core/server-time';
+import { t } from '@/i18n/i18n';
+import { canSpeak, isMuteActive, isPermanent, type Mutes } from './group-mute-rules';
+
+// Texts without a time in them are translated where they are shown.
+
+const DAY_MS = 86_400_000;
+
+/** To choose from. 0: for ever. */
+export const MUTE_DURATIONS = [
+  { label: '15 分钟', ms: 15 * 60_000 },
+  { label: '1 小时', ms: 3_600_000 },
+  { label: '12 小时', ms: 12 * 3_600_000 },
+  { label: '1 天', ms: DAY_MS },
+  { label: '7 天', ms: 7 * DAY_MS },
+  { label: '永久', ms: 0 },
+] as const;
+
+/** When a mute ends, seen from today. */
+export function muteDeadline(until: number, now = serverTimeNow()): string {
+  const end = new Date(until);
+  const hm = `${end.getHours()}:${String(end.getMinutes()).padStart(2, '0')}`;
+  const days = Math.floor((until - new Date(now).setHours(0, 0, 0, 0)) / DAY_MS);
+  if (days <= 0) return t('今天 {hm}', { hm });
+  if (days === 1) return t('明天 {hm}', { hm });
+  return t('{mon}月{day}日 {hm}', { mon: end.getMonth() + 1, day: end.getDate(), hm });
+}
+
+/** Stands in place of the composer. Null: there is nothing in the way of writing. */
+export function muteBarText({ now = serverTimeNow(), ...mutes }: Mutes): string | null {
+  if (canSpeak({ ...mutes, now })) return null;
+  const { myMuteUntil = 0 } = mutes;
+  if (!isMuteActive(myMuteUntil, now)) return '全员禁言';
+  if (isPermanent(myMuteUntil, now)) return '你已被永久禁言';
+  return t('你已被禁言至 {until}', { until: muteDeadline(myMuteUntil, now) });
+}
+
+/** Below the name of a muted member. */
+export const muteRowSub = (until: number, now = serverTimeNow()): string =>
+  isPermanent(until, now) ? '永久禁言' : t('禁言至 {until}', { until: muteDeadline(until, now) });
+
+interface MuteCounts {
+  muteAllUntil: number | undefined;
+  mutedMemberCount: number;
+  now?: number;
+}
+
+/** In the group's settings. */
+export function muteSummary({ muteAllUntil, mutedMemberCount, now }: MuteCounts): string {
+  if (isMuteActive(muteAllUntil, now)) return '全员禁言中';
+  return mutedMemberCount > 0 ? t('{mutedMemberCount} 人被禁言', { mutedMemberCount }) : '未开启';
+}

@@ -1,0 +1,211 @@
+import type { Did } from '@/lib/did';
+import { logFailure } from '@/lib/errors';
+import { createSnapshot } from '@/lib/snapshot';
+import type { GroupMember, MyGroupRef } from '@/services/groups/requests/group-types';
+import type { AccountDb } from '@/state/db/create-account-db';
+import { type GroupDao, isSame } from './group-dao';
+
+interface GroupsPorts {
+  openAccountDb(did: Did): Promise<AccountDb>;
+  /** Null when the database of this identity isn't open. */
+  getAccountDb(did: Did): AccountDb | null;
+}
+
+type Members = readonly GroupMember[];
+
+interface Groups {
+  /** Whose they are. */
+  owner: Did | null;
+  isLoading: boolean;
+  list: readonly MyGroupRef[];
+  members: ReadonlyMap<string, Members>;
+  /** Their keys are being asked for. */
+  recovering: ReadonlySet<string>;
+  dissolved: ReadonlySet<string>;
+}
+
+const NONE: Groups = {
+  owner: null,
+  isLoading: false,
+  list: [],
+  members: new Map(),
+  recovering: new Set(),
+  dissolved: new Set(),
+};
+const NO_MEMBERS: Members = [];
+
+/**
+ * The groups of the signed-in identity. Changes are in memory at once, and on their way to the
+ * database. What didn't change stays the same object, so that watchers can compare.
+ */
+export function createGroupsStore({ openAccountDb, getAccountDb }: GroupsPorts, table: GroupDao) {
+  const groups = createSnapshot(NONE);
+  /** Ends of general mutes. The same for everybody, so they outlast a change of the identity. */
+  let muteAll: ReadonlyMap<string, number> = new Map();
+  /** Member lists that the database has, or is about to have. The value tells writes apart. */
+  const stored = new WeakMap<Members, object>();
+  /** What was made of the rosters that the store of the group sent. */
+  const madeOf = new WeakMap<object, Members>();
+  let lastLoad = 0;
+
+  const change = (part: Partial<Groups>): void => groups.set({ ...groups.get(), ...part });
+
+  function writable(): AccountDb | null {
+    const { owner, isLoading } = groups.get();
+    return owner !== null && !isLoading ? getAccountDb(owner) : null;
+  }
+
+  function write(task: (db: AccountDb) => Promise<void>): void {
+    const db = writable();
+    if (db) task(db).catch(logWriteFailure);
+  }
+
+  const membersOf = (groupId: string): Members => groups.get().members.get(groupId) ?? NO_MEMBERS;
+
+  const setMembers = (groupId: string, members: Members): void =>
+    change({ members: new Map(groups.get().members).set(groupId, members) });
+
+  function storeMembers(groupId: string, members: Members): void {
+    const db = writable();
+    if (!db || stored.has(members)) return;
+    const token = {};
+    stored.set(members, token);
+    table.replaceGroupMembers(db, groupId, members).catch((error) => {
+      if (stored.get(members) === token) stored.delete(members);
+      logWriteFailure(error);
+    });
+  }
+
+  function mark(name: 'recovering' | 'dissolved', groupId: string, isOn: boolean): void {
+    const marked = groups.get()[name];
+    if (marked.has(groupId) !== isOn) change({ [name]: withMark(marked, groupId, isOn) });
+  }
+
+  async function read(did: Did): Promise<Partial<Groups>> {
+    const db = await openAccountDb(did);
+    const [list, dissolved] = await Promise.all([
+      table.loadMyGroups(db),
+      table.loadDissolvedGroupIds(db),
+    ]);
+    const members = new Map<string, Members>();
+    for (const { groupId } of list) {
+      const loaded = await table.loadGroupMembers(db, groupId);
+      stored.set(loaded, {});
+      members.set(groupId, loaded);
+    }
+    return { list, members, dissolved: new Set(dissolved) };
+  }
+
+  function clearGroupsInMemory(): void {
+    lastLoad += 1;
+    groups.set(NONE);
+  }
+
+  return {
+    subscribeMyGroups: groups.subscribe,
+
+    allMyGroups: (): readonly MyGroupRef[] => groups.get().list,
+    getMyGroup: (groupId: string): MyGroupRef | undefined =>
+      groups.get().list.find((group) => group.groupId === groupId),
+    getMyGroupIds: (): string[] => groups.get().list.map(({ groupId }) => groupId),
+    getGroupMembers: membersOf,
+    isGroupRecovering: (groupId: string): boolean => groups.get().recovering.has(groupId),
+    isGroupDissolved: (groupId: string): boolean => groups.get().dissolved.has(groupId),
+    /** 0: not everybody is muted. */
+    getMuteAllUntil: (groupId: string): number => muteAll.get(groupId) ?? 0,
+
+    isMyGroupsReady(): boolean {
+      const { owner, isLoading } = groups.get();
+      return owner !== null && !isLoading;
+    },
+
+    /** Whether the members are just those of the roster, and stored. */
+    hasGroupMembersSnapshot(groupId: string, roster: object): boolean {
+      const members = membersOf(groupId);
+      return madeOf.get(roster) === members && stored.has(members);
+    },
+
+    upsertMyGroup(group: MyGroupRef): void {
+      const { list, dissolved } = groups.get();
+      const others = list.filter(({ groupId }) => groupId !== group.groupId);
+      const left = withMark(dissolved, group.groupId, false);
+      change({ list: [...others, group], dissolved: left });
+      write((db) => table.upsertMyGroup(db, group));
+    },
+
+    removeMyGroup(groupId: string): void {
+      const { list, dissolved } = groups.get();
+      stored.delete(membersOf(groupId));
+      change({ list: list.filter((group) => group.groupId !== groupId) });
+      write((db) => table.removeMyGroup(db, groupId, dissolved.has(groupId)));
+    },
+
+    /** With the roster that they come from, members that were set before cost nothing. */
+    setGroupMembers(groupId: string, members: Members | (() => Members), roster?: object): void {
+      const before = groups.get().members.get(groupId);
+      if (roster && before && madeOf.get(roster) === before && stored.has(before)) return;
+      const given = typeof members === 'function' ? members() : members;
+      const next = before && areSame(before, given) ? before : given;
+      if (next !== before) setMembers(groupId, next);
+      if (roster) madeOf.set(roster, next);
+      storeMembers(groupId, next);
+    },
+
+    upsertGroupMember(member: GroupMember): void {
+      const { groupId, memberRef } = member;
+      setMembers(groupId, [...without(membersOf(groupId), memberRef), member]);
+      write((db) => table.upsertGroupMember(db, member));
+    },
+
+    removeGroupMember(groupId: string, memberRef: Did): void {
+      setMembers(groupId, without(membersOf(groupId), memberRef));
+      write((db) => table.removeGroupMember(db, groupId, memberRef));
+    },
+
+    setGroupRecovering: (groupId: string, isOn: boolean): void => mark('recovering', groupId, isOn),
+    setGroupDissolved: (groupId: string, isOn: boolean): void => mark('dissolved', groupId, isOn),
+
+    setMuteAllUntil(groupId: string, until: number): void {
+      const end = Math.max(0, Math.trunc(until));
+      if (end === (muteAll.get(groupId) ?? 0)) return;
+      muteAll = new Map(muteAll).set(groupId, end);
+      change({});
+    },
+
+    /** Never fails: without a database there are no groups. */
+    async loadGroupsForDid(did: Did): Promise<void> {
+      const load = ++lastLoad;
+      groups.set({ ...NONE, owner: did, isLoading: true });
+      const loaded = await read(did).catch(logWriteFailure);
+      if (load === lastLoad) change({ ...loaded, isLoading: false });
+    },
+
+    clearGroupsInMemory,
+
+    clearGroupsForDid(did: Did): void {
+      if (groups.get().owner === did) clearGroupsInMemory();
+    },
+  };
+}
+
+const logWriteFailure = logFailure('[groups] 写库失败:');
+
+const without = (members: Members, memberRef: Did): Members =>
+  members.filter((member) => member.memberRef !== memberRef);
+
+function withMark(marked: ReadonlySet<string>, groupId: string, isOn: boolean) {
+  const others = [...marked].filter((id) => id !== groupId);
+  return new Set(isOn ? [...others, groupId] : others);
+}
+
+/** In any order. */
+function areSame(before: Members, next: Members): boolean {
+  const byRef = new Map(before.map((member) => [member.memberRef, member]));
+  const refs = new Set(next.map(({ memberRef }) => memberRef));
+  return (
+    before.length === next.length &&
+    byRef.size === before.length &&
+    refs.size === next.length &&
+    next.every((member) => isSame(member, byRef.get(member.memberRef)))
+  );
+}

@@ -1,0 +1,2 @@
+/** Notifications are not available yet, so there are none to remove. */
+export const onLogoutClearNotifications = async (): Promise<void> => {};

@@ -1,0 +1,84 @@
+import { equals } from 'uint8arrays/equals';
+import { serverTimeNow } from '@/core/server-time';
+import type { Did } from '@/lib/did';
+import { logFailure } from '@/lib/errors';
+import {
+  CALL_GROUP_MSG_TYPE,
+  CALL_MSG_TYPE,
+  decodeCallSignal,
+  isAnyCallMessageType,
+} from '@/services/relay/call-signal';
+import type { ReceiveSource } from '@/services/relay/inbound/inbound-journal';
+import type { MessageRef } from '@/services/wire/message-ref';
+import type { ReceivedMessage } from './received-message';
+
+const INVITES: readonly number[] = [
+  CALL_MSG_TYPE.INVITE_AUDIO,
+  CALL_MSG_TYPE.INVITE_VIDEO,
+  CALL_GROUP_MSG_TYPE.GROUP_INVITE_AUDIO,
+  CALL_GROUP_MSG_TYPE.GROUP_INVITE_VIDEO,
+];
+
+/** A call signal as it came, not decoded yet. */
+export interface InboundCall {
+  messageType: number;
+  plaintext: Uint8Array | null;
+  /** The other party, also of what another own device sent. */
+  peerDid: Did;
+  fromSelf: boolean;
+  context: { accountDid: Did; ref: MessageRef; source: ReceiveSource; receivedAt: number };
+}
+
+export interface IncomingCallPorts {
+  handleCall(call: InboundCall): Promise<unknown>;
+  /** Tells what a message was that a push took for a call. */
+  notePushedRefDecoded(ref: MessageRef, kind: 'call' | 'other' | null): void;
+  rememberAuthenticatedMeetingAnswer(
+    answer: { meetingId: string; ts: number; deviceId: string },
+    did: Did,
+    deviceHex: string,
+  ): void;
+  flushMeetingAnswers(): Promise<unknown>;
+}
+
+/** Invites are told by whoever rings for them. */
+export function noteCallRef(ports: IncomingCallPorts, { message, ref }: ReceivedMessage): void {
+  const { messageType, plaintext } = message;
+  if (plaintext && INVITES.includes(messageType)) return;
+  try {
+    const kind = isAnyCallMessageType(messageType) ? 'call' : 'other';
+    ports.notePushedRefDecoded(ref, plaintext ? kind : null);
+  } catch (error) {
+    logFailure('[relay-service] call ref link failed (ignored):')(error);
+  }
+}
+
+export async function mergeCall(
+  ports: IncomingCallPorts,
+  received: ReceivedMessage,
+  source: ReceiveSource,
+): Promise<void> {
+  const { message, ownDid, senderDid, peer = senderDid, fromSelf, ref } = received;
+  const { messageType, plaintext = null } = message;
+  if (fromSelf && messageType === CALL_MSG_TYPE.ACCEPT && plaintext) {
+    await rememberAnswer(ports, received, plaintext);
+  }
+  await ports.handleCall({
+    ...{ messageType, plaintext, peerDid: peer, fromSelf },
+    context: { accountDid: ownDid, ref, source, receivedAt: serverTimeNow() },
+  });
+}
+
+/** Another own device has taken the call. */
+async function rememberAnswer(
+  ports: IncomingCallPorts,
+  { message, senderDid, deviceHex }: ReceivedMessage,
+  plaintext: Uint8Array,
+): Promise<void> {
+  const signal = decodeCallSignal(message.messageType, plaintext)?.signal;
+  if (!signal?.deviceId || !equals(signal.deviceId, message.deviceId)) return;
+  const { meetingId, ts } = signal;
+  const answer = { meetingId, ts, deviceId: deviceHex };
+  ports.rememberAuthenticatedMeetingAnswer(answer, senderDid, deviceHex);
+  await ports.flushMeetingAnswers();
+}

@@ -1,0 +1,47 @@
+import { serverTimeNow } from '@/core/server-time';
+import type { Did } from '@/lib/did';
+import { logFailure, messageOf } from '@/lib/errors';
+import { decodeAccountSyncScopes } from '@/services/relay/account-sync';
+import { AccountSyncScope } from '@/services/wire/gen/common-v1-message';
+import { decodeOrLog, type ReceivedMessage } from './received-message';
+
+/** An older notice says nothing about the groups of today. */
+const RECENT_MS = 60_000;
+
+export interface OwnNoticePorts {
+  refreshBlocksFromStore(did: Did): Promise<unknown>;
+  /** Contacts and blocks. */
+  refreshAfterContactChange(did: Did): Promise<unknown>;
+  refreshAccountConvPrefs(did: Did): Promise<unknown>;
+  myGroupsSyncHandler(): ((did: Did, timestamp: number) => Promise<unknown>) | null;
+}
+
+/** Fetches again what another own device has changed. */
+export async function applySyncNotice(
+  ports: OwnNoticePorts,
+  { message, ownDid }: ReceivedMessage,
+  plaintext: Uint8Array,
+): Promise<void> {
+  const scopes = decodeOrLog(
+    () => decodeAccountSyncScopes(plaintext),
+    (error) => console.warn('[relay-service] 账号同步通知载荷无效:', { error: messageOf(error) }),
+  );
+  const names = (scope: AccountSyncScope) => scopes?.includes(scope);
+  const refreshPeople = () => {
+    if (names(AccountSyncScope.ACCOUNT_SYNC_SCOPE_CONTACTS)) {
+      return ports.refreshAfterContactChange(ownDid);
+    }
+    const hasBlocks = names(AccountSyncScope.ACCOUNT_SYNC_SCOPE_BLOCKS);
+    return hasBlocks ? ports.refreshBlocksFromStore(ownDid) : undefined;
+  };
+  const hasPrefs = names(AccountSyncScope.ACCOUNT_SYNC_SCOPE_CONV_PREFS);
+  await Promise.all([refreshPeople(), hasPrefs && ports.refreshAccountConvPrefs(ownDid)]);
+
+  if (!names(AccountSyncScope.ACCOUNT_SYNC_SCOPE_MY_GROUPS)) return;
+  const now = serverTimeNow();
+  const { timestamp } = message;
+  const isRecent = timestamp > 0 && Math.abs(now - timestamp) < RECENT_MS;
+  ports
+    .myGroupsSyncHandler()?.(ownDid, isRecent ? timestamp : now)
+    .catch(logFailure('[relay-service] 群索引同步失败(下次冷启动对账):'));
+}

@@ -1,0 +1,285 @@
+import { bytesToHex, hexToBytes } from '@noble/hashes/utils.js';
+import { afterAll, beforeAll, beforeEach, expect, test, vi } from 'vitest';
+import { didHex } from '@/lib/did';
+import { generateDeviceKeys, ratchetDecrypt, ratchetEncrypt } from '@/services/crypto';
+import { CALL_MSG_TYPE } from '@/services/relay/call-signal';
+import { initFromHello } from '@/services/relay/hello-params';
+import { devKeysFromSession } from '@/services/relay/own-device-keys';
+import { initiateSession, respondSession } from '@/services/relay/session-crypto';
+import { sdkBundleToWire, wireBundleToSdk } from '@/services/relay/wire-bundle';
+import {
+  type Bundle,
+  decodeBundle,
+  decodeMessage,
+  encodeBundle,
+  encodeMessage,
+  type Message,
+} from '@/services/wire/relay-codec';
+import { type ChatPhone, startWorld, type World } from '../../../../localnet/chat-phones';
+
+// Real keys, ratchets and databases. Ben is written to, and the relay does with it what it likes.
+
+let world: World;
+let ann: ChatPhone;
+let ann2: ChatPhone;
+let ben: ChatPhone;
+let cem: ChatPhone;
+
+beforeAll(async () => {
+  for (const level of ['log', 'warn'] as const) vi.spyOn(console, level).mockReturnValue();
+  world = await startWorld('ben', 'cem', 'ann', 'ann');
+  [ben, cem, ann2, ann] = (await Promise.all(world.sessions.map(world.phoneOf))) as [
+    ...[ChatPhone, ChatPhone, ChatPhone, ChatPhone],
+  ];
+});
+afterAll(() => world.network.stop());
+
+beforeEach(async () => {
+  // Both know each other, and nobody has read anything yet.
+  ben.recovery.rehandshakeAt.clear();
+  await ann.write(ben.did, 'hello');
+  await ben.pull(ann.did);
+  await ben.write(ann.did, 'hi');
+  await ann.pull(ben.did);
+  for (const { db } of [ann, ann2, ben]) {
+    await db.execAsync('DELETE FROM message; DELETE FROM pending_inbound');
+  }
+});
+
+const writeAll = async (...texts: string[]) => {
+  const payloads: Uint8Array[] = [];
+  for (const text of texts) payloads.push(await ann.write(ben.did, text));
+  return payloads as [Uint8Array, Uint8Array, Uint8Array, Uint8Array];
+};
+
+/** What Ben sees of Ann, who finds out in no other way. */
+const seen = () => ben.texts(ann.did);
+
+/** A message as somebody might change it on its way. */
+function altered(payload: Uint8Array, change: (message: Message, bundle: Bundle) => void) {
+  const message = decodeMessage(payload.slice());
+  const bundle = decodeBundle(message.messageContent);
+  change(message, bundle);
+  return encodeMessage({ ...message, messageContent: encodeBundle(bundle) });
+}
+
+const idOf = ({ messageId }: Message) => {
+  if (!messageId) throw new Error('a message without an id');
+  return messageId;
+};
+
+/** The number in the chain stands after the ratchet key and another number. */
+const moveOn = ({ wraps }: Bundle) => {
+  for (const { wrap } of wraps) {
+    const numbers = new DataView(wrap.buffer, wrap.byteOffset + 36);
+    numbers.setUint32(0, numbers.getUint32(0) + 1);
+  }
+};
+
+test('messages come by three roads, in any order, and each is shown once in its place', async () => {
+  const [one, two, three, four] = await writeAll('1', '2', '3', '4');
+  await ben.hear(three, one, three);
+  expect(await seen()).toEqual(['1']);
+  await ben.hear(two, two);
+  expect(await seen()).toEqual(['1', '2', '3']);
+  await ben.pull(ann.did);
+  await ben.hear(four, one, two);
+  await ben.pull(ann.did);
+  expect(await seen()).toEqual(['1', '2', '3', '4']);
+  expect(await ben.pending()).toEqual([]);
+
+  // The own other phone finds what was written here.
+  await ann2.pull(ben.did);
+  expect(await ann2.texts(ben.did)).toEqual(expect.arrayContaining(['1', '2', '3', '4']));
+});
+
+test('a message that was never published holds up the others only until the next pull', async () => {
+  ann.publish.mockRejectedValueOnce(new Error('offline'));
+  await expect(ann.write(ben.did, 'lost')).rejects.toThrow('offline');
+  await ben.hear(...(await writeAll('next')));
+  expect(await seen()).toEqual([]);
+  expect(ben.catchUp).toHaveBeenLastCalledWith(ann.did);
+  await ben.pull(ann.did);
+  expect(await seen()).toEqual(['next']);
+});
+
+test.each<[string, (payload: Uint8Array) => Uint8Array]>([
+  ['cut off', (payload) => payload.slice(0, -9)],
+  ['no message at all', () => new Uint8Array([1, 2, 3])],
+  ['signed by somebody else', (payload) => altered(payload, (_, b) => void b.sigSigner.fill(7))],
+  ['unsigned', (payload) => altered(payload, (_, bundle) => void delete bundle.grant)],
+  [
+    'in the name of another',
+    (payload) => altered(payload, (message) => message.sender.set(hexToBytes(didHex(cem.did)))),
+  ],
+])('junk that is %s leaves no trace, and the true message opens', async (_, spoil) => {
+  const [payload] = await writeAll('true');
+  ben.sendReceipt.mockClear();
+  await ben.hear(spoil(payload));
+  expect(ben.sendReceipt).not.toHaveBeenCalled();
+  expect(await ben.pending()).toEqual([]);
+  await ben.hear(payload);
+  expect(await seen()).toEqual(['true']);
+  expect(await ben.texts(cem.did)).toEqual([]);
+});
+
+test('a repeat under another number is not shown again, and keeps no place of others', async () => {
+  const [one, two] = await writeAll('1', '2');
+  const raiseSeq = (message: Message) => {
+    idOf(message).senderSeq += 1;
+  };
+  await ben.hear(one, altered(one, raiseSeq));
+  await ben.hear(
+    altered(one, (message, bundle) => {
+      raiseSeq(message);
+      moveOn(bundle);
+    }),
+  );
+  expect(await seen()).toEqual(['1']);
+  await ben.hear(two);
+  expect(await seen()).toEqual(['1', '2']);
+});
+
+test('who got a signed message cannot pass it on as a message of its author', async () => {
+  const payload = await ann.write(cem.did, 'for Cem only');
+  const { helloParams, ...message } = decodeMessage(payload);
+  const sealed = wireBundleToSdk(decodeBundle(message.messageContent), cem.session.deviceId);
+  const cemKeys = devKeysFromSession(cem.session);
+  const { session } = respondSession(cemKeys, initFromHello(helloParams ?? {}));
+  const [wrap] = sealed.wraps;
+  if (!wrap) throw new Error('nothing for Cem');
+  const contentKey = ratchetDecrypt(session, wrap.header, wrap.ct);
+
+  const { devices } = await world.modules.getPrekeyBundle(ben.did);
+  const [bundle] = devices;
+  if (!bundle) throw new Error('Ben has no device');
+  const begun = initiateSession(cemKeys, bundle);
+  const wraps = [ratchetEncrypt(begun.session, contentKey)];
+  const target = { deviceId: hexToBytes(ben.session.deviceId), init: begun.init };
+  idOf(message).senderSeq += 1;
+  await ben.hear(
+    encodeMessage({
+      ...message,
+      receiver: hexToBytes(didHex(ben.did)),
+      messageContent: encodeBundle(sdkBundleToWire({ ...sealed, wraps }, [target])),
+    }),
+  );
+  expect(await seen()).toEqual([]);
+  expect(await ben.pending()).toEqual([]);
+});
+
+test('a call rings before the messages that it overtook, and only once', async () => {
+  const texts = await writeAll('1', '2');
+  const call = await ann.write(ben.did, 'call', { messageType: CALL_MSG_TYPE.INVITE_AUDIO });
+  await ben.hear(call, call);
+  expect(await seen()).toEqual(['call']);
+  await ben.hear(...texts);
+  await ben.pull(ann.did);
+  expect(await seen()).toEqual(['1', '2', 'call']);
+});
+
+test('a message that a call overtook is shown, even after the talk has gone on', async () => {
+  const [late] = await writeAll('late');
+  await ben.hear(await ann.write(ben.did, 'call', { messageType: CALL_MSG_TYPE.INVITE_AUDIO }));
+  await ann.hear(await ben.write(ann.did, 'answer'));
+  await ben.hear(...(await writeAll('next')), late);
+  expect(await seen()).toEqual(['late', 'call', 'next']);
+});
+
+test('a first message opens once the keys of its sender can be looked up', async () => {
+  const payload = await cem.write(ben.did, 'first');
+  const { fetch } = globalThis;
+  vi.stubGlobal('fetch', () => Promise.reject(new Error('offline')));
+  await ben.hear(payload);
+  vi.stubGlobal('fetch', fetch);
+  expect(await ben.pending()).toEqual([{ reason: 'no-ik', tries: 0 }]);
+  await ben.pull(cem.did);
+  expect(await ben.texts(cem.did)).toEqual(['first']);
+  expect(await ben.pending()).toEqual([]);
+});
+
+test('a first message opens with the signed prekey from before', async () => {
+  const { session } = cem;
+  const { spk } = generateDeviceKeys(0);
+  const rotated = {
+    ...session,
+    spkSk: bytesToHex(spk.secretKey),
+    spkPub: bytesToHex(spk.publicKey),
+    spareSpks: [{ sk: session.spkSk, pub: session.spkPub }],
+  };
+  const cemLater = await world.phoneOf(rotated);
+  await ann.write(cem.did, 'first');
+  await cemLater.pull(ann.did);
+  expect(await cemLater.texts(ann.did)).toContain('first');
+});
+
+test('two that write to each other at once understand each other from then on', async () => {
+  const first = [await ann2.write(cem.did, 'a1'), await cem.write(ann2.did, 'c1')] as const;
+  const second = [await ann2.write(cem.did, 'a2'), await cem.write(ann2.did, 'c2')] as const;
+  await cem.hear(first[0]);
+  await ann2.hear(first[1], second[1]);
+  await cem.hear(second[0], await ann2.write(cem.did, 'a3'));
+  await ann2.hear(await cem.write(ann2.did, 'c3'));
+  expect(await cem.texts(ann2.did)).toEqual(expect.arrayContaining(['a1', 'a2', 'a3']));
+  expect(await ann2.texts(cem.did)).toEqual(['c1', 'c2', 'c3']);
+});
+
+test('while the phone is locked, messages wait', async () => {
+  const [one] = await writeAll('1');
+  world.isLocked = true;
+  await ben.hear(one);
+  world.isLocked = false;
+  expect(await ben.pending()).toEqual([{ reason: 'storage', tries: 0 }]);
+  await ben.hear(...(await writeAll('2')));
+  await ben.pull(ann.did);
+  expect(await seen()).toEqual(['1', '2']);
+});
+
+test('a phone that ends between two steps of receiving loses nothing', async () => {
+  const [one, two] = await writeAll('1', '2');
+  // Nothing could be written down.
+  ben.journalStore.journalBatch.mockRejectedValueOnce(new Error('disk full'));
+  await ben.hear(one);
+  expect(await seen()).toEqual([]);
+
+  // It is written down, but neither the session nor the message is saved.
+  const before = new Map(world.secure);
+  ben.merge.mockRejectedValueOnce(new Error('killed'));
+  await ben.hear(one);
+  world.restore(before);
+  await ben.hear(two);
+  expect(await seen()).toEqual(['2']);
+  await ben.pull(ann.did);
+  expect(await seen()).toEqual(['1', '2']);
+  expect(await ben.pending()).toEqual([]);
+});
+
+test("when the receiver's session comes from an old copy, both begin a new one", async () => {
+  const copy = new Map(world.secure);
+  for (let turn = 0; turn < 2; turn += 1) {
+    await ben.hear(await ann.write(ben.did, 'before'));
+    await ann.hear(await ben.write(ann.did, 'answer'));
+  }
+  world.restore(copy, ben.session);
+  const { length } = ben.publish.mock.calls;
+  await ben.hear(...(await writeAll('1', '2')));
+  await expect.poll(() => ben.publish.mock.calls.length).toBe(length + 1);
+  expect((await ben.pending()).map(({ reason }) => reason)).toEqual(['crypto', 'crypto']);
+
+  await ann.hear(ben.lastPublished());
+  await ben.hear(...(await writeAll('3')));
+  expect(await seen()).toEqual(['before', 'before', '3']);
+});
+
+test("when the sender's session comes from an old copy, its messages don't pass for repeats", async () => {
+  const copy = new Map(world.secure);
+  await ben.hear(...(await writeAll('1', '2', '3')));
+  world.restore(copy, ann.session);
+  const { length } = ben.publish.mock.calls;
+  await ben.hear(...(await writeAll('4', '5')));
+  expect((await ben.pending()).map(({ reason }) => reason)).toEqual(['crypto', 'crypto']);
+  await expect.poll(() => ben.publish.mock.calls.length).toBe(length + 1);
+  await ann.hear(ben.lastPublished());
+  await ben.hear(...(await writeAll('6')));
+  expect(await seen()).toEqual(['1', '2', '3', '6']);
+});

@@ -1,0 +1,40 @@
+import type { Did } from '@/lib/did';
+import { logFailure } from '@/lib/errors';
+import type { DeviceSession } from '@/services/e2ee/device-record';
+
+interface BlockListGatePorts {
+  sameAccount(session: DeviceSession): boolean;
+}
+
+/** Holds messages back until it is known who is blocked. */
+export function createBlockListGate({ sameAccount }: BlockListGatePorts) {
+  let gate: { did: Did; ready: Promise<unknown> } | undefined;
+
+  return {
+    setBlockListGate(did: Did, ready: Promise<unknown>): void {
+      gate = { did, ready };
+    },
+
+    openGate(): void {
+      gate = undefined;
+    },
+
+    /** False when that can't be known, or messaging runs for another device by now. */
+    async waitForBlockList(session: DeviceSession | null): Promise<boolean> {
+      if (!session) return false;
+      while (gate) {
+        const current = gate;
+        if (current.did !== session.did) return false;
+        try {
+          await current.ready;
+        } catch (error) {
+          logFailure('[relay-service] 屏蔽名单未就绪，暂缓消息处理:')(error);
+          return false;
+        }
+        // Another one may have been set meanwhile.
+        if (gate === current) break;
+      }
+      return sameAccount(session);
+    },
+  };
+}

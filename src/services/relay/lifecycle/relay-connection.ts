@@ -1,0 +1,147 @@
+import { serverTimeNow } from '@/core/server-time';
+import { markColdStart } from '@/diagnostics/cold-start';
+import { pushCallNoise, pushLog } from '@/diagnostics/push-diag-log';
+import { logFailure, messageOf } from '@/lib/errors';
+import { wait } from '@/lib/wait';
+import type { DeviceSession } from '@/services/e2ee/device-record';
+import { did16 } from '@/services/e2ee/device-signer';
+import { addNetMs } from '@/services/http/net-time';
+import { noteNetStep } from '@/services/relay/net-phase';
+import type { RelayTransport } from '@/services/relay/relay-transport';
+import { subscribeTopic } from '@/services/relay/topics';
+
+const RETRY_MS = 20_000;
+const POLL_MS = 200;
+/** While the relay delivers nothing, the store is asked so often. */
+const FALLBACK_MS = 30_000;
+
+export interface RelayConnectionPorts {
+  onIncoming(payload: Uint8Array, ownDid: Uint8Array): Promise<unknown>;
+  /** What else there is to do with a relay. */
+  onConnected(): void;
+  /** Whether what comes in matters now, if somebody has said so. */
+  realtimeNeeded(): (() => boolean) | undefined;
+  syncOffline(): Promise<number>;
+  pullAfterIdle(why: string): void;
+}
+
+export type RelayConnection = ReturnType<typeof createRelayConnection>;
+
+/** Receives what the relay has for one device, until the signal aborts. */
+export function createRelayConnection(
+  {
+    transport,
+    session,
+    signal,
+  }: { transport: RelayTransport; session: DeviceSession; signal: AbortSignal },
+  ports: RelayConnectionPorts,
+) {
+  let isConnecting = false;
+  let isConnected = false;
+  let retry: ReturnType<typeof setTimeout> | undefined;
+  let fallback: AbortController | undefined;
+
+  signal.addEventListener('abort', () => {
+    clearTimeout(retry);
+    stopFallback();
+  });
+
+  async function connect(): Promise<void> {
+    if (isConnecting || isConnected || signal.aborted) return;
+    clearTimeout(retry);
+    isConnecting = true;
+    const startedAt = serverTimeNow();
+    try {
+      await transport.connect();
+      addNetMs(serverTimeNow() - startedAt);
+      if (signal.aborted) return;
+      listen();
+      isConnected = true;
+    } catch (error) {
+      return fail(error);
+    } finally {
+      isConnecting = false;
+    }
+
+    markColdStart('waku');
+    noteNetStep('waku', 'ok');
+    const ms = serverTimeNow() - startedAt;
+    pushLog('call', 'info', 'waku connected', { ctx: { ms } });
+    watch();
+    ports.onConnected();
+  }
+
+  function fail(error: unknown): void {
+    const err = messageOf(error);
+    if (signal.aborted) {
+      const ctx = { err: err.slice(0, 120) };
+      return pushLog('call', 'info', 'waku connect superseded', { ctx });
+    }
+    const ctx = { err: err.slice(0, 200), retryMs: RETRY_MS };
+    pushCallNoise('waku-connect-fail', 'warn', 'waku connect failed', ctx);
+    noteNetStep('waku', 'fail');
+    console.warn('[relay-service] ⚠️ Waku 连接失败,store 通道继续,20s 后重试:', err);
+    retry = setTimeout(() => void connect(), RETRY_MS);
+  }
+
+  function listen(): void {
+    const topic = subscribeTopic(session.did);
+    const ownDid = did16(session.did);
+    untilEnd(transport.subscribe(topic, (payload) => void ports.onIncoming(payload, ownDid)));
+    console.log('[relay-service] ✓ Waku 已连接,订阅', topic);
+  }
+
+  function watch(): void {
+    untilEnd(
+      transport.onFilterHealth?.((isHealthy) => (isHealthy ? stopFallback() : startFallback())),
+    );
+    untilEnd(transport.onRealtimeRecovered?.(() => ports.pullAfterIdle('realtime-recovered')));
+    const isNeeded = ports.realtimeNeeded();
+    if (isNeeded) transport.setRealtimeNeeded?.(isNeeded);
+  }
+
+  function untilEnd(end: (() => void) | undefined): void {
+    if (end) signal.addEventListener('abort', end);
+  }
+
+  function startFallback(): void {
+    if (fallback || signal.aborted) return;
+    console.warn('[relay-service] 实时收不到(filter 订阅失效)→ 每 30s 补拉一次,直到恢复');
+    const ctx = { everyMs: FALLBACK_MS };
+    pushCallNoise('filter-down-pull', 'warn', 'filter-down pull started', ctx);
+    fallback = new AbortController();
+    void pullRepeatedly(fallback.signal);
+  }
+
+  async function pullRepeatedly(over: AbortSignal): Promise<void> {
+    while (!over.aborted) {
+      ports.syncOffline().catch(logFailure('[relay-service] 补拉失败:'));
+      await wait(FALLBACK_MS, over);
+    }
+  }
+
+  function stopFallback(): void {
+    if (!fallback) return;
+    fallback.abort();
+    fallback = undefined;
+    console.log('[relay-service] filter 恢复 → 停止补拉');
+    pushCallNoise('filter-down-pull', 'info', 'filter-down pull stopped');
+  }
+
+  return {
+    get isConnected(): boolean {
+      return isConnected && !signal.aborted;
+    },
+    connect,
+
+    /** Whether it is connected in time. Doesn't wait for the next regular attempt. */
+    async ensureConnected(timeoutMs: number): Promise<boolean> {
+      void connect();
+      const deadline = serverTimeNow() + timeoutMs;
+      while (!isConnected && !signal.aborted && serverTimeNow() < deadline) {
+        await wait(POLL_MS, signal);
+      }
+      return isConnected && !signal.aborted;
+    },
+  };
+}

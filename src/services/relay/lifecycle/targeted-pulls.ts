@@ -1,0 +1,103 @@
+import { bytesToHex, hexToBytes } from '@noble/hashes/utils.js';
+import { type Did, didHex } from '@/lib/did';
+import { logFailure } from '@/lib/errors';
+import type { DeviceSession } from '@/services/e2ee/device-record';
+import { did16 } from '@/services/e2ee/device-signer';
+import { groupAddr } from '@/services/relay/addresses';
+import { createOfflineSync, type OfflineSync } from '@/services/relay/sync/offline-sync';
+
+export interface TargetedPullPorts {
+  pullPeer(peer: Did, ownDid: Uint8Array, priority?: 'high'): Promise<void>;
+  pullGroup(groupId: string): Promise<unknown>;
+  getMyGroupIds(): readonly string[];
+  /** How many messages have come since the last full sync began. */
+  syncMerged(): number;
+}
+
+interface Surroundings {
+  /** Null while messaging doesn't run. */
+  session(): DeviceSession | null;
+  sameAccount(session: DeviceSession): boolean;
+  isStopping(): boolean;
+  /** Of everybody. */
+  offlineSync: OfflineSync;
+}
+
+export type PushTarget = { peerDid: Did } | { groupAddrHex: string };
+
+/** Fetches one conversation. */
+export function createTargetedPulls(ports: TargetedPullPorts, surroundings: Surroundings) {
+  const { session, sameAccount, isStopping, offlineSync } = surroundings;
+  const pulls = new Map<string, OfflineSync>();
+
+  async function pullPeer(peer: Did, own: DeviceSession): Promise<number> {
+    const before = ports.syncMerged();
+    await ports.pullPeer(peer, did16(own.did));
+    const grown = ports.syncMerged() - before;
+    // A full sync has begun to count anew.
+    return grown <= 0 && offlineSync.busy ? -1 : Math.max(grown, 0);
+  }
+
+  function findGroup(addressHex: string): string | undefined {
+    const isIt = (id: string) => bytesToHex(groupAddr(hexToBytes(id))) === addressHex;
+    return ports.getMyGroupIds().find(isIt);
+  }
+
+  /**
+   * Gives how many messages came; -1 when a sync of everybody does the work, or the pull was given up;
+   * null when there is nobody to pull for, so that everybody should be.
+   */
+  async function pullForPush(
+    target: PushTarget,
+    { afterCurrent = false }: { afterCurrent?: boolean } = {},
+  ): Promise<number | null> {
+    const own = session();
+    if (!own) return null;
+    if (isStopping()) return -1;
+    if (offlineSync.busy) {
+      if (!afterCurrent) return -1;
+      await offlineSync.idle();
+      if (isStopping() || !sameAccount(own)) return -1;
+    }
+
+    const groupId = 'groupAddrHex' in target ? findGroup(target.groupAddrHex) : undefined;
+    if ('groupAddrHex' in target && !groupId) return null;
+    const pull = async (): Promise<number> => {
+      if ('peerDid' in target) return pullPeer(target.peerDid, own);
+      if (groupId) await ports.pullGroup(groupId);
+      return 0;
+    };
+    if (!afterCurrent) return pull();
+
+    const key = 'peerDid' in target ? `peer:${didHex(target.peerDid)}` : `group:${groupId}`;
+    const running = pulls.get(key) ?? createOfflineSync(pull);
+    pulls.set(key, running);
+    return running.run(true);
+  }
+
+  return {
+    pullForPush,
+
+    /** Before everything else. */
+    async pullPeerNow(peer: Did): Promise<void> {
+      const own = session();
+      if (!own || !peer) return;
+      await ports
+        .pullPeer(peer, did16(own.did), 'high')
+        .catch(logFailure('[relay-service] 定向拉取失败(退回全量同步):'));
+    },
+
+    async pullGroupNow(groupId: string): Promise<void> {
+      if (!session() || !groupId) return;
+      const group = groupId.slice(0, 8);
+      await ports
+        .pullGroup(groupId)
+        .catch(logFailure('[relay-service] 定向拉群失败(退回全量同步):', { group }));
+    },
+
+    reset(): void {
+      for (const pull of pulls.values()) pull.reset();
+      pulls.clear();
+    },
+  };
+}

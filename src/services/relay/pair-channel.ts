@@ -1,0 +1,23 @@
+import { logFailure } from '@/lib/errors';
+import { type PairMessage, publishPairMessage } from './pair-message';
+import type { RelayTransport } from './relay-transport';
+
+/** After the first, as the new device may only begin to listen by then. */
+const RESEND_MS = [1500, 3500, 6000, 9000, 13_000];
+
+/** Resolves when the first copy is out. */
+export async function publishPairChannel(
+  transport: RelayTransport | null,
+  isConnected: () => Promise<boolean>,
+  message: PairMessage,
+  method?: string,
+): Promise<void> {
+  if (!transport) throw new Error('relay-service 未启动,无法发配对消息');
+  if (!(await isConnected())) throw new Error('消息通道连接较慢,请检查网络后重试');
+  await publishPairMessage(transport, message, method);
+  const resend = () =>
+    publishPairMessage(transport, message, method).catch(
+      logFailure('[relay-service] 配对授权补发失败(忽略):'),
+    );
+  for (const delay of RESEND_MS) setTimeout(resend, delay);
+}

@@ -1,0 +1,52 @@
+/**
+ * How a new device gets its grant before it has an account: as JSON on a topic that only its pairing
+ * code names. The grant in it is sealed for the device.
+ */
+import { utf8ToBytes } from '@noble/hashes/utils.js';
+import type { SealedPairGrant } from '@/services/crypto';
+import { utf8Decode } from '@/services/crypto/utf8';
+import type { RelayTransport } from './relay-transport';
+
+export interface PairMessage extends SealedPairGrant {
+  /** How the account signs in: "google", "wallet" or "apple". */
+  method?: string;
+}
+
+export const pairTopic = (channelId: string): string => `/quenda/pair/${channelId}`;
+
+export const encodePairMessage = (message: PairMessage): Uint8Array =>
+  utf8ToBytes(JSON.stringify(message));
+
+/** Null for what is no pair message. Anybody can publish on the topic. */
+export function decodePairMessage(payload: Uint8Array): PairMessage | null {
+  try {
+    const message = JSON.parse(utf8Decode(payload));
+    const { channelId, d1EphPub, ciphertext } = Object(message) as Record<string, unknown>;
+    const isWhole = [channelId, d1EphPub, ciphertext].every((part) => typeof part === 'string');
+    return isWhole ? message : null;
+  } catch {
+    return null;
+  }
+}
+
+export const publishPairMessage = (
+  transport: Pick<RelayTransport, 'publish'>,
+  message: PairMessage,
+  method?: string,
+): Promise<void> =>
+  transport.publish(
+    pairTopic(message.channelId),
+    encodePairMessage(method ? { ...message, method } : message),
+    { ephemeral: true },
+  );
+
+/** Returns what ends it. The same message may come several times. */
+export const subscribePairMessage = (
+  transport: Pick<RelayTransport, 'subscribe'>,
+  channelId: string,
+  handle: (message: PairMessage) => void,
+): (() => void) =>
+  transport.subscribe(pairTopic(channelId), (payload) => {
+    const message = decodePairMessage(payload);
+    if (message?.channelId === channelId) handle(message);
+  });

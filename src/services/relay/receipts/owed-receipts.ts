@@ -1,0 +1,113 @@
+import { type Did, didHex } from '@/lib/did';
+import type { ReceiptMark } from '@/services/chat/codecs/payloads';
+import type { ReceiptKind } from './receipt-exclusion-dao';
+
+export const RECEIPT_RESEND_ATTEMPTS = 3;
+/** Before each attempt. */
+export const RECEIPT_RESEND_DELAYS_MS = [2000, 8000, 30_000] as const;
+
+export type ReceiptOutcome =
+  | { ok: true }
+  /** Not for now: a later receipt says the same and more. */
+  | { ok: false; skip: true }
+  | { ok: false; sentSeq?: number; error: unknown };
+
+interface OwedReceiptsPorts {
+  account(): Did | undefined;
+  connected(): boolean;
+  attempt(
+    peer: Did,
+    marks: readonly ReceiptMark[],
+    kind: ReceiptKind,
+    reuseSeq?: number,
+  ): Promise<ReceiptOutcome>;
+}
+
+interface Entry {
+  peer: Did;
+  kind: ReceiptKind;
+  /** By device, the highest number owed. */
+  marks: Map<string, number>;
+  account: Did;
+  tries: number;
+  isTrying: boolean;
+  /** The number that a failed attempt took, to be used again. */
+  seq?: number;
+  timer?: ReturnType<typeof setTimeout>;
+}
+
+/** Receipts that failed, one for each peer and kind. They don't outlast the process. */
+export function createOwedReceipts({ account, connected, attempt }: OwedReceiptsPorts) {
+  const owed = new Map<string, Entry>();
+
+  function schedule(key: string, entry: Entry): void {
+    const delay = RECEIPT_RESEND_DELAYS_MS[Math.min(entry.tries, 2)];
+    entry.timer = setTimeout(() => void tryAgain(key, entry), delay);
+  }
+
+  async function tryAgain(key: string, entry: Entry): Promise<void> {
+    entry.tries += 1;
+    if (account() === entry.account && connected()) {
+      entry.isTrying = true;
+      const marks = Array.from(entry.marks, ([deviceHex, seq]) => ({ deviceHex, seq }));
+      const outcome = await attempt(entry.peer, marks, entry.kind, entry.seq);
+      entry.isTrying = false;
+      // Everything may have been forgotten meanwhile.
+      if (owed.get(key) !== entry) return;
+      if (outcome.ok) {
+        if (covers(marks, entry)) return void owed.delete(key);
+        // Another one has failed meanwhile.
+        entry.tries = 0;
+        return schedule(key, entry);
+      }
+      if ('sentSeq' in outcome && outcome.sentSeq !== undefined) entry.seq = outcome.sentSeq;
+    }
+    if (account() === entry.account && entry.tries < RECEIPT_RESEND_ATTEMPTS) {
+      return schedule(key, entry);
+    }
+    const given = `${entry.kind} 回执补发 ${entry.tries} 次未成,放弃`;
+    console.warn(`[relay-service] ${given}(下一份回执会带上同样的水位)`);
+    owed.delete(key);
+  }
+
+  return {
+    record(peer: Did, marks: readonly ReceiptMark[], kind: ReceiptKind, takenSeq?: number): void {
+      const did = account();
+      if (!did) return;
+      const key = keyOf(peer, kind);
+      const known = owed.get(key);
+      const entry: Entry = known ?? {
+        ...{ peer, kind, marks: new Map(), account: did },
+        ...{ tries: 0, isTrying: false },
+      };
+      for (const { deviceHex, seq } of marks) {
+        entry.marks.set(deviceHex, Math.max(seq, entry.marks.get(deviceHex) ?? seq));
+      }
+      if (takenSeq !== undefined) entry.seq = takenSeq;
+      if (known) return;
+      owed.set(key, entry);
+      schedule(key, entry);
+    },
+
+    /** A receipt that says as much has gone out. */
+    settle(peer: Did, marks: readonly ReceiptMark[], kind: ReceiptKind): void {
+      const key = keyOf(peer, kind);
+      const entry = owed.get(key);
+      if (!entry || entry.isTrying || !covers(marks, entry)) return;
+      clearTimeout(entry.timer);
+      owed.delete(key);
+    },
+
+    clear(): void {
+      for (const { timer } of owed.values()) clearTimeout(timer);
+      owed.clear();
+    },
+  };
+}
+
+function covers(sent: readonly ReceiptMark[], { marks }: Entry): boolean {
+  const upTo = new Map(sent.map(({ deviceHex, seq }) => [deviceHex, seq]));
+  return Array.from(marks).every(([deviceHex, seq]) => (upTo.get(deviceHex) ?? -1) >= seq);
+}
+
+const keyOf = (peer: Did, kind: ReceiptKind): string => `${didHex(peer).toLowerCase()}|${kind}`;

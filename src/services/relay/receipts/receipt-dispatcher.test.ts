@@ -1,0 +1,144 @@
+import { afterEach, beforeEach, expect, test, vi } from 'vitest';
+import { decodeReceipt } from '@/services/chat/codecs/payloads';
+import { aDeviceSession } from '@/services/e2ee/device-session-fixture';
+import { MSG_TYPE } from '@/services/wire/message-types';
+import { createReceiptDispatcher } from './receipt-dispatcher';
+
+const BEN = `did:zq:${'b'.repeat(32)}`;
+const DEVICE = 'd'.repeat(32);
+const SENT = { seq: 1, hlc: { l: 1, c: 0 } };
+const upTo = (seq: number) => [{ deviceHex: DEVICE, seq }];
+
+beforeEach(() => void vi.useFakeTimers());
+afterEach(() => vi.useRealTimers());
+
+function setUp() {
+  for (const level of ['log', 'warn'] as const) vi.spyOn(console, level).mockReturnValue();
+  let session = aDeviceSession();
+  const ports = {
+    session: () => session,
+    connected: vi.fn(() => true),
+    exclusionsFor: vi.fn(async () => new Map([[DEVICE, [[2, 3] as const]]])),
+    sendPlaintext: vi.fn(async (_peer: string, _receipt: Uint8Array, _options?: object) => SENT),
+  };
+  const failure = Object.assign(new Error('offline'), { sentSeq: 41 });
+  return {
+    ...ports,
+    ...createReceiptDispatcher(ports),
+    fail: () => ports.sendPlaintext.mockRejectedValueOnce(failure),
+    signInAsOther: () => {
+      session = aDeviceSession(`did:zq:${'e'.repeat(32)}`);
+    },
+    /** The mark and the number of each receipt so far. */
+    sent: () =>
+      ports.sendPlaintext.mock.calls.map(([, receipt, options]) => [
+        decodeReceipt(receipt)?.marks[0]?.seq,
+        (options as { reuseSeq?: number }).reuseSeq,
+      ]),
+  };
+}
+
+test('says up to where, but for what must be left out', async () => {
+  const { sendReceipt, sendPlaintext, exclusionsFor } = setUp();
+  await sendReceipt(BEN, [], 'read');
+  expect(sendPlaintext).not.toHaveBeenCalled();
+
+  await sendReceipt(BEN, upTo(7), 'read');
+  const [peer, receipt, options] = sendPlaintext.mock.calls[0] ?? [];
+  expect(peer).toBe(BEN);
+  expect(decodeReceipt(receipt ?? new Uint8Array())).toEqual({
+    marks: upTo(7),
+    exclusions: new Map([[DEVICE, [[2, 3]]]]),
+  });
+  expect(options).toMatchObject({
+    messageType: MSG_TYPE.READ,
+    ack: { marks: [{ watermarkSeq: 7 }], device: expect.any(Uint8Array) },
+  });
+
+  exclusionsFor.mockRejectedValueOnce(new Error('no database'));
+  await sendReceipt(BEN, upTo(8), 'read');
+  await vi.runAllTimersAsync();
+  expect(sendPlaintext).toHaveBeenCalledOnce();
+});
+
+test('one that fails goes out again, with its number and the highest mark', async () => {
+  const { sendReceipt, fail, sent } = setUp();
+  fail();
+  await sendReceipt(BEN, upTo(7), 'delivered');
+  fail();
+  await sendReceipt(BEN, upTo(9), 'delivered');
+  fail();
+  await vi.advanceTimersByTimeAsync(2000);
+  await vi.advanceTimersByTimeAsync(7999);
+  expect(sent()).toHaveLength(3);
+  await vi.advanceTimersByTimeAsync(1);
+  await vi.runAllTimersAsync();
+  expect(sent()).toEqual([
+    [7, undefined],
+    [9, undefined],
+    [9, 41],
+    [9, 41],
+  ]);
+});
+
+test.each([
+  { later: 5, kind: 'delivered', again: true },
+  { later: 9, kind: 'delivered', again: false },
+  { later: 9, kind: 'read', again: true },
+] as const)(
+  'owes one up to 7 after a $kind one up to $later: $again',
+  async ({ later, kind, again }) => {
+    const { sendReceipt, fail, sent } = setUp();
+    fail();
+    await sendReceipt(BEN, upTo(7), 'delivered');
+    await sendReceipt(BEN, upTo(later), kind);
+    await vi.runAllTimersAsync();
+    expect(sent()).toHaveLength(again ? 3 : 2);
+  },
+);
+
+test('what fails while an owed one is on its way is owed as well', async () => {
+  const { sendReceipt, sendPlaintext, fail, sent } = setUp();
+  fail();
+  await sendReceipt(BEN, upTo(7), 'delivered');
+  let arrive = () => {};
+  const held = new Promise<typeof SENT>((resolve) => {
+    arrive = () => resolve(SENT);
+  });
+  sendPlaintext.mockReturnValueOnce(held);
+  await vi.advanceTimersByTimeAsync(2000);
+  fail();
+  await sendReceipt(BEN, upTo(9), 'delivered');
+  arrive();
+  await vi.runAllTimersAsync();
+  expect(sent().map(([seq]) => seq)).toEqual([7, 7, 9, 9]);
+});
+
+test.each([
+  [
+    'the relay stays away',
+    ({ connected }: ReturnType<typeof setUp>) => connected.mockReturnValue(false),
+  ],
+  ['somebody else signs in', ({ signInAsOther }: ReturnType<typeof setUp>) => signInAsOther()],
+  ['messaging stops', ({ clearOwedReceipts }: ReturnType<typeof setUp>) => clearOwedReceipts()],
+])('gives up when %s', async (_, happen) => {
+  const phone = setUp();
+  phone.fail();
+  await phone.sendReceipt(BEN, upTo(7), 'delivered');
+  happen(phone);
+  await vi.runAllTimersAsync();
+  expect(phone.sendPlaintext).toHaveBeenCalledOnce();
+});
+
+test('waits for receipts on their way, but not for ever', async () => {
+  const { sendReceipt, settleReceipts, sendPlaintext } = setUp();
+  await settleReceipts(1000);
+  sendPlaintext.mockReturnValueOnce(new Promise(() => {}));
+  void sendReceipt(BEN, upTo(7), 'delivered');
+  const settled = vi.fn();
+  void settleReceipts(1000).then(settled);
+  await vi.advanceTimersByTimeAsync(999);
+  expect(settled).not.toHaveBeenCalled();
+  await vi.advanceTimersByTimeAsync(1);
+  expect(settled).toHaveBeenCalled();
+});

@@ -1,0 +1,128 @@
+import { hexToBytes } from '@noble/hashes/utils.js';
+import { type Did, didHex } from '@/lib/did';
+import { logFailure } from '@/lib/errors';
+import { wait } from '@/lib/wait';
+import {
+  encodeReceipt,
+  type ReceiptExclusions,
+  type ReceiptMark,
+} from '@/services/chat/codecs/payloads';
+import type { DeviceSession } from '@/services/e2ee/device-record';
+import type { SendPlaintext } from '@/services/relay/plaintext-sender';
+import { receiptFailure, receiptTrace } from '@/services/relay/receipt-trace';
+import { MSG_TYPE } from '@/services/wire/message-types';
+import { createOwedReceipts, type ReceiptOutcome } from './owed-receipts';
+import type { ReceiptKind } from './receipt-exclusion-dao';
+
+interface ReceiptDispatcherPorts {
+  session(): DeviceSession | null;
+  /** To the relay. */
+  connected(): boolean;
+  /** What the receipts for a peer must leave out. */
+  exclusionsFor(peer: Did): Promise<ReceiptExclusions>;
+  sendPlaintext: SendPlaintext;
+}
+
+export type ReceiptDispatcher = ReturnType<typeof createReceiptDispatcher>;
+
+/** Tells peers up to which message of each of their devices this one has received or read. */
+export function createReceiptDispatcher(ports: ReceiptDispatcherPorts) {
+  const inFlight = new Set<Promise<void>>();
+  const owed = createOwedReceipts({
+    account: () => ports.session()?.did,
+    connected: () => ports.connected(),
+    attempt,
+  });
+
+  async function attempt(
+    peer: Did,
+    marks: readonly ReceiptMark[],
+    kind: ReceiptKind,
+    reuseSeq?: number,
+  ): Promise<ReceiptOutcome> {
+    const mark = receiptTrace('receipt_send', {
+      kind,
+      peer: didHex(peer).slice(0, 12),
+      marks: marks.map(({ deviceHex, seq }) => `${deviceHex.slice(0, 12)}:${seq}`).join(','),
+    });
+    const session = ports.session();
+    if (!session) throw new Error('relay-service 未启动');
+
+    let exclusions: ReceiptExclusions;
+    try {
+      exclusions = await ports.exclusionsFor(peer);
+    } catch (error) {
+      mark('failed', receiptFailure(error));
+      logFailure(`[relay-service] ${kind} 回执暂不发送(排除区间不可用):`)(error);
+      return { ok: false, skip: true };
+    }
+
+    const wire = marks.map(({ deviceHex, seq }) => ({ deviceId: hexToBytes(deviceHex), seq }));
+    const ackMarks = wire.map(({ deviceId, seq }) => ({
+      senderDeviceId: deviceId,
+      watermarkSeq: seq,
+    }));
+    try {
+      const sent = await ports.sendPlaintext(peer, encodeReceipt(wire, exclusions), {
+        messageType: kind === 'read' ? MSG_TYPE.READ : MSG_TYPE.DELIVERED,
+        ack: { marks: ackMarks, device: hexToBytes(session.deviceId) },
+        reuseSeq,
+      });
+      mark(sent ? 'done' : 'skipped', { seq: sent?.seq ?? -1 });
+      return { ok: true };
+    } catch (error) {
+      mark('failed', receiptFailure(error));
+      const { sentSeq } = Object(error) as { sentSeq?: unknown };
+      return { ok: false, ...(typeof sentSeq === 'number' && { sentSeq }), error };
+    }
+  }
+
+  async function sendNow(
+    peer: Did,
+    marks: readonly ReceiptMark[],
+    kind: ReceiptKind,
+  ): Promise<void> {
+    if (marks.length === 0) return;
+    const outcome = await attempt(peer, marks, kind);
+    if (outcome.ok) return owed.settle(peer, marks, kind);
+    if ('skip' in outcome) return;
+    logFailure(`[relay-service] ${kind} 回执发送失败(稍后补发):`)(outcome.error);
+    owed.record(peer, marks, kind, outcome.sentSeq);
+  }
+
+  return {
+    /** What fails is tried again later. Needs a device session. */
+    sendReceipt(peer: Did, marks: readonly ReceiptMark[], kind: ReceiptKind): Promise<void> {
+      const run = sendNow(peer, marks, kind);
+      inFlight.add(run);
+      const end = () => void inFlight.delete(run);
+      run.then(end, end);
+      return run;
+    },
+
+    /** Waits for those that are under way, before the system puts the app to sleep. */
+    async settleReceipts(timeoutMs: number): Promise<void> {
+      const pending = [...inFlight];
+      const mark = receiptTrace('receipt_settle', { pending: pending.length, timeoutMs });
+      if (pending.length === 0) return mark('empty');
+
+      const startedAt = performance.now();
+      const over = new AbortController();
+      const settled = Promise.allSettled(pending).then(() => true);
+      const isSettled = await Promise.race([settled, wait(timeoutMs, over.signal)]);
+      over.abort();
+      const remaining = pending.filter((run) => inFlight.has(run)).length;
+      mark(isSettled ? 'settled' : 'timeout', { remaining });
+      const count = pending.length;
+      if (isSettled) {
+        const ms = Math.round(performance.now() - startedAt);
+        console.log(`[relay-service] 在途回执已发完:${count} 条,耗时 ${ms}ms`);
+      } else {
+        const late = `${count} 条,${timeoutMs}ms 内未发完(对端稍后才见双勾)`;
+        console.warn(`[relay-service] 等在途回执超时:${late}`);
+      }
+    },
+
+    clearOwedReceipts: owed.clear,
+  };
+}

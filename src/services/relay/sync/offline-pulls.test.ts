@@ -1,0 +1,149 @@
+import { hexToBytes } from '@noble/hashes/utils.js';
+import { beforeEach, expect, test, vi } from 'vitest';
+import { aDeviceSession, BODY, DID } from '@/services/e2ee/device-session-fixture';
+import type { RelayEnvelope } from '@/services/relay/inbound/relay-envelope';
+import { MSG_TYPE } from '@/services/wire/message-types';
+import { createOfflinePulls, type OfflinePullsPorts } from './offline-pulls';
+import { receiveOnce } from './receive-once';
+
+vi.mock('./receive-once');
+vi.mock('@/services/relay/inbound/inbound-gate', () => ({ hasBufferedSelfSync: () => true }));
+
+const [BEN, CEM, DAN] = ['b', 'c', 'd'].map((digit) => `did:zq:${digit.repeat(32)}`) as [
+  string,
+  string,
+  string,
+];
+const END = { messages: [], nextCursor: undefined, reachedEnd: true };
+const ownDid = hexToBytes(BODY);
+
+const text = (seq: number, sender = 'b'.repeat(32)): RelayEnvelope => ({
+  ...{ sender: hexToBytes(sender), receiver: ownDid, deviceId: new Uint8Array(16), seq },
+  ...{ hlc: { l: seq, c: 0 }, timestamp: seq, serverTimestamp: seq },
+  ...{ messageType: MSG_TYPE.MESSAGE, plaintext: Uint8Array.of(1) },
+  bundle: { senderId: ownDid, body: ownDid, wraps: [], sigSigner: ownDid },
+});
+
+beforeEach(() => {
+  vi.mocked(receiveOnce).mockReset().mockResolvedValue(END);
+  for (const level of ['log', 'warn'] as const) vi.spyOn(console, level).mockReturnValue();
+});
+
+function setUp() {
+  const session = aDeviceSession();
+  let isCurrent = true;
+  let isSynced = false;
+  const settled: number[] = [];
+  const ports = {
+    session: () => session,
+    deps: () => ({ receiveBatches: { closed: false } }) as never,
+    sameAccount: () => isCurrent,
+    waitForBlockList: vi.fn(async () => true),
+    conversationDids: () => [BEN, '', BEN, DID],
+    hasPrivacyHistory: vi.fn(() => false),
+    setSyncing: vi.fn(),
+    getSyncedOnce: () => isSynced,
+    markSyncedOnce: () => {
+      isSynced = true;
+    },
+    beginMergeBatch: vi.fn(),
+    endMergeBatch: vi.fn(),
+    listStrangers: vi.fn(async () => [CEM, BEN, DID]),
+    refreshGroupSubs: vi.fn(),
+    pullGroups: vi.fn(async () => {}),
+    completed: vi.fn(),
+    journalFor: () => async () => {},
+    replayDecrypted: vi.fn(async () => {}),
+    openSettlement: () => async (merged) => void settled.push(...merged.map(({ seq }) => seq)),
+    mergeGuarded: vi.fn(async () => true),
+    mergeDecrypted: vi.fn(async () => {}),
+    sweepTerminal: async () => {},
+    retryPending: async () => {},
+    recovered: vi.fn(),
+    fireDelivered: vi.fn(),
+  } satisfies OfflinePullsPorts;
+  const pulled = () => vi.mocked(receiveOnce).mock.calls.map(([{ peerDid }]) => peerDid);
+  const switchAccount = () => {
+    isCurrent = false;
+  };
+  return { ...ports, ...createOfflinePulls(ports), session, settled, pulled, switchAccount };
+}
+
+test('everybody is pulled once, strangers too, then what the own devices lack', async () => {
+  const { run, pulled, completed, setSyncing, pullGroups, hasPrivacyHistory } = setUp();
+  vi.mocked(receiveOnce).mockResolvedValueOnce({ ...END, messages: [text(1), text(2)] });
+  expect(await run(() => true)).toBe(2);
+  expect(pulled()).toEqual([BEN, CEM, DID]);
+  expect(pullGroups).toHaveBeenCalledOnce();
+  expect(completed).toHaveBeenCalledWith({ ms: expect.any(Number), merged: 2, peers: 2 });
+
+  hasPrivacyHistory.mockReturnValue(true);
+  expect(await run(() => true)).toBe(0);
+  expect(pulled().slice(3).sort()).toEqual([DID, DID, BEN, CEM].sort());
+  expect(setSyncing.mock.calls).toEqual([[true], [false]]);
+});
+
+test('one who fails holds up nobody', async () => {
+  const { run, pulled, listStrangers, pullGroups, completed } = setUp();
+  listStrangers.mockRejectedValueOnce(new Error('offline'));
+  pullGroups.mockRejectedValueOnce(new Error('offline'));
+  vi.mocked(receiveOnce).mockRejectedValueOnce(new Error('offline'));
+  expect(await run(() => true)).toBe(0);
+  expect(pulled()).toEqual([BEN, DID]);
+  expect(completed).toHaveBeenCalledOnce();
+});
+
+test('nothing is pulled before it is known who is blocked', async () => {
+  const { run, waitForBlockList, pulled } = setUp();
+  waitForBlockList.mockResolvedValue(false);
+  expect(await run(() => true)).toBe(-1);
+  expect(pulled()).toEqual([]);
+});
+
+test('pages are merged, settled and acknowledged until the store has no more', async () => {
+  const { pullPeer, settled, fireDelivered, mergeGuarded, recovered } = setUp();
+  const page = (seq: number, rest = {}) => ({ ...END, messages: [text(seq)], ...rest });
+  const more = { reachedEnd: false, nextCursor: {} as never };
+  vi.mocked(receiveOnce).mockResolvedValueOnce(page(1, more)).mockResolvedValueOnce(page(2));
+  mergeGuarded.mockResolvedValueOnce(false);
+  await pullPeer(BEN, ownDid);
+  expect(settled).toEqual([2]);
+  expect(fireDelivered).toHaveBeenCalledTimes(2);
+  expect(recovered).toHaveBeenCalledWith(`${'b'.repeat(32)}|${'0'.repeat(32)}`);
+
+  vi.mocked(receiveOnce).mockReset().mockResolvedValue(page(3, more));
+  await pullPeer(BEN, ownDid);
+  expect(receiveOnce).toHaveBeenCalledTimes(100);
+});
+
+test('when the account changes, the rest is left for its next time', async () => {
+  const { pullPeer, mergeGuarded, settled, fireDelivered, switchAccount } = setUp();
+  vi.mocked(receiveOnce).mockResolvedValue({ ...END, messages: [text(1), text(2)] });
+  mergeGuarded.mockImplementationOnce(async () => {
+    switchAccount();
+    return true;
+  });
+  await pullPeer(DAN, ownDid);
+  expect(mergeGuarded).toHaveBeenCalledOnce();
+  expect(settled).toEqual([]);
+  expect(fireDelivered).not.toHaveBeenCalled();
+});
+
+test('a call that is still being handled does not hold the session lock', async () => {
+  vi.useFakeTimers();
+  const { pullPeer, mergeDecrypted } = setUp();
+  await pullPeer(BEN, ownDid);
+  const [{ onCallSignal }] = vi.mocked(receiveOnce).mock.calls[0] ?? [{}];
+  await onCallSignal?.(text(1));
+  let fail = () => {};
+  mergeDecrypted.mockReturnValueOnce(
+    new Promise((_, reject) => {
+      fail = () => reject(new Error('busy'));
+    }),
+  );
+  const handed = expect(onCallSignal?.(text(2))).rejects.toThrow('still being handled');
+  await vi.advanceTimersByTimeAsync(1000);
+  await handed;
+  fail();
+  vi.useRealTimers();
+});

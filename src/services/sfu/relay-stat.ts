@@ -1,0 +1,52 @@
+import type { RelayEntry } from '@/services/store/relay-directory';
+
+const LOAD_WEIGHT = 100;
+const REGION_PENALTY = 80;
+
+/** What a relay tells of itself. Numbers are NaN where it doesn't. */
+export interface RelayStat {
+  peerId: string;
+  /** In server time. */
+  sampledAt: number;
+  clients: number;
+  maxClients: number;
+  /** From 0 to 1. */
+  cpu: number;
+  accepting: boolean;
+  region?: string;
+  version?: string;
+}
+
+/** Null when the answer doesn't say who gave it and when. */
+export function parseStat(answer: unknown): RelayStat | null {
+  const { peerId, sampledAt, clients, maxClients, cpu, accepting, region, version } =
+    Object(answer);
+  if (typeof peerId !== 'string' || !peerId || typeof sampledAt !== 'number') return null;
+  return {
+    peerId,
+    sampledAt,
+    clients: numberFrom(clients),
+    maxClients: numberFrom(maxClients),
+    cpu: numberFrom(cpu),
+    accepting: accepting === true,
+    region: typeof region === 'string' ? region : undefined,
+    version: typeof version === 'string' ? version : undefined,
+  };
+}
+
+/** In milliseconds, as it were: the lower, the better. A load that isn't told counts as full. */
+export function scoreRelay(
+  { rttMs, stat, record }: { rttMs: number; stat: RelayStat; record: Pick<RelayEntry, 'region'> },
+  preferRegion?: string,
+): number {
+  const region = stat.region || record.region;
+  const isFar = !!preferRegion && !!region && region !== preferRegion;
+  const clientLoad = stat.maxClients > 0 ? stat.clients / stat.maxClients : 1;
+  const load = shareFrom(stat.cpu) + shareFrom(clientLoad);
+  return rttMs + LOAD_WEIGHT * load + (isFar ? REGION_PENALTY : 0);
+}
+
+const numberFrom = (value: unknown): number => (typeof value === 'number' ? value : Number.NaN);
+
+const shareFrom = (value: number): number =>
+  Number.isFinite(value) ? Math.min(1, Math.max(0, value)) : 1;

@@ -1,0 +1,38 @@
+import { expect, test, vi } from 'vitest';
+import { renderHook } from 'vitest-browser-react';
+import { loadAvatarDisplayCache } from '@/services/avatar/avatar-display-cache';
+import { openAccountDb } from './db/account-db';
+import {
+  loadGroupAvatarsForDid,
+  setGroupAvatar,
+  setGroupAvatarRef,
+  useGroupAvatar,
+} from './group-avatars';
+
+const [ME, GROUP] = ['1'.repeat(32), '2'.repeat(32)] as const;
+
+test('a picture picked here shows at once, and until that of the group’s record does', async () => {
+  vi.spyOn(console, 'info').mockReturnValue();
+  await loadAvatarDisplayCache(ME, await openAccountDb(ME));
+  loadGroupAvatarsForDid(ME);
+  const { result } = await renderHook(() => useGroupAvatar(GROUP));
+  const shows = (picture: string | null) => expect.poll(() => result.current).toBe(picture);
+  await shows(null);
+
+  setGroupAvatarRef(GROUP, 'builtin:mood-01');
+  await shows('builtin:mood-01');
+  setGroupAvatar(GROUP, 'builtin:mood-02');
+  await shows('builtin:mood-02');
+  // The record as it was before, read once more.
+  setGroupAvatarRef(GROUP, null);
+  setGroupAvatarRef(GROUP, 'builtin:mood-01');
+  await shows('builtin:mood-02');
+  setGroupAvatarRef(GROUP, 'builtin:mood-03');
+  await shows('builtin:mood-03');
+
+  loadGroupAvatarsForDid('');
+  // What was drawn last stands in until the record is read again.
+  await shows('builtin:mood-03');
+  loadGroupAvatarsForDid(ME);
+  await shows('builtin:mood-03');
+});

@@ -1,0 +1,54 @@
+import { useSyncExternalStore } from 'react';
+import * as table from '@/services/groups/store/group-dao';
+import { createGroupsStore } from '@/services/groups/store/groups-store';
+import { getAccountDb, openAccountDb } from './db/account-db';
+
+/** For whoever takes the store as a port. */
+export const groupsStore = createGroupsStore(
+  {
+    // Looked up when called: the database belongs to a load cycle.
+    openAccountDb: (did) => openAccountDb(did),
+    getAccountDb: (did) => getAccountDb(did),
+  },
+  table,
+);
+
+export const {
+  subscribeMyGroups,
+  allMyGroups,
+  getMyGroup,
+  getMyGroupIds,
+  getGroupMembers,
+  hasGroupMembersSnapshot,
+  isGroupRecovering,
+  isGroupDissolved,
+  isMyGroupsReady,
+  getMuteAllUntil,
+  upsertMyGroup,
+  removeMyGroup,
+  setGroupMembers,
+  upsertGroupMember,
+  removeGroupMember,
+  setGroupRecovering,
+  setGroupDissolved,
+  setMuteAllUntil,
+  loadGroupsForDid,
+  clearGroupsInMemory,
+  clearGroupsForDid,
+} = groupsStore;
+
+export const useMyGroups = () => useSyncExternalStore(subscribeMyGroups, allMyGroups);
+
+export const useMyGroupsReady = () => useSyncExternalStore(subscribeMyGroups, isMyGroupsReady);
+
+export const useGroupMembers = (groupId: string) =>
+  useSyncExternalStore(subscribeMyGroups, () => getGroupMembers(groupId));
+
+export const useGroupRecovering = (groupId: string) =>
+  useSyncExternalStore(subscribeMyGroups, () => isGroupRecovering(groupId));
+
+export const useGroupDissolved = (groupId: string) =>
+  useSyncExternalStore(subscribeMyGroups, () => isGroupDissolved(groupId));
+
+export const useMuteAllUntil = (groupId: string) =>
+  useSyncExternalStore(subscribeMyGroups, () => getMuteAllUntil(groupId));
