@@ -72,11 +72,11 @@ export const test = base.extend<Kit>({
   },
 
   startPhone: async ({ network, failures, task }, use) => {
-    const phones = new Map<string, HeadlessPhone>();
+    const phones: [name: string, phone: HeadlessPhone][] = [];
     await use(async (name, config) => {
       const program = inject('phoneProgram');
       const phone = await startPhone({ program, config: { ...network.config, ...config } });
-      phones.set(name, phone);
+      phones.push([name, phone]);
       return phone;
     });
     for (const [name, phone] of phones) {

@@ -2,11 +2,8 @@ import { mkdtempSync } from 'node:fs';
 import { join } from 'node:path';
 import { vi } from 'vitest';
 import type { BuildSettings } from '@/core/build-settings';
+import type { Did } from '@/lib/did';
 import { nodeFolder } from '@/platform/node-folder';
-import type { LocalNetwork } from './network.ts';
-import { typeAddress } from './test-phone.ts';
-
-export const ISSUER = 'https://accounts.google.com';
 
 /** What a process does beyond itself: its requests, and what it reads and writes on the phone. */
 type Border = <T>(work: () => Promise<T>) => Promise<T>;
@@ -30,11 +27,27 @@ export async function startPhone(
   const { secureStore } = await import('@/platform/secure-store');
   guard(keyValue, border);
   if (secureStore) guard(secureStore, border);
+  const identity = await import('@/services/identity');
+  const devices = await import('@/services/e2ee/device-session');
+  const { signInWith } = await import('./app-sign-in.ts');
+  const signIn = (address: string) => signInWith('google', address);
   return {
     folder,
-    identity: await import('@/services/identity'),
-    devices: await import('@/services/e2ee/device-session'),
+    identity,
+    devices,
     store: await import('@/services/store/account-calls'),
+    signIn,
+
+    /** What the screens do with somebody who signs in: they take back an identity or make one. */
+    async enter(address: string): Promise<Did> {
+      const credential = await signIn(address);
+      const found = await identity.recoverOidcSession(...credential);
+      if (!found || found === 'revoked') {
+        return (await identity.registerWithZkProof(...credential)).did;
+      }
+      await devices.saveDeviceSession(found.session, { strict: true });
+      return found.did;
+    },
   };
 }
 
@@ -46,25 +59,4 @@ function guard(store: object, border: Border): void {
       [name]: (...args: unknown[]) => border(async () => call.apply(store, args)),
     });
   }
-}
-
-/** Signs in on Google's page. Gives what every call of the identity service wants to know of it. */
-export async function signInWithGoogle(
-  { config }: LocalNetwork,
-  { identity }: Phone,
-  address: string,
-) {
-  const material = identity.prepareZkMaterial();
-  const page = new URL(config.GOOGLE_AUTHORIZE_URL);
-  page.search = String(
-    new URLSearchParams({
-      client_id: config.GOOGLE_OIDC_CLIENT_IDS.web,
-      redirect_uri: 'http://app.example/oauthredirect',
-      response_type: 'id_token',
-      nonce: material.nonce,
-    }),
-  );
-  const back = await typeAddress(page, address);
-  const idToken = new URLSearchParams(back.hash.slice(1)).get('id_token') ?? '';
-  return [material, idToken, 'google', ISSUER] as const;
 }

@@ -1,10 +1,11 @@
 import { bytesToHex } from '@noble/hashes/utils.js';
 import { expect, vi } from 'vitest';
+import { didHex } from '@/lib/did';
 import type { DeviceSession } from '@/services/e2ee/device-record';
 import type { RelayEnvelope } from '@/services/relay/inbound/relay-envelope';
 import type { SendOptions } from '@/services/relay/plaintext-sender';
 import type { RelayTransport } from '@/services/relay/relay-transport';
-import { signInWithGoogle, startPhone } from './app-phone.ts';
+import { startPhone } from './app-phone.ts';
 import { type LocalNetwork, startLocalNetwork } from './network.ts';
 import { fileMessage } from './servers/messages.ts';
 
@@ -215,6 +216,17 @@ async function startChatPhone(session: DeviceSession, { network, modules, turnOn
       }
     },
 
+    /** How often the session with the other phone was replaced. */
+    async sessionChanges({ session: other }: { session: DeviceSession }): Promise<number> {
+      on();
+      return modules.loadSessionGen(didHex(other.did), other.deviceId);
+    },
+
+    async dropSession({ session: other }: { session: DeviceSession }): Promise<void> {
+      on();
+      await modules.clearSession(didHex(other.did), other.deviceId);
+    },
+
     async texts(peer: string): Promise<string[]> {
       const rows = await db.getAllAsync<{ body: string }>(
         `SELECT body FROM message WHERE conv_id = ?
@@ -233,13 +245,7 @@ async function startChatPhone(session: DeviceSession, { network, modules, turnOn
 
 async function signIn(network: LocalNetwork, name: string): Promise<DeviceSession> {
   const phone = await startPhone(network.config);
-  const credential = await signInWithGoogle(network, phone, `${name}@example.org`);
-  const found = await phone.identity.recoverOidcSession(...credential);
-  if (found && found !== 'revoked') {
-    await phone.devices.saveDeviceSession(found.session, { strict: true });
-  } else {
-    await phone.identity.registerWithZkProof(...credential);
-  }
+  await phone.enter(`${name}@example.org`);
   const session = await phone.devices.loadDeviceSession();
   if (!session) throw new Error(`${name} is not signed in`);
   expect(await phone.devices.selfDeviceState(session)).toBe('registered');

@@ -1,34 +1,33 @@
 import { fetchPeerCard, resolveToDid } from '@/services/contacts/contact-service';
 import { loadDeviceSession } from '@/services/e2ee/device-session';
-import { requestDeviceCheck } from '@/services/identity/device-removal-watch';
 import { getPrekeyBundle } from '@/services/relay/prekey-bundle';
+import { startMobileRuntime } from '@/services/runtime/mobile-runtime';
 import { storeListDevices } from '@/services/store/account-calls';
 import { currentIdentity } from '@/state/accounts';
+import * as chats from '@/state/chats';
 import * as contacts from '@/state/contacts';
 import { identityContext } from '@/state/identity';
 import * as profile from '@/state/my-profile';
 import { getPrivacyPrefsSnapshot, updatePrivacyPrefs } from '@/state/privacy-prefs';
-import { hydrateAuth, refresh, signOutCurrentIdentity } from './account.ts';
+import * as talks from './chats.ts';
 import { watchDevice } from './device-watch.ts';
 import * as identities from './identities.ts';
 import type { PhoneEvent } from './messages.ts';
 import * as pictures from './pictures.ts';
+import { wake } from './wake.ts';
 
 /** What a test can ask of a phone. A line here is all that a new command needs. */
 export const commands = {
   ...identities,
-  signOut: signOutCurrentIdentity,
+  signOut: chats.signOutCurrentIdentity,
   /** Who is signed in, and how. */
   auth: identityContext.auth,
   /** The keys of this phone. */
   deviceSession: loadDeviceSession,
   devices: () => storeListDevices(currentIdentity() ?? ''),
-  /** The app comes to the front, which brings it up to date. */
-  async wake() {
-    await requestDeviceCheck('foreground');
-    await refresh();
-  },
+  wake,
 
+  ...talks,
   ...pictures,
   setNickname: profile.setMyNickname,
   setUsername: profile.setMyUsername,
@@ -51,5 +50,7 @@ export const commands = {
 /** Begins as the app does: whoever was signed in still is. */
 export async function start(tell: (event: PhoneEvent) => void): Promise<void> {
   watchDevice((notice) => tell({ notice }));
-  await hydrateAuth();
+  await chats.hydrateAuth();
+  startMobileRuntime();
+  await wake();
 }

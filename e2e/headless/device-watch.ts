@@ -6,8 +6,8 @@ import {
   setAppForeground,
 } from '@/services/identity/device-removal-watch';
 import { storeGetAccountIK } from '@/services/store/account-calls';
+import { signOutRemovedDevice, signOutRevokedAccount } from '@/state/chats';
 import { identityContext } from '@/state/identity';
-import { signOutRemovedDevice, signOutRevokedAccount } from './account.ts';
 
 /** Signs out once this phone has lost its place, and says so as the app would. */
 export function watchDevice(notify: (notice: string) => void): void {

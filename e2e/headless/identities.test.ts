@@ -15,6 +15,15 @@ test.for(['google', 'apple', 'wallet'] as const)(
 
     const second = await startPhone('second');
     expect(await second.recover(method, ANN)).toBe(did);
+    expect(await second.auth()).toEqual(await old.auth());
+    const paid = network.state.payments.list().filter(({ usedFor }) => usedFor);
+    expect(paid).toHaveLength(method === 'wallet' ? 1 : 0);
+
+    const session = await second.deviceSession();
+    await second.signOut();
+    expect(await second.deviceSession()).toBeNull();
+    expect(await second.recover(method, ANN)).toBe(did);
+    expect(await second.deviceSession()).toMatchObject({ deviceId: session?.deviceId });
 
     await old.setPassword('', PASSWORD);
     const [away, ...others] = network.config.THRESHOLD_NODES;

@@ -2,10 +2,11 @@ import type { Did } from '@/lib/did';
 import type { AccountEntry } from '@/services/account/account-list';
 import { refreshDeviceActive, saveDeviceSession } from '@/services/e2ee/device-session';
 import { rekeyBackup, revokeDevice, revokeDid } from '@/services/identity';
+import { login, revokeIdentityAndSwitch } from '@/state/chats';
 import { identityContext } from '@/state/identity';
 import { setTwoFactorEnabled } from '@/state/two-factor';
-import { login, revokeIdentityAndSwitch } from './account.ts';
 import { type Method, signIn } from './sign-in.ts';
+import { wake } from './wake.ts';
 
 // What the screens do with identities, from the tap to the end.
 
@@ -31,9 +32,11 @@ export async function recover(
   return enter({ ...account, did: found.did });
 }
 
-function enter({ method, did, owner, walletId, creationChain }: AccountEntry): Did {
+async function enter(entry: AccountEntry): Promise<Did> {
+  const { method, did, owner, walletId, creationChain } = entry;
   login(method, did, owner, walletId, creationChain);
-  void refreshDeviceActive();
+  await refreshDeviceActive();
+  await wake();
   return did;
 }
 

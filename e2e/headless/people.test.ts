@@ -50,6 +50,6 @@ test('people find each other by name, and a new phone knows all that the old one
       ]),
     );
   expect(await fresh.profile()).toMatchObject({ nickname: 'Ann B.', username: 'ann' });
-  expect(await fresh.privacy()).toMatchObject({ hideReadReceipt: true });
+  await expect.poll(fresh.privacy).toMatchObject({ hideReadReceipt: true });
   expect(await fresh.picture()).toEqual(PHOTO);
 });

@@ -1,28 +1,112 @@
 import '@/boot/layout-start';
 import { useFonts } from 'expo-font';
-import { Stack } from 'expo-router';
+import { ThemeProvider, usePathname } from 'expo-router';
 import * as SplashScreen from 'expo-splash-screen';
-import { useEffect } from 'react';
-import { I18nProvider } from '@/i18n/i18n';
-import { logFailure } from '@/lib/errors';
+import { useEffect, useState } from 'react';
+import { StatusBar } from 'react-native';
+import { LockGate } from '@/components/app-lock/lock-gate';
+import { CallOverlay } from '@/components/call/call-overlay';
+import { CallPermissionOverlay } from '@/components/call/call-permission-overlay';
+import { CallScreenAwake } from '@/components/call/call-screen-awake';
+import { CallTerminationNotice } from '@/components/call/call-termination-notice';
+import { FilePreviewProvider } from '@/components/file-preview/file-preview-provider';
+import { GroupJoinPreviewHost } from '@/components/groups/group-join-preview-host';
+import { AppBackground } from '@/components/ui/app-background';
+import { UpdateDialogHost } from '@/components/update/update-dialog-host';
+import { WalletKitRootHost } from '@/components/wallet/wallet-kit-boundary';
+import { useDeviceRemovalWatch } from '@/hooks/use-device-removal-watch';
+import { I18nProvider, initLocale } from '@/i18n/i18n';
+import { messageOf } from '@/lib/errors';
+import { navigationTheme, RootStack } from '@/navigation/root-stack';
+import { KeyboardProvider } from '@/platform/keyboard-area';
+import { useDeviceSessionEpoch } from '@/services/e2ee/device-session';
+import { markColdStart, markHydrateOffset } from '@/services/runtime/cold-start-marks';
+import { useMobileRuntime } from '@/services/runtime/use-mobile-runtime';
+import { hydrateAuth, refreshWalletCreationChain, useAuth } from '@/state/chats';
 import { APP_FONTS } from '@/theme/app-fonts';
-import { C } from '@/theme/tokens';
 
-SplashScreen.preventAutoHideAsync().catch(logFailure('[layout] 启动画面无法保持：'));
+// Where it can't be held, the app merely shows an empty page for a moment.
+SplashScreen.preventAutoHideAsync().catch(() => {});
+markHydrateOffset('layoutLoaded');
 
+/** Above all screens. Shows nothing until it is known who is signed in. */
 export default function RootLayout() {
-  const [fontsLoaded, fontsError] = useFonts(APP_FONTS);
-  // Without them texts still show, in the system's font.
-  const settled = fontsLoaded || fontsError !== null;
+  const path = usePathname();
+  markHydrateOffset('renderStart');
+  const areFontsSettled = useAppFonts();
+  const isHydrated = useHydratedAuth();
+  const { loggedIn, did } = useAuth();
+  const deviceSession = useDeviceSessionEpoch();
+  const isReady = isHydrated && areFontsSettled;
+
+  useDeviceRemovalWatch();
+
+  // With new keys of the device the store may answer where it refused before.
+  useEffect(() => {
+    if (isHydrated && loggedIn && did) void refreshWalletCreationChain();
+  }, [isHydrated, loggedIn, did, deviceSession]);
 
   useEffect(() => {
-    if (settled) SplashScreen.hide();
-  }, [settled]);
+    if (!isReady) return;
+    SplashScreen.hideAsync().catch(() => {});
+    markColdStart('hydrated');
+  }, [isReady]);
 
-  if (!settled) return null;
+  useMobileRuntime(isHydrated, did, loggedIn, deviceSession);
+
+  if (!isReady) return null;
   return (
     <I18nProvider>
-      <Stack screenOptions={{ headerShown: false, contentStyle: { backgroundColor: C.bgPage } }} />
+      <KeyboardProvider>
+        <ThemeProvider value={navigationTheme}>
+          <StatusBar barStyle="dark-content" />
+          <CallScreenAwake />
+          <LockGate>
+            <FilePreviewProvider scopeKey={path}>
+              <AppBackground>
+                <RootStack />
+                <GroupJoinPreviewHost />
+                <CallOverlay />
+                <CallTerminationNotice />
+                <CallPermissionOverlay />
+              </AppBackground>
+              <UpdateDialogHost />
+            </FilePreviewProvider>
+          </LockGate>
+          <WalletKitRootHost />
+        </ThemeProvider>
+      </KeyboardProvider>
     </I18nProvider>
   );
+}
+
+/** Whether the fonts are there. Without them texts still show, in the system's font. */
+function useAppFonts(): boolean {
+  const [areLoaded, error] = useFonts(APP_FONTS);
+  const areSettled = areLoaded || error !== null;
+
+  useEffect(() => {
+    if (error) console.warn('[fonts] 字体加载失败,退回系统字体:', messageOf(error));
+  }, [error]);
+
+  useEffect(() => markHydrateOffset('firstRender'), []);
+
+  useEffect(() => {
+    if (areSettled) markHydrateOffset('fontsReady');
+  }, [areSettled]);
+
+  return areSettled;
+}
+
+/** Whether it is known who is signed in. */
+function useHydratedAuth(): boolean {
+  const [isHydrated, setHydrated] = useState(false);
+
+  useEffect(() => {
+    // A push may have started the app long ago, and the phone's language may have changed since.
+    void initLocale();
+    void hydrateAuth().finally(() => setHydrated(true));
+  }, []);
+
+  return isHydrated;
 }

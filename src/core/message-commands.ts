@@ -1,6 +1,6 @@
 import type { Did } from '@/lib/did';
+import type { CallRecordEntry } from '@/services/chat/call-timeline';
 import type {
-  CallRecord,
   ChatMessage,
   MeetingRecord,
   MessageOrder,
@@ -197,19 +197,7 @@ interface ConversationCommands {
 }
 
 interface RecordCommands {
-  appendCallRecord(
-    peer: Did,
-    call: Pick<CallRecord, 'result' | 'mediaType' | 'durationMs' | 'handled'> & {
-      meetingId?: string;
-      /** One witness's account of how the call ended. */
-      observation?: { origin: 'local' | 'peer' | 'sidecar'; terminal: object };
-      accountDid?: Did;
-      ts?: number;
-      notificationRef?: string;
-      outgoing: boolean;
-      text: string;
-    },
-  ): Promise<void>;
+  appendCallRecord(peer: Did, call: CallRecordEntry): Promise<void>;
   appendSystemMessage(conversationId: string, text: string): void;
   appendMeetingRecord(conversationId: string, meeting: MeetingRecord): void;
   appendLocalGroupSystemMessage(groupId: string, text: string): void;

@@ -50,19 +50,7 @@ configureMessageDeps({
     },
   },
   pendingInbound: {
-    async open() {
-      const { getAccountDb } = await import('@/state/db/account-db');
-      const journal = await import('@/services/relay/inbound/pending-inbound-dao');
-      const db = getAccountDb();
-      return (
-        db && {
-          listByDevice: (sender, deviceHex) => journal.listPendingByDevice(db, sender, deviceHex),
-          notePendingFailure: (id, reason, queueKey) =>
-            journal.notePendingFailure(db, id, reason, queueKey),
-          journalBatch: (items) => journal.journalBatch(db, items),
-        }
-      );
-    },
+    open: async () => (await import('@/services/relay/inbound/open-journal')).openJournal(),
   },
   boostPeer: (peer, durationMs) => boostPeerDb(peer, durationMs),
   diag: (stage, level, message, options) => pushLog(stage, level, message, options),

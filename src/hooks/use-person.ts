@@ -31,12 +31,17 @@ export function usePersonName(did: MaybeDid, fallback?: string | null): string {
 
 /** For lists and texts that name many people. Unknown ones get their names a little later. */
 export function usePersonNameResolver(): (did: MaybeDid) => string {
-  const isOwn = useIsOwn();
-  const contacts = useContactMap();
-  const profile = useMyProfile();
-  usePeerCardsVersion();
+  return nameResolver(useIsOwn(), useContactMap(), useMyProfile(), usePeerCardsVersion());
+}
 
-  return (did) => {
+/** Takes the version of the cards for a new function, as callers keep the names that one gave. */
+function nameResolver(
+  isOwn: (did: MaybeDid) => boolean,
+  contacts: ReturnType<typeof useContactMap>,
+  profile: ReturnType<typeof useMyProfile>,
+  _cardsVersion: number,
+) {
+  return (did: MaybeDid): string => {
     if (!did) return '';
     if (isOwn(did)) return personName(profile, shortDid(did));
     const known = contacts.get(didHex(did)) ?? getPeerCard(did);

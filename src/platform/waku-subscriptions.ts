@@ -1,15 +1,14 @@
-import { fromString } from 'uint8arrays/from-string';
-import { logFailure, messageOf } from '@/lib/errors';
+import { logFailure } from '@/lib/errors';
 import { createQueue } from '@/lib/queue';
 import { wait } from '@/lib/wait';
 import type { RelayEvents } from './relay-node/relay-node';
+import { createWakuFilter } from './waku-filter';
 import type { createFilterHealth } from './waku-filter-health';
+import { createWakuHandlers } from './waku-handlers';
 import { reasonTag, topicTag, type WakuLog } from './waku-log';
-import { checkErr, subscribeError } from './waku-native';
 import { createSubscriptionRecovery } from './waku-recovery';
 import type { createWakuRelays, WakuLink } from './waku-relays';
 
-const TIMEOUT_MS = 10_000;
 const ATTEMPTS = 4;
 const PAUSE_MS = 400;
 /** The wait before the second attempt; one such wait more before each further one. */
@@ -19,8 +18,6 @@ const REFRESH_MS = 120_000;
 
 /** Passes with this reason follow a change of the relay, and never change it themselves. */
 const FAILOVER = 'relay-failover';
-
-type Handler = (payload: Uint8Array) => void;
 
 interface WakuSubscriptionsPorts extends Pick<WakuLog, 'logCall' | 'logNoise'> {
   pubsubTopic: string;
@@ -33,8 +30,9 @@ interface WakuSubscriptionsPorts extends Pick<WakuLog, 'logCall' | 'logNoise'> {
 
 /** What one connection is subscribed to. Relays are asked for one topic after another. */
 export function createWakuSubscriptions({ node, signal }: WakuLink, ports: WakuSubscriptionsPorts) {
-  const { pubsubTopic, relays, health, logCall, logNoise } = ports;
-  const handlers = new Map<string, Set<Handler>>();
+  const { relays, health, logCall, logNoise } = ports;
+  const handlers = createWakuHandlers();
+  const filter = createWakuFilter(node, ports.pubsubTopic);
   /** The relay that last took each topic. */
   const confirmed = new Map<string, string>();
   const inTurn = createQueue();
@@ -47,27 +45,12 @@ export function createWakuSubscriptions({ node, signal }: WakuLink, ports: WakuS
   let wasLostWhileIdle = false;
 
   const isWanted = (topic: string): boolean => !signal.aborted && handlers.has(topic);
-  const filterOf = (topic: string) => JSON.stringify({ pubsubTopic, contentTopics: [topic] });
 
   function enqueue(task: () => Promise<void>): Promise<void> {
     const end = recovery.begin();
     return inTurn(async () => {
       if (!signal.aborted) await task();
     }).finally(end);
-  }
-
-  /** Nothing when the relay took the topic. */
-  async function refusalOf(
-    topic: string,
-    relay: string,
-  ): Promise<{ kind: 'rejected' | 'threw'; reason: string } | undefined> {
-    try {
-      const answer = await node.filterSubscribe(filterOf(topic), relay, TIMEOUT_MS);
-      const reason = subscribeError(answer);
-      return reason === undefined ? undefined : { kind: 'rejected', reason };
-    } catch (error) {
-      return { kind: 'threw', reason: messageOf(error) };
-    }
   }
 
   function confirm(topic: string, relay: string, why: string): void {
@@ -85,7 +68,7 @@ export function createWakuSubscriptions({ node, signal }: WakuLink, ports: WakuS
       if (!isWanted(topic)) return;
 
       const relay = relays.current;
-      const refusal = await refusalOf(topic, relay);
+      const refusal = await filter.subscribe(topic, relay);
       if (!isWanted(topic)) return;
       const ctx = { attempt, ct: topicTag(topic) };
       if (!refusal) {
@@ -117,7 +100,7 @@ export function createWakuSubscriptions({ node, signal }: WakuLink, ports: WakuS
   async function subscribeOnce(topic: string, why: string): Promise<void> {
     if (!handlers.has(topic)) return;
     const relay = relays.current;
-    const refusal = await refusalOf(topic, relay);
+    const refusal = await filter.subscribe(topic, relay);
     if (!isWanted(topic)) return;
     if (!refusal) return confirm(topic, relay, `重新订上了(${why})`);
 
@@ -129,7 +112,7 @@ export function createWakuSubscriptions({ node, signal }: WakuLink, ports: WakuS
 
   function failOver(failed: string, why: string): void {
     const hasMoved = relays.leave(failed, why);
-    if (hasMoved && handlers.size > 0) void refresh(`${FAILOVER}:${why}`);
+    if (hasMoved && handlers.topics().length > 0) void refresh(`${FAILOVER}:${why}`);
   }
 
   /** Subscribes to everything again. One pass runs at a time; only a new relay calls for another. */
@@ -141,44 +124,14 @@ export function createWakuSubscriptions({ node, signal }: WakuLink, ports: WakuS
     isRefreshing = true;
     wasLostWhileIdle = false;
     confirmed.clear();
-    logCall('waku resubscribe', { why, topics: handlers.size });
-    for (const topic of handlers.keys()) void enqueue(() => subscribeOnce(topic, why));
+    logCall('waku resubscribe', { why, topics: handlers.topics().length });
+    for (const topic of handlers.topics()) void enqueue(() => subscribeOnce(topic, why));
     await inTurn(async () => {
       isRefreshing = false;
       const next = nextRefresh;
       nextRefresh = '';
       if (next && !signal.aborted) void refresh(next);
     });
-  }
-
-  function end(topic: string): void {
-    handlers.delete(topic);
-    void enqueue(async () => {
-      confirmed.delete(topic);
-      checkErr(await node.filterUnsubscribe(filterOf(topic), relays.current, TIMEOUT_MS));
-    }).catch(logFailure('[waku-native] filter unsubscribe failed:'));
-  }
-
-  function receive({ wakuMessage }: Partial<RelayEvents['message']>, json: string): void {
-    const { contentTopic, payload } = wakuMessage ?? {};
-    if (!contentTopic || !payload) {
-      console.warn('[waku-native] message 信号缺 contentTopic/payload:', json.slice(0, 200));
-      return;
-    }
-    const own = handlers.get(contentTopic);
-    if (!own) {
-      const topics = [...handlers.keys()];
-      console.warn(
-        '[waku-native] 收到 message 但无订阅处理器 ct=',
-        contentTopic,
-        '已订阅=',
-        topics,
-      );
-      return;
-    }
-    console.log('[waku-native] ★ 收到 message ct=', contentTopic);
-    const bytes = fromString(payload, 'base64pad');
-    for (const handler of [...own]) handler(bytes);
   }
 
   /** The node asks the relay from time to time whether it still holds the subscriptions. */
@@ -196,20 +149,22 @@ export function createWakuSubscriptions({ node, signal }: WakuLink, ports: WakuS
   }
 
   return {
-    count: (): number => handlers.size,
+    count: (): number => handlers.topics().length,
     failOver,
     refresh,
     refreshIfLost: async (why: string): Promise<void> => {
       if (wasLostWhileIdle) await refresh(why);
     },
 
-    subscribe(topic: string, handler: Handler): () => void {
-      const own = handlers.get(topic) ?? new Set();
-      handlers.set(topic, own.add(handler));
+    subscribe(topic: string, handler: (payload: Uint8Array) => void): () => void {
+      const remove = handlers.add(topic, handler);
       void enqueue(() => subscribePatiently(topic));
       return () => {
-        if (signal.aborted || handlers.get(topic) !== own || !own.delete(handler)) return;
-        if (own.size === 0) end(topic);
+        if (signal.aborted || !remove()) return;
+        enqueue(() => {
+          confirmed.delete(topic);
+          return filter.unsubscribe(topic, relays.current);
+        }).catch(logFailure('[waku-native] filter unsubscribe failed:'));
       };
     },
 
@@ -217,7 +172,7 @@ export function createWakuSubscriptions({ node, signal }: WakuLink, ports: WakuS
     async keepRefreshing(): Promise<void> {
       await wait(REFRESH_MS, signal);
       while (!signal.aborted) {
-        for (const topic of handlers.keys()) void enqueue(() => subscribePatiently(topic));
+        for (const topic of handlers.topics()) void enqueue(() => subscribePatiently(topic));
         await wait(REFRESH_MS, signal);
       }
     },
@@ -226,7 +181,7 @@ export function createWakuSubscriptions({ node, signal }: WakuLink, ports: WakuS
     hear(json: string): void {
       try {
         const { type, event = {} } = JSON.parse(json) as { type?: string; event?: object };
-        if (type === 'message') receive(event, json);
+        if (type === 'message') handlers.deliver(event, json);
         else if (type === 'filter_health') noteHealth(event);
         else console.log('[waku-native] signal type=', type);
       } catch (error) {

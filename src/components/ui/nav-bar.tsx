@@ -56,12 +56,18 @@ export function NavBar({
 
 const goBack = () => router.back();
 
-function BackButton({ onPress }: { onPress: () => void }) {
+interface BackButtonProps {
+  onPress: () => void;
+  disabled?: boolean;
+}
+
+export function BackButton({ onPress, disabled = false }: BackButtonProps) {
   const t = useT();
   return (
     <Pressable
       role="button"
       aria-label={t('返回')}
+      disabled={disabled}
       hitSlop={8}
       onPress={onPress}
       style={styles.slot}

@@ -13,11 +13,12 @@ import { C, R, S } from '@/theme/tokens';
 import { AppText, AppTextInput } from './app-text';
 import { ClearButton } from './clear-button';
 
-type PassedOn = 'autoFocus' | 'onSubmitEditing' | 'returnKeyType' | 'onFocus';
+type PassedOn =
+  'autoFocus' | 'onSubmitEditing' | 'returnKeyType' | 'onFocus' | 'readOnly' | 'tabIndex';
 
 interface Props extends Pick<TextInputProps, PassedOn> {
   value: string;
-  onChangeText: (text: string) => void;
+  onChangeText?: (text: string) => void;
   /** Also names the field for screen readers, unless `accessibilityLabel` does. */
   placeholder: string;
   variant?: keyof typeof VARIANTS;
@@ -42,7 +43,7 @@ export function SearchField({
   style,
   right,
   accessibilityLabel = placeholder,
-  onClear = () => onChangeText(''),
+  onClear = () => onChangeText?.(''),
   ...inputProps
 }: Props) {
   const input = useRef<TextInput>(null);

@@ -1,5 +1,5 @@
 import { afterAll, beforeAll, expect, test, vi } from 'vitest';
-import { signInWithGoogle, startPhone } from '../../../localnet/app-phone';
+import { startPhone } from '../../../localnet/app-phone';
 import { type LocalNetwork, startLocalNetwork } from '../../../localnet/network';
 
 // The whole way: stores and tables of the app, its requests, and servers that check them.
@@ -24,11 +24,7 @@ const PNG = Uint8Array.from(
 /** Begins with an empty phone, or goes on with one that was switched off. */
 async function signIn(folder?: string) {
   const phone = await startPhone(network.config, folder);
-  const { recoverOidcSession, registerWithZkProof } = phone.identity;
-  const credential = await signInWithGoogle(network, phone, 'ann@example.com');
-  const found = await recoverOidcSession(...credential);
-  if (found && found !== 'revoked') await phone.devices.saveDeviceSession(found.session);
-  const { did } = found && found !== 'revoked' ? found : await registerWithZkProof(...credential);
+  const did = await phone.enter('ann@example.com');
 
   const [body, profile, prefs, privacy, notes, { sessionIdOf }, { fileSystem }, avatars, display] =
     [

@@ -116,11 +116,10 @@ test('damaged columns cost no more than themselves', async () => {
 });
 
 test('pages lead back to the first message, in the order of the screen', async () => {
-  const keyed = (index: number) =>
-    text(`k${index}`, 1, { order: { l: index, c: 0, dev: 'ab', seq: 1 } });
-  const written = Array.from({ length: 2 * PAGE + 1 }, (_, index) =>
-    index % 3 ? keyed(index + 1) : text(`t${index}`, index + 1),
-  );
+  const written = Array.from({ length: 2 * PAGE + 1 }, (_, index) => {
+    const [l, c] = [Math.floor(index / 40) + 1, index % 40];
+    return text(`${index}`, l, c ? { order: { l, c, dev: 'ab', seq: 1 } } : {});
+  });
   const { db } = await withChat(...written);
   const [loaded] = await loadChats(db);
   const pages = [loaded?.messages ?? []];

@@ -2,6 +2,7 @@ import type { MessageState } from '@/core/message-state';
 import type { timedHydrate } from '@/diagnostics/cold-start';
 import type { Did } from '@/lib/did';
 import { logFailure } from '@/lib/errors';
+import { createSharedRuns } from '@/lib/shared-runs';
 import { conversationById } from '@/services/chat/messages/in-memory';
 import type { AccountDb } from '@/state/db/create-account-db';
 import type { ChatDao } from './chat-dao';
@@ -33,7 +34,7 @@ export type MessageStorage = ReturnType<typeof createMessageStorage>;
 /** Ties the conversations in memory to the database of the identity whose they are. */
 export function createMessageStorage(state: MessageState, ports: MessageStoragePorts) {
   const { noteStored, ...writes } = createMessageWrites(state, ports);
-  const loadingOlder = new Set<string>();
+  const olderLoads = createSharedRuns<void>();
   let lastLoad = 0;
 
   async function readChats(did: Did, isCurrent: () => boolean): Promise<void> {
@@ -43,6 +44,21 @@ export function createMessageStorage(state: MessageState, ports: MessageStorageP
     if (!isCurrent()) return;
     state.conversations = chats.map(withWatermark).map(withUnreadCount).map(withoutTranslating);
     noteStored(state.conversations);
+  }
+
+  async function readOlder(conversationId: string): Promise<void> {
+    const find = () => conversationById(state, conversationId);
+    const { hasMore, messages: [oldest] = [] } = find() ?? {};
+    const db = state.ownerDid && ports.getAccountDb(state.ownerDid);
+    if (!hasMore || !oldest || !db) return;
+
+    const page = await ports.daoLoadOlder(db, conversationId, oldest);
+    if (!find()) return;
+    state.replace(conversationId, (conversation) => prepend(page, conversation));
+    // Of those, the outbox knows whether anybody still does it.
+    if (page.messages.some(({ status }) => status === 'sending')) {
+      ports.resumeOutbox().catch(logFailure('[outbox] 恢复失败:'));
+    }
   }
 
   return {
@@ -89,25 +105,11 @@ export function createMessageStorage(state: MessageState, ports: MessageStorageP
       }
     },
 
-    async loadOlderMessages(conversationId: string): Promise<void> {
-      const find = () => conversationById(state, conversationId);
-      const { hasMore, messages: [oldest] = [] } = find() ?? {};
-      const db = state.ownerDid && ports.getAccountDb(state.ownerDid);
-      if (!hasMore || !oldest || !db || loadingOlder.has(conversationId)) return;
-
-      loadingOlder.add(conversationId);
-      try {
-        const page = await ports.daoLoadOlder(db, conversationId, oldest);
-        if (!find()) return;
-        state.replace(conversationId, (conversation) => prepend(page, conversation));
-        // Of those, the outbox knows whether anybody still does it.
-        if (page.messages.some(({ status }) => status === 'sending')) await ports.resumeOutbox();
-      } catch (error) {
-        logFailure('[chat] 加载更早失败:')(error);
-      } finally {
-        loadingOlder.delete(conversationId);
-      }
-    },
+    /** One page. Never fails. */
+    loadOlderMessages: (conversationId: string): Promise<void> =>
+      olderLoads.run(conversationId, () =>
+        readOlder(conversationId).catch(logFailure('[chat] 加载更早失败:')),
+      ),
   };
 }
 

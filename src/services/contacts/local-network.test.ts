@@ -1,6 +1,6 @@
 import { afterAll, beforeAll, expect, test, vi } from 'vitest';
 import type { Did } from '@/lib/did';
-import { signInWithGoogle, startPhone } from '../../../localnet/app-phone';
+import { startPhone } from '../../../localnet/app-phone';
 import { type LocalNetwork, startLocalNetwork } from '../../../localnet/network';
 
 // The whole way: the store of contacts, its database and the requests that real servers would check.
@@ -23,11 +23,7 @@ const [BEN, CAT, DAN, EVE] = ['b', 'c', 'd', 'e'].map((digit) => `did:zq:${digit
 /** Begins with an empty phone, or goes on with one that was switched off. */
 async function signIn(folder?: string) {
   const phone = await startPhone(network.config, folder);
-  const { recoverOidcSession, registerWithZkProof } = phone.identity;
-  const credential = await signInWithGoogle(network, phone, 'ann@example.com');
-  const found = await recoverOidcSession(...credential);
-  if (found && found !== 'revoked') await phone.devices.saveDeviceSession(found.session);
-  const { did } = found && found !== 'revoked' ? found : await registerWithZkProof(...credential);
+  const did = await phone.enter('ann@example.com');
 
   const contacts = await import('@/state/contacts');
   const sync = await import('./contacts-sync');

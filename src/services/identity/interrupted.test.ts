@@ -1,6 +1,6 @@
 import { afterAll, beforeAll, expect, test, vi } from 'vitest';
 import { didHex } from '@/lib/did';
-import { newPhone, type Phone, signInWithGoogle, startPhone } from '../../../localnet/app-phone';
+import { newPhone, type Phone, startPhone } from '../../../localnet/app-phone';
 import { type LocalNetwork, startLocalNetwork } from '../../../localnet/network';
 
 let network: LocalNetwork;
@@ -37,24 +37,14 @@ async function isCutOff(n: number, folder: string, task: (phone: Phone) => Promi
   return Promise.race([ended, task(phone).then(() => false)]);
 }
 
-/** What the screens do with somebody who signs in: they take back an identity or make one. */
-async function signIn(phone: Phone, address: string): Promise<string> {
-  const { recoverOidcSession, registerWithZkProof } = phone.identity;
-  const credential = await signInWithGoogle(network, phone, address);
-  const found = await recoverOidcSession(...credential);
-  if (!found || found === 'revoked') return (await registerWithZkProof(...credential)).did;
-  await phone.devices.saveDeviceSession(found.session, { strict: true });
-  return found.did;
-}
-
 /** The store knows the identity and this device, and the credential gives back the right key. */
-async function expectWhole({ identity, devices, store }: Phone, did: string, address: string) {
+async function expectWhole(phone: Phone, did: string, address: string) {
+  const { identity, devices, store } = phone;
   const session = await devices.loadDeviceSession();
   expect(session?.did).toBe(did);
   expect(session && (await devices.selfDeviceState(session))).toBe('registered');
 
-  const phone = { identity, devices, store, folder: '' };
-  const credential = await signInWithGoogle(network, phone, address);
+  const credential = await phone.signIn(address);
   const { oidcGateInput } = await import('./credential');
   const { ik } = await identity.recoverOidcIdentity(oidcGateInput(...credential));
   const accountIkPub = identity.toHex(ik.publicKey);
@@ -66,30 +56,30 @@ const FLOWS = {
   registration: {
     prepare: async (address: string) => {
       const phone = await startPhone(network.config);
-      const did = await signIn(phone, address);
+      const did = await phone.enter(address);
       const body = Buffer.from(didHex(did), 'hex').toString('base64');
       const account = network.state.accounts.get(body);
       if (account) network.state.accounts.set([body], { ...account, revoked: true });
       return newPhone();
     },
     run: async (phone: Phone, address: string) =>
-      phone.identity.registerWithZkProof(...(await signInWithGoogle(network, phone, address))),
+      phone.identity.registerWithZkProof(...(await phone.signIn(address))),
   },
   recovery: {
     prepare: async (address: string) => {
-      await signIn(await startPhone(network.config), address);
+      await (await startPhone(network.config)).enter(address);
       return newPhone();
     },
-    run: signIn,
+    run: (phone: Phone, address: string) => phone.enter(address),
   },
   revocation: {
     prepare: async (address: string) => {
       const phone = await startPhone(network.config);
-      await signIn(phone, address);
+      await phone.enter(address);
       return phone.folder;
     },
     run: async (phone: Phone, address: string) => {
-      const [material, jwt, oidcKind, iss] = await signInWithGoogle(network, phone, address);
+      const [material, jwt, oidcKind, iss] = await phone.signIn(address);
       const { did = '' } = (await phone.devices.loadDeviceSession()) ?? {};
       await phone.identity.revokeDid({ kind: 'oidc', jwt, oidcKind, iss, material }, did);
     },
@@ -106,7 +96,7 @@ test.each(Object.entries(FLOWS))(
       if (!(await isCutOff(n, folder, (phone) => run(phone, address)))) break;
 
       const phone = await startPhone(network.config, folder);
-      await expectWhole(phone, await signIn(phone, address), address);
+      await expectWhole(phone, await phone.enter(address), address);
     }
     expect(n).toBeGreaterThan(8);
   },

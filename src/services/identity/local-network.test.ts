@@ -1,10 +1,9 @@
 import { secp256k1 } from '@noble/curves/secp256k1.js';
 import { keccak_256 } from '@noble/hashes/sha3.js';
 import { afterAll, beforeAll, expect, test, vi } from 'vitest';
-import type { BuildSettings } from '@/core/build-settings';
 import { decodeJwtClaims } from '@/lib/jwt-payload';
 import { bytesToB64, concatU8, toHex, utf8 } from '@/services/store/bytes';
-import { type Phone, signInWithGoogle, startPhone } from '../../../localnet/app-phone';
+import { type Phone, startPhone } from '../../../localnet/app-phone';
 import { type LocalNetwork, startLocalNetwork } from '../../../localnet/network';
 import { thresholdIndexOidc } from './account-seed';
 
@@ -22,17 +21,15 @@ beforeAll(async () => {
 });
 afterAll(() => network.stop());
 
-const signIn = (phone: Phone, address: string) => signInWithGoogle(network, phone, address);
-
 async function reauth(phone: Phone, address: string) {
-  const [material, jwt, oidcKind, iss] = await signIn(phone, address);
+  const [material, jwt, oidcKind, iss] = await phone.signIn(address);
   return { kind: 'oidc' as const, material, jwt, oidcKind, iss };
 }
 
 /** A phone on which somebody has just made an identity. */
 async function register(address: string, password?: string) {
   const phone = await startPhone(network.config);
-  const { did } = await phone.identity.registerWithZkProof(...(await signIn(phone, address)));
+  const { did } = await phone.identity.registerWithZkProof(...(await phone.signIn(address)));
   if (password) {
     const change = { oldPassword: '', newPassword: password, hint: HINT };
     await phone.identity.rekeyBackup(await reauth(phone, address), did, change);
@@ -40,37 +37,11 @@ async function register(address: string, password?: string) {
   return { phone, did };
 }
 
-async function recover(address: string, password?: string, config = network.config) {
-  const phone = await startPhone(config);
-  const outcome = await phone.identity.recoverOidcSession(
-    ...(await signIn(phone, address)),
-    password,
-  );
-  return { phone, outcome };
+/** On a new phone. */
+async function recover(address: string) {
+  const phone = await startPhone(network.config);
+  return phone.identity.recoverOidcSession(...(await phone.signIn(address)));
 }
-
-const withoutNode = (away: number): BuildSettings => ({
-  ...network.config,
-  THRESHOLD_NODES: network.config.THRESHOLD_NODES.map((node, place) =>
-    place === away ? { ...node, baseUrl: 'http://127.0.0.1:9' } : node,
-  ),
-});
-
-test.each([
-  { name: 'as it was made', config: () => network.config },
-  { name: 'with a two-step password', password: PASSWORD, config: () => network.config },
-  { name: 'with one threshold node away', config: () => withoutNode(0) },
-])('an identity comes back on a new phone: $name', async ({ name, password, config }) => {
-  const address = `${name.replaceAll(' ', '-')}@example.org`;
-  const { did } = await register(address, password);
-
-  const { phone, outcome } = await recover(address, password, config());
-  if (!outcome || outcome === 'revoked') throw new Error(`nothing came back: ${outcome}`);
-  expect(outcome.did).toBe(did);
-  await phone.devices.saveDeviceSession(outcome.session, { strict: true });
-  expect(await phone.devices.selfDeviceState(outcome.session)).toBe('registered');
-  expect(await phone.store.storeListDevices(did)).toHaveLength(2);
-});
 
 test.each([
   { name: 'no password where there is one', password: PASSWORD, error: NEED_PASSWORD },
@@ -94,7 +65,7 @@ test.each([
 ])('$name brings nothing back and changes nothing', async ({ name, password, tried, ...fault }) => {
   const address = `${name.replaceAll(' ', '-')}@example.org`;
   const { phone, did } = await register(address, password);
-  const credential = await signIn(phone, address);
+  const credential = await phone.signIn(address);
   const before = onServers();
   fault.spoil?.(credential[1]);
   const recovery = phone.identity.recoverOidcSession(...credential, tried);
@@ -109,7 +80,7 @@ test.each([
 
 test('a registration counts although its answer is lost', async () => {
   const phone = await startPhone(network.config);
-  const credential = await signIn(phone, 'lost@example.org');
+  const credential = await phone.signIn('lost@example.org');
   const ask = fetch;
   vi.stubGlobal('fetch', async (url: string, request: RequestInit) => {
     const reply = await ask(url, request);
@@ -122,7 +93,7 @@ test('a registration counts although its answer is lost', async () => {
 
 test('a token that expires before the proof makes no identity', async () => {
   const phone = await startPhone(network.config);
-  const credential = await signIn(phone, 'late@example.org');
+  const credential = await phone.signIn('late@example.org');
   const before = onServers();
   aheadMs = HOUR_MS + 1000;
   await expect(phone.identity.registerWithZkProof(...credential))
@@ -149,7 +120,7 @@ test('the two-step password: a hint without it, a change with the old one only, 
 
   await rekeyBackup(await reauth(phone, address), did, { ...off, oldPassword: PASSWORD });
   expect(await fetchPasswordHint(await reauth(phone, address))).toBeNull();
-  expect((await recover(address)).outcome).toMatchObject({ did });
+  expect(await recover(address)).toMatchObject({ did });
 });
 
 test('a device is removed, then the identity; the same sign-in makes a new one', async () => {
@@ -170,8 +141,8 @@ test('a device is removed, then the identity; the same sign-in makes a new one',
 
   await revokeDid(await reauth(phone, address), did);
   expect(await phone.store.storeGetAccountIK(did)).toMatchObject({ valid: false });
-  expect((await recover(address)).outcome).toBeNull();
-  const again = await registerWithZkProof(...(await signIn(phone, address)));
+  expect(await recover(address)).toBeNull();
+  const again = await registerWithZkProof(...(await phone.signIn(address)));
   expect(again.did).not.toBe(did);
   expect(await phone.store.storeGetAccountIK(other.did)).toMatchObject({ valid: true });
 });

@@ -55,6 +55,7 @@ export interface SenderSlots {
   setCatchUpBeforeDelete: Slot<(conversation: Conversation) => Promise<unknown>>;
   setBlockChangedNotifier: Slot<(did: Did) => Promise<unknown>>;
   setContactsChangedNotifier: Slot<(did: Did) => Promise<unknown>>;
+  setPrefCommittedNotifier: Slot<(did: Did) => Promise<unknown>>;
 }
 
 /** What the relay service does for them. */
@@ -121,6 +122,9 @@ export function createChatStoreSenders(slots: SenderSlots, relay: RelaySenders) 
     slots.setContactsChangedNotifier((did) =>
       relay.sendAccountSyncNotice(did, AccountSyncScope.ACCOUNT_SYNC_SCOPE_CONTACTS),
     );
+    slots.setPrefCommittedNotifier((did) =>
+      relay.sendAccountSyncNotice(did, AccountSyncScope.ACCOUNT_SYNC_SCOPE_CONV_PREFS),
+    );
     slots.setPeerPullHandler(({ did, groupId }) => {
       if (groupId) void relay.pullGroupNow(groupId);
       else if (did) void relay.pullPeerNow(did);
@@ -166,6 +170,7 @@ export function createChatStoreSenders(slots: SenderSlots, relay: RelaySenders) 
     slots.setMessageSender(null);
     slots.setBlockChangedNotifier(null);
     slots.setContactsChangedNotifier(null);
+    slots.setPrefCommittedNotifier(null);
     slots.setPeerPullHandler(null);
     slots.setReactionSender(null);
     slots.setEditSender(null);

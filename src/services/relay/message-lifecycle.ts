@@ -48,7 +48,7 @@ export interface MessageLifecyclePorts
   loadGroupVisibleFrom(did: Did): Promise<unknown>;
   subscribeMyGroups(listener: () => void): () => void;
   refreshGroupSubs(): void;
-  recoverRestoredGroupKeys(groupIds: readonly string[]): unknown;
+  recoverRestoredGroupKeys(groupIds: readonly string[]): void;
   reconcilePrivacyMembership(): Promise<unknown>;
   releaseGroupSubscriptions(): void;
   clearGroupState(): void;

@@ -1,5 +1,5 @@
 import { beforeAll, expect, onTestFinished, test, vi } from 'vitest';
-import { signInWithGoogle, startPhone } from '../../../localnet/app-phone';
+import { startPhone } from '../../../localnet/app-phone';
 import { startLocalNetwork } from '../../../localnet/network';
 import type { DeviceSession } from '../e2ee/device-record';
 import { MSG_TYPE } from '../wire/message-types';
@@ -30,13 +30,7 @@ beforeAll(async () => {
 
   async function signIn(name: string): Promise<DeviceSession> {
     phone = await startPhone(network.config);
-    const credential = await signInWithGoogle(network, phone, `${name}@example.org`);
-    const found = await phone.identity.recoverOidcSession(...credential);
-    if (found && found !== 'revoked') {
-      await phone.devices.saveDeviceSession(found.session, { strict: true });
-    } else {
-      await phone.identity.registerWithZkProof(...credential);
-    }
+    await phone.enter(`${name}@example.org`);
     const session = await phone.devices.loadDeviceSession();
     if (!session) throw new Error(`${name} is not signed in`);
     expect(await phone.devices.selfDeviceState(session)).toBe('registered');

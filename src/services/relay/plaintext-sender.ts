@@ -5,7 +5,6 @@ import { messageOf } from '@/lib/errors';
 import { limitTime } from '@/lib/limit-time';
 import type { DeviceSession } from '@/services/e2ee/device-record';
 import { did16 } from '@/services/e2ee/device-signer';
-import { readSession } from '@/services/e2ee/ratchet-store';
 import { encodeBundle } from '@/services/wire/relay-codec';
 import { type HlcStamp, sessionAddr } from './addresses';
 import { isAnyCallMessageType } from './call-signal';
@@ -14,7 +13,7 @@ import { noteMessagePublish, receiptDiagNow } from './receipt-diagnostics';
 import type { RelayTransport } from './relay-transport';
 import { sealForDevices } from './seal-for-devices';
 import { sendLockPriority } from './send-lock-priority';
-import { bodyOf, type FanoutTarget, fetchMissingKeys, listTargets } from './send-targets';
+import { bodyOf, type FanoutTarget, fetchMissingKeys, findTargets } from './send-targets';
 import { type CallTraces, isReceiptType, type MarkStage, startSendTrace } from './send-trace';
 import { advanceSendHlc, nextSeq } from './seq-hlc';
 import { withSessionLock } from './session-lock';
@@ -100,7 +99,9 @@ export function createPlaintextSender(ports: PlaintextSenderPorts) {
     console.log('[relay-service] send → peer=', peer, 'self=', own.did);
     const outgoing = { own, transport, peer, plaintext, options, mark };
 
-    const targets = await targetsOf(outgoing);
+    const about = { own, peer, messageType, mark };
+    const { deviceHex } = options.envelopeSink ? options : {};
+    const targets = await findTargets(about, deviceHex);
     const isReceipt = isReceiptType(messageType);
     if (targets.length === 0) {
       mark('skipped', { reason: 'no_devices' });
@@ -108,9 +109,7 @@ export function createPlaintextSender(ports: PlaintextSenderPorts) {
       throw new Error('对端无可用设备(未注册/全吊销)');
     }
     const mayBegin = !isReceipt || options.allowHandshake;
-    const prekeys = mayBegin
-      ? await fetchMissingKeys(targets, { own, peer, messageType, mark })
-      : new Map();
+    const prekeys = mayBegin ? await fetchMissingKeys(targets, about) : new Map();
 
     const urgent = messageType !== undefined && isAnyCallMessageType(messageType);
     mark('order_wait');
@@ -197,22 +196,6 @@ export function createPlaintextSender(ports: PlaintextSenderPorts) {
   }
 
   return { send };
-}
-
-/** Nothing when the peer has no device. */
-async function targetsOf({ own, peer, options, mark }: Outgoing): Promise<FanoutTarget[]> {
-  const { messageType, deviceHex, envelopeSink } = options;
-  const ownerHex = bodyOf(peer);
-  const mayChoose = ownerHex !== bodyOf(own.did) && !isReceiptType(messageType);
-  if (deviceHex && envelopeSink && mayChoose) {
-    const { state } = await readSession(ownerHex, deviceHex);
-    if (state === 'have') {
-      const device = deviceHex.slice(0, 8);
-      console.log('[relay-service] fan-out: 指定设备', device, '(已有会话,不查设备名册)');
-      return [{ ownerHex, ownerDid: peer, deviceHex }];
-    }
-  }
-  return listTargets({ own, peer, messageType, mark });
 }
 
 function withSentSeq(error: unknown, sentSeq: number): unknown {

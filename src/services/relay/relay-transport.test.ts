@@ -1,6 +1,9 @@
 import { expect, onTestFinished, test, vi } from 'vitest';
+import { configureBuild } from '@/core/build-config';
 import { createWakuTransport } from '@/platform/create-waku-transport';
 import { loadWakuNative } from '@/platform/waku-native';
+import { deriveWakuNodeKey } from '@/platform/waku-node-key';
+import { startLocalNetwork } from '../../../localnet/network';
 import { type Relay, type RelayOptions, startRelay } from '../../../localnet/relay';
 
 const TOPIC = '/im/1/0x00/proto';
@@ -173,4 +176,24 @@ test('a subscription lost in the background is left until somebody looks', async
   await transport.refreshIfLost('foreground');
   await say('two');
   await expect.poll(() => received).toEqual(['one', 'two']);
+});
+
+test('an installation finds the relay of its build, under the same name each time', async () => {
+  const network = await startLocalNetwork();
+  onTestFinished(() => network.stop());
+  configureBuild(network.config);
+  const { createNativeWakuTransport } = await import('@/platform/waku');
+  const received: string[] = [];
+  for (const words of ['one', 'two']) {
+    const transport = createNativeWakuTransport();
+    await transport.connect();
+    transport.subscribe(TOPIC, (payload) => received.push(text(payload)));
+    await transport.publish(TOPIC, Buffer.from(words));
+    await expect.poll(() => received).toContain(words);
+    await transport.disconnect();
+  }
+  const installation = '000102030405060708090a0b0c0d0e0f';
+  expect(deriveWakuNodeKey(installation)).toBe(
+    '8c919378ce52db5b1175cfbc909131d8da262b2cf1c6fc65ad74096bab1611da',
+  );
 });

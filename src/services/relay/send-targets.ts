@@ -36,11 +36,27 @@ interface Addressing {
 
 export const bodyOf = (did: Did): DidHex => didHex(did).toLowerCase();
 
-/**
- * The peer's devices and, so that they show the same conversation, the other ones of this identity.
- * Nothing when the peer has none.
- */
-export async function listTargets({
+/** None when the peer has no device. The chosen one has to have a session, or all are meant. */
+export async function findTargets(
+  about: Addressing,
+  chosenDeviceHex?: string,
+): Promise<FanoutTarget[]> {
+  const { own, peer, messageType } = about;
+  const ownerHex = bodyOf(peer);
+  const mayChoose = ownerHex !== bodyOf(own.did) && !isReceiptType(messageType);
+  if (chosenDeviceHex && mayChoose) {
+    const { state } = await readSession(ownerHex, chosenDeviceHex);
+    if (state === 'have') {
+      const device = chosenDeviceHex.slice(0, 8);
+      console.log('[relay-service] fan-out: 指定设备', device, '(已有会话,不查设备名册)');
+      return [{ ownerHex, ownerDid: peer, deviceHex: chosenDeviceHex }];
+    }
+  }
+  return listTargets(about);
+}
+
+/** The peer's devices and, so that they show the same conversation, the other own ones. */
+async function listTargets({
   own,
   peer,
   messageType = 0,

@@ -13,7 +13,7 @@ const ANSWER_DELAYS_MS = [0, 500, 1500];
 /** By then the call is over, or somebody has noticed. */
 const ANSWER_TTL_MS = 60_000;
 
-interface SideWiresPorts {
+export interface SideWiresPorts {
   session(): DeviceSession | null;
   sameAccount(session: DeviceSession): boolean;
   sendPlaintext: SendPlaintext;

@@ -10,11 +10,12 @@ import type {
   MessageOrder,
   MessageRowId,
 } from '@/services/chat/chat-records';
-import { conversationById, conversationWith, messageById, replaceMessage } from './in-memory';
+import { conversationById, conversationWith, messageById } from './in-memory';
+import { createMessageChanges, type MessageChangePorts } from './message-changes';
 import { parseReaction } from './reaction-body';
 import { hasReadable, type ReceivedMessagePorts, receiveMessage } from './received-message';
 
-interface IncomingMessagePorts extends ReceivedMessagePorts {
+interface IncomingMessagePorts extends ReceivedMessagePorts, Pick<MessageChangePorts, 'stored'> {
   /** Whether the identity takes messages from them. */
   allowsIncoming(peer: Did): boolean;
   /** The id of the direct conversation, which is made when there is none. */
@@ -34,6 +35,8 @@ type Incoming = Parameters<Commands['appendIncomingMessage']>[1];
 
 /** Takes in what the relay brought. Whatever arrives a second time changes nothing. */
 export function createIncomingMessages(state: MessageState, ports: IncomingMessagePorts) {
+  const changeMessage = createMessageChanges(state, ports);
+
   function applyReactionLocal(
     conversationId: string,
     id: MessageRowId,
@@ -41,17 +44,14 @@ export function createIncomingMessages(state: MessageState, ports: IncomingMessa
     emoji: string,
     op: 'add' | 'remove',
   ): void {
-    const message = messageById(conversationById(state, conversationId), id);
-    if (!message || !reactor || !emoji) return;
-
-    const { [reactor]: own = [], ...others } = message.reactions ?? {};
-    const left = own.filter((entry) => entry !== emoji);
-    const emojis = op === 'add' ? (own.includes(emoji) ? own : [...own, emoji]) : left;
-    const reactions = { ...others, ...(emojis.length > 0 && { [reactor]: emojis }) };
-    const { reactions: _, ...rest } = message;
-    const changed = Object.keys(reactions).length > 0 ? { ...rest, reactions } : rest;
-    replaceMessage(state, conversationId, id, changed);
-    ports.writeMessage(conversationId, changed);
+    if (!reactor || !emoji) return;
+    changeMessage(conversationId, id, ({ reactions: before = {}, ...message }) => {
+      const { [reactor]: own = [], ...others } = before;
+      const left = own.filter((entry) => entry !== emoji);
+      const emojis = op === 'remove' ? left : own.includes(emoji) ? own : [...own, emoji];
+      const reactions = { ...others, ...(emojis.length > 0 && { [reactor]: emojis }) };
+      return { ...message, ...(Object.keys(reactions).length > 0 && { reactions }) };
+    });
   }
 
   /** Whether the text was a reaction. */

@@ -11,13 +11,8 @@ import type {
 } from '@/services/chat/chat-records';
 import type { LinkPreview } from '@/services/chat/link-preview';
 import { editorMatchesAuthor } from './edit-order';
-import {
-  conversationById,
-  conversationOfGroup,
-  conversationWith,
-  messageById,
-  replaceMessage,
-} from './in-memory';
+import { conversationById, conversationOfGroup, conversationWith, messageById } from './in-memory';
+import { createMessageChanges, type MessageChangePorts } from './message-changes';
 import { ambiguousPrivacyAnchor, anchorFromLocalId } from './message-ids';
 
 /** The clock of the message, as a hint where to look for it. */
@@ -26,9 +21,8 @@ interface ClockHint {
   c: number;
 }
 
-export interface EditPorts {
+export interface EditPorts extends MessageChangePorts {
   accountDid(): Did;
-  writeMessage(conversationId: string, message: ChatMessage): void;
   /** Null while the relay service isn't running. */
   editSender():
     | ((
@@ -51,21 +45,12 @@ type Editor = Parameters<Commands['applyIncomingEdit']>[4];
 
 /** New texts and link cards for messages that are there already, own ones and those of others. */
 export function createMessageEdits(state: MessageState, ports: EditPorts) {
+  const changeMessage = createMessageChanges(state, ports);
+
   function find(conversationId: string, id: MessageRowId) {
     const conversation = conversationById(state, conversationId);
     const message = messageById(conversation, id);
     return conversation && message ? { conversation, message } : null;
-  }
-
-  function change(conversationId: string, message: ChatMessage): void {
-    replaceMessage(state, conversationId, message.id, message);
-    ports.writeMessage(conversationId, message);
-  }
-
-  function changeText(conversationId: string, message: ChatMessage, text: string, ts: number) {
-    const { edits = [{ text: message.text, ts: message.ts }] } = message;
-    change(conversationId, { ...message, text, editedAt: ts, edits: [...edits, { text, ts }] });
-    state.persistConversation(conversationId);
   }
 
   async function sendEdit(
@@ -100,7 +85,7 @@ export function createMessageEdits(state: MessageState, ports: EditPorts) {
     const linkPreview = url && (await ports.fetchLinkPreview(url));
     const found = find(conversationId, id);
     if (!linkPreview || !found) return;
-    change(conversationId, { ...found.message, linkPreview });
+    changeMessage(conversationId, id, (message) => ({ ...message, linkPreview }));
     await sendEdit(found.conversation, found.message, linkPreview);
   }
 
@@ -109,31 +94,27 @@ export function createMessageEdits(state: MessageState, ports: EditPorts) {
       const text = newText.trim();
       const { conversation, message } = find(conversationId, id) ?? {};
       if (!conversation || !message?.fromMe || !text || text === message.text) return false;
-      changeText(conversationId, message, text, serverTimeNow());
+      changeMessage(conversationId, id, () => withText(message, text, serverTimeNow()));
+      state.persistConversation(conversationId);
       sendEdit(conversation, { ...message, text }).catch(logFailure('[chat] 编辑发送失败:'));
       return true;
     },
 
-    /** An edit with the text that is there already only brings a preview. */
     applyIncomingEdit(conversationId, id, text, editedAt, editor, linkPreview) {
-      const { conversation, message } = find(conversationId, id) ?? {};
-      if (!conversation || !message) return;
-      if (!mayEdit(editor, conversation, message)) {
-        const by = editor.did ?? editor.deviceHex ?? '(未知)';
-        console.warn(`[chat] 丢弃非原作者的编辑:target=${id} editor=${by}`);
-        return;
-      }
-      const isSameText = text === message.text;
-      if (isSameText && linkPreview) change(conversationId, { ...message, linkPreview });
-      // The device that edits hears itself in groups.
-      if (isSameText && (linkPreview || message.fromMe)) return;
-      if (message.editedAt !== undefined && message.editedAt >= editedAt) return;
-      changeText(
-        conversationId,
-        { ...message, ...(linkPreview && { linkPreview }) },
-        text,
-        editedAt,
-      );
+      const isChanged = changeMessage(conversationId, id, (message, conversation) => {
+        if (!mayEdit(editor, conversation, message)) {
+          const by = editor.did ?? editor.deviceHex ?? '(未知)';
+          console.warn(`[chat] 丢弃非原作者的编辑:target=${id} editor=${by}`);
+          return null;
+        }
+        const shown = linkPreview ? { ...message, linkPreview } : message;
+        // The same text again brings a preview, or is what this device has sent to a group itself.
+        if (text === message.text && (linkPreview || message.fromMe)) {
+          return linkPreview ? shown : null;
+        }
+        return (message.editedAt ?? 0) < editedAt ? withText(shown, text, editedAt) : null;
+      });
+      if (isChanged) state.persistConversation(conversationId);
     },
 
     applyIncomingEditByPeer(peer, ...edit) {
@@ -156,6 +137,12 @@ export function createMessageEdits(state: MessageState, ports: EditPorts) {
       addPreview(conversationId, id, text).catch(logFailure('[link] 补预览失败:'));
     },
   };
+}
+
+/** The history begins with the first text. */
+function withText(message: ChatMessage, text: string, ts: number): ChatMessage {
+  const { edits = [{ text: message.text, ts: message.ts }] } = message;
+  return { ...message, text, editedAt: ts, edits: [...edits, { text, ts }] };
 }
 
 /** None for messages that got their order here, and in private groups. */

@@ -1,21 +1,26 @@
 import type { MessageState } from '@/core/message-state';
 import { trace } from '@/diagnostics/app-log';
 import type { Did } from '@/lib/did';
+import { logFailure } from '@/lib/errors';
 import type { ChatMessage, Conversation, MessageStatus } from '@/services/chat/chat-records';
 import type { ReceiptExclusions, ReceiptMark } from '@/services/chat/codecs/payloads';
 import { noteReceiptState } from '@/services/relay/receipt-diagnostics';
-import { conversationOfGroup, conversationWith } from './in-memory';
+import {
+  conversationById,
+  conversationOfGroup,
+  conversationWith,
+  messageById,
+  replaceMessage,
+} from './in-memory';
+import type { MessageChangePorts } from './message-changes';
 import { anchorFromLocalId, canonicalIdOf, privacyReadReference } from './message-ids';
 import { highestByDevice, isExcluded } from './receipt-exclusions';
+import { changeStoredInTurn, storedMessages } from './stored-messages';
 
 /** Receipts only lead forward, and leave alone what isn't listed. */
 const RANK: { [Status in MessageStatus]?: number } = { sending: 0, sent: 1, delivered: 2, read: 3 };
 
 const TRACED_IDS = 20;
-
-interface ReceiptApplicationPorts {
-  writeMessage(conversationId: string, message: ChatMessage): void;
-}
 
 interface AppliedReceipt {
   status: 'delivered' | 'read';
@@ -26,7 +31,28 @@ interface AppliedReceipt {
 }
 
 /** Leads own messages on to "delivered" and "read". */
-export function createReceiptApplication(state: MessageState, ports: ReceiptApplicationPorts) {
+export function createReceiptApplication(
+  state: MessageState,
+  { writeMessage, stored = storedMessages }: MessageChangePorts,
+) {
+  /** Memory holds the newest messages. Of the others, the next page is read while there is news. */
+  async function applyToOlder(conversation: Conversation, receipt: AppliedReceipt): Promise<void> {
+    const { id } = conversation;
+    const owner = state.ownerDid;
+    let { hasMore, messages } = conversation;
+    while (hasMore && messages[0] && owner && owner === state.ownerDid) {
+      ({ hasMore, messages } = await stored.before(owner, id, messages[0]));
+      const changed = acknowledgedIn({ ...conversation, messages }, receipt);
+      if (changed.length === 0) return;
+      for (const message of changed) {
+        if (messageById(conversationById(state, id), message.id)) {
+          replaceMessage(state, id, message.id, message);
+        }
+        writeMessage(id, message);
+      }
+    }
+  }
+
   function apply(conversation: Conversation | undefined, receipt: AppliedReceipt): void {
     if (!conversation || receipt.marks.length === 0) return;
     const { id, groupId } = conversation;
@@ -41,9 +67,15 @@ export function createReceiptApplication(state: MessageState, ports: ReceiptAppl
     }
     for (const message of changed.values()) {
       if (!groupId) noteReceiptState(message.id, message.sentDev, message.sentSeq, receipt.status);
-      ports.writeMessage(id, message);
+      writeMessage(id, message);
     }
     traceReceipt(id, receipt, [...changed.keys()]);
+
+    const oldest = conversation.messages.find(({ sentSeq }) => sentSeq !== undefined);
+    if (!conversation.hasMore || !oldest || !changed.has(oldest.id)) return;
+    changeStoredInTurn(() => applyToOlder(conversation, receipt)).catch(
+      logFailure('[chat] 更早的消息没能更新回执:'),
+    );
   }
 
   return {

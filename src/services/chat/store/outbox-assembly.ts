@@ -1,5 +1,5 @@
 import type { MessageState } from '@/core/message-state';
-import { upsertMessage } from '@/services/chat/chat-dao';
+import { hasMessage, upsertMessage } from '@/services/chat/chat-dao';
 import type { MessageStorage } from '@/services/chat/message-storage';
 import { conversationById, messageById, replaceMessage } from '@/services/chat/messages/in-memory';
 import { createOutbox, type Outbox, type OutboxChat } from '@/services/chat/outbox';
@@ -46,6 +46,10 @@ export function assembleOutbox(
       resend: createStoredResend(state, {
         resend: (...args) => media().resend(...args),
         loadOlderMessages: storage.loadOlderMessages,
+        async hasMessage(id) {
+          const db = storage.persistable();
+          return db !== null && hasMessage(db, id);
+        },
         outbox: () => outbox,
       }),
     },

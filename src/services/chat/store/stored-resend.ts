@@ -1,4 +1,5 @@
 import type { MessageState } from '@/core/message-state';
+import { messageOf } from '@/lib/errors';
 import type { MessageRowId } from '@/services/chat/chat-records';
 import { conversationById, messageById } from '@/services/chat/messages/in-memory';
 import type { Outbox } from '@/services/chat/outbox';
@@ -7,6 +8,8 @@ type Resend = (conversationId: string, id: MessageRowId, seq?: number) => void;
 
 interface StoredResendPorts {
   resend: Resend;
+  /** Whether the database has it. */
+  hasMessage(id: MessageRowId): Promise<boolean>;
   loadOlderMessages(conversationId: string): Promise<void>;
   outbox(): Pick<Outbox, 'done' | 'fail'>;
 }
@@ -19,23 +22,22 @@ export function createStoredResend(state: MessageState, ports: StoredResendPorts
   const isLoaded = (conversationId: string, id: MessageRowId) =>
     messageById(conversationById(state, conversationId), id) !== undefined;
 
-  async function loadUntilFound(conversationId: string, id: MessageRowId): Promise<void> {
+  async function loadAndResend(conversationId: string, id: MessageRowId, seq?: number) {
+    if (!(await ports.hasMessage(id))) return ports.outbox().done(id);
     let reached: MessageRowId | undefined;
     while (!isLoaded(conversationId, id)) {
-      const { hasMore, messages: [oldest] = [] } = conversationById(state, conversationId) ?? {};
-      // It was deleted.
-      if (!hasMore) return ports.outbox().done(id);
+      const [oldest] = conversationById(state, conversationId)?.messages ?? [];
       if (!oldest || oldest.id === reached) throw new Error('ERR_MESSAGE_NOT_LOADED');
       reached = oldest.id;
       await ports.loadOlderMessages(conversationId);
     }
+    ports.resend(conversationId, id, seq);
   }
 
   return (conversationId, id, seq) => {
     if (isLoaded(conversationId, id)) return ports.resend(conversationId, id, seq);
-    loadUntilFound(conversationId, id).then(
-      () => ports.resend(conversationId, id, seq),
-      (error: Error) => ports.outbox().fail(conversationId, id, error.message),
+    loadAndResend(conversationId, id, seq).catch((error) =>
+      ports.outbox().fail(conversationId, id, messageOf(error)),
     );
   };
 }

@@ -66,8 +66,8 @@ export function createGroupVisibleFrom({ kvGet, kvSet }: VisibleFromPorts) {
         const markers = shown?.owner === didHex(did) ? shown : await load(did);
         if (markers.times.has(groupId)) return;
         markers.times.set(groupId, time);
-        const text = `[group-visible-from] 起点落盘失败(重启后该群可能补拉到历史): ${groupId.slice(0, 8)}`;
-        await save(markers).catch(logFailure(text));
+        const text = '[group-visible-from] 起点落盘失败(重启后该群可能补拉到历史):';
+        await save(markers).catch(logFailure(text, { group: groupId.slice(0, 8) }));
       }),
   };
 }

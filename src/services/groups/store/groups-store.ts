@@ -1,17 +1,15 @@
 import type { Did } from '@/lib/did';
-import { logFailure } from '@/lib/errors';
 import { createSnapshot } from '@/lib/snapshot';
 import type { GroupMember, MyGroupRef } from '@/services/groups/requests/group-types';
 import type { AccountDb } from '@/state/db/create-account-db';
 import { type GroupDao, isSame } from './group-dao';
+import { createStoredRosters, logWriteFailure, type Members } from './stored-rosters';
 
 interface GroupsPorts {
   openAccountDb(did: Did): Promise<AccountDb>;
   /** Null when the database of this identity isn't open. */
   getAccountDb(did: Did): AccountDb | null;
 }
-
-type Members = readonly GroupMember[];
 
 interface Groups {
   /** Whose they are. */
@@ -42,10 +40,7 @@ export function createGroupsStore({ openAccountDb, getAccountDb }: GroupsPorts, 
   const groups = createSnapshot(NONE);
   /** Ends of general mutes. The same for everybody, so they outlast a change of the identity. */
   let muteAll: ReadonlyMap<string, number> = new Map();
-  /** Member lists that the database has, or is about to have. The value tells writes apart. */
-  const stored = new WeakMap<Members, object>();
-  /** What was made of the rosters that the store of the group sent. */
-  const madeOf = new WeakMap<object, Members>();
+  const rosters = createStoredRosters(table);
   let lastLoad = 0;
 
   const change = (part: Partial<Groups>): void => groups.set({ ...groups.get(), ...part });
@@ -65,17 +60,6 @@ export function createGroupsStore({ openAccountDb, getAccountDb }: GroupsPorts, 
   const setMembers = (groupId: string, members: Members): void =>
     change({ members: new Map(groups.get().members).set(groupId, members) });
 
-  function storeMembers(groupId: string, members: Members): void {
-    const db = writable();
-    if (!db || stored.has(members)) return;
-    const token = {};
-    stored.set(members, token);
-    table.replaceGroupMembers(db, groupId, members).catch((error) => {
-      if (stored.get(members) === token) stored.delete(members);
-      logWriteFailure(error);
-    });
-  }
-
   function mark(name: 'recovering' | 'dissolved', groupId: string, isOn: boolean): void {
     const marked = groups.get()[name];
     if (marked.has(groupId) !== isOn) change({ [name]: withMark(marked, groupId, isOn) });
@@ -90,7 +74,7 @@ export function createGroupsStore({ openAccountDb, getAccountDb }: GroupsPorts, 
     const members = new Map<string, Members>();
     for (const { groupId } of list) {
       const loaded = await table.loadGroupMembers(db, groupId);
-      stored.set(loaded, {});
+      rosters.noteStored(loaded);
       members.set(groupId, loaded);
     }
     return { list, members, dissolved: new Set(dissolved) };
@@ -120,10 +104,8 @@ export function createGroupsStore({ openAccountDb, getAccountDb }: GroupsPorts, 
     },
 
     /** Whether the members are just those of the roster, and stored. */
-    hasGroupMembersSnapshot(groupId: string, roster: object): boolean {
-      const members = membersOf(groupId);
-      return madeOf.get(roster) === members && stored.has(members);
-    },
+    hasGroupMembersSnapshot: (groupId: string, roster: object): boolean =>
+      rosters.isSettled(roster, membersOf(groupId)),
 
     upsertMyGroup(group: MyGroupRef): void {
       const { list, dissolved } = groups.get();
@@ -135,7 +117,7 @@ export function createGroupsStore({ openAccountDb, getAccountDb }: GroupsPorts, 
 
     removeMyGroup(groupId: string): void {
       const { list, dissolved } = groups.get();
-      stored.delete(membersOf(groupId));
+      rosters.forgetStored(membersOf(groupId));
       change({ list: list.filter((group) => group.groupId !== groupId) });
       write((db) => table.removeMyGroup(db, groupId, dissolved.has(groupId)));
     },
@@ -143,12 +125,13 @@ export function createGroupsStore({ openAccountDb, getAccountDb }: GroupsPorts, 
     /** With the roster that they come from, members that were set before cost nothing. */
     setGroupMembers(groupId: string, members: Members | (() => Members), roster?: object): void {
       const before = groups.get().members.get(groupId);
-      if (roster && before && madeOf.get(roster) === before && stored.has(before)) return;
+      if (roster && before && rosters.isSettled(roster, before)) return;
       const given = typeof members === 'function' ? members() : members;
       const next = before && areSame(before, given) ? before : given;
       if (next !== before) setMembers(groupId, next);
-      if (roster) madeOf.set(roster, next);
-      storeMembers(groupId, next);
+      if (roster) rosters.noteSource(roster, next);
+      const db = writable();
+      if (db) rosters.store(db, groupId, next);
     },
 
     upsertGroupMember(member: GroupMember): void {
@@ -187,8 +170,6 @@ export function createGroupsStore({ openAccountDb, getAccountDb }: GroupsPorts, 
     },
   };
 }
-
-const logWriteFailure = logFailure('[groups] 写库失败:');
 
 const without = (members: Members, memberRef: Did): Members =>
   members.filter((member) => member.memberRef !== memberRef);

@@ -39,7 +39,18 @@ const closed: NewPendingInboundItem = {
 };
 const opened = { ...closed, plaintext: new Uint8Array([9]), reason: null };
 
-const row = async () => (await dao.listPendingByPeer(db, PEER))[0];
+/** Bytes in the one form that compares well. */
+async function row() {
+  const [item] = await dao.listPendingByPeer(db, PEER);
+  const { wire, plaintext } = item ?? closed;
+  return (
+    item && {
+      ...item,
+      wire: new Uint8Array(wire),
+      plaintext: plaintext && new Uint8Array(plaintext),
+    }
+  );
+}
 
 test('what is known of a message stays, and its tries to merge begin at 0', async () => {
   await dao.journalBatch(db, [closed]);

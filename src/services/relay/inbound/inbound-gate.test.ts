@@ -36,8 +36,8 @@ beforeEach(() => {
 });
 
 /** The message at a place of the peer's chain. Its number is one higher, and its content too. */
-function at(position: number, messageType: number = MSG_TYPE.MESSAGE): RelayEnvelope {
-  const wrap = new Uint8Array(48).fill(5);
+function at(position: number, messageType: number = MSG_TYPE.MESSAGE, chain = 5): RelayEnvelope {
+  const wrap = new Uint8Array(48).fill(chain);
   new DataView(wrap.buffer).setUint32(36, position);
   return {
     sender: PEER,
@@ -61,11 +61,11 @@ type Options = Parameters<typeof gatedProcess>[4];
 const run = (messages: RelayEnvelope[], options?: Options) =>
   gatedProcess(messages, OWN, decrypt, OWN_DEVICE, options);
 
-/** Takes in a batch and saves it. Gives the places of what comes out, negative if it didn't open. */
-async function take(messages: RelayEnvelope[], options?: Options): Promise<number[]> {
+/** Takes in a batch and saves it. Gives the places of what comes out, or a question mark. */
+async function take(messages: RelayEnvelope[], options?: Options): Promise<(number | '?')[]> {
   const batch = await run(messages, options);
   await batch.commit();
-  return batch.messages.map(({ seq, plaintext }) => (plaintext ? seq - 1 : 1 - seq));
+  return batch.messages.map(({ seq, plaintext }) => (plaintext ? seq - 1 : '?'));
 }
 
 const page = (reachedEnd = false) => ({ page: { peer: PEER_HEX, reachedEnd } });
@@ -97,7 +97,9 @@ test('after a restart it goes on where it was, but takes an aborted batch again'
 
 test('a long chain is remembered whole', async () => {
   const all = Array.from({ length: 600 }, (_, position) => at(position));
-  expect(await take(all)).toHaveLength(600);
+  for (let start = 0; start < 600; start += 50) {
+    expect(await take(all.slice(start, start + 50))).toHaveLength(50);
+  }
   expect(await take(all.slice(0, 300))).toEqual([]);
   resetInboundGate();
   expect(await take([at(599), at(600)])).toEqual([600]);
@@ -120,6 +122,13 @@ test('calls go ahead, but not too far, and are opened once', async () => {
   expect(decrypt).toHaveBeenCalledTimes(6);
 });
 
+test('the very first message is taken though a call overtook it and the talk went on', async () => {
+  expect(await take([at(1, CALL_MSG_TYPE.INVITE_AUDIO)])).toEqual([1]);
+  expect(await take([{ ...at(0, MSG_TYPE.MESSAGE, 6), seq: 3 }])).toEqual([2]);
+  resetInboundGate();
+  expect(await take([at(0)])).toEqual([0]);
+});
+
 test('a call that does not open is tried again later, and in its turn', async () => {
   const call = at(1, CALL_MSG_TYPE.INVITE_AUDIO);
   unreadable.add(call);
@@ -139,7 +148,7 @@ test('a call that does not open is tried again later, and in its turn', async ()
 test('what does not open holds up nobody, and a receipt that does not is dropped', async () => {
   const [text, receipt] = [at(0), at(1, MSG_TYPE.READ)];
   unreadable.add(text).add(receipt);
-  expect(await take([text, receipt, at(2)])).toEqual([-0, 2]);
+  expect(await take([text, receipt, at(2)])).toEqual(['?', 2]);
   expect(await take([text, receipt])).toEqual([]);
 });
 

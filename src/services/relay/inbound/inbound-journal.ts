@@ -1,26 +1,15 @@
 import { bytesToHex } from '@noble/hashes/utils.js';
 import { chatDiag } from '@/core/message-deps';
-import { type Did, type DidHex, didHex } from '@/lib/did';
+import type { Did } from '@/lib/did';
 import { logFailure, messageOf } from '@/lib/errors';
 import type { DeviceSession } from '@/services/e2ee/device-record';
-import { loadSessionGen } from '@/services/e2ee/ratchet-store';
-import { hasWrapForDevice } from '@/services/relay/wire-bundle';
 import { MSG_TYPE } from '@/services/wire/message-types';
-import { decodeMessage, encodeMessage } from '@/services/wire/relay-codec';
 import type { NewPendingInboundItem, PendingInboundItem } from './create-pending-inbound-dao';
+import { isWorthKeeping, openedMessage, ownHexOf, rowOf, sessionGens } from './journal-rows';
 import { createKeyRequestBatches } from './key-request-batches';
 import { mergeMessages } from './merge-messages';
-import { shouldJournal } from './protocol-policy';
 import type { JournalMessages } from './receive-batch';
-import {
-  counterpartOf,
-  envelopeFromMessage,
-  journalIdOf,
-  messageFromEnvelope,
-  type RelayEnvelope,
-  senderAddress,
-} from './relay-envelope';
-import { isReceipt } from './run-chain';
+import { counterpartOf, journalIdOf, type RelayEnvelope, senderAddress } from './relay-envelope';
 
 export { journalIdOf } from './relay-envelope';
 
@@ -195,52 +184,4 @@ export function createInboundJournal(ports: InboundJournalPorts) {
     replayDecrypted: (peer: Did, ownDid: Uint8Array, session: DeviceSession): Promise<void> =>
       withKeyRequests(session, peer, () => replayPeerRows(peer, ownDid, session)),
   };
-}
-
-/** Receipts that didn't open can't be placed anywhere, and the next ones say the same. */
-function isWorthKeeping(message: RelayEnvelope, { deviceId }: DeviceSession): boolean {
-  const isLostReceipt = isReceipt(message) && !message.plaintext;
-  return shouldJournal({
-    isOwnEcho: false,
-    bypassDelivered: false,
-    hasMyWrap: hasWrapForDevice(message.bundle, deviceId),
-    isReceipt: isLostReceipt || message.messageType === MSG_TYPE.GROUP_READ,
-  });
-}
-
-const ownHexOf = ({ did }: DeviceSession): DidHex => didHex(did).toLowerCase();
-
-const rowOf = (message: RelayEnvelope, ownHex: DidHex) => ({
-  id: journalIdOf(message),
-  peerDid: counterpartOf(message, ownHex),
-  senderHex: bytesToHex(message.sender),
-  deviceHex: bytesToHex(message.deviceId),
-  seq: message.seq,
-  messageType: message.messageType,
-  wire: encodeMessage(messageFromEnvelope(message)),
-  plaintext: message.plaintext ?? null,
-});
-
-/** By the address of the sending device. */
-async function sessionGens(messages: readonly RelayEnvelope[]): Promise<Map<string, number>> {
-  const gens = new Map<string, number>();
-  for (const message of messages) {
-    const address = senderAddress(message);
-    if (gens.has(address)) continue;
-    gens.set(
-      address,
-      await loadSessionGen(bytesToHex(message.sender), bytesToHex(message.deviceId)),
-    );
-  }
-  return gens;
-}
-
-/** Nothing for a row that can't be read. It stays, for whoever looks into it. */
-function openedMessage({ id, wire, plaintext }: PendingInboundItem): RelayEnvelope[] {
-  try {
-    return [{ ...envelopeFromMessage(decodeMessage(wire)), plaintext }];
-  } catch (error) {
-    console.warn('[journal] 重放:存下的字节解析不了,保留该行供排查:', id, messageOf(error));
-    return [];
-  }
 }

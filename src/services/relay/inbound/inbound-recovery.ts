@@ -1,33 +1,29 @@
 import { bytesToHex } from '@noble/hashes/utils.js';
 import { chatDiag } from '@/core/message-deps';
-import { serverTimeNow } from '@/core/server-time';
-import { type Did, type DidHex, didHex } from '@/lib/did';
-import { logFailure, messageOf } from '@/lib/errors';
-import { encodeReceipt } from '@/services/chat/codecs/payloads';
+import { type Did, didHex } from '@/lib/did';
+import { logFailure } from '@/lib/errors';
 import type { DeviceSession } from '@/services/e2ee/device-record';
-import { loadPeerSeq, readSession, retireSession } from '@/services/e2ee/ratchet-store';
+import { loadPeerSeq } from '@/services/e2ee/ratchet-store';
 import { isAnyCallMessageType } from '@/services/relay/call-signal';
 import { type DecryptorDeps, warmPeerAccountIks } from '@/services/relay/decryptor';
-import type { SendPlaintext } from '@/services/relay/plaintext-sender';
-import { withSessionLock } from '@/services/relay/session-lock';
 import { hasWrapForDevice } from '@/services/relay/wire-bundle';
 import { did16 } from '@/services/store/signed-request';
 import { MSG_TYPE } from '@/services/wire/message-types';
 import { createCatchUp } from './catch-up';
 import type { PendingInboundItem } from './create-pending-inbound-dao';
-import { heldMessages, resetInboundGateKey } from './inbound-gate';
+import { heldMessages } from './inbound-gate';
 import { mergeMessages } from './merge-messages';
 import { createOwedMessages, type OwedMessagesPorts, seqsOf } from './owed-messages';
 import { decodeRow, retryPendingFor } from './pending-retry';
-import { isCountable, rehandshakeNow } from './protocol-policy';
+import { isCountable } from './protocol-policy';
 import {
   type PeerDeviceAddress,
   peerDeviceAddress,
   type RelayEnvelope,
   senderAddress,
 } from './relay-envelope';
+import { createSessionReset, type SessionResetPorts } from './session-reset';
 
-const REHANDSHAKE_MS = 30_000;
 /** Live messages in a row, or tries of stored ones, after which a session counts as broken. */
 const LIVE_FAILURES = 2;
 const STORED_TRIES = 3;
@@ -35,11 +31,8 @@ const STORED_TRIES = 3;
 /** They say nothing of a conversation's session, or come again anyway. */
 const QUIET: readonly number[] = [MSG_TYPE.DELIVERED, MSG_TYPE.READ, MSG_TYPE.GROUP_READ];
 
-export interface InboundRecoveryPorts extends OwedMessagesPorts {
-  session(): DeviceSession | null;
+export interface InboundRecoveryPorts extends OwedMessagesPorts, SessionResetPorts {
   deps(): DecryptorDeps | null;
-  /** Whether messaging still runs for this device. */
-  sameAccount(session: DeviceSession | null): boolean;
   beginMergeBatch(): void;
   endMergeBatch(): void;
   /** Gives how many one-time prekeys the store has now. */
@@ -48,7 +41,6 @@ export interface InboundRecoveryPorts extends OwedMessagesPorts {
   mergeGuarded(message: RelayEnvelope, ownDid: Uint8Array): Promise<boolean>;
   fireDelivered(messages: readonly RelayEnvelope[]): void;
   pullPeer(peer: Did, ownDid: Uint8Array, priority?: 'high'): Promise<void>;
-  sendPlaintext: SendPlaintext;
 }
 
 export type InboundRecovery = ReturnType<typeof createInboundRecovery>;
@@ -61,60 +53,8 @@ export const isFrontierDesync = (seq: number, highestOpened: number): boolean =>
 export function createInboundRecovery(ports: InboundRecoveryPorts) {
   const { session: current, sameAccount } = ports;
   const owed = createOwedMessages(ports);
-  const rehandshakeAt = new Map<PeerDeviceAddress, number>();
-  const escapeRounds = new Map<PeerDeviceAddress, number>();
+  const reset = createSessionReset({ ...ports, ...owed });
   const rtFrontierFails = new Map<PeerDeviceAddress, number>();
-
-  /** Sends an empty receipt, which begins a session where there is none. The peer sees nothing of it. */
-  async function rehandshake(peer: DidHex, deviceHex: string, round = 1): Promise<void> {
-    const session = current();
-    const ownHex = session && didHex(session.did).toLowerCase();
-    if (!ownHex || peer === ownHex) return;
-    const { state } = await readSession(peer, deviceHex);
-    if (!rehandshakeNow(state, ownHex < peer, round)) return;
-    const address = peerDeviceAddress(peer, deviceHex);
-    const now = serverTimeNow();
-    if (now - (rehandshakeAt.get(address) ?? Number.NEGATIVE_INFINITY) < REHANDSHAKE_MS) return;
-    rehandshakeAt.set(address, now);
-
-    try {
-      await ports.sendPlaintext(`did:zq:${peer}`, encodeReceipt([]), {
-        messageType: MSG_TYPE.DELIVERED,
-        allowHandshake: true,
-      });
-      const why = ownHex < peer ? 'DID较小方主动' : `DID较大方打破死等(第${round}轮)`;
-      const device = [peer.slice(0, 8), '/', deviceHex.slice(0, 8)];
-      console.log('[relay-service] ↺ 已向', ...device, '主动重握手(隐形 HELLO)·', why);
-    } catch (error) {
-      logFailure('[relay-service] 主动重握手失败(忽略):')(error);
-    }
-  }
-
-  /** Retires a broken session. What it still owes stays in the journal. */
-  async function condemn(peer: DidHex, deviceHex: string, reason: string): Promise<void> {
-    const session = current();
-    const device = [peer.slice(0, 8), '/', deviceHex.slice(0, 8)];
-    try {
-      const isRetired = await withSessionLock(async () => {
-        // Sessions are kept for each identity, and another may have taken over.
-        if (!sameAccount(session)) return false;
-        await retireSession(peer, deviceHex, serverTimeNow());
-        resetInboundGateKey(peer, deviceHex);
-        return true;
-      });
-      if (!isRetired) return;
-    } catch (error) {
-      const text = '[relay-service] 会话判死但归档失败,本轮不重建(下次再判):';
-      return console.warn(text, ...device, messageOf(error));
-    }
-    await owed.showOwedAsUnreceivable(peer, deviceHex);
-    const address = peerDeviceAddress(peer, deviceHex);
-    const round = (escapeRounds.get(address) ?? 0) + 1;
-    escapeRounds.set(address, round);
-    const verdict = ['会话判死(', reason, `,第${round}轮)→ 重建会话 + 主动重握手;欠账保留`];
-    console.warn('[relay-service] ⚠️ 与', ...device, ...verdict);
-    rehandshake(peer, deviceHex, round).catch(logFailure('[relay-service] 主动重握手中止:'));
-  }
 
   const catchUp = createCatchUp({
     async isWaiting(peer) {
@@ -164,7 +104,7 @@ export function createInboundRecovery(ports: InboundRecoveryPorts) {
       return;
     }
     rtFrontierFails.delete(address);
-    await condemn(peer, deviceHex, `realtime: 连续 ${LIVE_FAILURES} 条前沿内容解不开`);
+    await reset.condemn(peer, deviceHex, `realtime: 连续 ${LIVE_FAILURES} 条前沿内容解不开`);
   }
 
   /** Tries again to open what the journal keeps of the peer. */
@@ -201,7 +141,11 @@ export function createInboundRecovery(ports: InboundRecoveryPorts) {
     }
     if (recovered.length === 0) {
       if (stillPending > 0 && maxTries >= STORED_TRIES) {
-        await condemn(senderHex, deviceHex, `pull: 欠 ${stillPending} 条,已试 ${maxTries} 次`);
+        await reset.condemn(
+          senderHex,
+          deviceHex,
+          `pull: 欠 ${stillPending} 条,已试 ${maxTries} 次`,
+        );
       }
       return true;
     }
@@ -210,19 +154,15 @@ export function createInboundRecovery(ports: InboundRecoveryPorts) {
     console.log('[pending] 本地重解成功', recovered.length, ...owing);
     if (!(await mergeMessages(ports, recovered, ownDid, session))) return false;
     ports.fireDelivered(recovered);
-    escapeRounds.delete(peerDeviceAddress(senderHex, deviceHex));
+    reset.escapeRounds.delete(peerDeviceAddress(senderHex, deviceHex));
     return true;
   }
 
   return {
-    // Emptied when messaging starts; the last two also when it stops.
-    rehandshakeAt,
-    escapeRounds,
+    /** Emptied when messaging starts or stops, like those of `reset`. */
     rtFrontierFails,
-
+    ...reset,
     ...owed,
-    rehandshake,
-    condemn,
     catchUp,
     noteRealtimeUndecryptable,
     retryPending,

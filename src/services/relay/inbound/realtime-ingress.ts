@@ -42,7 +42,12 @@ export interface RealtimeIngressPorts {
   ): Promise<void>;
   /** Fetches what is missing in the talk with the peer, if it doesn't come by itself. */
   catchUp(peer: Did): void;
-  diag(stage: string, level: 'info' | 'warn', message: string, options: { ctx: object }): void;
+  diag(
+    stage: string,
+    level: 'info' | 'warn',
+    message: string,
+    options: { ctx: Record<string, unknown> },
+  ): void;
 }
 
 export type RealtimeIngress = ReturnType<typeof createRealtimeIngress>;

@@ -193,6 +193,7 @@ test('a first message opens once the keys of its sender can be looked up', async
   await ben.hear(payload);
   vi.stubGlobal('fetch', fetch);
   expect(await ben.pending()).toEqual([{ reason: 'no-ik', tries: 0 }]);
+  await ben.dropSession(cem);
   await ben.pull(cem.did);
   expect(await ben.texts(cem.did)).toEqual(['first']);
   expect(await ben.pending()).toEqual([]);
@@ -222,6 +223,9 @@ test('two that write to each other at once understand each other from then on', 
   await ann2.hear(await cem.write(ann2.did, 'c3'));
   expect(await cem.texts(ann2.did)).toEqual(expect.arrayContaining(['a1', 'a2', 'a3']));
   expect(await ann2.texts(cem.did)).toEqual(['c1', 'c2', 'c3']);
+  // Only one of them has changed to the other's session.
+  const changes = [await cem.sessionChanges(ann2), await ann2.sessionChanges(cem)];
+  expect(changes.sort()).toEqual([0, 1]);
 });
 
 test('while the phone is locked, messages wait', async () => {

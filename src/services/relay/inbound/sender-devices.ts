@@ -50,7 +50,7 @@ export async function loadSenderDevice(
         () => null,
       ),
     ]);
-    const archive = withoutCopy(stored, session);
+    const archive = stored;
     const entries = pruneArchive(archive.entries, now);
     const isChanged = archive !== stored || entries.length !== archive.entries.length;
     return {

@@ -74,8 +74,8 @@ export function createRelayConnection(
   function fail(error: unknown): void {
     const err = messageOf(error);
     if (signal.aborted) {
-      const ctx = { err: err.slice(0, 120) };
-      return pushLog('call', 'info', 'waku connect superseded', { ctx });
+      pushLog('call', 'info', 'waku connect superseded', { ctx: { err: err.slice(0, 120) } });
+      return;
     }
     const ctx = { err: err.slice(0, 200), retryMs: RETRY_MS };
     pushCallNoise('waku-connect-fail', 'warn', 'waku connect failed', ctx);

@@ -1,79 +1,27 @@
-import { bytesToHex } from '@noble/hashes/utils.js';
-import { equals } from 'uint8arrays/equals';
-import {
-  beginSyncTiming,
-  noteTimeline,
-  reportSyncTiming,
-  timed,
-  timedSync,
-} from '@/core/message-core';
+import { beginSyncTiming, noteTimeline, reportSyncTiming, timed } from '@/core/message-core';
 import { serverTimeNow } from '@/core/server-time';
 import { type Did, type DidHex, didHex } from '@/lib/did';
 import { logFailure } from '@/lib/errors';
-import { limitTime } from '@/lib/limit-time';
 import type { DeviceSession } from '@/services/e2ee/device-record';
 import { did16 } from '@/services/e2ee/device-signer';
-import { isAnyCallMessageType } from '@/services/relay/call-signal';
 import type { DecryptorDeps } from '@/services/relay/decryptor';
 import { hasBufferedSelfSync } from '@/services/relay/inbound/inbound-gate';
-import type { ReceiveSource } from '@/services/relay/inbound/inbound-journal';
-import { mergeMessages } from '@/services/relay/inbound/merge-messages';
-import type { JournalMessages } from '@/services/relay/inbound/receive-batch';
-import {
-  type PeerDeviceAddress,
-  type RelayEnvelope,
-  senderAddress,
-} from '@/services/relay/inbound/relay-envelope';
-import { hasWrapForDevice } from '@/services/relay/wire-bundle';
-import { hexToBytes } from '@/services/store/bytes';
-import { MSG_TYPE } from '@/services/wire/message-types';
 import { createOfflineSync, type OfflineSync } from './offline-sync';
-import { receiveOnce } from './receive-once';
+import { type PeerPullPorts, pullPeerPages } from './peer-pull';
 import { runPool, SYNC_CONCURRENCY } from './run-pool';
 
-/** For one peer in one go; the rest comes with the next sync. */
-const MAX_PAGES = 100;
-
-/** A call that can't wait for the messages before it is handed on within the session lock. */
-const CALL_MS = 1000;
-
-const QUIET: readonly number[] = [MSG_TYPE.DELIVERED, MSG_TYPE.READ, MSG_TYPE.GROUP_READ];
-
-export interface OfflinePullsPorts {
-  session(): DeviceSession | null;
-  deps(): DecryptorDeps | null;
-  /** Whether messaging still runs for this device. */
-  sameAccount(session: DeviceSession): boolean;
-  /** False when nobody knows who is blocked, or messaging runs for another device by now. */
-  waitForBlockList(session: DeviceSession): Promise<boolean>;
-
+export interface OfflinePullsPorts extends Omit<PeerPullPorts, 'noteMerged'> {
   /** The peer of each conversation; empty for groups. */
   conversationDids(): readonly Did[];
   hasPrivacyHistory(): boolean;
   setSyncing(isSyncing: boolean): void;
   getSyncedOnce(): boolean;
   markSyncedOnce(): void;
-  beginMergeBatch(): void;
-  endMergeBatch(): void;
 
   listStrangers(): Promise<Did[]>;
   refreshGroupSubs(): void;
   pullGroups(): Promise<void>;
   completed(stats: { ms: number; merged: number; peers: number }): void;
-
-  journalFor(session: DeviceSession): JournalMessages;
-  replayDecrypted(peer: Did, ownDid: Uint8Array, session: DeviceSession): Promise<void>;
-  openSettlement(session: DeviceSession): (merged: readonly RelayEnvelope[]) => Promise<void>;
-  mergeGuarded(message: RelayEnvelope, ownDid: Uint8Array): Promise<boolean>;
-  mergeDecrypted(message: RelayEnvelope, ownDid: Uint8Array, source: ReceiveSource): Promise<void>;
-
-  /** Shows those that never opened as lost. */
-  sweepTerminal(peer: Did): Promise<void>;
-  /** Tries again to open what didn't. */
-  retryPending(peer: Did, ownDid: Uint8Array): Promise<void>;
-  /** A message of this device has opened. */
-  recovered(device: PeerDeviceAddress): void;
-  fireDelivered(messages: readonly RelayEnvelope[]): void;
 }
 
 export type OfflinePulls = ReturnType<typeof createOfflinePulls>;
@@ -82,6 +30,12 @@ export type OfflinePulls = ReturnType<typeof createOfflinePulls>;
 export function createOfflinePulls(ports: OfflinePullsPorts) {
   const gapPulls = new WeakMap<DecryptorDeps, OfflineSync>();
   let syncMerged = 0;
+  const peerPorts: PeerPullPorts = {
+    ...ports,
+    noteMerged(count) {
+      syncMerged += count;
+    },
+  };
 
   /** Pulls everybody and all groups. Gives the number of messages, or -1 when it came to nothing. */
   async function run(isCurrent: () => boolean): Promise<number> {
@@ -165,88 +119,12 @@ export function createOfflinePulls(ports: OfflinePullsPorts) {
     if (isCurrent()) await pullSelfSyncGap(session, ownDid);
   }
 
-  /** Takes in what is journalled of a peer's messages, then what the store has. */
-  async function pullPeer(
+  const pullPeer = (
     peer: Did,
     ownDid: Uint8Array,
     priority?: 'high',
-    isStillNeeded: () => boolean = () => true,
-  ): Promise<void> {
-    const session = ports.session();
-    if (!session || !(await ports.waitForBlockList(session))) return;
-    const journalled = [
-      () => ports.replayDecrypted(peer, ownDid, session),
-      () => ports.sweepTerminal(peer),
-      () => timed('retryPending', () => ports.retryPending(peer, ownDid)),
-    ];
-    for (const takeIn of journalled) {
-      await takeIn();
-      if (!ports.sameAccount(session)) return;
-    }
-    for (let pages = 0; pages < MAX_PAGES && isStillNeeded(); pages += 1) {
-      if (!(await pullPage(peer, ownDid, session, priority))) return;
-    }
-  }
-
-  /** Whether there is more to pull. */
-  async function pullPage(
-    peer: Did,
-    ownDid: Uint8Array,
-    session: DeviceSession,
-    priority: 'high' | undefined,
-  ): Promise<boolean> {
-    const { messages, nextCursor, reachedEnd, aborted } = await receiveOnce({
-      selfDid: session.did,
-      peerDid: peer,
-      deviceId: hexToBytes(session.deviceId),
-      deps: ports.deps(),
-      priority,
-      journal: ports.journalFor(session),
-      onCallSignal: (signal) => mergeCall(signal, ownDid, session),
-    });
-    if (!ports.sameAccount(session)) return false;
-    syncMerged += messages.length + (aborted ? 1 : 0);
-    noteRecovered(peer, messages, ownDid, session.deviceId);
-
-    const isMerged = await timed('merge', () => mergeMessages(ports, messages, ownDid, session));
-    if (!isMerged || !ports.sameAccount(session)) return false;
-    timedSync('delivered', () => ports.fireDelivered(messages));
-    return !reachedEnd && nextCursor !== undefined;
-  }
-
-  /**
-   * Runs within the session lock, and taking a call may in turn wait for that lock. So this gives up
-   * soon: the call then comes once more with the others, and its second copy is known for one.
-   */
-  async function mergeCall(
-    signal: RelayEnvelope,
-    ownDid: Uint8Array,
-    session: DeviceSession,
-  ): Promise<void> {
-    if (!ports.sameAccount(session)) throw new Error('account changed');
-    const merged = ports.mergeDecrypted(signal, ownDid, 'store');
-    await limitTime(merged, CALL_MS, () => new Error('call signal is still being handled'));
-  }
-
-  function noteRecovered(
-    peer: Did,
-    messages: readonly RelayEnvelope[],
-    ownDid: Uint8Array,
-    ownDeviceHex: string,
-  ): void {
-    console.log('[pull-diag] peer=', bodyOf(peer).slice(0, 8), '拉到', messages.length, '条');
-    for (const message of messages) {
-      const { messageType, sender, deviceId, bundle, plaintext } = message;
-      if (QUIET.includes(messageType) || isAnyCallMessageType(messageType)) continue;
-      const isOwn = equals(sender, ownDid);
-      if (plaintext && !isOwn) ports.recovered(senderAddress(message));
-      console.log(
-        ...['[pull-diag]  ', isOwn ? '★自己发的(自同步)' : '对端发的'],
-        ...['sndDev=', bytesToHex(deviceId).slice(0, 8)],
-        ...['hasMyWrap=', hasWrapForDevice(bundle, ownDeviceHex), 'decrypted=', Boolean(plaintext)],
-      );
-    }
-  }
+    isStillNeeded = () => true,
+  ): Promise<void> => pullPeerPages(peerPorts, peer, ownDid, priority, isStillNeeded);
 
   /**
    * What another of the own devices wrote to one peer may wait for what it wrote to this identity

@@ -1,0 +1,22 @@
+import { logFailure } from '@/lib/errors';
+import { refreshContactsFromStore } from '@/services/contacts/contacts-sync';
+import { requestDeviceCheck } from '@/services/identity/device-removal-watch';
+import { authSnapshot, refreshWalletCreationChain } from '@/state/chats';
+import { hydrateMyProfileFromServer } from '@/state/my-profile';
+import { hydratePrivacyPrefs } from '@/state/privacy-prefs';
+
+/**
+ * The app comes to the front. As the account runtime then, but to the end: afterwards the servers
+ * have what was changed here, and this phone what was changed elsewhere.
+ */
+export async function wake(): Promise<void> {
+  await requestDeviceCheck('foreground');
+  const { loggedIn, did } = authSnapshot();
+  if (!loggedIn) return;
+  await Promise.all([
+    refreshContactsFromStore(did),
+    hydrateMyProfileFromServer(did),
+    hydratePrivacyPrefs(did),
+    refreshWalletCreationChain(),
+  ]).catch(logFailure('[wake] not up to date:'));
+}

@@ -1,0 +1,25 @@
+const SCHEME = /^quendaapp:\/\//i;
+
+interface Link {
+  path: string;
+  /** The link started the app. */
+  initial: boolean;
+}
+
+/** Gives the path to open for a link from outside, or "" to stay where the app is. */
+export function redirectSystemPath({ path, initial }: Link): string {
+  const target = withoutQuery(path).replace(SCHEME, '').replace(/^\/+/, '');
+  if (target === 'apple-callback') {
+    console.log('[native-intent] → Apple 网页登录回调(auth session 消费),取消导航');
+    return '';
+  }
+  if (initial) return path;
+
+  // Queries bring codes and tokens of sign-ins, which are nothing for a log.
+  console.log('[native-intent] incoming deep link:', withoutQuery(path));
+  if (target) return path;
+  console.log('[native-intent] → 判为 WC 纯前台回跳,取消导航(留在当前页)');
+  return '';
+}
+
+const withoutQuery = (path: string): string => path.replace(/[?#].*$/s, '');

@@ -1,0 +1,65 @@
+import { Redirect, router, useLocalSearchParams } from 'expo-router';
+import { Pressable, StyleSheet, View } from 'react-native';
+import { useSafeAreaInsets } from 'react-native-safe-area-context';
+import { OnboardingCarousel } from '@/components/account/onboarding-carousel';
+import { ONBOARDING_SLIDES } from '@/components/account/onboarding-slides';
+import { AppText } from '@/components/ui/app-text';
+import { PrimaryButton } from '@/components/ui/primary-button';
+import { Toast } from '@/components/ui/toast';
+import { useAuth } from '@/state/chats';
+import * as L from '@/theme/layout';
+import { FontFamily } from '@/theme/tokens';
+
+/** Where a phone without an identity begins, and where the last one signs out to. */
+export default function WelcomeScreen() {
+  const { notice } = useLocalSearchParams<{ notice?: string }>();
+  const { loggedIn } = useAuth();
+  const { top, bottom } = useSafeAreaInsets();
+  if (loggedIn) return <Redirect href="/" />;
+
+  return (
+    <View style={[styles.page, { paddingTop: top }]}>
+      <OnboardingCarousel slides={ONBOARDING_SLIDES} />
+      <View style={styles.gap} />
+      <View style={[styles.buttons, { paddingBottom: L.bottomGap(L.BOTTOM_GAP, bottom) }]}>
+        <PrimaryButton
+          label="创建身份"
+          onPress={() => router.push('/register')}
+          height={L.BTN_H}
+          radius={L.BTN_RADIUS}
+          fontSize={L.BTN_TEXT_SIZE}
+        />
+        <Pressable
+          role="button"
+          onPress={() => router.push('/login')}
+          style={({ pressed }) => [styles.outlined, pressed && styles.pressed]}
+        >
+          <AppText style={styles.outlinedText}>已有身份</AppText>
+        </Pressable>
+      </View>
+      <Toast message={notice} />
+    </View>
+  );
+}
+
+const styles = StyleSheet.create({
+  page: { flex: 1 },
+  gap: { flex: 1 },
+  buttons: { gap: L.BTN_GAP, paddingHorizontal: L.SCREEN_PAD },
+  outlined: {
+    alignItems: 'center',
+    backgroundColor: L.BTN_LINE_BG,
+    borderColor: L.BTN_LINE_BORDER,
+    borderRadius: L.BTN_RADIUS,
+    borderWidth: 1,
+    height: L.BTN_H,
+    justifyContent: 'center',
+  },
+  pressed: { opacity: 0.85 },
+  outlinedText: {
+    color: L.BTN_LINE_TEXT,
+    fontFamily: FontFamily.medium,
+    fontSize: L.BTN_TEXT_SIZE,
+    lineHeight: L.BTN_TEXT_LH,
+  },
+});

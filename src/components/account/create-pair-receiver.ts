@@ -1,0 +1,65 @@
+import { logFailure } from '@/lib/errors';
+import { type PairMessage, subscribePairMessage } from '@/services/relay/pair-message';
+import type { RelayTransport } from '@/services/relay/relay-transport';
+
+export type PairTransport = Pick<RelayTransport, 'connect' | 'disconnect' | 'subscribe'>;
+
+interface PairReceiverPorts {
+  /** That of the signed-in identity, which stays connected. Null while none runs. */
+  sharedTransport(): Promise<PairTransport | null>;
+  /** Not connected yet. */
+  temporaryTransport(): PairTransport;
+}
+
+export type PairReceiver = ReturnType<typeof createPairReceiver>;
+
+/** Waits on a new device for its grant. Each receiver is used once. */
+export function createPairReceiver({ sharedTransport, temporaryTransport }: PairReceiverPorts) {
+  let transport: PairTransport | null = null;
+  let temporary: PairTransport | null = null;
+  let stopListening = () => {};
+  let opening: Promise<void> | undefined;
+  let closing: Promise<void> | undefined;
+
+  async function connect(): Promise<void> {
+    const shared = await sharedTransport();
+    if (closing) return;
+    if (!shared) {
+      temporary = temporaryTransport();
+      await temporary.connect();
+      if (closing) return;
+    }
+    transport = shared ?? temporary;
+    const which = shared ? '复用账号 Waku 连接' : '启用临时 Waku 连接';
+    console.log(`[pair] 配对接收${which}`);
+  }
+
+  async function disconnect(): Promise<void> {
+    stopListening();
+    await opening?.catch(logFailure('[pair] 配对连接未完成即关闭:'));
+    const own = temporary;
+    transport = null;
+    temporary = null;
+    await own?.disconnect();
+  }
+
+  return {
+    async open(): Promise<void> {
+      if (closing) throw new Error('PairReceiver 已关闭');
+      opening ??= connect();
+      return opening;
+    },
+
+    /** Follows one channel at a time. The same message may come several times. */
+    listen(channelId: string, handle: (message: PairMessage) => void): void {
+      if (!transport || closing) throw new Error('PairReceiver 未 open 或已关闭');
+      stopListening();
+      stopListening = subscribePairMessage(transport, channelId, handle);
+    },
+
+    close(): Promise<void> {
+      closing ??= disconnect();
+      return closing;
+    },
+  };
+}

@@ -1,0 +1,110 @@
+import { type ReactNode, useState } from 'react';
+import { Pressable, StyleSheet, View } from 'react-native';
+import { SafeAreaView } from 'react-native-safe-area-context';
+import { AppText } from '@/components/ui/app-text';
+import { PrimaryButton } from '@/components/ui/primary-button';
+import { AuthScreen } from '@/components/ui/screen';
+import { StateIllustration } from '@/components/ui/state-illustration';
+import { Toast } from '@/components/ui/toast';
+import { useT } from '@/i18n/i18n';
+import { type Did, didHex } from '@/lib/did';
+import { logFailure } from '@/lib/errors';
+import { copyText } from '@/platform/clipboard';
+import { STATE_ILLUSTRATION } from '@/theme/state-illustrations';
+import { C, FontFamily, R, S, T } from '@/theme/tokens';
+import { ChatIcon } from './chat-icon';
+import { StepHeader } from './step-header';
+
+const COPIED_MS = 2600;
+
+interface Props {
+  did: Did;
+  /** Of an account. Without one the owner is a wallet, whose screen counts its steps. */
+  ownerIcon?: ReactNode;
+  ownerName: string;
+  ownerSub?: string;
+  /** What a tap on the owner copies. */
+  ownerCopy?: string;
+  onStart: () => void;
+}
+
+/** The last step on the way to an identity. */
+export function IdentityCreated({
+  did,
+  ownerIcon,
+  ownerName,
+  ownerSub,
+  ownerCopy,
+  onStart,
+}: Props) {
+  const t = useT();
+  const [notice, setNotice] = useState<string>();
+
+  function copy(text: string, label: string) {
+    copyText(text).catch(logFailure('[identity-created] 复制失败:'));
+    setNotice(t('已复制{label}', { label }));
+    setTimeout(() => setNotice(undefined), COPIED_MS);
+  }
+
+  return (
+    <AuthScreen>
+      <SafeAreaView style={styles.page}>
+        {!ownerIcon && <StepHeader n={5} title="身份创建" />}
+        <View style={styles.content}>
+          <StateIllustration source={STATE_ILLUSTRATION.identitySuccess} title="身份创建成功" />
+          <View style={styles.card}>
+            <AppText style={styles.label}>你的 DID</AppText>
+            <Pressable role="button" onPress={() => copy(didHex(did), 'DID')}>
+              <AppText raw style={styles.did}>
+                {didHex(did)}
+              </AppText>
+            </Pressable>
+            <View style={styles.rule} />
+            <AppText style={styles.label}>owner</AppText>
+            <Pressable
+              role={ownerCopy ? 'button' : undefined}
+              disabled={!ownerCopy}
+              onPress={() => ownerCopy && copy(ownerCopy, ownerSub ? t('钱包地址') : 'owner')}
+              style={styles.owner}
+            >
+              {ownerIcon}
+              <AppText numberOfLines={2} style={ownerIcon ? styles.account : styles.address}>
+                {ownerName}
+              </AppText>
+            </Pressable>
+            {ownerSub && (
+              <AppText raw style={styles.ownerSub}>
+                {ownerSub}
+              </AppText>
+            )}
+          </View>
+        </View>
+        <PrimaryButton
+          label="开始聊天"
+          icon={<ChatIcon size={22} strokeWidth={1.8333} />}
+          onPress={onStart}
+          height={54}
+          fontSize={17}
+          style={styles.start}
+        />
+        <Toast message={notice} />
+      </SafeAreaView>
+    </AuthScreen>
+  );
+}
+
+const mono = { ...T.tinyMono, fontFamily: FontFamily.monoRegular };
+
+const styles = StyleSheet.create({
+  page: { flex: 1 },
+  content: { flex: 1, gap: S.xl, justifyContent: 'center', paddingHorizontal: S.xl },
+  card: { backgroundColor: C.white, borderRadius: R.lg, gap: S.sm, padding: S.lg },
+  label: { ...T.caption, color: C.textSecondary },
+  did: { ...mono, color: C.ink, fontFamily: FontFamily.monoMedium, fontSize: 14, lineHeight: 20 },
+  rule: { backgroundColor: C.divider, height: 1, marginVertical: S.xs },
+  owner: { alignItems: 'center', flexDirection: 'row', gap: S.sm },
+  account: { ...T.itemTitle, color: C.ink, flexShrink: 1, fontFamily: FontFamily.bold },
+  address: { ...mono, color: C.textSecondary, flexShrink: 1 },
+  ownerSub: { ...mono, color: C.textSecondary },
+  start: { marginBottom: S.xl, marginHorizontal: S.xl },
+});

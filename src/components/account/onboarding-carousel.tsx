@@ -1,0 +1,141 @@
+import { useFocusEffect } from 'expo-router';
+import { useCallback, useRef, useState } from 'react';
+import {
+  Image,
+  type NativeScrollEvent,
+  type NativeSyntheticEvent,
+  ScrollView,
+  StyleSheet,
+  useWindowDimensions,
+  View,
+} from 'react-native';
+import { type EdgeInsets, useSafeAreaInsets } from 'react-native-safe-area-context';
+import { AppText } from '@/components/ui/app-text';
+import { usePageWidth } from '@/hooks/use-page-width';
+import * as L from '@/theme/layout';
+import { T } from '@/theme/tokens';
+import type { OnboardingSlide } from './onboarding-slides';
+
+/** From one page to the next. */
+const STAY_MS = 3000;
+/** Without a new position for so long, the list is at rest: browsers don't tell. */
+const REST_MS = 100;
+
+interface Screen {
+  width: number;
+  height: number;
+  insets: Pick<EdgeInsets, 'top' | 'bottom'>;
+}
+
+/** The picture gets the room that the texts and the two buttons below leave. */
+export function carouselLayout({ width, height, insets }: Screen) {
+  const texts = L.TITLE_GAP + L.TITLE_LH + L.SUB_GAP + L.SUB_LH;
+  const dots = L.DOTS_GAP + L.DOT_SIZE;
+  const buttons = 2 * L.BTN_H + L.BTN_GAP + L.bottomGap(L.BOTTOM_GAP, insets.bottom);
+  const room = height - insets.top - L.ART_TOP_GAP - texts - dots - buttons;
+  return { pictureSide: Math.max(0, Math.min(width - 2 * L.SCREEN_PAD, room)) };
+}
+
+/** Pages by itself, from the last page back to the first. */
+export function OnboardingCarousel({ slides }: { slides: readonly OnboardingSlide[] }) {
+  const width = usePageWidth();
+  const { height } = useWindowDimensions();
+  const { pictureSide } = carouselLayout({ width, height, insets: useSafeAreaInsets() });
+  const [page, setPage] = useState(0);
+  const list = useRef<ScrollView>(null);
+  const rest = useRef<ReturnType<typeof setTimeout>>(undefined);
+
+  useFocusEffect(
+    useCallback(() => {
+      if (slides.length < 2) return;
+      const timer = setTimeout(() => {
+        const next = (page + 1) % slides.length;
+        list.current?.scrollTo({ x: next * width });
+        setPage(next);
+      }, STAY_MS);
+      return () => clearTimeout(timer);
+    }, [page, slides.length, width]),
+  );
+
+  function onScroll({ nativeEvent }: NativeSyntheticEvent<NativeScrollEvent>) {
+    const { x } = nativeEvent.contentOffset;
+    clearTimeout(rest.current);
+    rest.current = setTimeout(() => setPage(Math.round(x / Math.max(1, width))), REST_MS);
+  }
+
+  return (
+    <>
+      <ScrollView
+        ref={list}
+        horizontal
+        pagingEnabled
+        showsHorizontalScrollIndicator={false}
+        onScroll={onScroll}
+        scrollEventThrottle={16}
+        style={styles.list}
+      >
+        {slides.map(({ key, image, title, sub }) => (
+          <View key={key} style={[styles.page, { width }]}>
+            <Image
+              source={image}
+              style={[styles.art, { height: pictureSide, width: pictureSide }]}
+            />
+            <AppText role="heading" numberOfLines={1} style={styles.title}>
+              {title}
+            </AppText>
+            <AppText numberOfLines={2} style={styles.sub}>
+              {sub}
+            </AppText>
+          </View>
+        ))}
+      </ScrollView>
+      <View style={styles.dots}>
+        {slides.map(({ key }, index) => (
+          <View key={key} style={[styles.dot, index === page && styles.activeDot]} />
+        ))}
+      </View>
+    </>
+  );
+}
+
+const styles = StyleSheet.create({
+  list: { flexGrow: 0, marginTop: L.ART_TOP_GAP },
+  page: { alignItems: 'center' },
+  art: { borderRadius: L.ART_RADIUS },
+  title: {
+    ...T.titleMd,
+    color: L.TITLE_COLOR,
+    fontSize: L.TITLE_SIZE,
+    lineHeight: L.TITLE_LH,
+    marginTop: L.TITLE_GAP,
+  },
+  sub: {
+    ...T.body,
+    color: L.SUB_COLOR,
+    fontSize: L.SUB_SIZE,
+    // Room for a second line, which longer languages need, taken from the gap below.
+    height: 2 * L.SUB_LH,
+    lineHeight: L.SUB_LH,
+    marginTop: L.SUB_GAP,
+    paddingHorizontal: L.TEXT_PAD,
+    textAlign: 'center',
+  },
+  dots: {
+    alignItems: 'center',
+    flexDirection: 'row',
+    gap: L.DOT_GAP,
+    justifyContent: 'center',
+    marginTop: L.DOTS_GAP - L.SUB_LH,
+  },
+  dot: {
+    backgroundColor: L.DOT_COLOR,
+    borderRadius: L.DOT_SIZE / 2,
+    height: L.DOT_SIZE,
+    width: L.DOT_SIZE,
+  },
+  activeDot: {
+    backgroundColor: L.DOT_ACTIVE_COLOR,
+    borderRadius: L.DOT_ACTIVE_RADIUS,
+    width: L.DOT_ACTIVE_W,
+  },
+});

@@ -1,0 +1,14 @@
+import { createNativeWakuTransport } from '@/platform/waku';
+import { relayService } from '@/services/relay/relay-service';
+import { createPairReceiver } from './create-pair-receiver';
+
+export type { PairReceiver } from './create-pair-receiver';
+
+/** Hands a new device its grant. */
+export const { publishPairChannel } = relayService;
+
+export const newPairReceiver = () =>
+  createPairReceiver({
+    sharedTransport: relayService.pairReceiverTransport,
+    temporaryTransport: createNativeWakuTransport,
+  });

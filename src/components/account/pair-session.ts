@@ -1,0 +1,14 @@
+import { deviceLabel } from '@/services/identity/device-label';
+import { createPairSessionManager } from '@/services/identity/pair-session';
+
+export { fingerprint } from '@/services/identity/pair-session';
+
+/** The code that this phone shows, or the one that it has scanned. */
+export const {
+  createPairSession,
+  getPendingPair,
+  setPendingPair,
+  parseAndVerifyOffer,
+  getScannedOffer,
+  setScannedOffer,
+} = createPairSessionManager(deviceLabel);

@@ -1,0 +1,70 @@
+import { useState } from 'react';
+import { Pressable, StyleSheet, type TextInputProps, View } from 'react-native';
+import { IconEye20, IconEyeOffPw20 } from '@/components/icons';
+import { AppTextInput } from '@/components/ui/app-text';
+import { useT } from '@/i18n/i18n';
+import { C, FontFamily, R, S, T } from '@/theme/tokens';
+
+interface Props extends Pick<TextInputProps, 'autoFocus' | 'editable' | 'onSubmitEditing'> {
+  value: string;
+  onChange: (text: string) => void;
+  /** Also names the field for screen readers. */
+  placeholder: string;
+  invalid?: boolean;
+  /** Of the border of an invalid field. */
+  invalidColor?: string;
+}
+
+/** Hides what is typed until the eye is pressed. */
+export function PwField({
+  value,
+  onChange,
+  placeholder,
+  invalid = false,
+  invalidColor = C.danger,
+  ...inputProps
+}: Props) {
+  const t = useT();
+  const [isVisible, setVisible] = useState(false);
+  const Eye = isVisible ? IconEye20 : IconEyeOffPw20;
+  return (
+    <View style={[styles.box, invalid && { borderColor: invalidColor }]}>
+      <AppTextInput
+        aria-label={t(placeholder)}
+        autoCapitalize="none"
+        autoComplete="current-password"
+        autoCorrect={false}
+        onChangeText={onChange}
+        placeholder={placeholder}
+        secureTextEntry={!isVisible}
+        style={[styles.input, !isVisible && value !== '' && styles.hidden]}
+        value={value}
+        {...inputProps}
+      />
+      <Pressable
+        role="button"
+        aria-label={t(isVisible ? '隐藏密码' : '显示密码')}
+        hitSlop={S.sm}
+        onPress={() => setVisible(!isVisible)}
+      >
+        <Eye color={C.textTertiary} />
+      </Pressable>
+    </View>
+  );
+}
+
+const styles = StyleSheet.create({
+  box: {
+    alignItems: 'center',
+    backgroundColor: C.white,
+    borderColor: C.borderStrong,
+    borderRadius: R.button,
+    borderWidth: 1,
+    flexDirection: 'row',
+    gap: S.md,
+    height: 52,
+    paddingHorizontal: S.lg,
+  },
+  input: { ...T.body, color: C.ink, flex: 1, height: '100%', minWidth: 0, padding: 0 },
+  hidden: { fontFamily: FontFamily.pwMask },
+});

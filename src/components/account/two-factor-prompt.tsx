@@ -1,0 +1,115 @@
+import { useState } from 'react';
+import { Image, Modal, ScrollView, StyleSheet, View } from 'react-native';
+import { useSafeAreaInsets } from 'react-native-safe-area-context';
+import { AppText } from '@/components/ui/app-text';
+import { LoadingDots } from '@/components/ui/loading-dots';
+import { PrimaryButton } from '@/components/ui/primary-button';
+import { useT } from '@/i18n/i18n';
+import { hs } from '@/theme/layout';
+import { STATE_ILLUSTRATION } from '@/theme/state-illustrations';
+import { C, S, T } from '@/theme/tokens';
+import { PasswordHintRow } from './password-hint-row';
+import { PwField } from './pw-field';
+import { StepHeader } from './step-header';
+
+const ART_H = hs(95);
+const ART_BAND_H = hs(120);
+const ART_RATIO = 569 / 740;
+const BUTTON_H = 50;
+const WRONG = '#F59E0B';
+
+export interface TwoFactorPromptProps {
+  visible: boolean;
+  /** What the password is for is under way. */
+  busy: boolean;
+  /** The last password was wrong. */
+  error: boolean;
+  onSubmit: (password: string) => void;
+  onCancel: () => void;
+  submitLabel?: string;
+  busyLabel?: string;
+  /** Without it no hint is offered. */
+  onFetchHint?: () => Promise<string | null | undefined>;
+}
+
+/** Asks for the two-step password of an identity. What it opens is up to the caller. */
+export function TwoFactorPrompt({
+  visible,
+  busy,
+  error,
+  onSubmit,
+  onCancel,
+  submitLabel = '登录',
+  busyLabel,
+  onFetchHint,
+}: TwoFactorPromptProps) {
+  const t = useT();
+  const { top } = useSafeAreaInsets();
+  const [password, setPassword] = useState('');
+  const canSubmit = password !== '' && !busy;
+
+  function submit() {
+    if (canSubmit) onSubmit(password);
+  }
+
+  return (
+    <Modal animationType="slide" onRequestClose={onCancel} visible={visible}>
+      <View style={[styles.page, { paddingTop: top }]}>
+        <StepHeader title="两步验证" onBack={onCancel} isBackDisabled={busy} />
+        <ScrollView contentContainerStyle={styles.content} keyboardShouldPersistTaps="handled">
+          <View style={styles.artBand}>
+            <Image source={STATE_ILLUSTRATION.twoFactorLogin} style={styles.art} />
+          </View>
+          <View style={styles.field}>
+            <PwField
+              autoFocus
+              editable={!busy}
+              invalid={error}
+              invalidColor={WRONG}
+              onChange={setPassword}
+              onSubmitEditing={submit}
+              placeholder="输入密码"
+              value={password}
+            />
+            {error && (
+              <AppText role="alert" style={styles.wrong}>
+                密码错误
+              </AppText>
+            )}
+          </View>
+          {busy && !busyLabel ? (
+            <View role="button" aria-disabled aria-label={t('登录中…')} style={styles.busy}>
+              <LoadingDots text={t('登录中…')} style={styles.busyText} />
+            </View>
+          ) : (
+            <PrimaryButton
+              label={(busy && busyLabel) || submitLabel}
+              disabled={!canSubmit}
+              variant={canSubmit ? 'solid' : 'muted'}
+              onPress={submit}
+              height={BUTTON_H}
+            />
+          )}
+          {onFetchHint && <PasswordHintRow onFetch={onFetchHint} />}
+        </ScrollView>
+      </View>
+    </Modal>
+  );
+}
+
+const styles = StyleSheet.create({
+  page: { backgroundColor: C.bgPage, flex: 1 },
+  content: { gap: S.lg, padding: S.xl },
+  artBand: { alignItems: 'center', height: ART_BAND_H, justifyContent: 'center' },
+  art: { height: ART_H, width: ART_H * ART_RATIO },
+  field: { gap: S.sm },
+  wrong: { ...T.caption, color: WRONG },
+  busy: {
+    alignItems: 'center',
+    backgroundColor: C.borderStrong,
+    borderRadius: 14,
+    height: BUTTON_H,
+    justifyContent: 'center',
+  },
+  busyText: { ...T.buttonText, color: C.textTertiary },
+});

@@ -1,0 +1,57 @@
+import { useState } from 'react';
+import { t } from '@/i18n/i18n';
+import { messageOf } from '@/lib/errors';
+import { showAlert } from '@/platform/alert';
+import { NeedPasswordError } from '@/services/identity';
+
+interface Options<Challenge> {
+  /** Tries again with the password. Fails with `NeedPasswordError` when it is wrong. */
+  retry: (challenge: Challenge, password: string) => Promise<void>;
+  onCancel?: () => void;
+  /** Of the alert for any other failure. */
+  alertTitle?: string;
+}
+
+/**
+ * What the two-step password prompt of a screen needs. A challenge is a sign-in whose backup has
+ * such a password; while there is one, the prompt is open.
+ */
+export function usePasswordChallenge<Challenge>({
+  retry,
+  onCancel,
+  alertTitle = '登录失败',
+}: Options<Challenge>) {
+  const [challenge, setChallenge] = useState<Challenge | null>(null);
+  const [busy, setBusy] = useState(false);
+  const [error, setError] = useState(false);
+
+  async function onSubmit(password: string): Promise<void> {
+    if (!challenge) return;
+    setBusy(true);
+    setError(false);
+    try {
+      await retry(challenge, password);
+      setChallenge(null);
+    } catch (failure) {
+      if (failure instanceof NeedPasswordError) setError(true);
+      else showAlert(t(alertTitle), messageOf(failure));
+    }
+    setBusy(false);
+  }
+
+  return {
+    challenge,
+    ask: setChallenge,
+    promptProps: {
+      visible: challenge !== null,
+      busy,
+      error,
+      onSubmit,
+      onCancel() {
+        setChallenge(null);
+        setError(false);
+        onCancel?.();
+      },
+    },
+  };
+}

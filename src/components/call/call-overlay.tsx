@@ -1,0 +1,2 @@
+/** Shows a running call above every page. There are none yet. */
+export const CallOverlay = () => null;

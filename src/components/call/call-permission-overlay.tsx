@@ -1,0 +1,2 @@
+/** Asks for what a call needs. There are none yet. */
+export const CallPermissionOverlay = () => null;

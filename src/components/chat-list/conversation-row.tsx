@@ -1,0 +1,178 @@
+import type { ReactNode } from 'react';
+import { StyleSheet, View } from 'react-native';
+import {
+  IconFile16,
+  IconImage16,
+  IconMute14,
+  IconPin16,
+  IconReceiptTick,
+  IconVideo16,
+  IconVoice16,
+} from '@/components/icons';
+import { AppText } from '@/components/ui/app-text';
+import {
+  PREVIEW_ICON_COLOR,
+  PREVIEW_ICON_GAP,
+  PREVIEW_ICON_SIZE,
+} from '@/services/chat/message-labels';
+import {
+  DRAFT_PREFIX,
+  MENTION_BADGE_COLOR,
+  MENTION_BADGE_TEXT,
+  previewPrefixOf,
+} from '@/services/chat-list/draft-preview';
+import { C, R, S, Skeleton, T } from '@/theme/tokens';
+
+export const CONV_ROW_HEIGHT = 80;
+
+/** More than any screen shows in a line: messages can be as long as a book. */
+const PREVIEW_MAX = 200;
+
+const PREVIEW_ICONS = {
+  image: IconImage16,
+  video: IconVideo16,
+  voice: IconVoice16,
+  file: IconFile16,
+};
+
+interface PreviewProps {
+  preview: string;
+  /** People wrote it, so it isn't translated. */
+  previewRaw: boolean;
+  /** Who wrote it, with a colon. */
+  previewPrefix?: string;
+  previewIcon?: keyof typeof PREVIEW_ICONS;
+  mentionedMe: boolean;
+  hasDraft: boolean;
+}
+
+interface MarkProps {
+  time?: string;
+  muted: boolean;
+  pinned: boolean;
+  unread: number;
+  readReceipt: boolean;
+}
+
+export interface ConversationRowProps extends PreviewProps, MarkProps {
+  avatar: ReactNode;
+  title: string;
+}
+
+/** How a conversation looks in the chat list. */
+export function ConversationRow({ avatar, title, ...row }: ConversationRowProps) {
+  return (
+    <View style={styles.row}>
+      {avatar}
+      <View style={styles.body}>
+        <AppText raw numberOfLines={1} style={styles.title}>
+          {title}
+        </AppText>
+        {row.previewIcon ? <MediaPreview {...row} /> : <TextPreview {...row} />}
+      </View>
+      <Marks {...row} />
+    </View>
+  );
+}
+
+function TextPreview({ preview, previewRaw, previewPrefix, ...marks }: PreviewProps) {
+  const prefix = previewPrefixOf(marks);
+  return (
+    <AppText raw={previewRaw} numberOfLines={1} style={styles.preview}>
+      {prefix === 'draft' && <AppText style={styles.draft}>{DRAFT_PREFIX}</AppText>}
+      {prefix === 'mention' && <AppText style={styles.mention}>{MENTION_BADGE_TEXT}</AppText>}
+      {prefix !== 'draft' && previewPrefix}
+      {preview.slice(0, PREVIEW_MAX)}
+    </AppText>
+  );
+}
+
+function MediaPreview({
+  preview,
+  previewPrefix,
+  previewIcon = 'file',
+  mentionedMe,
+  hasDraft,
+}: PreviewProps) {
+  const Icon = PREVIEW_ICONS[previewIcon];
+  return (
+    <View style={styles.media}>
+      {mentionedMe && (
+        <AppText numberOfLines={1} style={[styles.mention, styles.shrinks]}>
+          {MENTION_BADGE_TEXT}
+        </AppText>
+      )}
+      {previewPrefix && !hasDraft ? (
+        <AppText raw numberOfLines={1} style={[styles.preview, styles.shrinks]}>
+          {previewPrefix}
+        </AppText>
+      ) : null}
+      <Icon size={PREVIEW_ICON_SIZE} color={PREVIEW_ICON_COLOR} />
+      <AppText raw numberOfLines={1} style={[styles.preview, styles.caption]}>
+        {preview.slice(0, PREVIEW_MAX)}
+      </AppText>
+    </View>
+  );
+}
+
+function Marks({ time, muted, pinned, unread, readReceipt }: MarkProps) {
+  return (
+    <View style={styles.marks}>
+      <View style={styles.marksTop}>
+        {muted && <IconMute14 color={C.textTertiary} />}
+        {readReceipt && <IconReceiptTick double color={C.inkAccent} />}
+        {time ? (
+          <AppText raw numberOfLines={1} style={styles.time}>
+            {time}
+          </AppText>
+        ) : null}
+      </View>
+      <View style={styles.marksBottom}>
+        {pinned && <IconPin16 color={C.inkAccent} />}
+        {unread > 0 && (
+          <View style={[styles.badge, muted && styles.mutedBadge]}>
+            <AppText raw style={styles.count}>
+              {unread > 99 ? '99+' : unread}
+            </AppText>
+          </View>
+        )}
+        {!pinned && unread <= 0 && <View style={styles.noBadge} />}
+      </View>
+    </View>
+  );
+}
+
+const styles = StyleSheet.create({
+  row: {
+    alignItems: 'center',
+    flexDirection: 'row',
+    gap: S.md,
+    height: CONV_ROW_HEIGHT,
+    paddingHorizontal: Skeleton.conversationRow.paddingHorizontal,
+  },
+  body: { flex: 1, gap: S.xs, minWidth: 0 },
+  title: { ...T.itemTitle, color: C.ink },
+  preview: { ...T.hint, color: C.textPreview, lineHeight: 20 },
+  draft: { ...T.hint, color: '#E5484D', lineHeight: 20 },
+  mention: { ...T.bodyMedium, color: MENTION_BADGE_COLOR, lineHeight: 20 },
+  media: { alignItems: 'center', flexDirection: 'row' },
+  /** The caption keeps some room beside a long name. */
+  shrinks: { flexShrink: 1 },
+  caption: { flexShrink: 0, marginLeft: PREVIEW_ICON_GAP, maxWidth: '60%' },
+  marks: { alignItems: 'flex-end', gap: S.xs },
+  marksTop: { alignItems: 'center', flexDirection: 'row', gap: S.xs, height: 22 },
+  marksBottom: { alignItems: 'center', flexDirection: 'row', gap: S.xs, height: 20 },
+  time: { ...T.tiny, color: C.textTertiary },
+  badge: {
+    alignItems: 'center',
+    backgroundColor: C.danger,
+    borderRadius: R.pill,
+    height: 18,
+    justifyContent: 'center',
+    minWidth: 18,
+    paddingHorizontal: 5,
+  },
+  mutedBadge: { backgroundColor: C.textTertiary },
+  count: { ...T.labelMedium, color: C.white },
+  noBadge: { height: 8, width: 8 },
+});

@@ -1,0 +1,110 @@
+import { router } from 'expo-router';
+import { useEffect, useSyncExternalStore } from 'react';
+import { GroupAvatar } from '@/components/avatar/group-avatar';
+import { useEveryMinute } from '@/hooks/use-every-minute';
+import { usePersonName } from '@/hooks/use-person';
+import { useT } from '@/i18n/i18n';
+import { formatListTime } from '@/lib/time-format';
+import type { Conversation } from '@/services/chat/chat-records';
+import { previewFor } from '@/services/chat-list/draft-preview';
+import { retranslateSystem } from '@/services/chat-list/retranslate-system';
+import {
+  lastMessageText,
+  mentionTargetOf,
+  showRowReadReceipt,
+} from '@/services/chat-list/row-rules';
+import {
+  getMySignPubHex,
+  hydrateMySignPub,
+  subscribePrivacySignPub,
+} from '@/services/groups/privacy/privacy-gk';
+import {
+  conversationSessionId,
+  isUserMessagePreview,
+  lastMessage,
+  messagePreviewIcon,
+  requestLocate,
+  useAuth,
+} from '@/state/chats';
+import { isPrefMuted, useConvPref } from '@/state/conv-prefs';
+import { usePrivacyMemberCount } from '@/state/privacy-member-count';
+import { ConversationRow } from './conversation-row';
+import type { ConvRowControl } from './row-control';
+import { RowShell } from './row-shell';
+
+/** Also that of a private group, which tells no more than how many belong to it. */
+export function GroupRow({ c, ctl }: { c: Conversation; ctl: ConvRowControl }) {
+  // As in `DirectRow`.
+  'use no memo';
+  useEveryMinute();
+  const t = useT();
+  const isPrivacy = c.kind === 'privacy';
+  const title = c.name || t('群聊');
+  const last = lastMessage(c);
+  const pref = useConvPref(conversationSessionId(c.id) ?? '');
+  const mention = mentionTargetOf(c, useMyNameIn(c));
+  const summary = useSummary(c);
+  const { prefix, text, prefixKind } = previewFor(pref.draft, summary, mention !== null);
+  const hasDraft = prefixKind === 'draft';
+  const author = useAuthor(c);
+
+  function open(): void {
+    if (mention) requestLocate(c.id, mention);
+    router.push({ pathname: '/group/[id]', params: { id: c.id } });
+  }
+
+  return (
+    <RowShell c={c} title={title} ctl={ctl} onOpen={open}>
+      <ConversationRow
+        avatar={<GroupAvatar groupId={c.groupId ?? ''} size={48} isPrivacy={isPrivacy} />}
+        title={title}
+        preview={text}
+        previewRaw={hasDraft || (!isPrivacy && !!last && isUserMessagePreview(last))}
+        previewPrefix={author && !hasDraft ? `${author}：` : undefined}
+        previewIcon={(!isPrivacy && !prefix && last && messagePreviewIcon(last)) || undefined}
+        mentionedMe={prefixKind === 'mention'}
+        hasDraft={hasDraft}
+        time={last && formatListTime(last.ts)}
+        muted={isPrefMuted(pref)}
+        pinned={pref.pinned}
+        unread={c.unread}
+        readReceipt={!isPrivacy && showRowReadReceipt(last, !!prefix)}
+      />
+    </RowShell>
+  );
+}
+
+function useSummary(c: Conversation): string {
+  'use no memo';
+  const t = useT();
+  const { did } = useAuth();
+  const isPrivacy = c.kind === 'privacy';
+  const privacyCount = usePrivacyMemberCount(did, c.groupId ?? '', isPrivacy);
+  const last = lastMessage(c);
+  if (isPrivacy) return t('{privacyCount} 名成员', { privacyCount });
+  return last?.system ? retranslateSystem(last.text) : lastMessageText(last, t);
+}
+
+/** Who wrote the last message, as long as there is one and the group is no private one. */
+function useAuthor(c: Conversation): string {
+  const t = useT();
+  const last = lastMessage(c);
+  const name = usePersonName(last?.fromMe ? undefined : last?.senderDid);
+  if (c.kind === 'privacy' || !last || last.system) return '';
+  return last.fromMe ? t('我') : name;
+}
+
+/** By what others mention this member: the DID, or in a private group the signing key. */
+function useMyNameIn({ kind, groupId = '' }: Conversation): string | null {
+  const { did } = useAuth();
+  const isPrivacy = kind === 'privacy';
+  const signPub = useSyncExternalStore(subscribePrivacySignPub, () =>
+    isPrivacy ? getMySignPubHex(did, groupId) : null,
+  );
+
+  useEffect(() => {
+    if (isPrivacy && did && groupId) void hydrateMySignPub(did, groupId);
+  }, [isPrivacy, did, groupId]);
+
+  return isPrivacy ? signPub : did;
+}

@@ -1,0 +1,69 @@
+import { type ReactNode, useRef } from 'react';
+import { Pressable, StyleSheet, type View } from 'react-native';
+import { IconEyeOff20, IconMuteMenu20, IconTrashMenu20 } from '@/components/icons';
+import { SwipeRow } from '@/components/ui/swipe-row';
+import type { Conversation } from '@/services/chat/chat-records';
+import { C } from '@/theme/tokens';
+import type { ConvRowControl } from './row-control';
+
+const SETTLE_DISTANCE = 24;
+const LONG_PRESS_MS = 320;
+
+const ICON = { color: C.white, size: 24 };
+const MUTE = {
+  key: 'mute',
+  label: '免打扰',
+  color: '#8E8E93',
+  icon: <IconMuteMenu20 {...ICON} />,
+};
+const HIDE = { key: 'hide', label: '隐藏', color: '#F59E0B', icon: <IconEyeOff20 {...ICON} /> };
+const DELETE = { key: 'del', label: '删除', color: C.danger, icon: <IconTrashMenu20 {...ICON} /> };
+
+interface Props {
+  c: Conversation;
+  /** By which the question whether to delete names the conversation. */
+  title: string;
+  ctl: ConvRowControl;
+  onOpen: () => void;
+  children: ReactNode;
+}
+
+/** What can be done with a row of the chat list, whatever it shows. */
+export function RowShell({ c, title, ctl, onOpen, children }: Props) {
+  const area = useRef<View>(null);
+  return (
+    <SwipeRow
+      actions={[
+        { ...MUTE, onPress: () => ctl.onMute(c) },
+        { ...HIDE, onPress: () => ctl.onHide(c) },
+        { ...DELETE, onPress: () => ctl.onDelete(c, title) },
+      ]}
+      open={ctl.openSwipeId === c.id}
+      onGrab={() => {
+        if (ctl.openSwipeId !== c.id) ctl.setOpenSwipeId(null);
+      }}
+      onOpenChange={(open) => ctl.setOpenSwipeId(open ? c.id : null)}
+      onHorizontalSwipeChange={ctl.onSwipeActiveChange}
+      settleDistance={SETTLE_DISTANCE}
+      lockVerticalScroll
+    >
+      <Pressable
+        ref={area}
+        role="button"
+        delayLongPress={LONG_PRESS_MS}
+        onLongPress={() =>
+          area.current?.measureInWindow((_x, top) => ctl.onLongPress(c, title, children, top))
+        }
+        onPress={onOpen}
+        style={({ pressed }) => [styles.area, pressed && styles.pressed]}
+      >
+        {children}
+      </Pressable>
+    </SwipeRow>
+  );
+}
+
+const styles = StyleSheet.create({
+  area: { backgroundColor: C.bgPage },
+  pressed: { backgroundColor: C.surfaceLilacSoft },
+});

@@ -1,0 +1,19 @@
+import { memo } from 'react';
+import type { Conversation } from '@/services/chat/chat-records';
+import { DirectRow } from './direct-row';
+import { GroupRow } from './group-row';
+import type { ConvRowControl } from './row-control';
+
+interface Props {
+  c: Conversation;
+  ctl: ConvRowControl;
+}
+
+/** Draws again only for news of its own: the list tells its rows of every change. */
+export const Row = memo(({ c, ctl }: Props) =>
+  c.kind === 'group' || c.kind === 'privacy' ? (
+    <GroupRow c={c} ctl={ctl} />
+  ) : (
+    <DirectRow c={c} ctl={ctl} />
+  ),
+);

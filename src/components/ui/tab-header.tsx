@@ -1,0 +1,68 @@
+import type { ReactNode } from 'react';
+import { Pressable, StyleSheet, View } from 'react-native';
+import { useT } from '@/i18n/i18n';
+import { C, R, S, T } from '@/theme/tokens';
+import { AppText } from './app-text';
+
+interface Props {
+  title: string;
+  /** Between the title and the buttons. */
+  center?: ReactNode;
+  /** `HeaderButton`s. */
+  children: ReactNode;
+}
+
+/** The top of a home screen. */
+export function TabHeader({ title, center, children }: Props) {
+  return (
+    <View style={styles.header}>
+      <AppText role="heading" numberOfLines={1} style={styles.title}>
+        {title}
+      </AppText>
+      <View style={styles.center}>{center}</View>
+      {children}
+    </View>
+  );
+}
+
+interface ButtonProps {
+  /** For screen readers. */
+  label: string;
+  onPress: () => void;
+  children: ReactNode;
+}
+
+export function HeaderButton({ label, onPress, children }: ButtonProps) {
+  return (
+    <Pressable
+      role="button"
+      aria-label={useT()(label)}
+      hitSlop={S.xs}
+      onPress={onPress}
+      style={({ pressed }) => [styles.button, pressed && styles.pressed]}
+    >
+      {children}
+    </Pressable>
+  );
+}
+
+const styles = StyleSheet.create({
+  header: {
+    alignItems: 'center',
+    flexDirection: 'row',
+    gap: S.md,
+    height: 60,
+    paddingHorizontal: 20,
+  },
+  title: { ...T.titleLg, color: C.inkTitle, maxWidth: '50%' },
+  center: { flex: 1, minWidth: 0 },
+  button: {
+    alignItems: 'center',
+    backgroundColor: C.white,
+    borderRadius: R.pill,
+    height: 40,
+    justifyContent: 'center',
+    width: 40,
+  },
+  pressed: { backgroundColor: C.surfaceLilacSoft },
+});

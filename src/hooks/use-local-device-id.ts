@@ -1,0 +1,25 @@
+import { useEffect, useState } from 'react';
+import type { Did } from '@/lib/did';
+import { deviceSessionForDid, useDeviceSessionEpoch } from '@/services/e2ee/device-session';
+
+/** Under which id this device belongs to the identity. Undefined until that is read. */
+export function useLocalDeviceId(did: Did): string | undefined {
+  const epoch = useDeviceSessionEpoch();
+  const [device, setDevice] = useState<{ did: Did; deviceId?: string }>();
+
+  // biome-ignore lint/correctness/useExhaustiveDependencies: the epoch rises with a new session.
+  useEffect(() => {
+    if (!did) return;
+    let isCurrent = true;
+    deviceSessionForDid(did)
+      .catch(() => null)
+      .then((session) => {
+        if (isCurrent) setDevice({ did, deviceId: session?.deviceId });
+      });
+    return () => {
+      isCurrent = false;
+    };
+  }, [did, epoch]);
+
+  return device?.did === did ? device.deviceId : undefined;
+}

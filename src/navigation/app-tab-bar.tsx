@@ -1,0 +1,104 @@
+import { router, usePathname } from 'expo-router';
+import { useRef, useState } from 'react';
+import { Pressable, StyleSheet, View } from 'react-native';
+import { useSafeAreaInsets } from 'react-native-safe-area-context';
+import { AppText } from '@/components/ui/app-text';
+import { GlassSurface } from '@/components/ui/glass-surface';
+import { serverTimeNow } from '@/core/server-time';
+import { useT } from '@/i18n/i18n';
+import { requestUnreadJump } from '@/state/unread-jump';
+import { C, Glass, R, Shadow, T } from '@/theme/tokens';
+import { HOME_TABS, type HomeTab, homeTabAt } from './home-tabs';
+import { TAB_BAR_ITEM_H, tabBarMetrics } from './tab-bar-inset';
+
+const DOUBLE_PRESS_MS = 300;
+
+/** Floats over the three home screens, whose last rows keep clear of it. */
+export function AppTabBar({ unread }: { unread: number }) {
+  const t = useT();
+  const selected = useSelectedTab();
+  const lastPress = useRef(0);
+
+  /** A second press on the chats leads to what is unread. */
+  function pressSelected({ screen }: HomeTab): void {
+    if (screen !== 'index') return;
+    const now = serverTimeNow();
+    const isSecond = now - lastPress.current < DOUBLE_PRESS_MS;
+    lastPress.current = isSecond ? 0 : now;
+    if (isSecond) requestUnreadJump();
+  }
+
+  return (
+    <GlassSurface
+      {...Glass.tabBar}
+      role="tablist"
+      style={[styles.bar, tabBarMetrics(useSafeAreaInsets().bottom)]}
+    >
+      {HOME_TABS.map((tab) => {
+        const isSelected = tab === selected;
+        return (
+          <Pressable
+            key={tab.screen}
+            role="tab"
+            aria-label={t(tab.title)}
+            aria-selected={isSelected}
+            onPress={() => (isSelected ? pressSelected(tab) : router.replace(tab.path))}
+            style={styles.item}
+          >
+            <tab.Icon color={isSelected ? C.inkAccent : C.textTertiary} filled={isSelected} />
+            {tab.screen === 'index' && unread > 0 && <UnreadBadge count={unread} />}
+          </Pressable>
+        );
+      })}
+    </GlassSurface>
+  );
+}
+
+/** Stays the same while another screen covers the tabs. */
+function useSelectedTab(): HomeTab | undefined {
+  const current = homeTabAt(usePathname());
+  const [last, setLast] = useState(current);
+  if (current && current !== last) setLast(current);
+  return current ?? last;
+}
+
+function UnreadBadge({ count }: { count: number }) {
+  return (
+    <View style={styles.badge}>
+      <AppText raw style={styles.count}>
+        {count > 99 ? '99+' : count}
+      </AppText>
+    </View>
+  );
+}
+
+const styles = StyleSheet.create({
+  bar: {
+    ...Shadow.tabBar,
+    alignItems: 'center',
+    borderTopLeftRadius: 22,
+    borderTopRightRadius: 22,
+    bottom: 0,
+    flexDirection: 'row',
+    justifyContent: 'space-between',
+    left: 0,
+    overflow: 'hidden',
+    paddingHorizontal: 44,
+    position: 'absolute',
+    right: 0,
+  },
+  item: { alignItems: 'center', height: TAB_BAR_ITEM_H, justifyContent: 'center', width: 60 },
+  badge: {
+    alignItems: 'center',
+    backgroundColor: '#FF4E16',
+    borderRadius: R.pill,
+    height: 18,
+    justifyContent: 'center',
+    left: 34,
+    minWidth: 18,
+    paddingHorizontal: 5,
+    position: 'absolute',
+    top: 5,
+  },
+  count: { ...T.labelMedium, color: C.white },
+});

@@ -1,0 +1,74 @@
+import { DefaultTheme, Stack } from 'expo-router';
+import { APP_METADATA } from '@/core/build-config';
+import { C } from '@/theme/tokens';
+
+export const navigationTheme = {
+  ...DefaultTheme,
+  colors: {
+    ...DefaultTheme.colors,
+    background: 'transparent',
+    card: C.white,
+    text: C.ink,
+    border: C.divider,
+    primary: C.inkAccent,
+  },
+};
+
+const slide = { animation: 'slide_from_right' } as const;
+const fade = { animation: 'fade' } as const;
+const still = { animation: 'none' } as const;
+
+/** Lies above the screen from which it was opened, which shows through. */
+const overlay = {
+  presentation: 'transparentModal',
+  contentStyle: { backgroundColor: 'transparent' },
+} as const;
+
+/** How the screens come. Those that aren't listed slide in. */
+export const ROOT_SCREENS = {
+  welcome: {},
+  register: slide,
+  'register-wallet': slide,
+  'register-fail': fade,
+  'account-status': slide,
+  'prove-debug': slide,
+  oauthredirect: { ...overlay, ...still },
+  login: slide,
+  'login-wallet': slide,
+  scan: slide,
+  'scan-camera': slide,
+  zklogin: fade,
+  sync: fade,
+  legal: slide,
+  '(tabs)': still,
+  profile: slide,
+  card: slide,
+  'chat/[id]': slide,
+  'contact/[id]': slide,
+  'contact-add': { ...overlay, ...still },
+  'contact-confirm': slide,
+  'contact-scan': slide,
+  'group-new': slide,
+  'group-new-meta': slide,
+  add: { ...overlay, ...still },
+  devices: slide,
+  revoke: { ...overlay, ...fade },
+} as const;
+
+const defaults = {
+  ...slide,
+  headerShown: false,
+  contentStyle: { backgroundColor: C.bgPage },
+  // What the browser's window is called.
+  title: APP_METADATA.name,
+};
+
+export function RootStack() {
+  return (
+    <Stack screenOptions={defaults}>
+      {Object.entries(ROOT_SCREENS).map(([name, options]) => (
+        <Stack.Screen key={name} name={name} options={options} />
+      ))}
+    </Stack>
+  );
+}

@@ -1,0 +1,13 @@
+import type { GoogleAnswer } from '@/platform/google-sign-in';
+
+/** Who makes the id tokens. */
+export const GOOGLE_ISSUER = 'https://accounts.google.com';
+export const APPLE_ISSUER = 'https://appleid.apple.com';
+
+/** Null when the user changed their mind. */
+export function googleIdToken(answer: GoogleAnswer): string | null {
+  if (answer.type === 'error') throw answer.error;
+  if (answer.type !== 'success') return null;
+  if (!answer.idToken) throw new Error('未获取到 id_token');
+  return answer.idToken;
+}

@@ -1,0 +1,59 @@
+import {
+  type ConversationPref,
+  comparePrefForList,
+  defaultPref,
+  isVisible,
+} from '@/services/account/conv-pref-model';
+import type { Conversation } from '@/services/chat/chat-records';
+import { lastActiveAtOf } from '@/services/chat/conversation-draft';
+
+/** In the order of a message that was made on this device. */
+const MADE_HERE = '~~';
+
+type Listed = Pick<Conversation, 'kind' | 'messages' | 'hasMore'>;
+
+interface ListingFacts {
+  /** Neither hidden nor deleted. */
+  visible: boolean;
+  draftText?: string;
+  localDeviceId?: string;
+}
+
+/** A group in which only other devices have left notices isn't a conversation yet. */
+export function isListedInConversationList(
+  { kind, messages, hasMore }: Listed,
+  { visible, draftText, localDeviceId }: ListingFacts,
+): boolean {
+  if (!visible) return false;
+  if (draftText?.trim()) return true;
+  const isGroup = kind === 'group' || kind === 'privacy';
+  if (!isGroup || hasMore) return messages.length > 0;
+
+  const own = [MADE_HERE, localDeviceId?.toLowerCase()];
+  return messages.some(
+    ({ system, order }) => !system || (order && own.includes(order.dev.toLowerCase())),
+  );
+}
+
+/** The rows of the chat list, in their order. */
+export function listConversations(
+  conversations: readonly Conversation[],
+  prefs: ReadonlyMap<string, ConversationPref>,
+  sessionIdOf: (conversationId: string) => string | null,
+  localDeviceId?: string,
+): Conversation[] {
+  return conversations
+    .flatMap((conv) => {
+      const sessionId = sessionIdOf(conv.id) ?? '';
+      const pref = prefs.get(sessionId) ?? defaultPref(sessionId);
+      const facts = { visible: isVisible(pref), draftText: pref.draft?.text, localDeviceId };
+      if (!isListedInConversationList(conv, facts)) return [];
+      return {
+        conv,
+        pref,
+        lastActiveAt: lastActiveAtOf(pref.draft, conv.messages.at(-1)?.ts ?? 0),
+      };
+    })
+    .sort(comparePrefForList)
+    .map(({ conv }) => conv);
+}

@@ -1,0 +1,68 @@
+import { allCatalogs, t } from '@/i18n/i18n';
+
+const NOTICES = [
+  '群主创建了群聊',
+  '群主更新了群头像',
+  '群主把群名改为「{name}」',
+  '群主添加了 {names}',
+  '群主移除了 {label}',
+  '{who} 加入了群组',
+  '{who} 退出了群组',
+  '{who} 通过邀请链接加入群组',
+  '群会议已结束 · {sub}',
+  '{hostName} 发起了群会议',
+];
+
+interface Matcher {
+  notice: string;
+  pattern: RegExp;
+  /** The placeholders, in the order of this language. */
+  names: string[];
+}
+
+let matchers: Matcher[] | undefined;
+
+/**
+ * Notices are kept as they were written, in the language of the device that wrote them. Gives one in
+ * the language of this device, and any other text as it is.
+ */
+export function retranslateSystem(text: string): string {
+  if (!text) return text;
+  matchers ??= createMatchers();
+  for (const { notice, pattern, names } of matchers) {
+    const found = pattern.exec(text);
+    if (!found) continue;
+    const values = names.map((name, index) => [name, found[index + 1] ?? '']);
+    return values.length > 0 ? t(notice, Object.fromEntries(values)) : t(notice);
+  }
+  return text;
+}
+
+export function __resetRetranslateForTest(): void {
+  matchers = undefined;
+}
+
+/** The longest pattern first, as it says most about the text. */
+const createMatchers = (): Matcher[] =>
+  NOTICES.flatMap((notice) =>
+    allCatalogs().flatMap((catalog) => {
+      const translated = catalog[notice];
+      return translated ? matcherOf(notice, translated) : [];
+    }),
+  ).sort((a, b) => b.pattern.source.length - a.pattern.source.length);
+
+function matcherOf(notice: string, translated: string): Matcher {
+  // With the group, every second part is the name of a placeholder.
+  const parts = translated.split(/\{(\w+)\}/);
+  const source = parts
+    // Names may contain line breaks, which a dot wouldn't take.
+    .map((part, index) => (index % 2 === 0 ? escaped(part) : String.raw`([\s\S]+?)`))
+    .join('');
+  return {
+    notice,
+    pattern: new RegExp(`^${source}$`),
+    names: parts.filter((_, index) => index % 2 === 1),
+  };
+}
+
+const escaped = (text: string): string => text.replace(/[.*+?^${}()|[\]\\]/g, String.raw`\$&`);

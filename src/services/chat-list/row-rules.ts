@@ -1,0 +1,41 @@
+import type { Translator } from '@/i18n/create-i18n';
+import { didHex } from '@/lib/did';
+import type { ChatMessage, Conversation, MessageRowId } from '@/services/chat/chat-records';
+import { mentionsDid, parseMention } from '@/services/chat/codecs/mentions';
+import { MEDIA_LABEL } from '@/services/chat/message-labels';
+import { messagePreview, messagePreviewIcon } from '@/services/chat/message-preview';
+import { isMention } from './draft-preview';
+
+/** A prefix takes the place of the last message, and so of its ticks. */
+export const showRowReadReceipt = (last: ChatMessage | undefined, hasPrefix: boolean): boolean =>
+  !hasPrefix && !!last?.fromMe && !last.system && last.status === 'read';
+
+/**
+ * The newest unread message that mentions this member: by their DID, or in a private group by their
+ * signing key. Null as long as that isn't known.
+ */
+export function mentionTargetOf(
+  { messages, lastReadTs = 0 }: Pick<Conversation, 'messages' | 'lastReadTs'>,
+  me: string | null,
+): MessageRowId | null {
+  if (!me) return null;
+  const mentionsMe = (text: string): boolean => {
+    const mention = parseMention(text);
+    return !!mention && (mention.all || mentionsDid(mention, didHex, me));
+  };
+  return (
+    messages.findLast((message) => message.ts > lastReadTs && isMention(message, mentionsMe))?.id ??
+    null
+  );
+}
+
+/** The last message in one line. Labels of media are ours, and translated; captions are not. */
+export function lastMessageText(last: ChatMessage | undefined, translate: Translator): string {
+  if (!last) return '';
+  const text = messagePreview(last);
+  const kind = messagePreviewIcon(last);
+  const label = kind && MEDIA_LABEL[kind];
+  // Behind that of a voice note stands how long it is.
+  const isLabel = label && (text === label || (kind === 'voice' && text.startsWith(label)));
+  return isLabel ? translate(label) + text.slice(label.length) : text;
+}

@@ -1,0 +1,79 @@
+import { expect, test, vi } from 'vitest';
+import { MessageState } from '@/core/message-state';
+import * as dao from '@/services/chat/chat-dao';
+import { PAGE } from '@/services/chat/chat-dao';
+import type { ChatMessage } from '@/services/chat/chat-records';
+import { openAccountDb } from '@/state/db/account-db';
+import { chat, message, OWN_DEVICE, OWNER, PEER } from './chat-fixture';
+import { createIncomingMessages } from './incoming-messages';
+import { createMessageMutations } from './message-mutations';
+import { createReceiptApplication } from './receipt-application';
+
+vi.spyOn(console, 'log').mockReturnValue();
+
+const id = (seq: number) => `${OWN_DEVICE}:${seq}`;
+
+/** As after a restart: the database has more than two pages, and memory the newest one. */
+async function start() {
+  const db = await openAccountDb(OWNER);
+  const rest = { fromMe: true, status: 'sent', sentDev: OWN_DEVICE } as const;
+  const all = Array.from({ length: 2 * PAGE + 5 }, (_, index) =>
+    message(id(index + 1), index + 1, { ...rest, sentSeq: index + 1 }),
+  );
+  await dao.upsertConversation(db, chat(), 1);
+  await Promise.all(all.map((entry) => dao.upsertMessage(db, 'c1', entry)));
+  const state = Object.assign(new MessageState(), {
+    ownerDid: OWNER,
+    conversations: await dao.loadChats(db),
+  });
+
+  const writeMessage = vi.fn(
+    (conversationId: string, entry: ChatMessage) =>
+      void dao.upsertMessage(db, conversationId, entry),
+  );
+  const stored = async () => {
+    const [first] = await dao.loadChats(db);
+    const messages = [...(first?.messages ?? [])];
+    for (let hasMore = true; hasMore && messages[0]; ) {
+      const page = await dao.loadOlderMessages(db, 'c1', dao.cursorOf(messages[0]));
+      messages.unshift(...page.messages);
+      hasMore = page.hasMore;
+    }
+    return messages;
+  };
+  return { state, writeMessage, stored };
+}
+
+test('receipts, edits and reactions reach messages that are not in memory', async () => {
+  const { state, writeMessage, stored } = await start();
+  const receipts = createReceiptApplication(state, { writeMessage });
+  const nobody = () => {
+    throw new Error('not asked');
+  };
+  const incoming = createIncomingMessages(state, {
+    ...{ writeMessage, allowsIncoming: nobody, ensureConversation: nobody, isForeground: nobody },
+    ...{ reviveConversation: nobody, sendReadReceipt: nobody, notifyIncoming: nobody },
+  });
+  const mutations = createMessageMutations(state, {
+    ...{ writeMessage, accountDid: () => OWNER, editSender: nobody, reactionSender: nobody },
+    ...{ fetchLinkPreview: nobody, applyReactionLocal: incoming.applyReactionLocal },
+  });
+  expect(state.conversations[0]?.messages).toHaveLength(PAGE);
+
+  const newest = 2 * PAGE + 5;
+  receipts.markSentRead(PEER, [{ deviceHex: OWN_DEVICE, seq: newest - 1 }]);
+  mutations.applyIncomingReaction(PEER, id(1), PEER, '👍', 'add');
+  mutations.applyIncomingEditByPeer(PEER, id(1), 'second', 20, { did: OWNER });
+  mutations.applyIncomingEditByPeer(PEER, id(1), 'first', 10, { did: OWNER });
+  mutations.applyIncomingEditByPeer(PEER, id(newest + 1), 'unknown', 10, { did: OWNER });
+
+  await vi.waitFor(async () => {
+    const messages = await stored();
+    expect(messages[0]).toMatchObject({
+      ...{ text: 'second', editedAt: 20, reactions: { [PEER]: ['👍'] }, status: 'read' },
+    });
+    const unread = messages.filter(({ status }) => status !== 'read');
+    expect(unread.map((entry) => entry.id)).toEqual([id(newest)]);
+  });
+  expect(state.conversations[0]?.messages).toHaveLength(PAGE);
+});

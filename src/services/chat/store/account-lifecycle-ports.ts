@@ -1,0 +1,144 @@
+import type { MessageState } from '@/core/message-state';
+import { markHydrateSub, timedHydrate } from '@/diagnostics/cold-start';
+import { type Did, didHex } from '@/lib/did';
+import { clearGroupNotesInMemory, resumePendingGroupNotes } from '@/services/account/group-notes';
+import { clearRemarkPdk } from '@/services/account/remark-key';
+import {
+  clearWalletIdentity,
+  rememberWalletCreationChain,
+  syncWalletCreationChain,
+} from '@/services/account/wallet-identity';
+import { resetAvatarDisplayCache } from '@/services/avatar/avatar-display-cache';
+import type { ConversationTimeline } from '@/services/chat/conversation-timeline';
+import * as deviceSession from '@/services/e2ee/device-session';
+import {
+  bindAnnouncementAccount,
+  clearAnnouncementsInMemory,
+} from '@/services/groups/announcements/announcement-state';
+import { clearGroupKeyRing } from '@/services/groups/keys/group-keyring';
+import { clearGk, privacyLeaves } from '@/services/groups/privacy/privacy-gk';
+import { clearPrivacyInviteVer } from '@/services/groups/privacy/privacy-invite-store';
+import { loadMyGroups } from '@/services/groups/store/group-dao';
+import { clearCursorsForDid } from '@/services/relay/sync/pull-cursors';
+import type { AccountLifecycleDeps } from '@/state/account-session';
+import { closeAccountDb, deleteAccountDb, withOtherAccountDb } from '@/state/db/account-db';
+import { kvGet, kvRemove, kvSet } from '@/state/persist';
+import type { AccountDataPorts, createAccountDataLifecycle } from './account-data-lifecycle';
+
+/** The stores of `state`. They may still be loading, so they are asked only at use. */
+export interface AccountStores {
+  accounts: typeof import('@/state/accounts');
+  contacts: typeof import('@/state/contacts');
+  convPrefs: typeof import('@/state/conv-prefs');
+  groups: typeof import('@/state/groups');
+  groupAvatars: typeof import('@/state/group-avatars');
+  myProfile: typeof import('@/state/my-profile');
+  twoFactor: typeof import('@/state/two-factor');
+}
+
+export function accountDataPorts(
+  state: MessageState,
+  { afterAccountLoaded }: Pick<ConversationTimeline, 'afterAccountLoaded'>,
+  currentDid: () => Did,
+  stores: AccountStores,
+): AccountDataPorts {
+  const { contacts, convPrefs, groups, groupAvatars, myProfile } = stores;
+  return {
+    messages: {
+      ownerDid: () => state.ownerDid,
+      isLoaded: state.isLoaded,
+      load: (did) => state.requireCommand('loadChatForDid')(did),
+      clear: () => state.clear(),
+      stopOutbox: () => state.requireCommand('stopOutbox')(),
+      resetSyncStatus: () => state.resetSyncStatus(),
+      afterAccountLoaded,
+    },
+    groupAvatars: {
+      load: (hex) => groupAvatars.loadGroupAvatarsForDid(hex),
+      clearForDid: (hex) => groupAvatars.clearGroupAvatarsForDid(hex),
+    },
+    avatarDisplay: { clear: resetAvatarDisplayCache },
+    contacts: {
+      load: (did) => contacts.loadContactsForDid(did),
+      clear: () => contacts.clearContactsInMemory(),
+      clearForDid: (did) => contacts.clearContactsForDid(did),
+    },
+    groups: {
+      async load(did) {
+        bindAnnouncementAccount(did);
+        await groups.loadGroupsForDid(did);
+        if (currentDid() !== did) return;
+        const ids = groups.allMyGroups().map(({ groupId }) => groupId);
+        void resumePendingGroupNotes(did, ids);
+      },
+      isReady: () => groups.isMyGroupsReady(),
+      clear() {
+        clearGroupNotesInMemory();
+        clearAnnouncementsInMemory();
+        groups.clearGroupsInMemory();
+      },
+      clearForDid: (did) => groups.clearGroupsForDid(did),
+      listForAccount: async (did) => (await withOtherAccountDb(did, loadMyGroups)) ?? [],
+    },
+    preferences: { clear: () => convPrefs.clearConvPrefsInMemory() },
+    profile: {
+      load: (hex) => myProfile.loadMyProfileForDid(hex),
+      clearForDid: (hex) => myProfile.clearMyProfileForDid(hex),
+    },
+    database: { close: () => closeAccountDb() },
+  };
+}
+
+/** Everything on this phone that comes and goes with an identity. */
+export function accountLifecycleDeps(
+  data: ReturnType<typeof createAccountDataLifecycle>,
+  { accounts, twoFactor }: AccountStores,
+): AccountLifecycleDeps {
+  return {
+    ...data,
+    kv: {
+      get: (key) => kvGet(key),
+      set: (key, value) => kvSet(key, value),
+      remove: (key) => kvRemove(key),
+    },
+    accounts: {
+      list: () => accounts.listAccounts(),
+      upsert: (entry) => accounts.upsertAccount(entry),
+      remove: (did) => accounts.removeAccount(did),
+      firstOtherThan: (did) => accounts.firstOtherThan(did),
+      hydrate: (signedIn) => accounts.hydrateAccounts(signedIn),
+      flush: () => accounts.flushAccounts(),
+    },
+    deviceSession: {
+      activate: (did) => deviceSession.activateDeviceSession(did),
+      deactivate: () => deviceSession.deactivateDeviceSession(),
+      suspend: (did) => deviceSession.suspendDeviceSessionForDid(did),
+      clearForDid: (did, options) => deviceSession.clearDeviceSessionForDid(did, options),
+    },
+    push: {
+      unbind: async (did) => (await loadPush()).unbindPushAccount(did),
+      bind: async (did) => (await loadPush()).bindPushAccount(did),
+      clearNotifications: async () =>
+        (await import('@/services/push/push-runtime')).onLogoutClearNotifications(),
+    },
+    secrets: {
+      clearRemarkPdk,
+      clearWalletIdentity,
+      clearTwoFactor: (did) => twoFactor.clearTwoFactor(did),
+      clearPrivacyLeaves: (did) => privacyLeaves.clear(did),
+      clearGroupKeyRing,
+      clearGk,
+      clearPrivacyInviteVer,
+    },
+    clearCursors: clearCursorsForDid,
+    deleteAccountDb: (did) => deleteAccountDb(did),
+    removeAvatarFiles: async (did) => {
+      const files = await import('@/services/avatar/avatar-files');
+      await files.removeAvatarAccountFiles(didHex(did).toLowerCase());
+    },
+    wallet: { syncCreationChain: syncWalletCreationChain, remember: rememberWalletCreationChain },
+    telemetry: { timed: timedHydrate, markHydrateSub },
+  };
+}
+
+const loadPush = () => import('@/services/push/push-lifecycle');

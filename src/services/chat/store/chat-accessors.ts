@@ -1,0 +1,54 @@
+import type { MessageApi } from '@/core/message-api';
+import { shortDid } from '@/lib/did';
+import { logFailure } from '@/lib/errors';
+import type { ChatMessage, Conversation, MeetingRecord } from '@/services/chat/chat-records';
+import { totalUnreadOf } from '@/services/chat/unread';
+import type { ChatRegistry } from './chat-registry';
+
+interface ChatAccessorPorts {
+  messages: MessageApi;
+  lent: ChatRegistry['lent'];
+  /** Neither hidden nor deleted. */
+  isConvVisible(sessionId: string): boolean;
+}
+
+/** What screens and other layers ask about the chats, and no single part of them answers. */
+export function createChatAccessors({ messages, lent, isConvVisible }: ChatAccessorPorts) {
+  return {
+    lastMessage: ({ messages }: Conversation): ChatMessage | undefined => messages.at(-1),
+
+    displayName: ({ kind, name, did }: Conversation): string =>
+      name || (kind === 'group' || kind === 'privacy' ? '群聊' : shortDid(did)),
+
+    totalUnread: (): number =>
+      totalUnreadOf(
+        messages.snapshot().map((conversation) => ({
+          messages: conversation.messages,
+          readWatermark: conversation.lastReadTs ?? 0,
+          countsTowardTotal: isConvVisible(messages.conversationSessionId(conversation.id) ?? ''),
+        })),
+      ),
+
+    /** To the whole group; without the relay service only here. */
+    broadcastGroupSystemMessage(groupId: string, text: string): void {
+      const broadcast = lent('groupSystemBroadcaster');
+      if (broadcast) broadcast(groupId, text);
+      else messages.appendLocalGroupSystemMessage(groupId, text);
+    },
+
+    broadcastGroupMeetingRecord(groupId: string, meeting: MeetingRecord): void {
+      const broadcast = lent('groupMeetingRecordBroadcaster');
+      const conversationId = messages.conversationIdForGroup(groupId);
+      if (broadcast) broadcast(groupId, meeting);
+      else if (conversationId) messages.appendMeetingRecord(conversationId, meeting);
+    },
+
+    notifyMeetingEnded(groupId: string): void {
+      try {
+        lent('meetingEndedNotifier')?.(groupId);
+      } catch (error) {
+        logFailure('[chat] 会议结束通知失败(忽略):')(error);
+      }
+    },
+  };
+}

@@ -1,0 +1,83 @@
+import type { MessageState } from '@/core/message-state';
+import type { Did } from '@/lib/did';
+import { mergeTerminal } from '@/services/chat/call-terminal';
+import { createCallTimeline } from '@/services/chat/call-timeline';
+import * as dao from '@/services/chat/chat-dao';
+import type { ConversationTimeline } from '@/services/chat/conversation-timeline';
+import { meetingRecordPreview } from '@/services/chat/message-preview';
+import type { MessageStorage } from '@/services/chat/message-storage';
+import { createIncomingGroupMessages } from '@/services/chat/messages/incoming-group-messages';
+import { createIncomingMessages } from '@/services/chat/messages/incoming-messages';
+import { createMessageReads } from '@/services/chat/messages/message-reads';
+import { createReceiptApplication } from '@/services/chat/messages/receipt-application';
+import { createSystemRecords } from '@/services/chat/system-records';
+import type { ChatRegistry } from './chat-registry';
+
+type ReadPorts = Parameters<typeof createMessageReads>[1];
+
+export interface IncomingNeighbours extends Pick<ReadPorts, 'accountDid'> {
+  contacts: Pick<ReadPorts, 'isBlocked' | 'isContact'> & {
+    isBlockListReadyForAccount(did: Did): boolean;
+  };
+  convPrefs: { advanceReadWatermark(sessionId: string, ts: number): void };
+  privacyPrefs: { getPrivacyPrefsSnapshot: ReadPorts['privacy'] };
+}
+
+/** Whatever comes into the conversations, and what becomes of it once it is read. */
+export function assembleIncoming(
+  state: MessageState,
+  lent: ChatRegistry['lent'],
+  neighbours: IncomingNeighbours,
+  { persistable, persistMsg }: MessageStorage,
+  timeline: ConversationTimeline,
+) {
+  const { addConversation, addGroupConversation, reviveConv } = timeline;
+  const isForeground = () => lent('foregroundChecker')?.() ?? false;
+
+  const reads = assembleReads(state, lent, neighbours, timeline);
+  const incoming = createIncomingMessages(state, {
+    writeMessage: persistMsg,
+    allowsIncoming: reads.allowsIncomingMsg,
+    ensureConversation: addConversation,
+    reviveConversation: reviveConv,
+    isForeground,
+    sendReadReceipt: reads.fireReadReceipt,
+    notifyIncoming: (notice) => lent('incomingNotifier')?.(notice),
+  });
+  const groups = createIncomingGroupMessages(state, {
+    ...{ addGroupConversation, reviveConv, persistMsg, isAppForeground: isForeground },
+    applyReactionLocal: incoming.applyReactionLocal,
+    traceCommit: incoming.traceCommit,
+    fireReadReceipt: reads.fireReadReceipt,
+  });
+  const calls = createCallTimeline(state, {
+    ...{ ...dao, persistable, persistMsg, mergeTerminal, addConversation, reviveConv },
+    isAppForeground: isForeground,
+    notifyCallRecord: (notice) => lent('callRecordNotifier')?.(notice),
+  });
+  const receipts = createReceiptApplication(state, { writeMessage: persistMsg });
+  const records = createSystemRecords(state, { persistMsg, meetingRecordPreview });
+  return { ...reads, ...incoming, ...groups, ...calls, ...receipts, ...records };
+}
+
+const assembleReads = (
+  state: MessageState,
+  lent: ChatRegistry['lent'],
+  { accountDid, contacts, convPrefs, privacyPrefs }: IncomingNeighbours,
+  { conversationSessionId }: ConversationTimeline,
+) =>
+  createMessageReads(state, {
+    accountDid,
+    blockListReady: (did) => contacts.isBlockListReadyForAccount(did),
+    isBlocked: (did) => contacts.isBlocked(did),
+    isContact: (did) => contacts.isContact(did),
+    privacy: () => privacyPrefs.getPrivacyPrefsSnapshot(),
+    readSender: () => lent('readReceiptSender'),
+    groupReadSender: () => lent('groupReadReceiptSender'),
+    privacyReadSender: () => lent('privacyGroupReadReceiptSender'),
+    pullConversation: (conversation) => void lent('peerPullHandler')?.(conversation),
+    advanceReadWatermark({ id }, ts) {
+      const sessionId = conversationSessionId(id);
+      if (sessionId) convPrefs.advanceReadWatermark(sessionId, ts);
+    },
+  });

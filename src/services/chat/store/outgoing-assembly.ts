@@ -1,0 +1,55 @@
+import type { MessageState } from '@/core/message-state';
+import type { ConversationTimeline } from '@/services/chat/conversation-timeline';
+import type { MessageStorage } from '@/services/chat/message-storage';
+import { createMessageMutations } from '@/services/chat/messages/message-mutations';
+import { createOutgoingMessages } from '@/services/chat/messages/outgoing-messages';
+import type { Outbox } from '@/services/chat/outbox';
+import { requestDeviceCheck } from '@/services/identity/device-removal-watch';
+import { createMediaOutgoing } from '@/services/media/sending/media-outgoing';
+import type { ChatRegistry } from './chat-registry';
+
+interface OutgoingSurroundings
+  extends Pick<Parameters<typeof createMessageMutations>[1], 'accountDid' | 'applyReactionLocal'> {
+  storage: MessageStorage;
+  timeline: ConversationTimeline;
+  outbox: Outbox;
+}
+
+/** Whatever people write, send or change. */
+export function assembleOutgoing(
+  state: MessageState,
+  lent: ChatRegistry['lent'],
+  { accountDid, applyReactionLocal, storage, timeline, outbox }: OutgoingSurroundings,
+) {
+  const { persistMsg, persistDelMsg } = storage;
+
+  const mutations = createMessageMutations(state, {
+    ...{ accountDid, applyReactionLocal, writeMessage: persistMsg },
+    editSender: () => lent('editSender'),
+    reactionSender: () => lent('reactionSender'),
+    fetchLinkPreview: async (url) =>
+      (await import('@/services/media/link-preview')).fetchLinkPreview(url),
+  });
+  const { resendText, ...texts } = createOutgoingMessages(state, {
+    nextId() {
+      const id = state.nextLocalId('m');
+      return { id, sequence: state.idSequence };
+    },
+    outbox,
+    writeMessage: persistMsg,
+    deleteMessage: persistDelMsg,
+    reviveConversation: timeline.reviveConvOnSend,
+    sendExistingMedia: (conversationId, text) => media.sendExistingMedia(conversationId, text),
+    sender: () => lent('messageSender'),
+    groupSender: (isPrivacy) =>
+      lent(isPrivacy ? 'privacyGroupMessageSender' : 'groupMessageSender'),
+    schedulePreview: mutations.schedulePreview,
+    // A store may claim it without being right. The check asks for the proof, and then signs out.
+    revokeIdentity: () => requestDeviceCheck('did-revoked'),
+  });
+  const media = createMediaOutgoing(state, {
+    ...{ persistMsg, persistDelMsg, resendText },
+    retryHandler: () => lent('retryHandler'),
+  });
+  return { ...mutations, ...texts, ...media };
+}

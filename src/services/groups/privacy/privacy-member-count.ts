@@ -1,0 +1,42 @@
+import type { Did } from '@/lib/did';
+import { createSharedRuns } from '@/lib/shared-runs';
+import type { GroupIdentity } from '@/services/crypto';
+
+interface PrivacyRosterPorts {
+  getPrivacyRoster(groupId: string, identity: GroupIdentity): Promise<{ count: number }>;
+  getGk(did: Did, groupId: string): Promise<GroupIdentity | null>;
+}
+
+/** How many belong to each private group. No member list lies on the phone, so the store tells. */
+export function createPrivacyRoster({ getPrivacyRoster, getGk }: PrivacyRosterPorts) {
+  const counts = new Map<string, number>();
+  const listeners = new Set<() => void>();
+  const reads = createSharedRuns<void>();
+
+  async function read(did: Did, groupId: string): Promise<void> {
+    const identity = await getGk(did, groupId);
+    if (!identity) return;
+    const { count } = await getPrivacyRoster(groupId, identity);
+    if (counts.get(keyOf(did, groupId)) === count) return;
+    counts.set(keyOf(did, groupId), count);
+    for (const listener of listeners) listener();
+  }
+
+  return {
+    subscribe(listener: () => void): () => void {
+      listeners.add(listener);
+      return () => void listeners.delete(listener);
+    },
+
+    /** Until the store has answered, there is oneself. */
+    snapshot: (did: Did, groupId: string): number => counts.get(keyOf(did, groupId)) ?? 1,
+
+    /** Never fails: what is known stays until the next time. */
+    async refreshPrivacyMemberCount(did: Did, groupId: string): Promise<void> {
+      if (!did || !groupId) return;
+      await reads.run(keyOf(did, groupId), () => read(did, groupId)).catch(() => {});
+    },
+  };
+}
+
+const keyOf = (did: Did, groupId: string): string => `${did}/${groupId}`;

@@ -1,0 +1,41 @@
+import { expect, test, vi } from 'vitest';
+import { createGroupVisibleFrom } from './create-group-visible-from';
+
+const [A, B] = ['did:zq:0a', 'did:zq:0b'] as const;
+const KEY = 'group-visible-from.v1.0a';
+
+function start(stored: Record<string, unknown> = {}) {
+  const kvGet = vi.fn(async (key: string) => stored[key] ?? null);
+  const kvSet = vi.fn(async (key: string, value: unknown) => {
+    stored[key] = value;
+  });
+  return { stored, kvGet, kvSet, ...createGroupVisibleFrom({ kvGet, kvSet }) };
+}
+
+test('a group is shown from its first marker on', async () => {
+  const { stored, kvSet, ...groups } = start({ [KEY]: { old: 5, damaged: 'text' } });
+  await groups.loadGroupVisibleFrom(A);
+  await groups.setGroupVisibleFrom(A, 'g', 10);
+  await groups.setGroupVisibleFrom(A, 'g', 20);
+  expect(kvSet).toHaveBeenCalledOnce();
+  expect(stored[KEY]).toEqual({ old: 5, g: 10 });
+  expect([9, 10].map((time) => groups.isBeforeVisibleFrom('g', time))).toEqual([true, false]);
+  expect(groups.isBeforeVisibleFrom('unknown', 0)).toBe(false);
+
+  await groups.setGroupVisibleFrom(B, 'g', 30);
+  expect(groups.groupVisibleFrom('g')).toBe(30);
+  expect(groups.groupVisibleFrom('old')).toBeUndefined();
+});
+
+test('markers that could not be read are not lost', async () => {
+  const warn = vi.spyOn(console, 'warn').mockReturnValue();
+  const { stored, kvGet, ...groups } = start({ [KEY]: { old: 5, g: 6 } });
+  kvGet.mockRejectedValueOnce(new Error('busy')).mockRejectedValueOnce(new Error('busy'));
+  await groups.loadGroupVisibleFrom(A);
+  await groups.setGroupVisibleFrom(A, 'new', 10);
+  expect(stored[KEY]).toEqual({ old: 5, g: 6 });
+  expect(warn).toHaveBeenCalledTimes(2);
+  await groups.setGroupVisibleFrom(A, 'g', 20);
+  expect(stored[KEY]).toEqual({ old: 5, g: 6, new: 10 });
+  expect(groups.groupVisibleFrom('g')).toBe(6);
+});

@@ -1,0 +1,37 @@
+import { logFailure } from '@/lib/errors';
+import type { GroupMember } from '@/services/groups/requests/group-types';
+import type { AccountDb } from '@/state/db/create-account-db';
+import type { GroupDao } from './group-dao';
+
+export type Members = readonly GroupMember[];
+
+/** Remembers which member lists need no further work. They are compared as objects. */
+export function createStoredRosters({
+  replaceGroupMembers,
+}: Pick<GroupDao, 'replaceGroupMembers'>) {
+  /** What the database has, or is about to have. The value tells one write from a later one. */
+  const stored = new WeakMap<Members, object>();
+  /** By the roster that a store sent: the members that were made of it. */
+  const madeOf = new WeakMap<object, Members>();
+
+  return {
+    noteStored: (members: Members): void => void stored.set(members, {}),
+    forgetStored: (members: Members): void => void stored.delete(members),
+    noteSource: (roster: object, members: Members): void => void madeOf.set(roster, members),
+
+    isSettled: (roster: object, members: Members): boolean =>
+      madeOf.get(roster) === members && stored.has(members),
+
+    store(db: AccountDb, groupId: string, members: Members): void {
+      if (stored.has(members)) return;
+      const write = {};
+      stored.set(members, write);
+      replaceGroupMembers(db, groupId, members).catch((error) => {
+        if (stored.get(members) === write) stored.delete(members);
+        logWriteFailure(error);
+      });
+    },
+  };
+}
+
+export const logWriteFailure = logFailure('[groups] 写库失败:');

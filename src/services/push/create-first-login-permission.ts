@@ -1,0 +1,27 @@
+const PROMPTED_KEY = 'install.notif_perm_prompted.v1';
+
+interface FirstLoginPermissionPorts {
+  kvGet(key: string): Promise<unknown>;
+  kvSet(key: string, value: unknown): Promise<void>;
+  ensureNotificationPermission(): Promise<unknown>;
+}
+
+/** Asks whether notifications may show: once for the whole phone, whoever signs in. */
+export function createFirstLoginNotificationPermission(ports: FirstLoginPermissionPorts) {
+  const wasNotifPermPrompted = async (): Promise<boolean> =>
+    (await ports.kvGet(PROMPTED_KEY)) === true;
+
+  return {
+    wasNotifPermPrompted,
+
+    /** After a failure the next sign-in asks again. */
+    async maybePromptFirstLoginNotifPermission(): Promise<
+      { prompted: false } | { prompted: true; result: unknown }
+    > {
+      if (await wasNotifPermPrompted()) return { prompted: false };
+      const result = await ports.ensureNotificationPermission();
+      await ports.kvSet(PROMPTED_KEY, true);
+      return { prompted: true, result };
+    },
+  };
+}

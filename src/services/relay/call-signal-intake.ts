@@ -1,0 +1,69 @@
+import { serverTimeNow } from '@/core/server-time';
+import { callTag, pushLog } from '@/diagnostics/push-diag-log';
+import { messageOf } from '@/lib/errors';
+import type { CallEvent, createCallEventIngress } from '@/services/call/signals/call-event-ingress';
+import type { InboundCallSignal } from '@/services/call/signals/signaling-client';
+
+/** `notificationRef` names the message that brought the signal, as its push does. */
+export type CallEventHandler = (
+  signal: InboundCallSignal & { notificationRef: string },
+) => Promise<void>;
+
+type Ingress = Pick<ReturnType<typeof createCallEventIngress>, 'accept' | 'bind'>;
+
+/** The start of a reference, before the sending device. */
+const REF_HEAD = '0a10';
+
+/** Hands call signals to the calls and the meetings, once these have said that they are there. */
+export function createCallSignalIntake(ingress: Ingress) {
+  let callSignalHandler: CallEventHandler | null = null;
+  let meetingDirectHandler: CallEventHandler | null = null;
+
+  function handlerFor({ signal }: CallEvent): CallEventHandler | null {
+    const isForMeeting = signal.type === 'call.group_invite' || signal.type === 'call.group_rekey';
+    return isForMeeting ? meetingDirectHandler : callSignalHandler;
+  }
+
+  ingress.bind({
+    accepts: (event) => handlerFor(event) !== null,
+    async consume(event) {
+      const handle = handlerFor(event);
+      if (!handle) throw new Error(`[call-ingress] handler disappeared for ${event.signal.type}`);
+      await handle({ ...event.signal, notificationRef: event.ref });
+    },
+  });
+
+  return {
+    /** Fails while nobody takes the signal, so that its message stays in the journal. */
+    async takeSignal(signal: InboundCallSignal, context: Omit<CallEvent, 'signal'>): Promise<void> {
+      const { ref, source, receivedAt } = context;
+      const about = { type: signal.type, src: source, ref: callTag(ref) };
+      const result = await ingress.accept({ ...context, signal }).catch((error) => {
+        const ctx = { ...about, err: messageOf(error).slice(0, 160) };
+        pushLog('call', 'warn', 'ingress threw', { ctx });
+        throw error;
+      });
+      pushLog('call', 'info', 'ingress', {
+        ctx: {
+          ...about,
+          mid: callTag(signal.signal.meetingId),
+          self: signal.fromSelf,
+          dev: ref.startsWith(REF_HEAD) ? ref.slice(4, 16) : '-',
+          result,
+          ageMs: serverTimeNow() - receivedAt,
+        },
+      });
+      if (result === 'buffered') {
+        throw new Error('[call-ingress] domain runtime is not bound yet');
+      }
+    },
+
+    setCallSignalHandler(handler: CallEventHandler | null): void {
+      callSignalHandler = handler;
+    },
+    /** For invites to meetings and their media keys. */
+    setMeetingDirectHandler(handler: CallEventHandler | null): void {
+      meetingDirectHandler = handler;
+    },
+  };
+}

@@ -1,0 +1,87 @@
+import { expect, test, vi } from 'vitest';
+import { createChatStoreSenders } from './chat-store-senders';
+
+type Calls = Record<string, (...args: unknown[]) => unknown>;
+
+/** Slots that keep what is put into them, and a relay service that notes what it is asked for. */
+function setUp() {
+  const slots: Record<string, Calls[string] | null> = {};
+  const asked: unknown[][] = [];
+  const setters = new Proxy(
+    {},
+    {
+      get: (_, name: string) => (call: Calls[string] | null) => {
+        slots[name.replace('set', '')] = call;
+      },
+    },
+  );
+  const relay = new Proxy(
+    {},
+    {
+      get:
+        (_, name) =>
+        async (...args: unknown[]) =>
+          void asked.push([name, ...args]),
+    },
+  );
+  return { slots, asked, ...createChatStoreSenders(setters as never, relay as never) };
+}
+
+const hlc = { l: 1, c: 0 };
+const chat = { did: 'did', messages: [] };
+
+test.each([
+  ['MessageSender', ['did', 'hi', { reuseSeq: 4 }], ['send', 'did', 'hi', 4]],
+  ['GroupMessageSender', ['g', 'hi'], ['sendGroup', 'g', 'hi', undefined]],
+  [
+    'ReactionSender',
+    [{ peerDid: 'did' }, 'id', '👍', 'add'],
+    ['sendReactionWire', 'did', 'id', '👍', 'add'],
+  ],
+  [
+    'ReactionSender',
+    [{ groupId: 'g' }, 'id', '👍', 'add'],
+    ['sendGroupReactionWire', 'g', 'id', '👍', 'add'],
+  ],
+  [
+    'EditSender',
+    [{ peerDid: 'did' }, 'id', 'hi', hlc],
+    ['sendEditWire', 'did', 'id', 'hi', hlc, undefined],
+  ],
+  [
+    'EditSender',
+    [{ privacyGroupId: 'p' }, 'id', 'hi', hlc],
+    ['sendPrivacyGroupEditWire', 'p', 'id', 'hi', undefined],
+  ],
+  ['ReadReceiptSender', ['did', []], ['sendReceipt', 'did', [], 'read']],
+  ['PeerPullHandler', [chat], ['pullPeerNow', 'did']],
+  ['PeerPullHandler', [{ ...chat, did: '', groupId: 'g' }], ['pullGroupNow', 'g']],
+  ['CatchUpBeforeDelete', [chat], ['pullPeer', 'did']],
+])('%s of %j', async (slot, args, expected) => {
+  const { slots, asked, bindSenders } = setUp();
+  bindSenders();
+  await slots[slot]?.(...args);
+  expect(asked).toEqual([expected]);
+});
+
+test('without a relay only those stay that can do without', () => {
+  const { slots, bindSenders, unbindSenders } = setUp();
+  bindSenders();
+  expect(Object.values(slots)).not.toContain(null);
+  unbindSenders();
+  const left = Object.keys(slots).filter((name) => slots[name]);
+  expect(left.sort()).toEqual([
+    'CatchUpBeforeDelete',
+    'GroupMeetingRecordBroadcaster',
+    'GroupReadReceiptSender',
+    'GroupSystemBroadcaster',
+  ]);
+});
+
+test('nobody waits for a broadcast', () => {
+  const { slots, asked, bindSenders } = setUp();
+  bindSenders();
+  vi.spyOn(console, 'warn').mockReturnValue();
+  expect(slots.GroupSystemBroadcaster?.('g', 'joined')).toBeUndefined();
+  expect(asked).toEqual([['broadcastGroupSystem', 'g', 'joined']]);
+});

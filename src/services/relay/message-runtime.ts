@@ -1,0 +1,17 @@
+import { appCore } from '@/core/app-core';
+import { messageStateOf } from '@/core/create-app-core';
+import { relayService } from './relay-service';
+
+const { onAccountChanged, stop, reconnect, syncOffline, pullPeerNow, pullGroupNow } = relayService;
+const { pullForPush, refreshRealtime, refreshRealtimeIfLost } = relayService;
+const { ingestPushedCall, settleReceipts } = relayService;
+
+messageStateOf(appCore).bindCommands({
+  ...{ reconnect, syncOffline, pullPeerNow, pullGroupNow, pullForPush },
+  ...{ refreshRealtime, refreshRealtimeIfLost, ingestPushedCall, settleReceipts },
+  onMessageAccountChanged: onAccountChanged,
+  stopMessaging: stop,
+});
+
+/** The message commands, with which messaging is driven. Import them from here, where they are bound. */
+export const messageRuntime = appCore.messages;

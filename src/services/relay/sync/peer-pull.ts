@@ -1,0 +1,138 @@
+import { bytesToHex, hexToBytes } from '@noble/hashes/utils.js';
+import { equals } from 'uint8arrays/equals';
+import { timed, timedSync } from '@/core/message-core';
+import type { Did } from '@/lib/did';
+import { limitTime } from '@/lib/limit-time';
+import type { DeviceSession } from '@/services/e2ee/device-record';
+import { isAnyCallMessageType } from '@/services/relay/call-signal';
+import type { DecryptorDeps } from '@/services/relay/decryptor';
+import type { ReceiveSource } from '@/services/relay/inbound/inbound-journal';
+import { mergeMessages } from '@/services/relay/inbound/merge-messages';
+import type { JournalMessages } from '@/services/relay/inbound/receive-batch';
+import {
+  type PeerDeviceAddress,
+  type RelayEnvelope,
+  senderAddress,
+} from '@/services/relay/inbound/relay-envelope';
+import { hasWrapForDevice } from '@/services/relay/wire-bundle';
+import { MSG_TYPE } from '@/services/wire/message-types';
+import { receiveOnce } from './receive-once';
+
+/** In one go; the rest comes with the next sync. */
+const MAX_PAGES = 100;
+
+/** A call that can't wait for the messages before it is handed on within the session lock. */
+const CALL_MS = 1000;
+
+const QUIET: readonly number[] = [MSG_TYPE.DELIVERED, MSG_TYPE.READ, MSG_TYPE.GROUP_READ];
+
+export interface PeerPullPorts {
+  session(): DeviceSession | null;
+  deps(): DecryptorDeps | null;
+  /** Whether messaging still runs for this device. */
+  sameAccount(session: DeviceSession): boolean;
+  /** False when nobody knows who is blocked, or messaging runs for another device by now. */
+  waitForBlockList(session: DeviceSession): Promise<boolean>;
+
+  journalFor(session: DeviceSession): JournalMessages;
+  replayDecrypted(peer: Did, ownDid: Uint8Array, session: DeviceSession): Promise<void>;
+  openSettlement(session: DeviceSession): (merged: readonly RelayEnvelope[]) => Promise<void>;
+  beginMergeBatch(): void;
+  endMergeBatch(): void;
+  mergeGuarded(message: RelayEnvelope, ownDid: Uint8Array): Promise<boolean>;
+  mergeDecrypted(message: RelayEnvelope, ownDid: Uint8Array, source: ReceiveSource): Promise<void>;
+
+  /** Shows those that never opened as lost. */
+  sweepTerminal(peer: Did): Promise<void>;
+  /** Tries again to open what didn't. */
+  retryPending(peer: Did, ownDid: Uint8Array): Promise<void>;
+  /** A message of this device has opened. */
+  recovered(device: PeerDeviceAddress): void;
+  fireDelivered(messages: readonly RelayEnvelope[]): void;
+  /** Counts what came. */
+  noteMerged(count: number): void;
+}
+
+/** Takes in what is journalled of a peer's messages, then what the store has. */
+export async function pullPeerPages(
+  ports: PeerPullPorts,
+  peer: Did,
+  ownDid: Uint8Array,
+  priority: 'high' | undefined,
+  isStillNeeded: () => boolean,
+): Promise<void> {
+  const session = ports.session();
+  if (!session || !(await ports.waitForBlockList(session))) return;
+  const journalled = [
+    () => ports.replayDecrypted(peer, ownDid, session),
+    () => ports.sweepTerminal(peer),
+    () => timed('retryPending', () => ports.retryPending(peer, ownDid)),
+  ];
+  for (const takeIn of journalled) {
+    await takeIn();
+    if (!ports.sameAccount(session)) return;
+  }
+  for (let pages = 0; pages < MAX_PAGES && isStillNeeded(); pages += 1) {
+    if (!(await pullPage(ports, peer, ownDid, session, priority))) return;
+  }
+}
+
+/** Whether there is more to pull. */
+async function pullPage(
+  ports: PeerPullPorts,
+  peer: Did,
+  ownDid: Uint8Array,
+  session: DeviceSession,
+  priority: 'high' | undefined,
+): Promise<boolean> {
+  const { messages, nextCursor, reachedEnd, aborted } = await receiveOnce({
+    selfDid: session.did,
+    peerDid: peer,
+    deviceId: hexToBytes(session.deviceId),
+    deps: ports.deps(),
+    priority,
+    journal: ports.journalFor(session),
+    onCallSignal: (signal) => mergeCall(ports, signal, ownDid, session),
+  });
+  if (!ports.sameAccount(session)) return false;
+  ports.noteMerged(messages.length + (aborted ? 1 : 0));
+  console.log('[pull-diag] peer=', peer.slice(7, 15), '拉到', messages.length, '条');
+  for (const message of messages) noteOpened(ports, message, ownDid, session.deviceId);
+
+  const isMerged = await timed('merge', () => mergeMessages(ports, messages, ownDid, session));
+  if (!isMerged || !ports.sameAccount(session)) return false;
+  timedSync('delivered', () => ports.fireDelivered(messages));
+  return !reachedEnd && nextCursor !== undefined;
+}
+
+/**
+ * Runs within the session lock, and taking a call may in turn wait for that lock. So this gives up
+ * soon: the call then comes once more with the others, and its second copy is known for one.
+ */
+async function mergeCall(
+  ports: PeerPullPorts,
+  signal: RelayEnvelope,
+  ownDid: Uint8Array,
+  session: DeviceSession,
+): Promise<void> {
+  if (!ports.sameAccount(session)) throw new Error('account changed');
+  const merged = ports.mergeDecrypted(signal, ownDid, 'store');
+  await limitTime(merged, CALL_MS, () => new Error('call signal is still being handled'));
+}
+
+function noteOpened(
+  ports: PeerPullPorts,
+  message: RelayEnvelope,
+  ownDid: Uint8Array,
+  ownDeviceHex: string,
+): void {
+  const { messageType, sender, deviceId, bundle, plaintext } = message;
+  if (QUIET.includes(messageType) || isAnyCallMessageType(messageType)) return;
+  const isOwn = equals(sender, ownDid);
+  if (plaintext && !isOwn) ports.recovered(senderAddress(message));
+  console.log(
+    ...['[pull-diag]  ', isOwn ? '★自己发的(自同步)' : '对端发的'],
+    ...['sndDev=', bytesToHex(deviceId).slice(0, 8)],
+    ...['hasMyWrap=', hasWrapForDevice(bundle, ownDeviceHex), 'decrypted=', Boolean(plaintext)],
+  );
+}

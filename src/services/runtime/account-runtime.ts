@@ -1,0 +1,82 @@
+import { markColdStart } from '@/diagnostics/cold-start';
+import { type Did, didHex } from '@/lib/did';
+import { logFailure } from '@/lib/errors';
+import type { DeviceSession } from '@/services/e2ee/device-record';
+import { noteNetStep, resetNetPhase } from '@/services/relay/net-phase';
+
+export interface AccountRuntimePorts {
+  loadDeviceSession(): Promise<DeviceSession | null>;
+  /** Later calls to the identity's store find its address in memory. Empty when there is none. */
+  resolveStoreForDid(did: Did): Promise<string>;
+  /** Tries until it succeeds or another identity is loaded. */
+  waitForFreshBlocks(did: Did, onFresh: () => void): Promise<Did[]>;
+  /** Received messages wait until it is known who is blocked. */
+  setBlockListGate(did: Did, ready: Promise<unknown>): void;
+  /** Moves messaging to the identity of the stored device session. */
+  switchMessaging(): Promise<void>;
+  stopMessaging(): Promise<void>;
+  syncOffline(): Promise<number>;
+  markSyncedOnce(): void;
+  restoreSocialFromStore(
+    did: Did,
+    options: { isCurrentAccount(): Promise<boolean>; blockedSnapshot: Promise<Did[]> },
+  ): Promise<void>;
+}
+
+/** Brings an identity to life on this phone, as often as anybody asks. */
+export function createAccountRuntime(ports: AccountRuntimePorts) {
+  /** Whether this device has keys for the identity, and still should use them. */
+  async function isCurrent(did: Did, { aborted }: AbortSignal): Promise<boolean> {
+    if (aborted) return false;
+    const session = await ports.loadDeviceSession();
+    return session !== null && didHex(session.did) === didHex(did);
+  }
+
+  async function start(did: Did, signal: AbortSignal): Promise<void> {
+    if (!(await isCurrent(did, signal)) || signal.aborted) return;
+    const unlessOver = (note: () => void) => () => {
+      if (!signal.aborted) note();
+    };
+    markColdStart('auth');
+    resetNetPhase();
+    ports
+      .resolveStoreForDid(did)
+      .then((address) => unlessOver(() => noteNetStep('store', address ? 'ok' : 'fail'))())
+      .catch(logFailure('[net] 冷启动定位我的 store 失败:'));
+
+    const blockedSnapshot = ports.waitForFreshBlocks(
+      did,
+      unlessOver(() => noteNetStep('blocks', 'ok')),
+    );
+    // It fails when another identity comes, and then perhaps nobody waits for it.
+    blockedSnapshot.catch(() => {});
+    ports.setBlockListGate(did, blockedSnapshot);
+    switchTo(signal).catch((error) => {
+      logFailure('[relay-service] 账号启动/切换失败:')(error);
+      // Or the list of chats would wait for a sync that doesn't come.
+      unlessOver(ports.markSyncedOnce)();
+    });
+    ports
+      .restoreSocialFromStore(did, {
+        isCurrentAccount: () => isCurrent(did, signal),
+        blockedSnapshot,
+      })
+      .then(unlessOver(() => markColdStart('social')))
+      .catch(logFailure('[social] 冷启动恢复联系人/群失败:'));
+  }
+
+  async function switchTo(signal: AbortSignal): Promise<void> {
+    await ports.switchMessaging();
+    if (!signal.aborted) await ports.syncOffline();
+  }
+
+  return {
+    /** Without an identity messaging stops. What it returns ends the start, not the messaging. */
+    startAccountRuntime(did: Did): () => void {
+      const life = new AbortController();
+      if (did) start(did, life.signal).catch(logFailure('[auth] 核对当前设备会话失败:'));
+      else ports.stopMessaging().catch(logFailure('[relay-service] 停止失败:'));
+      return () => life.abort();
+    },
+  };
+}

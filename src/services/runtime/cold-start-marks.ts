@@ -1,0 +1,1 @@
+export { markColdStart, markHydrateOffset } from '@/diagnostics/cold-start';

@@ -1,0 +1,104 @@
+import { serverTimeNow } from '@/core/server-time';
+import { pushLog } from '@/diagnostics/push-diag-log';
+import type { Did } from '@/lib/did';
+import { logFailure } from '@/lib/errors';
+import type { appState } from '@/platform/app-state';
+
+/** After so long the system may have cut the connections. */
+const AWAY_MS = 20_000;
+
+interface MobileRuntimePorts {
+  /** Empty when signed out. */
+  signedInDid(): Did;
+  subscribeAuth(listener: () => void): () => void;
+  /** Rises whenever the keys of this device were saved. */
+  deviceSessionEpoch(): number;
+  subscribeDeviceSessionEpoch(listener: () => void): () => void;
+  startAccountRuntime(did: Did): () => void;
+  appState: typeof appState;
+
+  presence: { start(): void; stop(): void };
+  reconnect(): Promise<void>;
+  syncOffline(): Promise<unknown>;
+  refreshRealtimeIfLost(reason: 'foreground'): Promise<void>;
+  /** Reads the conversation on the screen. */
+  onAppForeground(): void;
+  refreshWalletCreationChain(): Promise<unknown>;
+  hydrateMyProfileFromServer(did: Did): Promise<unknown>;
+  refreshContactsFromStore(did: Did): Promise<unknown>;
+}
+
+/** Follows who is signed in, and whether the app is in front. */
+export function createMobileRuntime(ports: MobileRuntimePorts) {
+  const { signedInDid, appState, presence } = ports;
+
+  function followIdentity(): () => void {
+    let running = '';
+    let end = () => {};
+    const update = () => {
+      const did = signedInDid();
+      const next = `${did}|${ports.deviceSessionEpoch()}`;
+      showPresence();
+      if (next === running) return;
+      running = next;
+      end();
+      end = ports.startAccountRuntime(did);
+    };
+    const ends = [ports.subscribeAuth(update), ports.subscribeDeviceSessionEpoch(update)];
+    update();
+    return () => {
+      for (const stop of [...ends, end, presence.stop]) stop();
+    };
+  }
+
+  function showPresence(): void {
+    if (signedInDid() && appState.current === 'active') presence.start();
+    else presence.stop();
+  }
+
+  function followAppState(): () => void {
+    let leftAt = 0;
+    return appState.subscribe((state) => {
+      const awayMs = state === 'active' && leftAt ? serverTimeNow() - leftAt : 0;
+      pushLog('call', 'info', 'app state', { ctx: { state, bgMs: awayMs } });
+      showPresence();
+      // An iPhone goes through "inactive" on its way out and back.
+      leftAt = state === 'active' ? 0 : leftAt || serverTimeNow();
+      if (state === 'active') comeBack(awayMs);
+    });
+  }
+
+  function comeBack(awayMs: number): void {
+    ports.onAppForeground();
+    ports.refreshWalletCreationChain().catch(logFailure('[wallet-identity] refresh failed:'));
+    catchUp(awayMs).catch(logFailure('[relay-service] 回前台重连失败:'));
+
+    const did = signedInDid();
+    if (!did) return;
+    ports
+      .hydrateMyProfileFromServer(did)
+      .catch(logFailure('[my-profile] 回前台同步失败(用本机那份):'));
+    ports
+      .refreshContactsFromStore(did)
+      .catch(logFailure('[contacts] 回前台同步联系人/屏蔽名单失败(保留本机缓存):'));
+  }
+
+  async function catchUp(awayMs: number): Promise<void> {
+    if (awayMs > AWAY_MS) {
+      await ports.reconnect();
+      await ports.syncOffline();
+    } else {
+      await Promise.all([ports.syncOffline(), ports.refreshRealtimeIfLost('foreground')]);
+    }
+  }
+
+  return {
+    /** To be called once it is known who was signed in last time. What it returns ends everything. */
+    startMobileRuntime(): () => void {
+      const ends = [followIdentity(), followAppState()];
+      return () => {
+        for (const end of ends) end();
+      };
+    },
+  };
+}

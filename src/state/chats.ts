@@ -1,0 +1,210 @@
+import { useSyncExternalStore } from 'react';
+import { appCore } from '@/core/app-core';
+import { messageStateOf } from '@/core/create-app-core';
+import { createAccountDataLifecycle } from '@/services/chat/store/account-data-lifecycle';
+import {
+  accountDataPorts,
+  accountLifecycleDeps,
+} from '@/services/chat/store/account-lifecycle-ports';
+import { createChatAccessors } from '@/services/chat/store/chat-accessors';
+import { assembleChatStore } from '@/services/chat/store/chat-assembly';
+import { createChatRegistry } from '@/services/chat/store/chat-registry';
+import { createLocateTarget } from '@/services/chat/store/locate-target';
+import { createAccountLifecycle } from './account-lifecycle';
+import * as accounts from './accounts';
+import * as contacts from './contacts';
+import * as convPrefs from './conv-prefs';
+import * as groupAvatars from './group-avatars';
+import * as groups from './groups';
+import { identityContext } from './identity-context';
+import * as myProfile from './my-profile';
+import * as privacyPrefs from './privacy-prefs';
+import * as twoFactor from './two-factor';
+
+export { didHex, isValidDid, normalizeDid, shortDid } from '@/lib/did';
+export type {
+  CallRecord,
+  ChatMessage,
+  Conversation,
+  MeetingRecord,
+  MessageOrder,
+  MessageStatus,
+} from '@/services/chat/chat-records';
+export { cmpMessage } from '@/services/chat/message-order';
+export {
+  isUserMessagePreview,
+  messageDigest,
+  messagePreview,
+  messagePreviewIcon,
+  messagePreviewText,
+} from '@/services/chat/message-preview';
+
+// The chats of the process: built while this module loads, and the same for every identity. Whatever
+// may import this module in turn is handed over as a whole and asked only at use.
+const { messages } = appCore;
+const state = messageStateOf(appCore);
+const { lent, setters } = createChatRegistry();
+const accountDid = () => identityContext.auth().did;
+const timeline = assembleChatStore(state, lent, {
+  ...{ accountDid, contacts, convPrefs, groups, privacyPrefs },
+});
+
+const stores = { accounts, contacts, convPrefs, groups, groupAvatars, myProfile, twoFactor };
+const accountData = createAccountDataLifecycle(
+  accountDataPorts(state, timeline, accountDid, stores),
+);
+const lifecycle = createAccountLifecycle(
+  identityContext,
+  accountLifecycleDeps(accountData, stores),
+);
+
+export const {
+  snapshot: getConversations,
+  subscribe: subscribeConversations,
+  isLoaded: getChatsLoaded,
+  isSyncing: getSyncing,
+  hasSynced: getSyncedOnce,
+  setSyncing,
+  markSyncedOnce,
+  resetSyncStatus,
+  conversationDids,
+  beginMergeBatch,
+  endMergeBatch,
+
+  sendMessage,
+  sendGroupMessage,
+  sendMessageAutoTranslate,
+  sendMediaMessage,
+  sendAlbumMessage,
+  resend,
+  deleteMessageLocal,
+  retryUndecryptable,
+  editMessage,
+  sendReaction,
+
+  setActiveConversation,
+  onAppForeground,
+  markRead,
+  markUnread,
+  allowsIncomingMsg,
+
+  addConversation,
+  addGroupConversation,
+  removeConversation,
+  removeGroupConversationIfEmpty,
+  updateRemark,
+  setConversationMuted,
+  migrateLegacyPrefs,
+  conversationIdForGroup,
+  conversationSessionId,
+  loadOlderMessages,
+
+  appendIncomingMessage,
+  appendSyncedSent,
+  appendUndecryptable,
+  appendIncomingGroupMessage,
+  applyIncomingEdit,
+  applyIncomingEditByPeer,
+  applyIncomingGroupEdit,
+  applyIncomingReaction,
+  applyIncomingGroupReaction,
+  markSentDelivered,
+  markSentRead,
+  markGroupSentRead,
+  appendCallRecord,
+  appendSystemMessage,
+  appendMeetingRecord,
+  appendLocalGroupSystemMessage,
+
+  isPersistReady,
+  prepareChatStorageForHeadless,
+  resumeOutbox,
+  stopOutbox,
+  flushOutboxForGroup,
+} = messages;
+
+export const { setCatchUpBeforeDelete, refreshAccountConvPrefs } = timeline;
+
+export const {
+  setMessageSender,
+  setGroupMessageSender,
+  setPrivacyGroupMessageSender,
+  setReactionSender,
+  setEditSender,
+  setReadReceiptSender,
+  setGroupReadReceiptSender,
+  setPrivacyGroupReadReceiptSender,
+  setGroupSystemBroadcaster,
+  setGroupMeetingRecordBroadcaster,
+  setRetryHandler,
+  setPeerPullHandler,
+  setIncomingNotifier,
+  setCallRecordNotifier,
+  setMeetingEndedNotifier,
+  setForegroundChecker,
+} = setters;
+
+export const {
+  lastMessage,
+  displayName,
+  totalUnread,
+  broadcastGroupSystemMessage,
+  broadcastGroupMeetingRecord,
+  notifyMeetingEnded,
+} = createChatAccessors({
+  ...{ messages, lent },
+  isConvVisible: (sessionId) => convPrefs.isConvVisible(sessionId),
+});
+
+export const { waitForLocalAccountData } = accountData;
+
+export const {
+  login,
+  logout,
+  signOutCurrentIdentity,
+  signOutRemovedDevice,
+  signOutRevokedAccount,
+  revokeIdentity,
+  revokeIdentityAndSwitch,
+  switchIdentity,
+  releasePushForAddIdentity,
+  restorePushAfterAddIdentity,
+  nextIdentityAfter,
+  removeIdentity,
+  hydrateAuth,
+  getLocalIdentity,
+  refreshWalletCreationChain,
+} = lifecycle;
+
+export const { authSnapshot } = identityContext;
+
+export const useAuth = () =>
+  useSyncExternalStore(identityContext.subscribeAuth, identityContext.auth);
+
+export const useConversations = () =>
+  useSyncExternalStore(subscribeConversations, getConversations);
+
+export const useConversation = (id: string) =>
+  useSyncExternalStore(subscribeConversations, () => messages.getConversation(id));
+
+export const useChatsLoaded = () => useSyncExternalStore(subscribeConversations, getChatsLoaded);
+export const useSyncing = () => useSyncExternalStore(messages.subscribeSync, getSyncing);
+export const useSyncedOnce = () => useSyncExternalStore(messages.subscribeSync, getSyncedOnce);
+
+export const useTotalUnread = () => useSyncExternalStore(subscribeUnread, totalUnread);
+
+/** The preferences say what is hidden, and that doesn't count. */
+function subscribeUnread(listener: () => void): () => void {
+  const ends = [subscribeConversations(listener), convPrefs.subscribeConvPrefs(listener)];
+  return () => {
+    for (const end of ends) end();
+  };
+}
+
+const locate = createLocateTarget();
+
+export const { requestLocate } = locate;
+
+/** To which message an open conversation is to scroll. */
+export const useLocateTarget = () =>
+  useSyncExternalStore(locate.subscribeLocateTarget, locate.getLocateTarget);

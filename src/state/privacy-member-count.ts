@@ -1,0 +1,19 @@
+import { useEffect, useSyncExternalStore } from 'react';
+import type { Did } from '@/lib/did';
+import { getGk } from '@/services/groups/privacy/privacy-gk';
+import { createPrivacyRoster } from '@/services/groups/privacy/privacy-member-count';
+import { getPrivacyRoster } from '@/services/groups/requests/privacy-group-requests';
+
+const roster = createPrivacyRoster({ getPrivacyRoster, getGk });
+
+export const { refreshPrivacyMemberCount } = roster;
+
+/** 0 for a group that isn't private. */
+export function usePrivacyMemberCount(did: Did, groupId: string, enabled: boolean): number {
+  useEffect(() => {
+    if (enabled) void refreshPrivacyMemberCount(did, groupId);
+  }, [did, groupId, enabled]);
+
+  const count = useSyncExternalStore(roster.subscribe, () => roster.snapshot(did, groupId));
+  return enabled && groupId ? count : 0;
+}
