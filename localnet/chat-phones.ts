@@ -134,12 +134,13 @@ async function startChatPhone(session: DeviceSession, { network, modules, turnOn
     sendPlaintext: send,
   });
   const catchUp = vi.fn();
+  const waitForBlockList = async () => true;
+  const recovered = (device: string) => void recovery.rtFrontierFails.delete(device);
   const ingress = modules.createRealtimeIngress({
     ...common,
     ...journal,
-    waitForBlockList: async () => true,
+    ...{ waitForBlockList, recovered },
     noteRealtimeUndecryptable: recovery.noteRealtimeUndecryptable,
-    recovered: (device) => void recovery.rtFrontierFails.delete(device),
     callRefLinked: () => true,
     allowsIncomingMsg: () => true,
     sendReceipt,
@@ -201,19 +202,11 @@ async function startChatPhone(session: DeviceSession, { network, modules, turnOn
     /** Fetches what the store has of the talk with the peer. */
     async pull(peer: string): Promise<void> {
       on();
-      await journal.replayDecrypted(peer, ownDid, session);
-      await recovery.retryPending(peer, ownDid);
-      for (let isOver = false; !isOver; ) {
-        const { messages, nextCursor, reachedEnd } = await modules.receiveOnce({
-          selfDid: session.did,
-          peerDid: peer,
-          deviceId: modules.hexToBytes(session.deviceId),
-          deps,
-          journal: journal.journalFor(session),
-        });
-        await modules.mergeMessages({ ...common, ...journal }, messages, ownDid, session);
-        isOver = reachedEnd || !nextCursor;
-      }
+      const pulling = {
+        ...{ ...common, ...journal, ...recovery, waitForBlockList, recovered },
+        ...{ mergeDecrypted: merge, fireDelivered: ingress.fireDelivered, noteMerged() {} },
+      };
+      await modules.pullPeerPages(pulling, peer, ownDid, undefined, () => true);
     },
 
     /** How often the session with the other phone was replaced. */
@@ -261,7 +254,7 @@ async function loadModules() {
     ...(await import('@/services/relay/decryptor')),
     ...(await import('@/services/relay/plaintext-sender')),
     ...(await import('@/services/relay/prekey-bundle')),
-    ...(await import('@/services/relay/sync/receive-once')),
+    ...(await import('@/services/relay/sync/peer-pull')),
     ...(await import('@/services/store/bytes')),
     ...(await import('@/services/store/signed-request')),
     ...(await import('@/state/db/run-migrations')),
@@ -269,7 +262,6 @@ async function loadModules() {
     ...(await import('@/services/relay/inbound/inbound-gate')),
     ...(await import('@/services/relay/inbound/inbound-journal')),
     ...(await import('@/services/relay/inbound/inbound-recovery')),
-    ...(await import('@/services/relay/inbound/merge-messages')),
     ...(await import('@/services/relay/inbound/protocol-policy')),
     ...(await import('@/services/relay/inbound/realtime-ingress')),
     ...(await import('@/services/relay/inbound/relay-envelope')),

@@ -1,21 +1,72 @@
 import { expect } from 'vitest';
 import { test } from '../kit.ts';
 
-test('two phones write to each other', async ({ startPhone }) => {
+test('two phones talk, and both know it all after a restart', async ({ startPhone }) => {
   const [ann, ben] = await Promise.all([startPhone('ann'), startPhone('ben')]);
   const [annDid, benDid] = await Promise.all([
     ann.create('google', 'ann@example.com'),
     ben.create('google', 'ben@example.com'),
   ]);
   await ann.write(benDid, 'Hello Ben');
-  await expect
-    .poll(() => ben.talk(annDid), { timeout: 20_000 })
-    .toMatchObject([{ fromMe: false, text: 'Hello Ben' }]);
+  await expect.poll(() => ben.talk(annDid)).toMatchObject([{ fromMe: false, text: 'Hello Ben' }]);
   await ben.write(annDid, 'Hello Ann');
+  await ben.open(annDid);
   await expect
-    .poll(() => ann.talk(benDid), { timeout: 20_000 })
+    .poll(() => ann.talk(benDid))
+    .toMatchObject([{ status: 'read' }, { fromMe: false, text: 'Hello Ann' }]);
+
+  await ben.stop();
+  const [first, second] = await ann.talk(benDid);
+  await ann.edit(benDid, first?.id ?? '', 'Hello, Ben!');
+  await ann.react(benDid, second?.id ?? '', '👋');
+  for (const text of ['one', 'two', 'three']) await ann.write(benDid, text);
+  await expect.poll(async () => (await ann.talk(benDid)).at(-1)).toMatchObject({ status: 'sent' });
+
+  await ben.start();
+  const texts = ['Hello, Ben!', 'Hello Ann', 'one', 'two', 'three'];
+  await expect
+    .poll(() => ben.talk(annDid))
     .toMatchObject([
-      { fromMe: true, text: 'Hello Ben', status: 'delivered' },
-      { fromMe: false, text: 'Hello Ann' },
+      { text: 'Hello, Ben!' },
+      { reactions: { [annDid]: ['👋'] } },
+      ...[{ text: 'one' }, { text: 'two' }, { text: 'three' }],
     ]);
+  await ann.stop();
+  await ann.start();
+  await expect.poll(async () => (await ann.talk(benDid)).map(({ text }) => text)).toEqual(texts);
+});
+
+test('a device that joins by its code gets what both sides write, and every change', async ({
+  startPhone,
+}) => {
+  const [ann, ben, tablet] = await Promise.all([
+    startPhone('ann'),
+    startPhone('ben'),
+    startPhone('tablet'),
+  ]);
+  const [annDid, benDid] = await Promise.all([
+    ann.create('google', 'amy@example.com'),
+    ben.create('google', 'bob@example.com'),
+  ]);
+  await ben.letIn(await tablet.showCode());
+  await expect.poll(tablet.auth).toMatchObject({ loggedIn: true, did: benDid, method: 'google' });
+
+  await ann.write(benDid, 'Hello to both');
+  for (const phone of [ben, tablet]) {
+    await expect.poll(() => phone.talk(annDid)).toMatchObject([{ text: 'Hello to both' }]);
+  }
+  await ben.write(annDid, 'Hello from the phone');
+  await expect.poll(() => ann.talk(benDid)).toHaveLength(2);
+  await tablet.sync();
+  expect((await tablet.talk(annDid)).at(-1)).toMatchObject({
+    ...{ fromMe: true, text: 'Hello from the phone' },
+  });
+
+  await ben.addContact(annDid);
+  await ben.setRemark(annDid, 'Annie');
+  await ben.mute(annDid);
+  await expect.poll(tablet.contacts).toMatchObject([{ did: annDid, remark: 'Annie' }]);
+  await expect.poll(() => tablet.isMuted(annDid)).toBe(true);
+  await ben.block(annDid);
+  await expect.poll(tablet.contacts).toMatchObject([{ did: annDid, state: 'blocked' }]);
 });

@@ -1,6 +1,7 @@
 import type { Did } from '@/lib/did';
 import { messageRuntime } from '@/services/relay/message-runtime';
 import * as chats from '@/state/chats';
+import { isConvMuted } from '@/state/conv-prefs';
 
 // What the chat screens do.
 
@@ -12,8 +13,25 @@ export function write(peer: Did, text: string): string {
 }
 
 /** The talk with the peer, oldest first. */
-export const talk = (peer: Did) =>
-  chats.getConversations().find(({ did }) => did === peer)?.messages ?? [];
+export const talk = (peer: Did) => conversationWith(peer)?.messages ?? [];
 
 /** Gives how many messages have come. */
 export const sync = () => messageRuntime.syncOffline({ afterCurrent: true });
+
+const conversationWith = (peer: Did) => chats.getConversations().find(({ did }) => did === peer);
+
+/** Shows the talk with the peer on the screen, which reads it. */
+export const open = (peer: Did): void =>
+  chats.setActiveConversation(conversationWith(peer)?.id ?? null);
+
+export const mute = (peer: Did): void =>
+  chats.setConversationMuted(conversationWith(peer)?.id ?? '', true);
+
+export const isMuted = (peer: Did): boolean =>
+  isConvMuted(chats.conversationSessionId(conversationWith(peer)?.id ?? '') ?? '');
+
+export const edit = (peer: Did, id: string, text: string): boolean =>
+  chats.editMessage(conversationWith(peer)?.id ?? '', id, text);
+
+export const react = (peer: Did, id: string, emoji: string): boolean =>
+  chats.sendReaction(conversationWith(peer)?.id ?? '', id, emoji);

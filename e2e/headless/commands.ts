@@ -13,6 +13,7 @@ import * as talks from './chats.ts';
 import { watchDevice } from './device-watch.ts';
 import * as identities from './identities.ts';
 import type { PhoneEvent } from './messages.ts';
+import * as pairing from './pairing.ts';
 import * as pictures from './pictures.ts';
 import { wake } from './wake.ts';
 
@@ -28,6 +29,7 @@ export const commands = {
   wake,
 
   ...talks,
+  ...pairing,
   ...pictures,
   setNickname: profile.setMyNickname,
   setUsername: profile.setMyUsername,

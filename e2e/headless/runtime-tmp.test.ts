@@ -1,41 +1,63 @@
-import { expect } from 'vitest';
-import { test } from '../kit.ts';
+import { mkdtempSync, writeFileSync } from 'node:fs';
+import { tmpdir } from 'node:os';
+import { join } from 'node:path';
+import { expect, inject, test } from 'vitest';
+import { startLocalNetwork } from '../../localnet/network.ts';
+import { startPhone } from './start-phone.ts';
 
-test('runtime tmp', async ({ startPhone }) => {
-  const [ann, ben] = await Promise.all([startPhone('ann'), startPhone('ben')]);
-  const [annDid, benDid] = await Promise.all([
-    ann.create('google', 'ann@example.com'),
-    ben.create('google', 'ben@example.com'),
-  ]);
-  const t0 = Date.now();
-  await ann.write(benDid, 'Hello Ben');
-  await expect.poll(() => ben.talk(annDid), { timeout: 20_000, interval: 5 }).toMatchObject([
-    { fromMe: false, text: 'Hello Ben' },
-  ]);
-  const t1 = Date.now();
-  await ben.write(annDid, 'Hello Ann');
-  await expect.poll(() => ann.talk(benDid), { timeout: 20_000, interval: 5 }).toMatchObject([
-    { fromMe: true, text: 'Hello Ben', status: 'delivered' },
-    { fromMe: false, text: 'Hello Ann' },
-  ]);
-  const t2 = Date.now();
-  await ben.stop();
-  for (const n of [1, 2, 3, 4, 5]) await ann.write(benDid, `offline ${n}`);
-  await new Promise((r) => setTimeout(r, 1000));
-  await ben.start();
-  const t3 = Date.now();
-  await expect.poll(async () => (await ben.talk(annDid)).length, { timeout: 20_000, interval: 5 }).toBe(7);
-  const t4 = Date.now();
-  const second = await startPhone('ben2');
-  await second.recover('google', 'ben@example.com');
-  await ann.write(benDid, 'to both');
-  await expect.poll(async () => (await second.talk(annDid)).at(-1), { timeout: 20_000, interval: 5 }).toMatchObject({text: 'to both'});
-  const t5 = Date.now();
-  await second.write(annDid, 'from second');
-  await expect.poll(async () => (await ann.talk(benDid)).at(-1), { timeout: 20_000, interval: 5 }).toMatchObject({text: 'from second', fromMe: false});
-  await ben.sync();
-  await expect.poll(async () => (await ben.talk(annDid)).at(-1), { timeout: 20_000, interval: 5 }).toMatchObject({text: 'from second', fromMe: true});
-  console.log('first', t1 - t0, 'second', t2 - t1, 'catch-up', t4 - t3, '2nd device', t5 - t4, 'self sync', Date.now() - t5);
-  console.log(JSON.stringify(await ben.talk(annDid), null, 1).slice(0, 3000));
-  expect(1).toBe(2);
+const sleep = (ms: number) => new Promise((r) => setTimeout(r, ms));
+
+test('runtime tmp', { timeout: 200_000 }, async () => {
+  const file = join(mkdtempSync(join(tmpdir(), 'RUNTIME-')), 'net.db');
+  let network = await startLocalNetwork({ file });
+  const program = inject('phoneProgram');
+  const config = network.config;
+  const [ann, ben] = await Promise.all([startPhone({ program, config }), startPhone({ program, config })]);
+  const phones = { ann, ben };
+  try {
+    const [annDid, benDid] = await Promise.all([
+      ann.create('google', 'ann@example.com'),
+      ben.create('google', 'ben@example.com'),
+    ]);
+    const expected: string[] = [];
+    const say = async (text: string) => { expected.push(text); await ann.write(benDid, text); };
+    const check = async (label: string) => {
+      const t0 = Date.now();
+      await expect.poll(async () => (await ben.talk(annDid)).map(({ text }) => text), { timeout: 25_000, interval: 20 }).toEqual(expected);
+      console.log(label, Date.now() - t0, 'ms');
+      await expect.poll(async () => (await ann.talk(benDid)).map(({ text, status }) => `${text} ${status}`), { timeout: 25_000, interval: 20 }).toEqual(expected.map((t) => `${t} delivered`));
+      console.log(label, 'ticks', Date.now() - t0, 'ms');
+    };
+    await say('first');
+    await check('first');
+    // killed right after writing
+    await say('before the kill');
+    await sleep(Number(process.env.KILL_MS ?? 8));
+    await ann.stop();
+    await ann.start();
+    console.log(JSON.stringify(await ann.talk(benDid)));
+    await sleep(3000);
+    console.log(JSON.stringify(await ann.talk(benDid)));
+    await check('killed writer');
+    for (let n = 0; n < 10; n++) await say(`burst ${n}`);
+    await ben.stop();
+    await ben.start();
+    await check('killed reader');
+    // network away
+    const { http, relay } = { http: Number(new URL(config.STORE_SWARM0_URL).port), relay: Number(/tcp\/(\d+)/.exec(config.RELAYS[0]?.wakuMultiaddrs[0] ?? '')?.[1]) };
+    for (let n = 0; n < 5; n++) await say(`before the break ${n}`);
+    await network.stop();
+    for (let n = 0; n < 5; n++) await say(`in the break ${n}`);
+    await sleep(3000);
+    network = await startLocalNetwork({ file, ports: { http, relay } });
+    console.log('same relay', JSON.stringify(network.config.RELAYS) === JSON.stringify(config.RELAYS));
+    for (let n = 0; n < 5; n++) await say(`after the break ${n}`);
+    await check('network restart');
+  } finally {
+    for (const [name, phone] of Object.entries(phones)) {
+      writeFileSync(`/tmp/RUNTIME-${name}.log`, phone.log.join(''));
+      await phone.remove();
+    }
+    await network.stop();
+  }
 });

@@ -1,5 +1,5 @@
 import { useState } from 'react';
-import { CONV_ROW_HEIGHT } from '@/components/chat-list/conversation-row';
+
 import type { ConvRowControl } from '@/components/chat-list/row-control';
 import { useT } from '@/i18n/i18n';
 import type { Conversation } from '@/services/chat/chat-records';
@@ -13,6 +13,7 @@ import {
   setMuted,
   setPinned,
 } from '@/state/conv-prefs';
+import { Skeleton } from '@/theme/tokens';
 
 /** What the menu and the swipe buttons of the chat list's rows do. */
 export function useConvRowControl(onSwipeActiveChange: (active: boolean) => void): ConvRowControl {
@@ -46,7 +47,7 @@ export function useConvRowControl(onSwipeActiveChange: (active: boolean) => void
       openConvMenu({
         row,
         rowTop,
-        rowHeight: CONV_ROW_HEIGHT,
+        rowHeight: Skeleton.conversationRow.height,
         pinned,
         muted: isConvMuted(session),
         handlers: {

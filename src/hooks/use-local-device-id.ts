@@ -7,7 +7,6 @@ export function useLocalDeviceId(did: Did): string | undefined {
   const epoch = useDeviceSessionEpoch();
   const [device, setDevice] = useState<{ did: Did; deviceId?: string }>();
 
-  // biome-ignore lint/correctness/useExhaustiveDependencies: the epoch rises with a new session.
   useEffect(() => {
     if (!did) return;
     let isCurrent = true;

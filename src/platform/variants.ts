@@ -14,6 +14,7 @@ export type Variants = [
   Fits<typeof import('./auth-browser'), typeof import('./auth-browser.web')>,
   Fits<typeof import('./back-button'), typeof import('./back-button.node')>,
   Fits<typeof import('./back-button'), typeof import('./back-button.web')>,
+  Fits<typeof import('./camera'), typeof import('./camera.web')>,
   Fits<typeof import('./database/database'), typeof import('./database/database.node')>,
   Fits<typeof import('./database/database'), typeof import('./database/database.web')>,
   Fits<typeof import('./device-info'), typeof import('./device-info.node')>,

@@ -2,11 +2,11 @@ import { Redirect, Tabs } from 'expo-router';
 import { useEffect } from 'react';
 import { StyleSheet } from 'react-native';
 import { ConversationOverlays } from '@/components/chat-list/conversation-overlays';
+import { AppTabBar } from '@/components/home/app-tab-bar';
+import { HOME_TABS } from '@/components/home/home-tabs';
 import { BlurTarget, BlurTargetProvider } from '@/components/ui/glass-surface';
 import { useT } from '@/i18n/i18n';
 import { logFailure } from '@/lib/errors';
-import { AppTabBar } from '@/navigation/app-tab-bar';
-import { HOME_TABS } from '@/navigation/home-tabs';
 import { messageRuntime } from '@/services/relay/message-runtime';
 import { setSyncing, useAuth, useTotalUnread } from '@/state/chats';
 

@@ -10,10 +10,10 @@ import {
   useConversationPullBounce,
 } from '@/components/chat-list/pull-bounce';
 import { Row } from '@/components/chat-list/row';
+import { HeaderButton, TabHeader } from '@/components/home/tab-header';
 import { IconPlusBold18 } from '@/components/icons';
 import { Screen } from '@/components/ui/screen';
 import { SearchField } from '@/components/ui/search-field';
-import { HeaderButton, TabHeader } from '@/components/ui/tab-header';
 import { Toast } from '@/components/ui/toast';
 import { useChatListUpkeep } from '@/hooks/use-chat-list-upkeep';
 import { useConvRowControl } from '@/hooks/use-conv-row-control';
@@ -83,7 +83,7 @@ function SearchEntry() {
   const t = useT();
   return (
     <Pressable
-      role="search"
+      accessibilityRole="search"
       aria-label={t('搜索')}
       onPress={() => router.push('/search')}
       style={styles.search}

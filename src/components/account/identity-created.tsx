@@ -1,4 +1,4 @@
-import { type ReactNode, useState } from 'react';
+import type { ReactNode } from 'react';
 import { Pressable, StyleSheet, View } from 'react-native';
 import { SafeAreaView } from 'react-native-safe-area-context';
 import { AppText } from '@/components/ui/app-text';
@@ -6,6 +6,7 @@ import { PrimaryButton } from '@/components/ui/primary-button';
 import { AuthScreen } from '@/components/ui/screen';
 import { StateIllustration } from '@/components/ui/state-illustration';
 import { Toast } from '@/components/ui/toast';
+import { useNotice } from '@/hooks/use-notice';
 import { useT } from '@/i18n/i18n';
 import { type Did, didHex } from '@/lib/did';
 import { logFailure } from '@/lib/errors';
@@ -14,8 +15,6 @@ import { STATE_ILLUSTRATION } from '@/theme/state-illustrations';
 import { C, FontFamily, R, S, T } from '@/theme/tokens';
 import { ChatIcon } from './chat-icon';
 import { StepHeader } from './step-header';
-
-const COPIED_MS = 2600;
 
 interface Props {
   did: Did;
@@ -38,12 +37,11 @@ export function IdentityCreated({
   onStart,
 }: Props) {
   const t = useT();
-  const [notice, setNotice] = useState<string>();
+  const [notice, showNotice] = useNotice();
 
   function copy(text: string, label: string) {
     copyText(text).catch(logFailure('[identity-created] 复制失败:'));
-    setNotice(t('已复制{label}', { label }));
-    setTimeout(() => setNotice(undefined), COPIED_MS);
+    showNotice(t('已复制{label}', { label }));
   }
 
   return (

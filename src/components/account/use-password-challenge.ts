@@ -6,7 +6,7 @@ import { NeedPasswordError } from '@/services/identity';
 
 interface Options<Challenge> {
   /** Tries again with the password. Fails with `NeedPasswordError` when it is wrong. */
-  retry: (challenge: Challenge, password: string) => Promise<void>;
+  retry: (challenge: Challenge, password: string) => Promise<unknown>;
   onCancel?: () => void;
   /** Of the alert for any other failure. */
   alertTitle?: string;

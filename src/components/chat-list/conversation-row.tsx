@@ -23,7 +23,7 @@ import {
 } from '@/services/chat-list/draft-preview';
 import { C, R, S, Skeleton, T } from '@/theme/tokens';
 
-export const CONV_ROW_HEIGHT = 80;
+export const CONV_ROW_HEIGHT = Skeleton.conversationRow.height;
 
 /** More than any screen shows in a line: messages can be as long as a book. */
 const PREVIEW_MAX = 200;

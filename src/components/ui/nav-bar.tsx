@@ -1,8 +1,8 @@
-import { router } from 'expo-router';
 import type { ReactNode } from 'react';
 import { Pressable, StyleSheet, View } from 'react-native';
 import { IconChevronLeft24 } from '@/components/icons';
 import { useT } from '@/i18n/i18n';
+import { goBack } from '@/navigation/go-back';
 import { C } from '@/theme/tokens';
 import { AppText } from './app-text';
 
@@ -53,8 +53,6 @@ export function NavBar({
     </View>
   );
 }
-
-const goBack = () => router.back();
 
 interface BackButtonProps {
   onPress: () => void;

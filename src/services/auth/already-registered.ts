@@ -1,4 +1,4 @@
-import type { RecoveryOutcome } from '@/services/identity';
+import type { RecoveryOutcome } from '@/services/identity/recovery';
 
 export type FoundSession = Exclude<RecoveryOutcome, null | 'revoked'>;
 

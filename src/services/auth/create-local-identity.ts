@@ -1,5 +1,5 @@
-import type { Did } from '@/lib/did';
-import { didHex } from '@/lib/did';
+import { type Did, didHex } from '@/lib/did';
+import { logFailure } from '@/lib/errors';
 import type { AccountEntry } from '@/services/account/account-list';
 import type * as Devices from '@/services/e2ee/device-session';
 import type { storeGetAccountIK } from '@/services/store/account-calls';
@@ -33,12 +33,16 @@ export function createLocalIdentity(ports: LocalIdentityPorts) {
       return null;
     },
 
-    /** A new identity's keys became the active ones, but until it signs in another one goes on. */
+    /**
+     * A new identity's keys became the active ones, but until it signs in another one goes on.
+     * Never fails.
+     */
     async keepSignedInSession(created: Did): Promise<void> {
       const did = ports.signedInDid();
       if (!did || didHex(did) === didHex(created)) return;
       const session = await ports.deviceSessionForDid(did);
-      if (session) await ports.saveDeviceSession(session);
+      if (!session) return;
+      await ports.saveDeviceSession(session).catch(logFailure('[register] 恢复当前身份会话失败:'));
     },
   };
 }

@@ -1,3 +1,4 @@
+import { linkifySegments, parseUrl, webAddress } from '@/lib/linkify';
 import type { FrameMediaRef } from './codecs/media-items';
 
 export const FETCH_TIMEOUT_MS = 5000;
@@ -18,13 +19,8 @@ export interface LinkPreview {
   h?: number;
 }
 
-/** Chinese text and full-width punctuation end a link, as people write them without a space. */
-const LINK = /https?:\/\/[^\s<>"')\]\u3000-\u303F\u4E00-\u9FFF\uFF00-\uFFEF]+/i;
-
-export function firstUrl(text: string): string | null {
-  const [link] = LINK.exec(text) ?? [];
-  return link ? webAddress(link) : null;
-}
+export const firstUrl = (text: string): string | null =>
+  linkifySegments(text).find(({ url }) => url)?.url ?? null;
 
 /** For people: without "www.". Empty when this is no address. */
 export const displayHost = (url: string): string =>
@@ -52,19 +48,6 @@ export function ogImageUrl(html: string, pageUrl: string): string | null {
 
 export const isPreviewWorthSending = ({ title, desc, image }: LinkPreview): boolean =>
   !!(title || desc || image);
-
-function parseUrl(text: string, base?: string): URL | null {
-  try {
-    return new URL(text, base);
-  } catch {
-    return null;
-  }
-}
-
-function webAddress(text: string, base?: string): string | null {
-  const url = parseUrl(text, base);
-  return url && /^https?:$/.test(url.protocol) ? url.href : null;
-}
 
 // Pages come from strangers: no pattern below may take longer than one walk over the text.
 const META_TAG = /<meta\s((?:[^<>"']|"[^"]*"|'[^']*')*)>/gi;

@@ -17,10 +17,10 @@ test.each(['saveSession', 'bumpSessionGen'] as const)(
     };
     const storage: SessionStorage = {
       loadSession: async () => stored.session,
-      saveSession: async (_peer, _device, session) => void (stored.session = session),
+      saveSession: async (_peer, _device, session) => void Object.assign(stored, { session }),
       readPeerSeq: async () => undefined,
       loadArchive: async () => stored.archive,
-      saveArchive: async (_peer, _device, archive) => void (stored.archive = archive),
+      saveArchive: async (_peer, _device, archive) => void Object.assign(stored, { archive }),
       loadSessionGen: async () => 0,
       bumpSessionGen: async () => 1,
       hasPendingInit: async () => false,

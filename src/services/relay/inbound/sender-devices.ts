@@ -50,7 +50,7 @@ export async function loadSenderDevice(
         () => null,
       ),
     ]);
-    const archive = stored;
+    const archive = withoutCopy(stored, session);
     const entries = pruneArchive(archive.entries, now);
     const isChanged = archive !== stored || entries.length !== archive.entries.length;
     return {

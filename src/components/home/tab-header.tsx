@@ -1,8 +1,10 @@
 import type { ReactNode } from 'react';
 import { Pressable, StyleSheet, View } from 'react-native';
+import { AppText } from '@/components/ui/app-text';
 import { useT } from '@/i18n/i18n';
 import { C, R, S, T } from '@/theme/tokens';
-import { AppText } from './app-text';
+
+export const HEADER_H = 60;
 
 interface Props {
   title: string;
@@ -51,7 +53,7 @@ const styles = StyleSheet.create({
     alignItems: 'center',
     flexDirection: 'row',
     gap: S.md,
-    height: 60,
+    height: HEADER_H,
     paddingHorizontal: 20,
   },
   title: { ...T.titleLg, color: C.inkTitle, maxWidth: '50%' },

@@ -6,10 +6,10 @@ import { AppText } from '@/components/ui/app-text';
 import { GlassSurface } from '@/components/ui/glass-surface';
 import { serverTimeNow } from '@/core/server-time';
 import { useT } from '@/i18n/i18n';
+import { TAB_BAR_ITEM_H, tabBarMetrics } from '@/navigation/tab-bar-inset';
 import { requestUnreadJump } from '@/state/unread-jump';
 import { C, Glass, R, Shadow, T } from '@/theme/tokens';
 import { HOME_TABS, type HomeTab, homeTabAt } from './home-tabs';
-import { TAB_BAR_ITEM_H, tabBarMetrics } from './tab-bar-inset';
 
 const DOUBLE_PRESS_MS = 300;
 

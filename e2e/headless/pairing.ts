@@ -1,0 +1,47 @@
+import { newPairReceiver, publishPairChannel } from '@/components/account/pair-channel';
+import * as codes from '@/components/account/pair-session';
+import { serverTimeNow } from '@/core/server-time';
+import { logFailure } from '@/lib/errors';
+import { refreshDeviceActive, saveDeviceSession } from '@/services/e2ee/device-session';
+import { acceptPairGrant, endorseDeviceOidc } from '@/services/identity';
+import type { PairQrOffer } from '@/services/identity/pair-session';
+import type { PairMessage } from '@/services/relay/pair-message';
+import { login } from '@/state/chats';
+import { identityContext } from '@/state/identity';
+import { signIn } from './sign-in.ts';
+
+/** On a new phone: gives the code that it shows, and joins the identity once it may. */
+export async function showCode(): Promise<string> {
+  const receiver = newPairReceiver();
+  await receiver.open();
+  const { offer, qr } = codes.createPairSession(serverTimeNow());
+  receiver.listen(offer.channelId, (message) => {
+    // It comes several times.
+    receiver.close().catch(logFailure('[pair] not closed:'));
+    join(offer, message).catch(logFailure('[pair] failed:'));
+  });
+  return qr;
+}
+
+async function join(offer: PairQrOffer, message: PairMessage): Promise<void> {
+  const pair = codes.getPendingPair();
+  if (!pair) throw new Error('No code is shown');
+  const { did, session, identity } = await acceptPairGrant(offer, message, pair);
+  await saveDeviceSession(session);
+  login(identity?.method ?? 'restore', did, identity?.owner);
+  await refreshDeviceActive();
+}
+
+/** On a phone of the identity: lets the one in that shows this code. */
+export async function letIn(qr: string): Promise<void> {
+  const offer = codes.parseAndVerifyOffer(qr, serverTimeNow());
+  const { did, method, owner } = identityContext.auth();
+  if (!offer || (method !== 'google' && method !== 'apple')) throw new Error('Not possible');
+  const { reauth } = await signIn(method, owner);
+  if (reauth.kind !== 'oidc') throw new Error('Not possible');
+  const { material, jwt, oidcKind, iss } = reauth;
+  await publishPairChannel(
+    await endorseDeviceOidc(material, jwt, oidcKind, iss, did, offer),
+    method,
+  );
+}

@@ -1,0 +1,47 @@
+import { router, useLocalSearchParams } from 'expo-router';
+import { AccountIcon } from '@/components/account/account-icon';
+import { IdentityExists } from '@/components/account/identity-exists';
+import { WalletIcon } from '@/components/account/wallet-icon';
+import { AuthScreen, Screen } from '@/components/ui/screen';
+import { goBack } from '@/navigation/go-back';
+import { walletIdOrDefault } from '@/services/wallet/wallet-spec';
+
+const MESSAGES = {
+  wallet: { none: '该地址尚未创建身份', cooldown: '该地址已注销' },
+  apple: { none: '该 Apple 账号尚未创建身份', cooldown: '该 Apple 账号已注销' },
+  google: { none: '该 Google 账号尚未创建身份', cooldown: '该 Google 账号已注销' },
+};
+
+type Params = Partial<Record<'kind' | 'method' | 'wallet', string>>;
+
+/** A sign-in ended here, because there is no identity that it could bring back. */
+export default function AccountStatusScreen() {
+  const { kind, method: from, wallet = '' } = useLocalSearchParams<Params>();
+  const method = from === 'wallet' || from === 'apple' ? from : 'google';
+  const isRevoked = kind === 'cooldown';
+
+  function create() {
+    if (method === 'wallet') router.replace({ pathname: '/register-wallet', params: { wallet } });
+    else router.replace({ pathname: '/register', params: { autostart: method } });
+  }
+
+  return (
+    <AuthScreen>
+      <Screen title="创建身份">
+        <IdentityExists
+          icon={
+            method === 'wallet' ? (
+              <WalletIcon id={walletIdOrDefault(wallet)} size={64} />
+            ) : (
+              <AccountIcon method={method} size={64} />
+            )
+          }
+          message={MESSAGES[method][isRevoked ? 'cooldown' : 'none']}
+          subtitle={isRevoked ? '等待 24 小时才能再次创建' : undefined}
+          cta={isRevoked ? '返回' : '创建身份'}
+          onLogin={isRevoked ? goBack : create}
+        />
+      </Screen>
+    </AuthScreen>
+  );
+}

@@ -1,0 +1,45 @@
+import { useLocalSearchParams } from 'expo-router';
+import { useEffect } from 'react';
+import { AccountIcon } from '@/components/account/account-icon';
+import { IdentityExists } from '@/components/account/identity-exists';
+import { RegisterChooser } from '@/components/account/register-chooser';
+import { SignInGate } from '@/components/account/sign-in-gate';
+import { TwoFactorPrompt } from '@/components/account/two-factor-prompt';
+import { useRegister } from '@/components/account/use-register';
+import { AuthScreen, Screen } from '@/components/ui/screen';
+import { Toast } from '@/components/ui/toast';
+import { prefetchWalletKit } from '@/components/wallet/wallet-kit-boundary';
+
+export default function RegisterScreen() {
+  return (
+    <SignInGate>
+      <Register />
+    </SignInGate>
+  );
+}
+
+function Register() {
+  const { autostart } = useLocalSearchParams<{ autostart?: string }>();
+  const { found, isBusy, notice, signIn, promptProps, enterFound } = useRegister(autostart);
+  useEffect(prefetchWalletKit, []);
+
+  return (
+    <AuthScreen>
+      <Screen title="创建身份">
+        {found ? (
+          <IdentityExists
+            icon={<AccountIcon method={found.kind} size={64} />}
+            message={
+              found.kind === 'apple' ? '该Apple 账号已有 DID 身份' : '该 Google 账号已有 DID 身份'
+            }
+            onLogin={enterFound}
+          />
+        ) : (
+          <RegisterChooser isBusy={isBusy} onSignIn={signIn} />
+        )}
+      </Screen>
+      <TwoFactorPrompt {...promptProps} />
+      <Toast message={notice} />
+    </AuthScreen>
+  );
+}

@@ -1,0 +1,25 @@
+import { router } from 'expo-router';
+import { logFailure } from '@/lib/errors';
+import type { AccountEntry } from '@/services/account/account-list';
+import type { FoundSession } from '@/services/auth/already-registered';
+import { refreshDeviceActive, saveDeviceSession } from '@/services/e2ee/device-session';
+import { login } from '@/state/chats';
+import { setTwoFactorEnabled } from '@/state/two-factor';
+
+interface Entry extends Pick<AccountEntry, 'method' | 'owner' | 'walletId'> {
+  /** Whether a two-step password was asked for, where that was tried. */
+  hasPassword?: boolean;
+}
+
+/** Signs in with an identity that was brought back to this phone. */
+export async function enterIdentity({ did, session }: FoundSession, entry: Entry): Promise<void> {
+  await saveDeviceSession(session);
+  if (entry.hasPassword !== undefined) {
+    await setTwoFactorEnabled(did, entry.hasPassword).catch(
+      logFailure('[login] 保存两步验证标记失败:'),
+    );
+  }
+  login(entry.method, did, entry.owner, entry.walletId);
+  void refreshDeviceActive();
+  router.replace('/sync');
+}

@@ -1,0 +1,64 @@
+import type { ReactNode } from 'react';
+import { Pressable, StyleSheet, View } from 'react-native';
+import { IconChevronRight16 } from '@/components/icons';
+import { AppText } from '@/components/ui/app-text';
+import { C, R, S, T } from '@/theme/tokens';
+
+interface Props {
+  icon: ReactNode;
+  label: string;
+  /** What is set there now, as it stands. */
+  badge?: string;
+  onPress: () => void;
+  /** No line follows. */
+  last?: boolean;
+}
+
+/** Leads from one's own page to a page of settings. */
+export function Row({ icon, label, badge, onPress, last = false }: Props) {
+  return (
+    <Pressable
+      role="button"
+      onPress={onPress}
+      style={({ pressed }) => [styles.row, pressed && styles.pressed]}
+    >
+      <View style={styles.tile}>{icon}</View>
+      <View style={[styles.rest, !last && styles.divided]}>
+        <AppText numberOfLines={1} style={styles.label}>
+          {label}
+        </AppText>
+        {badge ? (
+          <AppText raw numberOfLines={1} ellipsizeMode="tail" style={styles.badge}>
+            {badge}
+          </AppText>
+        ) : null}
+        <IconChevronRight16 color={C.chevron} />
+      </View>
+    </Pressable>
+  );
+}
+
+const styles = StyleSheet.create({
+  row: { alignItems: 'center', flexDirection: 'row', gap: S.md, height: 58, paddingLeft: S.lg },
+  pressed: { backgroundColor: C.bgPage },
+  tile: {
+    alignItems: 'center',
+    backgroundColor: C.bgPage,
+    borderRadius: 10,
+    height: 34,
+    justifyContent: 'center',
+    width: 34,
+  },
+  rest: {
+    alignItems: 'center',
+    alignSelf: 'stretch',
+    flex: 1,
+    flexDirection: 'row',
+    gap: S.sm,
+    minWidth: 0,
+    paddingRight: S.lg,
+  },
+  divided: { borderBottomColor: C.divider, borderBottomWidth: StyleSheet.hairlineWidth },
+  label: { ...T.body, color: C.ink, flex: 1 },
+  badge: { ...T.caption, color: C.textTertiary, maxWidth: 150 },
+});

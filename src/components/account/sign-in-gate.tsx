@@ -1,0 +1,12 @@
+import { Redirect, useLocalSearchParams } from 'expo-router';
+import { type ReactNode, useState } from 'react';
+import { useAuth } from '@/state/chats';
+
+/** Around a screen that signs in. Whoever already is goes home, unless they add an identity. */
+export function SignInGate({ children }: { children: ReactNode }) {
+  const { add } = useLocalSearchParams<{ add?: string }>();
+  const { loggedIn } = useAuth();
+  // Not when it changes: signing in on this screen leads elsewhere.
+  const [isDone] = useState(loggedIn && add !== '1');
+  return isDone ? <Redirect href="/" /> : children;
+}

@@ -1,0 +1,91 @@
+import { router } from 'expo-router';
+import { Pressable, StyleSheet, View } from 'react-native';
+import { Avatar } from '@/components/avatar/avatar';
+import { AppText } from '@/components/ui/app-text';
+import { usePersonAvatar } from '@/hooks/use-person';
+import { useT } from '@/i18n/i18n';
+import { contactLines } from '@/lib/contact-lines';
+import { canonicalDid, type Did } from '@/lib/did';
+import type { ContactCardPayload } from '@/services/chat/codecs/cards';
+import { usePeerCard } from '@/services/contacts/peer-profiles';
+import { addConversation } from '@/state/chats';
+import { C, R, S } from '@/theme/tokens';
+import { MessageCard } from './message-card';
+
+interface Props {
+  payload: ContactCardPayload;
+  mine: boolean;
+}
+
+/** A message that introduces somebody. */
+export function ContactCard({ payload, mine }: Props) {
+  return (
+    <MessageCard mine={mine} head={<ContactCardHead payload={payload} suffix />}>
+      <Pressable
+        onPress={() => openProfile(payload.did)}
+        role="button"
+        style={({ pressed }) => [styles.button, pressed && styles.pressed]}
+      >
+        <AppText style={styles.buttonLabel}>查看</AppText>
+      </Pressable>
+    </MessageCard>
+  );
+}
+
+function openProfile(did: string): void {
+  const person = readDid(did);
+  if (person) router.push({ pathname: '/contact/[id]', params: { id: addConversation(person) } });
+}
+
+/** None when the sender wrote something else: a conversation with it could never be repaired. */
+function readDid(text: string): Did | null {
+  try {
+    return canonicalDid(text);
+  } catch {
+    return null;
+  }
+}
+
+interface HeadProps {
+  payload: ContactCardPayload;
+  /** Says below the name what this is. */
+  suffix?: boolean;
+}
+
+export function ContactCardHead({ payload: { did, name }, suffix = false }: HeadProps) {
+  const t = useT();
+  const avatar = usePersonAvatar(did);
+  const card = usePeerCard(did);
+  const { title, sub } = contactLines({ ...card, did, remark: name });
+  return (
+    <View style={styles.person}>
+      <Avatar {...avatar} size={40} />
+      <View style={styles.lines}>
+        <AppText raw numberOfLines={1} style={styles.title}>
+          {title}
+        </AppText>
+        {sub && (
+          <AppText raw numberOfLines={1} style={styles.sub}>
+            {suffix ? t('{s} · 联系人名片', { s: sub }) : sub}
+          </AppText>
+        )}
+      </View>
+    </View>
+  );
+}
+
+const styles = StyleSheet.create({
+  button: {
+    alignItems: 'center',
+    backgroundColor: C.inkAccent,
+    borderRadius: R.md,
+    height: 38,
+    justifyContent: 'center',
+  },
+  pressed: { opacity: 0.85 },
+  buttonLabel: { color: C.white, fontSize: 15, fontWeight: '500', lineHeight: 18 },
+  person: { alignItems: 'center', flexDirection: 'row', gap: 10 },
+  lines: { flex: 1, gap: S.xs, minWidth: 0 },
+  title: { color: C.ink, fontSize: 15, fontWeight: '500', lineHeight: 18 },
+  sub: { color: C.textSecondary, fontSize: 12, lineHeight: 14.4 },
+});

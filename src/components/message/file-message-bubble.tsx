@@ -1,0 +1,22 @@
+import type { ReactNode } from 'react';
+import { UnshownMedia } from '@/components/media/unshown-media';
+import type { MediaFrame } from '@/services/chat/codecs/media-frame';
+
+interface Props {
+  frame: MediaFrame;
+  localUri?: string;
+  /** The time. */
+  meta: string;
+  /** Of the upload. */
+  progress?: number;
+  mine: boolean;
+  receipt: ReactNode;
+  failed: boolean;
+  onResend?: () => void;
+  onLongPress?: () => void;
+}
+
+/** Files can't be opened yet. */
+export const FileMessageBubble = ({ frame, mine, meta, receipt, onLongPress }: Props) => (
+  <UnshownMedia frame={frame} mine={mine} time={meta} receipt={receipt} onLongPress={onLongPress} />
+);

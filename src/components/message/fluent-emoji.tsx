@@ -1,0 +1,91 @@
+import type { ReactNode } from 'react';
+import { Image, type ImageSourcePropType, StyleSheet } from 'react-native';
+import { AppText } from '@/components/ui/app-text';
+import { splitGraphemes } from '@/lib/graphemes';
+import { FLUENT_EMOJI_PICTURES } from './fluent-emoji-pictures';
+import { FLUENT_EMOJIS } from './fluent-emojis';
+
+if (FLUENT_EMOJI_PICTURES.length !== FLUENT_EMOJIS.length) {
+  throw new Error('Fluent 表情清单与图片数量不一致');
+}
+
+/** Some keyboards add a selector to an emoji and some don't. */
+const withoutSelectors = (glyph: string): string => glyph.replace(/[\uFE0E\uFE0F]/g, '');
+
+const PICTURES = new Map(
+  FLUENT_EMOJIS.map((emoji, index) => [withoutSelectors(emoji), FLUENT_EMOJI_PICTURES[index]]),
+);
+
+export const fluentEmojiSource = (glyph: string): ImageSourcePropType | undefined =>
+  PICTURES.get(withoutSelectors(glyph));
+
+interface Props {
+  glyph: string;
+  size: number;
+}
+
+/** One emoji, the same on every phone where there is a picture of it. */
+export function FluentEmoji({ glyph, size }: Props) {
+  const source = fluentEmojiSource(glyph);
+  if (!source) {
+    return (
+      <AppText raw style={{ fontSize: size, lineHeight: size * 1.2 }}>
+        {glyph}
+      </AppText>
+    );
+  }
+  return <Picture source={source} size={size} testID="fluent-emoji" />;
+}
+
+const MAY_HAVE_PICTURES = /\p{Extended_Pictographic}/u;
+
+/** Texts and pictures to put into a text component. */
+export function renderFluentEmojiText(text: string, size: number, keyPrefix: string): ReactNode {
+  // Most messages end here: counting their characters would cost more than drawing them.
+  if (text && !MAY_HAVE_PICTURES.test(text)) return text;
+
+  const pieces: ReactNode[] = [];
+  let run = '';
+  let pictures = 0;
+  for (const cluster of splitGraphemes(text)) {
+    const source = fluentEmojiSource(cluster);
+    if (!source) {
+      run += cluster;
+      continue;
+    }
+    if (run) pieces.push(run);
+    run = '';
+    pieces.push(
+      <Picture
+        key={`${keyPrefix}-${pictures++}`}
+        source={source}
+        size={size}
+        testID="fluent-emoji-inline"
+      />,
+    );
+  }
+  if (run) pieces.push(run);
+  return pieces.length === 1 ? pieces[0] : pieces;
+}
+
+interface PictureProps {
+  source: ImageSourcePropType;
+  size: number;
+  testID: string;
+}
+
+const Picture = ({ source, size, testID }: PictureProps) => (
+  <Image
+    aria-hidden
+    accessible={false}
+    resizeMode="contain"
+    source={source}
+    style={[styles.picture, { height: size, width: size }]}
+    testID={testID}
+  />
+);
+
+const styles = StyleSheet.create({
+  // Only browsers know it: beside text a picture would stand on the line, above the letters' middle.
+  picture: { verticalAlign: 'middle' } as object,
+});

@@ -1,0 +1,154 @@
+import { type ReactNode, useEffect, useRef, useState } from 'react';
+import { Pressable, type StyleProp, StyleSheet, type TextStyle, View } from 'react-native';
+import { AppText } from '@/components/ui/app-text';
+import { withFont } from '@/components/ui/app-text-base';
+import { CountedText } from '@/platform/text-lines';
+import type { MentionSpan } from '@/services/chat/codecs/mentions';
+import { META_GAP } from '@/theme/bubble-metrics';
+import { C } from '@/theme/tokens';
+import { renderLinkedBody } from './linked-body';
+import { type GhostPiece, MetaTail } from './meta-tail';
+
+/** A longer text shows so many lines until it is unfolded. */
+export const FOLD_MAX_LINES = 30;
+
+// Lengths in UTF-16 units.
+const MAY_FOLD = 120;
+const IS_LONG = 500;
+const SURELY_FOLDS = 1000;
+
+interface Props {
+  /** What people wrote, without frame. */
+  body: string;
+  textStyle: StyleProp<TextStyle>;
+  /** Laid over `textStyle` where the text is long. */
+  longTextStyle: StyleProp<TextStyle>;
+  /** Keeps room for `meta`. */
+  ghost: readonly GhostPiece[];
+  meta: ReactNode;
+  mentions?: readonly MentionSpan[];
+  onMentionPress?: (did: string) => void;
+  /** Together with `onExpandedChange`, for callers that keep this state. */
+  expanded?: boolean;
+  onExpandedChange?: (expanded: boolean) => void;
+  /** Where "展开" stands in the window. */
+  onFoldedActionLayout?: (y: number, height: number) => void;
+}
+
+export function FoldableMessageBody({
+  body,
+  textStyle,
+  longTextStyle,
+  ghost,
+  meta,
+  mentions,
+  onMentionPress,
+  expanded = false,
+  onExpandedChange,
+  onFoldedActionLayout,
+}: Props) {
+  const [laidOutLines, setLaidOutLines] = useState(0);
+  const [ownExpanded, setOwnExpanded] = useState(false);
+
+  const pieces = renderLinkedBody(body, mentions, onMentionPress);
+  const hardLines = body.split('\n').length;
+  const hasManyLines = hardLines > FOLD_MAX_LINES;
+  const style = [textStyle, (body.length > IS_LONG || hasManyLines) && longTextStyle];
+  const tail = (
+    <MetaTail a11yLabel={body} ghost={ghost} meta={meta} textStyle={style}>
+      {pieces}
+    </MetaTail>
+  );
+  if (body.length <= MAY_FOLD && !hasManyLines) return tail;
+
+  const isFoldable =
+    hasManyLines || (laidOutLines ? laidOutLines > FOLD_MAX_LINES : body.length > SURELY_FOLDS);
+  const isExpanded = onExpandedChange ? expanded : ownExpanded;
+  const toggle = () => (onExpandedChange ?? setOwnExpanded)(!isExpanded);
+
+  return (
+    <View>
+      <CountedText
+        aria-hidden
+        onLines={setLaidOutLines}
+        style={[withFont(style, body), styles.measured]}
+      >
+        {pieces}
+      </CountedText>
+      {isFoldable && !isExpanded ? (
+        <>
+          <AppText
+            raw
+            aria-label={body}
+            ellipsizeMode="tail"
+            numberOfLines={FOLD_MAX_LINES}
+            style={style}
+          >
+            {pieces}
+          </AppText>
+          <FoldAction label="展开" onLayout={onFoldedActionLayout} onPress={toggle} />
+          <View style={styles.meta}>{meta}</View>
+        </>
+      ) : (
+        <>
+          {tail}
+          {isFoldable && <FoldAction label="收起" onPress={toggle} />}
+        </>
+      )}
+    </View>
+  );
+}
+
+interface FoldActionProps {
+  label: string;
+  onPress: () => void;
+  onLayout?: (y: number, height: number) => void;
+}
+
+function FoldAction({ label, onPress, onLayout }: FoldActionProps) {
+  const button = useRef<View>(null);
+  const frame = useRef(0);
+  useEffect(() => () => cancelAnimationFrame(frame.current), []);
+
+  // The list around it may still be moving rows in this frame.
+  const report = () => {
+    cancelAnimationFrame(frame.current);
+    frame.current = requestAnimationFrame(() =>
+      button.current?.measureInWindow((_x, y, _width, height) => onLayout?.(y, height)),
+    );
+  };
+  return (
+    <Pressable
+      ref={button}
+      role="button"
+      onLayout={onLayout && report}
+      onPress={onPress}
+      style={styles.action}
+    >
+      <AppText style={styles.actionLabel}>{label}</AppText>
+    </Pressable>
+  );
+}
+
+const styles = StyleSheet.create({
+  measured: {
+    // Browsers need it, or the keyboard would find its links.
+    ...({ visibility: 'hidden' } as object),
+    left: 0,
+    opacity: 0,
+    pointerEvents: 'none',
+    position: 'absolute',
+    right: 0,
+    top: 0,
+    zIndex: -1,
+  },
+  action: { alignSelf: 'flex-start', justifyContent: 'center', minHeight: 44 },
+  actionLabel: { color: C.inkAccent, fontSize: 15, lineHeight: 18 },
+  meta: {
+    alignItems: 'center',
+    alignSelf: 'flex-end',
+    flexDirection: 'row',
+    gap: META_GAP,
+    pointerEvents: 'none',
+  },
+});

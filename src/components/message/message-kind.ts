@@ -1,0 +1,47 @@
+import type { ChatMessage } from '@/services/chat/chat-records';
+import {
+  type ContactCardPayload,
+  type InviteCardPayload,
+  parseContactCard,
+  parseInviteCard,
+} from '@/services/chat/codecs/cards';
+import { type MediaFrame, mediaFrameItems, parseMedia } from '@/services/chat/codecs/media-frame';
+import { parseReply, type ReplyQuote } from '@/services/chat/codecs/reply';
+
+/** What a message of a conversation between two people is drawn as. */
+export type MessageKind =
+  | { kind: 'invite'; card: InviteCardPayload }
+  | { kind: 'contact'; card: ContactCardPayload }
+  | { kind: 'undecryptable' }
+  | { kind: 'voice' | 'file' | 'album'; frame: MediaFrame }
+  /** One picture or video. Without a frame it is still being prepared for sending. */
+  | { kind: 'media'; frame: MediaFrame | null }
+  | { kind: 'text'; body: string; quote?: ReplyQuote };
+
+export function messageKind({
+  text,
+  undecryptable,
+  mediaUri,
+}: Pick<ChatMessage, 'text' | 'undecryptable' | 'mediaUri'>): MessageKind {
+  if (undecryptable) return { kind: 'undecryptable' };
+  const invite = parseInviteCard(text);
+  if (invite) return { kind: 'invite', card: invite };
+  const contact = parseContactCard(text);
+  if (contact) return { kind: 'contact', card: contact };
+
+  const frame = parseMedia(text);
+  if (frame) return { kind: frameKind(frame), frame };
+  if (mediaUri) return { kind: 'media', frame };
+
+  const reply = parseReply(text);
+  return reply
+    ? { kind: 'text', body: reply.text, quote: reply.quote }
+    : { kind: 'text', body: text };
+}
+
+function frameKind(frame: MediaFrame): 'voice' | 'file' | 'album' | 'media' {
+  const { mediaType, caption } = frame;
+  if (mediaType === 'voice' || mediaType === 'file') return mediaType;
+  const isPicture = mediaType === 'image' || mediaType === 'video';
+  return isPicture && (caption || mediaFrameItems(frame).length > 1) ? 'album' : 'media';
+}

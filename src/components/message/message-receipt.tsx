@@ -1,0 +1,46 @@
+import {
+  IconReceiptClock11,
+  IconReceiptTick,
+  RECEIPT_CLOCK,
+  RECEIPT_TICK_W,
+  RECEIPT_TICKS_W,
+} from '@/components/icons';
+import type { MessageStatus } from '@/services/chat/chat-records';
+import { receiptColor, scrimReceiptColor } from '@/theme/bubble-metrics';
+
+export const RECEIPT_TEST_ID = {
+  sending: 'receipt-clock',
+  sent: 'receipt-tick-single',
+  delivered: 'receipt-tick-double-dim',
+  read: 'receipt-tick-double-read',
+} as const;
+
+type StatusWithReceipt = keyof typeof RECEIPT_TEST_ID;
+
+const WIDTHS: Record<StatusWithReceipt, number> = {
+  sending: RECEIPT_CLOCK,
+  sent: RECEIPT_TICK_W,
+  delivered: RECEIPT_TICKS_W,
+  read: RECEIPT_TICKS_W,
+};
+
+const hasReceipt = (status?: MessageStatus): status is StatusWithReceipt =>
+  status !== undefined && status in WIDTHS;
+
+export const receiptWidth = (status?: MessageStatus): number =>
+  hasReceipt(status) ? WIDTHS[status] : 0;
+
+interface Props {
+  status?: MessageStatus;
+  /** Over the dark edge of a picture. */
+  onScrim?: boolean;
+}
+
+/** How far an own message has come. */
+export function MessageReceipt({ status, onScrim = false }: Props) {
+  if (!hasReceipt(status)) return null;
+  const color = onScrim ? scrimReceiptColor(status) : receiptColor(status);
+  const testID = RECEIPT_TEST_ID[status];
+  if (status === 'sending') return <IconReceiptClock11 color={color} testID={testID} />;
+  return <IconReceiptTick double={status !== 'sent'} color={color} testID={testID} />;
+}

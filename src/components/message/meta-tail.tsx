@@ -1,0 +1,83 @@
+import type { ReactNode } from 'react';
+import { type StyleProp, StyleSheet, Text, type TextStyle, View } from 'react-native';
+import { AppText } from '@/components/ui/app-text';
+import { GROUP_BUBBLE_GAP, META_GAP, META_SIZE } from '@/theme/bubble-metrics';
+
+export const EM_SPACE = '\u2003';
+export const NBSP = '\u00A0';
+/** Widths as multiples of the font size. */
+export const EM_SPACE_EM = 1;
+export const NBSP_EM = 0.224;
+
+/** Between a text and its meta. */
+export const TAIL_GAP = GROUP_BUBBLE_GAP;
+export const GHOST_COLOR = 'rgba(255,255,255,0)';
+
+/** Invisible text that keeps room at the end of a message. */
+export interface GhostPiece {
+  text: string;
+  /** Font size in points. */
+  size: number;
+}
+
+/** As wide as a meta line of `text`, shown at `size`, and something `reserve` wide behind it. */
+export function metaTailGhost(text: string, reserve: number, size = META_SIZE): GhostPiece[] {
+  const ghost = [
+    { text: EM_SPACE, size: TAIL_GAP / EM_SPACE_EM },
+    { text, size },
+  ];
+  if (reserve <= 0) return ghost;
+  const width = reserve + META_GAP;
+  const count = Math.ceil(width / (NBSP_EM * size));
+  return [...ghost, { text: NBSP.repeat(count), size: width / (NBSP_EM * count) }];
+}
+
+interface Props {
+  /** The pieces of the text. */
+  children: ReactNode;
+  textStyle: StyleProp<TextStyle>;
+  ghost: readonly GhostPiece[];
+  /** Time, ticks and the like. */
+  meta: ReactNode;
+  a11yLabel: string;
+}
+
+/** A text with its meta in the bottom right corner: on the last line, if that has the room. */
+export function MetaTail({ children, textStyle, ghost, meta, a11yLabel }: Props) {
+  return (
+    <View>
+      <AppText raw aria-label={a11yLabel} style={textStyle} textBreakStrategy="simple">
+        {children}
+        {endsAtTheLeft(a11yLabel) && '\n'}
+        {ghost.map(({ text, size }) => (
+          <Text aria-hidden key={text} style={[styles.ghost, { fontSize: size }]}>
+            {text}
+          </Text>
+        ))}
+      </AppText>
+      <View style={styles.meta}>{meta}</View>
+    </View>
+  );
+}
+
+const FIRST_LETTER_IS_RIGHT_TO_LEFT =
+  /^[^\p{L}]*[\u0590-\u08FF\uFB1D-\uFDFF\uFE70-\uFEFF\u{10800}-\u{10FFF}\u{1E800}-\u{1EFFF}]/u;
+
+/** Browsers go by the whole text, phones by its last paragraph. Its line then begins at the meta. */
+const endsAtTheLeft = (text: string): boolean =>
+  [text, text.slice(text.lastIndexOf('\n') + 1)].some((part) =>
+    FIRST_LETTER_IS_RIGHT_TO_LEFT.test(part),
+  );
+
+const styles = StyleSheet.create({
+  ghost: { color: GHOST_COLOR },
+  meta: {
+    alignItems: 'center',
+    bottom: 0,
+    flexDirection: 'row',
+    gap: META_GAP,
+    pointerEvents: 'none',
+    position: 'absolute',
+    right: 0,
+  },
+});

@@ -1,0 +1,88 @@
+import { Pressable, StyleSheet, View } from 'react-native';
+import { useImagePreview } from '@/components/media/use-image-preview';
+import { AppText } from '@/components/ui/app-text';
+import { useT } from '@/i18n/i18n';
+import { ImageView } from '@/platform/image-view';
+import type { ChatMessage } from '@/services/chat/chat-records';
+import { type MediaFrame, parseMedia } from '@/services/chat/codecs/media-frame';
+import type { ReplyQuote } from '@/services/chat/codecs/reply';
+import { C, S } from '@/theme/tokens';
+
+interface Props {
+  quote: ReplyQuote;
+  mine: boolean;
+  /** Where the quoted message is loaded. */
+  quoted?: ChatMessage;
+  /** In place of the name that the reply carries. */
+  senderLabel?: string;
+  onPress?: () => void;
+}
+
+/** Which message a reply answers. */
+export function QuoteBlock({ quote, mine, quoted, senderLabel, onPress }: Props) {
+  const t = useT();
+  const frame = quoted && pictureFrame(quoted);
+  return (
+    <Pressable
+      disabled={!onPress}
+      onPress={onPress}
+      role="button"
+      style={[styles.block, mine ? styles.mine : styles.theirs]}
+    >
+      <View style={styles.accent} />
+      {frame && <Cover frame={frame} localUri={quoted.mediaUris?.[0] ?? quoted.mediaUri} />}
+      <View style={styles.texts}>
+        <AppText raw numberOfLines={1} style={styles.sender}>
+          {senderLabel ?? quote.sender ?? t('引用')}
+        </AppText>
+        <AppText raw numberOfLines={1} style={styles.digest}>
+          {quote.digest || t('消息')}
+        </AppText>
+      </View>
+    </Pressable>
+  );
+}
+
+function pictureFrame({ undecryptable, text }: ChatMessage): MediaFrame | null {
+  const frame = undecryptable ? null : parseMedia(text);
+  return frame && (frame.mediaType === 'image' || frame.mediaType === 'video') ? frame : null;
+}
+
+export function Cover({ frame, localUri }: { frame: MediaFrame; localUri?: string }) {
+  const item = frame.items?.[0] ?? frame;
+  const isImage = item.mime.startsWith('image/');
+  const { uri, onError } = useImagePreview(
+    item.thumbnail,
+    isImage ? item.ref : undefined,
+    isImage ? localUri : undefined,
+  );
+  return (
+    <View style={styles.cover}>
+      {uri && <ImageView uri={uri} onError={onError} style={StyleSheet.absoluteFill} />}
+    </View>
+  );
+}
+
+const styles = StyleSheet.create({
+  block: {
+    borderRadius: 6,
+    flexDirection: 'row',
+    gap: S.sm,
+    marginBottom: S.xs,
+    paddingHorizontal: S.sm,
+    paddingVertical: S.xs,
+  },
+  mine: { backgroundColor: C.surfaceLilacSoft },
+  theirs: { backgroundColor: C.surfaceLilac },
+  accent: { backgroundColor: C.inkAccent, width: 3 },
+  cover: {
+    backgroundColor: C.mediaPlaceholder,
+    borderRadius: 6,
+    height: 32,
+    overflow: 'hidden',
+    width: 32,
+  },
+  texts: { flex: 1, gap: S.xxs, minWidth: 0 },
+  sender: { color: C.inkAccent, fontSize: 11, fontWeight: '500', lineHeight: 13.2 },
+  digest: { color: C.textSecondary, fontSize: 13, lineHeight: 15.6 },
+});

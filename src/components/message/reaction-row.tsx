@@ -1,0 +1,45 @@
+import { type StyleProp, StyleSheet, View, type ViewStyle } from 'react-native';
+import type { ChatMessage } from '@/services/chat/chat-records';
+import { aggregateReactions } from '@/services/chat/reactions';
+import { REACT_COL_GAP, REACT_MAX_H, REACT_MAX_W, REACT_ROW_GAP } from '@/theme/bubble-metrics';
+import { ReactionPill } from './reaction-pill';
+
+interface Props {
+  reactions: ChatMessage['reactions'];
+  selfDid?: string;
+  /** Takes one's own reaction back. Without it the pills can't be pressed. */
+  onRemove?: (emoji: string) => void;
+  style?: StyleProp<ViewStyle>;
+}
+
+/** The reactions to a message, below its bubble. */
+export function ReactionRow({ reactions, selfDid, onRemove, style }: Props) {
+  const summaries = aggregateReactions(reactions);
+  if (summaries.length === 0) return null;
+  return (
+    <View style={[styles.row, style]}>
+      {summaries.map((summary) => (
+        <ReactionPill
+          key={summary.emoji}
+          {...summary}
+          selfDid={selfDid}
+          onPress={onRemove && (() => onRemove(summary.emoji))}
+        />
+      ))}
+    </View>
+  );
+}
+
+const styles = StyleSheet.create({
+  row: {
+    alignSelf: 'flex-start',
+    columnGap: REACT_COL_GAP,
+    flexDirection: 'row',
+    flexWrap: 'wrap',
+    marginTop: 4,
+    maxHeight: REACT_MAX_H,
+    maxWidth: REACT_MAX_W,
+    overflow: 'hidden',
+    rowGap: REACT_ROW_GAP,
+  },
+});

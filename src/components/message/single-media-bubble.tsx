@@ -1,0 +1,104 @@
+import { LinearGradient } from 'expo-linear-gradient';
+import { Pressable, StyleSheet, View } from 'react-native';
+import { MediaImage } from '@/components/media/media-image';
+import { MediaTransferOverlay } from '@/components/media/media-transfer-overlay';
+import { MediaVideo } from '@/components/media/media-video';
+import { AppText } from '@/components/ui/app-text';
+import { ImageView } from '@/platform/image-view';
+import type { ChatMessage } from '@/services/chat/chat-records';
+import type { MediaFrame } from '@/services/chat/codecs/media-frame';
+import {
+  BUBBLE_BG_MINE,
+  BUBBLE_BG_THEIRS,
+  BUBBLE_MAX_W,
+  BUBBLE_R,
+  IMG_META_ON_SCRIM,
+  IMG_SCRIM_COLORS,
+  IMG_SCRIM_H,
+  IMG_TIME_LH,
+  IMG_TIME_SIZE,
+  META_GAP,
+} from '@/theme/bubble-metrics';
+import { C } from '@/theme/tokens';
+import { MessageReceipt } from './message-receipt';
+
+interface Props {
+  message: ChatMessage;
+  /** None while the message is being prepared for sending. */
+  frame: MediaFrame | null;
+  time: string;
+  onLongPress: () => void;
+  onResend: () => void;
+}
+
+/** One picture or one video. */
+export function SingleMediaBubble({ message, frame, time, onLongPress, onResend }: Props) {
+  const { fromMe: mine, mediaUri: localUri, status } = message;
+  const isVideo = frame?.mediaType === 'video';
+  const shared = { localUri, mine, onLongPress };
+  return (
+    <View style={[styles.bubble, mine && styles.mine]}>
+      {isVideo && <MediaVideo frame={frame} {...shared} />}
+      {frame && !isVideo && <MediaImage frame={frame} time={time} status={status} {...shared} />}
+      {!frame && localUri && (
+        <Pressable
+          delayLongPress={280}
+          onLongPress={onLongPress}
+          onPress={status === 'failed' ? onResend : undefined}
+        >
+          <ImageView uri={localUri} fit="contain" style={styles.localPicture} />
+        </Pressable>
+      )}
+      <MediaTransferOverlay
+        allowPreview={isVideo}
+        progress={status === 'sending' ? (message.progress ?? 0) : undefined}
+        failed={status === 'failed'}
+        onRetry={onResend}
+      />
+      {isVideo && (
+        <LinearGradient colors={IMG_SCRIM_COLORS} style={styles.scrim}>
+          <View style={styles.meta}>
+            <AppText raw style={styles.time}>
+              {time}
+            </AppText>
+            {mine && <MessageReceipt status={status} onScrim />}
+          </View>
+        </LinearGradient>
+      )}
+    </View>
+  );
+}
+
+const styles = StyleSheet.create({
+  bubble: {
+    backgroundColor: BUBBLE_BG_THEIRS,
+    borderRadius: BUBBLE_R,
+    maxWidth: BUBBLE_MAX_W,
+    overflow: 'hidden',
+  },
+  mine: { backgroundColor: BUBBLE_BG_MINE },
+  localPicture: {
+    backgroundColor: C.divider,
+    borderRadius: 12,
+    height: 200,
+    opacity: 0.8,
+    width: 200,
+  },
+  scrim: {
+    bottom: 0,
+    height: IMG_SCRIM_H,
+    left: 0,
+    pointerEvents: 'none',
+    position: 'absolute',
+    right: 0,
+  },
+  meta: {
+    alignItems: 'center',
+    bottom: 7,
+    flexDirection: 'row',
+    gap: META_GAP,
+    position: 'absolute',
+    right: 8,
+  },
+  time: { color: IMG_META_ON_SCRIM, fontSize: IMG_TIME_SIZE, lineHeight: IMG_TIME_LH },
+});

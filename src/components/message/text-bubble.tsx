@@ -1,0 +1,156 @@
+import type { ReactNode } from 'react';
+import { Pressable, StyleSheet, View } from 'react-native';
+import { AppText } from '@/components/ui/app-text';
+import { useT } from '@/i18n/i18n';
+import type { ReplyQuote } from '@/services/chat/codecs/reply';
+import {
+  BODY_COMP,
+  BODY_LH_FIT,
+  BODY_SIZE,
+  BUBBLE_BG_MINE,
+  BUBBLE_BG_THEIRS,
+  BUBBLE_MAX_W,
+  BUBBLE_PAD_H,
+  BUBBLE_PAD_V,
+  BUBBLE_R,
+  BUBBLE_R_TAIL,
+  BUBBLE_SHADOW_THEIRS,
+  META_GAP,
+  META_LH,
+  META_MINE,
+  META_SIZE,
+  META_THEIRS,
+} from '@/theme/bubble-metrics';
+import { C } from '@/theme/tokens';
+import { FAIL_DISC_SIZE } from './bubble-stack';
+import { FailBang } from './fail-bang';
+import { FoldableMessageBody } from './foldable-message-body';
+import type { MessageBubbleProps } from './message-bubble';
+import { receiptWidth } from './message-receipt';
+import { metaTailGhost } from './meta-tail';
+import { QuoteBlock } from './quote-block';
+import { TranslatedBody } from './translated-body';
+
+interface Props extends MessageBubbleProps {
+  /** What was written, without frame. */
+  body: string;
+  quote?: ReplyQuote;
+  failed: boolean;
+  time: string;
+  /** The ticks of an own message. */
+  receipt: ReactNode;
+}
+
+export function TextBubble({ body, quote, failed, time, receipt, ...props }: Props) {
+  const { message, translation } = props;
+  const t = useT();
+  const mine = message.fromMe;
+  const failedLabel = t('发送失败');
+  const metaText = message.editedAt ? `${t('已编辑')} ${time}` : time;
+  const ghost = failed
+    ? metaTailGhost(failedLabel, FAIL_DISC_SIZE + META_GAP)
+    : metaTailGhost(metaText, mine ? receiptWidth(message.status) : 0);
+
+  return (
+    <Pressable
+      delayLongPress={280}
+      onLongPress={props.onLongPress}
+      onPress={message.status === 'failed' ? props.onResend : undefined}
+      style={({ pressed }) => [
+        styles.bubble,
+        mine ? styles.mine : styles.theirs,
+        failed && styles.failed,
+        pressed && styles.pressed,
+      ]}
+    >
+      {quote && (
+        <QuoteBlock
+          quote={quote}
+          mine={mine}
+          quoted={props.quotedMessage}
+          senderLabel={props.quoteSenderLabel}
+          onPress={() => props.onQuotePress?.(quote.id)}
+        />
+      )}
+      {translation ? (
+        <TranslatedBody
+          view={translation}
+          mine={mine}
+          time={time}
+          receipt={receipt}
+          onPackLink={props.onPackLink}
+        />
+      ) : (
+        <FoldableMessageBody
+          body={body}
+          textStyle={failed ? [styles.body, styles.failedBody] : styles.body}
+          longTextStyle={styles.longBody}
+          ghost={ghost}
+          meta={
+            failed ? (
+              <FailedMeta label={failedLabel} />
+            ) : (
+              <>
+                <AppText raw style={[styles.meta, mine && styles.metaMine]}>
+                  {metaText}
+                </AppText>
+                {receipt}
+              </>
+            )
+          }
+          expanded={props.expanded}
+          onExpandedChange={props.onExpandedChange}
+          onFoldedActionLayout={props.onFoldedActionLayout}
+        />
+      )}
+    </Pressable>
+  );
+}
+
+const FailedMeta = ({ label }: { label: string }) => (
+  <>
+    <View style={styles.failDisc}>
+      <FailBang h={7.78} />
+    </View>
+    <AppText raw style={styles.failedLabel}>
+      {label}
+    </AppText>
+  </>
+);
+
+const styles = StyleSheet.create({
+  bubble: {
+    borderRadius: BUBBLE_R,
+    maxWidth: BUBBLE_MAX_W,
+    paddingHorizontal: BUBBLE_PAD_H,
+    paddingVertical: BUBBLE_PAD_V,
+  },
+  mine: { backgroundColor: BUBBLE_BG_MINE, borderBottomRightRadius: BUBBLE_R_TAIL },
+  theirs: {
+    backgroundColor: BUBBLE_BG_THEIRS,
+    borderBottomLeftRadius: BUBBLE_R_TAIL,
+    boxShadow: BUBBLE_SHADOW_THEIRS,
+  },
+  failed: { backgroundColor: C.desktopFailedBackground },
+  pressed: { opacity: 0.85 },
+  body: {
+    color: C.ink,
+    fontSize: BODY_SIZE,
+    includeFontPadding: false,
+    lineHeight: BODY_LH_FIT,
+    marginVertical: -BODY_COMP,
+  },
+  failedBody: { color: '#B91C1C' },
+  longBody: { fontSize: 15, lineHeight: 23, marginVertical: 0 },
+  meta: { color: META_THEIRS, fontSize: META_SIZE, lineHeight: META_LH },
+  metaMine: { color: META_MINE },
+  failDisc: {
+    alignItems: 'center',
+    backgroundColor: C.danger,
+    borderRadius: FAIL_DISC_SIZE / 2,
+    height: FAIL_DISC_SIZE,
+    justifyContent: 'center',
+    width: FAIL_DISC_SIZE,
+  },
+  failedLabel: { color: C.danger, fontSize: 11, lineHeight: 13 },
+});

@@ -1,0 +1,109 @@
+import type { ReactNode } from 'react';
+import { Pressable, StyleSheet, View } from 'react-native';
+import { IconArrowUpRight13, IconGlobe20 } from '@/components/icons';
+import { AppText } from '@/components/ui/app-text';
+import { ExclaimBadge } from '@/components/ui/exclaim-badge';
+import type { TranslationView } from '@/services/translation/translation-view';
+import {
+  BUBBLE_GAP,
+  META_GAP,
+  META_MINE,
+  META_THEIRS,
+  TRANS_BODY_COMP,
+  TRANS_BODY_LH_FIT,
+  TRANS_BODY_SIZE,
+  TRANS_DIVIDER_MINE,
+  TRANS_DIVIDER_THEIRS,
+  TRANS_FOOTER_GAP,
+  TRANS_META_LH,
+  TRANS_META_SIZE,
+} from '@/theme/bubble-metrics';
+import { C } from '@/theme/tokens';
+import { renderFluentEmojiText } from './fluent-emoji';
+
+const PACK_LINK_COLOR = '#F59E0B';
+
+interface Props {
+  view: TranslationView;
+  mine: boolean;
+  time: string;
+  /** The ticks of an own message. */
+  receipt: ReactNode;
+  onPackLink?: () => void;
+}
+
+/** A message together with its translation, or with how far that has come. */
+export function TranslatedBody({ view, mine, time, receipt, onPackLink }: Props) {
+  const divider = mine ? TRANS_DIVIDER_MINE : TRANS_DIVIDER_THEIRS;
+  const meta = { color: mine ? META_MINE : META_THEIRS };
+  return (
+    <View style={styles.body}>
+      {view.top !== null && <Words text={view.top} />}
+      {view.divider && <View style={[styles.divider, { backgroundColor: divider }]} />}
+      {view.bottom !== null && <Words text={view.bottom} />}
+      <View style={styles.footer}>
+        <State view={view} mine={mine} color={meta.color} />
+        <View style={styles.group}>
+          {view.packLink && onPackLink && <PackLink onPress={onPackLink} />}
+          {!(mine && view.status) && (
+            <View style={styles.time}>
+              <AppText raw style={[styles.footerText, meta]}>
+                {time}
+              </AppText>
+              {mine && receipt}
+            </View>
+          )}
+        </View>
+      </View>
+    </View>
+  );
+}
+
+const Words = ({ text }: { text: string }) => (
+  <AppText raw style={styles.words}>
+    {renderFluentEmojiText(text, 18, 'emoji')}
+  </AppText>
+);
+
+function State({ view, mine, color }: Pick<Props, 'view' | 'mine'> & { color: string }) {
+  const hasFailed = view.status === '翻译失败';
+  const shown = hasFailed ? C.danger : color;
+  return (
+    <View style={[styles.group, styles.state]}>
+      {hasFailed && mine ? <ExclaimBadge /> : <IconGlobe20 size={13} color={shown} />}
+      <AppText numberOfLines={1} style={[styles.footerText, { color: shown }]}>
+        {view.status || view.fromLabel}
+      </AppText>
+    </View>
+  );
+}
+
+const PackLink = ({ onPress }: { onPress: () => void }) => (
+  <Pressable hitSlop={8} onPress={onPress} role="button" style={styles.group}>
+    <AppText style={[styles.footerText, { color: PACK_LINK_COLOR }]}>下载离线翻译语言包</AppText>
+    <IconArrowUpRight13 color={PACK_LINK_COLOR} />
+  </Pressable>
+);
+
+const styles = StyleSheet.create({
+  body: { gap: BUBBLE_GAP },
+  words: {
+    color: C.ink,
+    fontSize: TRANS_BODY_SIZE,
+    lineHeight: TRANS_BODY_LH_FIT,
+    marginVertical: -TRANS_BODY_COMP,
+  },
+  divider: { height: 1 },
+  footer: {
+    alignItems: 'center',
+    columnGap: BUBBLE_GAP,
+    flexDirection: 'row',
+    flexWrap: 'wrap',
+    justifyContent: 'space-between',
+    rowGap: TRANS_FOOTER_GAP,
+  },
+  group: { alignItems: 'center', flexDirection: 'row', gap: TRANS_FOOTER_GAP },
+  state: { flexShrink: 1 },
+  time: { alignItems: 'center', flexDirection: 'row', gap: META_GAP },
+  footerText: { fontSize: TRANS_META_SIZE, lineHeight: TRANS_META_LH },
+});

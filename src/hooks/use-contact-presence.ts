@@ -1,0 +1,42 @@
+import { useFocusEffect } from 'expo-router';
+import { useCallback, useState } from 'react';
+import { type Did, type DidHex, didHex } from '@/lib/did';
+import {
+  loadPresenceMany,
+  type PeerPresence,
+  PRESENCE_POLL_MS,
+  presenceSnapshot,
+} from '@/services/store/peer-presence';
+
+const NOBODY: ReadonlyMap<DidHex, PeerPresence> = new Map();
+
+/** Who of these people is here. Keeps asking while the screen is shown. */
+export function useContactPresence(dids: readonly Did[]): ReadonlyMap<DidHex, PeerPresence> {
+  const [presence, setPresence] = useState(NOBODY);
+  const list = dids.join(',');
+
+  useFocusEffect(
+    useCallback(() => {
+      if (!list) return;
+      const people = list.split(',');
+      async function pull(): Promise<void> {
+        // Without an answer, what is still known counts.
+        await loadPresenceMany(people).catch(() => {});
+        setPresence(knownPresence(people));
+      }
+      void pull();
+      const timer = setInterval(pull, PRESENCE_POLL_MS);
+      return () => clearInterval(timer);
+    }, [list]),
+  );
+
+  return presence;
+}
+
+const knownPresence = (dids: readonly Did[]) =>
+  new Map(
+    dids.flatMap((did) => {
+      const known = presenceSnapshot(did);
+      return known ? [[didHex(did), known] as const] : [];
+    }),
+  );

@@ -1,0 +1,81 @@
+import { type RefObject, useRef } from 'react';
+import type { View } from 'react-native';
+import type { MessageRowId } from '@/services/chat/chat-records';
+
+/** Between the action and the edges behind which it would be hidden. */
+const MARGIN = 12;
+
+interface ScrollingList {
+  scrollToOffset(target: { offset: number; animated: boolean }): void;
+}
+
+interface FoldedAction {
+  /** Places in the window. */
+  actionY: number;
+  actionHeight: number;
+  viewportY: number;
+  viewportHeight: number;
+  /** Of the viewport, by the composer and whatever stands below it. */
+  coveredBottom: number;
+  currentOffset: number;
+}
+
+/**
+ * Where the list has to scroll so that the action is seen, or null where it may stay. The list
+ * begins at its lower end: a larger offset moves its rows down.
+ */
+export function foldedActionOffset({
+  actionY,
+  actionHeight,
+  viewportY,
+  viewportHeight,
+  coveredBottom,
+  currentOffset,
+}: FoldedAction): number | null {
+  const top = viewportY + MARGIN;
+  const bottom = viewportY + viewportHeight - coveredBottom - MARGIN;
+  if (bottom - top < actionHeight) return null;
+
+  const target = Math.max(top, Math.min(actionY, bottom - actionHeight));
+  const offset = Math.max(0, currentOffset + target - actionY);
+  return Math.abs(offset - currentOffset) < 1 ? null : offset;
+}
+
+/** Whoever folds a long message still sees the action with which it unfolds. */
+export function useFoldedActionScroll(
+  list: RefObject<ScrollingList | null>,
+  coveredBottom: number,
+) {
+  const viewportRef = useRef<View>(null);
+  const offsetRef = useRef(0);
+  /** The message that was folded just now, until its action has told its new place. */
+  const awaited = useRef<MessageRowId>(undefined);
+
+  return {
+    viewportRef,
+    offsetRef,
+
+    onScroll(offset: number): void {
+      offsetRef.current = Math.max(0, offset);
+    },
+
+    markExpandedChange(id: MessageRowId, expanded: boolean): void {
+      awaited.current = expanded ? undefined : id;
+    },
+
+    onFoldedActionLayout(id: MessageRowId, actionY: number, actionHeight: number): void {
+      if (id !== awaited.current) return;
+      viewportRef.current?.measureInWindow((_x, viewportY, _width, viewportHeight) => {
+        if (id !== awaited.current) return;
+        awaited.current = undefined;
+        const currentOffset = offsetRef.current;
+        const offset = foldedActionOffset({
+          ...{ actionY, actionHeight, viewportY, viewportHeight, coveredBottom, currentOffset },
+        });
+        if (offset === null) return;
+        offsetRef.current = offset;
+        list.current?.scrollToOffset({ offset, animated: true });
+      });
+    },
+  };
+}

@@ -1,0 +1,59 @@
+import { useRef, useState } from 'react';
+import type { NativeScrollEvent, NativeSyntheticEvent, SectionList } from 'react-native';
+import { type ContactSection, trackedSection } from '@/lib/contact-sections';
+import type { SlotLayout } from '@/lib/section-layout';
+import type { Contact } from '@/services/contacts/contact-types';
+
+/** Ties the letters at the edge of a list to its sections: they lead there, and follow the scrolling. */
+export function useLetterJumps(
+  sections: readonly ContactSection[],
+  slotAt: (index: number) => SlotLayout,
+) {
+  const list = useRef<SectionList<Contact, ContactSection>>(null);
+  const pending = useRef<number | null>(null);
+  const [tracked, setTracked] = useState<string | null>(null);
+
+  return {
+    list,
+    letter: sections.some(({ title }) => title === tracked)
+      ? (tracked ?? undefined)
+      : sections[0]?.title,
+
+    jumpTo(letter: string): void {
+      const sectionIndex = sections.findIndex(({ title }) => title === letter);
+      if (sectionIndex < 0) return;
+      pending.current = sectionIndex;
+      setTracked(letter);
+      list.current?.scrollToLocation({ sectionIndex, itemIndex: 0, animated: false });
+    },
+
+    onScroll({ nativeEvent }: NativeSyntheticEvent<NativeScrollEvent>): void {
+      const { contentOffset, contentSize, layoutMeasurement } = nativeEvent;
+      const section = trackedSection({
+        y: Math.max(0, contentOffset.y),
+        maxY: contentSize.height - layoutMeasurement.height,
+        starts: startsOf(sections, slotAt),
+        pending: pending.current,
+      });
+      setTracked(sections[section]?.title ?? null);
+    },
+
+    /** From then on the letters only follow. */
+    onScrollBeginDrag(): void {
+      pending.current = null;
+    },
+  };
+}
+
+/** Each section takes a slot for its header, one for each row, and one for its end. */
+function startsOf(
+  sections: readonly ContactSection[],
+  slotAt: (index: number) => SlotLayout,
+): number[] {
+  let slot = 0;
+  return sections.map(({ data }) => {
+    const { offset } = slotAt(slot);
+    slot += data.length + 2;
+    return offset;
+  });
+}

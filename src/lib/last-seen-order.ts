@@ -1,0 +1,45 @@
+import type { PeerPresence } from '@/services/store/peer-presence';
+
+const WEIGHTS: Record<string, number> = {
+  online: 0,
+  recent: 1,
+  yesterday: 2,
+  weekday: 3,
+  n_days_ago: 4,
+  earlier: 5,
+};
+
+/** Of whoever doesn't show when they were here. */
+export const UNKNOWN_WEIGHT = 6;
+
+export interface LastSeenSortKey {
+  /** Different for each item. */
+  key: string;
+  name: string;
+  presence?: PeerPresence;
+  /** Milliseconds: the last message. */
+  lastTs?: number;
+}
+
+export const presenceWeight = (presence: PeerPresence | undefined): number =>
+  (presence?.visible ? WEIGHTS[presence.coarse] : undefined) ?? UNKNOWN_WEIGHT;
+
+const byPinyin = new Intl.Collator('zh-Hans-CN');
+
+/** Whoever was here last comes first; of equals, whoever one wrote with last. */
+export const cmpByLastSeen = (a: LastSeenSortKey, b: LastSeenSortKey): number =>
+  presenceWeight(a.presence) - presenceWeight(b.presence) ||
+  (b.lastTs ?? -1) - (a.lastTs ?? -1) ||
+  byPinyin.compare(a.name, b.name) ||
+  compareText(a.key, b.key);
+
+export const sortByLastSeen = <Item>(
+  items: readonly Item[],
+  keyOf: (item: Item) => LastSeenSortKey,
+): Item[] =>
+  items
+    .map((item) => ({ item, key: keyOf(item) }))
+    .sort((a, b) => cmpByLastSeen(a.key, b.key))
+    .map(({ item }) => item);
+
+const compareText = (a: string, b: string): number => (a < b ? -1 : Number(a > b));

@@ -1,0 +1,15 @@
+import { expect, test } from 'vitest';
+import { hasLink, linkifySegments } from './linkify';
+
+test.each([
+  ['没有链接 a.b javascript://x data:text/html,x', []],
+  ['看https://a.b/c?d=1，再看 HTTP://C.D/ 吧', ['https://a.b/c?d=1', 'http://c.d/']],
+  ['It is at https://a.b/c. Or (https://a.b/d)?', ['https://a.b/c', 'https://a.b/d']],
+  ['https://: https://a.b', ['https://a.b/']],
+  ['', []],
+])('the links in %j', (text, urls) => {
+  const segments = linkifySegments(text);
+  expect(segments.flatMap(({ url }) => url ?? [])).toEqual(urls);
+  expect(segments.map((segment) => segment.text).join('')).toBe(text);
+  expect(hasLink(text)).toBe(urls.length > 0);
+});

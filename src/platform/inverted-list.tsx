@@ -1,0 +1,109 @@
+import {
+  type ReactElement,
+  type Ref,
+  useImperativeHandle,
+  useLayoutEffect,
+  useRef,
+  useState,
+} from 'react';
+import { FlatList, type ViewToken } from 'react-native';
+
+/** Distances count from the lower end, where the list begins. */
+export interface InvertedListHandle {
+  scrollToOffset(target: { offset: number; animated: boolean }): void;
+  /** Brings the row into the middle, also one that was never drawn. */
+  scrollToIndex(index: number): void;
+}
+
+export interface InvertedListProps<Item extends { id: string }> {
+  ref?: Ref<InvertedListHandle>;
+  /** For screen readers. */
+  label: string;
+  /** The first stands at the bottom. */
+  items: readonly Item[];
+  renderItem: (item: Item, index: number) => ReactElement;
+  /** Room below the first row. */
+  bottomSpace: number;
+  onScroll: (offset: number) => void;
+  /** Those of which at least half is seen, whenever they change. */
+  onViewableItems: (items: Item[]) => void;
+  /** The upper end is near. */
+  onEndReached: () => void;
+}
+
+/** In pages. */
+export const END_THRESHOLD = 0.4;
+
+/** A row that wasn't measured yet needs this long to appear. */
+const MEASURE_MS = 120;
+
+const VIEWABILITY = { itemVisiblePercentThreshold: 50 };
+
+/**
+ * A list that begins at its lower end, for conversations. What people read stays in its place when
+ * rows come or go elsewhere; who is at the end stays there.
+ */
+export function InvertedList<Item extends { id: string }>({
+  ref,
+  label,
+  items,
+  renderItem,
+  bottomSpace,
+  onScroll,
+  onViewableItems,
+  onEndReached,
+}: InvertedListProps<Item>): ReactElement {
+  const list = useRef<FlatList<Item>>(null);
+  const onViewable = useLasting(({ viewableItems }: { viewableItems: ViewToken<Item>[] }) =>
+    onViewableItems(viewableItems.map(({ item }) => item)),
+  );
+
+  const scrollToIndex = (index: number) =>
+    list.current?.scrollToIndex({ index, animated: true, viewPosition: 0.5 });
+
+  useImperativeHandle(ref, () => ({
+    scrollToOffset: (target) => list.current?.scrollToOffset(target),
+    scrollToIndex,
+  }));
+
+  return (
+    <FlatList
+      ref={list}
+      aria-label={label}
+      contentContainerStyle={{ paddingTop: bottomSpace }}
+      data={items}
+      initialNumToRender={15}
+      inverted
+      keyboardDismissMode="interactive"
+      keyboardShouldPersistTaps="handled"
+      keyExtractor={({ id }) => id}
+      maintainVisibleContentPosition={{ minIndexForVisible: 0, autoscrollToTopThreshold: 1 }}
+      onEndReached={onEndReached}
+      onEndReachedThreshold={END_THRESHOLD}
+      onScroll={({ nativeEvent }) => onScroll(nativeEvent.contentOffset.y)}
+      onScrollToIndexFailed={({ index, averageItemLength }) => {
+        list.current?.scrollToOffset({ offset: averageItemLength * index, animated: false });
+        setTimeout(() => scrollToIndex(index), MEASURE_MS);
+      }}
+      onViewableItemsChanged={onViewable}
+      renderItem={({ item, index }) => renderItem(item, index)}
+      scrollEventThrottle={16}
+      viewabilityConfig={VIEWABILITY}
+      windowSize={9}
+    />
+  );
+}
+
+/** React Native refuses a handler that changes. This one always calls the latest. */
+function useLasting<Args extends unknown[]>(handler: (...args: Args) => void) {
+  const latest = useRef(handler);
+  useLayoutEffect(() => {
+    latest.current = handler;
+  });
+  const [lasting] = useState(
+    () =>
+      (...args: Args) =>
+        latest.current(...args),
+  );
+  return lasting;
+}

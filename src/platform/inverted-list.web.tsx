@@ -1,0 +1,80 @@
+import {
+  type CSSProperties,
+  useImperativeHandle,
+  useLayoutEffect,
+  useState,
+  useSyncExternalStore,
+} from 'react';
+import type * as Phones from './inverted-list';
+import { createListPage } from './list-page';
+
+/**
+ * The browser's own scrolling, from its lower end. Just the rows around the page are in the
+ * document, in the order in which they are read.
+ */
+export const InvertedList: typeof Phones.InvertedList = ({
+  ref,
+  label,
+  items,
+  renderItem,
+  bottomSpace,
+  onScroll,
+  onViewableItems,
+  onEndReached,
+}) => {
+  const [page] = useState(createListPage);
+  const drawn = useSyncExternalStore(page.wanted.subscribe, page.wanted.get);
+
+  useImperativeHandle(ref, () => page.handle, [page]);
+  useLayoutEffect(() => page.watch(), [page]);
+  useLayoutEffect(() => {
+    page.listen({
+      onScroll,
+      onEndReached,
+      onViewable: (first, end) => onViewableItems(items.slice(first, end)),
+    });
+    page.settle(items, drawn, bottomSpace);
+  });
+
+  return (
+    <section
+      ref={page.attach}
+      aria-label={label}
+      // So that the keyboard scrolls it.
+      // biome-ignore lint/a11y/noNoninteractiveTabindex: It is a control: it scrolls.
+      tabIndex={0}
+      style={SCROLLER}
+    >
+      <div style={CONTENT}>
+        <div style={ROWS}>
+          {items
+            .slice(drawn.first, drawn.end)
+            .map((item, index) => (
+              <div key={item.id} style={ROW}>
+                {renderItem(item, drawn.first + index)}
+              </div>
+            ))
+            .reverse()}
+        </div>
+      </div>
+    </section>
+  );
+};
+
+const SCROLLER: CSSProperties = {
+  display: 'flex',
+  flex: 1,
+  // Scrolling begins at the lower end, and what grows above moves nothing.
+  flexDirection: 'column-reverse',
+  minHeight: 0,
+  outline: 'none',
+  overflowAnchor: 'none',
+  overflowX: 'hidden',
+  overflowY: 'auto',
+  overscrollBehavior: 'contain',
+};
+
+const CONTENT: CSSProperties = { flex: 'none', position: 'relative' };
+const ROWS: CSSProperties = { left: 0, position: 'absolute', right: 0 };
+/** Keeps the margins of its content inside. */
+const ROW: CSSProperties = { display: 'flow-root' };

@@ -1,0 +1,241 @@
+import { createSnapshot } from '@/lib/snapshot';
+import type { InvertedListHandle } from './inverted-list';
+import { createRowPlaces } from './row-places';
+
+/** Drawn above and below the page, so that scrolling meets no gaps. */
+const MARGIN = 600;
+/** In which scrolling covers most of the way. */
+const GLIDE_MS = 60;
+/** In pages. Whatever lies further away is reached by a leap and the rest of the way. */
+const LEAP = 1.5;
+/** In pages, as on phones. */
+const END_THRESHOLD = 0.4;
+
+/** From `first` up to `end`, which isn't among them. */
+export interface Rows {
+  first: number;
+  end: number;
+}
+
+interface Listeners {
+  onScroll(offset: number): void;
+  /** With the rows of which at least half is seen. */
+  onViewable(first: number, end: number): void;
+  onEndReached(): void;
+}
+
+/**
+ * The scrolling page of a list of which only some rows are drawn. React says which these are; their
+ * places and the scrolling are set here, before the browser draws. Distances count from the lower end.
+ */
+export function createListPage() {
+  const places = createRowPlaces();
+  /** Watchers of a snapshot are drawn at once, so no frame shows a gap. */
+  const wanted = createSnapshot<Rows>({ first: 0, end: 16 });
+  let box: HTMLElement | null = null;
+  let listeners: Listeners | undefined;
+  let items: readonly { id: string }[] = [];
+  let drawn: Rows = { first: 0, end: 0 };
+  let space = 0;
+  let viewable = '';
+  let hasReachedEnd = false;
+  let gliding = 0;
+  const observed = new Set<Element>();
+
+  const offset = (): number => -(box?.scrollTop ?? 0);
+  const height = (): number => box?.clientHeight ?? 0;
+  const content = () => box?.firstElementChild as HTMLElement;
+  const rows = () => content().firstElementChild as HTMLElement;
+
+  /** The rows from the lower end; the document has them the other way round. */
+  const elements = () =>
+    Array.from(rows().children, (element, index) => ({
+      element,
+      index: drawn.first + rows().children.length - 1 - index,
+    }));
+
+  const rowsBetween = (low: number, high: number): Rows => ({
+    first: places.rowAt(low - space),
+    end: Math.min(items.length, places.rowAt(high - space) + 1),
+  });
+
+  function drawAround(): void {
+    const next = rowsBetween(offset() - MARGIN, offset() + height() + MARGIN);
+    const { first, end } = wanted.get();
+    if (next.first !== first || next.end !== end) wanted.set(next);
+  }
+
+  /** Puts everything into its place. `moved`: how far what is read has moved up. */
+  function place(moved: number): void {
+    const before = offset();
+    content().style.height = `${places.total() + space}px`;
+    rows().style.bottom = `${places.edgeOf(drawn.first) + space}px`;
+    if (moved !== 0) scrollTo(before + moved);
+  }
+
+  function scrollTo(target: number): void {
+    if (box) box.scrollTop = -target;
+  }
+
+  function tell(): void {
+    const [low, page] = [offset(), height()];
+    const shown = rowsBetween(low, low + page);
+    const isHalfSeen = (index: number) => {
+      const [from, to] = [places.edgeOf(index) + space, places.edgeOf(index + 1) + space];
+      return Math.min(to, low + page) - Math.max(from, low) >= (to - from) / 2;
+    };
+    while (shown.first < shown.end && !isHalfSeen(shown.first)) shown.first += 1;
+    while (shown.first < shown.end && !isHalfSeen(shown.end - 1)) shown.end -= 1;
+    const seen = `${items[shown.first]?.id} ${items[shown.end - 1]?.id} ${shown.end - shown.first}`;
+    if (seen !== viewable) listeners?.onViewable(shown.first, shown.end);
+    viewable = seen;
+
+    const isNear = places.total() + space - low - page < END_THRESHOLD * page;
+    if (isNear && !hasReachedEnd) listeners?.onEndReached();
+    hasReachedEnd = isNear;
+  }
+
+  /** Rows that others than React made higher or lower, such as a picture that has arrived. */
+  const resizes = new ResizeObserver((entries) => {
+    // A page below another one isn't laid out.
+    if (height() === 0) return;
+    const sizes = new Map(entries.map(({ target }) => [target, heightOf(target)]));
+    const changed = elements().flatMap(({ element, index }) => {
+      const to = sizes.get(element);
+      const from = places.edgeOf(index + 1) - places.edgeOf(index);
+      return to === undefined || Math.abs(to - from) < 0.01 ? [] : { index, height: to, from };
+    });
+    if (changed.length > 0) {
+      const moved = changed.reduce((sum, row) => sum + shiftOf(row), 0);
+      places.measure(changed);
+      place(moved);
+    }
+    drawAround();
+    tell();
+  });
+
+  /** What is seen grows downwards and shrinks upwards, so that people can read on where they were. */
+  function shiftOf(row: { index: number; height: number; from: number }): number {
+    const low = offset();
+    const change = row.height - row.from;
+    // At the end people want to see what comes, unless it is a long text that they unfolded.
+    if (low <= 1) return row.height > height() - space ? Math.max(0, change) : 0;
+    const [from, to] = [places.edgeOf(row.index) + space, places.edgeOf(row.index + 1) + space];
+    if (to <= low) return change;
+    return from < low + height() ? Math.max(0, change) : 0;
+  }
+
+  function onScroll(): void {
+    drawAround();
+    listeners?.onScroll(offset());
+    tell();
+  }
+
+  /** Goes there in a movement that ends gently. The target may still move while rows are measured. */
+  function glide(target: () => number): void {
+    stop();
+    let before = performance.now();
+    const goal = () => Math.max(0, Math.min(target(), places.total() + space - height()));
+
+    function step(now: number): void {
+      const way = goal() - offset();
+      const leap = LEAP * height();
+      if (Math.abs(way) > leap) {
+        scrollTo(goal() - Math.sign(way) * leap);
+        drawAround();
+      }
+      const rest = goal() - offset();
+      scrollTo(offset() + rest * (1 - Math.exp((before - now) / GLIDE_MS)));
+      before = now;
+      if (Math.abs(rest) > 1) gliding = requestAnimationFrame(step);
+      else scrollTo(goal());
+    }
+    gliding = requestAnimationFrame(step);
+  }
+
+  const stop = () => cancelAnimationFrame(gliding);
+
+  const handle: InvertedListHandle = {
+    scrollToOffset({ offset, animated }) {
+      if (animated) glide(() => offset);
+      else scrollTo(offset);
+    },
+
+    scrollToIndex: (index) =>
+      glide(() => {
+        const [from, to] = [places.edgeOf(index), places.edgeOf(index + 1)];
+        // In the middle of what isn't covered; of a longer row the beginning.
+        const open = height() - space;
+        return to - from < open ? (from + to - open) / 2 : to - open;
+      }),
+  };
+
+  return {
+    handle,
+    wanted,
+
+    attach(element: HTMLElement | null): void {
+      box = element;
+    },
+
+    /** Gives the function that ends it. */
+    watch(): () => void {
+      const element = box;
+      if (!element) return () => {};
+      const stopping = ['wheel', 'touchstart', 'pointerdown', 'keydown'] as const;
+      element.addEventListener('scroll', onScroll, { passive: true });
+      for (const event of stopping) element.addEventListener(event, stop, { passive: true });
+      resizes.observe(element);
+      return () => {
+        stop();
+        element.removeEventListener('scroll', onScroll);
+        for (const event of stopping) element.removeEventListener(event, stop);
+        resizes.disconnect();
+      };
+    },
+
+    listen(next: Listeners): void {
+      listeners = next;
+    },
+
+    /** After React has drawn these rows. */
+    settle(next: readonly { id: string }[], rows: Rows, bottomSpace: number): void {
+      const low = offset();
+      const read = placeOf(next, places.rowAt(low + height() / 2 - space));
+      if (next.length !== items.length) hasReachedEnd = false;
+      if (next !== items) places.setRows(next.map(({ id }) => id));
+      [items, drawn, space] = [next, rows, bottomSpace];
+
+      measureNew();
+      place(low <= 1 ? 0 : places.edgeOf(read.index) - read.edge);
+      drawAround();
+      tell();
+    },
+  };
+
+  /** The row among the next ones, or else the one above it, with the edge that it has until now. */
+  function placeOf(next: readonly { id: string }[], row: number): { index: number; edge: number } {
+    for (let index = row; next !== items && index < items.length; index += 1) {
+      const found = next.findIndex(({ id }) => id === items[index]?.id);
+      if (found >= 0) return { index: found, edge: places.edgeOf(index) };
+    }
+    return { index: row, edge: places.edgeOf(row) };
+  }
+
+  function measureNew(): void {
+    const news = elements().filter(({ element }) => !observed.has(element));
+    for (const element of observed) {
+      if (element.isConnected) continue;
+      observed.delete(element);
+      resizes.unobserve(element);
+    }
+    for (const { element } of news) {
+      observed.add(element);
+      resizes.observe(element);
+    }
+    if (news.length === 0 || height() === 0) return;
+    places.measure(news.map(({ element, index }) => ({ index, height: heightOf(element) })));
+  }
+}
+
+const heightOf = (element: Element): number => element.getBoundingClientRect().height;

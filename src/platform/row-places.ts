@@ -1,0 +1,54 @@
+/** How high a row is taken to be until it was drawn. */
+const GUESS = 64;
+
+/** Where the rows of a long list stand, of which only a few are drawn. The first is at the bottom. */
+export function createRowPlaces() {
+  const measured = new Map<string, number>();
+  let ids: readonly string[] = [];
+  let heights = new Float64Array();
+  /** The lower edge of each row, and behind them the upper edge of the last. */
+  let edges = new Float64Array(1);
+
+  function place(): void {
+    let edge = 0;
+    heights.forEach((height, index) => {
+      edge += height;
+      edges[index + 1] = edge;
+    });
+  }
+
+  /** Also the upper edge of the row before. */
+  const edgeOf = (index: number): number =>
+    edges[Math.max(0, Math.min(index, ids.length))] as number;
+
+  return {
+    edgeOf,
+    total: (): number => edgeOf(ids.length),
+
+    /** The row at this height, or the nearest. */
+    rowAt(height: number): number {
+      let [low, high] = [0, ids.length - 1];
+      while (low < high) {
+        const middle = (low + high) >> 1;
+        if (edgeOf(middle + 1) > height) high = middle;
+        else low = middle + 1;
+      }
+      return Math.max(0, low);
+    },
+
+    measure(rows: Iterable<{ index: number; height: number }>): void {
+      for (const { index, height } of rows) {
+        heights[index] = height;
+        measured.set(ids[index] as string, height);
+      }
+      place();
+    },
+
+    setRows(next: readonly string[]): void {
+      ids = next;
+      heights = Float64Array.from(next, (id) => measured.get(id) ?? GUESS);
+      edges = new Float64Array(next.length + 1);
+      place();
+    },
+  };
+}

@@ -1,0 +1,22 @@
+import { NUL_PREFIX } from './frame';
+import { frameMention, parseMention, remapMentions } from './mentions';
+import { frameReply, parseReply } from './reply';
+
+/** What the author typed: nothing where the body is media or a card. */
+export function ownTextOf(body: string): string {
+  if (!body.startsWith(NUL_PREFIX)) return body;
+  return parseReply(body)?.text ?? parseMention(body)?.text ?? '';
+}
+
+/** The body with another text in the same frame. A blank text stays as it is: it is no edit. */
+export function withOwnText(body: string, typed: string): string {
+  const text = typed.trim();
+  if (text === '') return typed;
+  if (text === ownTextOf(body)) return body;
+
+  const reply = parseReply(body);
+  if (reply) return frameReply(text, reply.quote);
+  const mention = parseMention(body);
+  if (!mention) return typed;
+  return frameMention(text, remapMentions(mention.text, text, mention.mentions));
+}
