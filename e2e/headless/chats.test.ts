@@ -70,3 +70,19 @@ test('a device that joins by its code gets what both sides write, and every chan
   await ben.block(annDid);
   await expect.poll(tablet.contacts).toMatchObject([{ did: annDid, state: 'blocked' }]);
 });
+
+test('two identities on one phone keep their talks apart', async ({ startPhone }) => {
+  const [phone, cat] = await Promise.all([startPhone('phone'), startPhone('cat')]);
+  const catDid = await cat.create('google', 'cat@example.com');
+  const home = await phone.create('google', 'home@example.com');
+  const work = await phone.create('google', 'work@example.com');
+  await cat.write(home, 'for home');
+  await cat.write(work, 'for work');
+  await expect.poll(() => phone.talk(catDid)).toMatchObject([{ text: 'for work' }]);
+
+  expect(await phone.switchIdentity(home)).toBe('ok');
+  await expect.poll(() => phone.talk(catDid)).toMatchObject([{ text: 'for home' }]);
+  await phone.write(catDid, 'from home');
+  await expect.poll(() => cat.talk(home)).toMatchObject([{ status: 'delivered' }, {}]);
+  expect(await cat.talk(work)).toHaveLength(1);
+});

@@ -1,7 +1,7 @@
 import { fetchPeerCard, resolveToDid } from '@/services/contacts/contact-service';
 import { loadDeviceSession } from '@/services/e2ee/device-session';
 import { getPrekeyBundle } from '@/services/relay/prekey-bundle';
-import { startMobileRuntime } from '@/services/runtime/mobile-runtime';
+import { startMobileRuntime } from '@/services/runtime/use-mobile-runtime';
 import { storeListDevices } from '@/services/store/account-calls';
 import { currentIdentity } from '@/state/accounts';
 import * as chats from '@/state/chats';
@@ -21,6 +21,7 @@ import { wake } from './wake.ts';
 export const commands = {
   ...identities,
   signOut: chats.signOutCurrentIdentity,
+  switchIdentity: chats.switchIdentity,
   /** Who is signed in, and how. */
   auth: identityContext.auth,
   /** The keys of this phone. */

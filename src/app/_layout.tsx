@@ -52,7 +52,7 @@ export default function RootLayout() {
     markColdStart('hydrated');
   }, [isReady]);
 
-  useMobileRuntime(isHydrated, did, loggedIn, deviceSession);
+  useMobileRuntime(isHydrated);
 
   if (!isReady) return null;
   return (

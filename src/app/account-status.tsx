@@ -5,6 +5,7 @@ import { WalletIcon } from '@/components/account/wallet-icon';
 import { AuthScreen, Screen } from '@/components/ui/screen';
 import { goBack } from '@/navigation/go-back';
 import { walletIdOrDefault } from '@/services/wallet/wallet-spec';
+import { C } from '@/theme/tokens';
 
 const MESSAGES = {
   wallet: { none: '该地址尚未创建身份', cooldown: '该地址已注销' },
@@ -33,7 +34,7 @@ export default function AccountStatusScreen() {
             method === 'wallet' ? (
               <WalletIcon id={walletIdOrDefault(wallet)} size={64} />
             ) : (
-              <AccountIcon method={method} size={64} />
+              <AccountIcon method={method} size={64} color={C.textSlate} />
             )
           }
           message={MESSAGES[method][isRevoked ? 'cooldown' : 'none']}

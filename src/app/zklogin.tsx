@@ -3,6 +3,7 @@ import { useEffect, useState } from 'react';
 import { AccountIcon } from '@/components/account/account-icon';
 import { CreatingIdentity } from '@/components/account/creating-identity';
 import { IdentityCreated } from '@/components/account/identity-created';
+import { AuthScreen } from '@/components/ui/screen';
 import type { Did } from '@/lib/did';
 import { logFailure } from '@/lib/errors';
 import { goHome } from '@/navigation/go-root';
@@ -43,7 +44,13 @@ export default function ZkLoginScreen() {
     goHome();
   }
 
-  if (!did) return <CreatingIdentity />;
+  if (!did) {
+    return (
+      <AuthScreen>
+        <CreatingIdentity />
+      </AuthScreen>
+    );
+  }
   return (
     <IdentityCreated
       did={did}

@@ -2,6 +2,7 @@ import {
   type ImagePickerResult,
   launchCameraAsync,
   launchImageLibraryAsync,
+  requestCameraPermissionsAsync,
 } from 'expo-image-picker';
 
 export interface PickedImage {
@@ -10,6 +11,10 @@ export interface PickedImage {
   width: number;
   height: number;
 }
+
+/** Lets the system ask where it has to. Browsers need no permission for their file dialog. */
+export const mayTakePictures = async (): Promise<boolean> =>
+  (await requestCameraPermissionsAsync()).granted;
 
 /** Opens the phone's camera; in the browser a file dialog. `null` when cancelled. */
 export const takePicture = async (options: { quality: number }): Promise<PickedImage | null> =>

@@ -2,6 +2,8 @@ import { chooseFiles, keepFile } from './browser-files';
 import type * as Phones from './image-picker';
 import { measureMedia } from './measure-media';
 
+export const mayTakePictures: typeof Phones.mayTakePictures = async () => true;
+
 export const takePicture: typeof Phones.takePicture = () => pickImage({ camera: true });
 
 export const pickPicture: typeof Phones.pickPicture = () => pickImage({});

@@ -1,12 +1,6 @@
-import {
-  type ReactElement,
-  type Ref,
-  useImperativeHandle,
-  useLayoutEffect,
-  useRef,
-  useState,
-} from 'react';
+import { type ReactElement, type Ref, useEffect, useImperativeHandle, useRef } from 'react';
 import { FlatList, type ViewToken } from 'react-native';
+import { useLasting } from '@/lib/use-lasting';
 
 /** Distances count from the lower end, where the list begins. */
 export interface InvertedListHandle {
@@ -31,9 +25,6 @@ export interface InvertedListProps<Item extends { id: string }> {
   onEndReached: () => void;
 }
 
-/** In pages. */
-export const END_THRESHOLD = 0.4;
-
 /** A row that wasn't measured yet needs this long to appear. */
 const MEASURE_MS = 120;
 
@@ -54,9 +45,12 @@ export function InvertedList<Item extends { id: string }>({
   onEndReached,
 }: InvertedListProps<Item>): ReactElement {
   const list = useRef<FlatList<Item>>(null);
-  const onViewable = useLasting(({ viewableItems }: { viewableItems: ViewToken<Item>[] }) =>
-    onViewableItems(viewableItems.map(({ item }) => item)),
-  );
+  const offset = useRef(0);
+  // React Native refuses a handler that changes.
+  const { onViewable } = useLasting({
+    onViewable: ({ viewableItems }: { viewableItems: ViewToken<Item>[] }) =>
+      onViewableItems(viewableItems.map(({ item }) => item)),
+  });
 
   const scrollToIndex = (index: number) =>
     list.current?.scrollToIndex({ index, animated: true, viewPosition: 0.5 });
@@ -65,6 +59,15 @@ export function InvertedList<Item extends { id: string }>({
     scrollToOffset: (target) => list.current?.scrollToOffset(target),
     scrollToIndex,
   }));
+
+  // Whoever is at the end stays there when the room changes.
+  // biome-ignore lint/correctness/useExhaustiveDependencies: It is what the list has to follow.
+  useEffect(() => {
+    const frame = requestAnimationFrame(() => {
+      if (offset.current <= 1) list.current?.scrollToOffset({ offset: 0, animated: false });
+    });
+    return () => cancelAnimationFrame(frame);
+  }, [bottomSpace]);
 
   return (
     <FlatList
@@ -79,8 +82,11 @@ export function InvertedList<Item extends { id: string }>({
       keyExtractor={({ id }) => id}
       maintainVisibleContentPosition={{ minIndexForVisible: 0, autoscrollToTopThreshold: 1 }}
       onEndReached={onEndReached}
-      onEndReachedThreshold={END_THRESHOLD}
-      onScroll={({ nativeEvent }) => onScroll(nativeEvent.contentOffset.y)}
+      onEndReachedThreshold={0.4}
+      onScroll={({ nativeEvent }) => {
+        offset.current = nativeEvent.contentOffset.y;
+        onScroll(offset.current);
+      }}
       onScrollToIndexFailed={({ index, averageItemLength }) => {
         list.current?.scrollToOffset({ offset: averageItemLength * index, animated: false });
         setTimeout(() => scrollToIndex(index), MEASURE_MS);
@@ -92,18 +98,4 @@ export function InvertedList<Item extends { id: string }>({
       windowSize={9}
     />
   );
-}
-
-/** React Native refuses a handler that changes. This one always calls the latest. */
-function useLasting<Args extends unknown[]>(handler: (...args: Args) => void) {
-  const latest = useRef(handler);
-  useLayoutEffect(() => {
-    latest.current = handler;
-  });
-  const [lasting] = useState(
-    () =>
-      (...args: Args) =>
-        latest.current(...args),
-  );
-  return lasting;
 }

@@ -4,19 +4,20 @@ import type { WalletKit, WalletKitSnapshot } from '@/services/wallet/wallet-kit'
 /** Given by `WalletKitBoundary`, so that screens needn't load the kit to name its hooks. */
 export const WalletKitContext = createContext<WalletKit | null>(null);
 
-function useKit(): WalletKit {
+/** The kit itself, to open its list and wait for what comes of it. */
+export function useWalletKit(): WalletKit {
   const kit = useContext(WalletKitContext);
   if (!kit) throw new Error('The hooks of the wallet kit work inside WalletKitBoundary only.');
   return kit;
 }
 
 function useKitSnapshot(): WalletKitSnapshot {
-  const { subscribe, getSnapshot } = useKit();
+  const { subscribe, getSnapshot } = useWalletKit();
   return useSyncExternalStore(subscribe, getSnapshot);
 }
 
 export function useAppKit(): Pick<WalletKit, 'open' | 'disconnect'> {
-  return useKit();
+  return useWalletKit();
 }
 
 export function useAppKitState(): { isOpen: boolean } {

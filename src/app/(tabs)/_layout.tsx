@@ -1,6 +1,7 @@
 import { Redirect, Tabs } from 'expo-router';
 import { useEffect } from 'react';
 import { StyleSheet } from 'react-native';
+import { enableScreens } from 'react-native-screens';
 import { ConversationOverlays } from '@/components/chat-list/conversation-overlays';
 import { AppTabBar } from '@/components/home/app-tab-bar';
 import { HOME_TABS } from '@/components/home/home-tabs';
@@ -9,6 +10,9 @@ import { useT } from '@/i18n/i18n';
 import { logFailure } from '@/lib/errors';
 import { messageRuntime } from '@/services/relay/message-runtime';
 import { setSyncing, useAuth, useTotalUnread } from '@/state/chats';
+
+// In browsers, too, a tab that isn't shown goes out of the way, also that of the keyboard.
+enableScreens();
 
 /** The home of whoever is signed in: chats, contacts and their own page. */
 export default function TabsLayout() {

@@ -54,9 +54,12 @@ export default function MineScreen() {
       >
         <IdentityCard />
         <Entries />
-        <AppText raw style={styles.version}>
-          {`v${appInfo.version} · build ${appInfo.build}`}
-        </AppText>
+        {/* A page in the browser isn't installed, and so has neither. */}
+        {appInfo.version && (
+          <AppText raw style={styles.version}>
+            {`v${appInfo.version} · build ${appInfo.build}`}
+          </AppText>
+        )}
       </ScrollView>
     </Screen>
   );

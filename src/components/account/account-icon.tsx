@@ -1,10 +1,13 @@
 import { IconApple20, IconGoogle20 } from '@/components/icons';
-import { C } from '@/theme/tokens';
 
-/** Of the account with which somebody signs in. Whatever isn't Apple is Google. */
-export const AccountIcon = ({ method, size }: { method?: string; size: number }) =>
-  method === 'apple' ? (
-    <IconApple20 size={size} color={C.textSlate} />
-  ) : (
-    <IconGoogle20 size={size} />
-  );
+interface Props {
+  /** Whatever isn't Apple is Google. */
+  method?: string;
+  size: number;
+  /** Of Apple's mark; Google's has its own colours. */
+  color?: string;
+}
+
+/** Of the account with which somebody signs in. */
+export const AccountIcon = ({ method, size, color }: Props) =>
+  method === 'apple' ? <IconApple20 size={size} color={color} /> : <IconGoogle20 size={size} />;

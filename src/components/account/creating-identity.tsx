@@ -1,5 +1,3 @@
-import { StyleSheet } from 'react-native';
-import { AuthScreen } from '@/components/ui/screen';
 import { StateIllustration } from '@/components/ui/state-illustration';
 import { useT } from '@/i18n/i18n';
 import { STATE_ILLUSTRATION } from '@/theme/state-illustrations';
@@ -8,16 +6,13 @@ import { STATE_ILLUSTRATION } from '@/theme/state-illustrations';
 export function CreatingIdentity() {
   const t = useT();
   return (
-    <AuthScreen style={styles.page}>
-      <StateIllustration
-        source={STATE_ILLUSTRATION.identityCreating}
-        artHeight={300}
-        title={`${t('身份创建中')}...`}
-        animateTitleDots
-        sub="约 5–15 秒"
-      />
-    </AuthScreen>
+    <StateIllustration
+      source={STATE_ILLUSTRATION.identityCreating}
+      artHeight={300}
+      title={`${t('身份创建中')}...`}
+      animateTitleDots
+      sub="约 5–15 秒"
+      style={{ flex: 1, justifyContent: 'center' }}
+    />
   );
 }
-
-const styles = StyleSheet.create({ page: { justifyContent: 'center' } });

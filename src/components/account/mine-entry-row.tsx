@@ -2,7 +2,7 @@ import type { ReactNode } from 'react';
 import { Pressable, StyleSheet, View } from 'react-native';
 import { IconChevronRight16 } from '@/components/icons';
 import { AppText } from '@/components/ui/app-text';
-import { C, R, S, T } from '@/theme/tokens';
+import { C, S, T } from '@/theme/tokens';
 
 interface Props {
   icon: ReactNode;

@@ -89,6 +89,7 @@ export function OnboardingCarousel({ slides }: { slides: readonly OnboardingSlid
           </View>
         ))}
       </ScrollView>
+      <View style={styles.gap} />
       <View style={styles.dots}>
         {slides.map(({ key }, index) => (
           <View key={key} style={[styles.dot, index === page && styles.activeDot]} />
@@ -113,19 +114,18 @@ const styles = StyleSheet.create({
     ...T.body,
     color: L.SUB_COLOR,
     fontSize: L.SUB_SIZE,
-    // Room for a second line, which longer languages need, taken from the gap below.
-    height: 2 * L.SUB_LH,
     lineHeight: L.SUB_LH,
     marginTop: L.SUB_GAP,
     paddingHorizontal: L.TEXT_PAD,
     textAlign: 'center',
   },
+  // On a low screen the dots stand half way to the buttons.
+  gap: { flex: 1, maxHeight: L.DOTS_GAP },
   dots: {
     alignItems: 'center',
     flexDirection: 'row',
     gap: L.DOT_GAP,
     justifyContent: 'center',
-    marginTop: L.DOTS_GAP - L.SUB_LH,
   },
   dot: {
     backgroundColor: L.DOT_COLOR,

@@ -1,5 +1,8 @@
+import { Pressable, StyleSheet } from 'react-native';
+import { IconVideo16 } from '@/components/icons';
+import { AppText } from '@/components/ui/app-text';
 import type { MediaFrame } from '@/services/chat/codecs/media-frame';
-import { UnshownMedia } from './unshown-media';
+import { C, S } from '@/theme/tokens';
 
 interface Props {
   frame: MediaFrame;
@@ -9,6 +12,21 @@ interface Props {
 }
 
 /** Videos can't be shown yet. */
-export const MediaVideo = ({ frame, mine, onLongPress }: Props) => (
-  <UnshownMedia frame={frame} mine={mine} onLongPress={onLongPress} />
+export const MediaVideo = ({ onLongPress }: Props) => (
+  <Pressable delayLongPress={280} onLongPress={onLongPress} style={styles.box}>
+    <IconVideo16 size={28} color={C.textTertiary} />
+    <AppText style={styles.label}>暂不可用</AppText>
+  </Pressable>
 );
+
+const styles = StyleSheet.create({
+  box: {
+    alignItems: 'center',
+    backgroundColor: C.mediaPlaceholder,
+    gap: S.xs,
+    height: 150,
+    justifyContent: 'center',
+    width: 200,
+  },
+  label: { color: C.textSecondary, fontSize: 12, lineHeight: 14.4 },
+});

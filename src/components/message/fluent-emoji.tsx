@@ -1,5 +1,5 @@
 import type { ReactNode } from 'react';
-import { Image, type ImageSourcePropType, StyleSheet } from 'react-native';
+import { Image, type ImageSourcePropType, type ImageStyle, Platform } from 'react-native';
 import { AppText } from '@/components/ui/app-text';
 import { splitGraphemes } from '@/lib/graphemes';
 import { FLUENT_EMOJI_PICTURES } from './fluent-emoji-pictures';
@@ -60,6 +60,7 @@ export function renderFluentEmojiText(text: string, size: number, keyPrefix: str
         key={`${keyPrefix}-${pictures++}`}
         source={source}
         size={size}
+        style={besideText(size)}
         testID="fluent-emoji-inline"
       />,
     );
@@ -72,20 +73,25 @@ interface PictureProps {
   source: ImageSourcePropType;
   size: number;
   testID: string;
+  style?: ImageStyle;
 }
 
-const Picture = ({ source, size, testID }: PictureProps) => (
+const Picture = ({ source, size, testID, style }: PictureProps) => (
   <Image
     aria-hidden
     accessible={false}
     resizeMode="contain"
     source={source}
-    style={[styles.picture, { height: size, width: size }]}
+    style={[{ height: size, width: size }, style]}
     testID={testID}
   />
 );
 
-const styles = StyleSheet.create({
-  // Only browsers know it: beside text a picture would stand on the line, above the letters' middle.
-  picture: { verticalAlign: 'middle' } as object,
-});
+/** Pictures stand on the line of the letters. This lowers them to the middle of Chinese characters. */
+function besideText(size: number): ImageStyle {
+  const depth = size * 0.175;
+  // Only the first keeps the line from growing, and only browsers know it.
+  return Platform.OS === 'web'
+    ? ({ verticalAlign: -depth } as object)
+    : { transform: [{ translateY: depth }] };
+}

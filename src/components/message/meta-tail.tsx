@@ -1,5 +1,5 @@
 import type { ReactNode } from 'react';
-import { type StyleProp, StyleSheet, Text, type TextStyle, View } from 'react-native';
+import { Platform, type StyleProp, StyleSheet, Text, type TextStyle, View } from 'react-native';
 import { AppText } from '@/components/ui/app-text';
 import { GROUP_BUBBLE_GAP, META_GAP, META_SIZE } from '@/theme/bubble-metrics';
 
@@ -48,7 +48,7 @@ export function MetaTail({ children, textStyle, ghost, meta, a11yLabel }: Props)
     <View>
       <AppText raw aria-label={a11yLabel} style={textStyle} textBreakStrategy="simple">
         {children}
-        {endsAtTheLeft(a11yLabel) && '\n'}
+        {beforeGhost(a11yLabel)}
         {ghost.map(({ text, size }) => (
           <Text aria-hidden key={text} style={[styles.ghost, { fontSize: size }]}>
             {text}
@@ -60,17 +60,26 @@ export function MetaTail({ children, textStyle, ghost, meta, a11yLabel }: Props)
   );
 }
 
-const FIRST_LETTER_IS_RIGHT_TO_LEFT =
-  /^[^\p{L}]*[\u0590-\u08FF\uFB1D-\uFDFF\uFE70-\uFEFF\u{10800}-\u{10FFF}\u{1E800}-\u{1EFFF}]/u;
+const RIGHT_TO_LEFT =
+  /[\u0590-\u08FF\uFB1D-\uFDFF\uFE70-\uFEFF\u{10800}-\u{10FFF}\u{1E800}-\u{1EFFF}]/u;
 
-/** Browsers go by the whole text, phones by its last paragraph. Its line then begins at the meta. */
-const endsAtTheLeft = (text: string): boolean =>
-  [text, text.slice(text.lastIndexOf('\n') + 1)].some((part) =>
-    FIRST_LETTER_IS_RIGHT_TO_LEFT.test(part),
-  );
+const LEFT_TO_RIGHT_MARK = '\u200E';
+
+/** The last line of Arabic or Hebrew begins where the meta stands, which then needs its own. */
+function beforeGhost(text: string): string {
+  if (!RIGHT_TO_LEFT.test(text)) return '';
+  // Browsers go by the first letter of the whole text, phones by that of the last paragraph.
+  const paragraphs = [text, text.slice(text.lastIndexOf('\n') + 1)];
+  const [first, last] = paragraphs.map((part) => /\p{L}/u.exec(part)?.[0] ?? '');
+  return RIGHT_TO_LEFT.test(`${first}${last}`) ? '\n' : LEFT_TO_RIGHT_MARK;
+}
 
 const styles = StyleSheet.create({
-  ghost: { color: GHOST_COLOR },
+  ghost: {
+    color: GHOST_COLOR,
+    // Browsers would make the line higher for text of another size.
+    ...Platform.select({ web: { lineHeight: 0 } }),
+  },
   meta: {
     alignItems: 'center',
     bottom: 0,

@@ -47,7 +47,6 @@ export function QrScanner({ title, hint, onCode, onBack }: Props) {
       <View style={styles.aim}>
         <View style={styles.frame}>
           {CORNERS.map((corner, index) => (
-            // biome-ignore lint/suspicious/noArrayIndexKey: The four never change.
             <View key={index} style={[styles.corner, corner]} />
           ))}
         </View>

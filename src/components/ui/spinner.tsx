@@ -1,4 +1,4 @@
-import { ActivityIndicator, type StyleProp, type ViewStyle } from 'react-native';
+import { ActivityIndicator, type StyleProp, View, type ViewStyle } from 'react-native';
 import { C } from '@/theme/tokens';
 
 interface Props {
@@ -11,3 +11,10 @@ interface Props {
 export function Spinner({ size = 'small', color = C.inkAccent, style }: Props) {
   return <ActivityIndicator size={size} color={color} style={style} />;
 }
+
+/** Alone on its page. */
+export const CentredSpinner = () => (
+  <View style={{ flex: 1, justifyContent: 'center' }}>
+    <Spinner />
+  </View>
+);

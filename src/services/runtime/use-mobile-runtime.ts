@@ -1,9 +1,62 @@
-import type { Did } from '@/lib/did';
+import { useEffect } from 'react';
+import { appState } from '@/platform/app-state';
+import { wakuTransport } from '@/platform/waku';
+import { refreshContactsFromStore } from '@/services/contacts/contacts-sync';
+import * as devices from '@/services/e2ee/device-session';
+import { restoreSocialFromStore } from '@/services/groups/restore/social-restore';
+import { presence } from '@/services/presence/presence';
+import { messageRuntime } from '@/services/relay/message-runtime';
+import { relayService } from '@/services/relay/relay-service';
+import { resolveStoreForDid } from '@/services/store/store-route';
+import * as chats from '@/state/chats';
+import { waitForFreshBlocks } from '@/state/contacts';
+import { identityContext } from '@/state/identity-context';
+import { hydrateMyProfileFromServer } from '@/state/my-profile';
+import { createAccountRuntime } from './account-runtime';
+import { createMobileRuntime } from './create-mobile-runtime';
+import { startNetDiag } from './network-diagnostics';
 
-/** Runs the signed-in identity: its connection, its contacts and groups. Nothing does so yet. */
-export function useMobileRuntime(
-  _isHydrated: boolean,
-  _did: Did,
-  _isLoggedIn: boolean,
-  _deviceSession: number,
-): void {}
+const { syncOffline, stopMessaging, refreshRealtimeIfLost, markSyncedOnce } = messageRuntime;
+
+const { startAccountRuntime } = createAccountRuntime({
+  ...{
+    resolveStoreForDid,
+    waitForFreshBlocks,
+    restoreSocialFromStore,
+    syncOffline,
+    stopMessaging,
+    markSyncedOnce,
+  },
+  loadDeviceSession: devices.loadDeviceSession,
+  setBlockListGate: relayService.setBlockListGate,
+  switchMessaging: () => messageRuntime.onMessageAccountChanged(wakuTransport),
+});
+
+const runtime = createMobileRuntime({
+  ...{ appState, presence, startAccountRuntime, syncOffline, refreshRealtimeIfLost },
+  ...{ hydrateMyProfileFromServer, refreshContactsFromStore },
+  signedInDid: () => identityContext.auth().did,
+  subscribeAuth: identityContext.subscribeAuth,
+  deviceSessionEpoch: devices.deviceSessionEpoch,
+  subscribeDeviceSessionEpoch: devices.subscribeDeviceSessionEpoch,
+  reconnect: () => messageRuntime.reconnect(wakuTransport),
+  onAppForeground: chats.onAppForeground,
+  refreshWalletCreationChain: chats.refreshWalletCreationChain,
+});
+
+/**
+ * Makes the phone live for whoever is signed in, now and later. To be called once it is known who was
+ * signed in last time.
+ */
+export function startMobileRuntime(): () => void {
+  chats.setForegroundChecker(() => appState.current === 'active');
+  // There are no calls yet. If nobody took their signals, the messages would be kept and come again.
+  relayService.setCallSignalHandler(async () => {});
+  relayService.setMeetingDirectHandler(async () => {});
+  startNetDiag();
+  return runtime.startMobileRuntime();
+}
+
+export function useMobileRuntime(isHydrated: boolean): void {
+  useEffect(() => (isHydrated ? startMobileRuntime() : undefined), [isHydrated]);
+}

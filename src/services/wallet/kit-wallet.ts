@@ -1,35 +1,71 @@
 import { bytesToHex } from '@noble/hashes/utils.js';
-import type { EthereumProvider } from '@/platform/wallet-kit-provider';
 import type { SignChallenge } from '@/services/identity/threshold-client';
 import { hexToBytes } from '@/services/store/bytes';
-import { foregroundByScheme } from './wallet-connector';
-import type { WalletKitSnapshot } from './wallet-kit';
+import { foregroundByScheme, sessionEvmChains } from './wallet-connector';
+import type { WalletKit, WalletKitSnapshot } from './wallet-kit';
 import { isWalletId, type WalletId } from './wallet-spec';
 
-/** Which wallet of ours the name belongs to that a connected wallet gives itself. */
+/** A wallet that agreed to sign for one of its addresses. */
+export interface ConnectedWallet {
+  address: string;
+  /** Numbers of the chains that it approved. */
+  evmChains: number[];
+  walletId: WalletId | undefined;
+  /** Asks the user, every time. `chain` is written "eip155:1". */
+  sign(challenge: Uint8Array, chain?: string): ReturnType<SignChallenge>;
+}
+
+/** Which of the wallets with an id of their own bears this name. */
 export function kitWalletId(name = ''): WalletId | undefined {
   const text = name.toLowerCase();
   const known = (['metamask', 'okx', 'trust'] as const).find((id) => text.includes(id));
   return known ?? (isWalletId(text) ? text : undefined);
 }
 
-interface KitWallet {
-  provider: EthereumProvider;
-  address: string;
-  /** As the kit knows it when the signature is asked for. */
-  wallet(): WalletKitSnapshot['wallet'];
-  chain?(): string | undefined;
+/** Lets the user choose in the kit's list. Null when the list was closed, which `signal` does too. */
+export async function connectKitWallet(
+  kit: WalletKit,
+  signal: AbortSignal,
+): Promise<ConnectedWallet | null> {
+  await kit.disconnect().catch(() => {});
+  if (signal.aborted) return null;
+  void kit.open();
+  signal.addEventListener('abort', () => {
+    if (kit.getSnapshot().isOpen) kit.close();
+  });
+  const { account, provider, wallet } = await closedList(kit);
+  if (!account.address || !provider) return null;
+
+  const approved = sessionEvmChains(provider);
+  const chainId = Number(account.chainId?.split(':').pop());
+  return {
+    address: account.address,
+    evmChains: approved.length === 0 && chainId > 0 ? [chainId] : approved,
+    walletId: kitWalletId(wallet?.name),
+    sign: createKitSigner(kit),
+  };
 }
 
-/** Signs with a wallet from the kit's list, which is brought forward each time. */
-export function createKitSigner({ provider, address, wallet, chain }: KitWallet): SignChallenge {
-  return async (challenge) => {
-    const params = [`0x${bytesToHex(challenge)}`, address];
-    const answer = provider.request({ method: 'personal_sign', params }, chain?.());
+const closedList = (kit: WalletKit): Promise<WalletKitSnapshot> =>
+  new Promise((resolve) => {
+    const unsubscribe = kit.subscribe(() => {
+      const now = kit.getSnapshot();
+      if (now.isOpen) return;
+      unsubscribe();
+      resolve(now);
+    });
+  });
+
+/** Signs with the wallet that the kit is connected to, and brings it forward each time. */
+export function createKitSigner(kit: Pick<WalletKit, 'getSnapshot'>): ConnectedWallet['sign'] {
+  return async (challenge, chain) => {
+    const { provider, account, wallet } = kit.getSnapshot();
+    if (!provider) throw new Error('未连接钱包');
+    const params = [`0x${bytesToHex(challenge)}`, account.address];
+    const answer = provider.request({ method: 'personal_sign', params }, chain);
     // It may be refused while the wallet is still being opened.
     answer.catch(() => {});
-    const { native, universal } = wallet()?.redirect ?? {};
-    await foregroundByScheme(native || universal);
+    await foregroundByScheme(wallet?.redirect.native || wallet?.redirect.universal);
     return hexToBytes(String(await answer));
   };
 }

@@ -1,4 +1,5 @@
 import type { Did } from '@/lib/did';
+import type { GroupIdentity } from '@/services/crypto';
 import { notAvailable } from '@/services/groups/not-available';
 
 /** Nobody can join a private group yet. */
@@ -7,4 +8,5 @@ export const joinPrivacyByInvite: (
   link: string,
 ) => Promise<{ groupId: string; convId: string }> = notAvailable;
 
-export const amIStillMember: (did: Did, groupId: string) => Promise<boolean> = notAvailable;
+export const amIStillMember: (groupId: string, identity: GroupIdentity) => Promise<boolean> =
+  notAvailable;

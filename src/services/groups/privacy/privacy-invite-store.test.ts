@@ -1,9 +1,8 @@
 import { bytesToHex } from '@noble/hashes/utils.js';
 import { expect, test } from 'vitest';
-import { anonSignCanonical, genGk } from '@/services/crypto/social-crypto';
-import { privacyCanon } from '@/services/groups/requests/privacy-group-canon';
+import { genGk } from '@/services/crypto/social-crypto';
+import { makeInviteToken } from '@/services/groups/requests/privacy-invite-requests';
 import { memorySecrets } from '@/services/groups/secret-store-fixture';
-import { bytesToB64 } from '@/services/store/bytes';
 import { createPrivacyInviteLinks } from './create-privacy-invite-store';
 import { encodePrivacyInvite, parsePrivacyInvite } from './privacy-invite-link';
 
@@ -12,13 +11,12 @@ const GROUP = '00112233445566778899aabbccddeeff';
 const owner = genGk();
 const OWNER = bytesToHex(owner.sign.publicKey);
 
-function invite(ver: number, { expiry = 0, name = 'Tea' } = {}) {
-  const signature = anonSignCanonical(
-    owner.sign.secretKey,
-    privacyCanon.invite(GROUP, ver, expiry),
-  );
-  return { gid: GROUP, ver, expiry, ownerSig: bytesToB64(signature), ownerAnon: OWNER, name };
-}
+const invite = (ver: number, { expiry = 0, name = 'Tea' } = {}) => ({
+  ...makeInviteToken(owner, GROUP, ver, expiry),
+  gid: GROUP,
+  ownerAnon: OWNER,
+  name,
+});
 const linkOf = (ver: number, name?: string) => encodePrivacyInvite(invite(ver, { name }));
 
 function setUp() {

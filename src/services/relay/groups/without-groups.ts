@@ -1,5 +1,6 @@
 import type { Did } from '@/lib/did';
 import type { MeetingRecord, SendConfirmation } from '@/services/chat/chat-records';
+import type { GroupMembership } from '@/services/groups/requests/group-types';
 
 interface WithoutGroupsPorts {
   appendLocalGroupSystemMessage(groupId: string, text: string): void;
@@ -38,8 +39,26 @@ export function createWithoutGroups({ appendLocalGroupSystemMessage }: WithoutGr
 
     ingestGroupKey: nothing as TakeFrame,
     onGroupKeyReq: nothing as TakeFrame,
+    distributeGroupKey: noKey as (
+      groupId: string,
+      members: readonly Did[],
+      includeOwn?: boolean,
+    ) => Promise<void>,
+    rotateGroupKeyAfterKick: noKey as (
+      groupId: string,
+      epoch: number,
+      removed: Did,
+    ) => Promise<void>,
+    admitMembers: noKey as (
+      groupId: string,
+      members: readonly { did: Did; membership?: GroupMembership }[],
+      systemLine?: string,
+    ) => Promise<void>,
+    onGroupJoined: nothing as (groupId: string, ownerDid?: Did) => Promise<void>,
     recoverRestoredGroupKeys(_groupIds: readonly string[]): void {},
 
+    onPrivacyGroupJoined: nothing as (groupId: string) => Promise<void>,
+    kickAndRotatePrivacyGroup: noKey as (groupId: string, signPubHex: string) => Promise<void>,
     reconcilePrivacyMembership: nothing,
     sweepDissolvedPrivacyGroups: nothing,
     applyPrivacyLeave: nothing as (did: Did, groupId: string, admissionId: string) => Promise<void>,

@@ -2,7 +2,7 @@ import { expect, test, vi } from 'vitest';
 import { generateAccountIk, signGrant, verifyGrant } from '@/services/crypto';
 import { aDeviceSession, DID } from '@/services/e2ee/device-session-fixture';
 import { toHex } from '@/services/store/bytes';
-import { createDeviceRemovalBindings } from './device-removal-bindings';
+import { createDeviceRemovalBindings } from './create-device-removal-bindings';
 
 const NO_MEETING = { meetingId: '', seededFromInvite: false, conn: 'idle' };
 

@@ -1,0 +1,102 @@
+import { router } from 'expo-router';
+import { useEffect, useState } from 'react';
+import { FlatList, StyleSheet, View } from 'react-native';
+import { NewChatRow } from '@/components/contacts/new-chat-row';
+import { RouteSheet } from '@/components/contacts/route-sheet';
+import { AppText } from '@/components/ui/app-text';
+import { EmptyStateBlock } from '@/components/ui/empty-state-block';
+import { SearchField } from '@/components/ui/search-field';
+import { useIdentitySearch } from '@/hooks/use-identity-search';
+import { useIsOpen } from '@/hooks/use-is-open';
+import type { Did } from '@/lib/did';
+import { logFailure } from '@/lib/errors';
+import { newChatItems } from '@/lib/new-chat-items';
+import { contactExists } from '@/services/contacts/contact-exists';
+import { addConversation } from '@/state/chats';
+import { hydrateContactIdentities, useContacts } from '@/state/contacts';
+import { C, S, T } from '@/theme/tokens';
+
+/** Where every new conversation begins: with a contact, a group or somebody's DID. */
+export default function NewChatScreen() {
+  const [query, setQuery] = useState('');
+  const { error, isChecking, startByDid, clearError } = useStartByDid();
+  const items = newChatItems({ query, contacts: useContacts(), ...useIdentitySearch(query) });
+
+  useEffect(() => {
+    hydrateContactIdentities().catch(logFailure('[contacts] 联系人资料刷新失败:'));
+  }, []);
+
+  function edit(text: string): void {
+    setQuery(text);
+    clearError();
+  }
+
+  return (
+    <RouteSheet title="新建聊天" share={0.82} blur>
+      <SearchField
+        value={query}
+        onChangeText={edit}
+        placeholder="搜索 DID/用户名"
+        style={styles.search}
+      />
+      {error && (
+        <AppText role="alert" style={styles.error}>
+          {error}
+        </AppText>
+      )}
+      <FlatList
+        data={items}
+        keyExtractor={({ id }) => id}
+        renderItem={({ item }) => (
+          <NewChatRow
+            item={item}
+            isChecking={isChecking}
+            onStartByDid={startByDid}
+            onStart={openChat}
+          />
+        )}
+        extraData={isChecking}
+        keyboardShouldPersistTaps="handled"
+        contentContainerStyle={styles.list}
+        ListEmptyComponent={
+          <View style={styles.empty}>
+            <EmptyStateBlock title="没有找到相关结果" />
+          </View>
+        }
+      />
+    </RouteSheet>
+  );
+}
+
+/** Back leads to the list of chats, not to this screen. */
+function openChat(did: Did, name?: string): void {
+  router.replace({ pathname: '/chat/[id]', params: { id: addConversation(did, name) } });
+}
+
+/** Nobody would ever read what is written to a DID that isn't registered. */
+function useStartByDid() {
+  const [error, setError] = useState<string>();
+  const [isChecking, setChecking] = useState(false);
+  const isOpen = useIsOpen();
+
+  async function startByDid(did: Did): Promise<void> {
+    if (isChecking) return;
+    setChecking(true);
+    setError(undefined);
+    const exists = await contactExists(did).catch(logFailure('[contacts] DID 校验失败:'));
+    if (!isOpen()) return;
+    setChecking(false);
+    if (exists) openChat(did);
+    else if (exists === false) setError('该 DID 未注册，无法发起聊天');
+    else setError('校验失败，请检查网络后重试');
+  }
+
+  return { error, isChecking, startByDid, clearError: () => setError(undefined) };
+}
+
+const styles = StyleSheet.create({
+  search: { marginBottom: S.sm, marginHorizontal: S.lg },
+  error: { ...T.caption, color: C.danger, marginBottom: S.sm, marginHorizontal: S.lg },
+  list: { flexGrow: 1 },
+  empty: { flex: 1 },
+});

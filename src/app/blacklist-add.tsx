@@ -1,0 +1,74 @@
+import { FlatList, StyleSheet, View } from 'react-native';
+import { BlockedPickRow } from '@/components/contacts/blocked-pick-row';
+import { SelectionButton } from '@/components/contacts/selection-button';
+import { Screen } from '@/components/ui/screen';
+import { TextButton } from '@/components/ui/text-button';
+import { useContactPresence } from '@/hooks/use-contact-presence';
+import { useSelection } from '@/hooks/use-selection';
+import { type Translator, useT } from '@/i18n/i18n';
+import { type Did, didHex } from '@/lib/did';
+import { goBack } from '@/navigation/go-back';
+import { type PeerPresence, peerPresenceLabel } from '@/services/store/peer-presence';
+import { blockPeer, displayContactName, useContacts } from '@/state/contacts';
+import { C, S } from '@/theme/tokens';
+
+/** Contacts to choose from, with what they are doing. */
+export default function BlacklistAddScreen() {
+  const t = useT();
+  const candidates = useContacts().filter(({ state }) => state !== 'blocked');
+  const presence = useContactPresence(candidates.map(({ did }) => did));
+  const { selection, toggle } = useSelection();
+  const { length: n } = selection;
+
+  function block(): void {
+    for (const did of selection) blockPeer(did);
+    goBack();
+  }
+
+  return (
+    <Screen
+      title="添加屏蔽用户"
+      edges={['top', 'bottom']}
+      left={<TextButton label="取消" color={C.textSlate} onPress={goBack} />}
+      right={<TextButton label="完成" disabled={n === 0} onPress={block} />}
+    >
+      <FlatList
+        data={candidates}
+        keyExtractor={({ did }) => did}
+        ItemSeparatorComponent={Rule}
+        renderItem={({ item }) => (
+          <BlockedPickRow
+            did={item.did}
+            name={displayContactName(item)}
+            {...presenceLine(t, item.did, presence.get(didHex(item.did)))}
+            avatarRef={item.avatarRef}
+            selected={selection.includes(item.did)}
+            onPress={() => toggle(item.did)}
+          />
+        )}
+        style={styles.list}
+      />
+      <View style={styles.foot}>
+        <SelectionButton label={t('屏蔽用户（{n}）', { n })} disabled={n === 0} onPress={block} />
+      </View>
+    </Screen>
+  );
+}
+
+/** What the person is doing, or else the DID. */
+function presenceLine(t: Translator, did: Did, seen?: PeerPresence) {
+  const label = seen ? peerPresenceLabel(seen.coarse, seen.visible) : '';
+  const isOnline = seen?.visible && seen.coarse === 'online';
+  return {
+    sub: label ? t(label) : didHex(did),
+    subColor: isOnline ? C.desktopOnline : C.textSecondary,
+  };
+}
+
+const Rule = () => <View style={styles.rule} />;
+
+const styles = StyleSheet.create({
+  list: { flex: 1 },
+  rule: { backgroundColor: C.divider, height: 1, marginLeft: S.lg },
+  foot: { paddingHorizontal: S.lg, paddingVertical: S.md },
+});

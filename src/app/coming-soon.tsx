@@ -1,0 +1,24 @@
+import { useLocalSearchParams } from 'expo-router';
+import { StyleSheet, View } from 'react-native';
+import { AppText } from '@/components/ui/app-text';
+import { Screen } from '@/components/ui/screen';
+import { C, S, T } from '@/theme/tokens';
+
+/** Stands in for a feature that isn't there yet. */
+export default function ComingSoonScreen() {
+  const { title, note } = useLocalSearchParams<{ title?: string; note?: string }>();
+  return (
+    <Screen title={title || '功能开发中'}>
+      <View style={styles.body}>
+        <AppText style={styles.headline}>功能开发中</AppText>
+        {note ? <AppText style={styles.note}>{note}</AppText> : null}
+      </View>
+    </Screen>
+  );
+}
+
+const styles = StyleSheet.create({
+  body: { alignItems: 'center', gap: S.sm, paddingHorizontal: S.xxl, paddingTop: 120 },
+  headline: { ...T.titleSm, color: C.ink },
+  note: { ...T.caption, color: C.textSecondary, textAlign: 'center' },
+});

@@ -1,0 +1,124 @@
+import { router, useLocalSearchParams } from 'expo-router';
+import { type ReactNode, useState } from 'react';
+import { StyleSheet, View } from 'react-native';
+import { Avatar } from '@/components/avatar/avatar';
+import { AppText, AppTextInput } from '@/components/ui/app-text';
+import { Screen } from '@/components/ui/screen';
+import { SettingsCard, SettingsNote } from '@/components/ui/settings-card';
+import { TextButton } from '@/components/ui/text-button';
+import { useFreshCard } from '@/hooks/use-fresh-card';
+import { usePersonAvatar } from '@/hooks/use-person';
+import { canonicalDid, type Did, didHex, isValidDid } from '@/lib/did';
+import { CONTACT_REMARK_MAX_UNITS, limitIdentityFieldEdit } from '@/lib/identity-field';
+import { goBack } from '@/navigation/go-back';
+import { addConversation } from '@/state/chats';
+import { addContact, useContact } from '@/state/contacts';
+import { C, S, T } from '@/theme/tokens';
+
+/** Shows whose DID it is, before they become a contact. */
+export default function ContactConfirmScreen() {
+  const { did: param = '', from } = useLocalSearchParams<{ did?: string; from?: string }>();
+  const did = isValidDid(param) ? canonicalDid(param) : param;
+  const isAddFlow = from === 'add' || from === 'scan';
+  const [remark, setRemark] = useState('');
+
+  function cancel(): void {
+    if (isAddFlow) router.dismissTo('/contact-add');
+    else goBack();
+  }
+
+  function add(): void {
+    // Nobody could ever answer.
+    if (!isValidDid(did)) return;
+    addContact(did, remark);
+    const id = addConversation(did, remark.trim() || undefined);
+    if (isAddFlow) {
+      if (router.canGoBack()) router.dismissAll();
+      router.push({ pathname: '/contact/[id]', params: { id } });
+    } else goBack();
+  }
+
+  return (
+    <Screen
+      title="添加联系人"
+      edges={['top', 'bottom']}
+      left={<TextButton label="取消" color={C.textSlate} onPress={cancel} />}
+      right={<TextButton label="完成" onPress={add} />}
+    >
+      <View style={styles.body}>
+        <SettingsCard>
+          <Identity did={did} />
+          <AppTextInput
+            aria-label="备注名"
+            placeholder="备注名（可选）"
+            value={remark}
+            onChangeText={(text) =>
+              setRemark(limitIdentityFieldEdit(remark, text, CONTACT_REMARK_MAX_UNITS))
+            }
+            style={styles.remark}
+          />
+        </SettingsCard>
+        <SettingsNote text="备注名仅自己可见" />
+      </View>
+    </Screen>
+  );
+}
+
+function Identity({ did }: { did: Did }) {
+  const contact = useContact(did);
+  const card = useFreshCard(did);
+  const nickname = contact?.nickname || card.nickname;
+  const username = contact?.username || card.username;
+  const avatar = usePersonAvatar(did);
+  return (
+    <>
+      <Fact label="昵称" value={nickname} />
+      <Fact
+        label="用户名"
+        value={username && `@${username}`}
+        picture={<Avatar {...avatar} size={28} />}
+      />
+      <Fact label="DID" value={didHex(did)} />
+    </>
+  );
+}
+
+interface FactProps {
+  label: string;
+  value?: string;
+  picture?: ReactNode;
+}
+
+function Fact({ label, value, picture }: FactProps) {
+  return (
+    <View style={styles.fact}>
+      <View style={styles.value}>
+        {picture}
+        {value ? (
+          <AppText raw numberOfLines={1} style={styles.known}>
+            {value}
+          </AppText>
+        ) : (
+          <AppText style={styles.unknown}>未设置</AppText>
+        )}
+      </View>
+      <AppText style={styles.label}>{label}</AppText>
+    </View>
+  );
+}
+
+const styles = StyleSheet.create({
+  body: { paddingHorizontal: S.lg, paddingTop: S.sm },
+  fact: {
+    borderBottomColor: C.divider,
+    borderBottomWidth: 1,
+    gap: S.xs,
+    paddingHorizontal: S.lg,
+    paddingVertical: S.md,
+  },
+  value: { alignItems: 'center', flexDirection: 'row', gap: S.sm },
+  known: { ...T.bodyMedium, color: C.ink, flex: 1 },
+  unknown: { ...T.body, color: C.textTertiary },
+  label: { ...T.tiny, color: C.textSecondary },
+  remark: { ...T.body, color: C.ink, height: 56, paddingHorizontal: S.lg },
+});

@@ -1,0 +1,18 @@
+import { ScannedContactSheet } from '@/components/contacts/scanned-contact-sheet';
+import { QrScanner } from '@/components/ui/qr-scanner';
+import { leaveScanner, useContactScan } from '@/hooks/use-contact-scan';
+
+/** Reads contact cards and invitations to groups. */
+export default function ContactScanScreen() {
+  const { stranger, onCode } = useContactScan();
+  return (
+    <>
+      <QrScanner
+        hint={stranger ? undefined : '将二维码放入框内，自动识别'}
+        onCode={onCode}
+        onBack={leaveScanner}
+      />
+      {stranger && <ScannedContactSheet did={stranger.did} onRescan={stranger.rescan} />}
+    </>
+  );
+}

@@ -1,0 +1,255 @@
+import { router, useLocalSearchParams } from 'expo-router';
+import { type ReactNode, useState } from 'react';
+import { Animated, StyleSheet, useWindowDimensions, View } from 'react-native';
+import { useSafeAreaInsets } from 'react-native-safe-area-context';
+import { AV_MENU_GAP, AvCallMenu } from '@/components/contacts/av-call-menu';
+import { AvatarLightbox } from '@/components/contacts/avatar-lightbox';
+import { ContactActions } from '@/components/contacts/contact-actions';
+import { ContactChatSearch } from '@/components/contacts/contact-chat-search';
+import { ContactMoreMenu } from '@/components/contacts/contact-more-menu';
+import { ContactInfoCard, ContactRelationCard } from '@/components/contacts/contact-profile-cards';
+import { ContactProfileHeader, ProfileMiniBar } from '@/components/contacts/contact-profile-header';
+import { ContactRemarkEditor } from '@/components/contacts/contact-remark-editor';
+import type { LightboxOrigin } from '@/components/contacts/lightbox-geometry';
+import {
+  COLLAPSE,
+  type ProfileMotion,
+  useProfileMotion,
+} from '@/components/contacts/profile-motion';
+import { requireGroupMembership } from '@/components/groups/group-membership-gate';
+import { ConfirmSheet } from '@/components/ui/confirm-sheet';
+import { PermissionSheet } from '@/components/ui/permission-sheet';
+import { Screen, ScreenMessageText } from '@/components/ui/screen';
+import { Toast } from '@/components/ui/toast';
+import { useConversationCall } from '@/hooks/use-conversation-call';
+import { useFreshCard } from '@/hooks/use-fresh-card';
+import { usePageLayer } from '@/hooks/use-page-layer';
+import { useToast } from '@/hooks/use-toast';
+import { useT } from '@/i18n/i18n';
+import { type ContactProfile, contactProfile } from '@/lib/contact-profile';
+import { logFailure } from '@/lib/errors';
+import { goBack } from '@/navigation/go-back';
+import { copyText } from '@/platform/clipboard';
+import { useCachedAvatarUri } from '@/services/avatar/avatar-display-cache';
+import type { Conversation } from '@/services/chat/chat-records';
+import { requestLocate, useAuth, useConversation } from '@/state/chats';
+import { blockPeer, unblockPeer, useContact } from '@/state/contacts';
+import { C, S } from '@/theme/tokens';
+
+export default requireGroupMembership(ContactInfoScreen, 'sourceGroupConversation');
+
+/** One person, and all that can be done about them. */
+function ContactInfoScreen() {
+  const { id = '' } = useLocalSearchParams<{ id?: string }>();
+  const conversation = useConversation(id);
+  const { did: own } = useAuth();
+  if (!conversation) {
+    return (
+      <Screen title="">
+        <ScreenMessageText>联系人不存在</ScreenMessageText>
+      </Screen>
+    );
+  }
+  // What was begun for one person or identity must not end at another.
+  return <Profile key={`${own} ${conversation.did}`} conversation={conversation} />;
+}
+
+type Overlay =
+  | { kind: 'edit' | 'search' | 'block' | 'permission' }
+  | { kind: 'more'; top: number }
+  | { kind: 'call'; top: number; left: number }
+  | { kind: 'picture'; origin: LightboxOrigin | null };
+
+function Profile({ conversation }: { conversation: Conversation }) {
+  const { id, did } = conversation;
+  const t = useT();
+  const profile = contactProfile(did, useContact(did), useFreshCard(did));
+  const uri = useCachedAvatarUri(profile.avatarRef, 'user', did);
+  const motion = useProfileMotion();
+  const { layer, locate } = usePageLayer();
+  const [overlay, setOverlay] = useState<Overlay>();
+  const [toast, showToast] = useToast();
+  const tell = (text: string, kind?: 'err') => showToast(text, { kind, duration: TOAST_MS });
+
+  function copy(text: string, label: string): void {
+    copyText(text).catch(logFailure('[contacts] 复制失败:'));
+    tell(t('已复制{label}', { label }));
+  }
+
+  function unblock(): void {
+    unblockPeer(did);
+    tell('已解除屏蔽 · 不会自动恢复好友关系');
+  }
+
+  return (
+    <View ref={layer} style={styles.page}>
+      <ProfileScroll motion={motion}>
+        <ContactProfileHeader
+          did={did}
+          profile={profile}
+          uri={uri}
+          motion={motion}
+          onEdit={profile.relation === 'contact' ? () => setOverlay({ kind: 'edit' }) : undefined}
+          onOpenPicture={(picture) =>
+            locate(picture, (box) =>
+              setOverlay({ kind: 'picture', origin: box.width > 0 && box.height > 0 ? box : null }),
+            )
+          }
+        />
+        <Animated.View style={[styles.cards, { transform: [{ translateY: motion.stretch }] }]}>
+          <ContactActions
+            conversationId={id}
+            onCall={(tile) =>
+              locate(tile, ({ x, y, height }) =>
+                setOverlay({ kind: 'call', top: y + height + AV_MENU_GAP, left: x }),
+              )
+            }
+            onSearch={() => setOverlay({ kind: 'search' })}
+            onMore={(bar) =>
+              locate(bar, ({ y, height }) => setOverlay({ kind: 'more', top: y + height - 2 }))
+            }
+          />
+          <ContactInfoCard did={did} profile={profile} onCopy={copy} />
+          <ContactRelationCard
+            relation={profile.relation}
+            onAdd={() => router.push({ pathname: '/contact-confirm', params: { did } })}
+            onBlock={() => setOverlay({ kind: 'block' })}
+            onUnblock={unblock}
+          />
+        </Animated.View>
+      </ProfileScroll>
+      <ProfileMiniBar did={did} profile={profile} motion={motion} />
+      <Overlays
+        conversation={conversation}
+        profile={profile}
+        uri={uri}
+        overlay={overlay}
+        onChange={setOverlay}
+        tell={tell}
+      />
+      <Toast {...toast} />
+    </View>
+  );
+}
+
+/** Always long enough for the header to collapse. */
+function ProfileScroll({ motion, children }: { motion: ProfileMotion; children: ReactNode }) {
+  const { bottom } = useSafeAreaInsets();
+  const [height, setHeight] = useState(useWindowDimensions().height);
+  return (
+    <Animated.ScrollView
+      {...motion.scrollProps}
+      onLayout={({ nativeEvent: { layout } }) => setHeight(layout.height)}
+      contentContainerStyle={{ minHeight: height + COLLAPSE, paddingBottom: S.xl + bottom }}
+    >
+      {children}
+    </Animated.ScrollView>
+  );
+}
+
+interface OverlaysProps {
+  conversation: Conversation;
+  profile: ContactProfile;
+  uri: string | null;
+  overlay?: Overlay;
+  onChange: (overlay?: Overlay) => void;
+  tell: (text: string, kind?: 'err') => void;
+}
+
+/** What lies over the page, one thing at a time. */
+function Overlays({ conversation, profile, uri, overlay, onChange, tell }: OverlaysProps) {
+  const { id, did } = conversation;
+  const { title, subtitle, remark, nickname } = profile;
+  const t = useT();
+  const close = () => onChange(undefined);
+  const call = useConversationCall({
+    peerDid: did,
+    showToast: (text) => tell(text, 'err'),
+    onNoPermission: () => onChange({ kind: 'permission' }),
+  });
+
+  switch (overlay?.kind) {
+    case 'picture':
+      return (
+        <AvatarLightbox
+          did={did}
+          uri={uri}
+          name={title}
+          sub={subtitle}
+          origin={overlay.origin}
+          onClose={close}
+        />
+      );
+    case 'edit':
+      return (
+        <ContactRemarkEditor
+          did={did}
+          remark={remark}
+          onClose={close}
+          onSaved={() => {
+            close();
+            tell('备注已保存');
+          }}
+          onRemoved={goBack}
+          onFailed={() => tell('操作失败，请重试', 'err')}
+        />
+      );
+    case 'call':
+      return (
+        <AvCallMenu
+          top={overlay.top}
+          left={overlay.left}
+          onClose={close}
+          onPick={(media) => {
+            close();
+            call(media);
+          }}
+        />
+      );
+    case 'more':
+      return (
+        <ContactMoreMenu
+          top={overlay.top}
+          onClose={close}
+          onBlock={() => onChange({ kind: 'block' })}
+        />
+      );
+    case 'block':
+      return (
+        <ConfirmSheet
+          visible
+          message={t('屏蔽后将不再收到 {who} 的消息', { who: remark || nickname || t('TA') })}
+          confirmLabel={t('屏蔽 {name}', { name: title })}
+          onCancel={close}
+          onConfirm={() => {
+            blockPeer(did);
+            close();
+            tell('已屏蔽 · 对方消息不会送达给你（对方无感知）');
+          }}
+        />
+      );
+    case 'search':
+      return (
+        <ContactChatSearch
+          conversation={conversation}
+          name={title}
+          onClose={close}
+          onPick={(hit) => {
+            requestLocate(id, hit.id);
+            goBack();
+          }}
+        />
+      );
+    case 'permission':
+      return <PermissionSheet visible scene="mic" onDismiss={close} />;
+    default:
+      return null;
+  }
+}
+
+const TOAST_MS = 2400;
+
+const styles = StyleSheet.create({
+  page: { backgroundColor: C.bgPage, flex: 1 },
+  cards: { gap: S.md, paddingHorizontal: S.lg, paddingTop: S.md },
+});

@@ -1,0 +1,124 @@
+import { router, useLocalSearchParams } from 'expo-router';
+import { useState } from 'react';
+import { FlatList, StyleSheet, View } from 'react-native';
+import { SearchBar } from '@/components/search/search-bar';
+import { SearchHitRow } from '@/components/search/search-hit-row';
+import { AppText } from '@/components/ui/app-text';
+import { EmptyHint } from '@/components/ui/empty-hint';
+import { Screen } from '@/components/ui/screen';
+import { StateIllustration } from '@/components/ui/state-illustration';
+import { useMessageSearch } from '@/hooks/use-message-search';
+import { useT } from '@/i18n/i18n';
+import { shortDid } from '@/lib/did';
+import { personName } from '@/lib/person-name';
+import { formatListTime } from '@/lib/time-format';
+import { goBack } from '@/navigation/go-back';
+import type { MessageSearchHit } from '@/services/chat/chat-records';
+import { requestLocate, useAuth } from '@/state/chats';
+import { useContacts } from '@/state/contacts';
+import { useMyProfile } from '@/state/my-profile';
+import { STATE_ILLUSTRATION } from '@/theme/state-illustrations';
+import { C, S, T } from '@/theme/tokens';
+
+const HITS_MAX = 80;
+
+/** Looks through the messages of one group. */
+export default function GroupSearchScreen() {
+  const { id = '' } = useLocalSearchParams<{ id?: string }>();
+  const [text, setText] = useState('');
+  const keyword = text.trim();
+  const found = useMessageSearch(text, {
+    limit: HITS_MAX,
+    conversationId: id,
+    failureText: '[group-search] 搜索失败:',
+  });
+
+  return (
+    <Screen>
+      <SearchBar value={text} onChangeText={setText} placeholder="搜索群聊记录" onCancel={goBack} />
+      {keyword === '' && <EmptyHint style={styles.hint}>输入关键词，搜索本群聊天记录</EmptyHint>}
+      {keyword !== '' && !found?.hits.length && <NothingFound keyword={keyword} />}
+      {keyword !== '' && found && found.hits.length > 0 && (
+        <HitList convId={id} hits={found.hits} keyword={keyword} />
+      )}
+    </Screen>
+  );
+}
+
+function NothingFound({ keyword }: { keyword: string }) {
+  return (
+    <View style={styles.nothing}>
+      <StateIllustration source={STATE_ILLUSTRATION.searchEmpty} resizeMode="cover" />
+      <AppText style={styles.nothingText}>
+        {'没有找到“'}
+        <AppText raw style={styles.keyword}>
+          {keyword}
+        </AppText>
+        {'”的相关消息'}
+      </AppText>
+    </View>
+  );
+}
+
+interface HitListProps {
+  convId: string;
+  hits: readonly MessageSearchHit[];
+  keyword: string;
+}
+
+function HitList({ convId, hits, keyword }: HitListProps) {
+  const t = useT();
+  const { did: own } = useAuth();
+  const profile = useMyProfile();
+  const contacts = new Map(useContacts().map((contact) => [contact.did, contact]));
+
+  function open(message: string): void {
+    requestLocate(convId, message);
+    router.dismissTo({ pathname: '/group/[id]', params: { id: convId } });
+  }
+
+  return (
+    <FlatList
+      data={hits}
+      keyExtractor={(hit) => hit.id}
+      keyboardShouldPersistTaps="handled"
+      ListHeaderComponent={
+        <AppText style={styles.count}>
+          {t('本群消息 · {length} 条结果', { length: hits.length })}
+        </AppText>
+      }
+      ItemSeparatorComponent={Rule}
+      renderItem={({ item: { id, sender, fromMe, searchText, ts } }) => {
+        const contact = contacts.get(sender ?? '');
+        return (
+          <SearchHitRow
+            // Without an author the picture is at least the same each time.
+            did={sender ?? (fromMe ? own : id)}
+            name={fromMe ? t('我') : personName(contact, sender ? shortDid(sender) : '')}
+            avatarRef={fromMe ? profile.avatarRef : contact?.avatarRef}
+            text={searchText}
+            keyword={keyword}
+            time={formatListTime(ts)}
+            onPress={() => open(id)}
+          />
+        );
+      }}
+    />
+  );
+}
+
+const Rule = () => <View style={styles.rule} />;
+
+const styles = StyleSheet.create({
+  hint: { marginTop: 48 },
+  nothing: { alignItems: 'center' },
+  nothingText: { ...T.body, color: C.textSecondary, marginHorizontal: S.xl, textAlign: 'center' },
+  keyword: { color: C.inkAccent, fontWeight: '700' },
+  count: {
+    ...T.captionMedium,
+    color: C.textSecondary,
+    marginHorizontal: S.lg,
+    marginVertical: S.sm,
+  },
+  rule: { backgroundColor: C.divider, height: 1, marginLeft: 68 },
+});

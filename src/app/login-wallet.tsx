@@ -1,0 +1,25 @@
+import { useLocalSearchParams } from 'expo-router';
+import { useState } from 'react';
+import { connectWalletApp } from '@/components/account/connect-wallet-app';
+import { useWalletLogin } from '@/components/account/use-wallet-login';
+import { WalletConnecting } from '@/components/account/wallet-connecting';
+import { WalletLoginView } from '@/components/account/wallet-login-view';
+import { goBack } from '@/navigation/go-back';
+import { reset } from '@/services/wallet/wallet-connector';
+import { walletIdOrDefault } from '@/services/wallet/wallet-spec';
+
+/** Brings back an identity with a wallet on this phone. */
+export default function LoginWalletScreen() {
+  const { wallet } = useLocalSearchParams<{ wallet?: string }>();
+  const [walletId] = useState(() => walletIdOrDefault(wallet));
+  const login = useWalletLogin({
+    connect: () => connectWalletApp(walletId),
+    disconnect: reset,
+  });
+  return (
+    <WalletLoginView
+      {...login}
+      connecting={<WalletConnecting walletId={walletId} onBack={goBack} />}
+    />
+  );
+}

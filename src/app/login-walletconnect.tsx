@@ -1,0 +1,24 @@
+import { useWalletLogin } from '@/components/account/use-wallet-login';
+import { WalletLoginView } from '@/components/account/wallet-login-view';
+import { CentredSpinner } from '@/components/ui/spinner';
+import { WalletKitBoundary } from '@/components/wallet/wallet-kit-boundary';
+import { useWalletKit } from '@/platform/wallet-kit-hooks';
+import { connectKitWallet } from '@/services/wallet/kit-wallet';
+
+/** Brings back an identity with whatever wallet the user connects. */
+export default function LoginWalletConnectScreen() {
+  return (
+    <WalletKitBoundary fallback={<CentredSpinner />}>
+      <LoginWalletConnect />
+    </WalletKitBoundary>
+  );
+}
+
+function LoginWalletConnect() {
+  const kit = useWalletKit();
+  const login = useWalletLogin({
+    connect: (signal) => connectKitWallet(kit, signal),
+    disconnect: kit.disconnect,
+  });
+  return <WalletLoginView {...login} connecting={<CentredSpinner />} />;
+}

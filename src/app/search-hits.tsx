@@ -1,0 +1,108 @@
+import { useLocalSearchParams } from 'expo-router';
+import { FlatList, StyleSheet, View } from 'react-native';
+import { IconActSearch22 } from '@/components/icons';
+import { ConversationAvatar, isGroup } from '@/components/search/conversation-avatar';
+import { HitRow } from '@/components/search/hit-row';
+import { SearchCardRow, SearchGroupTitle } from '@/components/search/search-rows';
+import { AppText } from '@/components/ui/app-text';
+import { BackButton, NAV_HEIGHT } from '@/components/ui/nav-bar';
+import { Screen } from '@/components/ui/screen';
+import { TextButton } from '@/components/ui/text-button';
+import { useMessageSearch } from '@/hooks/use-message-search';
+import { useT } from '@/i18n/i18n';
+import { personName } from '@/lib/person-name';
+import { hitListTitle } from '@/lib/search/hit-labels';
+import { goBack } from '@/navigation/go-back';
+import type { Conversation } from '@/services/chat/chat-records';
+import { displayName, useConversation } from '@/state/chats';
+import { useContact } from '@/state/contacts';
+import { C, R, S, T } from '@/theme/tokens';
+
+const HITS_MAX = 200;
+
+/** Every hit of a keyword in one conversation. */
+export default function SearchHitsScreen() {
+  const { convId = '', kw = '' } = useLocalSearchParams<{ convId?: string; kw?: string }>();
+  const t = useT();
+  const keyword = kw.trim();
+  const conv = useConversation(convId);
+  const name = useConversationName(conv);
+  const { hits } =
+    useMessageSearch(convId && keyword, { limit: HITS_MAX, conversationId: convId }) ?? NOTHING;
+  const avatar = <ConversationAvatar conv={conv} peerDid={conv?.did ?? ''} />;
+
+  return (
+    <Screen>
+      <SearchedBar keyword={keyword} />
+      <FlatList
+        data={hits}
+        keyExtractor={({ id }) => id}
+        ListHeaderComponent={
+          <View style={styles.title}>
+            <SearchGroupTitle>{hitListTitle(t, name, hits.length)}</SearchGroupTitle>
+          </View>
+        }
+        renderItem={({ item, index }) => (
+          <SearchCardRow isFirst={index === 0} isLast={index === hits.length - 1}>
+            <HitRow
+              hit={item}
+              keyword={keyword}
+              avatar={avatar}
+              fallbackName={name}
+              isGroup={isGroup(conv)}
+            />
+          </SearchCardRow>
+        )}
+        contentContainerStyle={styles.content}
+      />
+    </Screen>
+  );
+}
+
+const NOTHING = { hits: [] };
+
+function useConversationName(conv?: Conversation): string {
+  const t = useT();
+  const contact = useContact(isGroup(conv) ? '' : (conv?.did ?? ''));
+  return conv ? personName(contact, t(displayName(conv))) : t('会话');
+}
+
+function SearchedBar({ keyword }: { keyword: string }) {
+  return (
+    <View style={styles.bar}>
+      <BackButton onPress={goBack} />
+      <View style={styles.field}>
+        <IconActSearch22 size={18} color={C.searchIcon} />
+        <AppText raw numberOfLines={1} style={styles.keyword}>
+          {keyword}
+        </AppText>
+      </View>
+      <TextButton label="取消" onPress={goBack} />
+    </View>
+  );
+}
+
+const styles = StyleSheet.create({
+  bar: {
+    alignItems: 'center',
+    flexDirection: 'row',
+    height: NAV_HEIGHT,
+    paddingLeft: 6,
+    paddingRight: S.lg,
+  },
+  field: {
+    alignItems: 'center',
+    backgroundColor: C.dividerAlt,
+    borderRadius: R.md,
+    flex: 1,
+    flexDirection: 'row',
+    gap: S.sm,
+    height: 40,
+    marginRight: S.md,
+    minWidth: 0,
+    paddingHorizontal: S.md,
+  },
+  keyword: { ...T.body, color: C.ink, flex: 1 },
+  content: { paddingBottom: S.xl, paddingTop: S.sm },
+  title: { paddingBottom: S.sm },
+});

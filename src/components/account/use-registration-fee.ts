@@ -1,0 +1,110 @@
+import { useEffect, useRef, useState } from 'react';
+import { logFailure, messageOf } from '@/lib/errors';
+import { ServiceError } from '@/services/identity';
+import { newPaymentFlowId, paymentError, paymentTrace } from '@/services/payment/payment-trace';
+import {
+  getPayOptions,
+  type PaymentCancelFlag,
+  type PayOption,
+  REGISTRATION_PAYMENT_WINDOW_SECONDS,
+  registrationMinimumRaw,
+  waitForIncomingPayment,
+} from '@/services/payment/registration-payment';
+
+const TIMEOUT_MS = 180_000;
+
+/** Found on the chain, and good for one registration. */
+export interface ConfirmedPayment {
+  chain: string;
+  payer: string;
+  txHash: string;
+  /** Under which the payment is traced. */
+  flowId: string;
+}
+
+interface Options {
+  /** The fee is being asked for. */
+  isDue: boolean;
+  /** As the scan service calls it. */
+  chain: string;
+  payer: string;
+  onStep: (step: 'confirming' | 'paid' | 'notFound') => void;
+}
+
+/** Where to pay the registration fee, and whether it came. */
+export function useRegistrationFee({ isDue, chain, payer, onStep }: Options) {
+  const [options, setOptions] = useState<PayOption[]>();
+  const [hasLoadFailed, setLoadFailed] = useState(false);
+  const [payment, setPayment] = useState<ConfirmedPayment | null>(null);
+  const running = useRef<PaymentCancelFlag>(undefined);
+
+  const isLoading = isDue && !options && !hasLoadFailed;
+  useEffect(() => {
+    if (!isLoading) return;
+    getPayOptions()
+      .then((answer) => setOptions(answer.options))
+      .catch((error) => {
+        logFailure('[register-wallet] 拉取付款选项失败(scan /v1/pay-options):')(error);
+        setLoadFailed(true);
+      });
+  }, [isLoading]);
+
+  useEffect(() => () => cancel(running.current), []);
+
+  const option = options?.find((each) => each.chain === chain);
+
+  async function confirm(): Promise<void> {
+    if (!option) return;
+    cancel(running.current);
+    const flag = { cancelled: false };
+    running.current = flag;
+    const flowId = newPaymentFlowId();
+    onStep('confirming');
+    try {
+      const { tx_hash: txHash, amount } = await waitForFee(option, payer, flowId, flag);
+      if (flag.cancelled) return;
+      setPayment({ chain, payer, txHash, flowId });
+      paymentTrace(flowId, 'screen.paid', { txHash, amountRaw: amount, chain });
+      onStep('paid');
+    } catch (error) {
+      if (flag.cancelled) return;
+      paymentTrace(flowId, 'screen.error', { phase: 'payment-query', ...paymentError(error) });
+      console.warn('[register-wallet] 扫链未确认到付款:', messageOf(error));
+      onStep('notFound');
+    }
+  }
+
+  return {
+    /** "" while it isn't known, or when there is none for the chain. */
+    receiver: option?.address ?? '',
+    areOptionsLoaded: options !== undefined,
+    hasLoadFailed,
+    reload: () => setLoadFailed(false),
+    payment,
+    /** Looks for the payment, for three minutes at most. */
+    confirm,
+    /** Stops looking, and forgets what was found. */
+    discard() {
+      cancel(running.current);
+      setPayment(null);
+    },
+  };
+}
+
+function waitForFee(option: PayOption, payer: string, flowId: string, signal: PaymentCancelFlag) {
+  const { chain, address: to, token } = option;
+  const minimumTotalRaw = registrationMinimumRaw(chain, token);
+  if (!minimumTotalRaw) {
+    throw new ServiceError('ERR_BAD_REQUEST', 'Unsupported registration payment asset');
+  }
+  return waitForIncomingPayment({
+    ...{ chain, payer, to, token, minimumTotalRaw, signal },
+    diagnosticId: flowId,
+    windowSeconds: REGISTRATION_PAYMENT_WINDOW_SECONDS,
+    timeoutMs: TIMEOUT_MS,
+  });
+}
+
+function cancel(flag: PaymentCancelFlag | undefined): void {
+  if (flag) flag.cancelled = true;
+}

@@ -1,0 +1,130 @@
+import { router } from 'expo-router';
+import { useEffect, useState } from 'react';
+import { Pressable, StyleSheet, View } from 'react-native';
+import { useSafeAreaInsets } from 'react-native-safe-area-context';
+import { IconCloseThin20 } from '@/components/icons';
+import { AppText } from '@/components/ui/app-text';
+import { useLocale, useT } from '@/i18n/i18n';
+import { SOURCE_LOCALE } from '@/i18n/locales';
+import { logFailure } from '@/lib/errors';
+import type { Conversation } from '@/services/chat/chat-records';
+import {
+  dismissStrangerBanner,
+  readStrangerBannerDismissed,
+  strangerBannerKey,
+} from '@/services/chat/stranger-banner';
+import { displayName, useAuth } from '@/state/chats';
+import { contactsLoadedFor, useContact } from '@/state/contacts';
+import { C, S } from '@/theme/tokens';
+
+/** Offers to add a stranger as a contact, until it was turned down. */
+export function StrangerBanner({ conversation }: { conversation: Conversation }) {
+  const { did: self } = useAuth();
+  const contact = useContact(conversation.did);
+  const peer = isDirect(conversation) ? conversation.did : '';
+  // While the contacts are still loading, everybody would look like a stranger.
+  if (!self || !peer || contact || !contactsLoadedFor(self)) return null;
+
+  const key = strangerBannerKey(self, peer);
+  return <Offer key={key} record={key} did={peer} name={displayName(conversation)} />;
+}
+
+export const isDirect = ({ kind = 'direct' }: Conversation): boolean => kind === 'direct';
+
+interface OfferProps {
+  /** Under which the answer is remembered. */
+  record: string;
+  did: string;
+  name: string;
+}
+
+function Offer({ record, did, name }: OfferProps) {
+  const t = useT();
+  const text = useOfferText(name);
+  const [isShown, setShown] = useState(false);
+
+  useEffect(() => {
+    let isCurrent = true;
+    readStrangerBannerDismissed(record)
+      .then((dismissed) => isCurrent && setShown(!dismissed))
+      .catch(logFailure('[chat] 读取陌生人横幅状态失败:'));
+    return () => {
+      isCurrent = false;
+    };
+  }, [record]);
+
+  function dismiss(): void {
+    setShown(false);
+    dismissStrangerBanner(record).catch(logFailure('[chat] 保存陌生人横幅状态失败:'));
+  }
+
+  if (!isShown) return null;
+  return (
+    <View style={styles.banner}>
+      <Pressable
+        role="button"
+        onPress={() => router.push({ pathname: '/contact-confirm', params: { did } })}
+        style={styles.offer}
+      >
+        <AppText raw numberOfLines={1} style={styles.text}>
+          {text}
+        </AppText>
+      </Pressable>
+      <Pressable role="button" aria-label={t('关闭')} hitSlop={10} onPress={dismiss}>
+        <IconCloseThin20 color={C.textSecondary} />
+      </Pressable>
+    </View>
+  );
+}
+
+/** Only the source language has the name in the middle of the phrase, in two halves. */
+function useOfferText(name: string): string {
+  const t = useT();
+  const isSource = useLocale() === SOURCE_LOCALE;
+  return isSource ? `添加 ${name} 为联系人` : `${t('添加为联系人')} · ${name}`;
+}
+
+interface UnblockBarProps {
+  onUnblock: () => void;
+}
+
+/** Stands in place of the composer while the peer is blocked. */
+export function UnblockBar({ onUnblock }: UnblockBarProps) {
+  const { bottom } = useSafeAreaInsets();
+  return (
+    <View style={[styles.unblockBar, { paddingBottom: 15 + bottom }]}>
+      <Pressable
+        role="button"
+        hitSlop={6}
+        onPress={onUnblock}
+        style={({ pressed }) => pressed && styles.pressed}
+      >
+        <AppText style={styles.unblock}>解除屏蔽</AppText>
+      </Pressable>
+    </View>
+  );
+}
+
+const styles = StyleSheet.create({
+  banner: {
+    alignItems: 'center',
+    backgroundColor: C.surfaceLilacSoft,
+    flexDirection: 'row',
+    gap: S.md,
+    height: 44,
+    paddingHorizontal: S.lg,
+  },
+  offer: { flex: 1, justifyContent: 'center', minWidth: 0 },
+  text: { color: C.inkAccent, fontSize: 14, fontWeight: '500', lineHeight: 16.8 },
+  unblockBar: {
+    alignItems: 'center',
+    backgroundColor: C.white,
+    bottom: 0,
+    left: 0,
+    paddingTop: 15,
+    position: 'absolute',
+    right: 0,
+  },
+  pressed: { opacity: 0.6 },
+  unblock: { color: C.inkAccent, fontSize: 16, fontWeight: '500', lineHeight: 19.2 },
+});

@@ -1,0 +1,83 @@
+import { StyleSheet, View } from 'react-native';
+import { useSafeAreaInsets } from 'react-native-safe-area-context';
+import { SendTranslateBlock } from '@/components/translation/send-translate-block';
+import { TranslateButton } from '@/components/translation/translate-button';
+import type { useConversationComposer } from '@/hooks/use-conversation-composer';
+import type { TranslatePrefs } from '@/hooks/use-message-translation';
+import { KeyboardStickyView } from '@/platform/keyboard-area';
+import type { ChatMessage } from '@/services/chat/chat-records';
+import { messagePreviewText } from '@/state/chats';
+import { ChatInputBar } from './chat-input-bar';
+import { EmojiPad } from './emoji-pad';
+import { ReplyPreviewBar } from './reply-preview-bar';
+
+interface Props {
+  composer: ReturnType<typeof useConversationComposer>;
+  authorOf: (message: ChatMessage) => string;
+  translatePrefs: TranslatePrefs | null;
+  /** Of all but the emoji pad. */
+  onHeight: (height: number) => void;
+}
+
+/** Everything below the messages of a conversation. It rides on the keyboard. */
+export function ConversationComposer({ composer, authorOf, translatePrefs, onHeight }: Props) {
+  const { bottom } = useSafeAreaInsets();
+  const { text, draft, panel, editing } = composer;
+  const offersTranslation =
+    translatePrefs?.sendOn && translatePrefs.sendConfirm && text.trim() !== '' && !editing;
+
+  return (
+    <KeyboardStickyView offset={{ closed: 0, opened: bottom }} style={styles.composer}>
+      <View onLayout={({ nativeEvent }) => onHeight(nativeEvent.layout.height)}>
+        <ChatInputBar
+          inputRef={composer.inputRef}
+          value={text}
+          onChangeText={composer.changeText}
+          preview={previewOf(composer, authorOf)}
+          translateBlock={
+            draft.state && (
+              <SendTranslateBlock state={draft.state} onChangeText={draft.editTranslation} />
+            )
+          }
+          floating={offersTranslation && <TranslateButton onPress={() => draft.translate(text)} />}
+          sendLocked={draft.sendLocked}
+          attachOpen={panel === 'attach'}
+          emojiOpen={panel === 'emoji'}
+          onAttachOpenChange={(open) => composer.showPanel('attach', open)}
+          onEmojiOpenChange={(open) => composer.showPanel('emoji', open)}
+          onSend={composer.send}
+          onStartRecord={composer.record}
+        />
+      </View>
+      <EmojiPad visible={panel === 'emoji'} onPick={composer.append} />
+    </KeyboardStickyView>
+  );
+}
+
+/** What is edited, or else answered. */
+function previewOf(composer: Props['composer'], authorOf: Props['authorOf']) {
+  const { editing, replyTo } = composer;
+  if (editing) {
+    return (
+      <ReplyPreviewBar
+        title="编辑消息"
+        icon="pencil"
+        digest={messagePreviewText(editing.text)}
+        onClose={composer.stopEditing}
+      />
+    );
+  }
+  return (
+    replyTo && (
+      <ReplyPreviewBar
+        senderLabel={authorOf(replyTo)}
+        digest={messagePreviewText(replyTo.text)}
+        onClose={composer.stopReply}
+      />
+    )
+  );
+}
+
+const styles = StyleSheet.create({
+  composer: { bottom: 0, left: 0, position: 'absolute', right: 0 },
+});

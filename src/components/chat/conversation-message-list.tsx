@@ -1,0 +1,142 @@
+import { router } from 'expo-router';
+import { useEffect, useEffectEvent, useRef, useState } from 'react';
+import { StyleSheet, View } from 'react-native';
+import { useConversationJump } from '@/hooks/use-conversation-jump';
+import { useEveryMinute } from '@/hooks/use-every-minute';
+import { useFoldedActionScroll } from '@/hooks/use-folded-action-scroll';
+import type { MessageContext } from '@/hooks/use-message-context';
+import type { useMessageTranslation } from '@/hooks/use-message-translation';
+import { useLocale, useT } from '@/i18n/i18n';
+import { serverTimeNow } from '@/lib/server-time';
+import { formatDaySeparator } from '@/lib/time-format';
+import { useLasting } from '@/lib/use-lasting';
+import { InvertedList, type InvertedListHandle } from '@/platform/inverted-list';
+import type { ChatMessage, Conversation, MessageRowId } from '@/services/chat/chat-records';
+import { buildItems, type ChatItem } from '@/services/chat/conversation-items';
+import { loadOlderMessages, resend, retryUndecryptable, sendReaction } from '@/state/chats';
+import {
+  ConversationMessageRow,
+  DaySeparator,
+  type MessageActions,
+} from './conversation-message-row';
+
+type Ids = ReadonlySet<MessageRowId>;
+
+interface Props extends Pick<MessageActions, 'openMenu' | 'callBack' | 'toggle'> {
+  conversation: Conversation;
+  contextOf: (message: ChatMessage) => MessageContext;
+  /** For each message that comes into view. */
+  autoTranslate: ReturnType<typeof useMessageTranslation>['autoTranslate'];
+  /** Undefined while no messages are being selected. */
+  selectedIds?: Ids;
+  /** What stands over the lower end. */
+  coveredBottom: number;
+  onQuotedMissing: () => void;
+}
+
+export function ConversationMessageList({
+  conversation,
+  contextOf,
+  autoTranslate,
+  selectedIds,
+  coveredBottom,
+  onQuotedMissing,
+  ...handlers
+}: Props) {
+  const { id: conversationId, messages, hasMore } = conversation;
+  const t = useT();
+  const items = buildItems(messages, dayLabels(useToday(), useLocale())).reverse();
+
+  const list = useRef<InvertedListHandle>(null);
+  const folding = useFoldedActionScroll(list, coveredBottom);
+  const [expandedIds, setExpandedIds] = useState<Ids>(new Set());
+  const expand = (id: MessageRowId, expanded: boolean) =>
+    setExpandedIds((before) => {
+      const next = new Set(before);
+      if (expanded) next.add(id);
+      else next.delete(id);
+      return next;
+    });
+  const { highlightedId, jumpTo } = useConversationJump({
+    ...{ conversationId, list, items },
+    onExpand: (id) => expand(id, true),
+  });
+  useFollowOwnMessages(messages.at(-1), () =>
+    list.current?.scrollToOffset({ offset: 0, animated: true }),
+  );
+
+  const actions = useLasting({
+    ...handlers,
+    resend: (id) => resend(conversationId, id),
+    retry: () => retryUndecryptable(conversationId),
+    react: (id, emoji) => void sendReaction(conversationId, id, emoji),
+    goToQuoted(id) {
+      if (!jumpTo(id)) onQuotedMissing();
+    },
+    expand(id, expanded) {
+      folding.markExpandedChange(id, expanded);
+      expand(id, expanded);
+    },
+    placeFoldedAction: folding.onFoldedActionLayout,
+    openLanguagePacks: () => router.push('/translate-service'),
+  } satisfies MessageActions);
+
+  function renderItem(item: ChatItem, index: number) {
+    const hasOlder = index < items.length - 1;
+    if (item.kind === 'sep') return <DaySeparator label={item.label} hasOlder={hasOlder} />;
+    const { id, message } = item;
+    return (
+      <ConversationMessageRow
+        {...contextOf(message)}
+        {...{ actions, hasOlder }}
+        isExpanded={expandedIds.has(id)}
+        isHighlighted={id === highlightedId}
+        isSelected={selectedIds?.has(id)}
+      />
+    );
+  }
+
+  function translateSeen(seen: ChatItem[]): void {
+    for (const item of seen) {
+      if (item.kind !== 'msg') continue;
+      autoTranslate(item.id, item.message.text, item.message.fromMe);
+    }
+  }
+
+  return (
+    <View ref={folding.viewportRef} collapsable={false} style={styles.viewport}>
+      <InvertedList
+        ref={list}
+        label={t('聊天记录')}
+        items={items}
+        renderItem={renderItem}
+        bottomSpace={coveredBottom}
+        onScroll={folding.onScroll}
+        onViewableItems={translateSeen}
+        onEndReached={() => hasMore && void loadOlderMessages(conversationId)}
+      />
+    </View>
+  );
+}
+
+/** Whoever sends something wants to see it, also from further up. */
+function useFollowOwnMessages(newest: ChatMessage | undefined, toEnd: () => void): void {
+  const follow = useEffectEvent(toEnd);
+  const outgoing = newest?.fromMe && newest.status === 'sending' ? newest.id : undefined;
+  useEffect(() => {
+    if (outgoing) follow();
+  }, [outgoing]);
+}
+
+/** Changes at midnight. */
+function useToday(): number {
+  // The compiler would keep the first answer.
+  'use no memo';
+  useEveryMinute();
+  return new Date(serverTimeNow()).setHours(0, 0, 0, 0);
+}
+
+/** Takes the language for a new function: the names of the days depend on it. */
+const dayLabels = (today: number, _locale: string) => (ts: number) => formatDaySeparator(ts, today);
+
+const styles = StyleSheet.create({ viewport: { flex: 1 } });

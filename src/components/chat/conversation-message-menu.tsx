@@ -1,0 +1,79 @@
+import type { MessageContext } from '@/hooks/use-message-context';
+import { useT } from '@/i18n/i18n';
+import { logFailure } from '@/lib/errors';
+import { formatEditedNote } from '@/lib/time-format';
+import { copyText } from '@/platform/clipboard';
+import type { ChatMessage } from '@/services/chat/chat-records';
+import {
+  type MessageMenuKey,
+  MSG_MENU_PRESENTATION,
+  messageMenuKeys,
+} from '@/services/chat/message-menu';
+import { deleteMessageLocal, messagePreviewText, sendReaction } from '@/state/chats';
+import { StillMessage } from './conversation-message-row';
+import type { MenuAnchor } from './msg-menu-anchor';
+import { MsgMenuSheet } from './msg-menu-sheet';
+
+export interface MenuTarget {
+  message: ChatMessage;
+  /** Where its row stands in the window. */
+  anchor: MenuAnchor | null;
+}
+
+interface Props {
+  conversationId: string;
+  target: MenuTarget | null;
+  /** What the copy of the message shows beside it. */
+  contextOf: (message: ChatMessage) => MessageContext;
+  /** The others are carried out here. Those that are missing aren't offered. */
+  handlers: Partial<Record<MessageMenuKey, (message: ChatMessage) => void>>;
+  showToast: (text: string) => void;
+  onClose: () => void;
+}
+
+/** What can be done with a message that was pressed long. */
+export function ConversationMessageMenu({ target, contextOf, onClose, ...props }: Props) {
+  const { conversationId, showToast } = props;
+  const t = useT();
+  if (!target) return null;
+  const { message, anchor } = target;
+
+  const handlers: Props['handlers'] = {
+    copy: ({ text }) =>
+      void copyText(messagePreviewText(text)).then(
+        () => showToast(t('已复制')),
+        (error) => {
+          logFailure('[chat] 复制失败:')(error);
+          showToast(t('操作失败，请重试'));
+        },
+      ),
+    del({ id }) {
+      deleteMessageLocal(conversationId, id);
+      showToast(t('已删除'));
+    },
+    ...props.handlers,
+  };
+
+  const actions = messageMenuKeys(message).flatMap((key) => {
+    const handle = handlers[key];
+    return handle ? { key, ...MSG_MENU_PRESENTATION[key], onPress: () => handle(message) } : [];
+  });
+
+  function react(emoji: string): void {
+    const isAdded = sendReaction(conversationId, message.id, emoji);
+    showToast(isAdded ? t('已回应 ') + emoji : t('已取消回应'));
+  }
+
+  return (
+    <MsgMenuSheet
+      visible
+      mine={message.fromMe}
+      anchor={anchor}
+      preview={<StillMessage {...contextOf(message)} />}
+      actions={actions}
+      editedNote={message.editedAt ? formatEditedNote(message.editedAt) : undefined}
+      onReact={react}
+      onClose={onClose}
+    />
+  );
+}

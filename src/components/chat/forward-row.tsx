@@ -1,0 +1,93 @@
+import type { ReactNode } from 'react';
+import { Pressable, StyleSheet, View } from 'react-native';
+import { IconCheck20 } from '@/components/icons';
+import { AppText } from '@/components/ui/app-text';
+import { C, S } from '@/theme/tokens';
+
+export const FORWARD_AVATAR = 48;
+export const FORWARD_AVATAR_RADIUS = 22;
+
+/** Cuts a picture to the shape that rows of this kind have. */
+export const ForwardAvatarShell = ({ children }: { children: ReactNode }) => (
+  <View style={styles.shell}>{children}</View>
+);
+
+interface Props {
+  avatar: ReactNode;
+  title: string;
+  subtitle?: string;
+  /** Several rows can be picked: each shows whether it is `checked`. */
+  selectMode: boolean;
+  checked: boolean;
+  onPress: () => void;
+  last?: boolean;
+  /** Between this row and the next. */
+  divider?: boolean;
+}
+
+/** Somebody or some conversation to pick. 80 points high, and its rule. */
+export function ForwardRow({
+  avatar,
+  title,
+  subtitle,
+  selectMode,
+  checked,
+  onPress,
+  last = false,
+  divider = true,
+}: Props) {
+  return (
+    <Pressable
+      aria-checked={selectMode ? checked : undefined}
+      onPress={onPress}
+      role={selectMode ? 'checkbox' : 'button'}
+      style={({ pressed }) => [
+        styles.row,
+        divider && !last && styles.divided,
+        pressed && styles.pressed,
+      ]}
+    >
+      {selectMode && (
+        <View style={[styles.check, checked && styles.checked]}>
+          {checked && <IconCheck20 size={13} color={C.white} />}
+        </View>
+      )}
+      {avatar}
+      <View style={styles.texts}>
+        <AppText raw numberOfLines={1} style={styles.title}>
+          {title}
+        </AppText>
+        {subtitle ? (
+          <AppText raw numberOfLines={1} style={styles.subtitle}>
+            {subtitle}
+          </AppText>
+        ) : null}
+      </View>
+    </Pressable>
+  );
+}
+
+const styles = StyleSheet.create({
+  shell: {
+    borderRadius: FORWARD_AVATAR_RADIUS,
+    height: FORWARD_AVATAR,
+    overflow: 'hidden',
+    width: FORWARD_AVATAR,
+  },
+  row: { alignItems: 'center', flexDirection: 'row', gap: S.md, padding: S.lg },
+  divided: { borderBottomColor: C.divider, borderBottomWidth: 1 },
+  pressed: { backgroundColor: C.conversationSelected },
+  check: {
+    alignItems: 'center',
+    borderColor: C.switchOff,
+    borderRadius: 12,
+    borderWidth: 1.5,
+    height: 24,
+    justifyContent: 'center',
+    width: 24,
+  },
+  checked: { backgroundColor: C.inkAccent, borderColor: C.inkAccent },
+  texts: { flex: 1, gap: S.xs, minWidth: 0 },
+  title: { color: C.ink, fontSize: 15, fontWeight: '500', lineHeight: 18 },
+  subtitle: { color: C.textSecondary, fontSize: 13, lineHeight: 15.6 },
+});

@@ -1,0 +1,35 @@
+import { StyleSheet, View } from 'react-native';
+import { ConfirmCard } from '@/components/ui/confirm-dialog';
+import { C } from '@/theme/tokens';
+
+interface Props {
+  visible: boolean;
+  onReturn: () => void;
+}
+
+/** Says why a text wasn't sent. */
+export function MessageTooLongDialog({ visible, onReturn }: Props) {
+  if (!visible) return null;
+  return (
+    <View accessibilityViewIsModal aria-modal role="dialog" style={styles.scrim}>
+      <ConfirmCard
+        title="消息过长"
+        message="单条最多 20,000 个字符"
+        confirmLabel="返回编辑"
+        confirmColor={C.inkAccent}
+        onConfirm={onReturn}
+      />
+    </View>
+  );
+}
+
+const styles = StyleSheet.create({
+  scrim: {
+    ...StyleSheet.absoluteFill,
+    alignItems: 'center',
+    backgroundColor: 'rgba(0,0,0,0.40)',
+    elevation: 100,
+    justifyContent: 'center',
+    zIndex: 100,
+  },
+});

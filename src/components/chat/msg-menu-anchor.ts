@@ -1,0 +1,48 @@
+/** Between the reactions, the message and the actions. */
+export const ANCHOR_GAP = 8;
+/** From the safe areas at the top and the bottom. */
+export const EDGE_PAD = 8;
+/** From the edge at which the message stands. */
+export const SIDE_PAD = 16;
+/** Where the menu begins if it has the room, as a share of the window's height. */
+export const BAR_TOP_MINE_RATIO = 264 / 874;
+export const BAR_TOP_THEIRS_RATIO = 235 / 874;
+
+/** Where the pressed message stands in the window. */
+export interface MenuAnchor {
+  x: number;
+  y: number;
+  width: number;
+  height: number;
+}
+
+/** Distances from the top of the window. Centred, the menu shows no copy of the message. */
+export type MenuPlacement =
+  { centered: true } | { centered: false; barTop: number; bubbleTop: number; menuTop: number };
+
+interface Space {
+  winH: number;
+  /** The safe areas. */
+  top: number;
+  bottom: number;
+  /** Heights of the reactions and of the actions; 0 until they are known. */
+  barH: number;
+  cardH: number;
+  mine: boolean;
+}
+
+export function anchorLayout(
+  anchor: MenuAnchor | null,
+  { winH, top, bottom, barH, cardH, mine }: Space,
+): MenuPlacement {
+  if (!anchor || !barH || !cardH) return { centered: true };
+  const minTop = top + EDGE_PAD;
+  const stack = barH + ANCHOR_GAP + anchor.height + ANCHOR_GAP + cardH;
+  const lowestTop = winH - bottom - EDGE_PAD - stack;
+  if (lowestTop < minTop) return { centered: true };
+
+  const preferred = Math.round(winH * (mine ? BAR_TOP_MINE_RATIO : BAR_TOP_THEIRS_RATIO));
+  const barTop = Math.max(minTop, Math.min(preferred, lowestTop));
+  const bubbleTop = barTop + barH + ANCHOR_GAP;
+  return { centered: false, barTop, bubbleTop, menuTop: bubbleTop + anchor.height + ANCHOR_GAP };
+}

@@ -1,0 +1,279 @@
+import { type ComponentType, type ReactNode, useState } from 'react';
+import { Pressable, StyleSheet, useWindowDimensions, View } from 'react-native';
+import { useSafeAreaInsets } from 'react-native-safe-area-context';
+import {
+  IconChevronRight16,
+  IconCopy16,
+  IconMenuEdit20,
+  IconMenuForward20,
+  IconMenuReply20,
+  IconSelect20,
+  IconTranslate16,
+  IconTrash24,
+} from '@/components/icons';
+import { FluentEmoji } from '@/components/message/fluent-emoji';
+import { AppText } from '@/components/ui/app-text';
+import { Backdrop } from '@/components/ui/backdrop';
+import { GlassSurface } from '@/components/ui/glass-surface';
+import { useBackPress } from '@/hooks/use-back-press';
+import { usePageWidth } from '@/hooks/use-page-width';
+import { useT } from '@/i18n/i18n';
+import type { MessageMenuKey } from '@/services/chat/message-menu';
+import { C, Glass, R, S } from '@/theme/tokens';
+import { EmojiGrid } from './emoji-grid';
+import { anchorLayout, EDGE_PAD, type MenuAnchor, SIDE_PAD } from './msg-menu-anchor';
+
+export const QUICK_REACTIONS = ['❤️', '👍', '👎', '🔥', '🥰', '👏', '😄'] as const;
+
+const ICONS: Record<MessageMenuKey, ComponentType<{ size?: number; color?: string }>> = {
+  reply: IconMenuReply20,
+  copy: IconCopy16,
+  fwd: IconMenuForward20,
+  translate: IconTranslate16,
+  edit: IconMenuEdit20,
+  del: IconTrash24,
+  sel: IconSelect20,
+};
+
+export interface MsgMenuAction {
+  key: MessageMenuKey;
+  label: string;
+  danger?: boolean;
+  onPress: () => void;
+}
+
+interface BodyProps {
+  /** Of the pressed message. */
+  mine: boolean;
+  anchor: MenuAnchor | null;
+  /** The message once more, to show it between reactions and actions. */
+  preview: ReactNode;
+  actions: readonly MsgMenuAction[];
+  /** Stands above the actions. */
+  editedNote?: string;
+  onReact?: (emoji: string) => void;
+  onClose: () => void;
+}
+
+interface Props extends BodyProps {
+  visible: boolean;
+}
+
+/** What can be done with a message, above the blurred conversation. */
+export function MsgMenuSheet({ visible, ...body }: Props) {
+  // Else the back button would leave the conversation.
+  useBackPress(visible, body.onClose);
+  return visible ? <MenuBody {...body} /> : null;
+}
+
+export function MenuBody({
+  mine,
+  anchor,
+  preview,
+  actions,
+  editedNote,
+  onReact,
+  onClose,
+}: BodyProps) {
+  const [gridOpen, setGridOpen] = useState(false);
+  const [barH, setBarH] = useState(0);
+  const [cardH, setCardH] = useState(0);
+  const { height: winH } = useWindowDimensions();
+  const { top, bottom } = useSafeAreaInsets();
+
+  const placement = anchorLayout(anchor, { winH, top, bottom, barH, cardH, mine });
+  const pinned = placement.centered || gridOpen ? null : placement;
+  const side = mine ? styles.mine : styles.theirs;
+  const react = (emoji: string) => {
+    onReact?.(emoji);
+    onClose();
+  };
+
+  return (
+    <View style={styles.layer}>
+      <Backdrop onPress={onClose} style={StyleSheet.absoluteFill}>
+        <GlassSurface {...Glass.scrim} style={StyleSheet.absoluteFill} />
+      </Backdrop>
+      {pinned && anchor && preview ? (
+        <View
+          aria-hidden
+          style={[styles.copy, side, { top: pinned.bubbleTop, width: anchor.width }]}
+        >
+          {preview}
+        </View>
+      ) : null}
+      <View
+        style={[
+          styles.column,
+          { alignItems: mine ? 'flex-end' : 'flex-start' },
+          gridOpen && { paddingBottom: bottom + EDGE_PAD, paddingTop: top + EDGE_PAD },
+          // Where it belongs is known once it is measured.
+          anchor && !(barH && cardH) && styles.unmeasured,
+        ]}
+      >
+        <View
+          onLayout={({ nativeEvent }) => setBarH(nativeEvent.layout.height)}
+          style={[styles.bar, pinned && [styles.pinned, side, { top: pinned.barTop }]]}
+        >
+          <QuickReactions onReact={react} />
+          <MoreToggle open={gridOpen} onPress={() => setGridOpen(!gridOpen)} />
+        </View>
+        {gridOpen ? (
+          <MoreReactions onReact={react} />
+        ) : (
+          <View
+            onLayout={({ nativeEvent }) => setCardH(nativeEvent.layout.height)}
+            style={[styles.card, pinned && [styles.pinned, side, { top: pinned.menuTop }]]}
+          >
+            {editedNote ? (
+              <AppText raw style={styles.note}>
+                {editedNote}
+              </AppText>
+            ) : null}
+            {actions.map((action, index) => (
+              <ActionRow
+                key={action.key}
+                action={action}
+                divided={index > 0 || !!editedNote}
+                onClose={onClose}
+              />
+            ))}
+          </View>
+        )}
+      </View>
+    </View>
+  );
+}
+
+interface ReactProps {
+  onReact: (emoji: string) => void;
+}
+
+const QuickReactions = ({ onReact }: ReactProps) =>
+  QUICK_REACTIONS.map((emoji) => (
+    <Pressable
+      key={emoji}
+      aria-label={emoji}
+      hitSlop={4}
+      onPress={() => onReact(emoji)}
+      role="button"
+      style={({ pressed }) => pressed && styles.pressedReaction}
+    >
+      <FluentEmoji glyph={emoji} size={26} />
+    </Pressable>
+  ));
+
+function MoreToggle({ open, onPress }: { open: boolean; onPress: () => void }) {
+  const t = useT();
+  return (
+    <Pressable
+      aria-expanded={open}
+      aria-label={t('更多')}
+      hitSlop={4}
+      onPress={onPress}
+      role="button"
+      style={styles.more}
+    >
+      <View style={open ? styles.up : styles.down}>
+        <IconChevronRight16 size={17} color={C.textSlate} />
+      </View>
+    </Pressable>
+  );
+}
+
+function MoreReactions({ onReact }: ReactProps) {
+  const { height: winH } = useWindowDimensions();
+  const { top, bottom } = useSafeAreaInsets();
+  const width = Math.min(290, usePageWidth() - 2 * SIDE_PAD);
+  const free = winH - top - bottom - 2 * EDGE_PAD - BAR_ROOM;
+  return (
+    <View style={[styles.grid, { height: Math.min(360, Math.max(80, free)), width }]}>
+      <EmojiGrid cellHeight={38} pictureSize={26} onPick={onReact} />
+    </View>
+  );
+}
+
+interface ActionRowProps {
+  action: MsgMenuAction;
+  divided: boolean;
+  onClose: () => void;
+}
+
+function ActionRow({ action, divided, onClose }: ActionRowProps) {
+  const Icon = ICONS[action.key];
+  return (
+    <Pressable
+      onPress={() => {
+        action.onPress();
+        onClose();
+      }}
+      role="button"
+      style={({ pressed }) => [styles.row, divided && styles.divided, pressed && styles.pressedRow]}
+    >
+      <AppText style={[styles.label, action.danger && styles.danger]}>{action.label}</AppText>
+      <View style={styles.icon}>
+        <Icon size={18} color={action.danger ? C.danger : C.textSlate} />
+      </View>
+    </Pressable>
+  );
+}
+
+/** The reactions and the gap below them. */
+const BAR_ROOM = 58;
+
+const card = {
+  backgroundColor: C.white,
+  boxShadow: '0px 10px 30px rgba(0, 0, 0, 0.14)',
+} as const;
+
+const styles = StyleSheet.create({
+  layer: { ...StyleSheet.absoluteFill, elevation: 110, zIndex: 110 },
+  // The copy's own row keeps the distance from the edge.
+  copy: { marginHorizontal: -SIDE_PAD, pointerEvents: 'none', position: 'absolute' },
+  mine: { right: SIDE_PAD },
+  theirs: { left: SIDE_PAD },
+  column: {
+    flex: 1,
+    gap: 10,
+    justifyContent: 'center',
+    paddingHorizontal: SIDE_PAD,
+    pointerEvents: 'box-none',
+  },
+  unmeasured: { opacity: 0 },
+  pinned: { position: 'absolute' },
+  bar: {
+    ...card,
+    alignItems: 'center',
+    borderRadius: R.pill,
+    flexDirection: 'row',
+    gap: S.sm,
+    paddingHorizontal: S.md,
+    paddingVertical: S.sm,
+  },
+  pressedReaction: { opacity: 0.6 },
+  more: {
+    alignItems: 'center',
+    backgroundColor: C.dividerAlt,
+    borderRadius: 16,
+    height: 32,
+    justifyContent: 'center',
+    width: 32,
+  },
+  down: { transform: [{ rotate: '90deg' }] },
+  up: { transform: [{ rotate: '-90deg' }] },
+  grid: { ...card, borderRadius: R.lg, overflow: 'hidden', paddingVertical: S.xs },
+  card: { ...card, borderRadius: R.lg, overflow: 'hidden', width: 232 },
+  note: {
+    color: C.textTertiary,
+    fontSize: 12,
+    lineHeight: 14.4,
+    paddingHorizontal: S.lg,
+    paddingVertical: S.sm,
+  },
+  row: { alignItems: 'center', flexDirection: 'row', height: 44, paddingHorizontal: S.lg },
+  divided: { borderTopColor: C.divider, borderTopWidth: 1 },
+  pressedRow: { backgroundColor: C.conversationSelected },
+  label: { color: C.ink, flex: 1, fontSize: 15, lineHeight: 18 },
+  danger: { color: C.danger },
+  icon: { alignItems: 'center', width: 19 },
+});

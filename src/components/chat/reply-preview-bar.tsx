@@ -1,0 +1,56 @@
+import { Pressable, StyleSheet, View } from 'react-native';
+import { IconCloseThin20, IconMenuEdit20 } from '@/components/icons';
+import { AppText } from '@/components/ui/app-text';
+import { useT } from '@/i18n/i18n';
+import { C, S } from '@/theme/tokens';
+
+interface Props {
+  /** The message in one line. */
+  digest: string;
+  onClose: () => void;
+  /** Who wrote it. */
+  senderLabel?: string;
+  /** In place of "回复 …". */
+  title?: string;
+  icon?: 'pencil';
+}
+
+/** Above the text being written: which message it answers, or changes. */
+export function ReplyPreviewBar({ digest, onClose, senderLabel = '', title, icon }: Props) {
+  const t = useT();
+  return (
+    <View style={styles.bar}>
+      <View style={styles.accent} />
+      <View style={styles.body}>
+        <View style={styles.titleRow}>
+          {icon === 'pencil' && <IconMenuEdit20 size={13} color={C.inkAccent} />}
+          <AppText raw numberOfLines={1} style={styles.title}>
+            {title ? t(title) : t('回复 {name}', { name: senderLabel })}
+          </AppText>
+        </View>
+        <AppText raw numberOfLines={1} style={styles.digest}>
+          {digest}
+        </AppText>
+      </View>
+      <Pressable
+        aria-label={t('关闭')}
+        hitSlop={8}
+        onPress={onClose}
+        role="button"
+        style={styles.close}
+      >
+        <IconCloseThin20 size={18} color={C.textSecondary} />
+      </Pressable>
+    </View>
+  );
+}
+
+const styles = StyleSheet.create({
+  bar: { alignItems: 'center', flexDirection: 'row', gap: S.sm, paddingTop: S.sm },
+  accent: { backgroundColor: C.inkAccent, borderRadius: 2, height: 34, width: 3 },
+  body: { flex: 1, gap: S.xxs, minWidth: 0 },
+  titleRow: { alignItems: 'center', flexDirection: 'row', gap: S.xs },
+  title: { color: C.inkAccent, flexShrink: 1, fontSize: 12, fontWeight: '500', lineHeight: 14.4 },
+  digest: { color: C.textSecondary, fontSize: 13, lineHeight: 15.6 },
+  close: { alignItems: 'center', height: 18, justifyContent: 'center', width: 18 },
+});

@@ -1,0 +1,41 @@
+import { Pressable, StyleSheet, View } from 'react-native';
+import { AppText } from '@/components/ui/app-text';
+import { NavBar } from '@/components/ui/nav-bar';
+import { useT } from '@/i18n/i18n';
+import { C } from '@/theme/tokens';
+
+interface Props {
+  /** Of selected messages. */
+  count: number;
+  onCancel: () => void;
+  height?: number;
+  emptyTitle?: string;
+  topInset?: number;
+}
+
+/** In place of the header while messages are selected. */
+export function SelectTopBar({
+  count,
+  onCancel,
+  height = 56,
+  emptyTitle = '选择消息',
+  topInset = 0,
+}: Props) {
+  const t = useT();
+  const cancel = (
+    <Pressable hitSlop={8} onPress={onCancel} role="button">
+      <AppText style={styles.cancel}>取消</AppText>
+    </Pressable>
+  );
+  return (
+    <View style={{ paddingTop: topInset }}>
+      <NavBar
+        height={height}
+        left={cancel}
+        title={count ? t('已选 {count}', { count }) : emptyTitle}
+      />
+    </View>
+  );
+}
+
+const styles = StyleSheet.create({ cancel: { color: C.textSlate, fontSize: 15, lineHeight: 18 } });

@@ -1,0 +1,75 @@
+import type { ComponentType } from 'react';
+import { Pressable, StyleSheet, View } from 'react-native';
+import { IconAvVideo24, IconAvVoice24 } from '@/components/icons';
+import type { IconProps } from '@/components/icons/glyph';
+import { AppText } from '@/components/ui/app-text';
+import { Backdrop } from '@/components/ui/backdrop';
+import { useBackPress } from '@/hooks/use-back-press';
+import { usePageWidth } from '@/hooks/use-page-width';
+import { C, R, S, T } from '@/theme/tokens';
+
+/** Between what opened the menu and the menu. */
+export const AV_MENU_GAP = 8;
+
+interface Props {
+  /** In the layer that holds the menu. */
+  top: number;
+  left: number;
+  onClose: () => void;
+  onPick: (media: 'audio' | 'video') => void;
+}
+
+/** Offers the two kinds of calls below the tile that was pressed. */
+export function AvCallMenu({ top, left, onClose, onPick }: Props) {
+  const room = Math.max(0, usePageWidth() - left - S.lg);
+  useBackPress(true, onClose);
+
+  return (
+    <Backdrop onPress={onClose} style={styles.scrim}>
+      {/* Swallows the presses between its rows. */}
+      <Backdrop style={[styles.card, { left, maxWidth: room, top }]}>
+        <Row Icon={IconAvVoice24} label="语音通话" onPress={() => onPick('audio')} />
+        <View style={styles.divider} />
+        <Row Icon={IconAvVideo24} label="视频通话" onPress={() => onPick('video')} />
+      </Backdrop>
+    </Backdrop>
+  );
+}
+
+interface RowProps {
+  Icon: ComponentType<IconProps>;
+  label: string;
+  onPress: () => void;
+}
+
+function Row({ Icon, label, onPress }: RowProps) {
+  return (
+    <Pressable
+      role="button"
+      onPress={onPress}
+      style={({ pressed }) => [styles.row, pressed && styles.pressed]}
+    >
+      <Icon color={C.ink} />
+      <AppText numberOfLines={1} style={styles.label}>
+        {label}
+      </AppText>
+    </Pressable>
+  );
+}
+
+const styles = StyleSheet.create({
+  scrim: { ...StyleSheet.absoluteFill, backgroundColor: 'rgba(0, 0, 0, 0.16)', zIndex: 100 },
+  card: {
+    backgroundColor: C.white,
+    borderRadius: R.lg,
+    boxShadow: '0px 8px 24px rgba(0, 0, 0, 0.12)',
+    gap: 14,
+    overflow: 'hidden',
+    padding: S.lg,
+    position: 'absolute',
+  },
+  row: { alignItems: 'center', flexDirection: 'row', gap: S.md, paddingRight: 48 },
+  pressed: { opacity: 0.6 },
+  label: { ...T.menuItem, color: C.ink, flexShrink: 1 },
+  divider: { backgroundColor: C.divider, height: 1 },
+});

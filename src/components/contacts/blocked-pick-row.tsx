@@ -1,0 +1,75 @@
+import { Pressable, StyleSheet, View } from 'react-native';
+import { Avatar } from '@/components/avatar/avatar';
+import { IconPickCheck12 } from '@/components/icons';
+import { AppText } from '@/components/ui/app-text';
+import type { Did } from '@/lib/did';
+import { C, R, S, T } from '@/theme/tokens';
+
+interface Props {
+  did: Did;
+  name: string;
+  /** Translated, if it isn't a DID. */
+  sub: string;
+  subColor?: string;
+  avatarRef?: string;
+  selected: boolean;
+  onPress: () => void;
+}
+
+/** Somebody who can be ticked. */
+export function BlockedPickRow({
+  did,
+  name,
+  sub,
+  subColor = C.textSecondary,
+  avatarRef,
+  selected,
+  onPress,
+}: Props) {
+  return (
+    <Pressable
+      role="checkbox"
+      aria-label={name}
+      aria-checked={selected}
+      onPress={onPress}
+      style={({ pressed }) => [styles.row, pressed && styles.pressed]}
+    >
+      <View style={[styles.tick, selected && styles.ticked]}>
+        {selected && <IconPickCheck12 color={C.white} />}
+      </View>
+      <Avatar did={did} avatarRef={avatarRef} size={48} />
+      <View style={styles.texts}>
+        <AppText raw numberOfLines={1} style={styles.name}>
+          {name}
+        </AppText>
+        <AppText raw numberOfLines={1} style={[styles.sub, { color: subColor }]}>
+          {sub}
+        </AppText>
+      </View>
+    </Pressable>
+  );
+}
+
+const styles = StyleSheet.create({
+  row: {
+    alignItems: 'center',
+    flexDirection: 'row',
+    gap: S.md,
+    height: 80,
+    paddingHorizontal: S.lg,
+  },
+  pressed: { backgroundColor: C.surfaceLilacSoft },
+  tick: {
+    alignItems: 'center',
+    borderColor: C.switchOff,
+    borderRadius: R.pill,
+    borderWidth: 1.5,
+    height: 24,
+    justifyContent: 'center',
+    width: 24,
+  },
+  ticked: { backgroundColor: C.inkAccent, borderColor: C.inkAccent },
+  texts: { flex: 1, gap: S.xs, minWidth: 0 },
+  name: { ...T.itemTitle, color: C.ink },
+  sub: T.caption,
+});

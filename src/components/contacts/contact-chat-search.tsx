@@ -1,0 +1,126 @@
+import { useState } from 'react';
+import { FlatList, StyleSheet, View } from 'react-native';
+import { Avatar } from '@/components/avatar/avatar';
+import { SearchBar } from '@/components/search/search-bar';
+import { GlobalSearchRow, SearchCardRow, SearchGroupTitle } from '@/components/search/search-rows';
+import { EmptyHint } from '@/components/ui/empty-hint';
+import { Screen } from '@/components/ui/screen';
+import { useBackPress } from '@/hooks/use-back-press';
+import { useMessageSearch } from '@/hooks/use-message-search';
+import { usePersonAvatar } from '@/hooks/use-person';
+import { useT } from '@/i18n/i18n';
+import type { Did } from '@/lib/did';
+import { hitListTitle } from '@/lib/search/hit-labels';
+import { formatListTime } from '@/lib/time-format';
+import type { Conversation, MessageSearchHit } from '@/services/chat/chat-records';
+import { useAuth } from '@/state/chats';
+import { C, S } from '@/theme/tokens';
+
+const HITS_MAX = 80;
+
+interface Props {
+  conversation: Conversation;
+  /** Of the person. */
+  name: string;
+  onClose: () => void;
+  onPick: (hit: MessageSearchHit) => void;
+}
+
+/** A page over the profile that looks through what the two have written. */
+export function ContactChatSearch({ conversation, name, onClose, onPick }: Props) {
+  const t = useT();
+  const [text, setText] = useState('');
+  const keyword = text.trim();
+  const found = useMessageSearch(keyword, {
+    limit: HITS_MAX,
+    conversationId: conversation.id,
+    failureText: '[contact-search] search failed:',
+  });
+  useBackPress(true, onClose);
+
+  return (
+    <View style={styles.page}>
+      <Screen>
+        <SearchBar
+          value={text}
+          onChangeText={setText}
+          placeholder="搜索聊天记录"
+          onCancel={onClose}
+        />
+        {body()}
+      </Screen>
+    </View>
+  );
+
+  function body() {
+    if (!keyword) {
+      return <EmptyHint style={styles.tip}>输入关键词，搜索与 TA 的聊天记录</EmptyHint>;
+    }
+    // The search is still running.
+    if (found?.keyword !== keyword) return null;
+    const { hits } = found;
+    if (hits.length === 0) {
+      return (
+        <EmptyHint style={styles.tip}>
+          {t('没有找到 “{csq}” 的相关消息', { csq: keyword })}
+        </EmptyHint>
+      );
+    }
+    return (
+      <FlatList
+        data={hits}
+        keyExtractor={({ id }) => id}
+        keyboardShouldPersistTaps="handled"
+        ListHeaderComponent={
+          <View style={styles.title}>
+            <SearchGroupTitle>{hitListTitle(t, name, hits.length)}</SearchGroupTitle>
+          </View>
+        }
+        renderItem={({ item, index }) => (
+          <SearchCardRow isFirst={index === 0} isLast={index === hits.length - 1}>
+            <Hit
+              hit={item}
+              keyword={keyword}
+              peer={{ did: conversation.did, name }}
+              onPress={() => onPick(item)}
+            />
+          </SearchCardRow>
+        )}
+        contentContainerStyle={styles.list}
+      />
+    );
+  }
+}
+
+interface HitProps {
+  hit: MessageSearchHit;
+  keyword: string;
+  peer: { did: Did; name: string };
+  onPress: () => void;
+}
+
+function Hit({ hit: { fromMe, searchText, text, ts }, keyword, peer, onPress }: HitProps) {
+  const t = useT();
+  const { did: own } = useAuth();
+  return (
+    <GlobalSearchRow
+      avatar={<HitAvatar did={fromMe ? own : peer.did} />}
+      title={fromMe ? t('我') : peer.name}
+      subtitle={searchText || text}
+      highlight={keyword}
+      trailing={formatListTime(ts)}
+      onPress={onPress}
+    />
+  );
+}
+
+export function HitAvatar({ did }: { did: Did }) {
+  return <Avatar {...usePersonAvatar(did)} size={40} />;
+}
+
+const styles = StyleSheet.create({
+  page: { ...StyleSheet.absoluteFill, backgroundColor: C.bgPage },
+  tip: { marginHorizontal: S.xl, marginTop: 48 },
+  list: { paddingBottom: S.xl, paddingTop: S.sm },
+  title: { paddingBottom: S.sm },
+});

@@ -1,0 +1,120 @@
+import { useState } from 'react';
+import { Pressable, StyleSheet, View } from 'react-native';
+import { AppText, AppTextInput } from '@/components/ui/app-text';
+import { ClearButton } from '@/components/ui/clear-button';
+import { Screen } from '@/components/ui/screen';
+import { SettingsNote } from '@/components/ui/settings-card';
+import { TextButton } from '@/components/ui/text-button';
+import { useBackPress } from '@/hooks/use-back-press';
+import { useIsOpen } from '@/hooks/use-is-open';
+import { useT } from '@/i18n/i18n';
+import type { Did } from '@/lib/did';
+import { logFailure } from '@/lib/errors';
+import {
+  CONTACT_REMARK_MAX_UNITS,
+  identityFieldLength,
+  limitIdentityFieldEdit,
+} from '@/lib/identity-field';
+import { removeContact, setContactRemark } from '@/state/contacts';
+import { C, R, S, T } from '@/theme/tokens';
+
+interface Props {
+  did: Did;
+  remark?: string;
+  onClose: () => void;
+  onSaved: () => void;
+  onRemoved: () => void;
+  onFailed: () => void;
+}
+
+/** A page over the profile, on which a contact is renamed or removed. */
+export function ContactRemarkEditor({ did, remark = '', onClose, onSaved, ...on }: Props) {
+  const t = useT();
+  const [text, setText] = useState(remark);
+  const { isBusy, run } = useOneAtATime(on.onFailed);
+  useBackPress(true, () => !isBusy && onClose());
+
+  // A remark from elsewhere may be longer than one can be here.
+  const isTooLong = identityFieldLength(text.trim()) > CONTACT_REMARK_MAX_UNITS;
+  const save = () => !isTooLong && run(() => setContactRemark(did, text), onSaved);
+
+  return (
+    <View style={styles.page}>
+      <Screen
+        title="备注名"
+        left={<TextButton label="取消" color={C.textSlate} disabled={isBusy} onPress={onClose} />}
+        right={<TextButton label="完成" disabled={isBusy || isTooLong} onPress={save} />}
+      >
+        <View style={styles.body}>
+          <View style={styles.field}>
+            <AppTextInput
+              autoFocus
+              aria-label={t('备注名')}
+              placeholder="备注名"
+              returnKeyType="done"
+              onSubmitEditing={save}
+              readOnly={isBusy}
+              value={text}
+              onChangeText={(next) =>
+                setText(limitIdentityFieldEdit(text, next, CONTACT_REMARK_MAX_UNITS))
+              }
+              style={styles.input}
+            />
+            {text !== '' && !isBusy && <ClearButton onPress={() => setText('')} />}
+          </View>
+          <SettingsNote text="备注名仅自己可见" />
+          <Pressable
+            role="button"
+            disabled={isBusy}
+            onPress={() => run(() => removeContact(did), on.onRemoved)}
+            style={({ pressed }) => [styles.remove, (pressed || isBusy) && styles.faded]}
+          >
+            <AppText style={styles.removeLabel}>从联系人移除</AppText>
+          </Pressable>
+        </View>
+      </Screen>
+    </View>
+  );
+}
+
+/** What ends after the page was closed is told to nobody. */
+function useOneAtATime(onFailed: () => void) {
+  const [isBusy, setBusy] = useState(false);
+  const isOpen = useIsOpen();
+
+  async function run(task: () => Promise<void>, onDone: () => void): Promise<void> {
+    if (isBusy) return;
+    setBusy(true);
+    const isDone = await task().then(() => true, logFailure('[contacts] 联系人修改失败:'));
+    if (!isOpen()) return;
+    setBusy(false);
+    if (isDone) onDone();
+    else onFailed();
+  }
+
+  return { isBusy, run };
+}
+
+const styles = StyleSheet.create({
+  page: { ...StyleSheet.absoluteFill, backgroundColor: C.bgPage },
+  body: { paddingHorizontal: S.lg, paddingTop: S.sm },
+  field: {
+    alignItems: 'center',
+    backgroundColor: C.white,
+    borderRadius: R.lg,
+    flexDirection: 'row',
+    gap: S.sm,
+    paddingHorizontal: S.lg,
+  },
+  input: { ...T.body, color: C.ink, flex: 1, height: 54 },
+  remove: {
+    alignItems: 'center',
+    backgroundColor: C.white,
+    borderRadius: R.lg,
+    height: 54,
+    justifyContent: 'center',
+    marginTop: S.xl,
+  },
+  faded: { opacity: 0.6 },
+  removeLabel: { ...T.body, color: C.danger },
+});

@@ -1,0 +1,46 @@
+import { router, useFocusEffect, useLocalSearchParams } from 'expo-router';
+import { type ComponentType, type ReactNode, useCallback } from 'react';
+import { ScreenMessage } from '@/components/ui/screen';
+import { useConversation } from '@/state/chats';
+import { useMyGroups, useMyGroupsReady } from '@/state/groups';
+
+interface Props {
+  /** Of the group's conversation. */
+  id: string;
+  children: ReactNode;
+}
+
+/** Shows a page only to members of the group. Others are led to what everybody may know of it. */
+export function GroupMembershipGate({ id, children }: Props) {
+  const groupId = useConversation(id)?.groupId;
+  const isReady = useMyGroupsReady();
+  const isMember = useMyGroups().some((group) => group.groupId === groupId);
+  const isOutsider = isReady && !!groupId && !isMember;
+
+  useFocusEffect(
+    useCallback(() => {
+      if (isOutsider) router.dismissTo({ pathname: '/group-info', params: { id } });
+    }, [isOutsider, id]),
+  );
+
+  if (!isReady) return null;
+  if (!groupId) return <ScreenMessage>群组不存在</ScreenMessage>;
+  return isMember ? children : null;
+}
+
+/** The screen behind the gate of the group that the route parameter names. */
+export function requireGroupMembership(
+  Screen: ComponentType,
+  parameter: 'id' | 'sourceGroupConversation',
+) {
+  return function GroupMemberScreen() {
+    const { [parameter]: id = '' } = useLocalSearchParams<Record<string, string>>();
+    // A profile can also be opened from elsewhere.
+    if (!id && parameter === 'sourceGroupConversation') return <Screen />;
+    return (
+      <GroupMembershipGate id={id}>
+        <Screen />
+      </GroupMembershipGate>
+    );
+  };
+}

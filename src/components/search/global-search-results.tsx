@@ -1,0 +1,155 @@
+import { router } from 'expo-router';
+import { SectionList, StyleSheet, View } from 'react-native';
+import { Avatar } from '@/components/avatar/avatar';
+import { EmptyStateBlock } from '@/components/ui/empty-state-block';
+import { Spinner } from '@/components/ui/spinner';
+import { useMessageSearch } from '@/hooks/use-message-search';
+import { usePersonName } from '@/hooks/use-person';
+import { useT } from '@/i18n/i18n';
+import { didHex, shortDid } from '@/lib/did';
+import { personName } from '@/lib/person-name';
+import { groupHitsByConversation, type HitGroup, matchesKeyword } from '@/lib/search/hit-groups';
+import { hitCountLabel } from '@/lib/search/hit-labels';
+import { formatListTime } from '@/lib/time-format';
+import type { Conversation } from '@/services/chat/chat-records';
+import type { Contact } from '@/services/contacts/contact-types';
+import { addConversation, requestLocate, useAuth, useConversations } from '@/state/chats';
+import { useContacts } from '@/state/contacts';
+import { useGroupMembers } from '@/state/groups';
+import { usePrivacyMemberCount } from '@/state/privacy-member-count';
+import { S } from '@/theme/tokens';
+import { ConversationAvatar, isGroup } from './conversation-avatar';
+import { GlobalSearchRow, SearchCardRow, SearchGroupTitle } from './search-rows';
+
+const HITS_MAX = 50;
+
+/** Whom and what the identity knows by the keyword, which has no blanks around it. */
+export function GlobalSearchResults({ kw }: { kw: string }) {
+  const found = useMessageSearch(kw, { limit: HITS_MAX });
+  const contacts = useContacts().filter((contact) => isContactFound(contact, kw));
+  const conversations = useConversations();
+  const groups = conversations.filter((conv) => isGroup(conv) && matchesKeyword(conv.name, kw));
+  if (!found) return <Spinner size="large" style={styles.spinner} />;
+
+  const byId = new Map(conversations.map((conv) => [conv.id, conv]));
+  const chats = groupHitsByConversation(found.hits);
+  const sections = [
+    {
+      title: '联系人',
+      data: contacts.map((contact) => <ContactHitRow key={contact.did} contact={contact} />),
+    },
+    { title: '群聊', data: groups.map((conv) => <GroupHitRow key={conv.id} conv={conv} />) },
+    {
+      title: '聊天记录',
+      data: chats.map((group) => (
+        <ChatHitRow key={group.convId} group={group} kw={kw} conv={byId.get(group.convId)} />
+      )),
+    },
+  ].filter(({ data }) => data.length > 0);
+
+  if (sections.length === 0) return <EmptyStateBlock title="没有找到相关结果" />;
+  return (
+    <SectionList
+      sections={sections}
+      keyExtractor={({ key }) => String(key)}
+      renderSectionHeader={({ section }) => (
+        <View style={styles.title}>
+          <SearchGroupTitle>{section.title}</SearchGroupTitle>
+        </View>
+      )}
+      renderItem={({ item, index, section }) => (
+        <SearchCardRow isFirst={index === 0} isLast={index === section.data.length - 1}>
+          {item}
+        </SearchCardRow>
+      )}
+      renderSectionFooter={() => <View style={styles.gap} />}
+      stickySectionHeadersEnabled={false}
+      keyboardShouldPersistTaps="handled"
+      contentContainerStyle={styles.content}
+    />
+  );
+}
+
+const isContactFound = ({ remark, nickname, username, did }: Contact, kw: string): boolean =>
+  [remark, nickname, username, did].some((text) => matchesKeyword(text, kw));
+
+function ContactHitRow({ contact }: { contact: Contact }) {
+  const { did, avatarRef, username } = contact;
+  const title = personName(contact, shortDid(did));
+  const handle = personName({ username }, '');
+  return (
+    <GlobalSearchRow
+      avatar={<Avatar did={did} avatarRef={avatarRef} size={40} />}
+      title={title}
+      subtitle={handle && handle !== title ? handle : didHex(did)}
+      onPress={() =>
+        router.push({ pathname: '/contact/[id]', params: { id: addConversation(did) } })
+      }
+    />
+  );
+}
+
+export function GroupHitRow({ conv }: { conv: Conversation }) {
+  const t = useT();
+  const count = useMemberCount(conv);
+  return (
+    <GlobalSearchRow
+      avatar={<ConversationAvatar conv={conv} peerDid="" />}
+      title={conv.name || t('群聊')}
+      subtitle={t('{count} 位成员', { count })}
+      onPress={() => openConversation(conv.id, conv)}
+    />
+  );
+}
+
+function useMemberCount({ kind, groupId = '' }: Conversation): number {
+  const { did } = useAuth();
+  const members = useGroupMembers(groupId);
+  const privacyCount = usePrivacyMemberCount(did, groupId, kind === 'privacy');
+  if (kind === 'privacy') return privacyCount;
+  return members.filter(({ status }) => status === 'active').length;
+}
+
+interface ChatHitRowProps {
+  group: HitGroup;
+  kw: string;
+  conv?: Conversation;
+}
+
+/** One conversation, whatever the number of its hits. */
+export function ChatHitRow({ group, kw, conv }: ChatHitRowProps) {
+  const t = useT();
+  const { convId, peerDid, convName, latest, count } = group;
+  const peerName = usePersonName(peerDid, convName || shortDid(peerDid));
+
+  function open(): void {
+    if (count > 1) {
+      router.push({ pathname: '/search-hits', params: { convId, kw } });
+    } else {
+      requestLocate(convId, latest.id);
+      openConversation(convId, conv);
+    }
+  }
+
+  return (
+    <GlobalSearchRow
+      avatar={<ConversationAvatar conv={conv} peerDid={peerDid} />}
+      title={isGroup(conv) ? conv?.name || convName || t('群聊') : peerName}
+      subtitle={latest.searchText}
+      highlight={kw}
+      trailing={hitCountLabel(t, count) ?? formatListTime(latest.ts)}
+      onPress={open}
+    />
+  );
+}
+
+function openConversation(id: string, conv?: Conversation): void {
+  router.push({ pathname: isGroup(conv) ? '/group/[id]' : '/chat/[id]', params: { id } });
+}
+
+const styles = StyleSheet.create({
+  spinner: { marginTop: S.xxl },
+  content: { paddingBottom: S.md, paddingTop: S.sm },
+  title: { paddingBottom: S.sm },
+  gap: { height: S.sm },
+});

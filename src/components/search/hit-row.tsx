@@ -1,0 +1,44 @@
+import { router } from 'expo-router';
+import type { ReactNode } from 'react';
+import { useT } from '@/i18n/i18n';
+import { shortDid } from '@/lib/did';
+import { personName } from '@/lib/person-name';
+import { formatListTime } from '@/lib/time-format';
+import type { MessageSearchHit } from '@/services/chat/chat-records';
+import { requestLocate } from '@/state/chats';
+import { useContact } from '@/state/contacts';
+import { GlobalSearchRow } from './search-rows';
+
+interface Props {
+  hit: MessageSearchHit;
+  keyword: string;
+  /** Of the conversation. */
+  avatar: ReactNode;
+  /** Of the conversation, for hits that don't tell who wrote them. */
+  fallbackName: string;
+  isGroup: boolean;
+}
+
+/** Leads to the message, and leaves the search behind. */
+export function HitRow({ hit, keyword, avatar, fallbackName, isGroup }: Props) {
+  const t = useT();
+  const { convId, id, sender, fromMe, searchText, ts } = hit;
+  const author = personName(useContact(sender ?? ''), sender ? shortDid(sender) : fallbackName);
+
+  function open(): void {
+    requestLocate(convId, id);
+    router.dismissAll();
+    router.push({ pathname: isGroup ? '/group/[id]' : '/chat/[id]', params: { id: convId } });
+  }
+
+  return (
+    <GlobalSearchRow
+      avatar={avatar}
+      title={fromMe ? t('我') : author}
+      subtitle={searchText}
+      highlight={keyword}
+      trailing={formatListTime(ts)}
+      onPress={open}
+    />
+  );
+}

@@ -1,0 +1,2 @@
+/** Translation is not available yet. */
+export const TranslateButton = (_props: { onPress: () => void }) => null;

@@ -1,0 +1,19 @@
+import { fileSystem } from '@/platform/file-system';
+import { saveToMediaLibrary } from '@/platform/media-library';
+import type { QrCodeHandle } from '@/platform/qr-code';
+import { askMediaLibraryPermission } from '@/services/app-lock/system-ui';
+import { b64ToBytes } from '@/services/store/bytes';
+
+/** Puts the drawn code into the photo library. False without permission; a failure is thrown. */
+export async function saveQrCode(code: QrCodeHandle, fileName: string): Promise<boolean> {
+  const png = await code.toPng();
+  if (!png) throw new Error('二维码渲染中');
+
+  const { granted } = await askMediaLibraryPermission('save');
+  if (!granted) return false;
+
+  const uri = fileSystem.cacheFolder + fileName;
+  fileSystem.write(uri, b64ToBytes(png));
+  await saveToMediaLibrary(uri);
+  return true;
+}

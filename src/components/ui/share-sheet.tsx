@@ -1,0 +1,97 @@
+import type { ComponentType } from 'react';
+import { Modal, Pressable, StyleSheet, View } from 'react-native';
+import { useSafeAreaInsets } from 'react-native-safe-area-context';
+import type { IconProps } from '@/components/icons/glyph';
+import { C, R, S, T } from '@/theme/tokens';
+import { AppText } from './app-text';
+import { Backdrop } from './backdrop';
+
+export interface ShareAction {
+  Icon: ComponentType<IconProps>;
+  color: string;
+  /** Unlike those of the other actions. */
+  label: string;
+  /** Also closes the sheet, if it is to close. */
+  onPress: () => void;
+}
+
+interface Props {
+  visible: boolean;
+  onClose: () => void;
+  actions: readonly ShareAction[];
+  cancelLabel: string;
+}
+
+/** Ways to pass on what the page shows. */
+export function ShareSheet({ visible, onClose, actions, cancelLabel }: Props) {
+  const { bottom } = useSafeAreaInsets();
+  return (
+    <Modal animationType="fade" onRequestClose={onClose} transparent visible={visible}>
+      <Backdrop onPress={onClose} style={styles.backdrop}>
+        <View style={[styles.stack, { marginBottom: bottom + S.sm }]}>
+          {/* Swallows the presses between the actions. */}
+          <Backdrop style={styles.card}>
+            <View style={styles.grabber} />
+            <View style={styles.actions}>
+              {actions.map(({ Icon, color, label, onPress }) => (
+                <Pressable
+                  key={label}
+                  role="button"
+                  onPress={onPress}
+                  style={({ pressed }) => [styles.action, pressed && styles.pressed]}
+                >
+                  <View style={styles.disc}>
+                    <Icon size={24} color={color} />
+                  </View>
+                  <AppText numberOfLines={2} style={styles.label}>
+                    {label}
+                  </AppText>
+                </Pressable>
+              ))}
+            </View>
+          </Backdrop>
+          <Pressable
+            role="button"
+            onPress={onClose}
+            style={({ pressed }) => [styles.cancel, pressed && styles.pressed]}
+          >
+            <AppText style={styles.cancelLabel}>{cancelLabel}</AppText>
+          </Pressable>
+        </View>
+      </Backdrop>
+    </Modal>
+  );
+}
+
+const styles = StyleSheet.create({
+  backdrop: { backgroundColor: 'rgba(0, 0, 0, 0.4)', flex: 1, justifyContent: 'flex-end' },
+  stack: { gap: S.sm, marginHorizontal: S.sm },
+  card: { backgroundColor: C.white, borderRadius: R.xl, paddingBottom: 20, paddingTop: S.sm },
+  grabber: {
+    alignSelf: 'center',
+    backgroundColor: C.sheetGrabber,
+    borderRadius: R.pill,
+    height: 4,
+    width: 36,
+  },
+  actions: { flexDirection: 'row', paddingHorizontal: S.lg, paddingTop: 20 },
+  action: { alignItems: 'center', flex: 1, gap: S.sm },
+  pressed: { opacity: 0.6 },
+  disc: {
+    alignItems: 'center',
+    backgroundColor: C.bgPage,
+    borderRadius: R.pill,
+    height: 52,
+    justifyContent: 'center',
+    width: 52,
+  },
+  label: { ...T.caption, color: C.ink, textAlign: 'center' },
+  cancel: {
+    alignItems: 'center',
+    backgroundColor: C.white,
+    borderRadius: R.xl,
+    height: 54,
+    justifyContent: 'center',
+  },
+  cancelLabel: { ...T.buttonText, color: C.ink },
+});

@@ -1,0 +1,27 @@
+import { Pressable } from 'react-native';
+import { C, S, T } from '@/theme/tokens';
+import { AppText } from './app-text';
+
+interface Props {
+  label: string;
+  onPress: () => void;
+  disabled?: boolean;
+  color?: string;
+}
+
+/** A word in the bar of a page that can be pressed, such as "取消". */
+export function TextButton({ label, onPress, disabled = false, color = C.inkAccent }: Props) {
+  return (
+    <Pressable
+      role="button"
+      disabled={disabled}
+      hitSlop={S.md}
+      onPress={onPress}
+      style={({ pressed }) => ({ opacity: disabled ? 0.4 : pressed ? 0.6 : 1 })}
+    >
+      <AppText numberOfLines={1} style={[T.body, { color }]}>
+        {label}
+      </AppText>
+    </Pressable>
+  );
+}

@@ -1,0 +1,64 @@
+import { useEffect, useEffectEvent, useState } from 'react';
+import { serverTimeNow } from '@/lib/server-time';
+import { appState } from '@/platform/app-state';
+import type { ChatMessage, Conversation } from '@/services/chat/chat-records';
+import { makeDraft, restoreDraft } from '@/services/chat/conversation-draft';
+import { conversationSessionId } from '@/state/chats';
+import { setDraft, useConvPref } from '@/state/conv-prefs';
+
+const PAUSE_MS = 300;
+
+interface Draft {
+  text: string;
+  replyTo?: ChatMessage;
+}
+
+/**
+ * What is being written, kept until it is sent. The composer shows the stored draft until the user
+ * touches it: the preferences that hold it may load after the conversation.
+ */
+export function useConversationDraft({ id, messages }: Pick<Conversation, 'id' | 'messages'>) {
+  const key = conversationSessionId(id);
+  const stored = restoreDraft(useConvPref(key ?? '').draft);
+  const [written, setWritten] = useState<Draft>();
+  const draft = written ?? {
+    text: stored.text,
+    replyTo: messages.find((message) => message.id === stored.replyToMessageId),
+  };
+  const { text, replyTo } = draft;
+
+  // A blank text that nobody typed would remove a draft that was never read.
+  const isKnown = written !== undefined || text !== '';
+  const save = useEffectEvent(() => {
+    if (!key || !isKnown) return;
+    setDraft(key, makeDraft(text, { replyToMessageId: replyTo?.id, now: serverTimeNow() }));
+  });
+
+  // The chat list follows each draft that is stored, so this waits for a pause in typing.
+  // biome-ignore lint/correctness/useExhaustiveDependencies: Each of these changes what is saved.
+  useEffect(() => {
+    const timer = setTimeout(save, PAUSE_MS);
+    return () => clearTimeout(timer);
+  }, [key, isKnown, text, replyTo?.id]);
+
+  useEffect(() => {
+    const stop = appState.subscribe(save);
+    return () => {
+      stop();
+      save();
+    };
+  }, []);
+
+  const change = (fields: Partial<Draft>) =>
+    setWritten((before) => ({ ...(before ?? draft), ...fields }));
+
+  return {
+    text,
+    replyTo,
+    setText: (next: string) => change({ text: next }),
+    /** At the end, wherever the caret stands. */
+    append: (more: string) =>
+      setWritten((before = draft) => ({ ...before, text: before.text + more })),
+    setReplyTo: (message?: ChatMessage) => change({ replyTo: message }),
+  };
+}

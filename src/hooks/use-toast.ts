@@ -1,0 +1,31 @@
+import { useEffect, useRef, useState } from 'react';
+
+interface Shown {
+  message: string;
+  kind: 'ok' | 'err';
+  /** From the start of the fade-in to the start of the fade-out. */
+  duration: number;
+}
+
+/** Longer than a toast takes to fade out. */
+const FADE_MS = 300;
+
+/** The props for a screen's `Toast`, and the function that shows another in its place. */
+export function useToast() {
+  const [toast, setToast] = useState<Shown>();
+  const timer = useRef<ReturnType<typeof setTimeout>>(undefined);
+  useEffect(() => () => clearTimeout(timer.current), []);
+
+  function show(message: string, { kind = 'ok', duration = 1200 }: Partial<Shown> = {}): void {
+    clearTimeout(timer.current);
+    timer.current = setTimeout(() => setToast(undefined), duration + FADE_MS);
+    setToast({ message, kind, duration });
+  }
+
+  return [toast, show] as const;
+}
+
+export type ShowToast = ReturnType<typeof useToast>[1];
+
+/** For what went wrong: it takes longer to read. */
+export const FAILURE = { kind: 'err', duration: 2000 } as const;

@@ -1,0 +1,31 @@
+import type { Did } from '@/lib/did';
+import type { MessageSearchHit } from '@/services/chat/chat-records';
+
+/** What a search found in one conversation. */
+export interface HitGroup {
+  convId: string;
+  peerDid: Did;
+  convName?: string;
+  /** The newest first. */
+  hits: MessageSearchHit[];
+  latest: MessageSearchHit;
+  count: number;
+}
+
+/** The conversation with the newest hit comes first. */
+export function groupHitsByConversation(found: readonly MessageSearchHit[]): HitGroup[] {
+  const groups = new Map<string, HitGroup>();
+  for (const latest of [...found].sort(newestFirst)) {
+    const { convId, peerDid, convName } = latest;
+    const group = groups.get(convId) ?? { convId, peerDid, convName, hits: [], latest, count: 0 };
+    groups.set(convId, group);
+    group.count = group.hits.push(latest);
+  }
+  return [...groups.values()];
+}
+
+const newestFirst = (a: MessageSearchHit, b: MessageSearchHit): number => b.ts - a.ts;
+
+/** Whether the text contains the keyword, in whatever case. An empty one is never found. */
+export const matchesKeyword = (text?: string | null, keyword?: string | null): boolean =>
+  !!text && !!keyword && text.toLowerCase().includes(keyword.toLowerCase());

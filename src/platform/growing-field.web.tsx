@@ -1,0 +1,23 @@
+import { StyleSheet, Text, View } from 'react-native';
+import type * as Phones from './growing-field';
+
+/** An invisible copy of the text gives the height; the field lies over it. */
+export const GrowingField: typeof Phones.GrowingField = ({ textStyle, text, style, children }) => (
+  <View style={[styles.box, style]}>
+    <Text aria-hidden style={[textStyle, styles.copy]}>
+      {/* Without a character behind it, a line break at the end would make no line. */}
+      {`${text}\u200B`}
+    </Text>
+    <View style={StyleSheet.absoluteFill}>{children}</View>
+  </View>
+);
+
+export const fieldScrollY: typeof Phones.fieldScrollY = (event) =>
+  (event.currentTarget as unknown as HTMLElement).scrollTop;
+
+export const FIELDS_TAKE_TEXTS: typeof Phones.FIELDS_TAKE_TEXTS = false;
+
+const styles = StyleSheet.create({
+  box: { overflow: 'hidden' },
+  copy: { visibility: 'hidden' } as object,
+});

@@ -1,0 +1,24 @@
+import type { ChatMessage } from './chat-records';
+import { parseContactCard, parseInviteCard } from './codecs/cards';
+import { isMediaPayload } from './codecs/media-frame';
+import { isForwardable } from './is-forwardable';
+import { anchorFromLocalId } from './messages/message-ids';
+
+/** What the menu of a message offers. */
+export type MessageMenuKey = 'reply' | 'copy' | 'fwd' | 'translate' | 'edit' | 'del' | 'sel';
+
+/** In the order of the menu. */
+export function messageMenuKeys(message: ChatMessage): MessageMenuKey[] {
+  if (!isForwardable(message)) return ['del'];
+  const edit = canEditMessage(message) ? (['edit'] as const) : [];
+  return ['reply', 'copy', 'fwd', 'translate', ...edit, 'sel', 'del'];
+}
+
+/** Only own texts, and only once they are sent: an edit names the message by its final id. */
+export function canEditMessage(message: ChatMessage): boolean {
+  const { id, text, fromMe, system, undecryptable, call, meeting } = message;
+  if (!fromMe || system || undecryptable || call || meeting) return false;
+  if (!text || isMediaPayload(text) || parseContactCard(text) || parseInviteCard(text))
+    return false;
+  return anchorFromLocalId(id) !== null;
+}

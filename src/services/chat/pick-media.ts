@@ -1,0 +1,68 @@
+import { t } from '@/i18n/i18n';
+import * as systemUi from '@/services/app-lock/system-ui';
+import {
+  checkLocalMediaSize,
+  checkMediaSize,
+  type MediaSizeCheck,
+  mediaSizeErrorMessage,
+} from '@/services/media/media-size';
+import { FILE_MAX_BYTES, FILE_TRANSFER_MAX_BYTES } from './codecs/media-limits';
+
+export interface PickedMedia {
+  uri: string;
+  mime: string;
+  /** Of a picture, in pixels. */
+  width?: number;
+  height?: number;
+  /** Of a document. */
+  meta?: { kind: 'file'; name: string; size: number };
+}
+
+interface Refusal {
+  ok: false;
+  reason: 'canceled' | 'no-permission' | 'too-large' | 'unavailable';
+  /** For people. None when they cancelled. */
+  message?: string;
+  /** The permission to explain. */
+  scene?: 'camera';
+}
+
+export type MediaPickResult = { ok: true; media: PickedMedia } | Refusal;
+
+const CANCELED: Refusal = { ok: false, reason: 'canceled' };
+
+/** Takes a picture. In the browser this is a file dialog. */
+export async function pickFromCamera(): Promise<MediaPickResult> {
+  const { mayTakePictures } = await import('@/platform/image-picker');
+  if (!(await systemUi.withSystemUI(mayTakePictures))) {
+    return { ok: false, reason: 'no-permission', message: t('需要相机权限'), scene: 'camera' };
+  }
+  const picture = await systemUi.pickFromCamera({ quality: 0.85 });
+  if (!picture) return CANCELED;
+
+  const { uri, mimeType, width, height } = picture;
+  const check = await checkLocalMediaSize(uri, FILE_MAX_BYTES);
+  if (!check.ok) return refusal(check, FILE_MAX_BYTES);
+  return { ok: true, media: { uri, mime: mimeType || 'image/jpeg', width, height } };
+}
+
+/** Lets any one file be chosen. */
+export async function pickDocument(): Promise<MediaPickResult> {
+  const picker = await import('@/platform/document-picker');
+  const document = await systemUi.withSystemUI(picker.pickDocument);
+  if (!document) return CANCELED;
+
+  const { uri, name, size, mimeType } = document;
+  const check =
+    size !== null && size >= 0
+      ? checkMediaSize(size, FILE_TRANSFER_MAX_BYTES)
+      : await checkLocalMediaSize(uri, FILE_TRANSFER_MAX_BYTES);
+  if (!check.ok) return refusal(check, FILE_TRANSFER_MAX_BYTES);
+  const meta = { kind: 'file', name, size: check.size } as const;
+  return { ok: true, media: { uri, mime: mimeType || 'application/octet-stream', meta } };
+}
+
+const refusal = (
+  { reason }: Extract<MediaSizeCheck, { ok: false }>,
+  maxBytes: number,
+): Refusal => ({ ok: false, reason, message: mediaSizeErrorMessage(reason, maxBytes) });

@@ -1,0 +1,25 @@
+import { currentCallState, subscribeCallState } from '@/services/call/store/call-store';
+import { conferenceState, subscribeConference } from '@/services/conference/conference-store';
+import { verifyGrant } from '@/services/crypto';
+import {
+  loadDeviceSession,
+  retryPendingPublish,
+  selfDeviceState,
+} from '@/services/e2ee/device-session';
+import { storeGetAccountIK } from '@/services/store/account-calls';
+import { authSnapshot, signOutRemovedDevice, signOutRevokedAccount } from '@/state/chats';
+import {
+  createDeviceRemovalBindings,
+  type DeviceRemovalPorts,
+} from './create-device-removal-bindings';
+
+/** The bindings of this app. Whoever makes them tells the user what happened. */
+export const createMobileDeviceRemovalBindings = (
+  notices: Pick<DeviceRemovalPorts, 'onRemoved' | 'onAccountRevoked'>,
+): DeviceRemovalPorts =>
+  createDeviceRemovalBindings({
+    ...{ authSnapshot, signOutRemovedDevice, signOutRevokedAccount },
+    ...{ loadDeviceSession, selfDeviceState, retryPendingPublish, verifyGrant, storeGetAccountIK },
+    ...{ currentCallState, subscribeCallState, conferenceState, subscribeConference },
+    ...notices,
+  });

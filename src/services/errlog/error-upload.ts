@@ -1,0 +1,52 @@
+import { ERRLOG_BASE_URL } from '@/core/build-config';
+import { serverTimeNow } from '@/core/server-time';
+import { logStatus } from '@/diagnostics/app-log';
+import { openLogUploadPort } from '@/diagnostics/log-sink';
+import { appState } from '@/platform/app-state';
+import { primitives } from '@/platform/primitives';
+import { loadDeviceSession } from '@/services/e2ee/device-session';
+import { kvGet, kvSet, secureGet, secureSet } from '@/state/persist';
+import { createUploadIdentity } from './upload-identity';
+import { type ErrorUploadPorts, runUpload, type UploadResult } from './upload-runner';
+
+export * from './upload-request';
+export * from './upload-runner';
+
+/** Nothing is sent while this holds false. */
+export const AUTO_UPLOAD_KEY = 'errlog.autoUpload';
+
+const START_DELAY_MS = 10_000;
+
+const { loadUploadIdentity } = createUploadIdentity({ secureGet, secureSet, loadDeviceSession });
+
+let isStarted = false;
+
+/** From now on the log goes out after the start and whenever the app leaves the screen. */
+export function startErrorUpload(): void {
+  if (isStarted || !ERRLOG_BASE_URL) return;
+  isStarted = true;
+  setTimeout(() => void uploadErrorLogsNow('startup'), START_DELAY_MS);
+  appState.subscribe((state) => {
+    if (state === 'background') void uploadErrorLogsNow('background');
+  });
+}
+
+export const uploadErrorLogsNow = (reason = 'manual'): Promise<UploadResult> =>
+  runUpload(currentPorts(), reason);
+
+const currentPorts = (): ErrorUploadPorts => ({
+  baseUrl: ERRLOG_BASE_URL,
+  port: openLogUploadPort(),
+  identity: loadUploadIdentity,
+  enabled: async () => (await kvGet(AUTO_UPLOAD_KEY)) !== false,
+  store: {
+    get: async (key) => {
+      const text = await kvGet(key);
+      return typeof text === 'string' ? text : null;
+    },
+    set: kvSet,
+  },
+  profile: logStatus().profile,
+  now: serverTimeNow,
+  random: (length) => primitives.randomBytes(length),
+});

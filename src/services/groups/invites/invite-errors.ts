@@ -1,0 +1,12 @@
+import { messageOf } from '@/lib/errors';
+
+/** Whether the invite can't be used any more, whoever tries. */
+export const isInviteInvalidError = (error: unknown): boolean =>
+  /ERR_INVITE_INVALID|ERR_GROUP_NOT_FOUND|ERR_GROUP_DISSOLVED/.test(codeAndMessage(error));
+
+/** Whether the group itself is gone. */
+export const isInviteRevokedError = (error: unknown): boolean =>
+  /ERR_GROUP_NOT_FOUND|ERR_GROUP_DISSOLVED/.test(codeAndMessage(error));
+
+const codeAndMessage = (error: unknown): string =>
+  `${(error as { code?: unknown } | null)?.code ?? ''} ${messageOf(error)}`;

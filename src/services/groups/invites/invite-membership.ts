@@ -1,0 +1,45 @@
+import type { Did } from '@/lib/did';
+import { CodedError } from '@/lib/errors';
+import type { GroupIdentity } from '@/services/crypto';
+import type { GroupInvitation } from './create-group-invite-join';
+
+interface MembershipPorts {
+  checkGroupMember(groupId: string, did: Did): Promise<{ isMember: boolean }>;
+  getGk(did: Did, groupId: string): Promise<GroupIdentity | null>;
+  amIStillMember(groupId: string, identity: GroupIdentity): Promise<boolean>;
+}
+
+/** Whether the identity belongs to the group already. Fails when the store can't be asked. */
+export async function isMemberForInviteCard(
+  { gid, link }: GroupInvitation,
+  did: Did,
+  { checkGroupMember, getGk, amIStillMember }: MembershipPorts,
+): Promise<boolean> {
+  if (!link) return (await checkGroupMember(gid, did)).isMember;
+  const identity = await getGk(did, gid);
+  return !!identity && amIStillMember(gid, identity);
+}
+
+interface InviteConversationPorts extends MembershipPorts {
+  authSnapshot(): { did: Did; gen: number };
+  conversationIdForGroup(groupId: string): string | undefined;
+  addGroupConversation(groupId: string, name: string, kind: 'group' | 'privacy'): string;
+}
+
+/** The group's conversation if the identity is a member, or else nothing. */
+export async function existingInviteConversationWith(
+  ports: InviteConversationPorts,
+  invitation: GroupInvitation,
+  did: Did,
+): Promise<string | undefined> {
+  const { gid, name = '', link } = invitation;
+  const before = ports.authSnapshot();
+  if (!did || did !== before.did) throw new CodedError('ERR_SESSION_CHANGED');
+  const isMember = await isMemberForInviteCard(invitation, did, ports);
+  if (ports.authSnapshot().gen !== before.gen) throw new CodedError('ERR_SESSION_CHANGED');
+  if (!isMember) return undefined;
+  return (
+    ports.conversationIdForGroup(gid) ??
+    ports.addGroupConversation(gid, name, link ? 'privacy' : 'group')
+  );
+}

@@ -1,0 +1,13 @@
+import { searchMessages } from '@/services/chat/chat-dao';
+import type { MessageSearchHit } from '@/services/chat/chat-records';
+import { getAccountDb } from '@/state/db/account-db';
+
+/** Searches the messages of the signed-in identity. Null while its database isn't open. */
+export function searchAccountMessages(
+  keyword: string,
+  limit: number,
+  conversationId?: string,
+): Promise<MessageSearchHit[]> | null {
+  const db = getAccountDb();
+  return db && searchMessages(db, keyword, limit, conversationId);
+}

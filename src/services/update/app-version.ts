@@ -1,0 +1,55 @@
+import { ServiceError } from '@/services/http/service-error';
+
+/** What the name service says of the newest version. */
+export interface AppVersionInfo {
+  build: number;
+  version_name: string;
+  /** Where it can be had. */
+  url: string;
+  platform: string;
+  changelog: string;
+  /** Seconds for which the answer holds. */
+  ttl?: number;
+}
+
+export interface UpdateInfo {
+  hasUpdate: boolean;
+  versionName: string;
+  build: number;
+  changelog: string;
+  url: string;
+}
+
+export function parseAppVersion(json: unknown, platform: string): AppVersionInfo {
+  if (!json || typeof json !== 'object') throw invalid('版本清单响应为空或非对象');
+  const fields = json as Record<string, unknown>;
+  const { build, version_name, url, changelog, ttl } = fields;
+  if (typeof build !== 'number' || !Number.isFinite(build)) {
+    throw invalid(`版本清单缺 build 或非数值：${build}`);
+  }
+  if (!isFilledText(version_name)) throw invalid('版本清单缺 version_name');
+  if (!isFilledText(url)) throw invalid('版本清单缺 url');
+  return {
+    ...{ version_name, url },
+    build: Math.trunc(build),
+    platform:
+      fields.platform === 'ios' || fields.platform === 'android' ? fields.platform : platform,
+    changelog: typeof changelog === 'string' ? changelog : '',
+    ttl: typeof ttl === 'number' && Number.isFinite(ttl) ? ttl : undefined,
+  };
+}
+
+/** Null when nobody knows which build is installed. */
+export function compareVersion(
+  { build, version_name, changelog, url }: AppVersionInfo,
+  installed: string | number | null | undefined,
+): UpdateInfo | null {
+  const text = String(installed ?? '').trim();
+  const own = text === '' ? Number.NaN : Math.trunc(Number(text));
+  if (!Number.isFinite(own)) return null;
+  return { hasUpdate: build > own, versionName: version_name, build, changelog, url };
+}
+
+const isFilledText = (value: unknown): value is string => typeof value === 'string' && value !== '';
+
+const invalid = (message: string) => new ServiceError('ERR_SERVER', message);
