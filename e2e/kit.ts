@@ -112,6 +112,13 @@ function createPhone(name: string, page: Page) {
 
     press: (button: string) => page.getByRole('button', { name: button }).filter(seen).click(),
 
+    /** Presses what opens a sign-in page, and types an address there. */
+    async signIn(button: string, address: string): Promise<void> {
+      const [signInPage] = await Promise.all([page.waitForEvent('popup'), this.press(button)]);
+      await signInPage.getByLabel('Email address').fill(address);
+      await signInPage.getByRole('button').click();
+    },
+
     write: (field: string, text: string) =>
       page.getByRole('textbox', { name: field }).filter(seen).fill(text),
 

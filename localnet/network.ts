@@ -21,6 +21,8 @@ export interface LocalNetwork {
   readonly config: BuildSettings;
   /** What the servers know, for tests. */
   readonly state: State;
+  /** Breaks off all connections to the relay or to the servers. The result brings them back. */
+  takeAway(part: 'relay' | 'servers'): Promise<() => Promise<void>>;
   stop(): Promise<void>;
 }
 
@@ -35,26 +37,46 @@ export async function startLocalNetwork({
 }: NetworkOptions = {}): Promise<LocalNetwork> {
   await ready;
   const state = openState(file);
-  const relay = await startRelay({
-    ...(ports.relay && { port: ports.relay }),
-    onMessage: ({ contentTopic, payload }) =>
-      state.atomic(() => fileMessage(state, now(), contentTopic, payload)),
-  });
-  const stop = async () => {
-    await relay.stop();
+  const openRelay = (port?: number) =>
+    startRelay({
+      ...(port && { port }),
+      onMessage: ({ contentTopic, payload }) =>
+        state.atomic(() => fileMessage(state, now(), contentTopic, payload)),
+    });
+  let relay = await openRelay(ports.relay);
+  const relayPort = Number(relay.address.match(/\/tcp\/(\d+)/)?.[1]);
+  const stopRelay = () => relay.stop();
+
+  const servers = playServers(state, now, () => relay);
+  const answer = serveAll(servers, { now, atomic: state.atomic });
+  let http = await listenOnLoopback(answer, ports.http).catch(async (error) => {
+    await stopRelay();
     state.close();
-  };
-  const answer = serveAll(playServers(state, now, relay), { now, atomic: state.atomic });
-  const http = await listenOnLoopback(answer, ports.http).catch(async (error) => {
-    await stop();
     throw error;
   });
+  const { port } = http;
+
   return {
-    config: settingsFor(`http://127.0.0.1:${http.port}`, relay.address),
+    config: settingsFor(`http://127.0.0.1:${port}`, relay.address),
     state,
+
+    async takeAway(part) {
+      if (part === 'relay') {
+        await stopRelay();
+        return async () => {
+          relay = await openRelay(relayPort);
+        };
+      }
+      await http.stop();
+      return async () => {
+        http = await listenOnLoopback(answer, port);
+      };
+    },
+
     async stop() {
       await http.stop();
-      await stop();
+      await stopRelay();
+      state.close();
     },
   };
 }

@@ -11,6 +11,7 @@ import * as profile from '@/state/my-profile';
 import { getPrivacyPrefsSnapshot, updatePrivacyPrefs } from '@/state/privacy-prefs';
 import * as talks from './chats.ts';
 import { watchDevice } from './device-watch.ts';
+import { setClockAhead, stopAtWrite } from './faults.ts';
 import * as identities from './identities.ts';
 import type { PhoneEvent } from './messages.ts';
 import * as pairing from './pairing.ts';
@@ -48,6 +49,9 @@ export const commands = {
   block: contacts.blockPeer,
   unblock: contacts.unblockPeer,
   contacts: contacts.getContacts,
+
+  setClockAhead,
+  stopAtWrite,
 };
 
 /** Begins as the app does: whoever was signed in still is. */

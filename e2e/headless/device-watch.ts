@@ -1,5 +1,5 @@
 import { verifyGrant } from '@/services/crypto';
-import { createDeviceRemovalBindings } from '@/services/device-removal/device-removal-bindings';
+import { createDeviceRemovalBindings } from '@/services/device-removal/create-device-removal-bindings';
 import * as devices from '@/services/e2ee/device-session';
 import {
   installDeviceRemovalWatch,

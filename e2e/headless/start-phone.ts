@@ -1,5 +1,5 @@
 import { fork } from 'node:child_process';
-import { mkdtempSync, rmSync } from 'node:fs';
+import { cpSync, mkdtempSync, rmSync } from 'node:fs';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import type { BuildSettings } from '@/core/build-settings';
@@ -41,9 +41,24 @@ export async function startPhone(options: PhoneOptions) {
 
     /** Ends the process on the spot, whatever it is doing. Nobody hears of its commands any more. */
     stop: () => running.stop(),
+    /** The same, but just before so many more writes: 1 means that nothing is written any more. */
+    stopAtWrite: (writes: number) => running.stopAtWrite(writes),
+    /** Resolves when it has ended. */
+    get ended(): Promise<void> {
+      return running.ended;
+    },
     /** Goes on with what the last process has stored. */
     async start(): Promise<void> {
       running = await start();
+    },
+    /** Copies its keys and ratchet sessions. The result puts them back, and is for a phone that is off. */
+    copySecrets(): () => void {
+      const [secrets, copy] = [join(folder, 'secure-store'), join(folder, 'copy')];
+      cpSync(secrets, copy, { recursive: true });
+      return () => {
+        rmSync(secrets, { recursive: true });
+        cpSync(copy, secrets, { recursive: true });
+      };
     },
     /** Stops it for good. */
     async remove(): Promise<void> {
@@ -76,11 +91,11 @@ async function startProcess(
 
   const answers = new Map<number, (answer: Answer) => void>();
   let calls = 0;
-  let isStopped = false;
+  let mayEnd = false;
 
   const ended = new Promise<void>((resolve) => child.once('close', () => resolve()));
   const crashed = new Promise<never>((_, reject) => {
-    ended.then(() => isStopped || reject(new Error(`The phone has crashed:\n${log.join('')}`)));
+    ended.then(() => mayEnd || reject(new Error(`The phone has crashed:\n${log.join('')}`)));
   });
   crashed.catch(() => {});
 
@@ -92,24 +107,31 @@ async function startProcess(
     });
   });
 
+  async function ask(name: string, args: unknown[]): Promise<unknown> {
+    if (child.killed || child.signalCode) throw new Error(`${name}: the phone is off`);
+    calls += 1;
+    const id = calls;
+    const answered = new Promise<Answer>((resolve) => answers.set(id, resolve));
+    // When it doesn't arrive, the process has ended.
+    child.send({ id, name, args }, () => {});
+    const answer = await Promise.race([answered, crashed]);
+    answers.delete(id);
+    if ('error' in answer) throw Object.assign(new Error(), answer.error);
+    return answer.result;
+  }
+
   return {
     commands: await Promise.race([started, crashed]),
+    ended,
+    ask,
 
-    async ask(name: string, args: unknown[]): Promise<unknown> {
-      if (isStopped) throw new Error(`${name}: the phone is off`);
-      calls += 1;
-      const id = calls;
-      const answered = new Promise<Answer>((resolve) => answers.set(id, resolve));
-      // When it doesn't arrive, the process has ended.
-      child.send({ id, name, args }, () => {});
-      const answer = await Promise.race([answered, crashed]);
-      answers.delete(id);
-      if ('error' in answer) throw Object.assign(new Error(), answer.error);
-      return answer.result;
+    async stopAtWrite(writes: number): Promise<void> {
+      mayEnd = true;
+      await ask('stopAtWrite', [writes]);
     },
 
     stop(): Promise<void> {
-      isStopped = true;
+      mayEnd = true;
       child.kill('SIGKILL');
       return ended;
     },

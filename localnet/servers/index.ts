@@ -17,7 +17,11 @@ import { scanServer } from './scan.ts';
 import { createSignIns } from './sign-in.ts';
 
 /** All that answers over HTTP, by the first part of its addresses. */
-export function playServers(state: State, now: () => number, relay: Relay): Record<string, Server> {
+export function playServers(
+  state: State,
+  now: () => number,
+  relay: () => Relay,
+): Record<string, Server> {
   const { signIns, google, apple } = createSignIns(state, now);
   const known = knownFrom(state, now, signIns);
   const play = <E extends Endpoints>(endpoints: E, handlers: Handlers<E>) =>

@@ -11,14 +11,14 @@ const ONLINE_FOR = 2.5 * HEARTBEAT_SECONDS * 1000;
 export const relayRestServer = (
   state: State,
   now: () => number,
-  relay: Relay,
+  relay: () => Relay,
 ): Handlers<typeof endpoints> => ({
   // Apps never follow a look-up to their own machine. Without an answer they take the first store.
   '/v1/swarm-lookup': () => ({ endpoints: [], ttl_seconds: 300, shard_id: 'local' }),
   '/v1/relay-stat': () => ({
-    peerId: relay.address.replace(/^.*\/p2p\//, ''),
+    peerId: relay().address.replace(/^.*\/p2p\//, ''),
     sampledAt: now(),
-    clients: relay.clients(),
+    clients: relay().clients(),
     maxClients: 1000,
     cpu: 0,
     accepting: true,

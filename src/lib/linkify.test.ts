@@ -3,7 +3,7 @@ import { hasLink, linkifySegments } from './linkify';
 
 test.each([
   ['没有链接 a.b javascript://x data:text/html,x', []],
-  ['看https://a.b/c?d=1，再看 HTTP://C.D/ 吧', ['https://a.b/c?d=1', 'http://c.d/']],
+  ['看https://a.b/c?d=1，再看 HTTP://C.D/😂', ['https://a.b/c?d=1', 'http://c.d/']],
   ['It is at https://a.b/c. Or (https://a.b/d)?', ['https://a.b/c', 'https://a.b/d']],
   ['https://: https://a.b', ['https://a.b/']],
   ['', []],

@@ -1,5 +1,6 @@
-/** Chinese text and full-width punctuation end a link, as people write them without a space. */
-const LINK = /https?:\/\/[^\s<>"')\]\u3000-\u303F\u4E00-\u9FFF\uFF00-\uFFEF]+/gi;
+/** Chinese text, full-width punctuation and emoji end a link, as people write them without a space. */
+const LINK =
+  /https?:\/\/[^\s<>"')\]\u3000-\u303F\u4E00-\u9FFF\uFF00-\uFFEF\p{Extended_Pictographic}]+/giu;
 
 /** Belongs to the sentence around the link. */
 const SENTENCE_END = /[.,;:!?]+$/;

@@ -77,4 +77,4 @@ const SCROLLER: CSSProperties = {
 const CONTENT: CSSProperties = { flex: 'none', position: 'relative' };
 const ROWS: CSSProperties = { left: 0, position: 'absolute', right: 0 };
 /** Keeps the margins of its content inside. */
-const ROW: CSSProperties = { display: 'flow-root' };
+const ROW: CSSProperties = { display: 'flex', flexDirection: 'column' };

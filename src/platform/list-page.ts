@@ -40,6 +40,7 @@ export function createListPage() {
   let viewable = '';
   let hasReachedEnd = false;
   let gliding = 0;
+  let update = 0;
   const observed = new Set<Element>();
 
   const offset = (): number => -(box?.scrollTop ?? 0);
@@ -110,8 +111,9 @@ export function createListPage() {
       places.measure(changed);
       place(moved);
     }
-    drawAround();
-    tell();
+    // Rows drawn right now would be measured too late for this frame, which browsers report.
+    cancelAnimationFrame(update);
+    update = requestAnimationFrame(onMove);
   });
 
   /** What is seen grows downwards and shrinks upwards, so that people can read on where they were. */
@@ -125,10 +127,14 @@ export function createListPage() {
     return from < low + height() ? Math.max(0, change) : 0;
   }
 
-  function onScroll(): void {
+  function onMove(): void {
     drawAround();
-    listeners?.onScroll(offset());
     tell();
+  }
+
+  function onScroll(): void {
+    listeners?.onScroll(offset());
+    onMove();
   }
 
   /** Goes there in a movement that ends gently. The target may still move while rows are measured. */
@@ -188,6 +194,7 @@ export function createListPage() {
       resizes.observe(element);
       return () => {
         stop();
+        cancelAnimationFrame(update);
         element.removeEventListener('scroll', onScroll);
         for (const event of stopping) element.removeEventListener(event, stop);
         resizes.disconnect();
@@ -208,8 +215,7 @@ export function createListPage() {
 
       measureNew();
       place(low <= 1 ? 0 : places.edgeOf(read.index) - read.edge);
-      drawAround();
-      tell();
+      onMove();
     },
   };
 

@@ -13,7 +13,7 @@ interface Entry extends Pick<AccountEntry, 'method' | 'owner' | 'walletId'> {
 
 /** Signs in with an identity that was brought back to this phone. */
 export async function enterIdentity({ did, session }: FoundSession, entry: Entry): Promise<void> {
-  await saveDeviceSession(session);
+  await saveDeviceSession(session, { strict: true });
   if (entry.hasPassword !== undefined) {
     await setTwoFactorEnabled(did, entry.hasPassword).catch(
       logFailure('[login] 保存两步验证标记失败:'),

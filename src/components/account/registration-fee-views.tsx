@@ -59,7 +59,7 @@ export function RegistrationFeeView({ fee, network, payer, onBack }: Payment) {
           </View>
         </View>
         <ReceiverLine fee={fee} onCopy={copy} />
-        <PayInfoCard>
+        <PayInfoCard style={styles.card}>
           <PayNetworkRow value={network} />
           <PayDivider />
           <PayValueRow label="付款地址" value={payer || NONE} />
@@ -128,7 +128,7 @@ export function PaymentConfirmationView(props: Confirmation) {
           {step === 'notFound' && <SpinnerRing color={AMBER} full />}
         </View>
         <Fee color={isPaid ? C.callAccept : C.ink} />
-        <PayInfoCard>
+        <PayInfoCard style={styles.card}>
           <PayNetworkRow value={network} />
           <PayDivider />
           <PayValueRow label="付款地址" value={payer || NONE} />
@@ -177,7 +177,9 @@ function Fee({ color = C.ink }: { color?: string }) {
 }
 
 const styles = StyleSheet.create({
-  body: { alignItems: 'center', gap: S.lg, paddingHorizontal: S.md, paddingVertical: S.lg },
+  body: { alignItems: 'center', gap: S.md, paddingBottom: S.md, paddingHorizontal: S.md },
+  // The page is as white as the card.
+  card: { borderColor: C.borderStrong, borderWidth: 1 },
   fee: { alignItems: 'baseline', flexDirection: 'row', gap: S.sm },
   amount: { fontFamily: FontFamily.bold, fontSize: 40, lineHeight: 48 },
   unit: { ...T.itemTitle },
@@ -188,7 +190,7 @@ const styles = StyleSheet.create({
     borderRadius: R.xl,
     borderWidth: 1,
     justifyContent: 'center',
-    padding: S.lg,
+    padding: S.md,
   },
   noCode: { backgroundColor: C.divider, height: CODE_SIZE, width: CODE_SIZE },
   badge: {

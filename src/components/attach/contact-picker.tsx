@@ -58,6 +58,7 @@ export function ContactPickerView({ onPick, indexBarShift = 0, onSearchFocus }: 
             renderItem={({ item }) => <ContactRow c={item} onPick={onPick} />}
             renderSectionHeader={({ section }) => <SectionHeader title={section.title} />}
             getItemLayout={(_, index) => slotAt(index)}
+            initialNumToRender={16}
             keyboardShouldPersistTaps="always"
             onScroll={onScroll}
             onScrollBeginDrag={onScrollBeginDrag}
@@ -125,7 +126,7 @@ export const ContactRow = memo(({ c, onPick }: RowProps) => {
 
 const styles = StyleSheet.create({
   picker: { flex: 1 },
-  search: { marginBottom: S.sm, marginHorizontal: S.lg },
+  search: { marginBottom: S.md, marginHorizontal: S.lg },
   empty: {
     color: C.textTertiary,
     fontSize: 13,

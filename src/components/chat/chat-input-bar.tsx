@@ -289,6 +289,8 @@ const styles = StyleSheet.create({
     borderRadius: 23,
     boxShadow: BUBBLE_SHADOW_THEIRS,
     flex: 1,
+    // Beside the buttons, which are 2 higher.
+    marginVertical: 1,
     minHeight: 46,
     minWidth: 0,
     paddingHorizontal: S.md,

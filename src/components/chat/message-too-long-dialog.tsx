@@ -11,7 +11,7 @@ interface Props {
 export function MessageTooLongDialog({ visible, onReturn }: Props) {
   if (!visible) return null;
   return (
-    <View accessibilityViewIsModal aria-modal role="dialog" style={styles.scrim}>
+    <View aria-modal role="dialog" style={styles.scrim}>
       <ConfirmCard
         title="消息过长"
         message="单条最多 20,000 个字符"

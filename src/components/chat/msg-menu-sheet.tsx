@@ -1,5 +1,5 @@
 import { type ComponentType, type ReactNode, useState } from 'react';
-import { Pressable, StyleSheet, useWindowDimensions, View } from 'react-native';
+import { Platform, Pressable, StyleSheet, useWindowDimensions, View } from 'react-native';
 import { useSafeAreaInsets } from 'react-native-safe-area-context';
 import {
   IconChevronRight16,
@@ -149,10 +149,16 @@ interface ReactProps {
   onReact: (emoji: string) => void;
 }
 
+/** Who opened the menu by the keyboard would otherwise go through all messages to get there. */
+const takeFocus = (button: View | null): void => {
+  if (Platform.OS === 'web') button?.focus();
+};
+
 const QuickReactions = ({ onReact }: ReactProps) =>
-  QUICK_REACTIONS.map((emoji) => (
+  QUICK_REACTIONS.map((emoji, index) => (
     <Pressable
       key={emoji}
+      ref={index === 0 ? takeFocus : undefined}
       aria-label={emoji}
       hitSlop={4}
       onPress={() => onReact(emoji)}

@@ -1,5 +1,6 @@
 import type { ReactNode } from 'react';
-import { StyleSheet, View } from 'react-native';
+import { StyleSheet } from 'react-native';
+import { MenuArea } from '@/platform/menu-area';
 import { BUBBLE_MAX_W } from '@/theme/bubble-metrics';
 
 /** The red disc with which a failed message ends. */
@@ -9,12 +10,16 @@ interface Props {
   mine: boolean;
   /** Files may take the whole row. */
   file?: boolean;
+  /** The same as a long press on the bubble. */
+  onMenu?: () => void;
   children: ReactNode;
 }
 
 /** A bubble and what belongs below it. */
-export const BubbleStack = ({ mine, file = false, children }: Props) => (
-  <View style={[file ? styles.file : styles.stack, mine && styles.mine]}>{children}</View>
+export const BubbleStack = ({ mine, file = false, onMenu, children }: Props) => (
+  <MenuArea onMenu={onMenu} style={[file ? styles.file : styles.stack, mine && styles.mine]}>
+    {children}
+  </MenuArea>
 );
 
 const styles = StyleSheet.create({

@@ -7,6 +7,7 @@ import {
 } from '@/components/icons';
 import { AppText } from '@/components/ui/app-text';
 import { useT } from '@/i18n/i18n';
+import { MenuArea } from '@/platform/menu-area';
 import { describeCallRecord } from '@/services/chat/call-record-text';
 import type { CallRecord } from '@/services/chat/chat-records';
 import { BUBBLE_MAX_W, STREAM_PAD_H } from '@/theme/bubble-metrics';
@@ -32,31 +33,33 @@ export function CallRecordBubble({ data, timeText, onPress, onLongPress }: Props
   const kind = t(isVideo ? '视频通话' : '语音通话');
   return (
     <View style={[styles.row, data.outgoing && styles.rowOutgoing]}>
-      <Pressable
-        aria-label={onPress ? t('{title}，点按回拨', { title }) : title}
-        delayLongPress={280}
-        disabled={!onPress && !onLongPress}
-        onLongPress={onLongPress}
-        onPress={onPress}
-        role={onPress || onLongPress ? 'button' : undefined}
-        style={({ pressed }) => [
-          styles.bubble,
-          data.outgoing && styles.outgoing,
-          pressed && styles.pressed,
-        ]}
-      >
-        <View style={[styles.icon, alert && styles.iconAlert]}>
-          <CallIcon isVideo={isVideo} alert={alert} />
-        </View>
-        <View style={styles.texts}>
-          <AppText raw style={[styles.title, alert && styles.titleAlert]}>
-            {title}
-          </AppText>
-          <AppText raw style={styles.sub}>
-            {t('{kind} · {time}', { kind, time: timeText })}
-          </AppText>
-        </View>
-      </Pressable>
+      <MenuArea onMenu={onLongPress}>
+        <Pressable
+          aria-label={onPress ? t('{title}，点按回拨', { title }) : title}
+          delayLongPress={280}
+          disabled={!onPress && !onLongPress}
+          onLongPress={onLongPress}
+          onPress={onPress}
+          role={onPress || onLongPress ? 'button' : undefined}
+          style={({ pressed }) => [
+            styles.bubble,
+            data.outgoing && styles.outgoing,
+            pressed && styles.pressed,
+          ]}
+        >
+          <View style={[styles.icon, alert && styles.iconAlert]}>
+            <CallIcon isVideo={isVideo} alert={alert} />
+          </View>
+          <View style={styles.texts}>
+            <AppText raw style={[styles.title, alert && styles.titleAlert]}>
+              {title}
+            </AppText>
+            <AppText raw style={styles.sub}>
+              {t('{kind} · {time}', { kind, time: timeText })}
+            </AppText>
+          </View>
+        </Pressable>
+      </MenuArea>
     </View>
   );
 }

@@ -1,7 +1,8 @@
 import type { ReactNode } from 'react';
-import { Image, type ImageSourcePropType, type ImageStyle, Platform } from 'react-native';
+import type { ImageSourcePropType } from 'react-native';
 import { AppText } from '@/components/ui/app-text';
 import { splitGraphemes } from '@/lib/graphemes';
+import { EmojiPicture } from '@/platform/emoji-picture';
 import { FLUENT_EMOJI_PICTURES } from './fluent-emoji-pictures';
 import { FLUENT_EMOJIS } from './fluent-emojis';
 
@@ -34,7 +35,7 @@ export function FluentEmoji({ glyph, size }: Props) {
       </AppText>
     );
   }
-  return <Picture source={source} size={size} testID="fluent-emoji" />;
+  return <EmojiPicture source={source} emoji={glyph} size={size} testID="fluent-emoji" />;
 }
 
 const MAY_HAVE_PICTURES = /\p{Extended_Pictographic}/u;
@@ -56,42 +57,17 @@ export function renderFluentEmojiText(text: string, size: number, keyPrefix: str
     if (run) pieces.push(run);
     run = '';
     pieces.push(
-      <Picture
+      <EmojiPicture
         key={`${keyPrefix}-${pictures++}`}
         source={source}
+        emoji={cluster}
         size={size}
-        style={besideText(size)}
+        // To the middle of Chinese characters.
+        sink={size * 0.175}
         testID="fluent-emoji-inline"
       />,
     );
   }
   if (run) pieces.push(run);
   return pieces.length === 1 ? pieces[0] : pieces;
-}
-
-interface PictureProps {
-  source: ImageSourcePropType;
-  size: number;
-  testID: string;
-  style?: ImageStyle;
-}
-
-const Picture = ({ source, size, testID, style }: PictureProps) => (
-  <Image
-    aria-hidden
-    accessible={false}
-    resizeMode="contain"
-    source={source}
-    style={[{ height: size, width: size }, style]}
-    testID={testID}
-  />
-);
-
-/** Pictures stand on the line of the letters. This lowers them to the middle of Chinese characters. */
-function besideText(size: number): ImageStyle {
-  const depth = size * 0.175;
-  // Only the first keeps the line from growing, and only browsers know it.
-  return Platform.OS === 'web'
-    ? ({ verticalAlign: -depth } as object)
-    : { transform: [{ translateY: depth }] };
 }

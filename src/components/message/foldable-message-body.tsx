@@ -6,16 +6,17 @@ import { CountedText } from '@/platform/text-lines';
 import type { MentionSpan } from '@/services/chat/codecs/mentions';
 import { META_GAP } from '@/theme/bubble-metrics';
 import { C } from '@/theme/tokens';
+import { FOLD_MAX_LINES, foldedPart } from './folded-part';
 import { renderLinkedBody } from './linked-body';
 import { type GhostPiece, MetaTail } from './meta-tail';
 
-/** A longer text shows so many lines until it is unfolded. */
-export const FOLD_MAX_LINES = 30;
+export { FOLD_MAX_LINES } from './folded-part';
 
 // Lengths in UTF-16 units.
 const MAY_FOLD = 120;
 const IS_LONG = 500;
-const SURELY_FOLDS = 1000;
+/** Until it has been measured, a longer text is drawn folded. */
+const PERHAPS_FOLDS = 1000;
 
 interface Props {
   /** What people wrote, without frame. */
@@ -35,46 +36,56 @@ interface Props {
   onFoldedActionLayout?: (y: number, height: number) => void;
 }
 
-export function FoldableMessageBody({
+export function FoldableMessageBody(props: Props) {
+  const { body, textStyle, longTextStyle, ghost, meta, mentions, onMentionPress } = props;
+  const hasManyLines = body.split('\n').length > FOLD_MAX_LINES;
+  const style = [textStyle, (body.length > IS_LONG || hasManyLines) && longTextStyle];
+  const whole = () => (
+    <MetaTail a11yLabel={body} ghost={ghost} meta={meta} textStyle={style}>
+      {renderLinkedBody(body, mentions, onMentionPress)}
+    </MetaTail>
+  );
+  if (body.length <= MAY_FOLD && !hasManyLines) return whole();
+  return <LongBody {...props} hasManyLines={hasManyLines} textStyle={style} whole={whole} />;
+}
+
+function LongBody({
   body,
   textStyle,
-  longTextStyle,
-  ghost,
   meta,
-  mentions,
+  mentions = [],
   onMentionPress,
   expanded = false,
   onExpandedChange,
   onFoldedActionLayout,
-}: Props) {
-  const [laidOutLines, setLaidOutLines] = useState(0);
+  hasManyLines,
+  whole,
+}: Props & { hasManyLines: boolean; whole: () => ReactNode }) {
+  const [lines, setLines] = useState(0);
   const [ownExpanded, setOwnExpanded] = useState(false);
 
-  const pieces = renderLinkedBody(body, mentions, onMentionPress);
-  const hardLines = body.split('\n').length;
-  const hasManyLines = hardLines > FOLD_MAX_LINES;
-  const style = [textStyle, (body.length > IS_LONG || hasManyLines) && longTextStyle];
-  const tail = (
-    <MetaTail a11yLabel={body} ghost={ghost} meta={meta} textStyle={style}>
-      {pieces}
-    </MetaTail>
-  );
-  if (body.length <= MAY_FOLD && !hasManyLines) return tail;
-
-  const isFoldable =
-    hasManyLines || (laidOutLines ? laidOutLines > FOLD_MAX_LINES : body.length > SURELY_FOLDS);
+  const part = foldedPart(body);
+  const surelyFolds = hasManyLines || part !== body;
+  const isFoldable = surelyFolds || (lines ? lines > FOLD_MAX_LINES : body.length > PERHAPS_FOLDS);
   const isExpanded = onExpandedChange ? expanded : ownExpanded;
   const toggle = () => (onExpandedChange ?? setOwnExpanded)(!isExpanded);
+  const pieces = renderLinkedBody(
+    part,
+    mentions.filter(({ end }) => end <= part.length),
+    onMentionPress,
+  );
 
   return (
     <View>
-      <CountedText
-        aria-hidden
-        onLines={setLaidOutLines}
-        style={[withFont(style, body), styles.measured]}
-      >
-        {pieces}
-      </CountedText>
+      {!surelyFolds && (
+        <CountedText
+          aria-hidden
+          onLines={setLines}
+          style={[withFont(textStyle, body), styles.measured]}
+        >
+          {pieces}
+        </CountedText>
+      )}
       {isFoldable && !isExpanded ? (
         <>
           <AppText
@@ -82,7 +93,7 @@ export function FoldableMessageBody({
             aria-label={body}
             ellipsizeMode="tail"
             numberOfLines={FOLD_MAX_LINES}
-            style={style}
+            style={textStyle}
           >
             {pieces}
           </AppText>
@@ -91,7 +102,7 @@ export function FoldableMessageBody({
         </>
       ) : (
         <>
-          {tail}
+          {whole()}
           {isFoldable && <FoldAction label="收起" onPress={toggle} />}
         </>
       )}

@@ -1,10 +1,12 @@
-import type { ReactNode } from 'react';
+import { type ReactNode, useContext } from 'react';
 import { StyleSheet, Text } from 'react-native';
+import { logFailure } from '@/lib/errors';
 import { linkifySegments } from '@/lib/linkify';
 import { openUrl } from '@/platform/linking';
 import type { MentionSpan } from '@/services/chat/codecs/mentions';
 import { FontFamily } from '@/theme/tokens';
 import { renderFluentEmojiText } from './fluent-emoji';
+import { MessageLongPress } from './long-press';
 
 export const BODY_EMOJI_SIZE = 20;
 export const LINK_COLOR = '#175CD3';
@@ -26,13 +28,9 @@ export function renderLinkedBody(
     did === undefined ? (
       plainPieces(text, `${index}`)
     ) : (
-      <Text
-        key={`mention-${index}`}
-        onPress={onMentionPress && (() => onMentionPress(did))}
-        style={styles.mention}
-      >
+      <Mention key={`mention-${index}`} onPress={onMentionPress && (() => onMentionPress(did))}>
         {renderFluentEmojiText(text, BODY_EMOJI_SIZE, 'emoji')}
-      </Text>
+      </Mention>
     ),
   );
   return pieces.length === 1 ? pieces[0] : pieces;
@@ -63,20 +61,31 @@ const plainPieces = (text: string, key: string): ReactNode[] =>
     ),
   );
 
-function Link({ url, children }: { url: string; children: string }) {
+const Link = ({ url, children }: { url: string; children: string }) => (
+  <Text
+    role="link"
+    // Makes it a real link in browsers, which can be reached by the keyboard and copied.
+    {...{ href: url }}
+    onLongPress={useContext(MessageLongPress)}
+    onPress={(event) => {
+      event.preventDefault();
+      openUrl(url).catch(logFailure('[link] 打开失败:'));
+    }}
+    style={styles.link}
+  >
+    {children}
+  </Text>
+);
+
+interface MentionProps {
+  onPress?: () => void;
+  children: ReactNode;
+}
+
+function Mention({ onPress, children }: MentionProps) {
+  const onLongPress = useContext(MessageLongPress);
   return (
-    <Text
-      role="link"
-      // Makes it a real link in browsers, which can be reached by the keyboard and copied.
-      {...{ href: url }}
-      onPress={(event) => {
-        event.preventDefault();
-        openUrl(url).catch((error) => {
-          console.warn('[link] 打开失败:', error instanceof Error ? error.message : error);
-        });
-      }}
-      style={styles.link}
-    >
+    <Text onLongPress={onPress && onLongPress} onPress={onPress} style={styles.mention}>
       {children}
     </Text>
   );

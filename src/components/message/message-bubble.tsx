@@ -4,6 +4,7 @@ import { MediaAlbum } from '@/components/media/media-album';
 import { AppText } from '@/components/ui/app-text';
 import type { Did } from '@/lib/did';
 import { formatBubbleTime } from '@/lib/time-format';
+import { MenuArea } from '@/platform/menu-area';
 import type { ChatMessage } from '@/services/chat/chat-records';
 import type { TranslationView } from '@/services/translation/translation-view';
 import {
@@ -13,6 +14,7 @@ import {
   BUBBLE_PAD_H,
   BUBBLE_PAD_V,
   BUBBLE_R,
+  BUBBLE_SHADOW_THEIRS,
   STREAM_PAD_H,
 } from '@/theme/bubble-metrics';
 import { C } from '@/theme/tokens';
@@ -136,14 +138,15 @@ export const MessageBubble = memo((props: MessageBubbleProps) => {
   }
 });
 
-interface RowProps extends Pick<MessageBubbleProps, 'message' | 'selfDid' | 'onRemoveReaction'> {
+interface RowProps
+  extends Pick<MessageBubbleProps, 'message' | 'selfDid' | 'onRemoveReaction' | 'onLongPress'> {
   file?: boolean;
   children: ReactNode;
 }
 
-const Row = ({ message, selfDid, onRemoveReaction, file, children }: RowProps) => (
+const Row = ({ message, selfDid, onRemoveReaction, onLongPress, file, children }: RowProps) => (
   <View style={[styles.row, message.fromMe && styles.rowMine]}>
-    <BubbleStack mine={message.fromMe} file={file}>
+    <BubbleStack mine={message.fromMe} file={file} onMenu={onLongPress}>
       {children}
       {message.reactions && (
         <ReactionRow reactions={message.reactions} selfDid={selfDid} onRemove={onRemoveReaction} />
@@ -159,15 +162,17 @@ interface UndecryptableProps {
 
 const UndecryptableBubble = ({ onPress, onLongPress }: UndecryptableProps) => (
   <View style={styles.row}>
-    <Pressable
-      delayLongPress={280}
-      onLongPress={onLongPress}
-      onPress={onPress}
-      role="button"
-      style={({ pressed }) => [styles.undecryptable, pressed && styles.pressed]}
-    >
-      <AppText style={styles.undecryptableText}>🔒 无法解密 · 点按重试</AppText>
-    </Pressable>
+    <MenuArea onMenu={onLongPress}>
+      <Pressable
+        delayLongPress={280}
+        onLongPress={onLongPress}
+        onPress={onPress}
+        role="button"
+        style={({ pressed }) => [styles.undecryptable, pressed && styles.pressed]}
+      >
+        <AppText style={styles.undecryptableText}>🔒 无法解密 · 点按重试</AppText>
+      </Pressable>
+    </MenuArea>
   </View>
 );
 
@@ -177,10 +182,11 @@ const styles = StyleSheet.create({
   voice: {
     backgroundColor: BUBBLE_BG_THEIRS,
     borderRadius: BUBBLE_R,
+    boxShadow: BUBBLE_SHADOW_THEIRS,
     maxWidth: BUBBLE_MAX_W,
     overflow: 'hidden',
   },
-  voiceMine: { backgroundColor: BUBBLE_BG_MINE },
+  voiceMine: { backgroundColor: BUBBLE_BG_MINE, boxShadow: 'none' },
   undecryptable: {
     backgroundColor: C.divider,
     borderColor: C.divider,

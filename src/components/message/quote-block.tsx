@@ -1,3 +1,4 @@
+import { useContext } from 'react';
 import { Pressable, StyleSheet, View } from 'react-native';
 import { useImagePreview } from '@/components/media/use-image-preview';
 import { AppText } from '@/components/ui/app-text';
@@ -7,6 +8,7 @@ import type { ChatMessage } from '@/services/chat/chat-records';
 import { type MediaFrame, parseMedia } from '@/services/chat/codecs/media-frame';
 import type { ReplyQuote } from '@/services/chat/codecs/reply';
 import { C, S } from '@/theme/tokens';
+import { MessageLongPress } from './long-press';
 
 interface Props {
   quote: ReplyQuote;
@@ -24,7 +26,9 @@ export function QuoteBlock({ quote, mine, quoted, senderLabel, onPress }: Props)
   const frame = quoted && pictureFrame(quoted);
   return (
     <Pressable
+      delayLongPress={280}
       disabled={!onPress}
+      onLongPress={useContext(MessageLongPress)}
       onPress={onPress}
       role="button"
       style={[styles.block, mine ? styles.mine : styles.theirs]}

@@ -12,6 +12,7 @@ import {
   BUBBLE_BG_THEIRS,
   BUBBLE_MAX_W,
   BUBBLE_R,
+  BUBBLE_SHADOW_THEIRS,
   IMG_META_ON_SCRIM,
   IMG_SCRIM_COLORS,
   IMG_SCRIM_H,
@@ -73,10 +74,11 @@ const styles = StyleSheet.create({
   bubble: {
     backgroundColor: BUBBLE_BG_THEIRS,
     borderRadius: BUBBLE_R,
+    boxShadow: BUBBLE_SHADOW_THEIRS,
     maxWidth: BUBBLE_MAX_W,
     overflow: 'hidden',
   },
-  mine: { backgroundColor: BUBBLE_BG_MINE },
+  mine: { backgroundColor: BUBBLE_BG_MINE, boxShadow: 'none' },
   localPicture: {
     backgroundColor: C.divider,
     borderRadius: 12,

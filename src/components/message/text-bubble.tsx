@@ -25,6 +25,7 @@ import { C } from '@/theme/tokens';
 import { FAIL_DISC_SIZE } from './bubble-stack';
 import { FailBang } from './fail-bang';
 import { FoldableMessageBody } from './foldable-message-body';
+import { MessageLongPress } from './long-press';
 import type { MessageBubbleProps } from './message-bubble';
 import { receiptWidth } from './message-receipt';
 import { metaTailGhost } from './meta-tail';
@@ -42,7 +43,7 @@ interface Props extends MessageBubbleProps {
 }
 
 export function TextBubble({ body, quote, failed, time, receipt, ...props }: Props) {
-  const { message, translation } = props;
+  const { message, translation, onQuotePress } = props;
   const t = useT();
   const mine = message.fromMe;
   const failedLabel = t('发送失败');
@@ -63,46 +64,48 @@ export function TextBubble({ body, quote, failed, time, receipt, ...props }: Pro
         pressed && styles.pressed,
       ]}
     >
-      {quote && (
-        <QuoteBlock
-          quote={quote}
-          mine={mine}
-          quoted={props.quotedMessage}
-          senderLabel={props.quoteSenderLabel}
-          onPress={() => props.onQuotePress?.(quote.id)}
-        />
-      )}
-      {translation ? (
-        <TranslatedBody
-          view={translation}
-          mine={mine}
-          time={time}
-          receipt={receipt}
-          onPackLink={props.onPackLink}
-        />
-      ) : (
-        <FoldableMessageBody
-          body={body}
-          textStyle={failed ? [styles.body, styles.failedBody] : styles.body}
-          longTextStyle={styles.longBody}
-          ghost={ghost}
-          meta={
-            failed ? (
-              <FailedMeta label={failedLabel} />
-            ) : (
-              <>
-                <AppText raw style={[styles.meta, mine && styles.metaMine]}>
-                  {metaText}
-                </AppText>
-                {receipt}
-              </>
-            )
-          }
-          expanded={props.expanded}
-          onExpandedChange={props.onExpandedChange}
-          onFoldedActionLayout={props.onFoldedActionLayout}
-        />
-      )}
+      <MessageLongPress value={props.onLongPress}>
+        {quote && (
+          <QuoteBlock
+            quote={quote}
+            mine={mine}
+            quoted={props.quotedMessage}
+            senderLabel={props.quoteSenderLabel}
+            onPress={onQuotePress && (() => onQuotePress(quote.id))}
+          />
+        )}
+        {translation ? (
+          <TranslatedBody
+            view={translation}
+            mine={mine}
+            time={time}
+            receipt={receipt}
+            onPackLink={props.onPackLink}
+          />
+        ) : (
+          <FoldableMessageBody
+            body={body}
+            textStyle={failed ? [styles.body, styles.failedBody] : styles.body}
+            longTextStyle={styles.longBody}
+            ghost={ghost}
+            meta={
+              failed ? (
+                <FailedMeta label={failedLabel} />
+              ) : (
+                <>
+                  <AppText raw style={[styles.meta, mine && styles.metaMine]}>
+                    {metaText}
+                  </AppText>
+                  {receipt}
+                </>
+              )
+            }
+            expanded={props.expanded}
+            onExpandedChange={props.onExpandedChange}
+            onFoldedActionLayout={props.onFoldedActionLayout}
+          />
+        )}
+      </MessageLongPress>
     </Pressable>
   );
 }
@@ -121,6 +124,7 @@ const FailedMeta = ({ label }: { label: string }) => (
 const styles = StyleSheet.create({
   bubble: {
     borderRadius: BUBBLE_R,
+    cursor: 'auto',
     maxWidth: BUBBLE_MAX_W,
     paddingHorizontal: BUBBLE_PAD_H,
     paddingVertical: BUBBLE_PAD_V,
@@ -131,7 +135,7 @@ const styles = StyleSheet.create({
     borderBottomLeftRadius: BUBBLE_R_TAIL,
     boxShadow: BUBBLE_SHADOW_THEIRS,
   },
-  failed: { backgroundColor: C.desktopFailedBackground },
+  failed: { backgroundColor: C.desktopFailedBackground, cursor: 'pointer' },
   pressed: { opacity: 0.85 },
   body: {
     color: C.ink,

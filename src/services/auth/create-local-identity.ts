@@ -42,7 +42,9 @@ export function createLocalIdentity(ports: LocalIdentityPorts) {
       if (!did || didHex(did) === didHex(created)) return;
       const session = await ports.deviceSessionForDid(did);
       if (!session) return;
-      await ports.saveDeviceSession(session).catch(logFailure('[register] 恢复当前身份会话失败:'));
+      await ports
+        .saveDeviceSession(session, { strict: true })
+        .catch(logFailure('[register] 恢复当前身份会话失败:'));
     },
   };
 }

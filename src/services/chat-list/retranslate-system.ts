@@ -44,12 +44,11 @@ export function __resetRetranslateForTest(): void {
 
 /** The longest pattern first, as it says most about the text. */
 const createMatchers = (): Matcher[] =>
-  NOTICES.flatMap((notice) =>
-    allCatalogs().flatMap((catalog) => {
-      const translated = catalog[notice];
-      return translated ? matcherOf(notice, translated) : [];
-    }),
-  ).sort((a, b) => b.pattern.source.length - a.pattern.source.length);
+  NOTICES.flatMap((notice) => {
+    // The source text counts too, whether or not a catalog repeats it.
+    const texts = new Set([notice, ...allCatalogs().map((catalog) => catalog[notice])]);
+    return [...texts].flatMap((text) => (text ? matcherOf(notice, text) : []));
+  }).sort((a, b) => b.pattern.source.length - a.pattern.source.length);
 
 function matcherOf(notice: string, translated: string): Matcher {
   // With the group, every second part is the name of a placeholder.

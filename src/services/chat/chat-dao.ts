@@ -145,25 +145,23 @@ function createMessageTable({ dbWrite }: ChatDaoPorts) {
       conversationId: string,
       message: ChatMessage,
       isNew = false,
+    ): Promise<void> => dbWrite(() => writeRow(db, conversationId, message, isNew), conversationId),
+
+    /** Gives a message its final id. Wherever it is cut off, there is one row of the two. */
+    replaceMessageRow: (
+      db: AccountDb,
+      conversationId: string,
+      formerId: MessageRowId,
+      message: ChatMessage,
     ): Promise<void> =>
-      dbWrite(async () => {
-        const changing = changingColumnsOf(message);
-        const all = {
-          id: message.id,
-          conv_id: conversationId,
-          created_at: message.ts,
-          ...changing,
-        };
-        const columns = Object.keys(all);
-        await db.runAsync(
-          `INSERT INTO message (${columns.join(', ')})
-           VALUES (${columns.map(() => '?').join(', ')})
-           ON CONFLICT (id) DO UPDATE SET
-             ${Object.keys(changing).map((column) => `${column} = excluded.${column}`)}
-           WHERE message.conv_id = excluded.conv_id ${isNew ? 'AND message.undecryptable' : ''}`,
-          Object.values(all),
-        );
-      }, conversationId),
+      dbWrite(
+        () =>
+          db.withTransactionAsync(async () => {
+            await db.runAsync('DELETE FROM message WHERE id = ?', [formerId]);
+            await writeRow(db, conversationId, message);
+          }),
+        conversationId,
+      ),
 
     conversationHasMessages: (db: AccountDb, conversationId: string): Promise<boolean> =>
       dbWrite(async () => {
@@ -181,6 +179,25 @@ function createMessageTable({ dbWrite }: ChatDaoPorts) {
         await db.runAsync('DELETE FROM message WHERE id = ?', [id]);
       }),
   };
+}
+
+async function writeRow(
+  db: AccountDb,
+  conversationId: string,
+  message: ChatMessage,
+  isNew = false,
+): Promise<void> {
+  const changing = changingColumnsOf(message);
+  const all = { id: message.id, conv_id: conversationId, created_at: message.ts, ...changing };
+  const columns = Object.keys(all);
+  await db.runAsync(
+    `INSERT INTO message (${columns.join(', ')})
+     VALUES (${columns.map(() => '?').join(', ')})
+     ON CONFLICT (id) DO UPDATE SET
+       ${Object.keys(changing).map((column) => `${column} = excluded.${column}`)}
+     WHERE message.conv_id = excluded.conv_id ${isNew ? 'AND message.undecryptable' : ''}`,
+    Object.values(all),
+  );
 }
 
 function createCallRecords({ dbWrite }: ChatDaoPorts) {
@@ -253,6 +270,7 @@ export const {
   loadConversationShells,
   setConversationMutedRow,
   upsertMessage,
+  replaceMessageRow,
   conversationHasMessages,
   hasMessage,
   loadCallRecord,

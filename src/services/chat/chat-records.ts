@@ -140,6 +140,16 @@ export interface SentFile {
   ts: number;
 }
 
+/** Lets every attempt to send a text give it the same id and place, so that it can't come twice. */
+export interface TextAttempt {
+  /** The number that an earlier one took. */
+  reuseSeq?: number;
+  /** The order that an earlier one kept. */
+  order?: MessageOrder;
+  /** Saves the order before anybody can receive the text. Senders to groups don't call it. */
+  keepOrder?(order: MessageOrder): Promise<void>;
+}
+
 /** What a sender answers once the relay took the message. */
 export interface SendConfirmation {
   seq: number;

@@ -2,9 +2,12 @@ import type { ChatMessage, MessageOrder } from './chat-records';
 
 type Ordered = Pick<ChatMessage, 'order' | 'ts'>;
 
+/** Stands for the device in the order of what was made here and has no number yet. */
+export const MADE_HERE = '~~';
+
 /** Also the key at which the next older page begins. */
 export const orderOf = ({ order, ts }: Ordered): MessageOrder =>
-  order ?? { l: ts, c: 0, dev: '~~', seq: 0 };
+  order ?? { l: ts, c: 0, dev: MADE_HERE, seq: 0 };
 
 /** The oldest message first. The database sorts in the same way. */
 export function cmpMessage(a: Ordered, b: Ordered): number {

@@ -10,7 +10,10 @@ import type { ChatMessage, Conversation, MessageRowId } from './chat-records';
 const NOT_READY_INTERVAL_MS = 10_000;
 
 export interface MessageWritePorts
-  extends Pick<ChatDao, 'upsertConversation' | 'upsertMessage' | 'deleteMessage'> {
+  extends Pick<
+    ChatDao,
+    'upsertConversation' | 'upsertMessage' | 'replaceMessageRow' | 'deleteMessage'
+  > {
   getAccountDb(did: Did): AccountDb | null;
   serverTimeNow(): number;
   pushLog(stage: string, level: DiagLevel, message: string, options?: DiagOptions): void;
@@ -57,6 +60,13 @@ export function createMessageWrites(state: MessageState, ports: MessageWritePort
     });
   }
 
+  /** For writing messages: their conversation has its row first. */
+  function databaseFor(conversationId: string): AccountDb | null {
+    const db = persistable();
+    if (db && !rows.has(conversationId)) persistConvNow(conversationId);
+    return db;
+  }
+
   state.bindPersistence(persistConvNow);
 
   return {
@@ -66,11 +76,18 @@ export function createMessageWrites(state: MessageState, ports: MessageWritePort
     /** Waits for the end of a merge batch. */
     persistConv: (id: string): void => state.persistConversation(id),
 
-    persistMsg(conversationId: string, message: ChatMessage, isNew?: boolean): void {
-      const db = persistable();
+    /** Resolves when it is written, or can't be. */
+    async persistMsg(conversationId: string, message: ChatMessage, isNew?: boolean): Promise<void> {
+      const db = databaseFor(conversationId);
       if (!db) return;
-      if (!rows.has(conversationId)) persistConvNow(conversationId);
-      ports.upsertMessage(db, conversationId, message, isNew).catch(logWriteFailure);
+      await ports.upsertMessage(db, conversationId, message, isNew).catch(logWriteFailure);
+    },
+
+    persistReplacement(conversationId: string, formerId: MessageRowId, message: ChatMessage): void {
+      const db = databaseFor(conversationId);
+      if (db) {
+        ports.replaceMessageRow(db, conversationId, formerId, message).catch(logWriteFailure);
+      }
     },
 
     persistDelMsg(id: MessageRowId): void {

@@ -35,12 +35,14 @@ export function sealEnvelope(
   const contentKey = randomBytes(CONTENT_KEY_LENGTH);
   const bodyNonce = randomBytes(NONCE_LENGTH);
   const body = aeadEncrypt(contentKey, bodyNonce, plaintext, bodyContext(grant.did));
+  // Before any session advances, as a bad signer ends it here.
+  const sigSigner = signPayload(signer, body);
   return {
     senderId: grant.did,
     body,
     bodyNonce,
     wraps: sessions.map((session) => ratchetEncrypt(session, contentKey)),
-    sigSigner: signPayload(signer, body),
+    sigSigner,
     grant,
   };
 }

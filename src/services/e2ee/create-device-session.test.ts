@@ -63,6 +63,17 @@ describe('a saved record', () => {
     expect(kv.has(ACTIVE)).toBe(false);
   });
 
+  test('keeps prekeys that were made since its caller read it', async () => {
+    const { device } = setUp();
+    const session = aDeviceSession();
+    await device.saveDeviceSession(session);
+    await device.replenishOpks(session);
+    await device.rotateSpk(session);
+    const renewed = await device.loadDeviceSession();
+    await device.saveDeviceSession(session);
+    expect(await device.loadDeviceSession()).toEqual(renewed);
+  });
+
   test('stays when its identity is not the active one', async () => {
     const { device } = setUp();
     const session = aDeviceSession();
@@ -78,6 +89,28 @@ describe('a saved record', () => {
     expect(await device.loadDeviceSession()).toBeNull();
     expect(await device.hasDeviceSession(other.did)).toBe(true);
   });
+});
+
+test('an identity that is left while its record loads does not come back', async () => {
+  const { device, secure, secureGet, setLocalSessionTag } = setUp();
+  const next = aDeviceSession(`did:zq:${'ab'.repeat(16)}`);
+  await device.saveDeviceSession(next);
+  await device.saveDeviceSession(aDeviceSession());
+  await device.loadDeviceSession();
+  secureGet.mockClear();
+
+  let answer = () => {};
+  secureGet.mockReturnValueOnce(
+    new Promise((resolve) => {
+      answer = () => resolve(secure.get(SLOT) ?? null);
+    }),
+  );
+  const loading = device.loadDeviceSession();
+  await vi.waitFor(() => expect(secureGet).toHaveBeenCalledWith(SLOT));
+  await device.activateDeviceSession(next.did);
+  answer();
+  await loading;
+  expect(setLocalSessionTag).toHaveBeenLastCalledWith(next.ikPub);
 });
 
 describe('the record of a version with one identity', () => {
@@ -111,6 +144,14 @@ describe('deleting a record', () => {
     expect(beforeRemove).toHaveBeenCalledWith(session.ikPub);
     expect(secure.size + kv.size).toBe(0);
     await device.clearDeviceSessionForDid(DID, { strict: true, beforeRemove: async () => {} });
+  });
+
+  test('that is damaged keeps its secrets out of the error', async () => {
+    const { device, secure } = setUp();
+    secure.set(SLOT, '{"ikSk":x5ec2e7}');
+    await expect(
+      device.clearDeviceSessionForDid(DID, { strict: true, beforeRemove: async () => {} }),
+    ).rejects.toThrow(expect.not.stringContaining('5ec2e7'));
   });
 
   test("doesn't happen when the slot holds another identity's", async () => {

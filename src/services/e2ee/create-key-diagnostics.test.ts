@@ -50,6 +50,13 @@ test('keeps the last 64, and forgets after 128 others what it has noted', async 
   expect(devices.slice(-2)).toEqual(['128', '0']);
 });
 
+test('keeps fewer of long ones', async () => {
+  const { keyDiagnostic, list } = setUp();
+  for (const device of ['0a', '0b', '0c'])
+    keyDiagnostic('saved', keys(device, '0'.repeat(200_000)));
+  expect((await list()).map(({ deviceId }) => deviceId)).toEqual(['0b', '0c']);
+});
+
 test('a damaged list stays as it is, with a warning', async () => {
   const warn = vi.spyOn(console, 'warn').mockImplementation(() => {});
   const { keyDiagnostic, list, text } = setUp('{');

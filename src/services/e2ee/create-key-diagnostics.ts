@@ -4,6 +4,8 @@ import type { DeviceSession } from './create-device-session';
 const LIST_KEY = 'e2ee.public-key-diagnostics.v1';
 const MAX_ENTRIES = 64;
 const MAX_REMEMBERED = 128;
+/** A device's one-time prekeys add up over the years, and every note rewrites the whole list. */
+const MAX_LIST_LENGTH = 500_000;
 
 /** What others may know of a device's keys. All hex. */
 export interface PublicKeySnapshot {
@@ -30,7 +32,9 @@ export function createKeyDiagnostics({ getString, setString }: StringStore, now:
   async function append(entry: object): Promise<void> {
     const stored: unknown = JSON.parse((await getString(LIST_KEY)) || '[]');
     const kept = Array.isArray(stored) ? stored.slice(1 - MAX_ENTRIES) : [];
-    await setString(LIST_KEY, JSON.stringify([...kept, entry]));
+    const texts = [...kept, entry].map((item) => JSON.stringify(item));
+    while (texts.length > 1 && texts.join().length > MAX_LIST_LENGTH) texts.shift();
+    await setString(LIST_KEY, `[${texts}]`);
   }
 
   return {

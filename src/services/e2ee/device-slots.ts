@@ -1,5 +1,6 @@
 import { type Did, type DidHex, didHex } from '@/lib/did';
 import { createQueue } from '@/lib/queue';
+import { parseSecretJson } from '@/lib/secret-json';
 import type { DeviceSession } from './device-record';
 
 const ACTIVE_KEY = 'device.session.current';
@@ -46,7 +47,7 @@ export function createDeviceSlots(ports: SlotPorts) {
   async function moveLegacyRecord(): Promise<void> {
     const text = await ports.secureGet(LEGACY_KEY);
     if (!text) return;
-    const { did, ikPub }: Partial<DeviceSession> = JSON.parse(text);
+    const { did, ikPub } = Object(parseSecretJson(text)) as Partial<DeviceSession>;
     if (!did || !ikPub) return;
 
     const kept = await ports.secureGet(slotKey(did));
@@ -70,7 +71,7 @@ export function createDeviceSlots(ports: SlotPorts) {
 
     async read(did: Did | DidHex): Promise<Slot | null> {
       const text = await ports.secureGet(slotKey(did));
-      return text ? JSON.parse(text) : null;
+      return text ? (parseSecretJson(text) as Slot) : null;
     },
 
     write: (did: Did, slot: Slot) => ports.secureSet(slotKey(did), JSON.stringify(slot)),

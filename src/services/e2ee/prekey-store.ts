@@ -30,6 +30,14 @@ export function createPrekeyStore({ slots, announce, loadDeviceSession }: Neighb
       return slot;
     },
 
+    /** What can't be read is left out, or its identity could never be saved again. */
+    async withStoredPrekeys(session: DeviceSession): Promise<DeviceSession> {
+      const stored = recordIn(await slots.read(session.did).catch(() => null));
+      if (stored?.deviceId !== session.deviceId) return session;
+      const { spkPub, spkSk, spkSig, spareSpks, opks } = stored;
+      return { ...session, spkPub, spkSk, spkSig, spareSpks, opks };
+    },
+
     /** Also reaches an identity that was signed out meanwhile: it may come back with these keys. */
     changePrekeys: (
       { did, deviceId }: DeviceSession,

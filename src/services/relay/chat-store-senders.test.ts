@@ -31,7 +31,7 @@ const hlc = { l: 1, c: 0 };
 const chat = { did: 'did', messages: [] };
 
 test.each([
-  ['MessageSender', ['did', 'hi', { reuseSeq: 4 }], ['send', 'did', 'hi', 4]],
+  ['MessageSender', ['did', 'hi', { reuseSeq: 4 }], ['send', 'did', 'hi', { reuseSeq: 4 }]],
   ['GroupMessageSender', ['g', 'hi'], ['sendGroup', 'g', 'hi', undefined]],
   [
     'ReactionSender',

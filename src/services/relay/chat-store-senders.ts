@@ -5,6 +5,7 @@ import type {
   MessageRowId,
   SendConfirmation,
   SendTarget,
+  TextAttempt,
 } from '@/services/chat/chat-records';
 import type { ReceiptMark } from '@/services/chat/codecs/payloads';
 import type { LinkPreview } from '@/services/chat/link-preview';
@@ -13,11 +14,7 @@ import type { HlcStamp } from './addresses';
 
 type Slot<Call> = (call: Call | null) => void;
 
-type SendText = (
-  target: string,
-  text: string,
-  options?: { reuseSeq?: number },
-) => Promise<SendConfirmation>;
+type SendText = (target: string, text: string, attempt?: TextAttempt) => Promise<SendConfirmation>;
 
 type Change = 'add' | 'remove';
 
@@ -60,7 +57,7 @@ export interface SenderSlots {
 
 /** What the relay service does for them. */
 interface RelaySenders {
-  send(peer: Did, text: string, reuseSeq?: number): Promise<SendConfirmation>;
+  send: SendText;
   sendGroup(groupId: string, text: string, reuseSeq?: number): Promise<SendConfirmation>;
   sendPrivacyGroup(groupId: string, text: string, reuseSeq?: number): Promise<SendConfirmation>;
 
@@ -115,7 +112,7 @@ type SendEdit = (
 /** Lets the chat store send while messaging runs. */
 export function createChatStoreSenders(slots: SenderSlots, relay: RelaySenders) {
   function bindSenders(): void {
-    slots.setMessageSender((peer, text, options) => relay.send(peer, text, options?.reuseSeq));
+    slots.setMessageSender(relay.send);
     slots.setBlockChangedNotifier((did) =>
       relay.sendAccountSyncNotice(did, AccountSyncScope.ACCOUNT_SYNC_SCOPE_BLOCKS),
     );

@@ -109,8 +109,30 @@ test('a message is sealed once for all devices but the one that writes', async (
   // Nobody has answered, so the handshake goes along again.
   expect(await send(ben.did, bytes('again'), { messageType: MSG_TYPE.REACTION })).toBe(seq + 1);
   expect(last()).toMatchObject({ messageType: MSG_TYPE.REACTION, helloParams: {} });
-  expect(await send(ben.did, bytes('resent'), { reuseSeq: seq })).toBe(seq);
+  const reuseHlc = { l: 5, c: 1 };
+  const beforePublish = vi.fn(async () => {});
+  const resent = { reuseSeq: seq, reuseHlc, beforePublish };
+  expect(await send(ben.did, bytes('resent'), resent)).toBe(seq);
+  expect(last().hlc).toEqual({ physicalTime: 5, logicalCounter: 1 });
+  expect(beforePublish).toHaveBeenCalledExactlyOnceWith({ seq, hlc: reuseHlc });
   expect(await send(ben.did, bytes('next'))).toBe(seq + 2);
+
+  beforePublish.mockRejectedValueOnce(new Error('disk full'));
+  await expect(send(ben.did, bytes('unsaved'), { beforePublish })).rejects.toThrow('disk full');
+  expect(publish).toHaveBeenCalledTimes(4);
+});
+
+test('a message that only the own devices could open was not sent', async () => {
+  const { send, publish } = setUp();
+  const ask = fetch;
+  vi.stubGlobal('fetch', async (...[url, options]: Parameters<typeof fetch>) =>
+    `${url}`.endsWith('/prekey-bundle') ? Response.json({ devices: [] }) : ask(url, options),
+  );
+  onTestFinished(() => {
+    vi.stubGlobal('fetch', ask);
+  });
+  await expect(send(cem.did, bytes('hello'))).rejects.toThrow('对端设备暂无可用密钥');
+  expect(publish).not.toHaveBeenCalled();
 });
 
 test('a receipt begins a session only when it may', async () => {

@@ -34,6 +34,10 @@ export interface SendOptions extends MessageRemarks {
   allowHandshake?: boolean | undefined;
   /** A number that an earlier attempt took: the same message keeps its id. */
   reuseSeq?: number | undefined;
+  /** The clock of that attempt: the message keeps its place too. */
+  reuseHlc?: HlcStamp | undefined;
+  /** For whoever has to remember both. The message goes out only when this has ended well. */
+  beforePublish?: ((message: SentMessage) => Promise<void>) | undefined;
   /** Takes the sealed bundle, which then isn't published. */
   envelopeSink?: ((bundle: Uint8Array) => void) | undefined;
   /** With `envelopeSink`: seals for this device of the peer alone, if it has a session. */
@@ -134,14 +138,17 @@ export function createPlaintextSender(ports: PlaintextSenderPorts) {
     prekeys: Parameters<typeof sealForDevices>[0]['prekeys'],
   ): Promise<(SentMessage & { payload: Uint8Array }) | undefined> {
     const { own, peer, plaintext, options, mark } = outgoing;
-    const { messageType, allowHandshake = false, envelopeSink } = options;
+    const { messageType, allowHandshake = false, envelopeSink, reuseHlc } = options;
     mark('lock_acquired');
     checkAccount(outgoing);
     const request = { own, plaintext, targets, prekeys, messageType, allowHandshake, mark };
     const sealed = await sealForDevices(request);
     if (!sealed) {
       mark('skipped', { reason: 'no_sessions' });
-      return undefined;
+      if (isReceiptType(messageType) || envelopeSink || bodyOf(peer) === bodyOf(own.did)) {
+        return undefined;
+      }
+      throw new Error('对端设备暂无可用密钥');
     }
 
     const { envelope: bundle, wrapTargets } = sealed;
@@ -153,7 +160,8 @@ export function createPlaintextSender(ports: PlaintextSenderPorts) {
     const seq = options.reuseSeq ?? (await nextSeq(own.deviceId));
     try {
       const timestamp = serverTimeNow();
-      const hlc = await advanceSendHlc(bytesToHex(sessionAddr(sender, receiver)), timestamp);
+      const address = bytesToHex(sessionAddr(sender, receiver));
+      const hlc = reuseHlc ?? (await advanceSendHlc(address, timestamp));
       const deviceId = hexToBytes(own.deviceId);
       const head = { ...options, sender, receiver, deviceId, seq, hlc, timestamp };
       const payload = encodeOutbound({ ...head, bundle, targets: wrapTargets });
@@ -180,6 +188,7 @@ export function createPlaintextSender(ports: PlaintextSenderPorts) {
     mark(isReceiptType(messageType) ? 'publish' : 'publish_start', { seq });
     note('publish_start');
     try {
+      await options.beforePublish?.({ seq, hlc });
       checkAccount(outgoing);
       await transport.publish(publishTopic(peer), payload, { ephemeral: true });
     } catch (error) {

@@ -1,11 +1,11 @@
 import type { Did } from '@/lib/did';
 import { createSignalingClient } from '@/services/call/signals/signaling-client';
-import type { SendConfirmation } from '@/services/chat/chat-records';
+import type { SendConfirmation, TextAttempt } from '@/services/chat/chat-records';
 import { frameText } from '@/services/chat/codecs/payloads';
 import type { createCallSignalIntake } from './call-signal-intake';
 import { createMessageWireActions } from './message-wire-actions';
 import { createOwnDeviceNotices } from './own-device-notices';
-import { createPlaintextSender } from './plaintext-sender';
+import { createPlaintextSender, type SentMessage } from './plaintext-sender';
 import { createReceiptDispatcher } from './receipts/receipt-dispatcher';
 import type { RelayRuntimePorts } from './relay-runtime-ports';
 import type { RunningAccount } from './running-account';
@@ -34,13 +34,21 @@ export function createRelaySending(
     ...createOwnDeviceNotices(sender),
     ...createSideWires({ ...ports, ...sender, accept: calls.accept }),
 
-    /** A text. `reuseSeq` is the number that an earlier attempt took. */
-    async send(peer: Did, text: string, reuseSeq?: number): Promise<SendConfirmation> {
-      const sent = await sendPlaintext(peer, frameText(text), { reuseSeq });
+    async send(
+      peer: Did,
+      text: string,
+      { order, reuseSeq, keepOrder }: TextAttempt = {},
+    ): Promise<SendConfirmation> {
       const deviceHex = account.session()?.deviceId ?? '';
-      if (!sent) return { seq: -1, deviceHex };
-      const { seq, hlc } = sent;
-      return { seq, deviceHex, order: { ...hlc, dev: deviceHex, seq } };
+      const orderOf = ({ seq, hlc }: SentMessage) => ({ ...hlc, dev: deviceHex, seq });
+      // The number of another device may be taken here.
+      const former = order?.dev === deviceHex ? order : undefined;
+      const sent = await sendPlaintext(peer, frameText(text), {
+        reuseSeq: order ? former?.seq : reuseSeq,
+        reuseHlc: former && { l: former.l, c: former.c },
+        beforePublish: async (message) => keepOrder?.(orderOf(message)),
+      });
+      return sent ? { seq: sent.seq, deviceHex, order: orderOf(sent) } : { seq: -1, deviceHex };
     },
   };
 }

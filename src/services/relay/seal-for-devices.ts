@@ -42,8 +42,8 @@ interface Opened {
 }
 
 /**
- * Seals for every device that has a session or may get one; nothing when there is none. Hold the
- * session lock: the sessions move on, and are saved before this ends.
+ * Seals for every device that has a session or may get one; nothing when the receiver has none such.
+ * Hold the session lock: the sessions move on, and are saved before this ends.
  */
 export async function sealForDevices(
   request: SealRequest,
@@ -54,7 +54,9 @@ export async function sealForDevices(
     const session = await openSession(target, request);
     if (session) opened.push({ target, ...session });
   }
-  if (opened.length === 0) return undefined;
+  // The receiver's devices come first. The others are the own ones, which get a copy of what is sent.
+  const receiver = targets[0]?.ownerHex;
+  if (!opened.some(({ target }) => target.ownerHex === receiver)) return undefined;
 
   mark('sessions_ready', { targets: opened.length });
   const sessions = opened.map(({ session }) => session);

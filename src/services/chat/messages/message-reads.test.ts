@@ -1,4 +1,5 @@
 import { expect, test, vi } from 'vitest';
+import { createSnapshot } from '@/lib/snapshot';
 import { DEFAULT_PRIVACY_PREFS, type PrivacyPrefs } from '@/services/account/privacy-requests';
 import type { Conversation } from '@/services/chat/chat-records';
 import { chat, DEVICE, holding, message, PEER } from './chat-fixture';
@@ -11,12 +12,16 @@ function setUp(conversation: Conversation, prefs: Partial<PrivacyPrefs> = {}) {
   const state = holding(conversation);
   const [sendRead, sendGroupRead] = [vi.fn(), vi.fn()];
   const sendPrivateRead = vi.fn(async () => {});
+  const isPrivacyKnown = createSnapshot(true);
   const ports = {
     accountDid: () => state.ownerDid ?? '',
     blockListReady: vi.fn(() => true),
     isBlocked: vi.fn(() => false),
     isContact: vi.fn(() => false),
     privacy: () => ({ ...DEFAULT_PRIVACY_PREFS, ...prefs }),
+    privacyKnown: isPrivacyKnown.get,
+    subscribePrivacy: isPrivacyKnown.subscribe,
+    loadPrivacy: vi.fn(),
     readSender: vi.fn<() => typeof sendRead | null>(() => sendRead),
     groupReadSender: () => sendGroupRead,
     privacyReadSender: () => sendPrivateRead,
@@ -27,7 +32,10 @@ function setUp(conversation: Conversation, prefs: Partial<PrivacyPrefs> = {}) {
   const add = (...messages: Conversation['messages']) =>
     state.replace('c1', (entry) => ({ ...entry, messages: [...entry.messages, ...messages] }));
   const reads = createMessageReads(state, ports);
-  return { ...{ state, ports, current, add, sendRead, sendGroupRead, sendPrivateRead }, ...reads };
+  return {
+    ...{ state, ports, current, add, isPrivacyKnown },
+    ...{ sendRead, sendGroupRead, sendPrivateRead, ...reads },
+  };
 }
 
 const call = { result: 'missed', mediaType: 'audio', durationMs: 0 } as const;
@@ -108,6 +116,21 @@ test('without read receipts, only the own devices learn what was read', () => {
   expect(ports.advanceReadWatermark).toHaveBeenCalledOnce();
   expect(sendRead).not.toHaveBeenCalled();
 });
+
+test.each([true, false])(
+  'who reads before it is known whether receipts are hidden (%s) tells nobody too soon',
+  (hideReadReceipt) => {
+    const conversation = chat({ messages: [message('1', 1)] });
+    const { add, markRead, sendRead, isPrivacyKnown } = setUp(conversation, { hideReadReceipt });
+    isPrivacyKnown.set(false);
+    markRead('c1');
+    add(message('unread', 2));
+    expect(sendRead).not.toHaveBeenCalled();
+    isPrivacyKnown.set(true);
+    const read = [PEER, [{ deviceHex: DEVICE, seq: 1 }]];
+    expect(sendRead.mock.calls).toEqual(hideReadReceipt ? [] : [read]);
+  },
+);
 
 test('a group learns how far each device was read', () => {
   const senderDid = PEER;

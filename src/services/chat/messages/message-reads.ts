@@ -15,6 +15,12 @@ interface MessageReadPorts extends ReadReceiptPorts {
   isBlocked(peer: Did): boolean;
   isContact(peer: Did): boolean;
   privacy(): PrivacyPrefs;
+  /** False while those are the defaults. */
+  privacyKnown(): boolean;
+  /** Tells of every change, and of their loading. */
+  subscribePrivacy(listener: () => void): () => void;
+  /** Needed only where loading them has failed before. */
+  loadPrivacy(): void;
   /** Asks the store for what the relay didn't bring. */
   pullConversation(conversation: Conversation): void;
   /** Tells the identity's other devices. */
@@ -29,6 +35,8 @@ type Commands = Pick<
 /** What was read, and who gets to know. */
 export function createMessageReads(state: MessageState, ports: MessageReadPorts) {
   const receipts = createReadReceipts(state, ports);
+  /** As they were read, while nobody knew yet whether the authors may learn of it. */
+  const held = new Map<string, Conversation>();
 
   function setWatermark({ id, messages }: Conversation, lastReadTs: number): void {
     const unread = unreadCountOf(messages, lastReadTs);
@@ -48,10 +56,26 @@ export function createMessageReads(state: MessageState, ports: MessageReadPorts)
 
   /** Whoever may not write doesn't learn either that they were read. */
   function fireReadReceipt(conversation: Conversation): void {
-    if (ports.privacy().hideReadReceipt) return;
-    if (conversation.kind === 'group') receipts.group(conversation);
+    if (!ports.privacyKnown()) hold(conversation);
+    else if (ports.privacy().hideReadReceipt) return;
+    else if (conversation.kind === 'group') receipts.group(conversation);
     else if (conversation.kind === 'privacy') receipts.privateGroup(conversation);
     else if (allowsIncomingMsg(conversation.did)) receipts.direct(conversation);
+  }
+
+  function hold(conversation: Conversation): void {
+    const isFirst = held.size === 0;
+    held.set(conversation.id, conversation);
+    ports.loadPrivacy();
+    if (!isFirst) return;
+    const end = ports.subscribePrivacy(() => {
+      if (!ports.privacyKnown()) return;
+      end();
+      const read = [...held.values()];
+      held.clear();
+      // Another identity may have come, or the conversation gone.
+      for (const each of read) if (conversationById(state, each.id)) fireReadReceipt(each);
+    });
   }
 
   function markRead(id: string, { sendReceipt = true } = {}): void {

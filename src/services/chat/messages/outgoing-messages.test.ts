@@ -22,8 +22,9 @@ function setUp() {
   const ports = {
     sendExistingMedia: vi.fn((_id: string, text: string) => text === 'media'),
     nextId: () => ({ id: state.nextLocalId('m'), sequence: state.idSequence }),
-    writeMessage: vi.fn(),
+    writeMessage: vi.fn(async () => {}),
     deleteMessage: vi.fn(),
+    replaceRow: vi.fn(),
     reviveConversation: vi.fn(),
     sender: vi.fn<() => MessageSender | null>(() => send),
     groupSender: vi.fn<(isPrivacy: boolean) => MessageSender | null>(() => send),
@@ -36,6 +37,8 @@ function setUp() {
   const texts = (id?: string) => messages(id).map(({ text, status }) => `${text} ${status}`);
   return { state, relay, send, ports, messages, texts, ...createOutgoingMessages(state, ports) };
 }
+
+const firstAttempt = { keepOrder: expect.any(Function) };
 
 test('a text is kept before it is sent, and gets its number from the relay', async () => {
   const { relay, send, ports, messages, sendMessage } = setUp();
@@ -53,15 +56,14 @@ test('a text is kept before it is sent, and gets its number from the relay', asy
   expect(ports.writeMessage).toHaveBeenCalledExactlyOnceWith('c1', sending);
   expect(ports.outbox.enqueue).toHaveBeenCalledExactlyOnceWith('c1', sending?.id, 'hello');
   expect(ports.outbox.enqueue).toHaveBeenCalledBefore(send);
-  expect(send).toHaveBeenCalledExactlyOnceWith(PEER, 'hello', {});
+  expect(send).toHaveBeenCalledExactlyOnceWith(PEER, 'hello', firstAttempt);
 
   relay.resolve({ seq: 7, deviceHex: OWN_DEVICE });
   const id = `${OWN_DEVICE}:7`;
   await vi.waitFor(() => expect(ports.schedulePreview).toHaveBeenCalledWith('c1', id, 'hello'));
   const sent = { ...sending, id, status: 'sent', sentSeq: 7, sentDev: OWN_DEVICE };
   expect(messages()).toEqual([sent]);
-  expect(ports.writeMessage).toHaveBeenLastCalledWith('c1', sent);
-  expect(ports.deleteMessage).toHaveBeenCalledExactlyOnceWith(sending?.id);
+  expect(ports.replaceRow).toHaveBeenCalledExactlyOnceWith('c1', sending?.id, sent);
   expect(ports.outbox.done).toHaveBeenCalledExactlyOnceWith(sending?.id);
 });
 
@@ -144,16 +146,30 @@ test('nothing is sent while the relay service does not run, or without a valid a
 
 test('another attempt keeps the place and the number', async () => {
   const { state, relay, send, ports, texts, resendText } = setUp();
-  const failed = message('m1', 1, { fromMe: true, status: 'failed', error: 'ERR_X' });
+  const order = { l: 1, c: 0, dev: '~~', seq: 1 };
+  const failed = message('m1', 1, { fromMe: true, status: 'failed', error: 'ERR_X', order });
   state.replace('c1', (entry) => ({ ...entry, messages: [failed, message('later', 2)] }));
   resendText('c1', 'gone');
   resendText('c1', 'm1', 5);
   expect(texts()).toEqual(['m1 sending', 'later undefined']);
   expect(ports.outbox.enqueue).toHaveBeenCalledExactlyOnceWith('c1', 'm1', 'm1');
-  expect(send).toHaveBeenCalledExactlyOnceWith(PEER, 'm1', { reuseSeq: 5 });
+  expect(send).toHaveBeenCalledExactlyOnceWith(PEER, 'm1', { reuseSeq: 5, ...firstAttempt });
   relay.resolve({ seq: 5, deviceHex: OWN_DEVICE });
   await vi.waitFor(() => expect(texts()).toEqual(['m1 sent', 'later undefined']));
   expect(state.conversations[0]?.messages[0]).not.toHaveProperty('error');
+});
+
+test('what may have reached somebody goes out again as the same message', async () => {
+  const { send, ports, messages, sendMessage, resendText } = setUp();
+  sendMessage('c1', 'hello');
+  const [sending] = messages();
+  const order = { l: 1, c: 0, dev: OWN_DEVICE, seq: 7 };
+  await send.mock.calls[0]?.[2]?.keepOrder?.(order);
+  expect(messages()).toEqual([{ ...sending, order }]);
+  expect(ports.writeMessage).toHaveBeenLastCalledWith('c1', { ...sending, order });
+
+  resendText('c1', sending?.id ?? '');
+  expect(send).toHaveBeenLastCalledWith(PEER, 'hello', { order, ...firstAttempt });
 });
 
 test('whoever was revoked is signed out, and nobody else', async () => {

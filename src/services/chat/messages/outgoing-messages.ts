@@ -4,7 +4,7 @@ import { serverTimeNow } from '@/core/server-clock';
 import { trace } from '@/diagnostics/app-log';
 import { logFailure } from '@/lib/errors';
 import type { ChatMessage, Conversation, MessageRowId } from '@/services/chat/chat-records';
-import { insertSorted, orderOf } from '@/services/chat/message-order';
+import { insertSorted, MADE_HERE, orderOf } from '@/services/chat/message-order';
 import { type HlcStamp, hlcSendLocal } from '@/services/relay/addresses';
 import { conversationById, messageById, replaceMessage } from './in-memory';
 import { isSelfRevoked } from './revoked-errors';
@@ -43,7 +43,7 @@ export function createOutgoingMessages(state: MessageState, ports: OutgoingMessa
   ): ChatMessage {
     const { id, sequence } = ports.nextId();
     const before = conversationById(state, conversationId)?.messages ?? [];
-    const order = { ...clockAfter(before, ts), dev: '~~', seq: sequence };
+    const order = { ...clockAfter(before, ts), dev: MADE_HERE, seq: sequence };
     const message: ChatMessage = { id, fromMe: true, text, ts, order, ...details };
     state.replace(conversationId, (conversation) => ({
       ...conversation,

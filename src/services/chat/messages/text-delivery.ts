@@ -5,23 +5,28 @@ import type { Did } from '@/lib/did';
 import type {
   ChatMessage,
   Conversation,
+  MessageOrder,
   MessageRowId,
   SendConfirmation,
+  TextAttempt,
 } from '@/services/chat/chat-records';
-import { insertSorted } from '@/services/chat/message-order';
+import { insertSorted, MADE_HERE } from '@/services/chat/message-order';
 import { conversationById, messageById, replaceMessage } from './in-memory';
 import { confirmedConversationRowId } from './send-confirmation';
 
-/** Hands a body to the relay. With `reuseSeq` it goes out under the number of an earlier attempt. */
+/** Hands a body to the relay. */
 export type MessageSender = (
   target: Did | string,
   text: string,
-  options?: { reuseSeq?: number },
+  attempt?: TextAttempt,
 ) => Promise<SendConfirmation>;
 
 export interface TextDeliveryPorts {
-  writeMessage(conversationId: string, message: ChatMessage): void;
+  /** Resolves when it is written, or can't be. */
+  writeMessage(conversationId: string, message: ChatMessage): Promise<void>;
   deleteMessage(id: MessageRowId): void;
+  /** Puts a message in the place of the one with the former id. Neither is ever missing. */
+  replaceRow(conversationId: string, formerId: MessageRowId, message: ChatMessage): void;
   /** Null while the relay service isn't running. */
   sender(): MessageSender | null;
   groupSender(isPrivacy: boolean): MessageSender | null;
@@ -60,11 +65,23 @@ export function createTextDelivery(state: MessageState, ports: TextDeliveryPorts
       const others = entry.messages.filter((message) => message.id !== id);
       return { ...entry, messages: confirmed ? insertSorted(others, confirmed) : others };
     });
-    ports.deleteMessage(id);
-    if (confirmed) ports.writeMessage(conversation.id, confirmed);
+    if (confirmed) ports.replaceRow(conversation.id, id, confirmed);
+    else ports.deleteMessage(id);
     state.persistConversation(conversation.id);
     ports.outbox.done(id);
     return confirmed && rowId;
+  }
+
+  /** A phone that ends before the confirmation sends the message again, as the same one. */
+  async function keepOrder({ conversation, id }: Attempt, order: MessageOrder): Promise<void> {
+    const message = messageById(conversationById(state, conversation.id), id);
+    if (!message) return;
+    const placed = { ...message, order };
+    state.replace(conversation.id, (entry) => {
+      const others = entry.messages.filter((other) => other.id !== id);
+      return { ...entry, messages: insertSorted(others, placed) };
+    });
+    await ports.writeMessage(conversation.id, placed);
   }
 
   /** Resolves with the message's new id, if it got one, or with the failure. */
@@ -88,7 +105,12 @@ export function createTextDelivery(state: MessageState, ports: TextDeliveryPorts
     let rowId: MessageRowId;
     let confirmation: SendConfirmation;
     try {
-      confirmation = await send(groupId ?? did, text, reuseSeq === undefined ? {} : { reuseSeq });
+      const { order } = messageById(conversationById(state, conversation.id), id) ?? {};
+      confirmation = await send(groupId ?? did, text, {
+        ...(reuseSeq !== undefined && { reuseSeq }),
+        ...(order && order.dev !== MADE_HERE && { order }),
+        keepOrder: (taken) => keepOrder(attempt, taken),
+      });
       const current = conversationById(state, conversation.id) ?? conversation;
       rowId = confirmedConversationRowId(confirmation, current, text);
     } catch (error) {

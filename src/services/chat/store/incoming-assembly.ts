@@ -20,7 +20,12 @@ export interface IncomingNeighbours extends Pick<ReadPorts, 'accountDid'> {
     isBlockListReadyForAccount(did: Did): boolean;
   };
   convPrefs: { advanceReadWatermark(sessionId: string, ts: number): void };
-  privacyPrefs: { getPrivacyPrefsSnapshot: ReadPorts['privacy'] };
+  privacyPrefs: {
+    getPrivacyPrefsSnapshot: ReadPorts['privacy'];
+    privacyPrefsLoadedFor(did: Did): boolean;
+    subscribePrivacyPrefs: ReadPorts['subscribePrivacy'];
+    hydratePrivacyPrefs(did: Did): Promise<void>;
+  };
 }
 
 /** Whatever comes into the conversations, and what becomes of it once it is read. */
@@ -72,6 +77,9 @@ const assembleReads = (
     isBlocked: (did) => contacts.isBlocked(did),
     isContact: (did) => contacts.isContact(did),
     privacy: () => privacyPrefs.getPrivacyPrefsSnapshot(),
+    privacyKnown: () => privacyPrefs.privacyPrefsLoadedFor(accountDid()),
+    subscribePrivacy: (listener) => privacyPrefs.subscribePrivacyPrefs(listener),
+    loadPrivacy: () => void privacyPrefs.hydratePrivacyPrefs(accountDid()),
     readSender: () => lent('readReceiptSender'),
     groupReadSender: () => lent('groupReadReceiptSender'),
     privacyReadSender: () => lent('privacyGroupReadReceiptSender'),

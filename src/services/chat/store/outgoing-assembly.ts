@@ -38,6 +38,7 @@ export function assembleOutgoing(
     outbox,
     writeMessage: persistMsg,
     deleteMessage: persistDelMsg,
+    replaceRow: storage.persistReplacement,
     reviveConversation: timeline.reviveConvOnSend,
     sendExistingMedia: (conversationId, text) => media.sendExistingMedia(conversationId, text),
     sender: () => lent('messageSender'),

@@ -1,0 +1,64 @@
+import { expect } from 'vitest';
+import { test } from './kit.ts';
+
+const ADA = 'ada@example.com';
+
+test('a new person gets an identity, which a second phone brings back', async ({
+  openPhone,
+  startPhone,
+}) => {
+  const ada = await openPhone('ada');
+  await ada.press('创建身份');
+  await ada.signIn('使用 Google 账号创建', ADA);
+  await ada.see('身份创建成功');
+  await ada.press('开始聊天');
+  await ada.see('还没有聊天');
+  await ada.page.reload();
+  await ada.see('还没有聊天');
+
+  // From now on her identity has a two-step password.
+  const laptop = await startPhone('laptop');
+  const did = await laptop.recover('google', ADA);
+  expect(did).not.toBeNull();
+  await laptop.setPassword('', 'blue moon');
+
+  const tablet = await openPhone('tablet');
+  await tablet.press('已有身份');
+  await tablet.signIn('使用 Google 账号登录', ADA);
+  await tablet.write('输入密码', 'red moon');
+  await tablet.page.keyboard.press('Enter');
+  await tablet.see('密码错误');
+  await tablet.write('输入密码', 'blue moon');
+  await tablet.page.keyboard.press('Enter');
+  await tablet.see('登录成功 · 正在同步会话');
+  await tablet.see('还没有聊天');
+  await expect.poll(() => laptop.devices()).toHaveLength(3);
+});
+
+test('a wallet pays for an identity, and brings it back on another phone', async ({
+  openPhone,
+  network,
+}) => {
+  const [phone, tablet] = [await openPhone('phone'), await openPhone('tablet')];
+  await phone.press('创建身份');
+  await phone.press('MetaMask');
+  await phone.press('Connect');
+  await phone.press('继续');
+  await phone.press('Sign');
+  await phone.press('我已付款');
+  await phone.see('已支付完成');
+  await phone.press('继续');
+  await phone.press('签名');
+  await phone.press('Sign');
+  await phone.press('Sign');
+  await phone.press('开始聊天');
+  await phone.see('还没有聊天');
+  expect(network.state.payments.list().filter(({ usedFor }) => usedFor)).toHaveLength(1);
+
+  await tablet.press('已有身份');
+  await tablet.press('WalletConnect');
+  await tablet.press('Connect');
+  await tablet.press('Sign');
+  await tablet.see('登录成功 · 正在同步会话');
+  await tablet.see('还没有聊天');
+});

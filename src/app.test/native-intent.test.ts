@@ -1,0 +1,25 @@
+import { beforeEach, expect, test, vi } from 'vitest';
+import { redirectSystemPath } from '@/app/+native-intent';
+
+const log = vi.spyOn(console, 'log').mockReturnValue();
+beforeEach(() => log.mockClear());
+
+test.each([
+  ['a link opens its page', 'quendaapp://chat/abc?jump=1', false, 'quendaapp://chat/abc?jump=1'],
+  ['so does the one that starts the app', '/chat/abc', true, '/chat/abc'],
+  ['a wallet merely comes back', 'quendaapp://', false, ''],
+  ['also with an answer', 'QUENDAAPP:///?answer=1', false, ''],
+  ['and by a bare path', '/', false, ''],
+  ['but the app can be started so', 'quendaapp://', true, 'quendaapp://'],
+  ['Apple answers the sign-in', 'QUENDAAPP:///apple-callback#y', false, ''],
+  ['also when that starts the app', 'quendaapp://apple-callback?code=x', true, ''],
+])('%s: %s', (_, path, initial, opened) => {
+  expect(redirectSystemPath({ path, initial })).toBe(opened);
+});
+
+test('the log learns no secrets from links', () => {
+  redirectSystemPath({ path: 'quendaapp://oauthredirect?code=secret\n#token', initial: false });
+  const logged = log.mock.calls.flat().join(' ');
+  expect(logged).toContain('oauthredirect');
+  expect(logged).not.toMatch(/secret|token/);
+});

@@ -1,0 +1,107 @@
+import type { ComponentProps } from 'react';
+import { beforeEach, expect, test, vi } from 'vitest';
+import { render } from 'vitest-browser-react';
+import type { ChatMessage } from '@/services/chat/chat-records';
+import { frameContactCard } from '@/services/chat/codecs/cards';
+import { frameReply } from '@/services/chat/codecs/reply';
+import { MessageBubble } from './message-bubble';
+
+const ME = `did:zq:${'1'.repeat(32)}`;
+const FRIEND = `did:zq:${'2'.repeat(32)}`;
+
+const app = vi.hoisted(() => ({
+  addConversation: vi.fn((did: string) => `conversation with ${did}`),
+  push: vi.fn(),
+  noteReceiptCommit: vi.fn(),
+}));
+vi.mock('@/state/chats', () => app);
+vi.mock('expo-router', () => ({ router: app }));
+vi.mock('@/services/relay/receipt-diagnostics', () => app);
+vi.mock('@/services/contacts/peer-profiles', () => ({ usePeerCard: () => ({ username: 'ann' }) }));
+vi.mock('@/hooks/use-person', () => ({ usePersonAvatar: (did: string) => ({ did }) }));
+
+beforeEach(() => {
+  vi.clearAllMocks();
+});
+
+type Props = Partial<ComponentProps<typeof MessageBubble>>;
+
+async function show(message: Partial<ChatMessage>, props: Props = {}) {
+  const handlers = { onLongPress: vi.fn(), onResend: vi.fn(), onRetry: vi.fn() };
+  const bubble = (change: Partial<ChatMessage> = {}) => (
+    <MessageBubble
+      message={{ id: 'a:1', fromMe: false, text: '你好', ts: 0, ...message, ...change }}
+      {...handlers}
+      {...props}
+    />
+  );
+  const screen = await render(bubble());
+  return {
+    ...handlers,
+    screen,
+    change: (next: Partial<ChatMessage>) => screen.rerender(bubble(next)),
+  };
+}
+
+test('only a failed message is sent again by a tap', async () => {
+  const { screen, onResend, change } = await show({ fromMe: true, status: 'read' });
+  await screen.getByText('你好').click();
+  expect(onResend).not.toHaveBeenCalled();
+  await change({ status: 'failed' });
+  await expect.element(screen.getByText('发送失败').last()).toBeVisible();
+  await screen.getByText('你好').click();
+  expect(onResend).toHaveBeenCalledOnce();
+});
+
+test('a long press opens the menu, also on a quote, and so does a right click', async () => {
+  const text = frameReply('好', { id: 'a:0', sender: 'Ann', digest: '吗' });
+  const onQuotePress = vi.fn();
+  const { screen, onLongPress } = await show({ text }, { onQuotePress });
+  await screen.getByText('好').click({ delay: 350 });
+  expect(onLongPress).toHaveBeenCalledTimes(1);
+  await screen.getByText('吗').click({ delay: 350 });
+  expect(onLongPress).toHaveBeenCalledTimes(2);
+  expect(onQuotePress).not.toHaveBeenCalled();
+
+  await screen.getByText('好').click({ button: 'right' });
+  expect(onLongPress).toHaveBeenCalledTimes(3);
+});
+
+test('notes each receipt that reached the screen', async () => {
+  const { change } = await show({ fromMe: true, status: 'sent' });
+  await change({ status: 'delivered' });
+  await change({ status: 'delivered', reactions: {} });
+  expect(app.noteReceiptCommit.mock.calls).toEqual([
+    ['a:1', 'sent'],
+    ['a:1', 'delivered'],
+  ]);
+});
+
+test('a reply leads to its message', async () => {
+  const onQuotePress = vi.fn();
+  const text = frameReply('好', { id: 'a:0', sender: 'Ann', digest: '' });
+  const { screen } = await show({ text }, { onQuotePress, quoteSenderLabel: '' });
+  await screen.getByText('消息').click();
+  expect(onQuotePress.mock.calls).toEqual([['a:0']]);
+});
+
+test('one’s own reactions can be taken back', async () => {
+  const onRemoveReaction = vi.fn();
+  const reactions = { me: ['👍'], [FRIEND]: ['👍', '🔥'] };
+  const { screen } = await show({ reactions }, { onRemoveReaction, selfDid: ME });
+  await expect.element(screen.getByRole('button', { name: '🔥' })).toBeDisabled();
+  await screen.getByRole('button', { name: '👍' }).click();
+  expect(onRemoveReaction.mock.calls).toEqual([['👍']]);
+});
+
+test.each([
+  ['a DID in another spelling', FRIEND.replace('zq', 'pralwen'), [FRIEND]],
+  ['no DID', 'did:zq:somebody', []],
+])('a card with %s', async (_name, did, people) => {
+  const { screen, onLongPress } = await show({ text: frameContactCard({ did, name: '林晚秋' }) });
+  await expect.element(screen.getByText('@ann · 联系人名片')).toBeVisible();
+  await screen.getByRole('button', { name: '查看' }).click();
+  expect(app.addConversation.mock.calls).toEqual(people.map((person) => [person]));
+  expect(app.push).toHaveBeenCalledTimes(people.length);
+  expect(onLongPress).not.toHaveBeenCalled();
+});

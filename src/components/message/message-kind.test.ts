@@ -1,0 +1,41 @@
+import { expect, test } from 'vitest';
+import { frameContactCard, frameInviteCard } from '@/services/chat/codecs/cards';
+import { frameAlbum, frameMedia, type MediaFrame } from '@/services/chat/codecs/media-frame';
+import { frameReply } from '@/services/chat/codecs/reply';
+import { messageKind } from './message-kind';
+
+const ref = { ck: 'k', nonce: 'n', sha256: 's', size: 1 };
+const media = (mediaType: MediaFrame['mediaType'], more: Partial<MediaFrame> = {}) =>
+  frameMedia({ mediaType, mime: 'image/png', ref, ...more });
+const item = { mime: 'image/png', ref };
+const card = frameContactCard({ did: 'd' });
+
+test.each([
+  ['a text', { text: '你好' }, { kind: 'text', body: '你好' }],
+  ['a damaged frame', { text: `${card.slice(0, 9)}{` }, { kind: 'text' }],
+  [
+    'a reply',
+    { text: frameReply('好', { id: 'a:1', sender: 'Ann', digest: '吗' }) },
+    { kind: 'text', body: '好', quote: { id: 'a:1', sender: 'Ann', digest: '吗' } },
+  ],
+  ['a contact card', { text: card }, { kind: 'contact', card: { did: 'd' } }],
+  [
+    'an invitation',
+    { text: frameInviteCard({ gid: 'g', ver: 1, name: 'n', count: 2 }) },
+    { kind: 'invite' },
+  ],
+  [
+    'a card that can’t be decrypted',
+    { text: card, undecryptable: true },
+    { kind: 'undecryptable' },
+  ],
+  ['a voice note', { text: media('voice') }, { kind: 'voice' }],
+  ['a file with a local copy', { text: media('file'), mediaUri: 'file:///a' }, { kind: 'file' }],
+  ['a picture', { text: media('image') }, { kind: 'media', frame: { mediaType: 'image' } }],
+  ['a picture with a caption', { text: media('image', { caption: '看' }) }, { kind: 'album' }],
+  ['two pictures', { text: frameAlbum('image', [item, item]) }, { kind: 'album' }],
+  ['an album of one', { text: frameAlbum('video', [item]) }, { kind: 'media' }],
+  ['a picture on its way', { text: '', mediaUri: 'file:///a' }, { kind: 'media', frame: null }],
+])('%s', (_name, message, kind) => {
+  expect(messageKind(message)).toMatchObject(kind);
+});

@@ -1,0 +1,47 @@
+import { View } from 'react-native';
+import { expect, test } from 'vitest';
+import { render } from 'vitest-browser-react';
+import { AppText } from '@/components/ui/app-text';
+import { MetaTail, metaTailGhost, NBSP } from './meta-tail';
+
+test('the ghost is as wide as the meta line', () => {
+  const gap = { text: '\u2003', size: 4 };
+  expect(metaTailGhost('10:35', 0)).toEqual([gap, { text: '10:35', size: 12 }]);
+  const [, , blanks] = metaTailGhost('10:35', 18);
+  expect(blanks?.text).toBe(NBSP.repeat(8));
+  expect(blanks?.size).toBeCloseTo(11.16, 2);
+});
+
+test.each([
+  ['a word', 'Hello', true],
+  ['a full line', 'Hello wide world, how', false],
+  ['a text that ends early in its last line', 'Hello wide world, how are you', true],
+  ['Arabic', 'مرحبا', false],
+  ['Arabic at the end', 'Hello العالم', true],
+  ['a last paragraph in Hebrew', 'Hello\nשלום', false],
+])('%s keeps clear of its meta', async (_name, text, sharesLine) => {
+  const { container } = await render(
+    <View style={{ alignItems: 'flex-start', width: 200 }}>
+      <MetaTail
+        a11yLabel={text}
+        ghost={metaTailGhost('10:35', 0)}
+        meta={<AppText raw style={{ fontSize: 12, lineHeight: 14.4 }}>{`10:35`}</AppText>}
+        textStyle={{ fontSize: 20, lineHeight: 30 }}
+      >
+        {text}
+      </MetaTail>
+    </View>,
+  );
+  const words = document.createRange();
+  words.selectNodeContents(container.querySelector('[aria-label]')?.firstChild as Node);
+  const lines = [...words.getClientRects()];
+  const [meta] = [...container.querySelectorAll('div')]
+    .slice(-1)
+    .map((node) => node.getBoundingClientRect());
+  if (!meta) throw new Error('no meta');
+
+  const bottom = Math.max(...lines.map((line) => line.bottom));
+  expect(meta.top < bottom).toBe(sharesLine);
+  const covered = lines.filter((line) => line.right > meta.left && line.bottom > meta.top + 1);
+  expect(covered).toEqual([]);
+});

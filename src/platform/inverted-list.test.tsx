@@ -1,0 +1,119 @@
+import { type RefObject, useState } from 'react';
+import { View } from 'react-native';
+import { expect, test, vi } from 'vitest';
+import { render } from 'vitest-browser-react';
+import { InvertedList, type InvertedListHandle } from './inverted-list';
+
+interface Row {
+  id: string;
+  height: number;
+}
+
+/** From `newest` down to `oldest`, as high as a message or a whole text. */
+const rows = (newest: number, oldest: number): Row[] =>
+  Array.from({ length: newest - oldest + 1 }, (_, index) => {
+    const number = newest - index;
+    return { id: `${number}`, height: 40 + (Math.abs(number * 37) % 100) };
+  });
+
+async function setUp(first: Row[]) {
+  let show = (_rows: Row[]) => {};
+  const list: RefObject<InvertedListHandle | null> = { current: null };
+  const onEndReached = vi.fn();
+  const onViewableItems = vi.fn<(items: Row[]) => void>();
+
+  function Screen() {
+    const [items, setItems] = useState(first);
+    show = setItems;
+    return (
+      <View style={{ height: 600, width: 300 }}>
+        <InvertedList
+          ref={list}
+          label="rows"
+          items={items}
+          renderItem={({ id, height }) => <View testID={`row-${id}`} style={{ height }} />}
+          bottomSpace={50}
+          onScroll={() => {}}
+          {...{ onEndReached, onViewableItems }}
+        />
+      </View>
+    );
+  }
+
+  const { container } = await render(<Screen />);
+  const scroller = container.querySelector('section') as HTMLElement;
+  const page = scroller.getBoundingClientRect();
+  const rowOf = (id: number) => scroller.querySelector(`[data-testid=row-${id}]`);
+  /** Its upper edge on the page; undefined when it isn't drawn. */
+  const placeOf = (id: number) => {
+    const top = rowOf(id)?.getBoundingClientRect().top;
+    return top && Math.round(top - page.top);
+  };
+  const scrollTo = async (offset: number) => {
+    scroller.scrollTop = -offset;
+    await expect.poll(() => Math.round(-scroller.scrollTop)).toBe(offset);
+  };
+  return {
+    ...{ list, scroller, placeOf, scrollTo, onEndReached, onViewableItems },
+    show: (next: Row[]) => show(next),
+    seenIds: () => onViewableItems.mock.lastCall?.[0].map(({ id }) => Number(id)),
+  };
+}
+
+const bottomOf = (id: number, place = 0) => place + (rows(id, id)[0]?.height ?? 0);
+
+test('draws a few of many rows, beginning with the newest at the lower end', async () => {
+  const { placeOf, scroller, seenIds } = await setUp(rows(10_000, 1));
+  expect(bottomOf(10_000, placeOf(10_000))).toBe(550);
+  expect(scroller.querySelectorAll('[data-testid]').length).toBeLessThan(40);
+  expect(seenIds()?.[0]).toBe(10_000);
+});
+
+test('what is read stays where it is, whatever comes before and after it', async () => {
+  const { show, placeOf, scrollTo, seenIds } = await setUp(rows(100, 1));
+  await scrollTo(1500);
+  await expect.poll(() => seenIds()?.[0]).toBeLessThan(90);
+  const read = seenIds()?.[2] as number;
+  const place = placeOf(read);
+
+  show(rows(100, -30));
+  await expect.poll(() => placeOf(read)).toBe(place);
+  show(rows(103, -30));
+  await expect.poll(() => placeOf(read)).toBe(place);
+  show(rows(103, -30).map((row) => (row.id === '102' ? { ...row, height: 333 } : row)));
+  await expect.poll(() => placeOf(read)).toBe(place);
+  show(rows(99, -30));
+  await expect.poll(() => placeOf(read)).toBe(place);
+});
+
+test('who is at the end sees what comes, but keeps the beginning of an unfolded text', async () => {
+  const { show, placeOf } = await setUp(rows(20, 1));
+  show(rows(21, 1));
+  await expect.poll(() => bottomOf(21, placeOf(21))).toBe(550);
+
+  const place = placeOf(21);
+  show(rows(21, 1).map((row) => (row.id === '21' ? { ...row, height: 5000 } : row)));
+  await expect.poll(() => placeOf(21)).toBe(place);
+});
+
+test('goes to a row that was never drawn, and back', async () => {
+  const { list, placeOf, scroller } = await setUp(rows(5000, 1));
+  list.current?.scrollToIndex(4000);
+  const middleOf = (id: number) => (placeOf(id) ?? 0) + (rows(id, id)[0]?.height ?? 0) / 2;
+  await expect.poll(() => Math.abs(middleOf(1000) - 275)).toBeLessThan(3);
+  list.current?.scrollToOffset({ offset: 0, animated: true });
+  await expect.poll(() => Math.round(scroller.scrollTop)).toBe(0);
+  expect(bottomOf(5000, placeOf(5000))).toBe(550);
+});
+
+test('asks for older rows at the upper end, and again once they are there', async () => {
+  const { show, scroller, onEndReached } = await setUp(rows(30, 1));
+  expect(onEndReached).not.toHaveBeenCalled();
+  scroller.scrollTop = -scroller.scrollHeight;
+  await expect.poll(() => onEndReached.mock.calls.length).toBe(1);
+  show(rows(30, -30));
+  await expect.poll(() => scroller.scrollHeight).toBeGreaterThan(5000);
+  expect(onEndReached).toHaveBeenCalledTimes(1);
+  scroller.scrollTop = -scroller.scrollHeight;
+  await expect.poll(() => onEndReached.mock.calls.length).toBe(2);
+});
