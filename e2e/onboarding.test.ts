@@ -16,10 +16,18 @@ test('a new person gets an identity, which a second phone brings back', async ({
   await ada.page.reload();
   await ada.see('还没有聊天');
 
-  // From now on her identity has a two-step password.
   const laptop = await startPhone('laptop');
   const did = await laptop.recover('google', ADA);
   expect(did).not.toBeNull();
+
+  // Who merely looks whether an account has an identity keeps the device that this phone is.
+  await ada.page.goto('/register?add=1');
+  await ada.signIn('使用 Google 账号创建', ADA);
+  await ada.see('该 Google 账号已有 DID 身份');
+  await ada.press('返回');
+  await ada.see('还没有聊天');
+  expect(await laptop.devices()).toMatchObject([{ revoked: false }, { revoked: false }]);
+
   await laptop.setPassword('', 'blue moon');
 
   const tablet = await openPhone('tablet');
@@ -45,6 +53,11 @@ test('a wallet pays for an identity, and brings it back on another phone', async
   await phone.press('Connect');
   await phone.press('继续');
   await phone.press('Sign');
+  await phone.page.route('**/v1/transfers/**', (request) => request.fulfill({ status: 400 }));
+  await phone.press('我已付款');
+  await phone.see('未查询到支付记录');
+  await phone.press('返回');
+  await phone.page.unroute('**/v1/transfers/**');
   await phone.press('我已付款');
   await phone.see('已支付完成');
   await phone.press('继续');

@@ -11,7 +11,7 @@ import * as profile from '@/state/my-profile';
 import { getPrivacyPrefsSnapshot, updatePrivacyPrefs } from '@/state/privacy-prefs';
 import * as talks from './chats.ts';
 import { watchDevice } from './device-watch.ts';
-import { setClockAhead, stopAtWrite } from './faults.ts';
+import * as faults from './faults.ts';
 import * as identities from './identities.ts';
 import type { PhoneEvent } from './messages.ts';
 import * as pairing from './pairing.ts';
@@ -33,6 +33,7 @@ export const commands = {
   ...talks,
   ...pairing,
   ...pictures,
+  ...faults,
   setNickname: profile.setMyNickname,
   setUsername: profile.setMyUsername,
   profile: profile.profileSnapshot,
@@ -49,9 +50,6 @@ export const commands = {
   block: contacts.blockPeer,
   unblock: contacts.unblockPeer,
   contacts: contacts.getContacts,
-
-  setClockAhead,
-  stopAtWrite,
 };
 
 /** Begins as the app does: whoever was signed in still is. */

@@ -1,58 +1,214 @@
+import { bytesToHex } from '@noble/hashes/utils.js';
 import { expect } from 'vitest';
+import {
+  decodeBundle,
+  decodeMessage,
+  encodeBundle,
+  encodeMessage,
+  type Message,
+} from '@/services/wire/relay-codec';
+import type { LocalNetwork } from '../../localnet/network.ts';
 import { test } from '../kit.ts';
+import { join, type Person, talkOf, textsOf } from './person.ts';
 
-test('HARDEN send', async ({ startPhone }) => {
-  const [ann, ben] = await Promise.all([startPhone('ann'), startPhone('ben')]);
-  const [annDid, benDid] = await Promise.all([
-    ann.create('google', 'ann@example.com'),
-    ben.create('google', 'ben@example.com'),
-  ]);
-  await ann.write(benDid, 'first');
-  await expect.poll(() => ben.talk(annDid)).toHaveLength(1);
-  await ben.write(annDid, 'second');
-  await expect.poll(() => ben.talk(annDid)).toMatchObject([{}, { status: 'delivered' }]);
-  const lines = (m: any[]) => m.map(({ text, id }) => `${text} ${id}`);
-  for (let n = 1; n < 40; n++) {
-    const t = Date.now();
-    await ben.stopAtWrite(n);
-    const died = await Promise.race([
-      ben.ended.then(() => true),
-      ben
-        .write(annDid, `text ${n}`)
-        .then(() => new Promise((r) => setTimeout(r, 1500)))
-        .then(() => false),
-    ]);
-    await ben.stop();
-    await ben.start();
-    await new Promise((r) => setTimeout(r, 300));
-    const until = Date.now() + 4000;
-    let A: string[] = [],
-      B: string[] = [];
-    do {
-      [A, B] = [lines(await ann.talk(benDid)), lines(await ben.talk(annDid))];
-      await new Promise((r) => setTimeout(r, 50));
-    } while (
-      Date.now() < until &&
-      (A.join() !== B.join() || (await ben.talk(annDid)).at(-1)?.status !== 'delivered')
-    );
-    console.log(
-      n,
-      died,
-      Date.now() - t,
-      'only ann:',
-      A.filter((x) => !B.includes(x))
-        .map((x) => x.slice(0, 8) + x.slice(-3))
-        .join(),
-      'only ben:',
-      B.filter((x) => !A.includes(x))
-        .map((x) => x.slice(0, 8) + x.slice(-3))
-        .join(),
-      (await ben.talk(annDid)).at(-1)?.status,
-    );
-    if (!died) break;
+const SLOW = { timeout: 30_000 };
+
+/** Both phones show the same talk, once what is under way has arrived. */
+const expectSameTalk = (ann: Person, ben: Person) =>
+  expect
+    .poll(async () => ({ ben: await talkOf(ben, ann), ann: await talkOf(ann, ben) }), SLOW)
+    .toSatisfy((talks) => JSON.stringify(talks.ann) === JSON.stringify(talks.ben));
+
+test('a phone that ends at any write loses nothing and sends nothing twice', async ({
+  startPhone,
+}) => {
+  const [ann, ...others] = await join(startPhone, 'ann', 'ben', 'cem', 'dan', 'eve');
+  const lastWrite = 44;
+  const live = async ({ phone, did }: Person, first: number) => {
+    for (let write = first; write <= lastWrite; write += others.length) {
+      await phone.stopAtWrite(write);
+      // It may end before it can answer.
+      phone.write(ann.did, `from the phone that ends at ${write}`).catch(() => {});
+      await ann.phone.write(did, `to the phone that ends at ${write}`);
+      await Promise.race([phone.ended, new Promise((resolve) => setTimeout(resolve, 1500))]);
+      await phone.stop();
+      await phone.start();
+    }
+  };
+  await Promise.all(others.map((person, index) => live(person, index + 1)));
+  for (const person of others) {
+    await expectSameTalk(ann, person);
+    const received = (await textsOf(person, ann)).filter((text) => text.startsWith('to'));
+    expect(received).toHaveLength(lastWrite / others.length);
   }
-  console.log(
-    (await ann.talk(benDid)).map((x) => x.status),
-    (await ben.talk(annDid)).map((x) => x.status),
+});
+
+test('messages come by relay, push and pull, in any order, and stand there once', async ({
+  network,
+  startPhone,
+}) => {
+  const [ann, ben, spy] = await join(startPhone, 'amy', 'bob', 'spy');
+  await spy.phone.overhear(ben.did);
+  await ben.phone.stop();
+  const texts = ['one', 'two', 'three', 'four', 'five'];
+  for (const text of texts) await ann.phone.write(ben.did, text);
+  await expect.poll(spy.phone.heard).toHaveLength(texts.length);
+
+  const payloads = await spy.phone.heard();
+  emptyStore(network);
+  await ben.phone.start();
+  const shuffled = [4, 2, 0, 3, 1].flatMap((index) => payloads[index] ?? []);
+  for (const payload of [...shuffled, ...shuffled]) await spy.phone.publish(ben.did, payload);
+  for (const payload of shuffled) await ben.phone.receivePush(payload);
+  await expect.poll(() => textsOf(ben, ann), SLOW).toEqual(texts);
+
+  // This one the store has too.
+  await ann.phone.write(ben.did, 'six');
+  await expect.poll(() => textsOf(ben, ann)).toEqual([...texts, 'six']);
+  await ben.phone.receivePush((await spy.phone.heard()).at(-1) ?? new Uint8Array());
+  await ben.phone.sync();
+  await expectSameTalk(ann, ben);
+  expect(await ben.phone.talk(ann.did)).toHaveLength(6);
+});
+
+/** What it keeps can only come by the relay from now on. */
+function emptyStore({ state: { messages } }: LocalNetwork): void {
+  const first = () => messages.page([], { limit: 1 }).last;
+  for (let key = first(); key; key = first()) messages.delete(...key.split(' '));
+}
+
+test.for([10, -10])('a clock that is %i minutes off changes no order', async (minutes, kit) => {
+  const [ann, ben] = await join(kit.startPhone, `ada${minutes}`, `bea${minutes}`);
+  await ben.phone.setClockAhead(minutes * 60_000);
+  const texts: string[] = [];
+  for (const [from, to] of [...[ann, ben, ann, ben].entries()].map(
+    ([index, person]) => [person, index % 2 ? ann : ben] as const,
+  )) {
+    texts.push(`text ${texts.length}`);
+    await from.phone.write(to.did, texts.at(-1) ?? '');
+    await expect.poll(() => textsOf(to, from)).toEqual(texts);
+  }
+  await Promise.all([ann.phone.write(ben.did, 'at once'), ben.phone.write(ann.did, 'at once')]);
+  await expect.poll(() => textsOf(ann, ben)).toHaveLength(6);
+  await expectSameTalk(ann, ben);
+});
+
+test('after a phone got old keys back, both talk on, and see what they missed', async ({
+  startPhone,
+}) => {
+  const [ann, ben] = await join(startPhone, 'ava', 'ben2');
+  const say = async (from: Person, to: Person, text: string) => {
+    await from.phone.write(to.did, text);
+    await expect.poll(() => textsOf(to, from)).toContain(text);
+  };
+  await say(ann, ben, 'one');
+  await say(ben, ann, 'two');
+  const restore = ben.phone.copySecrets();
+  await say(ann, ben, 'three');
+  await say(ben, ann, 'four');
+  await ben.phone.stop();
+  restore();
+  await ben.phone.start();
+
+  let count = 0;
+  const understandEachOther = async () => {
+    const text = `still there? ${++count}`;
+    await Promise.all([ann.phone.write(ben.did, text), ben.phone.write(ann.did, text)]);
+    await new Promise((resolve) => setTimeout(resolve, 500));
+    const [annReads, benReads] = [await textsOf(ann, ben), await textsOf(ben, ann)];
+    return [...annReads, ...benReads].filter((each) => each === text).length;
+  };
+  await expect.poll(understandEachOther, SLOW).toBe(4);
+
+  // What never opened has a line that says so, at its place.
+  await Promise.all([ann.phone.sync(), ben.phone.sync()]);
+  const [annSees, benSees] = [await ann.phone.talk(ben.did), await ben.phone.talk(ann.did)];
+  expect(benSees.map(({ id }) => id)).toEqual(annSees.map(({ id }) => id));
+  for (const { text, undecryptable } of [...annSees, ...benSees]) {
+    expect(text === '').toBe(undecryptable === true);
+  }
+});
+
+test('junk on the inbox topic shows nothing and stops nobody', async ({ startPhone }) => {
+  const [ann, ben, eve] = await join(startPhone, 'una', 'bill', 'mallory');
+  await eve.phone.overhear(ben.did);
+  await ann.phone.write(ben.did, 'from Una');
+  await eve.phone.write(ben.did, 'from Mallory');
+  await expect.poll(eve.phone.heard).toHaveLength(2);
+  const heard = (await eve.phone.heard()).map(decodeMessage);
+  const by = ({ did }: Person) => {
+    const message = heard.find(({ sender }) => did.endsWith(bytesToHex(sender)));
+    if (!message) throw new Error('it was not heard');
+    return message;
+  };
+  const [fromAnn, fromEve] = [by(ann), by(eve)];
+  const payload = encodeMessage(fromAnn);
+  const bundle = decodeBundle(fromAnn.messageContent);
+  const resigned = encodeBundle({ ...bundle, sigSigner: bundle.sigSigner.map((byte) => byte ^ 1) });
+
+  const junk = {
+    nothing: new Uint8Array(),
+    noise: new Uint8Array([1, 2, 3]),
+    'cut off': payload.slice(0, -20),
+    'said again': payload,
+    'said again under another number': numbered(fromAnn, 7),
+    'signed with the wrong key': numbered({ ...fromAnn, messageContent: resigned }, 8),
+    "in another's name": numbered({ ...fromEve, sender: fromAnn.sender }, 9),
+    "in another's name, from their device": numbered({ ...fromAnn, ...contentOf(fromEve) }, 10),
+  };
+  for (const payload of Object.values(junk)) await eve.phone.publish(ben.did, payload);
+  await ann.phone.write(ben.did, 'on we go');
+  await expect.poll(() => textsOf(ben, ann)).toEqual(['from Una', 'on we go']);
+
+  // The store has it all, too.
+  await ben.phone.stop();
+  await ben.phone.start();
+  await ben.phone.sync();
+  await ann.phone.write(ben.did, 'and on');
+  await expect.poll(() => textsOf(ben, ann)).toEqual(['from Una', 'on we go', 'and on']);
+  await expectSameTalk(ann, ben);
+  await expectSameTalk(eve, ben);
+});
+
+const numbered = (message: Message, senderSeq: number): Uint8Array =>
+  encodeMessage({
+    ...message,
+    messageId: { senderDeviceId: new Uint8Array(), ...message.messageId, senderSeq },
+  });
+
+const contentOf = ({ messageContent, helloParams }: Message) => ({
+  messageContent,
+  ...(helloParams && { helloParams }),
+});
+
+test('two people with three devices each write at once, and all six show the same', async ({
+  startPhone,
+}) => {
+  const [ann, ben] = await join(startPhone, 'ivy', 'jon');
+  const addDevices = async ({ did, phone }: Person, name: string): Promise<Person[]> => {
+    const others = await Promise.all([startPhone(name), startPhone(name)]);
+    for (const other of others) await other.recover('google', `${name}@example.com`);
+    return [phone, ...others].map((each) => ({ did, phone: each }));
+  };
+  const devices = await Promise.all([addDevices(ann, 'ivy'), addDevices(ben, 'jon')]);
+  const all = devices.flatMap((own, index) =>
+    own.map((device) => ({ device, peer: index === 0 ? ben : ann })),
   );
+  const texts = ['one', 'two', 'three', 'four', 'five'];
+  await Promise.all(
+    all.map(async ({ device, peer }) => {
+      for (const text of texts) await device.phone.write(peer.did, text);
+    }),
+  );
+
+  const talks = async () => {
+    // The own devices' texts come with the next pull.
+    await Promise.all(all.map(({ device }) => device.phone.sync()));
+    return Promise.all(all.map(({ device, peer }) => talkOf(device, peer)));
+  };
+  await expect
+    .poll(async () => (await talks()).map(({ length }) => length), SLOW)
+    .toEqual(all.map(() => all.length * texts.length));
+  const [first, ...others] = await talks();
+  for (const talk of others) expect(talk).toEqual(first);
 });

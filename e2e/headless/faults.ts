@@ -1,8 +1,12 @@
+import type { Did } from '@/lib/did';
 import { keyValue } from '@/platform/key-value';
 import { secureStore } from '@/platform/secure-store';
+import { wakuTransport } from '@/platform/waku';
+import { relayService } from '@/services/relay/relay-service';
+import { publishTopic, subscribeTopic } from '@/services/relay/topics';
 import { getAccountDb } from '@/state/db/account-db';
 
-// What goes wrong on a phone.
+// What goes wrong on a phone, and what somebody can do to others over the relay.
 
 /** From now on the phone's clock is so far ahead of the time. */
 export function setClockAhead(ms: number): void {
@@ -13,14 +17,15 @@ export function setClockAhead(ms: number): void {
 /** Ends the process as the system does, without a word, just before so many more writes. */
 export function stopAtWrite(writes: number): void {
   let left = writes;
-  for (const [store, names] of [
+  const places: [object | null, string[]][] = [
     [keyValue, ['setItem', 'removeItem']],
     [secureStore, ['setItem', 'removeItem']],
     [getAccountDb(), ['runAsync', 'execAsync']],
-  ] as [object, string[]][]) {
-    for (const name of names) {
-      const write = Reflect.get(store, name);
-      Reflect.set(store, name, (...args: unknown[]) => {
+  ];
+  for (const [store, names] of places) {
+    for (const name of store ? names : []) {
+      const write = Reflect.get(store ?? {}, name);
+      Reflect.set(store ?? {}, name, (...args: unknown[]) => {
         left -= 1;
         if (left === 0) process.kill(process.pid, 'SIGKILL');
         return write.apply(store, args);
@@ -28,3 +33,19 @@ export function stopAtWrite(writes: number): void {
     }
   }
 }
+
+const overheard: Uint8Array[] = [];
+
+/** Listens to what others send to the identity. */
+export function overhear(peer: Did): void {
+  wakuTransport.subscribe(subscribeTopic(peer), (payload) => overheard.push(payload));
+}
+
+export const heard = (): Uint8Array[] => overheard;
+
+export const publish = (peer: Did, payload: Uint8Array): Promise<void> =>
+  wakuTransport.publish(publishTopic(peer), payload);
+
+/** A push has brought it. */
+export const receivePush = (payload: Uint8Array): Promise<boolean> =>
+  relayService.ingestPushedCall(payload, 'ref');

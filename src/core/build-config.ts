@@ -4,6 +4,7 @@
  * bundler writes into the app. What is wrong or missing is named at once.
  */
 
+import { CodedError } from '@/lib/errors';
 import { type BuildSettings, checkSettings } from './build-settings';
 
 export type { BuildSettings };
@@ -82,5 +83,11 @@ export function configureBuild(changes: Partial<BuildSettings>): void {
 
 function given(): Partial<BuildSettings> {
   const { messengerConfig } = globalThis as { messengerConfig?: Partial<BuildSettings> };
-  return messengerConfig ?? JSON.parse(process.env.EXPO_PUBLIC_MESSENGER_CONFIG || '{}');
+  if (messengerConfig) return messengerConfig;
+  try {
+    return JSON.parse(process.env.EXPO_PUBLIC_MESSENGER_CONFIG || '{}');
+  } catch {
+    const message = 'EXPO_PUBLIC_MESSENGER_CONFIG holds no JSON, as in {"APP_ENV":"production",…}';
+    throw new CodedError('ERR_BUILD_CONFIG', message);
+  }
 }

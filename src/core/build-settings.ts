@@ -28,7 +28,7 @@ const SETTINGS = {
   THRESHOLD_NODES: list(
     record({ baseUrl: address('https://threshold1.example'), shareIndex: whole(1) }),
   ),
-  THRESHOLD_META: record({ k: whole(2), n: whole(3), version: word('v2') }),
+  THRESHOLD_META: record({ k: whole(2), n: whole(3), version: optional(word('v2')) }),
   THRESHOLD_SRV_NAME: text('_threshold._tcp.example'),
 
   WAKU_CLUSTER_ID: whole(1),
@@ -169,6 +169,10 @@ function list<T>({ example, fits }: Rule<T>) {
 
 function orNull<T>({ example, fits }: Rule<T>) {
   return rule<T | null>(example, (value) => value === null || fits(value));
+}
+
+function optional<T>({ example, fits }: Rule<T>) {
+  return rule<T | undefined>(example, (value) => value === undefined || fits(value));
 }
 
 function record<Members extends Record<string, Rule<unknown>>>(members: Members) {

@@ -112,6 +112,7 @@ test.each([
   ['signerSk', 'abc', '***'],
   ['seed', '', ''],
   ['cookie', null, null],
+  ['hasPassword', false, '***'],
   ['desk', 'oak', 'oak'],
   ['count', 3, 3],
 ])('the field %s with %j is logged as %j', async (name, value, shown) => {

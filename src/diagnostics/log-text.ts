@@ -26,7 +26,7 @@ export const redact = (text: string): string =>
 
 export function redactField(name: string, value: unknown): unknown {
   const isSecret = SECRET_NAMES.some((pattern) => pattern.test(name));
-  if (isSecret) return value === '' ? value : value && '***';
+  if (isSecret) return (value ?? '') === '' ? value : '***';
   return typeof value === 'string' ? redact(value) : value;
 }
 

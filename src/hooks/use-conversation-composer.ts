@@ -1,6 +1,7 @@
 import { useRef, useState } from 'react';
 import type { TextInput } from 'react-native';
 import { useT } from '@/i18n/i18n';
+import { keyboard } from '@/platform/keyboard';
 import type { ChatMessage, Conversation } from '@/services/chat/chat-records';
 import { type ContactCardPayload, frameContactCard } from '@/services/chat/codecs/cards';
 import { ownTextOf, withOwnText } from '@/services/chat/codecs/own-text';
@@ -55,6 +56,10 @@ export function useConversationComposer(options: Options) {
   });
 
   const focus = () => inputRef.current?.focus();
+  /** Without a keyboard coming up that nobody called for. */
+  const awaitTyping = () => {
+    if (keyboard.isAlwaysThere()) focus();
+  };
 
   /** The text that would go out. */
   function outgoingText(): string {
@@ -108,7 +113,7 @@ export function useConversationComposer(options: Options) {
   }
 
   return {
-    ...{ inputRef, text, replyTo, editing, panel, isTooLong, draft, append, send },
+    ...{ inputRef, text, replyTo, editing, panel, isTooLong, draft, append, send, awaitTyping },
 
     showPanel: (which: Panel, open: boolean): void =>
       setPanel((shown) => (open ? which : shown === which ? null : shown)),

@@ -35,7 +35,6 @@ export function useConversationDraft({ id, messages }: Pick<Conversation, 'id' |
   });
 
   // The chat list follows each draft that is stored, so this waits for a pause in typing.
-  // biome-ignore lint/correctness/useExhaustiveDependencies: Each of these changes what is saved.
   useEffect(() => {
     const timer = setTimeout(save, PAUSE_MS);
     return () => clearTimeout(timer);

@@ -7,7 +7,10 @@ import { onEnterConversation } from '@/services/push/push-runtime';
 import { setActiveConversation } from '@/state/chats';
 
 /** What the app does for the conversation that somebody looks at. */
-export function useOpenConversation({ id, did, messages }: Conversation): void {
+export function useOpenConversation(
+  { id, did, messages }: Conversation,
+  awaitTyping: () => void,
+): void {
   useEffect(() => {
     void onEnterConversation(id);
   }, [id]);
@@ -18,8 +21,14 @@ export function useOpenConversation({ id, did, messages }: Conversation): void {
     }, [did]),
   );
 
-  // Also when the screen is seen again: another conversation may have lain above it.
-  useFocusEffect(useCallback(() => setActiveConversation(id), [id]));
+  const beginToType = useEffectEvent(awaitTyping);
+  useFocusEffect(
+    useCallback(() => {
+      // Also when the screen is seen again: another conversation may have lain above it.
+      setActiveConversation(id);
+      beginToType();
+    }, [id]),
+  );
   useEffect(() => () => setActiveConversation(null), []);
 
   const fetchReactions = useEffectEvent((cancel: { cancelled: boolean }) => {

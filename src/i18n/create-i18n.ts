@@ -1,3 +1,4 @@
+import { messageOf } from '@/lib/errors';
 import { SOURCE_LOCALE } from './locales';
 
 /** From the Chinese text in the code to its translation. Both hold the same `{placeholders}`. */
@@ -7,7 +8,10 @@ export type TextParams = Readonly<Record<string, string | number>>;
 export type Translator = (text: string, params?: TextParams) => string;
 
 interface I18nPorts {
+  /** What must be at hand in every language. */
   catalogs: readonly (readonly [code: string, catalog: Catalog])[];
+  /** Fetch the rest of a language when it is first used. */
+  loaders: Readonly<Partial<Record<string, () => Promise<Catalog>>>>;
   readPreference(): Promise<string | null>;
   writePreference(preference: string): Promise<void>;
   /** Turns "system" into the language of the device. */
@@ -18,6 +22,7 @@ interface I18nPorts {
 
 export function createI18n({ resolve, sync, ...ports }: I18nPorts) {
   const catalogs = new Map<string, Catalog>(ports.catalogs);
+  const loaders = new Map(Object.entries(ports.loaders));
   const listeners = new Set<() => void>();
   let preference = 'system';
   let current: string = SOURCE_LOCALE;
@@ -38,11 +43,30 @@ export function createI18n({ resolve, sync, ...ports }: I18nPorts) {
     return catalog && Object.hasOwn(catalog, text) ? catalog[text] : undefined;
   }
 
-  function apply(next: string): void {
+  /** The texts come before the language, or screens would be Chinese in between. */
+  async function apply(next: string): Promise<void> {
     preference = next;
-    current = resolve(next);
+    const locale = resolve(next);
+    if (loaders.has(locale)) {
+      notify();
+      const isLoaded = await load(locale);
+      if (!isLoaded || preference !== next) return;
+    }
+    current = locale;
     sync(current).catch(() => {});
     notify();
+  }
+
+  async function load(locale: string): Promise<boolean> {
+    try {
+      const texts = await loaders.get(locale)?.();
+      catalogs.set(locale, { ...texts, ...catalogs.get(locale) });
+      loaders.delete(locale);
+      return true;
+    } catch (error) {
+      console.warn('[i18n] 语言文本加载失败,保持当前语言:', messageOf(error));
+      return false;
+    }
   }
 
   return {
@@ -67,18 +91,20 @@ export function createI18n({ resolve, sync, ...ports }: I18nPorts) {
     /** Takes over what was chosen before. Never fails. */
     async initLocale(): Promise<string> {
       const stored = await ports.readPreference().catch(() => null);
-      apply(stored || preference);
+      await apply(stored || preference);
       return current;
     },
 
-    /** Holds at once; the promise is that of storing it, and never fails. */
+    /** Holds as soon as the language's texts are there. Never fails. */
     async setLocalePref(next: string): Promise<void> {
-      apply(next);
+      const applied = apply(next);
       await ports.writePreference(next).catch(() => {});
+      await applied;
     },
 
     registerCatalog(locale: string, catalog: Catalog): void {
       catalogs.set(locale, catalog);
+      loaders.delete(locale);
       if (locale === current) notify();
     },
 

@@ -1,5 +1,5 @@
 import { expect, test } from 'vitest';
-import { canonicalDid, didHex, isValidDid, normalizeDid, shortDid } from './did';
+import { canonicalDid, didHex, isValidDid, normalizeDid, shortDid, typedDid } from './did';
 
 const BODY = '0123456789abcdef0123456789abcdef';
 const UPPER = BODY.toUpperCase();
@@ -7,7 +7,7 @@ const DASHED = '01234567-89AB-CDEF-0123-456789ABCDEF';
 
 test.each([
   [` ${BODY} `, true],
-  [`did:zq:${UPPER}`, true],
+  [` did:zq:${UPPER}\n`, true],
   [`did:pralwen:${BODY}`, true],
   [`DID:ZQ:${BODY}`, false],
   [`did:other:${BODY}`, false],
@@ -16,6 +16,7 @@ test.each([
   [`${BODY}0`, false],
 ])('people may enter "%s" as a DID: %s', (text, valid) => {
   expect(isValidDid(text)).toBe(valid);
+  expect(typedDid(text)).toBe(valid ? `did:zq:${BODY}` : null);
 });
 
 test.each([

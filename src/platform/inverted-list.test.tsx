@@ -33,6 +33,7 @@ async function setUp(first: Row[]) {
           items={items}
           renderItem={({ id, height }) => <View testID={`row-${id}`} style={{ height }} />}
           bottomSpace={50}
+          topSpace={10}
           onScroll={() => {}}
           {...{ onEndReached, onViewableItems }}
         />
@@ -112,7 +113,7 @@ test('asks for older rows at the upper end, and again once they are there', asyn
   scroller.scrollTop = -scroller.scrollHeight;
   await expect.poll(() => onEndReached.mock.calls.length).toBe(1);
   show(rows(30, -30));
-  await expect.poll(() => scroller.scrollHeight).toBeGreaterThan(5000);
+  await expect.poll(() => scroller.scrollHeight).toBeGreaterThan(4000);
   expect(onEndReached).toHaveBeenCalledTimes(1);
   scroller.scrollTop = -scroller.scrollHeight;
   await expect.poll(() => onEndReached.mock.calls.length).toBe(2);

@@ -18,6 +18,8 @@ export interface InvertedListProps<Item extends { id: string }> {
   renderItem: (item: Item, index: number) => ReactElement;
   /** Room below the first row. */
   bottomSpace: number;
+  /** Room above the last. */
+  topSpace: number;
   onScroll: (offset: number) => void;
   /** Those of which at least half is seen, whenever they change. */
   onViewableItems: (items: Item[]) => void;
@@ -40,6 +42,7 @@ export function InvertedList<Item extends { id: string }>({
   items,
   renderItem,
   bottomSpace,
+  topSpace,
   onScroll,
   onViewableItems,
   onEndReached,
@@ -61,7 +64,6 @@ export function InvertedList<Item extends { id: string }>({
   }));
 
   // Whoever is at the end stays there when the room changes.
-  // biome-ignore lint/correctness/useExhaustiveDependencies: It is what the list has to follow.
   useEffect(() => {
     const frame = requestAnimationFrame(() => {
       if (offset.current <= 1) list.current?.scrollToOffset({ offset: 0, animated: false });
@@ -73,7 +75,8 @@ export function InvertedList<Item extends { id: string }>({
     <FlatList
       ref={list}
       aria-label={label}
-      contentContainerStyle={{ paddingTop: bottomSpace }}
+      // Upside down.
+      contentContainerStyle={{ paddingBottom: topSpace, paddingTop: bottomSpace }}
       data={items}
       initialNumToRender={15}
       inverted

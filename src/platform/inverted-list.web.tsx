@@ -18,6 +18,7 @@ export const InvertedList: typeof Phones.InvertedList = ({
   items,
   renderItem,
   bottomSpace,
+  topSpace,
   onScroll,
   onViewableItems,
   onEndReached,
@@ -45,7 +46,7 @@ export const InvertedList: typeof Phones.InvertedList = ({
       tabIndex={0}
       style={SCROLLER}
     >
-      <div style={CONTENT}>
+      <div style={{ ...CONTENT, paddingTop: topSpace }}>
         <div style={ROWS}>
           {items
             .slice(drawn.first, drawn.end)

@@ -14,6 +14,9 @@ const NAMES = {
 export const keyboard = {
   isVisible: (): boolean => Keyboard.isVisible(),
 
+  /** People write without calling for a keyboard, as on a desk. */
+  isAlwaysThere: (): boolean => false,
+
   /** Takes the focus from the text field, also in the browser. */
   dismiss: (): void => Keyboard.dismiss(),
 

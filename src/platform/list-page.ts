@@ -1,13 +1,10 @@
 import { createSnapshot } from '@/lib/snapshot';
+import { createGlide } from './glide';
 import type { InvertedListHandle } from './inverted-list';
 import { createRowPlaces } from './row-places';
 
 /** Drawn above and below the page, so that scrolling meets no gaps. */
 const MARGIN = 600;
-/** In which scrolling covers most of the way. */
-const GLIDE_MS = 60;
-/** In pages. Whatever lies further away is reached by a leap and the rest of the way. */
-const LEAP = 1.5;
 /** In pages, as on phones. */
 const END_THRESHOLD = 0.4;
 
@@ -39,7 +36,6 @@ export function createListPage() {
   let space = 0;
   let viewable = '';
   let hasReachedEnd = false;
-  let gliding = 0;
   let update = 0;
   const observed = new Set<Element>();
 
@@ -137,38 +133,24 @@ export function createListPage() {
     onMove();
   }
 
-  /** Goes there in a movement that ends gently. The target may still move while rows are measured. */
-  function glide(target: () => number): void {
-    stop();
-    let before = performance.now();
-    const goal = () => Math.max(0, Math.min(target(), places.total() + space - height()));
-
-    function step(now: number): void {
-      const way = goal() - offset();
-      const leap = LEAP * height();
-      if (Math.abs(way) > leap) {
-        scrollTo(goal() - Math.sign(way) * leap);
-        drawAround();
-      }
-      const rest = goal() - offset();
-      scrollTo(offset() + rest * (1 - Math.exp((before - now) / GLIDE_MS)));
-      before = now;
-      if (Math.abs(rest) > 1) gliding = requestAnimationFrame(step);
-      else scrollTo(goal());
-    }
-    gliding = requestAnimationFrame(step);
-  }
-
-  const stop = () => cancelAnimationFrame(gliding);
+  const glide = createGlide({
+    ...{ height, offset },
+    end: () => places.total() + space - height(),
+    scrollTo(target) {
+      scrollTo(target);
+      // At once: the goal may be a row that wasn't measured yet.
+      drawAround();
+    },
+  });
 
   const handle: InvertedListHandle = {
     scrollToOffset({ offset, animated }) {
-      if (animated) glide(() => offset);
+      if (animated) glide.start(() => offset);
       else scrollTo(offset);
     },
 
     scrollToIndex: (index) =>
-      glide(() => {
+      glide.start(() => {
         const [from, to] = [places.edgeOf(index), places.edgeOf(index + 1)];
         // In the middle of what isn't covered; of a longer row the beginning.
         const open = height() - space;
@@ -190,13 +172,13 @@ export function createListPage() {
       if (!element) return () => {};
       const stopping = ['wheel', 'touchstart', 'pointerdown', 'keydown'] as const;
       element.addEventListener('scroll', onScroll, { passive: true });
-      for (const event of stopping) element.addEventListener(event, stop, { passive: true });
+      for (const event of stopping) element.addEventListener(event, glide.stop, { passive: true });
       resizes.observe(element);
       return () => {
-        stop();
+        glide.stop();
         cancelAnimationFrame(update);
         element.removeEventListener('scroll', onScroll);
-        for (const event of stopping) element.removeEventListener(event, stop);
+        for (const event of stopping) element.removeEventListener(event, glide.stop);
         resizes.disconnect();
       };
     },

@@ -22,11 +22,11 @@ export function createMobileSecureStorage({ store, migration, hooks }: SecureSto
 
   async function get(key: string): Promise<string | null> {
     const available = requireStore('get', key);
-    const start = performance.now();
+    const start = Date.now();
     try {
       return await timeFirstAccess(() => read(available, key));
     } finally {
-      hooks?.onRead?.(performance.now() - start);
+      hooks?.onRead?.(Date.now() - start);
     }
   }
 
@@ -70,11 +70,11 @@ export function createMobileSecureStorage({ store, migration, hooks }: SecureSto
   async function timeFirstAccess<T>(operation: () => Promise<T>): Promise<T> {
     if (accessed) return operation();
     accessed = true;
-    const start = performance.now();
+    const start = Date.now();
     try {
       return await operation();
     } finally {
-      hooks?.onFirstAccess?.(performance.now() - start);
+      hooks?.onFirstAccess?.(Date.now() - start);
     }
   }
 

@@ -11,7 +11,11 @@ import { SearchField } from '@/components/ui/search-field';
 import { StateIllustration } from '@/components/ui/state-illustration';
 import { logFailure } from '@/lib/errors';
 import { useTabBarInset } from '@/navigation/tab-bar-inset';
-import { hydrateContactSortMode } from '@/state/contact-sort-mode';
+import {
+  CONTACT_SORT_MODES,
+  hydrateContactSortMode,
+  useContactSortMode,
+} from '@/state/contact-sort-mode';
 import { hydrateContactIdentities, useContacts } from '@/state/contacts';
 import { STATE_ILLUSTRATION } from '@/theme/state-illustrations';
 import { C } from '@/theme/tokens';
@@ -22,6 +26,8 @@ export default function ContactsScreen() {
   const [search, setSearch] = useState('');
   const [isSortOpen, setSortOpen] = useState(false);
   const { top } = useSafeAreaInsets();
+  const mode = useContactSortMode();
+  const order = CONTACT_SORT_MODES.find((choice) => choice.mode === mode);
 
   useFocusEffect(
     useCallback(() => {
@@ -35,7 +41,7 @@ export default function ContactsScreen() {
   return (
     <Screen>
       <TabHeader title="联系人">
-        <HeaderButton label="排序" onPress={() => setSortOpen(true)}>
+        <HeaderButton label={order?.label ?? ''} onPress={() => setSortOpen(true)}>
           <IconSortDesc19 color={C.inkAccent} />
         </HeaderButton>
         <HeaderButton label="添加联系人" onPress={() => router.push('/contact-add')}>

@@ -44,7 +44,7 @@ export default function MineScreen() {
   return (
     <Screen>
       <TabHeader title="我的">
-        <HeaderButton label="我的名片" onPress={() => router.push('/card')}>
+        <HeaderButton label="名片" onPress={() => router.push('/card')}>
           <IconQrcode24 size={24} color="#3A4150" />
         </HeaderButton>
       </TabHeader>

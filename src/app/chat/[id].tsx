@@ -44,6 +44,7 @@ export default function ConversationScreen() {
   const { id } = useLocalSearchParams<{ id: string }>();
   const conversation = useConversation(id);
   const isLoaded = useChatsLoaded();
+  const t = useT();
   // The address can change in place: what was written to one person must not go to the next.
   if (conversation) return <ConversationPage key={id} conversation={conversation} />;
   return isLoaded ? <ScreenMessage>{t('会话不存在')}</ScreenMessage> : null;
@@ -73,7 +74,7 @@ function ConversationPage({ conversation }: { conversation: Conversation }) {
     onNoPermission: () => setMissingPermission('mic'),
   });
   const coveredBottom = useCoveredBottom(composerHeight, composer.panel === 'emoji');
-  useOpenConversation(conversation);
+  useOpenConversation(conversation, composer.awaitTyping);
 
   function unblock(): void {
     unblockPeer(peerDid);
@@ -100,6 +101,11 @@ function ConversationPage({ conversation }: { conversation: Conversation }) {
     row?.measureInWindow((x, y, width, height) =>
       setMenu({ message, anchor: { x, y, width, height } }),
     );
+  }
+
+  function closeMenu(): void {
+    setMenu(null);
+    composer.awaitTyping();
   }
 
   return (
@@ -186,7 +192,7 @@ function ConversationPage({ conversation }: { conversation: Conversation }) {
           }),
         }}
         showToast={showToast}
-        onClose={() => setMenu(null)}
+        onClose={closeMenu}
       />
       <MessageTooLongDialog visible={composer.isTooLong} onReturn={composer.returnToLongText} />
     </View>

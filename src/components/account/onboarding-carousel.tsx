@@ -90,7 +90,7 @@ export function OnboardingCarousel({ slides }: { slides: readonly OnboardingSlid
         ))}
       </ScrollView>
       <View style={styles.gap} />
-      <View style={styles.dots}>
+      <View testID="dots" style={styles.dots}>
         {slides.map(({ key }, index) => (
           <View key={key} style={[styles.dot, index === page && styles.activeDot]} />
         ))}

@@ -3,30 +3,20 @@ import { useEffect, useState } from 'react';
 import { useScreenSignal } from '@/hooks/use-screen-signal';
 import { t } from '@/i18n/i18n';
 import type { Did } from '@/lib/did';
-import { hasCode, logFailure, messageOf } from '@/lib/errors';
-import { wait } from '@/lib/wait';
+import { hasCode, messageOf } from '@/lib/errors';
 import { goBack } from '@/navigation/go-back';
 import { goHome } from '@/navigation/go-root';
 import { showAlert } from '@/platform/alert';
-import { recordWalletCreationChain } from '@/services/account/wallet-identity';
-import { type FoundSession, isAlreadyRegistered } from '@/services/auth/already-registered';
-import { keepSignedInSession, liveLocalIdentity } from '@/services/auth/local-identity';
+import type { FoundSession } from '@/services/auth/already-registered';
 import { activateDeviceSession } from '@/services/e2ee/device-session';
-import {
-  fetchPasswordHint,
-  generateSalt,
-  NeedPasswordError,
-  recoverWalletSession,
-  registerWalletWithProof,
-} from '@/services/identity';
-import type { RecoveryOutcome } from '@/services/identity/recovery';
-import { newPaymentFlowId, paymentError, paymentTrace } from '@/services/payment/payment-trace';
+import { newPaymentFlowId, paymentTrace } from '@/services/payment/payment-trace';
 import type { ConnectedWallet } from '@/services/wallet/kit-wallet';
 import { type SessionNetwork, scanChainId } from '@/services/wallet/wallet-networks';
 import type { WalletId } from '@/services/wallet/wallet-spec';
 import { login } from '@/state/chats';
 import { enterIdentity } from './enter-identity';
-import { usePasswordChallenge } from './use-password-challenge';
+import { registerWithWallet } from './register-with-wallet';
+import { useExistingIdentity } from './use-existing-identity';
 import { useRegisterWalletConnection } from './use-register-wallet-connection';
 import { useRegistrationFee } from './use-registration-fee';
 import { walletFailure } from './wallet-failure';
@@ -43,9 +33,6 @@ export type RegisterWalletStep =
   | 'received'
   | 'creating'
   | 'done';
-
-/** So long the phone takes to come back from the wallet, which is then asked for a signature. */
-const RETURN_MS = 1500;
 
 /** The registration wants another payment. */
 const PAYMENT_REFUSALS = ['ERR_PAYMENT_NOT_CONFIRMED', 'ERR_PAYMENT_REPLAYED'];
@@ -66,7 +53,6 @@ export function useRegisterWallet({ walletId, wallet: param, connect }: Options)
   const [wallet, setWallet] = useState<ConnectedWallet>();
   const [networks, setNetworks] = useState<SessionNetwork[]>([]);
   const [network, setNetwork] = useState<SessionNetwork>();
-  const [isChecking, setChecking] = useState(false);
   const [existing, setExisting] = useState<FoundSession>();
   const [did, setDid] = useState<Did>('');
 
@@ -91,75 +77,29 @@ export function useRegisterWallet({ walletId, wallet: param, connect }: Options)
     onStep: setStep,
   });
 
-  const { challenge, ask, promptProps } = usePasswordChallenge<ConnectedWallet>({
-    retry: async (asked, password) => decide(await recover(asked, password)),
-    alertTitle: '检查身份失败',
+  // Asked on the chain that pays.
+  const signer = wallet &&
+    network && {
+      address: wallet.address,
+      web3SignChallenge: (bytes: Uint8Array) => wallet.sign(bytes, `eip155:${network.chainId}`),
+    };
+
+  const check = useExistingIdentity({
+    wallet: signer,
+    signal,
+    onResult(found) {
+      if (found) setExisting(found);
+      setStep(found ? 'exists' : 'pay');
+    },
   });
 
-  const signer = (asked: ConnectedWallet) => (bytes: Uint8Array) =>
-    asked.sign(bytes, network && `eip155:${network.chainId}`);
-
-  const recover = (asked: ConnectedWallet, password?: string) =>
-    recoverWalletSession({
-      address: asked.address,
-      web3SignChallenge: signer(asked),
-      ...(password && { password }),
-    });
-
-  const fetchHint = (asked: ConnectedWallet) =>
-    fetchPasswordHint({
-      kind: 'wallet',
-      address: asked.address,
-      web3SignChallenge: signer(asked),
-    });
-
-  function decide(outcome: RecoveryOutcome) {
-    if (isAlreadyRegistered(outcome)) {
-      setExisting(outcome);
-      return setStep('exists');
-    }
-    if (outcome === 'revoked') console.log('[register-wallet] 原地址 DID 已注销 → 走全新创建');
-    setStep('pay');
-  }
-
-  async function look(asked: ConnectedWallet): Promise<void> {
-    const local = await liveLocalIdentity('wallet', asked.address);
-    if (local) return decide(local);
-    await wait(RETURN_MS, signal);
-    if (!signal.aborted) decide(await recover(asked));
-  }
-
-  /** Whether the address has an identity already. */
-  async function checkExisting(): Promise<void> {
-    if (!wallet || isChecking) return;
-    setChecking(true);
-    await look(wallet).catch((error) => {
-      if (error instanceof NeedPasswordError) return ask(wallet);
-      console.warn('[register-wallet] 连接后检测身份失败(留在检测屏可重试):', messageOf(error));
-      if (signal.aborted) return;
-      showAlert(t('检查身份失败'), t('暂时无法确认该地址是否已注册，请重试。'));
-    });
-    setChecking(false);
-  }
-
   async function createIdentity(): Promise<void> {
-    if (!wallet || !fee.payment) return;
-    const { flowId, ...payment } = fee.payment;
+    if (!signer || !network || !fee.payment) return;
     setStep('creating');
     try {
-      const created = await registerWalletWithProof({
-        ...payment,
-        diagnosticId: flowId,
-        address: wallet.address,
-        salt: generateSalt(),
-        web3SignChallenge: signer(wallet),
-      });
-      await settle(created.did);
-      paymentTrace(flowId, 'screen.done', { did: created.did, txHash: payment.txHash });
-      setDid(created.did);
+      setDid(await registerWithWallet(signer, fee.payment, network.payNet));
       setStep('done');
     } catch (error) {
-      paymentTrace(flowId, 'screen.error', { phase: 'create-identity', ...paymentError(error) });
       if (signal.aborted) return;
       if (PAYMENT_REFUSALS.some((code) => hasCode(error, code))) {
         fee.discard();
@@ -170,21 +110,12 @@ export function useRegisterWallet({ walletId, wallet: param, connect }: Options)
     }
   }
 
-  /** What a new identity needs beside its registration. Never fails. */
-  async function settle(created: Did): Promise<void> {
-    if (network) {
-      await recordWalletCreationChain(created, network.payNet).catch(
-        logFailure('[wallet-identity] registration metadata save failed', { did: created }),
-      );
-    }
-    await keepSignedInSession(created);
-  }
-
   const owner = { owner: wallet?.address, walletId: wallet?.walletId };
 
   return {
-    ...{ step, wallet, networks, network, isChecking, did, fee },
-    ...{ selectNetwork: setNetwork, checkExisting, createIdentity },
+    ...check,
+    ...{ step, wallet, networks, network, did, fee, createIdentity },
+    selectNetwork: setNetwork,
 
     goToSignature: () => setStep('received'),
 
@@ -205,11 +136,6 @@ export function useRegisterWallet({ walletId, wallet: param, connect }: Options)
       await activateDeviceSession(did);
       login('wallet', did, owner.owner, owner.walletId, network?.payNet);
       goHome();
-    },
-
-    promptProps: {
-      ...promptProps,
-      onFetchHint: challenge ? () => fetchHint(challenge) : undefined,
     },
   };
 }

@@ -10,6 +10,8 @@ import {
   IconVoice16,
 } from '@/components/icons';
 import { AppText } from '@/components/ui/app-text';
+import type { AppTextProps } from '@/components/ui/app-text-base';
+import { useT } from '@/i18n/i18n';
 import {
   PREVIEW_ICON_COLOR,
   PREVIEW_ICON_GAP,
@@ -80,7 +82,7 @@ function TextPreview({ preview, previewRaw, previewPrefix, ...marks }: PreviewPr
   return (
     <AppText raw={previewRaw} numberOfLines={1} style={styles.preview}>
       {prefix === 'draft' && <AppText style={styles.draft}>{DRAFT_PREFIX}</AppText>}
-      {prefix === 'mention' && <AppText style={styles.mention}>{MENTION_BADGE_TEXT}</AppText>}
+      {prefix === 'mention' && <MentionBadge />}
       {prefix !== 'draft' && previewPrefix}
       {preview.slice(0, PREVIEW_MAX)}
     </AppText>
@@ -97,11 +99,7 @@ function MediaPreview({
   const Icon = PREVIEW_ICONS[previewIcon];
   return (
     <View style={styles.media}>
-      {mentionedMe && (
-        <AppText numberOfLines={1} style={[styles.mention, styles.shrinks]}>
-          {MENTION_BADGE_TEXT}
-        </AppText>
-      )}
+      {mentionedMe && <MentionBadge numberOfLines={1} style={styles.shrinks} />}
       {previewPrefix && !hasDraft ? (
         <AppText raw numberOfLines={1} style={[styles.preview, styles.shrinks]}>
           {previewPrefix}
@@ -113,6 +111,12 @@ function MediaPreview({
       </AppText>
     </View>
   );
+}
+
+/** Most translations leave out the blank at the end. */
+function MentionBadge({ style, ...props }: AppTextProps) {
+  const text = useT()(MENTION_BADGE_TEXT).trimEnd();
+  return <AppText raw {...props} style={[styles.mention, style]}>{`${text} `}</AppText>;
 }
 
 function Marks({ time, muted, pinned, unread, readReceipt }: MarkProps) {
@@ -156,9 +160,9 @@ const styles = StyleSheet.create({
   draft: { ...T.hint, color: '#E5484D', lineHeight: 20 },
   mention: { ...T.bodyMedium, color: MENTION_BADGE_COLOR, lineHeight: 20 },
   media: { alignItems: 'center', flexDirection: 'row' },
-  /** The caption keeps some room beside a long name. */
+  /** A long name leaves some room for the caption. */
   shrinks: { flexShrink: 1 },
-  caption: { flexShrink: 0, marginLeft: PREVIEW_ICON_GAP, maxWidth: '60%' },
+  caption: { flex: 1, marginLeft: PREVIEW_ICON_GAP, minWidth: 60 },
   marks: { alignItems: 'flex-end', gap: S.xs },
   marksTop: { alignItems: 'center', flexDirection: 'row', gap: S.xs, height: 22 },
   marksBottom: { alignItems: 'center', flexDirection: 'row', gap: S.xs, height: 20 },

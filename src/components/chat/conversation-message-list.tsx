@@ -14,6 +14,7 @@ import { InvertedList, type InvertedListHandle } from '@/platform/inverted-list'
 import type { ChatMessage, Conversation, MessageRowId } from '@/services/chat/chat-records';
 import { buildItems, type ChatItem } from '@/services/chat/conversation-items';
 import { loadOlderMessages, resend, retryUndecryptable, sendReaction } from '@/state/chats';
+import { STREAM_PAD_V } from '@/theme/bubble-metrics';
 import {
   ConversationMessageRow,
   DaySeparator,
@@ -111,6 +112,7 @@ export function ConversationMessageList({
         items={items}
         renderItem={renderItem}
         bottomSpace={coveredBottom}
+        topSpace={STREAM_PAD_V}
         onScroll={folding.onScroll}
         onViewableItems={translateSeen}
         onEndReached={() => hasMore && void loadOlderMessages(conversationId)}

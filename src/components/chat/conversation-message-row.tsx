@@ -6,6 +6,7 @@ import { MessageBubble } from '@/components/message/message-bubble';
 import { AppText } from '@/components/ui/app-text';
 import type { MessageContext } from '@/hooks/use-message-context';
 import { formatClockTime } from '@/lib/time-format';
+import { onContextMenu } from '@/platform/context-menu';
 import type { CallRecord, ChatMessage, MessageRowId } from '@/services/chat/chat-records';
 import { isForwardable } from '@/services/chat/is-forwardable';
 import { MSG_GAP, STREAM_PAD_H } from '@/theme/bubble-metrics';
@@ -42,7 +43,12 @@ export const ConversationMessageRow = memo(function ConversationMessageRow(props
   const openMenu = () => actions.openMenu(message, row.current);
 
   return (
-    <View ref={row} collapsable={false} style={hasOlder && styles.gap}>
+    <View
+      ref={row}
+      collapsable={false}
+      style={hasOlder && styles.gap}
+      {...(isSelected === undefined && onContextMenu(openMenu))}
+    >
       {isHighlighted && <View style={styles.band} />}
       {message.call ? (
         <CallRow {...message} call={message.call} onPress={actions.callBack} onMenu={openMenu} />

@@ -94,8 +94,8 @@ function Cover({ did, uri, profile: { title, subtitle }, onOpenPicture }: LayerP
       ) : (
         <AvatarFill did={did} uri={uri} />
       )}
-      <LinearGradient colors={['rgba(0, 0, 0, 0.32)', 'transparent']} style={styles.topShade} />
-      <LinearGradient colors={['transparent', 'rgba(0, 0, 0, 0.6)']} style={styles.bottomShade} />
+      <LinearGradient {...TOP_SHADE} style={styles.topShade} />
+      <LinearGradient {...BOTTOM_SHADE} style={styles.bottomShade} />
       <View style={styles.coverTexts}>
         <AppText raw role="heading" numberOfLines={1} style={styles.coverTitle}>
           {title}
@@ -118,11 +118,15 @@ function CoverControls({ onEdit }: Pick<Props, 'onEdit'>) {
         aria-label={t('返回')}
         hitSlop={S.sm}
         onPress={goBack}
-        style={styles.round}
+        style={[styles.shade, styles.round]}
       >
         <IconChevronLeft24 color={C.white} />
       </Pressable>
-      {onEdit && <TextButton label="编辑" color={C.white} onPress={onEdit} />}
+      {onEdit && (
+        <View style={[styles.shade, styles.edit]}>
+          <TextButton label="编辑" color={C.white} onPress={onEdit} />
+        </View>
+      )}
     </View>
   );
 }
@@ -142,21 +146,23 @@ function CompactHeader({
         {isInUse && <BackButton onPress={goBack} />}
         {isInUse && onEdit && <TextButton label="编辑" onPress={onEdit} />}
       </View>
-      <Pressable
-        ref={picture}
-        tabIndex={isInUse ? 0 : -1}
-        role="button"
-        aria-label={title}
-        onPress={() => onOpenPicture(picture.current)}
-      >
-        <Avatar did={did} avatarRef={avatarRef} size={96} />
-      </Pressable>
-      <AppText raw numberOfLines={1} style={styles.title}>
-        {title}
-      </AppText>
-      <AppText raw numberOfLines={1} style={styles.sub}>
-        {subtitle}
-      </AppText>
+      <View style={styles.compactPerson}>
+        <Pressable
+          ref={picture}
+          tabIndex={isInUse ? 0 : -1}
+          role="button"
+          aria-label={title}
+          onPress={() => onOpenPicture(picture.current)}
+        >
+          <Avatar did={did} avatarRef={avatarRef} size={96} />
+        </Pressable>
+        <AppText raw numberOfLines={1} style={styles.title}>
+          {title}
+        </AppText>
+        <AppText raw numberOfLines={1} style={styles.sub}>
+          {subtitle}
+        </AppText>
+      </View>
     </View>
   );
 }
@@ -189,12 +195,22 @@ export function ProfileMiniBar({
   );
 }
 
+// A straight run from nothing would begin with a line that can be seen.
+const TOP_SHADE = {
+  colors: ['rgba(0, 0, 0, 0.3)', 'rgba(0, 0, 0, 0.1)', 'rgba(0, 0, 0, 0)'],
+  locations: [0, 0.5, 1],
+} as const;
+const BOTTOM_SHADE = {
+  colors: ['rgba(0, 0, 0, 0)', 'rgba(0, 0, 0, 0.14)', 'rgba(0, 0, 0, 0.55)'],
+  locations: [0, 0.45, 1],
+} as const;
+
 const styles = StyleSheet.create({
   header: { height: HEADER_H },
   pulled: { pointerEvents: 'box-only' },
   cover: { ...StyleSheet.absoluteFill, overflow: 'hidden', transformOrigin: 'top' },
-  topShade: { height: 110, left: 0, position: 'absolute', right: 0, top: 0 },
-  bottomShade: { bottom: 0, height: 160, left: 0, position: 'absolute', right: 0 },
+  topShade: { height: 140, left: 0, position: 'absolute', right: 0, top: 0 },
+  bottomShade: { bottom: 0, height: 220, left: 0, position: 'absolute', right: 0 },
   coverTexts: { bottom: S.lg, gap: S.xxs, left: 20, position: 'absolute', right: 20 },
   coverTitle: { ...T.titleLg, color: C.white },
   coverSub: { ...T.body, color: 'rgba(255, 255, 255, 0.85)' },
@@ -203,23 +219,30 @@ const styles = StyleSheet.create({
     alignItems: 'center',
     flexDirection: 'row',
     justifyContent: 'space-between',
-    paddingLeft: S.md,
-    paddingRight: S.lg,
+    paddingHorizontal: S.md,
     pointerEvents: 'box-none',
   },
-  round: {
+  /** White stands out from any picture on it. */
+  shade: {
     alignItems: 'center',
     backgroundColor: 'rgba(0, 0, 0, 0.28)',
     borderRadius: 18,
     height: 36,
     justifyContent: 'center',
-    width: 36,
   },
+  round: { width: 36 },
+  edit: { paddingHorizontal: S.md },
   untouched: { pointerEvents: 'none' },
-  compact: { alignItems: 'center', backgroundColor: C.bgPage, flex: 1 },
+  compact: { backgroundColor: C.bgPage, flex: 1 },
+  /** In the middle of what is seen once the page has moved up. */
+  compactPerson: {
+    alignItems: 'center',
+    flex: 1,
+    justifyContent: 'center',
+    paddingBottom: COLLAPSE,
+  },
   compactBar: {
     alignItems: 'center',
-    alignSelf: 'stretch',
     flexDirection: 'row',
     height: NAV_HEIGHT,
     justifyContent: 'space-between',
@@ -229,7 +252,7 @@ const styles = StyleSheet.create({
   title: { ...T.titleMd, color: C.ink, marginTop: S.md, maxWidth: '88%' },
   sub: { ...T.caption, color: C.textSecondary, marginTop: S.xxs, maxWidth: '88%' },
   mini: {
-    backgroundColor: 'rgba(255, 255, 255, 0.94)',
+    backgroundColor: 'rgba(255, 255, 255, 0.98)',
     borderBottomColor: C.divider,
     borderBottomWidth: 1,
     left: 0,

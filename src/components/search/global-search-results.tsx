@@ -96,7 +96,8 @@ export function GroupHitRow({ conv }: { conv: Conversation }) {
     <GlobalSearchRow
       avatar={<ConversationAvatar conv={conv} peerDid="" />}
       title={conv.name || t('群聊')}
-      subtitle={t('{count} 位成员', { count })}
+      // Nobody is known yet: a group never is empty.
+      subtitle={count > 0 ? t('{count} 位成员', { count }) : undefined}
       onPress={() => openConversation(conv.id, conv)}
     />
   );

@@ -6,6 +6,8 @@ import { unlockWith } from './unlock';
 export const openDatabase: OpenDatabase = async (fileName, key) => {
   const connection = await openDatabaseAsync(fileName, {
     finalizeUnusedStatementsBeforeClosing: false,
+    // A shared one would get its key a second time, perhaps in the middle of a transaction.
+    useNewConnection: true,
   });
   try {
     await connection.execAsync(unlockWith(key));

@@ -73,6 +73,9 @@ type Filter = { pubsubTopic: string; contentTopics: string[] };
 /** Each message may take a stream of its own; the library's limits are too low for a burst. */
 const MANY_STREAMS = 1024;
 
+/** Before the first check after a lost connection; twice as long before each further one. */
+const FIRST_CHECK_MS = 500;
+
 /** Each request has its own stream too, so its id need not tell it apart. */
 const requestId = '1';
 
@@ -106,7 +109,7 @@ function granted({ statusCode, statusDesc }: { statusCode: number; statusDesc: s
 /** A client of the relay network: publishes by light push, receives by filter subscriptions. */
 export class RelayNode implements WakuNativeModule {
   #node: Libp2p | undefined;
-  #checks: ReturnType<typeof setInterval> | undefined;
+  #nextCheck: ReturnType<typeof setTimeout> | undefined;
   #checkEveryMs = 0;
   #lifecycle: Promise<unknown> = Promise.resolve();
   #listeners = new Set<Listener>();
@@ -149,8 +152,9 @@ export class RelayNode implements WakuNativeModule {
         maxInboundStreams: MANY_STREAMS,
       });
       node.addEventListener('peer:disconnect', ({ detail: peer }) => {
-        if (peer.toString() === this.#filter.relay)
-          this.#report('connection to the relay was lost');
+        if (peer.toString() !== this.#filter.relay) return;
+        this.#report('connection to the relay was lost');
+        this.#checkIn(FIRST_CHECK_MS);
       });
       this.#node = node;
     });
@@ -159,7 +163,7 @@ export class RelayNode implements WakuNativeModule {
   start(): Promise<string> {
     return this.#inTurn(async () => {
       await this.#current.start();
-      this.#checks = setInterval(() => void this.#check(), this.#checkEveryMs);
+      this.#checkIn(this.#checkEveryMs);
     });
   }
 
@@ -240,7 +244,7 @@ export class RelayNode implements WakuNativeModule {
   }
 
   async #stop(): Promise<void> {
-    clearInterval(this.#checks);
+    clearTimeout(this.#nextCheck);
     this.#filter = { relay: '', topics: new Set() };
     this.#addresses.clear();
     const node = this.#node;
@@ -300,13 +304,27 @@ export class RelayNode implements WakuNativeModule {
     await stream.close();
   }
 
+  /** A relay that has just gone is asked often: it may be back at once. */
+  #checkIn(ms: number): void {
+    const node = this.#node;
+    clearTimeout(this.#nextCheck);
+    this.#nextCheck = setTimeout(async () => {
+      const isHealthy = await this.#check();
+      if (this.#node === node) {
+        this.#checkIn(isHealthy ? this.#checkEveryMs : Math.min(2 * ms, this.#checkEveryMs));
+      }
+    }, ms);
+  }
+
   /** Asks the relay whether it still holds the subscriptions. */
-  async #check(): Promise<void> {
-    if (this.#filter.topics.size === 0) return;
-    await this.#askFilter('ping', this.#filter.relay, this.#checkEveryMs).then(
-      () => this.#report(''),
-      (error) => this.#report(reasonOf(error)),
+  async #check(): Promise<boolean> {
+    if (this.#filter.topics.size === 0) return true;
+    const error = await this.#askFilter('ping', this.#filter.relay, this.#checkEveryMs).then(
+      () => '',
+      reasonOf,
     );
+    this.#report(error);
+    return error === '';
   }
 
   #report(error: string): void {

@@ -44,17 +44,19 @@ test('the signed-in identity keeps its keys while another one is made', async ()
   await keepSignedInSession(ANN.did);
   expect(saveDeviceSession).not.toHaveBeenCalled();
   await keepSignedInSession('did:zq:dd');
-  expect(saveDeviceSession).toHaveBeenCalledExactlyOnceWith(sessionOf(ANN));
+  expect(saveDeviceSession).toHaveBeenCalledExactlyOnceWith(sessionOf(ANN), { strict: true });
 });
 
-test.each<[string, AccountEntry | null, string | undefined, boolean, boolean | undefined, boolean]>([
-  ['its keys are here', ANN, ANN.owner, true, undefined, true],
-  ['nobody was here', null, ANN.owner, true, undefined, false],
-  ['it was made with Apple', { ...ANN, method: 'apple' }, ANN.owner, true, undefined, false],
-  ['the case differs', ANN, 'Ann@example.com', true, undefined, false],
-  ['neither has an address', { did: 'a', method: 'google' }, undefined, true, undefined, false],
-  ['its keys are gone', ANN, ANN.owner, false, undefined, false],
-  ['it is signed in', ANN, ANN.owner, true, true, false],
-])('the last identity may go on when %s', (_, local, email, hasKeys, isSignedIn, may) => {
+test.each<[string, AccountEntry | null, string | undefined, boolean, boolean | undefined, boolean]>(
+  [
+    ['its keys are here', ANN, ANN.owner, true, undefined, true],
+    ['nobody was here', null, ANN.owner, true, undefined, false],
+    ['it was made with Apple', { ...ANN, method: 'apple' }, ANN.owner, true, undefined, false],
+    ['the case differs', ANN, 'Ann@example.com', true, undefined, false],
+    ['neither has an address', { did: 'a', method: 'google' }, undefined, true, undefined, false],
+    ['its keys are gone', ANN, ANN.owner, false, undefined, false],
+    ['it is signed in', ANN, ANN.owner, true, true, false],
+  ],
+)('the last identity may go on when %s', (_, local, email, hasKeys, isSignedIn, may) => {
   expect(canFastLocalLogin(local, email, hasKeys, isSignedIn)).toBe(may);
 });

@@ -21,6 +21,10 @@ export const canRetry = (retries: number): boolean => retries < OUTBOX_MAX_RETRY
 /** Sending to a group fails with one of these texts until its key has come. */
 export const isAwaitingGroupKey = (reason: string): boolean => /群钥未就绪|无群钥/.test(reason);
 
+/** The relay service is still starting, so this was no attempt. */
+export const isTooEarly = (reason: string): boolean =>
+  reason.startsWith('ERR_SEND_HANDLER_MISSING');
+
 /** No further attempt could end better. */
 export const isPermanentFailure = (reason: string): boolean =>
   /DID_REVOKED|ERR_CALL_NOT_ALLOWED/i.test(reason);

@@ -103,6 +103,18 @@ test('a text goes out again after ever longer waits, under its first number, and
   expect(await waiting()).toEqual([]);
 });
 
+test('a text that comes before its sender is ready uses up no attempt', async () => {
+  const failure = 'ERR_SEND_HANDLER_MISSING: message sender is not ready';
+  const { sent, send, pass, chat } = await setUp({ failure });
+  send('m');
+  await pass(10_500);
+  chat.outcome = 'sent';
+  await pass(MINUTE);
+  expect(sent.map(([seconds]) => seconds)).toEqual(
+    Array.from({ length: 12 }, (_, second) => second),
+  );
+});
+
 test.each(['x did_revoked x', 'ERR_CALL_NOT_ALLOWED: no'])(
   '%s ends it at once',
   async (failure) => {

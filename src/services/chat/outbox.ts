@@ -11,6 +11,7 @@ import {
   encodeOutboxPayload,
   isAwaitingGroupKey,
   isPermanentFailure,
+  isTooEarly,
   KEY_WAIT_CAP_MS,
   KEY_WAIT_POLL_MS,
   mayRetryWhileInFlight,
@@ -107,15 +108,20 @@ export function createOutbox(store: OutboxStore, chat: OutboxChat, media: Outbox
     if (isAwaitingGroupKey(reason)) return waitForGroupKey(db, conversationId, id, reason);
 
     const retries = (await store.retryOf(db, id).catch(logWriteFailure)) ?? null;
-    if (retries === null || !canRetry(retries)) return giveUp(db, conversationId, id, reason);
+    const isAttempt = !isTooEarly(reason);
+    if (retries === null || (isAttempt && !canRetry(retries))) {
+      return giveUp(db, conversationId, id, reason);
+    }
 
-    const delay = backoffMs(retries);
+    const delay = backoffMs(isAttempt ? retries : 0);
     const nextAt = serverTimeNow() + delay;
-    console.warn(`[outbox] 第 ${retries + 1} 次失败,${delay / 1000}s 后重试 id=${id}:`, reason);
+    const count = isAttempt ? `第 ${retries + 1} 次失败` : '尚不能发送';
+    console.warn(`[outbox] ${count},${delay / 1000}s 后重试 id=${id}:`, reason);
     const schedule = () => {
       if (isCurrent()) wakeups.schedule(id, nextAt);
     };
-    await store.bump(db, id, nextAt).then(schedule, logWriteFailure);
+    const postpone = isAttempt ? store.bump : store.hold;
+    await postpone(db, id, nextAt).then(schedule, logWriteFailure);
   }
 
   async function tick(): Promise<void> {

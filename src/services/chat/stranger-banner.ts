@@ -5,6 +5,6 @@ import { kvGet, kvSet } from '@/state/persist';
 export const strangerBannerKey = (selfDid: Did, peerDid: Did): string =>
   `stranger-banner.${didHex(selfDid)}.${didHex(peerDid)}`;
 
-export const readStrangerBannerDismissed = (key: string) => kvGet<true>(key);
+export const readStrangerBannerDismissed = (key: string) => kvGet(key);
 
 export const dismissStrangerBanner = (key: string): Promise<void> => kvSet(key, true);

@@ -148,10 +148,10 @@ describe('deleting a record', () => {
 
   test('that is damaged keeps its secrets out of the error', async () => {
     const { device, secure } = setUp();
-    secure.set(SLOT, '{"ikSk":x5ec2e7}');
+    secure.set(SLOT, '{"ikSk":5ec2e7}');
     await expect(
       device.clearDeviceSessionForDid(DID, { strict: true, beforeRemove: async () => {} }),
-    ).rejects.toThrow(expect.not.stringContaining('5ec2e7'));
+    ).rejects.toThrow(/^not JSON$/);
   });
 
   test("doesn't happen when the slot holds another identity's", async () => {

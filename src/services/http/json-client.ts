@@ -56,7 +56,7 @@ export function observeResponseClock(
   }
 }
 
-function urlOf(baseUrl: string | undefined, path: string): string {
+export function urlOf(baseUrl: string | undefined, path: string): string {
   if (!baseUrl) {
     throw new ServiceError('ERR_NETWORK', '服务地址未配置（检查 config 中的 *_BASE_URL）');
   }
@@ -106,9 +106,9 @@ async function send(
   }
 }
 
-function networkError(error: unknown): ServiceError {
+export function networkError(error: unknown, status?: number): ServiceError {
   const message = (error instanceof Error && error.message) || coreTranslate()('网络请求失败');
-  return new ServiceError('ERR_NETWORK', message);
+  return new ServiceError('ERR_NETWORK', message, status);
 }
 
 function parse(text: string): unknown {
@@ -119,7 +119,8 @@ function parse(text: string): unknown {
   }
 }
 
-function refusal(status: number, error: unknown): ServiceError {
+/** `error` is what the server says about it. */
+export function refusal(status: number, error: unknown): ServiceError {
   return new ServiceError(
     textMember(error, 'code') ?? codeOf(status),
     textMember(error, 'message') ?? `HTTP ${status}`,

@@ -28,6 +28,8 @@ test.each([
   ['all three agree', { l: 5, c: 7 }, 5, 9, 5, { l: 5, c: 10 }],
   ['only the own clock leads', { l: 9, c: 7 }, 5, 9, 6, { l: 9, c: 8 }],
   ['only the sender leads', { l: 5, c: 7 }, 9, 2, 6, { l: 9, c: 3 }],
+  ['the sender leaves no room', { l: 5, c: 7 }, 9, Number.MAX_SAFE_INTEGER, 5, { l: 5, c: 8 }],
+  ['the sender is past all time', { l: 5, c: 7 }, 2 ** 48, 0, 6, { l: 6, c: 0 }],
 ])('a received stamp is later than what was known: %s', (_, own, l, c, now, expected) => {
   expect(hlcReceive(own, l, c, now)).toEqual(expected);
   expect(hlcCompare(expected, own)).toBeGreaterThan(0);

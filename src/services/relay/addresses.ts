@@ -10,6 +10,13 @@ export interface HlcStamp {
 const SESSION_TAG = utf8ToBytes('quenda:session-addr:v1');
 const GROUP_TAG = utf8ToBytes('quenda:group-addr:v1');
 
+/**
+ * Received stamps from here on count for nothing. The time has to fit into six bytes, and a counter
+ * near its end would soon leave no number for the next message.
+ */
+const REMOTE_L_END = 2 ** 48;
+const REMOTE_C_END = 2 ** 31;
+
 /** Where the messages of two identities are kept. The same from either side. */
 export function sessionAddr(one: Uint8Array, other: Uint8Array): Uint8Array {
   const pair = isBelow(one, other) ? [one, other] : [other, one];
@@ -33,8 +40,10 @@ export function hlcReceive(
   remoteC: number,
   now: number,
 ): HlcStamp {
-  const l = Math.max(previous.l, remoteL, now);
-  const used = [...(l === previous.l ? [previous.c] : []), ...(l === remoteL ? [remoteC] : [])];
+  const isUsable = remoteL < REMOTE_L_END && remoteC < REMOTE_C_END;
+  const known = isUsable ? [previous, { l: remoteL, c: remoteC }] : [previous];
+  const l = Math.max(now, ...known.map((stamp) => stamp.l));
+  const used = known.filter((stamp) => stamp.l === l).map((stamp) => stamp.c);
   return { l, c: Math.max(-1, ...used) + 1 };
 }
 

@@ -89,6 +89,12 @@ test('a wrap that is too short has no header, and never opens', () => {
   expect(bundles.drHeaderForDevice(undefined, THIS)).toBeNull();
 });
 
+test('a sender who adds wraps without end keeps nobody busy', () => {
+  const wraps = Array.from({ length: 5000 }, () => wrap(THIS));
+  const received = { ...bundles.sdkBundleToWire(sealed), wraps };
+  expect(bundles.wireBundleToSdk(received, THIS).wraps.length).toBeLessThan(20);
+});
+
 test('messages of the own other devices are no echoes', () => {
   const message = { sender: bytes(1, 2), deviceId: bytes(3) };
   expect(bundles.isOwnEcho(message, bytes(1, 2), bytes(3))).toBe(true);

@@ -16,6 +16,12 @@ import { helloFromInit } from './hello-params';
 const KEY_BYTES = 32;
 const HEADER_BYTES = 40;
 
+/**
+ * Honest senders make one wrap for a device. A hostile one could add thousands that each take the
+ * ratchet a thousand steps, and nothing else would run meanwhile.
+ */
+const MAX_TRIES = 16;
+
 /** The device that the wrap at the same place is for. */
 export interface WrapTarget {
   deviceId: Uint8Array;
@@ -45,7 +51,10 @@ export function sdkBundleToWire(
   };
 }
 
-/** Texts come out in the one spelling that the sender signed: lower-case, with "did:zq:". */
+/**
+ * With the wraps that the device should try. Texts come out in the one spelling that the sender
+ * signed: lower-case, with "did:zq:".
+ */
 export function wireBundleToSdk(bundle: Bundle, deviceHex?: string): SealedEnvelope {
   const { senderId, body, wraps, sigSigner, grant, bodyNonce } = bundle;
   if (!grant) throw new Error('wire bundle 缺 grant');
@@ -53,7 +62,7 @@ export function wireBundleToSdk(bundle: Bundle, deviceHex?: string): SealedEnvel
     senderId: didOf(senderId),
     body,
     bodyNonce: bodyNonce ?? new Uint8Array(),
-    wraps: orderWrapsForDevice(wraps, deviceHex).map(unpackWrap),
+    wraps: orderWrapsForDevice(wraps, deviceHex).slice(0, MAX_TRIES).map(unpackWrap),
     sigSigner,
     grant: {
       signerPub: bytesToHex(grant.signerPub),

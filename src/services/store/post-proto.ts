@@ -1,6 +1,6 @@
 import { coreTranslate } from '@/core/runtime';
 import { wait } from '@/lib/wait';
-import { observeResponseClock } from '@/services/http/json-client';
+import { networkError, observeResponseClock, refusal, urlOf } from '@/services/http/json-client';
 import { paymentError, paymentTrace } from '@/services/http/payment-trace';
 import { ServiceError } from '@/services/http/service-error';
 
@@ -64,17 +64,14 @@ async function ask(
   body: object,
   { timeoutMs, signal, retry }: Limits,
 ): Promise<object> {
-  if (!baseUrl) {
-    throw new ServiceError('ERR_NETWORK', '服务地址未配置（检查 config 中的 *_BASE_URL）');
-  }
+  const url = urlOf(baseUrl, path);
+  const text = JSON.stringify(body);
   const end = new AbortController();
   const abort = () => end.abort();
   const timer = setTimeout(abort, timeoutMs);
   signal?.addEventListener('abort', abort);
   if (signal?.aborted) abort();
 
-  const url = baseUrl.replace(/\/$/, '') + path;
-  const text = JSON.stringify(body);
   try {
     return await post(url, text, end.signal).catch(async (error) => {
       if (!retry || end.signal.aborted || !mayPass(error)) throw error;
@@ -95,32 +92,16 @@ async function post(url: string, body: string, signal: AbortSignal): Promise<obj
   const sentAt = Date.now();
   const headers = { 'Content-Type': 'application/json', Accept: 'application/json' };
   const response = await fetch(url, { method: 'POST', headers, body, signal }).catch((error) => {
-    throw networkError(error.message);
+    throw networkError(error);
   });
   observeResponseClock(url, response, sentAt);
 
   const reply = await response.json().catch(() => null);
-  if (!response.ok) throw refusal(response.status, reply);
+  if (!response.ok) throw refusal(response.status, Object(reply).error);
   // Somebody on the way answered, such as the sign-in page of a wireless network.
-  if (!(reply instanceof Object)) throw networkError('', response.status);
+  if (!(reply instanceof Object)) throw networkError(undefined, response.status);
   return reply;
 }
 
 const mayPass = ({ status }: ServiceError): boolean =>
   status === undefined || PASSING_STATUS.includes(status);
-
-const networkError = (message: string, status?: number): ServiceError =>
-  new ServiceError('ERR_NETWORK', message || coreTranslate()('网络请求失败'), status);
-
-function refusal(status: number, reply: unknown): ServiceError {
-  const { code, message, trace_id } = Object(Object(reply).error) as Record<string, unknown>;
-  return new ServiceError(
-    textOr(status >= 500 ? 'ERR_SERVER' : 'ERR_BAD_REQUEST', code),
-    textOr(`HTTP ${status}`, message),
-    status,
-    textOr(undefined, trace_id),
-  );
-}
-
-const textOr = <T>(otherwise: T, value: unknown): string | T =>
-  typeof value === 'string' && value ? value : otherwise;

@@ -72,7 +72,8 @@ export function createSwarmLookup(ports: SwarmLookupPorts) {
     const { resp, at, ttlMs } = Object(stored) as Partial<StoredRoute>;
     if (!resp || typeof at !== 'number' || typeof ttlMs !== 'number') return undefined;
 
-    const age = now - at;
+    // The phone's clock may have been ahead, and the answer would then stay new for as long.
+    const age = Math.abs(now - at);
     if (age >= MAX_STALE_MS) return undefined;
     if (age < ttlMs) {
       ports.bumpSync('swarmDiskHit');

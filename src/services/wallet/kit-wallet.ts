@@ -1,4 +1,5 @@
 import { bytesToHex } from '@noble/hashes/utils.js';
+import { t } from '@/i18n/i18n';
 import type { SignChallenge } from '@/services/identity/threshold-client';
 import { hexToBytes } from '@/services/store/bytes';
 import { foregroundByScheme, sessionEvmChains } from './wallet-connector';
@@ -60,7 +61,7 @@ const closedList = (kit: WalletKit): Promise<WalletKitSnapshot> =>
 export function createKitSigner(kit: Pick<WalletKit, 'getSnapshot'>): ConnectedWallet['sign'] {
   return async (challenge, chain) => {
     const { provider, account, wallet } = kit.getSnapshot();
-    if (!provider) throw new Error('未连接钱包');
+    if (!provider) throw new Error(t('未连接钱包'));
     const params = [`0x${bytesToHex(challenge)}`, account.address];
     const answer = provider.request({ method: 'personal_sign', params }, chain);
     // It may be refused while the wallet is still being opened.

@@ -2,10 +2,10 @@
  * Gives every decoder good messages with random damage. It has to answer, or refuse with the error
  * of its row: without a hang, and without taking more memory than the input justifies.
  *
- * A new decoder takes part by a row in `decoders`. The damage follows from the number of the
- * round, so a failure comes back when the test is run again.
+ * A new decoder takes part by a row in `decoders`, or in `sealedDecoders` if it needs keys. The
+ * damage follows from the number of the round, so a failure comes back when the test is run again.
  */
-import { bytesToHex, concatBytes, hexToBytes, utf8ToBytes } from '@noble/hashes/utils.js';
+import { bytesToHex, utf8ToBytes } from '@noble/hashes/utils.js';
 import { expect, test, vi } from 'vitest';
 import { hasCode } from '@/lib/errors';
 import {
@@ -36,24 +36,13 @@ import { decodeAccountSyncScopes, encodeBlockSyncNotice } from '@/services/relay
 import { decodeCallSignal, encodeCallSignal } from '@/services/relay/call-signal';
 import { decodeEnvelope, encodeEnvelope } from '@/services/relay/content-envelope';
 import { drHeaderForDevice, orderWrapsForDevice } from '@/services/relay/wire-bundle';
+import { changeJson, type Decoder, damageOf, nest, refusesSomehow } from './damage-fixture';
 import { CallTerminal, ServerFrame } from './gen/signal-v1-meeting';
 import { msgRefParts } from './message-ref';
 import * as codec from './relay-codec';
-import { Writer } from './wire-io';
+import { sealedDecoders } from './sealed-decoders-fixture';
 
 const ROUNDS = 300;
-
-interface Decoder {
-  name: string;
-  read(input: Uint8Array): unknown;
-  good: Uint8Array[];
-  /** Which errors it may throw. None by default. */
-  refuses?(error: unknown): boolean;
-  /** Damages what the bytes mean, where that is more than Protocol Buffers. */
-  change?(input: Uint8Array, random: Random): Uint8Array;
-}
-
-type Random = (below: number) => number;
 
 const id = new Uint8Array(16).fill(7);
 const key = new Uint8Array(32).fill(8);
@@ -88,8 +77,6 @@ const terminal = CallTerminal.fromPartial({ meetingId, endedAtMs: 7n, answeredBy
 const HANGUP = 25;
 
 const refusesFormat = (error: unknown) => hasCode(error, 'ERR_WIRE_FORMAT');
-const refusesSomehow = (error: unknown) =>
-  error instanceof Error && !(error instanceof TypeError) && !/call stack/.test(error.message);
 
 const decoders: Decoder[] = [
   {
@@ -211,6 +198,7 @@ const decoders: Decoder[] = [
     ].map(utf8ToBytes),
     change: changeJson,
   },
+  ...sealedDecoders,
 ];
 
 test.each(decoders)('$name', ({ read, good, refuses = () => false, change = nest }) => {
@@ -218,17 +206,15 @@ test.each(decoders)('$name', ({ read, good, refuses = () => false, change = nest
   for (const input of good) expect(weight(read(input))).toBeGreaterThan(1);
 
   for (let round = 0; round < ROUNDS; round += 1) {
-    const random = randomFrom(round);
     const original = good[round % good.length] ?? new Uint8Array();
-    const damage = [truncate, replace, insertLongNumber, repeat, change][random(5)] ?? truncate;
-    const input = damage(original, random);
+    const { input, name } = damageOf(round, original, change);
     let size = 0;
     try {
       size = weight(read(input));
     } catch (error) {
-      if (!refuses(error)) throw new Error(`round ${round}, ${damage.name}`, { cause: error });
+      if (!refuses(error)) throw new Error(`round ${round}, ${name}`, { cause: error });
     }
-    expect(size, `round ${round}, ${damage.name}`).toBeLessThan(300 + 20 * input.length);
+    expect(size, `round ${round}, ${name}`).toBeLessThan(300 + 20 * input.length);
   }
 });
 
@@ -238,52 +224,4 @@ function weight(value: unknown): number {
   if (value instanceof Map) return weight([...value]);
   if (typeof value !== 'object' || value === null) return 1;
   return Object.values(value).reduce((sum: number, member) => sum + weight(member), 1);
-}
-
-const truncate = (input: Uint8Array, random: Random): Uint8Array =>
-  input.slice(0, random(input.length));
-
-const replace = (input: Uint8Array, random: Random): Uint8Array =>
-  input.with(random(input.length), random(256));
-
-/** In the place of a length it announces far more than there is. */
-function insertLongNumber(input: Uint8Array, random: Random): Uint8Array {
-  const at = random(input.length);
-  const number = hexToBytes(
-    ['ffffffff0f', 'ffffffffffffffff7f', 'ff'.repeat(5000)][random(3)] ?? '',
-  );
-  return concatBytes(input.slice(0, at), number, input.slice(at));
-}
-
-const repeat = (input: Uint8Array, random: Random): Uint8Array =>
-  concatBytes(...Array.from({ length: 1 + random(500) }, () => input));
-
-/** Puts the message into a field of itself, again and again. */
-function nest(input: Uint8Array, random: Random): Uint8Array {
-  const field = 1 + random(15);
-  let nested = input;
-  for (let depth = random(300); depth > 0; depth -= 1) {
-    nested = new Writer().bytes(field, nested).finish();
-  }
-  return nested;
-}
-
-/** Puts something else into the place of one value. */
-function changeJson(input: Uint8Array, random: Random): Uint8Array {
-  const others = ['null', '-1', '1e999', '0.5', '""', '[]', '{}', 'true', '{"toString":1}'];
-  others.push('['.repeat(5000) + ']'.repeat(5000));
-  const other = others[random(others.length)] ?? '';
-  const values = /(?<=[:[,])("[^"]*"|[\d.]+|true|false)(?=[,}\]])/g;
-  const text = utf8Decode(input);
-  let place = random(text.match(values)?.length ?? 1);
-  return utf8ToBytes(text.replace(values, (value) => (place-- === 0 ? other : value)));
-}
-
-/** The same numbers for the same seed. */
-function randomFrom(seed: number): Random {
-  let state = Math.imul(seed + 1, 0x9e3779b1);
-  return (below) => {
-    state = Math.imul(state ^ (state >>> 15), 0x85ebca6b) + 0x6d2b79f5;
-    return ((state ^ (state >>> 13)) >>> 0) % below;
-  };
 }

@@ -143,3 +143,11 @@ test('deletes a database with its key', async () => {
   expect(keys.has(keyOf('b'))).toBe(false);
   expect(warn).toHaveBeenCalledWith('[db] 删库文件失败(可能本就不存在):', expect.anything());
 });
+
+test('deletes a database that is still being opened', async () => {
+  const { openAccountDb, getAccountDb, deleteAccountDb, keys } = setUp();
+  const opening = openAccountDb('a');
+  await deleteAccountDb('a');
+  await opening;
+  expect([getAccountDb(), keys.size]).toEqual([null, 0]);
+});

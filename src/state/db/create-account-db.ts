@@ -143,6 +143,8 @@ export function createAccountDb({
 
   async function deleteAccountDb(did: string): Promise<void> {
     const id = accountId(did);
+    // An opening that ends later would bring it back.
+    if (opening?.id === id) await opening.done.catch(() => {});
     if (current?.id === id) await closeAccountDb();
     await driver.remove(fileOf(id)).catch(logFailure('[db] 删库文件失败(可能本就不存在):'));
     await keyStore.remove(keyNameOf(id)).catch(logFailure('[db] 删 DB Key 失败:'));

@@ -138,6 +138,8 @@ export function createInboundRecovery(ports: InboundRecoveryPorts) {
       const text = '收件箱:确认解不开的已停放,不再重解(仍在账上,14 天终局照旧)';
       const ctx = { peer: peer.slice(-8), dev: deviceHex.slice(0, 8), n: `${hopeless.length}` };
       chatDiag('receive', 'warn', text, { ctx: { ...ctx, seqs: seqsOf(hopeless) } });
+      // Their sender takes them for delivered, so people have to learn that they missed something.
+      for (const row of hopeless) owed.placeOwed(row);
     }
     if (recovered.length === 0) {
       if (stillPending > 0 && maxTries >= STORED_TRIES) {

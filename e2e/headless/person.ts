@@ -1,0 +1,28 @@
+import type { Did } from '@/lib/did';
+import type { HeadlessPhone } from './start-phone.ts';
+
+/** Somebody with a phone. */
+export interface Person {
+  did: Did;
+  phone: HeadlessPhone;
+}
+
+type StartPhone = (name: string) => Promise<HeadlessPhone>;
+
+/** Nobody else in the test file may have these names. */
+export const join = <const Names extends string[]>(startPhone: StartPhone, ...names: Names) =>
+  Promise.all(
+    names.map(async (name) => {
+      const phone = await startPhone(name);
+      return { phone, did: await phone.create('google', `${name}@example.com`) };
+    }),
+  ) as Promise<{ [Index in keyof Names]: Person }>;
+
+/** The talk as somebody's phone shows it, without what it says could not be sent. */
+export const talkOf = async ({ phone, did }: Person, peer: Person) =>
+  (await phone.talk(peer.did))
+    .filter(({ status }) => status !== 'failed')
+    .map(({ id, fromMe, text }) => ({ id, author: fromMe ? did : peer.did, text }));
+
+export const textsOf = async (person: Person, peer: Person) =>
+  (await talkOf(person, peer)).map(({ text }) => text);

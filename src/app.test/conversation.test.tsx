@@ -1,0 +1,117 @@
+import { beforeAll, expect, test, vi } from 'vitest';
+import ConversationScreen from '@/app/chat/[id]';
+import { frameReply, parseReply } from '@/services/chat/codecs/reply';
+import {
+  addConversation,
+  appendIncomingMessage,
+  appendSyncedSent,
+  conversationSessionId,
+  getConversations,
+  login,
+  waitForLocalAccountData,
+} from '@/state/chats';
+import { blockPeer } from '@/state/contacts';
+import { getPref } from '@/state/conv-prefs';
+import { takeForwardBuffer } from '@/state/forward-buffer';
+import { openRoute } from './open-route';
+
+const ANN = `did:zq:${'a'.repeat(32)}`;
+const [OWN, PEERS] = ['a'.repeat(32), 'b'.repeat(32)];
+let people = 0;
+
+beforeAll(async () => {
+  vi.spyOn(console, 'warn').mockReturnValue();
+  login('google', ANN);
+  await vi.waitFor(async () => expect(await waitForLocalAccountData(ANN)).toBe(true), 20_000);
+});
+
+/** With a question of the peer, and the own reply to it. */
+async function setUp() {
+  people += 1;
+  const peer = `did:zq:${String(people).padStart(32, '0')}`;
+  const id = addConversation(peer, 'Ben');
+  const at = (seq: number, dev: string) => ({ seq, ts: seq, order: { l: seq, c: 0, dev, seq } });
+  const question = `${PEERS}:${people}`;
+  appendIncomingMessage(peer, { id: question, text: 'Shall we?', ...at(1, PEERS) });
+  const reply = frameReply('Yes', { id: question, sender: 'Ben', digest: 'A question' });
+  appendSyncedSent(peer, { id: `${OWN}:${people}`, text: reply, ...at(2, OWN) });
+
+  const open = () => openRoute(ConversationScreen, `/chat/${id}?id=${id}`);
+  const screen = await open();
+  const button = (name: string | RegExp) => screen.getByRole('button', { name });
+  return {
+    ...{ id, peer, screen, open, button },
+    field: screen.getByTestId('chat-message-input'),
+    send: screen.getByTestId('chat-input-send'),
+    texts: () =>
+      getConversations()
+        .find((entry) => entry.id === id)
+        ?.messages.map((m) => m.text),
+    /** Opens the menu of a message. */
+    async choose(message: string, action: string) {
+      await screen
+        .getByText(new RegExp(`^${message}`))
+        .last()
+        .click({ button: 'right' });
+      await button(action).click();
+    },
+  };
+}
+
+test('a reply and an edit reach the conversation with their frames', async () => {
+  const { choose, field, send, texts, screen } = await setUp();
+  await choose('Shall we', '回复');
+  await field.fill('  Tomorrow ');
+  await send.click();
+  await expect.poll(() => texts()?.length).toBe(3);
+  const sent = parseReply(texts()?.[2] ?? '');
+  expect(sent).toMatchObject({ text: 'Tomorrow', quote: { sender: 'Ben', digest: 'Shall we?' } });
+
+  await choose('Yes', '编辑');
+  await expect.element(field).toHaveValue('Yes');
+  await field.fill('No');
+  await send.click();
+  await expect.element(screen.getByText(/^No/).last()).toBeVisible();
+  expect(parseReply(texts()?.[1] ?? '')).toMatchObject({ text: 'No', quote: { sender: 'Ben' } });
+  await expect.element(field).toHaveValue('');
+});
+
+test('what was not sent is there again', async () => {
+  const { id, field, screen, open, choose } = await setUp();
+  await choose('Shall we', '回复');
+  await field.fill('Perhaps');
+  await screen.unmount();
+  const { draft } = getPref(conversationSessionId(id) ?? '');
+  expect(draft).toMatchObject({ text: 'Perhaps', replyToMessageId: `${PEERS}:${people}` });
+
+  const again = await open();
+  await expect.element(again.getByTestId('chat-message-input')).toHaveValue('Perhaps');
+  await expect.element(again.getByText('回复 Ben')).toBeVisible();
+});
+
+test('a text that is too long stays in the field', async () => {
+  const { field, send, button, texts } = await setUp();
+  const text = 'a'.repeat(20_001);
+  await field.fill(text);
+  await send.click();
+  await button('返回编辑').click();
+  await expect.element(field).toHaveValue(text);
+  await expect.element(field).toHaveFocus();
+  expect(texts()).toHaveLength(2);
+});
+
+test('selected messages are forwarded in their order', async () => {
+  const { choose, button, screen, texts } = await setUp();
+  await choose('Yes', '选择');
+  await screen.getByRole('checkbox', { name: 'Shall we' }).click();
+  await button('转发').click();
+  expect(takeForwardBuffer().map(({ text }) => text)).toEqual(texts());
+  await expect.poll(() => location.pathname).toBe('/group-invite-forward');
+});
+
+test('a blocked peer can be unblocked, and only then written to', async () => {
+  const { peer, button, field } = await setUp();
+  await blockPeer(peer);
+  await button('解除屏蔽').click();
+  await expect.element(field).toBeVisible();
+});

@@ -1,0 +1,54 @@
+import type { ReactNode } from 'react';
+import { ScrollView, StyleSheet, View } from 'react-native';
+import { PayDivider, PayInfoCard, PayNetworkRow } from '@/components/payment/pay-info-card';
+import { AppText } from '@/components/ui/app-text';
+import { C, FontFamily, S, T } from '@/theme/tokens';
+import type { useRegistrationFee } from './use-registration-fee';
+
+/** What both steps of the registration fee know. */
+export interface FeeProps {
+  fee: ReturnType<typeof useRegistrationFee>;
+  /** As people call it. */
+  network: string;
+  payer: string;
+  onBack: () => void;
+}
+
+/** In place of a value that there isn't yet. */
+export const NONE = '—';
+
+export const FeeBody = ({ children }: { children: ReactNode }) => (
+  <ScrollView contentContainerStyle={styles.body}>{children}</ScrollView>
+);
+
+export function FeeAmount({ color = C.ink }: { color?: string }) {
+  return (
+    <View style={styles.fee}>
+      <AppText raw style={[styles.amount, { color }]}>
+        0.1
+      </AppText>
+      <AppText raw style={[styles.unit, { color }]}>
+        USDT
+      </AppText>
+    </View>
+  );
+}
+
+export function FeeCard({ network, children }: { network: string; children: ReactNode }) {
+  return (
+    <PayInfoCard style={styles.card}>
+      <PayNetworkRow value={network} />
+      <PayDivider />
+      {children}
+    </PayInfoCard>
+  );
+}
+
+const styles = StyleSheet.create({
+  body: { alignItems: 'center', gap: S.md, paddingBottom: S.md, paddingHorizontal: S.md },
+  fee: { alignItems: 'baseline', flexDirection: 'row', gap: S.sm },
+  amount: { fontFamily: FontFamily.bold, fontSize: 40, lineHeight: 48 },
+  unit: T.itemTitle,
+  // The page is as white as the card.
+  card: { borderColor: C.borderStrong, borderWidth: 1 },
+});

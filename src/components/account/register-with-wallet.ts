@@ -1,0 +1,34 @@
+import type { Did } from '@/lib/did';
+import { logFailure } from '@/lib/errors';
+import { recordWalletCreationChain } from '@/services/account/wallet-identity';
+import { keepSignedInSession } from '@/services/auth/local-identity';
+import { generateSalt, registerWalletWithProof } from '@/services/identity';
+import type { Wallet } from '@/services/identity/credential';
+import { paymentError, paymentTrace } from '@/services/payment/payment-trace';
+import type { WalletCreationChain } from '@/services/wallet/wallet-networks';
+import type { ConfirmedPayment } from './use-registration-fee';
+
+/** Makes the identity that the payment is for. The wallet is asked for two signatures. */
+export async function registerWithWallet(
+  wallet: Wallet,
+  { flowId, ...payment }: ConfirmedPayment,
+  chain: WalletCreationChain,
+): Promise<Did> {
+  try {
+    const { did } = await registerWalletWithProof({
+      ...wallet,
+      ...payment,
+      diagnosticId: flowId,
+      salt: generateSalt(),
+    });
+    paymentTrace(flowId, 'screen.done', { did, txHash: payment.txHash });
+    await recordWalletCreationChain(did, chain).catch(
+      logFailure('[wallet-identity] registration metadata save failed', { did }),
+    );
+    await keepSignedInSession(did);
+    return did;
+  } catch (error) {
+    paymentTrace(flowId, 'screen.error', { phase: 'create-identity', ...paymentError(error) });
+    throw error;
+  }
+}

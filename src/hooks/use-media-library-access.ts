@@ -1,0 +1,44 @@
+import { useEffect, useEffectEvent, useState } from 'react';
+import { appState } from '@/platform/app-state';
+import { watchMediaLibrary } from '@/platform/media-library';
+import * as systemUi from '@/services/app-lock/system-ui';
+import { followMediaAccess, type MediaAccessStatus } from '@/services/media/follow-media-access';
+
+export interface MediaLibraryAccessState {
+  status: MediaAccessStatus;
+  /** Keep it when work begins, and drop the results once it is no longer current. */
+  revision: number;
+  isCurrent: (revision: number) => boolean;
+}
+
+interface Callbacks {
+  onDenied?: () => void;
+  onError?: () => void;
+}
+
+/** What the app may see of the phone's pictures. Asks for it once. */
+export function useMediaLibraryAccess(
+  purpose: systemUi.MediaPurpose,
+  callbacks: Callbacks = {},
+): MediaLibraryAccessState {
+  const [access, setAccess] = useState<Pick<MediaLibraryAccessState, 'status' | 'revision'>>({
+    status: 'unknown',
+    revision: 0,
+  });
+  const [revisions] = useState({ current: 0 });
+  const onDenied = useEffectEvent(() => callbacks.onDenied?.());
+  const onError = useEffectEvent(() => callbacks.onError?.());
+
+  useEffect(
+    () =>
+      followMediaAccess(purpose, revisions, {
+        ...{ ...systemUi, watchMediaLibrary, appState },
+        onStatus: (status, revision) => setAccess({ status, revision }),
+        onDenied: () => onDenied(),
+        onError: () => onError(),
+      }),
+    [purpose, revisions],
+  );
+
+  return { ...access, isCurrent: (revision) => revision === revisions.current };
+}

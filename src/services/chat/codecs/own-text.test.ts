@@ -1,0 +1,32 @@
+import { expect, test } from 'vitest';
+import { frameContactCard } from './cards';
+import { frameMention, MENTION_ALL, parseMention } from './mentions';
+import { ownTextOf, withOwnText } from './own-text';
+import { frameReply, parseReply } from './reply';
+
+const quote = { id: 'd1:1', sender: 'Ben', digest: '"hi"' };
+const reply = frameReply('see you', quote);
+const spans = [
+  { did: MENTION_ALL, start: 0, end: 4 },
+  { did: 'ben', start: 5, end: 9 },
+];
+const mention = frameMention('@all @ben hi', spans);
+
+test('only what the author typed is shown for editing', () => {
+  const bodies = ['plain', reply, mention, frameContactCard({ did: 'ben' }), '\0\0other:{}'];
+  expect(bodies.map(ownTextOf)).toEqual(['plain', 'see you', '@all @ben hi', '', '']);
+});
+
+test('an edit keeps what the text stands in', () => {
+  expect(withOwnText('plain', ' new ')).toBe(' new ');
+  expect(parseReply(withOwnText(reply, 'say "hi"\n'))).toEqual({ text: 'say "hi"', quote });
+  expect(parseMention(withOwnText(mention, 'hi @ben'))).toEqual({
+    text: 'hi @ben',
+    mentions: [{ did: 'ben', start: 3, end: 7 }],
+    all: false,
+  });
+  expect(withOwnText(mention, 'nobody')).toBe('nobody');
+  // Neither changes anything in the message.
+  expect(withOwnText(reply, ' see you ')).toBe(reply);
+  expect(withOwnText(reply, ' \n')).toBe(' \n');
+});

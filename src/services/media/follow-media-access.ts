@@ -1,0 +1,108 @@
+import { messageOf } from '@/lib/errors';
+import { whileCurrent } from '@/lib/while-current';
+import type { AppState } from '@/platform/app-state';
+import type { MediaPermission } from '@/platform/media-library';
+import type { MediaPurpose } from '@/services/app-lock/system-ui';
+
+export type MediaAccessStatus = 'unknown' | 'all' | 'limited' | 'denied' | 'error';
+
+export interface MediaAccessPorts {
+  getMediaLibraryPermission(purpose: MediaPurpose): Promise<MediaPermission>;
+  askMediaLibraryPermission(purpose: MediaPurpose): Promise<MediaPermission>;
+  /** Lets the user change what the app may see. */
+  reselectMediaLibraryPermission(purpose: MediaPurpose): Promise<void>;
+  watchMediaLibrary(onChange: () => void): () => void;
+  appState: { current: AppState; subscribe(listener: (state: AppState) => void): () => void };
+
+  onStatus(status: MediaAccessStatus, revision: number): void;
+  /** Once for each time that the access went away. */
+  onDenied(): void;
+  onError(): void;
+}
+
+/**
+ * Whether the library may be read, also after the user has changed it elsewhere. `revisions` counts
+ * what makes earlier answers old. Gives the function that ends it.
+ */
+export function followMediaAccess(
+  purpose: MediaPurpose,
+  revisions: { current: number },
+  ports: MediaAccessPorts,
+): () => void {
+  let seenState = ports.appState.current;
+  let isBusy = false;
+  let isAskedAgain = false;
+  let isFirst = true;
+  let isDenialTold = false;
+
+  async function read(step: <V>(work: Promise<V>) => Promise<V>): Promise<MediaPermission> {
+    const query = () => step(ports.getMediaLibraryPermission(purpose));
+    const found = await query();
+    const mayDisturb = isFirst;
+    isFirst = false;
+    if (!mayDisturb) return found;
+    if (!found.granted) {
+      return found.canAskAgain ? step(ports.askMediaLibraryPermission(purpose)) : found;
+    }
+    if (found.accessPrivileges !== 'limited') return found;
+    await step(ports.reselectMediaLibraryPermission(purpose));
+    return query();
+  }
+
+  async function refresh(): Promise<void> {
+    revisions.current += 1;
+    if (seenState !== 'active') return;
+    if (isBusy) {
+      isAskedAgain = true;
+      return;
+    }
+    isBusy = true;
+    const revision = revisions.current;
+    try {
+      await whileCurrent(
+        () => revisions.current,
+        async (step) => tell(await read(step), revision),
+      );
+    } catch (error) {
+      fail(error, revision);
+    }
+    isBusy = false;
+    if (!isAskedAgain) return;
+    isAskedAgain = false;
+    void refresh();
+  }
+
+  function tell({ granted, accessPrivileges }: MediaPermission, revision: number): void {
+    if (granted) ports.onStatus(accessPrivileges === 'limited' ? 'limited' : 'all', revision);
+    else ports.onStatus('denied', revision);
+    if (!granted && !isDenialTold) ports.onDenied();
+    isDenialTold = !granted;
+  }
+
+  function fail(error: unknown, revision: number): void {
+    const { code } = Object(error);
+    const details = { purpose, code, message: messageOf(error) };
+    console.warn('[media-permission] 查询/更新相册权限失败', details);
+    if (revisions.current !== revision) return;
+    isFirst = false;
+    ports.onStatus('error', revision);
+    ports.onError();
+  }
+
+  const stops = [
+    ports.watchMediaLibrary(() => void refresh()),
+    ports.appState.subscribe((state) => {
+      const isBack = state === 'active' && seenState !== 'active';
+      seenState = state;
+      if (isBack) void refresh();
+      else if (state !== 'active') revisions.current += 1;
+    }),
+  ];
+  void refresh();
+
+  return () => {
+    revisions.current += 1;
+    isAskedAgain = false;
+    for (const stop of stops) stop();
+  };
+}

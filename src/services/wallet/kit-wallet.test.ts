@@ -1,0 +1,57 @@
+import { expect, test, vi } from 'vitest';
+import type { WalletSession } from '@/platform/wallet-kit-provider';
+import { createMobileAppKit } from './create-wallet-kit';
+import { connectKitWallet, kitWalletId } from './kit-wallet';
+import { fakePhone, fakeProvider, sessionWith } from './wallet-fixture';
+
+function setUp(approve?: () => Promise<WalletSession>) {
+  const provider = fakeProvider(sessionWith('from before'), approve);
+  const kit = createMobileAppKit({
+    createProvider: async () => provider,
+    chains: ['eip155:1'],
+    wallets: [],
+    opening: fakePhone([]).opening,
+    markBootStep() {},
+  });
+  return { kit, provider };
+}
+
+test.each([
+  ['MetaMask Wallet', 'metamask'],
+  ['OKX', 'okx'],
+  ['my trust wallet', 'trust'],
+  ['Coinbase', 'coinbase'],
+  ['Coinbase Wallet', undefined],
+  ['', undefined],
+])('a wallet called "%s" has the id %s', (name, id) => {
+  expect(kitWalletId(name)).toBe(id);
+});
+
+test('a wallet from the list signs for its address', async () => {
+  const { kit, provider } = setUp(async () => sessionWith('OKX Wallet', ['eip155:56']));
+  const wallet = await connectKitWallet(kit, new AbortController().signal);
+  expect(wallet).toMatchObject({ evmChains: [56], walletId: 'okx' });
+
+  provider.request.mockResolvedValue('0x0aFF');
+  expect(await wallet?.sign(Uint8Array.of(1, 255), 'eip155:56')).toEqual(Uint8Array.of(10, 255));
+  const params = ['0x01ff', wallet?.address];
+  expect(provider.request).toHaveBeenCalledWith({ method: 'personal_sign', params }, 'eip155:56');
+  provider.end();
+  await expect(wallet?.sign(Uint8Array.of(1))).rejects.toThrow('未连接钱包');
+});
+
+test('whoever closes the list, or leaves its screen, connects nothing', async () => {
+  vi.spyOn(console, 'warn').mockReturnValue();
+  const { kit } = setUp(() => new Promise(() => {}));
+  const closed = connectKitWallet(kit, new AbortController().signal);
+  await expect.poll(() => kit.getSnapshot().pairingUri).not.toBeNull();
+  kit.close();
+  expect(await closed).toBeNull();
+
+  const screen = new AbortController();
+  const left = connectKitWallet(kit, screen.signal);
+  await expect.poll(() => kit.getSnapshot().isOpen).toBe(true);
+  screen.abort();
+  expect(await left).toBeNull();
+  expect(kit.getSnapshot().isOpen).toBe(false);
+});
