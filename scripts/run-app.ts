@@ -41,7 +41,10 @@ const serve = async ({ config }: LocalNetwork, port: number): Promise<Running> =
   serveWebApp({ folder: await buildWebApp(), config, port });
 
 /** The bundler serves the app and reloads it when a source changes. */
-async function develop({ config }: LocalNetwork, port: number): Promise<Running> {
+export async function develop(
+  { config }: Pick<LocalNetwork, 'config'>,
+  port: number,
+): Promise<Running> {
   const settings = JSON.stringify(config).replaceAll(APP_ORIGIN, `http://localhost:${port}`);
   const expo = spawn(
     process.execPath,

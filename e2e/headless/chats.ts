@@ -2,6 +2,7 @@ import type { Did } from '@/lib/did';
 import { messageRuntime } from '@/services/relay/message-runtime';
 import * as chats from '@/state/chats';
 import { isConvMuted } from '@/state/conv-prefs';
+import { dbWrite } from '@/state/db/account-db';
 
 // What the chat screens do.
 
@@ -35,3 +36,18 @@ export const edit = (peer: Did, id: string, text: string): boolean =>
 
 export const react = (peer: Did, id: string, emoji: string): boolean =>
   chats.sendReaction(conversationWith(peer)?.id ?? '', id, emoji);
+
+/** Resolves when the peer's text stands in the database. */
+export async function received(peer: Did, text: string): Promise<void> {
+  await new Promise<void>((resolve) => {
+    const look = () => {
+      if (!talk(peer).some((message) => message.text === text)) return;
+      end();
+      resolve();
+    };
+    const end = chats.subscribeConversations(look);
+    look();
+  });
+  // The queue has written by then what was asked for before.
+  await dbWrite(async () => {});
+}

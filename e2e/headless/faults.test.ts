@@ -23,7 +23,7 @@ test('a phone that ends at any write loses nothing and sends nothing twice', asy
   startPhone,
 }) => {
   const [ann, ...others] = await join(startPhone, 'ann', 'ben', 'cem', 'dan', 'eve');
-  const lastWrite = 44;
+  const lastWrite = 32;
   const live = async ({ phone, did }: Person, first: number) => {
     for (let write = first; write <= lastWrite; write += others.length) {
       await phone.stopAtWrite(write);
@@ -77,21 +77,28 @@ function emptyStore({ state: { messages } }: LocalNetwork): void {
   for (let key = first(); key; key = first()) messages.delete(...key.split(' '));
 }
 
-test.for([10, -10])('a clock that is %i minutes off changes no order', async (minutes, kit) => {
-  const [ann, ben] = await join(kit.startPhone, `ada${minutes}`, `bea${minutes}`);
-  await ben.phone.setClockAhead(minutes * 60_000);
-  const texts: string[] = [];
-  for (const [from, to] of [...[ann, ben, ann, ben].entries()].map(
-    ([index, person]) => [person, index % 2 ? ann : ben] as const,
-  )) {
-    texts.push(`text ${texts.length}`);
-    await from.phone.write(to.did, texts.at(-1) ?? '');
-    await expect.poll(() => textsOf(to, from)).toEqual(texts);
-  }
-  await Promise.all([ann.phone.write(ben.did, 'at once'), ben.phone.write(ann.did, 'at once')]);
-  await expect.poll(() => textsOf(ann, ben)).toHaveLength(6);
-  await expectSameTalk(ann, ben);
-});
+test.for([10, -10])(
+  'a clock that is %i minutes off changes no order',
+  async (minutes, { startPhone }) => {
+    const [ann, ben] = await join(startPhone, `ada${minutes}`, `bea${minutes}`);
+    await ben.phone.setClockAhead(minutes * 60_000);
+    const turns: [Person, Person][] = [
+      [ann, ben],
+      [ben, ann],
+      [ann, ben],
+      [ben, ann],
+    ];
+    const texts: string[] = [];
+    for (const [from, to] of turns) {
+      texts.push(`text ${texts.length}`);
+      await from.phone.write(to.did, texts.at(-1) ?? '');
+      await expect.poll(() => textsOf(to, from)).toEqual(texts);
+    }
+    await Promise.all([ann.phone.write(ben.did, 'at once'), ben.phone.write(ann.did, 'at once')]);
+    await expect.poll(() => textsOf(ann, ben)).toHaveLength(6);
+    await expectSameTalk(ann, ben);
+  },
+);
 
 test('after a phone got old keys back, both talk on, and see what they missed', async ({
   startPhone,

@@ -20,7 +20,7 @@ export function stopAtWrite(writes: number): void {
   const places: [object | null, string[]][] = [
     [keyValue, ['setItem', 'removeItem']],
     [secureStore, ['setItem', 'removeItem']],
-    [getAccountDb(), ['runAsync', 'execAsync']],
+    [getAccountDb(), ['runAsync']],
   ];
   for (const [store, names] of places) {
     for (const name of store ? names : []) {

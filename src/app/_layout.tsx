@@ -34,10 +34,11 @@ export default function RootLayout() {
   const path = usePathname();
   markHydrateOffset('renderStart');
   const areFontsSettled = useAppFonts();
+  const isLocaleSettled = useSettledLocale();
   const isHydrated = useHydratedAuth();
   const { loggedIn, did } = useAuth();
   const deviceSession = useDeviceSessionEpoch();
-  const isReady = isHydrated && areFontsSettled;
+  const isReady = isHydrated && areFontsSettled && isLocaleSettled;
 
   useDeviceRemovalWatch();
 
@@ -98,13 +99,23 @@ function useAppFonts(): boolean {
   return areSettled;
 }
 
+/** Whether the texts in the user's language are there. */
+function useSettledLocale(): boolean {
+  const [isSettled, setSettled] = useState(false);
+
+  useEffect(() => {
+    // A push may have started the app long ago, and the phone's language may have changed since.
+    void initLocale().then(() => setSettled(true));
+  }, []);
+
+  return isSettled;
+}
+
 /** Whether it is known who is signed in. */
 function useHydratedAuth(): boolean {
   const [isHydrated, setHydrated] = useState(false);
 
   useEffect(() => {
-    // A push may have started the app long ago, and the phone's language may have changed since.
-    void initLocale();
     void hydrateAuth().finally(() => setHydrated(true));
   }, []);
 

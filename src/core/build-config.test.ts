@@ -17,14 +17,27 @@ test.each<[string, Partial<BuildSettings>, string | RegExp]>([
   ['an address without a scheme', { SCAN_BASE_URL: 'scan.example' }, /SCAN_BASE_URL is wrong/],
   ['text for a number', { WAKU_SHARD: '0' as never }, /WAKU_SHARD is wrong, as in 0/],
   ['a relay without addresses', { RELAYS: [{} as never] }, /RELAYS is wrong.*wakuMultiaddrs/],
-  [
-    'the local network with a server elsewhere',
-    { STORE_SWARM0_URL: 'https://store.example' },
-    /LOCAL_NETWORK must be false.*STORE_SWARM0_URL/,
-  ],
 ])('names %s', (_, change, message) => {
   expect(() => checkSettings({ ...settings, ...change })).toThrow(message);
   expect(() => configureBuild(change)).toThrow(message);
+});
+
+test.each<Partial<BuildSettings>>([
+  { STORE_SWARM0_URL: 'https://store.example' },
+  { STORE_SWARM1_URL: 'http://127.0.0.1:80@store.example/' },
+  { PROVER_BASE_URL: 'http://localhost.example/prover' },
+  { GOOGLE_TOKEN_URL: 'https://oauth.example/token' },
+  { THRESHOLD_NODES: [{ baseUrl: 'https://node.example', shareIndex: 1 }] },
+  { THRESHOLD_SRV_NAME: '_threshold._tcp.example' },
+  {
+    RELAYS: settings.RELAYS.map((relay) => ({ ...relay, wakuMultiaddrs: ['/dns4/relay.example'] })),
+  },
+])('the local network, with its test wallet, ends where a server is elsewhere: %j', (change) => {
+  const [name] = Object.keys(change);
+  const message = new RegExp(`LOCAL_NETWORK must be false, as ${name} is elsewhere`);
+  expect(() => configureBuild(change)).toThrow(message);
+  expect(() => configureBuild({ ...change, LOCAL_NETWORK: false })).not.toThrow();
+  configureBuild(settings);
 });
 
 test('names everything that is missing at once', () => {

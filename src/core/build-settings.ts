@@ -105,24 +105,28 @@ export function checkSettings(settings: Partial<BuildSettings>): BuildSettings {
   return checked;
 }
 
+/** Addresses of relays begin with "/". */
+const SERVER = /^(\/|(https?|wss?):)/i;
+/** To the end of the port, or "http://localhost:1@elsewhere.example" would pass. */
+const HERE = /^((http|ws):\/\/(127\.0\.0\.1|localhost)(:\d+)?(\/|$)|\/ip4\/127\.0\.0\.1\/)/;
+
 function serversElsewhere(settings: BuildSettings): string[] {
-  const { APPLE_WEB_LOGIN, RELAYS, THRESHOLD_NODES } = settings;
-  const servers = {
-    PROVER_BASE_URL: settings.PROVER_BASE_URL,
-    NAME_BASE_URL: settings.NAME_BASE_URL,
-    SCAN_BASE_URL: settings.SCAN_BASE_URL,
-    STORE_SWARM0_URL: settings.STORE_SWARM0_URL,
-    GOOGLE_AUTHORIZE_URL: settings.GOOGLE_AUTHORIZE_URL,
-    APPLE_WEB_LOGIN: APPLE_WEB_LOGIN?.authorizeUrl ?? '',
-    ...Object.fromEntries(RELAYS.map(({ rest }, place) => [`RELAYS ${place}`, rest])),
-    ...Object.fromEntries(
-      THRESHOLD_NODES.map(({ baseUrl }, place) => [`THRESHOLD_NODES ${place}`, baseUrl]),
-    ),
-  };
-  return Object.entries(servers)
-    .filter(([, url]) => url && !/^http:\/\/(127\.0\.0\.1|localhost)[:/]/.test(url))
-    .map(([name, url]) => `LOCAL_NETWORK must be false, as ${name} is elsewhere: ${url}`);
+  // These two only say where the app itself is.
+  const { APP_METADATA, APPLE_WEB_RETURN_URL, THRESHOLD_SRV_NAME, ...servers } = settings;
+  const elsewhere = Object.entries(servers).flatMap(([name, value]) =>
+    textsIn(value)
+      .filter((text) => SERVER.test(text) && !HERE.test(text))
+      .map((text) => [name, text]),
+  );
+  // Its answer comes from the public DNS.
+  if (THRESHOLD_SRV_NAME) elsewhere.push(['THRESHOLD_SRV_NAME', THRESHOLD_SRV_NAME]);
+  return elsewhere.map(
+    ([name, text]) => `LOCAL_NETWORK must be false, as ${name} is elsewhere: ${text}`,
+  );
 }
+
+const textsIn = (value: unknown): string[] =>
+  typeof value === 'string' ? [value] : Object.values(Object(value)).flatMap(textsIn);
 
 // Rules.
 

@@ -19,7 +19,7 @@ import { clearDraft } from '@/state/conv-prefs';
 import { useConversationDraft } from './use-conversation-draft';
 import type { useMessageTranslation } from './use-message-translation';
 import { useSendTranslation } from './use-send-translation';
-import type { ShowToast } from './use-toast';
+import { FAILURE, type ShowToast } from './use-toast';
 
 /** Of a quoted message, in UTF-16 units. */
 const DIGEST_MAX = 60;
@@ -150,6 +150,6 @@ export function useConversationComposer(options: Options) {
     },
 
     /** Voice notes are not available yet. */
-    record: () => showToast(t('功能开发中')),
+    record: () => showToast(t('功能开发中'), FAILURE),
   };
 }

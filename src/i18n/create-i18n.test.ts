@@ -1,16 +1,22 @@
 import { expect, test, vi } from 'vitest';
 import { CATALOGS } from './catalogs';
-import { createI18n, type TextParams } from './create-i18n';
+import { type Catalog, createI18n, type TextParams } from './create-i18n';
 import { resolveLocale } from './device-locale';
 import { localeNameIn } from './locale-names';
 
-function setUp({ stored = null }: { stored?: string | null } = {}) {
+interface SetUp {
+  stored?: string | null;
+  fetchKorean?: () => Promise<Catalog>;
+}
+
+function setUp({ stored = null, fetchKorean = async () => ({ 重试: '다시 시도' }) } = {} as SetUp) {
   const written: string[] = [];
   const i18n = createI18n({
     catalogs: [
       ...CATALOGS,
       ['en', { 你已被移出: 'You were removed', '{n} 分钟前': '{n} min ago', 空: '' }],
     ],
+    loaders: { ko: fetchKorean },
     readPreference: async () => stored,
     async writePreference(preference) {
       written.push(preference);
@@ -74,6 +80,24 @@ test('a choice holds at once, also when it cannot be stored', async () => {
   await i18n.setLocalePref('system');
   expect(told).toHaveBeenCalledTimes(2);
   expect(written).toEqual(['ja', 'system']);
+  warn.mockRestore();
+});
+
+test('keeps the language until the texts of the next are there, unless another is chosen', async () => {
+  const { i18n } = setUp();
+  const stored = i18n.setLocalePref('ko');
+  expect([i18n.currentPref(), i18n.currentLocale()]).toEqual(['ko', 'zh-Hans']);
+  await stored;
+  expect([i18n.currentLocale(), i18n.t('重试')]).toEqual(['ko', '다시 시도']);
+
+  const hasty = setUp().i18n;
+  await Promise.all([hasty.setLocalePref('ko'), hasty.setLocalePref('ja')]);
+  expect(hasty.currentLocale()).toBe('ja');
+
+  const offline = setUp({ fetchKorean: () => Promise.reject(new Error('offline')) }).i18n;
+  const warn = vi.spyOn(console, 'warn').mockImplementation(() => {});
+  await offline.setLocalePref('ko');
+  expect(offline.currentLocale()).toBe('zh-Hans');
   warn.mockRestore();
 });
 

@@ -3,5 +3,13 @@ import type { LocaleCode } from './locales';
 
 /** Texts that came after the catalogs were closed. */
 export const EXTRA_ENTRIES: Partial<Record<LocaleCode, Catalog>> = {
-  en: {},
+  en: {
+    键盘: 'Keyboard',
+    附件: 'Attach',
+    表情: 'Emoji',
+    '添加 ': 'Add ',
+    ' 为联系人': ' to your contacts',
+    未查询到支付记录: 'No payment found',
+    下载离线翻译语言包: 'Download offline language pack',
+  },
 };

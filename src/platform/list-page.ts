@@ -1,18 +1,12 @@
 import { createSnapshot } from '@/lib/snapshot';
 import { createGlide } from './glide';
 import type { InvertedListHandle } from './inverted-list';
-import { createRowPlaces } from './row-places';
+import { createRowPlaces, type Rows } from './row-places';
 
 /** Drawn above and below the page, so that scrolling meets no gaps. */
 const MARGIN = 600;
 /** In pages, as on phones. */
 const END_THRESHOLD = 0.4;
-
-/** From `first` up to `end`, which isn't among them. */
-export interface Rows {
-  first: number;
-  end: number;
-}
 
 interface Listeners {
   onScroll(offset: number): void;
@@ -51,13 +45,9 @@ export function createListPage() {
       index: drawn.first + rows().children.length - 1 - index,
     }));
 
-  const rowsBetween = (low: number, high: number): Rows => ({
-    first: places.rowAt(low - space),
-    end: Math.min(items.length, places.rowAt(high - space) + 1),
-  });
-
   function drawAround(): void {
-    const next = rowsBetween(offset() - MARGIN, offset() + height() + MARGIN);
+    const low = offset() - space;
+    const next = places.between(low - MARGIN, low + height() + MARGIN);
     const { first, end } = wanted.get();
     if (next.first !== first || next.end !== end) wanted.set(next);
   }
@@ -75,19 +65,13 @@ export function createListPage() {
   }
 
   function tell(): void {
-    const [low, page] = [offset(), height()];
-    const shown = rowsBetween(low, low + page);
-    const isHalfSeen = (index: number) => {
-      const [from, to] = [places.edgeOf(index) + space, places.edgeOf(index + 1) + space];
-      return Math.min(to, low + page) - Math.max(from, low) >= (to - from) / 2;
-    };
-    while (shown.first < shown.end && !isHalfSeen(shown.first)) shown.first += 1;
-    while (shown.first < shown.end && !isHalfSeen(shown.end - 1)) shown.end -= 1;
-    const seen = `${items[shown.first]?.id} ${items[shown.end - 1]?.id} ${shown.end - shown.first}`;
-    if (seen !== viewable) listeners?.onViewable(shown.first, shown.end);
+    const low = offset() - space;
+    const { first, end } = places.mostlyBetween(low, low + height());
+    const seen = `${items[first]?.id} ${items[end - 1]?.id} ${end - first}`;
+    if (seen !== viewable) listeners?.onViewable(first, end);
     viewable = seen;
 
-    const isNear = places.total() + space - low - page < END_THRESHOLD * page;
+    const isNear = places.total() - low - height() < END_THRESHOLD * height();
     if (isNear && !hasReachedEnd) listeners?.onEndReached();
     hasReachedEnd = isNear;
   }

@@ -1,6 +1,12 @@
 /** How high a row is taken to be until it was drawn. */
 const GUESS = 64;
 
+/** From `first` up to `end`, which isn't among them. */
+export interface Rows {
+  first: number;
+  end: number;
+}
+
 /** Where the rows of a long list stand, of which only a few are drawn. The first is at the bottom. */
 export function createRowPlaces() {
   const measured = new Map<string, number>();
@@ -21,19 +27,39 @@ export function createRowPlaces() {
   const edgeOf = (index: number): number =>
     edges[Math.max(0, Math.min(index, ids.length))] as number;
 
+  /** The row at this height, or the nearest. */
+  function rowAt(height: number): number {
+    let [low, high] = [0, ids.length - 1];
+    while (low < high) {
+      const middle = (low + high) >> 1;
+      if (edgeOf(middle + 1) > height) high = middle;
+      else low = middle + 1;
+    }
+    return Math.max(0, low);
+  }
+
+  const between = (low: number, high: number): Rows => ({
+    first: rowAt(low),
+    end: Math.min(ids.length, rowAt(high) + 1),
+  });
+
   return {
     edgeOf,
     total: (): number => edgeOf(ids.length),
 
-    /** The row at this height, or the nearest. */
-    rowAt(height: number): number {
-      let [low, high] = [0, ids.length - 1];
-      while (low < high) {
-        const middle = (low + high) >> 1;
-        if (edgeOf(middle + 1) > height) high = middle;
-        else low = middle + 1;
-      }
-      return Math.max(0, low);
+    rowAt,
+    between,
+
+    /** Those of which at least half lies between. */
+    mostlyBetween(low: number, high: number): Rows {
+      const isMostly = (index: number) => {
+        const [from, to] = [edgeOf(index), edgeOf(index + 1)];
+        return Math.min(to, high) - Math.max(from, low) >= (to - from) / 2;
+      };
+      let { first, end } = between(low, high);
+      while (first < end && !isMostly(first)) first += 1;
+      while (first < end && !isMostly(end - 1)) end -= 1;
+      return { first, end };
     },
 
     measure(rows: Iterable<{ index: number; height: number }>): void {

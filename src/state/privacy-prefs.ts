@@ -6,6 +6,7 @@ export const {
   hydratePrivacyPrefs,
   privacyPrefsLoadedFor,
   getPrivacyPrefsSnapshot,
+  privacyPrefsOf,
   updatePrivacyPrefs,
   subscribePrivacyPrefs,
   privacyPrefsLoaded,

@@ -125,7 +125,8 @@ function ConversationList({ rows, bottom }: { rows: Conversation[]; bottom: numb
         renderItem={({ item }) => <Row c={item} ctl={control} />}
         getItemLayout={rowLayout}
         initialNumToRender={12}
-        windowSize={7}
+        maxToRenderPerBatch={5}
+        windowSize={5}
         scrollEnabled={!isSwiping && !pullDragging}
         scrollEventThrottle={16}
         {...(HAS_CONVERSATION_PULL_BOUNCE && { onScroll, overScrollMode: 'never' })}

@@ -26,9 +26,9 @@ import { useConversationCall } from '@/hooks/use-conversation-call';
 import { useConversationComposer } from '@/hooks/use-conversation-composer';
 import { useKeyboard } from '@/hooks/use-keyboard';
 import { useMessageContext } from '@/hooks/use-message-context';
-import { useMessageSelection } from '@/hooks/use-message-selection';
 import { useMessageTranslation } from '@/hooks/use-message-translation';
 import { useOpenConversation } from '@/hooks/use-open-conversation';
+import { useSelectedMessages } from '@/hooks/use-selected-messages';
 import { FAILURE, useToast } from '@/hooks/use-toast';
 import { useT } from '@/i18n/i18n';
 import { keyboard } from '@/platform/keyboard';
@@ -51,7 +51,7 @@ export default function ConversationScreen() {
 }
 
 function ConversationPage({ conversation }: { conversation: Conversation }) {
-  const { id, did: peerDid, messages } = conversation;
+  const { id, did: peerDid } = conversation;
   const t = useT();
   const { top, bottom } = useSafeAreaInsets();
   const isBlocked = useContact(peerDid)?.state === 'blocked' && isDirect(conversation);
@@ -59,9 +59,14 @@ function ConversationPage({ conversation }: { conversation: Conversation }) {
   const [missingPermission, setMissingPermission] = useState<PermissionScene>();
   const [menu, setMenu] = useState<MenuTarget | null>(null);
   const [composerHeight, setComposerHeight] = useState(BAR_H);
-  const selection = useMessageSelection();
+  const selection = useSelectedMessages({
+    ...{ conversation, showToast },
+    onForward() {
+      setMenu(null);
+      router.push({ pathname: '/group-invite-forward', params: { forward: '1' } });
+    },
+  });
   const { selectMode, selectedIds } = selection;
-  const [isDeleting, setDeleting] = useState(false);
 
   const onTooLongToTranslate = () => showToast(t('文本过长，需设置第三方翻译'), FAILURE);
   const translation = useMessageTranslation(onTooLongToTranslate);
@@ -79,19 +84,6 @@ function ConversationPage({ conversation }: { conversation: Conversation }) {
   function unblock(): void {
     unblockPeer(peerDid);
     showToast(t('已解除屏蔽 · 不会自动恢复好友关系'), { duration: 2600 });
-  }
-
-  function forward(selected: readonly ChatMessage[]): void {
-    if (!selection.forward(selected)) return;
-    setMenu(null);
-    router.push({ pathname: '/group-invite-forward', params: { forward: '1' } });
-  }
-
-  function deleteSelected(): void {
-    for (const messageId of selectedIds) deleteMessageLocal(id, messageId);
-    showToast(t('{length} 条已删除', { length: selectedIds.size }));
-    setDeleting(false);
-    selection.exit();
   }
 
   /** The menu lies above a copy of the pressed row, so it has to know its place. */
@@ -145,8 +137,8 @@ function ConversationPage({ conversation }: { conversation: Conversation }) {
               absolute
               bottomInset={bottom}
               count={selectedIds.size}
-              onDelete={() => setDeleting(true)}
-              onForward={() => forward(messages.filter((message) => selectedIds.has(message.id)))}
+              onDelete={selection.askToDelete}
+              onForward={selection.forwardSelected}
             />
           ) : isBlocked ? (
             <UnblockBar onUnblock={unblock} />
@@ -162,10 +154,10 @@ function ConversationPage({ conversation }: { conversation: Conversation }) {
       </ChatKeyboardGestureArea>
 
       <ConfirmSheet
-        visible={isDeleting}
+        visible={selection.isDeleting}
         confirmLabel={t('删除')}
-        onCancel={() => setDeleting(false)}
-        onConfirm={deleteSelected}
+        onCancel={selection.keep}
+        onConfirm={selection.deleteSelected}
       />
       <Toast {...toast} />
       <PermissionSheet
@@ -185,7 +177,7 @@ function ConversationPage({ conversation }: { conversation: Conversation }) {
         handlers={{
           reply: composer.reply,
           edit: composer.edit,
-          fwd: (message) => forward([message]),
+          fwd: (message) => selection.forward([message]),
           sel: (message) => selection.enter(message.id),
           ...(translation.prefs && {
             translate: (message: ChatMessage) => translation.translate(message.id, message.text),

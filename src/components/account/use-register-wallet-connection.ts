@@ -45,6 +45,8 @@ async function connectOnce({ walletId, signal, connect, ...next }: Options): Pro
     );
     next.onUnrecognized();
   } catch (error) {
+    // The next screen may be connecting already.
+    if (signal.aborted) return;
     await reset().catch(() => {});
     if (signal.aborted) return;
     if (isWalletRefusal(error)) {

@@ -83,7 +83,8 @@ function Sections({ sections, presence, mode, hasLetters }: SectionsProps) {
         ItemSeparatorComponent={mode === 'name' ? Gap : null}
         getItemLayout={(_, index) => slotAt(index)}
         initialNumToRender={12}
-        windowSize={7}
+        maxToRenderPerBatch={5}
+        windowSize={5}
         stickySectionHeadersEnabled={false}
         showsVerticalScrollIndicator={mode === 'lastSeen'}
         keyboardShouldPersistTaps="handled"

@@ -153,9 +153,16 @@ const styles = StyleSheet.create({
     ...StyleSheet.absoluteFill,
     alignItems: 'center',
     justifyContent: 'center',
+    overflow: 'hidden',
     pointerEvents: 'none',
   },
-  frame: { height: FRAME, width: FRAME },
+  /** Darkens all around, so that texts can be read before a white wall. */
+  frame: {
+    borderRadius: S.md,
+    boxShadow: '0px 0px 0px 2000px rgba(0, 0, 0, 0.5)',
+    height: FRAME,
+    width: FRAME,
+  },
   corner: { borderColor: C.white, height: CORNER, position: 'absolute', width: CORNER },
   /** Without a height, so that the frame stays in the middle. */
   hintBox: { height: 0, paddingTop: S.xl, width: '80%' },

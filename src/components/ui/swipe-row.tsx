@@ -3,13 +3,13 @@ import {
   Animated,
   PanResponder,
   type PanResponderGestureState,
-  PixelRatio,
   Pressable,
   type StyleProp,
   StyleSheet,
   type TextStyle,
   View,
 } from 'react-native';
+import { useT } from '@/i18n/i18n';
 import { NATIVE_DRIVER } from '@/platform/animation';
 import { C } from '@/theme/tokens';
 import { AppText } from './app-text';
@@ -47,30 +47,33 @@ interface SwipeRowProps {
   labelStyle?: StyleProp<TextStyle>;
 }
 
-/** A swipe to the left uncovers actions behind the end of the row. */
+/**
+ * A swipe to the left uncovers actions behind the end of the row. Until then nothing of them is
+ * drawn, since a list moves hundreds of rows at once; the keyboard reaches them all the same.
+ */
 export function SwipeRow({ children, labelStyle, buttonWidth = 76, ...props }: SwipeRowProps) {
+  const t = useT();
   const { actions, open, onOpenChange } = props;
-  const { x, swiping, panHandlers } = useSwipe(props, buttonWidth * actions.length);
+  const { x, swiping, isUncovered, panHandlers } = useSwipe(props, buttonWidth * actions.length);
 
-  // At rest nothing of the actions may shine through the edges of the content.
-  const opacity = x.interpolate({
-    inputRange: [-1 / PixelRatio.get(), 0],
-    outputRange: [1, 0],
-    extrapolate: 'clamp',
-  });
   return (
-    <View style={styles.row}>
+    <View style={isUncovered && styles.row}>
       <Animated.View
         {...panHandlers}
-        style={[styles.content, swiping && styles.swiping, { transform: [{ translateX: x }] }]}
+        style={[
+          styles.content,
+          swiping && styles.swiping,
+          isUncovered && { transform: [{ translateX: x }] },
+        ]}
       >
         {children}
       </Animated.View>
-      <Animated.View style={[styles.actions, { opacity }]}>
+      <View style={styles.actions}>
         {actions.map(({ key, label, color, icon, onPress }) => (
           <Pressable
             key={key}
             role="button"
+            aria-label={t(label)}
             // Reached by the keyboard, it would lie behind the content.
             onFocus={() => open || onOpenChange(true)}
             onPress={() => {
@@ -79,15 +82,20 @@ export function SwipeRow({ children, labelStyle, buttonWidth = 76, ...props }: S
             }}
             style={({ pressed }) => [
               styles.action,
-              { backgroundColor: color, width: buttonWidth },
+              { width: buttonWidth },
+              isUncovered && { backgroundColor: color },
               pressed && styles.pressed,
             ]}
           >
-            {icon}
-            <AppText style={[styles.label, labelStyle]}>{label}</AppText>
+            {isUncovered && (
+              <>
+                {icon}
+                <AppText style={[styles.label, labelStyle]}>{label}</AppText>
+              </>
+            )}
           </Pressable>
         ))}
-      </Animated.View>
+      </View>
     </View>
   );
 }
@@ -104,20 +112,42 @@ function useSwipe(props: SwipeProps, width: number) {
   });
 
   const { open } = props;
-  useEffect(() => springTo(x, open ? -width : 0), [open, width, x]);
+  const [isUncovered, setUncovered] = useState(open);
+  const isAtRest = useRef(!open);
+  const [move] = useState(() => ({
+    begin(): void {
+      isAtRest.current = false;
+      setUncovered(true);
+    },
+    springTo(toValue: number): void {
+      const motion = { toValue, bounciness: 0, speed: 18, useNativeDriver: NATIVE_DRIVER };
+      Animated.spring(x, motion).start(({ finished }) => {
+        if (!finished || toValue !== 0) return;
+        isAtRest.current = true;
+        setUncovered(false);
+      });
+    },
+  }));
+  useEffect(() => {
+    if (open) move.begin();
+    if (!isAtRest.current) move.springTo(open ? -width : 0);
+  }, [open, width, move]);
 
   const [swiping, setSwiping] = useState(false);
-  const [responder] = useState(() => createResponder(x, () => latest.current, setSwiping));
-  return { x, swiping, panHandlers: responder.panHandlers };
+  const [responder] = useState(() => createResponder(x, () => latest.current, move, setSwiping));
+  return { x, swiping, isUncovered, panHandlers: responder.panHandlers };
 }
 
-function springTo(x: Animated.Value, toValue: number): void {
-  Animated.spring(x, { toValue, bounciness: 0, speed: 18, useNativeDriver: NATIVE_DRIVER }).start();
+interface Move {
+  /** The content leaves its place. */
+  begin(): void;
+  springTo(place: number): void;
 }
 
 function createResponder(
   x: Animated.Value,
   now: () => SwipeProps & { width: number },
+  { begin, springTo }: Move,
   setSwiping: (swiping: boolean) => void,
 ) {
   const rest = () => (now().open ? -now().width : 0);
@@ -155,6 +185,7 @@ function createResponder(
 
     onPanResponderGrant() {
       x.stopAnimation();
+      begin();
       now().onGrab();
       tellSwiping(true);
     },
@@ -166,11 +197,11 @@ function createResponder(
       const { open, onOpenChange } = now();
       const wanted = wantsOpen(gesture);
       onOpenChange(wanted);
-      if (wanted === open) springTo(x, rest());
+      if (wanted === open) springTo(rest());
       tellSwiping(false);
     },
     onPanResponderTerminate() {
-      springTo(x, rest());
+      springTo(rest());
       tellSwiping(false);
     },
   });

@@ -54,24 +54,20 @@ export async function putAppSettings(
   did?: Did,
 ): Promise<{ version: number }> {
   const session = await sessionOf(did);
+  const store = await resolveStoreForDid(session.did);
   const now = serverTimeNow();
   const plain = { notifyOn, notifyDm, notifyGroup, notifyCall };
   const signed = [utf8('quenda:settings-put:v1'), did16(session.did), u64BE(version), u64BE(now)];
-  const reply = await postStore<{ version: string }>(
-    'settings.put',
-    await resolveStoreForDid(session.did),
-    '/v1/settings/put',
-    {
-      ownerDid: wireDid(session.did),
-      settings: {
-        ...(settingsEnc && { settingsEnc }),
-        ...plain,
-        version: `${version}`,
-        updatedAt: `${now}`,
-      },
-      ...wireProof(session, now, ...signed),
+  const reply = await postStore<{ version: string }>('settings.put', store, '/v1/settings/put', {
+    ownerDid: wireDid(session.did),
+    settings: {
+      ...(settingsEnc && { settingsEnc }),
+      ...plain,
+      version: `${version}`,
+      updatedAt: `${now}`,
     },
-  );
+    ...wireProof(session, now, ...signed),
+  });
   return { version: Number(reply.version ?? version) };
 }
 

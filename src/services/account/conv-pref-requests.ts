@@ -107,12 +107,13 @@ export const convPrefCanon = {
 /** Without the description the store keeps the one that it has. */
 export async function putConvPref(pref: ConvPref, owner?: Did): Promise<void> {
   const session = await sessionOf(owner);
+  const wire = toWire(pref);
+  const store = await resolveStoreForDid(session.did);
   const now = serverTimeNow();
-  const proof = wireProof(session, now, convPrefCanon.put(session.did, pref, now));
-  await postStore('convPref.put', await resolveStoreForDid(session.did), '/v1/conv-prefs/put', {
+  await postStore('convPref.put', store, '/v1/conv-prefs/put', {
     ownerDid: wireDid(session.did),
-    pref: toWire(pref),
-    ...proof,
+    pref: wire,
+    ...wireProof(session, now, convPrefCanon.put(session.did, pref, now)),
   });
 }
 

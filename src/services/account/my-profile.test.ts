@@ -116,6 +116,15 @@ test('a picture counts once the server has it', async () => {
   await expect(setMyAvatarRef(PHOTO)).rejects.toThrow('已有更新的本人资料');
 });
 
+test('a picture that a new device sets leaves the nickname that it hasn’t seen yet', async () => {
+  const { setMyAvatarRef, start, shown, ...ports } = setUp({}, { nickname: 'Ann', version: 9 });
+  await start();
+  await setMyAvatarRef(PHOTO);
+  const sent = { nickname: 'Ann', avatarRef: PHOTO };
+  expect(ports.pushAvatarProfileWithRetry.mock.lastCall?.[1]).toEqual(sent);
+  expect(shown()).toMatchObject(sent);
+});
+
 test('nothing of one identity reaches the next', async () => {
   const { shown, ...profile } = setUp({ nickname: 'Ann' }, { nickname: 'Anna', version: 9 });
   await profile.start();

@@ -95,11 +95,33 @@ export function createMyProfile(ports: MyProfilePorts) {
   const afterWriting = (nickname: string | undefined): MyProfile =>
     profile.get().nickname === nickname ? { isNicknameUnsent: undefined } : {};
 
+  async function takeServerRecord(body: DidHex): Promise<void> {
+    const localRead = body === owner ? reading : undefined;
+    const remote = await ports.fetchMyProfileFromServer(body).catch(() => null);
+    await localRead;
+    if (!remote || !body || body !== owner) return;
+
+    const local = profile.get();
+    const merged = mergeProfileByVersion(local, remote);
+    if (FIELDS.every((field) => merged[field] === local[field])) return;
+    if (merged.avatarRef !== local.avatarRef && !isAvatarKey(merged.avatarRef)) {
+      void clearAvatarDisplay(body, false);
+    }
+    change(merged);
+  }
+
+  /** Writes replace the whole record, so a device that has never seen it looks first. */
+  async function beforeWriting(did: DidHex): Promise<void> {
+    await reading;
+    if (profile.get().version === undefined) await takeServerRecord(did);
+  }
+
   /** Sends what is in memory once it is its turn. */
   function pushNickname(isStillNeeded: () => boolean): void {
     const did = owner;
     const isCurrent = whileLoaded();
     pushing(did, async () => {
+      if (isCurrent()) await beforeWriting(did);
       if (!isCurrent() || !isStillNeeded()) return;
       const { nickname, avatarRef } = profile.get();
       const { version } = await ports.pushProfile(did, { nickname, avatarRef }, nextVersion());
@@ -113,6 +135,8 @@ export function createMyProfile(ports: MyProfilePorts) {
     const checkCurrent = () => {
       if (!isCurrent()) throw new Error('头像保存时身份已切换');
     };
+    checkCurrent();
+    await beforeWriting(did);
     checkCurrent();
     const { nickname } = profile.get();
     const { version } = await ports.pushAvatarProfileWithRetry(
@@ -153,7 +177,6 @@ export function createMyProfile(ports: MyProfilePorts) {
       if (!owner) throw new Error('头像保存时未登录');
       const did = owner;
       const isCurrent = whileLoaded();
-      await reading;
       await pushing(did, () => pushAvatar(did, avatarRef || undefined, isCurrent));
     },
 
@@ -173,21 +196,9 @@ export function createMyProfile(ports: MyProfilePorts) {
     /** Takes what other devices have changed, and sends a nickname again that didn't arrive. */
     async hydrateMyProfileFromServer(did: Did): Promise<void> {
       const body = didHex(did);
-      const localRead = body === owner ? reading : undefined;
-      const remote = await ports.fetchMyProfileFromServer(body).catch(() => null);
-      await localRead;
-      if (!remote || !body || body !== owner) return;
-
-      const local = profile.get();
-      const merged = mergeProfileByVersion(local, remote);
-      if (FIELDS.some((field) => merged[field] !== local[field])) {
-        if (merged.avatarRef !== local.avatarRef && !isAvatarKey(merged.avatarRef)) {
-          void clearAvatarDisplay(body, false);
-        }
-        change(merged);
-      }
+      await takeServerRecord(body);
       const isUnsent = () => profile.get().isNicknameUnsent === true;
-      if (isUnsent()) pushNickname(isUnsent);
+      if (body === owner && isUnsent()) pushNickname(isUnsent);
     },
 
     /** Of any identity on this device. */

@@ -47,6 +47,17 @@ test('one identity never has the preferences of another', async () => {
   expect(privacy.privacyPrefsLoadedFor(ME)).toBe(false);
   expect(privacy.privacyPrefsLoadedFor(OTHER)).toBe(true);
   expect(privacy.shown()).toMatchObject({ whoCanMsg: 'contacts', hideReadReceipt: false });
+  expect(privacy.privacyPrefsOf(OTHER)).toBe(privacy.shown());
+  expect(privacy.privacyPrefsOf(ME)).toEqual(DEFAULT_PRIVACY_PREFS);
+
+  // A refused change makes it load anew, and the identity is switched meanwhile.
+  privacy.putPrivacyPrefs.mockRejectedValueOnce(new CodedError('ERR_STALE'));
+  await privacy.updatePrivacyPrefs({ whoCanMsg: 'allowlist' });
+  const next = privacy.hydratePrivacyPrefs(ME);
+  expect(privacy.shown().whoCanMsg).toBe('anyone');
+  await next;
+  await vi.waitFor(() => expect(privacy.privacyPrefsLoadedFor(ME)).toBe(true));
+  await privacy.hydratePrivacyPrefs(OTHER);
 
   const late = privacy.updatePrivacyPrefs({ whoCanCall: 'contacts' });
   const back = privacy.hydratePrivacyPrefs(ME);

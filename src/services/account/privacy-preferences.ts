@@ -44,7 +44,6 @@ export function createPrivacyPreferences({ getPrivacyPrefs, putPrivacyPrefs }: P
   }
 
   async function load(did: Did): Promise<void> {
-    if (held.get().owner !== did) set(nothingOf(did));
     const { prefs, found } = await inTurn(did, () => getPrivacyPrefs(did));
     if (wanted !== did) return;
     isOutdated = false;
@@ -58,6 +57,8 @@ export function createPrivacyPreferences({ getPrivacyPrefs, putPrivacyPrefs }: P
   /** Loads what was asked for last, even when that changes meanwhile. Never fails. */
   async function hydratePrivacyPrefs(did: Did): Promise<void> {
     wanted = did;
+    // At once, even if the record of another identity is still on its way.
+    if (held.get().owner !== did) set(nothingOf(did));
     if (isLoading) return;
     isLoading = true;
     for (let asked: Did | null = null; asked !== wanted; ) {
@@ -98,6 +99,10 @@ export function createPrivacyPreferences({ getPrivacyPrefs, putPrivacyPrefs }: P
       const { owner, isLoaded } = held.get();
       return isLoaded && owner === did;
     },
+
+    /** Another identity may have signed in since they were loaded. The defaults until its own are here. */
+    privacyPrefsOf: (did: Did): PrivacyPrefs =>
+      held.get().owner === did ? shown.get() : DEFAULT_PRIVACY_PREFS,
 
     /** Takes effect at once. False: the store refused, and all is as before. */
     updatePrivacyPrefs(change: Change): Promise<boolean> {

@@ -83,7 +83,8 @@ test('the last good own picture stands in for a new one, until it is cleared', a
 test('a late note doesn’t bring back a picture that was forgotten', async () => {
   const { owner, saveOwnAvatar, ...own } = setUp();
   const { file, key } = newPicture();
-  await saveOwnAvatar(owner, key, file);
+  const copies = await Promise.all([1, 2].map(() => saveOwnAvatar(owner, key, file)));
+  expect(copies).toEqual([own.readOwnAvatar(owner, key), own.readOwnAvatar(owner, key)]);
   await Promise.all([own.rememberOwnAvatar(owner, key), own.forgetLastOwnAvatar(owner)]);
   expect(await own.readLastOwnAvatar(owner)).toBeNull();
   expect(await saveOwnAvatar('nobody', key, file)).toBeNull();

@@ -49,15 +49,18 @@ export function createAvatarLocalCache({
     async saveOwnAvatar(did: Did, key: AvatarRef, source: string): Promise<string | null> {
       const [owner, file] = [avatarId(did), fileOf(did, key)];
       if (!owner || !file) return null;
-      // Named after its content, so an existing file is the same.
-      if (isUsableFile(file)) return file;
+      // Several places may show the picture at once, and each of them keeps it.
+      return inTurn(owner, async () => {
+        // Named after its content, so an existing file is the same.
+        if (isUsableFile(file)) return file;
 
-      fileSystem.makeFolder(ownAvatarFolder(owner));
-      const temporary = `${file}.tmp-${serverTimeNow()}`;
-      return withTemporaryFile(temporary, '[avatar-cache] 清理临时头像失败:', async () => {
-        await fileSystem.copy(source, temporary);
-        fileSystem.move(temporary, file);
-        return file;
+        fileSystem.makeFolder(ownAvatarFolder(owner));
+        const temporary = `${file}.tmp-${serverTimeNow()}`;
+        return withTemporaryFile(temporary, '[avatar-cache] 清理临时头像失败:', async () => {
+          await fileSystem.copy(source, temporary);
+          fileSystem.move(temporary, file);
+          return file;
+        });
       });
     },
 

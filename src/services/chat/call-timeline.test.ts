@@ -119,6 +119,17 @@ test.each([
   expect([lastReadTs, unread]).toEqual(read);
 });
 
+test('a call that is missed while no message is loaded leads its conversation', async () => {
+  const { state, ports, db, appendCallRecord } = await setUp();
+  const id = ports.addConversation(BEN);
+  state.replace(id, (entry) => ({ ...entry, hasMore: true }));
+  await appendCallRecord(BEN, missed({ meetingId: 'm' }));
+  expect(state.conversations[0]).toMatchObject({ unread: 1, messages: [{ id: 'call:m' }] });
+  const sql = 'SELECT last_msg_id FROM conversation WHERE id = ?';
+  expect(await dao.hasMessage(db, 'call:m')).toBe(true);
+  expect(await db.getFirstAsync(sql, [id])).toEqual({ last_msg_id: 'call:m' });
+});
+
 test('a record that is not ours to write is refused, and the next one goes on', async () => {
   const { state, did, ports, appendCallRecord } = await setUp();
   const observation = seenBy('local');

@@ -9,7 +9,7 @@ import type { AccountDb } from '@/state/db/create-account-db';
 import type { mergeTerminal, TerminalObservation } from './call-terminal';
 import type { ChatDao } from './chat-dao';
 import type { CallRecord, ChatMessage, Conversation, MessageRowId } from './chat-records';
-import { insertSorted } from './message-order';
+import { insertLoaded, insertSorted } from './message-order';
 import { unreadCountOf, watermarkAfterIncoming } from './unread';
 
 export interface CallRecordEntry
@@ -161,9 +161,8 @@ export function createCallTimeline(state: MessageState, ports: CallTimelinePorts
   }
 
   function withRecord(conversation: Conversation, message: ChatMessage): Conversation {
-    const messages = insertSorted(conversation.messages, message);
-    // The next older page begins at the oldest message here, and must leave nothing out.
-    if (conversation.hasMore && messages[0] === message) return conversation;
+    const messages = insertLoaded(conversation, message);
+    if (messages === conversation.messages) return conversation;
     if (message.fromMe || message.call?.result === 'answered') return { ...conversation, messages };
     const isOpen = state.activeConversationId === conversation.id && ports.isAppForeground();
     const lastReadTs = watermarkAfterIncoming(conversation.lastReadTs ?? 0, message.ts, isOpen);

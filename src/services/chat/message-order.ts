@@ -1,4 +1,4 @@
-import type { ChatMessage, MessageOrder } from './chat-records';
+import type { ChatMessage, Conversation, MessageOrder } from './chat-records';
 
 type Ordered = Pick<ChatMessage, 'order' | 'ts'>;
 
@@ -20,5 +20,18 @@ export const insertSorted = (
   messages: readonly ChatMessage[],
   message: ChatMessage,
 ): ChatMessage[] => [...messages, message].sort(cmpMessage);
+
+/**
+ * Scrolling back loads what lies before the oldest message here. Were a new one the oldest, all that
+ * lies between would be left out, so it waits in the database for its page.
+ */
+export function insertLoaded(
+  { messages, hasMore }: Pick<Conversation, 'messages' | 'hasMore'>,
+  message: ChatMessage,
+): ChatMessage[] {
+  const [oldest] = messages;
+  const isOfOlderPage = hasMore && oldest && cmpMessage(message, oldest) < 0;
+  return isOfOlderPage ? messages : insertSorted(messages, message);
+}
 
 const compareTexts = (a: string, b: string): number => (a === b ? 0 : a < b ? -1 : 1);

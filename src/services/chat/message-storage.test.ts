@@ -154,8 +154,13 @@ test('a push without a screen prepares only the conversations', async () => {
   const storage = start();
   const { state, ports, prepareChatStorageForHeadless } = storage;
   ports.serverTimeNow.mockReturnValueOnce(0).mockReturnValue(400);
+  const preparing = prepareChatStorageForHeadless(did);
+  expect(storage.isPersistReady()).toBe(false);
+  // Two pushes at once.
   await prepareChatStorageForHeadless(did);
   expect(state.conversations).toMatchObject([{ id: 'a', messages: [], hasMore: true }]);
+  await preparing;
+  expect(storage.isPersistReady()).toBe(true);
   expect(warn).toHaveBeenCalledExactlyOnceWith(expect.stringContaining('400ms'));
   add(storage, 'a', text('2', 2));
   await prepareChatStorageForHeadless(newDid());

@@ -36,6 +36,8 @@ export function createMessageStorage(state: MessageState, ports: MessageStorageP
   const { noteStored, ...writes } = createMessageWrites(state, ports);
   const olderLoads = createSharedRuns<void>();
   let lastLoad = 0;
+  /** The conversations for a start without a screen. */
+  let preparing = Promise.resolve();
 
   async function readChats(did: Did, isCurrent: () => boolean): Promise<void> {
     const db = await ports.openAccountDb(did);
@@ -44,6 +46,24 @@ export function createMessageStorage(state: MessageState, ports: MessageStorageP
     if (!isCurrent()) return;
     state.conversations = chats.map(withWatermark).map(withUnreadCount).map(withoutTranslating);
     noteStored(state.conversations);
+  }
+
+  /** Nothing counts as ready meanwhile, or what comes in would start its conversation anew. */
+  async function readShells(did: Did): Promise<void> {
+    const begun = ports.serverTimeNow();
+    const load = ++lastLoad;
+    Object.assign(state, { ownerDid: did, loading: true });
+    const shells = await ports
+      .openAccountDb(did)
+      .then(ports.loadConversationShells)
+      .catch(logFailure('[chat] headless 存储准备失败(消息可能只在内存):'));
+    if (load !== lastLoad || state.ownerDid !== did) return;
+    state.loading = false;
+    if (!shells) return;
+    state.conversations = shells;
+    noteStored(shells);
+    state.emit();
+    reportHeadless(shells.length, ports.serverTimeNow() - begun);
   }
 
   async function readOlder(conversationId: string): Promise<void> {
@@ -87,22 +107,10 @@ export function createMessageStorage(state: MessageState, ports: MessageStorageP
       ports.resumeOutbox().catch(logFailure('[outbox] 恢复失败:'));
     },
 
-    /** Enough to take in a message or a call while there is no screen. */
-    async prepareChatStorageForHeadless(did: Did): Promise<void> {
-      if (state.ownerDid) return;
-      const begun = ports.serverTimeNow();
-      const load = ++lastLoad;
-      state.ownerDid = did;
-      try {
-        const shells = await ports.loadConversationShells(await ports.openAccountDb(did));
-        if (load !== lastLoad || state.ownerDid !== did) return;
-        state.conversations = shells;
-        noteStored(shells);
-        state.emit();
-        reportHeadless(shells.length, ports.serverTimeNow() - begun);
-      } catch (error) {
-        logFailure('[chat] headless 存储准备失败(消息可能只在内存):')(error);
-      }
+    /** Enough to take in a message or a call while there is no screen. Never fails. */
+    prepareChatStorageForHeadless(did: Did): Promise<void> {
+      if (state.ownerDid === null) preparing = readShells(did);
+      return preparing;
     },
 
     /** One page. Never fails. */

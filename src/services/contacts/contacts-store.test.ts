@@ -323,6 +323,16 @@ test('what the store has not heard of is sent again, and holds until then', asyn
   expect([...phone.kv.values()]).toEqual([[]]);
 });
 
+test('a remark that follows before the store has the contact doesn’t take its place', async () => {
+  const { store, server } = await setUp();
+  server.pushAddContact.mockRejectedValueOnce(new Error('offline'));
+  store.addContact(ANN);
+  await vi.runAllTimersAsync();
+  store.addContact(ANN, 'Annie');
+  await vi.runAllTimersAsync();
+  expect(server.pushAddContact).toHaveBeenLastCalledWith(ME, ANN, 'Annie');
+});
+
 test('a removed contact is not added again by an earlier attempt that failed', async () => {
   const { store, server } = await setUp();
   server.pushAddContact.mockRejectedValueOnce(new Error('offline'));

@@ -76,9 +76,12 @@ export function createOutbox(owner: Did, { kvGet, kvSet, kvRemove, send }: Outbo
 
   return {
     /** Fails when the change could not be sent now. It is kept all the same. */
-    add(change: UnsentChange): Promise<void> {
-      note(slotOf(change), change);
-      return sendNewest(slotOf(change));
+    add({ did, change }: UnsentChange): Promise<void> {
+      const slot = slotOf({ did, change });
+      // The store has yet to hear of the contact, and adding it brings the remark along.
+      const isNew = change === 'remark' && unsent.get(slot)?.change === 'add';
+      note(slot, { did, change: isNew ? 'add' : change });
+      return sendNewest(slot);
     },
 
     /** A write of the contact that its caller waits for. It settles what was unsent before. */

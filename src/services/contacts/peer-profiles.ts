@@ -6,6 +6,8 @@ import { fetchPeerCardsMany } from './contact-service';
 import type { PeerCard } from './contact-types';
 import { createPeerProfiles } from './create-peer-profiles';
 
+const PASSING_MS = 150;
+
 const profiles = createPeerProfiles({ ...contacts, fetchPeerCardsMany, serverTimeNow });
 
 export const { notePeerCardMiss, warmPeerCards, personDisplayName, getPeerCard } = profiles;
@@ -45,8 +47,11 @@ const bodyOf = (did: Did | undefined, enabled: boolean): DidHex =>
 const useCardField = (body: DidHex, field: keyof PeerCard): string | undefined =>
   useSyncExternalStore(profiles.subscribe, () => profiles.cardSnapshot(body)?.[field]);
 
+/** Nobody is asked about people who only pass by while a list is scrolled. */
 function useFreshCard(body: DidHex, did: Did | undefined): void {
   useEffect(() => {
-    if (body && did) profiles.ensureFresh(body, did);
+    if (!body || !did) return;
+    const timer = setTimeout(() => profiles.ensureFresh(body, did), PASSING_MS);
+    return () => clearTimeout(timer);
   }, [body, did]);
 }

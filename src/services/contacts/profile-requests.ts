@@ -3,7 +3,6 @@ import type { Did, DidHex } from '@/lib/did';
 import { CodedError } from '@/lib/errors';
 import type { ServiceError } from '@/services/http/service-error';
 import { b64ToHex, hexToB64 } from '@/services/store/bytes';
-import { postProto } from '@/services/store/post-proto';
 import { did16, postStore, u64BE } from '@/services/store/signed-request';
 import { resolveStoreForDid } from '@/services/store/store-route';
 import type { StoreProfile } from './contact-types';
@@ -32,7 +31,10 @@ export class BatchProfileUnavailable extends CodedError {
 export async function getProfileStrict(did: Did, timeoutMs = 5000): Promise<StoreProfile> {
   const store = await resolveStoreForDid(did);
   const body = { did: wireDid(did) };
-  return profileFrom(did, await postProto<WireProfile>(store, '/v1/profile/get', body, timeoutMs));
+  return profileFrom(
+    did,
+    await postStore<WireProfile>('getProfile', store, '/v1/profile/get', body, true, timeoutMs),
+  );
 }
 
 /** Whoever can't be asked for has no profile. */

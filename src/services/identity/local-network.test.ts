@@ -105,6 +105,15 @@ test('a token that expires before the proof makes no identity', async () => {
   expect(await phone.devices.loadDeviceSession()).toBeNull();
 });
 
+test('no identity is made that too few nodes could bring back', async () => {
+  const THRESHOLD_NODES = network.config.THRESHOLD_NODES.slice(0, 1);
+  const phone = await startPhone({ ...network.config, THRESHOLD_NODES });
+  const before = onServers();
+  const refused = phone.identity.registerWithZkProof(...(await phone.signIn('few@example.org')));
+  await expect(refused).rejects.toThrow('未配置门限网络，无法完成可恢复注册');
+  expect(onServers()).toEqual(before);
+});
+
 test('the two-step password: a hint without it, a change with the old one only, and off again', async () => {
   const address = 'hint@example.org';
   const { phone, did } = await register(address, PASSWORD);

@@ -1,4 +1,5 @@
 import type { Did } from '@/lib/did';
+import { messageOf } from '@/lib/errors';
 import {
   deriveContentKey,
   generateWrapKey,
@@ -38,7 +39,8 @@ export async function makeRecoverable(
 
   phase('threshold-discovery');
   const nodes = await ports.resolveThresholdNodes(THRESHOLD_NODES);
-  if (nodes.length === 0) {
+  // Too few of them would take the shares, but never give the key back.
+  if (nodes.length < meta.k) {
     throw new Error(`未配置门限网络${flow ? '或缺钱包签名' : ''}，无法完成可恢复注册`);
   }
   const wrapKey = generateWrapKey();
@@ -73,5 +75,5 @@ const postShares = (
     : postSharesWeb3({ ...posting, gate: open.gate });
 
 const failWith = (text: string) => (error: unknown) => {
-  throw new Error(text + (error instanceof Error ? error.message : error));
+  throw new Error(text + messageOf(error));
 };

@@ -1,5 +1,5 @@
 import type { Did } from '@/lib/did';
-import { logFailure } from '@/lib/errors';
+import { logFailure, messageOf } from '@/lib/errors';
 import { type KeyPair, signPayload, wipeAccountIk } from '@/services/crypto';
 import { did16 } from '@/services/e2ee/device-signer';
 import type { releaseUsername } from '@/services/name/name-gateway';
@@ -65,7 +65,7 @@ export function createRevocation({ sleep = pause, ...ports }: RevocationPorts) {
   }
 
   async function purgeBackupAfterRevoke(index: string, gating: BackupGating): Promise<void> {
-    let reason: unknown;
+    let reason = '';
     for (const ms of PURGE_PAUSES_MS) {
       if (ms > 0) await sleep(ms);
       try {
@@ -74,7 +74,7 @@ export function createRevocation({ sleep = pause, ...ports }: RevocationPorts) {
         console.log('[revoke] 云端备份已清理,deleted:', isDeleted);
         return;
       } catch (error) {
-        reason = error instanceof Error ? error.message : error;
+        reason = messageOf(error);
         console.warn('[revoke] 清理云端备份失败:', reason);
       }
     }

@@ -7,8 +7,6 @@ import { postProto } from './post-proto';
 export { did16, sign, wireGrant, wireProof } from '@/services/e2ee/device-signer';
 export { concatU8 as concat, u64BE, utf8 } from './bytes';
 
-const SINGLE_ATTEMPT_MS = 20_000;
-
 /** The active identity's. */
 export async function requireSession(): Promise<DeviceSession> {
   const session = await chatDeviceSession().loadDeviceSession();
@@ -23,11 +21,18 @@ export async function postStore<Reply extends object>(
   path: string,
   body: object,
   retry = true,
+  timeoutMs?: number,
 ): Promise<Partial<Reply>> {
   try {
-    const reply = await (retry
-      ? postProto<Reply>(baseUrl, path, body)
-      : postProto<Reply>(baseUrl, path, body, SINGLE_ATTEMPT_MS, undefined, undefined, false));
+    const reply = await postProto<Reply>(
+      baseUrl,
+      path,
+      body,
+      timeoutMs,
+      undefined,
+      undefined,
+      retry,
+    );
     console.info(`[store] ${label} → 200`);
     return reply;
   } catch (error) {

@@ -112,7 +112,7 @@ export function createSwarmLookup(ports: SwarmLookupPorts) {
           const answer = await ports.askRelay(relay, { type, addr }, signal);
           if (!isGood(answer)) {
             const endpoints = JSON.stringify(answer.endpoints ?? []);
-            console.warn(`[swarm] relay ${relay} swarm-lookup 端点不可路由,换下一台: ${endpoints}`);
+            console.log(`[swarm] relay ${relay} swarm-lookup 端点不可路由,换下一台: ${endpoints}`);
           }
           return answer;
         },

@@ -94,6 +94,20 @@ test.each([
   expect(createProvider).toHaveBeenCalledTimes(2);
 });
 
+test('an attempt that was left behind opens no wallet and ends no connection', async () => {
+  const provider = fakeProvider(null);
+  provider.connect.mockImplementationOnce(never);
+  const { connector, openUrl } = setUp(provider, { installed: ['metamask://', 'okxwallet://'] });
+  const leftBehind = expect(connector.connect(METAMASK)).rejects.toThrow('连接超时');
+  await vi.advanceTimersByTimeAsync(30_000);
+  await connector.connect(OKX, { fresh: true });
+  expect(openUrl.mock.calls).toEqual([[expect.stringMatching(/^okxwallet:/)]]);
+
+  await vi.advanceTimersByTimeAsync(30_000);
+  await leftBehind;
+  expect(await connector.peekWalletSession()).not.toBeNull();
+});
+
 test('a wallet without an account is of no use', async () => {
   const empty: WalletSession = { accounts: [], peerName: 'MetaMask' };
   const { connector } = setUp(fakeProvider(null, async () => empty));

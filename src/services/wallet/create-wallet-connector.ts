@@ -57,6 +57,8 @@ export function createWalletConnector(ports: WalletConnectorPorts) {
   const { opening, translate, signRouteChain } = ports;
   /** Shared by all who ask, also when it failed, until `reset`. */
   let provider: Promise<WalletProvider> | undefined;
+  /** Who goes back and tries again leaves an attempt behind, which ends much later. */
+  let attempts = 0;
 
   const obtainProvider = (): Promise<WalletProvider> => {
     provider ??= ports.createProvider();
@@ -77,9 +79,13 @@ export function createWalletConnector(ports: WalletConnectorPorts) {
   }
 
   /** Asks for approval, on the wallet's own screen. */
-  async function pair(made: WalletProvider, spec: WalletSpec): Promise<void> {
+  async function pair(
+    made: WalletProvider,
+    spec: WalletSpec,
+    isLatest: () => boolean,
+  ): Promise<void> {
     const stopListening = made.onPairingUri((uri) => {
-      opening.openWallet(spec, uri).catch(() => {});
+      if (isLatest()) opening.openWallet(spec, uri).catch(() => {});
     });
     const approval = made.connect({
       required: {
@@ -98,7 +104,7 @@ export function createWalletConnector(ports: WalletConnectorPorts) {
         problem(spec, '{displayName} 连接超时,请重试(确认已在钱包中批准连接)'),
       );
     } catch (error) {
-      await reset();
+      if (isLatest()) await reset();
       throw error;
     } finally {
       stopListening();
@@ -161,6 +167,8 @@ export function createWalletConnector(ports: WalletConnectorPorts) {
     ): Promise<WalletConnection> {
       if (spec.kind === 'coinbase') return { ...(await ports.connectCoinbase()), evmChains: [] };
 
+      attempts += 1;
+      const own = attempts;
       const made = await obtainProvider();
       const known = addrFromSession(made.session);
       if (known && !fresh && peerNameOf(made).includes(spec.id)) {
@@ -168,7 +176,7 @@ export function createWalletConnector(ports: WalletConnectorPorts) {
       }
       await endSession().catch(logFailure('[wallet] 断开旧会话失败:'));
 
-      await pair(made, spec);
+      await pair(made, spec, () => own === attempts);
       const evmChains = sessionEvmChains(made);
       made.setDefaultChain(signRouteChain(evmChains));
       const address = addrFromSession(made.session);

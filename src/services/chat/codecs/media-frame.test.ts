@@ -94,6 +94,10 @@ test('what can be spared falls out of a frame, with a warning', () => {
   expect(warn).toHaveBeenCalledOnce();
 });
 
+test.each([undefined, 'constructor', 7])('media of the type %j counts as a file', (mediaType) => {
+  expect(parse({ ...picture(), mediaType })?.mediaType).toBe('file');
+});
+
 test.each([
   { sent: [picture(), picture('b'), { ref: ref(1) }], kept: [picture(), picture('b')], lost: 1 },
   { sent: [picture(), null], kept: undefined, lost: 1 },

@@ -3,7 +3,9 @@ import { hasChunks, type MediaItem, sameSource, validItem } from './media-items'
 
 const MEDIA = framePrefix('media:');
 
-type MediaType = 'image' | 'video' | 'voice' | 'file';
+const MEDIA_TYPES = ['image', 'video', 'voice', 'file'] as const;
+
+type MediaType = (typeof MEDIA_TYPES)[number];
 
 /** An album has two or more `items`; the frame itself then repeats the first of them. */
 export interface MediaFrame extends MediaItem {
@@ -63,6 +65,8 @@ function readFrame(frame: unknown): MediaFrame | null {
   const media = frame as MediaFrame;
   if (!chunksFit(media, media.mediaType)) return null;
   if (media.items !== undefined && !readItems(media, media.items)) return null;
+  // Screens look up icons and labels by it.
+  if (!MEDIA_TYPES.includes(media.mediaType)) media.mediaType = 'file';
   if (typeof media.caption !== 'string') delete media.caption;
   if (typeof media.name !== 'string') delete media.name;
   return media;

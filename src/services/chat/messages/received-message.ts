@@ -1,6 +1,6 @@
 import type { MessageState } from '@/core/message-state';
 import type { ChatMessage, Conversation, MessageRowId } from '@/services/chat/chat-records';
-import { cmpMessage, insertSorted } from '@/services/chat/message-order';
+import { insertLoaded } from '@/services/chat/message-order';
 import { unreadCountOf, watermarkAfterIncoming } from '@/services/chat/unread';
 import { conversationById, messageById } from './in-memory';
 
@@ -41,13 +41,6 @@ export function receiveMessage(
 }
 
 function withMessage(conversation: Conversation, message: ChatMessage): ChatMessage[] {
-  const { messages, hasMore } = conversation;
-  if (messageById(conversation, message.id)) {
-    return messages.map((entry) => (entry.id === message.id ? message : entry));
-  }
-  // Scrolling back loads what lies before the oldest one here. Were this one the oldest, all that
-  // lies between would be left out.
-  const [oldest] = messages;
-  const isInDatabaseOnly = hasMore && oldest && cmpMessage(message, oldest) < 0;
-  return isInDatabaseOnly ? messages : insertSorted(messages, message);
+  if (!messageById(conversation, message.id)) return insertLoaded(conversation, message);
+  return conversation.messages.map((entry) => (entry.id === message.id ? message : entry));
 }

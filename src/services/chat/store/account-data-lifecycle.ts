@@ -18,7 +18,7 @@ export interface AccountDataPorts {
   /** An empty identity empties it, as with `profile`. */
   groupAvatars: { load(hex: DidHex): unknown; clearForDid(hex: DidHex): unknown };
   avatarDisplay: { clear(): void };
-  contacts: { load(did: Did): unknown; clear(): void; clearForDid(did: Did): void };
+  contacts: { load(did: Did): unknown; clear(): void; clearForDid(did: Did): unknown };
   groups: {
     load(did: Did): Promise<void>;
     isReady(): boolean;
@@ -107,7 +107,7 @@ export function createAccountDataLifecycle(ports: AccountDataPorts) {
 
     clearAccountScopedMemory(did: Did): void {
       inBackground(groupAvatars.clearForDid(didHex(did)));
-      contacts.clearForDid(did);
+      inBackground(contacts.clearForDid(did));
       groups.clearForDid(did);
       inBackground(profile.clearForDid(didHex(did)));
     },

@@ -61,7 +61,10 @@ export function accountDataPorts(
     contacts: {
       load: (did) => contacts.loadContactsForDid(did),
       clear: () => contacts.clearContactsInMemory(),
-      clearForDid: (did) => contacts.clearContactsForDid(did),
+      clearForDid(did) {
+        contacts.clearContactsForDid(did);
+        return contacts.discardUnsentChanges(did);
+      },
     },
     groups: {
       async load(did) {

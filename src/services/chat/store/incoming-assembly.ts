@@ -21,7 +21,7 @@ export interface IncomingNeighbours extends Pick<ReadPorts, 'accountDid'> {
   };
   convPrefs: { advanceReadWatermark(sessionId: string, ts: number): void };
   privacyPrefs: {
-    getPrivacyPrefsSnapshot: ReadPorts['privacy'];
+    privacyPrefsOf(did: Did): ReturnType<ReadPorts['privacy']>;
     privacyPrefsLoadedFor(did: Did): boolean;
     subscribePrivacyPrefs: ReadPorts['subscribePrivacy'];
     hydratePrivacyPrefs(did: Did): Promise<void>;
@@ -76,7 +76,7 @@ const assembleReads = (
     blockListReady: (did) => contacts.isBlockListReadyForAccount(did),
     isBlocked: (did) => contacts.isBlocked(did),
     isContact: (did) => contacts.isContact(did),
-    privacy: () => privacyPrefs.getPrivacyPrefsSnapshot(),
+    privacy: () => privacyPrefs.privacyPrefsOf(accountDid()),
     privacyKnown: () => privacyPrefs.privacyPrefsLoadedFor(accountDid()),
     subscribePrivacy: (listener) => privacyPrefs.subscribePrivacyPrefs(listener),
     loadPrivacy: () => void privacyPrefs.hydratePrivacyPrefs(accountDid()),

@@ -22,15 +22,12 @@ interface Markers {
 export function createGroupVisibleFrom({ kvGet, kvSet }: VisibleFromPorts) {
   const inTurn = createQueue();
   let shown: Markers | null = null;
-  let lastLoad = 0;
 
   async function load(did: Did): Promise<Markers> {
-    const load = ++lastLoad;
     const owner = didHex(did);
     const stored = await read(owner).catch(logFailure(READ_FAILED));
-    const markers = { owner, times: stored ?? new Map(), isPartial: !stored };
-    if (load === lastLoad) shown = markers;
-    return markers;
+    shown = { owner, times: stored ?? new Map(), isPartial: !stored };
+    return shown;
   }
 
   /** Fails rather than write over what can't be read. */
@@ -57,9 +54,11 @@ export function createGroupVisibleFrom({ kvGet, kvSet }: VisibleFromPorts) {
     isBeforeVisibleFrom: (groupId: string, time: number): boolean =>
       time < (groupVisibleFrom(groupId) ?? Number.NEGATIVE_INFINITY),
 
-    async loadGroupVisibleFrom(did: Did): Promise<void> {
-      await load(did);
-    },
+    /** In turn with the writes, or a marker that is on its way to the storage would be missing. */
+    loadGroupVisibleFrom: (did: Did): Promise<void> =>
+      inTurn(async () => {
+        await load(did);
+      }),
 
     setGroupVisibleFrom: (did: Did, groupId: string, time: number): Promise<void> =>
       inTurn(async () => {

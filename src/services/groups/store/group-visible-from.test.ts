@@ -39,3 +39,12 @@ test('markers that could not be read are not lost', async () => {
   expect(stored[KEY]).toEqual({ old: 5, g: 6, new: 10 });
   expect(groups.groupVisibleFrom('g')).toBe(6);
 });
+
+test('a marker outlasts a load that comes while it is being stored', async () => {
+  const { stored, ...groups } = start();
+  await groups.loadGroupVisibleFrom(A);
+  await Promise.all([groups.setGroupVisibleFrom(A, 'g', 10), groups.loadGroupVisibleFrom(A)]);
+  expect(groups.groupVisibleFrom('g')).toBe(10);
+  await groups.setGroupVisibleFrom(A, 'h', 20);
+  expect(stored[KEY]).toEqual({ g: 10, h: 20 });
+});

@@ -1,0 +1,16 @@
+/** The app as it is, with its stores within reach: benches fill them and open screens. */
+import '@/entry.web';
+
+// Looked up when called: the app loads its modules in its own order.
+const stores = () => ({
+  chats: require('@/state/chats') as typeof import('@/state/chats'),
+  router: (require('expo-router') as typeof import('expo-router')).router,
+});
+
+export type Stores = ReturnType<typeof stores>;
+
+declare global {
+  var appStores: typeof stores;
+}
+
+globalThis.appStores = stores;

@@ -1,0 +1,68 @@
+import type { Page } from 'playwright';
+import { openApp } from './browser/open-app.ts';
+import { compare } from './measure.ts';
+
+const { openPhone, close } = await openApp();
+
+/** A conversation of so many messages, all in memory. */
+async function openConversation(count: number): Promise<Page> {
+  const page = await openPhone();
+  await page.evaluate((count) => {
+    const { chats, router } = appStores();
+    const peer = `did:zq:${'b'.repeat(32)}`;
+    const id = chats.addConversation(peer, 'Ben');
+    const now = Date.now();
+    chats.beginMergeBatch();
+    for (let seq = 1; seq <= count; seq++) {
+      const ts = now - (count - seq) * 60_000;
+      const text = 'Shall we meet at the station? '.repeat(1 + (seq % 4));
+      const order = { l: ts, c: 0, dev: 'd1', seq };
+      chats.appendIncomingMessage(peer, { id: `d1:${seq}`, text, ts, order });
+    }
+    chats.endMergeBatch();
+    router.push(`/chat/${id}`);
+  }, count);
+  await page.getByTestId('chat-message-input').waitFor();
+  return page;
+}
+
+/** Each letter up to the finished layout, without waiting for the screen. */
+const write = (page: Page) =>
+  page.getByTestId('chat-message-input').evaluate(async (field) => {
+    field.focus();
+    for (const letter of 'Yes, at the usual time.') {
+      document.execCommand('insertText', false, letter);
+      await Promise.resolve();
+      field.getBoundingClientRect();
+    }
+    document.execCommand('selectAll');
+    document.execCommand('delete');
+  });
+
+/** Up and down again, in steps of a quick finger. */
+const scroll = (page: Page) =>
+  page.locator('section').evaluate(async (list) => {
+    for (let step = -50; step <= 50; step++) {
+      list.scrollTop = (Math.abs(step) - 50) * 100;
+      list.dispatchEvent(new Event('scroll'));
+      await Promise.resolve();
+      list.getBoundingClientRect();
+    }
+  });
+
+const [few, many] = [await openConversation(100), await openConversation(10_000)];
+// The database is still writing.
+await many.waitForTimeout(30_000);
+
+await compare('writing below 10,000 messages, against 100', {
+  work: () => write(many),
+  yardstick: () => write(few),
+  atMost: 1.5,
+});
+await compare('scrolling through 10,000 messages, against 100', {
+  work: () => scroll(many),
+  yardstick: () => scroll(few),
+  atMost: 1.5,
+});
+
+await close();

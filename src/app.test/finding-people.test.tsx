@@ -1,0 +1,92 @@
+import { createRef } from 'react';
+import { beforeAll, expect, test, vi } from 'vitest';
+import { page } from 'vitest/browser';
+import { render } from 'vitest-browser-react';
+import NewChatScreen from '@/app/add';
+import ContactAddScreen from '@/app/contact-add';
+import ContactScanScreen from '@/app/contact-scan';
+import { contactCardLink } from '@/lib/contact-card-link';
+import { QrCode, type QrCodeHandle } from '@/platform/qr-code';
+import { contactExists } from '@/services/contacts/contact-exists';
+import { addConversation, login, waitForLocalAccountData } from '@/state/chats';
+import { addContact, blockPeer } from '@/state/contacts';
+import { feedCamera } from '../../test/feed-camera';
+import { openRoute } from './open-route';
+
+vi.mock('@/services/contacts/contact-exists', () => ({ contactExists: vi.fn() }));
+
+const [ME, FRIEND, BLOCKED, STRANGER] = ['a', 'b', 'c', 'd'].map(
+  (digit) => `did:zq:${digit.repeat(32)}`,
+) as [string, string, string, string];
+
+beforeAll(async () => {
+  vi.spyOn(console, 'warn').mockReturnValue();
+  login('google', ME);
+  await vi.waitFor(async () => expect(await waitForLocalAccountData(ME)).toBe(true), 20_000);
+  addContact(FRIEND);
+  blockPeer(BLOCKED);
+});
+
+const address = () => location.pathname + location.search;
+const chat = () => `/chat/${addConversation(FRIEND)}`;
+const confirm = (from: string) =>
+  `/contact-confirm?${new URLSearchParams({ did: STRANGER, from })}`;
+
+test.each([
+  { who: 'oneself', did: ME, text: '不能添加自己' },
+  { who: 'somebody blocked', did: BLOCKED, text: '已屏蔽,需先在资料页解除' },
+  { who: 'a contact', did: FRIEND, goal: chat },
+  {
+    who: 'a stranger, in capitals',
+    did: STRANGER.toUpperCase().slice(7),
+    goal: () => confirm('add'),
+  },
+])('adding $who', async ({ did, text, goal }) => {
+  const screen = await openRoute(ContactAddScreen, '/contact-add');
+  await screen.getByRole('textbox').fill(did);
+  await screen.getByRole('button', { name: did.slice(-32).toLowerCase() }).click();
+  if (text) await expect.element(screen.getByText(text)).toBeVisible();
+  else await expect.poll(address).toBe(goal?.());
+});
+
+test('a chat begins only with a DID that is registered', async () => {
+  const screen = await openRoute(NewChatScreen, '/add');
+  await screen.getByRole('textbox').fill(STRANGER);
+  const start = screen.getByRole('button', { name: '发起聊天' });
+
+  vi.mocked(contactExists).mockRejectedValueOnce(new Error('offline'));
+  await start.click();
+  await expect.element(screen.getByText('校验失败，请检查网络后重试')).toBeVisible();
+  vi.mocked(contactExists).mockResolvedValueOnce(false);
+  await start.click();
+  await expect.element(screen.getByText('该 DID 未注册，无法发起聊天')).toBeVisible();
+  vi.mocked(contactExists).mockResolvedValueOnce(true);
+  await start.click();
+  await expect.poll(address).toBe(`/chat/${addConversation(STRANGER)}`);
+});
+
+test('the scanner knows a contact, offers to add a stranger, and tries again after nonsense', async () => {
+  await show('nonsense');
+  const screen = await openRoute(ContactScanScreen, '/contact-scan');
+  await expect.element(page.getByText('二维码无效')).toBeVisible();
+
+  // The camera goes on, and sees something else.
+  await show(contactCardLink(STRANGER));
+  await screen.unmount();
+  const again = await openRoute(ContactScanScreen, '/contact-scan');
+  await page.getByRole('alertdialog').getByRole('button', { name: '重试' }).click();
+  await again.getByRole('button', { name: '添加联系人' }).click();
+  await expect.poll(address).toBe(confirm('scan'));
+
+  await show(contactCardLink(FRIEND));
+  await openRoute(ContactScanScreen, '/contact-scan');
+  await expect.poll(address).toBe(`/contact/${addConversation(FRIEND)}`);
+});
+
+/** Holds a QR code before the camera. */
+async function show(text: string): Promise<void> {
+  const code = createRef<QrCodeHandle>();
+  const { unmount } = await render(<QrCode ref={code} text={text} size={200} />);
+  feedCamera(`data:image/png;base64,${await code.current?.toPng()}`);
+  await unmount();
+}

@@ -1,0 +1,10 @@
+import { PairConfirmScreenImpl } from '@/components/account/pair-confirm-screen';
+import { WalletKitBoundary } from '@/components/wallet/wallet-kit-boundary';
+
+export default function PairConfirmScreen() {
+  return (
+    <WalletKitBoundary>
+      <PairConfirmScreenImpl />
+    </WalletKitBoundary>
+  );
+}

@@ -1,0 +1,48 @@
+import { serverTimeNow } from '@/core/server-time';
+import { t } from '@/i18n/i18n';
+import { loadDeviceSession } from '@/services/e2ee/device-session';
+import { storeListDevices } from '@/services/store/device-roster';
+import { createDevices, type DeviceFact, deviceName, lastSeenText } from './device-facts';
+
+export { DEVICE_LIMIT } from './device-facts';
+
+/** As the list shows it. */
+export interface DeviceListItem
+  extends Pick<DeviceFact, 'id' | 'current' | 'online' | 'signerPub'> {
+  name: string;
+  system?: string;
+  kind: 'desktop' | 'web' | 'phone';
+  lastSeen: string;
+}
+
+const readFacts = createDevices({
+  loadDeviceSession,
+  storeListDevices: (did) => storeListDevices(did),
+  serverTimeNow,
+});
+
+/** The devices of the signed-in identity; none when they can't be read. */
+export async function loadDevices(): Promise<DeviceListItem[]> {
+  const facts = await readFacts().catch(() => []);
+  return facts.map(itemOf);
+}
+
+function itemOf({ deviceLabel, formFactor, ...fact }: DeviceFact): DeviceListItem {
+  const { id, current, online, signerPub } = fact;
+  const label = deviceLabel?.trim() || t('设备 {id}…', { id: id.slice(0, 6) });
+  const [text, n = 0] = lastSeenText(fact, serverTimeNow());
+  return {
+    ...{ id, current, online, signerPub },
+    ...deviceName(label),
+    kind: KINDS[formFactor ?? ''] ?? 'phone',
+    lastSeen: t(text, { n }),
+  };
+}
+
+/** The store names them by number or by text. */
+const KINDS: Partial<Record<string, DeviceListItem['kind']>> = {
+  2: 'desktop',
+  DEVICE_FORM_FACTOR_DESKTOP: 'desktop',
+  3: 'web',
+  DEVICE_FORM_FACTOR_WEB: 'web',
+};

@@ -1,0 +1,96 @@
+import { useState } from 'react';
+import { GOOGLE_OIDC_CLIENT_IDS } from '@/core/build-config';
+import { useScreenSignal } from '@/hooks/use-screen-signal';
+import { t } from '@/i18n/i18n';
+import { GoogleSignIn } from '@/platform/google-sign-in';
+import { useWalletKit } from '@/platform/wallet-kit-hooks';
+import { connectApple } from '@/services/auth/apple-auth';
+import { APPLE_ISSUER, GOOGLE_ISSUER, googleIdToken } from '@/services/auth/google-id-token';
+import { prepareZkMaterial } from '@/services/identity';
+import type { ReauthCredential } from '@/services/identity/identity-security';
+import { type ConnectedWallet, connectKitWallet } from '@/services/wallet/kit-wallet';
+import { isInstalled, reset } from '@/services/wallet/wallet-connector';
+import { isWalletId, specFor, type WalletId } from '@/services/wallet/wallet-spec';
+import type { AuthState } from '@/state/identity-context';
+import { connectWalletApp } from './connect-wallet-app';
+import { showFailure } from './show-failure';
+
+export type { ReauthCredential } from '@/services/identity/identity-security';
+
+type Owner = Pick<AuthState, 'method' | 'owner' | 'walletId'>;
+
+/** The user changed their mind, or has already been told what was wrong. */
+export class ReauthCancelled extends Error {
+  override name = 'ReauthCancelled';
+
+  constructor() {
+    super('reauth cancelled');
+  }
+}
+
+/**
+ * Lets the owner of an identity sign in anew, in the way in which it was made. Works inside
+ * `WalletKitBoundary`, one sign-in at a time.
+ */
+export function useReauth() {
+  // One for all tries: a token is only good with the material from which its nonce was made.
+  const [material] = useState(() => prepareZkMaterial());
+  const google = GoogleSignIn.useRequest({
+    clientIds: GOOGLE_OIDC_CLIENT_IDS,
+    nonce: material.nonce,
+  });
+  const kit = useWalletKit();
+  const signal = useScreenSignal();
+
+  async function askGoogle(): Promise<string | null> {
+    if (!google.request) {
+      showFailure('暂不可用', new Error('Google 验证未就绪,请稍后重试。'));
+      return null;
+    }
+    const answer = await google.prompt();
+    if (answer.type !== 'error') return googleIdToken(answer);
+    showFailure('Google 验证失败', answer.error);
+    return null;
+  }
+
+  const connect = (walletId: string | undefined): Promise<ConnectedWallet | null> =>
+    isWalletId(walletId) ? connectInstalled(walletId) : connectKitWallet(kit, signal);
+
+  async function askWallet({ owner, walletId }: Owner): Promise<ConnectedWallet | null> {
+    const wallet = await connect(walletId);
+    if (!wallet || !owner || isSameAddress(wallet.address, owner)) return wallet;
+    await (isWalletId(walletId) ? reset() : kit.disconnect()).catch(() => {});
+    throw new Error('连接的地址与注册地址不一致,请用注册时的钱包地址');
+  }
+
+  return {
+    /** Fails with `ReauthCancelled` where there is nothing more to say. */
+    async acquire(identity: Owner): Promise<ReauthCredential> {
+      const { method } = identity;
+      if (method === 'wallet') {
+        const wallet = (await askWallet(identity)) ?? cancel();
+        return { kind: 'wallet', address: wallet.address, web3SignChallenge: wallet.sign };
+      }
+      if (method === 'apple') {
+        const jwt = (await connectApple(material.nonce))?.idToken ?? cancel();
+        return { kind: 'oidc', material, jwt, oidcKind: 'apple', iss: APPLE_ISSUER };
+      }
+      const jwt = (await askGoogle()) ?? cancel();
+      return { kind: 'oidc', material, jwt, oidcKind: 'google', iss: GOOGLE_ISSUER };
+    },
+  };
+}
+
+function cancel(): never {
+  throw new ReauthCancelled();
+}
+
+async function connectInstalled(walletId: WalletId): Promise<ConnectedWallet | null> {
+  const spec = specFor(walletId);
+  if (await isInstalled(spec)) return connectWalletApp(walletId);
+  const { displayName } = spec;
+  throw new Error(t('未检测到 {displayName},请先安装', { displayName }));
+}
+
+const isSameAddress = (a: string, b: string): boolean =>
+  a.trim().toLowerCase() === b.trim().toLowerCase();

@@ -1,0 +1,85 @@
+import { readdirSync, readFileSync } from 'node:fs';
+import { join } from 'node:path';
+import ts from 'typescript';
+import { expect, test } from 'vitest';
+import type { Catalog } from '@/i18n/create-i18n';
+import { EXTRA_ENTRIES } from '@/i18n/extra-entries';
+import { NOTICES } from '@/i18n/notices';
+import en from './en';
+import zhHans from './zh-Hans';
+
+const CHINESE = /[\u3400-\u9fff]/;
+/** Parts of log lines that are put together before. */
+const ONLY_LOGGED = /^\[[a-z-]+\]|→|Waku/;
+const TRANSLATIONS: Record<string, Catalog> = { en };
+
+const placeholders = (text: string) => [...text.matchAll(/\{\w+\}/g)].map(String).sort();
+const lineBreaks = (text: string) => text.split('\n').length;
+
+test('Chinese texts stand for themselves', () => {
+  expect(Object.entries(zhHans).filter(([text, shown]) => text !== shown)).toEqual([]);
+});
+
+test.each(Object.entries(TRANSLATIONS))(
+  '%s has a sound text for each source text',
+  (locale, catalog) => {
+    const texts = { ...EXTRA_ENTRIES[locale as 'en'], ...catalog };
+    expect(Object.keys(en).filter((text) => !(text in catalog))).toEqual([]);
+    expect(Object.keys(catalog).filter((text) => !(text in zhHans))).toEqual([]);
+
+    const faults = Object.entries(texts).filter(
+      ([text, shown]) =>
+        !shown.trim() ||
+        CHINESE.test(shown) ||
+        // Components translate what they show, also what has been translated before.
+        (texts[shown] ?? shown) !== shown ||
+        String(placeholders(text)) !== String(placeholders(shown)) ||
+        lineBreaks(text) !== lineBreaks(shown),
+    );
+    expect(faults).toEqual([]);
+  },
+);
+
+test('notices read the same as in the catalogs', () => {
+  expect(zhHans).toMatchObject(NOTICES['zh-Hans']);
+  for (const [locale, catalog] of Object.entries(TRANSLATIONS)) {
+    expect(catalog).toMatchObject(NOTICES[locale as 'en']);
+  }
+});
+
+/** Full-width and plain commas look alike, and a text with the wrong one would stay Chinese. */
+test('every text on the screens can be translated', () => {
+  const known = { ...EXTRA_ENTRIES.en, ...en };
+  const missing = ['app', 'components', 'hooks', 'navigation']
+    .flatMap((folder) => sourceFiles(join('src', folder)))
+    .flatMap((file) => chineseTexts(file).map((text) => `${file}: ${text}`))
+    .filter((line) => !(line.slice(line.indexOf(': ') + 2) in known));
+  expect(missing).toEqual([]);
+});
+
+const sourceFiles = (folder: string): string[] =>
+  readdirSync(folder, { recursive: true, encoding: 'utf8' })
+    .filter((name) => /(?<!\.test)\.tsx?$/.test(name))
+    .map((name) => join(folder, name));
+
+function chineseTexts(file: string): string[] {
+  const texts: string[] = [];
+  const visit = (node: ts.Node): void => {
+    if (isForDevelopers(node)) return;
+    const text = textOf(node);
+    if (text && CHINESE.test(text) && !ONLY_LOGGED.test(text)) texts.push(text);
+    ts.forEachChild(node, visit);
+  };
+  visit(ts.createSourceFile(file, readFileSync(file, 'utf8'), ts.ScriptTarget.Latest, true));
+  return texts;
+}
+
+/** Log lines and errors. */
+const isForDevelopers = (node: ts.Node): boolean =>
+  (ts.isCallExpression(node) && /^(console\.|log)/.test(node.expression.getText())) ||
+  (ts.isNewExpression(node) && node.expression.getText().endsWith('Error'));
+
+function textOf(node: ts.Node): string | undefined {
+  if (ts.isJsxText(node)) return node.text.trim().replace(/\s*\n\s*/g, ' ');
+  return ts.isStringLiteralLike(node) || ts.isTemplateLiteralToken(node) ? node.text : undefined;
+}
