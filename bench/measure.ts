@@ -6,6 +6,8 @@ interface Comparison {
   /** The ratio above which the run fails. */
   atMost?: number;
   rounds?: number;
+  /** Before each of them, and not measured. */
+  prepare?: () => unknown;
 }
 
 export interface Figure {
@@ -24,12 +26,15 @@ export const figures: Figure[] = [];
  */
 export async function compare(
   name: string,
-  { work, yardstick, atMost, rounds = 30 }: Comparison,
+  { work, yardstick, atMost, rounds = 30, prepare = () => {} }: Comparison,
 ): Promise<void> {
   const times: [work: number, yardstick: number][] = [];
   // The first rounds only warm up.
   for (let round = -Math.ceil(rounds / 10); round < rounds; round++) {
-    const pair: [number, number] = [await timed(work), await timed(yardstick)];
+    await prepare();
+    const workTime = await timed(work);
+    await prepare();
+    const pair: [number, number] = [workTime, await timed(yardstick)];
     if (round >= 0) times.push(pair);
   }
   const workMs = median(times.map(([ms]) => ms));

@@ -52,7 +52,7 @@ test('messages come by relay, push and pull, in any order, and stand there once'
   await ben.phone.stop();
   const texts = ['one', 'two', 'three', 'four', 'five'];
   for (const text of texts) await ann.phone.write(ben.did, text);
-  await expect.poll(spy.phone.heard).toHaveLength(texts.length);
+  await expect.poll(() => spy.phone.heard()).toHaveLength(texts.length);
 
   const payloads = await spy.phone.heard();
   emptyStore(network);
@@ -141,7 +141,7 @@ test('junk on the inbox topic shows nothing and stops nobody', async ({ startPho
   await eve.phone.overhear(ben.did);
   await ann.phone.write(ben.did, 'from Una');
   await eve.phone.write(ben.did, 'from Mallory');
-  await expect.poll(eve.phone.heard).toHaveLength(2);
+  await expect.poll(() => eve.phone.heard()).toHaveLength(2);
   const heard = (await eve.phone.heard()).map(decodeMessage);
   const by = ({ did }: Person) => {
     const message = heard.find(({ sender }) => did.endsWith(bytesToHex(sender)));

@@ -41,7 +41,7 @@ export function overhear(peer: Did): void {
   wakuTransport.subscribe(subscribeTopic(peer), (payload) => overheard.push(payload));
 }
 
-export const heard = (): Uint8Array[] => overheard;
+export const heard = (from = 0): Uint8Array[] => overheard.slice(from);
 
 export const publish = (peer: Did, payload: Uint8Array): Promise<void> =>
   wakuTransport.publish(publishTopic(peer), payload);

@@ -70,12 +70,9 @@ test('the scanner knows a contact, offers to add a stranger, and tries again aft
   const screen = await openRoute(ContactScanScreen, '/contact-scan');
   await expect.element(page.getByText('二维码无效')).toBeVisible();
 
-  // The camera goes on, and sees something else.
   await show(contactCardLink(STRANGER));
-  await screen.unmount();
-  const again = await openRoute(ContactScanScreen, '/contact-scan');
-  await page.getByRole('alertdialog').getByRole('button', { name: '重试' }).click();
-  await again.getByRole('button', { name: '添加联系人' }).click();
+  await page.getByRole('button', { name: '重试' }).click();
+  await screen.getByRole('button', { name: '添加联系人' }).click();
   await expect.poll(address).toBe(confirm('scan'));
 
   await show(contactCardLink(FRIEND));

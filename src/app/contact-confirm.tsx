@@ -33,7 +33,7 @@ export default function ContactConfirmScreen() {
     addContact(did, remark);
     const id = addConversation(did, remark.trim() || undefined);
     if (isAddFlow) {
-      if (router.canGoBack()) router.dismissAll();
+      if (router.canDismiss()) router.dismissAll();
       router.push({ pathname: '/contact/[id]', params: { id } });
     } else goBack();
   }

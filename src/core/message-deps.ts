@@ -29,8 +29,8 @@ export interface MessageDeps {
     loadDeviceSession(): Promise<DeviceSession | null>;
     subscribeDeviceSessionSaved(listener: (session: DeviceSession) => void): () => void;
   };
-  /** Null while no identity's database is open. */
-  pendingInbound: { open(): Promise<PendingInboundHandle | null> };
+  /** Null while the identity's database isn't open. */
+  pendingInbound: { open(did: Did): Promise<PendingInboundHandle | null> };
 
   boostPeer?(peer: Did, durationMs?: number): void;
   diag?(stage: string, level: DiagLevel, message: string, options?: DiagOptions): void;

@@ -24,7 +24,7 @@ test.each([
   expect(await deps.chatSecure().get('test.wiring.v1')).toBe('secret');
   expect(await deps.chatRelays().restUrls()).not.toEqual([]);
   expect(await deps.chatDeviceSession().loadDeviceSession()).toBeNull();
-  expect(await deps.chatPendingInbound().open()).toBeNull();
+  expect(await deps.chatPendingInbound().open('did:zq:00')).toBeNull();
   beginSyncTiming();
   reportSyncTiming({ peers: 0 });
   const stages = (await readDiagLog()).map(({ stage }) => stage);

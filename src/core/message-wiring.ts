@@ -50,7 +50,7 @@ configureMessageDeps({
     },
   },
   pendingInbound: {
-    open: async () => (await import('@/services/relay/inbound/open-journal')).openJournal(),
+    open: async (did) => (await import('@/services/relay/inbound/open-journal')).openJournal(did),
   },
   boostPeer: (peer, durationMs) => boostPeerDb(peer, durationMs),
   diag: (stage, level, message, options) => pushLog(stage, level, message, options),

@@ -1,1 +1,8 @@
-export * from './device-info.web';
+import type * as Phones from './device-info';
+
+/** Nothing that people would recognise. */
+export const deviceInfo: typeof Phones.deviceInfo = {
+  osName: null,
+  osVersion: null,
+  modelName: null,
+};

@@ -2,6 +2,7 @@ import {
   type CSSProperties,
   useImperativeHandle,
   useLayoutEffect,
+  useRef,
   useState,
   useSyncExternalStore,
 } from 'react';
@@ -23,11 +24,12 @@ export const InvertedList: typeof Phones.InvertedList = ({
   onViewableItems,
   onEndReached,
 }) => {
+  const scroller = useRef<HTMLElement>(null);
   const [page] = useState(createListPage);
   const drawn = useSyncExternalStore(page.wanted.subscribe, page.wanted.get);
 
   useImperativeHandle(ref, () => page.handle, [page]);
-  useLayoutEffect(() => page.watch(), [page]);
+  useLayoutEffect(() => page.watch(scroller.current as HTMLElement), [page]);
   useLayoutEffect(() => {
     page.listen({
       onScroll,
@@ -39,7 +41,7 @@ export const InvertedList: typeof Phones.InvertedList = ({
 
   return (
     <section
-      ref={page.attach}
+      ref={scroller}
       aria-label={label}
       // So that the keyboard scrolls it.
       // biome-ignore lint/a11y/noNoninteractiveTabindex: It is a control: it scrolls.

@@ -146,14 +146,9 @@ export function createListPage() {
     handle,
     wanted,
 
-    attach(element: HTMLElement | null): void {
-      box = element;
-    },
-
     /** Gives the function that ends it. */
-    watch(): () => void {
-      const element = box;
-      if (!element) return () => {};
+    watch(element: HTMLElement): () => void {
+      box = element;
       const stopping = ['wheel', 'touchstart', 'pointerdown', 'keydown'] as const;
       element.addEventListener('scroll', onScroll, { passive: true });
       for (const event of stopping) element.addEventListener(event, glide.stop, { passive: true });

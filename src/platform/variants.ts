@@ -19,6 +19,7 @@ export type Variants = [
   Fits<typeof import('./database/database'), typeof import('./database/database.web')>,
   Fits<typeof import('./device-info'), typeof import('./device-info.node')>,
   Fits<typeof import('./device-info'), typeof import('./device-info.web')>,
+  Fits<typeof import('./dialog-focus'), typeof import('./dialog-focus.web')>,
   Fits<typeof import('./document-picker'), typeof import('./document-picker.web')>,
   Fits<typeof import('./file-system'), typeof import('./file-system.node')>,
   Fits<typeof import('./file-system'), typeof import('./file-system.web')>,

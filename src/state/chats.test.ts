@@ -5,6 +5,14 @@ import { enqueueOutbox, outboxIds } from '@/services/chat/outbox-dao';
 import * as chats from './chats';
 import { setHidden, setMuted } from './conv-prefs';
 import { openAccountDb } from './db/account-db';
+import { hydratePrivacyPrefs } from './privacy-prefs';
+
+/** Of an identity that has never changed them. */
+vi.mock('@/services/account/privacy-requests', async (load) => {
+  const requests = await load<typeof import('@/services/account/privacy-requests')>();
+  const answer = { prefs: requests.DEFAULT_PRIVACY_PREFS, found: true };
+  return { ...requests, getPrivacyPrefs: async () => answer };
+});
 
 beforeEach(() => {
   for (const method of ['log', 'info', 'warn'] as const)
@@ -68,6 +76,7 @@ test('a text waits for the relay service, and an answer reaches its conversation
 
   const receipts = vi.fn();
   chats.setReadReceiptSender(receipts);
+  await hydratePrivacyPrefs(did);
   chats.setActiveConversation(id);
   const ts = Date.now();
   const answer = { id: 'e1:1', text: 'hi', ts, order: { l: ts, c: 0, dev: 'e1', seq: 1 } };

@@ -33,7 +33,7 @@ import { FAILURE, useToast } from '@/hooks/use-toast';
 import { useT } from '@/i18n/i18n';
 import { keyboard } from '@/platform/keyboard';
 import type { ChatMessage, Conversation } from '@/services/chat/chat-records';
-import { deleteMessageLocal, useChatsLoaded, useConversation } from '@/state/chats';
+import { useChatsLoaded, useConversation } from '@/state/chats';
 import { unblockPeer, useContact } from '@/state/contacts';
 
 /** Between the composer and the newest message. */

@@ -5,7 +5,8 @@ import { AppTextInput } from '@/components/ui/app-text';
 import { useT } from '@/i18n/i18n';
 import { C, FontFamily, R, S, T } from '@/theme/tokens';
 
-interface Props extends Pick<TextInputProps, 'autoFocus' | 'editable' | 'onSubmitEditing'> {
+interface Props
+  extends Pick<TextInputProps, 'autoComplete' | 'autoFocus' | 'editable' | 'onSubmitEditing'> {
   value: string;
   onChange: (text: string) => void;
   /** Also names the field for screen readers. */

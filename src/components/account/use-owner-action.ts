@@ -13,13 +13,15 @@ interface Options {
   act: (credential: ReauthCredential, password: string, signal: AbortSignal) => Promise<void>;
   /** Title of the alert for any other failure. */
   failureTitle: string;
+  /** After such a failure the password prompt stays, as another try may go better. */
+  staysForRetry?: boolean;
 }
 
 /**
  * For what only the owner of an identity may do: they sign in anew, and type the two-step password
  * if there is one. Works inside `WalletKitBoundary`.
  */
-export function useOwnerAction({ act, failureTitle }: Options) {
+export function useOwnerAction({ act, failureTitle, staysForRetry = false }: Options) {
   const { acquire } = useReauth();
   const [isRunning, setRunning] = useState(false);
   const attempt = useRef<AbortController>(null);
@@ -41,11 +43,13 @@ export function useOwnerAction({ act, failureTitle }: Options) {
     async retry(credential, password) {
       const signal = attempt.current?.signal ?? AbortSignal.abort();
       await act(credential, password, signal).catch((error) => {
-        if (error instanceof NeedPasswordError && !signal.aborted) throw error;
+        const keepsPrompt = staysForRetry || error instanceof NeedPasswordError;
+        if (keepsPrompt && !signal.aborted) throw error;
         fail(error, signal);
       });
     },
     onCancel: cancel,
+    alertTitle: failureTitle,
   });
 
   return {

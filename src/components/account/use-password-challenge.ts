@@ -1,8 +1,6 @@
 import { useState } from 'react';
-import { t } from '@/i18n/i18n';
-import { messageOf } from '@/lib/errors';
-import { showAlert } from '@/platform/alert';
 import { NeedPasswordError } from '@/services/identity';
+import { showFailure } from './show-failure';
 
 interface Options<Challenge> {
   /** Tries again with the password. Fails with `NeedPasswordError` when it is wrong. */
@@ -34,7 +32,7 @@ export function usePasswordChallenge<Challenge>({
       setChallenge(null);
     } catch (failure) {
       if (failure instanceof NeedPasswordError) setError(true);
-      else showAlert(t(alertTitle), messageOf(failure));
+      else showFailure(alertTitle, failure);
     }
     setBusy(false);
   }

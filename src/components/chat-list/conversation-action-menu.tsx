@@ -18,6 +18,7 @@ import { C, Glass } from '@/theme/tokens';
 import { actionMenuTop } from './action-menu-placement';
 
 const ITEM_H = 47;
+const ITEM_PAD = 16;
 const CARD_PAD = 2.5;
 const RED = '#EF4444';
 
@@ -59,9 +60,8 @@ export function ConversationActionMenu({ state, handlers, onClose }: Props) {
             style={({ pressed }) => [styles.item, pressed && styles.pressed]}
           >
             <View style={styles.icon}>{icon}</View>
-            <View style={[styles.text, index < items.length - 1 && styles.divided]}>
-              <AppText style={[styles.label, { color }]}>{label}</AppText>
-            </View>
+            <AppText style={[styles.label, { color }]}>{label}</AppText>
+            {index < items.length - 1 && <View style={styles.line} />}
           </Pressable>
         ))}
       </View>
@@ -124,10 +124,16 @@ const styles = StyleSheet.create({
     position: 'absolute',
     width: 212,
   },
-  item: { flexDirection: 'row', height: ITEM_H, paddingLeft: 16 },
+  item: { alignItems: 'center', flexDirection: 'row', height: ITEM_H, paddingLeft: ITEM_PAD },
   pressed: { backgroundColor: C.bgPage },
-  icon: { alignItems: 'center', justifyContent: 'center', width: 20 },
-  text: { flex: 1, justifyContent: 'center', marginLeft: 14 },
-  divided: { borderBottomColor: C.dividerAlt, borderBottomWidth: 1 },
-  label: { color: C.inkSheet, fontSize: 15, lineHeight: 18 },
+  icon: { alignItems: 'center', width: 20 },
+  label: { color: C.inkSheet, flex: 1, fontSize: 15, lineHeight: 18, marginLeft: 14 },
+  line: {
+    backgroundColor: C.dividerAlt,
+    bottom: 0,
+    height: 1,
+    left: ITEM_PAD,
+    position: 'absolute',
+    right: 0,
+  },
 });

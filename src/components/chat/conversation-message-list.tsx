@@ -49,7 +49,10 @@ export function ConversationMessageList({
   const items = buildItems(messages, dayLabels(useToday(), useLocale())).reverse();
 
   const list = useRef<InvertedListHandle>(null);
-  const folding = useFoldedActionScroll(list, coveredBottom);
+  const { viewportRef, onScroll, markExpandedChange, onFoldedActionLayout } = useFoldedActionScroll(
+    list,
+    coveredBottom,
+  );
   const [expandedIds, setExpandedIds] = useState<Ids>(new Set());
   const expand = (id: MessageRowId, expanded: boolean) =>
     setExpandedIds((before) => {
@@ -75,10 +78,10 @@ export function ConversationMessageList({
       if (!jumpTo(id)) onQuotedMissing();
     },
     expand(id, expanded) {
-      folding.markExpandedChange(id, expanded);
+      markExpandedChange(id, expanded);
       expand(id, expanded);
     },
-    placeFoldedAction: folding.onFoldedActionLayout,
+    placeFoldedAction: onFoldedActionLayout,
     openLanguagePacks: () => router.push('/translate-service'),
   } satisfies MessageActions);
 
@@ -105,7 +108,7 @@ export function ConversationMessageList({
   }
 
   return (
-    <View ref={folding.viewportRef} collapsable={false} style={styles.viewport}>
+    <View ref={viewportRef} collapsable={false} style={styles.viewport}>
       <InvertedList
         ref={list}
         label={t('聊天记录')}
@@ -113,7 +116,7 @@ export function ConversationMessageList({
         renderItem={renderItem}
         bottomSpace={coveredBottom}
         topSpace={STREAM_PAD_V}
-        onScroll={folding.onScroll}
+        onScroll={onScroll}
         onViewableItems={translateSeen}
         onEndReached={() => hasMore && void loadOlderMessages(conversationId)}
       />

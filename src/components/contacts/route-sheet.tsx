@@ -42,8 +42,9 @@ export function RouteSheet({ title, share, blur = false, children }: Props) {
   const translateY = progress.interpolate({ inputRange: [0, 1], outputRange: [height, 0] });
   return (
     <>
+      {/* In a view that fades in, neither iPhones nor browsers blur anything. */}
+      {blur && <BackdropBlur radius={BLUR_RADIUS} />}
       <Animated.View style={[StyleSheet.absoluteFill, { opacity: progress }]}>
-        {blur && <BackdropBlur radius={BLUR_RADIUS} />}
         <Backdrop onPress={goBack} style={[StyleSheet.absoluteFill, styles.dim]} />
       </Animated.View>
       <Animated.View

@@ -27,7 +27,7 @@ export function HitRow({ hit, keyword, avatar, fallbackName, isGroup }: Props) {
 
   function open(): void {
     requestLocate(convId, id);
-    router.dismissAll();
+    if (router.canDismiss()) router.dismissAll();
     router.push({ pathname: isGroup ? '/group/[id]' : '/chat/[id]', params: { id: convId } });
   }
 

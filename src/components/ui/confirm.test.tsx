@@ -1,3 +1,4 @@
+import { useState } from 'react';
 import { SafeAreaInsetsContext } from 'react-native-safe-area-context';
 import { expect, test, vi } from 'vitest';
 import { userEvent } from 'vitest/browser';
@@ -5,6 +6,7 @@ import { render } from 'vitest-browser-react';
 import { ConfirmDialog as ModalDialog } from './confirm-dialog';
 import { ConfirmDialog as OverlayDialog } from './confirm-overlay';
 import { ConfirmSheet } from './confirm-sheet';
+import { PrimaryButton } from './primary-button';
 
 const texts = { title: '删除会话', message: '不可恢复', confirmLabel: '删除' };
 
@@ -33,6 +35,25 @@ test.each([
   await userEvent.keyboard('{Escape}');
   expect(onCancel).toHaveBeenCalledTimes(2);
   expect(screen.container.textContent).toBe('');
+});
+
+test('the keyboard goes on in the dialog, and then where it was', async () => {
+  function Page() {
+    const [visible, setVisible] = useState(false);
+    const close = () => setVisible(false);
+    return (
+      <>
+        <PrimaryButton label="退出" onPress={() => setVisible(true)} />
+        <PrimaryButton label="帮助" onPress={() => {}} />
+        <OverlayDialog {...texts} visible={visible} onConfirm={close} onCancel={close} />
+      </>
+    );
+  }
+  const screen = await render(<Page />);
+  await userEvent.keyboard('{Tab}{Enter}{Tab}');
+  await expect.element(screen.getByRole('button', { name: '取消' })).toHaveFocus();
+  await userEvent.keyboard('{Enter}');
+  await expect.element(screen.getByRole('button', { name: '退出' })).toHaveFocus();
 });
 
 test('a notice in a window has one button, which the back button presses', async () => {

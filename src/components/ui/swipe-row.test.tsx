@@ -38,23 +38,17 @@ async function setUp(initial: { open: boolean; settleDistance?: number }) {
   }
 
   const screen = await render(<Row />);
-  const name = screen.getByText('林晚秋');
+  const name = screen.getByText('林晚秋').element();
+  const mouse = (type: string, clientX: number) => {
+    const buttons = type === 'mouseup' ? 0 : 1;
+    name.dispatchEvent(new MouseEvent(type, { bubbles: true, buttons, clientX, clientY: 40 }));
+  };
   return {
     events,
+    mouse,
     screen,
-    left: () => Math.round(name.element().getBoundingClientRect().left),
+    left: () => Math.round(name.getBoundingClientRect().left),
     async swipe(dx: number, pause = 0) {
-      const target = name.element();
-      const { left, top } = target.getBoundingClientRect();
-      const mouse = (type: string, x: number, y = 0) =>
-        target.dispatchEvent(
-          new MouseEvent(type, {
-            bubbles: true,
-            buttons: type === 'mouseup' ? 0 : 1,
-            clientX: left + x,
-            clientY: top + y,
-          }),
-        );
       mouse('mousedown', 0);
       mouse('mousemove', dx);
       await new Promise((resolve) => setTimeout(resolve, pause));
@@ -88,6 +82,20 @@ test.each([
   await swipe(dx, 200);
   expect(events).toContainEqual({ open: after });
   await expect.poll(left).toBe(after ? -152 : 0);
+});
+
+test('the content follows the finger without a jump', async () => {
+  const { left, mouse } = await setUp({ open: false });
+  mouse('mousedown', 0);
+  for (const [dx, place] of [
+    [-13, 0],
+    [-15, -3],
+    [-39, -39],
+    [-80, -80],
+  ] as const) {
+    mouse('mousemove', dx);
+    await expect.poll(left).toBe(place);
+  }
 });
 
 test('the keyboard uncovers the actions that it reaches', async () => {

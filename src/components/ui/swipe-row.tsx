@@ -152,7 +152,7 @@ function createResponder(
 ) {
   const rest = () => (now().open ? -now().width : 0);
 
-  // From then on the gesture counts anew, but the content belongs under the finger.
+  // From then on the gesture counts anew, but what came before is part of the swipe.
   let movedBeforeGrab = 0;
   function grabs(takes: boolean, dx: number): boolean {
     if (takes) movedBeforeGrab = dx;
@@ -190,7 +190,7 @@ function createResponder(
       tellSwiping(true);
     },
     onPanResponderMove(_, { dx }) {
-      const place = rest() + movedBeforeGrab + dx;
+      const place = rest() + dx + catchUp(movedBeforeGrab, dx);
       x.setValue(Math.min(0, Math.max(-now().width, place)));
     },
     onPanResponderRelease(_, gesture) {
@@ -206,6 +206,10 @@ function createResponder(
     },
   });
 }
+
+/** The content doesn't jump to the finger: it catches up while both move twice as far again. */
+const catchUp = (missed: number, dx: number): number =>
+  missed && missed * Math.min(1, Math.abs(dx / missed) / 2);
 
 const styles = StyleSheet.create({
   row: { overflow: 'hidden' },

@@ -42,9 +42,6 @@ export function createOutboxDao({ dbWrite, serverTimeNow }: OutboxDaoPorts) {
       await db.runAsync(sql, params);
     });
 
-  const find = (db: AccountDb, id: MessageRowId) =>
-    dbWrite(() => db.getFirstAsync<StoredRow>('SELECT * FROM outbox WHERE id = ?', [id]));
-
   return {
     /** A text that waits already keeps its count, its age and its sequence number. */
     enqueueOutbox: (
@@ -77,13 +74,12 @@ export function createOutboxDao({ dbWrite, serverTimeNow }: OutboxDaoPorts) {
     rememberOutboxSeq: (db: AccountDb, id: MessageRowId, seq: number): Promise<void> =>
       run(db, 'UPDATE outbox SET sent_seq = ? WHERE id = ? AND sent_seq IS NULL', [seq, id]),
 
-    async outboxHoldInfoOf(db: AccountDb, id: MessageRowId): Promise<OutboxHoldInfo | null> {
-      const row = await find(db, id);
-      return row && holdInfoOf(row);
-    },
-
-    outboxRetryOf: async (db: AccountDb, id: MessageRowId): Promise<number | null> =>
-      (await find(db, id))?.retry ?? null,
+    outboxHoldInfoOf: (db: AccountDb, id: MessageRowId): Promise<OutboxHoldInfo | null> =>
+      dbWrite(async () => {
+        const sql = 'SELECT * FROM outbox WHERE id = ?';
+        const row = await db.getFirstAsync<StoredRow>(sql, [id]);
+        return row && holdInfoOf(row);
+      }),
 
     async outboxIds(db: AccountDb): Promise<Set<MessageRowId>> {
       const rows = await dbWrite(() => db.getAllAsync<{ id: string }>('SELECT id FROM outbox'));
@@ -130,5 +126,4 @@ export const {
   dueOutbox,
   outboxIds,
   rememberOutboxSeq,
-  outboxRetryOf,
 } = createOutboxDao({ dbWrite: (task) => dbWrite(task), serverTimeNow });

@@ -25,6 +25,10 @@ export const isAwaitingGroupKey = (reason: string): boolean => /群钥未就绪|
 export const isTooEarly = (reason: string): boolean =>
   reason.startsWith('ERR_SEND_HANDLER_MISSING');
 
+/** A sender mostly comes within seconds. Without one, a text mustn't keep the phone busy. */
+export const senderWaitMs = (ageMs: number): number =>
+  Math.min(Math.max(ageMs / 2, BACKOFF_MS[0]), OUTBOX_TICK_MS);
+
 /** No further attempt could end better. */
 export const isPermanentFailure = (reason: string): boolean =>
   /DID_REVOKED|ERR_CALL_NOT_ALLOWED/i.test(reason);

@@ -57,7 +57,6 @@ async function setUp(outcome: Outcome = 'sent', messages: Partial<ChatMessage>[]
         rememberSeq: dao.rememberOutboxSeq,
         holdInfo: dao.outboxHoldInfoOf,
         hold: dao.holdOutbox,
-        retryOf: dao.outboxRetryOf,
         bump: dao.bumpOutbox,
         due: dao.dueOutbox,
         markConversationDue: dao.markConvOutboxDue,
@@ -110,9 +109,7 @@ test('a text that comes before its sender is ready uses up no attempt', async ()
   await pass(10_500);
   chat.outcome = 'sent';
   await pass(MINUTE);
-  expect(sent.map(([seconds]) => seconds)).toEqual(
-    Array.from({ length: 12 }, (_, second) => second),
-  );
+  expect(sent.map(([seconds]) => seconds)).toEqual([0, 1, 2, 3, 5, 7, 10, 15]);
 });
 
 test.each(['x did_revoked x', 'ERR_CALL_NOT_ALLOWED: no'])(
@@ -134,7 +131,7 @@ test('a text waits for the key of its group without using up its attempts', asyn
   send('n');
   await pass(29 * MINUTE);
   expect(sent.length).toBeGreaterThan(2 * 80);
-  expect(await dao.outboxRetryOf(db, 'm')).toBe(0);
+  expect(await dao.outboxHoldInfoOf(db, 'm')).toMatchObject({ retry: 0 });
   expect(markFailed).not.toHaveBeenCalled();
 
   chat.outcome = 'sent';

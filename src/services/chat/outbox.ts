@@ -16,6 +16,7 @@ import {
   KEY_WAIT_POLL_MS,
   mayRetryWhileInFlight,
   OUTBOX_TICK_MS,
+  senderWaitMs,
 } from './outbox-policy';
 import { OutboxWakeups } from './outbox-wakeups';
 
@@ -30,7 +31,6 @@ export interface OutboxStore {
   rememberSeq: OutboxDao['rememberOutboxSeq'];
   holdInfo: OutboxDao['outboxHoldInfoOf'];
   hold: OutboxDao['holdOutbox'];
-  retryOf: OutboxDao['outboxRetryOf'];
   bump: OutboxDao['bumpOutbox'];
   due: OutboxDao['dueOutbox'];
   markConversationDue: OutboxDao['markConvOutboxDue'];
@@ -107,15 +107,16 @@ export function createOutbox(store: OutboxStore, chat: OutboxChat, media: Outbox
     if (!db || isPermanentFailure(reason)) return giveUp(db, conversationId, id, reason);
     if (isAwaitingGroupKey(reason)) return waitForGroupKey(db, conversationId, id, reason);
 
-    const retries = (await store.retryOf(db, id).catch(logWriteFailure)) ?? null;
+    const info = await store.holdInfo(db, id).catch(logWriteFailure);
     const isAttempt = !isTooEarly(reason);
-    if (retries === null || (isAttempt && !canRetry(retries))) {
+    if (!info || (isAttempt && !canRetry(info.retry))) {
       return giveUp(db, conversationId, id, reason);
     }
 
-    const delay = backoffMs(isAttempt ? retries : 0);
-    const nextAt = serverTimeNow() + delay;
-    const count = isAttempt ? `第 ${retries + 1} 次失败` : '尚不能发送';
+    const now = serverTimeNow();
+    const delay = isAttempt ? backoffMs(info.retry) : senderWaitMs(now - info.createdAt);
+    const nextAt = now + delay;
+    const count = isAttempt ? `第 ${info.retry + 1} 次失败` : '尚不能发送';
     console.warn(`[outbox] ${count},${delay / 1000}s 后重试 id=${id}:`, reason);
     const schedule = () => {
       if (isCurrent()) wakeups.schedule(id, nextAt);

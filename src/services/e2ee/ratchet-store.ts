@@ -22,6 +22,7 @@ export {
 } from './session-archive';
 export { deserializeSession, serializeSession } from './session-codec';
 export {
+  holdSessionsOf,
   isTransientSecureError,
   SessionStoreUnavailable,
   setLocalSessionTag,

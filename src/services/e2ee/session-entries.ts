@@ -5,11 +5,29 @@ const SHORTEST_KEY = 8;
 const NO_TAG = 'none';
 
 let localTag = NO_TAG;
+/** That of the task which holds the sessions. */
+let heldTag: string | undefined;
 
 /** Keeps the sessions of this phone's identities apart. Takes the device's public identity key. */
 export function setLocalSessionTag(ikPub: string | null | undefined): void {
-  localTag = ikPub && ikPub.length >= SHORTEST_KEY ? ikPub.slice(0, TAG_LENGTH) : NO_TAG;
+  localTag = tagOf(ikPub);
 }
+
+/**
+ * Runs a task on the sessions of one identity, whoever signs in meanwhile: what it has read must not
+ * be saved among those of another. One task at a time.
+ */
+export async function holdSessionsOf<T>(ikPub: string, task: () => Promise<T>): Promise<T> {
+  heldTag = tagOf(ikPub);
+  try {
+    return await task();
+  } finally {
+    heldTag = undefined;
+  }
+}
+
+const tagOf = (ikPub: string | null | undefined): string =>
+  ikPub && ikPub.length >= SHORTEST_KEY ? ikPub.slice(0, TAG_LENGTH) : NO_TAG;
 
 /**
  * Turns an operation on one place into one on a peer's device. The place is settled at the call, so
@@ -18,7 +36,7 @@ export function setLocalSessionTag(ikPub: string | null | undefined): void {
 export const forPeerDevice =
   <Rest extends unknown[], Result>(operation: (place: string, ...rest: Rest) => Result) =>
   (peer: DidHex, deviceHex: string, ...rest: Rest): Result =>
-    operation(`${localTag}.${peer}.${deviceHex}`, ...rest);
+    operation(`${heldTag ?? localTag}.${peer}.${deviceHex}`, ...rest);
 
 /** The phone is locked. Wait for it: a new session in place of one that can't be read now would lose messages. */
 export class SessionStoreUnavailable extends Error {

@@ -1,4 +1,5 @@
 import type { Did } from '@/lib/did';
+import { CodedError } from '@/lib/errors';
 import {
   deriveContentKey,
   deriveHintKey,
@@ -47,7 +48,8 @@ export function createTwoStepPassword(ports: TwoStepPorts) {
     try {
       return openRecovered(wrapKey, backup, password);
     } catch (error) {
-      throw isPasswordRequired(error) ? new Error(ports.t('当前密码不正确')) : error;
+      if (!isPasswordRequired(error)) throw error;
+      throw new CodedError('ERR_WRONG_PASSWORD', ports.t('当前密码不正确'));
     }
   }
 

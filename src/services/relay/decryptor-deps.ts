@@ -16,6 +16,8 @@ import { devKeysFromSession, type OwnDeviceKeys } from './own-device-keys';
 export interface DecryptorDeps extends SessionStorage {
   /** The body of this identity's DID. */
   selfDidHex: DidHex;
+  /** The identity key of this device, which its sessions are kept by. */
+  ikPub: string;
   /** Changes when the prekeys do, so read it anew for each use. */
   readonly selfDevKeys: OwnDeviceKeys;
   /** Empty for an identity that the store doesn't know. */
@@ -41,6 +43,7 @@ export async function defaultDecryptorDeps(): Promise<DecryptorDeps | null> {
     hasPendingInit: async (peer, deviceHex) =>
       (await ratchetStore.loadPendingInit(peer, deviceHex)) !== null,
     selfDidHex: didHex(session.did).toLowerCase(),
+    ikPub: session.ikPub,
     get selfDevKeys() {
       return selfDevKeys;
     },

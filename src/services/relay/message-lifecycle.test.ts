@@ -1,8 +1,10 @@
-import { bytesToHex } from '@noble/hashes/utils.js';
+import { bytesToHex, hexToBytes } from '@noble/hashes/utils.js';
 import { afterEach, beforeEach, expect, test, vi } from 'vitest';
+import { configureMessageDeps } from '@/core/message-deps';
 import { aDeviceSession, DID } from '@/services/e2ee/device-session-fixture';
 import { groupAddr } from './addresses';
 import type { DecryptorDeps } from './decryptor';
+import { gatedProcess, heldMessages } from './inbound/inbound-gate';
 import { createMessageLifecycle, type MessageLifecyclePorts } from './message-lifecycle';
 import { getNetPhase, noteNetStep, resetNetPhase } from './net-phase';
 import type { RelayTransport } from './relay-transport';
@@ -137,6 +139,21 @@ test('receives for whoever is signed in, and for nobody else', async () => {
   expect(rest.transport.disconnect).toHaveBeenCalledOnce();
   expect(topics()).toEqual([]);
   expect(lifecycle.session()).toBeNull();
+});
+
+test('what waits for an earlier message waits for its identity alone', async () => {
+  const { start, signIn } = setUp();
+  await start();
+  configureMessageDeps({ kv: { get: async () => null } as never });
+  const ben = hexToBytes('b'.repeat(32));
+  const wrap = new Uint8Array(48).fill(1); // Says that many came before it.
+  const bundle = { senderId: ben, body: ben, wraps: [{ wrap }], sigSigner: ben };
+  const early = { ...{ sender: ben, deviceId: ben, bundle }, ...{ seq: 9, messageType: 0 } };
+  await gatedProcess([early as never], hexToBytes('a'.repeat(32)), () => null, ben);
+  expect(heldMessages('b'.repeat(32))).toHaveLength(1);
+  signIn(`did:zq:${'c'.repeat(32)}`);
+  await start();
+  expect(heldMessages('b'.repeat(32))).toEqual([]);
 });
 
 test('a stop while it starts, and one while it connects, leave nothing running', async () => {

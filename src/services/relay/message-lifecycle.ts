@@ -4,6 +4,7 @@ import { logFailure } from '@/lib/errors';
 import type { DeviceSession } from '@/services/e2ee/device-record';
 import { prewarmRelaySeed } from '@/services/store/relay-directory';
 import type { DecryptorDeps } from './decryptor';
+import { resetInboundGate } from './inbound/inbound-gate';
 import type { InboundRecovery } from './inbound/inbound-recovery';
 import type { RealtimeIngress } from './inbound/realtime-ingress';
 import { createBlockListGate } from './lifecycle/block-list-gate';
@@ -199,6 +200,8 @@ export function createMessageLifecycle(ports: MessageLifecyclePorts) {
       transport = null;
     }
     await lastBatch;
+    // What waits in it is for this identity, and the store still has it.
+    resetInboundGate();
     running?.deps.dispose();
     running = undefined;
 

@@ -31,8 +31,15 @@ type GroupTarget = Exclude<SendTarget, { peerDid: string }>;
 
 /** Fetches the reactions to a conversation's newest messages that came while nobody listened. */
 export function createReactionReconcile(ports: ReactionReconcilePorts) {
-  /** By conversation and message. */
+  /** By conversation and message, the oldest first. */
   const checkedAt = new Map<string, number>();
+
+  function forgetOld(now: number): void {
+    for (const [key, at] of checkedAt) {
+      if (now - at < REACTION_RECHECK_MS) return;
+      checkedAt.delete(key);
+    }
+  }
 
   async function mergeOfPeer(
     reaction: StoredMessage,
@@ -67,8 +74,8 @@ export function createReactionReconcile(ports: ReactionReconcilePorts) {
       const key = `${bytesToHex(address)}|${id}`;
       const now = serverTimeNow();
       const targetMsgId = encodedId(id);
-      const isFresh = now - (checkedAt.get(key) ?? Number.NEGATIVE_INFINITY) < REACTION_RECHECK_MS;
-      if (!targetMsgId || isFresh) continue;
+      forgetOld(now);
+      if (!targetMsgId || checkedAt.has(key)) continue;
 
       checkedAt.set(key, now);
       const request = { targetMsgId, addr: bytesToB64(address), scope } as const;

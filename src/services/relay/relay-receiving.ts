@@ -47,7 +47,10 @@ export function createRelayReceiving(
   });
   const recovery: InboundRecovery = createInboundRecovery({
     ...{ ...ports, ...account, ...journal, sendPlaintext },
-    open: () => openJournal(),
+    open() {
+      const own = account.session();
+      return own && openJournal(own.did);
+    },
     fireDelivered: (messages) => ingress.fireDelivered(messages),
     pullPeer: (...pull) => pulls.pullPeer(...pull),
   });

@@ -76,6 +76,7 @@ async function listTargets({
     read(peer, 'peer'),
     isForPeerOnly ? [] : read(own.did, 'self'),
   ]);
+  mark('devices_ready', { count: peers.length });
   const others8 = others.map(({ deviceHex }) => deviceHex.slice(0, 8)).join(',');
   console.log(
     ...['[relay-service] fan-out: 对端', peers.length, '+ 自己其它设备', others.length],

@@ -1,6 +1,10 @@
+import { holdSessionsOf } from '@/services/e2ee/ratchet-store';
+
 interface LockOptions {
   /** Goes before everything that doesn't say so. */
   priority?: 'high' | undefined;
+  /** The identity key of the own device whose sessions the task works with. */
+  ikPub?: string | undefined;
 }
 
 const urgent: (() => Promise<void>)[] = [];
@@ -16,13 +20,13 @@ let isHeld = false;
  */
 export function withSessionLock<T>(
   task: () => Promise<T>,
-  { priority }: LockOptions = {},
+  { priority, ikPub }: LockOptions = {},
 ): Promise<T> {
   return new Promise<T>((resolve, reject) => {
     const queue = priority === 'high' ? urgent : normal;
     queue.push(async () => {
       try {
-        resolve(await task());
+        resolve(await (ikPub ? holdSessionsOf(ikPub, task) : task()));
       } catch (error) {
         reject(error);
       }

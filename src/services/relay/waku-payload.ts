@@ -47,7 +47,7 @@ export async function onWakuPayloadAsync(
       mark('lock_acquired');
       return receiveBatch([envelope], { deps, ownDid, ownDeviceId, journal, mark });
     },
-    { priority: options.priority },
+    { priority: options.priority, ikPub: deps.ikPub },
   );
   if (received?.outcome === 'committed' && received.gapPending) {
     if (isSelfSyncContent(envelope, ownDid)) options.onSelfSyncGap?.();

@@ -26,14 +26,14 @@ export interface AccountRuntimePorts {
 /** Brings an identity to life on this phone, as often as anybody asks. */
 export function createAccountRuntime(ports: AccountRuntimePorts) {
   /** Whether this device has keys for the identity, and still should use them. */
-  async function isCurrent(did: Did, { aborted }: AbortSignal): Promise<boolean> {
-    if (aborted) return false;
+  async function isCurrent(did: Did, signal: AbortSignal): Promise<boolean> {
+    if (signal.aborted) return false;
     const session = await ports.loadDeviceSession();
-    return session !== null && didHex(session.did) === didHex(did);
+    return !signal.aborted && session !== null && didHex(session.did) === didHex(did);
   }
 
   async function start(did: Did, signal: AbortSignal): Promise<void> {
-    if (!(await isCurrent(did, signal)) || signal.aborted) return;
+    if (!(await isCurrent(did, signal))) return;
     const unlessOver = (note: () => void) => () => {
       if (!signal.aborted) note();
     };

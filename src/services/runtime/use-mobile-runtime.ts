@@ -3,6 +3,7 @@ import { appState } from '@/platform/app-state';
 import { wakuTransport } from '@/platform/waku';
 import { refreshContactsFromStore } from '@/services/contacts/contacts-sync';
 import * as devices from '@/services/e2ee/device-session';
+import { startErrorUpload } from '@/services/errlog/error-upload';
 import { restoreSocialFromStore } from '@/services/groups/restore/social-restore';
 import { presence } from '@/services/presence/presence';
 import { messageRuntime } from '@/services/relay/message-runtime';
@@ -54,6 +55,7 @@ export function startMobileRuntime(): () => void {
   relayService.setCallSignalHandler(async () => {});
   relayService.setMeetingDirectHandler(async () => {});
   startNetDiag();
+  startErrorUpload();
   return runtime.startMobileRuntime();
 }
 

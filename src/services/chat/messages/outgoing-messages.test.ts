@@ -190,7 +190,7 @@ test('whoever was revoked is signed out, and nobody else', async () => {
 });
 
 test('a translated text replaces its draft; without a translation nothing is sent', async () => {
-  const { ports, messages, texts, sendMessageAutoTranslate } = setUp();
+  const { state, ports, messages, texts, sendMessageAutoTranslate } = setUp();
   const send = vi.fn();
   const translated = answerLater<{ translation: string; srcLang: string }>();
   sendMessageAutoTranslate('c1', ' hallo ', () => translated.promise, send);
@@ -201,6 +201,12 @@ test('a translated text replaces its draft; without a translation nothing is sen
   await vi.waitFor(() => expect(send).toHaveBeenCalledExactlyOnceWith('c1', 'hello', options));
   expect(texts()).toEqual([]);
   expect(ports.deleteMessage).toHaveBeenCalledOnce();
+
+  const tooLate = answerLater<{ translation: string; srcLang: string }>();
+  sendMessageAutoTranslate('c1', 'deleted', () => tooLate.promise, send);
+  state.replace('c1', (entry) => ({ ...entry, messages: [] }));
+  tooLate.resolve({ translation: 'deleted', srcLang: 'de' });
+  await tooLate.promise;
 
   const onError = vi.fn();
   const answers = [Promise.reject(new Error('offline')), Promise.resolve({ translation: ' ' })];

@@ -102,8 +102,14 @@ export function createOutgoingMessages(state: MessageState, ports: OutgoingMessa
       if (!text || !conversationById(state, conversationId)) return;
       const { id, ts } = write(conversationId, text, serverTimeNow(), { status: 'translating' });
 
+      const findWaiting = () => {
+        const waiting = messageById(conversationById(state, conversationId), id);
+        return waiting?.status === 'translating' ? waiting : null;
+      };
       const onTranslated = ({ translation, srcLang }: Awaited<ReturnType<typeof translate>>) => {
         if (!translation.trim()) return onFailed(new Error('empty translation'));
+        // Whoever deletes the draft doesn't want it sent.
+        if (!findWaiting()) return;
         replaceMessage(state, conversationId, id, null);
         ports.deleteMessage(id);
         sendText(conversationId, translation, { originalText: text, translatedFrom: srcLang, ts });
@@ -111,7 +117,7 @@ export function createOutgoingMessages(state: MessageState, ports: OutgoingMessa
       const onFailed = (error: unknown) => {
         const { at, code, message } = Object(error) as Record<string, unknown>;
         console.warn('[translate] 发送前翻译失败(消息未发出):', { at, code, message });
-        const waiting = messageById(conversationById(state, conversationId), id);
+        const waiting = findWaiting();
         if (waiting) {
           const failed: ChatMessage = { ...waiting, status: 'translateFailed' };
           replaceMessage(state, conversationId, id, failed);

@@ -33,7 +33,6 @@ export function assembleOutbox(
       rememberSeq: dao.rememberOutboxSeq,
       holdInfo: dao.outboxHoldInfoOf,
       hold: dao.holdOutbox,
-      retryOf: dao.outboxRetryOf,
       bump: dao.bumpOutbox,
       due: dao.dueOutbox,
       markConversationDue: dao.markConvOutboxDue,

@@ -3,8 +3,8 @@ import { getAccountDb } from '@/state/db/account-db';
 import * as dao from './pending-inbound-dao';
 import type { PendingReason } from './protocol-policy';
 
-/** The journal in the open database. Null when none is open, or that of another identity. */
-export function openJournal(did?: Did) {
+/** The journal of an identity. Null while its database isn't open. */
+export function openJournal(did: Did) {
   const db = getAccountDb(did);
   return (
     db && {

@@ -37,8 +37,9 @@ export async function retryPendingFor(
   sender: DidHex,
   deviceHex: string,
 ): Promise<RetryOutcome> {
-  const outcome = await withSessionLock(() =>
-    deps.receiveBatches.run(() => retry(deps, sender, deviceHex)),
+  const outcome = await withSessionLock(
+    () => deps.receiveBatches.run(() => retry(deps, sender, deviceHex)),
+    { ikPub: deps.ikPub },
   );
   return outcome ?? { recovered: [], stillPending: 0, maxTries: 0, hopeless: [] };
 }
@@ -48,7 +49,7 @@ async function retry(
   sender: DidHex,
   deviceHex: string,
 ): Promise<RetryOutcome> {
-  const journal = await chatPendingInbound().open();
+  const journal = await chatPendingInbound().open(`did:zq:${deps.selfDidHex}`);
   const listed = await journal?.listByDevice(sender, deviceHex).catch(() => []);
   const rows = (listed ?? []).filter(({ plaintext }) => plaintext === null);
   const none = { recovered: [], stillPending: rows.length, maxTries: 0, hopeless: [] };

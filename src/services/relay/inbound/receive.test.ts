@@ -258,6 +258,22 @@ test('a phone that ends between two steps of receiving loses nothing', async () 
   expect(await ben.pending()).toEqual([]);
 });
 
+test('who signs in while a message comes in keeps their own sessions', async () => {
+  await ann.write(cem.did, 'hello');
+  await cem.pull(ann.did);
+  const sessionsOf = ({ session }: ChatPhone) =>
+    [...world.secure].filter(([key]) => key.includes(`.${session.ikPub.slice(0, 16)}.`));
+  const before = sessionsOf(cem);
+  const [one, two] = await writeAll('1', '2');
+  ben.journalStore.journalBatch.mockImplementationOnce(async () =>
+    world.modules.setLocalSessionTag(cem.session.ikPub),
+  );
+  await ben.hear(one);
+  expect(sessionsOf(cem)).toEqual(before);
+  await ben.hear(two);
+  expect(await seen()).toEqual(['1', '2']);
+});
+
 test("when the receiver's session comes from an old copy, both begin a new one", async () => {
   const copy = new Map(world.secure);
   for (let turn = 0; turn < 2; turn += 1) {

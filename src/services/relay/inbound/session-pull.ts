@@ -90,7 +90,7 @@ export async function pullSession(options: PullOptions): Promise<PullResult> {
         receiveBatch(envelopes, { ...options, deps, ownDid, ownDeviceId: deviceId, page, mark }),
       );
     },
-    { priority },
+    { priority, ikPub: deps.ikPub },
   );
   if (!received || received.outcome === 'aborted') {
     return { messages: received?.messages ?? [], ...SAME_AGAIN, aborted: true };

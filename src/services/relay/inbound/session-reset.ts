@@ -16,7 +16,7 @@ const REHANDSHAKE_MS = 30_000;
 export interface SessionResetPorts {
   session(): DeviceSession | null;
   /** Whether messaging still runs for this device. */
-  sameAccount(session: DeviceSession | null): boolean;
+  sameAccount(session: DeviceSession): boolean;
   sendPlaintext: SendPlaintext;
 }
 
@@ -59,15 +59,18 @@ export function createSessionReset(ports: SessionResetPorts & OwedPort) {
   /** Retires a broken session. What it still owes stays in the journal. */
   async function condemn(peer: DidHex, deviceHex: string, reason: string): Promise<void> {
     const session = current();
+    if (!session) return;
     const device = [peer.slice(0, 8), '/', deviceHex.slice(0, 8)];
     try {
-      const isRetired = await withSessionLock(async () => {
-        // Sessions are kept for each identity, and another may have taken over.
-        if (!sameAccount(session)) return false;
-        await retireSession(peer, deviceHex, serverTimeNow());
-        resetInboundGateKey(peer, deviceHex);
-        return true;
-      });
+      const isRetired = await withSessionLock(
+        async () => {
+          if (!sameAccount(session)) return false;
+          await retireSession(peer, deviceHex, serverTimeNow());
+          resetInboundGateKey(peer, deviceHex);
+          return true;
+        },
+        { ikPub: session.ikPub },
+      );
       if (!isRetired) return;
     } catch (error) {
       const text = '[relay-service] 会话判死但归档失败,本轮不重建(下次再判):';

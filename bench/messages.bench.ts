@@ -1,0 +1,108 @@
+import { bytesToHex, utf8ToBytes } from '@noble/hashes/utils.js';
+import { keyValue } from '@/platform/key-value';
+import { primitives } from '@/platform/primitives';
+import { ready } from '@/platform/primitives/libsodium';
+import { secureStore } from '@/platform/secure-store';
+import { bundlePhone } from '../e2e/headless/bundle-phone.ts';
+import { startPhone } from '../e2e/headless/start-phone.ts';
+import { startLocalNetwork } from '../localnet/network.ts';
+import { compare } from './measure.ts';
+
+await ready;
+const { upsertConversation, upsertMessage } = await import('@/services/chat/chat-dao');
+const { enqueueOutbox } = await import('@/services/chat/outbox-dao');
+const { generateAccountIk, generateSignerKey, initRatchet, openEnvelope, sealEnvelope, signGrant } =
+  await import('@/services/crypto');
+const { deleteAccountDb, openAccountDb } = await import('@/state/db/account-db');
+
+const LISTENED_TO = `did:zq:${'12'.repeat(16)}`;
+/** Of a text on the wire, and of a ratchet session. */
+const [PAYLOAD_BYTES, SESSION_LENGTH] = [480, 700];
+
+// Two phones are processes of their own. The relay runs here.
+const network = await startLocalNetwork();
+const program = await bundlePhone();
+const [ann, ben] = await Promise.all(
+  ['ann', 'ben'].map(async (name) => {
+    const phone = await startPhone({ program, config: network.config });
+    return { phone, did: await phone.create('google', `${name}@example.com`) };
+  }),
+);
+if (!ann || !ben) throw new Error('no phones');
+await ben.phone.overhear(LISTENED_TO);
+
+const sealAndOpen = sealer();
+const { keep, close } = await storage();
+let texts = 0;
+let payloads = 0;
+
+await compare('a text from `send` to the other phone, against the least that it takes', {
+  atMost: 2,
+  rounds: 60,
+  // The receipt of the last text may still be on its way.
+  prepare: () => new Promise((resolve) => setTimeout(resolve, 100)),
+  async work() {
+    const text = `Text number ${texts++}, which is neither long nor short`;
+    const received = ben.phone.received(ann.did, text);
+    await ann.phone.write(ben.did, text);
+    await received;
+  },
+  async yardstick() {
+    const payload = sealAndOpen(`Text number ${payloads}, which is neither long nor short`);
+    void ann.phone.publish(LISTENED_TO, payload);
+    while ((await ben.phone.heard(payloads)).length === 0);
+    payloads += 1;
+    await keep();
+  },
+});
+
+await close();
+await Promise.all([ann.phone.remove(), ben.phone.remove()]);
+await network.stop();
+
+/** Gives what seals a text, opens it as the other would, and says how long it became on the way. */
+function sealer() {
+  const account = generateAccountIk();
+  const signer = generateSignerKey();
+  const grant = signGrant(account, bytesToHex(signer.publicKey), LISTENED_TO);
+  const [sk, secretKey] = [primitives.randomBytes(32), primitives.randomBytes(32)];
+  const selfDh = { secretKey, publicKey: primitives.x25519.publicKey(secretKey) };
+  const from = initRatchet({ role: 'initiator', sk, peerDhPub: selfDh.publicKey });
+  const to = initRatchet({ role: 'responder', sk, selfDh });
+  return (text: string): Uint8Array => {
+    openEnvelope(
+      sealEnvelope(utf8ToBytes(text), [from], signer, grant),
+      to,
+      bytesToHex(account.publicKey),
+    );
+    return primitives.randomBytes(PAYLOAD_BYTES);
+  };
+}
+
+/** Gives what writes all that neither phone may lose: texts, keys, the number and the clock. */
+async function storage() {
+  const db = await openAccountDb(LISTENED_TO);
+  const conversation = { id: 'c', did: '', unread: 0, muted: false, messages: [], hasMore: false };
+  await upsertConversation(db, conversation, 0);
+  const session = 'a'.repeat(SESSION_LENGTH);
+  let count = 0;
+  const message = () => {
+    const text = `Text number ${++count}, which is neither long nor short`;
+    return { id: `${count}`, text, ts: count, fromMe: false };
+  };
+  return {
+    async keep(): Promise<void> {
+      // The one who writes.
+      const sent = message();
+      await upsertMessage(db, 'c', sent);
+      await enqueueOutbox(db, { id: sent.id, convId: 'c', payload: sent.text, nextAt: 0 });
+      await secureStore?.setItem('bench-from', session);
+      await keyValue.setItem('bench-number', `${count}`);
+      await keyValue.setItem('bench-clock', `${count}`);
+      // The one who reads.
+      await secureStore?.setItem('bench-to', session);
+      await upsertMessage(db, 'c', message());
+    },
+    close: () => deleteAccountDb(LISTENED_TO),
+  };
+}

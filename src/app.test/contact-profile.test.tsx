@@ -1,0 +1,54 @@
+import { beforeAll, expect, test, vi } from 'vitest';
+import ContactScreen from '@/app/contact/[id]';
+import { addConversation, login, waitForLocalAccountData } from '@/state/chats';
+import { addContact, getContact } from '@/state/contacts';
+import { openRoute } from './open-route';
+
+const [ME, ANN, BEN] = ['a', 'b', 'c'].map((digit) => `did:zq:${digit.repeat(32)}`) as [
+  string,
+  string,
+  string,
+];
+
+beforeAll(async () => {
+  vi.spyOn(console, 'warn').mockReturnValue();
+  login('google', ME);
+  await vi.waitFor(async () => expect(await waitForLocalAccountData(ME)).toBe(true), 20_000);
+});
+
+async function open(did: string) {
+  const id = addConversation(did);
+  const screen = await openRoute(ContactScreen, `/contact/${id}?id=${id}`);
+  return { screen, button: (name: string) => screen.getByRole('button', { name, exact: true }) };
+}
+
+test('a contact is blocked after a question, and back at once', async () => {
+  addContact(ANN, 'Annie');
+  const { button } = await open(ANN);
+  await button('更多').click();
+  await button('屏蔽此用户').click();
+  await button('屏蔽 Annie').click();
+  await button('解除屏蔽').click();
+  await expect.element(button('编辑')).toBeVisible();
+  expect(getContact(ANN)).toMatchObject({ state: 'single', remark: 'Annie' });
+});
+
+test('a remark that the store did not take stays in the editor', async () => {
+  addContact(ANN, 'Annie');
+  const { screen, button } = await open(ANN);
+  await button('编辑').click();
+  await screen.getByRole('textbox', { name: '备注名' }).fill('Anna');
+  await button('完成').click();
+  await expect.element(screen.getByText('操作失败，请重试')).toBeVisible();
+  await expect.element(screen.getByRole('textbox', { name: '备注名' })).toHaveValue('Anna');
+  expect(getContact(ANN)?.remark).toBe('Annie');
+});
+
+test('a stranger can be added', async () => {
+  const { button } = await open(BEN);
+  expect(button('编辑').query()).toBeNull();
+  await button('添加为联系人').click();
+  await expect
+    .poll(() => decodeURIComponent(location.pathname + location.search))
+    .toBe(`/contact-confirm?did=${BEN}`);
+});

@@ -1,0 +1,107 @@
+import { beforeEach, expect, test, vi } from 'vitest';
+import { page, userEvent } from 'vitest/browser';
+import TabsLayout from '@/app/(tabs)/_layout';
+import ContactsScreen from '@/app/(tabs)/contacts';
+import ChatListScreen from '@/app/(tabs)/index';
+import MineScreen from '@/app/(tabs)/mine';
+import {
+  addConversation,
+  appendIncomingMessage,
+  getConversations,
+  login,
+  markRead,
+  markSyncedOnce,
+  waitForLocalAccountData,
+} from '@/state/chats';
+import { addContact } from '@/state/contacts';
+import { openRoutes } from './open-route';
+
+const ME = `did:zq:${'a'.repeat(32)}`;
+const personOf = (index: number) => `did:zq:${index.toString(16).padStart(32, '0')}`;
+const Elsewhere = () => null;
+
+const SCREENS = {
+  './(tabs)/_layout.tsx': TabsLayout,
+  './(tabs)/index.tsx': ChatListScreen,
+  './(tabs)/contacts.tsx': ContactsScreen,
+  './(tabs)/mine.tsx': MineScreen,
+  './chat/[id].tsx': Elsewhere,
+  './welcome.tsx': Elsewhere,
+};
+
+/** The newest first. */
+function writtenBy(count: number): string[] {
+  return Array.from({ length: count }, (_, index) => {
+    const id = addConversation(personOf(index), `Person ${index}`);
+    const ts = 1e12 - index;
+    const order = { l: ts, c: 0, dev: 'd1', seq: index };
+    appendIncomingMessage(personOf(index), { id: `d1:${index}`, text: `Hi ${index}`, ts, order });
+    return id;
+  });
+}
+
+beforeEach(() => void vi.spyOn(console, 'warn').mockReturnValue());
+
+test('whoever is signed out is led to the welcome page', async () => {
+  await openRoutes(SCREENS, '/contacts');
+  await expect.poll(() => location.pathname).toBe('/welcome');
+});
+
+test('the list empties, fills and follows what is done with its rows', async () => {
+  login('google', ME);
+  await expect.poll(() => waitForLocalAccountData(ME)).toBe(true);
+  const screen = await openRoutes(SCREENS, '/');
+  expect(screen.getByText('还没有聊天').query()).toBeNull();
+  markSyncedOnce();
+  await expect.element(screen.getByText('还没有聊天')).toBeVisible();
+
+  const ids = writtenBy(60);
+  const names = () =>
+    screen
+      .getByText(/^Person/)
+      .elements()
+      .map((name) => name.textContent);
+  await expect.poll(() => names().slice(0, 2)).toEqual(['Person 0', 'Person 1']);
+  await expect.element(screen.getByRole('tab', { name: '聊天' })).toHaveTextContent('60');
+
+  const hold = (name: string) => screen.getByText(name, { exact: true }).click({ delay: 500 });
+  await hold('Person 1');
+  await screen.getByRole('menuitem', { name: '置顶' }).click();
+  await expect.poll(() => names()[0]).toBe('Person 1');
+
+  await hold('Person 0');
+  await screen.getByRole('menuitem', { name: '删除' }).click();
+  await screen.getByRole('alertdialog').getByRole('button', { name: '取消' }).click();
+  expect(names()).toContain('Person 0');
+  await hold('Person 0');
+  await screen.getByRole('menuitem', { name: '删除' }).click();
+  await screen.getByRole('alertdialog').getByRole('button', { name: '删除' }).click();
+  await expect.poll(names).not.toContain('Person 0');
+  expect(getConversations()).toHaveLength(59);
+
+  for (const id of ids.slice(0, 50)) markRead(id);
+  expect(screen.getByText('Person 50').query()).toBeNull();
+  await screen.getByRole('tab', { name: '聊天' }).dblClick();
+  await expect.element(screen.getByText('Person 50')).toBeInViewport();
+});
+
+test('a contact leads to one conversation, however often', async () => {
+  await page.viewport(402, 874);
+  addContact(personOf(900), 'Anna');
+  addContact(personOf(901), 'Bo');
+  const screen = await openRoutes(SCREENS, '/');
+  await screen.getByRole('tab', { name: '联系人' }).click();
+  const field = screen.getByRole('textbox', { name: '搜索' });
+  await field.fill('x');
+  await expect.element(screen.getByText('未找到匹配「x」的联系人')).toBeVisible();
+  await field.fill(' ANN');
+  expect(screen.getByText('Bo').query()).toBeNull();
+
+  await userEvent.click(screen.getByText('Anna'));
+  await expect.poll(() => location.pathname).toMatch(/^\/chat\//);
+  const chat = location.pathname;
+  history.back();
+  await expect.element(field).toHaveValue('');
+  await userEvent.click(screen.getByText('Anna'));
+  await expect.poll(() => location.pathname).toBe(chat);
+});

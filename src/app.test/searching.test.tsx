@@ -1,0 +1,61 @@
+import { beforeAll, expect, test, vi } from 'vitest';
+import SearchScreen from '@/app/search';
+import SearchHitsScreen from '@/app/search-hits';
+import {
+  addConversation,
+  appendIncomingMessage,
+  login,
+  waitForLocalAccountData,
+} from '@/state/chats';
+import { addContact } from '@/state/contacts';
+import { openRoute } from './open-route';
+
+const [ME, ANN, BEN] = ['a', 'b', 'c'].map((digit) => `did:zq:${digit.repeat(32)}`) as [
+  string,
+  string,
+  string,
+];
+let seq = 0;
+
+function hear(peer: string, text: string): void {
+  seq += 1;
+  const order = { l: seq, c: 0, dev: 'd1', seq };
+  appendIncomingMessage(peer, { id: `d1:${seq}`, text, ts: seq, order });
+}
+
+beforeAll(async () => {
+  vi.spyOn(console, 'warn').mockReturnValue();
+  login('google', ME);
+  await vi.waitFor(async () => expect(await waitForLocalAccountData(ME)).toBe(true), 20_000);
+  addContact(ANN, 'Ann of the dinner club');
+  hear(ANN, 'Dinner at eight');
+  hear(BEN, 'dinner?');
+  hear(BEN, 'Or lunch?');
+  hear(BEN, 'No, dinner!');
+});
+
+const address = () => decodeURIComponent(location.pathname + location.search);
+
+test.each([
+  { row: /Ann.*b{32}/, goal: () => `/contact/${addConversation(ANN)}` },
+  { row: /Dinner at eight/, goal: () => `/chat/${addConversation(ANN)}` },
+  { row: /2 条相关记录/, goal: () => `/search-hits?convId=${addConversation(BEN)}&kw=dinner` },
+])('a search for "dinner" leads from $row on', async ({ row, goal }) => {
+  const screen = await openRoute(SearchScreen, '/search');
+  await screen.getByRole('textbox').fill(' dinner ');
+  await screen.getByRole('button', { name: row }).click();
+  await expect.poll(address).toBe(goal());
+});
+
+test('the hits of one conversation are those of the keyword, the newest first', async () => {
+  const id = addConversation(BEN);
+  const screen = await openRoute(SearchHitsScreen, `/search-hits?convId=${id}&kw=dinner`);
+  await expect.element(screen.getByRole('heading')).toHaveTextContent('ccc…ccc · 2 条相关记录');
+  const hits = screen.getByRole('button', { name: /dinner/ });
+  expect(hits.elements().map((hit) => hit.textContent)).toEqual([
+    expect.stringContaining('No, dinner!'),
+    expect.stringContaining('dinner?'),
+  ]);
+  await hits.first().click();
+  await expect.poll(address).toBe(`/chat/${id}`);
+});

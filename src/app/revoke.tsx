@@ -1,0 +1,10 @@
+import { RevokeScreenImpl } from '@/components/account/revoke-screen';
+import { WalletKitBoundary } from '@/components/wallet/wallet-kit-boundary';
+
+export default function RevokeScreen() {
+  return (
+    <WalletKitBoundary>
+      <RevokeScreenImpl />
+    </WalletKitBoundary>
+  );
+}

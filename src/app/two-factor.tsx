@@ -1,0 +1,10 @@
+import { TwoFactorScreenImpl } from '@/components/account/two-factor-screen';
+import { WalletKitBoundary } from '@/components/wallet/wallet-kit-boundary';
+
+export default function TwoFactorScreen() {
+  return (
+    <WalletKitBoundary>
+      <TwoFactorScreenImpl />
+    </WalletKitBoundary>
+  );
+}

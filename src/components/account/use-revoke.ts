@@ -1,0 +1,34 @@
+import { useState } from 'react';
+import { useT } from '@/i18n/i18n';
+import { goHome, goWelcome } from '@/navigation/go-root';
+import { revokeDid } from '@/services/identity';
+import { revokeIdentityAndSwitch, useAuth } from '@/state/chats';
+import { useOwnerAction } from './use-owner-action';
+
+/** Ends the signed-in identity for good, once its owner has typed a word and signed in anew. */
+export function useRevoke() {
+  const t = useT();
+  const auth = useAuth();
+  const [typed, setTyped] = useState('');
+  const confirmWord = t('注销');
+  const canConfirm = typed.trim() === confirmWord;
+
+  const { isRunning, start, promptProps } = useOwnerAction({
+    failureTitle: '注销失败',
+    staysForRetry: true,
+    async act(credential, password) {
+      await revokeDid(credential, auth.did, password);
+      const { kind } = await revokeIdentityAndSwitch(auth.did);
+      const leave = kind === 'switched' ? goHome : goWelcome;
+      leave(t('DID 已注销'));
+    },
+  });
+
+  return {
+    ...{ typed, setTyped, confirmWord, canConfirm, isRunning, promptProps },
+    isWallet: auth.method === 'wallet',
+    confirm: () => {
+      if (canConfirm && auth.loggedIn) void start(auth);
+    },
+  };
+}
