@@ -79,7 +79,7 @@ function sealer() {
   };
 }
 
-/** Gives what writes all that neither phone may lose: texts, keys, the number and the clock. */
+/** Gives what writes all that the two phones must not lose: texts, keys, numbers and clocks. */
 async function storage() {
   const db = await openAccountDb(LISTENED_TO);
   const conversation = { id: 'c', did: '', unread: 0, muted: false, messages: [], hasMore: false };
@@ -92,16 +92,15 @@ async function storage() {
   };
   return {
     async keep(): Promise<void> {
-      // The one who writes.
       const sent = message();
       await upsertMessage(db, 'c', sent);
       await enqueueOutbox(db, { id: sent.id, convId: 'c', payload: sent.text, nextAt: 0 });
-      await secureStore?.setItem('bench-from', session);
-      await keyValue.setItem('bench-number', `${count}`);
-      await keyValue.setItem('bench-clock', `${count}`);
-      // The one who reads.
-      await secureStore?.setItem('bench-to', session);
       await upsertMessage(db, 'c', message());
+      for (const side of ['from', 'to']) {
+        await secureStore?.setItem(`bench-session-${side}`, session);
+        await keyValue.setItem(`bench-number-${side}`, `${count}`);
+        await keyValue.setItem(`bench-clock-${side}`, `${count}`);
+      }
     },
     close: () => deleteAccountDb(LISTENED_TO),
   };

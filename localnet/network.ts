@@ -47,7 +47,8 @@ export async function startLocalNetwork({
   const relayPort = Number(relay.address.match(/\/tcp\/(\d+)/)?.[1]);
   const stopRelay = () => relay.stop();
 
-  const servers = playServers(state, now, () => relay);
+  // Phones remember for days where the store is. One that outlives this run may be elsewhere then.
+  const servers = playServers(state, now, () => relay, !file);
   const answer = serveAll(servers, { now, atomic: state.atomic });
   let http = await listenOnLoopback(answer, ports.http).catch(async (error) => {
     await stopRelay();

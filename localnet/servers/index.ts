@@ -21,6 +21,7 @@ export function playServers(
   state: State,
   now: () => number,
   relay: () => Relay,
+  namesStore: boolean,
 ): Record<string, Server> {
   const { signIns, google, apple } = createSignIns(state, now);
   const known = knownFrom(state, now, signIns);
@@ -29,15 +30,19 @@ export function playServers(
   const threshold = (node: string) =>
     play(contract.threshold, thresholdServer(state, node, signIns));
 
+  const store = play(contract.store, {
+    ...accountsServer(state, now),
+    ...backupsServer(state, now),
+    ...messagesServer(state),
+    ...presenceServer(state, now),
+    ...peopleServer(state, now),
+  });
+
   return {
-    store: play(contract.store, {
-      ...accountsServer(state, now),
-      ...backupsServer(state, now),
-      ...messagesServer(state),
-      ...presenceServer(state, now),
-      ...peopleServer(state, now),
-    }),
-    relay: play(contract.relay, relayRestServer(state, now, relay)),
+    store,
+    // Relays name a host and a port, but no path.
+    v1: { answer: (call) => store.answer({ ...call, path: `/v1${call.path}` }) },
+    relay: play(contract.relay, relayRestServer(state, now, relay, namesStore)),
     names: play(contract.names, namesServer(state, now)),
     media: mediaServer(state),
     prover: play(contract.prover, proverServer(signIns)),

@@ -5,6 +5,9 @@ import type { Handlers } from '../http.ts';
 import type { Relay } from '../relay.ts';
 import type { State } from '../state.ts';
 
+/** Apps never follow a look-up to "localhost" or "127.0.0.1". This is the latter for all but them. */
+const OWN_MACHINE = '0x7f000001';
+
 const HEARTBEAT_SECONDS = 30;
 const ONLINE_FOR = 2.5 * HEARTBEAT_SECONDS * 1000;
 
@@ -12,9 +15,16 @@ export const relayRestServer = (
   state: State,
   now: () => number,
   relay: () => Relay,
+  namesStore: boolean,
 ): Handlers<typeof endpoints> => ({
-  // Apps never follow a look-up to their own machine. Without an answer they take the first store.
-  '/v1/swarm-lookup': () => ({ endpoints: [], ttl_seconds: 300, shard_id: 'local' }),
+  // Without an endpoint, apps take the store of their settings. Backups lie there too, and this one
+  // would count as another.
+  '/v1/swarm-lookup': ({ type }, { url }) => ({
+    endpoints:
+      namesStore && type !== 'backup' ? [{ host: OWN_MACHINE, http_port: Number(url.port) }] : [],
+    ttl_seconds: 300,
+    shard_id: 'local',
+  }),
   '/v1/relay-stat': () => ({
     peerId: relay().address.replace(/^.*\/p2p\//, ''),
     sampledAt: now(),

@@ -1,6 +1,6 @@
 import { router } from 'expo-router';
 import { type Ref, useRef, useState } from 'react';
-import { StyleSheet, View } from 'react-native';
+import { Pressable, StyleSheet, View } from 'react-native';
 import { Avatar } from '@/components/avatar/avatar';
 import { IconPickAlbum24, IconSend24 } from '@/components/icons';
 import { AppText } from '@/components/ui/app-text';
@@ -105,9 +105,11 @@ function Card({ did, name, code, onCopied }: CardProps) {
           {name}
         </AppText>
       ) : null}
-      <AppText raw selectable onLongPress={copy} style={styles.did}>
-        {didHex(did)}
-      </AppText>
+      <Pressable role="button" onLongPress={copy} onPress={copy}>
+        <AppText raw selectable style={styles.did}>
+          {didHex(did)}
+        </AppText>
+      </Pressable>
       <View
         onLayout={({ nativeEvent: { layout } }) => setWidth(Math.floor(layout.width))}
         style={styles.code}

@@ -1,5 +1,5 @@
 import { router, useFocusEffect } from 'expo-router';
-import { useCallback, useState } from 'react';
+import { useCallback, useRef, useState } from 'react';
 import { Pressable, ScrollView, StyleSheet, View } from 'react-native';
 import { DeviceRow } from '@/components/account/device-row';
 import { DEVICE_LIMIT, type DeviceListItem, loadDevices } from '@/components/account/devices-data';
@@ -58,7 +58,7 @@ export default function DevicesScreen() {
             onClose={() => setLeaving(null)}
             onRemoved={() => {
               setLeaving(null);
-              reload();
+              void reload();
             }}
           />
         </WalletKitBoundary>
@@ -70,21 +70,24 @@ export default function DevicesScreen() {
 /** Read anew each time the screen comes to the front. */
 function useDevices() {
   const [devices, setDevices] = useState<DeviceListItem[] | null>(null);
-  const [reading, setReading] = useState(0);
+  const isInFront = useRef(false);
+
+  const reload = useCallback(async () => {
+    const loaded = await loadDevices();
+    if (isInFront.current) setDevices(loaded);
+  }, []);
 
   useFocusEffect(
     useCallback(() => {
-      let isInFront = true;
-      void loadDevices().then((loaded) => {
-        if (isInFront) setDevices(loaded);
-      });
+      isInFront.current = true;
+      void reload();
       return () => {
-        isInFront = false;
+        isInFront.current = false;
       };
-    }, [reading]),
+    }, [reload]),
   );
 
-  return { devices, reload: () => setReading(reading + 1) };
+  return { devices, reload };
 }
 
 function ScanCard() {

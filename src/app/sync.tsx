@@ -1,6 +1,6 @@
 import { useEffect, useEffectEvent, useRef, useState } from 'react';
 import { StyleSheet, View } from 'react-native';
-import { AppText } from '@/components/ui/app-text';
+import { TabHeader } from '@/components/home/tab-header';
 import { Screen } from '@/components/ui/screen';
 import { Toast } from '@/components/ui/toast';
 import { logFailure } from '@/lib/errors';
@@ -8,7 +8,7 @@ import { goHome } from '@/navigation/go-root';
 import { maybePromptFirstLoginNotifPermission } from '@/services/push/first-login-permission';
 import { messageRuntime } from '@/services/relay/message-runtime';
 import { setSyncing, useSyncedOnce } from '@/state/chats';
-import { C, R, S, Skeleton, T } from '@/theme/tokens';
+import { C, R, S, Skeleton } from '@/theme/tokens';
 
 const MIN_STAY_MS = 3000;
 const MAX_STAY_MS = 8000;
@@ -49,9 +49,7 @@ export default function SyncScreen() {
 
   return (
     <Screen>
-      <AppText role="heading" style={styles.title}>
-        聊天
-      </AppText>
+      <TabHeader title="聊天" />
       {Skeleton.opacities.map((opacity) => (
         <View key={opacity} style={[styles.row, { opacity }]}>
           <View style={styles.avatar} />
@@ -70,7 +68,6 @@ export default function SyncScreen() {
 }
 
 const styles = StyleSheet.create({
-  title: { ...T.titleLg, color: C.inkTitle, paddingHorizontal: 20, paddingVertical: S.md },
   row: {
     alignItems: 'center',
     borderBottomColor: C.divider,

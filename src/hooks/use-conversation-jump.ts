@@ -2,7 +2,8 @@ import { type RefObject, useEffect, useEffectEvent, useState } from 'react';
 import type { InvertedListHandle } from '@/platform/inverted-list';
 import type { MessageRowId } from '@/services/chat/chat-records';
 import type { ChatItem } from '@/services/chat/conversation-items';
-import { useLocateTarget } from '@/state/chats';
+import type { LocateTarget } from '@/services/chat/store/locate-target';
+import { loadBackTo, useLocateTarget } from '@/state/chats';
 
 const HIGHLIGHT_MS = 1900;
 /** A screen that has just opened slides in first. */
@@ -34,11 +35,10 @@ export function useConversationJump({ conversationId, list, items, onExpand }: O
     return () => clearTimeout(timer);
   }, [highlighted]);
 
-  /** Whether there is a new request for a message that is loaded. */
-  const accept = useEffectEvent((): boolean => {
-    if (target?.convId !== conversationId || target.nonce <= handledNonce) return false;
-    handledNonce = target.nonce;
-    return indexOf(target.msgId) >= 0;
+  const isNew = useEffectEvent(({ convId, nonce }: LocateTarget): boolean => {
+    if (convId !== conversationId || nonce <= handledNonce) return false;
+    handledNonce = nonce;
+    return true;
   });
 
   const show = useEffectEvent((id: MessageRowId) => {
@@ -48,10 +48,19 @@ export function useConversationJump({ conversationId, list, items, onExpand }: O
   });
 
   useEffect(() => {
-    if (!target || !accept()) return;
-    setHighlighted({ id: target.msgId });
-    const timer = setTimeout(() => show(target.msgId), LOCATE_MS);
-    return () => clearTimeout(timer);
+    if (!target || !isNew(target)) return;
+    const { convId, msgId } = target;
+    let isWanted = true;
+    let timer: ReturnType<typeof setTimeout> | undefined;
+    void loadBackTo(convId, msgId).then((isThere) => {
+      if (!isThere || !isWanted) return;
+      setHighlighted({ id: msgId });
+      timer = setTimeout(() => show(msgId), LOCATE_MS);
+    });
+    return () => {
+      isWanted = false;
+      clearTimeout(timer);
+    };
   }, [target]);
 
   return {

@@ -4,7 +4,7 @@ import type * as Phones from './menu-area';
 
 export const MenuArea: typeof Phones.MenuArea = ({ onMenu, ...view }) => {
   const open = (event: MouseEvent) => {
-    if (!onMenu || wantsBrowserMenu(event.target as Element)) return;
+    if (!onMenu || wantsBrowserMenu(event.target as Element) || isByFinger(event)) return;
     event.preventDefault();
     onMenu();
   };
@@ -14,3 +14,7 @@ export const MenuArea: typeof Phones.MenuArea = ({ onMenu, ...view }) => {
 /** For selected text and for links the browser's own menu has more to offer. */
 const wantsBrowserMenu = (target: Element): boolean =>
   target.closest('a') !== null || getSelection()?.isCollapsed === false;
+
+/** It presses long. */
+const isByFinger = ({ nativeEvent }: MouseEvent): boolean =>
+  (nativeEvent as PointerEvent).pointerType === 'touch';

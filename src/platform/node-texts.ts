@@ -1,39 +1,35 @@
-import { readdirSync, readFileSync, renameSync, rmSync, writeFileSync } from 'node:fs';
 import { join } from 'node:path';
-import { hasCode } from '@/lib/errors';
+import SqliteFile from 'better-sqlite3-multiple-ciphers';
 import type { KeyValueStore } from './key-value';
 import { nodeFolder } from './node-folder';
 
-const ENDING = '.txt';
-
-/** Texts by key for the Node variants: a file each, written whole or not at all. */
+/** Texts by key for the Node variants. They outlast the process, however it ends. */
 export function createNodeTexts(folderName: string): KeyValueStore {
-  const folder = () => nodeFolder(folderName);
-  const fileOf = (key: string) => join(folder(), encodeURIComponent(key) + ENDING);
-  const removeItem = async (key: string) => rmSync(fileOf(key), { force: true });
+  let opened: ReturnType<typeof openTexts> | undefined;
+  const texts = () => {
+    opened ??= openTexts(join(nodeFolder(folderName), 'texts.db'));
+    return opened;
+  };
+  const removeItem = async (key: string) => void texts().remove.run(key);
 
   return {
-    async getItem(key) {
-      try {
-        return readFileSync(fileOf(key), 'utf8');
-      } catch (error) {
-        if (hasCode(error, 'ENOENT')) return null;
-        throw error;
-      }
-    },
-
-    async setItem(key, text) {
-      const file = fileOf(key);
-      writeFileSync(`${file}.new`, text, { mode: 0o600 });
-      renameSync(`${file}.new`, file);
-    },
-
+    getItem: async (key) => (texts().find.get(key) as string | undefined) ?? null,
+    setItem: async (key, text) => void texts().set.run(key, text),
     removeItem,
     removeItems: async (keys) => void (await Promise.all(keys.map(removeItem))),
+    keys: async () => texts().keys.all() as string[],
+  };
+}
 
-    keys: async () =>
-      readdirSync(folder())
-        .filter((name) => name.endsWith(ENDING))
-        .map((name) => decodeURIComponent(name.slice(0, -ENDING.length))),
+function openTexts(path: string) {
+  const file = new SqliteFile(path);
+  // Nobody waits for the disk: only the machine itself could lose something.
+  file.exec(`PRAGMA journal_mode = WAL; PRAGMA synchronous = OFF;
+    CREATE TABLE IF NOT EXISTS texts (key TEXT PRIMARY KEY, text TEXT NOT NULL) WITHOUT ROWID`);
+  return {
+    find: file.prepare('SELECT text FROM texts WHERE key = ?').pluck(),
+    set: file.prepare('REPLACE INTO texts VALUES (?, ?)'),
+    remove: file.prepare('DELETE FROM texts WHERE key = ?'),
+    keys: file.prepare('SELECT key FROM texts').pluck(),
   };
 }

@@ -9,6 +9,7 @@ import {
 import { createChatAccessors } from '@/services/chat/store/chat-accessors';
 import { assembleChatStore } from '@/services/chat/store/chat-assembly';
 import { createChatRegistry } from '@/services/chat/store/chat-registry';
+import { createLoadBackTo } from '@/services/chat/store/load-back-to';
 import { createLocateTarget } from '@/services/chat/store/locate-target';
 import { createAccountLifecycle } from './account-lifecycle';
 import * as accounts from './accounts';
@@ -122,6 +123,8 @@ export const {
   stopOutbox,
   flushOutboxForGroup,
 } = messages;
+
+export const loadBackTo = createLoadBackTo(state, (id) => messages.loadOlderMessages(id));
 
 export const { setCatchUpBeforeDelete, refreshAccountConvPrefs } = timeline;
 

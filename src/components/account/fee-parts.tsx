@@ -14,6 +14,9 @@ export interface FeeProps {
   onBack: () => void;
 }
 
+/** Between the parts of a page. */
+export const FEE_GAP = S.md;
+
 /** In place of a value that there isn't yet. */
 export const NONE = '—';
 
@@ -45,7 +48,7 @@ export function FeeCard({ network, children }: { network: string; children: Reac
 }
 
 const styles = StyleSheet.create({
-  body: { alignItems: 'center', gap: S.md, paddingBottom: S.md, paddingHorizontal: S.md },
+  body: { alignItems: 'center', gap: FEE_GAP, paddingBottom: S.md, paddingHorizontal: S.md },
   fee: { alignItems: 'baseline', flexDirection: 'row', gap: S.sm },
   amount: { fontFamily: FontFamily.bold, fontSize: 40, lineHeight: 48 },
   unit: T.itemTitle,

@@ -42,6 +42,8 @@ export function OnboardingCarousel({ slides }: { slides: readonly OnboardingSlid
   const { height } = useWindowDimensions();
   const { pictureSide } = carouselLayout({ width, height, insets: useSafeAreaInsets() });
   const [page, setPage] = useState(0);
+  const [furthest, setFurthest] = useState(0);
+  if (page > furthest) setFurthest(page);
   const list = useRef<ScrollView>(null);
   const rest = useRef<ReturnType<typeof setTimeout>>(undefined);
 
@@ -74,10 +76,11 @@ export function OnboardingCarousel({ slides }: { slides: readonly OnboardingSlid
         scrollEventThrottle={16}
         style={styles.list}
       >
-        {slides.map(({ key, image, title, sub }) => (
+        {slides.map(({ key, image, title, sub }, index) => (
           <View key={key} style={[styles.page, { width }]}>
             <Image
-              source={image}
+              // One page ahead: the first one doesn't wait until all are loaded.
+              source={index <= furthest + 1 ? image : undefined}
               style={[styles.art, { height: pictureSide, width: pictureSide }]}
             />
             <AppText role="heading" numberOfLines={1} style={styles.title}>

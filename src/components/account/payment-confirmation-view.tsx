@@ -1,7 +1,7 @@
 import { Pressable, StyleSheet, View } from 'react-native';
 import { IconArrowUpRight13 } from '@/components/icons';
 import { PayValueRow } from '@/components/payment/pay-info-card';
-import { SpinnerRing, SuccessDisc } from '@/components/payment/payment-progress';
+import { RING_OVERHANG, SpinnerRing, SuccessDisc } from '@/components/payment/payment-progress';
 import { AppText } from '@/components/ui/app-text';
 import { PrimaryButton } from '@/components/ui/primary-button';
 import { t } from '@/i18n/i18n';
@@ -9,10 +9,12 @@ import { logFailure } from '@/lib/errors';
 import { showAlert } from '@/platform/alert';
 import { openUrl } from '@/platform/linking';
 import { C, S, T } from '@/theme/tokens';
-import { FeeAmount, FeeBody, FeeCard, type FeeProps, NONE } from './fee-parts';
+import { FEE_GAP, FeeAmount, FeeBody, FeeCard, type FeeProps, NONE } from './fee-parts';
 import { StepHeader } from './step-header';
 
 const AMBER = '#F59E0B';
+/** To the amount, beyond the gap that all parts of the page have. */
+const PROGRESS_GAP = 16 - FEE_GAP;
 
 const RINGS = {
   confirming: <SpinnerRing color={C.inkAccent} spin />,
@@ -35,7 +37,7 @@ export function PaymentConfirmationView(props: Props) {
     <>
       <StepHeader n={3} title={isPaid ? '已支付完成' : '支付确认中'} onBack={onBack} />
       <FeeBody>
-        <View style={styles.progress}>{RINGS[step]}</View>
+        <View style={isPaid ? styles.disc : styles.ring}>{RINGS[step]}</View>
         <FeeAmount color={isPaid ? C.callAccept : C.ink} />
         <FeeCard network={network}>
           <PayValueRow label="付款地址" value={payer || NONE} />
@@ -70,7 +72,8 @@ function ExplorerLink({ url }: { url: string }) {
 }
 
 const styles = StyleSheet.create({
-  progress: { height: 84, justifyContent: 'center', marginTop: S.xl },
+  disc: { marginBottom: PROGRESS_GAP, marginTop: S.xl },
+  ring: { marginBottom: PROGRESS_GAP - RING_OVERHANG, marginTop: S.xl },
   explorer: { alignItems: 'center', flexDirection: 'row', gap: S.xs },
   explorerText: { ...T.captionMedium, color: AMBER },
   button: { marginBottom: S.xl, marginHorizontal: S.xl, marginTop: S.sm },

@@ -15,7 +15,7 @@ import {
   type useTwoFactorChange,
 } from './use-two-factor-change';
 
-const SUBMIT = { set: '创建密码', change: '确认', off: '关闭' };
+const SUBMIT = { set: '创建密码', change: '确认', off: '关闭两步验证' };
 
 interface Props extends ReturnType<typeof useTwoFactorChange> {
   mode: Exclude<TwoFactorMode, 'manage'>;

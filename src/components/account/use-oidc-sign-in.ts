@@ -1,13 +1,11 @@
 import { useState } from 'react';
 import { GOOGLE_OIDC_CLIENT_IDS } from '@/core/build-config';
-import { t } from '@/i18n/i18n';
-import { messageOf } from '@/lib/errors';
-import { showAlert } from '@/platform/alert';
 import { GoogleSignIn } from '@/platform/google-sign-in';
 import { connectApple } from '@/services/auth/apple-auth';
 import { APPLE_ISSUER, GOOGLE_ISSUER, googleIdToken } from '@/services/auth/google-id-token';
 import { type OidcToken, refusalOf } from '@/services/auth/oidc-token';
 import type { OidcKind } from '@/services/identity/account-seed';
+import { showFailure } from './show-failure';
 
 const ISSUERS = { google: GOOGLE_ISSUER, apple: APPLE_ISSUER };
 const FAILED = { google: 'Google 登录失败', apple: 'Apple 登录失败' };
@@ -43,7 +41,7 @@ export function useOidcSignIn({ nonce, onToken }: Options) {
       if (idToken) await onToken({ idToken, kind, iss: ISSUERS[kind] });
     } catch (error) {
       console.warn(`[${kind}] 登录失败 ${refusalOf(error)}`);
-      showAlert(t(FAILED[kind]), messageOf(error));
+      showFailure(FAILED[kind], error);
     }
     setBusy(false);
   }

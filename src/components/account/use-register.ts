@@ -4,8 +4,6 @@ import { APPLE_WEB_LOGIN_ENABLED } from '@/core/build-config';
 import { useNotice } from '@/hooks/use-notice';
 import { t } from '@/i18n/i18n';
 import { didHex } from '@/lib/did';
-import { messageOf } from '@/lib/errors';
-import { showAlert } from '@/platform/alert';
 import { type FoundSession, isAlreadyRegistered } from '@/services/auth/already-registered';
 import { liveLocalIdentity } from '@/services/auth/local-identity';
 import { inspectToken, type OidcToken, refusalOf } from '@/services/auth/oidc-token';
@@ -20,6 +18,7 @@ import {
 import type { OidcKind } from '@/services/identity/account-seed';
 import type { RecoveryOutcome } from '@/services/identity/recovery';
 import { enterIdentity } from './enter-identity';
+import { showFailure } from './show-failure';
 import { useOidcSignIn } from './use-oidc-sign-in';
 import { usePasswordChallenge } from './use-password-challenge';
 
@@ -106,8 +105,7 @@ export function useRegister(autostart?: string) {
       ...promptProps,
       onFetchHint: challenge ? () => fetchHint(challenge) : undefined,
     },
-    enterFound: () =>
-      found && enter(found).catch((error) => showAlert(t('登录失败'), messageOf(error))),
+    enterFound: () => found && enter(found).catch((error) => showFailure('登录失败', error)),
   };
 }
 

@@ -120,11 +120,16 @@ function MentionBadge({ style, ...props }: AppTextProps) {
 }
 
 function Marks({ time, muted, pinned, unread, readReceipt }: MarkProps) {
+  const t = useT();
   return (
     <View style={styles.marks}>
       <View style={styles.marksTop}>
         {muted && <IconMute14 color={C.textTertiary} />}
-        {readReceipt && <IconReceiptTick double color={C.inkAccent} />}
+        {readReceipt && (
+          <View role="img" aria-label={t('已读')}>
+            <IconReceiptTick double color={C.inkAccent} />
+          </View>
+        )}
         {time ? (
           <AppText raw numberOfLines={1} style={styles.time}>
             {time}

@@ -208,6 +208,7 @@ function MessageField({
   disabled,
   ...props
 }: Props) {
+  const t = useT();
   const { fontScale } = useWindowDimensions();
   const isEmpty = value === '';
   const { text, measure } = useScrolledText(isEmpty);
@@ -226,7 +227,7 @@ function MessageField({
         <AppTextInput
           ref={inputRef}
           {...shows}
-          aria-label={placeholder}
+          aria-label={t(placeholder)}
           id={useChatKeyboardInputId()}
           multiline
           onChangeText={onChangeText}

@@ -4,6 +4,7 @@ import { Pressable, StyleSheet, View } from 'react-native';
 import { useSafeAreaInsets } from 'react-native-safe-area-context';
 import { IconCloseThin20 } from '@/components/icons';
 import { AppText } from '@/components/ui/app-text';
+import { usePersonName } from '@/hooks/use-person';
 import { useLocale, useT } from '@/i18n/i18n';
 import { SOURCE_LOCALE } from '@/i18n/locales';
 import { logFailure } from '@/lib/errors';
@@ -35,12 +36,13 @@ interface OfferProps {
   /** Under which the answer is remembered. */
   record: string;
   did: string;
+  /** Until the person's own is known. */
   name: string;
 }
 
 function Offer({ record, did, name }: OfferProps) {
   const t = useT();
-  const text = useOfferText(name);
+  const text = useOfferText(usePersonName(did, name));
   const [isShown, setShown] = useState(false);
 
   useEffect(() => {

@@ -6,7 +6,6 @@ import { MessageBubble } from '@/components/message/message-bubble';
 import { AppText } from '@/components/ui/app-text';
 import type { MessageContext } from '@/hooks/use-message-context';
 import { formatClockTime } from '@/lib/time-format';
-import { useContextMenu } from '@/platform/context-menu';
 import type { CallRecord, ChatMessage, MessageRowId } from '@/services/chat/chat-records';
 import { isForwardable } from '@/services/chat/is-forwardable';
 import { MSG_GAP, STREAM_PAD_H } from '@/theme/bubble-metrics';
@@ -41,10 +40,9 @@ export const ConversationMessageRow = memo(function ConversationMessageRow(props
   const { message, actions, isSelected, hasOlder, isHighlighted } = props;
   const row = useRef<View>(null);
   const openMenu = () => actions.openMenu(message, row.current);
-  const contextMenu = useContextMenu(isSelected === undefined ? openMenu : undefined);
 
   return (
-    <View ref={row} collapsable={false} style={hasOlder && styles.gap} {...contextMenu}>
+    <View ref={row} collapsable={false} style={hasOlder && styles.gap}>
       {isHighlighted && <View style={styles.band} />}
       {message.call ? (
         <CallRow {...message} call={message.call} onPress={actions.callBack} onMenu={openMenu} />

@@ -60,7 +60,7 @@ interface ActionProps {
   ref?: Ref<View>;
 }
 
-export function ActionBtn({ Icon, label, onPress, ref }: ActionProps) {
+function ActionBtn({ Icon, label, onPress, ref }: ActionProps) {
   return (
     <Pressable
       ref={ref}

@@ -114,7 +114,7 @@ function Hit({ hit: { fromMe, searchText, text, ts }, keyword, peer, onPress }: 
   );
 }
 
-export function HitAvatar({ did }: { did: Did }) {
+function HitAvatar({ did }: { did: Did }) {
   return <Avatar {...usePersonAvatar(did)} size={40} />;
 }
 

@@ -11,7 +11,7 @@ interface Props {
   /** Between the title and the buttons. */
   center?: ReactNode;
   /** `HeaderButton`s. */
-  children: ReactNode;
+  children?: ReactNode;
 }
 
 /** The top of a home screen. */

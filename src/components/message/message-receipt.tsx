@@ -1,3 +1,4 @@
+import { View } from 'react-native';
 import {
   IconReceiptClock11,
   IconReceiptTick,
@@ -5,6 +6,7 @@ import {
   RECEIPT_TICK_W,
   RECEIPT_TICKS_W,
 } from '@/components/icons';
+import { useT } from '@/i18n/i18n';
 import type { MessageStatus } from '@/services/chat/chat-records';
 import { receiptColor, scrimReceiptColor } from '@/theme/bubble-metrics';
 
@@ -24,6 +26,14 @@ const WIDTHS: Record<StatusWithReceipt, number> = {
   read: RECEIPT_TICKS_W,
 };
 
+/** For screen readers. */
+const LABELS: Record<StatusWithReceipt, string> = {
+  sending: '发送中',
+  sent: '已发送',
+  delivered: '已送达',
+  read: '已读',
+};
+
 const hasReceipt = (status?: MessageStatus): status is StatusWithReceipt =>
   status !== undefined && status in WIDTHS;
 
@@ -38,9 +48,17 @@ interface Props {
 
 /** How far an own message has come. */
 export function MessageReceipt({ status, onScrim = false }: Props) {
+  const t = useT();
   if (!hasReceipt(status)) return null;
   const color = onScrim ? scrimReceiptColor(status) : receiptColor(status);
   const testID = RECEIPT_TEST_ID[status];
-  if (status === 'sending') return <IconReceiptClock11 color={color} testID={testID} />;
-  return <IconReceiptTick double={status !== 'sent'} color={color} testID={testID} />;
+  return (
+    <View role="img" aria-label={t(LABELS[status])}>
+      {status === 'sending' ? (
+        <IconReceiptClock11 color={color} testID={testID} />
+      ) : (
+        <IconReceiptTick double={status !== 'sent'} color={color} testID={testID} />
+      )}
+    </View>
+  );
 }

@@ -89,7 +89,7 @@ function ContactHitRow({ contact }: { contact: Contact }) {
   );
 }
 
-export function GroupHitRow({ conv }: { conv: Conversation }) {
+function GroupHitRow({ conv }: { conv: Conversation }) {
   const t = useT();
   const count = useMemberCount(conv);
   return (
@@ -118,7 +118,7 @@ interface ChatHitRowProps {
 }
 
 /** One conversation, whatever the number of its hits. */
-export function ChatHitRow({ group, kw, conv }: ChatHitRowProps) {
+function ChatHitRow({ group, kw, conv }: ChatHitRowProps) {
   const t = useT();
   const { convId, peerDid, convName, latest, count } = group;
   const peerName = usePersonName(peerDid, convName || shortDid(peerDid));

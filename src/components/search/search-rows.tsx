@@ -1,4 +1,4 @@
-import { Children, isValidElement, type ReactNode } from 'react';
+import type { ReactNode } from 'react';
 import { Pressable, StyleSheet, View } from 'react-native';
 import { AppText } from '@/components/ui/app-text';
 import { C, R, S, T } from '@/theme/tokens';
@@ -10,20 +10,6 @@ export function SearchGroupTitle({ children }: { children: ReactNode }) {
       {children}
     </AppText>
   );
-}
-
-/** Stacks the rows. Lists that draw their rows one by one put each into a `SearchCardRow`. */
-export function SearchResultCard({ children }: { children: ReactNode }) {
-  const rows = Children.toArray(children);
-  return rows.map((row, index) => (
-    <SearchCardRow
-      key={isValidElement(row) ? row.key : index}
-      isFirst={index === 0}
-      isLast={index === rows.length - 1}
-    >
-      {row}
-    </SearchCardRow>
-  ));
 }
 
 interface CardRowProps {

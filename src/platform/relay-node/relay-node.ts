@@ -154,7 +154,7 @@ export class RelayNode implements WakuNativeModule {
       node.addEventListener('peer:disconnect', ({ detail: peer }) => {
         if (peer.toString() !== this.#filter.relay) return;
         this.#report('connection to the relay was lost');
-        this.#checkIn(FIRST_CHECK_MS);
+        this.#checkIn(Math.min(FIRST_CHECK_MS, this.#checkEveryMs));
       });
       this.#node = node;
     });

@@ -6,9 +6,7 @@ import {
 } from '@/services/account/conv-pref-model';
 import type { Conversation } from '@/services/chat/chat-records';
 import { lastActiveAtOf } from '@/services/chat/conversation-draft';
-
-/** In the order of a message that was made on this device. */
-const MADE_HERE = '~~';
+import { MADE_HERE } from '@/services/chat/message-order';
 
 type Listed = Pick<Conversation, 'kind' | 'messages' | 'hasMore'>;
 

@@ -9,7 +9,7 @@ import type { AccountDb } from '@/state/db/create-account-db';
 import type { mergeTerminal, TerminalObservation } from './call-terminal';
 import type { ChatDao } from './chat-dao';
 import type { CallRecord, ChatMessage, Conversation, MessageRowId } from './chat-records';
-import { insertLoaded, insertSorted } from './message-order';
+import { insertLoaded, insertSorted, MADE_HERE } from './message-order';
 import { unreadCountOf, watermarkAfterIncoming } from './unread';
 
 export interface CallRecordEntry
@@ -140,7 +140,7 @@ export function createCallTimeline(state: MessageState, ports: CallTimelinePorts
     ports.reviveConv(convId);
     const ts = entry.ts ?? serverTimeNow();
     if (localSeq === undefined) state.idSequence += 1;
-    const order = { l: ts, c: 0, dev: '~~', seq: localSeq ?? state.idSequence };
+    const order = { l: ts, c: 0, dev: MADE_HERE, seq: localSeq ?? state.idSequence };
     const { outgoing: fromMe, text, observation, notificationRef } = entry;
     const message = { id, fromMe, text, ts, order, call: callOf(entry, entry.handled) };
 
@@ -199,7 +199,7 @@ function observationOf({ call }: ChatMessage): TerminalObservation | null {
 /** What was read or dealt with stays so, whatever the call turns out to have been. */
 function withEntry(message: ChatMessage, entry: CallRecordEntry, isRead: boolean): ChatMessage {
   const ts = entry.ts ?? message.ts;
-  const order = { c: 0, dev: '~~', seq: 0, ...message.order, l: ts };
+  const order = { c: 0, dev: MADE_HERE, seq: 0, ...message.order, l: ts };
   const call = callOf(entry, message.call?.handled || entry.handled || isRead);
   return { ...message, text: entry.text, fromMe: entry.outgoing, ts, order, call };
 }

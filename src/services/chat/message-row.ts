@@ -3,6 +3,7 @@ import { decodeBody, encodeBody } from '@/state/db/body-codec';
 import type { ChatMessage } from './chat-records';
 import { isMediaPayload, parseMedia } from './codecs/media-frame';
 import { searchableText } from './codecs/searchable-text';
+import { MADE_HERE } from './message-order';
 import { packPayload, unpackPayload } from './message-payload';
 
 export interface MessageRow {
@@ -75,7 +76,7 @@ export function messageOfRow(row: MessageRow): ChatMessage {
       order: {
         l: row.order_l,
         c: row.order_c ?? 0,
-        dev: row.order_dev ?? '~~',
+        dev: row.order_dev ?? MADE_HERE,
         seq: row.order_seq ?? 0,
       },
     }),

@@ -101,7 +101,7 @@ test('unread messages are counted anew, and old conversations without a watermar
   expect(state.conversations.every(hasConversationWrite)).toBe(true);
 });
 
-test('while nothing can be written, the log says so now and then', async () => {
+test('what is written before the database was read comes later, and the log tells', async () => {
   const storage = start();
   const { state, ports, loadChatForDid } = storage;
   const did = newDid();
@@ -117,7 +117,13 @@ test('while nothing can be written, the log says so now and then', async () => {
   storage.persistMsg('a', text('3', 3));
   expect(ports.pushLog).toHaveBeenCalledTimes(2);
   await loading;
-  expect(state.conversations).toEqual([]);
+  expect(state.conversations).toMatchObject([{ id: 'a', messages: [{ id: '1' }, { id: '2' }] }]);
+
+  const after = start();
+  await after.loadChatForDid(did);
+  expect(after.state.conversations).toMatchObject([
+    { id: 'a', messages: [{ id: '1' }, { id: '2' }] },
+  ]);
 });
 
 test('a quick switch never mixes two identities', async () => {

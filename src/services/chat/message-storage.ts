@@ -44,8 +44,22 @@ export function createMessageStorage(state: MessageState, ports: MessageStorageP
     if (isCurrent()) await ports.loadAvatarDisplayCache(did, db);
     const chats = await ports.timedHydrate('loadChats', () => ports.loadChats(db), describe);
     if (!isCurrent()) return;
-    state.conversations = chats.map(withWatermark).map(withUnreadCount).map(withoutTranslating);
-    noteStored(state.conversations);
+    const stored = chats.map(withWatermark).map(withUnreadCount).map(withoutTranslating);
+    noteStored(stored);
+    // A quick user may have begun one while the database was opened.
+    const isStored = ({ did, groupId }: Conversation) =>
+      stored.some((entry) => entry.did === did && entry.groupId === groupId);
+    const begun = state.conversations.filter((conversation) => !isStored(conversation));
+    state.conversations = [...begun, ...stored];
+  }
+
+  /** What couldn't be written before the database was read. */
+  function writeBegun(): void {
+    for (const conversation of state.conversations) {
+      if (writes.hasConversationWrite(conversation)) continue;
+      writes.persistConvNow(conversation.id);
+      for (const message of conversation.messages) void writes.persistMsg(conversation.id, message);
+    }
   }
 
   /** Nothing counts as ready meanwhile, or what comes in would start its conversation anew. */
@@ -102,6 +116,7 @@ export function createMessageStorage(state: MessageState, ports: MessageStorageP
       if (!isCurrent()) return;
       state.loading = false;
       state.loaded = true;
+      writeBegun();
       state.emit();
       ports.markHydrateOffset('chatsReady');
       ports.resumeOutbox().catch(logFailure('[outbox] 恢复失败:'));

@@ -2,7 +2,7 @@ import type { MessageState } from '@/core/message-state';
 import { serverTimeNow } from '@/core/server-clock';
 import { conversationById, conversationOfGroup } from '@/services/chat/messages/in-memory';
 import type { ChatMessage, MeetingRecord } from './chat-records';
-import { insertSorted } from './message-order';
+import { insertSorted, MADE_HERE } from './message-order';
 
 interface SystemRecordPorts {
   persistMsg(conversationId: string, message: ChatMessage): void;
@@ -18,7 +18,7 @@ export function createSystemRecords(state: MessageState, ports: SystemRecordPort
     if (!conversationById(state, conversationId)) return;
     const id = state.nextLocalId('m');
     const ts = serverTimeNow();
-    const order = { l: ts, c: 0, dev: '~~', seq: state.idSequence };
+    const order = { l: ts, c: 0, dev: MADE_HERE, seq: state.idSequence };
     const message = { id, fromMe: false, ts, order, ...content };
     state.replace(conversationId, (conversation) => ({
       ...conversation,

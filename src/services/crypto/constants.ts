@@ -1,8 +1,6 @@
 export const SDK_VERSION = '0.4.4';
 
-/** The order of BN254's scalar field, in which the login circuits compute. */
-export const BN254_FIELD_PRIME =
-  21888242871839275222246405745257275088548364400416034343698204186575808495617n;
+export { BN254_FIELD_PRIME } from '@/platform/primitives/poseidon';
 
 export const DID_METHOD = 'zq';
 export const DID_ID_HEX_LENGTH = 32;

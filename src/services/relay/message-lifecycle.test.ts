@@ -66,6 +66,7 @@ function setUp() {
   const recovery = { rehandshakeAt: noted(), escapeRounds: noted(), rtFrontierFails: noted() };
   const ports = {
     loadDeviceSession: vi.fn(async () => phone.session),
+    ownerDid: vi.fn((): string | null => null),
     defaultDecryptorDeps: async (): Promise<DecryptorDeps> => deps(),
     activateCallAccount: vi.fn(nothing),
     deactivateCallAccount: vi.fn(),
@@ -139,6 +140,15 @@ test('receives for whoever is signed in, and for nobody else', async () => {
   expect(rest.transport.disconnect).toHaveBeenCalledOnce();
   expect(topics()).toEqual([]);
   expect(lifecycle.session()).toBeNull();
+});
+
+test('while another identity has the chats already, nothing is sent or taken in', async () => {
+  const { lifecycle, start, phone, ownerDid } = setUp();
+  await start();
+  ownerDid.mockReturnValue(DID);
+  expect(lifecycle.sameAccount(phone.session)).toBe(true);
+  ownerDid.mockReturnValue(BEN);
+  expect(lifecycle.sameAccount(phone.session)).toBe(false);
 });
 
 test('what waits for an earlier message waits for its identity alone', async () => {

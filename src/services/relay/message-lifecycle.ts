@@ -25,6 +25,8 @@ export interface MessageLifecyclePorts
   extends TargetedPullPorts,
     Pick<RelayConnectionPorts, 'onIncoming'> {
   loadDeviceSession(): Promise<DeviceSession | null>;
+  /** Whose chats are loaded. Null for nobody's. */
+  ownerDid(): Did | null;
   defaultDecryptorDeps(): Promise<DecryptorDeps | null>;
 
   activateCallAccount(did: Did): Promise<unknown>;
@@ -96,7 +98,10 @@ export function createMessageLifecycle(ports: MessageLifecyclePorts) {
   function sameAccount(other: DeviceSession | null): boolean {
     const own = session();
     if (!own || !other) return !own && !other;
-    return own.did === other.did && own.deviceId === other.deviceId;
+    // Whoever signs in has the chats at once, while messaging may still run for the one before.
+    const owner = ports.ownerDid();
+    const hasChats = !owner || didHex(owner).toLowerCase() === didHex(own.did).toLowerCase();
+    return hasChats && own.did === other.did && own.deviceId === other.deviceId;
   }
 
   /** Changes of who is signed in never overlap. */

@@ -121,6 +121,7 @@ export function createPlaintextSender(ports: PlaintextSenderPorts) {
     mark('lock_wait');
     const message = await withSessionLock(() => seal(outgoing, targets, prekeys), {
       priority: sendLockPriority(messageType, { urgent, isReceipt }),
+      ikPub: own.ikPub,
     });
     return message ? publish(outgoing, message) : null;
   }

@@ -23,6 +23,7 @@ type ChatPorts = Pick<
   | 'beginMergeBatch'
   | 'endMergeBatch'
 > &
+  Pick<MessageLifecyclePorts, 'ownerDid'> &
   Pick<InboundRecoveryPorts, 'isPersistReady' | 'appendUndecryptable'> &
   Pick<RealtimeIngressPorts, 'allowsIncomingMsg'> &
   Pick<

@@ -17,6 +17,7 @@ import { exclusionsFor } from './receipts/receipt-ledger';
 
 // Commands of the message state are looked up when they are called.
 const {
+  ownerDid,
   snapshot,
   hasSynced,
   setSyncing,
@@ -38,7 +39,7 @@ const {
 } = appCore.messages;
 
 const chatCommands = {
-  ...{ setSyncing, markSyncedOnce, conversationDids, beginMergeBatch, endMergeBatch },
+  ...{ ownerDid, setSyncing, markSyncedOnce, conversationDids, beginMergeBatch, endMergeBatch },
   ...{ isPersistReady, allowsIncomingMsg, appendIncomingMessage, appendSyncedSent },
   ...{ appendUndecryptable, appendLocalGroupSystemMessage, applyIncomingReaction },
   ...{ applyIncomingEditByPeer, markSentDelivered, markSentRead, markGroupSentRead },

@@ -10,6 +10,7 @@ import type {
   SendTarget,
 } from '@/services/chat/chat-records';
 import type { LinkPreview } from '@/services/chat/link-preview';
+import { MADE_HERE } from '@/services/chat/message-order';
 import { editorMatchesAuthor } from './edit-order';
 import { conversationById, conversationOfGroup, conversationWith, messageById } from './in-memory';
 import { createMessageChanges, type MessageChangePorts } from './message-changes';
@@ -147,7 +148,9 @@ function withText(message: ChatMessage, text: string, ts: number): ChatMessage {
 
 /** None for messages that got their order here, and in private groups. */
 function clockHintOf({ kind }: Conversation, { order }: ChatMessage): ClockHint | undefined {
-  return order && order.dev !== '~~' && kind !== 'privacy' ? { l: order.l, c: order.c } : undefined;
+  return order && order.dev !== MADE_HERE && kind !== 'privacy'
+    ? { l: order.l, c: order.c }
+    : undefined;
 }
 
 export function targetOf({ kind, groupId, did }: Conversation): SendTarget {

@@ -3,6 +3,7 @@ import type { Did } from '@/lib/did';
 import { logFailure } from '@/lib/errors';
 import type { ChatMessage, Conversation } from '@/services/chat/chat-records';
 import type { ReceiptMark } from '@/services/chat/codecs/payloads';
+import { MADE_HERE } from '@/services/chat/message-order';
 import { privacyReadReference } from './message-ids';
 import { highestByDevice } from './receipt-exclusions';
 
@@ -86,4 +87,4 @@ export function createReadReceipts(state: MessageState, ports: ReadReceiptPorts)
 
 /** Not what the app wrote itself, such as calls: their order names no device. */
 const isFromPeer = ({ fromMe, order }: ChatMessage): boolean =>
-  !fromMe && order !== undefined && order.dev !== '~~';
+  !fromMe && order !== undefined && order.dev !== MADE_HERE;

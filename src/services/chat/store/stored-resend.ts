@@ -3,6 +3,7 @@ import { messageOf } from '@/lib/errors';
 import type { MessageRowId } from '@/services/chat/chat-records';
 import { conversationById, messageById } from '@/services/chat/messages/in-memory';
 import type { Outbox } from '@/services/chat/outbox';
+import { createLoadBackTo } from './load-back-to';
 
 type Resend = (conversationId: string, id: MessageRowId, seq?: number) => void;
 
@@ -19,18 +20,13 @@ interface StoredResendPorts {
  * loaded first, or it would neither go out nor fail.
  */
 export function createStoredResend(state: MessageState, ports: StoredResendPorts): Resend {
+  const loadBackTo = createLoadBackTo(state, ports.loadOlderMessages);
   const isLoaded = (conversationId: string, id: MessageRowId) =>
     messageById(conversationById(state, conversationId), id) !== undefined;
 
   async function loadAndResend(conversationId: string, id: MessageRowId, seq?: number) {
     if (!(await ports.hasMessage(id))) return ports.outbox().done(id);
-    let reached: MessageRowId | undefined;
-    while (!isLoaded(conversationId, id)) {
-      const [oldest] = conversationById(state, conversationId)?.messages ?? [];
-      if (!oldest || oldest.id === reached) throw new Error('ERR_MESSAGE_NOT_LOADED');
-      reached = oldest.id;
-      await ports.loadOlderMessages(conversationId);
-    }
+    if (!(await loadBackTo(conversationId, id))) throw new Error('ERR_MESSAGE_NOT_LOADED');
     ports.resend(conversationId, id, seq);
   }
 

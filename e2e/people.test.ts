@@ -1,0 +1,40 @@
+import { renderSVG } from 'uqr';
+import { expect } from 'vitest';
+import { feedCamera } from '../test/feed-camera.ts';
+import { test } from './kit.ts';
+
+test('a person is found by name and by card, and what was written to them by a word', async ({
+  openPhone,
+  startPhone,
+}) => {
+  const [ada, bob] = await Promise.all([openPhone('ada'), startPhone('bob')]);
+  const did = await bob.create('google', 'bob@example.com');
+  expect(await bob.setUsername('bobby')).toEqual({ ok: true });
+  await ada.press('创建身份');
+  await ada.signIn('使用 Google 账号创建', 'ada@example.com');
+  await ada.press('开始聊天');
+
+  await ada.press('新建聊天');
+  await ada.press('新建联系人');
+  await ada.write('搜索 DID / 用户名', 'bobby');
+  await ada.press('@bobby');
+  await ada.write('备注名', 'Bob from work');
+  await ada.press('完成');
+  await ada.press('发消息');
+  await ada.write('输入消息', 'Lunch on Friday?');
+  await ada.press('发送');
+  await ada.see('Lunch on Friday?');
+
+  await ada.page.goto('/');
+  await ada.page.getByRole('search').click();
+  await ada.write('搜索', 'friday');
+  await ada.press('Bob from work');
+  await ada.see('Lunch on Friday?');
+
+  await ada.page.goto('/contact-add');
+  const card = renderSVG(`kelbo://did/${did.slice(-32)}`);
+  await ada.page.evaluate(feedCamera, `data:image/svg+xml,${encodeURIComponent(card)}`);
+  await ada.press('通过二维码添加');
+  await ada.see('仅自己可见');
+  await ada.see('Bob from work');
+});

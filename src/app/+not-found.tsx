@@ -1,0 +1,2 @@
+/** For addresses whose screens come later. */
+export { default } from './coming-soon';

@@ -1,0 +1,53 @@
+import { Redirect } from 'expo-router';
+import { ScrollView, StyleSheet } from 'react-native';
+import { UiLangRow } from '@/components/account/ui-lang-row';
+import { AppText } from '@/components/ui/app-text';
+import { Screen } from '@/components/ui/screen';
+import { SettingsCard } from '@/components/ui/settings-card';
+import { resolveLocale } from '@/i18n/device-locale';
+import { setLocalePref, translatedLocales, usePref, useT } from '@/i18n/i18n';
+import { localeNameIn } from '@/i18n/locale-names';
+import { UI_LOCALES } from '@/i18n/locales';
+import { useAuth } from '@/state/chats';
+import { C, S, T } from '@/theme/tokens';
+
+export default function LanguageScreen() {
+  const t = useT();
+  const { loggedIn } = useAuth();
+  const pref = usePref();
+  if (!loggedIn) return <Redirect href="/welcome" />;
+
+  const shown = resolveLocale(pref);
+  const locales = UI_LOCALES.filter(({ code }) => translatedLocales().includes(code));
+  return (
+    <Screen title="语言" edges={['top', 'bottom']}>
+      <ScrollView contentContainerStyle={styles.page}>
+        <AppText style={styles.group}>界面语言</AppText>
+        <SettingsCard>
+          <UiLangRow
+            native={t('跟随系统')}
+            secondary={t('Follow System · {auto}', { auto: t('自动') })}
+            on={pref === 'system'}
+            alwaysMedium
+            onPress={() => setLocalePref('system')}
+          />
+          {locales.map(({ code, native }, place) => (
+            <UiLangRow
+              key={code}
+              native={native}
+              secondary={localeNameIn(code, shown)}
+              on={pref === code}
+              last={place === locales.length - 1}
+              onPress={() => setLocalePref(code)}
+            />
+          ))}
+        </SettingsCard>
+      </ScrollView>
+    </Screen>
+  );
+}
+
+const styles = StyleSheet.create({
+  page: { gap: S.sm, padding: S.lg },
+  group: { ...T.caption, color: C.textSecondary, marginLeft: S.xs },
+});

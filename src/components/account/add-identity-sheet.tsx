@@ -1,0 +1,109 @@
+import { type ReactNode, useRef } from 'react';
+import { Pressable, StyleSheet, View } from 'react-native';
+import { useSafeAreaInsets } from 'react-native-safe-area-context';
+import { IconCloseThin20, IconPersonAdd22, IconScan20 } from '@/components/icons';
+import {
+  AnimatedBottomSheet,
+  type AnimatedBottomSheetHandle,
+} from '@/components/ui/animated-bottom-sheet';
+import { AppText } from '@/components/ui/app-text';
+import { useT } from '@/i18n/i18n';
+import { C, R, S, T } from '@/theme/tokens';
+
+interface Props {
+  onCreate: () => void;
+  onSignIn: () => void;
+  onClose: () => void;
+}
+
+export function AddIdentitySheet({ onCreate, onSignIn, onClose }: Props) {
+  const t = useT();
+  const { bottom } = useSafeAreaInsets();
+  const sheet = useRef<AnimatedBottomSheetHandle>(null);
+  const close = () => sheet.current?.dismiss();
+  return (
+    <AnimatedBottomSheet
+      ref={sheet}
+      visible
+      backdropColor="rgba(8, 11, 20, 0.5)"
+      statusBarTranslucent
+      onBackdropPress={close}
+      onRequestClose={close}
+      onDismissed={onClose}
+      panelStyle={[styles.panel, { paddingBottom: bottom + S.lg }]}
+    >
+      <View style={styles.head}>
+        <Pressable
+          role="button"
+          aria-label={t('关闭')}
+          hitSlop={S.md}
+          onPress={close}
+          style={styles.close}
+        >
+          <IconCloseThin20 color={C.textSlate} />
+        </Pressable>
+        <AppText role="heading" style={styles.title}>
+          添加身份
+        </AppText>
+      </View>
+      <SheetRow
+        icon={<IconPersonAdd22 color={C.inkAccent} />}
+        title="创建新身份"
+        sub="生成新的 DID"
+        onPress={onCreate}
+      />
+      <SheetRow
+        icon={<IconScan20 size={22} color={C.inkAccent} />}
+        title="登录已有身份"
+        sub="导入 / 登录已有 DID"
+        onPress={onSignIn}
+      />
+    </AnimatedBottomSheet>
+  );
+}
+
+interface RowProps {
+  icon: ReactNode;
+  title: string;
+  sub: string;
+  onPress: () => void;
+}
+
+export const SheetRow = ({ icon, title, sub, onPress }: RowProps) => (
+  <Pressable
+    role="button"
+    onPress={onPress}
+    style={({ pressed }) => [styles.row, pressed && styles.pressed]}
+  >
+    <View style={styles.icon}>{icon}</View>
+    <View style={styles.texts}>
+      <AppText style={styles.rowTitle}>{title}</AppText>
+      <AppText style={styles.sub}>{sub}</AppText>
+    </View>
+  </Pressable>
+);
+
+const styles = StyleSheet.create({
+  panel: {
+    backgroundColor: C.white,
+    borderTopLeftRadius: R.xxl,
+    borderTopRightRadius: R.xxl,
+    paddingTop: S.sm,
+  },
+  head: { alignItems: 'center', height: 48, justifyContent: 'center' },
+  close: { left: S.lg, position: 'absolute' },
+  title: { ...T.itemTitle, color: C.ink },
+  row: {
+    alignItems: 'center',
+    flexDirection: 'row',
+    gap: S.lg,
+    minHeight: 64,
+    paddingHorizontal: S.xl,
+    paddingVertical: S.sm,
+  },
+  pressed: { backgroundColor: C.bgPage },
+  icon: { alignItems: 'center', width: 22 },
+  texts: { flex: 1, gap: S.xxs },
+  rowTitle: { ...T.menuItem, color: C.ink },
+  sub: { ...T.tiny, color: C.textSecondary },
+});

@@ -1,0 +1,46 @@
+import { useEffect, useState } from 'react';
+import { type Did, type DidHex, didHex, shortDid } from '@/lib/did';
+import type { AccountEntry } from '@/services/account/account-list';
+import type { MyProfile } from '@/services/account/my-profile';
+import { profileOf } from '@/state/my-profile';
+
+export interface IdentityCaption {
+  label: string;
+  sub?: string;
+  /** Drawn in the face of addresses. */
+  subIsDid: boolean;
+  avatarRef?: string | null;
+}
+
+/** What an identity of this phone is called in the list, and a second line to tell it from others. */
+export function identityCaption(
+  did: Did,
+  { nickname, username, avatarRef }: Partial<MyProfile> = {},
+): IdentityCaption {
+  const short = shortDid(did);
+  const at = username ? `@${username}` : undefined;
+  const label = nickname || at || short;
+  const subIsDid = label !== short && !(nickname && at);
+  return { label, sub: subIsDid ? short : nickname && at, subIsDid, avatarRef };
+}
+
+/** Until the profiles have been read, identities go by their address. */
+export function useIdentityCaptions(accounts: readonly AccountEntry[]) {
+  const [captions, setCaptions] = useState(new Map<DidHex, IdentityCaption>());
+
+  useEffect(() => {
+    let isCurrent = true;
+    const read = async ({ did }: AccountEntry) => {
+      const body = didHex(did);
+      return [body, identityCaption(did, await profileOf(body))] as const;
+    };
+    void Promise.all(accounts.map(read)).then((entries) => {
+      if (isCurrent) setCaptions(new Map(entries));
+    });
+    return () => {
+      isCurrent = false;
+    };
+  }, [accounts]);
+
+  return (did: Did): IdentityCaption => captions.get(didHex(did)) ?? identityCaption(did);
+}

@@ -1,0 +1,66 @@
+import { useRef } from 'react';
+import { Pressable, StyleSheet, View } from 'react-native';
+import { Avatar } from '@/components/avatar/avatar';
+import { IconCheck20 } from '@/components/icons';
+import { AppText } from '@/components/ui/app-text';
+import type { Did } from '@/lib/did';
+import { C, FontFamily, S, T } from '@/theme/tokens';
+import type { IdentityCaption } from './identity-captions';
+
+export const IDENTITY_ROW_H = 64;
+
+interface Props extends IdentityCaption {
+  did: Did;
+  isFirst: boolean;
+  /** Signed in. Then there is nothing to press. */
+  isCurrent: boolean;
+  onPress: () => void;
+  /** With the top edge of the row in the window. */
+  onMenu: (rowTop: number) => void;
+}
+
+export function IdentityRow({ did, isFirst, isCurrent, onPress, onMenu, ...caption }: Props) {
+  const { label, sub, subIsDid, avatarRef } = caption;
+  const row = useRef<View>(null);
+  return (
+    <Pressable
+      ref={row}
+      role="radio"
+      aria-checked={isCurrent}
+      disabled={isCurrent}
+      delayLongPress={350}
+      onPress={onPress}
+      onLongPress={() => row.current?.measureInWindow((_x, top) => onMenu(top))}
+      style={({ pressed }) => [styles.row, !isFirst && styles.ruled, pressed && styles.pressed]}
+    >
+      <Avatar did={did} size={44} avatarRef={avatarRef} ownDid={did} />
+      <View style={styles.texts}>
+        <AppText raw numberOfLines={1} style={styles.label}>
+          {label}
+        </AppText>
+        {sub && (
+          <AppText raw numberOfLines={1} style={[styles.sub, subIsDid && styles.did]}>
+            {sub}
+          </AppText>
+        )}
+      </View>
+      {isCurrent && <IconCheck20 color={C.inkAccent} />}
+    </Pressable>
+  );
+}
+
+const styles = StyleSheet.create({
+  row: {
+    alignItems: 'center',
+    flexDirection: 'row',
+    gap: S.md,
+    height: IDENTITY_ROW_H,
+    paddingHorizontal: S.lg,
+  },
+  ruled: { borderTopColor: C.divider, borderTopWidth: StyleSheet.hairlineWidth },
+  pressed: { backgroundColor: C.conversationSelected },
+  texts: { flex: 1, gap: S.xxs },
+  label: { ...T.bodyMedium, color: C.ink },
+  sub: { ...T.caption, color: C.textSecondary },
+  did: { ...T.tinyMono, fontFamily: FontFamily.monoRegular },
+});

@@ -1,0 +1,52 @@
+import { Pressable, StyleSheet, View } from 'react-native';
+import { IconCheck20 } from '@/components/icons';
+import { AppText } from '@/components/ui/app-text';
+import { C, S, T } from '@/theme/tokens';
+
+interface Props {
+  /** Both lines are shown as they are. */
+  native: string;
+  secondary: string;
+  on: boolean;
+  alwaysMedium?: boolean;
+  last?: boolean;
+  onPress: () => void;
+}
+
+export function UiLangRow({ native, secondary, on, alwaysMedium, last, onPress }: Props) {
+  const isMedium = on || alwaysMedium;
+  return (
+    <Pressable
+      role="radio"
+      aria-checked={on}
+      onPress={onPress}
+      style={({ pressed }) => [styles.row, !last && styles.ruled, pressed && styles.pressed]}
+    >
+      <View style={styles.texts}>
+        <AppText raw style={[isMedium ? T.bodyMedium : T.body, styles.native]}>
+          {native}
+        </AppText>
+        <AppText raw style={styles.secondary}>
+          {secondary}
+        </AppText>
+      </View>
+      {on && <IconCheck20 color={C.inkAccent} />}
+    </Pressable>
+  );
+}
+
+const styles = StyleSheet.create({
+  row: {
+    alignItems: 'center',
+    flexDirection: 'row',
+    gap: S.md,
+    marginHorizontal: S.lg,
+    minHeight: 58,
+    paddingVertical: S.sm,
+  },
+  ruled: { borderBottomColor: C.divider, borderBottomWidth: StyleSheet.hairlineWidth },
+  pressed: { opacity: 0.6 },
+  texts: { flex: 1 },
+  native: { color: C.ink },
+  secondary: { ...T.tiny, color: C.textSecondary },
+});

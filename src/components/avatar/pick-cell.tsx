@@ -1,0 +1,35 @@
+import { useEffect, useState } from 'react';
+import { Animated, Pressable } from 'react-native';
+import { NATIVE_DRIVER } from '@/platform/animation';
+import { BuiltinAvatar } from './builtin-avatar';
+
+const GROWN = 1.2;
+
+interface Props {
+  xml: string;
+  size: number;
+  selected: boolean;
+  onPress: () => void;
+}
+
+/** One avatar to choose. The chosen one reaches over its neighbours. */
+export function PickCell({ xml, size, selected, onPress }: Props) {
+  const [scale] = useState(() => new Animated.Value(selected ? GROWN : 1));
+
+  useEffect(() => {
+    Animated.spring(scale, {
+      toValue: selected ? GROWN : 1,
+      bounciness: 6,
+      speed: 12,
+      useNativeDriver: NATIVE_DRIVER,
+    }).start();
+  }, [scale, selected]);
+
+  return (
+    <Animated.View style={{ transform: [{ scale }], zIndex: selected ? 1 : 0 }}>
+      <Pressable role="radio" aria-checked={selected} onPress={onPress}>
+        <BuiltinAvatar xml={xml} size={size} selected={selected} />
+      </Pressable>
+    </Animated.View>
+  );
+}

@@ -1,0 +1,191 @@
+import { useState } from 'react';
+import { Animated, FlatList, Pressable, StyleSheet, useWindowDimensions, View } from 'react-native';
+import { useSafeAreaInsets } from 'react-native-safe-area-context';
+import { BuiltinAvatar } from '@/components/avatar/builtin-avatar';
+import { IconCamera32, IconCloseThin20 } from '@/components/icons';
+import { AppText } from '@/components/ui/app-text';
+import { Backdrop } from '@/components/ui/backdrop';
+import { useBackPress } from '@/hooks/use-back-press';
+import { usePageWidth } from '@/hooks/use-page-width';
+import { useRecentPhotos } from '@/hooks/use-recent-photos';
+import { useT } from '@/i18n/i18n';
+import { ImageView } from '@/platform/image-view';
+import type { MediaAsset } from '@/platform/media-library';
+import { C, R, S, T } from '@/theme/tokens';
+import { useSheetDrag } from './use-sheet-drag';
+
+const COLUMNS = 3;
+const GAP = 2;
+const ENTRY_AVATAR = 56;
+const ENTRY_LABEL_H = 15.6;
+
+interface Props {
+  /** Picks the avatar that stands for those of the app. */
+  seed: string;
+  onClose: () => void;
+  onCamera: () => void;
+  onChooseBuiltin: () => void;
+  onPickAsset: (fileUri: string) => void;
+  onNoPermission: () => void;
+}
+
+/** Asks where a new avatar shall come from. It stands above the page until its owner takes it away. */
+export function AvatarSourceSheet(props: Props) {
+  const { seed, onClose, onCamera, onChooseBuiltin, onPickAsset, onNoPermission } = props;
+  const t = useT();
+  const { bottom } = useSafeAreaInsets();
+  const { height } = useWindowDimensions();
+  const [drop] = useState(Math.round(height * 0.247));
+  const { offset, head, list, onScrolled } = useSheetDrag({ drop, onClose });
+  const { photos, loadMore, fileOf } = useRecentPhotos(onNoPermission);
+  const side = Math.max(0, (usePageWidth() - (COLUMNS - 1) * GAP) / COLUMNS);
+  useBackPress(true, onClose);
+
+  async function pick(photo: MediaAsset) {
+    const file = await fileOf(photo);
+    if (file) onPickAsset(file);
+  }
+
+  function cellOf(item: Item) {
+    if (item === 'camera') return <CameraCell side={side} onPress={onCamera} />;
+    if (item === 'entry') return <EntryCell side={side} seed={seed} onPress={onChooseBuiltin} />;
+    return (
+      <Pressable role="button" aria-label={t('图片')} onPress={() => pick(item)}>
+        <ImageView uri={item.uri} style={{ height: side, width: side }} />
+      </Pressable>
+    );
+  }
+
+  return (
+    <View style={styles.layer}>
+      <Backdrop onPress={onClose} style={styles.scrim} />
+      <Animated.View
+        style={[styles.panel, { paddingBottom: bottom, transform: [{ translateY: offset }] }]}
+      >
+        <View {...head}>
+          <View style={styles.grabber} />
+          <View style={styles.bar}>
+            <Pressable role="button" aria-label={t('关闭')} onPress={onClose} style={styles.close}>
+              <IconCloseThin20 color={C.textSlate} />
+            </Pressable>
+            <AppText role="heading" style={styles.title}>
+              最近
+            </AppText>
+          </View>
+        </View>
+        <View style={styles.list} {...list}>
+          <FlatList<Item>
+            data={['camera', 'entry', ...photos]}
+            keyExtractor={(item) => (typeof item === 'string' ? item : item.id)}
+            renderItem={({ item }) => cellOf(item)}
+            numColumns={COLUMNS}
+            columnWrapperStyle={styles.line}
+            contentContainerStyle={[styles.grid, { paddingBottom: drop }]}
+            showsVerticalScrollIndicator={false}
+            scrollEventThrottle={16}
+            onScroll={({ nativeEvent }) => onScrolled(nativeEvent.contentOffset.y)}
+            onEndReached={loadMore}
+            onEndReachedThreshold={0.6}
+          />
+        </View>
+      </Animated.View>
+    </View>
+  );
+}
+
+type Item = 'camera' | 'entry' | MediaAsset;
+
+interface CellProps {
+  side: number;
+  onPress: () => void;
+}
+
+function CameraCell({ side, onPress }: CellProps) {
+  const t = useT();
+  return (
+    <Pressable
+      role="button"
+      aria-label={t('拍照')}
+      onPress={onPress}
+      style={[styles.camera, { height: side, width: side }]}
+    >
+      <View style={styles.disc}>
+        <IconCamera32 size={28} color={C.white} />
+      </View>
+    </Pressable>
+  );
+}
+
+function EntryCell({ side, seed, onPress }: CellProps & { seed: string }) {
+  const free = side - ENTRY_AVATAR - S.md - ENTRY_LABEL_H;
+  const inset = Math.min(28, Math.max(0, free));
+  return (
+    <Pressable
+      role="button"
+      onPress={onPress}
+      style={[styles.entry, { height: side, paddingTop: inset, width: side }]}
+    >
+      <BuiltinAvatar seed={seed} size={ENTRY_AVATAR} />
+      <AppText numberOfLines={1} style={styles.entryLabel}>
+        选择头像
+      </AppText>
+    </Pressable>
+  );
+}
+
+const styles = StyleSheet.create({
+  layer: {
+    ...StyleSheet.absoluteFill,
+    justifyContent: 'flex-end',
+    overflow: 'hidden',
+    zIndex: 120,
+  },
+  scrim: { ...StyleSheet.absoluteFill, backgroundColor: 'rgba(0, 0, 0, 0.5)' },
+  panel: {
+    backgroundColor: C.white,
+    borderTopLeftRadius: R.xxl,
+    borderTopRightRadius: R.xxl,
+    height: '90.7%',
+    overflow: 'hidden',
+  },
+  grabber: {
+    alignSelf: 'center',
+    backgroundColor: C.sheetGrabber,
+    borderRadius: R.pill,
+    height: 4,
+    marginTop: S.sm,
+    width: 36,
+  },
+  bar: { alignItems: 'center', height: 76, justifyContent: 'center' },
+  close: {
+    alignItems: 'center',
+    backgroundColor: C.bgPage,
+    borderRadius: R.pill,
+    height: 44,
+    justifyContent: 'center',
+    left: S.lg,
+    position: 'absolute',
+    width: 44,
+  },
+  title: { ...T.itemTitle, color: C.ink },
+  list: { flex: 1 },
+  grid: { gap: GAP },
+  line: { gap: GAP },
+  camera: { alignItems: 'center', backgroundColor: C.bgPage, justifyContent: 'center' },
+  disc: {
+    alignItems: 'center',
+    backgroundColor: C.surfaceDeep,
+    borderRadius: R.pill,
+    height: 64,
+    justifyContent: 'center',
+    width: 64,
+  },
+  entry: { alignItems: 'center', backgroundColor: C.inkAccent },
+  entryLabel: {
+    color: C.white,
+    fontSize: 13,
+    lineHeight: ENTRY_LABEL_H,
+    marginTop: S.md,
+    paddingHorizontal: S.xs,
+  },
+});

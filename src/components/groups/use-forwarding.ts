@@ -1,0 +1,52 @@
+import { useEffect, useState } from 'react';
+import { useToast } from '@/hooks/use-toast';
+import { useT } from '@/i18n/i18n';
+import { goBack } from '@/navigation/go-back';
+import type { Conversation } from '@/services/chat/chat-records';
+import type { Contact } from '@/services/contacts/contact-types';
+import { addConversation, sendGroupMessage, sendMessage } from '@/state/chats';
+import { takeForwardBuffer } from '@/state/forward-buffer';
+import { type ForwardParams, forwardPayload } from './forward-payload';
+
+/** Long enough to read who got it. */
+const CLOSE_MS = 700;
+
+/** A contact may have no conversation yet. */
+type Recipient = Conversation | Contact;
+
+/** What the forward screen sends. It does so once, and closes. */
+export function useForwarding(params: ForwardParams) {
+  const t = useT();
+  const [taken] = useState(takeForwardBuffer);
+  const [toast, showToast] = useToast();
+  const [isSent, setSent] = useState(false);
+
+  useEffect(() => {
+    if (!isSent) return;
+    const timer = setTimeout(goBack, CLOSE_MS);
+    return () => clearTimeout(timer);
+  }, [isSent]);
+
+  function confirmation(name: string): string {
+    if (params.forward === '1') return t('已转发给 {name}', { name });
+    return t('{kind}已发送给 {name}', { kind: t(params.cardDid ? '名片' : '邀请'), name });
+  }
+
+  return {
+    toast,
+    /** Each gets everything before the next one does. */
+    send(recipients: readonly Recipient[], name: string, note: string): void {
+      const texts = forwardPayload(params, taken);
+      if (isSent || texts.length === 0 || recipients.length === 0) return;
+      setSent(true);
+      if (note.trim()) texts.push(note.trim());
+      for (const recipient of recipients) {
+        const id = 'id' in recipient ? recipient.id : addConversation(recipient.did);
+        const sendText =
+          'groupId' in recipient && recipient.groupId ? sendGroupMessage : sendMessage;
+        for (const text of texts) sendText(id, text);
+      }
+      showToast(confirmation(name), { kind: 'err' });
+    },
+  };
+}

@@ -1,0 +1,55 @@
+import { useEffectEvent, useRef, useState } from 'react';
+import { Animated, PanResponder, type PanResponderGestureState } from 'react-native';
+import { NATIVE_DRIVER } from '@/platform/animation';
+
+interface Options {
+  /** How much lower the sheet stands before it is pulled up. */
+  drop: number;
+  onClose: () => void;
+}
+
+/** Moves a sheet between two heights by dragging. From the lower one it can be dragged away. */
+export function useSheetDrag({ drop, onClose }: Options) {
+  const [offset] = useState(() => new Animated.Value(drop));
+  const isExpanded = useRef(false);
+  const isAtTop = useRef(true);
+  const close = useEffectEvent(onClose);
+
+  const [areas] = useState(() => {
+    const move = (_: unknown, { dy }: PanResponderGestureState) =>
+      offset.setValue(Math.min(drop, Math.max(0, (isExpanded.current ? 0 : drop) + dy)));
+
+    const settle = (_: unknown, { dy }: PanResponderGestureState) => {
+      if (!isExpanded.current && dy > drop / 4) return close();
+      if (Math.abs(dy) > drop / 4) isExpanded.current = dy < 0;
+      Animated.spring(offset, {
+        toValue: isExpanded.current ? 0 : drop,
+        bounciness: 0,
+        speed: 14,
+        useNativeDriver: NATIVE_DRIVER,
+      }).start();
+    };
+
+    const drag = { onPanResponderMove: move, onPanResponderRelease: settle };
+    return {
+      head: PanResponder.create({
+        ...drag,
+        onMoveShouldSetPanResponder: (_, { dy }) => Math.abs(dy) > 4,
+      }).panHandlers,
+      /** Only where the list itself has nothing to scroll. */
+      list: PanResponder.create({
+        ...drag,
+        onMoveShouldSetPanResponderCapture: (_, { dx, dy }) =>
+          isAtTop.current && dy > 6 && dy > Math.abs(dx),
+      }).panHandlers,
+    };
+  });
+
+  return {
+    ...areas,
+    offset,
+    onScrolled(y: number): void {
+      isAtTop.current = y <= 0;
+    },
+  };
+}

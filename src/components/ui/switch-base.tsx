@@ -1,0 +1,76 @@
+import { useEffect, useState } from 'react';
+import { Animated, Pressable, type StyleProp, StyleSheet, type ViewStyle } from 'react-native';
+import { C } from '@/theme/tokens';
+
+const MOVE_MS = 160;
+
+export interface SwitchProps {
+  value: boolean;
+  /** Asks for the other state. The switch moves when `value` changes. */
+  onValueChange: (value: boolean) => void;
+  disabled?: boolean;
+  accessibilityLabel?: string;
+}
+
+interface Look {
+  width: number;
+  height: number;
+  radius: number;
+  thumb: number;
+  trackOn: string;
+  trackOff: string;
+  disabledOpacity: number;
+}
+
+interface Props extends SwitchProps {
+  look: Look;
+  style?: StyleProp<ViewStyle>;
+}
+
+/** What all switches of the app have in common. */
+export function SwitchBase({ value, onValueChange, disabled, accessibilityLabel, ...rest }: Props) {
+  const { width, height, radius, thumb, trackOn, trackOff, disabledOpacity } = rest.look;
+  const [progress] = useState(() => new Animated.Value(value ? 1 : 0));
+
+  useEffect(() => {
+    Animated.timing(progress, {
+      toValue: value ? 1 : 0,
+      duration: MOVE_MS,
+      // The animation thread can't change colours.
+      useNativeDriver: false,
+    }).start();
+  }, [progress, value]);
+
+  const between = <T extends string | number>(off: T, on: T) =>
+    progress.interpolate({ inputRange: [0, 1], outputRange: [off, on] as string[] | number[] });
+  const side = { borderRadius: thumb / 2, height: thumb, width: thumb };
+  const translateX = between(INSET, width - thumb - (height - thumb) / 2);
+  return (
+    <Pressable
+      role="switch"
+      aria-checked={value}
+      aria-label={accessibilityLabel}
+      disabled={disabled}
+      hitSlop={{ bottom: 9, top: 9 }}
+      onPress={() => onValueChange(!value)}
+      style={disabled && { opacity: disabledOpacity }}
+    >
+      <Animated.View
+        style={[
+          styles.track,
+          { backgroundColor: between(trackOff, trackOn), borderRadius: radius, height, width },
+          rest.style,
+        ]}
+      >
+        <Animated.View style={[styles.thumb, side, { transform: [{ translateX }] }]} />
+      </Animated.View>
+    </Pressable>
+  );
+}
+
+const INSET = 3;
+
+const styles = StyleSheet.create({
+  track: { justifyContent: 'center' },
+  thumb: { backgroundColor: C.white },
+});

@@ -1,0 +1,60 @@
+import { useEffect, useEffectEvent, useRef, useState } from 'react';
+import { logFailure } from '@/lib/errors';
+import { type MediaAsset, mediaFileUri, queryMedia } from '@/platform/media-library';
+import { useMediaLibraryAccess } from './use-media-library-access';
+
+const PAGE = 60;
+
+interface Library {
+  /** Of the access under which the photos were read. */
+  revision: number;
+  photos: MediaAsset[];
+  cursor?: string;
+  hasMore: boolean;
+}
+
+/** The photos of the phone's library as far as the app may see them, the newest first. */
+export function useRecentPhotos(onDenied: () => void) {
+  const { status, revision, isCurrent } = useMediaLibraryAccess('avatar', { onDenied });
+  const isReadable = status === 'all' || status === 'limited';
+  const [library, setLibrary] = useState<Library>({ revision: -1, photos: [], hasMore: false });
+  const loading = useRef<number>(undefined);
+  const isFresh = isReadable && library.revision === revision;
+
+  async function load(before?: Library): Promise<void> {
+    if (loading.current === revision) return;
+    loading.current = revision;
+    const after = before?.cursor;
+    const page = await queryMedia({
+      ...{ kinds: ['photo'], sortBy: 'creationTime', first: PAGE, after },
+    }).catch(logFailure('[AvatarSourceSheet] 读取相册失败:'));
+    if (loading.current === revision) loading.current = undefined;
+    if (!page || !isCurrent(revision)) return;
+    const photos = [...(before?.photos ?? []), ...page.assets];
+    setLibrary({
+      ...{ revision, photos, hasMore: page.hasNextPage },
+      cursor: page.endCursor ?? undefined,
+    });
+  }
+
+  const loadFirst = useEffectEvent(() => load());
+  useEffect(() => {
+    // Each revision begins from the top.
+    if (isReadable && revision) void loadFirst();
+  }, [isReadable, revision]);
+
+  return {
+    photos: isFresh ? library.photos : [],
+
+    loadMore(): void {
+      if (isFresh && library.hasMore) void load(library);
+    },
+
+    /** The file of a photo, unless it may no longer be read. */
+    async fileOf({ id }: MediaAsset): Promise<string | null> {
+      if (!isFresh || !isCurrent(revision)) return null;
+      const file = await mediaFileUri(id).catch(logFailure('[AvatarSourceSheet] 读取照片失败:'));
+      return file ?? null;
+    },
+  };
+}

@@ -1,0 +1,21 @@
+export const USERNAME_MAX = 20;
+const USERNAME_MIN = 5;
+
+export interface UsernameStatus {
+  hint: string;
+  tone: 'plain' | 'good' | 'bad';
+  canSave: boolean;
+}
+
+/** What to say of a username while it is typed. Whether it is free shows only when it is saved. */
+export function usernameStatus(text: string): UsernameStatus {
+  const name = text.trim().toLowerCase();
+  // Without a name, the one that there is becomes free.
+  if (name === '') return { hint: '用于搜索添加', tone: 'plain', canSave: true };
+  if (!/^[a-z0-9]+$/.test(name)) {
+    return { hint: '仅支持英文字母和数字', tone: 'bad', canSave: false };
+  }
+  return name.length < USERNAME_MIN
+    ? { hint: '至少 5 个字符', tone: 'bad', canSave: false }
+    : { hint: '✓ 可用', tone: 'good', canSave: true };
+}
