@@ -16,4 +16,4 @@ for (const file of benches) {
   await import(`./${file}`);
 }
 
-process.exitCode = figures.some(isTooSlow) ? 1 : 0;
+if (figures.some(isTooSlow)) process.exitCode = 1;

@@ -10,6 +10,11 @@ interface Comparison {
   prepare?: () => unknown;
 }
 
+interface Times {
+  workTimes: number[];
+  yardstickTimes: number[];
+}
+
 export interface Figure {
   name: string;
   workMs: number;
@@ -29,16 +34,24 @@ export async function compare(
   { work, yardstick, atMost, rounds = 30, prepare = () => {} }: Comparison,
 ): Promise<void> {
   const times: [work: number, yardstick: number][] = [];
-  // The first rounds only warm up.
-  for (let round = -Math.ceil(rounds / 10); round < rounds; round++) {
+  // The first rounds only warm up. What takes long enough to run once does so by itself.
+  for (let round = rounds > 1 ? -Math.ceil(rounds / 10) : 0; round < rounds; round++) {
     await prepare();
     const workTime = await timed(work);
     await prepare();
     const pair: [number, number] = [workTime, await timed(yardstick)];
     if (round >= 0) times.push(pair);
   }
-  const workMs = median(times.map(([ms]) => ms));
-  const yardstickMs = median(times.map(([, ms]) => ms));
+  const [workTimes, yardstickTimes] = [times.map(([ms]) => ms), times.map(([, ms]) => ms)];
+  report(name, { workTimes, yardstickTimes, atMost });
+}
+
+/** For times in milliseconds that were taken by other means. */
+export function report(
+  name: string,
+  { workTimes, yardstickTimes, atMost }: Times & Pick<Comparison, 'atMost'>,
+): void {
+  const [workMs, yardstickMs] = [median(workTimes), median(yardstickTimes)];
   const figure = { name, workMs, yardstickMs, ratio: workMs / yardstickMs, atMost };
   figures.push(figure);
   console.log(describe(figure));
@@ -53,7 +66,7 @@ function describe(figure: Figure): string {
   return `${ratio.toFixed(2).padStart(7)} x  ${name} (${times}${limit})`;
 }
 
-async function timed(task: () => unknown): Promise<number> {
+export async function timed(task: () => unknown): Promise<number> {
   const start = performance.now();
   await task();
   return performance.now() - start;

@@ -3,10 +3,8 @@ import { keyValue } from '@/platform/key-value';
 import { primitives } from '@/platform/primitives';
 import { ready } from '@/platform/primitives/libsodium';
 import { secureStore } from '@/platform/secure-store';
-import { bundlePhone } from '../e2e/headless/bundle-phone.ts';
-import { startPhone } from '../e2e/headless/start-phone.ts';
-import { startLocalNetwork } from '../localnet/network.ts';
 import { compare } from './measure.ts';
+import { deliverText, pause, startPhones, textOf } from './phones.ts';
 
 await ready;
 const { upsertConversation, upsertMessage } = await import('@/services/chat/chat-dao');
@@ -19,48 +17,32 @@ const LISTENED_TO = `did:zq:${'12'.repeat(16)}`;
 /** Of a text on the wire, and of a ratchet session. */
 const [PAYLOAD_BYTES, SESSION_LENGTH] = [480, 700];
 
-// Two phones are processes of their own. The relay runs here.
-const network = await startLocalNetwork();
-const program = await bundlePhone();
-const [ann, ben] = await Promise.all(
-  ['ann', 'ben'].map(async (name) => {
-    const phone = await startPhone({ program, config: network.config });
-    return { phone, did: await phone.create('google', `${name}@example.com`) };
-  }),
-);
-if (!ann || !ben) throw new Error('no phones');
+const phones = await startPhones();
+const [ann, ben] = [await phones.join('ann'), await phones.join('ben')];
 await ben.phone.overhear(LISTENED_TO);
-
 const sealAndOpen = sealer();
 const { keep, close } = await storage();
-let texts = 0;
 let payloads = 0;
 
 await compare('a text from `send` to the other phone, against the least that it takes', {
   atMost: 2,
   rounds: 60,
   // The receipt of the last text may still be on its way.
-  prepare: () => new Promise((resolve) => setTimeout(resolve, 100)),
-  async work() {
-    const text = `Text number ${texts++}, which is neither long nor short`;
-    const received = ben.phone.received(ann.did, text);
-    await ann.phone.write(ben.did, text);
-    await received;
-  },
+  prepare: () => pause(100),
+  work: () => deliverText(ann, ben),
   async yardstick() {
-    const payload = sealAndOpen(`Text number ${payloads}, which is neither long nor short`);
+    const payload = sealAndOpen(textOf(payloads));
     void ann.phone.publish(LISTENED_TO, payload);
-    while ((await ben.phone.heard(payloads)).length === 0);
     payloads += 1;
+    await ben.phone.heard(payloads, payloads);
     await keep();
   },
 });
 
 await close();
-await Promise.all([ann.phone.remove(), ben.phone.remove()]);
-await network.stop();
+await phones.stop();
 
-/** Gives what seals a text, opens it as the other would, and says how long it became on the way. */
+/** Gives what seals a text and opens it as the other would. The result is as long as the sealed text. */
 function sealer() {
   const account = generateAccountIk();
   const signer = generateSignerKey();
@@ -87,8 +69,8 @@ async function storage() {
   const session = 'a'.repeat(SESSION_LENGTH);
   let count = 0;
   const message = () => {
-    const text = `Text number ${++count}, which is neither long nor short`;
-    return { id: `${count}`, text, ts: count, fromMe: false };
+    count += 1;
+    return { id: `${count}`, text: textOf(count), ts: count, fromMe: false };
   };
   return {
     async keep(): Promise<void> {

@@ -80,8 +80,8 @@ export const test = base.extend<Kit>({
       return phone;
     });
     for (const [name, phone] of phones) {
+      if (task.result?.state === 'fail') await keepLog(failures, name, phone.log());
       await phone.remove();
-      if (task.result?.state === 'fail') await keepLog(failures, name, phone.log.join(''));
     }
   },
 });
@@ -121,6 +121,16 @@ function createPhone(name: string, page: Page) {
 
     write: (field: string, text: string) =>
       page.getByRole('textbox', { name: field }).filter(seen).fill(text),
+
+    /** Opens the menu of a message, and takes one of its lines. */
+    async choose(message: string, action: string): Promise<void> {
+      const shown = page.getByLabel(message, { exact: true }).filter(seen);
+      await shown.last().click({ button: 'right' });
+      await this.press(action);
+    },
+
+    /** Waits until a message has this mark: "已送达", for example. */
+    seeMark: (mark: string) => page.getByRole('img', { name: mark }).filter(seen).last().waitFor(),
 
     /** Waits until the text stands on the screen. */
     see: (text: string | RegExp) => page.getByText(text).filter(seen).first().waitFor(),

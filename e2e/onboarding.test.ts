@@ -43,6 +43,24 @@ test('a new person gets an identity, which a second phone brings back', async ({
   await expect.poll(() => laptop.devices()).toHaveLength(3);
 });
 
+test('who signs in with Apple and has no identity gets one, on every phone the same', async ({
+  openPhone,
+  startPhone,
+}) => {
+  const phone = await openPhone('phone');
+  await phone.press('已有身份');
+  await phone.signIn('使用 Apple 账号登录', ADA);
+  await phone.see('该 Apple 账号尚未创建身份');
+  await phone.signIn('创建身份', ADA);
+  await phone.see('Apple 账号');
+  await phone.press('开始聊天');
+  await phone.see('还没有聊天');
+
+  const laptop = await startPhone('laptop');
+  expect(await laptop.recover('apple', ADA)).not.toBeNull();
+  expect(await laptop.devices()).toHaveLength(2);
+});
+
 test('a wallet pays for an identity, and brings it back on another phone', async ({
   openPhone,
   network,

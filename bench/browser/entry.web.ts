@@ -4,6 +4,7 @@ import '@/entry.web';
 // Looked up when called: the app loads its modules in its own order.
 const stores = () => ({
   chats: require('@/state/chats') as typeof import('@/state/chats'),
+  database: require('@/state/db/account-db') as typeof import('@/state/db/account-db'),
   router: (require('expo-router') as typeof import('expo-router')).router,
 });
 

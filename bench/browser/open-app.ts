@@ -1,6 +1,11 @@
+import { mkdtemp, rm } from 'node:fs/promises';
+import { tmpdir } from 'node:os';
+import { join } from 'node:path';
 import { chromium, type Page } from 'playwright';
 import { findPort } from '../../localnet/loopback.ts';
 import { settingsFor } from '../../localnet/settings.ts';
+import { serveWebApp } from '../../localnet/web-app.ts';
+import { buildWebApp } from '../../scripts/build-web-app.ts';
 import { develop } from '../../scripts/run-app.ts';
 import { launchOptions } from '../../test/chromium.ts';
 
@@ -12,14 +17,25 @@ const PATIENCE = { timeout: 300_000 };
 export async function openApp() {
   const port = await findPort(8090);
   const config = settingsFor('http://127.0.0.1:9', '/ip4/127.0.0.1/tcp/9/ws/p2p/nobody');
-  const bundler = await develop({ config }, port);
-  const browser = await chromium.launch(launchOptions);
   const address = `http://localhost:${port}/`;
+  const folder = await mkdtemp(join(tmpdir(), 'bench-phones-'));
+  const phones: Page[] = [];
+  let server: { stop(): Promise<void> } = await develop({ config }, port);
 
   return {
+    address,
+
     /** With a storage of its own, and somebody signed in. */
     async openPhone(): Promise<Page> {
-      const page = await browser.newPage({ viewport: { width: 402, height: 874 } });
+      // Without a folder this is a private window, whose database takes six times as long to write.
+      const profile = join(folder, String(phones.length));
+      const viewport = { width: 402, height: 874 };
+      const context = await chromium.launchPersistentContext(profile, {
+        ...launchOptions,
+        viewport,
+      });
+      const page = context.pages()[0] ?? (await context.newPage());
+      phones.push(page);
       await page.route(address, async (route) => {
         const html = await (await fetch(address)).text();
         const body = html
@@ -42,9 +58,17 @@ export async function openApp() {
       return page;
     },
 
+    /** From now on phones get the app that people get. What they keep stays. */
+    async publish(): Promise<void> {
+      await server.stop();
+      server = await serveWebApp({ folder: await buildWebApp(), config, port });
+      for (const phone of phones) await phone.unrouteAll();
+    },
+
     async close(): Promise<void> {
-      await browser.close();
-      await bundler.stop();
+      for (const phone of phones) await phone.context().close();
+      await server.stop();
+      await rm(folder, { recursive: true });
     },
   };
 }

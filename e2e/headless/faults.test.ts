@@ -52,9 +52,7 @@ test('messages come by relay, push and pull, in any order, and stand there once'
   await ben.phone.stop();
   const texts = ['one', 'two', 'three', 'four', 'five'];
   for (const text of texts) await ann.phone.write(ben.did, text);
-  await expect.poll(() => spy.phone.heard()).toHaveLength(texts.length);
-
-  const payloads = await spy.phone.heard();
+  const payloads = await spy.phone.heard(texts.length);
   emptyStore(network);
   await ben.phone.start();
   const shuffled = [4, 2, 0, 3, 1].flatMap((index) => payloads[index] ?? []);
@@ -65,7 +63,7 @@ test('messages come by relay, push and pull, in any order, and stand there once'
   // This one the store has too.
   await ann.phone.write(ben.did, 'six');
   await expect.poll(() => textsOf(ben, ann)).toEqual([...texts, 'six']);
-  await ben.phone.receivePush((await spy.phone.heard()).at(-1) ?? new Uint8Array());
+  await ben.phone.receivePush((await spy.phone.heard(texts.length + 1)).at(-1) ?? new Uint8Array());
   await ben.phone.sync();
   await expectSameTalk(ann, ben);
   expect(await ben.phone.talk(ann.did)).toHaveLength(6);
@@ -81,21 +79,20 @@ test.for([10, -10])(
   'a clock that is %i minutes off changes no order',
   async (minutes, { startPhone }) => {
     const [ann, ben] = await join(startPhone, `ada${minutes}`, `bea${minutes}`);
-    await ben.phone.setClockAhead(minutes * 60_000);
-    const turns: [Person, Person][] = [
-      [ann, ben],
-      [ben, ann],
-      [ann, ben],
-      [ben, ann],
-    ];
     const texts: string[] = [];
-    for (const [from, to] of turns) {
+    const say = async (from: Person, to: Person) => {
       texts.push(`text ${texts.length}`);
       await from.phone.write(to.did, texts.at(-1) ?? '');
       await expect.poll(() => textsOf(to, from)).toEqual(texts);
+    };
+    await say(ann, ben);
+    await ben.phone.setClockAhead(minutes * 60_000);
+    for (let turn = 0; turn < 2; turn += 1) {
+      await say(ann, ben);
+      await say(ben, ann);
     }
     await Promise.all([ann.phone.write(ben.did, 'at once'), ben.phone.write(ann.did, 'at once')]);
-    await expect.poll(() => textsOf(ann, ben)).toHaveLength(6);
+    await expect.poll(() => textsOf(ann, ben)).toHaveLength(7);
     await expectSameTalk(ann, ben);
   },
 );
@@ -129,9 +126,10 @@ test('after a phone got old keys back, both talk on, and see what they missed', 
 
   // What never opened has a line that says so, at its place.
   await Promise.all([ann.phone.sync(), ben.phone.sync()]);
-  const [annSees, benSees] = [await ann.phone.talk(ben.did), await ben.phone.talk(ann.did)];
-  expect(benSees.map(({ id }) => id)).toEqual(annSees.map(({ id }) => id));
-  for (const { text, undecryptable } of [...annSees, ...benSees]) {
+  const talks = () => Promise.all([ann.phone.talk(ben.did), ben.phone.talk(ann.did)]);
+  const lines = async () => (await talks()).map((talk) => talk.map(({ id }) => id).join());
+  await expect.poll(async () => new Set(await lines()).size, SLOW).toBe(1);
+  for (const { text, undecryptable } of (await talks()).flat()) {
     expect(text === '').toBe(undecryptable === true);
   }
 });
@@ -141,8 +139,7 @@ test('junk on the inbox topic shows nothing and stops nobody', async ({ startPho
   await eve.phone.overhear(ben.did);
   await ann.phone.write(ben.did, 'from Una');
   await eve.phone.write(ben.did, 'from Mallory');
-  await expect.poll(() => eve.phone.heard()).toHaveLength(2);
-  const heard = (await eve.phone.heard()).map(decodeMessage);
+  const heard = (await eve.phone.heard(2)).map(decodeMessage);
   const by = ({ did }: Person) => {
     const message = heard.find(({ sender }) => did.endsWith(bytesToHex(sender)));
     if (!message) throw new Error('it was not heard');

@@ -35,13 +35,27 @@ export function stopAtWrite(writes: number): void {
 }
 
 const overheard: Uint8Array[] = [];
+let tellHeard = () => {};
 
-/** Listens to what others send to the identity. */
-export function overhear(peer: Did): void {
-  wakuTransport.subscribe(subscribeTopic(peer), (payload) => overheard.push(payload));
+/** Listens to what others send to the identity. Resolves once the relay has taken the subscription. */
+export async function overhear(peer: Did): Promise<void> {
+  await relayService.ensureWakuConnected();
+  wakuTransport.subscribe(subscribeTopic(peer), (payload) => {
+    overheard.push(payload);
+    tellHeard();
+  });
+  await wakuTransport.refreshSubscriptions('overhear');
 }
 
-export const heard = (from = 0): Uint8Array[] => overheard.slice(from);
+/** Resolves once so many payloads were heard, without those before `from`. */
+export async function heard(count: number, from = 0): Promise<Uint8Array[]> {
+  while (overheard.length < count) {
+    await new Promise<void>((resolve) => {
+      tellHeard = resolve;
+    });
+  }
+  return overheard.slice(from);
+}
 
 export const publish = (peer: Did, payload: Uint8Array): Promise<void> =>
   wakuTransport.publish(publishTopic(peer), payload);

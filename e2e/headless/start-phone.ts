@@ -1,5 +1,5 @@
 import { fork } from 'node:child_process';
-import { cpSync, mkdtempSync, rmSync } from 'node:fs';
+import { closeSync, cpSync, mkdtempSync, openSync, readFileSync, rmSync } from 'node:fs';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import type { BuildSettings } from '@/core/build-settings';
@@ -19,14 +19,17 @@ interface PhoneOptions {
   config: BuildSettings;
 }
 
+const LOG = 'log';
+
+const readLog = (folder: string): string => readFileSync(join(folder, LOG), 'utf8');
+
 export type HeadlessPhone = Awaited<ReturnType<typeof startPhone>>;
 
 /** Starts a phone with nothing on it: a process with a folder, which does what `commands` names. */
 export async function startPhone(options: PhoneOptions) {
   const folder = mkdtempSync(join(tmpdir(), 'phone-'));
   const events: PhoneEvent[] = [];
-  const log: string[] = [];
-  const start = () => startProcess(options, folder, events, log);
+  const start = () => startProcess(options, folder, events);
 
   let running = await start();
   const asked = running.commands.map((name) => [
@@ -37,7 +40,8 @@ export async function startPhone(options: PhoneOptions) {
     ...(Object.fromEntries(asked) as Asked),
     /** What it has told by itself so far. */
     events,
-    log,
+    /** All that its processes have logged. */
+    log: () => readLog(folder),
 
     /** Ends the process on the spot, whatever it is doing. Nobody hears of its commands any more. */
     stop: () => running.stop(),
@@ -72,8 +76,8 @@ async function startProcess(
   { program, config }: PhoneOptions,
   folder: string,
   events: PhoneEvent[],
-  log: string[],
 ) {
+  const log = openSync(join(folder, LOG), 'a');
   const child = fork(program, {
     env: {
       ...process.env,
@@ -83,11 +87,10 @@ async function startProcess(
     execArgv: ['--enable-source-maps'],
     // Also bytes, dates and maps arrive as what they are.
     serialization: 'advanced',
-    silent: true,
+    // A pipe would hold it up at every line.
+    stdio: ['ignore', log, log, 'ipc'],
   });
-  for (const output of [child.stdout, child.stderr]) {
-    output?.on('data', (text) => log.push(String(text)));
-  }
+  closeSync(log);
 
   const answers = new Map<number, (answer: Answer) => void>();
   let calls = 0;
@@ -95,7 +98,7 @@ async function startProcess(
 
   const ended = new Promise<void>((resolve) => child.once('close', () => resolve()));
   const crashed = new Promise<never>((_, reject) => {
-    ended.then(() => mayEnd || reject(new Error(`The phone has crashed:\n${log.join('')}`)));
+    ended.then(() => mayEnd || reject(new Error(`The phone has crashed:\n${readLog(folder)}`)));
   });
   crashed.catch(() => {});
 

@@ -2,13 +2,10 @@ import { beforeAll, expect, test, vi } from 'vitest';
 import ContactScreen from '@/app/contact/[id]';
 import { addConversation, login, waitForLocalAccountData } from '@/state/chats';
 import { addContact, getContact } from '@/state/contacts';
+import { newDid } from './new-did';
 import { openRoute } from './open-route';
 
-const [ME, ANN, BEN] = ['a', 'b', 'c'].map((digit) => `did:zq:${digit.repeat(32)}`) as [
-  string,
-  string,
-  string,
-];
+const [ME, ANN, BEN] = ['a', 'b', 'c'].map((digit) => newDid(digit)) as [string, string, string];
 
 beforeAll(async () => {
   vi.spyOn(console, 'warn').mockReturnValue();

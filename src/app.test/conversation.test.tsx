@@ -13,9 +13,10 @@ import {
 import { blockPeer } from '@/state/contacts';
 import { getPref } from '@/state/conv-prefs';
 import { takeForwardBuffer } from '@/state/forward-buffer';
+import { newDid } from './new-did';
 import { openRoute } from './open-route';
 
-const ANN = `did:zq:${'a'.repeat(32)}`;
+const ANN = newDid();
 const [OWN, PEERS] = ['a'.repeat(32), 'b'.repeat(32)];
 let people = 0;
 

@@ -11,13 +11,17 @@ import { contactExists } from '@/services/contacts/contact-exists';
 import { addConversation, login, waitForLocalAccountData } from '@/state/chats';
 import { addContact, blockPeer } from '@/state/contacts';
 import { feedCamera } from '../../test/feed-camera';
+import { newDid } from './new-did';
 import { openRoute } from './open-route';
 
 vi.mock('@/services/contacts/contact-exists', () => ({ contactExists: vi.fn() }));
 
-const [ME, FRIEND, BLOCKED, STRANGER] = ['a', 'b', 'c', 'd'].map(
-  (digit) => `did:zq:${digit.repeat(32)}`,
-) as [string, string, string, string];
+const [ME, FRIEND, BLOCKED, STRANGER] = ['a', 'b', 'c', 'd'].map((digit) => newDid(digit)) as [
+  string,
+  string,
+  string,
+  string,
+];
 
 beforeAll(async () => {
   vi.spyOn(console, 'warn').mockReturnValue();

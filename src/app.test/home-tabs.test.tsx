@@ -14,9 +14,10 @@ import {
   waitForLocalAccountData,
 } from '@/state/chats';
 import { addContact } from '@/state/contacts';
+import { newDid } from './new-did';
 import { openRoutes } from './open-route';
 
-const ME = `did:zq:${'a'.repeat(32)}`;
+const ME = newDid();
 const personOf = (index: number) => `did:zq:${index.toString(16).padStart(32, '0')}`;
 const Elsewhere = () => null;
 
@@ -73,7 +74,7 @@ test('the list empties, fills and follows what is done with its rows', async () 
   await screen.getByRole('menuitem', { name: '删除' }).click();
   await screen.getByRole('alertdialog').getByRole('button', { name: '取消' }).click();
   expect(names()).toContain('Person 0');
-  await hold('Person 0');
+  await screen.getByText('Person 0', { exact: true }).click({ button: 'right' });
   await screen.getByRole('menuitem', { name: '删除' }).click();
   await screen.getByRole('alertdialog').getByRole('button', { name: '删除' }).click();
   await expect.poll(names).not.toContain('Person 0');

@@ -8,13 +8,11 @@ import {
   waitForLocalAccountData,
 } from '@/state/chats';
 import { addContact } from '@/state/contacts';
+import { newDid } from './new-did';
 import { openRoute } from './open-route';
 
-const [ME, ANN, BEN] = ['a', 'b', 'c'].map((digit) => `did:zq:${digit.repeat(32)}`) as [
-  string,
-  string,
-  string,
-];
+const ME = newDid();
+const [ANN, BEN] = [`did:zq:${'b'.repeat(32)}`, `did:zq:${'c'.repeat(32)}`];
 let seq = 0;
 
 function hear(peer: string, text: string): void {

@@ -18,6 +18,7 @@ import { useDeviceRemovalWatch } from '@/hooks/use-device-removal-watch';
 import { I18nProvider, initLocale } from '@/i18n/i18n';
 import { messageOf } from '@/lib/errors';
 import { navigationTheme, RootStack } from '@/navigation/root-stack';
+import { useSignInGuard } from '@/navigation/use-sign-in-guard';
 import { KeyboardProvider } from '@/platform/keyboard-area';
 import { useDeviceSessionEpoch } from '@/services/e2ee/device-session';
 import { markColdStart, markHydrateOffset } from '@/services/runtime/cold-start-marks';
@@ -41,6 +42,7 @@ export default function RootLayout() {
   const isReady = isHydrated && areFontsSettled && isLocaleSettled;
 
   useDeviceRemovalWatch();
+  useSignInGuard(isReady);
 
   // With new keys of the device the store may answer where it refused before.
   useEffect(() => {

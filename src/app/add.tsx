@@ -20,7 +20,8 @@ import { C, S, T } from '@/theme/tokens';
 export default function NewChatScreen() {
   const [query, setQuery] = useState('');
   const { error, isChecking, startByDid, clearError } = useStartByDid();
-  const items = newChatItems({ query, contacts: useContacts(), ...useIdentitySearch(query) });
+  const { hasFailed, ...search } = useIdentitySearch(query);
+  const items = newChatItems({ query, contacts: useContacts(), ...search });
 
   useEffect(() => {
     hydrateContactIdentities().catch(logFailure('[contacts] 联系人资料刷新失败:'));
@@ -60,7 +61,7 @@ export default function NewChatScreen() {
         contentContainerStyle={styles.list}
         ListEmptyComponent={
           <View style={styles.empty}>
-            <EmptyStateBlock title="没有找到相关结果" />
+            <EmptyStateBlock title={hasFailed ? '网络错误，请重试' : '没有找到相关结果'} />
           </View>
         }
       />

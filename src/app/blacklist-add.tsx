@@ -61,7 +61,7 @@ function presenceLine(t: Translator, did: Did, seen?: PeerPresence) {
   const isOnline = seen?.visible && seen.coarse === 'online';
   return {
     sub: label ? t(label) : didHex(did),
-    subColor: isOnline ? C.desktopOnline : C.textSecondary,
+    subColor: isOnline ? C.success : C.textSecondary,
   };
 }
 

@@ -9,7 +9,7 @@ import { EmptyHint } from '@/components/ui/empty-hint';
 import { SearchField } from '@/components/ui/search-field';
 import { Toast } from '@/components/ui/toast';
 import { useIdentitySearch } from '@/hooks/use-identity-search';
-import { FAILURE, useToast } from '@/hooks/use-toast';
+import { useNotice } from '@/hooks/use-notice';
 import { useT } from '@/i18n/i18n';
 import { type Did, didHex, typedDid } from '@/lib/did';
 import { IDENTITY_SEARCH_MIN } from '@/lib/new-chat-items';
@@ -24,16 +24,16 @@ const SHEET_SHARE = 818 / 874;
 export default function ContactAddScreen() {
   const [text, setText] = useState('');
   const query = text.trim();
-  const { hits, isSearching } = useIdentitySearch(query);
+  const { hits, ...search } = useIdentitySearch(query);
   const did = typedDid(query);
   const typed: NameCard[] = did ? [{ did }] : [];
-  const [toast, showToast] = useToast();
+  const [refusal, refuse] = useNotice();
   const { did: own } = useAuth();
 
   function pick(did: Did): void {
     const contact = getContact(did);
-    if (didHex(did) === didHex(own)) showToast('不能添加自己', FAILURE);
-    else if (contact?.state === 'blocked') showToast('已屏蔽,需先在资料页解除', FAILURE);
+    if (didHex(did) === didHex(own)) refuse('不能添加自己');
+    else if (contact?.state === 'blocked') refuse('已屏蔽,需先在资料页解除');
     else if (contact) {
       router.replace({ pathname: '/chat/[id]', params: { id: addConversation(did) } });
     } else router.replace({ pathname: '/contact-confirm', params: { did, from: 'add' } });
@@ -51,15 +51,10 @@ export default function ContactAddScreen() {
         />
         <ScrollView keyboardShouldPersistTaps="handled">
           {query === '' && <ScanRow />}
-          <Results
-            query={query}
-            rows={hits.length > 0 ? hits : typed}
-            isSearching={isSearching}
-            onPick={pick}
-          />
+          <Results query={query} rows={hits.length > 0 ? hits : typed} {...search} onPick={pick} />
         </ScrollView>
       </RouteSheet>
-      <Toast {...toast} />
+      <Toast message={refusal} kind="err" />
     </>
   );
 }
@@ -68,10 +63,12 @@ interface ResultsProps {
   query: string;
   rows: readonly NameCard[];
   isSearching: boolean;
+  /** Nobody could be asked. */
+  hasFailed: boolean;
   onPick: (did: Did) => void;
 }
 
-function Results({ query, rows, isSearching, onPick }: ResultsProps) {
+function Results({ query, rows, isSearching, hasFailed, onPick }: ResultsProps) {
   const t = useT();
   if (query === '') return null;
   if (rows.length > 0) {
@@ -93,6 +90,7 @@ function Results({ query, rows, isSearching, onPick }: ResultsProps) {
     const missing = IDENTITY_SEARCH_MIN - query.length;
     if (missing > 0) return t('再输入 {length} 个字符开始搜索', { length: missing });
     if (isSearching) return '搜索中…';
+    if (hasFailed) return '网络错误，请重试';
     if (/^(did:|0x)/i.test(query)) return '未找到该身份。';
     return t('没有找到 "{q}" 的相关结果。', { q: query });
   }

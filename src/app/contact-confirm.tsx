@@ -8,19 +8,21 @@ import { SettingsCard, SettingsNote } from '@/components/ui/settings-card';
 import { TextButton } from '@/components/ui/text-button';
 import { useFreshCard } from '@/hooks/use-fresh-card';
 import { usePersonAvatar } from '@/hooks/use-person';
-import { canonicalDid, type Did, didHex, isValidDid } from '@/lib/did';
+import { type Did, didHex, isValidDid, typedDid } from '@/lib/did';
 import { CONTACT_REMARK_MAX_UNITS, limitIdentityFieldEdit } from '@/lib/identity-field';
 import { goBack } from '@/navigation/go-back';
+import type { PeerCard } from '@/services/contacts/contact-types';
 import { addConversation } from '@/state/chats';
-import { addContact, useContact } from '@/state/contacts';
+import { addContact, updateContactIdentity, useContact } from '@/state/contacts';
 import { C, S, T } from '@/theme/tokens';
 
 /** Shows whose DID it is, before they become a contact. */
 export default function ContactConfirmScreen() {
   const { did: param = '', from } = useLocalSearchParams<{ did?: string; from?: string }>();
-  const did = isValidDid(param) ? canonicalDid(param) : param;
+  const did = typedDid(param) ?? param;
   const isAddFlow = from === 'add' || from === 'scan';
   const [remark, setRemark] = useState('');
+  const card = useFreshCard(did);
 
   function cancel(): void {
     if (isAddFlow) router.dismissTo('/contact-add');
@@ -31,6 +33,8 @@ export default function ContactConfirmScreen() {
     // Nobody could ever answer.
     if (!isValidDid(did)) return;
     addContact(did, remark);
+    // A contact without names would be shown as a DID.
+    updateContactIdentity(did, card);
     const id = addConversation(did, remark.trim() || undefined);
     if (isAddFlow) {
       if (router.canDismiss()) router.dismissAll();
@@ -47,7 +51,7 @@ export default function ContactConfirmScreen() {
     >
       <View style={styles.body}>
         <SettingsCard>
-          <Identity did={did} />
+          <Identity did={did} card={card} />
           <AppTextInput
             aria-label="备注名"
             placeholder="备注名（可选）"
@@ -64,9 +68,8 @@ export default function ContactConfirmScreen() {
   );
 }
 
-function Identity({ did }: { did: Did }) {
+function Identity({ did, card }: { did: Did; card: PeerCard }) {
   const contact = useContact(did);
-  const card = useFreshCard(did);
   const nickname = contact?.nickname || card.nickname;
   const username = contact?.username || card.username;
   const avatar = usePersonAvatar(did);

@@ -12,12 +12,13 @@ import { SettingsCard } from '@/components/ui/settings-card';
 import { Spinner } from '@/components/ui/spinner';
 import { WalletKitBoundary } from '@/components/wallet/wallet-kit-boundary';
 import { useT } from '@/i18n/i18n';
+import { logFailure } from '@/lib/errors';
 import { showAlert } from '@/platform/alert';
 import { C, S, T } from '@/theme/tokens';
 
 export default function DevicesScreen() {
   const t = useT();
-  const { devices, reload } = useDevices();
+  const { devices, hasFailed, reload } = useDevices();
   const [leaving, setLeaving] = useState<DeviceListItem | null>(null);
 
   function remove(device: DeviceListItem) {
@@ -36,7 +37,11 @@ export default function DevicesScreen() {
           {t('已登录设备 · {n}/{max}', { n: devices?.length ?? 0, max: DEVICE_LIMIT })}
         </AppText>
         {!devices && <Spinner style={styles.state} />}
-        {devices?.length === 0 && <EmptyHint style={styles.state}>暂无设备记录</EmptyHint>}
+        {devices?.length === 0 && (
+          <EmptyHint style={styles.state}>
+            {hasFailed ? '网络错误，请重试' : '暂无设备记录'}
+          </EmptyHint>
+        )}
         {devices && devices.length > 0 && (
           <SettingsCard>
             {devices.map((device, place) => (
@@ -70,11 +75,15 @@ export default function DevicesScreen() {
 /** Read anew each time the screen comes to the front. */
 function useDevices() {
   const [devices, setDevices] = useState<DeviceListItem[] | null>(null);
+  const [hasFailed, setFailed] = useState(false);
   const isInFront = useRef(false);
 
   const reload = useCallback(async () => {
-    const loaded = await loadDevices();
-    if (isInFront.current) setDevices(loaded);
+    const loaded = await loadDevices().catch(logFailure('[devices] 设备列表读取失败:'));
+    if (!isInFront.current) return;
+    setFailed(!loaded);
+    // An old list is better than none.
+    setDevices((before) => loaded ?? before ?? []);
   }, []);
 
   useFocusEffect(
@@ -87,7 +96,7 @@ function useDevices() {
     }, [reload]),
   );
 
-  return { devices, reload };
+  return { devices, hasFailed, reload };
 }
 
 function ScanCard() {

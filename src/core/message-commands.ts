@@ -95,6 +95,8 @@ interface SendingCommands {
   deleteMessageLocal(conversationId: string, id: MessageRowId): void;
   resumeOutbox(): Promise<void>;
   stopOutbox(): void;
+  /** The phone has a connection again. */
+  flushOutbox(): Promise<void>;
   flushOutboxForGroup(groupId: string): Promise<void>;
 }
 

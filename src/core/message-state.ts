@@ -30,6 +30,7 @@ export class MessageState {
   private readonly syncListeners = new Set<() => void>();
   private readonly commands = new Map<string, unknown>();
   private persistConversationNow = (_id: string): void => {};
+  private persistMergedNow = (): void => {};
 
   private batchDepth = 0;
   private batchEmitPending = false;
@@ -56,8 +57,10 @@ export class MessageState {
     );
   }
 
-  bindPersistence(persist: (conversationId: string) => void): void {
+  /** `persistMerged` writes what was held back since a merge batch began. */
+  bindPersistence(persist: (conversationId: string) => void, persistMerged = () => {}): void {
     this.persistConversationNow = persist;
+    this.persistMergedNow = persistMerged;
   }
 
   /** Until the outermost batch ends, conversations are neither written nor announced. */
@@ -68,6 +71,8 @@ export class MessageState {
   /** Belongs into a `finally`, or nothing is written any more. */
   endMergeBatch(): void {
     this.batchDepth = Math.max(0, this.batchDepth - 1);
+    // Also of an inner one: whoever ends it goes on to forget where its messages came from.
+    this.persistMergedNow();
     if (this.batchDepth > 0) return;
 
     const touched = [...this.batchConversations];
@@ -76,6 +81,10 @@ export class MessageState {
     if (!this.batchEmitPending) return;
     this.batchEmitPending = false;
     notify(this.listeners);
+  }
+
+  get isMerging(): boolean {
+    return this.batchDepth > 0;
   }
 
   /** Announces a change of the conversations. */

@@ -30,7 +30,8 @@ export function useConversationDraft({ id, messages }: Pick<Conversation, 'id' |
   // A blank text that nobody typed would remove a draft that was never read.
   const isKnown = written !== undefined || text !== '';
   const save = useEffectEvent(() => {
-    if (!key || !isKnown) return;
+    // The identity may have changed: its preferences must not get what another one has written.
+    if (!key || key !== conversationSessionId(id) || !isKnown) return;
     setDraft(key, makeDraft(text, { replyToMessageId: replyTo?.id, now: serverTimeNow() }));
   });
 

@@ -8,10 +8,18 @@ import { searchGlobal } from '@/state/contacts';
 /** From the last keystroke. */
 const IDENTITY_SEARCH_DELAY_MS = 300;
 
+interface Answer {
+  query: string;
+  /** Nothing when the name server couldn't be asked. */
+  hits: NameCard[] | undefined;
+}
+
 /** Asks the name server anew with each change of the text. Earlier hits stay until it answers. */
-export function useIdentitySearch(query: string): { hits: NameCard[]; isSearching: boolean } {
-  const [answer, setAnswer] = useState<{ query: string; hits: NameCard[] }>();
+export function useIdentitySearch(query: string) {
+  const [answer, setAnswer] = useState<Answer>();
   const isLongEnough = query.trim().length >= IDENTITY_SEARCH_MIN;
+  // Whoever begins a new search must not see whom the last one has found.
+  if (!isLongEnough && answer) setAnswer(undefined);
 
   useEffect(() => {
     if (!isLongEnough) return;
@@ -27,15 +35,16 @@ export function useIdentitySearch(query: string): { hits: NameCard[]; isSearchin
   }, [query, isLongEnough]);
 
   return {
-    hits: (isLongEnough && answer?.hits) || [],
+    hits: answer?.hits ?? [],
+    hasFailed: answer !== undefined && !answer.hits,
     isSearching: isLongEnough && answer?.query !== query,
   };
 }
 
 /** Answers of a person come under the one spelling of their DID, and belong into the same chat. */
-async function findIdentities(query: string): Promise<NameCard[]> {
+async function findIdentities(query: string): Promise<NameCard[] | undefined> {
   const cards = await searchGlobal(query).catch(logFailure('[contact-add] 全局搜索失败:'));
-  return (cards ?? [])
-    .filter(({ did }) => isValidDid(did))
+  return cards
+    ?.filter(({ did }) => isValidDid(did))
     .map((card) => ({ ...card, did: canonicalDid(card.did) }));
 }

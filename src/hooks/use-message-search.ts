@@ -2,6 +2,7 @@ import { useEffect, useState } from 'react';
 import { logFailure } from '@/lib/errors';
 import type { MessageSearchHit } from '@/services/chat/chat-records';
 import { searchAccountMessages } from '@/services/search/account-search';
+import { useChatsLoaded } from '@/state/chats';
 
 interface Options {
   limit: number;
@@ -26,10 +27,12 @@ export function useMessageSearch(
   { limit, conversationId, failureText }: Options,
 ): FoundMessages | undefined {
   const [found, setFound] = useState<FoundMessages>();
+  // Before that, nothing would be found.
+  const isLoaded = useChatsLoaded();
 
   useEffect(() => {
     const keyword = text.trim();
-    if (!keyword) return;
+    if (!keyword || !isLoaded) return;
     let isCurrent = true;
     const show = (hits: MessageSearchHit[]) => {
       if (isCurrent) setFound({ hits, keyword });
@@ -41,7 +44,7 @@ export function useMessageSearch(
     return () => {
       isCurrent = false;
     };
-  }, [text, limit, conversationId, failureText]);
+  }, [text, limit, conversationId, failureText, isLoaded]);
 
   return found;
 }

@@ -6,7 +6,6 @@ export function useSelection() {
   const [selection, setSelection] = useState<readonly Did[]>([]);
   return {
     selection,
-    clear: () => setSelection([]),
     toggle: (did: Did) =>
       setSelection((before) =>
         before.includes(did) ? before.filter((other) => other !== did) : [...before, did],

@@ -4,6 +4,7 @@ import type { LocaleCode } from './locales';
 /** Texts that came after the catalogs were closed. */
 export const EXTRA_ENTRIES: Partial<Record<LocaleCode, Catalog>> = {
   en: {
+    owner: 'Owner',
     键盘: 'Keyboard',
     附件: 'Attach',
     表情: 'Emoji',
@@ -11,9 +12,38 @@ export const EXTRA_ENTRIES: Partial<Record<LocaleCode, Catalog>> = {
     已发送: 'Sent',
     已送达: 'Delivered',
     已读: 'Read',
-    '添加 ': 'Add ',
-    ' 为联系人': ' to your contacts',
+    '添加 {name}为联系人': 'Add {name} to your contacts',
     未查询到支付记录: 'No payment found',
     下载离线翻译语言包: 'Download offline language pack',
+    '连接的地址与注册地址不一致,请用注册时的钱包地址':
+      'This is not the wallet address that you signed up with',
+    '原设备的授权或密钥无法核实，请重试扫码授权':
+      "Couldn't verify the other device. Scan a new code",
+    '设备登记未完成，请重试扫码授权': "Couldn't register this device. Scan a new code",
+    'store 未返回 account-IK,无法核对 controller': "Couldn't verify the identity. Please try again",
+    '该 DID 已注销/失效,拒绝入网': 'This DID has been deactivated',
+    'account-IK 与 store 不一致(疑似伪造授权),已拒绝入网':
+      'This authorisation may be forged and was refused',
+    'DeviceCert 验签失败': 'The authorisation is invalid. Scan a new code',
+    'Grant 验签失败': 'The authorisation is invalid. Scan a new code',
+    '扫码授权证书与本次设备或 DID 不匹配': 'The authorisation belongs to another device',
+    配对恢复凭据验证失败: 'The authorisation is invalid. Scan a new code',
+    配对恢复请求验证失败: 'This login QR code is invalid',
+    '重认证身份与当前 DID 不一致，拒绝扫码授权': 'You signed in with another identity',
+    '配对通道连接较慢,请检查网络后重试': 'Slow connection. Check your network and try again',
+    '消息通道连接较慢,请检查网络后重试': 'Slow connection. Check your network and try again',
+    'relay-service 未启动,无法发配对消息': 'Not connected yet. Please try again',
+    '未配置门限节点，无法恢复': "Sign-in isn't available right now",
+    '未配置门限网络，无法登录': "Sign-in isn't available right now",
+    '未配置门限网络,无法设置两步验证': "Two-step verification isn't available right now",
+    'store 无该身份的加密备份（GetBackup 未命中）': 'No backup found for this identity',
+    'store 无该身份的加密备份(无法改口令)': 'No backup found for this identity',
+    '浏览器没有打开登录页面，请允许弹出窗口后重试':
+      'The browser blocked the sign-in page. Allow pop-ups and try again',
+    请求超时: 'The request timed out',
+    '服务地址未配置（检查 config 中的 *_BASE_URL）': "This service isn't set up",
+    未在时限内查到付款到账: 'No payment arrived in time',
+    'Coinbase Wallet 未返回账户': 'Coinbase Wallet returned no account',
+    群功能尚未开放: "Groups aren't available yet",
   },
 };

@@ -12,7 +12,7 @@ export const openAuthBrowser: typeof Phones.openAuthBrowser = (url, returnUrl) =
   new Promise((resolve, reject) => {
     const page = window.open(url, '_blank', 'popup,width=500,height=650');
     if (!page) {
-      reject(new CodedError('ERR_POPUP_BLOCKED', 'The browser did not open the sign-in page.'));
+      reject(new CodedError('ERR_POPUP_BLOCKED', '浏览器没有打开登录页面，请允许弹出窗口后重试'));
       return;
     }
     localStorage.setItem(PENDING, returnUrl);

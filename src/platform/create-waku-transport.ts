@@ -172,6 +172,9 @@ export function createWakuTransport<R extends Relay>(ports: WakuTransportPorts<R
     connect: (): Promise<void> =>
       state === 'connected' ? Promise.resolve() : attempts.run('', connectOnce),
     disconnect,
+    prepare(): void {
+      connection?.node.prepareLightpush?.(connection.relays.current);
+    },
     publish: createWakuPublish({ ...ports, outlet: () => connection, now, pause }),
 
     subscribe(topic: string, handler: (payload: Uint8Array) => void): () => void {

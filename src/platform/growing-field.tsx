@@ -1,5 +1,6 @@
 import type { ReactNode } from 'react';
 import {
+  type LayoutChangeEvent,
   type NativeSyntheticEvent,
   type StyleProp,
   type TextInputScrollEventData,
@@ -28,6 +29,13 @@ export type FieldScrollEvent = NativeSyntheticEvent<TextInputScrollEventData>;
 
 /** How far the text of a field is scrolled down. */
 export const fieldScrollY = (event: FieldScrollEvent): number => event.nativeEvent.contentOffset.y;
+
+/** What the layout of a field says of its heights. That of its text may be told separately. */
+export const fieldHeights = (
+  event: LayoutChangeEvent,
+): { viewportHeight: number; contentHeight?: number } => ({
+  viewportHeight: event.nativeEvent.layout.height,
+});
 
 /** Whether a field can show differently coloured texts, given as its children. */
 export const FIELDS_TAKE_TEXTS: boolean = true;

@@ -15,6 +15,12 @@ export const GrowingField: typeof Phones.GrowingField = ({ textStyle, text, styl
 export const fieldScrollY: typeof Phones.fieldScrollY = (event) =>
   (event.currentTarget as unknown as HTMLElement).scrollTop;
 
+/** A text that is pasted into an empty field makes it grow, but is told to nobody. */
+export const fieldHeights: typeof Phones.fieldHeights = ({ nativeEvent }) => {
+  const { layout, target } = nativeEvent as typeof nativeEvent & { target: HTMLElement };
+  return { viewportHeight: layout.height, contentHeight: target.scrollHeight };
+};
+
 export const FIELDS_TAKE_TEXTS: typeof Phones.FIELDS_TAKE_TEXTS = false;
 
 const styles = StyleSheet.create({

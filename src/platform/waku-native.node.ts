@@ -1,6 +1,6 @@
-import { WebSocket } from 'ws';
+import { NodeWebSocket } from './node-web-socket';
 
 // The node dials as browsers do; Node 20 has nothing to dial with.
-globalThis.WebSocket ??= WebSocket as unknown as typeof globalThis.WebSocket;
+globalThis.WebSocket ??= NodeWebSocket as unknown as typeof globalThis.WebSocket;
 
 export * from './waku-native.ts';

@@ -1,6 +1,7 @@
 import { Text } from 'react-native';
 import { expect, test, vi } from 'vitest';
 import { render } from 'vitest-browser-react';
+import { newDid } from '@/app.test/new-did';
 import {
   addConversation,
   appendIncomingMessage,
@@ -17,7 +18,7 @@ import {
 } from './chats';
 import { setHidden } from './conv-prefs';
 
-const ANN = `did:zq:${'a'.repeat(32)}`;
+const ANN = newDid('a');
 const BEN = `did:zq:${'b'.repeat(32)}`;
 
 function Screen() {

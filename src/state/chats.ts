@@ -121,6 +121,7 @@ export const {
   prepareChatStorageForHeadless,
   resumeOutbox,
   stopOutbox,
+  flushOutbox,
   flushOutboxForGroup,
 } = messages;
 

@@ -67,6 +67,9 @@ export const useContacts = () => sortedOnce(useSyncExternalStore(subscribe, getC
 
 export const useContact = (did: Did) => useSyncExternalStore(subscribe, () => getContact(did));
 
+export const useContactsLoadedFor = (did: Did) =>
+  useSyncExternalStore(subscribe, () => contactsLoadedFor(did));
+
 /** By the body of the DID. */
 export const useContactMap = () => contactIndex(useContacts());
 

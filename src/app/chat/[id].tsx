@@ -170,22 +170,24 @@ function ConversationPage({ conversation }: { conversation: Conversation }) {
         onClose={() => composer.showPanel('attach', false)}
         onSendCard={(did, name) => composer.sendCard({ did, name })}
       />
-      <ConversationMessageMenu
-        conversationId={id}
-        target={menu}
-        contextOf={contextOf}
-        handlers={{
-          reply: composer.reply,
-          edit: composer.edit,
-          fwd: (message) => selection.forward([message]),
-          sel: (message) => selection.enter(message.id),
-          ...(translation.prefs && {
-            translate: (message: ChatMessage) => translation.translate(message.id, message.text),
-          }),
-        }}
-        showToast={showToast}
-        onClose={closeMenu}
-      />
+      {menu && (
+        <ConversationMessageMenu
+          conversationId={id}
+          target={menu}
+          contextOf={contextOf}
+          handlers={{
+            reply: composer.reply,
+            edit: composer.edit,
+            fwd: (message) => selection.forward([message]),
+            sel: (message) => selection.enter(message.id),
+            ...(translation.prefs && {
+              translate: (message: ChatMessage) => translation.translate(message.id, message.text),
+            }),
+          }}
+          showToast={showToast}
+          onClose={closeMenu}
+        />
+      )}
       <MessageTooLongDialog visible={composer.isTooLong} onReturn={composer.returnToLongText} />
     </View>
   );

@@ -164,7 +164,7 @@ function Overlays({ conversation, profile, uri, overlay, onChange, tell }: Overl
   const close = () => onChange(undefined);
   const call = useConversationCall({
     peerDid: did,
-    showToast: (text) => tell(text, 'err'),
+    showToast: tell,
     onNoPermission: () => onChange({ kind: 'permission' }),
   });
 

@@ -21,10 +21,9 @@ const readFacts = createDevices({
   serverTimeNow,
 });
 
-/** The devices of the signed-in identity; none when they can't be read. */
+/** The devices of the signed-in identity. */
 export async function loadDevices(): Promise<DeviceListItem[]> {
-  const facts = await readFacts().catch(() => []);
-  return facts.map(itemOf);
+  return (await readFacts()).map(itemOf);
 }
 
 function itemOf({ deviceLabel, formFactor, ...fact }: DeviceFact): DeviceListItem {

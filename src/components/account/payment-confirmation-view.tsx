@@ -4,12 +4,11 @@ import { PayValueRow } from '@/components/payment/pay-info-card';
 import { RING_OVERHANG, SpinnerRing, SuccessDisc } from '@/components/payment/payment-progress';
 import { AppText } from '@/components/ui/app-text';
 import { PrimaryButton } from '@/components/ui/primary-button';
-import { t } from '@/i18n/i18n';
 import { logFailure } from '@/lib/errors';
-import { showAlert } from '@/platform/alert';
 import { openUrl } from '@/platform/linking';
 import { C, S, T } from '@/theme/tokens';
 import { FEE_GAP, FeeAmount, FeeBody, FeeCard, type FeeProps, NONE } from './fee-parts';
+import { showFailure } from './show-failure';
 import { StepHeader } from './step-header';
 
 const AMBER = '#F59E0B';
@@ -61,7 +60,7 @@ function ExplorerLink({ url }: { url: string }) {
   const open = () =>
     openUrl(url).catch((error) => {
       logFailure(`[register-wallet] 打开区块链浏览器失败: ${url}`)(error);
-      showAlert(t('无法打开浏览器'), t('请手动在区块链浏览器中查询该地址。'));
+      showFailure('无法打开浏览器', '请手动在区块链浏览器中查询该地址。');
     });
   return (
     <Pressable role="link" hitSlop={S.sm} onPress={open} style={styles.explorer}>

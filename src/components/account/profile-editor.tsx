@@ -3,7 +3,6 @@ import { Pressable, StyleSheet, View } from 'react-native';
 import { AppText, AppTextInput } from '@/components/ui/app-text';
 import { Screen } from '@/components/ui/screen';
 import { useBackPress } from '@/hooks/use-back-press';
-import { useT } from '@/i18n/i18n';
 import {
   identityFieldLength,
   limitIdentityFieldEdit,
@@ -25,7 +24,6 @@ interface Props {
 
 /** In place of the profile, while one of its names is typed. */
 export function ProfileEditor({ field, value, onSave, onClose }: Props) {
-  const t = useT();
   const [text, setText] = useState(value);
   const [refusal, setRefusal] = useState<string>();
   const [isSaving, setSaving] = useState(false);
@@ -69,7 +67,7 @@ export function ProfileEditor({ field, value, onSave, onClose }: Props) {
             </AppText>
           )}
           <AppTextInput
-            aria-label={t(label)}
+            aria-label={label}
             autoCapitalize="none"
             autoCorrect={false}
             autoFocus

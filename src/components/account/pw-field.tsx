@@ -31,7 +31,7 @@ export function PwField({
   return (
     <View style={[styles.box, invalid && { borderColor: invalidColor }]}>
       <AppTextInput
-        aria-label={t(placeholder)}
+        aria-label={placeholder}
         autoCapitalize="none"
         autoComplete="current-password"
         autoCorrect={false}

@@ -3,6 +3,7 @@ import { useSafeAreaInsets } from 'react-native-safe-area-context';
 import { AppText, AppTextInput } from '@/components/ui/app-text';
 import { Backdrop } from '@/components/ui/backdrop';
 import { Spinner } from '@/components/ui/spinner';
+import { useBackPress } from '@/hooks/use-back-press';
 import { useKeyboard } from '@/hooks/use-keyboard';
 import { useT } from '@/i18n/i18n';
 import { goBack } from '@/navigation/go-back';
@@ -16,9 +17,13 @@ export function RevokeScreenImpl() {
   const { keyboardHeight } = useKeyboard();
   const { bottom } = useSafeAreaInsets();
   const lift = Math.max(0, keyboardHeight - bottom) / 2;
+  const close = () => {
+    if (!revoke.isRunning) goBack();
+  };
+  useBackPress(true, close);
   return (
     <>
-      <Backdrop onPress={revoke.isRunning ? () => {} : goBack} style={styles.page}>
+      <Backdrop onPress={close} style={styles.page}>
         {/* Swallows the presses between its controls. */}
         <Backdrop style={[styles.card, { transform: [{ translateY: -lift }] }]}>
           {revoke.isRunning ? <Progress isWallet={revoke.isWallet} /> : <Question {...revoke} />}

@@ -1,7 +1,16 @@
 import { t } from '@/i18n/i18n';
-import { messageOf } from '@/lib/errors';
+import { hasCode, messageOf } from '@/lib/errors';
 import { showAlert } from '@/platform/alert';
 
-/** Services write their errors in Chinese, as all texts, so they are translated here. */
 export const showFailure = (title: string, error: unknown): void =>
-  showAlert(t(title), t(messageOf(error) || '请重试。'), [{ label: t('好') }]);
+  showAlert(t(title), failureText(error), [{ label: t('好') }]);
+
+/** Services write their errors in Chinese, as all texts, so they are translated here. */
+export const failureText = (error: unknown): string => t(plainText(error));
+
+/** What the servers' answer means to people. */
+function plainText(error: unknown): string {
+  if (hasCode(error, 'ERR_NOTHING_KEPT')) return '该登录方式当前对应另一个账号';
+  if (hasCode(error, 'ERR_TOO_FEW_SHARES')) return '网络错误，请重试';
+  return messageOf(error) || '请重试。';
+}

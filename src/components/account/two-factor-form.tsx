@@ -3,7 +3,6 @@ import { useSafeAreaInsets } from 'react-native-safe-area-context';
 import { IconAlert20 } from '@/components/icons';
 import { AppText, AppTextInput } from '@/components/ui/app-text';
 import { PrimaryButton } from '@/components/ui/primary-button';
-import { useT } from '@/i18n/i18n';
 import { STATE_ILLUSTRATION } from '@/theme/state-illustrations';
 import { C, R, S, T } from '@/theme/tokens';
 import { PasswordHintRow } from './password-hint-row';
@@ -62,7 +61,6 @@ export function TwoFactorForm(props: Props) {
 }
 
 function NewPassword({ mode, entry, type, submit }: Props) {
-  const t = useT();
   const { password, confirmation, hint } = entry;
   const isDifferent = confirmation !== '' && confirmation !== password;
   return (
@@ -85,7 +83,7 @@ function NewPassword({ mode, entry, type, submit }: Props) {
         />
       </Field>
       <AppTextInput
-        aria-label={t('密码提示（如：生日…）')}
+        aria-label="密码提示（如：生日…）"
         maxLength={HINT_MAX}
         onChangeText={(next) => type({ hint: next })}
         onSubmitEditing={submit}

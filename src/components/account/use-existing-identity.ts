@@ -1,13 +1,12 @@
 import { useState } from 'react';
-import { t } from '@/i18n/i18n';
 import { messageOf } from '@/lib/errors';
 import { wait } from '@/lib/wait';
-import { showAlert } from '@/platform/alert';
 import { type FoundSession, isAlreadyRegistered } from '@/services/auth/already-registered';
 import { liveLocalIdentity } from '@/services/auth/local-identity';
 import { fetchPasswordHint, NeedPasswordError, recoverWalletSession } from '@/services/identity';
 import type { Wallet } from '@/services/identity/credential';
 import type { RecoveryOutcome } from '@/services/identity/recovery';
+import { showFailure } from './show-failure';
 import { usePasswordChallenge } from './use-password-challenge';
 
 /** So long the phone takes to come back from the wallet, which is then asked for a signature. */
@@ -47,7 +46,7 @@ export function useExistingIdentity({ wallet, signal, onResult }: Options) {
       if (error instanceof NeedPasswordError) return ask(wallet);
       console.warn('[register-wallet] 连接后检测身份失败(留在检测屏可重试):', messageOf(error));
       if (signal.aborted) return;
-      showAlert(t('检查身份失败'), t('暂时无法确认该地址是否已注册，请重试。'));
+      showFailure('检查身份失败', '暂时无法确认该地址是否已注册，请重试。');
     });
     setChecking(false);
   }

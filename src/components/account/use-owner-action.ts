@@ -41,7 +41,8 @@ export function useOwnerAction({ act, failureTitle, staysForRetry = false }: Opt
 
   const { challenge, ask, promptProps } = usePasswordChallenge<ReauthCredential>({
     async retry(credential, password) {
-      const signal = attempt.current?.signal ?? AbortSignal.abort();
+      if (!attempt.current) return;
+      const { signal } = attempt.current;
       await act(credential, password, signal).catch((error) => {
         const keepsPrompt = staysForRetry || error instanceof NeedPasswordError;
         if (keepsPrompt && !signal.aborted) throw error;

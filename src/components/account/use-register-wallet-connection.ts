@@ -1,7 +1,6 @@
 import { useEffect, useEffectEvent } from 'react';
 import { t } from '@/i18n/i18n';
 import { messageOf } from '@/lib/errors';
-import { showAlert } from '@/platform/alert';
 import { isWalletRefusal } from '@/platform/wallet-refusal';
 import type { ConnectedWallet } from '@/services/wallet/kit-wallet';
 import { reset } from '@/services/wallet/wallet-connector';
@@ -11,6 +10,7 @@ import {
   type SessionNetwork,
 } from '@/services/wallet/wallet-networks';
 import { specFor, type WalletId } from '@/services/wallet/wallet-spec';
+import { showFailure } from './show-failure';
 
 interface Options {
   walletId: WalletId;
@@ -54,10 +54,10 @@ async function connectOnce({ walletId, signal, connect, ...next }: Options): Pro
       return next.onUnrecognized();
     }
     const { displayName } = specFor(walletId);
-    showAlert(
-      t('连接失败'),
-      messageOf(error) || t('未能连接 {displayName}（可能已取消授权）。', { displayName }),
-    );
+    const cause = messageOf(error)
+      ? error
+      : t('未能连接 {displayName}（可能已取消授权）。', { displayName });
+    showFailure('连接失败', cause);
     next.onLeave();
   }
 }

@@ -1,12 +1,10 @@
 import { router } from 'expo-router';
 import { useEffect, useState } from 'react';
 import { useScreenSignal } from '@/hooks/use-screen-signal';
-import { t } from '@/i18n/i18n';
 import type { Did } from '@/lib/did';
-import { hasCode, messageOf } from '@/lib/errors';
+import { hasCode } from '@/lib/errors';
 import { goBack } from '@/navigation/go-back';
 import { goHome } from '@/navigation/go-root';
-import { showAlert } from '@/platform/alert';
 import type { FoundSession } from '@/services/auth/already-registered';
 import { activateDeviceSession } from '@/services/e2ee/device-session';
 import { newPaymentFlowId, paymentTrace } from '@/services/payment/payment-trace';
@@ -16,6 +14,7 @@ import type { WalletId } from '@/services/wallet/wallet-spec';
 import { login } from '@/state/chats';
 import { enterIdentity } from './enter-identity';
 import { registerWithWallet } from './register-with-wallet';
+import { showFailure } from './show-failure';
 import { useExistingIdentity } from './use-existing-identity';
 import { useRegisterWalletConnection } from './use-register-wallet-connection';
 import { useRegistrationFee } from './use-registration-fee';
@@ -105,7 +104,7 @@ export function useRegisterWallet({ walletId, wallet: param, connect }: Options)
         fee.discard();
         return setStep('notFound');
       }
-      showAlert(t('创建身份失败'), walletFailure(error));
+      showFailure('创建身份失败', walletFailure(error));
       router.replace({ pathname: '/register-fail', params: { from: 'wallet', wallet: param } });
     }
   }
@@ -129,7 +128,7 @@ export function useRegisterWallet({ walletId, wallet: param, connect }: Options)
     enterExisting: () =>
       existing &&
       enterIdentity(existing, { method: 'wallet', ...owner }).catch((error) =>
-        showAlert(t('登录失败'), messageOf(error)),
+        showFailure('登录失败', error),
       ),
 
     async start(): Promise<void> {

@@ -1,12 +1,11 @@
 import { useEffect, useEffectEvent, useState } from 'react';
 import { useScreenSignal } from '@/hooks/use-screen-signal';
-import { t } from '@/i18n/i18n';
 import { goBack } from '@/navigation/go-back';
-import { showAlert } from '@/platform/alert';
 import { refusalOf } from '@/services/auth/oidc-token';
 import { fetchPasswordHint, NeedPasswordError, recoverWalletSession } from '@/services/identity';
 import type { ConnectedWallet } from '@/services/wallet/kit-wallet';
 import { finishWalletLogin } from './finish-wallet-login';
+import { showFailure } from './show-failure';
 import { usePasswordChallenge } from './use-password-challenge';
 import { walletFailure } from './wallet-failure';
 
@@ -29,7 +28,7 @@ export function useWalletLogin({ connect, disconnect }: Options) {
 
   async function giveUp(message?: string): Promise<void> {
     await disconnect().catch(() => {});
-    if (message) showAlert(t('登录失败'), message);
+    if (message) showFailure('登录失败', message);
     goBack();
   }
 

@@ -45,7 +45,7 @@ function ContactSheet({ onClose, onSendCard }: Omit<Props, 'visible'>) {
 
 const styles = StyleSheet.create({
   panel: {
-    backgroundColor: C.white,
+    backgroundColor: C.bgPage,
     borderTopLeftRadius: R.xxl,
     borderTopRightRadius: R.xxl,
     height: '75%',

@@ -2,6 +2,7 @@ import { type ReactNode, useRef } from 'react';
 import { Pressable, StyleSheet, type View } from 'react-native';
 import { IconEyeOff20, IconMuteMenu20, IconTrashMenu20 } from '@/components/icons';
 import { SwipeRow } from '@/components/ui/swipe-row';
+import { MenuArea } from '@/platform/menu-area';
 import type { Conversation } from '@/services/chat/chat-records';
 import { C } from '@/theme/tokens';
 import type { ConvRowControl } from './row-control';
@@ -31,6 +32,9 @@ interface Props {
 /** What can be done with a row of the chat list, whatever it shows. */
 export function RowShell({ c, title, ctl, onOpen, children }: Props) {
   const area = useRef<View>(null);
+  const openMenu = () =>
+    area.current?.measureInWindow((_x, top) => ctl.onLongPress(c, title, children, top));
+
   return (
     <SwipeRow
       actions={[
@@ -47,18 +51,18 @@ export function RowShell({ c, title, ctl, onOpen, children }: Props) {
       settleDistance={SETTLE_DISTANCE}
       lockVerticalScroll
     >
-      <Pressable
-        ref={area}
-        role="button"
-        delayLongPress={LONG_PRESS_MS}
-        onLongPress={() =>
-          area.current?.measureInWindow((_x, top) => ctl.onLongPress(c, title, children, top))
-        }
-        onPress={onOpen}
-        style={({ pressed }) => [styles.area, pressed && styles.pressed]}
-      >
-        {children}
-      </Pressable>
+      <MenuArea onMenu={openMenu}>
+        <Pressable
+          ref={area}
+          role="button"
+          delayLongPress={LONG_PRESS_MS}
+          onLongPress={openMenu}
+          onPress={onOpen}
+          style={({ pressed }) => [styles.area, pressed && styles.pressed]}
+        >
+          {children}
+        </Pressable>
+      </MenuArea>
     </SwipeRow>
   );
 }

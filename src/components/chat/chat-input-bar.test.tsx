@@ -84,4 +84,6 @@ test('the field grows up to five lines, then scrolls, and shrinks at once when e
   await field.fill('');
   await expect.poll(height).toBe(46);
   expect(screen.getByTestId('chat-input-scroll-thumb').elements()).toHaveLength(0);
+  await field.fill('1\n2\n3\n4\n5\n6\n7');
+  await expect.element(screen.getByTestId('chat-input-scroll-thumb')).toBeVisible();
 });

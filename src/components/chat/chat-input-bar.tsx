@@ -19,7 +19,12 @@ import { AppTextInput } from '@/components/ui/app-text';
 import { withFont } from '@/components/ui/app-text-base';
 import { GlassSurface } from '@/components/ui/glass-surface';
 import { useT } from '@/i18n/i18n';
-import { FIELDS_TAKE_TEXTS, fieldScrollY, GrowingField } from '@/platform/growing-field';
+import {
+  FIELDS_TAKE_TEXTS,
+  fieldHeights,
+  fieldScrollY,
+  GrowingField,
+} from '@/platform/growing-field';
 import { keyboard } from '@/platform/keyboard';
 import { BUBBLE_SHADOW_THEIRS } from '@/theme/bubble-metrics';
 import { bottomGap } from '@/theme/layout';
@@ -208,7 +213,6 @@ function MessageField({
   disabled,
   ...props
 }: Props) {
-  const t = useT();
   const { fontScale } = useWindowDimensions();
   const isEmpty = value === '';
   const { text, measure } = useScrolledText(isEmpty);
@@ -227,7 +231,7 @@ function MessageField({
         <AppTextInput
           ref={inputRef}
           {...shows}
-          aria-label={t(placeholder)}
+          aria-label={placeholder}
           id={useChatKeyboardInputId()}
           multiline
           onChangeText={onChangeText}
@@ -239,7 +243,7 @@ function MessageField({
             props.onAttachOpenChange(false);
             props.onEmojiOpenChange(false);
           }}
-          onLayout={(event) => measure({ viewportHeight: event.nativeEvent.layout.height })}
+          onLayout={(event) => measure(fieldHeights(event))}
           onScroll={(event) => measure({ scrollY: fieldScrollY(event) })}
           onSelectionChange={(event) => onSelectionChange?.(event.nativeEvent.selection.start)}
           placeholder={placeholder}

@@ -5,8 +5,7 @@ import { useSafeAreaInsets } from 'react-native-safe-area-context';
 import { IconCloseThin20 } from '@/components/icons';
 import { AppText } from '@/components/ui/app-text';
 import { usePersonName } from '@/hooks/use-person';
-import { useLocale, useT } from '@/i18n/i18n';
-import { SOURCE_LOCALE } from '@/i18n/locales';
+import { useT } from '@/i18n/i18n';
 import { logFailure } from '@/lib/errors';
 import type { Conversation } from '@/services/chat/chat-records';
 import {
@@ -15,16 +14,17 @@ import {
   strangerBannerKey,
 } from '@/services/chat/stranger-banner';
 import { displayName, useAuth } from '@/state/chats';
-import { contactsLoadedFor, useContact } from '@/state/contacts';
+import { useContact, useContactsLoadedFor } from '@/state/contacts';
 import { C, S } from '@/theme/tokens';
 
 /** Offers to add a stranger as a contact, until it was turned down. */
 export function StrangerBanner({ conversation }: { conversation: Conversation }) {
   const { did: self } = useAuth();
   const contact = useContact(conversation.did);
+  // Until then, everybody would look like a stranger.
+  const isKnown = useContactsLoadedFor(self);
   const peer = isDirect(conversation) ? conversation.did : '';
-  // While the contacts are still loading, everybody would look like a stranger.
-  if (!self || !peer || contact || !contactsLoadedFor(self)) return null;
+  if (!self || !peer || contact || !isKnown) return null;
 
   const key = strangerBannerKey(self, peer);
   return <Offer key={key} record={key} did={peer} name={displayName(conversation)} />;
@@ -42,7 +42,7 @@ interface OfferProps {
 
 function Offer({ record, did, name }: OfferProps) {
   const t = useT();
-  const text = useOfferText(usePersonName(did, name));
+  const person = usePersonName(did, name);
   const [isShown, setShown] = useState(false);
 
   useEffect(() => {
@@ -69,7 +69,7 @@ function Offer({ record, did, name }: OfferProps) {
         style={styles.offer}
       >
         <AppText raw numberOfLines={1} style={styles.text}>
-          {text}
+          {t('添加 {name}为联系人', { name: person })}
         </AppText>
       </Pressable>
       <Pressable role="button" aria-label={t('关闭')} hitSlop={10} onPress={dismiss}>
@@ -77,13 +77,6 @@ function Offer({ record, did, name }: OfferProps) {
       </Pressable>
     </View>
   );
-}
-
-/** Only the source language has the name in the middle of the phrase, in two halves. */
-function useOfferText(name: string): string {
-  const t = useT();
-  const isSource = useLocale() === SOURCE_LOCALE;
-  return isSource ? `添加 ${name} 为联系人` : `${t('添加为联系人')} · ${name}`;
 }
 
 interface UnblockBarProps {

@@ -22,7 +22,7 @@ export interface MenuTarget {
 
 interface Props {
   conversationId: string;
-  target: MenuTarget | null;
+  target: MenuTarget;
   /** What the copy of the message shows beside it. */
   contextOf: (message: ChatMessage) => MessageContext;
   /** The others are carried out here. Those that are missing aren't offered. */
@@ -34,9 +34,8 @@ interface Props {
 /** What can be done with a message that was pressed long. */
 export function ConversationMessageMenu({ target, contextOf, onClose, ...props }: Props) {
   const { conversationId, showToast } = props;
-  const t = useT();
-  if (!target) return null;
   const { message, anchor } = target;
+  const t = useT();
 
   const handlers: Props['handlers'] = {
     copy: ({ text }) =>

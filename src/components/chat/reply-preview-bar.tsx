@@ -2,6 +2,7 @@ import { Pressable, StyleSheet, View } from 'react-native';
 import { IconCloseThin20, IconMenuEdit20 } from '@/components/icons';
 import { AppText } from '@/components/ui/app-text';
 import { useT } from '@/i18n/i18n';
+import { shownDigest } from '@/services/chat/message-preview';
 import { C, S } from '@/theme/tokens';
 
 interface Props {
@@ -29,7 +30,7 @@ export function ReplyPreviewBar({ digest, onClose, senderLabel = '', title, icon
           </AppText>
         </View>
         <AppText raw numberOfLines={1} style={styles.digest}>
-          {digest}
+          {shownDigest(digest, t)}
         </AppText>
       </View>
       <Pressable

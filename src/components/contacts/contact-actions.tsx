@@ -11,6 +11,7 @@ import {
 } from '@/components/icons';
 import type { IconProps } from '@/components/icons/glyph';
 import { AppText } from '@/components/ui/app-text';
+import { useEveryMinute } from '@/hooks/use-every-minute';
 import { conversationSessionId, setConversationMuted } from '@/state/chats';
 import { isPrefMuted, useConvPref } from '@/state/conv-prefs';
 import { C, R, S, T } from '@/theme/tokens';
@@ -28,7 +29,7 @@ interface Props {
 export function ContactActions({ conversationId: id, onCall, onSearch, onMore }: Props) {
   const bar = useRef<View>(null);
   const callTile = useRef<View>(null);
-  const isMuted = isPrefMuted(useConvPref(conversationSessionId(id) ?? ''));
+  const isMuted = useIsMuted(id);
   return (
     <View ref={bar} style={styles.bar}>
       <ActionBtn
@@ -51,6 +52,13 @@ export function ContactActions({ conversationId: id, onCall, onSearch, onMore }:
       <ActionBtn Icon={IconActMore22} label="更多" onPress={() => onMore(bar.current)} />
     </View>
   );
+}
+
+function useIsMuted(conversationId: string): boolean {
+  // A mute may end by itself, which the compiler doesn't see.
+  'use no memo';
+  useEveryMinute();
+  return isPrefMuted(useConvPref(conversationSessionId(conversationId) ?? ''));
 }
 
 interface ActionProps {

@@ -29,9 +29,14 @@ export function IdentityHitRow({ did, username, avatarRef, query, isLast, onPres
         <HighlightedText
           text={username ? `@${username}` : body}
           keyword={username && query}
-          style={styles.title}
+          style={username ? styles.title : styles.longTitle}
         />
-        <HighlightedText text={body} keyword={query} style={styles.did} />
+        <HighlightedText
+          text={body}
+          keyword={query}
+          style={styles.did}
+          strongFont={FontFamily.monoMedium}
+        />
       </View>
       {!isLast && <View style={styles.rule} />}
     </Pressable>
@@ -49,6 +54,8 @@ const styles = StyleSheet.create({
   pressed: { backgroundColor: C.bgPage },
   texts: { flex: 1, gap: S.xxs, minWidth: 0 },
   title: { ...T.itemTitle, color: C.ink },
+  /** A whole DID fits into the narrowest phone. */
+  longTitle: { ...T.hintMedium, color: C.ink },
   did: { ...T.tinyMono, color: C.textSecondary, fontFamily: FontFamily.monoRegular },
   rule: {
     backgroundColor: C.divider,

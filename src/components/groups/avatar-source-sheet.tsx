@@ -62,7 +62,7 @@ export function AvatarSourceSheet(props: Props) {
       <Animated.View
         style={[styles.panel, { paddingBottom: bottom, transform: [{ translateY: offset }] }]}
       >
-        <View {...head}>
+        <View {...head} style={styles.head}>
           <View style={styles.grabber} />
           <View style={styles.bar}>
             <Pressable role="button" aria-label={t('关闭')} onPress={onClose} style={styles.close}>
@@ -148,12 +148,13 @@ const styles = StyleSheet.create({
     height: '90.7%',
     overflow: 'hidden',
   },
+  /** A mouse that selects a text doesn't drag. */
+  head: { paddingTop: S.sm, userSelect: 'none' },
   grabber: {
     alignSelf: 'center',
     backgroundColor: C.sheetGrabber,
     borderRadius: R.pill,
     height: 4,
-    marginTop: S.sm,
     width: 36,
   },
   bar: { alignItems: 'center', height: 76, justifyContent: 'center' },

@@ -57,7 +57,7 @@ export function ForwardNoteBar({ value, onChangeText, onSend, disabled, bottomIn
     <Bar bottom={21 + bottomInset}>
       <View style={styles.note}>
         <AppTextInput
-          aria-label={t('添加说明')}
+          aria-label="添加说明"
           onChangeText={onChangeText}
           placeholder="添加说明"
           style={styles.noteText}

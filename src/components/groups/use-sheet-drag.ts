@@ -22,15 +22,22 @@ export function useSheetDrag({ drop, onClose }: Options) {
     const settle = (_: unknown, { dy }: PanResponderGestureState) => {
       if (!isExpanded.current && dy > drop / 4) return close();
       if (Math.abs(dy) > drop / 4) isExpanded.current = dy < 0;
+      stay();
+    };
+
+    const stay = () =>
       Animated.spring(offset, {
         toValue: isExpanded.current ? 0 : drop,
         bounciness: 0,
         speed: 14,
         useNativeDriver: NATIVE_DRIVER,
       }).start();
-    };
 
-    const drag = { onPanResponderMove: move, onPanResponderRelease: settle };
+    const drag = {
+      onPanResponderMove: move,
+      onPanResponderRelease: settle,
+      onPanResponderTerminate: stay,
+    };
     return {
       head: PanResponder.create({
         ...drag,

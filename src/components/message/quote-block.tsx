@@ -7,6 +7,7 @@ import { ImageView } from '@/platform/image-view';
 import type { ChatMessage } from '@/services/chat/chat-records';
 import { type MediaFrame, parseMedia } from '@/services/chat/codecs/media-frame';
 import type { ReplyQuote } from '@/services/chat/codecs/reply';
+import { shownDigest } from '@/services/chat/message-preview';
 import { C, S } from '@/theme/tokens';
 import { MessageLongPress } from './long-press';
 
@@ -40,7 +41,7 @@ export function QuoteBlock({ quote, mine, quoted, senderLabel, onPress }: Props)
           {senderLabel ?? quote.sender ?? t('引用')}
         </AppText>
         <AppText raw numberOfLines={1} style={styles.digest}>
-          {quote.digest || t('消息')}
+          {shownDigest(quote.digest, t) || t('消息')}
         </AppText>
       </View>
     </Pressable>

@@ -1,7 +1,7 @@
 import type { StyleProp, TextStyle } from 'react-native';
 import { AppText } from '@/components/ui/app-text';
 import { splitHighlight } from '@/lib/search/split-highlight';
-import { C } from '@/theme/tokens';
+import { C, FontFamily } from '@/theme/tokens';
 
 /** More than any screen shows in a line: messages can be as long as a book. */
 const SHOWN_MAX = 200;
@@ -10,17 +10,24 @@ interface Props {
   text: string;
   keyword?: string;
   style?: StyleProp<TextStyle>;
+  /** In a font without a bold face, the one that stands out. */
+  strongFont?: string;
 }
 
 /** One line in which the first place of the keyword stands out. */
-export function HighlightedText({ text, keyword = '', style }: Props) {
+export function HighlightedText({
+  text,
+  keyword = '',
+  style,
+  strongFont = FontFamily.bold,
+}: Props) {
   const line = text.slice(0, SHOWN_MAX).replace(/\s+/g, ' ');
   const split = splitHighlight(line, keyword);
   return (
     <AppText raw numberOfLines={1} style={style}>
       {split ? split.before : line}
       {split && (
-        <AppText raw style={{ color: C.inkAccent, fontWeight: '700' }}>
+        <AppText raw style={{ color: C.inkAccent, fontFamily: strongFont }}>
           {split.match}
         </AppText>
       )}

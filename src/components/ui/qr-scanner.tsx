@@ -2,6 +2,7 @@ import { useEffect, useRef, useState } from 'react';
 import { Pressable, StyleSheet, View } from 'react-native';
 import { useSafeAreaInsets } from 'react-native-safe-area-context';
 import { IconChevronLeft24 } from '@/components/icons';
+import { useBackPress } from '@/hooks/use-back-press';
 import { useCameraPermission } from '@/hooks/use-camera-permission';
 import { useT } from '@/i18n/i18n';
 import { CameraView, canReadPictures, readCodeFromPicture } from '@/platform/camera';
@@ -27,6 +28,7 @@ interface Props {
 export function QrScanner({ title, hint, onCode, onBack }: Props) {
   const { permission, openOrAsk } = useCameraPermission();
   const { isPaused, read } = useOneCode(onCode);
+  useBackPress(true, onBack);
 
   if (!permission) return <View style={styles.page} />;
   if (!permission.granted) {
@@ -100,9 +102,11 @@ function TopBar({ title, onBack }: Pick<Props, 'title' | 'onBack'>) {
       <Pressable role="button" aria-label={t('返回')} onPress={onBack} style={styles.slot}>
         <IconChevronLeft24 color={C.white} />
       </Pressable>
-      <AppText role="heading" numberOfLines={1} style={styles.title}>
-        {title}
-      </AppText>
+      {title && (
+        <AppText role="heading" numberOfLines={1} style={styles.title}>
+          {title}
+        </AppText>
+      )}
       <View style={styles.slot} />
     </View>
   );

@@ -9,7 +9,6 @@ import {
   type ViewStyle,
 } from 'react-native';
 import { IconSearch14 } from '@/components/icons';
-import { useT } from '@/i18n/i18n';
 import { C, R, S } from '@/theme/tokens';
 import { AppText, AppTextInput } from './app-text';
 import { ClearButton } from './clear-button';
@@ -47,7 +46,6 @@ export function SearchField({
   onClear = () => onChangeText?.(''),
   ...inputProps
 }: Props) {
-  const t = useT();
   const input = useRef<TextInput>(null);
   return (
     <Pressable
@@ -65,7 +63,7 @@ export function SearchField({
         )}
         <AppTextInput
           ref={input}
-          aria-label={t(accessibilityLabel)}
+          aria-label={accessibilityLabel}
           autoCapitalize="none"
           autoCorrect={false}
           onChangeText={onChangeText}

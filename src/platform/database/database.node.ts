@@ -7,6 +7,8 @@ import type { Database, OpenDatabase, RemoveDatabase, SqlValue } from './databas
 import { inTransaction } from './transaction';
 import { SQLCIPHER_FORMAT, unlockWith } from './unlock';
 
+const MAX_STATEMENTS = 200;
+
 const pathOf = (fileName: string) => join(nodeFolder('databases'), fileName);
 
 export const openDatabase: OpenDatabase = async (fileName, key) => {
@@ -18,15 +20,24 @@ export const openDatabase: OpenDatabase = async (fileName, key) => {
     throw error;
   }
 
+  const statements = new Map<string, SqliteFile.Statement>();
+
+  /** Preparing a statement takes longer than running it. */
+  function prepared<Row>(sql: string): SqliteFile.Statement<unknown[], Row> {
+    const statement = statements.get(sql) ?? file.prepare(sql);
+    if (statements.size < MAX_STATEMENTS) statements.set(sql, statement);
+    return statement as SqliteFile.Statement<unknown[], Row>;
+  }
+
   const database: Database = {
     execAsync: async (sql) => void file.exec(sql),
     runAsync: async (sql, params = []) => ({
-      changes: file.prepare(sql).run(params.map(toBound)).changes,
+      changes: prepared(sql).run(params.map(toBound)).changes,
     }),
     getAllAsync: async <Row>(sql: string, params: SqlValue[] = []) =>
-      file.prepare<unknown[], Row>(sql).all(params.map(toBound)),
+      prepared<Row>(sql).all(params.map(toBound)),
     getFirstAsync: async <Row>(sql: string, params: SqlValue[] = []) =>
-      file.prepare<unknown[], Row>(sql).get(params.map(toBound)) ?? null,
+      prepared<Row>(sql).get(params.map(toBound)) ?? null,
     withTransactionAsync: (task) => inTransaction(database, task),
     closeAsync: async () => void file.close(),
   };

@@ -47,15 +47,23 @@ function call<Name extends keyof Methods>(method: Name, ...args: Parameters<Meth
 export const openDatabase: OpenDatabase = async (fileName, key) => {
   await call('open', fileName, key);
 
+  async function read<Row>(sql: string, params?: SqlValue[], limit?: number): Promise<Row[]> {
+    const { names, rows } = await call('query', fileName, sql, params, limit);
+    return rows.map((values) => {
+      const row: Record<string, unknown> = {};
+      for (const [index, name] of names.entries()) row[name] = values[index];
+      return row as Row;
+    });
+  }
+
   const database: Database = {
     execAsync: async (sql) => void (await call('query', fileName, sql)),
     runAsync: async (sql, params) => ({
       changes: (await call('query', fileName, sql, params)).changes,
     }),
-    getAllAsync: async <Row>(sql: string, params?: SqlValue[]) =>
-      (await call('query', fileName, sql, params)).rows as Row[],
+    getAllAsync: (sql, params) => read(sql, params),
     getFirstAsync: async <Row>(sql: string, params?: SqlValue[]) =>
-      ((await call('query', fileName, sql, params, 1)).rows[0] ?? null) as Row | null,
+      (await read<Row>(sql, params, 1))[0] ?? null,
     withTransactionAsync: (task) => inTransaction(database, task),
     closeAsync: () => call('close', fileName),
   };

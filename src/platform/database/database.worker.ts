@@ -76,16 +76,17 @@ async function query(fileName: string, sql: string, params: SqlValue[] = [], lim
   const connection = connections.get(fileName);
   if (!connection) throw new Error(`Database ${fileName} is closed.`);
 
-  const rows: Record<string, unknown>[] = [];
+  // Without names, which would have to be copied to the page with every row.
+  const rows: unknown[][] = [];
+  let names: string[] = [];
   for await (const statement of sqlite.statements(connection.handle, sql)) {
     sqlite.bind_collection(statement, params.map(toBound));
-    const names = sqlite.column_names(statement);
+    names = sqlite.column_names(statement);
     while (rows.length < limit && (await sqlite.step(statement)) === SQLite.SQLITE_ROW) {
-      const values = sqlite.row(statement);
-      rows.push(Object.fromEntries(names.map((name, index) => [name, values[index]])));
+      rows.push(sqlite.row(statement));
     }
   }
-  return { rows, changes: sqlite.changes(connection.handle) };
+  return { names, rows, changes: sqlite.changes(connection.handle) };
 }
 
 async function close(fileName: string) {

@@ -39,6 +39,8 @@ export interface WakuNativeModule {
   stop(): Promise<string>;
   peerId(): Promise<string>;
   connect(address: string, timeoutMs: number): Promise<string>;
+  /** A message is about to be published: saves it a round trip. Not every node can do that. */
+  prepareLightpush?(relayPeerId: string): void;
   /** Publishes `{payload, contentTopic, ephemeral}`, the payload in base64. */
   lightpushPublish(
     messageJson: string,
@@ -75,6 +77,10 @@ const MANY_STREAMS = 1024;
 
 /** Before the first check after a lost connection; twice as long before each further one. */
 const FIRST_CHECK_MS = 500;
+
+const LIGHT_PUSH = [PROTOCOLS.lightPush, PROTOCOLS.lightPushLegacy];
+/** So long a relay surely keeps a stream on which nothing is said. */
+const SPARE_MS = 5000;
 
 /** Each request has its own stream too, so its id need not tell it apart. */
 const requestId = '1';
@@ -115,6 +121,9 @@ export class RelayNode implements WakuNativeModule {
   #listeners = new Set<Listener>();
   #addresses = new Map<string, Multiaddr>();
   #lastTimestamp = 0n;
+
+  /** A stream for the next message, on whose protocol both sides have agreed. */
+  #spare: { relay: string; until: number; stream: Promise<Stream | undefined> } | undefined;
 
   /** The relay last asked for subscriptions, and the topics that the app wants from it. */
   #filter = { relay: '', topics: new Set<string>() };
@@ -184,6 +193,16 @@ export class RelayNode implements WakuNativeModule {
     });
   }
 
+  prepareLightpush(relayPeerId: string): void {
+    if (this.#spare?.relay === relayPeerId && this.#spare.until > Date.now()) return;
+    const stream = this.#open(relayPeerId, LIGHT_PUSH, AbortSignal.timeout(SPARE_MS));
+    this.#spare = {
+      relay: relayPeerId,
+      until: Date.now() + SPARE_MS,
+      stream: stream.catch(() => undefined),
+    };
+  }
+
   lightpushPublish(
     messageJson: string,
     pubsubTopic: string,
@@ -198,8 +217,7 @@ export class RelayNode implements WakuNativeModule {
         timestamp: this.#timestamp(),
         ephemeral,
       };
-      const protocols = [PROTOCOLS.lightPush, PROTOCOLS.lightPushLegacy];
-      return this.#ask(relayPeerId, protocols, timeoutMs, async (ask, protocol) => {
+      return this.#ask(relayPeerId, LIGHT_PUSH, timeoutMs, async (ask, protocol) => {
         if (protocol === PROTOCOLS.lightPush) {
           const request = PushRequest.encode({ requestId, pubsubTopic, message });
           return granted(Reply.decode(await ask(request)));
@@ -246,26 +264,49 @@ export class RelayNode implements WakuNativeModule {
   async #stop(): Promise<void> {
     clearTimeout(this.#nextCheck);
     this.#filter = { relay: '', topics: new Set() };
+    this.#spare = undefined;
     this.#addresses.clear();
     const node = this.#node;
     this.#node = undefined;
     await node?.stop();
   }
 
-  /** Talks with a relay on a new stream, dialling again if the connection was lost. */
+  /** Dials again if the connection was lost. */
+  async #open(relayPeerId: string, protocols: string[], signal: AbortSignal): Promise<Stream> {
+    const address = this.#addresses.get(relayPeerId);
+    if (address === undefined) throw new Error(`relay "${relayPeerId}" was never connected`);
+    const options = { signal, maxOutboundStreams: MANY_STREAMS };
+    const node = this.#current;
+    // Dialling finds an open connection too, but first works out the relay's key from its address.
+    const connection = node
+      .getConnections()
+      .find(({ status, remotePeer }) => status === 'open' && `${remotePeer}` === relayPeerId);
+    return connection
+      ? connection.newStream(protocols, options)
+      : node.dialProtocol(address, protocols, options);
+  }
+
+  async #takeSpare(relayPeerId: string, protocols: string[]): Promise<Stream | undefined> {
+    const spare = this.#spare;
+    if (protocols !== LIGHT_PUSH || spare?.relay !== relayPeerId) return undefined;
+    this.#spare = undefined;
+    const stream = await spare.stream;
+    if (stream?.status === 'open' && spare.until > Date.now()) return stream;
+    stream?.abort(new Error('nobody needs it'));
+    return undefined;
+  }
+
+  /** Talks with a relay on a stream of its own. */
   async #ask(
     relayPeerId: string,
     protocols: string[],
     timeoutMs: number,
     talk: (ask: (request: Uint8Array) => Promise<Uint8Array>, protocol: string) => Promise<void>,
   ): Promise<void> {
-    const address = this.#addresses.get(relayPeerId);
-    if (address === undefined) throw new Error(`relay "${relayPeerId}" was never connected`);
     return within(timeoutMs, async (signal) => {
-      const stream = await this.#current.dialProtocol(address, protocols, {
-        signal,
-        maxOutboundStreams: MANY_STREAMS,
-      });
+      const stream =
+        (await this.#takeSpare(relayPeerId, protocols)) ??
+        (await this.#open(relayPeerId, protocols, signal));
       const channel = lpStream(stream);
       const ask = async (request: Uint8Array): Promise<Uint8Array> => {
         await channel.write(request, { signal });

@@ -1,11 +1,11 @@
 import { expect, test, vi } from 'vitest';
 import type { AppState } from '@/platform/app-state';
 import type { NetworkReport } from '@/platform/network';
+import { watchReturn } from '@/services/runtime/watch-return';
 import { openAccountDb } from '@/state/db/account-db';
 import type { AccountDb } from '@/state/db/create-account-db';
 import * as dao from './avatar-display-dao';
 import { avatarKey } from './avatar-ref';
-import { watchAvatarCacheWakeup } from './avatar-wakeup';
 import { createAvatarDisplayCache } from './create-avatar-display-cache';
 import type { AvatarDisplay } from './create-avatar-display-dao';
 
@@ -46,7 +46,7 @@ function setUp(stored: AvatarDisplay[] = [], filesThere: string[] = []) {
       },
       avatarDisplayUsesRef: async (_, ref) => [...rows.values()].some((row) => row.ref === ref),
     },
-    watchAvatarCacheWakeup: (callback) => {
+    watchReturn: (callback) => {
       wakeUp = callback;
       return endWakeup;
     },
@@ -184,7 +184,7 @@ test('wakes up when the app or the network comes back', () => {
   const callback = vi.fn();
   let report = (_: Pick<NetworkReport, 'isConnected' | 'isInternetReachable'>) => {};
   let change = (_: AppState) => {};
-  watchAvatarCacheWakeup(callback, {
+  watchReturn(callback, {
     watchNetwork: (listener) => {
       report = listener as typeof report;
       return () => {};

@@ -1,15 +1,15 @@
 import { useEffect, useSyncExternalStore } from 'react';
 import type { Did } from '@/lib/did';
+import { watchReturn } from '@/services/runtime/watch-return';
 import * as rows from './avatar-display-dao';
 import * as files from './avatar-files';
 import { useAvatarUri } from './avatar-media';
 import { avatarId } from './avatar-places';
 import { type AvatarRef, isAvatarKey } from './avatar-ref';
-import { watchAvatarCacheWakeup } from './avatar-wakeup';
 import { createAvatarDisplayCache, keyOf } from './create-avatar-display-cache';
 import type { AvatarTarget } from './create-avatar-display-dao';
 
-const cache = createAvatarDisplayCache({ ...files, rows, watchAvatarCacheWakeup });
+const cache = createAvatarDisplayCache({ ...files, rows, watchReturn });
 
 export const { loadAvatarDisplayCache, resetAvatarDisplayCache } = cache;
 

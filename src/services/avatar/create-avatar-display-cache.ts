@@ -2,12 +2,12 @@ import type { Did, DidHex } from '@/lib/did';
 import { logFailure } from '@/lib/errors';
 import { createKeyedQueue } from '@/lib/keyed-queue';
 import { createSnapshot } from '@/lib/snapshot';
+import type { watchReturn } from '@/services/runtime/watch-return';
 import type { AccountDb } from '@/state/db/create-account-db';
 import type * as rows from './avatar-display-dao';
 import type * as files from './avatar-files';
 import { avatarId } from './avatar-places';
 import { type AvatarRef, isAvatarKey } from './avatar-ref';
-import type { watchAvatarCacheWakeup } from './avatar-wakeup';
 import type { AvatarDisplay, AvatarTarget } from './create-avatar-display-dao';
 
 type Files = Pick<
@@ -21,7 +21,7 @@ type Files = Pick<
 
 interface AvatarDisplayCachePorts extends Files {
   rows: typeof rows;
-  watchAvatarCacheWakeup: typeof watchAvatarCacheWakeup;
+  watchReturn: typeof watchReturn;
 }
 
 /** Somebody who is on screen, perhaps at several places. */
@@ -47,11 +47,7 @@ interface Context {
  * Remembers what was drawn last for each person and group, so that it is there at once after a start.
  * A new picture takes the place of the old one only when its file is ready.
  */
-export function createAvatarDisplayCache({
-  rows,
-  watchAvatarCacheWakeup,
-  ...files
-}: AvatarDisplayCachePorts) {
+export function createAvatarDisplayCache({ rows, watchReturn, ...files }: AvatarDisplayCachePorts) {
   const changes = createSnapshot(0);
   let context: Context | null = null;
 
@@ -182,7 +178,7 @@ export function createAvatarDisplayCache({
       if (!isCurrent()) return;
       own.isReady = true;
       try {
-        own.endWakeup = watchAvatarCacheWakeup(() => updateAll(own));
+        own.endWakeup = watchReturn(() => updateAll(own));
       } catch (error) {
         logFailure('[avatar-display] wakeup unavailable', {})(error);
       }

@@ -1,17 +1,5 @@
 import { allCatalogs, t } from '@/i18n/i18n';
-
-const NOTICES = [
-  '群主创建了群聊',
-  '群主更新了群头像',
-  '群主把群名改为「{name}」',
-  '群主添加了 {names}',
-  '群主移除了 {label}',
-  '{who} 加入了群组',
-  '{who} 退出了群组',
-  '{who} 通过邀请链接加入群组',
-  '群会议已结束 · {sub}',
-  '{hostName} 发起了群会议',
-];
+import { NOTICES } from '@/i18n/notices';
 
 interface Matcher {
   notice: string;
@@ -44,11 +32,13 @@ export function __resetRetranslateForTest(): void {
 
 /** The longest pattern first, as it says most about the text. */
 const createMatchers = (): Matcher[] =>
-  NOTICES.flatMap((notice) => {
-    // The source text counts too, whether or not a catalog repeats it.
-    const texts = new Set([notice, ...allCatalogs().map((catalog) => catalog[notice])]);
-    return [...texts].flatMap((text) => (text ? matcherOf(notice, text) : []));
-  }).sort((a, b) => b.pattern.source.length - a.pattern.source.length);
+  Object.keys(NOTICES['zh-Hans'])
+    .flatMap((notice) => {
+      // The source text counts too, whether or not a catalog repeats it.
+      const texts = new Set([notice, ...allCatalogs().map((catalog) => catalog[notice])]);
+      return [...texts].flatMap((text) => (text ? matcherOf(notice, text) : []));
+    })
+    .sort((a, b) => b.pattern.source.length - a.pattern.source.length);
 
 function matcherOf(notice: string, translated: string): Matcher {
   // With the group, every second part is the name of a placeholder.

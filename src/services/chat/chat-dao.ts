@@ -3,8 +3,8 @@ import { dbWrite } from '@/state/db/account-db';
 import { encodeBody } from '@/state/db/body-codec';
 import type { AccountDb } from '@/state/db/create-account-db';
 import type { ChatMessage, Conversation, MessageOrder, MessageRowId } from './chat-records';
-import { orderOf } from './message-order';
-import { changingColumnsOf, type MessageRow, messageOfRow } from './message-row';
+import { cmpMessage, orderOf } from './message-order';
+import { changingColumnsOf, MESSAGE_COLUMNS, type MessageRow, messageOfRow } from './message-row';
 import { createMessageSearch } from './message-search';
 
 export { decodeBody, encodeBody } from '@/state/db/body-codec';
@@ -24,6 +24,16 @@ const ORDER_KEY = [
 ];
 const NEWEST_FIRST = ORDER_KEY.map((part) => `${part} DESC`).join(', ');
 
+const CONVERSATION_COLUMNS =
+  'id, kind, peer_did, group_id, title_cache, unread, muted, last_read_ts';
+
+const MESSAGE_AS_JSON = `json_object(${MESSAGE_COLUMNS.map((name) => `'${name}', ${name}`)})`;
+
+/** All in one text: to read so many messages column by column takes ten times as long. */
+const NEWEST_PAGE = `SELECT json_group_array(${MESSAGE_AS_JSON})
+  FROM (SELECT ${MESSAGE_COLUMNS} FROM message WHERE conv_id = conversation.id
+        ORDER BY ${NEWEST_FIRST} LIMIT ${PAGE + 1})`;
+
 interface ConversationRow {
   id: string;
   kind: Conversation['kind'] | null;
@@ -34,6 +44,8 @@ interface ConversationRow {
   muted: number;
   last_read_ts: number | null;
 }
+
+type Page = Pick<Conversation, 'messages' | 'hasMore'>;
 
 export type ChatDao = ReturnType<typeof createChatDao>;
 
@@ -56,27 +68,26 @@ export function createChatDao(ports: ChatDaoPorts) {
 }
 
 function createConversationTable({ dbWrite }: ChatDaoPorts) {
-  const conversationRows = (db: AccountDb) =>
-    db.getAllAsync<ConversationRow>(
-      `SELECT id, kind, peer_did, group_id, title_cache, unread, muted, last_read_ts
-       FROM conversation ORDER BY last_ts DESC`,
-    );
-
   return {
-    /** Each with its newest page. */
+    /** Each with its newest page. The app's start waits for it, however many there are. */
     loadChats: (db: AccountDb): Promise<Conversation[]> =>
       dbWrite(async () => {
         await ensurePageIndex(db);
-        const chats: Conversation[] = [];
-        for (const row of await conversationRows(db)) {
-          chats.push({ ...conversationOf(row), ...(await readPage(db, row.id)) });
-        }
-        return chats;
+        const rows = await db.getAllAsync<ConversationRow & { page: string }>(
+          `SELECT ${CONVERSATION_COLUMNS}, (${NEWEST_PAGE}) AS page
+           FROM conversation ORDER BY last_ts DESC`,
+        );
+        return rows.map((row) => ({ ...conversationOf(row), ...pageOf(JSON.parse(row.page)) }));
       }),
 
     /** Without their messages, which is quicker. */
     loadConversationShells: (db: AccountDb): Promise<Conversation[]> =>
-      dbWrite(async () => (await conversationRows(db)).map(conversationOf)),
+      dbWrite(async () => {
+        const rows = await db.getAllAsync<ConversationRow>(
+          `SELECT ${CONVERSATION_COLUMNS} FROM conversation ORDER BY last_ts DESC`,
+        );
+        return rows.map(conversationOf);
+      }),
 
     /** `muted` is only written by `setConversationMutedRow`. */
     upsertConversation: (
@@ -133,7 +144,7 @@ function createConversationTable({ dbWrite }: ChatDaoPorts) {
 function createMessageTable({ dbWrite }: ChatDaoPorts) {
   return {
     loadOlderMessages: (db: AccountDb, conversationId: string, before: MessageOrder) =>
-      dbWrite(() => readPage(db, conversationId, before)),
+      dbWrite(() => readOlderPage(db, conversationId, before)),
 
     /**
      * A row never moves to another conversation, nor takes a text from there: the ids of received
@@ -146,6 +157,20 @@ function createMessageTable({ dbWrite }: ChatDaoPorts) {
       message: ChatMessage,
       isNew = false,
     ): Promise<void> => dbWrite(() => writeRow(db, conversationId, message, isNew), conversationId),
+
+    /** As with `isNew`. All or none, which is much faster than one by one. */
+    insertMessages: (
+      db: AccountDb,
+      conversationId: string,
+      messages: readonly ChatMessage[],
+    ): Promise<void> =>
+      dbWrite(
+        () =>
+          db.withTransactionAsync(async () => {
+            for (const message of messages) await writeRow(db, conversationId, message, true);
+          }),
+        conversationId,
+      ),
 
     /** Gives a message its final id. Wherever it is cut off, there is one row of the two. */
     replaceMessageRow: (
@@ -235,19 +260,25 @@ const ensurePageIndex = (db: AccountDb): Promise<void> =>
     `CREATE INDEX IF NOT EXISTS idx_msg_conv_order ON message (conv_id, ${ORDER_KEY.join(', ')})`,
   );
 
-async function readPage(db: AccountDb, conversationId: string, before?: MessageOrder) {
-  const { l, c, dev, seq } = before ?? {};
-  // The first condition says nothing new, but lets the index lead straight to the place.
-  const older = `AND ${ORDER_KEY[0]} <= ? AND (${ORDER_KEY.join(', ')}) < (?, ?, ?, ?)`;
+async function readOlderPage(
+  db: AccountDb,
+  conversationId: string,
+  { l, c, dev, seq }: MessageOrder,
+): Promise<Page> {
+  // The first condition on the order says nothing new, but lets the index lead straight to the place.
   const rows = await db.getAllAsync<MessageRow>(
-    `SELECT * FROM message WHERE conv_id = ? ${before ? older : ''}
+    `SELECT ${MESSAGE_COLUMNS} FROM message
+     WHERE conv_id = ? AND ${ORDER_KEY[0]} <= ? AND (${ORDER_KEY.join(', ')}) < (?, ?, ?, ?)
      ORDER BY ${NEWEST_FIRST} LIMIT ${PAGE + 1}`,
-    [conversationId, ...(before ? [l, l, c, dev, seq] : [])] as (string | number)[],
+    [conversationId, l, l, c, dev, seq],
   );
-  return {
-    messages: rows.slice(0, PAGE).reverse().map(messageOfRow),
-    hasMore: rows.length > PAGE,
-  };
+  return pageOf(rows);
+}
+
+/** From the newest rows, of which there is one more than a page has if older ones follow. */
+function pageOf(rows: MessageRow[]): Page {
+  const messages = rows.map(messageOfRow).reverse().sort(cmpMessage);
+  return { messages: messages.slice(-PAGE), hasMore: rows.length > PAGE };
 }
 
 const conversationOf = (row: ConversationRow): Conversation => ({
@@ -270,6 +301,7 @@ export const {
   loadConversationShells,
   setConversationMutedRow,
   upsertMessage,
+  insertMessages,
   replaceMessageRow,
   conversationHasMessages,
   hasMessage,

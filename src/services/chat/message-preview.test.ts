@@ -4,7 +4,12 @@ import { frameContactCard, frameInviteCard } from './codecs/cards';
 import { frameMedia, type MediaFrame } from './codecs/media-frame';
 import { frameMention } from './codecs/mentions';
 import { frameReply } from './codecs/reply';
-import { isUserMessagePreview, messagePreview, messagePreviewIcon } from './message-preview';
+import {
+  isUserMessagePreview,
+  messagePreview,
+  messagePreviewIcon,
+  shownDigest,
+} from './message-preview';
 
 const media = (mediaType: MediaFrame['mediaType'], rest: Partial<MediaFrame> = {}) => {
   const ref = { ck: 'k', nonce: 'n', sha256: 'ab', size: 1 };
@@ -46,4 +51,14 @@ test.each<[Partial<ChatMessage>, text: string, icon: string | null, isWritten: b
   expect(messagePreview(message)).toBe(text);
   expect(messagePreviewIcon(message)).toBe(icon);
   expect(isUserMessagePreview(message)).toBe(isWritten);
+});
+
+test.each([
+  ['图片', '<图片>'],
+  ['语音 3″', '<语音> 3″'],
+  ['[名片]', '<[名片]>'],
+  ['图片集', '图片集'],
+  ['图片 of the sea', '图片 of the sea'],
+])('a reply to %j shows %j', (digest, shown) => {
+  expect(shownDigest(digest, (label) => `<${label}>`)).toBe(shown);
 });

@@ -1,3 +1,4 @@
+import type { Translator } from '@/i18n/create-i18n';
 import { t } from '@/i18n/i18n';
 import { personDisplayName } from '@/services/contacts/peer-profiles';
 import { callRecordSummary } from './call-record-text';
@@ -39,6 +40,18 @@ export const voiceDurationSuffix = (ms: number | undefined): string =>
   ms && ms > 0 ? ` ${Math.round(ms / 1000)}″` : '';
 
 export const messagePreviewText = (body: string): string => messageDigest(body).text;
+
+const LABELS: readonly string[] = [
+  ...Object.values(MEDIA_LABEL),
+  CONTACT_CARD_LABEL,
+  INVITE_CARD_LABEL,
+];
+
+/** What a reply says of the message that it answers. Labels travel in Chinese, whoever reads them. */
+export function shownDigest(digest: string, translate: Translator): string {
+  const [label = '', duration = ''] = digest.split(/(?= \d+″$)/);
+  return LABELS.includes(label) ? translate(label) + duration : digest;
+}
 
 export const messagePreviewIcon = ({ undecryptable, text }: ChatMessage): Digest['icon'] =>
   undecryptable ? null : messageDigest(text).icon;

@@ -28,6 +28,29 @@ export interface MessageRow {
   pseudonym: string | null;
 }
 
+/** What a `MessageRow` is read from. */
+export const MESSAGE_COLUMNS: readonly (keyof MessageRow)[] = [
+  'id',
+  'sender',
+  'from_me',
+  'type',
+  'body',
+  'status',
+  'ts',
+  'order_l',
+  'order_c',
+  'order_dev',
+  'order_seq',
+  'sent_seq',
+  'sent_dev',
+  'undecryptable',
+  'error',
+  'reactions',
+  'payload',
+  'sender_sign_pub',
+  'pseudonym',
+];
+
 /** What changes with the message, by column. */
 export const changingColumnsOf = (message: ChatMessage) =>
   ({

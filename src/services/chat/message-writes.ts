@@ -2,7 +2,7 @@ import type { MessageState } from '@/core/message-state';
 import type { DiagLevel, DiagOptions } from '@/diagnostics/create-push-diag-log';
 import type { Did } from '@/lib/did';
 import { logFailure } from '@/lib/errors';
-import { conversationById } from '@/services/chat/messages/in-memory';
+import { conversationById, messageById } from '@/services/chat/messages/in-memory';
 import type { AccountDb } from '@/state/db/create-account-db';
 import type { ChatDao } from './chat-dao';
 import type { ChatMessage, Conversation, MessageRowId } from './chat-records';
@@ -12,7 +12,11 @@ const NOT_READY_INTERVAL_MS = 10_000;
 export interface MessageWritePorts
   extends Pick<
     ChatDao,
-    'upsertConversation' | 'upsertMessage' | 'replaceMessageRow' | 'deleteMessage'
+    | 'upsertConversation'
+    | 'upsertMessage'
+    | 'insertMessages'
+    | 'replaceMessageRow'
+    | 'deleteMessage'
   > {
   getAccountDb(did: Did): AccountDb | null;
   serverTimeNow(): number;
@@ -28,6 +32,8 @@ export function createMessageWrites(state: MessageState, ports: MessageWritePort
   const written = new WeakMap<Conversation, object>();
   /** Conversations that have a row. Without it, none of their messages can have one. */
   const rows = new Set<string>();
+  /** The new messages of a merge batch, by conversation. They are written in one go. */
+  const merged = new Map<string, { db: AccountDb; messages: ChatMessage[] }>();
   let complainedAt = Number.NEGATIVE_INFINITY;
 
   function persistable(): AccountDb | null {
@@ -67,7 +73,18 @@ export function createMessageWrites(state: MessageState, ports: MessageWritePort
     return db;
   }
 
-  state.bindPersistence(persistConvNow);
+  function persistMerged(): void {
+    for (const [id, { db, messages }] of merged) {
+      ports.insertMessages(db, id, messages).catch(logWriteFailure);
+    }
+    merged.clear();
+  }
+
+  /** Those that aren't in memory have to be found in the database at once. */
+  const canWait = (conversationId: string, { id }: ChatMessage): boolean =>
+    state.isMerging && messageById(conversationById(state, conversationId), id) !== undefined;
+
+  state.bindPersistence(persistConvNow, persistMerged);
 
   return {
     /** Null while nothing can be written. */
@@ -76,10 +93,15 @@ export function createMessageWrites(state: MessageState, ports: MessageWritePort
     /** Waits for the end of a merge batch. */
     persistConv: (id: string): void => state.persistConversation(id),
 
-    /** Resolves when it is written, or can't be. */
+    /** Resolves when it is written, or can't be. With `isNew` it may wait for the end of a merge batch. */
     async persistMsg(conversationId: string, message: ChatMessage, isNew?: boolean): Promise<void> {
       const db = databaseFor(conversationId);
       if (!db) return;
+      if (isNew && canWait(conversationId, message)) {
+        const { messages } = merged.get(conversationId) ?? { messages: [] };
+        merged.set(conversationId, { db, messages: [...messages, message] });
+        return;
+      }
       await ports.upsertMessage(db, conversationId, message, isNew).catch(logWriteFailure);
     },
 

@@ -70,6 +70,8 @@ export function createOutboxDao({ dbWrite, serverTimeNow }: OutboxDaoPorts) {
     markConvOutboxDue: (db: AccountDb, conversationId: string): Promise<void> =>
       run(db, 'UPDATE outbox SET next_at = 0 WHERE conv_id = ?', [conversationId]),
 
+    markOutboxDue: (db: AccountDb): Promise<void> => run(db, 'UPDATE outbox SET next_at = 0', []),
+
     /** The first number stays. */
     rememberOutboxSeq: (db: AccountDb, id: MessageRowId, seq: number): Promise<void> =>
       run(db, 'UPDATE outbox SET sent_seq = ? WHERE id = ? AND sent_seq IS NULL', [seq, id]),
@@ -122,6 +124,7 @@ export const {
   bumpOutbox,
   holdOutbox,
   markConvOutboxDue,
+  markOutboxDue,
   outboxHoldInfoOf,
   dueOutbox,
   outboxIds,

@@ -60,6 +60,7 @@ async function setUp(outcome: Outcome = 'sent', messages: Partial<ChatMessage>[]
         bump: dao.bumpOutbox,
         due: dao.dueOutbox,
         markConversationDue: dao.markConvOutboxDue,
+        markAllDue: dao.markOutboxDue,
         ids: dao.outboxIds,
       },
       {
@@ -100,6 +101,15 @@ test('a text goes out again after ever longer waits, under its first number, and
   ]);
   expect(markFailed.mock.calls).toEqual([['c', 'm', 'ERR_B']]);
   expect(await waiting()).toEqual([]);
+});
+
+test('a text goes out again as soon as the phone has a connection', async () => {
+  const { sent, send, pass, chat, outbox } = await setUp({ failure: 'ERR_NETWORK' });
+  send('m');
+  await pass(90_000);
+  chat.outcome = 'sent';
+  await outbox().flush();
+  expect(sent.at(-1)).toEqual([90, 'm', undefined]);
 });
 
 test('a text that comes before its sender is ready uses up no attempt', async () => {

@@ -34,6 +34,7 @@ export interface OutboxStore {
   bump: OutboxDao['bumpOutbox'];
   due: OutboxDao['dueOutbox'];
   markConversationDue: OutboxDao['markConvOutboxDue'];
+  markAllDue: OutboxDao['markOutboxDue'];
   ids: OutboxDao['outboxIds'];
 }
 
@@ -215,6 +216,14 @@ export function createOutbox(store: OutboxStore, chat: OutboxChat, media: Outbox
       const conversationId = chat.conversationIdForGroup(groupId);
       if (!db || !conversationId) return;
       await store.markConversationDue(db, conversationId).catch(logWriteFailure);
+      await tick();
+    },
+
+    /** The phone has a connection again. */
+    async flush(): Promise<void> {
+      const db = store.current();
+      if (!db) return;
+      await store.markAllDue(db).catch(logWriteFailure);
       await tick();
     },
 

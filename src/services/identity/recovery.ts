@@ -9,6 +9,7 @@ import type { OidcKind } from './account-seed';
 import {
   type Credential,
   type GatePorts,
+  type OpenGate,
   oidcCredential,
   oidcGateInput,
   recoverWrapKey,
@@ -18,6 +19,7 @@ import {
 } from './credential';
 import type { createDeviceEnrollment } from './device-enrollment';
 import type { putPasswordHint } from './password-hint';
+import { OTHER_ACCOUNT } from './reauth';
 import type { BackupGating } from './store-gating';
 import type * as Threshold from './threshold-client';
 import type { resolveThresholdNodes } from './threshold-discovery';
@@ -53,6 +55,9 @@ type RecoveryPorts = GatePorts &
 
 /** Brings identities back from their credential alone, or with it and the two-step password. */
 export function createRecovery(ports: RecoveryPorts) {
+  /** Of the last sign-in that found no identity. */
+  let free: { index: string; gate: OpenGate } | undefined;
+
   class NeedPasswordError extends Error {
     override name = 'NeedPasswordError';
 
@@ -88,17 +93,28 @@ export function createRecovery(ports: RecoveryPorts) {
   async function recoverSession(credential: Credential, password = ''): Promise<RecoveryOutcome> {
     const nodes = await findNodes('未配置门限网络，无法登录');
     const gate = await credential.openGate('read');
-    const backup = await ports.storeGetBackup({ index: credential.index, gating: gate.gating });
-    if (!backup) return null;
+    const request = { index: credential.index, gating: gate.gating };
+    const backup = await ports.storeGetBackup(request);
+    if (!backup) {
+      free = { index: credential.index, gate };
+      return null;
+    }
 
     const wrapKey = await recoverWrapKey(ports, nodes, gate);
     const { ik, salt } = open(wrapKey, backup, password);
     try {
       const did = credential.didFor(salt);
-      const { valid } = await ports.storeGetAccountIK(did);
+      const { accountIkPub, valid } = await ports.storeGetAccountIK(did);
       if (!valid) {
-        const { gating } = await credential.openGate('write');
-        await cleanupRevokedResidue(credential.index, gating);
+        free = { index: credential.index, gate };
+        // One that was never registered may be in the making, on another phone.
+        if (accountIkPub) {
+          const { gating } = await credential.openGate('write');
+          // So may the next one, as long as a wallet's owner thinks it over.
+          const left = await ports.storeGetBackup(request);
+          if (left?.encBlob !== backup.encBlob) throw new Error(ports.t(OTHER_ACCOUNT));
+          await cleanupRevokedResidue(credential.index, gating);
+        }
         return 'revoked';
       }
       const session = await recoverDevice(ik, did);
@@ -133,6 +149,10 @@ export function createRecovery(ports: RecoveryPorts) {
 
   return {
     NeedPasswordError,
+
+    /** For another look at a credential that has just turned out to be free. */
+    readGateOf: (index: string): OpenGate | undefined =>
+      free?.index === index ? free.gate : undefined,
 
     /** Gives the account key, for what only it may do. */
     recoverOidcIdentity: async (

@@ -90,13 +90,16 @@ export function createRegistration(ports: RegistrationPorts) {
     const accountIk = generateAccountIk();
     try {
       const { firstDevice, session } = await ports.buildFirstDevice(accountIk, did);
-      await makeRecoverable(ports, { did, accountIk, salt, credential, flow });
+      const expectRecoverable = await makeRecoverable(ports, {
+        ...{ did, accountIk, salt, credential, flow },
+      });
 
       const accountIkPub = bytesToB64(accountIk.publicKey);
       const body = buildRegisterBody(proof, { accountIkPub, firstDevice }, payment);
       onProgress?.('registering');
       trace('register.submit', { did, ...traceable(payment) });
       await registerDIDIdempotent(ports, did, body, toHex(accountIk.publicKey), flow);
+      await expectRecoverable();
 
       trace('register.phase', { phase: 'session-save' });
       await ports.saveDeviceSession(session, { strict: true });

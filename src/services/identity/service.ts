@@ -50,6 +50,7 @@ const recovery = createRecovery({ ...neighbours, ...enrollment });
 export const { registerWithZkProof, registerWalletWithProof } = createRegistration({
   ...neighbours,
   ...enrollment,
+  ...recovery,
 });
 
 export const {

@@ -1,4 +1,4 @@
-import { logFailure } from '@/lib/errors';
+import { CodedError, logFailure } from '@/lib/errors';
 import {
   generateEphemeralKey,
   type KeyPair,
@@ -191,11 +191,13 @@ async function recoverSecret(
   gate: NodeGate,
 ): Promise<Uint8Array> {
   const shares = new Map<number, ShamirShare>();
+  let hasFailed = false;
   for (const { baseUrl } of nodes) {
     if (shares.size >= k) break;
-    const share = await fetchShare(baseUrl, gate, eph).catch(
-      logFailure(`[threshold] 节点 ${baseUrl} 取分片失败:`),
-    );
+    const share = await fetchShare(baseUrl, gate, eph).catch((error) => {
+      hasFailed = true;
+      return logFailure(`[threshold] 节点 ${baseUrl} 取分片失败:`)(error);
+    });
     if (share && shares.has(share.x)) {
       console.warn(`[threshold] 节点 ${baseUrl} 返回重复分片 x=${share.x},跳过`);
     } else if (share) {
@@ -203,7 +205,11 @@ async function recoverSecret(
     }
   }
   if (shares.size < k) {
-    throw new Error(`threshold recover: 仅取回 ${shares.size}/${k} 片互异分片,无法重组 wrap_key`);
+    throw new CodedError(
+      // All nodes know the sign-in, and none keeps anything for it.
+      shares.size === 0 && !hasFailed ? 'ERR_NOTHING_KEPT' : 'ERR_TOO_FEW_SHARES',
+      `threshold recover: 仅取回 ${shares.size}/${k} 片互异分片,无法重组 wrap_key`,
+    );
   }
   return shamirCombine([...shares.values()]);
 }

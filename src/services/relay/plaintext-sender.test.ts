@@ -1,9 +1,9 @@
 import { beforeAll, expect, onTestFinished, test, vi } from 'vitest';
+import type { DeviceSession } from '@/services/e2ee/device-record';
+import { MSG_TYPE } from '@/services/wire/message-types';
+import { decodeBundle, decodeMessage } from '@/services/wire/relay-codec';
 import { startPhone } from '../../../localnet/app-phone';
 import { startLocalNetwork } from '../../../localnet/network';
-import type { DeviceSession } from '../e2ee/device-record';
-import { MSG_TYPE } from '../wire/message-types';
-import { decodeBundle, decodeMessage } from '../wire/relay-codec';
 import { CALL_MSG_TYPE } from './call-signal';
 import { messageHash } from './outbound-message';
 import { findWrapHello, wireBundleToSdk } from './wire-bundle';

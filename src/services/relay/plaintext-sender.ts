@@ -103,6 +103,7 @@ export function createPlaintextSender(ports: PlaintextSenderPorts) {
     console.log('[relay-service] send → peer=', peer, 'self=', own.did);
     const outgoing = { own, transport, peer, plaintext, options, mark };
 
+    if (!options.envelopeSink) transport.prepare?.();
     const about = { own, peer, messageType, mark };
     const { deviceHex } = options.envelopeSink ? options : {};
     const targets = await findTargets(about, deviceHex);

@@ -37,6 +37,8 @@ function setUp() {
     syncOffline: note('sync'),
     refreshRealtimeIfLost: note('refresh'),
     onAppForeground: () => void calls.push('read'),
+    watchReturn: () => () => {},
+    flushOutbox: note('outbox'),
     refreshWalletCreationChain: note('chain'),
     hydrateMyProfileFromServer: note('profile'),
     refreshContactsFromStore: note('contacts'),

@@ -17,12 +17,16 @@ interface MobileRuntimePorts {
   startAccountRuntime(did: Did): () => void;
   appState: typeof appState;
 
+  watchReturn(callback: () => void): () => void;
+
   presence: { start(): void; stop(): void };
   reconnect(): Promise<void>;
   syncOffline(): Promise<unknown>;
   refreshRealtimeIfLost(reason: 'foreground'): Promise<void>;
   /** Reads the conversation on the screen. */
   onAppForeground(): void;
+  /** Sends what couldn't go out. */
+  flushOutbox(): Promise<void>;
   refreshWalletCreationChain(): Promise<unknown>;
   hydrateMyProfileFromServer(did: Did): Promise<unknown>;
   refreshContactsFromStore(did: Did): Promise<unknown>;
@@ -92,10 +96,12 @@ export function createMobileRuntime(ports: MobileRuntimePorts) {
     }
   }
 
+  const flushOutbox = () => void ports.flushOutbox().catch(logFailure('[outbox] 重试失败:'));
+
   return {
     /** To be called once it is known who was signed in last time. What it returns ends everything. */
     startMobileRuntime(): () => void {
-      const ends = [followIdentity(), followAppState()];
+      const ends = [followIdentity(), followAppState(), ports.watchReturn(flushOutbox)];
       return () => {
         for (const end of ends) end();
       };

@@ -16,6 +16,7 @@ import { hydrateMyProfileFromServer } from '@/state/my-profile';
 import { createAccountRuntime } from './account-runtime';
 import { createMobileRuntime } from './create-mobile-runtime';
 import { startNetDiag } from './network-diagnostics';
+import { watchReturn } from './watch-return';
 
 const { syncOffline, stopMessaging, refreshRealtimeIfLost, markSyncedOnce } = messageRuntime;
 
@@ -34,7 +35,7 @@ const { startAccountRuntime } = createAccountRuntime({
 });
 
 const runtime = createMobileRuntime({
-  ...{ appState, presence, startAccountRuntime, syncOffline, refreshRealtimeIfLost },
+  ...{ appState, watchReturn, presence, startAccountRuntime, syncOffline, refreshRealtimeIfLost },
   ...{ hydrateMyProfileFromServer, refreshContactsFromStore },
   signedInDid: () => identityContext.auth().did,
   subscribeAuth: identityContext.subscribeAuth,
@@ -42,6 +43,7 @@ const runtime = createMobileRuntime({
   subscribeDeviceSessionEpoch: devices.subscribeDeviceSessionEpoch,
   reconnect: () => messageRuntime.reconnect(wakuTransport),
   onAppForeground: chats.onAppForeground,
+  flushOutbox: chats.flushOutbox,
   refreshWalletCreationChain: chats.refreshWalletCreationChain,
 });
 

@@ -60,6 +60,7 @@ export function assembleChatStore(
     ...{ ...storage, ...timeline, ...incoming, ...outgoing },
     resumeOutbox: outbox.resume,
     stopOutbox: outbox.stop,
+    flushOutbox: outbox.flush,
     // Woken by a push, the app has no messages in memory yet. Once it has, the outbox goes on anyway.
     flushOutboxForGroup: async (groupId) => {
       if (state.loaded) await outbox.flushForGroup(groupId);

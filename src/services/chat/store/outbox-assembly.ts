@@ -36,6 +36,7 @@ export function assembleOutbox(
       bump: dao.bumpOutbox,
       due: dao.dueOutbox,
       markConversationDue: dao.markConvOutboxDue,
+      markAllDue: dao.markOutboxDue,
       ids: dao.outboxIds,
     },
     {

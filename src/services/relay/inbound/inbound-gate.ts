@@ -26,7 +26,7 @@ export { BYPASS_MAX_LOOKAHEAD } from './run-chain';
 export interface GatedBatch {
   /** Those whose turn it is, with their plaintext, in the order of the conversation. */
   messages: RelayEnvelope[];
-  /** Whether messages wait for one that hasn't come. Receipts don't count. */
+  /** Whether messages wait for one that hasn't come. */
   gapPending: boolean;
   /** Those of a page that wait, if there are any. */
   pendingOnPage?: ReadonlySet<RelayEnvelope>;
@@ -88,7 +88,7 @@ export async function gatedProcess(
 
   return {
     messages: sortByOrder(run.output),
-    gapPending: chains.some(({ order }) => order.waiting().some((entry) => !isReceipt(entry))),
+    gapPending: chains.some(({ order }) => order.hasGap()),
     ...(pendingOnPage.size > 0 && { pendingOnPage }),
     ...settledOnce(chains, saves),
   };
@@ -127,9 +127,7 @@ function settledOnce(chains: readonly Chain[], saves: readonly (() => Promise<vo
 
 /** What the devices of an identity sent and waits for an earlier message. */
 export const heldMessages = (peer: DidHex): RelayEnvelope[] =>
-  chainsWithGap(peer)
-    .flatMap(({ order }) => order.waiting())
-    .filter((envelope) => !isReceipt(envelope));
+  chainsWithGap(peer).flatMap(({ order }) => order.waiting());
 
 /** Whether a copy of what another own device wrote waits for an earlier one. */
 export const hasBufferedSelfSync = (ownDid: Uint8Array): boolean =>

@@ -7,6 +7,7 @@ import { initFromHello } from '@/services/relay/hello-params';
 import { devKeysFromSession } from '@/services/relay/own-device-keys';
 import { initiateSession, respondSession } from '@/services/relay/session-crypto';
 import { sdkBundleToWire, wireBundleToSdk } from '@/services/relay/wire-bundle';
+import { MSG_TYPE } from '@/services/wire/message-types';
 import {
   type Bundle,
   decodeBundle,
@@ -101,6 +102,24 @@ test('a message that was never published holds up the others only until the next
   expect(ben.catchUp).toHaveBeenLastCalledWith(ann.did);
   await ben.pull(ann.did);
   expect(await seen()).toEqual(['next']);
+});
+
+test('a receipt waits for one that was lost only until the next pull, too', async () => {
+  const receipt = { messageType: MSG_TYPE.READ };
+  let payload = new Uint8Array();
+  ann.publish
+    .mockImplementationOnce(async () => {})
+    .mockImplementationOnce(async (_topic, published) => {
+      payload = published.slice();
+    });
+  for (const text of ['lost', 'read']) await ann.write(ben.did, text, receipt);
+  ben.merge.mockClear();
+  await ben.hear(payload);
+  expect(ben.merge).not.toHaveBeenCalled();
+  expect(ben.catchUp).toHaveBeenLastCalledWith(ann.did);
+  await ben.pull(ann.did);
+  expect(ben.merge).toHaveBeenCalledOnce();
+  expect(ben.merge.mock.lastCall?.[0]).toMatchObject(receipt);
 });
 
 test.each<[string, (payload: Uint8Array) => Uint8Array]>([

@@ -16,7 +16,7 @@ const POLL_MS = 200;
 const FALLBACK_MS = 30_000;
 
 export interface RelayConnectionPorts {
-  onIncoming(payload: Uint8Array, ownDid: Uint8Array): Promise<unknown>;
+  onIncoming(payload: Uint8Array, ownDid: Uint8Array, priority: 'high'): Promise<unknown>;
   /** What else there is to do with a relay. */
   onConnected(): void;
   /** Whether what comes in matters now, if somebody has said so. */
@@ -87,7 +87,9 @@ export function createRelayConnection(
   function listen(): void {
     const topic = subscribeTopic(session.did);
     const ownDid = did16(session.did);
-    untilEnd(transport.subscribe(topic, (payload) => void ports.onIncoming(payload, ownDid)));
+    // What comes now doesn't wait for what came long ago and is just being fetched.
+    const take = (payload: Uint8Array) => void ports.onIncoming(payload, ownDid, 'high');
+    untilEnd(transport.subscribe(topic, take));
     console.log('[relay-service] ✓ Waku 已连接,订阅', topic);
   }
 

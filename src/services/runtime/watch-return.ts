@@ -1,11 +1,8 @@
 import { appState } from '@/platform/app-state';
 import { watchNetwork } from '@/platform/network';
 
-/** Calls back whenever pictures that couldn't be fetched are worth another try. */
-export function watchAvatarCacheWakeup(
-  callback: () => void,
-  phone = { watchNetwork, appState },
-): () => void {
+/** Calls back whenever what failed for want of a connection is worth another try. */
+export function watchReturn(callback: () => void, phone = { watchNetwork, appState }): () => void {
   let wasOnline: boolean | undefined;
   const endNetwork = phone.watchNetwork(({ isConnected, isInternetReachable }) => {
     const isOnline = isConnected === true && isInternetReachable !== false;

@@ -1,0 +1,48 @@
+import type { Page } from 'playwright';
+import { openApp } from './browser/open-app.ts';
+import { compare } from './measure.ts';
+
+const { address, openPhone, publish, close } = await openApp();
+
+/** The messages of different people lie between each other, as they arrive. */
+async function openPhoneWith(size: { people: number; messages: number }): Promise<Page> {
+  const page = await openPhone();
+  await page.evaluate(async ({ people, messages }) => {
+    const numbersUpTo = (count: number) =>
+      `WITH RECURSIVE numbers (n) AS (SELECT 1 UNION ALL SELECT n + 1 FROM numbers WHERE n < ${count})`;
+    await appStores()
+      .database.getAccountDb()
+      ?.execAsync(`
+      BEGIN;
+      ${numbersUpTo(people)}
+      INSERT INTO conversation (id, kind, peer_did, title_cache, last_ts, updated_at)
+        SELECT 'c' || n, 'direct', 'did:zq:' || printf('%032x', n), 'Ben ' || n, n, n FROM numbers;
+      ${numbersUpTo(messages)}
+      INSERT INTO message (id, conv_id, body, search_text, ts, created_at, order_l, order_dev, order_seq)
+        SELECT 'd1:' || n, 'c' || (1 + n % ${people}), 'Shall we meet at the station?',
+          'Shall we meet at the station?', n, n, n, 'd1', n FROM numbers;
+      COMMIT;
+      PRAGMA wal_checkpoint(TRUNCATE);`);
+  }, size);
+  return page;
+}
+
+// An empty list shows nothing that one could wait for.
+const few = await openPhoneWith({ people: 1, messages: 1 });
+const many = await openPhoneWith({ people: 500, messages: 50_000 });
+await publish();
+
+async function start(page: Page): Promise<void> {
+  await page.goto(address, { waitUntil: 'commit' });
+  await page.getByText('Ben').first().waitFor();
+}
+
+await compare('the start with 500 conversations and 50,000 messages, against one of each', {
+  rounds: 20,
+  prepare: () => Promise.all([few, many].map((page) => page.goto('about:blank'))),
+  work: () => start(many),
+  yardstick: () => start(few),
+  atMost: 1.5,
+});
+
+await close();

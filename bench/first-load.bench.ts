@@ -1,0 +1,49 @@
+/** What the browser fetches before a new person sees the app, in compressed kilobytes. */
+import { chromium } from 'playwright';
+import { settingsFor } from '../localnet/settings.ts';
+import { serveWebApp } from '../localnet/web-app.ts';
+import { buildWebApp } from '../scripts/build-web-app.ts';
+import { launchOptions } from '../test/chromium.ts';
+
+/** Above it look for what came in, and load it with `import()` when it is needed. */
+const MOST_SCRIPT_KB = 1300;
+
+const app = await serveWebApp({
+  folder: await buildWebApp(),
+  config: settingsFor('http://127.0.0.1:9', '/ip4/127.0.0.1/tcp/9/ws/p2p/nobody'),
+});
+const browser = await chromium.launch(launchOptions);
+
+for (const locale of ['zh-CN', 'en-US']) {
+  const sizes = await firstVisit(locale);
+  const kinds = [...sizes].map(([kind, kb]) => `${kind} ${Math.round(kb)}`);
+  console.log(`${Math.round(sum([...sizes.values()]))} kB  ${locale} (${kinds.join(', ')})`);
+  if ((sizes.get('script') ?? 0) > MOST_SCRIPT_KB) {
+    console.log(`        TOO LARGE: at most ${MOST_SCRIPT_KB} kB of scripts`);
+    process.exitCode = 1;
+  }
+}
+
+await browser.close();
+await app.stop();
+
+async function firstVisit(locale: string): Promise<Map<string, number>> {
+  const page = await browser.newPage({ locale, viewport: { width: 402, height: 874 } });
+  const loaded: Promise<[kind: string, kb: number]>[] = [];
+  page.on('requestfinished', (request) => {
+    const size = request.sizes().then(({ responseBodySize }) => responseBodySize / 1000);
+    loaded.push(size.then((kb) => [request.resourceType(), kb]));
+  });
+  await page.goto(`http://localhost:${app.port}`);
+  await page.getByRole('heading').first().waitFor();
+  await page.evaluate(() => document.fonts.ready);
+  await page.waitForFunction(() => [...document.images].every(({ complete }) => complete));
+  const sizes = new Map<string, number>();
+  for (const [kind, kb] of await Promise.all(loaded)) sizes.set(kind, (sizes.get(kind) ?? 0) + kb);
+  await page.close();
+  return sizes;
+}
+
+function sum(values: number[]): number {
+  return values.reduce((total, value) => total + value, 0);
+}

@@ -1,0 +1,113 @@
+import { expect } from 'vitest';
+import type { Did } from '@/lib/did';
+import { join } from './headless/person.ts';
+import { type Phone, test } from './kit.ts';
+
+/** Gives the new identity. */
+async function signUp(phone: Phone): Promise<Did> {
+  await phone.press('创建身份');
+  await phone.signIn('使用 Google 账号创建', `${phone.name}@example.com`);
+  const did = await phone.page.getByText(/^[0-9a-f]{32}$/).textContent();
+  await phone.press('开始聊天');
+  await phone.see('还没有聊天');
+  return `did:zq:${did}`;
+}
+
+async function send(phone: Phone, text: string): Promise<void> {
+  await phone.write('输入消息', text);
+  await phone.press('发送');
+}
+
+test('two people find each other and talk, whatever happens to their phones', async ({
+  openPhone,
+}) => {
+  const [ada, ben] = await Promise.all([openPhone('ada'), openPhone('ben')]);
+  await Promise.all([signUp(ada), signUp(ben)]);
+
+  await ben.page.getByRole('tab', { name: '我的' }).click();
+  await ben.press('owner: ben@example.com');
+  await ben.press('用户名');
+  await ben.write('用户名', 'benjamin');
+  await ben.see('可用');
+  await ben.press('确认');
+  await ben.see('@benjamin');
+  await ben.page.goto('/');
+
+  await ada.press('新建聊天');
+  await ada.press('新建联系人');
+  await ada.write('搜索 DID / 用户名', 'benja');
+  await ada.press('@benjamin');
+  await ada.press('完成');
+  await ada.press('发消息');
+  await send(ada, 'Shall we meet?');
+  await ada.seeMark('已送达');
+  await ben.press('Shall we meet?');
+  await ada.seeMark('已读');
+
+  await ben.choose('Shall we meet?', '回复');
+  await send(ben, 'Gladly. When?');
+  await ada.see('Gladly. When?');
+  await ada.press('你 Shall we meet?');
+  await ada.choose('Gladly. When?', '👍');
+  await ben.page.getByRole('button', { name: '👍 1' }).waitFor();
+  await ada.choose('Shall we meet?', '编辑');
+  await send(ada, 'Shall we meet on Sunday?');
+  await ben.see('Shall we meet on Sunday?');
+  await ben.see('已编辑');
+
+  await ben.page.context().setOffline(true);
+  await send(ben, 'I am on the train');
+  await ben.seeMark('发送中');
+  await ben.page.context().setOffline(false);
+  await ada.see('I am on the train');
+
+  await ada.write('输入消息', 'Then I will');
+  await ada.press('返回');
+  await ada.see('仅自己可见');
+  await ada.press('返回');
+  await ada.see('草稿：Then I will');
+  await ada.page.reload();
+  await ada.press('草稿：Then I will');
+  await ada.press('发送');
+  await ben.see('Then I will');
+
+  await ada.page.goto('/accounts');
+  await ada.press('退出登录');
+  await ada.press('已有身份');
+  await ada.signIn('使用 Google 账号登录', 'ada@example.com');
+  await ada.press('@benjamin');
+  await ada.see('Shall we meet on Sunday?');
+  await send(ben, 'Welcome back');
+  await ada.see('Welcome back');
+});
+
+test('an old message is found where it was said, passed on and deleted', async ({
+  openPhone,
+  startPhone,
+}) => {
+  const dora = await openPhone('dora');
+  const [did, [eva, finn]] = await Promise.all([signUp(dora), join(startPhone, 'eva', 'finn')]);
+  await finn.phone.setNickname('Finn');
+  await finn.phone.write(did, 'Where is the key?');
+  await eva.phone.write(did, 'It is under the mat');
+  // More than a conversation shows at first.
+  for (let day = 1; day <= 31; day += 1) await eva.phone.write(did, `Day ${day}`);
+  await dora.see('Day 31');
+
+  const search = async (word: string) => {
+    await dora.page.goto('/search');
+    await dora.write('搜索', word);
+  };
+  await search('mat');
+  await dora.press('It is under the mat');
+  await dora.choose('It is under the mat', '转发');
+  await dora.press('Finn');
+  const heard = async () => (await finn.phone.talk(did)).map(({ text }) => text);
+  await expect.poll(heard).toEqual(['Where is the key?', 'It is under the mat']);
+
+  await dora.choose('It is under the mat', '删除');
+  await dora.see('已删除');
+  await search('mat');
+  await dora.press('It is under the mat');
+  await dora.see('Where is the key?');
+});
