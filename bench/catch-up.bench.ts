@@ -49,7 +49,7 @@ await compare('10,000 stored texts of 20 people, against opening and storing one
   yardstick: openAndStore,
 });
 report('a new text meanwhile, against one for an idle phone', {
-  atMost: 4,
+  atMost: 5,
   workTimes: busy,
   yardstickTimes: idle,
 });

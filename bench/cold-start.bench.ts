@@ -4,32 +4,30 @@ import { compare } from './measure.ts';
 
 const { address, openPhone, publish, close } = await openApp();
 
+const numbersUpTo = (count: number) =>
+  `WITH RECURSIVE numbers (n) AS (SELECT 1 UNION ALL SELECT n + 1 FROM numbers WHERE n < ${count})`;
+
 /** The messages of different people lie between each other, as they arrive. */
-async function openPhoneWith(size: { people: number; messages: number }): Promise<Page> {
+async function openPhoneWith(people: number, messages: number): Promise<Page> {
   const page = await openPhone();
-  await page.evaluate(async ({ people, messages }) => {
-    const numbersUpTo = (count: number) =>
-      `WITH RECURSIVE numbers (n) AS (SELECT 1 UNION ALL SELECT n + 1 FROM numbers WHERE n < ${count})`;
-    await appStores()
-      .database.getAccountDb()
-      ?.execAsync(`
-      BEGIN;
-      ${numbersUpTo(people)}
-      INSERT INTO conversation (id, kind, peer_did, title_cache, last_ts, updated_at)
-        SELECT 'c' || n, 'direct', 'did:zq:' || printf('%032x', n), 'Ben ' || n, n, n FROM numbers;
-      ${numbersUpTo(messages)}
-      INSERT INTO message (id, conv_id, body, search_text, ts, created_at, order_l, order_dev, order_seq)
-        SELECT 'd1:' || n, 'c' || (1 + n % ${people}), 'Shall we meet at the station?',
-          'Shall we meet at the station?', n, n, n, 'd1', n FROM numbers;
-      COMMIT;
-      PRAGMA wal_checkpoint(TRUNCATE);`);
-  }, size);
+  const fill = `
+    BEGIN;
+    ${numbersUpTo(people)}
+    INSERT INTO conversation (id, kind, peer_did, title_cache, last_ts, updated_at)
+      SELECT 'c' || n, 'direct', 'did:zq:' || printf('%032x', n), 'Ben ' || n, n, n FROM numbers;
+    ${numbersUpTo(messages)}
+    INSERT INTO message (id, conv_id, body, search_text, ts, created_at, order_l, order_dev, order_seq)
+      SELECT 'd1:' || n, 'c' || (1 + n % ${people}), 'Shall we meet at the station?',
+        'Shall we meet at the station?', n, n, n, 'd1', n FROM numbers;
+    COMMIT;
+    PRAGMA wal_checkpoint(TRUNCATE);`;
+  await page.evaluate((sql) => appStores().database.getAccountDb()?.execAsync(sql), fill);
   return page;
 }
 
 // An empty list shows nothing that one could wait for.
-const few = await openPhoneWith({ people: 1, messages: 1 });
-const many = await openPhoneWith({ people: 500, messages: 50_000 });
+const few = await openPhoneWith(1, 1);
+const many = await openPhoneWith(500, 50_000);
 await publish();
 
 async function start(page: Page): Promise<void> {

@@ -124,11 +124,13 @@ test('after a phone got old keys back, both talk on, and see what they missed', 
   };
   await expect.poll(understandEachOther, SLOW).toBe(4);
 
-  // What never opened has a line that says so, at its place.
-  await Promise.all([ann.phone.sync(), ben.phone.sync()]);
+  // What never opened has a line that says so, at its place, once it was tried again.
   const talks = () => Promise.all([ann.phone.talk(ben.did), ben.phone.talk(ann.did)]);
-  const lines = async () => (await talks()).map((talk) => talk.map(({ id }) => id).join());
-  await expect.poll(async () => new Set(await lines()).size, SLOW).toBe(1);
+  const countVersions = async () => {
+    await Promise.all([ann.phone.sync(), ben.phone.sync()]);
+    return new Set((await talks()).map((talk) => talk.map(({ id }) => id).join())).size;
+  };
+  await expect.poll(countVersions, SLOW).toBe(1);
   for (const { text, undecryptable } of (await talks()).flat()) {
     expect(text === '').toBe(undecryptable === true);
   }

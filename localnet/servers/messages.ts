@@ -3,7 +3,7 @@
 import { hlcEncode10, sessionAddr } from '@/services/relay/addresses';
 import { Message, MessageType } from '@/services/wire/gen/common-v1-message';
 import { type messages, storedMessage } from '../contract/messages.ts';
-import { FormError, read } from '../fields.ts';
+import { base64, FormError, hex, read } from '../fields.ts';
 import type { Handlers } from '../http.ts';
 import type { State, StoredMessage } from '../state.ts';
 import { allows } from './privacy.ts';
@@ -115,6 +115,3 @@ function isComplete(message: StoredMessage): boolean {
     throw error;
   }
 }
-
-const hex = (bytes: Uint8Array) => Buffer.from(bytes).toString('hex');
-const base64 = (bytes: Uint8Array) => Buffer.from(bytes).toString('base64');

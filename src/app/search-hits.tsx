@@ -1,9 +1,9 @@
 import { useLocalSearchParams } from 'expo-router';
-import { FlatList, StyleSheet, View } from 'react-native';
+import { StyleSheet, View } from 'react-native';
 import { IconActSearch22 } from '@/components/icons';
 import { ConversationAvatar, isGroup } from '@/components/search/conversation-avatar';
+import { HitList } from '@/components/search/hit-list';
 import { HitRow } from '@/components/search/hit-row';
-import { SearchCardRow, SearchGroupTitle } from '@/components/search/search-rows';
 import { AppText } from '@/components/ui/app-text';
 import { BackButton, NAV_HEIGHT } from '@/components/ui/nav-bar';
 import { Screen } from '@/components/ui/screen';
@@ -11,7 +11,6 @@ import { TextButton } from '@/components/ui/text-button';
 import { useMessageSearch } from '@/hooks/use-message-search';
 import { useT } from '@/i18n/i18n';
 import { personName } from '@/lib/person-name';
-import { hitListTitle } from '@/lib/search/hit-labels';
 import { goBack } from '@/navigation/go-back';
 import type { Conversation } from '@/services/chat/chat-records';
 import { displayName, useConversation } from '@/state/chats';
@@ -23,7 +22,6 @@ const HITS_MAX = 200;
 /** Every hit of a keyword in one conversation. */
 export default function SearchHitsScreen() {
   const { convId = '', kw = '' } = useLocalSearchParams<{ convId?: string; kw?: string }>();
-  const t = useT();
   const keyword = kw.trim();
   const conv = useConversation(convId);
   const name = useConversationName(conv);
@@ -34,26 +32,18 @@ export default function SearchHitsScreen() {
   return (
     <Screen>
       <SearchedBar keyword={keyword} />
-      <FlatList
-        data={hits}
-        keyExtractor={({ id }) => id}
-        ListHeaderComponent={
-          <View style={styles.title}>
-            <SearchGroupTitle>{hitListTitle(t, name, hits.length)}</SearchGroupTitle>
-          </View>
-        }
-        renderItem={({ item, index }) => (
-          <SearchCardRow isFirst={index === 0} isLast={index === hits.length - 1}>
-            <HitRow
-              hit={item}
-              keyword={keyword}
-              avatar={avatar}
-              fallbackName={name}
-              isGroup={isGroup(conv)}
-            />
-          </SearchCardRow>
+      <HitList
+        hits={hits}
+        name={name}
+        renderHit={(hit) => (
+          <HitRow
+            hit={hit}
+            keyword={keyword}
+            avatar={avatar}
+            fallbackName={name}
+            isGroup={isGroup(conv)}
+          />
         )}
-        contentContainerStyle={styles.content}
       />
     </Screen>
   );
@@ -103,6 +93,4 @@ const styles = StyleSheet.create({
     paddingHorizontal: S.md,
   },
   keyword: { ...T.body, color: C.ink, flex: 1 },
-  content: { paddingBottom: S.xl, paddingTop: S.sm },
-  title: { paddingBottom: S.sm },
 });

@@ -2,6 +2,9 @@
  * Files of the app log on their way out of the app. The log is there before anything else, so what
  * this needs is loaded when it is first used.
  */
+
+import { limitTime } from '@/lib/limit-time';
+
 export const UPLOAD_TIMEOUT_MS = 120_000;
 
 export async function uploadLogFile(url: string, path: string, headers: Record<string, string>) {
@@ -11,7 +14,11 @@ export async function uploadLogFile(url: string, path: string, headers: Record<s
     headers,
     foreground: true,
   });
-  const answer = await withTimeout(response, UPLOAD_TIMEOUT_MS);
+  const answer = await limitTime(
+    response,
+    UPLOAD_TIMEOUT_MS,
+    () => new Error(`timeout after ${UPLOAD_TIMEOUT_MS}ms`),
+  );
   if (!answer) throw new Error('upload was cancelled');
   return answer;
 }
@@ -28,15 +35,6 @@ export async function shareLogFile(path: string): Promise<void> {
       typeIdentifier: 'public.json',
     }),
   );
-}
-
-/** Fails when the time is over. What was waited for goes on. */
-export async function withTimeout<T>(promise: Promise<T>, ms: number): Promise<T> {
-  let timer: ReturnType<typeof setTimeout> | undefined;
-  const timeout = new Promise<never>((_, reject) => {
-    timer = setTimeout(() => reject(new Error(`timeout after ${ms}ms`)), ms);
-  });
-  return Promise.race([promise, timeout]).finally(() => clearTimeout(timer));
 }
 
 const asUri = (path: string): string => (path.startsWith('file://') ? path : `file://${path}`);

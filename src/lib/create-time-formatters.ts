@@ -1,3 +1,5 @@
+import { twoDigits } from './talk-time';
+
 type Translate = (text: string, params?: Record<string, string | number>) => string;
 
 const DAY_MS = 86_400_000;
@@ -56,8 +58,6 @@ export function createTimeFormatters(t: Translate, now: () => number) {
       `${date(time, '{y}年{m}月{d}日')} ${formatClockTime(time)}`,
   };
 }
-
-const twoDigits = (number: number) => String(number).padStart(2, '0');
 
 /** "9:05" */
 function formatBubbleTime(time: number): string {

@@ -1,6 +1,6 @@
 import type { Contact } from '@/services/contacts/contact-types';
 import type { NameCard } from '@/services/name/create-name-gateway';
-import { type Did, didHex, typedDid } from './did';
+import { bodyOf, type Did, didHex, typedDid } from './did';
 
 /** Shorter texts aren't sent to the name server. */
 export const IDENTITY_SEARCH_MIN = 5;
@@ -75,5 +75,3 @@ const under = (id: string, title: string, items: NewChatItem[]): NewChatItem[] =
 
 const isLocalMatch = ({ remark, nickname, username, did }: Contact, filter: string): boolean =>
   [remark, nickname, username, didHex(did)].some((text) => text?.toLowerCase().includes(filter));
-
-const bodyOf = (did: Did): string => didHex(did).toLowerCase();

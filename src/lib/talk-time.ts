@@ -1,4 +1,4 @@
-const twoDigits = (number: number): string => String(number).padStart(2, '0');
+export const twoDigits = (number: number): string => String(number).padStart(2, '0');
 
 /** "01:05". The minutes go on after an hour. */
 export const minutesAndSeconds = (seconds: number): string =>

@@ -1,6 +1,7 @@
 import { logFailure } from '@/lib/errors';
 import { limitTime } from '@/lib/limit-time';
 import { createSharedRuns } from '@/lib/shared-runs';
+import { pause as realPause } from '@/lib/wait';
 import type { RelayTransport } from '@/services/relay/relay-transport';
 import type { NodeConfig } from './relay-node/relay-node';
 import { createFilterHealth, createListeners } from './waku-filter-health';
@@ -37,7 +38,7 @@ interface WakuTransportPorts<R extends Relay> extends WakuLog {
 
 /** Talks to one relay, and moves on to the next when it fails. */
 export function createWakuTransport<R extends Relay>(ports: WakuTransportPorts<R>) {
-  const { relaySelector, now = Date.now, pause = sleep } = ports;
+  const { relaySelector, now = Date.now, pause = realPause } = ports;
   const { trace, logCall, logNoise } = ports;
   const health = createFilterHealth({ logNoise });
   const recovered = createListeners<void>();
@@ -172,9 +173,6 @@ export function createWakuTransport<R extends Relay>(ports: WakuTransportPorts<R
     connect: (): Promise<void> =>
       state === 'connected' ? Promise.resolve() : attempts.run('', connectOnce),
     disconnect,
-    prepare(): void {
-      connection?.node.prepareLightpush?.(connection.relays.current);
-    },
     publish: createWakuPublish({ ...ports, outlet: () => connection, now, pause }),
 
     subscribe(topic: string, handler: (payload: Uint8Array) => void): () => void {
@@ -194,5 +192,3 @@ export function createWakuTransport<R extends Relay>(ports: WakuTransportPorts<R
 
 /** Ends the attempt to connect when a disconnect has come between. */
 type Step = <T>(work: Promise<T>) => Promise<T>;
-
-const sleep = (ms: number): Promise<void> => new Promise((resolve) => setTimeout(resolve, ms));

@@ -1,3 +1,4 @@
+import { limitTime } from '@/lib/limit-time';
 import type { SecureStore, SecureStoreOptions } from '@/platform/secure-store';
 import { SECURE_STORAGE_UNAVAILABLE, SecureStorageUnavailableError } from './persist-common';
 
@@ -48,7 +49,7 @@ export function createMobileSecureStorage({ store, migration, hooks }: SecureSto
     const text = await available.getItem(key, migration);
     if (text !== null || !migration || migrated.has(key)) return text;
 
-    const old = await withTimeout(available.getItem(key));
+    const old = await limitTime(available.getItem(key), LEGACY_SECURE_READ_TIMEOUT_MS, lockedError);
     if (old !== null) {
       await available.setItem(key, old, migration);
       if ((await available.getItem(key, migration)) !== old) {
@@ -84,12 +85,5 @@ export function createMobileSecureStorage({ store, migration, hooks }: SecureSto
 const shown = (key: string) => key.slice(0, 24);
 
 /** A locked phone may never answer. The text's beginning tells callers that it will later. */
-function withTimeout<T>(reading: Promise<T>): Promise<T> {
-  return new Promise((resolve, reject) => {
-    const timer = setTimeout(
-      () => reject(new Error('User interaction is not allowed: legacy Keychain read timed out')),
-      LEGACY_SECURE_READ_TIMEOUT_MS,
-    );
-    reading.then(resolve, reject).finally(() => clearTimeout(timer));
-  });
-}
+const lockedError = () =>
+  new Error('User interaction is not allowed: legacy Keychain read timed out');

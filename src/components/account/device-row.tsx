@@ -31,7 +31,7 @@ export function DeviceRow({
       </View>
       <View style={styles.texts}>
         <View style={styles.nameLine}>
-          <AppText numberOfLines={1} style={styles.name}>
+          <AppText raw numberOfLines={1} style={styles.name}>
             {name}
           </AppText>
           {current && <AppText style={styles.badge}>当前</AppText>}

@@ -1,8 +1,8 @@
 import { useRef } from 'react';
-import { Pressable, StyleSheet, View } from 'react-native';
+import { Pressable, StyleSheet, type View } from 'react-native';
 import { Avatar } from '@/components/avatar/avatar';
 import { IconCheck20 } from '@/components/icons';
-import { AppText } from '@/components/ui/app-text';
+import { TwoLines } from '@/components/ui/two-lines';
 import type { Did } from '@/lib/did';
 import { C, FontFamily, S, T } from '@/theme/tokens';
 import type { IdentityCaption } from './identity-captions';
@@ -34,16 +34,12 @@ export function IdentityRow({ did, isFirst, isCurrent, onPress, onMenu, ...capti
       style={({ pressed }) => [styles.row, !isFirst && styles.ruled, pressed && styles.pressed]}
     >
       <Avatar did={did} size={44} avatarRef={avatarRef} ownDid={did} />
-      <View style={styles.texts}>
-        <AppText raw numberOfLines={1} style={styles.label}>
-          {label}
-        </AppText>
-        {sub && (
-          <AppText raw numberOfLines={1} style={[styles.sub, subIsDid && styles.did]}>
-            {sub}
-          </AppText>
-        )}
-      </View>
+      <TwoLines
+        title={label}
+        sub={sub}
+        titleStyle={styles.label}
+        subStyle={[styles.sub, subIsDid && styles.did]}
+      />
       {isCurrent && <IconCheck20 color={C.inkAccent} />}
     </Pressable>
   );
@@ -59,7 +55,6 @@ const styles = StyleSheet.create({
   },
   ruled: { borderTopColor: C.divider, borderTopWidth: StyleSheet.hairlineWidth },
   pressed: { backgroundColor: C.conversationSelected },
-  texts: { flex: 1, gap: S.xxs },
   label: { ...T.bodyMedium, color: C.ink },
   sub: { ...T.caption, color: C.textSecondary },
   did: { ...T.tinyMono, fontFamily: FontFamily.monoRegular },

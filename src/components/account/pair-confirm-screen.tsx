@@ -59,7 +59,7 @@ function Row({ label, value }: { label: string; value: string | undefined }) {
   return (
     <View style={styles.row}>
       <AppText style={styles.secondary}>{label}</AppText>
-      <AppText numberOfLines={1} style={styles.value}>
+      <AppText raw={!!value} numberOfLines={1} style={styles.value}>
         {value || '未知设备'}
       </AppText>
     </View>

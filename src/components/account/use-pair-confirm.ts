@@ -19,6 +19,7 @@ export function usePairConfirm() {
   const [offer] = useState(getScannedOffer);
   const auth = useAuth();
   const isPublishing = useRef(false);
+  const [isDone, setDone] = useState(false);
   useEffect(() => () => setScannedOffer(null), []);
 
   const { isRunning, start, cancel, promptProps } = useOwnerAction({
@@ -35,6 +36,7 @@ export function usePairConfirm() {
         isPublishing.current = false;
       });
       if (signal.aborted) return;
+      setDone(true);
       showAlert(t('已授权'), t('新设备将自动登录并同步会话。'), [
         { label: t('完成'), onPress: goBack },
       ]);
@@ -43,7 +45,7 @@ export function usePairConfirm() {
 
   return {
     offer,
-    isRunning,
+    isRunning: isRunning && !isDone,
     confirm: () => {
       if (auth.loggedIn) void start(auth);
     },

@@ -1,4 +1,4 @@
-import { useState } from 'react';
+import { useRef, useState } from 'react';
 import { NeedPasswordError } from '@/services/identity';
 import { showFailure } from './show-failure';
 
@@ -22,19 +22,25 @@ export function usePasswordChallenge<Challenge>({
   const [challenge, setChallenge] = useState<Challenge | null>(null);
   const [busy, setBusy] = useState(false);
   const [error, setError] = useState(false);
+  /** The try that the prompt waits for. */
+  const current = useRef<AbortController>(null);
 
   async function onSubmit(password: string): Promise<void> {
     if (!challenge) return;
+    current.current = new AbortController();
+    const { signal } = current.current;
     setBusy(true);
     setError(false);
     try {
       await retry(challenge, password);
-      setChallenge(null);
+      // Who has turned away may be at another prompt by now.
+      if (!signal.aborted) setChallenge(null);
     } catch (failure) {
+      if (signal.aborted) return;
       if (failure instanceof NeedPasswordError) setError(true);
       else showFailure(alertTitle, failure);
     }
-    setBusy(false);
+    if (!signal.aborted) setBusy(false);
   }
 
   return {
@@ -46,6 +52,8 @@ export function usePasswordChallenge<Challenge>({
       error,
       onSubmit,
       onCancel() {
+        current.current?.abort();
+        setBusy(false);
         setChallenge(null);
         setError(false);
         onCancel?.();

@@ -1,7 +1,8 @@
-import { useState } from 'react';
+import { useEffect, useState } from 'react';
 import { useT } from '@/i18n/i18n';
 import { goHome, goWelcome } from '@/navigation/go-root';
 import { revokeDid } from '@/services/identity';
+import { holdDeviceRemovalWatch } from '@/services/identity/device-removal-watch';
 import { revokeIdentityAndSwitch, useAuth } from '@/state/chats';
 import { useOwnerAction } from './use-owner-action';
 
@@ -12,6 +13,8 @@ export function useRevoke() {
   const [typed, setTyped] = useState('');
   const confirmWord = t('注销');
   const canConfirm = typed.trim() === confirmWord;
+  // The store says that the identity is gone before its backup and data are.
+  useEffect(holdDeviceRemovalWatch, []);
 
   const { isRunning, start, promptProps } = useOwnerAction({
     failureTitle: '注销失败',

@@ -1,7 +1,8 @@
 import { useState } from 'react';
-import { StyleSheet, View } from 'react-native';
+import { StyleSheet } from 'react-native';
 import { useSafeAreaInsets } from 'react-native-safe-area-context';
 import { AnimatedBottomSheet } from '@/components/ui/animated-bottom-sheet';
+import { SheetGrabber } from '@/components/ui/sheet-grabber';
 import type { Contact } from '@/services/contacts/contact-types';
 import { displayContactName } from '@/state/contacts';
 import { C, R, S } from '@/theme/tokens';
@@ -31,7 +32,7 @@ function ContactSheet({ onClose, onSendCard }: Omit<Props, 'visible'>) {
       onRequestClose={onClose}
       panelStyle={[styles.panel, { paddingBottom: bottom }]}
     >
-      <View style={styles.grabber} />
+      <SheetGrabber style={styles.grabber} />
       <ContactPickerView onPick={setPicked} />
       <SendCardSheet
         did={picked?.did ?? null}
@@ -51,12 +52,5 @@ const styles = StyleSheet.create({
     height: '75%',
     overflow: 'hidden',
   },
-  grabber: {
-    alignSelf: 'center',
-    backgroundColor: C.sheetGrabber,
-    borderRadius: 3,
-    height: 5,
-    marginVertical: S.md,
-    width: 36,
-  },
+  grabber: { height: 5, marginVertical: S.md },
 });

@@ -3,6 +3,7 @@ import { useSafeAreaInsets } from 'react-native-safe-area-context';
 import { ContactCardHead } from '@/components/message/contact-card';
 import { AppText } from '@/components/ui/app-text';
 import { Backdrop } from '@/components/ui/backdrop';
+import { SheetGrabber } from '@/components/ui/sheet-grabber';
 import { useBackPress } from '@/hooks/use-back-press';
 import type { Did } from '@/lib/did';
 import { C, R, S } from '@/theme/tokens';
@@ -24,7 +25,7 @@ export function SendCardSheet({ did, name, onConfirm, onCancel }: Props) {
     <View style={styles.layer}>
       <Backdrop onPress={onCancel} style={[StyleSheet.absoluteFill, styles.scrim]} />
       <View style={[styles.sheet, { paddingBottom: Math.max(32, bottom + 12) }]}>
-        <View style={styles.grabber} />
+        <SheetGrabber />
         <View style={styles.preview}>
           <ContactCardHead payload={name ? { did, name } : { did }} />
         </View>
@@ -55,7 +56,6 @@ const styles = StyleSheet.create({
     paddingHorizontal: S.xl,
     paddingTop: S.sm,
   },
-  grabber: { backgroundColor: C.sheetGrabber, borderRadius: 2, height: 4, width: 36 },
   preview: {
     borderColor: C.divider,
     borderRadius: R.lg,

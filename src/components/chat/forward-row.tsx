@@ -1,7 +1,7 @@
 import type { ReactNode } from 'react';
 import { Pressable, StyleSheet, View } from 'react-native';
 import { IconCheck20 } from '@/components/icons';
-import { AppText } from '@/components/ui/app-text';
+import { TwoLines } from '@/components/ui/two-lines';
 import { C, S } from '@/theme/tokens';
 
 export const FORWARD_AVATAR = 48;
@@ -53,16 +53,13 @@ export function ForwardRow({
         </View>
       )}
       {avatar}
-      <View style={styles.texts}>
-        <AppText raw numberOfLines={1} style={styles.title}>
-          {title}
-        </AppText>
-        {subtitle ? (
-          <AppText raw numberOfLines={1} style={styles.subtitle}>
-            {subtitle}
-          </AppText>
-        ) : null}
-      </View>
+      <TwoLines
+        title={title}
+        sub={subtitle}
+        titleStyle={styles.title}
+        subStyle={styles.subtitle}
+        style={styles.texts}
+      />
     </Pressable>
   );
 }
@@ -87,7 +84,7 @@ const styles = StyleSheet.create({
     width: 24,
   },
   checked: { backgroundColor: C.inkAccent, borderColor: C.inkAccent },
-  texts: { flex: 1, gap: S.xs, minWidth: 0 },
+  texts: { gap: S.xs },
   title: { color: C.ink, fontSize: 15, fontWeight: '500', lineHeight: 18 },
   subtitle: { color: C.textSecondary, fontSize: 13, lineHeight: 15.6 },
 });

@@ -12,8 +12,8 @@ import { useSafeAreaInsets } from 'react-native-safe-area-context';
 import { AvatarFill } from '@/components/avatar/avatar-fill';
 import { isBuiltinAvatarUri } from '@/components/avatar/builtin-avatar-uri';
 import { IconChevronLeft24 } from '@/components/icons';
-import { AppText } from '@/components/ui/app-text';
 import { Backdrop } from '@/components/ui/backdrop';
+import { TwoLines } from '@/components/ui/two-lines';
 import { usePageWidth } from '@/hooks/use-page-width';
 import { useT } from '@/i18n/i18n';
 import type { Did } from '@/lib/did';
@@ -108,16 +108,13 @@ function TopBar({ name, sub, onBack }: Pick<Props, 'name' | 'sub'> & { onBack: (
       >
         <IconChevronLeft24 color={C.white} />
       </Pressable>
-      <View style={styles.texts}>
-        <AppText raw numberOfLines={1} style={styles.name}>
-          {name}
-        </AppText>
-        {sub ? (
-          <AppText raw numberOfLines={1} style={styles.sub}>
-            {sub}
-          </AppText>
-        ) : null}
-      </View>
+      <TwoLines
+        title={name}
+        sub={sub}
+        titleStyle={styles.name}
+        subStyle={styles.sub}
+        style={styles.texts}
+      />
       <View style={styles.slot} />
     </View>
   );
@@ -173,7 +170,7 @@ const styles = StyleSheet.create({
   top: { left: 0, position: 'absolute', right: 0, top: 0 },
   bar: { alignItems: 'center', backgroundColor: 'rgba(0, 0, 0, 0.25)', flexDirection: 'row' },
   slot: { alignItems: 'center', height: BAR_H, justifyContent: 'center', width: BAR_H },
-  texts: { alignItems: 'center', flex: 1, minWidth: 0, pointerEvents: 'none' },
+  texts: { alignItems: 'center', gap: 0, pointerEvents: 'none' },
   name: { ...T.itemTitle, color: C.white },
   sub: { ...T.tiny, color: C.white, opacity: 0.8 },
 });

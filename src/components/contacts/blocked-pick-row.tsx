@@ -1,7 +1,7 @@
 import { Pressable, StyleSheet, View } from 'react-native';
 import { Avatar } from '@/components/avatar/avatar';
 import { IconPickCheck12 } from '@/components/icons';
-import { AppText } from '@/components/ui/app-text';
+import { TwoLines } from '@/components/ui/two-lines';
 import type { Did } from '@/lib/did';
 import { C, R, S, T } from '@/theme/tokens';
 
@@ -38,14 +38,13 @@ export function BlockedPickRow({
         {selected && <IconPickCheck12 color={C.white} />}
       </View>
       <Avatar did={did} avatarRef={avatarRef} size={48} />
-      <View style={styles.texts}>
-        <AppText raw numberOfLines={1} style={styles.name}>
-          {name}
-        </AppText>
-        <AppText raw numberOfLines={1} style={[styles.sub, { color: subColor }]}>
-          {sub}
-        </AppText>
-      </View>
+      <TwoLines
+        title={name}
+        sub={sub}
+        titleStyle={styles.name}
+        subStyle={[styles.sub, { color: subColor }]}
+        style={styles.texts}
+      />
     </Pressable>
   );
 }
@@ -69,7 +68,7 @@ const styles = StyleSheet.create({
     width: 24,
   },
   ticked: { backgroundColor: C.inkAccent, borderColor: C.inkAccent },
-  texts: { flex: 1, gap: S.xs, minWidth: 0 },
+  texts: { gap: S.xs },
   name: { ...T.itemTitle, color: C.ink },
   sub: T.caption,
 });

@@ -1,6 +1,6 @@
 import { StyleSheet, View } from 'react-native';
 import { Avatar } from '@/components/avatar/avatar';
-import { AppText } from '@/components/ui/app-text';
+import { TwoLines } from '@/components/ui/two-lines';
 import type { Did } from '@/lib/did';
 import { C, S, T } from '@/theme/tokens';
 
@@ -18,14 +18,7 @@ export function BlockedUserRow({ did, name, sub, avatarRef }: Props) {
   return (
     <View style={styles.row}>
       <Avatar did={did} avatarRef={avatarRef} size={40} />
-      <View style={styles.texts}>
-        <AppText raw numberOfLines={1} style={styles.name}>
-          {name}
-        </AppText>
-        <AppText raw numberOfLines={1} style={styles.sub}>
-          {sub}
-        </AppText>
-      </View>
+      <TwoLines title={name} sub={sub} titleStyle={styles.name} subStyle={styles.sub} />
     </View>
   );
 }
@@ -39,7 +32,6 @@ const styles = StyleSheet.create({
     height: 56,
     paddingHorizontal: S.md,
   },
-  texts: { flex: 1, gap: S.xxs, minWidth: 0 },
   name: { ...T.bodyMedium, color: C.ink },
   sub: { ...T.tiny, color: C.textSecondary },
 });

@@ -1,8 +1,9 @@
 import { useState } from 'react';
-import { FlatList, StyleSheet, View } from 'react-native';
+import { StyleSheet, View } from 'react-native';
 import { Avatar } from '@/components/avatar/avatar';
+import { HitList } from '@/components/search/hit-list';
 import { SearchBar } from '@/components/search/search-bar';
-import { GlobalSearchRow, SearchCardRow, SearchGroupTitle } from '@/components/search/search-rows';
+import { GlobalSearchRow } from '@/components/search/search-rows';
 import { EmptyHint } from '@/components/ui/empty-hint';
 import { Screen } from '@/components/ui/screen';
 import { useBackPress } from '@/hooks/use-back-press';
@@ -10,7 +11,6 @@ import { useMessageSearch } from '@/hooks/use-message-search';
 import { usePersonAvatar } from '@/hooks/use-person';
 import { useT } from '@/i18n/i18n';
 import type { Did } from '@/lib/did';
-import { hitListTitle } from '@/lib/search/hit-labels';
 import { formatListTime } from '@/lib/time-format';
 import type { Conversation, MessageSearchHit } from '@/services/chat/chat-records';
 import { useAuth } from '@/state/chats';
@@ -67,26 +67,17 @@ export function ContactChatSearch({ conversation, name, onClose, onPick }: Props
       );
     }
     return (
-      <FlatList
-        data={hits}
-        keyExtractor={({ id }) => id}
-        keyboardShouldPersistTaps="handled"
-        ListHeaderComponent={
-          <View style={styles.title}>
-            <SearchGroupTitle>{hitListTitle(t, name, hits.length)}</SearchGroupTitle>
-          </View>
-        }
-        renderItem={({ item, index }) => (
-          <SearchCardRow isFirst={index === 0} isLast={index === hits.length - 1}>
-            <Hit
-              hit={item}
-              keyword={keyword}
-              peer={{ did: conversation.did, name }}
-              onPress={() => onPick(item)}
-            />
-          </SearchCardRow>
+      <HitList
+        hits={hits}
+        name={name}
+        renderHit={(hit) => (
+          <Hit
+            hit={hit}
+            keyword={keyword}
+            peer={{ did: conversation.did, name }}
+            onPress={() => onPick(hit)}
+          />
         )}
-        contentContainerStyle={styles.list}
       />
     );
   }
@@ -121,6 +112,4 @@ function HitAvatar({ did }: { did: Did }) {
 const styles = StyleSheet.create({
   page: { ...StyleSheet.absoluteFill, backgroundColor: C.bgPage },
   tip: { marginHorizontal: S.xl, marginTop: 48 },
-  list: { paddingBottom: S.xl, paddingTop: S.sm },
-  title: { paddingBottom: S.sm },
 });

@@ -1,8 +1,8 @@
-import { Pressable, StyleSheet, View } from 'react-native';
-import { Avatar } from '@/components/avatar/avatar';
+import { StyleSheet, View } from 'react-native';
 import { HighlightedText } from '@/components/search/highlighted-text';
 import { type Did, didHex } from '@/lib/did';
 import { C, FontFamily, S, T } from '@/theme/tokens';
+import { PersonRow } from './person-row';
 
 interface Props {
   did: Did;
@@ -19,12 +19,7 @@ interface Props {
 export function IdentityHitRow({ did, username, avatarRef, query, isLast, onPress }: Props) {
   const body = didHex(did);
   return (
-    <Pressable
-      role="button"
-      onPress={onPress}
-      style={({ pressed }) => [styles.row, pressed && styles.pressed]}
-    >
-      <Avatar did={did} avatarRef={avatarRef} size={44} />
+    <PersonRow avatar={{ did, avatarRef }} divider={!isLast} onPress={onPress}>
       <View style={styles.texts}>
         <HighlightedText
           text={username ? `@${username}` : body}
@@ -38,31 +33,14 @@ export function IdentityHitRow({ did, username, avatarRef, query, isLast, onPres
           strongFont={FontFamily.monoMedium}
         />
       </View>
-      {!isLast && <View style={styles.rule} />}
-    </Pressable>
+    </PersonRow>
   );
 }
 
 const styles = StyleSheet.create({
-  row: {
-    alignItems: 'center',
-    flexDirection: 'row',
-    gap: S.md,
-    height: 68,
-    paddingHorizontal: S.lg,
-  },
-  pressed: { backgroundColor: C.bgPage },
   texts: { flex: 1, gap: S.xxs, minWidth: 0 },
   title: { ...T.itemTitle, color: C.ink },
   /** A whole DID fits into the narrowest phone. */
   longTitle: { ...T.hintMedium, color: C.ink },
   did: { ...T.tinyMono, color: C.textSecondary, fontFamily: FontFamily.monoRegular },
-  rule: {
-    backgroundColor: C.divider,
-    bottom: 0,
-    height: 1,
-    left: 72,
-    position: 'absolute',
-    right: 0,
-  },
 });

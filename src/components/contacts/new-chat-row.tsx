@@ -1,7 +1,6 @@
 import { router } from 'expo-router';
 import type { ReactNode } from 'react';
 import { Pressable, StyleSheet, View } from 'react-native';
-import { Avatar } from '@/components/avatar/avatar';
 import {
   IconMemberAdd23,
   IconMessage24,
@@ -17,6 +16,7 @@ import { type Did, shortDid } from '@/lib/did';
 import type { NewChatAction, NewChatItem } from '@/lib/new-chat-items';
 import { personName } from '@/lib/person-name';
 import { C, FontFamily, S, T } from '@/theme/tokens';
+import { PersonRow } from './person-row';
 import { SearchResultRow } from './search-result-row';
 
 interface Props {
@@ -121,13 +121,7 @@ function StartRow({
   onPress: () => void;
 }) {
   return (
-    <Pressable
-      role="button"
-      aria-busy={isChecking}
-      onPress={onPress}
-      style={({ pressed }) => [styles.start, pressed && styles.pressed]}
-    >
-      <Avatar {...usePersonAvatar(did)} size={44} />
+    <PersonRow avatar={usePersonAvatar(did)} aria-busy={isChecking} onPress={onPress}>
       <View style={styles.texts}>
         <AppText numberOfLines={1} style={styles.label}>
           发起聊天
@@ -137,19 +131,18 @@ function StartRow({
         </AppText>
       </View>
       {isChecking ? <Spinner /> : <IconMessage24 color={C.inkAccent} />}
-    </Pressable>
+    </PersonRow>
   );
 }
 
-const row = {
-  alignItems: 'center',
-  flexDirection: 'row',
-  gap: S.md,
-  paddingHorizontal: S.lg,
-} as const;
-
 const styles = StyleSheet.create({
-  action: { ...row, height: 56 },
+  action: {
+    alignItems: 'center',
+    flexDirection: 'row',
+    gap: S.md,
+    height: 56,
+    paddingHorizontal: S.lg,
+  },
   icon: { alignItems: 'center', width: 24 },
   label: { ...T.itemTitle, color: C.ink },
   rule: {
@@ -170,7 +163,6 @@ const styles = StyleSheet.create({
     paddingTop: S.md,
   },
   hint: { marginVertical: S.xl },
-  start: { ...row, height: 68 },
   texts: { flex: 1, gap: S.xxs, minWidth: 0 },
   did: { ...T.tinyMono, color: C.textSecondary, fontFamily: FontFamily.monoRegular },
 });

@@ -2,9 +2,10 @@ import { router } from 'expo-router';
 import { StyleSheet, View } from 'react-native';
 import { useSafeAreaInsets } from 'react-native-safe-area-context';
 import { Avatar } from '@/components/avatar/avatar';
-import { AppText } from '@/components/ui/app-text';
 import { PrimaryButton } from '@/components/ui/primary-button';
+import { SheetGrabber } from '@/components/ui/sheet-grabber';
 import { TextButton } from '@/components/ui/text-button';
+import { TwoLines } from '@/components/ui/two-lines';
 import { usePersonAvatar } from '@/hooks/use-person';
 import { contactLines } from '@/lib/contact-lines';
 import type { Did } from '@/lib/did';
@@ -24,19 +25,16 @@ export function ScannedContactSheet({ did, onRescan }: Props) {
 
   return (
     <View role="dialog" style={[styles.sheet, { paddingBottom: bottom + S.lg }]}>
-      <View style={styles.grabber} />
+      <SheetGrabber />
       <View style={styles.person}>
         <Avatar {...avatar} size={48} />
-        <View style={styles.texts}>
-          <AppText raw numberOfLines={1} style={styles.title}>
-            {title}
-          </AppText>
-          {sub ? (
-            <AppText raw numberOfLines={1} style={styles.sub}>
-              {sub}
-            </AppText>
-          ) : null}
-        </View>
+        <TwoLines
+          title={title}
+          sub={sub}
+          titleStyle={styles.title}
+          subStyle={styles.sub}
+          style={styles.texts}
+        />
       </View>
       <PrimaryButton
         label="添加联系人"
@@ -63,15 +61,8 @@ const styles = StyleSheet.create({
     position: 'absolute',
     right: 0,
   },
-  grabber: {
-    alignSelf: 'center',
-    backgroundColor: C.sheetGrabber,
-    borderRadius: R.pill,
-    height: 4,
-    width: 36,
-  },
   person: { alignItems: 'center', flexDirection: 'row', gap: S.md, marginVertical: 20 },
-  texts: { flex: 1, gap: S.xs, minWidth: 0 },
+  texts: { gap: S.xs },
   title: { ...T.itemTitle, color: C.ink },
   sub: { ...T.tinyMono, color: C.textSecondary, fontFamily: FontFamily.monoRegular },
   rescan: { alignItems: 'center', paddingTop: S.lg },

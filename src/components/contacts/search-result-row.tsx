@@ -1,8 +1,8 @@
-import { Pressable, StyleSheet, View } from 'react-native';
-import { Avatar } from '@/components/avatar/avatar';
-import { AppText } from '@/components/ui/app-text';
+import { StyleSheet } from 'react-native';
+import { TwoLines } from '@/components/ui/two-lines';
 import type { Did } from '@/lib/did';
-import { C, S, T } from '@/theme/tokens';
+import { C, T } from '@/theme/tokens';
+import { PersonRow } from './person-row';
 
 interface Props {
   did: Did;
@@ -26,47 +26,19 @@ export function SearchResultRow({
   onPress,
 }: Props) {
   return (
-    <Pressable
-      role="button"
+    <PersonRow
+      avatar={{ did, avatarRef }}
       aria-label={sub ? `${name}，${sub}` : name}
       disabled={disabled || !onPress}
+      divider={divider}
       onPress={onPress}
-      style={({ pressed }) => [styles.row, pressed && styles.pressed]}
     >
-      <Avatar did={did} avatarRef={avatarRef} size={44} />
-      <View style={styles.texts}>
-        <AppText raw numberOfLines={1} style={styles.name}>
-          {name}
-        </AppText>
-        {sub ? (
-          <AppText raw numberOfLines={1} style={styles.sub}>
-            {sub}
-          </AppText>
-        ) : null}
-      </View>
-      {divider && <View style={styles.rule} />}
-    </Pressable>
+      <TwoLines title={name} sub={sub} titleStyle={styles.name} subStyle={styles.sub} />
+    </PersonRow>
   );
 }
 
 const styles = StyleSheet.create({
-  row: {
-    alignItems: 'center',
-    flexDirection: 'row',
-    gap: S.md,
-    height: 68,
-    paddingHorizontal: S.lg,
-  },
-  pressed: { backgroundColor: C.bgPage },
-  texts: { flex: 1, gap: S.xxs, minWidth: 0 },
   name: { ...T.itemTitle, color: C.ink },
   sub: { ...T.caption, color: C.textSecondary },
-  rule: {
-    backgroundColor: C.divider,
-    bottom: 0,
-    height: 1,
-    left: 72,
-    position: 'absolute',
-    right: 0,
-  },
 });

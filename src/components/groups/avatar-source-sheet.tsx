@@ -5,6 +5,7 @@ import { BuiltinAvatar } from '@/components/avatar/builtin-avatar';
 import { IconCamera32, IconCloseThin20 } from '@/components/icons';
 import { AppText } from '@/components/ui/app-text';
 import { Backdrop } from '@/components/ui/backdrop';
+import { SheetGrabber } from '@/components/ui/sheet-grabber';
 import { useBackPress } from '@/hooks/use-back-press';
 import { usePageWidth } from '@/hooks/use-page-width';
 import { useRecentPhotos } from '@/hooks/use-recent-photos';
@@ -63,7 +64,7 @@ export function AvatarSourceSheet(props: Props) {
         style={[styles.panel, { paddingBottom: bottom, transform: [{ translateY: offset }] }]}
       >
         <View {...head} style={styles.head}>
-          <View style={styles.grabber} />
+          <SheetGrabber />
           <View style={styles.bar}>
             <Pressable role="button" aria-label={t('关闭')} onPress={onClose} style={styles.close}>
               <IconCloseThin20 color={C.textSlate} />
@@ -150,13 +151,6 @@ const styles = StyleSheet.create({
   },
   /** A mouse that selects a text doesn't drag. */
   head: { paddingTop: S.sm, userSelect: 'none' },
-  grabber: {
-    alignSelf: 'center',
-    backgroundColor: C.sheetGrabber,
-    borderRadius: R.pill,
-    height: 4,
-    width: 36,
-  },
   bar: { alignItems: 'center', height: 76, justifyContent: 'center' },
   close: {
     alignItems: 'center',

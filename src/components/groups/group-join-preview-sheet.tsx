@@ -4,6 +4,7 @@ import { GroupAvatar } from '@/components/avatar/group-avatar';
 import { AnimatedBottomSheet } from '@/components/ui/animated-bottom-sheet';
 import { AppText } from '@/components/ui/app-text';
 import { PrimaryButton } from '@/components/ui/primary-button';
+import { SheetGrabber } from '@/components/ui/sheet-grabber';
 import { useLocale, useT } from '@/i18n/i18n';
 import { formatGroupJoinPreviewMembers } from '@/lib/group-member-count';
 import type { GroupInvitePreview } from '@/state/group-invite-preview';
@@ -32,7 +33,7 @@ export function GroupJoinPreviewSheet({ preview, busy, onClose, onJoin }: Props)
       onBackdropPress={busy ? undefined : onClose}
       onRequestClose={onClose}
     >
-      <View style={styles.handle} />
+      <SheetGrabber style={styles.grabber} />
       <GroupAvatar groupId={groupId} size={64} isPrivacy={link !== undefined} />
       <View style={styles.texts}>
         <AppText raw role="heading" numberOfLines={1} style={styles.name}>
@@ -72,13 +73,7 @@ const styles = StyleSheet.create({
     paddingHorizontal: 20,
     paddingTop: S.sm,
   },
-  handle: {
-    backgroundColor: C.sheetGrabber,
-    borderRadius: R.pill,
-    height: 4,
-    marginBottom: S.xl,
-    width: 36,
-  },
+  grabber: { marginBottom: S.xl },
   texts: { alignItems: 'center', alignSelf: 'stretch', gap: S.xs, marginVertical: S.lg },
   name: { ...T.titleSm, color: C.ink },
   subtitle: { ...T.caption, color: C.textSecondary },

@@ -12,12 +12,14 @@ interface Props {
   file?: boolean;
   /** The same as a long press on the bubble. */
   onMenu?: () => void;
+  /** A press does something else. */
+  isPressable?: boolean;
   children: ReactNode;
 }
 
 /** A bubble and what belongs below it. */
-export const BubbleStack = ({ mine, file = false, onMenu, children }: Props) => (
-  <MenuArea onMenu={onMenu} style={[file ? styles.file : styles.stack, mine && styles.mine]}>
+export const BubbleStack = ({ mine, file = false, children, ...menu }: Props) => (
+  <MenuArea {...menu} style={[file ? styles.file : styles.stack, mine && styles.mine]}>
     {children}
   </MenuArea>
 );

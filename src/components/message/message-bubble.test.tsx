@@ -1,5 +1,6 @@
 import type { ComponentProps } from 'react';
 import { beforeEach, expect, test, vi } from 'vitest';
+import { userEvent } from 'vitest/browser';
 import { render } from 'vitest-browser-react';
 import type { ChatMessage } from '@/services/chat/chat-records';
 import { frameContactCard } from '@/services/chat/codecs/cards';
@@ -17,7 +18,10 @@ const app = vi.hoisted(() => ({
 vi.mock('@/state/chats', () => app);
 vi.mock('expo-router', () => ({ router: app }));
 vi.mock('@/services/relay/receipt-diagnostics', () => app);
-vi.mock('@/services/contacts/peer-profiles', () => ({ usePeerCard: () => ({ username: 'ann' }) }));
+vi.mock('@/services/contacts/peer-profiles', () => ({
+  usePeerCard: () => ({ username: 'ann' }),
+  personDisplayName: () => 'Ann',
+}));
 vi.mock('@/hooks/use-person', () => ({ usePersonAvatar: (did: string) => ({ did }) }));
 
 beforeEach(() => {
@@ -53,7 +57,7 @@ test('only a failed message is sent again by a tap', async () => {
   expect(onResend).toHaveBeenCalledOnce();
 });
 
-test('a long press opens the menu, also on a quote, and so does a right click', async () => {
+test('a long press opens the menu, also on a quote, and so do a right click and Enter', async () => {
   const text = frameReply('好', { id: 'a:0', sender: 'Ann', digest: '吗' });
   const onQuotePress = vi.fn();
   const { screen, onLongPress } = await show({ text }, { onQuotePress });
@@ -65,6 +69,11 @@ test('a long press opens the menu, also on a quote, and so does a right click', 
 
   await screen.getByText('好').click({ button: 'right' });
   expect(onLongPress).toHaveBeenCalledTimes(3);
+  // To the quote, which is a button, and back to the bubble.
+  await userEvent.keyboard('{Tab}{Enter}');
+  expect(onQuotePress).toHaveBeenCalledOnce();
+  await userEvent.keyboard('{Shift>}{Tab}{/Shift}{Enter}');
+  expect(onLongPress).toHaveBeenCalledTimes(4);
 });
 
 test('notes each receipt that reached the screen', async () => {

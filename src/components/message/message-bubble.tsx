@@ -146,7 +146,12 @@ interface RowProps
 
 const Row = ({ message, selfDid, onRemoveReaction, onLongPress, file, children }: RowProps) => (
   <View style={[styles.row, message.fromMe && styles.rowMine]}>
-    <BubbleStack mine={message.fromMe} file={file} onMenu={onLongPress}>
+    <BubbleStack
+      mine={message.fromMe}
+      file={file}
+      onMenu={onLongPress}
+      isPressable={message.status === 'failed'}
+    >
       {children}
       {message.reactions && (
         <ReactionRow reactions={message.reactions} selfDid={selfDid} onRemove={onRemoveReaction} />

@@ -5,6 +5,7 @@ import type { IconProps } from '@/components/icons/glyph';
 import { C, R, S, T } from '@/theme/tokens';
 import { AppText } from './app-text';
 import { Backdrop } from './backdrop';
+import { SheetGrabber } from './sheet-grabber';
 
 export interface ShareAction {
   Icon: ComponentType<IconProps>;
@@ -31,7 +32,7 @@ export function ShareSheet({ visible, onClose, actions, cancelLabel }: Props) {
         <View style={[styles.stack, { marginBottom: bottom + S.sm }]}>
           {/* Swallows the presses between the actions. */}
           <Backdrop style={styles.card}>
-            <View style={styles.grabber} />
+            <SheetGrabber />
             <View style={styles.actions}>
               {actions.map(({ Icon, color, label, onPress }) => (
                 <Pressable
@@ -67,13 +68,6 @@ const styles = StyleSheet.create({
   backdrop: { backgroundColor: 'rgba(0, 0, 0, 0.4)', flex: 1, justifyContent: 'flex-end' },
   stack: { gap: S.sm, marginHorizontal: S.sm },
   card: { backgroundColor: C.white, borderRadius: R.xl, paddingBottom: 20, paddingTop: S.sm },
-  grabber: {
-    alignSelf: 'center',
-    backgroundColor: C.sheetGrabber,
-    borderRadius: R.pill,
-    height: 4,
-    width: 36,
-  },
   actions: { flexDirection: 'row', paddingHorizontal: S.lg, paddingTop: 20 },
   action: { alignItems: 'center', flex: 1, gap: S.sm },
   pressed: { opacity: 0.6 },

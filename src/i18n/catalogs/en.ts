@@ -499,7 +499,7 @@ export default {
   '扫链确认失败': "Couldn't confirm the payment on-chain",
   '扫码登录': 'Scan to Sign In',
   '扫描二维码': 'Scan QR Code',
-  '扫描新设备上的二维码，确认登录': 'Scan the QR code on the new device to approve its sign-in',
+  '扫描新设备上的二维码，确认登录': "Scan a new device's code to sign it in",
   '删除': 'Delete',
   '删除后将移除与「{title}」的本地聊天记录，且不可恢复。':
     "This deletes the chat history with {title} on this device. It can't be undone.",
@@ -697,7 +697,7 @@ export default {
   '移出群聊': 'Remove',
   '移出失败,请重试': "Couldn't remove. Please try again",
   '移除': 'Remove',
-  '移除后该设备立即下线，需重新登录': 'The device goes offline at once and has to sign in again',
+  '移除后该设备立即下线，需重新登录': 'It goes offline now and has to sign in again',
   '移除设备': 'Remove Device',
   '移除身份': 'Remove Identity',
   '移除失败': "Couldn't remove",

@@ -39,8 +39,6 @@ export interface WakuNativeModule {
   stop(): Promise<string>;
   peerId(): Promise<string>;
   connect(address: string, timeoutMs: number): Promise<string>;
-  /** A message is about to be published: saves it a round trip. Not every node can do that. */
-  prepareLightpush?(relayPeerId: string): void;
   /** Publishes `{payload, contentTopic, ephemeral}`, the payload in base64. */
   lightpushPublish(
     messageJson: string,
@@ -77,10 +75,6 @@ const MANY_STREAMS = 1024;
 
 /** Before the first check after a lost connection; twice as long before each further one. */
 const FIRST_CHECK_MS = 500;
-
-const LIGHT_PUSH = [PROTOCOLS.lightPush, PROTOCOLS.lightPushLegacy];
-/** So long a relay surely keeps a stream on which nothing is said. */
-const SPARE_MS = 5000;
 
 /** Each request has its own stream too, so its id need not tell it apart. */
 const requestId = '1';
@@ -121,9 +115,6 @@ export class RelayNode implements WakuNativeModule {
   #listeners = new Set<Listener>();
   #addresses = new Map<string, Multiaddr>();
   #lastTimestamp = 0n;
-
-  /** A stream for the next message, on whose protocol both sides have agreed. */
-  #spare: { relay: string; until: number; stream: Promise<Stream | undefined> } | undefined;
 
   /** The relay last asked for subscriptions, and the topics that the app wants from it. */
   #filter = { relay: '', topics: new Set<string>() };
@@ -193,16 +184,6 @@ export class RelayNode implements WakuNativeModule {
     });
   }
 
-  prepareLightpush(relayPeerId: string): void {
-    if (this.#spare?.relay === relayPeerId && this.#spare.until > Date.now()) return;
-    const stream = this.#open(relayPeerId, LIGHT_PUSH, AbortSignal.timeout(SPARE_MS));
-    this.#spare = {
-      relay: relayPeerId,
-      until: Date.now() + SPARE_MS,
-      stream: stream.catch(() => undefined),
-    };
-  }
-
   lightpushPublish(
     messageJson: string,
     pubsubTopic: string,
@@ -217,7 +198,8 @@ export class RelayNode implements WakuNativeModule {
         timestamp: this.#timestamp(),
         ephemeral,
       };
-      return this.#ask(relayPeerId, LIGHT_PUSH, timeoutMs, async (ask, protocol) => {
+      const protocols = [PROTOCOLS.lightPush, PROTOCOLS.lightPushLegacy];
+      return this.#ask(relayPeerId, protocols, timeoutMs, async (ask, protocol) => {
         if (protocol === PROTOCOLS.lightPush) {
           const request = PushRequest.encode({ requestId, pubsubTopic, message });
           return granted(Reply.decode(await ask(request)));
@@ -264,7 +246,6 @@ export class RelayNode implements WakuNativeModule {
   async #stop(): Promise<void> {
     clearTimeout(this.#nextCheck);
     this.#filter = { relay: '', topics: new Set() };
-    this.#spare = undefined;
     this.#addresses.clear();
     const node = this.#node;
     this.#node = undefined;
@@ -286,16 +267,6 @@ export class RelayNode implements WakuNativeModule {
       : node.dialProtocol(address, protocols, options);
   }
 
-  async #takeSpare(relayPeerId: string, protocols: string[]): Promise<Stream | undefined> {
-    const spare = this.#spare;
-    if (protocols !== LIGHT_PUSH || spare?.relay !== relayPeerId) return undefined;
-    this.#spare = undefined;
-    const stream = await spare.stream;
-    if (stream?.status === 'open' && spare.until > Date.now()) return stream;
-    stream?.abort(new Error('nobody needs it'));
-    return undefined;
-  }
-
   /** Talks with a relay on a stream of its own. */
   async #ask(
     relayPeerId: string,
@@ -304,9 +275,7 @@ export class RelayNode implements WakuNativeModule {
     talk: (ask: (request: Uint8Array) => Promise<Uint8Array>, protocol: string) => Promise<void>,
   ): Promise<void> {
     return within(timeoutMs, async (signal) => {
-      const stream =
-        (await this.#takeSpare(relayPeerId, protocols)) ??
-        (await this.#open(relayPeerId, protocols, signal));
+      const stream = await this.#open(relayPeerId, protocols, signal);
       const channel = lpStream(stream);
       const ask = async (request: Uint8Array): Promise<Uint8Array> => {
         await channel.write(request, { signal });

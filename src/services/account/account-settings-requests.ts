@@ -1,17 +1,16 @@
 import { serverTimeNow } from '@/core/server-time';
 import type { Did } from '@/lib/did';
-import { bodyOf, wireDid } from '@/services/contacts/request-parts';
-import type { DeviceSession } from '@/services/e2ee/device-record';
+import { sessionOf } from '@/services/contacts/request-parts';
 import {
   did16,
   postSignedRead,
   postStore,
-  requireSession,
   u64BE,
   utf8,
   wireProof,
 } from '@/services/store/signed-request';
 import { resolveStoreForDid } from '@/services/store/store-route';
+import { wireDid } from '@/services/store/wire-did';
 
 /** What the devices of an account share. The store has to know whether it may send pushes. */
 export interface AccountSettings {
@@ -25,6 +24,8 @@ export interface AccountSettings {
   updatedAt: number;
 }
 
+const STALE = ['ERR_STALE_SESSION', 'Account settings session changed'] as const;
+
 type WireSettings = Partial<
   Omit<AccountSettings, 'version' | 'updatedAt'> & Record<'version' | 'updatedAt', string>
 >;
@@ -32,7 +33,7 @@ type WireSettings = Partial<
 type Found = { found: true; settings: AccountSettings } | { found: false; settings: null };
 
 export async function getAppSettings(did?: Did): Promise<Found> {
-  const session = await sessionOf(did);
+  const session = await sessionOf(did, ...STALE);
   const { found, settings } = await postSignedRead<{ found: boolean; settings: WireSettings }>(
     'settings.get',
     await resolveStoreForDid(session.did),
@@ -53,7 +54,7 @@ export async function putAppSettings(
   { settingsEnc, notifyOn, notifyDm, notifyGroup, notifyCall, version }: AccountSettings,
   did?: Did,
 ): Promise<{ version: number }> {
-  const session = await sessionOf(did);
+  const session = await sessionOf(did, ...STALE);
   const store = await resolveStoreForDid(session.did);
   const now = serverTimeNow();
   const plain = { notifyOn, notifyDm, notifyGroup, notifyCall };
@@ -69,12 +70,4 @@ export async function putAppSettings(
     ...wireProof(session, now, ...signed),
   });
   return { version: Number(reply.version ?? version) };
-}
-
-async function sessionOf(did: Did | undefined): Promise<DeviceSession> {
-  const session = await requireSession();
-  if (did !== undefined && bodyOf(did) !== bodyOf(session.did)) {
-    throw new Error('Account settings session changed');
-  }
-  return session;
 }

@@ -1,22 +1,22 @@
 import { serverTimeNow } from '@/core/server-time';
 import type { Did } from '@/lib/did';
-import { CodedError } from '@/lib/errors';
-import { bodyOf, wireDid } from '@/services/contacts/request-parts';
-import type { DeviceSession } from '@/services/e2ee/device-record';
+import { sessionOf } from '@/services/contacts/request-parts';
 import { b64ToBytes, b64ToHex, bytesToB64, hexToBytes } from '@/services/store/bytes';
 import {
   concat,
   did16,
   postSignedRead,
   postStore,
-  requireSession,
   u64BE,
   utf8,
   wireProof,
 } from '@/services/store/signed-request';
 import { resolveStoreForDid } from '@/services/store/store-route';
+import { wireDid } from '@/services/store/wire-did';
 
 // The preferences of conversations, as the store keeps them for the identity's devices.
+
+const ACCOUNT_CHANGED = 'ERR_CONV_PREF_ACCOUNT_CHANGED';
 
 const PAGE_LIMIT = 100;
 const MOST_PAGES = 50;
@@ -106,7 +106,7 @@ export const convPrefCanon = {
 
 /** Without the description the store keeps the one that it has. */
 export async function putConvPref(pref: ConvPref, owner?: Did): Promise<void> {
-  const session = await sessionOf(owner);
+  const session = await sessionOf(owner, ACCOUNT_CHANGED);
   const wire = toWire(pref);
   const store = await resolveStoreForDid(session.did);
   const now = serverTimeNow();
@@ -121,7 +121,7 @@ export async function getConvPref(
   sessionId: string,
   owner?: Did,
 ): Promise<{ pref?: ConvPref; found: boolean }> {
-  const session = await sessionOf(owner);
+  const session = await sessionOf(owner, ACCOUNT_CHANGED);
   const sessionAddr = bytesToB64(addr32(sessionId));
   const { found, pref } = await postSignedRead<{ found: boolean; pref: WireConvPref }>(
     'convPref.get',
@@ -143,7 +143,7 @@ export async function listConvPrefs(
   limit = PAGE_LIMIT,
   owner?: Did,
 ): Promise<{ prefs: ConvPref[]; nextCursor: string; reachedEnd: boolean; maxOwnerSeq: number }> {
-  const session = await sessionOf(owner);
+  const session = await sessionOf(owner, ACCOUNT_CHANGED);
   const reply = await postSignedRead<{
     prefs: WireConvPref[];
     nextCursor: string;
@@ -188,12 +188,4 @@ export async function listAllConvPrefs(
   }
   console.warn(`[convPref] 翻页超过 ${mostPages} 页仍未结束,本轮不推进水位(避免漏掉未拉到的变更)`);
   return { prefs, maxOwnerSeq: sinceOwnerSeq };
-}
-
-async function sessionOf(owner: Did | undefined): Promise<DeviceSession> {
-  const session = await requireSession();
-  if (owner !== undefined && bodyOf(owner) !== bodyOf(session.did)) {
-    throw new CodedError('ERR_CONV_PREF_ACCOUNT_CHANGED');
-  }
-  return session;
 }

@@ -1,4 +1,4 @@
-import { type Did, didHex } from '@/lib/did';
+import { bodyOf, type Did } from '@/lib/did';
 import { logFailure } from '@/lib/errors';
 import { createKeyedQueue } from '@/lib/keyed-queue';
 import { openRemark, sealRemark } from '@/services/crypto/remark';
@@ -90,7 +90,7 @@ export function createAccountSettings(ports: AccountSettingsPorts) {
           throw new Error('Account settings operation cancelled: identity changed');
         }
       };
-      return inTurn(didHex(did).toLowerCase(), () =>
+      return inTurn(bodyOf(did), () =>
         update(did, updater, checkActive).catch((error) => {
           if (!isStaleVersion(error)) throw error;
           logRefusal('[account-settings] version conflict; reloading', { did })(error);

@@ -1,4 +1,4 @@
-import { type Did, didHex } from '@/lib/did';
+import { bodyOf, type Did } from '@/lib/did';
 import { CodedError, logFailure } from '@/lib/errors';
 import { openRemark, sealRemark } from '@/services/crypto/remark';
 import { isStaleVersion } from '@/services/http/refusals';
@@ -75,7 +75,7 @@ export function createGroupDescriptionRemote(ports: GroupDescriptionPorts) {
 
 /** Ties the text to its place. */
 const contextOf = (owner: Did, sessionId: string): string =>
-  `quenda:group-description:v1:${didHex(owner).toLowerCase()}:${sessionId}`;
+  `quenda:group-description:v1:${bodyOf(owner)}:${sessionId}`;
 
 const emptyPref = (sessionAddr: string): ConvPref => ({
   sessionAddr,

@@ -1,4 +1,4 @@
-import { type Did, didHex } from '@/lib/did';
+import { bodyOf, type Did } from '@/lib/did';
 import { logFailure } from '@/lib/errors';
 import { createKeyedQueue } from '@/lib/keyed-queue';
 import {
@@ -101,7 +101,7 @@ export function createWalletIdentity(ports: WalletIdentityPorts) {
   };
 }
 
-const keyOf = (did: Did) => `wallet.identity.v1.${didHex(did).toLowerCase()}`;
+const keyOf = (did: Did) => `wallet.identity.v1.${bodyOf(did)}`;
 
 const chainOf = (record: unknown): WalletCreationChain | undefined =>
   walletCreationChain((record as { creationChain?: unknown } | null | undefined)?.creationChain);

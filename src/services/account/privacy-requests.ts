@@ -1,19 +1,8 @@
 import type { Did } from '@/lib/did';
-import {
-  checkOwner,
-  didFrom,
-  proofOf,
-  timedProofOf,
-  wireDid,
-} from '@/services/contacts/request-parts';
-import {
-  did16,
-  postSignedRead,
-  postStore,
-  requireSession,
-  u64BE,
-} from '@/services/store/signed-request';
+import { proofOf, sessionOf, timedProofOf } from '@/services/contacts/request-parts';
+import { did16, postSignedRead, postStore, u64BE } from '@/services/store/signed-request';
 import { resolveStoreForDid } from '@/services/store/store-route';
+import { didFrom, wireDid } from '@/services/store/wire-did';
 
 // Who may reach an identity, as its store knows it. With an owner, a request fails instead of being
 // made for somebody else who has signed in meanwhile.
@@ -65,8 +54,7 @@ interface WirePrefs {
 export async function getPrivacyPrefs(
   owner?: Did,
 ): Promise<{ prefs: PrivacyPrefs; found: boolean }> {
-  const session = await requireSession();
-  checkOwner(session, owner);
+  const session = await sessionOf(owner);
   const { found, prefs } = await postSignedRead<{ found: boolean; prefs: WirePrefs }>(
     'privacy.get',
     await resolveStoreForDid(session.did),
@@ -85,8 +73,7 @@ export async function putPrivacyPrefs(
   prefs: PrivacyPrefs,
   owner?: Did,
 ): Promise<{ version: number }> {
-  const session = await requireSession();
-  checkOwner(session, owner);
+  const session = await sessionOf(owner);
   const { version } = await postStore<{ version: string }>(
     'privacy.put',
     await resolveStoreForDid(session.did),

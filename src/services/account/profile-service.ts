@@ -1,4 +1,5 @@
 import { type Did, normalizeDid } from '@/lib/did';
+import { pause as realPause } from '@/lib/wait';
 import type { StoreProfile } from '@/services/contacts/contact-types';
 import { getProfile, getProfileStrict, putProfile } from '@/services/contacts/profile-requests';
 import { logRefusal } from '@/services/http/refusals';
@@ -26,10 +27,7 @@ interface ProfileServicePorts
 }
 
 /** What the servers know of the own profile: the store nickname and picture, the name server the username. */
-export function createProfileService({
-  pause = (ms) => new Promise((resolve) => setTimeout(resolve, ms)),
-  ...server
-}: ProfileServicePorts) {
+export function createProfileService({ pause = realPause, ...server }: ProfileServicePorts) {
   const pushProfile = (did: Did, profile: Presented, version: number): Promise<Written> =>
     server.putProfile(
       {

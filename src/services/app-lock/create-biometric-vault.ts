@@ -1,4 +1,4 @@
-import { logFailure } from '@/lib/errors';
+import { logFailure, messageOf } from '@/lib/errors';
 import type { LocalAuth } from '@/platform/local-auth';
 import type { SecureStore } from '@/platform/secure-store';
 
@@ -86,7 +86,7 @@ export function createBiometricVault(ports: VaultPorts) {
       return 'ok';
     } catch (error) {
       logFailure('[app-lock] 写入受保护条目失败:')(error);
-      return armingResult(error instanceof Error ? error.message : String(error));
+      return armingResult(messageOf(error));
     }
   }
 

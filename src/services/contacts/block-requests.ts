@@ -1,15 +1,15 @@
 import { serverTimeNow } from '@/core/server-time';
 import type { Did } from '@/lib/did';
-import { did16, postSignedRead, postStore, requireSession } from '@/services/store/signed-request';
+import { did16, postSignedRead, postStore } from '@/services/store/signed-request';
 import { resolveStoreForDid } from '@/services/store/store-route';
-import { checkOwner, didFrom, proofOf, timedProofOf, wireDid } from './request-parts';
+import { didFrom, wireDid } from '@/services/store/wire-did';
+import { proofOf, sessionOf, timedProofOf } from './request-parts';
 
 // Whom an identity has blocked, as its store knows it. With an owner, a request fails instead of
 // being made for somebody else who has signed in meanwhile.
 
 export async function putBlock(blocked: Did, owner?: Did): Promise<{ createdAt: number }> {
-  const session = await requireSession();
-  checkOwner(session, owner);
+  const session = await sessionOf(owner);
   const store = await resolveStoreForDid(session.did);
   const { createdAt } = await postStore<{ createdAt: string }>(
     'block.put',
@@ -24,8 +24,7 @@ export async function putBlock(blocked: Did, owner?: Did): Promise<{ createdAt: 
 }
 
 export async function removeBlock(blocked: Did, owner?: Did): Promise<{ ok: true }> {
-  const session = await requireSession();
-  checkOwner(session, owner);
+  const session = await sessionOf(owner);
   await postStore('block.remove', await resolveStoreForDid(session.did), '/v1/blocks/remove', {
     ownerDid: wireDid(session.did),
     blockedDid: wireDid(blocked),
@@ -40,8 +39,7 @@ export async function listBlocks(
   limit = 100,
   owner?: Did,
 ): Promise<{ entries: { blockedDid: Did; createdAt: number }[]; nextCursor: string }> {
-  const session = await requireSession();
-  checkOwner(session, owner);
+  const session = await sessionOf(owner);
   const { entries = [], nextCursor = '' } = await postSignedRead<{
     entries: { blockedDid?: string; createdAt?: string }[];
     nextCursor: string;

@@ -1,9 +1,8 @@
 import { serverTimeNow } from '@/core/server-time';
-import { type Did, type DidHex, normalizeDid } from '@/lib/did';
+import { bodyOf, type Did, type DidHex, normalizeDid } from '@/lib/did';
 import { whileCurrent } from '@/lib/while-current';
 import type { ContactList } from './contact-list';
 import type { Contact, PeerCard } from './contact-types';
-import { bodyOf } from './request-parts';
 
 const REFRESH_MS = 300_000;
 

@@ -1,12 +1,11 @@
 import { serverTimeNow } from '@/core/server-time';
-import type { Did } from '@/lib/did';
+import { bodyOf, type Did } from '@/lib/did';
 import { CodedError } from '@/lib/errors';
 import { whileCurrent } from '@/lib/while-current';
 import type { ContactList } from './contact-list';
 import type { Contact } from './contact-types';
 import type { Outbox } from './outbox';
 import { remarkFrom } from './remark-text';
-import { bodyOf } from './request-parts';
 
 interface Reply {
   ok: boolean;

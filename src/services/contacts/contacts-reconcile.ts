@@ -2,6 +2,7 @@ import { serverTimeNow } from '@/core/server-time';
 import { type Did, didHex, normalizeDid } from '@/lib/did';
 import { logFailure } from '@/lib/errors';
 import { createSharedRuns } from '@/lib/shared-runs';
+import { pause } from '@/lib/wait';
 import { type ContactList, contactIndex } from './contact-list';
 import type { Contact, RemoteContact } from './contact-types';
 
@@ -120,7 +121,7 @@ export function createContactsReconcile(list: ContactList, ports: ReconcilePorts
         } catch (error) {
           if (!list.isLoadedFor(did)) throw error;
           logFailure('[contacts] 冷启动屏蔽名单同步失败，稍后重试:')(error);
-          await new Promise((resolve) => setTimeout(resolve, RETRY_MS));
+          await pause(RETRY_MS);
         }
       }
     },

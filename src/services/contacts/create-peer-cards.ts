@@ -1,10 +1,9 @@
-import { type Did, type DidHex, normalizeDid } from '@/lib/did';
+import { bodyOf, type Did, type DidHex, normalizeDid } from '@/lib/did';
 import { hasCode } from '@/lib/errors';
 import { inParallel } from '@/lib/in-parallel';
 import type { NameCard } from '@/services/name/create-name-gateway';
 import type { PeerCard, StoreProfile } from './contact-types';
 import { BATCH_PROFILE_LIMIT } from './profile-requests';
-import { bodyOf } from './request-parts';
 
 export interface PeerCardPorts {
   resolveIdentity(didOrUsername: string): Promise<NameCard | null>;

@@ -1,8 +1,7 @@
-import { type Did, didHex } from '@/lib/did';
-import { logFailure } from '@/lib/errors';
+import { bodyOf, type Did, didHex } from '@/lib/did';
+import { logFailure, nothingIfDamaged } from '@/lib/errors';
 import { createQueue } from '@/lib/queue';
 import type { RemoteContact } from './contact-types';
-import { bodyOf } from './request-parts';
 
 /** The remark isn't kept here, but in the database, where nobody else can read it. */
 export interface UnsentChange {
@@ -35,11 +34,7 @@ export function createOutbox(owner: Did, { kvGet, kvSet, kvRemove, send }: Outbo
 
   async function read(): Promise<void> {
     if (isRead) return;
-    const stored = await kvGet(key).catch((error) => {
-      // Reading damaged text again would not help.
-      if (error instanceof SyntaxError) return null;
-      throw error;
-    });
+    const stored = await kvGet(key).catch(nothingIfDamaged);
     for (const change of Array.isArray(stored) ? stored.filter(isUnsentChange) : []) {
       if (!changedHere.has(slotOf(change))) unsent.set(slotOf(change), change);
     }

@@ -1,12 +1,13 @@
 import { serverTimeNow } from '@/core/server-time';
-import type { Did, DidHex } from '@/lib/did';
+import { bodyOf, type Did, type DidHex } from '@/lib/did';
 import { CodedError } from '@/lib/errors';
 import type { ServiceError } from '@/services/http/service-error';
 import { b64ToHex, hexToB64 } from '@/services/store/bytes';
 import { did16, postStore, u64BE } from '@/services/store/signed-request';
 import { resolveStoreForDid } from '@/services/store/store-route';
+import { wireDid } from '@/services/store/wire-did';
 import type { StoreProfile } from './contact-types';
-import { bodyOf, proofOf, relationSession, wireDid } from './request-parts';
+import { proofOf, relationSession } from './request-parts';
 
 // The public profiles that stores keep.
 

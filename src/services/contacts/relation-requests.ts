@@ -1,19 +1,12 @@
-import type { Did } from '@/lib/did';
+import { bodyOf, type Did } from '@/lib/did';
 import { CodedError } from '@/lib/errors';
 import { primitives } from '@/platform/primitives';
 import { hexToB64, hexToBytes } from '@/services/store/bytes';
 import { concat, did16, postSignedRead, postStore } from '@/services/store/signed-request';
 import { resolveStoreForDid } from '@/services/store/store-route';
+import { didFrom, wireDid } from '@/services/store/wire-did';
 import type { ContactState, RelationEdge } from './contact-types';
-import {
-  bodyOf,
-  checkOwner,
-  didFrom,
-  proofOf,
-  relationSession,
-  timedProofOf,
-  wireDid,
-} from './request-parts';
+import { checkOwner, proofOf, relationSession, timedProofOf } from './request-parts';
 
 // The contacts of an identity, as its store knows them.
 

@@ -1,16 +1,19 @@
 import { chatDeviceSession } from '@/core/message-deps';
 import { serverTimeNow } from '@/core/server-time';
-import { type Did, didHex, normalizeDid } from '@/lib/did';
+import { bodyOf, type Did } from '@/lib/did';
 import { CodedError } from '@/lib/errors';
 import type { DeviceSession } from '@/services/e2ee/device-record';
-import { b64ToHex, hexToB64 } from '@/services/store/bytes';
-import { concat, sign, u64BE, utf8, wireGrant, wireProof } from '@/services/store/signed-request';
+import {
+  concat,
+  requireSession,
+  sign,
+  u64BE,
+  utf8,
+  wireGrant,
+  wireProof,
+} from '@/services/store/signed-request';
 
 // What requests about other people have in common.
-
-export const wireDid = (did: Did): string => hexToB64(didHex(normalizeDid(did)));
-
-export const didFrom = (wire = ''): Did => `did:zq:${b64ToHex(wire)}`;
 
 /** Signs what may be repeated at any time. */
 export const proofOf = (session: DeviceSession, tag: string, ...fields: Uint8Array[]) => ({
@@ -31,10 +34,23 @@ export async function relationSession(): Promise<DeviceSession> {
 }
 
 /** Somebody else may have signed in meanwhile, whose contacts are none of this identity's. */
-export function checkOwner(session: DeviceSession, owner: Did | undefined): void {
+export function checkOwner(
+  session: DeviceSession,
+  owner: Did | undefined,
+  code = 'ERR_STALE_SESSION',
+  message?: string,
+): void {
   if (owner !== undefined && bodyOf(owner) !== bodyOf(session.did)) {
-    throw new CodedError('ERR_STALE_SESSION');
+    throw new CodedError(code, message);
   }
 }
 
-export const bodyOf = (did: Did): string => didHex(normalizeDid(did)).toLowerCase();
+/** Of whoever is signed in, who has to be the owner if one is named. */
+export async function sessionOf(
+  owner: Did | undefined,
+  ...stale: [code?: string, message?: string]
+): Promise<DeviceSession> {
+  const session = await requireSession();
+  checkOwner(session, owner, ...stale);
+  return session;
+}

@@ -1,4 +1,4 @@
-import { hasCode } from '@/lib/errors';
+import { hasCode, messageOf } from '@/lib/errors';
 import { CryptoError, type CryptoErrorCode } from './errors';
 
 /** For epochs, generations and other numbers that only count up. */
@@ -17,6 +17,6 @@ export function failingAs<T>(code: CryptoErrorCode, message: string, step: () =>
     return step();
   } catch (error) {
     if (hasCode(error, 'INVALID_INPUT')) throw error;
-    throw new CryptoError(code, `${message}${error instanceof Error ? error.message : error}`);
+    throw new CryptoError(code, `${message}${messageOf(error)}`);
   }
 }

@@ -1,4 +1,5 @@
 import { concatBytes, utf8ToBytes } from '@noble/hashes/utils.js';
+import { messageOf } from '@/lib/errors';
 import { primitives } from '@/platform/primitives';
 import { CryptoError } from './errors';
 
@@ -80,10 +81,9 @@ export function aeadDecrypt(
   try {
     return primitives.xchacha20poly1305.open(ciphertext, { key, nonce, associatedData });
   } catch (error) {
-    const reason = error instanceof Error ? error.message : error;
     throw new CryptoError(
       'DECRYPT_FAILED',
-      `AEAD 解密失败（tag/AAD 不匹配或密文被篡改）：${reason}`,
+      `AEAD 解密失败（tag/AAD 不匹配或密文被篡改）：${messageOf(error)}`,
     );
   }
 }

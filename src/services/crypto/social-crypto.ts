@@ -1,5 +1,5 @@
 import { bytesToHex, concatBytes, hexToBytes, utf8ToBytes } from '@noble/hashes/utils.js';
-import { type Did, didHex } from '@/lib/did';
+import { bodyOf, type Did } from '@/lib/did';
 import { b64ToHex, hexToB64 } from '@/services/store/bytes';
 import {
   anonSign,
@@ -42,7 +42,7 @@ export const openContactRemark = (dataKey: Uint8Array, sealed: string, peer: Did
   openRemark(dataKey, b64ToHex(sealed), contactContext(peer));
 
 /** One spelling for all: a remark has to open however the DID was written. */
-const contactContext = (peer: Did): string => didHex(peer).toLowerCase();
+const contactContext = (peer: Did): string => bodyOf(peer);
 
 export const sealGroupText = (
   groupKey: Uint8Array,

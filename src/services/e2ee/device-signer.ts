@@ -1,6 +1,7 @@
 import { type Did, didHex } from '@/lib/did';
 import { signPayload } from '@/services/crypto';
 import { bytesToB64, concatU8, hexToB64, hexToBytes } from '@/services/store/bytes';
+import { wireDid } from '@/services/store/wire-did';
 import type { DeviceSession } from './device-record';
 
 /** The 16 bytes of a DID, as signed strings hold them. */
@@ -9,7 +10,7 @@ export const did16 = (did: Did): Uint8Array => hexToBytes(didHex(did));
 /** The grant as servers read it. */
 export const wireGrant = ({ grant }: Pick<DeviceSession, 'grant'>) => ({
   signerPub: hexToB64(grant.signerPub),
-  did: hexToB64(didHex(grant.did)),
+  did: wireDid(grant.did),
   sigAcctIk: hexToB64(grant.sigAcctIK),
 });
 

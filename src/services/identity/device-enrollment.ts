@@ -1,4 +1,4 @@
-import { type Did, didHex } from '@/lib/did';
+import type { Did } from '@/lib/did';
 import { logFailure } from '@/lib/errors';
 import {
   type DeviceCert,
@@ -23,6 +23,7 @@ import {
   u64BE,
   utf8,
 } from '@/services/store/bytes';
+import { wireDid } from '@/services/store/wire-did';
 
 /** A new device, as the store learns of it. */
 export type FirstDevice = DeviceRecord;
@@ -117,7 +118,7 @@ export async function describeDevice(
       devicecert: {
         deviceIkPub: hexToB64(cert.ikPub),
         deviceId: hexToB64(cert.deviceId),
-        did: hexToB64(didHex(did)),
+        did: wireDid(did),
         sigAcctIk: hexToB64(cert.sigAcctIK),
       },
       deviceLabel: deviceLabel(),

@@ -101,6 +101,17 @@ test('a call is not interrupted', async () => {
   await vi.waitFor(() => expect(ports.onRemoved).toHaveBeenCalledOnce());
 });
 
+test('who ends the identity on this phone is not signed out on the way', async () => {
+  const { ports, watch } = setUp();
+  ports.accountRevoked.mockResolvedValue(true);
+  const release = watch.holdDeviceRemovalWatch();
+  await watch.requestDeviceCheck('did-revoked');
+  expect(ports.signOutRevoked).not.toHaveBeenCalled();
+  release();
+  await watch.requestDeviceCheck('did-revoked');
+  expect(ports.signOutRevoked).toHaveBeenCalledOnce();
+});
+
 test('who signs in during a check is checked, not signed out', async () => {
   const other = { ...HERE, did: 'did:zq:b', gen: 2 };
   const { ports, watch } = setUp();

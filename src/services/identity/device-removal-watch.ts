@@ -58,6 +58,7 @@ export function createDeviceRemovalWatch({ serverTimeNow, setServiceErrorObserve
   let stopWaitingForCall: (() => void) | null = null;
   let timer: ReturnType<typeof setInterval> | null = null;
   let lastErrorCheckAt = Number.NEGATIVE_INFINITY;
+  let holds = 0;
 
   function requestDeviceCheck(reason: CheckReason): Promise<void> {
     if (!installed) return Promise.resolve();
@@ -101,7 +102,7 @@ export function createDeviceRemovalWatch({ serverTimeNow, setServiceErrorObserve
       const current = await ports.currentBinding();
       if (!sameBinding(binding, current)) return current;
       if (isRevoked) {
-        if (isHeldBackByCall(ports, 'account revoked')) return null;
+        if (isHeldBack(ports, 'account revoked')) return null;
         console.log('[device-removal] account revoked, signing out:', reason);
         if ((await ports.signOutRevoked(binding)) !== 'stale') ports.onAccountRevoked();
         return null;
@@ -114,14 +115,15 @@ export function createDeviceRemovalWatch({ serverTimeNow, setServiceErrorObserve
     if (state === 'pending') ports.retryPublish(binding);
     if (state !== 'revoked' && state !== 'evicted') return null;
 
-    if (isHeldBackByCall(ports, `device ${state}`)) return null;
+    if (isHeldBack(ports, `device ${state}`)) return null;
     console.log(`[device-removal] device ${state}, signing out:`, reason);
     const result = await ports.signOutRemoved(binding);
     if (result !== 'stale') ports.onRemoved(result);
     return null;
   }
 
-  function isHeldBackByCall(ports: DeviceRemovalPorts, what: string): boolean {
+  function isHeldBack(ports: DeviceRemovalPorts, what: string): boolean {
+    if (holds > 0) return true;
     if (!ports.inCall()) return false;
     console.log(`[device-removal] ${what} — waiting for the call to end`);
     stopWaitingForCall ??= ports.subscribeCall(() => {
@@ -170,6 +172,17 @@ export function createDeviceRemovalWatch({ serverTimeNow, setServiceErrorObserve
       };
     },
 
+    /**
+     * Until the function that it gives is called, nobody is signed out: whoever ends an identity on
+     * this phone does that, and also says who is next.
+     */
+    holdDeviceRemovalWatch(): () => void {
+      holds += 1;
+      return () => {
+        holds -= 1;
+      };
+    },
+
     /** Checks at once on coming to the front, then every minute. */
     setAppForeground(isForeground: boolean): void {
       if (!isForeground) {
@@ -190,5 +203,10 @@ export const sameBinding = (one: IdentityBinding, other: IdentityBinding | null)
   one.deviceId.toLowerCase() === other.deviceId.toLowerCase() &&
   one.gen === other.gen;
 
-export const { installDeviceRemovalWatch, requestDeviceCheck, setAppForeground, noteServiceError } =
-  createDeviceRemovalWatch({ serverTimeNow, setServiceErrorObserver });
+export const {
+  installDeviceRemovalWatch,
+  holdDeviceRemovalWatch,
+  requestDeviceCheck,
+  setAppForeground,
+  noteServiceError,
+} = createDeviceRemovalWatch({ serverTimeNow, setServiceErrorObserver });

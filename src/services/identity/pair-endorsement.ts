@@ -1,4 +1,4 @@
-import { type Did, didHex } from '@/lib/did';
+import { bodyOf, type Did, didHex } from '@/lib/did';
 import { logFailure } from '@/lib/errors';
 import { decodeJwtClaims } from '@/lib/jwt-payload';
 import type { syncWalletCreationChain } from '@/services/account/wallet-identity';
@@ -39,7 +39,7 @@ export function createPairEndorsement(ports: EndorsementPorts) {
     { did, didFor, identityFacts }: Endorsement,
   ): Promise<SealedPairGrant> {
     try {
-      if (didHex(didFor(salt)) !== didHex(did).toLowerCase()) {
+      if (didHex(didFor(salt)) !== bodyOf(did)) {
         throw new Error('重认证身份与当前 DID 不一致，拒绝扫码授权');
       }
       return sealAuthorization(ik, did, offer, await identityFacts(ik));

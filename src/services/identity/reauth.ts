@@ -1,4 +1,4 @@
-import { type Did, didHex } from '@/lib/did';
+import { bodyOf, type Did } from '@/lib/did';
 import type { OidcKind } from './account-seed';
 import {
   type Credential,
@@ -29,6 +29,6 @@ export const gateInputOf = ({
 
 /** One credential has one backup: that of the identity that was made with it last. */
 export const isBackupOf = (did: Did, credential: Credential, salt: string): boolean =>
-  didHex(credential.didFor(salt)).toLowerCase() === didHex(did).toLowerCase();
+  bodyOf(credential.didFor(salt)) === bodyOf(did);
 
 export const OTHER_ACCOUNT = '该登录方式当前对应另一个账号';

@@ -1,5 +1,6 @@
 import type { Did } from '@/lib/did';
 import { logFailure, messageOf } from '@/lib/errors';
+import { pause } from '@/lib/wait';
 import { type KeyPair, signPayload, wipeAccountIk } from '@/services/crypto';
 import { did16 } from '@/services/e2ee/device-signer';
 import type { releaseUsername } from '@/services/name/name-gateway';
@@ -124,5 +125,3 @@ export function createRevocation({ sleep = pause, ...ports }: RevocationPorts) {
       }),
   };
 }
-
-const pause = (ms: number) => new Promise<void>((resolve) => setTimeout(resolve, ms));

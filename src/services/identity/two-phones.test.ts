@@ -1,5 +1,5 @@
 import { AsyncLocalStorage } from 'node:async_hooks';
-import { afterAll, beforeAll, expect, test, vi } from 'vitest';
+import { afterAll, beforeAll, test, vi } from 'vitest';
 import { type Phone, startPhone } from '../../../localnet/app-phone';
 import { type LocalNetwork, startLocalNetwork } from '../../../localnet/network';
 
@@ -10,61 +10,114 @@ beforeAll(async () => {
 });
 afterAll(() => network.stop());
 
-interface Seat { left: number; pause(): void; paused: Promise<void>; go(): void; going: Promise<void>; n: number }
-const seats = new AsyncLocalStorage<Seat>();
-function seat(left: number): Seat {
-  const p = Promise.withResolvers<void>();
-  const g = Promise.withResolvers<void>();
-  return { left, pause: p.resolve, paused: p.promise, go: g.resolve, going: g.promise, n: 0 };
+interface Seat {
+  name: string;
+  grant?: (() => void) | undefined;
+  ended: boolean;
+  n: number;
+  wake(): void;
 }
+const seats = new AsyncLocalStorage<Seat>();
 async function border<T>(work: () => Promise<T>): Promise<T> {
   const s = seats.getStore();
   if (s) {
     s.n += 1;
-    if (s.left-- <= 0) { s.pause(); await s.going; }
+    await new Promise<void>((r) => {
+      s.grant = r;
+      s.wake();
+    });
+    const out = await work().catch((e) => {
+      s.wake();
+      throw e;
+    });
+    s.wake();
+    return out;
   }
   return work();
 }
 
 test('schedules', async () => {
   const three = await startPhone(network.config);
-  const four = await startPhone({ ...network.config, THRESHOLD_NODES: network.config.THRESHOLD_NODES.slice(1) });
+  const four = await startPhone({
+    ...network.config,
+    THRESHOLD_NODES: network.config.THRESHOLD_NODES.slice(1),
+  });
   const one = await startPhone(network.config, undefined, border);
   const two = await startPhone(network.config, undefined, border);
-  const bad: string[] = [];
   let k = 0;
-  const finish = (phone: Phone, c: Awaited<ReturnType<Phone['signIn']>>, s: Seat) =>
-    seats.run(s, () => phone.identity.registerWithZkProof(...c).then(({ did }) => did, (e: Error) => e.message));
-  const counts: Record<string, number> = {};
-  for (let i = 0; i < 60; i++) {
-    let ended = false;
-    for (let j = 0; j <= 60; j++) {
+  for (const most of [1, 2, 3, 4, 5, 6, 8]) {
+    const counts: Record<string, number> = {};
+    for (let trial = 0; trial < Number(process.env.TRIALS ?? 60); trial++) {
       const address = `two-${k++}@example.org`;
-      const [c1, c2] = [await one.signIn(address), await two.signIn(address)];
-      const [s1, s2] = [seat(i), seat(j)];
-      const a = finish(one, c1, s1);
-      await Promise.race([s1.paused, a]);
-      const b = finish(two, c2, s2);
-      const bEnded = await Promise.race([s2.paused, b.then(() => true)]);
-      s1.go();
-      const ra = await a;
-      s2.go();
-      const rb = await b;
-      const c = await three.signIn(address);
-      const found = await three.identity.recoverOidcSession(...c).then((f) => (f && f !== 'revoked' ? f.did : String(f)), (e: Error) => e.message);
-      const f2 = await four.identity.recoverOidcSession(...(await four.signIn(address))).then((f) => (f && f !== 'revoked' ? f.did : String(f)), (e: Error) => e.message);
-      if (f2 !== found) bad.push(`${i}/${j} NODES ${found} ${f2}`);
+      const creds = [await one.signIn(address), await two.signIn(address)] as const;
+      let wake = () => {};
+      const s = ['A', 'B'].map((name): Seat => ({ name, ended: false, n: 0, wake: () => wake() }));
+      const run = (phone: Phone, i: 0 | 1) =>
+        seats
+          .run(s[i]!, () =>
+            phone.identity.registerWithZkProof(...creds[i]).then(
+              ({ did }) => did,
+              (e: Error) => e.message,
+            ),
+          )
+          .finally(() => {
+            s[i]!.ended = true;
+            wake();
+          });
+      const offset = Math.floor(Math.random() * 30);
+      const a = run(one, 0);
+      const results: Promise<string>[] = [a];
+      let last = -1,
+        streak = 0,
+        log = '';
+      for (let step = 0; ; step++) {
+        if (step === offset || (s[0]!.ended && results.length === 1)) results.push(run(two, 1));
+        const alive = results.map((_, i) => i).filter((i) => !s[i]!.ended);
+        if (!alive.length && results.length === 2) break;
+        // wait till all alive pending
+        for (;;) {
+          const w = new Promise<void>((r) => {
+            wake = r;
+          });
+          if (alive.every((i) => s[i]!.ended || s[i]!.grant)) break;
+          await Promise.race([w, new Promise((r) => setTimeout(r, 2))]);
+        }
+        const ready = alive.filter((i) => s[i]!.grant);
+        if (!ready.length) continue;
+        let pick = ready[Math.floor(Math.random() * ready.length)]!;
+        if (pick === last && streak >= most && ready.length > 1) pick = 1 - pick;
+        streak = pick === last ? streak + 1 : 1;
+        last = pick;
+        log += pick;
+        const g = s[pick]!.grant!;
+        s[pick]!.grant = undefined;
+        g();
+      }
+      const [ra, rb] = (await Promise.all(results)) as [string, string];
+      const look = async (p: Phone) =>
+        p.identity.recoverOidcSession(...(await p.signIn(address))).then(
+          (f) => (f && f !== 'revoked' ? f.did : String(f)),
+          (e: Error) => e.message,
+        );
+      const found = await look(three);
+      const f2 = await look(four);
       const winners = [ra, rb].filter((r) => r.startsWith('did:'));
-      const kind = winners.length > 1 ? 'BOTH' : winners.length === 0 ? (found === 'null' || found === 'revoked' ? 'none' : `NONE but ${found}`) : winners[0] === found ? 'one' : `LOST ${found}`;
-      counts[kind.slice(0,40)] = (counts[kind.slice(0,40)] ?? 0) + 1;
-      if (/[A-Z]{4}/.test(kind)) bad.push(`${i}/${j} ${kind} ${found}`);
-      if (i === 0 && j === 0) console.error('effects', s1.n, s2.n);
-      if (bEnded) break;
-      ended = true;
+      const kind =
+        winners.length > 1
+          ? 'BOTH'
+          : winners.length === 0
+            ? found === 'null' || found === 'revoked'
+              ? 'none'
+              : found.startsWith('did:')
+                ? 'none but there'
+                : `NONE but ${found}`
+            : winners[0] === found && f2 === found
+              ? 'one'
+              : `LOST ${found} ${f2}`;
+      const key = kind.slice(0, 60).replace(/did:\S+/g, 'did');
+      counts[key] = (counts[key] ?? 0) + 1;
+      if (/[A-Z]{4}/.test(kind)) console.error(most, kind, log);
     }
-    const probe = seat(i);
-    void probe;
-    if (i > 30 || (!ended && i > 30)) break;
+    console.error(most, counts);
   }
-  console.error(counts, bad.slice(0, 400).join('\n'));
-}, 600_000);
+}, 900_000);

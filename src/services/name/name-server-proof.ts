@@ -1,14 +1,14 @@
-import { didHex } from '@/lib/did';
 import type { DeviceSession } from '@/services/e2ee/device-record';
 import { sign } from '@/services/e2ee/device-signer';
 import { hexToB64 } from '@/services/store/bytes';
+import { wireDid } from '@/services/store/wire-did';
 
 /** Ends a request to the name server, which writes its members in another way than stores. */
 export const nameServerProof = (session: DeviceSession, signed: Uint8Array) => ({
   sig_signer: sign(session, signed),
   grant: {
     signer_pub: hexToB64(session.grant.signerPub),
-    did: hexToB64(didHex(session.grant.did)),
+    did: wireDid(session.grant.did),
     sig_acct_ik: hexToB64(session.grant.sigAcctIK),
   },
 });

@@ -1,4 +1,5 @@
 import { hasCode } from '@/lib/errors';
+import { pause } from '@/lib/wait';
 import { newPaymentFlowId, paymentError, paymentTrace } from '@/services/http/payment-trace';
 import { ServiceError } from '@/services/http/service-error';
 import {
@@ -53,7 +54,7 @@ export function createPaymentPolling(ports: PaymentPollingPorts) {
     getRecentTransfers,
     serverTimeNow,
     monotonicNow = () => performance.now(),
-    sleep = (ms) => new Promise<void>((resolve) => setTimeout(resolve, ms)),
+    sleep = pause,
   } = ports;
 
   /** Gives the payment to register with. */

@@ -1,3 +1,4 @@
+import { messageOf } from '@/lib/errors';
 import { decodeMeetingId, encodeMeetingId } from '@/services/crypto';
 import { CallTerminal, InviteWindow } from '@/services/wire/gen/signal-v1-meeting';
 import { bytes, explicit, optional, recordCodec, text, uint } from '@/services/wire/record-codec';
@@ -266,7 +267,7 @@ function readSignal(messageType: number, payload: Uint8Array): CallSignalBody | 
     const text = `message_type=${messageType} 的载荷缺 meetingId 或长度不对${found}`;
     console.warn(`[call-signal] ${text},已丢弃`);
   } catch (error) {
-    const reason = error instanceof Error ? error.message : error;
+    const reason = messageOf(error);
     console.warn(`[call-signal] message_type=${messageType} 载荷解析失败(${reason}),已丢弃`);
   }
   return undefined;

@@ -47,6 +47,7 @@ export function createRelayRuntime(ports: RelayRuntimePorts) {
     onIncoming: ingress.onIncoming,
     runOfflineSync: pulls.run,
     pullPeer: pulls.pullPeer,
+    isSyncComplete: () => pulls.isComplete,
     syncMerged: () => pulls.syncMerged,
     clearOwedReceipts: sending.clearOwedReceipts,
     ingress: () => ingress,

@@ -1,7 +1,7 @@
 import { bytesToHex } from '@noble/hashes/utils.js';
 import { chatDeviceSession } from '@/core/message-deps';
 import { serverTimeNow } from '@/core/server-time';
-import { type DidHex, didHex } from '@/lib/did';
+import { bodyOf, type DidHex } from '@/lib/did';
 import { createSharedRuns } from '@/lib/shared-runs';
 import * as ratchetStore from '@/services/e2ee/ratchet-store';
 import { storeGetAccountIK } from '@/services/store/account-calls';
@@ -42,7 +42,7 @@ export async function defaultDecryptorDeps(): Promise<DecryptorDeps | null> {
     ...ratchetStore,
     hasPendingInit: async (peer, deviceHex) =>
       (await ratchetStore.loadPendingInit(peer, deviceHex)) !== null,
-    selfDidHex: didHex(session.did).toLowerCase(),
+    selfDidHex: bodyOf(session.did),
     ikPub: session.ikPub,
     get selfDevKeys() {
       return selfDevKeys;

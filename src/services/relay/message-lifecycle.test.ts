@@ -91,6 +91,7 @@ function setUp() {
     clearGroupState: vi.fn(),
     clearOwedReceipts: vi.fn(),
     runOfflineSync: vi.fn(async (_isCurrent: () => boolean) => 0),
+    isSyncComplete: vi.fn(() => true),
     onIncoming: vi.fn(nothing),
     pullPeer: vi.fn(nothing),
     pullGroup: vi.fn(nothing),
@@ -124,7 +125,7 @@ test('receives for whoever is signed in, and for nobody else', async () => {
   expect(getNetPhase()).toBe('connected');
   const payload = Uint8Array.of(1);
   deliver(payload);
-  expect(onIncoming).toHaveBeenCalledWith(payload, expect.any(Uint8Array));
+  expect(onIncoming).toHaveBeenCalledWith(payload, expect.any(Uint8Array), 'high');
   expect(rest.bindSenders).toHaveBeenCalledOnce();
   expect(rest.requestDeviceCheck).toHaveBeenCalledWith('relay-start');
   await start();
@@ -206,6 +207,24 @@ test('stored messages come while the relay is away, which is tried again', async
   await vi.advanceTimersByTimeAsync(200);
   expect(await isBack).toBe(true);
   expect(getNetPhase()).toBe('connected');
+});
+
+test('who could not be asked is asked again, less and less often', async () => {
+  const { lifecycle, start, runOfflineSync, isSyncComplete } = setUp();
+  isSyncComplete.mockReturnValue(false);
+  await start();
+  runOfflineSync.mockClear();
+  await vi.advanceTimersByTimeAsync(15_000 + 30_000 + 60_000);
+  expect(runOfflineSync).toHaveBeenCalledTimes(3);
+  isSyncComplete.mockReturnValue(true);
+  await vi.advanceTimersByTimeAsync(600_000);
+  expect(runOfflineSync).toHaveBeenCalledTimes(4);
+
+  isSyncComplete.mockReturnValue(false);
+  await lifecycle.syncOffline();
+  await lifecycle.stop();
+  await vi.advanceTimersByTimeAsync(600_000);
+  expect(runOfflineSync).toHaveBeenCalledTimes(5);
 });
 
 test('while subscriptions deliver nothing, the store is asked', async () => {

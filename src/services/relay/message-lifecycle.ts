@@ -1,5 +1,5 @@
 import { callTag, pushLog } from '@/diagnostics/push-diag-log';
-import { type Did, didHex } from '@/lib/did';
+import { bodyOf, type Did, didHex } from '@/lib/did';
 import { logFailure } from '@/lib/errors';
 import type { DeviceSession } from '@/services/e2ee/device-record';
 import { prewarmRelaySeed } from '@/services/store/relay-directory';
@@ -13,6 +13,7 @@ import {
   type RelayConnection,
   type RelayConnectionPorts,
 } from './lifecycle/relay-connection';
+import { createSyncRetry } from './lifecycle/sync-retry';
 import { createTargetedPulls, type TargetedPullPorts } from './lifecycle/targeted-pulls';
 import { noteNetStep } from './net-phase';
 import { resetReceiptDiagnostics } from './receipt-diagnostics';
@@ -57,6 +58,8 @@ export interface MessageLifecyclePorts
   clearGroupState(): void;
 
   runOfflineSync(isCurrent: () => boolean): Promise<number>;
+  /** Whether the last one could ask everybody. */
+  isSyncComplete(): boolean;
   clearOwedReceipts(): void;
   ingress(): Pick<RealtimeIngress, 'pushedCallInFlight' | 'deliveredWm'>;
   recovery(): Pick<InboundRecovery, 'rehandshakeAt' | 'escapeRounds' | 'rtFrontierFails'>;
@@ -87,7 +90,12 @@ export function createMessageLifecycle(ports: MessageLifecyclePorts) {
 
   const session = () => running?.session ?? null;
   const gate = createBlockListGate({ sameAccount });
-  const offlineSync = createOfflineSync(ports.runOfflineSync);
+  const syncRetry = createSyncRetry(() => syncOffline());
+  const offlineSync = createOfflineSync(async (isCurrent) => {
+    const merged = await ports.runOfflineSync(isCurrent);
+    if (isCurrent()) syncRetry.noteSync(ports.isSyncComplete());
+    return merged;
+  });
   const targeted = createTargetedPulls(ports, {
     session,
     sameAccount,
@@ -100,7 +108,7 @@ export function createMessageLifecycle(ports: MessageLifecyclePorts) {
     if (!own || !other) return !own && !other;
     // Whoever signs in has the chats at once, while messaging may still run for the one before.
     const owner = ports.ownerDid();
-    const hasChats = !owner || didHex(owner).toLowerCase() === didHex(own.did).toLowerCase();
+    const hasChats = !owner || bodyOf(owner) === bodyOf(own.did);
     return hasChats && own.did === other.did && own.deviceId === other.deviceId;
   }
 
@@ -194,6 +202,7 @@ export function createMessageLifecycle(ports: MessageLifecyclePorts) {
     pushLog('call', 'info', 'relay teardown', { ctx: { disconnect } });
     isStopping = true;
     const lastBatch = running?.deps.receiveBatches.close();
+    syncRetry.reset();
     offlineSync.reset();
     targeted.reset();
     resetReceiptDiagnostics();

@@ -1,4 +1,4 @@
-import { type Did, didHex } from '@/lib/did';
+import { bodyOf, type Did } from '@/lib/did';
 import { CodedError } from '@/lib/errors';
 import type { DeviceSession } from '@/services/e2ee/device-record';
 import { encodePrivacyLeave } from '@/services/groups/privacy/privacy-leave';
@@ -17,7 +17,7 @@ export function createOwnDeviceNotices({ session, sendPlaintext }: OwnDeviceNoti
   /** `owner` is whose data changed. By now somebody else may be signed in. */
   async function tell(owner: Did, notice: Uint8Array, messageType: number): Promise<void> {
     const own = session();
-    if (!own || didHex(own.did).toLowerCase() !== didHex(owner).toLowerCase()) {
+    if (!own || bodyOf(own.did) !== bodyOf(owner)) {
       throw new CodedError('ERR_ACCOUNT_SYNC_OWNER');
     }
     await sendPlaintext(own.did, notice, { messageType });

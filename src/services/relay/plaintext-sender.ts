@@ -1,6 +1,6 @@
 import { bytesToHex, hexToBytes } from '@noble/hashes/utils.js';
 import { serverTimeNow } from '@/core/server-time';
-import type { Did } from '@/lib/did';
+import { bodyOf, type Did } from '@/lib/did';
 import { messageOf } from '@/lib/errors';
 import { limitTime } from '@/lib/limit-time';
 import type { DeviceSession } from '@/services/e2ee/device-record';
@@ -13,7 +13,7 @@ import { noteMessagePublish, receiptDiagNow } from './receipt-diagnostics';
 import type { RelayTransport } from './relay-transport';
 import { sealForDevices } from './seal-for-devices';
 import { sendLockPriority } from './send-lock-priority';
-import { bodyOf, type FanoutTarget, fetchMissingKeys, findTargets } from './send-targets';
+import { type FanoutTarget, fetchMissingKeys, findTargets } from './send-targets';
 import { type CallTraces, isReceiptType, type MarkStage, startSendTrace } from './send-trace';
 import { advanceSendHlc, nextSeq } from './seq-hlc';
 import { withSessionLock } from './session-lock';
@@ -103,7 +103,6 @@ export function createPlaintextSender(ports: PlaintextSenderPorts) {
     console.log('[relay-service] send → peer=', peer, 'self=', own.did);
     const outgoing = { own, transport, peer, plaintext, options, mark };
 
-    if (!options.envelopeSink) transport.prepare?.();
     const about = { own, peer, messageType, mark };
     const { deviceHex } = options.envelopeSink ? options : {};
     const targets = await findTargets(about, deviceHex);

@@ -1,10 +1,11 @@
 import { chatKeyDiagnostic } from '@/core/message-deps';
-import { canonicalDid, type Did, didHex } from '@/lib/did';
+import { canonicalDid, type Did } from '@/lib/did';
 import { type PreKeyBundle, verifyPreKeyBundle } from '@/services/crypto';
 import { ServiceError } from '@/services/http/service-error';
-import { b64ToHex, hexToB64 } from '@/services/store/bytes';
+import { b64ToHex } from '@/services/store/bytes';
 import { postProto } from '@/services/store/post-proto';
 import { resolveStoreForDid } from '@/services/store/store-route';
+import { wireDid } from '@/services/store/wire-did';
 
 /** A device's published keys as the store gives them, in base64. What is empty is left out. */
 export interface StorePreKeyBundle {
@@ -27,7 +28,7 @@ export async function getPrekeyBundle(
   const reply = await postProto<{ accountIkPub: string; devices: StorePreKeyBundle[] }>(
     await resolveStoreForDid(did),
     '/v1/users/prekey-bundle',
-    { did: hexToB64(didHex(did)) },
+    { did: wireDid(did) },
   ).catch((error) => {
     throw withSubject(error, did);
   });

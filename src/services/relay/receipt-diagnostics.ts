@@ -5,21 +5,16 @@ import { type Did, didHex } from '@/lib/did';
 import { logFailure } from '@/lib/errors';
 import { messageRefHex } from '@/services/wire/message-ref';
 import { MSG_TYPE } from '@/services/wire/message-types';
-import type { HlcStamp } from './addresses';
+import type { RelayEnvelope } from './inbound/relay-envelope';
 import { receiptRef } from './receipt-trace';
 
 const MAX_NOTES = 128;
 const MAX_AGE_MS = 120_000;
 
-interface ReceivedMessage {
-  sender: Uint8Array;
-  receiver: Uint8Array;
-  deviceId: Uint8Array;
-  seq: number;
-  hlc: HlcStamp;
-  timestamp: number;
-  messageType: number;
-}
+type ReceivedMessage = Pick<
+  RelayEnvelope,
+  'sender' | 'receiver' | 'deviceId' | 'seq' | 'hlc' | 'timestamp' | 'messageType'
+>;
 
 interface ReceiptDiagnosticsPorts {
   /** The diagnostics log, which testers can send. */

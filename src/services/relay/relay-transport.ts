@@ -12,9 +12,6 @@ export interface RelayTransport {
 
   // A transport for a short errand needn't have the rest.
 
-  /** Something is about to be published. */
-  prepare?(): void;
-
   /** Tells at once and at every change whether subscriptions deliver. */
   onFilterHealth?(listener: (healthy: boolean) => void): () => void;
   /** Tells that subscriptions deliver again, so that what was missed can be fetched. */

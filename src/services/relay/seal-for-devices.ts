@@ -1,5 +1,6 @@
 import { hexToBytes } from '@noble/hashes/utils.js';
 import { chatKeyDiagnostic } from '@/core/message-deps';
+import { bodyOf } from '@/lib/did';
 import { CodedError } from '@/lib/errors';
 import type {
   PreKeyBundle,
@@ -18,7 +19,7 @@ import {
 import { MSG_TYPE } from '@/services/wire/message-types';
 import { targetAction } from './inbound/protocol-policy';
 import { devKeysFromSession } from './own-device-keys';
-import { bodyOf, type FanoutTarget } from './send-targets';
+import type { FanoutTarget } from './send-targets';
 import { isReceiptType, type MarkStage } from './send-trace';
 import { initiateSession, sealBytes } from './session-crypto';
 import type { WrapTarget } from './wire-bundle';

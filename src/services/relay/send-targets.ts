@@ -1,4 +1,4 @@
-import { type Did, type DidHex, didHex } from '@/lib/did';
+import { bodyOf, type Did, type DidHex } from '@/lib/did';
 import type { PreKeyBundle } from '@/services/crypto';
 import { readSession, SessionStoreUnavailable } from '@/services/e2ee/ratchet-store';
 import { b64ToHex } from '@/services/store/bytes';
@@ -33,8 +33,6 @@ interface Addressing {
   messageType: number | undefined;
   mark: MarkStage;
 }
-
-export const bodyOf = (did: Did): DidHex => didHex(did).toLowerCase();
 
 /** None when the peer has no device. The chosen one has to have a session, or all are meant. */
 export async function findTargets(

@@ -2,6 +2,7 @@ import { bytesToHex, hexToBytes } from '@noble/hashes/utils.js';
 import { serverTimeNow } from '@/core/server-time';
 import type { Did } from '@/lib/did';
 import { logFailure } from '@/lib/errors';
+import { pause } from '@/lib/wait';
 import type { DeviceSession } from '@/services/e2ee/device-record';
 import { MSG_TYPE } from '@/services/wire/message-types';
 import { encodeMyGroupsSyncNotice } from './account-sync';
@@ -90,5 +91,3 @@ export function createSideWires(ports: SideWiresPorts) {
     },
   };
 }
-
-const pause = (ms: number): Promise<void> => new Promise((resolve) => setTimeout(resolve, ms));

@@ -1,12 +1,12 @@
 import { bytesToHex } from '@noble/hashes/utils.js';
-import { type Did, didHex } from '@/lib/did';
+import { bodyOf, type Did } from '@/lib/did';
 
 /** Addresses in topics always begin with "0x". */
 export const TOPIC_ADDR_0X_PREFIX = true;
 
 const topicOf = (address: string): string => `/im/1/${address}/proto`;
 
-export const topicAddr = (did: Did): string => `0x${didHex(did).toLowerCase()}`;
+export const topicAddr = (did: Did): string => `0x${bodyOf(did)}`;
 
 /** Where an identity receives its 1:1 messages. */
 export const subscribeTopic = (did: Did): string => topicOf(topicAddr(did));

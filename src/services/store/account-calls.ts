@@ -1,9 +1,10 @@
-import { type Did, didHex } from '@/lib/did';
+import type { Did } from '@/lib/did';
 import { paymentError, paymentTrace } from '@/services/http/payment-trace';
-import { b64ToHex, hexToB64 } from './bytes';
+import { b64ToHex } from './bytes';
 import { forgetDevices } from './device-roster';
 import { type PaymentFlow, postProto } from './post-proto';
 import { resolveStoreForDid } from './store-route';
+import { wireDid } from './wire-did';
 
 export * from './backup-calls';
 export { type StoreDevice, storeListDevices, warmStoreDevices } from './device-roster';
@@ -87,8 +88,6 @@ export const storeReplaceOPK = (did: Did, body: object) =>
   ask<{ opkTotal: number }>(did, '/v1/users/prekeys/replace', body);
 
 export const storeRotateSPK = (did: Did, body: object) => ask(did, '/v1/users/signed-prekey', body);
-
-const wireDid = (did: Did): string => hexToB64(didHex(did));
 
 async function ask<Reply extends object>(
   did: Did,

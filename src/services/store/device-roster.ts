@@ -1,5 +1,5 @@
 import { serverTimeNow } from '@/core/server-time';
-import { type Did, type DidHex, didHex } from '@/lib/did';
+import { bodyOf, type Did, type DidHex } from '@/lib/did';
 import { messageOf } from '@/lib/errors';
 import { createSharedRuns } from '@/lib/shared-runs';
 import { hexToB64 } from './bytes';
@@ -50,13 +50,13 @@ export function createDeviceRoster({ readDevices, serverTimeNow }: DeviceRosterP
       did: Did,
       { maxStaleMs }: { maxStaleMs?: number } = {},
     ): Promise<StoreDevice[]> {
-      const body = keyOf(did);
+      const body = bodyOf(did);
       const known = maxStaleMs === undefined ? undefined : await warmed(body, maxStaleMs);
       return (known ?? (await read(body))).map((device) => ({ ...device }));
     },
 
     warmStoreDevices(did: Did): void {
-      const body = keyOf(did);
+      const body = bodyOf(did);
       const warmUp = { at: serverTimeNow(), run: read(body) };
       warmUps.set(body, warmUp);
       warmUp.run.catch((error) => {
@@ -67,13 +67,11 @@ export function createDeviceRoster({ readDevices, serverTimeNow }: DeviceRosterP
 
     /** For when the devices change: nobody new gets a list from before. */
     forgetDevices(did: Did): void {
-      reads.forget(keyOf(did));
-      warmUps.delete(keyOf(did));
+      reads.forget(bodyOf(did));
+      warmUps.delete(bodyOf(did));
     },
   };
 }
-
-const keyOf = (did: Did): DidHex => didHex(did).toLowerCase();
 
 export const { storeListDevices, warmStoreDevices, forgetDevices } = createDeviceRoster({
   async readDevices(did) {

@@ -1,6 +1,7 @@
 import { serverTimeNow } from '@/core/server-time';
-import { type Did, type DidHex, didHex } from '@/lib/did';
+import { bodyOf, type Did, type DidHex } from '@/lib/did';
 import { hasCode } from '@/lib/errors';
+import { inParallel } from '@/lib/in-parallel';
 import { createSnapshot } from '@/lib/snapshot';
 import {
   BATCH_PRESENCE_LIMIT,
@@ -123,12 +124,7 @@ export function createPeerPresence(ports: PeerPresencePorts) {
         }),
       );
 
-      // The workers share one iterator, so each takes the next that is left.
-      const left = unanswered.flat().values();
-      const work = async () => {
-        for (const did of left) await readOne(own, did).catch(() => {});
-      };
-      await Promise.all(Array.from({ length: concurrency }, work));
+      await inParallel(concurrency, unanswered.flat(), (did) => readOne(own, did).catch(() => {}));
 
       if (due.some(isFresh)) raiseVersion();
       return due.length;
@@ -147,8 +143,6 @@ export function createPeerPresence(ports: PeerPresencePorts) {
 /** In Chinese, for translation. */
 export const peerPresenceLabel = (coarse: CoarseSeen, visible: boolean): string =>
   visible ? (LABELS[coarse] ?? '') : '';
-
-const bodyOf = (did: Did): DidHex => didHex(did).toLowerCase();
 
 export const {
   setPresenceViewer,

@@ -1,5 +1,5 @@
 import { serverTimeNow } from '@/core/server-time';
-import { type Did, type DidHex, didHex } from '@/lib/did';
+import { bodyOf, type Did, type DidHex } from '@/lib/did';
 import { CodedError } from '@/lib/errors';
 import { primitives } from '@/platform/primitives';
 import type { ServiceError } from '@/services/http/service-error';
@@ -17,6 +17,7 @@ import {
   wireProof,
 } from './signed-request';
 import { resolveStoreForDid } from './store-route';
+import { wireDid } from './wire-did';
 
 export const BATCH_PRESENCE_LIMIT = 500;
 
@@ -67,7 +68,7 @@ export async function putPresence(
     '/v1/presence/put',
     {
       presence: {
-        subjectDid: hexToB64(didHex(session.did)),
+        subjectDid: wireDid(session.did),
         lastSeenTs: `${lastSeen}`,
         coarseSeen: wireName(coarseSeen),
       },
@@ -85,7 +86,7 @@ export async function getPresence(did: Did): Promise<PresenceView> {
   const view = await postSignedRead<WireView>('presence.get', store, '/v1/presence/get', () => {
     const now = serverTimeNow();
     return {
-      subjectDid: hexToB64(didHex(did)),
+      subjectDid: wireDid(did),
       ...wireProof(session, now, utf8('quenda:presence-get:v1'), subject, u64BE(now)),
     };
   });
@@ -97,7 +98,7 @@ export async function batchGetPresence(
   baseUrl: string,
   dids: readonly Did[],
 ): Promise<Map<DidHex, PresenceView>> {
-  const bodies = [...new Set(dids.filter(Boolean).map((did) => didHex(did).toLowerCase()))];
+  const bodies = [...new Set(dids.filter(Boolean).map(bodyOf))];
   if (bodies.length === 0) return new Map();
   if (bodies.length > BATCH_PRESENCE_LIMIT) throw new CodedError('ERR_BATCH_TOO_LARGE');
 

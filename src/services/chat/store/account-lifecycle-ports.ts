@@ -1,6 +1,6 @@
 import type { MessageState } from '@/core/message-state';
 import { markHydrateSub, timedHydrate } from '@/diagnostics/cold-start';
-import { type Did, didHex } from '@/lib/did';
+import { bodyOf, type Did } from '@/lib/did';
 import { clearGroupNotesInMemory, resumePendingGroupNotes } from '@/services/account/group-notes';
 import { clearRemarkPdk } from '@/services/account/remark-key';
 import {
@@ -137,7 +137,7 @@ export function accountLifecycleDeps(
     deleteAccountDb: (did) => deleteAccountDb(did),
     removeAvatarFiles: async (did) => {
       const files = await import('@/services/avatar/avatar-files');
-      await files.removeAvatarAccountFiles(didHex(did).toLowerCase());
+      await files.removeAvatarAccountFiles(bodyOf(did));
     },
     wallet: { syncCreationChain: syncWalletCreationChain, remember: rememberWalletCreationChain },
     telemetry: { timed: timedHydrate, markHydrateSub },

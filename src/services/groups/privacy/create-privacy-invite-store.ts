@@ -1,5 +1,5 @@
 import { hexToBytes } from '@noble/hashes/utils.js';
-import { type Did, didHex } from '@/lib/did';
+import { bodyOf, type Did, didHex } from '@/lib/did';
 import { createKeyedQueue } from '@/lib/keyed-queue';
 import { parseSecretJson } from '@/lib/secret-json';
 import { anonVerifyCanonical } from '@/services/crypto/social-crypto';
@@ -103,7 +103,7 @@ export const createPrivacyInviteVersionCleanup =
     remove(`priv-invitever.${didHex(did)}.${groupId}`);
 
 function keyOf(did: Did, groupId: string): string {
-  const owner = didHex(did).toLowerCase();
+  const owner = bodyOf(did);
   const group = groupId.toLowerCase();
   if (![owner, group].every((id) => /^[0-9a-f]{32}$/.test(id))) {
     throw failure('invalid account or group');

@@ -1,5 +1,5 @@
 import { type Did, type DidHex, didHex } from '@/lib/did';
-import { logFailure } from '@/lib/errors';
+import { logFailure, nothingIfDamaged } from '@/lib/errors';
 import { createQueue } from '@/lib/queue';
 
 interface VisibleFromPorts {
@@ -74,8 +74,3 @@ export function createGroupVisibleFrom({ kvGet, kvSet }: VisibleFromPorts) {
 const READ_FAILED = '[group-visible-from] 读起点表失败(按无起点处理):';
 
 const keyOf = (owner: DidHex): string => `group-visible-from.v1.${owner}`;
-
-function nothingIfDamaged(error: unknown): null {
-  if (error instanceof SyntaxError) return null;
-  throw error;
-}

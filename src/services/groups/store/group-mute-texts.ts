@@ -1,5 +1,6 @@
 import { serverTimeNow } from '@/core/server-time';
 import { t } from '@/i18n/i18n';
+import { formatBubbleTime } from '@/lib/time-format';
 import { canSpeak, isMuteActive, isPermanent, type Mutes } from './group-mute-rules';
 
 // Texts without a time in them are translated where they are shown.
@@ -19,7 +20,7 @@ export const MUTE_DURATIONS = [
 /** When a mute ends, seen from today. */
 export function muteDeadline(until: number, now = serverTimeNow()): string {
   const end = new Date(until);
-  const hm = `${end.getHours()}:${String(end.getMinutes()).padStart(2, '0')}`;
+  const hm = formatBubbleTime(until);
   const days = Math.floor((until - new Date(now).setHours(0, 0, 0, 0)) / DAY_MS);
   if (days <= 0) return t('今天 {hm}', { hm });
   if (days === 1) return t('明天 {hm}', { hm });

@@ -4,18 +4,16 @@ import { type Did, didHex } from '@/lib/did';
 import { logFailure } from '@/lib/errors';
 import type { DeviceSession } from '@/services/e2ee/device-record';
 import { loadPeerSeq } from '@/services/e2ee/ratchet-store';
-import { isAnyCallMessageType } from '@/services/relay/call-signal';
 import { type DecryptorDeps, warmPeerAccountIks } from '@/services/relay/decryptor';
 import { hasWrapForDevice } from '@/services/relay/wire-bundle';
 import { did16 } from '@/services/store/signed-request';
-import { MSG_TYPE } from '@/services/wire/message-types';
 import { createCatchUp } from './catch-up';
 import type { PendingInboundItem } from './create-pending-inbound-dao';
 import { heldMessages } from './inbound-gate';
 import { mergeMessages } from './merge-messages';
 import { createOwedMessages, type OwedMessagesPorts, seqsOf } from './owed-messages';
 import { decodeRow, retryPendingFor } from './pending-retry';
-import { isCountable } from './protocol-policy';
+import { isCountable, isQuiet } from './protocol-policy';
 import {
   type PeerDeviceAddress,
   peerDeviceAddress,
@@ -27,9 +25,6 @@ import { createSessionReset, type SessionResetPorts } from './session-reset';
 /** Live messages in a row, or tries of stored ones, after which a session counts as broken. */
 const LIVE_FAILURES = 2;
 const STORED_TRIES = 3;
-
-/** They say nothing of a conversation's session, or come again anyway. */
-const QUIET: readonly number[] = [MSG_TYPE.DELIVERED, MSG_TYPE.READ, MSG_TYPE.GROUP_READ];
 
 export interface InboundRecoveryPorts extends OwedMessagesPorts, SessionResetPorts {
   deps(): DecryptorDeps | null;
@@ -80,9 +75,7 @@ export function createInboundRecovery(ports: InboundRecoveryPorts) {
     const session = current();
     const { sender, deviceId, seq, messageType, plaintext, failReason = null } = message;
     const [peer, deviceHex] = [bytesToHex(sender), bytesToHex(deviceId)];
-    const isTelling =
-      !plaintext && !QUIET.includes(messageType) && !isAnyCallMessageType(messageType);
-    if (!session || !isTelling || peer === bytesToHex(ownDid)) return;
+    if (!session || plaintext || isQuiet(messageType) || peer === bytesToHex(ownDid)) return;
     if (!hasWrapForDevice(message.bundle, session.deviceId)) return;
     if (isPassing({ plaintext: null, reason: failReason })) return catchUp(`did:zq:${peer}`);
     if (!isCountable(failReason)) return;

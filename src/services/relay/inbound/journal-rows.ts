@@ -1,5 +1,5 @@
 import { bytesToHex } from '@noble/hashes/utils.js';
-import { type DidHex, didHex } from '@/lib/did';
+import { bodyOf, type DidHex } from '@/lib/did';
 import { messageOf } from '@/lib/errors';
 import type { DeviceSession } from '@/services/e2ee/device-record';
 import { loadSessionGen } from '@/services/e2ee/ratchet-store';
@@ -29,7 +29,7 @@ export function isWorthKeeping(message: RelayEnvelope, { deviceId }: DeviceSessi
   });
 }
 
-export const ownHexOf = ({ did }: DeviceSession): DidHex => didHex(did).toLowerCase();
+export const ownHexOf = ({ did }: DeviceSession): DidHex => bodyOf(did);
 
 export const rowOf = (message: RelayEnvelope, ownHex: DidHex) => ({
   id: journalIdOf(message),

@@ -56,10 +56,12 @@ async function retry(
   if (!journal || rows.length === 0) return none;
 
   const currentGen = await loadSessionGen(sender, deviceHex);
-  const held = await rowsToTry(rows, currentGen, sender, deviceHex);
+  const formerCutoff = (await loadPeerSeq(sender, deviceHex)) ?? -1;
+  const archive = await loadArchive(sender, deviceHex).catch(() => ({ entries: [] }));
+  const gens = [-1, currentGen, ...archive.entries.map(({ gen }) => gen)];
+  const held = rows.filter((row) => isWorthATry(row, gens, formerCutoff)).flatMap(decodeRow);
   if (held.length === 0) return none;
 
-  const formerCutoff = (await loadPeerSeq(sender, deviceHex)) ?? -1;
   const decryptor = await prepareDecryptor(
     deps,
     held.map(({ envelope }) => envelope),
@@ -102,18 +104,14 @@ async function retry(
   };
 }
 
-/** Those whose time has come and whose session is still there, if it ever came to that. */
-async function rowsToTry(
-  rows: readonly PendingInboundItem[],
-  currentGen: number,
-  sender: DidHex,
-  deviceHex: string,
-): Promise<{ row: PendingInboundItem; envelope: RelayEnvelope }[]> {
-  const now = serverTimeNow();
-  const archive = await loadArchive(sender, deviceHex).catch(() => ({ entries: [] }));
-  const gens = new Set([-1, currentGen, ...archive.entries.map(({ gen }) => gen)]);
-  const isOpen = ({ gen, reason }: PendingInboundItem) => gens.has(gen) || !isCountable(reason);
-  return rows.filter((row) => isOpen(row) && retryDue(row, now)).flatMap(decodeRow);
+/**
+ * Whether its time has come, and its session is still there if it ever came to that. Once a newer
+ * message has opened, one more try decides, and people needn't wait for it.
+ */
+function isWorthATry(row: PendingInboundItem, gens: readonly number[], cutoff: number): boolean {
+  const isCounted = isCountable(row.reason);
+  const isDecisive = isCounted && row.seq <= cutoff;
+  return (gens.includes(row.gen) || !isCounted) && (isDecisive || retryDue(row, serverTimeNow()));
 }
 
 /** Nothing for a row that can't be read. It stays until its time is over. */

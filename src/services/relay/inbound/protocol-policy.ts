@@ -1,3 +1,4 @@
+import { isAnyCallMessageType } from '@/services/relay/call-signal';
 import { MSG_TYPE } from '@/services/wire/message-types';
 
 /** Tries after which a message is lost whose one-time prekey is gone. */
@@ -38,6 +39,12 @@ const TYPES_WITHOUT_ROW: ReadonlySet<number> = new Set([
   MSG_TYPE.PRIVACY_KEY_UPDATE,
   MSG_TYPE.ACCOUNT_SYNC,
 ]);
+
+const RECEIPTS: readonly number[] = [MSG_TYPE.DELIVERED, MSG_TYPE.READ, MSG_TYPE.GROUP_READ];
+
+/** Receipts and calls say nothing of a conversation's session, or come again anyway. */
+export const isQuiet = (messageType: number): boolean =>
+  RECEIPTS.includes(messageType) || isAnyCallMessageType(messageType);
 
 /** How to reach a device when sending. Receipts open no session of their own accord. */
 export function targetAction(

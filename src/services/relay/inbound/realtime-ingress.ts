@@ -1,5 +1,5 @@
 import { bytesToHex } from '@noble/hashes/utils.js';
-import { type Did, type DidHex, didHex } from '@/lib/did';
+import { bodyOf, type Did, type DidHex } from '@/lib/did';
 import { logFailure } from '@/lib/errors';
 import type { ReceiptMark } from '@/services/chat/codecs/payloads';
 import type { DeviceSession } from '@/services/e2ee/device-record';
@@ -142,7 +142,7 @@ export function createRealtimeIngress(ports: RealtimeIngressPorts) {
   /** Tells the senders that their messages are here, as far as they don't know yet. */
   function fireDelivered(messages: readonly RelayEnvelope[]): void {
     const session = ports.session();
-    const ownHex = session ? didHex(session.did).toLowerCase() : '';
+    const ownHex = session ? bodyOf(session.did) : '';
     const targets = selectDeliveredReceiptTargets(messages, ownHex, ports.allowsIncomingMsg);
     for (const { peerDid, deviceHex, seq } of targets) {
       const sender = `${peerDid}|${deviceHex}`;

@@ -303,11 +303,15 @@ test("when the receiver's session comes from an old copy, both begin a new one",
   const { length } = ben.publish.mock.calls;
   await ben.hear(...(await writeAll('1', '2')));
   await expect.poll(() => ben.publish.mock.calls.length).toBe(length + 1);
-  expect((await ben.pending()).map(({ reason }) => reason)).toEqual(['crypto', 'crypto']);
+  await ben.pull(ann.did);
+  expect(await ben.pending()).toEqual(Array(2).fill({ reason: 'crypto', tries: 1 }));
 
   await ann.hear(ben.lastPublished());
   await ben.hear(...(await writeAll('3')));
   expect(await seen()).toEqual(['before', 'before', '3']);
+  expect(ben.unreadable.size).toBe(0);
+  await ben.pull(ann.did);
+  expect(ben.unreadable.size).toBe(2);
 });
 
 test("when the sender's session comes from an old copy, its messages don't pass for repeats", async () => {

@@ -1,6 +1,6 @@
 import { bytesToHex } from '@noble/hashes/utils.js';
 import { countSync, lockTimer, noteTimeline, timed } from '@/diagnostics/sync-timing';
-import { type Did, didHex } from '@/lib/did';
+import { bodyOf, type Did } from '@/lib/did';
 import { hlcEncode10, sessionAddr } from '@/services/relay/addresses';
 import { type DecryptorDeps, warmPeerAccountIks } from '@/services/relay/decryptor';
 import { noteReceiptArrival } from '@/services/relay/receipt-diagnostics';
@@ -66,7 +66,7 @@ const SAME_AGAIN = { nextCursor: undefined, reachedEnd: false };
 export async function pullSession(options: PullOptions): Promise<PullResult> {
   const { selfDid, peerDid, deviceId, deps, priority } = options;
   const ownDid = did16(selfDid);
-  const peer = didHex(peerDid).toLowerCase();
+  const peer = bodyOf(peerDid);
   const mark = receiptTrace('pull', { peer: peer.slice(0, 12) });
   const reply = await fetchPage(options, mark);
   const envelopes = (reply.messages ?? []).map((message): RelayEnvelope => parsePulled(message));

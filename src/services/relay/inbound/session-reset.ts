@@ -1,5 +1,5 @@
 import { serverTimeNow } from '@/core/server-time';
-import { type DidHex, didHex } from '@/lib/did';
+import { bodyOf, type DidHex } from '@/lib/did';
 import { logFailure, messageOf } from '@/lib/errors';
 import { encodeReceipt } from '@/services/chat/codecs/payloads';
 import type { DeviceSession } from '@/services/e2ee/device-record';
@@ -34,7 +34,7 @@ export function createSessionReset(ports: SessionResetPorts & OwedPort) {
   /** Sends an empty receipt, which begins a session where there is none. The peer sees nothing of it. */
   async function rehandshake(peer: DidHex, deviceHex: string, round = 1): Promise<void> {
     const session = current();
-    const ownHex = session && didHex(session.did).toLowerCase();
+    const ownHex = session && bodyOf(session.did);
     if (!ownHex || peer === ownHex) return;
     const { state } = await readSession(peer, deviceHex);
     if (!rehandshakeNow(state, ownHex < peer, round)) return;

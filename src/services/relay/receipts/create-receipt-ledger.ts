@@ -1,4 +1,4 @@
-import { canonicalDid, type Did, type DidHex, didHex } from '@/lib/did';
+import { bodyOf, canonicalDid, type Did, type DidHex, didHex } from '@/lib/did';
 import { logFailure } from '@/lib/errors';
 import { createKeyedQueue } from '@/lib/keyed-queue';
 import type { ReceiptExclusions } from '@/services/chat/codecs/payloads';
@@ -59,7 +59,7 @@ export function createReceiptLedger({ open }: ReceiptLedgerPorts) {
     const opened = open();
     if (!opened) throw new Error('account library not open: receipt exclusions unavailable');
     const { account, store } = opened;
-    const peerHex = didHex(peer).toLowerCase();
+    const peerHex = bodyOf(peer);
     const key = `${account}|${peerHex}`;
     return inTurn(key, async () => {
       const states = known.get(key) ?? (await store.loadExclusionStates(peerHex));

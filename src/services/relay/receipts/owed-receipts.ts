@@ -1,4 +1,4 @@
-import { type Did, didHex } from '@/lib/did';
+import { bodyOf, type Did } from '@/lib/did';
 import type { ReceiptMark } from '@/services/chat/codecs/payloads';
 import type { ReceiptKind } from './receipt-exclusion-dao';
 
@@ -110,4 +110,4 @@ function covers(sent: readonly ReceiptMark[], { marks }: Entry): boolean {
   return Array.from(marks).every(([deviceHex, seq]) => (upTo.get(deviceHex) ?? -1) >= seq);
 }
 
-const keyOf = (peer: Did, kind: ReceiptKind): string => `${didHex(peer).toLowerCase()}|${kind}`;
+const keyOf = (peer: Did, kind: ReceiptKind): string => `${bodyOf(peer)}|${kind}`;

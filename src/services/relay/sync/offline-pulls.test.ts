@@ -66,7 +66,8 @@ function setUp() {
   const switchAccount = () => {
     isCurrent = false;
   };
-  return { ...ports, ...createOfflinePulls(ports), session, settled, pulled, switchAccount };
+  const pulls = createOfflinePulls(ports);
+  return { ...ports, ...pulls, pulls, session, settled, pulled, switchAccount };
 }
 
 test('everybody is pulled once, strangers too, then what the own devices lack', async () => {
@@ -84,13 +85,16 @@ test('everybody is pulled once, strangers too, then what the own devices lack', 
 });
 
 test('one who fails holds up nobody', async () => {
-  const { run, pulled, listStrangers, pullGroups, completed } = setUp();
+  const { pulls, run, pulled, listStrangers, pullGroups, completed } = setUp();
   listStrangers.mockRejectedValueOnce(new Error('offline'));
   pullGroups.mockRejectedValueOnce(new Error('offline'));
   vi.mocked(receiveOnce).mockRejectedValueOnce(new Error('offline'));
   expect(await run(() => true)).toBe(0);
   expect(pulled()).toEqual([BEN, DID]);
   expect(completed).toHaveBeenCalledOnce();
+  expect(pulls.isComplete).toBe(false);
+  await run(() => true);
+  expect(pulls.isComplete).toBe(true);
 });
 
 test('nothing is pulled before it is known who is blocked', async () => {

@@ -1,6 +1,6 @@
 import { beginSyncTiming, noteTimeline, reportSyncTiming, timed } from '@/core/message-core';
 import { serverTimeNow } from '@/core/server-time';
-import { type Did, type DidHex, didHex } from '@/lib/did';
+import { bodyOf, type Did, type DidHex } from '@/lib/did';
 import { logFailure } from '@/lib/errors';
 import type { DeviceSession } from '@/services/e2ee/device-record';
 import { did16 } from '@/services/e2ee/device-signer';
@@ -30,11 +30,17 @@ export type OfflinePulls = ReturnType<typeof createOfflinePulls>;
 export function createOfflinePulls(ports: OfflinePullsPorts) {
   const gapPulls = new WeakMap<DecryptorDeps, OfflineSync>();
   let syncMerged = 0;
+  let isComplete = true;
   const peerPorts: PeerPullPorts = {
     ...ports,
     noteMerged(count) {
       syncMerged += count;
     },
+  };
+
+  const noteMissed = (text: string, details?: object) => (error: unknown) => {
+    isComplete = false;
+    logFailure(text, details)(error);
   };
 
   /** Pulls everybody and all groups. Gives the number of messages, or -1 when it came to nothing. */
@@ -51,11 +57,12 @@ export function createOfflinePulls(ports: OfflinePullsPorts) {
     const startedAt = serverTimeNow();
     const peers = knownPeers(session);
     syncMerged = 0;
+    isComplete = true;
     beginSyncTiming();
     try {
       await Promise.all([
         timed('phasePeers', () => pullPeers(peers, session, isCurrent)),
-        pullAllGroups(session).catch(logFailure('[relay-service] 群同步失败:')),
+        pullAllGroups(session).catch(noteMissed('[relay-service] 群同步失败:')),
       ]);
     } finally {
       if (isCurrent()) {
@@ -93,12 +100,12 @@ export function createOfflinePulls(ports: OfflinePullsPorts) {
       if (!ports.sameAccount(session)) return;
       const peer = `did:zq:${body}`;
       noteTimeline('peerStart');
-      await pullPeer(peer, ownDid).catch(logFailure('[relay-service] 拉取失败 peer=', { peer }));
+      await pullPeer(peer, ownDid).catch(noteMissed('[relay-service] 拉取失败 peer=', { peer }));
       noteTimeline('peerEnd');
     };
     const pullStrangers = async () => {
       const listed = await timed('strangers', ports.listStrangers).catch(
-        logFailure('[relay-service] ListStrangers 失败:'),
+        noteMissed('[relay-service] ListStrangers 失败:'),
       );
       if (!ports.sameAccount(session)) return;
       const isNew = (body: DidHex) => body !== bodyOf(session.did) && !peers.has(body);
@@ -154,11 +161,14 @@ export function createOfflinePulls(ports: OfflinePullsPorts) {
     run,
     pullPeer,
     pullSelfSyncGap,
+    /** Whether the last full sync could ask everybody. */
+    get isComplete(): boolean {
+      return isComplete;
+    },
+
     /** How many messages have come since the last full sync began. */
     get syncMerged(): number {
       return syncMerged;
     },
   };
 }
-
-const bodyOf = (did: Did): DidHex => didHex(did).toLowerCase();

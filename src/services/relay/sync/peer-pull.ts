@@ -4,10 +4,10 @@ import { timed, timedSync } from '@/core/message-core';
 import type { Did } from '@/lib/did';
 import { limitTime } from '@/lib/limit-time';
 import type { DeviceSession } from '@/services/e2ee/device-record';
-import { isAnyCallMessageType } from '@/services/relay/call-signal';
 import type { DecryptorDeps } from '@/services/relay/decryptor';
 import type { ReceiveSource } from '@/services/relay/inbound/inbound-journal';
 import { mergeMessages } from '@/services/relay/inbound/merge-messages';
+import { isQuiet } from '@/services/relay/inbound/protocol-policy';
 import type { JournalMessages } from '@/services/relay/inbound/receive-batch';
 import {
   type PeerDeviceAddress,
@@ -15,7 +15,6 @@ import {
   senderAddress,
 } from '@/services/relay/inbound/relay-envelope';
 import { hasWrapForDevice } from '@/services/relay/wire-bundle';
-import { MSG_TYPE } from '@/services/wire/message-types';
 import { receiveOnce } from './receive-once';
 
 /** In one go; the rest comes with the next sync. */
@@ -23,8 +22,6 @@ const MAX_PAGES = 100;
 
 /** A call that can't wait for the messages before it is handed on within the session lock. */
 const CALL_MS = 1000;
-
-const QUIET: readonly number[] = [MSG_TYPE.DELIVERED, MSG_TYPE.READ, MSG_TYPE.GROUP_READ];
 
 export interface PeerPullPorts {
   session(): DeviceSession | null;
@@ -127,7 +124,7 @@ function noteOpened(
   ownDeviceHex: string,
 ): void {
   const { messageType, sender, deviceId, bundle, plaintext } = message;
-  if (QUIET.includes(messageType) || isAnyCallMessageType(messageType)) return;
+  if (isQuiet(messageType)) return;
   const isOwn = equals(sender, ownDid);
   if (plaintext && !isOwn) ports.recovered(senderAddress(message));
   console.log(

@@ -2,13 +2,13 @@ import { timed, timedSync } from '@/core/message-core';
 import { chatDeviceSession } from '@/core/message-deps';
 import { serverTimeNow } from '@/core/server-time';
 import { type Did, didHex } from '@/lib/did';
-import { b64ToHex, hexToB64 } from '@/services/store/bytes';
 import { did16, postSignedRead, u64BE, utf8, wireProof } from '@/services/store/signed-request';
 import {
   invalidateSwarmCache,
   resolveStoreForDid,
   withRouteSelfHeal,
 } from '@/services/store/store-route';
+import { didFrom, wireDid } from '@/services/store/wire-did';
 
 /** Who has written to this identity without being a contact. */
 export async function listStrangers(): Promise<Did[]> {
@@ -20,7 +20,7 @@ export async function listStrangers(): Promise<Did[]> {
     timedSync('strangersSign', () => {
       const now = serverTimeNow();
       const signed = [utf8('quenda:relations-stranger:v1'), did16(did), u64BE(now)];
-      return { did: hexToB64(didHex(did)), ...wireProof(session, now, ...signed) };
+      return { did: wireDid(did), ...wireProof(session, now, ...signed) };
     });
 
   const { strangerList = [] } = await withRouteSelfHeal(
@@ -36,5 +36,5 @@ export async function listStrangers(): Promise<Did[]> {
         ),
       ),
   );
-  return strangerList.map((body) => `did:zq:${b64ToHex(body)}`);
+  return strangerList.map((body) => didFrom(body));
 }

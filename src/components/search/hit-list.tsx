@@ -1,0 +1,42 @@
+import type { ReactElement } from 'react';
+import { FlatList, StyleSheet, View } from 'react-native';
+import { useT } from '@/i18n/i18n';
+import { hitListTitle } from '@/lib/search/hit-labels';
+import type { MessageSearchHit } from '@/services/chat/chat-records';
+import { S } from '@/theme/tokens';
+import { SearchCardRow, SearchGroupTitle } from './search-rows';
+
+interface Props {
+  hits: MessageSearchHit[];
+  /** Of the conversation. */
+  name: string;
+  renderHit: (hit: MessageSearchHit) => ReactElement;
+}
+
+/** The hits of one conversation, on a card below their number. */
+export function HitList({ hits, name, renderHit }: Props) {
+  const t = useT();
+  return (
+    <FlatList
+      data={hits}
+      keyExtractor={({ id }) => id}
+      keyboardShouldPersistTaps="handled"
+      ListHeaderComponent={
+        <View style={styles.title}>
+          <SearchGroupTitle>{hitListTitle(t, name, hits.length)}</SearchGroupTitle>
+        </View>
+      }
+      renderItem={({ item, index }) => (
+        <SearchCardRow isFirst={index === 0} isLast={index === hits.length - 1}>
+          {renderHit(item)}
+        </SearchCardRow>
+      )}
+      contentContainerStyle={styles.list}
+    />
+  );
+}
+
+const styles = StyleSheet.create({
+  list: { paddingBottom: S.xl, paddingTop: S.sm },
+  title: { paddingBottom: S.sm },
+});

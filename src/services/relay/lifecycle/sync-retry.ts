@@ -1,0 +1,37 @@
+import { logFailure } from '@/lib/errors';
+import { wait } from '@/lib/wait';
+import { RETRY_BASE_MS, RETRY_MAX_MS } from '@/services/relay/inbound/protocol-policy';
+
+/**
+ * Syncs again when a sync could not ask everybody. What came while nobody listened is only in the
+ * stores, and nothing else may ask for it for a long time.
+ */
+export function createSyncRetry(sync: () => Promise<unknown>) {
+  let failures = 0;
+  let next = new AbortController();
+
+  function reset(): void {
+    failures = 0;
+    next.abort();
+  }
+
+  async function syncLater(): Promise<void> {
+    next.abort();
+    next = new AbortController();
+    const { signal } = next;
+    await wait(Math.min(RETRY_BASE_MS * 2 ** failures, RETRY_MAX_MS), signal);
+    if (signal.aborted) return;
+    failures += 1;
+    await sync();
+  }
+
+  return {
+    reset,
+
+    /** For every sync that has ended. */
+    noteSync(isComplete: boolean): void {
+      if (isComplete) reset();
+      else syncLater().catch(logFailure('[relay-service] 补拉失败:'));
+    },
+  };
+}
