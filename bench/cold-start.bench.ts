@@ -32,7 +32,8 @@ await publish();
 
 async function start(page: Page): Promise<void> {
   await page.goto(address, { waitUntil: 'commit' });
-  await page.getByText('Ben').first().waitFor();
+  // Looks at each frame, where a locator may take half a second to look again.
+  await page.waitForFunction(() => document.getElementById('root')?.textContent?.includes('Ben'));
 }
 
 await compare('the start with 500 conversations and 50,000 messages, against one of each', {

@@ -58,8 +58,11 @@ test('two people find each other and talk, whatever happens to their phones', as
   await ben.page.context().setOffline(true);
   await send(ben, 'I am on the train');
   await ben.seeMark('发送中');
+  await ben.press('返回');
+  await ben.see('网络连接失败');
   await ben.page.context().setOffline(false);
   await ada.see('I am on the train');
+  await ben.press('I am on the train');
 
   await ada.write('输入消息', 'Then I will');
   await ada.press('返回');

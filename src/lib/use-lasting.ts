@@ -1,7 +1,6 @@
 import { useLayoutEffect, useRef, useState } from 'react';
 
-// biome-ignore lint/suspicious/noExplicitAny: Parameters stand where only `any` fits them all.
-type Handlers = Record<string, (...args: any[]) => unknown>;
+type Handlers = Record<string, (...args: never[]) => unknown>;
 
 /** The same functions for good, which always call the latest ones: long lists stay as they are. */
 export function useLasting<T extends Handlers>(handlers: T): T {
@@ -13,7 +12,7 @@ export function useLasting<T extends Handlers>(handlers: T): T {
     Object.fromEntries(
       Object.keys(handlers).map((name) => [
         name,
-        (...args: unknown[]) => latest.current[name]?.(...args),
+        (...args: never[]) => latest.current[name]?.(...args),
       ]),
     ),
   );

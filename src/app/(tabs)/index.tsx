@@ -124,7 +124,7 @@ function ConversationList({ rows, bottom }: { rows: Conversation[]; bottom: numb
         keyExtractor={({ id }) => id}
         renderItem={({ item }) => <Row c={item} ctl={control} />}
         getItemLayout={rowLayout}
-        initialNumToRender={12}
+        initialNumToRender={10}
         maxToRenderPerBatch={5}
         windowSize={5}
         scrollEnabled={!isSwiping && !pullDragging}

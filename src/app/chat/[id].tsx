@@ -45,9 +45,11 @@ export default function ConversationScreen() {
   const conversation = useConversation(id);
   const isLoaded = useChatsLoaded();
   const t = useT();
+  // What is written before that lives in memory only, and would be lost with the app.
+  if (!isLoaded) return null;
+  if (!conversation) return <ScreenMessage>{t('会话不存在')}</ScreenMessage>;
   // The address can change in place: what was written to one person must not go to the next.
-  if (conversation) return <ConversationPage key={id} conversation={conversation} />;
-  return isLoaded ? <ScreenMessage>{t('会话不存在')}</ScreenMessage> : null;
+  return <ConversationPage key={id} conversation={conversation} />;
 }
 
 function ConversationPage({ conversation }: { conversation: Conversation }) {

@@ -8,6 +8,7 @@ import { SQLCIPHER_FORMAT, unlockWith } from './unlock';
 
 const FOLDER = 'databases';
 const OTHER_TAB_WAIT_MS = 3000;
+const LOOK_MS = 4 * 60_000;
 /** The database, its write-ahead log and its journal. */
 const FILES_PER_DATABASE = 3;
 /** Without shared memory the log needs exclusive mode before the first read. Temporary files would not be encrypted. */
@@ -22,7 +23,14 @@ async function loadEngine() {
   const files = await AccessHandlePoolVFS.create(FOLDER, module);
   sqlite.vfs_register(files, true);
   module.ccall('sqlite3mc_vfs_create', 'int', ['string', 'int'], [FOLDER, 1]);
+  await keepFiles();
   return { sqlite, files };
+}
+
+/** In private windows, Chromium loses the files of a site that hasn't named any for ten minutes. */
+async function keepFiles(): Promise<void> {
+  const folder = await (await navigator.storage.getDirectory()).getDirectoryHandle(FOLDER);
+  setInterval(() => void folder.keys().next(), LOOK_MS);
 }
 
 type Engine = Awaited<ReturnType<typeof loadEngine>>;

@@ -4,7 +4,13 @@ import { encodeBody } from '@/state/db/body-codec';
 import type { AccountDb } from '@/state/db/create-account-db';
 import type { ChatMessage, Conversation, MessageOrder, MessageRowId } from './chat-records';
 import { cmpMessage, orderOf } from './message-order';
-import { changingColumnsOf, MESSAGE_COLUMNS, type MessageRow, messageOfRow } from './message-row';
+import {
+  changingColumnsOf,
+  MESSAGE_COLUMNS,
+  type MessageRow,
+  messageOfRow,
+  messageRowOf,
+} from './message-row';
 import { createMessageSearch } from './message-search';
 
 export { decodeBody, encodeBody } from '@/state/db/body-codec';
@@ -24,15 +30,15 @@ const ORDER_KEY = [
 ];
 const NEWEST_FIRST = ORDER_KEY.map((part) => `${part} DESC`).join(', ');
 
-const CONVERSATION_COLUMNS =
-  'id, kind, peer_did, group_id, title_cache, unread, muted, last_read_ts';
+/** Conversations whose pages are read at once. */
+const BATCH = 100;
 
-const MESSAGE_AS_JSON = `json_object(${MESSAGE_COLUMNS.map((name) => `'${name}', ${name}`)})`;
-
-/** All in one text: to read so many messages column by column takes ten times as long. */
-const NEWEST_PAGE = `SELECT json_group_array(${MESSAGE_AS_JSON})
-  FROM (SELECT ${MESSAGE_COLUMNS} FROM message WHERE conv_id = conversation.id
-        ORDER BY ${NEWEST_FIRST} LIMIT ${PAGE + 1})`;
+/** A text for each: to read so many messages column by column takes ten times as long. */
+const NEWEST_PAGES = `SELECT (
+    SELECT json_group_array(json_array(${MESSAGE_COLUMNS}))
+    FROM (SELECT ${MESSAGE_COLUMNS} FROM message WHERE conv_id = wanted.value
+          ORDER BY ${NEWEST_FIRST} LIMIT ${PAGE + 1})
+  ) AS page FROM json_each(?) AS wanted`;
 
 interface ConversationRow {
   id: string;
@@ -68,26 +74,28 @@ export function createChatDao(ports: ChatDaoPorts) {
 }
 
 function createConversationTable({ dbWrite }: ChatDaoPorts) {
+  const conversationRows = (db: AccountDb) =>
+    db.getAllAsync<ConversationRow>(
+      `SELECT id, kind, peer_did, group_id, title_cache, unread, muted, last_read_ts
+       FROM conversation ORDER BY last_ts DESC`,
+    );
+
   return {
-    /** Each with its newest page. The app's start waits for it, however many there are. */
+    /** Each with its newest page. The app's start waits for it. */
     loadChats: (db: AccountDb): Promise<Conversation[]> =>
       dbWrite(async () => {
         await ensurePageIndex(db);
-        const rows = await db.getAllAsync<ConversationRow & { page: string }>(
-          `SELECT ${CONVERSATION_COLUMNS}, (${NEWEST_PAGE}) AS page
-           FROM conversation ORDER BY last_ts DESC`,
+        const rows = await conversationRows(db);
+        const batches = Array.from({ length: Math.ceil(rows.length / BATCH) }, (_, batch) =>
+          rows.slice(batch * BATCH, (batch + 1) * BATCH),
         );
-        return rows.map((row) => ({ ...conversationOf(row), ...pageOf(JSON.parse(row.page)) }));
+        // Asked for all at once: the database reads the next one while this one is unpacked.
+        return (await Promise.all(batches.map((batch) => withPages(db, batch)))).flat();
       }),
 
     /** Without their messages, which is quicker. */
     loadConversationShells: (db: AccountDb): Promise<Conversation[]> =>
-      dbWrite(async () => {
-        const rows = await db.getAllAsync<ConversationRow>(
-          `SELECT ${CONVERSATION_COLUMNS} FROM conversation ORDER BY last_ts DESC`,
-        );
-        return rows.map(conversationOf);
-      }),
+      dbWrite(async () => (await conversationRows(db)).map(conversationOf)),
 
     /** `muted` is only written by `setConversationMutedRow`. */
     upsertConversation: (
@@ -259,6 +267,15 @@ const ensurePageIndex = (db: AccountDb): Promise<void> =>
   db.execAsync(
     `CREATE INDEX IF NOT EXISTS idx_msg_conv_order ON message (conv_id, ${ORDER_KEY.join(', ')})`,
   );
+
+async function withPages(db: AccountDb, rows: ConversationRow[]): Promise<Conversation[]> {
+  const ids = JSON.stringify(rows.map(({ id }) => id));
+  const pages = await db.getAllAsync<{ page: string }>(NEWEST_PAGES, [ids]);
+  return rows.map((row, place) => ({
+    ...conversationOf(row),
+    ...pageOf(JSON.parse(pages[place]?.page ?? '[]').map(messageRowOf)),
+  }));
+}
 
 async function readOlderPage(
   db: AccountDb,

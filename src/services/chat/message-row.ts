@@ -51,6 +51,12 @@ export const MESSAGE_COLUMNS: readonly (keyof MessageRow)[] = [
   'pseudonym',
 ];
 
+export function messageRowOf(values: readonly unknown[]): MessageRow {
+  const row: Record<string, unknown> = {};
+  for (const [place, name] of MESSAGE_COLUMNS.entries()) row[name] = values[place];
+  return row as unknown as MessageRow;
+}
+
 /** What changes with the message, by column. */
 export const changingColumnsOf = (message: ChatMessage) =>
   ({

@@ -12,7 +12,7 @@ afterAll(() => network.stop());
 
 interface Seat {
   name: string;
-  grant?: (() => void) | undefined;
+  grants: (() => void)[];
   ended: boolean;
   n: number;
   wake(): void;
@@ -51,7 +51,7 @@ test('schedules', async () => {
       const address = `two-${k++}@example.org`;
       const creds = [await one.signIn(address), await two.signIn(address)] as const;
       let wake = () => {};
-      const s = ['A', 'B'].map((name): Seat => ({ name, ended: false, n: 0, wake: () => wake() }));
+      const s = ['A', 'B'].map((name): Seat => ({ name, grants: [], ended: false, n: 0, wake: () => wake() }));
       const run = (phone: Phone, i: 0 | 1) =>
         seats
           .run(s[i]!, () =>
@@ -71,7 +71,7 @@ test('schedules', async () => {
         streak = 0,
         log = '';
       for (let step = 0; ; step++) {
-        if (step === offset || (s[0]!.ended && results.length === 1)) results.push(run(two, 1));
+        if ((step === offset && results.length === 1) || (s[0]!.ended && results.length === 1)) results.push(run(two, 1));
         const alive = results.map((_, i) => i).filter((i) => !s[i]!.ended);
         if (!alive.length && results.length === 2) break;
         // wait till all alive pending
@@ -79,19 +79,17 @@ test('schedules', async () => {
           const w = new Promise<void>((r) => {
             wake = r;
           });
-          if (alive.every((i) => s[i]!.ended || s[i]!.grant)) break;
+          if (alive.every((i) => s[i]!.ended || s[i]!.grants.length)) break;
           await Promise.race([w, new Promise((r) => setTimeout(r, 2))]);
         }
-        const ready = alive.filter((i) => s[i]!.grant);
+        const ready = alive.filter((i) => s[i]!.grants.length);
         if (!ready.length) continue;
         let pick = ready[Math.floor(Math.random() * ready.length)]!;
         if (pick === last && streak >= most && ready.length > 1) pick = 1 - pick;
         streak = pick === last ? streak + 1 : 1;
         last = pick;
         log += pick;
-        const g = s[pick]!.grant!;
-        s[pick]!.grant = undefined;
-        g();
+        s[pick]!.grants.shift()!();
       }
       const [ra, rb] = (await Promise.all(results)) as [string, string];
       const look = async (p: Phone) =>

@@ -1,8 +1,11 @@
 import { markColdStart } from '@/diagnostics/cold-start';
 import { createSnapshot } from '@/lib/snapshot';
 
-/** Finding the own store, connecting to the relay, and the first fresh list of blocked people. */
-export type NetStep = 'store' | 'waku' | 'blocks';
+/**
+ * Whether the phone has a network, finding the own store, connecting to the relay, and the first fresh
+ * list of blocked people.
+ */
+export type NetStep = 'phone' | 'store' | 'waku' | 'blocks';
 type NetStepState = 'pending' | 'ok' | 'fail';
 
 interface NetPhasePorts {
@@ -10,6 +13,7 @@ interface NetPhasePorts {
 }
 
 const PENDING: Readonly<Record<NetStep, NetStepState>> = {
+  phone: 'ok',
   store: 'pending',
   waku: 'pending',
   blocks: 'pending',
@@ -32,7 +36,7 @@ export function createNetPhase({ markColdStart }: NetPhasePorts) {
     },
 
     /** For the next identity. */
-    resetNetPhase: (): void => steps.set(PENDING),
+    resetNetPhase: (): void => steps.set({ ...PENDING, phone: steps.get().phone }),
   };
 }
 

@@ -1,5 +1,6 @@
 import { useEffect } from 'react';
 import { appState } from '@/platform/app-state';
+import { watchNetwork } from '@/platform/network';
 import { wakuTransport } from '@/platform/waku';
 import { refreshContactsFromStore } from '@/services/contacts/contacts-sync';
 import * as devices from '@/services/e2ee/device-session';
@@ -7,6 +8,7 @@ import { startErrorUpload } from '@/services/errlog/error-upload';
 import { restoreSocialFromStore } from '@/services/groups/restore/social-restore';
 import { presence } from '@/services/presence/presence';
 import { messageRuntime } from '@/services/relay/message-runtime';
+import { noteNetStep } from '@/services/relay/net-phase';
 import { relayService } from '@/services/relay/relay-service';
 import { resolveStoreForDid } from '@/services/store/store-route';
 import * as chats from '@/state/chats';
@@ -58,7 +60,13 @@ export function startMobileRuntime(): () => void {
   relayService.setMeetingDirectHandler(async () => {});
   startNetDiag();
   startErrorUpload();
-  return runtime.startMobileRuntime();
+  const ends = [
+    runtime.startMobileRuntime(),
+    watchNetwork(({ isConnected }) => noteNetStep('phone', isConnected === false ? 'fail' : 'ok')),
+  ];
+  return () => {
+    for (const end of ends) end();
+  };
 }
 
 export function useMobileRuntime(isHydrated: boolean): void {
