@@ -9,7 +9,8 @@ test('keeps texts of any kind by keys of any kind', async () => {
   expect(await keyValue.getItem('ui.lang.v1')).toBe('"fr"');
   expect(await keyValue.getItem('a/b:c %2F')).toBe('今天 🙂\n');
   expect(await keyValue.getItem('empty')).toBe('');
-  expect((await keyValue.keys()).sort()).toEqual(Object.keys(texts).sort());
+  // In the browser, other tests may have left theirs.
+  expect(await keyValue.keys()).toEqual(expect.arrayContaining(Object.keys(texts)));
 });
 
 test('forgets what is removed, and takes a missing key as removed', async () => {

@@ -22,11 +22,15 @@ export function createChatAccessors({ messages, lent, isConvVisible }: ChatAcces
 
     totalUnread: (): number =>
       totalUnreadOf(
-        messages.snapshot().map((conversation) => ({
-          messages: conversation.messages,
-          readWatermark: conversation.lastReadTs ?? 0,
-          countsTowardTotal: isConvVisible(messages.conversationSessionId(conversation.id) ?? ''),
-        })),
+        messages
+          .snapshot()
+          // Asked for at every change, and most conversations have been read.
+          .filter(({ unread }) => unread > 0)
+          .map(({ id, messages: received, lastReadTs = 0 }) => ({
+            messages: received,
+            readWatermark: lastReadTs,
+            countsTowardTotal: isConvVisible(messages.conversationSessionId(id) ?? ''),
+          })),
       ),
 
     /** To the whole group; without the relay service only here. */
