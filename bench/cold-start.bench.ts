@@ -25,8 +25,8 @@ async function openPhoneWith(people: number, messages: number): Promise<Page> {
   return page;
 }
 
-// An empty list shows nothing that one could wait for.
-const few = await openPhoneWith(1, 1);
+// They fill the screen, so both have the same to draw.
+const few = await openPhoneWith(10, 10);
 const many = await openPhoneWith(500, 50_000);
 await publish();
 
@@ -36,7 +36,7 @@ async function start(page: Page): Promise<void> {
   await page.waitForFunction(() => document.getElementById('root')?.textContent?.includes('Ben'));
 }
 
-await compare('the start with 500 conversations and 50,000 messages, against one of each', {
+await compare('the start with 500 conversations and 50,000 messages, against 10 of each', {
   rounds: 20,
   prepare: () => Promise.all([few, many].map((page) => page.goto('about:blank'))),
   work: () => start(many),

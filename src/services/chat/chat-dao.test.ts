@@ -50,6 +50,18 @@ async function withChat(...messages: ChatMessage[]) {
 const ref = { ck: 'key', nonce: 'nonce', sha256: 'ab', size: 5 };
 const video = { ref, mime: 'video/mp4', w: 1, h: 1 };
 
+test('each of many conversations comes with its own messages', async () => {
+  const db = await openDb();
+  const ids = Array.from({ length: 101 }, (_, index) => `c${index}`);
+  for (const id of ids) {
+    await upsertConversation(db, chat(id), 1);
+    await upsertMessage(db, id, text(`in ${id}`, 1));
+  }
+  const chats = await loadChats(db);
+  expect(chats.map(({ id }) => id).sort()).toEqual(ids.sort());
+  for (const { id, messages } of chats) expect(messages).toEqual([text(`in ${id}`, 1)]);
+});
+
 test('every member of a message comes back', async () => {
   const full = text('a1:7', 5, {
     ...{ order: { l: 4, c: 1, dev: 'a1', seq: 7 }, senderDid: BEN, senderSignPub: 'ab' },

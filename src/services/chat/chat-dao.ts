@@ -33,12 +33,12 @@ const NEWEST_FIRST = ORDER_KEY.map((part) => `${part} DESC`).join(', ');
 /** Conversations whose pages are read at once. */
 const BATCH = 100;
 
-/** A text for each: to read so many messages column by column takes ten times as long. */
+/** A text for each: reading so many messages column by column takes several times as long. */
 const NEWEST_PAGES = `SELECT (
     SELECT json_group_array(json_array(${MESSAGE_COLUMNS}))
     FROM (SELECT ${MESSAGE_COLUMNS} FROM message WHERE conv_id = wanted.value
           ORDER BY ${NEWEST_FIRST} LIMIT ${PAGE + 1})
-  ) AS page FROM json_each(?) AS wanted`;
+  ) AS page FROM json_each(?) AS wanted ORDER BY wanted.key`;
 
 interface ConversationRow {
   id: string;

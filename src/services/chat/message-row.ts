@@ -51,6 +51,7 @@ export const MESSAGE_COLUMNS: readonly (keyof MessageRow)[] = [
   'pseudonym',
 ];
 
+/** From the values of `MESSAGE_COLUMNS`. */
 export function messageRowOf(values: readonly unknown[]): MessageRow {
   const row: Record<string, unknown> = {};
   for (const [place, name] of MESSAGE_COLUMNS.entries()) row[name] = values[place];
