@@ -14,6 +14,12 @@ export const EXTRA_ENTRIES: Partial<Record<LocaleCode, Catalog>> = {
     已读: 'Read',
     '添加 {name}为联系人': 'Add {name} to your contacts',
     未查询到支付记录: 'No payment found',
+    '门限备份失败（①分片→门限），注册已中止可重试：':
+      'Your recovery key could not be saved, so no identity was created. Please try again. Reason: ',
+    '加密备份写入 store 失败（②enc_blob→store），注册已中止可重试：':
+      'Your encrypted backup could not be saved, so no identity was created. Please try again. Reason: ',
+    '未配置门限网络或缺钱包签名，无法完成可恢复注册': "Sign-up isn't available right now",
+    'prover 未返回 account_seed（钱包）': "Sign-up isn't available right now",
     下载离线翻译语言包: 'Download offline language pack',
     '连接的地址与注册地址不一致,请用注册时的钱包地址':
       'This is not the wallet address that you signed up with',

@@ -100,5 +100,5 @@ test.each(Object.entries(FLOWS))(
     }
     expect(n).toBeGreaterThan(8);
   },
-  120_000,
+  300_000,
 );

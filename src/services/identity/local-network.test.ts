@@ -91,6 +91,32 @@ test('a registration counts although its answer is lost', async () => {
   expect(await phone.devices.loadDeviceSession()).toMatchObject({ did });
 });
 
+test('a registration counts although the nodes go away once they have their shares', async () => {
+  const phone = await startPhone(network.config);
+  const credential = await phone.signIn('away@example.org');
+  const ask = fetch;
+  vi.stubGlobal('fetch', async (url: string, request: RequestInit) => {
+    if (url.endsWith('/v2/recover')) throw new TypeError('connection lost');
+    return ask(url, request);
+  });
+  const { did } = await phone.identity.registerWithZkProof(...credential);
+  expect(await recover('away@example.org')).toMatchObject({ did });
+});
+
+test('a registration counts although the connection ends right after it', async () => {
+  const phone = await startPhone(network.config);
+  const credential = await phone.signIn('offline@example.org');
+  const ask = fetch;
+  let isRegistered = false;
+  vi.stubGlobal('fetch', async (url: string, request: RequestInit) => {
+    if (isRegistered) throw new TypeError('connection lost');
+    isRegistered = url.endsWith('/v1/did/register');
+    return ask(url, request);
+  });
+  const { did } = await phone.identity.registerWithZkProof(...credential);
+  expect(await phone.devices.loadDeviceSession()).toMatchObject({ did });
+});
+
 test('a token that expires before the proof makes no identity', async () => {
   const phone = await startPhone(network.config);
   const credential = await phone.signIn('late@example.org');
@@ -179,6 +205,22 @@ test('a wallet makes an identity, and signs for nobody else', async () => {
   const { address } = aWallet();
   const mixedUp = identity.registerWalletWithProof({ ...wallet, address, salt });
   await expect(mixedUp).rejects.toThrow('该登录方式当前对应另一个账号');
+});
+
+test('a wallet that was free at the sign-in leaves alone what another phone has made since', async () => {
+  const late = await startPhone(network.config);
+  const { identity } = await startPhone(network.config);
+  const wallet = aWallet();
+  expect(await late.identity.recoverWalletSession(wallet)).toBeNull();
+  const { did } = await identity.registerWalletWithProof({ ...wallet, salt: '1' });
+
+  wallet.signed.length = 0;
+  for (const salt of ['2', '3']) {
+    const refused = late.identity.registerWalletWithProof({ ...wallet, salt });
+    await expect(refused).rejects.toMatchObject({ code: 'ERR_OTHER_ACCOUNT' });
+    expect(wallet.signed.splice(0)).toHaveLength(2);
+  }
+  expect(await identity.recoverWalletSession(wallet)).toMatchObject({ did });
 });
 
 function aWallet() {

@@ -1,4 +1,5 @@
 import { bodyOf, type Did } from '@/lib/did';
+import { CodedError } from '@/lib/errors';
 import type { OidcKind } from './account-seed';
 import {
   type Credential,
@@ -31,4 +32,5 @@ export const gateInputOf = ({
 export const isBackupOf = (did: Did, credential: Credential, salt: string): boolean =>
   bodyOf(credential.didFor(salt)) === bodyOf(did);
 
-export const OTHER_ACCOUNT = '该登录方式当前对应另一个账号';
+export const otherAccount = ({ t }: { t(text: string): string }) =>
+  new CodedError('ERR_OTHER_ACCOUNT', t('该登录方式当前对应另一个账号'));

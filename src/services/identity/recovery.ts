@@ -19,7 +19,7 @@ import {
 } from './credential';
 import type { createDeviceEnrollment } from './device-enrollment';
 import type { putPasswordHint } from './password-hint';
-import { OTHER_ACCOUNT } from './reauth';
+import { otherAccount } from './reauth';
 import type { BackupGating } from './store-gating';
 import type * as Threshold from './threshold-client';
 import type { resolveThresholdNodes } from './threshold-discovery';
@@ -57,6 +57,10 @@ type RecoveryPorts = GatePorts &
 export function createRecovery(ports: RecoveryPorts) {
   /** Of the last sign-in that found no identity. */
   let free: { index: string; gate: OpenGate } | undefined;
+
+  function forgetReadGate(index: string): void {
+    if (free?.index === index) free = undefined;
+  }
 
   class NeedPasswordError extends Error {
     override name = 'NeedPasswordError';
@@ -112,11 +116,12 @@ export function createRecovery(ports: RecoveryPorts) {
           const { gating } = await credential.openGate('write');
           // So may the next one, as long as a wallet's owner thinks it over.
           const left = await ports.storeGetBackup(request);
-          if (left?.encBlob !== backup.encBlob) throw new Error(ports.t(OTHER_ACCOUNT));
-          await cleanupRevokedResidue(credential.index, gating);
+          if (left && left.encBlob !== backup.encBlob) throw otherAccount(ports);
+          if (left) await cleanupRevokedResidue(credential.index, gating);
         }
         return 'revoked';
       }
+      forgetReadGate(credential.index);
       const session = await recoverDevice(ik, did);
       await ports.cacheRemarkPdk(ik, did).catch(logFailure('[zklogin] 账号数据密钥缓存失败:'));
       return { did, session };
@@ -153,6 +158,9 @@ export function createRecovery(ports: RecoveryPorts) {
     /** For another look at a credential that has just turned out to be free. */
     readGateOf: (index: string): OpenGate | undefined =>
       free?.index === index ? free.gate : undefined,
+
+    /** For when the credential has an identity: the gate would give away its account key. */
+    forgetReadGate,
 
     /** Gives the account key, for what only it may do. */
     recoverOidcIdentity: async (

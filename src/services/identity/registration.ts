@@ -22,7 +22,7 @@ import {
 import type { createDeviceEnrollment } from './device-enrollment';
 import { type BackupPorts, makeRecoverable } from './make-recoverable';
 import type { ProverResult, prove, WalletProverResult } from './prover-client';
-import { OTHER_ACCOUNT } from './reauth';
+import { otherAccount } from './reauth';
 import { buildRegisterBody, type FeePayment } from './register-body';
 import { registerDIDIdempotent } from './register-did';
 import { type PaymentFlow, traceOf } from './registration-trace';
@@ -54,6 +54,7 @@ type RegistrationPorts = GatePorts &
   Pick<typeof Devices, 'saveDeviceSession'> &
   Pick<ReturnType<typeof createDeviceEnrollment>, 'buildFirstDevice'> & {
     prove: typeof prove;
+    forgetReadGate(index: string): void;
     cacheRemarkPdk(accountIk: KeyPair, did: Did): Promise<void>;
   };
 
@@ -84,7 +85,7 @@ export function createRegistration(ports: RegistrationPorts) {
     if (!accountSeed) throw new Error(`prover 未返回 account_seed${flow ? '（钱包）' : ''}`);
     const did = didFromAccountSeed(BigInt(accountSeed));
     // A wallet may have signed with another account, whose identity this backup wouldn't lead to.
-    if (did !== credential.didFor(salt)) throw new Error(OTHER_ACCOUNT);
+    if (did !== credential.didFor(salt)) throw otherAccount(ports);
 
     trace('register.phase', { phase: 'device-bundle' });
     const accountIk = generateAccountIk();
@@ -100,6 +101,7 @@ export function createRegistration(ports: RegistrationPorts) {
       trace('register.submit', { did, ...traceable(payment) });
       await registerDIDIdempotent(ports, did, body, toHex(accountIk.publicKey), flow);
       await expectRecoverable();
+      ports.forgetReadGate(credential.index);
 
       trace('register.phase', { phase: 'session-save' });
       await ports.saveDeviceSession(session, { strict: true });

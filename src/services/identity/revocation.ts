@@ -13,7 +13,7 @@ import {
   credentialOf,
   gateInputOf,
   isBackupOf,
-  OTHER_ACCOUNT,
+  otherAccount,
   type ReauthCredential,
 } from './reauth';
 import { type createRecovery, NO_HINT, type RecoveredKey } from './recovery';
@@ -93,7 +93,7 @@ export function createRevocation({ sleep = pause, ...ports }: RevocationPorts) {
     revokeDid: (reauth: ReauthCredential, did: Did, password = ''): Promise<void> =>
       withAccountKey(reauth, password, async ({ ik, salt, gating, index }) => {
         if (!isBackupOf(did, credentialOf(reauth, ports), salt)) {
-          if ((await ports.storeGetAccountIK(did)).valid) throw new Error(ports.t(OTHER_ACCOUNT));
+          if ((await ports.storeGetAccountIK(did)).valid) throw otherAccount(ports);
           console.log(
             '[revoke] 备份属于同一凭证的另一个账号,本账号早已注销 → 不动 store,只做本机收尾',
           );
@@ -119,7 +119,7 @@ export function createRevocation({ sleep = pause, ...ports }: RevocationPorts) {
     ): Promise<void> =>
       withAccountKey(reauth, password, async ({ ik, salt }) => {
         if (!isBackupOf(did, credentialOf(reauth, ports), salt)) {
-          throw new Error(ports.t(OTHER_ACCOUNT));
+          throw otherAccount(ports);
         }
         await ports.revokeDeviceWithIk(ik, did, signerPub);
       }),

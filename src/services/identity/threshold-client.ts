@@ -157,6 +157,10 @@ export const recoverSharesWeb3 = (request: Recovery & { gate: Web3Gate; eph: Key
 export const recoverSharesOidc = (request: Recovery & { gate: OidcGate; eph: KeyPair }) =>
   recoverSecret(request, { oidc: request.gate });
 
+/** What one node keeps, if anything. */
+export const readShare = ({ baseUrl }: ThresholdNode, gate: OidcGate | Web3Gate, eph: KeyPair) =>
+  fetchShare(baseUrl, 'id_token' in gate ? { oidc: gate } : { web3: gate }, eph);
+
 export async function backupWeb3({ signer, ...posting }: Posting & { signer: WalletSigner }) {
   const { gate } = await buildWeb3Gate(signer, 'write');
   await postSharesWeb3({ ...posting, gate });

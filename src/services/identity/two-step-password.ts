@@ -12,7 +12,7 @@ import type * as Store from '@/services/store/account-calls';
 import { hexToB64, hexToBytes, toHex } from '@/services/store/bytes';
 import { type Credential, type GatePorts, recoverWrapKey, type ShareReadPorts } from './credential';
 import type { getPasswordHint, putPasswordHint } from './password-hint';
-import { credentialOf, isBackupOf, OTHER_ACCOUNT, type ReauthCredential } from './reauth';
+import { credentialOf, isBackupOf, otherAccount, type ReauthCredential } from './reauth';
 import { type createRecovery, isPasswordRequired, NO_HINT, openRecovered } from './recovery';
 import type { ThresholdNode } from './threshold-client';
 import type { resolveThresholdNodes } from './threshold-discovery';
@@ -86,7 +86,7 @@ export function createTwoStepPassword(ports: TwoStepPorts) {
 
       const { ik, salt } = open(wrapKey, backup, oldPassword);
       try {
-        if (!isBackupOf(did, credential, salt)) throw new Error(ports.t(OTHER_ACCOUNT));
+        if (!isBackupOf(did, credential, salt)) throw otherAccount(ports);
         const writeGating = await ports.buildStoreWriteGating(reauth, gating);
         const sealed = sealBackup(ik, salt, deriveContentKey(wrapKey, newPassword ?? ''));
         const blobs = { encBlob: hexToB64(sealed.encBlob), encSalt: hexToB64(sealed.encSalt) };
