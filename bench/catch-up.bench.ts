@@ -7,6 +7,8 @@ import { deliverText, pause, startPhones, textOf } from './phones.ts';
 
 const PEOPLE = 20;
 const TEXTS = 500;
+const WARM_UP = 300;
+const IDLE_TEXTS = 40;
 const HOUR_MS = 3_600_000;
 
 await ready;
@@ -23,11 +25,8 @@ const { did16 } = await import('@/services/store/signed-request');
 const { deleteAccountDb, openAccountDb } = await import('@/state/db/account-db');
 
 const [ann, ben] = [await phones.join('ann'), await phones.join('ben')];
-const idle: number[] = [];
-for (let text = 0; text < 20; text++) {
-  idle.push(await timed(() => deliverText(ann, ben)));
-  await pause(100);
-}
+// Ann and the servers are as warm at the first measured text as at the last.
+for (let text = 0; text < WARM_UP; text++) await deliverText(ann, ben);
 
 const benDevice = await ben.phone.deviceSession();
 if (!benDevice) throw new Error('Ben is not signed in');
@@ -41,25 +40,26 @@ await compare('10,000 stored texts of 20 people, against opening and storing one
   async work() {
     await ben.phone.start();
     let isDone = false;
-    const fresh = writeUntil(() => isDone);
+    const fresh = pause(1000).then(() => timeTexts(busy, () => isDone));
     await Promise.all(people.map(({ did }) => ben.phone.received(did, textOf(TEXTS - 1))));
     isDone = true;
     await fresh;
   },
   yardstick: openAndStore,
 });
+// Only now, as the catch-up has warmed Ben's code: a cold phone would flatter it.
+const idle: number[] = [];
+await timeTexts(idle, () => idle.length === IDLE_TEXTS);
 report('a new text meanwhile, against one for an idle phone', {
-  atMost: 5,
+  atMost: 2,
   workTimes: busy,
   yardstickTimes: idle,
 });
 await phones.stop();
 
-/** Somebody writes while Ben catches up. */
-async function writeUntil(isDone: () => boolean): Promise<void> {
-  await pause(1000);
+async function timeTexts(times: number[], isDone: () => boolean): Promise<void> {
   while (!isDone()) {
-    busy.push(await timed(() => deliverText(ann, ben)));
+    times.push(await timed(() => deliverText(ann, ben)));
     await pause(100);
   }
 }

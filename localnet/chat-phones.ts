@@ -108,6 +108,7 @@ async function startChatPhone(session: DeviceSession, { network, modules, turnOn
     isPersistReady: () => true,
     beginMergeBatch() {},
     endMergeBatch() {},
+    flushMergeBatch() {},
   };
   const { send } = modules.createPlaintextSender({
     ...common,
@@ -254,6 +255,7 @@ async function loadModules() {
     ...(await import('@/services/relay/decryptor')),
     ...(await import('@/services/relay/plaintext-sender')),
     ...(await import('@/services/relay/prekey-bundle')),
+    ...(await import('@/services/relay/session-lock')),
     ...(await import('@/services/relay/sync/peer-pull')),
     ...(await import('@/services/store/bytes')),
     ...(await import('@/services/store/signed-request')),

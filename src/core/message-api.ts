@@ -1,3 +1,4 @@
+import type { Did } from '@/lib/did';
 import type { MessageCommands, MessageState } from './message-state';
 
 export type MessageApi = MessageCommands & ReturnType<typeof viewsOf>;
@@ -29,6 +30,7 @@ function viewsOf(state: MessageState) {
     conversationDids: () => state.conversations.map(({ did }) => did),
     beginMergeBatch: () => state.beginMergeBatch(),
     endMergeBatch: () => state.endMergeBatch(),
+    flushMergeBatch: (peers: readonly Did[]) => state.flushMergeBatch(peers),
     setSyncing: (syncing: boolean) => state.setSyncing(syncing),
     markSyncedOnce: () => state.markSyncedOnce(),
     resetSyncStatus: () => state.resetSyncStatus(),

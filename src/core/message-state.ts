@@ -1,10 +1,12 @@
-import type { Did } from '@/lib/did';
+import { bodyOf, type Did } from '@/lib/did';
 import type { Conversation } from '@/services/chat/chat-records';
 import { AppCoreError } from './app-core-error';
 import type { MessageCommands } from './message-commands';
 import { serverTimeNow } from './server-clock';
 
 export type { MessageCommands } from './message-commands';
+
+type ConversationTest = (conversationId: string) => boolean;
 
 /**
  * The conversations of the signed-in identity as the screens show them, and the commands with which
@@ -30,7 +32,7 @@ export class MessageState {
   private readonly syncListeners = new Set<() => void>();
   private readonly commands = new Map<string, unknown>();
   private persistConversationNow = (_id: string): void => {};
-  private persistMergedNow = (): void => {};
+  private persistMergedNow = (_isDue: ConversationTest): void => {};
 
   private batchDepth = 0;
   private batchEmitPending = false;
@@ -58,7 +60,10 @@ export class MessageState {
   }
 
   /** `persistMerged` writes what was held back since a merge batch began. */
-  bindPersistence(persist: (conversationId: string) => void, persistMerged = () => {}): void {
+  bindPersistence(
+    persist: (conversationId: string) => void,
+    persistMerged: (isDue: ConversationTest) => void = () => {},
+  ): void {
     this.persistConversationNow = persist;
     this.persistMergedNow = persistMerged;
   }
@@ -71,13 +76,27 @@ export class MessageState {
   /** Belongs into a `finally`, or nothing is written any more. */
   endMergeBatch(): void {
     this.batchDepth = Math.max(0, this.batchDepth - 1);
-    // Also of an inner one: whoever ends it goes on to forget where its messages came from.
-    this.persistMergedNow();
-    if (this.batchDepth > 0) return;
+    if (this.batchDepth === 0) this.release(() => true);
+  }
 
-    const touched = [...this.batchConversations];
-    this.batchConversations.clear();
-    for (const id of touched) this.persistConversationNow(id);
+  /**
+   * Writes and announces now what messages of these peers can have changed, whoever's batch goes
+   * on: the conversations with them, and those of groups, whose keys and receipts they bring.
+   */
+  flushMergeBatch(peers: readonly Did[]): void {
+    if (!this.isMerging) return;
+    const bodies = new Set(peers.map(bodyOf));
+    const due = this.conversations.filter(({ did }) => !did || bodies.has(bodyOf(did)));
+    const ids = new Set(due.map(({ id }) => id));
+    this.release((id) => ids.has(id));
+  }
+
+  private release(isDue: ConversationTest): void {
+    this.persistMergedNow(isDue);
+    for (const id of [...this.batchConversations].filter(isDue)) {
+      this.batchConversations.delete(id);
+      this.persistConversationNow(id);
+    }
     if (!this.batchEmitPending) return;
     this.batchEmitPending = false;
     notify(this.listeners);

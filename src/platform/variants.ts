@@ -43,6 +43,8 @@ export type Variants = [
   Fits<typeof import('./media-library'), typeof import('./media-library.web')>,
   Fits<typeof import('./network'), typeof import('./network.node')>,
   Fits<typeof import('./network'), typeof import('./network.web')>,
+  Fits<typeof import('./next-turn'), typeof import('./next-turn.node')>,
+  Fits<typeof import('./next-turn'), typeof import('./next-turn.web')>,
   Fits<typeof import('./notification-permission'), typeof import('./notification-permission.node')>,
   Fits<typeof import('./notification-permission'), typeof import('./notification-permission.web')>,
   Fits<typeof import('./page-width'), typeof import('./page-width.web')>,

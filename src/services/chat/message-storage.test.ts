@@ -51,6 +51,30 @@ function add({ state, persistMsg }: ReturnType<typeof start>, id: string, messag
   state.persistConversation(id);
 }
 
+test('a conversation is written and shown on demand, while the batch of another goes on', async () => {
+  const did = newDid();
+  const { state, loadChatForDid, persistMsg } = start();
+  await loadChatForDid(did);
+  const changed = vi.fn();
+  state.subscribe(changed);
+  state.beginMergeBatch();
+  const peers = { a: 'did:zq:a', b: 'did:zq:b', group: '' };
+  for (const [id, peer] of Object.entries(peers)) {
+    const message = text(id, 1);
+    state.conversations = [...state.conversations, chat(id, { did: peer })];
+    state.replace(id, (entry) => ({ ...entry, messages: [message] }));
+    void persistMsg(id, message, true);
+  }
+  const db = await openAccountDb(did);
+  const written = () => Promise.all(Object.keys(peers).map((id) => dao.hasMessage(db, id)));
+
+  state.flushMergeBatch(['did:zq:b']);
+  expect(changed).toHaveBeenCalledOnce();
+  expect(await written()).toEqual([false, true, true]);
+  state.endMergeBatch();
+  expect(await written()).toEqual([true, true, true]);
+});
+
 test('what was written is there after a restart', async () => {
   const did = newDid();
   const before = start();

@@ -73,11 +73,12 @@ export function createMessageWrites(state: MessageState, ports: MessageWritePort
     return db;
   }
 
-  function persistMerged(): void {
+  function persistMerged(isDue: (conversationId: string) => boolean): void {
     for (const [id, { db, messages }] of merged) {
+      if (!isDue(id)) continue;
+      merged.delete(id);
       ports.insertMessages(db, id, messages).catch(logWriteFailure);
     }
-    merged.clear();
   }
 
   /** Those that aren't in memory have to be found in the database at once. */

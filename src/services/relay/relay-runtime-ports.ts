@@ -1,6 +1,7 @@
 import type { MessageCommands } from '@/core/message-commands';
 import type { Did } from '@/lib/did';
 import type { SenderSlots } from './chat-store-senders';
+import type { InboundJournalPorts } from './inbound/inbound-journal';
 import type { InboundRecoveryPorts } from './inbound/inbound-recovery';
 import type { RealtimeIngressPorts } from './inbound/realtime-ingress';
 import type { MessageDispatcherPorts } from './message-dispatcher';
@@ -24,6 +25,7 @@ type ChatPorts = Pick<
   | 'endMergeBatch'
 > &
   Pick<MessageLifecyclePorts, 'ownerDid'> &
+  Pick<InboundJournalPorts, 'flushMergeBatch'> &
   Pick<InboundRecoveryPorts, 'isPersistReady' | 'appendUndecryptable'> &
   Pick<RealtimeIngressPorts, 'allowsIncomingMsg'> &
   Pick<

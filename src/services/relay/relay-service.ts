@@ -25,6 +25,7 @@ const {
   conversationDids,
   beginMergeBatch,
   endMergeBatch,
+  flushMergeBatch,
   isPersistReady,
   allowsIncomingMsg,
   appendIncomingMessage,
@@ -39,7 +40,8 @@ const {
 } = appCore.messages;
 
 const chatCommands = {
-  ...{ ownerDid, setSyncing, markSyncedOnce, conversationDids, beginMergeBatch, endMergeBatch },
+  ...{ ownerDid, setSyncing, markSyncedOnce, conversationDids },
+  ...{ beginMergeBatch, endMergeBatch, flushMergeBatch },
   ...{ isPersistReady, allowsIncomingMsg, appendIncomingMessage, appendSyncedSent },
   ...{ appendUndecryptable, appendLocalGroupSystemMessage, applyIncomingReaction },
   ...{ applyIncomingEditByPeer, markSentDelivered, markSentRead, markGroupSentRead },

@@ -57,3 +57,13 @@ test('a clock goes on from the store, and past what it receives', async () => {
   expect(await received).toEqual({ l: 3000, c: 3 });
   expect(stored['chat.hlc.v1.s']).toEqual({ l: 3000, c: 3 });
 });
+
+test('old messages cost no write once the stored clock is past them', async () => {
+  const { advanceRecvHlc, kv, stored } = setUp();
+  vi.spyOn(console, 'warn').mockReturnValueOnce();
+  kv.set.mockRejectedValueOnce(new Error('full'));
+  for (const l of [10, 11, 12, 13]) await advanceRecvHlc('s', l, 0, 2000);
+  expect(kv.set).toHaveBeenCalledTimes(2);
+  expect(await advanceRecvHlc('s', 2000, 1, 2000)).toEqual({ l: 2000, c: 4 });
+  expect(stored['chat.hlc.v1.s']).toEqual({ l: 2000, c: 4 });
+});

@@ -24,16 +24,24 @@ export function createSeqHlc({ kv }: SeqHlcPorts) {
     read: (stored: unknown) => T,
     compare: (a: T, b: T) => number,
   ) {
-    const entries = new Map<string, { run: ReturnType<typeof createQueue>; latest: T }>();
+    const entries = new Map<
+      string,
+      { run: ReturnType<typeof createQueue>; latest: T; saved?: T }
+    >();
 
-    return function advance(key: string, next: (latest: T) => T): Promise<T> {
+    /** With `past`, the store is left alone if it is known to be beyond that already. */
+    return function advance(key: string, next: (latest: T) => T, past?: T): Promise<T> {
       const entry = entries.get(key) ?? { run: createQueue(), latest: read(null) };
       entries.set(key, entry);
       return entry.run(async () => {
+        if (past && entry.saved && compare(entry.saved, past) > 0) {
+          entry.latest = next(entry.latest);
+          return entry.latest;
+        }
         const { stored, mayWrite } = await load(prefix + key);
         const kept = read(stored);
         entry.latest = next(compare(kept, entry.latest) > 0 ? kept : entry.latest);
-        if (mayWrite) await save(prefix + key, entry.latest);
+        if (mayWrite && (await save(prefix + key, entry.latest))) entry.saved = entry.latest;
         return entry.latest;
       });
     };
@@ -49,8 +57,11 @@ export function createSeqHlc({ kv }: SeqHlcPorts) {
     }
   }
 
-  const save = (key: string, value: unknown): Promise<void> =>
-    kv().set(key, value).catch(logFailure('[seq-hlc] 保存失败:'));
+  /** True when it is saved. */
+  const save = (key: string, value: unknown): Promise<unknown> =>
+    kv()
+      .set(key, value)
+      .then(() => true, logFailure('[seq-hlc] 保存失败:'));
 
   return {
     /** `counter` is this device in hex, or the signing key of a private group's member. */
@@ -66,7 +77,10 @@ export function createSeqHlc({ kv }: SeqHlcPorts) {
       remoteC: number,
       now: number,
     ): Promise<HlcStamp> =>
-      advanceHlc(addressHex, (stamp) => hlcReceive(stamp, remoteL, remoteC, now)),
+      advanceHlc(addressHex, (stamp) => hlcReceive(stamp, remoteL, remoteC, now), {
+        l: remoteL,
+        c: remoteC,
+      }),
   };
 }
 

@@ -35,6 +35,9 @@ export function withSessionLock<T>(
   });
 }
 
+/** For a long task, which may then end early and come again for the rest. */
+export const isUrgentWaiting = (): boolean => urgent.length > 0;
+
 async function runAll(): Promise<void> {
   isHeld = true;
   for (let job = takeNext(); job; job = takeNext()) await job();

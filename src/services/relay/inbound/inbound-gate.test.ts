@@ -159,3 +159,19 @@ test('copies of the own writing that wait are known', async () => {
   await take([{ ...at(0), sender: OWN, receiver: PEER }]);
   expect(hasBufferedSelfSync(OWN)).toBe(false);
 });
+
+test.each([
+  ['gives up a gap only at its end', [at(1), at(0), at(2), at(4)], [[0], [1], [2, 4]]],
+  ['tries a second one for a place last', [at(0), { ...at(0), seq: 9 }, at(1)], [[0], [8, 1]]],
+  ['stays whole with several chains', [at(0), at(1), at(0, MSG_TYPE.EDIT, 6)], [[0, 0, 1]]],
+])('a page that is asked to give way %s', async (_, messages, expected) => {
+  const batches: number[][] = [];
+  for (let isCutShort = true; isCutShort; ) {
+    const batch = await run(messages, { ...page(true), mustGiveWay: () => true });
+    await batch.commit();
+    batches.push(batch.messages.map(({ seq }) => seq - 1));
+    isCutShort = batch.isCutShort;
+  }
+  expect(batches).toEqual(expected);
+  expect(decrypt).toHaveBeenCalledTimes(messages.length);
+});

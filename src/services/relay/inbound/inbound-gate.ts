@@ -1,7 +1,7 @@
 import { bytesToHex } from '@noble/hashes/utils.js';
 import { serverTimeNow } from '@/core/server-time';
 import { countSync, timed } from '@/diagnostics/sync-timing';
-import { createBreather } from '@/lib/breather';
+import { breathe, createBreather } from '@/lib/breather';
 import type { DidHex } from '@/lib/did';
 import { isOwnEcho, messageNotForDevice } from '@/services/relay/wire-bundle';
 import { createBypassBackoff } from './bypass-backoff';
@@ -17,7 +17,7 @@ import {
 } from './gate-chains';
 import { isSelfSyncContent } from './inbound-kinds';
 import { peerDeviceAddress, type RelayEnvelope } from './relay-envelope';
-import { type GateRun, isReceipt, type Placed, runChain } from './run-chain';
+import { type GateRun, hasMoreInTurn, isReceipt, type Placed, runChain } from './run-chain';
 
 export { BUF_MAX } from './order-gate';
 export { BYPASS_MAX_LOOKAHEAD } from './run-chain';
@@ -30,6 +30,8 @@ export interface GatedBatch {
   gapPending: boolean;
   /** Those of a page that wait, if there are any. */
   pendingOnPage?: ReadonlySet<RelayEnvelope>;
+  /** It gave way, and has to come once more for the rest. */
+  isCutShort: boolean;
   /** Saves how far the gate has come. Only the first call of `commit` and `abort` does anything. */
   commit(): Promise<void>;
   /** Makes the gate take in the same messages again. */
@@ -41,6 +43,8 @@ export interface GateOptions {
   page?: { peer: DidHex; reachedEnd: boolean };
   /** Takes a call signal that is ahead of its turn. Without it, or if it fails, the signal comes with the others. */
   onCallSignal?: ((envelope: RelayEnvelope) => Promise<void>) | undefined;
+  /** Asked after each message: whether to end here. */
+  mustGiveWay?(): boolean;
 }
 
 const backoff = createBypassBackoff(() => serverTimeNow());
@@ -54,13 +58,16 @@ export async function gatedProcess(
   ownDid: Uint8Array,
   decrypt: GateRun['decrypt'],
   ownDeviceId: Uint8Array | undefined,
-  { page, onCallSignal }: GateOptions = {},
+  { page, onCallSignal, mustGiveWay = () => false }: GateOptions = {},
 ): Promise<GatedBatch> {
   const ownDeviceHex = ownDeviceId?.length ? bytesToHex(ownDeviceId) : undefined;
   const isForMe = (envelope: RelayEnvelope) =>
     !isOwnEcho(envelope, ownDid, ownDeviceId) &&
     !(ownDeviceHex && messageNotForDevice(envelope.bundle, ownDeviceHex));
   const groups = byChain(envelopes.filter(isForMe), ownDeviceHex);
+  // Whoever comes in between may take the rest of a chain, and would part it from the other chains,
+  // whose edits and reactions need it.
+  const mayGiveWay = groups.size === 1;
   // What waits here and isn't in the store has to go on too.
   for (const chain of page?.reachedEnd ? chainsWithGap(page.peer) : []) {
     if (!groups.has(chain.key)) groups.set(chain.key, { name: chain, items: [] });
@@ -69,17 +76,22 @@ export async function gatedProcess(
 
   const run: GateRun = {
     ...{ decrypt, ownDeviceHex, page, onCallSignal, backoff },
-    breathe: createBreather(),
+    mustGiveWay: () => mayGiveWay && mustGiveWay(),
+    // What comes live doesn't queue for the slice that the pages share.
+    breathe: page ? breathe : createBreather(),
     output: [],
     opened: new Set(),
   };
   const chains: Chain[] = [];
   const saves: (() => Promise<void>)[] = [];
   const pendingOnPage = new Set<RelayEnvelope>();
+  let isCutShort = false;
   for (const { name, items } of groups.values()) {
     const chain = await openChain(name);
     chains.push(chain);
     saves.push(await runChain(chain, items, run));
+    isCutShort = hasMoreInTurn(chain);
+    if (isCutShort) break;
     for (const { position, entry } of page ? items : []) {
       if (!isReceipt(entry) && chain.order.isWaiting(position)) pendingOnPage.add(entry);
     }
@@ -90,6 +102,7 @@ export async function gatedProcess(
     messages: sortByOrder(run.output),
     gapPending: chains.some(({ order }) => order.hasGap()),
     ...(pendingOnPage.size > 0 && { pendingOnPage }),
+    isCutShort,
     ...settledOnce(chains, saves),
   };
 }

@@ -51,6 +51,7 @@ function setUp(rows: PendingInboundItem[] = []) {
     placeOwed: vi.fn(() => true),
     beginMergeBatch: vi.fn(),
     endMergeBatch: vi.fn(),
+    flushMergeBatch: vi.fn(),
     store: { open: vi.fn((): typeof store | null => store) },
   };
   const journal = createInboundJournal(ports);
@@ -108,6 +109,13 @@ test('without its database nothing is received, but what needs none passes', asy
   await expect(write(aMessage(1))).rejects.toThrow('account library not open: cannot journal');
   sameAccount.mockReturnValue(false);
   await expect(write(aMessage(1))).rejects.toThrow('refusing to journal into another account');
+});
+
+test('a message leaves the journal only after its conversation is written', async () => {
+  const { journal, flushMergeBatch, deleteMany } = setUp();
+  await journal.openSettlement(session)([aMessage(1)]);
+  expect(flushMergeBatch).toHaveBeenCalledWith([PEER]);
+  expect(flushMergeBatch).toHaveBeenCalledBefore(deleteMany);
 });
 
 test('what could not be merged is merged later, and given up after three tries', async () => {

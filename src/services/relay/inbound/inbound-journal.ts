@@ -41,6 +41,7 @@ export interface InboundJournalPorts {
   placeOwed(row: PendingInboundItem): boolean;
   beginMergeBatch(): void;
   endMergeBatch(): void;
+  flushMergeBatch(peers: readonly Did[]): void;
   /** `open` gives null while another identity's database is open. */
   store: { open(did: Did): JournalStore | null };
 }
@@ -132,6 +133,8 @@ export function createInboundJournal(ports: InboundJournalPorts) {
     const wasReady = isPersistReady();
 
     return async (merged: readonly RelayEnvelope[]): Promise<void> => {
+      // Another's batch may hold them back, from the screen and from the database.
+      ports.flushMergeBatch(merged.map((message) => counterpartOf(message, ownHexOf(session))));
       if (!wasReady || !isPersistReady() || !sameAccount(session)) return;
       const ids = merged.filter(({ plaintext }) => plaintext).map(journalIdOf);
       await store

@@ -1,3 +1,4 @@
+import { breathe } from '@/lib/breather';
 import type { DeviceSession } from '@/services/e2ee/device-record';
 import type { RelayEnvelope } from './relay-envelope';
 
@@ -25,6 +26,7 @@ export async function mergeMessages(
   beginMergeBatch();
   try {
     for (const message of messages) {
+      await breathe();
       if (!sameAccount(session)) return false;
       if (await mergeGuarded(message, ownDid)) merged.push(message);
     }

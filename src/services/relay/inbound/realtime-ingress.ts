@@ -9,6 +9,7 @@ import { onWakuPayloadAsync } from '@/services/relay/waku-payload';
 import { did16 } from '@/services/store/signed-request';
 import { MSG_TYPE } from '@/services/wire/message-types';
 import type { ReceiveSource } from './inbound-journal';
+import { afterOpenPages } from './open-pages';
 import type { JournalMessages } from './receive-batch';
 import {
   counterpartOf,
@@ -95,7 +96,11 @@ export function createRealtimeIngress(ports: RealtimeIngressPorts) {
     console.log('[relay-service] 解析', messages.length, '条, 已解密', decrypted, '条');
     diag('waku 到达', { parsed: messages.length, decrypted });
 
-    if (!(await merge(messages, ownDid, session, source))) return;
+    // Calls can't wait.
+    const peers = messages
+      .filter(({ messageType }) => !isAnyCallMessageType(messageType))
+      .map((message) => counterpartOf(message, bytesToHex(ownDid)));
+    if (!(await afterOpenPages(peers, () => merge(messages, ownDid, session, source)))) return;
     fireDelivered(messages);
     if (lacksOwnCopies && session) await ports.pullSelfSyncGap(session, ownDid, deps);
   }

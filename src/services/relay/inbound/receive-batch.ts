@@ -17,7 +17,7 @@ export type JournalMessages = (
   decryptor: Pick<BatchDecryptor, 'failReason'>,
 ) => Promise<void>;
 
-interface ReceiveOptions extends GateOptions {
+export interface ReceiveOptions extends GateOptions {
   deps: DecryptorDeps;
   ownDid: Uint8Array;
   ownDeviceId: Uint8Array;
@@ -31,6 +31,7 @@ interface ReceivedBatch {
   messages: RelayEnvelope[];
   gapPending: boolean;
   pendingOnPage?: ReadonlySet<RelayEnvelope>;
+  isCutShort: boolean;
 }
 
 /**
@@ -56,12 +57,13 @@ export const receiveBatch = (
       journal: async () => journal?.(messages, decryptor),
       flush: () => timed('flush', decryptor.flush),
     });
-    const { gapPending, pendingOnPage } = gated;
+    const { gapPending, pendingOnPage, isCutShort } = gated;
     mark('processed', { outcome, count: messages.length, gapPending });
     return {
       outcome,
       messages: outcome === 'aborted' ? callSignalsOf(messages) : messages,
       gapPending,
+      isCutShort,
       ...(pendingOnPage && { pendingOnPage }),
     };
   });

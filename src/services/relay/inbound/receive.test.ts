@@ -94,6 +94,54 @@ test('messages come by three roads, in any order, and each is shown once in its 
   expect(await ann2.texts(ben.did)).toEqual(expect.arrayContaining(['1', '2', '3', '4']));
 });
 
+const mergedTexts = () =>
+  ben.merge.mock.calls.map(([{ plaintext }]) => new TextDecoder().decode(plaintext ?? undefined));
+
+test('a page lets urgent work have the lock, but comes to an end however much there is', async () => {
+  const texts = ['1', '2', '3', '4', '5', '6'];
+  await writeAll(...texts);
+  ben.merge.mockClear();
+  const savedBefore: number[] = [];
+  const urgent = async () => void savedBefore.push((await ben.pending()).length);
+  const log = vi.mocked(console.log).mockImplementation((line) => {
+    if (line === '[decrypt] ✓') void world.modules.withSessionLock(urgent, { priority: 'high' });
+  });
+  await ben.pull(ann.did).finally(() => log.mockReturnValue());
+  expect(savedBefore.slice(0, 4)).toEqual([1, 2, 3, 6]);
+  expect(mergedTexts()).toEqual(texts);
+  expect(await ben.pending()).toEqual([]);
+});
+
+test('a page that fails after it gave way shows what it saved, and the rest comes again', async () => {
+  await writeAll('1', '2', '3');
+  ben.merge.mockClear();
+  const fillDisk = async () =>
+    void ben.journalStore.journalBatch.mockRejectedValueOnce(new Error('full'));
+  const log = vi.mocked(console.log).mockImplementation((line) => {
+    if (line !== '[decrypt] ✓') return;
+    log.mockReturnValue();
+    void world.modules.withSessionLock(fillDisk, { priority: 'high' });
+  });
+  await ben.pull(ann.did);
+  expect(mergedTexts()).toEqual(['1']);
+  await ben.pull(ann.did);
+  expect(mergedTexts()).toEqual(['1', '2', '3']);
+  expect(await ben.pending()).toEqual([]);
+});
+
+test('what comes live while a page of its sender is merged waits for that page', async () => {
+  await writeAll('1', '2');
+  ben.merge.mockClear();
+  let heard: Promise<void> | undefined;
+  ben.merge.mockImplementationOnce(async () => {
+    heard = ben.hear(...(await writeAll('3')));
+    await expect.poll(ben.pending).toHaveLength(3);
+  });
+  await ben.pull(ann.did);
+  await heard;
+  expect(mergedTexts()).toEqual(['1', '2', '3']);
+});
+
 test('a message that was never published holds up the others only until the next pull', async () => {
   ann.publish.mockRejectedValueOnce(new Error('offline'));
   await expect(ann.write(ben.did, 'lost')).rejects.toThrow('offline');

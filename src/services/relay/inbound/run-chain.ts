@@ -36,6 +36,8 @@ export interface GateRun {
   onCallSignal: ((envelope: RelayEnvelope) => Promise<void>) | undefined;
   backoff: BypassBackoff;
   breathe(): Promise<void>;
+  /** Whether to leave the rest for later. */
+  mustGiveWay(): boolean;
   output: RelayEnvelope[];
   /** Devices from which something opened. */
   opened: Set<PeerDeviceAddress>;
@@ -58,11 +60,16 @@ export async function runChain(
   const items = withoutFormer(chain, received);
   takeIn(chain, items);
   await openEarly(run, items);
-  await drain(run);
-  await skipGaps(run);
-  await openOthers(run, items);
+  await drain(run, run.mustGiveWay);
+  if (!hasMoreInTurn(chain)) {
+    await skipGaps(run);
+    await openOthers(run, items);
+  }
   return () => saveProgress(run, before);
 }
+
+/** After a run, only if that gave way. */
+export const hasMoreInTurn = ({ order }: Chain): boolean => order.peek() !== null;
 
 function withoutFormer({ cutoff }: Chain, items: readonly Placed[]): readonly Placed[] {
   if (cutoff === undefined) return items;
@@ -139,7 +146,7 @@ async function deliver({ onCallSignal }: ChainRun, signal: RelayEnvelope): Promi
 }
 
 /** A message that doesn't open holds up nobody: the journal keeps it. */
-async function drain(run: ChainRun): Promise<void> {
+async function drain(run: ChainRun, mustStop = () => false): Promise<void> {
   const { chain, backoff, ownDeviceHex } = run;
   for (let next = chain.order.peek(); next; next = chain.order.peek()) {
     const { position, entry } = next;
@@ -159,6 +166,7 @@ async function drain(run: ChainRun): Promise<void> {
     bumpSync('gateDecrypt');
     chain.order.ack();
     giveOut(run, next, plaintext);
+    if (mustStop()) return;
   }
 }
 
@@ -205,7 +213,7 @@ async function isRepeat(
 ): Promise<boolean> {
   const digest = unopened.get(position);
   if (digest !== undefined) return digest === digestOf(entry);
-  return entry.seq <= Math.max(highestSeq, (await loadPeerSeq(peer, deviceHex)) ?? -1);
+  return entry.seq <= highestSeq || entry.seq <= ((await loadPeerSeq(peer, deviceHex)) ?? -1);
 }
 
 async function open(run: ChainRun, envelope: RelayEnvelope): Promise<Uint8Array | null> {

@@ -1,11 +1,10 @@
 import { bytesToHex } from '@noble/hashes/utils.js';
-import { countSync, lockTimer, noteTimeline, timed } from '@/diagnostics/sync-timing';
+import { countSync, timed } from '@/diagnostics/sync-timing';
 import { bodyOf, type Did } from '@/lib/did';
 import { hlcEncode10, sessionAddr } from '@/services/relay/addresses';
 import { type DecryptorDeps, warmPeerAccountIks } from '@/services/relay/decryptor';
 import { noteReceiptArrival } from '@/services/relay/receipt-diagnostics';
 import { receiptFailure, receiptTrace } from '@/services/relay/receipt-trace';
-import { withSessionLock } from '@/services/relay/session-lock';
 import { isOwnEcho } from '@/services/relay/wire-bundle';
 import { bytesToB64 } from '@/services/store/bytes';
 import { did16 } from '@/services/store/signed-request';
@@ -23,7 +22,8 @@ import {
   type StoredMessage,
 } from '@/services/store/stored-messages';
 import { orderAndDedup, sortByOrder } from './envelope-order';
-import { type JournalMessages, receiveBatch } from './receive-batch';
+import type { JournalMessages } from './receive-batch';
+import { receivePage } from './receive-page';
 import type { RelayEnvelope } from './relay-envelope';
 import { isReceipt } from './run-chain';
 
@@ -77,25 +77,14 @@ export async function pullSession(options: PullOptions): Promise<PullResult> {
     return { messages: processParsed(envelopes, ownDid, null, deviceId), ...SAME_AGAIN };
   }
 
-  const lock = lockTimer();
   const toOpen = envelopes.filter((envelope) => !isOwnEcho(envelope, ownDid, deviceId));
   await warmPeerAccountIks(deps, toOpen);
-  mark('lock_wait');
   const page = { peer, reachedEnd: reply.reachedEnd === true };
-  const received = await withSessionLock(
-    () => {
-      mark('lock_acquired');
-      lock.entered();
-      return whileTimed(() =>
-        receiveBatch(envelopes, { ...options, deps, ownDid, ownDeviceId: deviceId, page, mark }),
-      );
-    },
-    { priority, ikPub: deps.ikPub },
-  );
-  if (!received || received.outcome === 'aborted') {
-    return { messages: received?.messages ?? [], ...SAME_AGAIN, aborted: true };
-  }
-  const { messages, pendingOnPage } = received;
+  const { messages, pendingOnPage, isAborted } = await receivePage(envelopes, priority, {
+    ...options,
+    ...{ deps, ownDid, ownDeviceId: deviceId, page, mark },
+  });
+  if (isAborted) return { messages, ...SAME_AGAIN, aborted: true };
   if (!pendingOnPage) {
     return { messages, nextCursor: reply.maxPullIndex, reachedEnd: page.reachedEnd };
   }
@@ -145,11 +134,6 @@ async function fetchPage(
     mark('failed', receiptFailure(error));
     throw error;
   }
-}
-
-async function whileTimed<T>(task: () => Promise<T>): Promise<T> {
-  noteTimeline('lockIn');
-  return timed('lockHeld', task).finally(() => noteTimeline('lockOut'));
 }
 
 /** The next pull has to bring the messages again that wait, so it begins behind the last before them. */

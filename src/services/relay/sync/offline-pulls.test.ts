@@ -1,5 +1,6 @@
 import { hexToBytes } from '@noble/hashes/utils.js';
 import { beforeEach, expect, test, vi } from 'vitest';
+import { nextTurn } from '@/platform/next-turn';
 import { aDeviceSession, BODY, DID } from '@/services/e2ee/device-session-fixture';
 import type { RelayEnvelope } from '@/services/relay/inbound/relay-envelope';
 import { MSG_TYPE } from '@/services/wire/message-types';
@@ -69,6 +70,26 @@ function setUp() {
   const pulls = createOfflinePulls(ports);
   return { ...ports, ...pulls, pulls, session, settled, pulled, switchAccount };
 }
+
+test('pages of one peer are merged in the order in which they were opened', async () => {
+  const { pullPeer, mergeGuarded, settled } = setUp();
+  for (const seq of [1, 2]) {
+    vi.mocked(receiveOnce).mockImplementationOnce(async ({ journal }) => {
+      await journal?.([text(seq)], { failReason: () => undefined });
+      return { ...END, messages: [text(seq)] };
+    });
+  }
+  let second: Promise<void> | undefined;
+  mergeGuarded.mockImplementationOnce(async () => {
+    second = pullPeer(BEN, ownDid, 'high');
+    await expect.poll(() => receiveOnce).toHaveBeenCalledTimes(2);
+    await nextTurn();
+    return true;
+  });
+  await pullPeer(BEN, ownDid);
+  await second;
+  expect(settled).toEqual([1, 2]);
+});
 
 test('everybody is pulled once, strangers too, then what the own devices lack', async () => {
   const { run, pulled, completed, setSyncing, pullGroups, hasPrivacyHistory } = setUp();

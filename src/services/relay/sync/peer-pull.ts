@@ -7,6 +7,7 @@ import type { DeviceSession } from '@/services/e2ee/device-record';
 import type { DecryptorDeps } from '@/services/relay/decryptor';
 import type { ReceiveSource } from '@/services/relay/inbound/inbound-journal';
 import { mergeMessages } from '@/services/relay/inbound/merge-messages';
+import { type OpenPage, withOpenPage } from '@/services/relay/inbound/open-pages';
 import { isQuiet } from '@/services/relay/inbound/protocol-policy';
 import type { JournalMessages } from '@/services/relay/inbound/receive-batch';
 import {
@@ -70,7 +71,8 @@ export async function pullPeerPages(
     if (!ports.sameAccount(session)) return;
   }
   for (let pages = 0; pages < MAX_PAGES && isStillNeeded(); pages += 1) {
-    if (!(await pullPage(ports, peer, ownDid, session, priority))) return;
+    const pull = (page: OpenPage) => pullPage(ports, peer, ownDid, session, priority, page);
+    if (!(await withOpenPage([peer], pull))) return;
   }
 }
 
@@ -81,16 +83,22 @@ async function pullPage(
   ownDid: Uint8Array,
   session: DeviceSession,
   priority: 'high' | undefined,
+  page: OpenPage,
 ): Promise<boolean> {
+  const journal = ports.journalFor(session);
   const { messages, nextCursor, reachedEnd, aborted } = await receiveOnce({
     selfDid: session.did,
     peerDid: peer,
     deviceId: hexToBytes(session.deviceId),
     deps: ports.deps(),
     priority,
-    journal: ports.journalFor(session),
+    journal(...batch) {
+      page.noteOpened();
+      return journal(...batch);
+    },
     onCallSignal: (signal) => mergeCall(ports, signal, ownDid, session),
   });
+  await page.turn();
   if (!ports.sameAccount(session)) return false;
   ports.noteMerged(messages.length + (aborted ? 1 : 0));
   console.log('[pull-diag] peer=', peer.slice(7, 15), '拉到', messages.length, '条');

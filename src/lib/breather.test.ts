@@ -1,0 +1,31 @@
+import { expect, test } from 'vitest';
+import { nextTurn } from '@/platform/next-turn';
+import { createBreather } from './breather';
+
+test('all work shares one slice, then waits for the next turn', async () => {
+  let time = 0;
+  let endTurn = () => {};
+  const breathe = createBreather({
+    now: () => time,
+    pause: () =>
+      new Promise((resolve) => {
+        endTurn = resolve;
+      }),
+  });
+  await breathe();
+  await breathe();
+
+  time += 100;
+  const resumed: string[] = [];
+  const works = ['a', 'b'].map((name) => breathe().then(() => resumed.push(name)));
+  await nextTurn();
+  expect(resumed).toEqual([]);
+  endTurn();
+  await Promise.all(works);
+
+  // Time in which the work had let go of the thread doesn't count.
+  endTurn();
+  await nextTurn();
+  time += 100;
+  await breathe();
+});

@@ -1,0 +1,4 @@
+import { setImmediate } from 'node:timers/promises';
+import type * as Phones from './next-turn';
+
+export const nextTurn: typeof Phones.nextTurn = () => setImmediate();

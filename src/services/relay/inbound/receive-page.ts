@@ -1,0 +1,51 @@
+import { lockTimer, noteTimeline, timed } from '@/diagnostics/sync-timing';
+import { isUrgentWaiting, withSessionLock } from '@/services/relay/session-lock';
+import { sortByOrder } from './envelope-order';
+import { type ReceiveOptions, receiveBatch } from './receive-batch';
+import type { RelayEnvelope } from './relay-envelope';
+
+/** Each is saved by itself. The last one gives way to nobody, so that every page comes to an end. */
+const MAX_BATCHES = 4;
+
+/**
+ * Takes in a pulled page within the session lock. When something urgent needs the lock, the page
+ * saves how far it has come, lets it pass, and goes on with the rest.
+ */
+export async function receivePage(
+  envelopes: readonly RelayEnvelope[],
+  priority: 'high' | undefined,
+  options: ReceiveOptions,
+) {
+  const messages: RelayEnvelope[] = [];
+  for (let batch = 1; ; batch += 1) {
+    const mustGiveWay = () => !priority && batch < MAX_BATCHES && isUrgentWaiting();
+    // The rest goes before other pages, as what is opened of this one waits for it.
+    const lane = batch > 1 ? 'high' : priority;
+    const received = await receiveInLock(envelopes, lane, { ...options, mustGiveWay });
+    messages.push(...(received?.messages ?? []));
+    const isAborted = received?.outcome !== 'committed';
+    if (isAborted || !received.isCutShort) {
+      return { messages: sortByOrder(messages), pendingOnPage: received?.pendingOnPage, isAborted };
+    }
+  }
+}
+
+function receiveInLock(
+  envelopes: readonly RelayEnvelope[],
+  priority: 'high' | undefined,
+  options: ReceiveOptions,
+) {
+  const { mark, deps } = options;
+  const lock = lockTimer();
+  mark('lock_wait');
+  return withSessionLock(
+    () => {
+      mark('lock_acquired');
+      lock.entered();
+      noteTimeline('lockIn');
+      const received = timed('lockHeld', () => receiveBatch(envelopes, options));
+      return received.finally(() => noteTimeline('lockOut'));
+    },
+    { priority, ikPub: deps.ikPub },
+  );
+}
