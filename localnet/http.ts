@@ -1,6 +1,7 @@
 /** One HTTP server for all that the network plays: each has its own prefix. */
 
 import { randomUUID } from 'node:crypto';
+import { once } from 'node:events';
 import type { IncomingHttpHeaders, IncomingMessage, ServerResponse } from 'node:http';
 import type { Endpoint, Entry, Reply, Request } from './endpoint.ts';
 import { FormError, read } from './fields.ts';
@@ -79,8 +80,7 @@ export const serveAll =
     for (const [name, value] of Object.entries(EVERY_REPLY)) response.setHeader(name, value);
     let answer: Answer;
     try {
-      answer =
-        request.method === 'OPTIONS' ? { status: 204 } : await route(servers, request, atomic);
+      answer = request.method === 'OPTIONS' ? PREFLIGHT : await route(servers, request, atomic);
     } catch (error) {
       answer = refusalOf(error, request);
     }
@@ -91,12 +91,18 @@ export const serveAll =
 
 const EVERY_REPLY = {
   'Access-Control-Allow-Origin': '*',
-  'Access-Control-Allow-Methods': 'GET, POST, PUT',
-  'Access-Control-Allow-Headers':
-    'content-type, x-did, x-grant-sig, x-device-id, x-signer-pub, x-ts, x-upload-id, x-body-sha256, x-sig',
   'Access-Control-Expose-Headers': 'Date',
-  'Access-Control-Max-Age': '7200',
   'Cache-Control': 'no-store',
+};
+
+const PREFLIGHT: Answer = {
+  status: 204,
+  headers: {
+    'Access-Control-Allow-Methods': 'GET, POST, PUT',
+    'Access-Control-Allow-Headers':
+      'content-type, x-did, x-grant-sig, x-device-id, x-signer-pub, x-ts, x-upload-id, x-body-sha256, x-sig',
+    'Access-Control-Max-Age': '7200',
+  },
 };
 
 async function route(
@@ -117,11 +123,12 @@ async function route(
 async function readBody(request: IncomingMessage, limit: number): Promise<Buffer> {
   const parts: Buffer[] = [];
   let length = 0;
-  for await (const part of request) {
+  request.on('data', (part: Buffer) => {
     length += part.length;
     // Read on without keeping it: who is cut off while sending never sees the answer.
     if (length <= limit) parts.push(part);
-  }
+  });
+  await once(request, 'end');
   if (length > limit) {
     throw new Refusal(413, 'ERR_TOO_LARGE', `the body is longer than ${limit} bytes`);
   }

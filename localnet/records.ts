@@ -32,10 +32,12 @@ export function openRecords(file?: string) {
   const database = file ? openFile(file) : prepared(new SqliteFile(':memory:'));
   const select = database.prepare('SELECT value FROM records WHERE key = ?').pluck();
   const range = database.prepare<[string, string, number], { key: string; value: unknown }>(
-    'SELECT key, value FROM records WHERE key > ? AND key < ? ORDER BY key LIMIT ?',
+    // SQLite would plan anew for each value that stands bare.
+    'SELECT key, value FROM records WHERE key > +? AND key < +? ORDER BY key LIMIT +?',
   );
   const replace = database.prepare('REPLACE INTO records VALUES (?, ?)');
   const remove = database.prepare('DELETE FROM records WHERE key = ?');
+  const inTransaction = database.transaction((work: () => unknown) => work());
 
   function table<T>(name: string): Table<T> {
     const keyOf = (parts: Key) => [name, ...parts].join(' ');
@@ -74,7 +76,7 @@ export function openRecords(file?: string) {
   return {
     table,
     /** What it changes is kept whole or, when it throws, not at all. */
-    atomic: <T>(work: () => T): T => database.transaction(work)(),
+    atomic: <T>(work: () => T): T => inTransaction(work) as T,
     close: () => void database.close(),
   };
 }

@@ -83,6 +83,15 @@ describe.each([
     await vi.waitFor(() => expect(ann.received).toEqual(['hello', 'hello']));
   });
 
+  it('messages arrive with a prepared stream and after it', async () => {
+    const hub = await relay(options);
+    const ann = await client(hub);
+    await ann.subscribe();
+    expect(await ann.node.lightpushPrepare(peerOf(hub.address), TIMEOUT)).toBe('{}');
+    expect([await ann.publish('first'), await ann.publish('second')]).toEqual([{}, {}]);
+    await vi.waitFor(() => expect(ann.received).toEqual(['first', 'second']));
+  });
+
   it('a burst of messages arrives whole', async () => {
     const hub = await relay(options);
     const [ann, ben] = [await client(hub), await client(hub)];

@@ -53,6 +53,11 @@ test.each([
   expect(texts(key)).toEqual(['text']);
 });
 
+test('shows an entry on the console, with its context', () => {
+  setUp().log.pushLog('token', 'info', 'text', { cat: 'config', ctx: { seq: 1 } });
+  expect(console.log).toHaveBeenCalledWith('[push/token] text (config)', '{"seq":1}');
+});
+
 test('goes on with what an earlier process stored, and keeps the newest', async () => {
   const old = Array.from({ length: 299 }, (_, n) => ({ t: n, stage: 'token', msg: `${n}` }));
   const { log, texts } = setUp({ [PUSHES]: old, [CALLS]: 'damaged' });

@@ -1,4 +1,5 @@
 import { createDiagList } from './diag-list';
+import { formatArgs } from './log-text';
 
 export const DIAG_MAX = 300;
 export const CALL_DIAG_MAX = 600;
@@ -178,6 +179,7 @@ function withSuppressed(entry: DiagEntry, suppressed: number, more: object = {})
 
 function echo({ stage, level, msg, cat, ctx }: DiagEntry): void {
   const text = `[push/${stage}] ${msg}${cat ? ` (${cat})` : ''}`;
-  if (level === 'info') console.log(text, ctx ?? '');
+  // Each message brings a dozen of these, and consoles take long to lay out an object.
+  if (level === 'info') console.log(text, formatArgs([ctx ?? '']));
   else console.warn(text, ctx ?? '');
 }

@@ -14,6 +14,8 @@ import { createWakuSubscriptions } from './waku-subscriptions';
 const KEEP_ALIVE_S = 20;
 /** So long may the former node take to end before the next one starts. */
 const STOP_MS = 5000;
+/** So long a stream waits for the payload that was announced. */
+const PREPARED_MS = 3000;
 
 interface Relay {
   wakuMultiaddrs: readonly string[];
@@ -174,6 +176,11 @@ export function createWakuTransport<R extends Relay>(ports: WakuTransportPorts<R
       state === 'connected' ? Promise.resolve() : attempts.run('', connectOnce),
     disconnect,
     publish: createWakuPublish({ ...ports, outlet: () => connection, now, pause }),
+
+    preparePublish(): void {
+      // When it fails, the publishing opens its own stream, and tells what is wrong.
+      void connection?.node.lightpushPrepare(connection.relays.current, PREPARED_MS);
+    },
 
     subscribe(topic: string, handler: (payload: Uint8Array) => void): () => void {
       if (!connection) throw new Error(NOT_CONNECTED);

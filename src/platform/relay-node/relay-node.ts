@@ -12,6 +12,7 @@ import { decode } from 'it-length-prefixed';
 import { createLibp2p } from 'libp2p';
 import { fromString } from 'uint8arrays/from-string';
 import { toString as toText } from 'uint8arrays/to-string';
+import { createPreparedStreams } from './prepared-streams';
 import {
   FilterAction,
   FilterPush,
@@ -39,6 +40,8 @@ export interface WakuNativeModule {
   stop(): Promise<string>;
   peerId(): Promise<string>;
   connect(address: string, timeoutMs: number): Promise<string>;
+  /** Opens the stream for a publishing that follows within the time, which saves it a round trip. */
+  lightpushPrepare(relayPeerId: string, timeoutMs: number): Promise<string>;
   /** Publishes `{payload, contentTopic, ephemeral}`, the payload in base64. */
   lightpushPublish(
     messageJson: string,
@@ -75,6 +78,8 @@ const MANY_STREAMS = 1024;
 
 /** Before the first check after a lost connection; twice as long before each further one. */
 const FIRST_CHECK_MS = 500;
+
+const LIGHT_PUSH = [PROTOCOLS.lightPush, PROTOCOLS.lightPushLegacy];
 
 /** Each request has its own stream too, so its id need not tell it apart. */
 const requestId = '1';
@@ -115,6 +120,7 @@ export class RelayNode implements WakuNativeModule {
   #listeners = new Set<Listener>();
   #addresses = new Map<string, Multiaddr>();
   #lastTimestamp = 0n;
+  #prepared = createPreparedStreams();
 
   /** The relay last asked for subscriptions, and the topics that the app wants from it. */
   #filter = { relay: '', topics: new Set<string>() };
@@ -184,6 +190,11 @@ export class RelayNode implements WakuNativeModule {
     });
   }
 
+  lightpushPrepare(relayPeerId: string, timeoutMs: number): Promise<string> {
+    const open = (signal: AbortSignal) => this.#open(relayPeerId, LIGHT_PUSH, signal);
+    return answer(() => this.#prepared.prepare(relayPeerId, timeoutMs, open));
+  }
+
   lightpushPublish(
     messageJson: string,
     pubsubTopic: string,
@@ -198,8 +209,10 @@ export class RelayNode implements WakuNativeModule {
         timestamp: this.#timestamp(),
         ephemeral,
       };
-      const protocols = [PROTOCOLS.lightPush, PROTOCOLS.lightPushLegacy];
-      return this.#ask(relayPeerId, protocols, timeoutMs, async (ask, protocol) => {
+      const open = async (signal: AbortSignal) =>
+        (await this.#prepared.take(relayPeerId, signal)) ??
+        this.#open(relayPeerId, LIGHT_PUSH, signal);
+      return this.#ask(open, timeoutMs, async (ask, protocol) => {
         if (protocol === PROTOCOLS.lightPush) {
           const request = PushRequest.encode({ requestId, pubsubTopic, message });
           return granted(Reply.decode(await ask(request)));
@@ -269,13 +282,12 @@ export class RelayNode implements WakuNativeModule {
 
   /** Talks with a relay on a stream of its own. */
   async #ask(
-    relayPeerId: string,
-    protocols: string[],
+    open: (signal: AbortSignal) => Promise<Stream>,
     timeoutMs: number,
     talk: (ask: (request: Uint8Array) => Promise<Uint8Array>, protocol: string) => Promise<void>,
   ): Promise<void> {
     return within(timeoutMs, async (signal) => {
-      const stream = await this.#open(relayPeerId, protocols, signal);
+      const stream = await open(signal);
       const channel = lpStream(stream);
       const ask = async (request: Uint8Array): Promise<Uint8Array> => {
         await channel.write(request, { signal });
@@ -299,7 +311,9 @@ export class RelayNode implements WakuNativeModule {
     filter?: Filter,
   ): Promise<void> {
     const request = { requestId, action: FilterAction[action], ...filter };
-    return this.#ask(relayPeerId, [PROTOCOLS.filterSubscribe], timeoutMs, async (ask) =>
+    const open = (signal: AbortSignal) =>
+      this.#open(relayPeerId, [PROTOCOLS.filterSubscribe], signal);
+    return this.#ask(open, timeoutMs, async (ask) =>
       granted(Reply.decode(await ask(FilterRequest.encode(request)))),
     );
   }

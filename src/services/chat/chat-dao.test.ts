@@ -13,6 +13,7 @@ import {
   PAGE,
   peerDidBySenderDevice,
   recentSentFiles,
+  replaceMessageRow,
   searchMessages,
   setConversationMutedRow,
   updateCallRecordPreview,
@@ -46,6 +47,18 @@ async function withChat(...messages: ChatMessage[]) {
   const read = async () => (await loadChats(db))[0]?.messages;
   return { db, read };
 }
+
+test.each([
+  ['its former row', ['draft']],
+  ['both rows', ['draft', 'final']],
+  ['no row', []],
+])('a message that gets its final id with %s there is stored and found once', async (_, ids) => {
+  const { db, read } = await withChat(...ids.map((id) => text(id, 1, { text: 'hello' })));
+  const sent = text('final', 1, { text: 'hello', status: 'sent' });
+  await replaceMessageRow(db, 'c', 'draft', sent);
+  expect(await read()).toEqual([sent]);
+  expect(await searchMessages(db, 'hello')).toMatchObject([{ id: 'final' }]);
+});
 
 const ref = { ck: 'key', nonce: 'nonce', sha256: 'ab', size: 5 };
 const video = { ref, mime: 'video/mp4', w: 1, h: 1 };

@@ -190,7 +190,12 @@ function createMessageTable({ dbWrite }: ChatDaoPorts) {
       dbWrite(
         () =>
           db.withTransactionAsync(async () => {
-            await db.runAsync('DELETE FROM message WHERE id = ?', [formerId]);
+            // A row that is only renamed keeps its entries in the search index.
+            const { changes } = await db.runAsync(
+              'UPDATE OR IGNORE message SET id = ? WHERE id = ? AND conv_id = ?',
+              [message.id, formerId, conversationId],
+            );
+            if (changes === 0) await db.runAsync('DELETE FROM message WHERE id = ?', [formerId]);
             await writeRow(db, conversationId, message);
           }),
         conversationId,

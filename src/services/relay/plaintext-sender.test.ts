@@ -53,7 +53,11 @@ function setUp() {
   const publish = vi.fn(
     async (_topic: string, payload: Uint8Array) => void published.push(payload),
   );
-  const transport = { publish } as unknown as import('./relay-transport').RelayTransport;
+  const preparePublish = vi.fn();
+  const transport = {
+    publish,
+    preparePublish,
+  } as unknown as import('./relay-transport').RelayTransport;
   const ports = {
     session: () => ann,
     transport: () => transport,
@@ -66,7 +70,7 @@ function setUp() {
   const send = async (...message: Parameters<typeof sendMessage>) =>
     (await sendMessage(...message))?.seq ?? NOTHING_SENT;
   const last = () => decodeMessage(published.at(-1) ?? new Uint8Array());
-  return { ...ports, publish, last, send };
+  return { ...ports, publish, preparePublish, last, send };
 }
 
 const bytes = (text: string) => new TextEncoder().encode(text);
@@ -120,6 +124,16 @@ test('a message is sealed once for all devices but the one that writes', async (
   beforePublish.mockRejectedValueOnce(new Error('disk full'));
   await expect(send(ben.did, bytes('unsaved'), { beforePublish })).rejects.toThrow('disk full');
   expect(publish).toHaveBeenCalledTimes(4);
+});
+
+test('the way to the relay is prepared before the devices are known', async () => {
+  const { send, preparePublish } = setUp();
+  const sent = send(ben.did, bytes('hello'));
+  expect(preparePublish).toHaveBeenCalledOnce();
+  await sent;
+  // Often there is no other own device, and the relay would wait in vain.
+  await send(ann.did, bytes('notice'));
+  expect(preparePublish).toHaveBeenCalledOnce();
 });
 
 test('a message that only the own devices could open was not sent', async () => {

@@ -103,13 +103,16 @@ export function createPlaintextSender(ports: PlaintextSenderPorts) {
     console.log('[relay-service] send → peer=', peer, 'self=', own.did);
     const outgoing = { own, transport, peer, plaintext, options, mark };
 
+    const isReceipt = isReceiptType(messageType);
+    const isToSelf = bodyOf(peer) === bodyOf(own.did);
+    // Where somebody waits, the first round trip to the relay passes while the stores are asked.
+    if (!isReceipt && !isToSelf && !options.envelopeSink) transport.preparePublish?.();
     const about = { own, peer, messageType, mark };
     const { deviceHex } = options.envelopeSink ? options : {};
     const targets = await findTargets(about, deviceHex);
-    const isReceipt = isReceiptType(messageType);
     if (targets.length === 0) {
       mark('skipped', { reason: 'no_devices' });
-      if (isReceipt || bodyOf(peer) === bodyOf(own.did)) return null;
+      if (isReceipt || isToSelf) return null;
       throw new Error('对端无可用设备(未注册/全吊销)');
     }
     const mayBegin = !isReceipt || options.allowHandshake;

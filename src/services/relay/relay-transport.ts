@@ -12,6 +12,8 @@ export interface RelayTransport {
 
   // A transport for a short errand needn't have the rest.
 
+  /** Says that a payload will follow in a moment, so that its way is ready by then. Never fails. */
+  preparePublish?(): void;
   /** Tells at once and at every change whether subscriptions deliver. */
   onFilterHealth?(listener: (healthy: boolean) => void): () => void;
   /** Tells that subscriptions deliver again, so that what was missed can be fetched. */

@@ -12,6 +12,8 @@ export interface Migration {
   run?(db: AccountDb, deps: MigrationDeps): Promise<void>;
 }
 
+type IndexedColumn = 'body' | 'search_text';
+
 /** Released ones never change. Version 11 does not exist. */
 export const MIGRATIONS: readonly Migration[] = [
   {
@@ -261,11 +263,8 @@ export const MIGRATIONS: readonly Migration[] = [
 export const MAX_MIGRATION_VERSION = Math.max(...MIGRATIONS.map(({ version }) => version));
 
 /** The index holds no texts of its own: the triggers keep it in step with the column. */
-function searchIndexOver(column: 'body' | 'search_text'): string {
-  const remove = `INSERT INTO message_fts (message_fts, rowid, ${column})
-    VALUES ('delete', old.rowid, old.${column});`;
-  const add = `INSERT INTO message_fts (rowid, ${column}) VALUES (new.rowid, new.${column});`;
-
+function searchIndexOver(column: IndexedColumn): string {
+  const { remove, add } = indexChanges(column);
   return `
     CREATE VIRTUAL TABLE message_fts
       USING fts5(${column}, content='message', content_rowid='rowid', tokenize='trigram');
@@ -273,6 +272,30 @@ function searchIndexOver(column: 'body' | 'search_text'): string {
     CREATE TRIGGER IF NOT EXISTS message_ad AFTER DELETE ON message BEGIN ${remove} END;
     CREATE TRIGGER IF NOT EXISTS message_au AFTER UPDATE ON message BEGIN ${remove} ${add} END;
     INSERT INTO message_fts (message_fts) VALUES ('rebuild');`;
+}
+
+function indexChanges(column: IndexedColumn) {
+  return {
+    remove: `INSERT INTO message_fts (message_fts, rowid, ${column})
+    VALUES ('delete', old.rowid, old.${column});`,
+    add: `INSERT INTO message_fts (rowid, ${column}) VALUES (new.rowid, new.${column});`,
+  };
+}
+
+/**
+ * Most updates bring a place, a receipt or a reaction, and indexing the same text again would be
+ * most of their work. The index holds the same either way, so this needs no version.
+ */
+export async function indexChangedTextsOnly(db: AccountDb): Promise<void> {
+  const guard = 'WHEN old.search_text IS NOT new.search_text';
+  const query = "SELECT 1 FROM sqlite_master WHERE name = 'message_au' AND NOT instr(sql, ?)";
+  if (!(await db.getFirstAsync(query, [guard]))) return;
+  const { remove, add } = indexChanges('search_text');
+  await db.withTransactionAsync(() =>
+    db.execAsync(`
+      DROP TRIGGER message_au;
+      CREATE TRIGGER message_au AFTER UPDATE ON message ${guard} BEGIN ${remove} ${add} END;`),
+  );
 }
 
 async function fillSearchText(db: AccountDb, { searchableText }: MigrationDeps): Promise<void> {

@@ -120,6 +120,21 @@ test('finds messages by parts of their words, as they are now', async () => {
   await db.execAsync("INSERT INTO message_fts (message_fts, rank) VALUES ('integrity-check', 1)");
 });
 
+test('indexes a text again only when it changes, also in a database from before', async () => {
+  const db = await openAt(20);
+  await addConversation(db, 'c');
+  await addMessage(db, 'a', 'c', '');
+  await runMigrations(db, deps);
+  const written = async () =>
+    (await db.getFirstAsync<{ n: number }>('SELECT total_changes() AS n'))?.n ?? 0;
+
+  await db.runAsync("UPDATE message SET search_text = 'hello'");
+  const before = await written();
+  await db.runAsync("UPDATE message SET search_text = 'hello', status = 'read'");
+  expect((await written()) - before).toBe(1);
+  expect(await db.getAllAsync("SELECT rowid FROM message_fts('ell')")).toHaveLength(1);
+});
+
 test('fills the search texts of messages from before there were any', async () => {
   const db = await openAt(7);
   await addConversation(db, 'c');

@@ -1,5 +1,10 @@
 import type { AccountDb } from './create-account-db';
-import { MAX_MIGRATION_VERSION, MIGRATIONS, type MigrationDeps } from './migrations';
+import {
+  indexChangedTextsOnly,
+  MAX_MIGRATION_VERSION,
+  MIGRATIONS,
+  type MigrationDeps,
+} from './migrations';
 
 /** Brings the database to the newest version, or to the last one before a failure. */
 export async function runMigrations(db: AccountDb, deps: MigrationDeps): Promise<void> {
@@ -9,6 +14,7 @@ export async function runMigrations(db: AccountDb, deps: MigrationDeps): Promise
     console.warn(
       `[db] 库的 user_version=${current} 高于本包已知最高迁移 v${MAX_MIGRATION_VERSION} —— 该库被另一条分支或更新的包迁移过。本包的迁移全部跳过,可能有表缺失。新开迁移时版本号要大于最大值。`,
     );
+    return;
   }
 
   for (const { version, sql, run } of MIGRATIONS.filter(({ version }) => version > current)) {
@@ -19,4 +25,5 @@ export async function runMigrations(db: AccountDb, deps: MigrationDeps): Promise
       await db.execAsync(`PRAGMA user_version = ${version};`);
     });
   }
+  await indexChangedTextsOnly(db);
 }

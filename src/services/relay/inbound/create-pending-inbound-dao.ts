@@ -97,7 +97,9 @@ export function createPendingInboundDao({
           );
         }
       };
-      await dbWrite(() => db.withTransactionAsync(insertAll), commonPeer(items));
+      // One statement is a transaction by itself, and most messages come alone.
+      const write = items.length === 1 ? insertAll : () => db.withTransactionAsync(insertAll);
+      await dbWrite(write, commonPeer(items));
     },
 
     listPendingByDevice: (
