@@ -3,6 +3,7 @@ import { keyValue } from '@/platform/key-value';
 import { primitives } from '@/platform/primitives';
 import { ready } from '@/platform/primitives/libsodium';
 import { secureStore } from '@/platform/secure-store';
+import type { RatchetSession, SealedEnvelope } from '@/services/crypto';
 import { compare } from './measure.ts';
 import { deliverText, pause, startPhones, textOf } from './phones.ts';
 
@@ -11,27 +12,34 @@ const { upsertConversation, upsertMessage } = await import('@/services/chat/chat
 const { enqueueOutbox } = await import('@/services/chat/outbox-dao');
 const { generateAccountIk, generateSignerKey, initRatchet, openEnvelope, sealEnvelope, signGrant } =
   await import('@/services/crypto');
+const { encodeOutbound } = await import('@/services/relay/outbound-message');
 const { deleteAccountDb, openAccountDb } = await import('@/state/db/account-db');
 
 const LISTENED_TO = `did:zq:${'12'.repeat(16)}`;
-/** Of a text on the wire, and of a ratchet session. */
-const [PAYLOAD_BYTES, SESSION_LENGTH] = [480, 700];
+/** Of a stored ratchet session. */
+const SESSION_LENGTH = 700;
 
 const phones = await startPhones();
 const [ann, ben] = [await phones.join('ann'), await phones.join('ben')];
 await ben.phone.overhear(LISTENED_TO);
-const sealAndOpen = sealer();
+const { passText, passReceipt } = ratchets();
 const { keep, close } = await storage();
 let payloads = 0;
+let sealed = passText(textOf(payloads));
+let payload: Uint8Array;
 
 await compare('a text from `send` to the other phone, against the least that it takes', {
   atMost: 2,
   rounds: 60,
-  // The receipt of the last text may still be on its way.
-  prepare: () => pause(100),
+  prepare() {
+    passReceipt();
+    payload = onTheWire(sealed, payloads + 1);
+    // The phones' own receipt may still be on its way.
+    return pause(100);
+  },
   work: () => deliverText(ann, ben),
   async yardstick() {
-    const payload = sealAndOpen(textOf(payloads));
+    sealed = passText(textOf(payloads));
     void ann.phone.publish(LISTENED_TO, payload);
     payloads += 1;
     await ben.phone.heard(payloads, payloads);
@@ -42,8 +50,8 @@ await compare('a text from `send` to the other phone, against the least that it 
 await close();
 await phones.stop();
 
-/** Gives what seals a text and opens it as the other would. The result is as long as the sealed text. */
-function sealer() {
+/** Seals on one side and opens on the other. After a receipt, the next text turns the ratchet. */
+function ratchets() {
   const account = generateAccountIk();
   const signer = generateSignerKey();
   const grant = signGrant(account, bytesToHex(signer.publicKey), LISTENED_TO);
@@ -51,14 +59,25 @@ function sealer() {
   const selfDh = { secretKey, publicKey: primitives.x25519.publicKey(secretKey) };
   const from = initRatchet({ role: 'initiator', sk, peerDhPub: selfDh.publicKey });
   const to = initRatchet({ role: 'responder', sk, selfDh });
-  return (text: string): Uint8Array => {
-    openEnvelope(
-      sealEnvelope(utf8ToBytes(text), [from], signer, grant),
-      to,
-      bytesToHex(account.publicKey),
-    );
-    return primitives.randomBytes(PAYLOAD_BYTES);
+  const pass = (text: string, sender: RatchetSession, receiver: RatchetSession) => {
+    const envelope = sealEnvelope(utf8ToBytes(text), [sender], signer, grant);
+    openEnvelope(envelope, receiver, bytesToHex(account.publicKey));
+    return envelope;
   };
+  return {
+    passText: (text: string) => pass(text, from, to),
+    passReceipt: () => pass('delivered', to, from),
+  };
+}
+
+/** A real message, since the relay files those before it hands them on, and nothing else. */
+function onTheWire(bundle: SealedEnvelope, seq: number): Uint8Array {
+  const [sender, receiver] = [new Uint8Array(16).fill(1), new Uint8Array(16).fill(2)];
+  const timestamp = Date.now();
+  return encodeOutbound({
+    ...{ sender, receiver, deviceId: sender, targets: [{ deviceId: receiver }] },
+    ...{ seq, hlc: { l: timestamp, c: 0 }, timestamp, bundle },
+  });
 }
 
 /** Gives what writes all that the two phones must not lose: texts, keys, numbers and clocks. */
