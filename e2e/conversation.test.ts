@@ -95,7 +95,8 @@ test('an old message is found where it was said, passed on and deleted', async (
   await eva.phone.write(did, 'It is under the mat');
   // More than a conversation shows at first.
   for (let day = 1; day <= 31; day += 1) await eva.phone.write(did, `Day ${day}`);
-  await dora.see('Day 31');
+  // Whole, as "Day 3" with the time behind it may read the same.
+  await dora.see(/^Day 31$/);
 
   const search = async (word: string) => {
     await dora.page.goto('/search');

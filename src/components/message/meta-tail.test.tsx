@@ -2,7 +2,18 @@ import { View } from 'react-native';
 import { expect, test } from 'vitest';
 import { render } from 'vitest-browser-react';
 import { AppText } from '@/components/ui/app-text';
-import { MetaTail, metaTailGhost, NBSP } from './meta-tail';
+import { MetaTail, metaTailGhost, NBSP, TAIL_GAP } from './meta-tail';
+
+const FULL_LINE = 'Hello wide world, how';
+const FONT = { fontFamily: 'monospace', fontSize: 20, lineHeight: 30 };
+
+/** Measured, since each machine has other fonts. */
+function widthOf(text: string): number {
+  const canvas = new OffscreenCanvas(1, 1).getContext('2d');
+  if (!canvas) throw new Error('no canvas');
+  canvas.font = `${FONT.fontSize}px ${FONT.fontFamily}`;
+  return Math.ceil(canvas.measureText(text).width);
+}
 
 test('the ghost is as wide as the meta line', () => {
   const gap = { text: '\u2003', size: 4 };
@@ -14,19 +25,19 @@ test('the ghost is as wide as the meta line', () => {
 
 test.each([
   ['a word', 'Hello', true],
-  ['a full line', 'Hello wide world, how', false],
-  ['a text that ends early in its last line', 'Hello wide world, how are you', true],
+  ['a full line', FULL_LINE, false],
+  ['a text that ends early in its last line', `${FULL_LINE} are you`, true],
   ['Arabic', 'مرحبا', false],
   ['Arabic at the end', 'Hello العالم', true],
   ['a last paragraph in Hebrew', 'Hello\nשלום', false],
 ])('%s keeps clear of its meta', async (_name, text, sharesLine) => {
   const { container } = await render(
-    <View style={{ alignItems: 'flex-start', width: 200 }}>
+    <View style={{ alignItems: 'flex-start', width: widthOf(FULL_LINE) + 2 * TAIL_GAP }}>
       <MetaTail
         a11yLabel={text}
         ghost={metaTailGhost('10:35', 0)}
         meta={<AppText raw style={{ fontSize: 12, lineHeight: 14.4 }}>{`10:35`}</AppText>}
-        textStyle={{ fontSize: 20, lineHeight: 30 }}
+        textStyle={FONT}
       >
         {text}
       </MetaTail>
