@@ -5,15 +5,18 @@ import { render } from 'vitest-browser-react';
 import NewChatScreen from '@/app/add';
 import ContactAddScreen from '@/app/contact-add';
 import ContactScanScreen from '@/app/contact-scan';
-import { contactCardLink } from '@/lib/contact-card-link';
+import { contactCardLink, scannedDid } from '@/lib/contact-card-link';
 import { QrCode, type QrCodeHandle } from '@/platform/qr-code';
+import { listContacts } from '@/services/contacts/contact-dao';
 import { contactExists } from '@/services/contacts/contact-exists';
 import { addConversation, login, waitForLocalAccountData } from '@/state/chats';
-import { addContact, blockPeer } from '@/state/contacts';
+import { addContact, blockPeer, getContacts, loadContactsForDid } from '@/state/contacts';
 import { feedCamera } from '../../test/feed-camera';
 import { newDid } from './new-did';
 import { openRoute } from './open-route';
 
+vi.mock('@/lib/contact-card-link', { spy: true });
+vi.mock('@/services/contacts/contact-dao', { spy: true });
 vi.mock('@/services/contacts/contact-exists', () => ({ contactExists: vi.fn() }));
 
 const [ME, FRIEND, BLOCKED, STRANGER] = ['a', 'b', 'c', 'd'].map((digit) => newDid(digit)) as [
@@ -79,6 +82,19 @@ test('the scanner knows a contact, offers to add a stranger, and tries again aft
   await screen.getByRole('button', { name: '添加联系人' }).click();
   await expect.poll(address).toBe(confirm('scan'));
 
+  await show(contactCardLink(FRIEND));
+  await openRoute(ContactScanScreen, '/contact-scan');
+  await expect.poll(address).toBe(`/contact/${addConversation(FRIEND)}`);
+});
+
+test('the scanner knows a contact whose card comes before the contacts are loaded', async () => {
+  const contacts = [...getContacts()];
+  vi.mocked(scannedDid).mockClear();
+  vi.mocked(listContacts).mockImplementationOnce(async () => {
+    await vi.waitFor(() => expect(scannedDid).toHaveBeenCalled(), 20_000);
+    return contacts;
+  });
+  loadContactsForDid(ME);
   await show(contactCardLink(FRIEND));
   await openRoute(ContactScanScreen, '/contact-scan');
   await expect.poll(address).toBe(`/contact/${addConversation(FRIEND)}`);

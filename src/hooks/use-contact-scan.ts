@@ -14,7 +14,7 @@ import { isInviteInvalidError } from '@/services/groups/invites/invite-errors';
 import { parsePrivacyInvite } from '@/services/groups/privacy/privacy-invite-link';
 import type { ServiceError } from '@/services/http/service-error';
 import { addConversation } from '@/state/chats';
-import { isContact } from '@/state/contacts';
+import { contactsReady, isContact } from '@/state/contacts';
 import {
   closeGroupInvitePreview,
   getGroupInvitePreview,
@@ -57,6 +57,21 @@ export function useContactScan() {
     }
   }
 
+  async function openPerson(did: Did, resume: () => void): Promise<void> {
+    // Until then everybody looks like a stranger.
+    await contactsReady();
+    if (!isOpen()) return;
+    if (isContact(did)) {
+      router.replace({ pathname: '/contact/[id]', params: { id: addConversation(did) } });
+      return;
+    }
+    const rescan = () => {
+      setStranger(undefined);
+      resume();
+    };
+    setStranger({ did, rescan });
+  }
+
   return {
     stranger,
 
@@ -65,15 +80,7 @@ export function useContactScan() {
       const did = scannedDid(text);
       if (invitation) void openGroupInvite(invitation, resume);
       else if (!did) fail('二维码无效', INVALID_CARD, resume);
-      else if (isContact(did)) {
-        router.replace({ pathname: '/contact/[id]', params: { id: addConversation(did) } });
-      } else {
-        const rescan = () => {
-          setStranger(undefined);
-          resume();
-        };
-        setStranger({ did, rescan });
-      }
+      else void openPerson(did, resume);
     },
   };
 }

@@ -16,6 +16,7 @@ type ReceiptPorts = Parameters<typeof createReceiptDispatcher>[0];
 /** What the chat store takes in, and how it is kept from doing so for every single message. */
 type ChatPorts = Pick<
   OfflinePullsPorts,
+  | 'waitForLocalAccountData'
   | 'conversationDids'
   | 'hasPrivacyHistory'
   | 'setSyncing'

@@ -61,6 +61,7 @@ export const relayService = createRelayRuntime({
 
   // The stores need services that in turn need this one, so they may be loading still.
   senderSlots: () => ({ ...chats, ...contactService, setPrefCommittedNotifier }),
+  waitForLocalAccountData: (did) => chats.waitForLocalAccountData(did),
   refreshAccountConvPrefs: (did) => chats.refreshAccountConvPrefs(did),
   refreshBlocksFromStore: (did) => contacts.refreshBlocksFromStore(did),
   subscribeMyGroups: (listener) => groups.subscribeMyGroups(listener),

@@ -40,7 +40,8 @@ function setUp() {
     deps: () => ({ receiveBatches: { closed: false } }) as never,
     sameAccount: () => isCurrent,
     waitForBlockList: vi.fn(async () => true),
-    conversationDids: () => [BEN, '', BEN, DID],
+    waitForLocalAccountData: vi.fn(async () => true),
+    conversationDids: vi.fn(() => [BEN, '', BEN, DID]),
     hasPrivacyHistory: vi.fn(() => false),
     setSyncing: vi.fn(),
     getSyncedOnce: () => isSynced,
@@ -90,6 +91,23 @@ test('pages of one peer are merged in the order in which they were opened', asyn
   await second;
   expect(settled).toEqual([1, 2]);
 });
+
+test.each(['ends well', 'fails'])(
+  'contacts are pulled when the chats were still being loaded, and that %s',
+  async (outcome) => {
+    const { run, pulled, waitForLocalAccountData, conversationDids, listStrangers } = setUp();
+    listStrangers.mockResolvedValue([]);
+    conversationDids.mockReturnValue([]);
+    waitForLocalAccountData.mockImplementation(async () => {
+      await nextTurn();
+      conversationDids.mockReturnValue([DAN]);
+      if (outcome === 'fails') throw new Error('no groups');
+      return true;
+    });
+    await run(() => true);
+    expect(pulled()).toContain(DAN);
+  },
+);
 
 test('everybody is pulled once, strangers too, then what the own devices lack', async () => {
   const { run, pulled, completed, setSyncing, pullGroups, hasPrivacyHistory } = setUp();

@@ -11,6 +11,7 @@ import { type PeerPullPorts, pullPeerPages } from './peer-pull';
 import { runPool, SYNC_CONCURRENCY } from './run-pool';
 
 export interface OfflinePullsPorts extends Omit<PeerPullPorts, 'noteMerged'> {
+  waitForLocalAccountData(did: Did): Promise<unknown>;
   /** The peer of each conversation; empty for groups. */
   conversationDids(): readonly Did[];
   hasPrivacyHistory(): boolean;
@@ -51,6 +52,11 @@ export function createOfflinePulls(ports: OfflinePullsPorts) {
       return -1;
     }
     if (!(await ports.waitForBlockList(session)) || !isCurrent()) return -1;
+    // The store names only strangers: a contact whose chat is still being loaded would be left out.
+    await ports
+      .waitForLocalAccountData(session.did)
+      .catch(logFailure('[relay-service] 本机存档未载入,照常同步:'));
+    if (!isCurrent()) return -1;
 
     const isFirst = !ports.getSyncedOnce();
     if (isFirst) ports.setSyncing(true);
