@@ -7,15 +7,23 @@ import ContactAddScreen from '@/app/contact-add';
 import ContactScanScreen from '@/app/contact-scan';
 import { contactCardLink, scannedDid } from '@/lib/contact-card-link';
 import { QrCode, type QrCodeHandle } from '@/platform/qr-code';
+import { loadChats } from '@/services/chat/chat-dao';
 import { listContacts } from '@/services/contacts/contact-dao';
 import { contactExists } from '@/services/contacts/contact-exists';
-import { addConversation, login, waitForLocalAccountData } from '@/state/chats';
+import {
+  addConversation,
+  getConversations,
+  hydrateAuth,
+  login,
+  waitForLocalAccountData,
+} from '@/state/chats';
 import { addContact, blockPeer, getContacts, loadContactsForDid } from '@/state/contacts';
 import { feedCamera } from '../../test/feed-camera';
 import { newDid } from './new-did';
 import { openRoute } from './open-route';
 
 vi.mock('@/lib/contact-card-link', { spy: true });
+vi.mock('@/services/chat/chat-dao', { spy: true });
 vi.mock('@/services/contacts/contact-dao', { spy: true });
 vi.mock('@/services/contacts/contact-exists', () => ({ contactExists: vi.fn() }));
 
@@ -98,6 +106,20 @@ test('the scanner knows a contact whose card comes before the contacts are loade
   await show(contactCardLink(FRIEND));
   await openRoute(ContactScanScreen, '/contact-scan');
   await expect.poll(address).toBe(`/contact/${addConversation(FRIEND)}`);
+});
+
+test('the scanner leads to the stored chat when the card comes before the chats are loaded', async () => {
+  const id = addConversation(FRIEND);
+  const stored = [...getConversations()];
+  vi.mocked(scannedDid).mockClear();
+  vi.mocked(loadChats).mockImplementationOnce(async () => {
+    await vi.waitFor(() => expect(scannedDid).toHaveBeenCalled(), 20_000);
+    return stored;
+  });
+  await hydrateAuth();
+  await show(contactCardLink(FRIEND));
+  await openRoute(ContactScanScreen, '/contact-scan');
+  await expect.poll(address).toBe(`/contact/${id}`);
 });
 
 /** Holds a QR code before the camera. */
