@@ -37,6 +37,13 @@ export const edit = (peer: Did, id: string, text: string): boolean =>
 export const react = (peer: Did, id: string, emoji: string): boolean =>
   chats.sendReaction(conversationWith(peer)?.id ?? '', id, emoji);
 
+/** Deletes a text on this phone only. */
+export async function deleteText(peer: Did, text: string): Promise<void> {
+  const { id = '' } = talk(peer).find((message) => message.text === text) ?? {};
+  chats.deleteMessageLocal(conversationWith(peer)?.id ?? '', id);
+  await dbWrite(async () => {});
+}
+
 /** Resolves when the peer's text stands in the database. */
 export async function received(peer: Did, text: string): Promise<void> {
   await new Promise<void>((resolve) => {

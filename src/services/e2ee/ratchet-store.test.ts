@@ -170,3 +170,14 @@ test('the progress of eight chains stays, and the cutoff for good', async () => 
   const progress = await store.loadChainProgress(PEER, DEVICE);
   expect(Object.keys(progress).join('')).toBe('#cutbcdefghi');
 });
+
+test('of chains that make room, it stays known how far their messages opened', async () => {
+  for (const [index, chain] of [...'abcdefghij'].entries()) {
+    await store.saveChainProgress(PEER, DEVICE, chain, 1, 10 + index);
+  }
+  await store.saveChainProgress(PEER, DEVICE, 'j', 2, 3);
+  const progress = await store.loadChainProgress(PEER, DEVICE);
+  const marks = [...'abcjz'].map((chain) => store.openedUpTo(progress, chain));
+  expect(marks).toEqual([11, 11, 12, 19, 11]);
+  expect(progress).not.toHaveProperty('#a');
+});

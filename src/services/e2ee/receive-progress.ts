@@ -3,14 +3,25 @@ import { forPeerDevice } from './session-entries';
 
 const MAX_CHAINS = 8;
 const CUTOFF = '#cut';
+/** The highest sequence number that opened on the chains which had to make room. */
+const FORGOTTEN = '#forgotten';
 
-/** The next message expected on each of a peer device's chains, the oldest chain first. */
+/**
+ * The next message expected on each of a peer device's chains, the oldest chain first. Names that
+ * begin with "#" stand for sequence numbers.
+ */
 export type ChainProgress = Record<string, number>;
 
 const chainsKey = (place: string) => `dr.chainn.v1.${place}`;
 const sequenceKey = (place: string) => `dr.peerseq.v1.${place}`;
 
 const nothing = () => undefined;
+
+const highestOn = (chainId: string) => `#${chainId}`;
+
+/** Messages of the chain up to this sequence number may have opened, whatever its progress says. */
+export const openedUpTo = (progress: ChainProgress, chainId: string): number =>
+  Math.max(progress[highestOn(chainId)] ?? -1, progress[FORGOTTEN] ?? -1);
 
 async function readChains(place: string): Promise<ChainProgress> {
   const stored = await chatKv().get(chainsKey(place));
@@ -22,10 +33,20 @@ async function readSequence(place: string): Promise<number | undefined> {
   return typeof stored === 'number' ? stored : undefined;
 }
 
-async function writeChain(place: string, chainId: string, next: number): Promise<void> {
+async function writeChain(
+  place: string,
+  chainId: string,
+  next: number,
+  highestSeq: number,
+): Promise<void> {
   const progress = { ...(await readChains(place).catch(nothing)), [chainId]: next };
-  const chains = Object.keys(progress).filter((name) => name !== CUTOFF);
-  for (const name of chains.slice(0, -MAX_CHAINS)) delete progress[name];
+  if (highestSeq > openedUpTo(progress, chainId)) progress[highestOn(chainId)] = highestSeq;
+  const chains = Object.keys(progress).filter((name) => !name.startsWith('#'));
+  for (const name of chains.slice(0, -MAX_CHAINS)) {
+    if (highestOn(name) in progress) progress[FORGOTTEN] = openedUpTo(progress, name);
+    delete progress[name];
+    delete progress[highestOn(name)];
+  }
   await chatKv().set(chainsKey(place), progress);
 }
 
@@ -48,9 +69,10 @@ export const loadChainProgress = forPeerDevice(
   (place): Promise<ChainProgress> => readChains(place).catch(() => ({})),
 );
 
+/** `highestSeq` is of the messages that have just opened on the chain, if any have. */
 export const saveChainProgress = forPeerDevice(
-  (place, chainId: string, next: number): Promise<void> =>
-    writeChain(place, chainId, next).catch(nothing),
+  (place, chainId: string, next: number, highestSeq: number = -1): Promise<void> =>
+    writeChain(place, chainId, next, highestSeq).catch(nothing),
 );
 
 /** Up to this sequence number, the peer's messages were taken before its chains were counted. */

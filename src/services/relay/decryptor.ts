@@ -70,7 +70,8 @@ export async function prepareDecryptor(deps: DecryptorDeps, envelopes: readonly 
         return plaintext;
       } catch (error) {
         const reason = failureReason(error, envelope, keys, device.session !== null);
-        log.failed(envelope, device, { reason, error, ms: deps.now() - now });
+        if (reason === 'repeat') log.repeated(envelope);
+        else log.failed(envelope, device, { reason, error, ms: deps.now() - now });
         return fail(envelope, reason);
       }
     },

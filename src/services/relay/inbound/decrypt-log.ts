@@ -26,6 +26,10 @@ export function createDecryptLog(ownDeviceHex: string) {
       trace(envelope, { ok: true, ms, how });
     },
 
+    repeated(envelope: RelayEnvelope): void {
+      trace(envelope, { ok: false, why: 'repeat' });
+    },
+
     failed(
       envelope: RelayEnvelope,
       { session, archive }: SenderDevice,

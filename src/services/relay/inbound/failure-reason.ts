@@ -17,6 +17,7 @@ export function failureReason(
   if (error instanceof StorageWait) return 'storage';
   if (hasCode(error, DEVICE_FORGED) || !isFromSender(envelope, keys)) return 'forged';
   if (hasCode(error, DEVICE_UNKNOWN)) return 'no-ik';
+  if (envelope.mayBeRepeat) return 'repeat';
   if (namesLostPrekey(envelope, keys)) return 'opk-gone';
   return hasSession ? 'crypto' : 'no-session';
 }

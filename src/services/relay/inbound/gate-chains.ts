@@ -1,7 +1,12 @@
 import { bytesToHex } from '@noble/hashes/utils.js';
 import { timed } from '@/diagnostics/sync-timing';
 import type { DidHex } from '@/lib/did';
-import { loadChainProgress, loadPeerSeq, migrationCutoff } from '@/services/e2ee/ratchet-store';
+import {
+  loadChainProgress,
+  loadPeerSeq,
+  migrationCutoff,
+  openedUpTo,
+} from '@/services/e2ee/ratchet-store';
 import { drHeaderForDevice } from '@/services/relay/wire-bundle';
 import { createOrderGate, type OrderGate } from './order-gate';
 import { type PeerDeviceAddress, type RelayEnvelope, senderAddress } from './relay-envelope';
@@ -22,6 +27,8 @@ export interface Chain extends ChainName {
   order: OrderGate<RelayEnvelope>;
   /** Messages up to this sequence number were taken before chains were counted. */
   cutoff: number | undefined;
+  /** Messages up to this sequence number may have been taken before, though `order` misses them. */
+  takenUpTo: number;
   /** Positions whose messages were handed out before their turn. */
   bypassed: Set<number>;
   /** Positions that were spent on a message that didn't open, with that message's digest. */
@@ -67,24 +74,33 @@ export async function openChain(name: ChainName): Promise<Chain> {
 
 async function restore(name: ChainName): Promise<Chain> {
   const order = createOrderGate<RelayEnvelope>();
-  const { next, cutoff } = await storedProgress(name);
+  const { next, cutoff, takenUpTo = -1 } = await storedProgress(name);
   if (next !== undefined) order.prime(next);
-  return { ...name, order, cutoff, bypassed: new Set(), unopened: new Map(), gap: undefined };
+  return {
+    ...name,
+    order,
+    cutoff,
+    takenUpTo,
+    bypassed: new Set(),
+    unopened: new Map(),
+    gap: undefined,
+  };
 }
 
 async function storedProgress({
   peer,
   deviceHex,
   tag,
-}: ChainName): Promise<{ next?: number; cutoff?: number }> {
+}: ChainName): Promise<{ next?: number; cutoff?: number; takenUpTo?: number }> {
   if (tag === NO_CHAIN) {
     const seq = await loadPeerSeq(peer, deviceHex);
     return seq === undefined ? {} : { next: seq + 1 };
   }
-  const next = (await loadChainProgress(peer, deviceHex))[tag];
-  if (next !== undefined) return { next };
+  const progress = await loadChainProgress(peer, deviceHex);
+  const [next, takenUpTo] = [progress[tag], openedUpTo(progress, tag)];
+  if (next !== undefined) return { next, takenUpTo };
   const cutoff = await migrationCutoff(peer, deviceHex);
-  return cutoff === undefined ? { next: 0 } : { cutoff };
+  return cutoff === undefined ? { next: 0, takenUpTo } : { cutoff, takenUpTo };
 }
 
 /** Those of an identity's devices in which messages wait for one that hasn't come. */

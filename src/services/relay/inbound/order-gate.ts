@@ -84,6 +84,14 @@ export function createOrderGate<Entry>() {
       passReleased();
     },
 
+    /** A message was given out without waiting. One that waits at its position keeps it. */
+    pass(position: number): void {
+      if (buffer.has(position)) return;
+      released.add(position);
+      passReleased();
+      trim();
+    },
+
     /** Whether messages wait for one that hasn't come. */
     hasGap: (): boolean => head !== null && buffer.size > 0 && !buffer.has(head),
 

@@ -20,9 +20,10 @@ const COUNTABLE_REASONS = ['crypto', 'no-session', 'opk-gone'] as const;
  * - storage, no-ik: keys couldn't be read or fetched, which says nothing about the message
  * - hopeless: not to be tried again
  * - forged: it isn't from whom it claims to be
+ * - repeat: it has opened before
  */
 export type PendingReason =
-  (typeof COUNTABLE_REASONS)[number] | 'storage' | 'no-ik' | 'hopeless' | 'forged';
+  (typeof COUNTABLE_REASONS)[number] | 'storage' | 'no-ik' | 'hopeless' | 'forged' | 'repeat';
 
 /** What this device has for a device of the peer; "unavailable" while the phone is locked. */
 export type SessionState = 'have' | 'none' | 'unavailable';

@@ -70,7 +70,7 @@ export const receiveBatch = (
 
 /**
  * Adds why messages didn't open. False ones end here: they must neither get a receipt nor a line in
- * the conversation with the person in whose name they came.
+ * the conversation with the person in whose name they came. So do repeats, which have had both.
  */
 export const annotateFailures = (
   envelopes: readonly RelayEnvelope[],
@@ -80,7 +80,7 @@ export const annotateFailures = (
     .map((envelope) =>
       envelope.plaintext ? envelope : { ...envelope, failReason: failReason(envelope) },
     )
-    .filter((envelope) => envelope.failReason !== 'forged');
+    .filter(({ failReason }) => failReason !== 'forged' && failReason !== 'repeat');
 
 export const callSignalsOf = (envelopes: readonly RelayEnvelope[]): RelayEnvelope[] =>
   envelopes.filter(({ plaintext, messageType }) => plaintext && isCallMessageType(messageType));

@@ -53,6 +53,17 @@ const writeAll = async (...texts: string[]) => {
   return payloads as [Uint8Array, Uint8Array, Uint8Array, Uint8Array];
 };
 
+/** Leaves a gap in Ann's chain. Gives the number that the text has taken. */
+async function failToPublish(): Promise<number> {
+  let taken = -1;
+  const beforePublish = async ({ seq }: { seq: number }) => {
+    taken = seq;
+  };
+  ann.publish.mockRejectedValueOnce(new Error('offline'));
+  await expect(ann.write(ben.did, 'lost', { beforePublish })).rejects.toThrow('offline');
+  return taken;
+}
+
 /** What Ben sees of Ann, who finds out in no other way. */
 const seen = () => ben.texts(ann.did);
 
@@ -143,8 +154,7 @@ test('what comes live while a page of its sender is merged waits for that page',
 });
 
 test('a message that was never published holds up the others only until the next pull', async () => {
-  ann.publish.mockRejectedValueOnce(new Error('offline'));
-  await expect(ann.write(ben.did, 'lost')).rejects.toThrow('offline');
+  await failToPublish();
   await ben.hear(...(await writeAll('next')));
   expect(await seen()).toEqual([]);
   expect(ben.catchUp).toHaveBeenLastCalledWith(ann.did);
@@ -233,6 +243,59 @@ test('who got a signed message cannot pass it on as a message of its author', as
   );
   expect(await seen()).toEqual([]);
   expect(await ben.pending()).toEqual([]);
+});
+
+/** Ann and Ben take turns, until Ben has forgotten her former chains. Then he starts anew. */
+async function talkLongAndRestart(): Promise<void> {
+  for (let turn = 0; turn < 10; turn += 1) {
+    await ann.hear(await ben.write(ann.did, 'and?'));
+    await ben.hear(...(await writeAll('more')));
+  }
+  world.modules.resetInboundGate();
+  ben.merge.mockClear();
+}
+
+test('of a long talk that came live, a pull takes only what was missed', async () => {
+  await writeAll('pulled');
+  await ben.pull(ann.did);
+  const [heard] = await writeAll('heard', 'missed');
+  await ben.hear(heard);
+  await talkLongAndRestart();
+  await ben.db.execAsync('DELETE FROM message');
+  const later = Array.from({ length: 50 }, (_, number) => `later ${number}`);
+  await writeAll(...later);
+  await ben.pull(ann.did);
+  expect(mergedTexts()).toEqual(['missed', ...later]);
+  expect(await ben.pending()).toEqual([]);
+});
+
+test('a text that is sent again under an old number is no repeat, and keeps its turn', async () => {
+  const reuseSeq = await failToPublish();
+  await writeAll('pulled');
+  await ben.pull(ann.did);
+  await talkLongAndRestart();
+  await ann.hear(await ben.write(ann.did, 'and?'));
+  await ben.hear(await ann.write(ben.did, 'again', { reuseSeq }), ...(await writeAll('next')));
+  expect(mergedTexts()).toEqual(['again', 'next']);
+});
+
+test('what came live behind a gap that was given up is not taken again after a restart', async () => {
+  await failToPublish();
+  await writeAll('pulled');
+  await ben.pull(ann.did);
+  await ben.hear(...(await writeAll('deleted')));
+  await ben.db.execAsync('DELETE FROM message');
+  world.modules.resetInboundGate();
+  await ben.pull(ann.did);
+  expect(await ben.pending()).toEqual([]);
+});
+
+test('a pull gets past a message that was never published, however many follow it', async () => {
+  await failToPublish();
+  const later = Array.from({ length: 60 }, (_, number) => `later ${number}`);
+  await writeAll(...later);
+  await ben.pull(ann.did);
+  expect(await seen()).toEqual(later);
 });
 
 test('a call rings before the messages that it overtook, and only once', async () => {

@@ -29,6 +29,8 @@ export interface RelayEnvelope {
   /** These two are known of stored messages only. */
   ackMarks?: AckMark[];
   messageHash?: Uint8Array;
+  /** It may have opened before, and would then not open again. */
+  mayBeRepeat?: true;
   /** Null when the message didn't open, and `failReason` says why. */
   plaintext?: Uint8Array | null;
   failReason?: PendingReason;

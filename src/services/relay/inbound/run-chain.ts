@@ -55,9 +55,10 @@ export async function runChain(
   received: readonly Placed[],
   gateRun: GateRun,
 ): Promise<() => Promise<void>> {
-  const before = chain.order.safeProgress();
   const run: ChainRun = { ...gateRun, chain, highestSeq: -1, handled: new Set() };
-  const items = withoutFormer(chain, received);
+  const items = await tryLikelyRepeats(run, withoutFormer(chain, received));
+  // Mere repeats aren't saved: their chains would take the room of those that are in use.
+  const before = chain.order.safeProgress();
   takeIn(chain, items);
   await openEarly(run, items);
   await drain(run, run.mustGiveWay);
@@ -79,6 +80,22 @@ function withoutFormer({ cutoff }: Chain, items: readonly Placed[]): readonly Pl
     console.log('[gate] 迁移闸:丢弃', former, '条迁移前已处理的历史(seq <=', cutoff, ')');
   }
   return fresh;
+}
+
+/**
+ * What came live comes again with the next pull, and by then its place may be forgotten. Such messages
+ * wait for no others, which may lie behind the cursor. Only opening tells a missed one from a repeat,
+ * whose key is gone. Gives the rest.
+ */
+async function tryLikelyRepeats(run: ChainRun, items: readonly Placed[]): Promise<Placed[]> {
+  const { order, takenUpTo } = run.chain;
+  for (const item of items) {
+    if (item.entry.seq > takenUpTo || order.isDone(item.position)) continue;
+    run.handled.add(item.entry);
+    giveOut(run, item, await open(run, item.entry));
+    order.pass(item.position);
+  }
+  return items.filter(({ entry }) => !run.handled.has(entry));
 }
 
 function takeIn({ key, order }: Chain, items: readonly Placed[]): void {
@@ -218,7 +235,8 @@ async function isRepeat(
 
 async function open(run: ChainRun, envelope: RelayEnvelope): Promise<Uint8Array | null> {
   await run.breathe();
-  const plaintext = run.decrypt(envelope);
+  const mayBeRepeat = envelope.seq <= run.chain.takenUpTo;
+  const plaintext = run.decrypt(mayBeRepeat ? { ...envelope, mayBeRepeat } : envelope);
   if (plaintext) {
     run.opened.add(run.chain.address);
     run.highestSeq = Math.max(run.highestSeq, envelope.seq);
@@ -244,7 +262,7 @@ async function saveProgress({ chain, highestSeq }: ChainRun, before: number | nu
   const hasOpened = highestSeq >= 0;
   // Also when the head still waits: a device without any progress would count as one from before.
   if (tag !== NO_CHAIN && progress !== null && (progress !== before || hasOpened)) {
-    await saveChainProgress(peer, deviceHex, tag, progress);
+    await saveChainProgress(peer, deviceHex, tag, progress, highestSeq);
   }
   if (hasOpened && highestSeq > ((await loadPeerSeq(peer, deviceHex)) ?? -1)) {
     await savePeerSeq(peer, deviceHex, highestSeq);

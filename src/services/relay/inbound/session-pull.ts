@@ -56,6 +56,8 @@ interface PullResult {
   nextCursor: PullCursor | undefined;
   /** Whether the store has no more. */
   reachedEnd: boolean;
+  /** Messages of the page wait for an earlier one, and come again. */
+  isHeld?: true;
   /** Nothing could be saved, so the page will come again. */
   aborted?: true;
 }
@@ -88,7 +90,8 @@ export async function pullSession(options: PullOptions): Promise<PullResult> {
   if (!pendingOnPage) {
     return { messages, nextCursor: reply.maxPullIndex, reachedEnd: page.reachedEnd };
   }
-  return { messages, nextCursor: cursorBefore(pendingOnPage, envelopes), reachedEnd: false };
+  const nextCursor = cursorBefore(pendingOnPage, envelopes);
+  return { messages, nextCursor, reachedEnd: false, isHeld: true };
 }
 
 async function fetchPage(

@@ -3,6 +3,7 @@ import { equals } from 'uint8arrays/equals';
 import { timed, timedSync } from '@/core/message-core';
 import type { Did } from '@/lib/did';
 import { limitTime } from '@/lib/limit-time';
+import { pause } from '@/lib/wait';
 import type { DeviceSession } from '@/services/e2ee/device-record';
 import type { DecryptorDeps } from '@/services/relay/decryptor';
 import type { ReceiveSource } from '@/services/relay/inbound/inbound-journal';
@@ -20,6 +21,9 @@ import { receiveOnce } from './receive-once';
 
 /** In one go; the rest comes with the next sync. */
 const MAX_PAGES = 100;
+
+/** For what a page waits for to come: from the relay, or with the pull of another peer. */
+const HELD_MS = 250;
 
 /** A call that can't wait for the messages before it is handed on within the session lock. */
 const CALL_MS = 1000;
@@ -72,11 +76,14 @@ export async function pullPeerPages(
   }
   for (let pages = 0; pages < MAX_PAGES && isStillNeeded(); pages += 1) {
     const pull = (page: OpenPage) => pullPage(ports, peer, ownDid, session, priority, page);
-    if (!(await withOpenPage([peer], pull))) return;
+    const outcome = await withOpenPage([peer], pull);
+    if (outcome === 'over') return;
+    // The gate gives up a gap only when it is met again, and no other pull may come for a long time.
+    if (outcome === 'held') await pause(HELD_MS);
+    if (!ports.sameAccount(session)) return;
   }
 }
 
-/** Whether there is more to pull. */
 async function pullPage(
   ports: PeerPullPorts,
   peer: Did,
@@ -84,9 +91,9 @@ async function pullPage(
   session: DeviceSession,
   priority: 'high' | undefined,
   page: OpenPage,
-): Promise<boolean> {
+): Promise<'more' | 'held' | 'over'> {
   const journal = ports.journalFor(session);
-  const { messages, nextCursor, reachedEnd, aborted } = await receiveOnce({
+  const { messages, nextCursor, reachedEnd, isHeld, aborted } = await receiveOnce({
     selfDid: session.did,
     peerDid: peer,
     deviceId: hexToBytes(session.deviceId),
@@ -99,15 +106,16 @@ async function pullPage(
     onCallSignal: (signal) => mergeCall(ports, signal, ownDid, session),
   });
   await page.turn();
-  if (!ports.sameAccount(session)) return false;
+  if (!ports.sameAccount(session)) return 'over';
   ports.noteMerged(messages.length + (aborted ? 1 : 0));
   console.log('[pull-diag] peer=', peer.slice(7, 15), '拉到', messages.length, '条');
   for (const message of messages) noteOpened(ports, message, ownDid, session.deviceId);
 
   const isMerged = await timed('merge', () => mergeMessages(ports, messages, ownDid, session));
-  if (!isMerged || !ports.sameAccount(session)) return false;
+  if (!isMerged || !ports.sameAccount(session)) return 'over';
   timedSync('delivered', () => ports.fireDelivered(messages));
-  return !reachedEnd && nextCursor !== undefined;
+  if (isHeld) return 'held';
+  return reachedEnd || nextCursor === undefined ? 'over' : 'more';
 }
 
 /**
