@@ -3,6 +3,7 @@ import { beforeAll, expect, test, vi } from 'vitest';
 import { page } from 'vitest/browser';
 import { render } from 'vitest-browser-react';
 import NewChatScreen from '@/app/add';
+import ContactInfoScreen from '@/app/contact/[id]';
 import ContactAddScreen from '@/app/contact-add';
 import ContactScanScreen from '@/app/contact-scan';
 import { contactCardLink, scannedDid } from '@/lib/contact-card-link';
@@ -20,7 +21,7 @@ import {
 import { addContact, blockPeer, getContacts, loadContactsForDid } from '@/state/contacts';
 import { feedCamera } from '../../test/feed-camera';
 import { newDid } from './new-did';
-import { openRoute } from './open-route';
+import { openRoute, openRoutes } from './open-route';
 
 vi.mock('@/lib/contact-card-link', { spy: true });
 vi.mock('@/services/chat/chat-dao', { spy: true });
@@ -111,15 +112,18 @@ test('the scanner knows a contact whose card comes before the contacts are loade
 test('the scanner leads to the stored chat when the card comes before the chats are loaded', async () => {
   const id = addConversation(FRIEND);
   const stored = [...getConversations()];
-  vi.mocked(scannedDid).mockClear();
   vi.mocked(loadChats).mockImplementationOnce(async () => {
-    await vi.waitFor(() => expect(scannedDid).toHaveBeenCalled(), 20_000);
+    await vi.waitFor(() => expect(page.getByText('发消息').query()).not.toBeNull(), 20_000);
     return stored;
   });
   await hydrateAuth();
   await show(contactCardLink(FRIEND));
-  await openRoute(ContactScanScreen, '/contact-scan');
+  await openRoutes(
+    { './contact-scan.tsx': ContactScanScreen, './contact/[id].tsx': ContactInfoScreen },
+    '/contact-scan',
+  );
   await expect.poll(address).toBe(`/contact/${id}`);
+  await expect.element(page.getByText('发消息')).toBeVisible();
 });
 
 /** Holds a QR code before the camera. */

@@ -4,10 +4,14 @@ import {
   GroupInviteForwardRoute,
   GroupInviteForwardScreen,
 } from '@/components/groups/forward-screen';
+import { useChatsLoaded } from '@/state/chats';
 
 /** Where a card, an invitation or chosen messages go. */
 export default function ForwardRoute() {
   const params = useLocalSearchParams<Record<keyof ForwardParams, string>>();
+  const isLoaded = useChatsLoaded();
+  // What is sent before that gets into neither the history nor the outbox.
+  if (!isLoaded) return null;
   return params.gid ? (
     <GroupInviteForwardRoute groupId={params.gid} params={params} />
   ) : (

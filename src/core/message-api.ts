@@ -23,7 +23,8 @@ function viewsOf(state: MessageState) {
     isSyncing,
     hasSynced,
     subscribeSync,
-    getConversation: (id: string) => state.conversations.find((entry) => entry.id === id),
+    getConversation: (id: string) =>
+      state.conversations.find((entry) => entry.id === id || entry.begunAs === id),
     ownerDid: () => state.ownerDid,
     activeConversationId: () => state.activeConversationId,
     /** The peer of each conversation; groups have an empty one. */

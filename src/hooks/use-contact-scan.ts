@@ -3,7 +3,7 @@ import { useEffect, useRef, useState } from 'react';
 import { useT } from '@/i18n/i18n';
 import { scannedDid } from '@/lib/contact-card-link';
 import type { Did } from '@/lib/did';
-import { hasCode, logFailure, messageOf } from '@/lib/errors';
+import { hasCode, messageOf } from '@/lib/errors';
 import { showAlert } from '@/platform/alert';
 import { parseGroupInvite } from '@/services/groups/group-invite-qr';
 import {
@@ -13,7 +13,7 @@ import {
 import { isInviteInvalidError } from '@/services/groups/invites/invite-errors';
 import { parsePrivacyInvite } from '@/services/groups/privacy/privacy-invite-link';
 import type { ServiceError } from '@/services/http/service-error';
-import { addConversation, authSnapshot, waitForLocalAccountData } from '@/state/chats';
+import { addConversation } from '@/state/chats';
 import { contactsReady, isContact } from '@/state/contacts';
 import {
   closeGroupInvitePreview,
@@ -58,13 +58,8 @@ export function useContactScan() {
   }
 
   async function openPerson(did: Did, resume: () => void): Promise<void> {
-    // Until then everybody looks like a stranger, and a chat begun here gives way to the stored one.
-    await Promise.all([
-      contactsReady(),
-      waitForLocalAccountData(authSnapshot().did).catch(
-        logFailure('[contact-scan] 本机存档未载入:'),
-      ),
-    ]);
+    // Until then everybody looks like a stranger.
+    await contactsReady();
     if (!isOpen()) return;
     if (isContact(did)) {
       router.replace({ pathname: '/contact/[id]', params: { id: addConversation(did) } });

@@ -1,4 +1,4 @@
-import { router, useLocalSearchParams } from 'expo-router';
+import { router } from 'expo-router';
 import { useState } from 'react';
 import { StyleSheet, View } from 'react-native';
 import { useSafeAreaInsets } from 'react-native-safe-area-context';
@@ -28,12 +28,13 @@ import { useKeyboard } from '@/hooks/use-keyboard';
 import { useMessageContext } from '@/hooks/use-message-context';
 import { useMessageTranslation } from '@/hooks/use-message-translation';
 import { useOpenConversation } from '@/hooks/use-open-conversation';
+import { useRouteConversation } from '@/hooks/use-route-conversation';
 import { useSelectedMessages } from '@/hooks/use-selected-messages';
 import { FAILURE, useToast } from '@/hooks/use-toast';
 import { useT } from '@/i18n/i18n';
 import { keyboard } from '@/platform/keyboard';
 import type { ChatMessage, Conversation } from '@/services/chat/chat-records';
-import { useChatsLoaded, useConversation } from '@/state/chats';
+import { useChatsLoaded } from '@/state/chats';
 import { unblockPeer, useContact } from '@/state/contacts';
 
 /** Between the composer and the newest message. */
@@ -41,15 +42,14 @@ const GAP = 8;
 
 /** The messages with one person. */
 export default function ConversationScreen() {
-  const { id } = useLocalSearchParams<{ id: string }>();
-  const conversation = useConversation(id);
+  const conversation = useRouteConversation();
   const isLoaded = useChatsLoaded();
   const t = useT();
   // What is written before that lives in memory only, and would be lost with the app.
   if (!isLoaded) return null;
   if (!conversation) return <ScreenMessage>{t('会话不存在')}</ScreenMessage>;
   // The address can change in place: what was written to one person must not go to the next.
-  return <ConversationPage key={id} conversation={conversation} />;
+  return <ConversationPage key={conversation.id} conversation={conversation} />;
 }
 
 function ConversationPage({ conversation }: { conversation: Conversation }) {

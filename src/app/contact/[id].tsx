@@ -1,4 +1,4 @@
-import { router, useLocalSearchParams } from 'expo-router';
+import { router } from 'expo-router';
 import { type ReactNode, useState } from 'react';
 import { Animated, StyleSheet, useWindowDimensions, View } from 'react-native';
 import { useSafeAreaInsets } from 'react-native-safe-area-context';
@@ -24,6 +24,7 @@ import { Toast } from '@/components/ui/toast';
 import { useConversationCall } from '@/hooks/use-conversation-call';
 import { useFreshCard } from '@/hooks/use-fresh-card';
 import { usePageLayer } from '@/hooks/use-page-layer';
+import { useRouteConversation } from '@/hooks/use-route-conversation';
 import { useToast } from '@/hooks/use-toast';
 import { useT } from '@/i18n/i18n';
 import { type ContactProfile, contactProfile } from '@/lib/contact-profile';
@@ -32,7 +33,7 @@ import { goBack } from '@/navigation/go-back';
 import { copyText } from '@/platform/clipboard';
 import { useCachedAvatarUri } from '@/services/avatar/avatar-display-cache';
 import type { Conversation } from '@/services/chat/chat-records';
-import { requestLocate, useAuth, useConversation } from '@/state/chats';
+import { requestLocate, useAuth, useChatsLoaded } from '@/state/chats';
 import { blockPeer, unblockPeer, useContact } from '@/state/contacts';
 import { C, S } from '@/theme/tokens';
 
@@ -40,14 +41,12 @@ export default requireGroupMembership(ContactInfoScreen, 'sourceGroupConversatio
 
 /** One person, and all that can be done about them. */
 function ContactInfoScreen() {
-  const { id = '' } = useLocalSearchParams<{ id?: string }>();
-  const conversation = useConversation(id);
+  const conversation = useRouteConversation();
   const { did: own } = useAuth();
+  const isLoaded = useChatsLoaded();
   if (!conversation) {
     return (
-      <Screen title="">
-        <ScreenMessageText>联系人不存在</ScreenMessageText>
-      </Screen>
+      <Screen title="">{isLoaded && <ScreenMessageText>联系人不存在</ScreenMessageText>}</Screen>
     );
   }
   // What was begun for one person or identity must not end at another.

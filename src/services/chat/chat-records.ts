@@ -100,6 +100,8 @@ export interface ChatMessage {
 
 export interface Conversation {
   id: string;
+  /** The id that screens were given for it before the chats were read. In memory only. */
+  begunAs?: string;
   /** Direct when missing. */
   kind?: 'direct' | 'group' | 'privacy';
   /** The peer; empty for groups. */

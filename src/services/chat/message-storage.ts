@@ -45,12 +45,12 @@ export function createMessageStorage(state: MessageState, ports: MessageStorageP
     const chats = await ports.timedHydrate('loadChats', () => ports.loadChats(db), describe);
     if (!isCurrent()) return;
     const stored = chats.map(withWatermark).map(withUnreadCount).map(withoutTranslating);
-    noteStored(stored);
     // A quick user may have begun one while the database was opened.
-    const isStored = ({ did, groupId }: Conversation) =>
-      stored.some((entry) => entry.did === did && entry.groupId === groupId);
-    const begun = state.conversations.filter((conversation) => !isStored(conversation));
-    state.conversations = [...begun, ...stored];
+    const begun = state.conversations;
+    const kept = stored.map((conversation) => withBegunId(conversation, begun));
+    const added = begun.filter((entry) => !stored.some((other) => isSameChat(entry, other)));
+    noteStored(kept);
+    state.conversations = [...added, ...kept];
   }
 
   /** What couldn't be written before the database was read. */
@@ -134,6 +134,18 @@ export function createMessageStorage(state: MessageState, ports: MessageStorageP
         readOlder(conversationId).catch(logFailure('[chat] 加载更早失败:')),
       ),
   };
+}
+
+const isSameChat = (a: Conversation, b: Conversation): boolean =>
+  a.did === b.did && a.groupId === b.groupId;
+
+/**
+ * Only the id of the begun one matters: no screen sends before the chats are read, and what was
+ * received meanwhile stays in the inbound journal, which brings it again.
+ */
+function withBegunId(stored: Conversation, begun: readonly Conversation[]): Conversation {
+  const twin = begun.find((entry) => isSameChat(entry, stored));
+  return twin ? { ...stored, begunAs: twin.id } : stored;
 }
 
 function prepend(
