@@ -3,12 +3,12 @@ import { forPeerDevice } from './session-entries';
 
 const MAX_CHAINS = 8;
 const CUTOFF = '#cut';
-/** The highest sequence number that opened on the chains which had to make room. */
+/** When the last message was sealed that opened on the chains which had to make room. */
 const FORGOTTEN = '#forgotten';
 
 /**
  * The next message expected on each of a peer device's chains, the oldest chain first. Names that
- * begin with "#" stand for sequence numbers.
+ * begin with "#" are no chains.
  */
 export type ChainProgress = Record<string, number>;
 
@@ -17,11 +17,11 @@ const sequenceKey = (place: string) => `dr.peerseq.v1.${place}`;
 
 const nothing = () => undefined;
 
-const highestOn = (chainId: string) => `#${chainId}`;
+const latestOn = (chainId: string) => `#${chainId}`;
 
-/** Messages of the chain up to this sequence number may have opened, whatever its progress says. */
+/** Messages of the chain that were sealed up to this time may have opened, whatever its progress says. */
 export const openedUpTo = (progress: ChainProgress, chainId: string): number =>
-  Math.max(progress[highestOn(chainId)] ?? -1, progress[FORGOTTEN] ?? -1);
+  Math.max(progress[latestOn(chainId)] ?? -1, progress[FORGOTTEN] ?? -1);
 
 async function readChains(place: string): Promise<ChainProgress> {
   const stored = await chatKv().get(chainsKey(place));
@@ -37,15 +37,15 @@ async function writeChain(
   place: string,
   chainId: string,
   next: number,
-  highestSeq: number,
+  sealedAt: number,
 ): Promise<void> {
   const progress = { ...(await readChains(place).catch(nothing)), [chainId]: next };
-  if (highestSeq > openedUpTo(progress, chainId)) progress[highestOn(chainId)] = highestSeq;
+  if (sealedAt > openedUpTo(progress, chainId)) progress[latestOn(chainId)] = sealedAt;
   const chains = Object.keys(progress).filter((name) => !name.startsWith('#'));
   for (const name of chains.slice(0, -MAX_CHAINS)) {
-    if (highestOn(name) in progress) progress[FORGOTTEN] = openedUpTo(progress, name);
+    if (latestOn(name) in progress) progress[FORGOTTEN] = openedUpTo(progress, name);
     delete progress[name];
-    delete progress[highestOn(name)];
+    delete progress[latestOn(name)];
   }
   await chatKv().set(chainsKey(place), progress);
 }
@@ -69,10 +69,10 @@ export const loadChainProgress = forPeerDevice(
   (place): Promise<ChainProgress> => readChains(place).catch(() => ({})),
 );
 
-/** `highestSeq` is of the messages that have just opened on the chain, if any have. */
+/** `sealedAt` is of the latest message that has just opened on the chain, if any has. */
 export const saveChainProgress = forPeerDevice(
-  (place, chainId: string, next: number, highestSeq: number = -1): Promise<void> =>
-    writeChain(place, chainId, next, highestSeq).catch(nothing),
+  (place, chainId: string, next: number, sealedAt: number = -1): Promise<void> =>
+    writeChain(place, chainId, next, sealedAt).catch(nothing),
 );
 
 /** Up to this sequence number, the peer's messages were taken before its chains were counted. */

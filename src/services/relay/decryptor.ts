@@ -69,7 +69,7 @@ export async function prepareDecryptor(deps: DecryptorDeps, envelopes: readonly 
         log.opened(envelope, how, deps.now() - now);
         return plaintext;
       } catch (error) {
-        const reason = failureReason(error, envelope, keys, device.session !== null);
+        const reason = failureReason(error, envelope, keys, device);
         if (reason === 'repeat') log.repeated(envelope);
         else log.failed(envelope, device, { reason, error, ms: deps.now() - now });
         return fail(envelope, reason);

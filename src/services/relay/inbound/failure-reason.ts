@@ -5,21 +5,22 @@ import { wireBundleToSdk } from '@/services/relay/wire-bundle';
 import { DEVICE_FORGED, DEVICE_UNKNOWN, handshakeFor } from './decrypt-envelope';
 import type { PendingReason } from './protocol-policy';
 import type { RelayEnvelope } from './relay-envelope';
-import { type OpeningKeys, StorageWait } from './session-choice';
+import { type OpeningKeys, type SenderDevice, StorageWait } from './session-choice';
 
 /** Why a message didn't open, which decides whether it is worth trying again. */
 export function failureReason(
   error: unknown,
   envelope: RelayEnvelope,
   keys: OpeningKeys,
-  hasSession: boolean,
+  { session, highestSeq }: SenderDevice,
 ): PendingReason {
   if (error instanceof StorageWait) return 'storage';
   if (hasCode(error, DEVICE_FORGED) || !isFromSender(envelope, keys)) return 'forged';
   if (hasCode(error, DEVICE_UNKNOWN)) return 'no-ik';
-  if (envelope.mayBeRepeat) return 'repeat';
+  // Its time alone may come from a clock that was set back.
+  if (envelope.mayBeRepeat && envelope.seq <= (highestSeq ?? -1)) return 'repeat';
   if (namesLostPrekey(envelope, keys)) return 'opk-gone';
-  return hasSession ? 'crypto' : 'no-session';
+  return session ? 'crypto' : 'no-session';
 }
 
 /** Whether a device signed the message that the sender's account key vouches for. */

@@ -27,7 +27,10 @@ export interface Chain extends ChainName {
   order: OrderGate<RelayEnvelope>;
   /** Messages up to this sequence number were taken before chains were counted. */
   cutoff: number | undefined;
-  /** Messages up to this sequence number may have been taken before, though `order` misses them. */
+  /**
+   * Messages sealed up to this time may have been taken before, though `order` misses them. Sequence
+   * numbers wouldn't do: a text that is sent again keeps its number.
+   */
   takenUpTo: number;
   /** Positions whose messages were handed out before their turn. */
   bypassed: Set<number>;

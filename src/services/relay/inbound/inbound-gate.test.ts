@@ -3,6 +3,7 @@ import { configureMessageDeps } from '@/core/message-deps';
 import { CALL_MSG_TYPE } from '@/services/relay/call-signal';
 import { MSG_TYPE } from '@/services/wire/message-types';
 import { gatedProcess, hasBufferedSelfSync, resetInboundGate } from './inbound-gate';
+import { RELEASED_MAX } from './order-gate';
 import type { RelayEnvelope } from './relay-envelope';
 
 const OWN = new Uint8Array(16).fill(1);
@@ -45,7 +46,7 @@ function at(position: number, messageType: number = MSG_TYPE.MESSAGE, chain = 5)
     deviceId: DEVICE,
     seq: position + 1,
     hlc: { l: position, c: 0 },
-    timestamp: 0,
+    timestamp: position,
     serverTimestamp: 0,
     messageType,
     bundle: {
@@ -103,6 +104,42 @@ test('a long chain is remembered whole', async () => {
   expect(await take(all.slice(0, 300))).toEqual([]);
   resetInboundGate();
   expect(await take([at(599), at(600)])).toEqual([600]);
+});
+
+const from = (first: number, count: number) =>
+  Array.from({ length: count }, (_, index) => at(first + index));
+
+test('behind a gap that was given up, hundreds are not opened again', async () => {
+  await take(from(1, 400), page(true));
+  expect(await take(from(1, 50), page())).toEqual([]);
+});
+
+test('after a restart, a page is not held by what was given out, however much that is', async () => {
+  await take([at(9999)], page(true));
+  resetInboundGate();
+  await take(from(2, RELEASED_MAX), page());
+  const batch = await run([at(1)], page());
+  expect(batch.messages).toHaveLength(1);
+  expect(batch.pendingOnPage).toBeUndefined();
+});
+
+test('a forged number and time do not make later messages pass for repeats', async () => {
+  await take([{ ...at(0), seq: 2 ** 40, timestamp: 2 ** 50 }]);
+  resetInboundGate();
+  const later = { ...at(1), timestamp: Date.now() + 61_000 };
+  await take([later]);
+  expect(decrypt).toHaveBeenLastCalledWith(later);
+});
+
+test('a likely repeat that does not open is tried once, and saves nothing', async () => {
+  await take([at(9)], page(true));
+  resetInboundGate();
+  const [before, repeat] = [structuredClone(kv), at(0)];
+  decrypt.mockClear().mockReturnValueOnce(null);
+  await take([repeat], page());
+  await take([repeat], page());
+  expect(decrypt).toHaveBeenCalledExactlyOnceWith({ ...repeat, mayBeRepeat: true });
+  expect(kv).toEqual(before);
 });
 
 test('calls go ahead, but not too far, and are opened once', async () => {

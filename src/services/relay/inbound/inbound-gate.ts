@@ -17,7 +17,14 @@ import {
 } from './gate-chains';
 import { isSelfSyncContent } from './inbound-kinds';
 import { peerDeviceAddress, type RelayEnvelope } from './relay-envelope';
-import { type GateRun, hasMoreInTurn, isReceipt, type Placed, runChain } from './run-chain';
+import {
+  type GateRun,
+  hasMoreInTurn,
+  isReceipt,
+  isStillWaiting,
+  type Placed,
+  runChain,
+} from './run-chain';
 
 export { BUF_MAX } from './order-gate';
 export { BYPASS_MAX_LOOKAHEAD } from './run-chain';
@@ -92,8 +99,8 @@ export async function gatedProcess(
     saves.push(await runChain(chain, items, run));
     isCutShort = hasMoreInTurn(chain);
     if (isCutShort) break;
-    for (const { position, entry } of page ? items : []) {
-      if (!isReceipt(entry) && chain.order.isWaiting(position)) pendingOnPage.add(entry);
+    for (const item of page ? items : []) {
+      if (!isReceipt(item.entry) && isStillWaiting(chain, item)) pendingOnPage.add(item.entry);
     }
   }
   for (const address of run.opened) backoff.forgetAll(address);

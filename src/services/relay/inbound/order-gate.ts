@@ -1,7 +1,8 @@
 /** Early messages that wait for those before them. */
 export const BUF_MAX = 512;
 
-const RELEASED_MAX = 256;
+/** Positions remembered behind a gap. What is forgotten is opened again when a pull repeats it. */
+export const RELEASED_MAX = 5000;
 
 export type OrderGate<Entry> = ReturnType<typeof createOrderGate<Entry>>;
 
@@ -21,18 +22,16 @@ export function createOrderGate<Entry>() {
     (isTrusted && position < origin) || released.has(position);
 
   const isWaiting = (position: number): boolean =>
-    head !== null && position >= head && !released.has(position);
+    head !== null && position >= head && !isDone(position);
 
   function passReleased(): void {
-    while (head !== null && released.has(head)) head += 1;
+    while (head !== null && isDone(head)) head += 1;
   }
 
-  /** Forgets the lowest position. If all before it are done too, the origin remembers it. */
+  /** The origin remembers all up to the first gap. */
   function trim(): void {
-    if (released.size <= RELEASED_MAX) return;
-    const lowest = Math.min(...released);
-    released.delete(lowest);
-    if (isTrusted && lowest === origin) origin += 1;
+    while (isTrusted && released.delete(origin)) origin += 1;
+    if (released.size > RELEASED_MAX) released.delete(Math.min(...released));
   }
 
   return {

@@ -279,6 +279,29 @@ test('a text that is sent again under an old number is no repeat, and keeps its 
   expect(mergedTexts()).toEqual(['again', 'next']);
 });
 
+test.each<[string, (reuseSeq: number) => Promise<Uint8Array>]>([
+  ['that is sent again', (reuseSeq) => ann.write(ben.did, 'again', { reuseSeq })],
+  [
+    'from a clock that was set back',
+    async () =>
+      altered(await ann.write(ben.did, 'new'), (message) => {
+        message.timestamp -= 600_000;
+      }),
+  ],
+])('a text %s is not dropped as a repeat when it does not open', async (_, write) => {
+  const reuseSeq = await failToPublish();
+  await writeAll('pulled');
+  await ben.pull(ann.did);
+  await talkLongAndRestart();
+  await ann.hear(await ben.write(ann.did, 'and?'));
+  const payload = await write(reuseSeq);
+  const copy = new Map(world.secure);
+  await ben.dropSession(ann);
+  await ben.hear(payload);
+  world.restore(copy);
+  expect(await ben.pending()).toEqual([{ reason: 'no-session', tries: 0 }]);
+});
+
 test('what came live behind a gap that was given up is not taken again after a restart', async () => {
   await failToPublish();
   await writeAll('pulled');

@@ -1,5 +1,6 @@
 import { bytesToHex } from '@noble/hashes/utils.js';
 import { chatDiag } from '@/core/message-deps';
+import { serverTimeNow } from '@/core/server-time';
 import { addSyncMs, bumpSync, noteWrapIndex, timed } from '@/diagnostics/sync-timing';
 import { logFailure } from '@/lib/errors';
 import { primitives } from '@/platform/primitives';
@@ -19,6 +20,9 @@ export const BYPASS_MAX_LOOKAHEAD = 200;
 /** Pulls that may find the same message missing before it is given up. */
 const GAP_ROUNDS = 3;
 const UNOPENED_MAX = 256;
+
+/** No signature covers a message's time. A false one must not make all that follow pass for repeats. */
+const CLOCK_AHEAD_MS = 60_000;
 
 /** A received message and its place in its chain. */
 export interface Placed {
@@ -45,7 +49,9 @@ export interface GateRun {
 
 interface ChainRun extends GateRun {
   chain: Chain;
+  /** Of the messages that opened. */
   highestSeq: number;
+  latestTime: number;
   handled: Set<RelayEnvelope>;
 }
 
@@ -55,7 +61,7 @@ export async function runChain(
   received: readonly Placed[],
   gateRun: GateRun,
 ): Promise<() => Promise<void>> {
-  const run: ChainRun = { ...gateRun, chain, highestSeq: -1, handled: new Set() };
+  const run: ChainRun = { ...gateRun, chain, highestSeq: -1, latestTime: -1, handled: new Set() };
   const items = await tryLikelyRepeats(run, withoutFormer(chain, received));
   // Mere repeats aren't saved: their chains would take the room of those that are in use.
   const before = chain.order.safeProgress();
@@ -71,6 +77,13 @@ export async function runChain(
 
 /** After a run, only if that gave way. */
 export const hasMoreInTurn = ({ order }: Chain): boolean => order.peek() !== null;
+
+/** Whether a message of a run is still to be given out. */
+export const isStillWaiting = (chain: Chain, { position, entry }: Placed): boolean =>
+  !isLikelyRepeat(chain, entry) && chain.order.isWaiting(position);
+
+const isLikelyRepeat = ({ takenUpTo }: Chain, { timestamp }: RelayEnvelope): boolean =>
+  timestamp <= takenUpTo;
 
 function withoutFormer({ cutoff }: Chain, items: readonly Placed[]): readonly Placed[] {
   if (cutoff === undefined) return items;
@@ -88,12 +101,12 @@ function withoutFormer({ cutoff }: Chain, items: readonly Placed[]): readonly Pl
  * whose key is gone. Gives the rest.
  */
 async function tryLikelyRepeats(run: ChainRun, items: readonly Placed[]): Promise<Placed[]> {
-  const { order, takenUpTo } = run.chain;
+  const { chain } = run;
   for (const item of items) {
-    if (item.entry.seq > takenUpTo || order.isDone(item.position)) continue;
+    if (!isLikelyRepeat(chain, item.entry) || chain.order.isDone(item.position)) continue;
     run.handled.add(item.entry);
     giveOut(run, item, await open(run, item.entry));
-    order.pass(item.position);
+    chain.order.pass(item.position);
   }
   return items.filter(({ entry }) => !run.handled.has(entry));
 }
@@ -235,11 +248,12 @@ async function isRepeat(
 
 async function open(run: ChainRun, envelope: RelayEnvelope): Promise<Uint8Array | null> {
   await run.breathe();
-  const mayBeRepeat = envelope.seq <= run.chain.takenUpTo;
+  const mayBeRepeat = isLikelyRepeat(run.chain, envelope);
   const plaintext = run.decrypt(mayBeRepeat ? { ...envelope, mayBeRepeat } : envelope);
   if (plaintext) {
     run.opened.add(run.chain.address);
     run.highestSeq = Math.max(run.highestSeq, envelope.seq);
+    run.latestTime = Math.max(run.latestTime, envelope.timestamp);
   }
   return plaintext;
 }
@@ -256,13 +270,15 @@ function giveOut(
   if (plaintext || !isReceipt(entry)) output.push({ ...entry, plaintext });
 }
 
-async function saveProgress({ chain, highestSeq }: ChainRun, before: number | null): Promise<void> {
+async function saveProgress(run: ChainRun, before: number | null): Promise<void> {
+  const { chain, highestSeq, latestTime } = run;
   const { peer, deviceHex, tag, order } = chain;
   const progress = order.safeProgress();
   const hasOpened = highestSeq >= 0;
   // Also when the head still waits: a device without any progress would count as one from before.
   if (tag !== NO_CHAIN && progress !== null && (progress !== before || hasOpened)) {
-    await saveChainProgress(peer, deviceHex, tag, progress, highestSeq);
+    const sealedAt = Math.min(latestTime, serverTimeNow() + CLOCK_AHEAD_MS);
+    await saveChainProgress(peer, deviceHex, tag, progress, sealedAt);
   }
   if (hasOpened && highestSeq > ((await loadPeerSeq(peer, deviceHex)) ?? -1)) {
     await savePeerSeq(peer, deviceHex, highestSeq);

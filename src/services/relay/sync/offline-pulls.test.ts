@@ -8,6 +8,7 @@ import { createOfflinePulls, type OfflinePullsPorts } from './offline-pulls';
 import { receiveOnce } from './receive-once';
 
 vi.mock('./receive-once');
+vi.mock('@/lib/wait');
 vi.mock('@/services/relay/inbound/inbound-gate', () => ({ hasBufferedSelfSync: () => true }));
 
 const [BEN, CEM, DAN] = ['b', 'c', 'd'].map((digit) => `did:zq:${digit.repeat(32)}`) as [
@@ -90,6 +91,19 @@ test('pages of one peer are merged in the order in which they were opened', asyn
   await pullPeer(BEN, ownDid);
   await second;
   expect(settled).toEqual([1, 2]);
+});
+
+test.each([
+  ['gets a hundred pages though each has a gap', (ask: number) => ask % 3 !== 0, 300],
+  ['ends though its page stays held', () => true, 201],
+])('a pull %s', async (_, isHeld, asks) => {
+  const { pullPeer, pulled } = setUp();
+  vi.mocked(receiveOnce).mockImplementation(async () => ({
+    ...{ messages: [], nextCursor: {} as never, reachedEnd: false },
+    ...(isHeld(pulled().length) && { isHeld: true }),
+  }));
+  await pullPeer(BEN, ownDid);
+  expect(pulled()).toHaveLength(asks);
 });
 
 test.each(['ends well', 'fails'])(

@@ -25,6 +25,9 @@ const MAX_PAGES = 100;
 /** For what a page waits for to come: from the relay, or with the pull of another peer. */
 const HELD_MS = 250;
 
+/** A page with a gap is asked for three times, and counts once. */
+const MAX_HELD = 2 * MAX_PAGES;
+
 /** A call that can't wait for the messages before it is handed on within the session lock. */
 const CALL_MS = 1000;
 
@@ -74,10 +77,12 @@ export async function pullPeerPages(
     await takeIn();
     if (!ports.sameAccount(session)) return;
   }
-  for (let pages = 0; pages < MAX_PAGES && isStillNeeded(); pages += 1) {
+  const pages = { more: 0, held: 0 };
+  while (pages.more < MAX_PAGES && pages.held <= MAX_HELD && isStillNeeded()) {
     const pull = (page: OpenPage) => pullPage(ports, peer, ownDid, session, priority, page);
     const outcome = await withOpenPage([peer], pull);
     if (outcome === 'over') return;
+    pages[outcome] += 1;
     // The gate gives up a gap only when it is met again, and no other pull may come for a long time.
     if (outcome === 'held') await pause(HELD_MS);
     if (!ports.sameAccount(session)) return;
