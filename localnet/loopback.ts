@@ -30,6 +30,8 @@ export async function listenOnLoopback(listener: RequestListener, port = 0): Pro
 const listen = (listener: RequestListener, host: string, port: number) =>
   new Promise<Server>((resolve, reject) => {
     const server = createServer(listener).once('error', reject);
+    // On a busy machine an idle connection would be closed under a request that has just set out.
+    server.keepAliveTimeout = 0;
     server.listen(port, host, () => resolve(server));
   });
 

@@ -2,11 +2,11 @@ import { once } from 'node:events';
 import { type AddressInfo, createServer } from 'node:net';
 import { afterEach, describe, expect, it, vi } from 'vitest';
 import { type RelayEvents, RelayNode } from '@/platform/relay-node/relay-node';
+import { WAIT_MS } from '../test/patience.ts';
 import { type Relay, type RelayOptions, startRelay } from './relay.ts';
 
 const PUBSUB = '/waku/2/rs/1/0';
 const TOPIC = '/im/1/0x00112233445566778899aabbccddeeff/proto';
-const TIMEOUT = 5000;
 
 const running: { stop(): Promise<unknown> }[] = [];
 
@@ -40,7 +40,7 @@ async function client({ address }: Relay, config = {}) {
   const settings = { clusterID: 1, shards: [0], relay: false, keepAliveInterval: 20, ...config };
   expect(JSON.parse(await node.newNode(JSON.stringify(settings)))).toEqual({});
   expect(JSON.parse(await node.start())).toEqual({});
-  expect(JSON.parse(await node.connect(address, TIMEOUT))).toEqual({});
+  expect(JSON.parse(await node.connect(address, WAIT_MS))).toEqual({});
 
   const filter = (topic: string) => JSON.stringify({ pubsubTopic: PUBSUB, contentTopics: [topic] });
   return {
@@ -53,14 +53,14 @@ async function client({ address }: Relay, config = {}) {
         JSON.stringify(message),
         pubsubTopic,
         peer,
-        TIMEOUT,
+        WAIT_MS,
       );
       return JSON.parse(answer);
     },
     subscribe: async (topic = TOPIC) =>
-      JSON.parse(await node.filterSubscribe(filter(topic), peer, TIMEOUT)),
+      JSON.parse(await node.filterSubscribe(filter(topic), peer, WAIT_MS)),
     unsubscribe: async (topic = TOPIC) =>
-      JSON.parse(await node.filterUnsubscribe(filter(topic), peer, TIMEOUT)),
+      JSON.parse(await node.filterUnsubscribe(filter(topic), peer, WAIT_MS)),
   };
 }
 
@@ -87,7 +87,7 @@ describe.each([
     const hub = await relay(options);
     const ann = await client(hub);
     await ann.subscribe();
-    expect(await ann.node.lightpushPrepare(peerOf(hub.address), TIMEOUT)).toBe('{}');
+    expect(await ann.node.lightpushPrepare(peerOf(hub.address), WAIT_MS)).toBe('{}');
     expect([await ann.publish('first'), await ann.publish('second')]).toEqual([{}, {}]);
     await vi.waitFor(() => expect(ann.received).toEqual(['first', 'second']));
   });
@@ -169,9 +169,9 @@ it('answers instead of rejecting when it cannot do what is asked', async () => {
   expect(JSON.parse(await node.peerId())).toEqual({ error: 'there is no relay node' });
   const hub = await relay();
   const ann = await client(hub);
-  const elsewhere = await ann.node.filterSubscribe('{"contentTopics":[]}', 'nobody', TIMEOUT);
+  const elsewhere = await ann.node.filterSubscribe('{"contentTopics":[]}', 'nobody', WAIT_MS);
   expect(JSON.parse(elsewhere).error).toContain('"nobody" was never connected');
-  expect(JSON.parse(await ann.node.connect('/ip4/127.0.0.1/tcp/1/ws', TIMEOUT))).toEqual({
+  expect(JSON.parse(await ann.node.connect('/ip4/127.0.0.1/tcp/1/ws', WAIT_MS))).toEqual({
     error: 'connection failed',
   });
 

@@ -86,13 +86,16 @@ export async function startRelay({
   const clients = new Map<Connection, Client>();
   const seen = new Set<string>();
 
-  const patientMplex = mplex({ disconnectThreshold: Infinity });
+  // A client's burst may come in one piece with the end of its handshake, before anybody takes streams.
+  // More than ten of those would end the connection.
+  const anyBurst = { maxEarlyStreams: Infinity };
+  const patientMplex = mplex({ ...anyBurst, disconnectThreshold: Infinity });
   const node = await createLibp2p({
     privateKey: privateKeyFromRaw(fromString(nodeKey, 'hex')),
     addresses: { listen: [`/ip4/127.0.0.1/tcp/${port}/ws`] },
     transports: [webSockets()],
     connectionEncrypters: [noise()],
-    streamMuxers: legacy ? [patientMplex] : [yamux(), patientMplex],
+    streamMuxers: legacy ? [patientMplex] : [yamux(anyBurst), patientMplex],
     // All clients share one address here, which would soon look like an attack.
     connectionManager: {
       inboundConnectionThreshold: Infinity,

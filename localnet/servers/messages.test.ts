@@ -3,6 +3,7 @@ import { loadWakuNative } from '@/platform/waku-native';
 import { hlcEncode10, sessionAddr } from '@/services/relay/addresses';
 import { MSG_TYPE } from '@/services/wire/message-types';
 import { encodeMessage, type Message } from '@/services/wire/relay-codec';
+import { WAIT_MS } from '../../test/patience.ts';
 import { type LocalNetwork, startLocalNetwork } from '../network.ts';
 import { base64, registerPhone, type TestPhone } from '../test-phone.ts';
 import { fileMessage } from './messages.ts';
@@ -54,12 +55,12 @@ test('keeps what the relay carried, also when nobody listened', async () => {
   const node = await loadWakuNative();
   await node.newNode(JSON.stringify({ clusterID: 1, shards: [0], keepAliveInterval: 20 }));
   await node.start();
-  await node.connect(address, 5000);
+  await node.connect(address, WAIT_MS);
   const cat = await registerPhone(network, 'cat@example.com');
   const sent = encodeMessage(message(1, NOW, { receiver: bytes(cat.did) }));
   const draft = { payload: base64(sent), contentTopic: '/im/1/cat/proto', ephemeral: true };
   const publish = (text: string) =>
-    node.lightpushPublish(text, '/waku/2/rs/1/0', relay?.peerId ?? '', 5000);
+    node.lightpushPublish(text, '/waku/2/rs/1/0', relay?.peerId ?? '', WAIT_MS);
   expect(await publish(JSON.stringify(draft))).toBe('{}');
   // Published again, since the answer was lost.
   expect(await publish(JSON.stringify(draft))).toBe('{}');

@@ -10,7 +10,7 @@ const [ME, ANN, BEN] = ['a', 'b', 'c'].map((digit) => newDid(digit)) as [string,
 beforeAll(async () => {
   vi.spyOn(console, 'warn').mockReturnValue();
   login('google', ME);
-  await vi.waitFor(async () => expect(await waitForLocalAccountData(ME)).toBe(true), 20_000);
+  await vi.waitFor(async () => expect(await waitForLocalAccountData(ME)).toBe(true));
 });
 
 async function open(did: string) {
@@ -35,8 +35,11 @@ test('a remark that the store did not take stays in the editor', async () => {
   const { screen, button } = await open(ANN);
   await button('编辑').click();
   await screen.getByRole('textbox', { name: '备注名' }).fill('Anna');
-  await button('完成').click();
-  await expect.element(screen.getByText('操作失败，请重试')).toBeVisible();
+  // The toast may be gone by the time the click is reported as done.
+  await Promise.all([
+    expect.element(screen.getByText('操作失败，请重试')).toBeVisible(),
+    button('完成').click(),
+  ]);
   await expect.element(screen.getByRole('textbox', { name: '备注名' })).toHaveValue('Anna');
   expect(getContact(ANN)?.remark).toBe('Annie');
 });

@@ -23,7 +23,7 @@ let people = 0;
 beforeAll(async () => {
   vi.spyOn(console, 'warn').mockReturnValue();
   login('google', ANN);
-  await vi.waitFor(async () => expect(await waitForLocalAccountData(ANN)).toBe(true), 20_000);
+  await vi.waitFor(async () => expect(await waitForLocalAccountData(ANN)).toBe(true));
 });
 
 /** With a question of the peer, and the own reply to it. */

@@ -7,6 +7,7 @@ import ContactInfoScreen from '@/app/contact/[id]';
 import ContactAddScreen from '@/app/contact-add';
 import ContactScanScreen from '@/app/contact-scan';
 import { contactCardLink, scannedDid } from '@/lib/contact-card-link';
+import { readQrCode } from '@/platform/browser-qr';
 import { QrCode, type QrCodeHandle } from '@/platform/qr-code';
 import { loadChats } from '@/services/chat/chat-dao';
 import { listContacts } from '@/services/contacts/contact-dao';
@@ -38,7 +39,7 @@ const [ME, FRIEND, BLOCKED, STRANGER] = ['a', 'b', 'c', 'd'].map((digit) => newD
 beforeAll(async () => {
   vi.spyOn(console, 'warn').mockReturnValue();
   login('google', ME);
-  await vi.waitFor(async () => expect(await waitForLocalAccountData(ME)).toBe(true), 20_000);
+  await vi.waitFor(async () => expect(await waitForLocalAccountData(ME)).toBe(true));
   addContact(FRIEND);
   blockPeer(BLOCKED);
 });
@@ -60,9 +61,12 @@ test.each([
 ])('adding $who', async ({ did, text, goal }) => {
   const screen = await openRoute(ContactAddScreen, '/contact-add');
   await screen.getByRole('textbox').fill(did);
-  await screen.getByRole('button', { name: did.slice(-32).toLowerCase() }).click();
-  if (text) await expect.element(screen.getByText(text)).toBeVisible();
-  else await expect.poll(address).toBe(goal?.());
+  // A toast may be gone by the time the click is reported as done.
+  await Promise.all([
+    text && expect.element(screen.getByText(text)).toBeVisible(),
+    screen.getByRole('button', { name: did.slice(-32).toLowerCase() }).click(),
+  ]);
+  if (!text) await expect.poll(address).toBe(goal?.());
 });
 
 test('a chat begins only with a DID that is registered', async () => {
@@ -87,6 +91,9 @@ test('the scanner knows a contact, offers to add a stranger, and tries again aft
   await expect.element(page.getByText('二维码无效')).toBeVisible();
 
   await show(contactCardLink(STRANGER));
+  // Until its next frame the camera still shows the nonsense.
+  const camera = screen.container.querySelector('video') as HTMLVideoElement;
+  await expect.poll(() => readQrCode(camera)).toBe(contactCardLink(STRANGER));
   await page.getByRole('button', { name: '重试' }).click();
   await screen.getByRole('button', { name: '添加联系人' }).click();
   await expect.poll(address).toBe(confirm('scan'));
@@ -100,7 +107,7 @@ test('the scanner knows a contact whose card comes before the contacts are loade
   const contacts = [...getContacts()];
   vi.mocked(scannedDid).mockClear();
   vi.mocked(listContacts).mockImplementationOnce(async () => {
-    await vi.waitFor(() => expect(scannedDid).toHaveBeenCalled(), 20_000);
+    await vi.waitFor(() => expect(scannedDid).toHaveBeenCalled());
     return contacts;
   });
   loadContactsForDid(ME);
@@ -113,7 +120,7 @@ test('the scanner leads to the stored chat when the card comes before the chats 
   const id = addConversation(FRIEND);
   const stored = [...getConversations()];
   vi.mocked(loadChats).mockImplementationOnce(async () => {
-    await vi.waitFor(() => expect(page.getByText('发消息').query()).not.toBeNull(), 20_000);
+    await vi.waitFor(() => expect(page.getByText('发消息').query()).not.toBeNull());
     return stored;
   });
   await hydrateAuth();

@@ -14,6 +14,7 @@ import {
   waitForLocalAccountData,
 } from '@/state/chats';
 import { addContact } from '@/state/contacts';
+import { longPress } from '../../test/long-press';
 import { newDid } from './new-did';
 import { openRoutes } from './open-route';
 
@@ -65,7 +66,7 @@ test('the list empties, fills and follows what is done with its rows', async () 
   await expect.poll(() => names().slice(0, 2)).toEqual(['Person 0', 'Person 1']);
   await expect.element(screen.getByRole('tab', { name: '聊天' })).toHaveTextContent('60');
 
-  const hold = (name: string) => screen.getByText(name, { exact: true }).click({ delay: 500 });
+  const hold = (name: string) => longPress(screen.getByText(name, { exact: true }), 500);
   await hold('Person 1');
   await screen.getByRole('menuitem', { name: '置顶' }).click();
   await expect.poll(() => names()[0]).toBe('Person 1');
@@ -82,7 +83,9 @@ test('the list empties, fills and follows what is done with its rows', async () 
 
   for (const id of ids.slice(0, 50)) markRead(id);
   expect(screen.getByText('Person 50').query()).toBeNull();
-  await screen.getByRole('tab', { name: '聊天' }).dblClick();
+  // However long the page takes over the first press, the second one is in time.
+  vi.setSystemTime(Date.now());
+  await screen.getByRole('tab', { name: '聊天' }).dblClick().finally(vi.useRealTimers);
   await expect.element(screen.getByText('Person 50')).toBeInViewport();
 });
 

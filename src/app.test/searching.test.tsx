@@ -24,7 +24,7 @@ function hear(peer: string, text: string): void {
 beforeAll(async () => {
   vi.spyOn(console, 'warn').mockReturnValue();
   login('google', ME);
-  await vi.waitFor(async () => expect(await waitForLocalAccountData(ME)).toBe(true), 20_000);
+  await vi.waitFor(async () => expect(await waitForLocalAccountData(ME)).toBe(true));
   addContact(ANN, 'Ann of the dinner club');
   hear(ANN, 'Dinner at eight');
   hear(BEN, 'dinner?');

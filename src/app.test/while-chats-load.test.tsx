@@ -28,7 +28,7 @@ let storedId = '';
 beforeAll(async () => {
   vi.spyOn(console, 'warn').mockReturnValue();
   login('google', ME);
-  await vi.waitFor(async () => expect(await waitForLocalAccountData(ME)).toBe(true), 20_000);
+  await vi.waitFor(async () => expect(await waitForLocalAccountData(ME)).toBe(true));
   let seq = 0;
   setMessageSender(async () => ({ seq: ++seq, deviceHex: 'd1' }));
   addContact(FRIEND, 'Ben');
@@ -57,7 +57,7 @@ const expectKept = (text: string) =>
     const chats = [{ id: storedId, messages: expect.arrayContaining([sent]) }];
     expect(getConversations()).toMatchObject(chats);
     expect(await loadChats(await openAccountDb(ME))).toMatchObject(chats);
-  }, 10_000);
+  });
 
 test('a chat that was begun meanwhile goes on as the stored one', async () => {
   const release = await restart();

@@ -14,10 +14,11 @@ test('keeps every byte of a file, and replaces it', () => {
   const file = `${newFolder()}${encodeURIComponent('照片 1%.bin')}`;
   const bytes = Uint8Array.from({ length: 70_000 }, (_, index) => index * 7);
   bytes.set([0xef, 0xbb, 0xbf, 0xff, 0xfe]);
+  const writtenAt = Date.now();
   files.write(file, bytes);
   expect(files.read(file)).toEqual(bytes);
   expect(files.info(file)).toMatchObject({ isDirectory: false, size: 70_000 });
-  expect(Math.abs((files.info(file)?.modifiedAt ?? 0) - Date.now())).toBeLessThan(5000);
+  expect(Math.abs((files.info(file)?.modifiedAt ?? 0) - writtenAt)).toBeLessThan(5000);
   files.write(file, bytesOf('short'));
   expect(textOf(file)).toBe('short');
 });

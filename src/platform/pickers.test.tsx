@@ -31,10 +31,11 @@ function chooses(...files: File[]) {
   };
 }
 
-/** Browsers open the dialog only after something that the user did. */
+/** Browsers open the dialog only for a few seconds after something that the user did. */
 async function afterClick<T>(task: () => Promise<T>): Promise<T> {
-  await userEvent.click(document.body);
-  return task();
+  const clicked = new Promise((resolve) => addEventListener('click', resolve, { once: true }));
+  const [result] = await Promise.all([clicked.then(task), userEvent.click(document.body)]);
+  return result;
 }
 
 async function picture(name: string, lastModified = 0): Promise<File> {

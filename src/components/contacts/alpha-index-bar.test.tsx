@@ -3,6 +3,16 @@ import { expect, test, vi } from 'vitest';
 import { render } from 'vitest-browser-react';
 import { AlphaIndexBar } from './alpha-index-bar';
 
+/** `onLayout` comes one timer after the browser has reported the size, which it does with a frame. */
+const measured = (element: Element) =>
+  new Promise((resolve) => {
+    const observer = new ResizeObserver(() => {
+      observer.disconnect();
+      setTimeout(resolve);
+    });
+    observer.observe(element);
+  });
+
 test('jumps where the finger is, once for each letter', async () => {
   const onJump = vi.fn();
   const { container } = await render(
@@ -18,8 +28,7 @@ test('jumps where the finger is, once for each letter', async () => {
 
   const bar = container.firstElementChild?.firstElementChild as Element;
   await expect.poll(() => bar.getBoundingClientRect().height).toBe(300);
-  // The bar learns its height only after it was drawn.
-  await new Promise((resolve) => setTimeout(resolve, 50));
+  await measured(bar);
   const touch = (type: string, y: number) =>
     bar.dispatchEvent(
       new MouseEvent(type, {

@@ -5,6 +5,7 @@ import { render } from 'vitest-browser-react';
 import type { ChatMessage } from '@/services/chat/chat-records';
 import { frameContactCard } from '@/services/chat/codecs/cards';
 import { frameReply } from '@/services/chat/codecs/reply';
+import { longPress } from '../../../test/long-press';
 import { MessageBubble } from './message-bubble';
 
 const ME = `did:zq:${'1'.repeat(32)}`;
@@ -61,9 +62,9 @@ test('a long press opens the menu, also on a quote, and so do a right click and 
   const text = frameReply('好', { id: 'a:0', sender: 'Ann', digest: '吗' });
   const onQuotePress = vi.fn();
   const { screen, onLongPress } = await show({ text }, { onQuotePress });
-  await screen.getByText('好').click({ delay: 350 });
+  await longPress(screen.getByText('好'), 350);
   expect(onLongPress).toHaveBeenCalledTimes(1);
-  await screen.getByText('吗').click({ delay: 350 });
+  await longPress(screen.getByText('吗'), 350);
   expect(onLongPress).toHaveBeenCalledTimes(2);
   expect(onQuotePress).not.toHaveBeenCalled();
 

@@ -1,3 +1,4 @@
+import { AsyncLocalStorage } from 'node:async_hooks';
 import { afterAll, beforeAll, expect, test, vi } from 'vitest';
 import { startPhone } from '../../../localnet/app-phone';
 import { type LocalNetwork, startLocalNetwork } from '../../../localnet/network';
@@ -21,9 +22,20 @@ const PNG = Uint8Array.from(
   (byte) => byte.charCodeAt(0),
 );
 
+const power = new AsyncLocalStorage<{ isOn: boolean }>();
+
+/** What the task leaves under way, such as a request to repeat, reaches no server and no storage. */
+async function switchOffAfter(task: () => Promise<void>): Promise<void> {
+  const phone = { isOn: true };
+  await power.run(phone, task);
+  phone.isOn = false;
+}
+
 /** Begins with an empty phone, or goes on with one that was switched off. */
 async function signIn(folder?: string) {
-  const phone = await startPhone(network.config, folder);
+  const phone = await startPhone(network.config, folder, (work) =>
+    power.getStore()?.isOn === false ? new Promise(() => {}) : work(),
+  );
   const did = await phone.enter('ann@example.com');
 
   const [body, profile, prefs, privacy, notes, { sessionIdOf }, { fileSystem }, avatars, display] =
@@ -96,16 +108,16 @@ test('a fresh install gets back the profile and all settings', async () => {
 test('what was changed without a connection arrives after a restart', async () => {
   const before = await signIn();
   await before.restore();
-  const online = globalThis.fetch;
   vi.stubGlobal('fetch', async () => {
     throw new TypeError('offline');
   });
-  before.setMyNickname('Anna');
-  before.setMuted(before.withBen, true);
-  before.setPinned(before.inGroup, true);
-  await before.setGroupNote(before.did, GROUP, 'Bring two tents');
-  await before.restore();
-  vi.stubGlobal('fetch', online);
+  await switchOffAfter(async () => {
+    before.setMyNickname('Anna');
+    before.setMuted(before.withBen, true);
+    before.setPinned(before.inGroup, true);
+    await before.setGroupNote(before.did, GROUP, 'Bring two tents');
+    await before.restore();
+  });
 
   // Meanwhile another device changes the same records.
   const other = await signIn();

@@ -1,7 +1,8 @@
-import { expect, test, vi } from 'vitest';
+import { beforeEach, expect, test, vi } from 'vitest';
 import { MessageState } from '@/core/message-state';
 import { CallTerminal } from '@/services/wire/gen/signal-v1-meeting';
 import { getAccountDb, openAccountDb } from '@/state/db/account-db';
+import { stopQueueClock } from '@/state/db/queue-fixture';
 import { mergeTerminal, type TerminalObservation } from './call-terminal';
 import { type CallRecordEntry, createCallTimeline } from './call-timeline';
 import * as dao from './chat-dao';
@@ -10,6 +11,7 @@ import { createSystemRecords } from './system-records';
 
 vi.spyOn(console, 'log').mockReturnValue();
 const warn = vi.spyOn(console, 'warn').mockReturnValue();
+beforeEach(stopQueueClock);
 
 const BEN = `did:zq:${'b'.repeat(32)}`;
 const CARL = `did:zq:${'c'.repeat(32)}`;

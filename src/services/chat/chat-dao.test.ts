@@ -1,5 +1,6 @@
-import { afterEach, expect, test, vi } from 'vitest';
+import { afterEach, beforeEach, expect, test, vi } from 'vitest';
 import { openAccountDb } from '@/state/db/account-db';
+import { stopQueueClock } from '@/state/db/queue-fixture';
 import {
   conversationHasMessages,
   cursorOf,
@@ -23,6 +24,7 @@ import {
 import type { ChatMessage, Conversation } from './chat-records';
 import { frameAlbum, frameMedia } from './codecs/media-frame';
 
+beforeEach(stopQueueClock);
 afterEach(() => vi.restoreAllMocks());
 
 let identities = 0;

@@ -1,9 +1,10 @@
-import { afterEach, expect, test, vi } from 'vitest';
+import { afterEach, beforeEach, expect, test, vi } from 'vitest';
 import { MessageState } from '@/core/message-state';
 import { loadAllPrefs, upsertPref } from '@/services/account/conv-pref-dao';
 import { type ConversationPref, defaultPref } from '@/services/account/conv-pref-model';
 import { createConvPrefsStore } from '@/services/account/conv-prefs-store';
 import { getAccountDb, openAccountDb, withOtherAccountDb } from '@/state/db/account-db';
+import { stopQueueClock } from '@/state/db/queue-fixture';
 import * as dao from './chat-dao';
 import type { ChatMessage } from './chat-records';
 import { createConversationTimeline } from './conversation-timeline';
@@ -12,6 +13,7 @@ import { createMessageWrites } from './message-writes';
 vi.spyOn(console, 'log').mockReturnValue();
 vi.spyOn(console, 'info').mockReturnValue();
 const warn = vi.spyOn(console, 'warn').mockReturnValue();
+beforeEach(stopQueueClock);
 afterEach(() => warn.mockClear());
 
 const BEN = `did:zq:${'b'.repeat(32)}`;

@@ -1,12 +1,14 @@
-import { afterEach, expect, test, vi } from 'vitest';
+import { afterEach, beforeEach, expect, test, vi } from 'vitest';
 import { MessageState } from '@/core/message-state';
 import { getAccountDb, openAccountDb } from '@/state/db/account-db';
+import { stopQueueClock } from '@/state/db/queue-fixture';
 import * as dao from './chat-dao';
 import type { ChatMessage, Conversation } from './chat-records';
 import { createMessageStorage, type MessageStoragePorts } from './message-storage';
 
 vi.spyOn(console, 'log').mockReturnValue();
 const warn = vi.spyOn(console, 'warn').mockReturnValue();
+beforeEach(stopQueueClock);
 afterEach(() => warn.mockClear());
 
 let identities = 0;

@@ -101,7 +101,7 @@ test('over a network that delays, drops and repeats, whatever arrives opens once
     for (const arrive of due) arrive();
   }
   expect(opened.sort((a, b) => a - b)).toEqual([...sent]);
-}, 60_000);
+});
 
 function openOnce(envelope: SealedEnvelope, session: RatchetSession): number[] {
   try {

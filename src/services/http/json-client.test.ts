@@ -1,21 +1,18 @@
 import { createServer, type IncomingMessage, type ServerResponse } from 'node:http';
 import type { AddressInfo } from 'node:net';
-import { afterEach, expect, test } from 'vitest';
+import { expect, onTestFinished, test } from 'vitest';
 import { clockSkewMs, resetServerClock } from '@/core/server-clock';
 import { httpGetJson, httpPostJson } from './json-client';
 import { netMsNow } from './net-time';
-
-let close = () => {};
-afterEach(() => close());
 
 /** A server on this machine that answers everything alike. */
 async function serve(answer: (request: IncomingMessage, response: ServerResponse) => void) {
   const server = createServer(answer).listen(0, '127.0.0.1');
   await new Promise((resolve) => server.once('listening', resolve));
-  close = () => {
+  onTestFinished(() => {
     server.closeAllConnections();
     server.close();
-  };
+  });
   return `http://127.0.0.1:${(server.address() as AddressInfo).port}`;
 }
 
@@ -98,10 +95,10 @@ test('fails with a code when there is no server, or half a reply', async () => {
 test('feeds the server clock with every reply', async () => {
   resetServerClock();
   const date = new Date(Date.now() - 60_000).toUTCString();
+  // The clock wants two hosts. Both servers stay, or the second might get the port of the first.
   for (const status of [200, 500]) {
     const base = await serve((_, response) => void response.writeHead(status, { date }).end());
     await httpGetJson(base, '/').catch(() => {});
-    close();
   }
   expect(clockSkewMs()).toBeGreaterThan(58_000);
   resetServerClock();

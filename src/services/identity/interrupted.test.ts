@@ -2,6 +2,7 @@ import { afterAll, beforeAll, expect, test, vi } from 'vitest';
 import { didHex } from '@/lib/did';
 import { newPhone, type Phone, startPhone } from '../../../localnet/app-phone';
 import { type LocalNetwork, startLocalNetwork } from '../../../localnet/network';
+import { JOURNEY_MS } from '../../../test/patience';
 
 let network: LocalNetwork;
 
@@ -100,5 +101,5 @@ test.each(Object.entries(FLOWS))(
     }
     expect(n).toBeGreaterThan(8);
   },
-  300_000,
+  JOURNEY_MS,
 );

@@ -1,10 +1,12 @@
 import { expect, onTestFinished, test, vi } from 'vitest';
 import { configureBuild } from '@/core/build-config';
+import { pause } from '@/lib/wait';
 import { createWakuTransport } from '@/platform/create-waku-transport';
 import { loadWakuNative } from '@/platform/waku-native';
 import { deriveWakuNodeKey } from '@/platform/waku-node-key';
 import { startLocalNetwork } from '../../../localnet/network';
 import { type Relay, type RelayOptions, startRelay } from '../../../localnet/relay';
+import type { RelayTransport } from './relay-transport';
 
 const TOPIC = '/im/1/0x00/proto';
 
@@ -16,15 +18,28 @@ const relay = async (options?: RelayOptions) => {
 
 const peerOf = ({ address }: Relay) => address.split('/p2p/')[1] ?? '';
 const text = (payload: Uint8Array) => Buffer.from(payload).toString();
+const pauseBriefly = (ms: number) => pause(ms / 5);
 
-/** Over real relays, with a node that checks its subscriptions every second. */
+/** Resolves when the relay has taken the subscription: it keeps nothing that was published before. */
+async function listenOn(transport: RelayTransport, received: string[]): Promise<void> {
+  const confirmed = vi.fn();
+  transport.onRealtimeRecovered?.(confirmed);
+  transport.subscribe(TOPIC, (payload) => received.push(text(payload)));
+  await expect.poll(() => confirmed).toHaveBeenCalled();
+}
+
+/** Over real relays. */
 function setUp(relays: Relay[], { preferred = '' } = {}) {
+  const dials: Promise<string>[] = [];
   const ports = {
     loadNode: vi.fn(async () => {
       const node = await loadWakuNative();
-      const newNode = node.newNode.bind(node);
-      node.newNode = (json) =>
-        newNode(JSON.stringify({ ...JSON.parse(json), keepAliveInterval: 1 }));
+      const connect = node.connect.bind(node);
+      node.connect = (address, timeoutMs) => {
+        const dial = connect(address, timeoutMs);
+        dials.push(dial);
+        return dial;
+      };
       return node;
     }),
     network: () => ({ clusterId: 1, shard: 0, shards: [0] }),
@@ -38,14 +53,16 @@ function setUp(relays: Relay[], { preferred = '' } = {}) {
     trace: vi.fn(),
     logCall: vi.fn(),
     logNoise: vi.fn(),
-    pause: (ms: number) => new Promise<void>((resolve) => setTimeout(resolve, ms / 5)),
+    pause: vi.fn(pauseBriefly),
   };
   const transport = createWakuTransport(ports);
   onTestFinished(() => transport.disconnect());
   const received: string[] = [];
-  const listen = () => transport.subscribe(TOPIC, (payload) => received.push(text(payload)));
+  const listen = () => listenOn(transport, received);
   const say = (words: string) => transport.publish(TOPIC, Buffer.from(words));
-  return { ...ports, transport, received, listen, say };
+  /** Connecting ends with the first relay that answers. */
+  const allDialled = () => Promise.all(dials);
+  return { ...ports, transport, received, listen, say, allDialled };
 }
 
 test('what one publishes reaches everybody who listens, until they stop', async () => {
@@ -57,7 +74,7 @@ test('what one publishes reaches everybody who listens, until they stop', async 
 
   const recovered = vi.fn();
   bob.transport.onRealtimeRecovered(recovered);
-  const stop = bob.listen();
+  const stop = bob.transport.subscribe(TOPIC, (payload) => bob.received.push(text(payload)));
   bob.transport.subscribe('/im/1/0x01/proto', () => {});
   await expect.poll(() => recovered.mock.calls.length).toBe(2);
   await ann.say('one');
@@ -84,21 +101,21 @@ test('a relay that restarts in the middle of a burst loses nothing', async () =>
   const onMessage = ({ payload }: { payload: Uint8Array }) => void taken.add(text(payload));
   const before = await startRelay({ onMessage });
   const port = Number(before.address.split('/')[4]);
-  const { transport, received, listen, say } = setUp([before]);
+  const { transport, received, listen, say, ...ports } = setUp([before]);
   const health: boolean[] = [];
   const recovered = vi.fn();
   transport.onFilterHealth((isHealthy) => health.push(isHealthy));
   await transport.connect();
   transport.onRealtimeRecovered(recovered);
-  listen();
-  await expect.poll(() => recovered.mock.calls.length).toBe(1);
+  await listen();
+  expect(recovered).toHaveBeenCalledOnce();
 
   await say('0');
-  const stopped = before.stop();
+  const restarted = before.stop().then(() => relay({ port, onMessage }));
+  // However long the restart takes on this machine, it doesn't use up the attempts.
+  ports.pause.mockImplementation((ms) => restarted.then(() => pauseBriefly(ms)));
   const burst = Array.from({ length: 20 }, (_, index) => say(`${index + 1}`));
-  await stopped;
-  await relay({ port, onMessage });
-  await Promise.all(burst);
+  await Promise.all([restarted, ...burst]);
   expect(taken.size).toBe(21);
 
   await expect.poll(() => health).toEqual([true, false, true]);
@@ -109,14 +126,18 @@ test('a relay that restarts in the middle of a burst loses nothing', async () =>
 
 test('moves to the next relay, with everything that it is subscribed to', async () => {
   const [first, second] = [await startRelay(), await relay({ nodeKey: '02'.repeat(32) })];
-  const { transport, received, listen, say, logCall, relaySelector } = setUp([first, second], {
-    preferred: peerOf(first),
-  });
+  const { transport, received, listen, say, logCall, relaySelector, ...ports } = setUp(
+    [first, second],
+    { preferred: peerOf(first) },
+  );
   await transport.connect();
-  listen();
+  await ports.allDialled();
+  await listen();
   await say('one');
   await expect.poll(() => received).toEqual(['one']);
 
+  const moved = new Promise<void>((resolve) => transport.onRealtimeRecovered(resolve));
+  ports.pause.mockReturnValue(moved);
   await first.stop();
   await say('two');
   await expect.poll(() => received).toEqual(['one', 'two']);
@@ -162,7 +183,7 @@ test('a subscription lost in the background is left until somebody looks', async
   transport.onFilterHealth((isHealthy) => health.push(isHealthy));
   transport.setRealtimeNeeded(() => false);
   await transport.connect();
-  listen();
+  await listen();
   await say('one');
   await expect.poll(() => received).toEqual(['one']);
   await transport.refreshIfLost('nothing lost');
@@ -187,7 +208,7 @@ test('an installation finds the relay of its build, under the same name each tim
   for (const words of ['one', 'two']) {
     const transport = createNativeWakuTransport();
     await transport.connect();
-    transport.subscribe(TOPIC, (payload) => received.push(text(payload)));
+    await listenOn(transport, received);
     await transport.publish(TOPIC, Buffer.from(words));
     await expect.poll(() => received).toContain(words);
     await transport.disconnect();

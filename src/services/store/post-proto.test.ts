@@ -5,7 +5,11 @@ import { ServiceError } from '@/services/http/service-error';
 import { postProto, setServiceErrorObserver } from './post-proto';
 
 let close = () => {};
-afterEach(() => close());
+afterEach(() => {
+  vi.useRealTimers();
+  vi.restoreAllMocks();
+  close();
+});
 
 /** A server whose answers come one after the other, the last one for good. */
 async function serve(...answers: RequestListener[]) {
@@ -30,7 +34,19 @@ const say =
     void response.writeHead(status).end(body);
 const good = say(200, '{"found":true}');
 const silence: RequestListener = () => {};
+const halfAnswer: RequestListener = (_, response) => void response.writeHead(200).write('{');
 const hangUp: RequestListener = (request) => void request.socket.destroy();
+
+async function expectFailure(asked: Promise<object>, error: object): Promise<void> {
+  const observe = vi.fn();
+  setServiceErrorObserver(observe);
+  const failure = await asked.catch((thrown) => thrown);
+  setServiceErrorObserver(null);
+
+  expect(failure).toBeInstanceOf(ServiceError);
+  expect(failure).toMatchObject(error);
+  expect(observe).toHaveBeenCalledExactlyOnceWith(failure.code);
+}
 
 test('what passes is tried once more, with the same body', async () => {
   for (const trouble of [say(503, 'busy'), hangUp]) {
@@ -55,12 +71,6 @@ test.each([
     answer: say(200, '<html>'),
     error: { code: 'ERR_NETWORK' },
   },
-  { name: 'silence', answer: silence, error: { code: 'ERR_TIMEOUT', status: undefined } },
-  {
-    name: 'half an answer',
-    answer: ((_, response) => void response.writeHead(200).write('{')) as RequestListener,
-    error: { code: 'ERR_TIMEOUT' },
-  },
   {
     name: 'trouble, when it may be asked once only',
     answer: say(502, ''),
@@ -69,13 +79,21 @@ test.each([
   },
 ])('$name is final', async ({ answer, error, once = false }) => {
   const { url, bodies } = await serve(answer);
-  const observe = vi.fn();
-  setServiceErrorObserver(observe);
-  const failure = await postProto(url, '/', {}, 300, undefined, undefined, !once).catch((e) => e);
-  setServiceErrorObserver(null);
-  expect(failure).toBeInstanceOf(ServiceError);
-  expect(failure).toMatchObject(error);
-  expect(observe).toHaveBeenCalledExactlyOnceWith(failure.code);
+  await expectFailure(postProto(url, '/', {}, undefined, undefined, undefined, !once), error);
+  expect(bodies).toHaveLength(1);
+});
+
+test.each(['silence', 'half an answer'])('%s is final when the time is up', async (what) => {
+  vi.useFakeTimers({ toFake: ['setTimeout', 'clearTimeout'] });
+  const runOut = () => void vi.advanceTimersByTimeAsync(300);
+  const { json } = Response.prototype;
+  vi.spyOn(Response.prototype, 'json').mockImplementation(function (this: Response) {
+    runOut();
+    return json.call(this);
+  });
+  const { url, bodies } = await serve(what === 'silence' ? runOut : halfAnswer);
+
+  await expectFailure(postProto(url, '/', {}, 300), { code: 'ERR_TIMEOUT', status: undefined });
   expect(bodies).toHaveLength(1);
 });
 

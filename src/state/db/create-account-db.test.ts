@@ -1,8 +1,10 @@
-import { afterEach, expect, test, vi } from 'vitest';
+import { afterEach, beforeEach, expect, test, vi } from 'vitest';
 import { CodedError } from '@/lib/errors';
 import { DATABASE_IN_USE, openDatabase, removeDatabase } from '@/platform/database';
 import { type AccountDb, createAccountDb } from './create-account-db';
+import { stopQueueClock } from './queue-fixture';
 
+beforeEach(stopQueueClock);
 afterEach(() => vi.restoreAllMocks());
 
 let lastRun = 0;

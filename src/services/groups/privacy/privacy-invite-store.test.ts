@@ -46,7 +46,7 @@ test.each([
   ['no text', undefined],
   ['another prefix', linkOf(1).replace('kelbo', 'KELBO')],
   ['a short group id', linkOf(1).replace(GROUP, 'ab')],
-  ['no name field', linkOf(1).replace('.Tea', '')],
+  ['no name field', linkOf(1).replace(/\.Tea$/, '')],
   ['a version that is no number', linkOf(1).replace('#1.', '#one.')],
 ])('is no link: %s', (_name, text) => {
   expect(parsePrivacyInvite(text)).toBeNull();

@@ -89,11 +89,12 @@ test('what did not change stays the same object and costs nothing', async () => 
 });
 
 test('members whose write failed are written with the next chance', async () => {
-  const warn = vi.spyOn(console, 'warn').mockReturnValue();
   const { write, ...store } = start({
     replaceGroupMembers: vi.fn(table.replaceGroupMembers).mockRejectedValueOnce(new Error('full')),
   });
   await store.loadGroupsForDid(newDid());
+  // Not earlier: a database that takes a second to open warns too.
+  const warn = vi.spyOn(console, 'warn').mockReturnValue();
   store.setGroupMembers(G, [member('a')]);
   await vi.waitFor(() => expect(warn).toHaveBeenCalledOnce());
   store.setGroupMembers(G, [member('a')]);
