@@ -1,5 +1,6 @@
 import { once } from 'node:events';
 import { type AddressInfo, createServer } from 'node:net';
+import { AbstractStreamMuxer } from '@libp2p/utils';
 import { afterEach, describe, expect, it, vi } from 'vitest';
 import { type RelayEvents, RelayNode } from '@/platform/relay-node/relay-node';
 import { WAIT_MS } from '../test/patience.ts';
@@ -90,6 +91,18 @@ describe.each([
     expect(await ann.node.lightpushPrepare(peerOf(hub.address), WAIT_MS)).toBe('{}');
     expect([await ann.publish('first'), await ann.publish('second')]).toEqual([{}, {}]);
     await vi.waitFor(() => expect(ann.received).toEqual(['first', 'second']));
+  });
+
+  it('a connection that takes no more streams is replaced, though its socket stays open', async () => {
+    const ann = await client(await relay(options), { keepAliveInterval: 3600 });
+    const opening = vi.spyOn(AbstractStreamMuxer.prototype, 'createStream');
+    await ann.subscribe();
+    const muxers = [...opening.mock.contexts] as AbstractStreamMuxer[];
+    opening.mockRestore();
+    for (const muxer of muxers) muxer.abort(new Error('too many early streams'));
+
+    expect(await Promise.all([ann.publish('one'), ann.publish('two')])).toEqual([{}, {}]);
+    expect(ann.health).toMatchObject([{ healthy: false }]);
   });
 
   it('a burst of messages arrives whole', async () => {

@@ -1,7 +1,7 @@
 import './polyfills';
 import { privateKeyFromRaw } from '@libp2p/crypto/keys';
 import { identify } from '@libp2p/identify';
-import type { Libp2p, Stream } from '@libp2p/interface';
+import { ConnectionClosedError, type Libp2p, type Stream } from '@libp2p/interface';
 import { mplex } from '@libp2p/mplex';
 import { noise } from '@libp2p/noise';
 import { lpStream } from '@libp2p/utils';
@@ -275,9 +275,14 @@ export class RelayNode implements WakuNativeModule {
     const connection = node
       .getConnections()
       .find(({ status, remotePeer }) => status === 'open' && `${remotePeer}` === relayPeerId);
-    return connection
-      ? connection.newStream(protocols, options)
-      : node.dialProtocol(address, protocols, options);
+    try {
+      if (connection) return await connection.newStream(protocols, options);
+    } catch (error) {
+      if (!(error instanceof ConnectionClosedError)) throw error;
+      // A relay can end all streams and leave the socket open, which dialling would find again.
+      connection?.abort(error);
+    }
+    return node.dialProtocol(address, protocols, options);
   }
 
   /** Talks with a relay on a stream of its own. */
