@@ -102,7 +102,8 @@ describe.each([
     for (const muxer of muxers) muxer.abort(new Error('too many early streams'));
 
     expect(await Promise.all([ann.publish('one'), ann.publish('two')])).toEqual([{}, {}]);
-    expect(ann.health).toMatchObject([{ healthy: false }]);
+    // On a slow machine the first check has been reported too by now.
+    expect(ann.health[0]).toEqual({ healthy: false, error: 'connection to the relay was lost' });
   });
 
   it('a burst of messages arrives whole', async () => {
