@@ -1,4 +1,4 @@
-import { createMessageSearch } from '@/services/chat/message-search';
+import { createMessageSearch } from '@/services/chat/tables/message-search';
 import { closeAccountDb, dbWrite, deleteAccountDb, openAccountDb } from '@/state/db/account-db';
 import { compare } from './measure.ts';
 

@@ -1,8 +1,8 @@
 import { bytesToHex, utf8ToBytes } from '@noble/hashes/utils.js';
-import { keyValue } from '@/platform/key-value';
 import { primitives } from '@/platform/primitives';
 import { ready } from '@/platform/primitives/libsodium';
-import { secureStore } from '@/platform/secure-store';
+import { keyValue } from '@/platform/storage/key-value';
+import { secureStore } from '@/platform/storage/secure-store';
 import type { RatchetSession, SealedEnvelope } from '@/services/crypto';
 import { compare } from './measure.ts';
 import { deliverText, pause, startPhones, textOf } from './phones.ts';

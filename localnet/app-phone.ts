@@ -3,7 +3,7 @@ import { join } from 'node:path';
 import { vi } from 'vitest';
 import type { BuildSettings } from '@/core/build-settings';
 import type { Did } from '@/lib/did';
-import { nodeFolder } from '@/platform/node-folder';
+import { nodeFolder } from '@/platform/storage/node-folder';
 
 /** What a process does beyond itself: its requests, and what it reads and writes on the phone. */
 type Border = <T>(work: () => Promise<T>) => Promise<T>;
@@ -23,8 +23,8 @@ export async function startPhone(
   vi.stubEnv('MESSENGER_DATA', folder);
   vi.stubGlobal('messengerConfig', config);
   vi.stubGlobal('fetch', (...request: Parameters<typeof fetch>) => border(() => ask(...request)));
-  const { keyValue } = await import('@/platform/key-value');
-  const { secureStore } = await import('@/platform/secure-store');
+  const { keyValue } = await import('@/platform/storage/key-value');
+  const { secureStore } = await import('@/platform/storage/secure-store');
   guard(keyValue, border);
   if (secureStore) guard(secureStore, border);
   const identity = await import('@/services/identity');

@@ -1,6 +1,6 @@
 import { GOOGLE_OIDC_CLIENT_IDS } from '@/core/build-config';
-import { signInAs } from '@/platform/auth-browser.node';
-import { GoogleSignIn } from '@/platform/google-sign-in';
+import { signInAs } from '@/platform/sign-in/auth-browser.node';
+import { GoogleSignIn } from '@/platform/sign-in/google-sign-in';
 import { connectApple } from '@/services/auth/apple-auth';
 import type { OidcKind } from '@/services/identity/account-seed';
 import { prepareZkMaterial } from '@/services/identity/zk-material';

@@ -260,13 +260,13 @@ async function loadModules() {
     ...(await import('@/services/store/bytes')),
     ...(await import('@/services/store/signed-request')),
     ...(await import('@/state/db/run-migrations')),
-    ...(await import('@/services/relay/inbound/create-pending-inbound-dao')),
-    ...(await import('@/services/relay/inbound/inbound-gate')),
-    ...(await import('@/services/relay/inbound/inbound-journal')),
+    ...(await import('@/services/relay/inbound/journal/create-pending-inbound-dao')),
+    ...(await import('@/services/relay/inbound/gate/inbound-gate')),
+    ...(await import('@/services/relay/inbound/journal/inbound-journal')),
     ...(await import('@/services/relay/inbound/inbound-recovery')),
     ...(await import('@/services/relay/inbound/protocol-policy')),
     ...(await import('@/services/relay/inbound/realtime-ingress')),
     ...(await import('@/services/relay/inbound/relay-envelope')),
-    ...(await import('@/services/relay/inbound/run-chain')),
+    ...(await import('@/services/relay/inbound/gate/run-chain')),
   };
 }

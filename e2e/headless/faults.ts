@@ -1,6 +1,6 @@
 import type { Did } from '@/lib/did';
-import { keyValue } from '@/platform/key-value';
-import { secureStore } from '@/platform/secure-store';
+import { keyValue } from '@/platform/storage/key-value';
+import { secureStore } from '@/platform/storage/secure-store';
 import { wakuTransport } from '@/platform/waku';
 import { relayService } from '@/services/relay/relay-service';
 import { publishTopic, subscribeTopic } from '@/services/relay/topics';

@@ -4,7 +4,7 @@ import { serverTimeNow } from '@/core/server-time';
 import { logFailure } from '@/lib/errors';
 import { refreshDeviceActive, saveDeviceSession } from '@/services/e2ee/device-session';
 import { acceptPairGrant, endorseDeviceOidc } from '@/services/identity';
-import type { PairQrOffer } from '@/services/identity/pair-session';
+import type { PairQrOffer } from '@/services/identity/pairing/pair-session';
 import type { PairMessage } from '@/services/relay/pair-message';
 import { login } from '@/state/chats';
 import { identityContext } from '@/state/identity';

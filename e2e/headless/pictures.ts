@@ -1,5 +1,5 @@
 import { didHex } from '@/lib/did';
-import { fileSystem } from '@/platform/file-system';
+import { fileSystem } from '@/platform/storage/file-system';
 import { prepareAvatarFile } from '@/services/avatar/avatar-files';
 import { currentIdentity } from '@/state/accounts';
 import { profileSnapshot, setMyAvatarRef, uploadAvatar } from '@/state/my-profile';

@@ -1,5 +1,5 @@
 import { afterAll, beforeAll, expect, test } from 'vitest';
-import { loadWakuNative } from '@/platform/waku-native';
+import { loadWakuNative } from '@/platform/waku/waku-native';
 import { hlcEncode10, sessionAddr } from '@/services/relay/addresses';
 import { MSG_TYPE } from '@/services/wire/message-types';
 import { encodeMessage, type Message } from '@/services/wire/relay-codec';

@@ -19,7 +19,7 @@ import { I18nProvider, initLocale } from '@/i18n/i18n';
 import { messageOf } from '@/lib/errors';
 import { navigationTheme, RootStack } from '@/navigation/root-stack';
 import { useSignInGuard } from '@/navigation/use-sign-in-guard';
-import { KeyboardProvider } from '@/platform/keyboard-area';
+import { KeyboardProvider } from '@/platform/input/keyboard-area';
 import { useDeviceSessionEpoch } from '@/services/e2ee/device-session';
 import { markColdStart, markHydrateOffset } from '@/services/runtime/cold-start-marks';
 import { useMobileRuntime } from '@/services/runtime/use-mobile-runtime';

@@ -1,7 +1,7 @@
 import { router, useLocalSearchParams } from 'expo-router';
 import { AccountIcon } from '@/components/account/account-icon';
-import { IdentityExists } from '@/components/account/identity-exists';
-import { WalletIcon } from '@/components/account/wallet-icon';
+import { IdentityExists } from '@/components/account/sign-in/identity-exists';
+import { WalletIcon } from '@/components/account/wallet/wallet-icon';
 import { AuthScreen, Screen } from '@/components/ui/screen';
 import { goBack } from '@/navigation/go-back';
 import { walletIdOrDefault } from '@/services/wallet/wallet-spec';

@@ -1,12 +1,12 @@
 import { type Href, router } from 'expo-router';
 import { useState } from 'react';
 import { Pressable, ScrollView, StyleSheet, View } from 'react-native';
-import { AccountSwitchCard } from '@/components/account/account-switch-card';
-import { AddIdentitySheet } from '@/components/account/add-identity-sheet';
-import { useIdentityCaptions } from '@/components/account/identity-captions';
-import { IdentityRow } from '@/components/account/identity-row';
-import { IdentityRowMenu } from '@/components/account/identity-row-menu';
-import { useIdentitySwitching } from '@/components/account/use-identity-switching';
+import { AccountSwitchCard } from '@/components/account/mine/account-switch-card';
+import { AddIdentitySheet } from '@/components/account/mine/add-identity-sheet';
+import { useIdentityCaptions } from '@/components/account/mine/identity-captions';
+import { IdentityRow } from '@/components/account/mine/identity-row';
+import { IdentityRowMenu } from '@/components/account/mine/identity-row-menu';
+import { useIdentitySwitching } from '@/components/account/mine/use-identity-switching';
 import { IconPlusThin16 } from '@/components/icons';
 import { AppText } from '@/components/ui/app-text';
 import { ConfirmDialog } from '@/components/ui/confirm-dialog';

@@ -1,10 +1,10 @@
 import { FlatList, StyleSheet, View } from 'react-native';
 import { BlockedPickRow } from '@/components/contacts/blocked-pick-row';
 import { SelectionButton } from '@/components/contacts/selection-button';
+import { useContactPresence } from '@/components/contacts/use-contact-presence';
+import { useSelection } from '@/components/contacts/use-selection';
 import { Screen } from '@/components/ui/screen';
 import { TextButton } from '@/components/ui/text-button';
-import { useContactPresence } from '@/hooks/use-contact-presence';
-import { useSelection } from '@/hooks/use-selection';
 import { type Translator, useT } from '@/i18n/i18n';
 import { type Did, didHex } from '@/lib/did';
 import { goBack } from '@/navigation/go-back';

@@ -1,6 +1,6 @@
 import { ScannedContactSheet } from '@/components/contacts/scanned-contact-sheet';
+import { leaveScanner, useContactScan } from '@/components/contacts/use-contact-scan';
 import { QrScanner } from '@/components/ui/qr-scanner';
-import { leaveScanner, useContactScan } from '@/hooks/use-contact-scan';
 
 /** Reads contact cards and invitations to groups. */
 export default function ContactScanScreen() {

@@ -1,9 +1,9 @@
 import { router, useFocusEffect } from 'expo-router';
 import { useCallback, useRef, useState } from 'react';
 import { Pressable, ScrollView, StyleSheet, View } from 'react-native';
-import { DeviceRow } from '@/components/account/device-row';
 import { DEVICE_LIMIT, type DeviceListItem, loadDevices } from '@/components/account/devices-data';
-import { RevokeDeviceFlow } from '@/components/account/revoke-device-flow';
+import { DeviceRow } from '@/components/account/security/device-row';
+import { RevokeDeviceFlow } from '@/components/account/security/revoke-device-flow';
 import { IconChevronRight16, IconScan20 } from '@/components/icons';
 import { AppText } from '@/components/ui/app-text';
 import { EmptyHint } from '@/components/ui/empty-hint';

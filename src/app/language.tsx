@@ -1,6 +1,6 @@
 import { Redirect } from 'expo-router';
 import { ScrollView, StyleSheet } from 'react-native';
-import { UiLangRow } from '@/components/account/ui-lang-row';
+import { UiLangRow } from '@/components/account/settings/ui-lang-row';
 import { AppText } from '@/components/ui/app-text';
 import { Screen } from '@/components/ui/screen';
 import { SettingsCard } from '@/components/ui/settings-card';

@@ -1,9 +1,9 @@
 import { useLocalSearchParams } from 'expo-router';
 import { useState } from 'react';
-import { connectWalletApp } from '@/components/account/connect-wallet-app';
-import { useWalletLogin } from '@/components/account/use-wallet-login';
-import { WalletConnecting } from '@/components/account/wallet-connecting';
-import { WalletLoginView } from '@/components/account/wallet-login-view';
+import { connectWalletApp } from '@/components/account/wallet/connect-wallet-app';
+import { useWalletLogin } from '@/components/account/wallet/use-wallet-login';
+import { WalletConnecting } from '@/components/account/wallet/wallet-connecting';
+import { WalletLoginView } from '@/components/account/wallet/wallet-login-view';
 import { goBack } from '@/navigation/go-back';
 import { reset } from '@/services/wallet/wallet-connector';
 import { walletIdOrDefault } from '@/services/wallet/wallet-spec';

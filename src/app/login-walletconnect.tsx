@@ -1,8 +1,8 @@
-import { useWalletLogin } from '@/components/account/use-wallet-login';
-import { WalletLoginView } from '@/components/account/wallet-login-view';
+import { useWalletLogin } from '@/components/account/wallet/use-wallet-login';
+import { WalletLoginView } from '@/components/account/wallet/wallet-login-view';
 import { CentredSpinner } from '@/components/ui/spinner';
 import { WalletKitBoundary } from '@/components/wallet/wallet-kit-boundary';
-import { useWalletKit } from '@/platform/wallet-kit-hooks';
+import { useWalletKit } from '@/platform/wallet/wallet-kit-hooks';
 import { connectKitWallet } from '@/services/wallet/kit-wallet';
 
 /** Brings back an identity with whatever wallet the user connects. */

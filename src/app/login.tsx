@@ -8,12 +8,12 @@ import {
   AUTH_ICON_GOOGLE,
   AuthRow,
   AuthSection,
-} from '@/components/account/auth-rows';
-import { LoggingIn } from '@/components/account/logging-in';
-import { SignInGate } from '@/components/account/sign-in-gate';
+} from '@/components/account/sign-in/auth-rows';
+import { LoggingIn } from '@/components/account/sign-in/logging-in';
+import { SignInGate } from '@/components/account/sign-in/sign-in-gate';
+import { useLogin } from '@/components/account/sign-in/use-login';
 import { TwoFactorPrompt } from '@/components/account/two-factor-prompt';
-import { useLogin } from '@/components/account/use-login';
-import { WalletRows } from '@/components/account/wallet-rows';
+import { WalletRows } from '@/components/account/wallet/wallet-rows';
 import { IconQrcode24 } from '@/components/icons';
 import { AuthScreen, Screen } from '@/components/ui/screen';
 import { prefetchWalletKit } from '@/components/wallet/wallet-kit-boundary';

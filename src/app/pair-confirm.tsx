@@ -1,4 +1,4 @@
-import { PairConfirmScreenImpl } from '@/components/account/pair-confirm-screen';
+import { PairConfirmScreenImpl } from '@/components/account/security/pair-confirm-screen';
 import { WalletKitBoundary } from '@/components/wallet/wallet-kit-boundary';
 
 export default function PairConfirmScreen() {

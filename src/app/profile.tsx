@@ -1,9 +1,9 @@
 import { router } from 'expo-router';
 import { useState } from 'react';
 import { Pressable, ScrollView, StyleSheet, View } from 'react-native';
-import { ProfileCard } from '@/components/account/profile-card';
-import { ProfileEditor } from '@/components/account/profile-editor';
-import { useOwnAvatarChange } from '@/components/account/use-own-avatar-change';
+import { ProfileCard } from '@/components/account/mine/profile-card';
+import { ProfileEditor } from '@/components/account/mine/profile-editor';
+import { useOwnAvatarChange } from '@/components/account/mine/use-own-avatar-change';
 import { Avatar } from '@/components/avatar/avatar';
 import { AvatarSourceSheet } from '@/components/groups/avatar-source-sheet';
 import { requireGroupMembership } from '@/components/groups/group-membership-gate';

@@ -1,5 +1,5 @@
 import { useLocalSearchParams } from 'expo-router';
-import { RegisterWalletScreenImpl } from '@/components/account/register-wallet-screen';
+import { RegisterWalletScreenImpl } from '@/components/account/wallet/register-wallet-screen';
 import { CentredSpinner } from '@/components/ui/spinner';
 import { WalletKitBoundary } from '@/components/wallet/wallet-kit-boundary';
 

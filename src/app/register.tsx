@@ -1,11 +1,11 @@
 import { useLocalSearchParams } from 'expo-router';
 import { useEffect } from 'react';
 import { AccountIcon } from '@/components/account/account-icon';
-import { IdentityExists } from '@/components/account/identity-exists';
-import { RegisterChooser } from '@/components/account/register-chooser';
-import { SignInGate } from '@/components/account/sign-in-gate';
+import { IdentityExists } from '@/components/account/sign-in/identity-exists';
+import { RegisterChooser } from '@/components/account/sign-in/register-chooser';
+import { SignInGate } from '@/components/account/sign-in/sign-in-gate';
+import { useRegister } from '@/components/account/sign-in/use-register';
 import { TwoFactorPrompt } from '@/components/account/two-factor-prompt';
-import { useRegister } from '@/components/account/use-register';
 import { AuthScreen, Screen } from '@/components/ui/screen';
 import { Toast } from '@/components/ui/toast';
 import { prefetchWalletKit } from '@/components/wallet/wallet-kit-boundary';

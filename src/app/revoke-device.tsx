@@ -1,5 +1,5 @@
 import { useLocalSearchParams } from 'expo-router';
-import { RevokeDeviceFlow } from '@/components/account/revoke-device-flow';
+import { RevokeDeviceFlow } from '@/components/account/security/revoke-device-flow';
 import { WalletKitBoundary } from '@/components/wallet/wallet-kit-boundary';
 import { goBack } from '@/navigation/go-back';
 

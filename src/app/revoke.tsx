@@ -1,4 +1,4 @@
-import { RevokeScreenImpl } from '@/components/account/revoke-screen';
+import { RevokeScreenImpl } from '@/components/account/security/revoke-screen';
 import { WalletKitBoundary } from '@/components/wallet/wallet-kit-boundary';
 
 export default function RevokeScreen() {

@@ -1,14 +1,14 @@
 import type { ReactNode } from 'react';
 import { Pressable, StyleSheet, View } from 'react-native';
 import appIcon from '@/assets/images/icon.png';
-import { BusyOverlay } from '@/components/account/busy-overlay';
-import { usePairingCode } from '@/components/account/use-pairing-code';
+import { BusyOverlay } from '@/components/account/security/busy-overlay';
+import { usePairingCode } from '@/components/account/security/use-pairing-code';
 import { IconRefresh16 } from '@/components/icons';
 import { AppText } from '@/components/ui/app-text';
 import { Screen } from '@/components/ui/screen';
 import { Spinner } from '@/components/ui/spinner';
 import { useT } from '@/i18n/i18n';
-import { QrCode } from '@/platform/qr-code';
+import { QrCode } from '@/platform/views/qr-code';
 import { C, R, S, T } from '@/theme/tokens';
 
 const CODE_SIZE = 200;

@@ -1,4 +1,4 @@
-import { TwoFactorScreenImpl } from '@/components/account/two-factor-screen';
+import { TwoFactorScreenImpl } from '@/components/account/security/two-factor-screen';
 import { WalletKitBoundary } from '@/components/wallet/wallet-kit-boundary';
 
 export default function TwoFactorScreen() {

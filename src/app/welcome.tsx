@@ -1,8 +1,8 @@
 import { Redirect, router, useLocalSearchParams } from 'expo-router';
 import { Pressable, StyleSheet, View } from 'react-native';
 import { useSafeAreaInsets } from 'react-native-safe-area-context';
-import { OnboardingCarousel } from '@/components/account/onboarding-carousel';
-import { ONBOARDING_SLIDES } from '@/components/account/onboarding-slides';
+import { OnboardingCarousel } from '@/components/account/sign-in/onboarding-carousel';
+import { ONBOARDING_SLIDES } from '@/components/account/sign-in/onboarding-slides';
 import { AppText } from '@/components/ui/app-text';
 import { PrimaryButton } from '@/components/ui/primary-button';
 import { Toast } from '@/components/ui/toast';

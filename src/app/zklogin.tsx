@@ -1,8 +1,8 @@
 import { router, useLocalSearchParams } from 'expo-router';
 import { useEffect, useState } from 'react';
 import { AccountIcon } from '@/components/account/account-icon';
-import { CreatingIdentity } from '@/components/account/creating-identity';
 import { IdentityCreated } from '@/components/account/identity-created';
+import { CreatingIdentity } from '@/components/account/sign-in/creating-identity';
 import { AuthScreen } from '@/components/ui/screen';
 import type { Did } from '@/lib/did';
 import { logFailure } from '@/lib/errors';

@@ -1,5 +1,5 @@
 import { afterEach, expect, test, vi } from 'vitest';
-import { registerMediaGlobals } from '@/platform/sfu-media';
+import { registerMediaGlobals } from '@/platform/calls/sfu-media';
 import { BOOT_T, getBootSteps, markBootStep } from './boot-clock';
 
 vi.mock('./byte-buffer', () => ({}));
@@ -7,7 +7,7 @@ vi.mock('@/platform/primitives', async () => {
   const { randomBytes } = await import('node:crypto');
   return { primitives: { randomBytes } };
 });
-vi.mock('@/platform/sfu-media', () => ({ registerMediaGlobals: vi.fn() }));
+vi.mock('@/platform/calls/sfu-media', () => ({ registerMediaGlobals: vi.fn() }));
 
 afterEach(() => void vi.unstubAllGlobals());
 

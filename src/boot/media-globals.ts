@@ -1,4 +1,4 @@
-import { registerMediaGlobals } from '@/platform/sfu-media';
+import { registerMediaGlobals } from '@/platform/calls/sfu-media';
 import { markBootStep } from './boot-clock';
 
 /** Why calls and meetings are unavailable; `null` when they work. */

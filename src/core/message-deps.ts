@@ -5,7 +5,7 @@ import type { PublicKeySnapshot } from '@/services/e2ee/create-key-diagnostics';
 import type {
   NewPendingInboundItem,
   PendingInboundItem,
-} from '@/services/relay/inbound/create-pending-inbound-dao';
+} from '@/services/relay/inbound/journal/create-pending-inbound-dao';
 import type { PendingReason } from '@/services/relay/inbound/protocol-policy';
 import { AppCoreError } from './app-core-error';
 

@@ -50,7 +50,8 @@ configureMessageDeps({
     },
   },
   pendingInbound: {
-    open: async (did) => (await import('@/services/relay/inbound/open-journal')).openJournal(did),
+    open: async (did) =>
+      (await import('@/services/relay/inbound/journal/open-journal')).openJournal(did),
   },
   boostPeer: (peer, durationMs) => boostPeerDb(peer, durationMs),
   diag: (stage, level, message, options) => pushLog(stage, level, message, options),

@@ -1,11 +1,11 @@
 import { CodedError } from '@/lib/errors';
-import type { LogChannel } from '@/platform/native-log';
+import type { LogChannel } from '@/platform/storage/native-log';
 import { captureConsole, captureErrors, captureRequests } from './log-capture';
 import { type LogSink, logProcInfo, onAppBackground, openLogSink } from './log-sink';
 import { cutLine, redactField } from './log-text';
 import { shareLogFile } from './native-log-sink';
 
-export type { LogChannel } from '@/platform/native-log';
+export type { LogChannel } from '@/platform/storage/native-log';
 export { formatArgs, LOG_LINE_MAX, redact } from './log-text';
 
 export const LOG_FLUSH_MS = 2000;

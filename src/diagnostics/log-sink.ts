@@ -5,10 +5,10 @@ import {
   type LogBundleRequest,
   type LogChannel,
   nativeLog,
-} from '@/platform/native-log';
+} from '@/platform/storage/native-log';
 import { uploadLogFile } from './native-log-sink';
 
-export type { LogBundle } from '@/platform/native-log';
+export type { LogBundle } from '@/platform/storage/native-log';
 
 export interface LogSink {
   /** What opening it gave. */

@@ -8,7 +8,7 @@ import { limitTime } from '@/lib/limit-time';
 export const UPLOAD_TIMEOUT_MS = 120_000;
 
 export async function uploadLogFile(url: string, path: string, headers: Record<string, string>) {
-  const { fileSystem } = await import('@/platform/file-system');
+  const { fileSystem } = await import('@/platform/storage/file-system');
   const { response } = fileSystem.upload(asUri(path), url, {
     method: 'POST',
     headers,

@@ -1,5 +1,5 @@
 import { useEffect, useEffectEvent } from 'react';
-import { onBackButton } from '@/platform/back-button';
+import { onBackButton } from '@/platform/input/back-button';
 
 /** While `active`, the system's back button only calls `onBack`: the screen below stays. */
 export function useBackPress(active: boolean, onBack: () => void): void {

@@ -1,6 +1,6 @@
 import { expect, test, vi } from 'vitest';
 import { renderHook } from 'vitest-browser-react';
-import { type KeyboardEvent, keyboard } from '@/platform/keyboard';
+import { type KeyboardEvent, keyboard } from '@/platform/input/keyboard';
 import { useKeyboard } from './use-keyboard';
 
 test.each([

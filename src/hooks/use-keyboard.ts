@@ -1,5 +1,5 @@
 import { useEffect, useState } from 'react';
-import { keyboard } from '@/platform/keyboard';
+import { keyboard } from '@/platform/input/keyboard';
 
 interface Options {
   /** Also takes the height that the keyboard has once it stands still. */

@@ -1,6 +1,6 @@
 import { useRef, useState } from 'react';
 import type { NativeScrollEvent, NativeSyntheticEvent, SectionList } from 'react-native';
-import { type ContactSection, trackedSection } from '@/lib/contact-sections';
+import { type ContactSection, trackedSection } from '@/lib/contacts/contact-sections';
 import type { SlotLayout } from '@/lib/section-layout';
 import type { Contact } from '@/services/contacts/contact-types';
 

@@ -1,6 +1,6 @@
 import { useEffect, useEffectEvent, useState } from 'react';
 import { appState } from '@/platform/app-state';
-import { watchMediaLibrary } from '@/platform/media-library';
+import { watchMediaLibrary } from '@/platform/media/media-library';
 import * as systemUi from '@/services/app-lock/system-ui';
 import { followMediaAccess, type MediaAccessStatus } from '@/services/media/follow-media-access';
 

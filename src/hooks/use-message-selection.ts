@@ -1,6 +1,6 @@
 import { useState } from 'react';
 import type { ChatMessage, MessageRowId } from '@/services/chat/chat-records';
-import { isForwardable } from '@/services/chat/is-forwardable';
+import { isForwardable } from '@/services/chat/view/is-forwardable';
 import { setForwardBuffer } from '@/state/forward-buffer';
 
 type Ids = ReadonlySet<MessageRowId>;

@@ -1,6 +1,6 @@
 import { useEffect, useEffectEvent, useRef, useState } from 'react';
 import { Animated, Easing } from 'react-native';
-import { NATIVE_DRIVER } from '@/platform/animation';
+import { NATIVE_DRIVER } from '@/platform/views/animation';
 
 const ENTER_MS = 300;
 const DISMISS_MS = 220;

@@ -1,6 +1,6 @@
 import { useEffect, useEffectEvent, useRef, useState } from 'react';
 import { logFailure } from '@/lib/errors';
-import { type MediaAsset, mediaFileUri, queryMedia } from '@/platform/media-library';
+import { type MediaAsset, mediaFileUri, queryMedia } from '@/platform/media/media-library';
 import { useMediaLibraryAccess } from './use-media-library-access';
 
 const PAGE = 60;

@@ -1,4 +1,5 @@
 import { addEventListener, configure } from '@react-native-community/netinfo';
+import { Platform } from 'react-native';
 
 export interface NetworkReport {
   /** Such as "wifi" or "cellular". */
@@ -20,7 +21,8 @@ export const watchNetwork = (listener: (report: NetworkReport) => void): (() => 
     listener({
       type,
       isConnected,
-      isInternetReachable,
+      // iPhones don't tell, and without its own check the package then says false for ever.
+      isInternetReachable: Platform.OS === 'ios' ? null : isInternetReachable,
       ipAddress: textOf(details, 'ipAddress'),
       subnet: textOf(details, 'subnet'),
     }),

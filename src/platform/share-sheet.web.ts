@@ -1,5 +1,5 @@
-import { downloadFile, fileAt } from './browser-files';
 import type * as Phones from './share-sheet';
+import { downloadFile, fileAt } from './storage/browser-files';
 
 export const canShareFiles: typeof Phones.canShareFiles = async () => true;
 

@@ -38,7 +38,7 @@ export {
   messagePreview,
   messagePreviewIcon,
   messagePreviewText,
-} from '@/services/chat/message-preview';
+} from '@/services/chat/view/message-preview';
 
 // The chats of the process: built while this module loads, and the same for every identity. Whatever
 // may import this module in turn is handed over as a whole and asked only at use.

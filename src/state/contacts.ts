@@ -7,7 +7,7 @@ import { createContactsStore } from '@/services/contacts/contacts-store';
 import { accountDbDidHex, getAccountDb, openAccountDb } from './db/account-db';
 import { kvGet, kvRemove, kvSet } from './persist';
 
-export { contactLines } from '@/lib/contact-lines';
+export { contactLines } from '@/lib/contacts/contact-lines';
 
 export const {
   subscribe,

@@ -1,8 +1,8 @@
 import { useSyncExternalStore } from 'react';
 import { serverTimeNow } from '@/core/server-time';
-import { loadAllPrefs, upsertPref } from '@/services/account/conv-pref-dao';
-import * as sync from '@/services/account/conv-pref-sync';
-import { createConvPrefsStore } from '@/services/account/conv-prefs-store';
+import { loadAllPrefs, upsertPref } from '@/services/account/conv-prefs/conv-pref-dao';
+import * as sync from '@/services/account/conv-prefs/conv-pref-sync';
+import { createConvPrefsStore } from '@/services/account/conv-prefs/conv-prefs-store';
 import { applyGroupNotePrefs } from '@/services/account/group-notes';
 import { getAccountDb, openAccountDb } from './db/account-db';
 

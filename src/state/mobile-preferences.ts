@@ -1,4 +1,4 @@
-import type { KeyValueStore } from '@/platform/key-value';
+import type { KeyValueStore } from '@/platform/storage/key-value';
 
 export interface StringStore {
   getString(key: string): Promise<string | null>;

@@ -1,5 +1,5 @@
 import { afterEach, expect, test, vi } from 'vitest';
-import type { SecureStore } from '@/platform/secure-store';
+import type { SecureStore } from '@/platform/storage/secure-store';
 import { createMobileSecureStorage } from './mobile-secure-storage';
 
 const migration = { service: 'vault', accessible: 'afterFirstUnlock' } as const;

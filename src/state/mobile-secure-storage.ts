@@ -1,5 +1,5 @@
 import { limitTime } from '@/lib/limit-time';
-import type { SecureStore, SecureStoreOptions } from '@/platform/secure-store';
+import type { SecureStore, SecureStoreOptions } from '@/platform/storage/secure-store';
 import { SECURE_STORAGE_UNAVAILABLE, SecureStorageUnavailableError } from './persist-common';
 
 export const LEGACY_SECURE_READ_TIMEOUT_MS = 1000;

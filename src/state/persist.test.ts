@@ -1,5 +1,5 @@
 import { expect, test } from 'vitest';
-import { keyValue } from '@/platform/key-value';
+import { keyValue } from '@/platform/storage/key-value';
 import {
   getInstallDeviceId,
   isWalletId,

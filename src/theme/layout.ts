@@ -1,4 +1,4 @@
-import { pageWidth } from '@/platform/page-width';
+import { pageWidth } from '@/platform/views/page-width';
 import { BOTTOM_INSET_TRIM, bottomGapWithTrim, horizontalScale } from './layout-constants';
 
 export * from './layout-constants';

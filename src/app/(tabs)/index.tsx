@@ -10,14 +10,14 @@ import {
   useConversationPullBounce,
 } from '@/components/chat-list/pull-bounce';
 import { Row } from '@/components/chat-list/row';
+import { useChatListUpkeep } from '@/components/chat-list/use-chat-list-upkeep';
+import { useConvRowControl } from '@/components/chat-list/use-conv-row-control';
+import { useLocalDeviceId } from '@/components/chat-list/use-local-device-id';
 import { HeaderButton, TabHeader } from '@/components/home/tab-header';
 import { IconPlusBold18 } from '@/components/icons';
 import { Screen } from '@/components/ui/screen';
 import { SearchField } from '@/components/ui/search-field';
 import { Toast } from '@/components/ui/toast';
-import { useChatListUpkeep } from '@/hooks/use-chat-list-upkeep';
-import { useConvRowControl } from '@/hooks/use-conv-row-control';
-import { useLocalDeviceId } from '@/hooks/use-local-device-id';
 import { useT } from '@/i18n/i18n';
 import { useTabBarInset } from '@/navigation/tab-bar-inset';
 import type { Conversation } from '@/services/chat/chat-records';

@@ -1,7 +1,7 @@
 import { type Href, router, useFocusEffect } from 'expo-router';
 import { useCallback } from 'react';
 import { Pressable, ScrollView, StyleSheet, View } from 'react-native';
-import { Row } from '@/components/account/mine-entry-row';
+import { Row } from '@/components/account/mine/mine-entry-row';
 import { Avatar } from '@/components/avatar/avatar';
 import { HeaderButton, TabHeader } from '@/components/home/tab-header';
 import {

@@ -13,9 +13,14 @@ import {
   ConversationMessageMenu,
   type MenuTarget,
 } from '@/components/chat/conversation-message-menu';
+import { useConversationComposer } from '@/components/chat/hooks/use-conversation-composer';
+import { useMessageContext } from '@/components/chat/hooks/use-message-context';
+import { useOpenConversation } from '@/components/chat/hooks/use-open-conversation';
+import { useSelectedMessages } from '@/components/chat/hooks/use-selected-messages';
 import { MessageTooLongDialog } from '@/components/chat/message-too-long-dialog';
 import { SelectActionBar } from '@/components/chat/select-action-bar';
 import { SelectTopBar } from '@/components/chat/select-top-bar';
+import { useMessageTranslation } from '@/components/translation/use-message-translation';
 import { ConfirmSheet } from '@/components/ui/confirm-sheet';
 import { BlurTarget, BlurTargetProvider } from '@/components/ui/glass-surface';
 import type { PermissionScene } from '@/components/ui/permission-copy';
@@ -23,16 +28,11 @@ import { PermissionSheet } from '@/components/ui/permission-sheet';
 import { ScreenMessage } from '@/components/ui/screen';
 import { Toast } from '@/components/ui/toast';
 import { useConversationCall } from '@/hooks/use-conversation-call';
-import { useConversationComposer } from '@/hooks/use-conversation-composer';
 import { useKeyboard } from '@/hooks/use-keyboard';
-import { useMessageContext } from '@/hooks/use-message-context';
-import { useMessageTranslation } from '@/hooks/use-message-translation';
-import { useOpenConversation } from '@/hooks/use-open-conversation';
 import { useRouteConversation } from '@/hooks/use-route-conversation';
-import { useSelectedMessages } from '@/hooks/use-selected-messages';
 import { FAILURE, useToast } from '@/hooks/use-toast';
 import { useT } from '@/i18n/i18n';
-import { keyboard } from '@/platform/keyboard';
+import { keyboard } from '@/platform/input/keyboard';
 import type { ChatMessage, Conversation } from '@/services/chat/chat-records';
 import { useChatsLoaded } from '@/state/chats';
 import { unblockPeer, useContact } from '@/state/contacts';

@@ -4,30 +4,36 @@ import { Animated, StyleSheet, useWindowDimensions, View } from 'react-native';
 import { useSafeAreaInsets } from 'react-native-safe-area-context';
 import { AV_MENU_GAP, AvCallMenu } from '@/components/contacts/av-call-menu';
 import { AvatarLightbox } from '@/components/contacts/avatar-lightbox';
-import { ContactActions } from '@/components/contacts/contact-actions';
-import { ContactChatSearch } from '@/components/contacts/contact-chat-search';
-import { ContactMoreMenu } from '@/components/contacts/contact-more-menu';
-import { ContactInfoCard, ContactRelationCard } from '@/components/contacts/contact-profile-cards';
-import { ContactProfileHeader, ProfileMiniBar } from '@/components/contacts/contact-profile-header';
-import { ContactRemarkEditor } from '@/components/contacts/contact-remark-editor';
-import type { LightboxOrigin } from '@/components/contacts/lightbox-geometry';
+import { ContactActions } from '@/components/contacts/profile/contact-actions';
+import { ContactChatSearch } from '@/components/contacts/profile/contact-chat-search';
+import { ContactMoreMenu } from '@/components/contacts/profile/contact-more-menu';
+import {
+  ContactInfoCard,
+  ContactRelationCard,
+} from '@/components/contacts/profile/contact-profile-cards';
+import {
+  ContactProfileHeader,
+  ProfileMiniBar,
+} from '@/components/contacts/profile/contact-profile-header';
+import { ContactRemarkEditor } from '@/components/contacts/profile/contact-remark-editor';
+import type { LightboxOrigin } from '@/components/contacts/profile/lightbox-geometry';
 import {
   COLLAPSE,
   type ProfileMotion,
   useProfileMotion,
-} from '@/components/contacts/profile-motion';
+} from '@/components/contacts/profile/profile-motion';
+import { usePageLayer } from '@/components/contacts/profile/use-page-layer';
+import { useFreshCard } from '@/components/contacts/use-fresh-card';
 import { requireGroupMembership } from '@/components/groups/group-membership-gate';
 import { ConfirmSheet } from '@/components/ui/confirm-sheet';
 import { PermissionSheet } from '@/components/ui/permission-sheet';
 import { Screen, ScreenMessageText } from '@/components/ui/screen';
 import { Toast } from '@/components/ui/toast';
 import { useConversationCall } from '@/hooks/use-conversation-call';
-import { useFreshCard } from '@/hooks/use-fresh-card';
-import { usePageLayer } from '@/hooks/use-page-layer';
 import { useRouteConversation } from '@/hooks/use-route-conversation';
 import { useToast } from '@/hooks/use-toast';
 import { useT } from '@/i18n/i18n';
-import { type ContactProfile, contactProfile } from '@/lib/contact-profile';
+import { type ContactProfile, contactProfile } from '@/lib/contacts/contact-profile';
 import { logFailure } from '@/lib/errors';
 import { goBack } from '@/navigation/go-back';
 import { copyText } from '@/platform/clipboard';

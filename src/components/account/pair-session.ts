@@ -1,7 +1,7 @@
 import { deviceLabel } from '@/services/identity/device-label';
-import { createPairSessionManager } from '@/services/identity/pair-session';
+import { createPairSessionManager } from '@/services/identity/pairing/pair-session';
 
-export { fingerprint } from '@/services/identity/pair-session';
+export { fingerprint } from '@/services/identity/pairing/pair-session';
 
 /** The code that this phone shows, or the one that it has scanned. */
 export const {

@@ -2,8 +2,8 @@ import { useState } from 'react';
 import { GOOGLE_OIDC_CLIENT_IDS } from '@/core/build-config';
 import { useScreenSignal } from '@/hooks/use-screen-signal';
 import { t } from '@/i18n/i18n';
-import { GoogleSignIn } from '@/platform/google-sign-in';
-import { useWalletKit } from '@/platform/wallet-kit-hooks';
+import { GoogleSignIn } from '@/platform/sign-in/google-sign-in';
+import { useWalletKit } from '@/platform/wallet/wallet-kit-hooks';
 import { connectApple } from '@/services/auth/apple-auth';
 import { APPLE_ISSUER, GOOGLE_ISSUER, googleIdToken } from '@/services/auth/google-id-token';
 import { prepareZkMaterial } from '@/services/identity';
@@ -12,8 +12,8 @@ import { type ConnectedWallet, connectKitWallet } from '@/services/wallet/kit-wa
 import { isInstalled, reset } from '@/services/wallet/wallet-connector';
 import { isWalletId, specFor, type WalletId } from '@/services/wallet/wallet-spec';
 import type { AuthState } from '@/state/identity-context';
-import { connectWalletApp } from './connect-wallet-app';
 import { showFailure } from './show-failure';
+import { connectWalletApp } from './wallet/connect-wallet-app';
 
 export type { ReauthCredential } from '@/services/identity/identity-security';
 

@@ -4,7 +4,7 @@ import { Avatar } from '@/components/avatar/avatar';
 import { FORWARD_AVATAR, ForwardAvatarShell, ForwardRow } from '@/components/chat/forward-row';
 import { AppText } from '@/components/ui/app-text';
 import { SearchField } from '@/components/ui/search-field';
-import { contactLines } from '@/lib/contact-lines';
+import { contactLines } from '@/lib/contacts/contact-lines';
 import { didHex } from '@/lib/did';
 import { groupByInitial } from '@/lib/name-initial';
 import type { Contact } from '@/services/contacts/contact-types';

@@ -1,4 +1,4 @@
-import { ImageView } from '@/platform/image-view';
+import { ImageView } from '@/platform/views/image-view';
 import { useCachedAvatarUri } from '@/services/avatar/avatar-display-cache';
 import { BuiltinAvatar } from './builtin-avatar';
 import { builtinAvatarOf, isBuiltinAvatarUri } from './builtin-avatar-uri';

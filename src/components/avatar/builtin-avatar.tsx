@@ -1,5 +1,5 @@
 import { type StyleProp, StyleSheet, View, type ViewStyle } from 'react-native';
-import { SvgPicture } from '@/platform/svg-picture';
+import { SvgPicture } from '@/platform/views/svg-picture';
 import { builtinAvatarFor } from './builtin-avatar-uri';
 
 export const AVATAR_RING_W = 4;

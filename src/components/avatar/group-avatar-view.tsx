@@ -1,6 +1,6 @@
 import { StyleSheet, View } from 'react-native';
 import { IconGroupGlyph26, IconPrivacyShield20 } from '@/components/icons';
-import { ImageView } from '@/platform/image-view';
+import { ImageView } from '@/platform/views/image-view';
 import { C, GROUP_AVATAR_PALETTE, GROUP_AVATAR_RATIO } from '@/theme/tokens';
 import { BuiltinAvatar } from './builtin-avatar';
 import { builtinAvatarOf, isBuiltinAvatarUri } from './builtin-avatar-uri';

@@ -1,6 +1,6 @@
 import { useEffect, useState } from 'react';
 import { Animated, Pressable } from 'react-native';
-import { NATIVE_DRIVER } from '@/platform/animation';
+import { NATIVE_DRIVER } from '@/platform/views/animation';
 import { BuiltinAvatar } from './builtin-avatar';
 
 const GROWN = 1.2;

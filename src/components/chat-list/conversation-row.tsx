@@ -16,7 +16,7 @@ import {
   PREVIEW_ICON_COLOR,
   PREVIEW_ICON_GAP,
   PREVIEW_ICON_SIZE,
-} from '@/services/chat/message-labels';
+} from '@/services/chat/view/message-labels';
 import {
   DRAFT_PREFIX,
   MENTION_BADGE_COLOR,

@@ -2,7 +2,7 @@ import { type StyleProp, StyleSheet, View, type ViewStyle } from 'react-native';
 import { IconNetConnecting12 } from '@/components/icons';
 import { AppText } from '@/components/ui/app-text';
 import { TurningBox } from '@/components/ui/turning-box';
-import { useNetPhase } from '@/services/relay/use-net-phase';
+import { useNetPhase } from '@/services/relay/lifecycle/use-net-phase';
 import { C, S, T } from '@/theme/tokens';
 
 const TURN_MS = 900;

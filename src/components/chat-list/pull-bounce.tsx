@@ -12,7 +12,7 @@ import {
   GestureHandlerRootView,
   type GestureType,
 } from 'react-native-gesture-handler';
-import { NATIVE_DRIVER } from '@/platform/animation';
+import { NATIVE_DRIVER } from '@/platform/views/animation';
 
 /** iPhones pull their lists by themselves. */
 export const HAS_CONVERSATION_PULL_BOUNCE = Platform.OS === 'android';

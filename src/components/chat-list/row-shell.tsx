@@ -2,7 +2,7 @@ import { type ReactNode, useRef } from 'react';
 import { Pressable, StyleSheet, type View } from 'react-native';
 import { IconEyeOff20, IconMuteMenu20, IconTrashMenu20 } from '@/components/icons';
 import { SwipeRow } from '@/components/ui/swipe-row';
-import { MenuArea } from '@/platform/menu-area';
+import { MenuArea } from '@/platform/views/menu-area';
 import type { Conversation } from '@/services/chat/chat-records';
 import { C } from '@/theme/tokens';
 import type { ConvRowControl } from './row-control';

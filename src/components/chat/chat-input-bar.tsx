@@ -24,8 +24,8 @@ import {
   fieldHeights,
   fieldScrollY,
   GrowingField,
-} from '@/platform/growing-field';
-import { keyboard } from '@/platform/keyboard';
+} from '@/platform/input/growing-field';
+import { keyboard } from '@/platform/input/keyboard';
 import { BUBBLE_SHADOW_THEIRS } from '@/theme/bubble-metrics';
 import { bottomGap } from '@/theme/layout';
 import { C, Glass, S } from '@/theme/tokens';

@@ -1,6 +1,6 @@
 import { type ReactNode, useId } from 'react';
 import { StyleSheet } from 'react-native';
-import { KeyboardGestureArea } from '@/platform/keyboard-area';
+import { KeyboardGestureArea } from '@/platform/input/keyboard-area';
 import { ChatKeyboardInputId } from './chat-keyboard-ids';
 
 interface Props {

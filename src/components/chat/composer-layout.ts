@@ -1,5 +1,5 @@
 export { FILE_MAX_BYTES } from '@/services/chat/codecs/media-limits';
-export { isForwardable } from '@/services/chat/is-forwardable';
+export { isForwardable } from '@/services/chat/view/is-forwardable';
 
 /** How high the composer is taken to be until it has been measured. */
 export const BAR_H = 56;

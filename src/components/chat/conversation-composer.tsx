@@ -1,10 +1,10 @@
 import { StyleSheet, View } from 'react-native';
 import { useSafeAreaInsets } from 'react-native-safe-area-context';
+import type { useConversationComposer } from '@/components/chat/hooks/use-conversation-composer';
 import { SendTranslateBlock } from '@/components/translation/send-translate-block';
 import { TranslateButton } from '@/components/translation/translate-button';
-import type { useConversationComposer } from '@/hooks/use-conversation-composer';
-import type { TranslatePrefs } from '@/hooks/use-message-translation';
-import { KeyboardStickyView } from '@/platform/keyboard-area';
+import type { TranslatePrefs } from '@/components/translation/use-message-translation';
+import { KeyboardStickyView } from '@/platform/input/keyboard-area';
 import type { ChatMessage } from '@/services/chat/chat-records';
 import { messagePreviewText } from '@/state/chats';
 import { ChatInputBar } from './chat-input-bar';

@@ -1,18 +1,18 @@
 import { router } from 'expo-router';
 import { useEffect, useEffectEvent, useRef, useState } from 'react';
 import { StyleSheet, View } from 'react-native';
-import { useConversationJump } from '@/hooks/use-conversation-jump';
+import { useConversationJump } from '@/components/chat/hooks/use-conversation-jump';
+import type { MessageContext } from '@/components/chat/hooks/use-message-context';
+import type { useMessageTranslation } from '@/components/translation/use-message-translation';
 import { useEveryMinute } from '@/hooks/use-every-minute';
 import { useFoldedActionScroll } from '@/hooks/use-folded-action-scroll';
-import type { MessageContext } from '@/hooks/use-message-context';
-import type { useMessageTranslation } from '@/hooks/use-message-translation';
 import { useLocale, useT } from '@/i18n/i18n';
 import { serverTimeNow } from '@/lib/server-time';
 import { formatDaySeparator } from '@/lib/time-format';
 import { useLasting } from '@/lib/use-lasting';
-import { InvertedList, type InvertedListHandle } from '@/platform/inverted-list';
+import { InvertedList, type InvertedListHandle } from '@/platform/list/inverted-list';
 import type { ChatMessage, Conversation, MessageRowId } from '@/services/chat/chat-records';
-import { buildItems, type ChatItem } from '@/services/chat/conversation-items';
+import { buildItems, type ChatItem } from '@/services/chat/view/conversation-items';
 import { loadOlderMessages, resend, retryUndecryptable, sendReaction } from '@/state/chats';
 import { STREAM_PAD_V } from '@/theme/bubble-metrics';
 import {

@@ -1,4 +1,4 @@
-import type { MessageContext } from '@/hooks/use-message-context';
+import type { MessageContext } from '@/components/chat/hooks/use-message-context';
 import { useT } from '@/i18n/i18n';
 import { logFailure } from '@/lib/errors';
 import { formatEditedNote } from '@/lib/time-format';

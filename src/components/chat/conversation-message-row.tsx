@@ -1,13 +1,13 @@
 import { memo, type ReactNode, useRef } from 'react';
 import { Pressable, StyleSheet, View } from 'react-native';
+import type { MessageContext } from '@/components/chat/hooks/use-message-context';
 import { IconCheck20 } from '@/components/icons';
 import { CallRecordBubble } from '@/components/message/call-record-bubble';
 import { MessageBubble } from '@/components/message/message-bubble';
 import { AppText } from '@/components/ui/app-text';
-import type { MessageContext } from '@/hooks/use-message-context';
 import { formatClockTime } from '@/lib/time-format';
 import type { CallRecord, ChatMessage, MessageRowId } from '@/services/chat/chat-records';
-import { isForwardable } from '@/services/chat/is-forwardable';
+import { isForwardable } from '@/services/chat/view/is-forwardable';
 import { MSG_GAP, STREAM_PAD_H } from '@/theme/bubble-metrics';
 import { C, R, S } from '@/theme/tokens';
 

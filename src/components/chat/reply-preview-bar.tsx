@@ -2,7 +2,7 @@ import { Pressable, StyleSheet, View } from 'react-native';
 import { IconCloseThin20, IconMenuEdit20 } from '@/components/icons';
 import { AppText } from '@/components/ui/app-text';
 import { useT } from '@/i18n/i18n';
-import { shownDigest } from '@/services/chat/message-preview';
+import { shownDigest } from '@/services/chat/view/message-preview';
 import { C, S } from '@/theme/tokens';
 
 interface Props {

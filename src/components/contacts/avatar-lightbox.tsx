@@ -17,10 +17,10 @@ import { TwoLines } from '@/components/ui/two-lines';
 import { usePageWidth } from '@/hooks/use-page-width';
 import { useT } from '@/i18n/i18n';
 import type { Did } from '@/lib/did';
-import { NATIVE_DRIVER } from '@/platform/animation';
-import { ImageView } from '@/platform/image-view';
+import { NATIVE_DRIVER } from '@/platform/views/animation';
+import { ImageView } from '@/platform/views/image-view';
 import { C, T } from '@/theme/tokens';
-import { LIGHTBOX, type LightboxOrigin, lightboxGeometry } from './lightbox-geometry';
+import { LIGHTBOX, type LightboxOrigin, lightboxGeometry } from './profile/lightbox-geometry';
 
 const BAR_H = 52;
 

@@ -1,6 +1,5 @@
 import { SectionList, StyleSheet, View } from 'react-native';
 import { AppText } from '@/components/ui/app-text';
-import { useContactPresence } from '@/hooks/use-contact-presence';
 import { useLetterJumps } from '@/hooks/use-letter-jumps';
 import { useT } from '@/i18n/i18n';
 import {
@@ -10,7 +9,7 @@ import {
   contactSlotLengths,
   filterContacts,
   SECTION_GAP,
-} from '@/lib/contact-sections';
+} from '@/lib/contacts/contact-sections';
 import { type DidHex, didHex } from '@/lib/did';
 import { layoutFromLengths } from '@/lib/section-layout';
 import { useTabBarInset } from '@/navigation/tab-bar-inset';
@@ -23,6 +22,7 @@ import { displayContactName } from '@/state/contacts';
 import { C, T } from '@/theme/tokens';
 import { AlphaIndexBar } from './alpha-index-bar';
 import { Row } from './contacts-tab-row';
+import { useContactPresence } from './use-contact-presence';
 
 interface Props {
   contacts: readonly Contact[];

@@ -3,7 +3,7 @@ import { memo } from 'react';
 import { Pressable, StyleSheet, View } from 'react-native';
 import { Avatar } from '@/components/avatar/avatar';
 import { AppText } from '@/components/ui/app-text';
-import { CONTACT_ROW_H } from '@/lib/contact-sections';
+import { CONTACT_ROW_H } from '@/lib/contacts/contact-sections';
 import type { Contact } from '@/services/contacts/contact-types';
 import { usePeerAvatarRef } from '@/services/contacts/peer-profiles';
 import { type PeerPresence, peerPresenceLabel } from '@/services/store/peer-presence';

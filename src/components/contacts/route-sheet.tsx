@@ -7,7 +7,7 @@ import { NavBar } from '@/components/ui/nav-bar';
 import { useBackPress } from '@/hooks/use-back-press';
 import { useKeyboard } from '@/hooks/use-keyboard';
 import { goBack } from '@/navigation/go-back';
-import { NATIVE_DRIVER } from '@/platform/animation';
+import { NATIVE_DRIVER } from '@/platform/views/animation';
 import { C, R } from '@/theme/tokens';
 
 const ENTER_MS = 240;

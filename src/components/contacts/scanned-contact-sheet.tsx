@@ -7,7 +7,7 @@ import { SheetGrabber } from '@/components/ui/sheet-grabber';
 import { TextButton } from '@/components/ui/text-button';
 import { TwoLines } from '@/components/ui/two-lines';
 import { usePersonAvatar } from '@/hooks/use-person';
-import { contactLines } from '@/lib/contact-lines';
+import { contactLines } from '@/lib/contacts/contact-lines';
 import type { Did } from '@/lib/did';
 import { usePeerCard } from '@/services/contacts/peer-profiles';
 import { C, FontFamily, R, S, T } from '@/theme/tokens';

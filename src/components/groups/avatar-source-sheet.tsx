@@ -10,8 +10,8 @@ import { useBackPress } from '@/hooks/use-back-press';
 import { usePageWidth } from '@/hooks/use-page-width';
 import { useRecentPhotos } from '@/hooks/use-recent-photos';
 import { useT } from '@/i18n/i18n';
-import { ImageView } from '@/platform/image-view';
-import type { MediaAsset } from '@/platform/media-library';
+import type { MediaAsset } from '@/platform/media/media-library';
+import { ImageView } from '@/platform/views/image-view';
 import { C, R, S, T } from '@/theme/tokens';
 import { useSheetDrag } from './use-sheet-drag';
 

@@ -5,7 +5,7 @@ import { GroupAvatar } from '@/components/avatar/group-avatar';
 import { FORWARD_AVATAR, ForwardAvatarShell, ForwardRow } from '@/components/chat/forward-row';
 import { EmptyHint } from '@/components/ui/empty-hint';
 import { usePersonAvatar } from '@/hooks/use-person';
-import { contactLines } from '@/lib/contact-lines';
+import { contactLines } from '@/lib/contacts/contact-lines';
 import { type Did, didHex } from '@/lib/did';
 import { groupByInitial } from '@/lib/name-initial';
 import type { Conversation } from '@/services/chat/chat-records';

@@ -1,6 +1,6 @@
 import { useEffectEvent, useRef, useState } from 'react';
 import { Animated, PanResponder, type PanResponderGestureState } from 'react-native';
-import { NATIVE_DRIVER } from '@/platform/animation';
+import { NATIVE_DRIVER } from '@/platform/views/animation';
 
 interface Options {
   /** How much lower the sheet stands before it is pulled up. */

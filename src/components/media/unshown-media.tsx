@@ -3,7 +3,7 @@ import { Pressable, StyleSheet, View } from 'react-native';
 import { IconFile16, IconImage16, IconVideo16, IconVoice16 } from '@/components/icons';
 import { AppText } from '@/components/ui/app-text';
 import type { MediaFrame } from '@/services/chat/codecs/media-frame';
-import { MEDIA_LABEL } from '@/services/chat/message-labels';
+import { MEDIA_LABEL } from '@/services/chat/view/message-labels';
 import {
   BUBBLE_BG_MINE,
   BUBBLE_BG_THEIRS,

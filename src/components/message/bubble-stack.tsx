@@ -1,6 +1,6 @@
 import type { ReactNode } from 'react';
 import { StyleSheet } from 'react-native';
-import { MenuArea } from '@/platform/menu-area';
+import { MenuArea } from '@/platform/views/menu-area';
 import { BUBBLE_MAX_W } from '@/theme/bubble-metrics';
 
 /** The red disc with which a failed message ends. */

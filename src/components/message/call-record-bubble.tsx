@@ -7,13 +7,13 @@ import {
 } from '@/components/icons';
 import { AppText } from '@/components/ui/app-text';
 import { useT } from '@/i18n/i18n';
-import { MenuArea } from '@/platform/menu-area';
-import { describeCallRecord } from '@/services/chat/call-record-text';
+import { MenuArea } from '@/platform/views/menu-area';
 import type { CallRecord } from '@/services/chat/chat-records';
+import { describeCallRecord } from '@/services/chat/view/call-record-text';
 import { BUBBLE_MAX_W, STREAM_PAD_H } from '@/theme/bubble-metrics';
 import { C, R, S } from '@/theme/tokens';
 
-export { describeCallRecord } from '@/services/chat/call-record-text';
+export { describeCallRecord } from '@/services/chat/view/call-record-text';
 
 interface Props {
   data: Pick<CallRecord, 'result' | 'mediaType' | 'durationMs'> & { outgoing: boolean };

@@ -4,7 +4,7 @@ import { Avatar } from '@/components/avatar/avatar';
 import { AppText } from '@/components/ui/app-text';
 import { usePersonAvatar } from '@/hooks/use-person';
 import { useT } from '@/i18n/i18n';
-import { contactLines } from '@/lib/contact-lines';
+import { contactLines } from '@/lib/contacts/contact-lines';
 import { canonicalDid, type Did } from '@/lib/did';
 import type { ContactCardPayload } from '@/services/chat/codecs/cards';
 import { usePeerCard } from '@/services/contacts/peer-profiles';

@@ -2,7 +2,7 @@ import type { ReactNode } from 'react';
 import type { ImageSourcePropType } from 'react-native';
 import { AppText } from '@/components/ui/app-text';
 import { splitGraphemes } from '@/lib/graphemes';
-import { EmojiPicture } from '@/platform/emoji-picture';
+import { EmojiPicture } from '@/platform/views/emoji-picture';
 import { FLUENT_EMOJI_PICTURES } from './fluent-emoji-pictures';
 import { FLUENT_EMOJIS } from './fluent-emojis';
 

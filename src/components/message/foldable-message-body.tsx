@@ -2,7 +2,7 @@ import { type ReactNode, useEffect, useRef, useState } from 'react';
 import { Pressable, type StyleProp, StyleSheet, type TextStyle, View } from 'react-native';
 import { AppText } from '@/components/ui/app-text';
 import { withFont } from '@/components/ui/app-text-base';
-import { CountedText } from '@/platform/text-lines';
+import { CountedText } from '@/platform/views/text-lines';
 import type { MentionSpan } from '@/services/chat/codecs/mentions';
 import { META_GAP } from '@/theme/bubble-metrics';
 import { C } from '@/theme/tokens';

@@ -4,7 +4,7 @@ import { MediaAlbum } from '@/components/media/media-album';
 import { AppText } from '@/components/ui/app-text';
 import type { Did } from '@/lib/did';
 import { formatBubbleTime } from '@/lib/time-format';
-import { MenuArea } from '@/platform/menu-area';
+import { MenuArea } from '@/platform/views/menu-area';
 import type { ChatMessage } from '@/services/chat/chat-records';
 import type { TranslationView } from '@/services/translation/translation-view';
 import {

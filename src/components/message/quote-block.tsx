@@ -3,11 +3,11 @@ import { Pressable, StyleSheet, View } from 'react-native';
 import { useImagePreview } from '@/components/media/use-image-preview';
 import { AppText } from '@/components/ui/app-text';
 import { useT } from '@/i18n/i18n';
-import { ImageView } from '@/platform/image-view';
+import { ImageView } from '@/platform/views/image-view';
 import type { ChatMessage } from '@/services/chat/chat-records';
 import { type MediaFrame, parseMedia } from '@/services/chat/codecs/media-frame';
 import type { ReplyQuote } from '@/services/chat/codecs/reply';
-import { shownDigest } from '@/services/chat/message-preview';
+import { shownDigest } from '@/services/chat/view/message-preview';
 import { C, S } from '@/theme/tokens';
 import { MessageLongPress } from './long-press';
 

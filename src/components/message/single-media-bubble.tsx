@@ -4,7 +4,7 @@ import { MediaImage } from '@/components/media/media-image';
 import { MediaTransferOverlay } from '@/components/media/media-transfer-overlay';
 import { MediaVideo } from '@/components/media/media-video';
 import { AppText } from '@/components/ui/app-text';
-import { ImageView } from '@/platform/image-view';
+import { ImageView } from '@/platform/views/image-view';
 import type { ChatMessage } from '@/services/chat/chat-records';
 import type { MediaFrame } from '@/services/chat/codecs/media-frame';
 import {

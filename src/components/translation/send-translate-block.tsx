@@ -1,4 +1,4 @@
-import type { SendTranslationState } from '@/hooks/use-send-translation';
+import type { SendTranslationState } from './use-send-translation';
 
 interface Props {
   state: SendTranslationState;

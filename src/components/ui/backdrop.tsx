@@ -1,5 +1,5 @@
 import { Pressable, type PressableProps, StyleSheet, type ViewStyle } from 'react-native';
-import { takeDialogFocus } from '@/platform/dialog-focus';
+import { takeDialogFocus } from '@/platform/input/dialog-focus';
 
 interface Props extends PressableProps {
   style?: ViewStyle | ViewStyle[];

@@ -1,6 +1,6 @@
 import { createContext, type RefObject, useContext, useRef } from 'react';
 import { StyleSheet, View, type ViewProps, type ViewStyle } from 'react-native';
-import { BlurTargetView, BlurView, GlassView, hasNativeGlass } from '@/platform/glass';
+import { BlurTargetView, BlurView, GlassView, hasNativeGlass } from '@/platform/views/glass';
 import { Glass } from '@/theme/tokens';
 
 const TargetContext = createContext<RefObject<View | null> | null>(null);

@@ -1,6 +1,6 @@
 import { useEffect, useState } from 'react';
 import { Animated, Easing, type StyleProp, StyleSheet, type TextStyle, View } from 'react-native';
-import { NATIVE_DRIVER } from '@/platform/animation';
+import { NATIVE_DRIVER } from '@/platform/views/animation';
 import { AppText } from './app-text';
 
 const CYCLE_MS = 1200;

@@ -5,7 +5,7 @@ import { IconChevronLeft24 } from '@/components/icons';
 import { useBackPress } from '@/hooks/use-back-press';
 import { useCameraPermission } from '@/hooks/use-camera-permission';
 import { useT } from '@/i18n/i18n';
-import { CameraView, canReadPictures, readCodeFromPicture } from '@/platform/camera';
+import { CameraView, canReadPictures, readCodeFromPicture } from '@/platform/media/camera';
 import { C, S, T } from '@/theme/tokens';
 import { AppText } from './app-text';
 import { NAV_HEIGHT } from './nav-bar';

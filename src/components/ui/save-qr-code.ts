@@ -1,6 +1,6 @@
-import { fileSystem } from '@/platform/file-system';
-import { saveToMediaLibrary } from '@/platform/media-library';
-import type { QrCodeHandle } from '@/platform/qr-code';
+import { saveToMediaLibrary } from '@/platform/media/media-library';
+import { fileSystem } from '@/platform/storage/file-system';
+import type { QrCodeHandle } from '@/platform/views/qr-code';
 import { askMediaLibraryPermission } from '@/services/app-lock/system-ui';
 import { b64ToBytes } from '@/services/store/bytes';
 

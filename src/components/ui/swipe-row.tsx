@@ -10,7 +10,7 @@ import {
   View,
 } from 'react-native';
 import { useT } from '@/i18n/i18n';
-import { NATIVE_DRIVER } from '@/platform/animation';
+import { NATIVE_DRIVER } from '@/platform/views/animation';
 import { C } from '@/theme/tokens';
 import { AppText } from './app-text';
 import {

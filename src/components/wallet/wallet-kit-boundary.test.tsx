@@ -3,7 +3,7 @@ import { SafeAreaInsetsContext } from 'react-native-safe-area-context';
 import { expect, test } from 'vitest';
 import { page } from 'vitest/browser';
 import { render } from 'vitest-browser-react';
-import { useAccount, useAppKit, useAppKitState } from '@/platform/wallet-kit-hooks';
+import { useAccount, useAppKit, useAppKitState } from '@/platform/wallet/wallet-kit-hooks';
 import { WalletKitBoundary, WalletKitRootHost } from './wallet-kit-boundary';
 
 function Screen() {

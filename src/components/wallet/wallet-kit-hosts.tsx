@@ -1,5 +1,5 @@
 import type { ReactNode } from 'react';
-import { WalletKitContext } from '@/platform/wallet-kit-hooks';
+import { WalletKitContext } from '@/platform/wallet/wallet-kit-hooks';
 import { appKit, type WalletKit } from '@/services/wallet/wallet-kit';
 import { WalletSheet } from './wallet-sheet';
 

@@ -8,7 +8,7 @@ import {
 } from '@/components/ui/animated-bottom-sheet';
 import { AppText } from '@/components/ui/app-text';
 import { Spinner } from '@/components/ui/spinner';
-import { QrCode } from '@/platform/qr-code';
+import { QrCode } from '@/platform/views/qr-code';
 import type { WalletKit } from '@/services/wallet/wallet-kit';
 import { C, R, S, T } from '@/theme/tokens';
 

@@ -1,7 +1,7 @@
 import { rm } from 'node:fs/promises';
 import { join } from 'node:path';
 import SqliteFile from 'better-sqlite3-multiple-ciphers';
-import { nodeFolder } from '@/platform/node-folder';
+import { nodeFolder } from '@/platform/storage/node-folder';
 import { toBound } from './bind';
 import type { Database, OpenDatabase, RemoveDatabase, SqlValue } from './database.types';
 import { inTransaction } from './transaction';

@@ -3,8 +3,8 @@ import { CodedError, logFailure } from '@/lib/errors';
 import { openRemark, sealRemark } from '@/services/crypto/remark';
 import { isStaleVersion } from '@/services/http/refusals';
 import { b64ToHex, hexToB64 } from '@/services/store/bytes';
-import type * as requests from './conv-pref-requests';
-import type { ConvPref } from './conv-pref-requests';
+import type * as requests from './conv-prefs/conv-pref-requests';
+import type { ConvPref } from './conv-prefs/conv-pref-requests';
 
 interface GroupDescriptionPorts extends Pick<typeof requests, 'getConvPref' | 'putConvPref'> {
   loadRemarkPdk(did: Did): Promise<Uint8Array | null>;

@@ -2,8 +2,8 @@ import { type Did, didHex } from '@/lib/did';
 import { CodedError, logFailure } from '@/lib/errors';
 import { createQueue } from '@/lib/queue';
 import { createSnapshot } from '@/lib/snapshot';
-import type { ConvPref } from './conv-pref-requests';
-import { groupSessionId } from './conv-session-id';
+import type { ConvPref } from './conv-prefs/conv-pref-requests';
+import { groupSessionId } from './conv-prefs/conv-session-id';
 import type { createGroupDescriptionRemote } from './create-group-description-remote';
 
 /** UTF-16 code units. */

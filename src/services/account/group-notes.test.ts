@@ -1,8 +1,8 @@
 import { expect, test, vi } from 'vitest';
 import { CodedError } from '@/lib/errors';
 import { ServiceError } from '@/services/http/service-error';
-import type { ConvPref } from './conv-pref-requests';
-import { groupSessionId } from './conv-session-id';
+import type { ConvPref } from './conv-prefs/conv-pref-requests';
+import { groupSessionId } from './conv-prefs/conv-session-id';
 import { createGroupDescriptionRemote } from './create-group-description-remote';
 import { createGroupNotes } from './create-group-notes';
 

@@ -45,8 +45,8 @@ async function signIn(folder?: string) {
       await import('@/state/conv-prefs'),
       await import('@/state/privacy-prefs'),
       await import('@/services/account/group-notes'),
-      await import('./conv-session-id'),
-      await import('@/platform/file-system'),
+      await import('./conv-prefs/conv-session-id'),
+      await import('@/platform/storage/file-system'),
       await import('@/services/avatar/avatar-files'),
       await import('@/services/account/account-settings'),
     ];

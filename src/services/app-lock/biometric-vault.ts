@@ -1,5 +1,5 @@
 import { localAuth } from '@/platform/local-auth';
-import { secureStore } from '@/platform/secure-store';
+import { secureStore } from '@/platform/storage/secure-store';
 import { createBiometricVault } from './create-biometric-vault';
 import { PIN_LENGTH } from './lock-policy';
 

@@ -1,6 +1,6 @@
 import { expect, test, vi } from 'vitest';
 import type { BiometricKind, LocalAuth } from '@/platform/local-auth';
-import type { SecureStore } from '@/platform/secure-store';
+import type { SecureStore } from '@/platform/storage/secure-store';
 import { createBiometricVault } from './create-biometric-vault';
 
 vi.spyOn(console, 'warn').mockReturnValue();

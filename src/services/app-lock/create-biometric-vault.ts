@@ -1,6 +1,6 @@
 import { logFailure, messageOf } from '@/lib/errors';
 import type { LocalAuth } from '@/platform/local-auth';
-import type { SecureStore } from '@/platform/secure-store';
+import type { SecureStore } from '@/platform/storage/secure-store';
 
 const TOKEN_KEY = 'applock.bio.token';
 const TOKEN_SERVICE = 'applock.bio';

@@ -1,4 +1,4 @@
-import type { MediaAccess, MediaPermission } from '@/platform/media-library';
+import type { MediaAccess, MediaPermission } from '@/platform/media/media-library';
 import type { Permission } from '@/platform/permissions';
 import type { AppLock } from './create-app-lock';
 
@@ -14,11 +14,11 @@ const ACCESS: Record<MediaPurpose, MediaAccess> = {
 interface SystemUiPorts extends Pick<AppLock, 'beginSystemUI' | 'finishSystemUI' | 'endSystemUI'> {
   serverTimeNow(): number;
   imagePicker(): Promise<
-    Pick<typeof import('@/platform/image-picker'), 'pickPicture' | 'takePicture'>
+    Pick<typeof import('@/platform/media/image-picker'), 'pickPicture' | 'takePicture'>
   >;
   mediaLibrary(): Promise<
     Pick<
-      typeof import('@/platform/media-library'),
+      typeof import('@/platform/media/media-library'),
       'getMediaPermission' | 'requestMediaPermission' | 'reselectMedia'
     >
   >;

@@ -18,8 +18,8 @@ export const {
 } = createSystemUi({
   ...appLock,
   serverTimeNow: () => serverTimeNow(),
-  imagePicker: () => import('@/platform/image-picker'),
-  mediaLibrary: () => import('@/platform/media-library'),
+  imagePicker: () => import('@/platform/media/image-picker'),
+  mediaLibrary: () => import('@/platform/media/media-library'),
   permissions: () => import('@/platform/permissions'),
   reselection: () => import('./media-library-capability'),
 });

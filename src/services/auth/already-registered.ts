@@ -1,4 +1,4 @@
-import type { RecoveryOutcome } from '@/services/identity/recovery';
+import type { RecoveryOutcome } from '@/services/identity/backup/recovery';
 
 export type FoundSession = Exclude<RecoveryOutcome, null | 'revoked'>;
 

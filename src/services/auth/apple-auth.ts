@@ -1,5 +1,5 @@
 import { APPLE_WEB_LOGIN, APPLE_WEB_RETURN_URL } from '@/core/build-config';
-import { openAuthBrowser } from '@/platform/auth-browser';
+import { openAuthBrowser } from '@/platform/sign-in/auth-browser';
 import { createAppleAuth } from './create-apple-auth';
 import { createAppleCredentialAdapter } from './credential-adapters';
 

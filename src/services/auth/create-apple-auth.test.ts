@@ -1,5 +1,5 @@
 import { expect, test, vi } from 'vitest';
-import type { AuthBrowserAnswer } from '@/platform/auth-browser';
+import type { AuthBrowserAnswer } from '@/platform/sign-in/auth-browser';
 import { createAppleAuth } from './create-apple-auth';
 import { createAppleCredentialAdapter } from './credential-adapters';
 

@@ -1,5 +1,5 @@
 import { logFailure } from '@/lib/errors';
-import type { AuthBrowserAnswer } from '@/platform/auth-browser';
+import type { AuthBrowserAnswer } from '@/platform/sign-in/auth-browser';
 
 interface AppleAuthPorts {
   /** Without it nobody signs in with Apple. */

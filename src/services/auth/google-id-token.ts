@@ -1,4 +1,4 @@
-import type { GoogleAnswer } from '@/platform/google-sign-in';
+import type { GoogleAnswer } from '@/platform/sign-in/google-sign-in';
 
 /** Who makes the id tokens. */
 export const GOOGLE_ISSUER = 'https://accounts.google.com';

@@ -1,6 +1,6 @@
 import { afterEach, beforeEach, expect, test, vi } from 'vitest';
-import { fileSystem } from '@/platform/file-system';
-import { imageSize } from '@/platform/image';
+import { imageSize } from '@/platform/media/image';
+import { fileSystem } from '@/platform/storage/file-system';
 import { newPicture } from './avatar-fixture';
 import { ownAvatarFolder, seenAvatarFolder } from './avatar-places';
 import { createAvatarFiles } from './create-avatar-files';

@@ -1,4 +1,4 @@
-import { loadAvatarImage } from '@/platform/avatar-loaders';
+import { loadAvatarImage } from '@/platform/media/avatar-loaders';
 import { presignMedia } from '@/services/media/objects/media-gateway';
 import { peekAvatarUri } from './avatar-media';
 import { createAvatarFiles } from './create-avatar-files';

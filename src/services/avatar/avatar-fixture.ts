@@ -1,5 +1,5 @@
-import { fileSystem } from '@/platform/file-system';
 import { primitives } from '@/platform/primitives';
+import { fileSystem } from '@/platform/storage/file-system';
 import { b64ToBytes, bytesToHex } from '@/services/store/bytes';
 import { avatarKey } from './avatar-ref';
 

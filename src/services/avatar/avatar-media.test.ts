@@ -1,5 +1,5 @@
 import { expect, test, vi } from 'vitest';
-import { fileSystem } from '@/platform/file-system';
+import { fileSystem } from '@/platform/storage/file-system';
 import { newPicture } from './avatar-fixture';
 import { looseAvatarFile, ownAvatarFolder } from './avatar-places';
 import { createAvatarLocalCache } from './create-avatar-local-cache';

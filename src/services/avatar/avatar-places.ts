@@ -1,5 +1,5 @@
 import { type Did, type DidHex, didHex } from '@/lib/did';
-import { fileSystem } from '@/platform/file-system';
+import { fileSystem } from '@/platform/storage/file-system';
 import type { AvatarRef } from './avatar-ref';
 
 // Where pictures lie on this device.

@@ -1,7 +1,7 @@
 import type { DidHex } from '@/lib/did';
 import { CodedError, logFailure } from '@/lib/errors';
 import { wait } from '@/lib/wait';
-import { fileSystem, type Transfer } from '@/platform/file-system';
+import { fileSystem, type Transfer } from '@/platform/storage/file-system';
 import { withTemporaryFile } from '@/services/media/objects/temporary-file';
 import {
   avatarId,

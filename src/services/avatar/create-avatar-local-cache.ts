@@ -1,6 +1,6 @@
 import type { Did, DidHex } from '@/lib/did';
 import { createKeyedQueue } from '@/lib/keyed-queue';
-import { fileSystem } from '@/platform/file-system';
+import { fileSystem } from '@/platform/storage/file-system';
 import { withTemporaryFile } from '@/services/media/objects/temporary-file';
 import type { StringStore } from '@/state/mobile-preferences';
 import { avatarId, isUsableFile, ownAvatarFolder } from './avatar-places';

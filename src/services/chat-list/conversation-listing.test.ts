@@ -1,5 +1,5 @@
 import { expect, test } from 'vitest';
-import { defaultPref } from '@/services/account/conv-pref-model';
+import { defaultPref } from '@/services/account/conv-prefs/conv-pref-model';
 import type { ChatMessage, Conversation } from '@/services/chat/chat-records';
 import { isListedInConversationList, listConversations } from './conversation-listing';
 

@@ -3,7 +3,7 @@ import {
   comparePrefForList,
   defaultPref,
   isVisible,
-} from '@/services/account/conv-pref-model';
+} from '@/services/account/conv-prefs/conv-pref-model';
 import type { Conversation } from '@/services/chat/chat-records';
 import { lastActiveAtOf } from '@/services/chat/conversation-draft';
 import { MADE_HERE } from '@/services/chat/message-order';

@@ -2,8 +2,8 @@ import type { Translator } from '@/i18n/create-i18n';
 import { didHex } from '@/lib/did';
 import type { ChatMessage, Conversation, MessageRowId } from '@/services/chat/chat-records';
 import { mentionsDid, parseMention } from '@/services/chat/codecs/mentions';
-import { MEDIA_LABEL } from '@/services/chat/message-labels';
-import { messagePreview, messagePreviewIcon } from '@/services/chat/message-preview';
+import { MEDIA_LABEL } from '@/services/chat/view/message-labels';
+import { messagePreview, messagePreviewIcon } from '@/services/chat/view/message-preview';
 import { isMention } from './draft-preview';
 
 /** A prefix takes the place of the last message, and so of its ticks. */

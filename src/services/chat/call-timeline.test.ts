@@ -6,8 +6,8 @@ import { stopQueueClock } from '@/state/db/queue-fixture';
 import { mergeTerminal, type TerminalObservation } from './call-terminal';
 import { type CallRecordEntry, createCallTimeline } from './call-timeline';
 import * as dao from './chat-dao';
-import { createMessageWrites } from './message-writes';
 import { createSystemRecords } from './system-records';
+import { createMessageWrites } from './tables/message-writes';
 
 vi.spyOn(console, 'log').mockReturnValue();
 const warn = vi.spyOn(console, 'warn').mockReturnValue();

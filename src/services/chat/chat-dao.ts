@@ -10,8 +10,8 @@ import {
   type MessageRow,
   messageOfRow,
   messageRowOf,
-} from './message-row';
-import { createMessageSearch } from './message-search';
+} from './tables/message-row';
+import { createMessageSearch } from './tables/message-search';
 
 export { decodeBody, encodeBody } from '@/state/db/body-codec';
 

@@ -1,6 +1,6 @@
-import type { ConversationDraft } from '@/services/account/conv-pref-model';
+import type { ConversationDraft } from '@/services/account/conv-prefs/conv-pref-model';
 
-export type { ConversationDraft } from '@/services/account/conv-pref-model';
+export type { ConversationDraft } from '@/services/account/conv-prefs/conv-pref-model';
 
 interface DraftDetails extends Pick<ConversationDraft, 'mentions' | 'replyToMessageId'> {
   now: number;

@@ -1,9 +1,9 @@
 import type { MessageState } from '@/core/message-state';
 import type { Did } from '@/lib/did';
 import { logFailure } from '@/lib/errors';
-import type { ConversationPref } from '@/services/account/conv-pref-model';
-import type { createConvPrefsStore } from '@/services/account/conv-prefs-store';
-import { planMuteMigration } from '@/services/account/mute-migration';
+import type { ConversationPref } from '@/services/account/conv-prefs/conv-pref-model';
+import type { createConvPrefsStore } from '@/services/account/conv-prefs/conv-prefs-store';
+import { planMuteMigration } from '@/services/account/conv-prefs/mute-migration';
 import { conversationById } from '@/services/chat/messages/in-memory';
 import type { AccountDb } from '@/state/db/create-account-db';
 import type { ChatDao } from './chat-dao';

@@ -1,14 +1,14 @@
 import { afterEach, beforeEach, expect, test, vi } from 'vitest';
 import { MessageState } from '@/core/message-state';
-import { loadAllPrefs, upsertPref } from '@/services/account/conv-pref-dao';
-import { type ConversationPref, defaultPref } from '@/services/account/conv-pref-model';
-import { createConvPrefsStore } from '@/services/account/conv-prefs-store';
+import { loadAllPrefs, upsertPref } from '@/services/account/conv-prefs/conv-pref-dao';
+import { type ConversationPref, defaultPref } from '@/services/account/conv-prefs/conv-pref-model';
+import { createConvPrefsStore } from '@/services/account/conv-prefs/conv-prefs-store';
 import { getAccountDb, openAccountDb, withOtherAccountDb } from '@/state/db/account-db';
 import { stopQueueClock } from '@/state/db/queue-fixture';
 import * as dao from './chat-dao';
 import type { ChatMessage } from './chat-records';
 import { createConversationTimeline } from './conversation-timeline';
-import { createMessageWrites } from './message-writes';
+import { createMessageWrites } from './tables/message-writes';
 
 vi.spyOn(console, 'log').mockReturnValue();
 vi.spyOn(console, 'info').mockReturnValue();

@@ -1,8 +1,8 @@
 import type { ChatMessage } from './chat-records';
 import { parseContactCard, parseInviteCard } from './codecs/cards';
 import { isMediaPayload } from './codecs/media-frame';
-import { isForwardable } from './is-forwardable';
 import { anchorFromLocalId } from './messages/message-ids';
+import { isForwardable } from './view/is-forwardable';
 
 /** What the menu of a message offers. */
 export type MessageMenuKey = 'reply' | 'copy' | 'fwd' | 'translate' | 'edit' | 'del' | 'sel';

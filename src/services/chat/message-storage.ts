@@ -7,7 +7,7 @@ import { conversationById } from '@/services/chat/messages/in-memory';
 import type { AccountDb } from '@/state/db/create-account-db';
 import type { ChatDao } from './chat-dao';
 import type { ChatMessage, Conversation } from './chat-records';
-import { createMessageWrites, type MessageWritePorts } from './message-writes';
+import { createMessageWrites, type MessageWritePorts } from './tables/message-writes';
 import { unreadCountOf, watermarkFor } from './unread';
 
 /** Taken from the time in which a call has to ring. */

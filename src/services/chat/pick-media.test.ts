@@ -12,11 +12,11 @@ vi.mock('@/services/app-lock/system-ui', () => ({
   withSystemUI: <T>(operation: () => Promise<T>) => operation(),
   pickFromCamera: async () => phone.picture,
 }));
-vi.mock('@/platform/image-picker', () => ({
+vi.mock('@/platform/media/image-picker', () => ({
   mayTakePictures: async () => phone.mayTakePictures,
 }));
-vi.mock('@/platform/document-picker', () => ({ pickDocument: async () => phone.document }));
-vi.mock('@/platform/file-system', () => ({
+vi.mock('@/platform/media/document-picker', () => ({ pickDocument: async () => phone.document }));
+vi.mock('@/platform/storage/file-system', () => ({
   fileSystem: {
     info: () => phone.fileSize !== null && { isDirectory: false, size: phone.fileSize },
   },

@@ -33,7 +33,7 @@ const CANCELED: Refusal = { ok: false, reason: 'canceled' };
 
 /** Takes a picture. In the browser this is a file dialog. */
 export async function pickFromCamera(): Promise<MediaPickResult> {
-  const { mayTakePictures } = await import('@/platform/image-picker');
+  const { mayTakePictures } = await import('@/platform/media/image-picker');
   if (!(await systemUi.withSystemUI(mayTakePictures))) {
     return { ok: false, reason: 'no-permission', message: t('需要相机权限'), scene: 'camera' };
   }
@@ -48,7 +48,7 @@ export async function pickFromCamera(): Promise<MediaPickResult> {
 
 /** Lets any one file be chosen. */
 export async function pickDocument(): Promise<MediaPickResult> {
-  const picker = await import('@/platform/document-picker');
+  const picker = await import('@/platform/media/document-picker');
   const document = await systemUi.withSystemUI(picker.pickDocument);
   if (!document) return CANCELED;
 

@@ -28,12 +28,12 @@ export function sealEnvelope(
   sessions: RatchetSession[],
   signer: KeyPair,
   grant: Grant,
+  bodyNonce = randomBytes(NONCE_LENGTH),
 ): SealedEnvelope {
   if (sessions.length === 0) {
     throw new CryptoError('INVALID_INPUT', '数字信封至少需要一台目标设备。');
   }
   const contentKey = randomBytes(CONTENT_KEY_LENGTH);
-  const bodyNonce = randomBytes(NONCE_LENGTH);
   const body = aeadEncrypt(contentKey, bodyNonce, plaintext, bodyContext(grant.did));
   // Before any session advances, as a bad signer ends it here.
   const sigSigner = signPayload(signer, body);

@@ -9,8 +9,8 @@ import {
   type OidcKind,
   thresholdIndexOidc,
 } from './account-seed';
+import type * as Threshold from './backup/threshold-client';
 import { type BackupGating, toStoreOidcGating, toStoreWalletGating } from './store-gating';
-import type * as Threshold from './threshold-client';
 import type { ZkMaterial } from './zk-material';
 
 const RANDOMNESS_LENGTH = 16;

@@ -1,8 +1,8 @@
+import { createTwoStepPassword, type TwoStepPorts } from './backup/two-step-password';
 import { createRevocation, type RevocationPorts } from './revocation';
-import { createTwoStepPassword, type TwoStepPorts } from './two-step-password';
 
+export type { BackupPasswordChange } from './backup/two-step-password';
 export type { ReauthCredential } from './reauth';
-export type { BackupPasswordChange } from './two-step-password';
 
 /** What only the owner of an identity may do with it, after signing in anew. */
 export const createIdentitySecurity = (ports: RevocationPorts & TwoStepPorts) => ({

@@ -3,5 +3,5 @@
 export { generateSalt } from '@/services/crypto';
 export { ServiceError } from '@/services/http/service-error';
 export { hexToBytes } from '@/services/store/bytes';
-export * from './pending-registration';
+export * from './registration/pending-registration';
 export * from './service';

@@ -6,9 +6,10 @@ import { did16 } from '@/services/e2ee/device-signer';
 import type { releaseUsername } from '@/services/name/name-gateway';
 import type * as Store from '@/services/store/account-calls';
 import { bytesToB64, concatU8, u64BE, utf8 } from '@/services/store/bytes';
+import type { putPasswordHint } from './backup/password-hint';
+import { type createRecovery, NO_HINT, type RecoveredKey } from './backup/recovery';
 import type { GatePorts } from './credential';
 import type { createDeviceEnrollment } from './device-enrollment';
-import type { putPasswordHint } from './password-hint';
 import {
   credentialOf,
   gateInputOf,
@@ -16,7 +17,6 @@ import {
   otherAccount,
   type ReauthCredential,
 } from './reauth';
-import { type createRecovery, NO_HINT, type RecoveredKey } from './recovery';
 import type { BackupGating } from './store-gating';
 
 /** Before each attempt to remove the backup. */

@@ -1,5 +1,5 @@
 import type { BackupGating } from '@/services/store/backup-calls';
-import type { OidcGate, Web3Gate } from './threshold-client';
+import type { OidcGate, Web3Gate } from './backup/threshold-client';
 
 // The store wants the same proofs as the threshold nodes, under other names.
 

@@ -1,6 +1,6 @@
 import { expect, test, vi } from 'vitest';
 import type { AppState } from '@/platform/app-state';
-import type { MediaPermission } from '@/platform/media-library';
+import type { MediaPermission } from '@/platform/media/media-library';
 import { followMediaAccess, type MediaAccessPorts } from './follow-media-access';
 
 const ALL: MediaPermission = { granted: true, canAskAgain: true, accessPrivileges: 'all' };

@@ -1,7 +1,7 @@
 import { messageOf } from '@/lib/errors';
 import { whileCurrent } from '@/lib/while-current';
 import type { AppState } from '@/platform/app-state';
-import type { MediaPermission } from '@/platform/media-library';
+import type { MediaPermission } from '@/platform/media/media-library';
 import type { MediaPurpose } from '@/services/app-lock/system-ui';
 
 export type MediaAccessStatus = 'unknown' | 'all' | 'limited' | 'denied' | 'error';

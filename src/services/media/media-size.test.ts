@@ -1,5 +1,5 @@
 import { beforeAll, expect, test, vi } from 'vitest';
-import { fileSystem } from '@/platform/file-system';
+import { fileSystem } from '@/platform/storage/file-system';
 import { FILE_MAX_BYTES, VIDEO_MAX_BYTES } from '@/services/chat/codecs/media-limits';
 import {
   checkLocalMediaSize,

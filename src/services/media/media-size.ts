@@ -1,6 +1,6 @@
 import { t } from '@/i18n/i18n';
 import { logFailure } from '@/lib/errors';
-import { fileSystem } from '@/platform/file-system';
+import { fileSystem } from '@/platform/storage/file-system';
 import { FILE_MAX_BYTES } from '@/services/chat/codecs/media-limits';
 
 // Asked before anything is copied or sent, so that people learn at once what is too large.

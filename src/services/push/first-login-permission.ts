@@ -1,4 +1,4 @@
-import { ensureNotificationPermission } from '@/platform/notification-permission';
+import { ensureNotificationPermission } from '@/platform/push/notification-permission';
 import { kvGet, kvSet } from '@/state/persist';
 import { createFirstLoginNotificationPermission } from './create-first-login-permission';
 

@@ -1,18 +1,18 @@
 import { callEventIngress } from '@/services/call/signals/call-event-ingress';
 import { did16 } from '@/services/store/signed-request';
 import { kvGet, kvSet } from '@/state/persist';
-import { createCallSignalIntake } from './call-signal-intake';
-import { createChatStoreSenders } from './chat-store-senders';
 import { defaultDecryptorDeps } from './decryptor';
+import { createCallSignalIntake } from './dispatch/call-signal-intake';
 import { createWithoutGroups } from './groups/without-groups';
-import { createMessageLifecycle, type MessageLifecycle } from './message-lifecycle';
+import { createRelayReceiving } from './inbound/relay-receiving';
+import { createMessageLifecycle, type MessageLifecycle } from './lifecycle/message-lifecycle';
+import type { RunningAccount } from './lifecycle/running-account';
+import { createChatStoreSenders } from './outbound/chat-store-senders';
+import { createRelaySending } from './outbound/relay-sending';
 import { publishPairChannel } from './pair-channel';
 import type { PairMessage } from './pair-message';
-import { createRelayReceiving } from './relay-receiving';
 import type { RelayRuntimePorts } from './relay-runtime-ports';
-import { createRelaySending } from './relay-sending';
 import type { RelayTransport } from './relay-transport';
-import type { RunningAccount } from './running-account';
 
 export type RelayService = ReturnType<typeof createRelayRuntime>;
 

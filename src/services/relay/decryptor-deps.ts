@@ -5,11 +5,11 @@ import { bodyOf, type DidHex } from '@/lib/did';
 import { createSharedRuns } from '@/lib/shared-runs';
 import * as ratchetStore from '@/services/e2ee/ratchet-store';
 import { storeGetAccountIK } from '@/services/store/account-calls';
-import { type CertifiedDevices, certifiedDevices } from './inbound/certified-devices';
-import { handshakeFor } from './inbound/decrypt-envelope';
+import { type CertifiedDevices, certifiedDevices } from './inbound/decrypt/certified-devices';
+import { handshakeFor } from './inbound/decrypt/decrypt-envelope';
+import type { SessionStorage } from './inbound/decrypt/sender-devices';
 import { createReceiveBatchLifetime, type ReceiveBatchLifetime } from './inbound/receive-commit';
 import type { RelayEnvelope } from './inbound/relay-envelope';
-import type { SessionStorage } from './inbound/sender-devices';
 import { devKeysFromSession, type OwnDeviceKeys } from './own-device-keys';
 
 /** What it takes to open messages for the signed-in device, for as long as it receives. */

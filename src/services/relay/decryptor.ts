@@ -2,8 +2,10 @@ import { bytesToHex } from '@noble/hashes/utils.js';
 import { bumpSync, timed } from '@/diagnostics/sync-timing';
 import type { DidHex } from '@/lib/did';
 import type { DecryptorDeps } from './decryptor-deps';
-import { createDecryptLog } from './inbound/decrypt-log';
-import { failureReason } from './inbound/failure-reason';
+import { createDecryptLog } from './inbound/decrypt/decrypt-log';
+import { failureReason } from './inbound/decrypt/failure-reason';
+import { loadSenderDevice, type Sender, saveSenderDevices } from './inbound/decrypt/sender-devices';
+import { openWithSomeSession } from './inbound/decrypt/session-choice';
 import type { PendingReason } from './inbound/protocol-policy';
 import {
   journalIdOf,
@@ -12,8 +14,6 @@ import {
   type RelayEnvelope,
   senderAddress,
 } from './inbound/relay-envelope';
-import { loadSenderDevice, type Sender, saveSenderDevices } from './inbound/sender-devices';
-import { openWithSomeSession } from './inbound/session-choice';
 
 export * from './decryptor-deps';
 export { devKeysFromSession, type OwnDeviceKeys } from './own-device-keys';

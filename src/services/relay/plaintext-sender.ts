@@ -8,13 +8,19 @@ import { did16 } from '@/services/e2ee/device-signer';
 import { encodeBundle } from '@/services/wire/relay-codec';
 import { type HlcStamp, sessionAddr } from './addresses';
 import { isAnyCallMessageType } from './call-signal';
+import { nonceOf } from './head-nonce';
+import { sealForDevices } from './outbound/seal-for-devices';
+import { type FanoutTarget, fetchMissingKeys, findTargets } from './outbound/send-targets';
+import {
+  type CallTraces,
+  isReceiptType,
+  type MarkStage,
+  startSendTrace,
+} from './outbound/send-trace';
 import { encodeOutbound, type MessageRemarks } from './outbound-message';
 import { noteMessagePublish, receiptDiagNow } from './receipt-diagnostics';
 import type { RelayTransport } from './relay-transport';
-import { sealForDevices } from './seal-for-devices';
 import { sendLockPriority } from './send-lock-priority';
-import { type FanoutTarget, fetchMissingKeys, findTargets } from './send-targets';
-import { type CallTraces, isReceiptType, type MarkStage, startSendTrace } from './send-trace';
 import { advanceSendHlc, nextSeq } from './seq-hlc';
 import { withSessionLock } from './session-lock';
 import { publishTopic } from './topics';
@@ -85,7 +91,9 @@ export function createPlaintextSender(ports: PlaintextSenderPorts) {
     const end = () => {
       if (turns.get(peer) === turn) turns.delete(peer);
     };
-    const turn = run.then(end, end);
+    // One that fails early mustn't let the next overtake those that still wait.
+    const inTime = limitTime(previous, TURN_MS, () => new Error('late'));
+    const turn = Promise.allSettled([inTime, run]).then(end);
     turns.set(peer, turn);
     return run;
   }
@@ -146,7 +154,12 @@ export function createPlaintextSender(ports: PlaintextSenderPorts) {
     mark('lock_acquired');
     checkAccount(outgoing);
     const request = { own, plaintext, targets, prekeys, messageType, allowHandshake, mark };
-    const sealed = await sealForDevices(request);
+    let seq = -1;
+    const nonce = async () => {
+      seq = options.reuseSeq ?? (await nextSeq(own.deviceId));
+      return nonceOf({ receiver: did16(peer), seq, messageType });
+    };
+    const sealed = await sealForDevices({ ...request, nonce: envelopeSink ? undefined : nonce });
     if (!sealed) {
       mark('skipped', { reason: 'no_sessions' });
       if (isReceiptType(messageType) || envelopeSink || bodyOf(peer) === bodyOf(own.did)) {
@@ -161,7 +174,6 @@ export function createPlaintextSender(ports: PlaintextSenderPorts) {
       return undefined;
     }
     const [sender, receiver] = [did16(own.did), did16(peer)];
-    const seq = options.reuseSeq ?? (await nextSeq(own.deviceId));
     try {
       const timestamp = serverTimeNow();
       const address = bytesToHex(sessionAddr(sender, receiver));

@@ -1,14 +1,14 @@
 import type { MessageCommands } from '@/core/message-commands';
 import type { Did } from '@/lib/did';
-import type { SenderSlots } from './chat-store-senders';
-import type { InboundJournalPorts } from './inbound/inbound-journal';
+import type { MessageDispatcherPorts } from './dispatch/message-dispatcher';
 import type { InboundRecoveryPorts } from './inbound/inbound-recovery';
+import type { InboundJournalPorts } from './inbound/journal/inbound-journal';
 import type { RealtimeIngressPorts } from './inbound/realtime-ingress';
-import type { MessageDispatcherPorts } from './message-dispatcher';
-import type { MessageLifecyclePorts } from './message-lifecycle';
+import type { MessageLifecyclePorts } from './lifecycle/message-lifecycle';
+import type { SenderSlots } from './outbound/chat-store-senders';
+import type { SideWiresPorts } from './outbound/side-wires';
 import type { PlaintextSenderPorts } from './plaintext-sender';
 import type { createReceiptDispatcher } from './receipts/receipt-dispatcher';
-import type { SideWiresPorts } from './side-wires';
 import type { OfflinePullsPorts } from './sync/offline-pulls';
 
 type ReceiptPorts = Parameters<typeof createReceiptDispatcher>[0];

@@ -1,5 +1,5 @@
 import { appCore } from '@/core/app-core';
-import { setPrefCommittedNotifier } from '@/services/account/pref-notice';
+import { setPrefCommittedNotifier } from '@/services/account/conv-prefs/pref-notice';
 import { hangupTrace, inviteTrace } from '@/services/call/call-timing';
 import { bindCallRefLinkAccount, callRefLink } from '@/services/call/signals/call-ref-links';
 import * as meetingAnswers from '@/services/call/signals/meeting-answers';

@@ -1,9 +1,9 @@
 import { expect, onTestFinished, test, vi } from 'vitest';
 import { configureBuild } from '@/core/build-config';
 import { pause } from '@/lib/wait';
-import { createWakuTransport } from '@/platform/create-waku-transport';
-import { loadWakuNative } from '@/platform/waku-native';
-import { deriveWakuNodeKey } from '@/platform/waku-node-key';
+import { createWakuTransport } from '@/platform/waku/create-waku-transport';
+import { loadWakuNative } from '@/platform/waku/waku-native';
+import { deriveWakuNodeKey } from '@/platform/waku/waku-node-key';
 import { startLocalNetwork } from '../../../localnet/network';
 import { type Relay, type RelayOptions, startRelay } from '../../../localnet/relay';
 import type { RelayTransport } from './relay-transport';

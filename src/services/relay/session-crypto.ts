@@ -40,9 +40,10 @@ export function sealBytes(
   plaintext: Uint8Array,
   sessions: RatchetSession[],
   { signerSk, signerPub, grant }: Signer,
+  nonce?: Uint8Array,
 ): SealedEnvelope {
   const signer: KeyPair = { secretKey: hexToBytes(signerSk), publicKey: hexToBytes(signerPub) };
-  return sealEnvelope(plaintext, sessions, signer, grant);
+  return sealEnvelope(plaintext, sessions, signer, grant, nonce);
 }
 
 export const sealText = (text: string, sessions: RatchetSession[], signer: Signer) =>

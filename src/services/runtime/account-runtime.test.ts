@@ -1,6 +1,6 @@
 import { expect, test, vi } from 'vitest';
 import type { DeviceSession } from '@/services/e2ee/device-record';
-import { getNetPhase } from '@/services/relay/net-phase';
+import { getNetPhase } from '@/services/relay/lifecycle/net-phase';
 import { type AccountRuntimePorts, createAccountRuntime } from './account-runtime';
 
 const DID = `did:zq:${'a'.repeat(32)}`;

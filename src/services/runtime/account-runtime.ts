@@ -2,7 +2,7 @@ import { markColdStart } from '@/diagnostics/cold-start';
 import { type Did, didHex } from '@/lib/did';
 import { logFailure } from '@/lib/errors';
 import type { DeviceSession } from '@/services/e2ee/device-record';
-import { noteNetStep, resetNetPhase } from '@/services/relay/net-phase';
+import { noteNetStep, resetNetPhase } from '@/services/relay/lifecycle/net-phase';
 
 export interface AccountRuntimePorts {
   loadDeviceSession(): Promise<DeviceSession | null>;

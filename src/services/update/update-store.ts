@@ -1,6 +1,6 @@
 import { useSyncExternalStore } from 'react';
 import { serverTimeNow } from '@/core/server-time';
-import { requestNotificationPermissionBestEffort } from '@/platform/notification-permission';
+import { requestNotificationPermissionBestEffort } from '@/platform/push/notification-permission';
 import { kvGet, kvSet } from '@/state/persist';
 import { createUpdateStore } from './create-update-store';
 import { fetchAppVersion } from './fetch-app-version';

@@ -1,6 +1,6 @@
 import { APP_METADATA, LOCAL_NETWORK, REOWN_PROJECT_ID } from '@/core/build-config';
-import { createCoinbaseProvider } from '@/platform/coinbase-wallet';
-import { createWalletProvider } from '@/platform/wallet-kit-provider';
+import { createCoinbaseProvider } from '@/platform/wallet/coinbase-wallet';
+import { createWalletProvider } from '@/platform/wallet/wallet-kit-provider';
 import { createCoinbaseConnector } from './create-coinbase-connector';
 
 export const { connectCoinbase, disconnectCoinbase, resetCoinbase } = createCoinbaseConnector({

@@ -1,5 +1,5 @@
-import type { CoinbaseProvider, CoinbaseWalletOptions } from '@/platform/coinbase-wallet';
-import type { WalletMetadata } from '@/platform/wallet-kit-provider';
+import type { CoinbaseProvider, CoinbaseWalletOptions } from '@/platform/wallet/coinbase-wallet';
+import type { WalletMetadata } from '@/platform/wallet/wallet-kit-provider';
 import { COINBASE } from './wallet-spec';
 
 const APP_STORE_URL = 'https://apps.apple.com/app/id1278383455';

@@ -1,5 +1,5 @@
 import { afterEach, beforeEach, expect, test, vi } from 'vitest';
-import type { WalletProvider, WalletSession } from '@/platform/wallet-kit-provider';
+import type { WalletProvider, WalletSession } from '@/platform/wallet/wallet-kit-provider';
 import { createWalletConnector, sessionEvmChains } from './create-wallet-connector';
 import { signRouteChain } from './create-wallet-networks';
 import { fakePhone, fakeProvider, sessionWith } from './wallet-fixture';

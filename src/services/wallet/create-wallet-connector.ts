@@ -2,12 +2,12 @@ import { bytesToHex, utf8ToBytes } from '@noble/hashes/utils.js';
 import type { Translator } from '@/i18n/i18n';
 import { logFailure } from '@/lib/errors';
 import { limitTime } from '@/lib/limit-time';
-import type { CoinbaseProvider } from '@/platform/coinbase-wallet';
+import type { CoinbaseProvider } from '@/platform/wallet/coinbase-wallet';
 import type {
   EthereumProvider,
   WalletProvider,
   WalletSession,
-} from '@/platform/wallet-kit-provider';
+} from '@/platform/wallet/wallet-kit-provider';
 import type { createWalletOpening } from './wallet-opening';
 import type { WalletSpec } from './wallet-spec';
 

@@ -5,7 +5,7 @@ import type {
   EthereumProvider,
   WalletProvider,
   WalletSession,
-} from '@/platform/wallet-kit-provider';
+} from '@/platform/wallet/wallet-kit-provider';
 import { addrFromSession, sessionEvmChains } from './create-wallet-connector';
 import type { createWalletOpening } from './wallet-opening';
 import type { WalletSpec } from './wallet-spec';

@@ -1,5 +1,5 @@
 import { expect, test, vi } from 'vitest';
-import type { WalletSession } from '@/platform/wallet-kit-provider';
+import type { WalletSession } from '@/platform/wallet/wallet-kit-provider';
 import { createMobileAppKit } from './create-wallet-kit';
 import { connectKitWallet, kitWalletId } from './kit-wallet';
 import { fakePhone, fakeProvider, sessionWith } from './wallet-fixture';

@@ -1,6 +1,6 @@
 import { bytesToHex } from '@noble/hashes/utils.js';
 import { t } from '@/i18n/i18n';
-import type { SignChallenge } from '@/services/identity/threshold-client';
+import type { SignChallenge } from '@/services/identity/backup/threshold-client';
 import { hexToBytes } from '@/services/store/bytes';
 import { foregroundByScheme, sessionEvmChains } from './wallet-connector';
 import type { WalletKit, WalletKitSnapshot } from './wallet-kit';

@@ -2,7 +2,7 @@ import { APP_METADATA, LOCAL_NETWORK, REOWN_PROJECT_ID } from '@/core/build-conf
 import { t } from '@/i18n/i18n';
 import { appState } from '@/platform/app-state';
 import * as linking from '@/platform/linking';
-import { createWalletProvider } from '@/platform/wallet-kit-provider';
+import { createWalletProvider } from '@/platform/wallet/wallet-kit-provider';
 import { connectCoinbase, disconnectCoinbase, resetCoinbase } from './coinbase-connector';
 import { createWalletConnector } from './create-wallet-connector';
 import { PAYABLE_EVM_CAIP2, signRouteChain } from './wallet-networks';

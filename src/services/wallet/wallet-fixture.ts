@@ -1,6 +1,6 @@
 import { vi } from 'vitest';
 import type { AppState } from '@/platform/app-state';
-import type { WalletProvider, WalletSession } from '@/platform/wallet-kit-provider';
+import type { WalletProvider, WalletSession } from '@/platform/wallet/wallet-kit-provider';
 import { createWalletOpening } from './wallet-opening';
 
 const ADDRESS = '0xAbC0000000000000000000000000000000000001';

@@ -1,6 +1,6 @@
 import { markBootStep } from '@/boot/boot-clock';
 import { APP_METADATA, LOCAL_NETWORK, REOWN_PROJECT_ID } from '@/core/build-config';
-import { createWalletProvider } from '@/platform/wallet-kit-provider';
+import { createWalletProvider } from '@/platform/wallet/wallet-kit-provider';
 import { createMobileAppKit } from './create-wallet-kit';
 import { walletOpening } from './wallet-connector';
 import { PAYABLE_EVM_CAIP2 } from './wallet-networks';

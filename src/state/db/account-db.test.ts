@@ -1,7 +1,7 @@
 import { readdirSync, readFileSync } from 'node:fs';
 import { join } from 'node:path';
 import { expect, test } from 'vitest';
-import { nodeFolder } from '@/platform/node-folder';
+import { nodeFolder } from '@/platform/storage/node-folder';
 import { accountDbDidHex, openAccountDb } from './account-db';
 
 const DID = `did:zq:${'0f'.repeat(16)}`;

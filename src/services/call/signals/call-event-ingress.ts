@@ -1,5 +1,5 @@
 import type { Did } from '@/lib/did';
-import type { InboundCall } from '@/services/relay/message-dispatcher';
+import type { InboundCall } from '@/services/relay/dispatch/message-dispatcher';
 import type { InboundCallSignal } from './signaling-client';
 
 /** A signal with the message that brought it. */

@@ -5,7 +5,7 @@ import {
   decodeCallSignal,
   encodeCallSignal,
 } from '@/services/relay/call-signal';
-import type { InboundCall } from '@/services/relay/message-dispatcher';
+import type { InboundCall } from '@/services/relay/dispatch/message-dispatcher';
 
 /** What another device says about a call. */
 export interface InboundCallSignal extends CallSignal {

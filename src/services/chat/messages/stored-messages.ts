@@ -2,7 +2,7 @@ import type { Did } from '@/lib/did';
 import { createQueue } from '@/lib/queue';
 import { cursorOf, loadOlderMessages } from '@/services/chat/chat-dao';
 import type { ChatMessage, Conversation, MessageRowId } from '@/services/chat/chat-records';
-import { type MessageRow, messageOfRow } from '@/services/chat/message-row';
+import { type MessageRow, messageOfRow } from '@/services/chat/tables/message-row';
 import { dbWrite, getAccountDb } from '@/state/db/account-db';
 
 /** Reads what memory doesn't hold: that is just the newest messages. */

@@ -2,7 +2,7 @@ import type { MessageState } from '@/core/message-state';
 import { serverTimeNow } from '@/core/server-clock';
 import { markHydrateOffset, timedHydrate } from '@/diagnostics/cold-start';
 import { pushLog } from '@/diagnostics/push-diag-log';
-import { sessionIdOf } from '@/services/account/conv-session-id';
+import { sessionIdOf } from '@/services/account/conv-prefs/conv-session-id';
 import * as avatars from '@/services/avatar/avatar-display-cache';
 import * as dao from '@/services/chat/chat-dao';
 import {

@@ -4,13 +4,13 @@ import { mergeTerminal } from '@/services/chat/call-terminal';
 import { createCallTimeline } from '@/services/chat/call-timeline';
 import * as dao from '@/services/chat/chat-dao';
 import type { ConversationTimeline } from '@/services/chat/conversation-timeline';
-import { meetingRecordPreview } from '@/services/chat/message-preview';
 import type { MessageStorage } from '@/services/chat/message-storage';
 import { createIncomingGroupMessages } from '@/services/chat/messages/incoming-group-messages';
 import { createIncomingMessages } from '@/services/chat/messages/incoming-messages';
 import { createMessageReads } from '@/services/chat/messages/message-reads';
 import { createReceiptApplication } from '@/services/chat/messages/receipt-application';
 import { createSystemRecords } from '@/services/chat/system-records';
+import { meetingRecordPreview } from '@/services/chat/view/message-preview';
 import type { ChatRegistry } from './chat-registry';
 
 type ReadPorts = Parameters<typeof createMessageReads>[1];

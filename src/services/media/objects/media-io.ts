@@ -1,5 +1,5 @@
 import { serverTimeNow } from '@/core/server-time';
-import { fileSystem, type Transfer } from '@/platform/file-system';
+import { fileSystem, type Transfer } from '@/platform/storage/file-system';
 import { ServiceError } from '@/services/http/service-error';
 import { withTemporaryFile } from './temporary-file';
 

@@ -1,7 +1,7 @@
 import { createServer } from 'node:http';
 import { buffer } from 'node:stream/consumers';
 import { afterAll, beforeAll, expect, test, vi } from 'vitest';
-import { fileSystem } from '@/platform/file-system';
+import { fileSystem } from '@/platform/storage/file-system';
 import { ed25519Verify } from '@/services/crypto/primitives';
 import { b64ToBytes, hexToBytes, utf8 } from '@/services/store/bytes';
 import { playStores } from '@/services/store/servers-fixture';

@@ -1,5 +1,5 @@
 import { logFailure } from '@/lib/errors';
-import { fileSystem } from '@/platform/file-system';
+import { fileSystem } from '@/platform/storage/file-system';
 
 /** Whatever becomes of the task, the file is gone afterwards. */
 export async function withTemporaryFile<T>(

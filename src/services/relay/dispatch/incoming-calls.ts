@@ -8,7 +8,7 @@ import {
   decodeCallSignal,
   isAnyCallMessageType,
 } from '@/services/relay/call-signal';
-import type { ReceiveSource } from '@/services/relay/inbound/inbound-journal';
+import type { ReceiveSource } from '@/services/relay/inbound/journal/inbound-journal';
 import type { MessageRef } from '@/services/wire/message-ref';
 import type { ReceivedMessage } from './received-message';
 

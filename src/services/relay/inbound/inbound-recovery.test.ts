@@ -3,8 +3,8 @@ import { configureMessageDeps } from '@/core/message-deps';
 import { aDeviceSession, BODY } from '@/services/e2ee/device-session-fixture';
 import { MSG_TYPE } from '@/services/wire/message-types';
 import { createCatchUp } from './catch-up';
-import type { PendingInboundItem } from './create-pending-inbound-dao';
 import { createInboundRecovery } from './inbound-recovery';
+import type { PendingInboundItem } from './journal/create-pending-inbound-dao';
 import { JOURNAL_TERMINAL_MS, type PendingReason } from './protocol-policy';
 import type { RelayEnvelope } from './relay-envelope';
 

@@ -8,11 +8,12 @@ import { type DecryptorDeps, warmPeerAccountIks } from '@/services/relay/decrypt
 import { hasWrapForDevice } from '@/services/relay/wire-bundle';
 import { did16 } from '@/services/store/signed-request';
 import { createCatchUp } from './catch-up';
-import type { PendingInboundItem } from './create-pending-inbound-dao';
-import { heldMessages } from './inbound-gate';
+import { createSessionReset, type SessionResetPorts } from './decrypt/session-reset';
+import { heldMessages } from './gate/inbound-gate';
+import type { PendingInboundItem } from './journal/create-pending-inbound-dao';
+import { createOwedMessages, type OwedMessagesPorts, seqsOf } from './journal/owed-messages';
+import { decodeRow, retryPendingFor } from './journal/pending-retry';
 import { mergeMessages } from './merge-messages';
-import { createOwedMessages, type OwedMessagesPorts, seqsOf } from './owed-messages';
-import { decodeRow, retryPendingFor } from './pending-retry';
 import { isCountable, isQuiet } from './protocol-policy';
 import {
   type PeerDeviceAddress,
@@ -20,7 +21,6 @@ import {
   type RelayEnvelope,
   senderAddress,
 } from './relay-envelope';
-import { createSessionReset, type SessionResetPorts } from './session-reset';
 
 /** Live messages in a row, or tries of stored ones, after which a session counts as broken. */
 const LIVE_FAILURES = 2;

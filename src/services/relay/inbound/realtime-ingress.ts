@@ -8,7 +8,7 @@ import type { DecryptorDeps } from '@/services/relay/decryptor';
 import { onWakuPayloadAsync } from '@/services/relay/waku-payload';
 import { did16 } from '@/services/store/signed-request';
 import { MSG_TYPE } from '@/services/wire/message-types';
-import type { ReceiveSource } from './inbound-journal';
+import type { ReceiveSource } from './journal/inbound-journal';
 import { afterOpenPages } from './open-pages';
 import type { JournalMessages } from './receive-batch';
 import {

@@ -7,7 +7,7 @@ import {
 } from '@/services/relay/decryptor';
 import type { receiptTrace } from '@/services/relay/receipt-trace';
 import { isOwnEcho } from '@/services/relay/wire-bundle';
-import { type GateOptions, gatedProcess, heldMessages } from './inbound-gate';
+import { type GateOptions, gatedProcess, heldMessages } from './gate/inbound-gate';
 import { commitReceived } from './receive-commit';
 import type { RelayEnvelope } from './relay-envelope';
 

@@ -1,6 +1,6 @@
 import { lockTimer, noteTimeline, timed } from '@/diagnostics/sync-timing';
 import { isUrgentWaiting, withSessionLock } from '@/services/relay/session-lock';
-import { sortByOrder } from './envelope-order';
+import { sortByOrder } from './gate/envelope-order';
 import { type ReceiveOptions, receiveBatch } from './receive-batch';
 import type { RelayEnvelope } from './relay-envelope';
 

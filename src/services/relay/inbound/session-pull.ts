@@ -21,13 +21,13 @@ import {
   pullMessages,
   type StoredMessage,
 } from '@/services/store/stored-messages';
-import { orderAndDedup, sortByOrder } from './envelope-order';
+import { orderAndDedup, sortByOrder } from './gate/envelope-order';
+import { isReceipt } from './gate/run-chain';
 import type { JournalMessages } from './receive-batch';
 import { receivePage } from './receive-page';
 import type { RelayEnvelope } from './relay-envelope';
-import { isReceipt } from './run-chain';
 
-export { orderAndDedup, sortByOrder } from './envelope-order';
+export { orderAndDedup, sortByOrder } from './gate/envelope-order';
 export { annotateFailures, callSignalsOf } from './receive-batch';
 
 const PAGE_MESSAGES = 50;

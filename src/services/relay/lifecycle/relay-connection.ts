@@ -6,9 +6,9 @@ import { wait } from '@/lib/wait';
 import type { DeviceSession } from '@/services/e2ee/device-record';
 import { did16 } from '@/services/e2ee/device-signer';
 import { addNetMs } from '@/services/http/net-time';
-import { noteNetStep } from '@/services/relay/net-phase';
 import type { RelayTransport } from '@/services/relay/relay-transport';
 import { subscribeTopic } from '@/services/relay/topics';
+import { noteNetStep } from './net-phase';
 
 const RETRY_MS = 20_000;
 const POLL_MS = 200;

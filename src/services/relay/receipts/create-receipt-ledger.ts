@@ -11,7 +11,7 @@ import {
   type ReceiptCache,
   type SeqRange,
 } from '@/services/chat/messages/receipt-exclusions';
-import type { PendingInboundItem } from '@/services/relay/inbound/create-pending-inbound-dao';
+import type { PendingInboundItem } from '@/services/relay/inbound/journal/create-pending-inbound-dao';
 import type { ReceiptKind } from './receipt-exclusion-dao';
 
 /** The open database of one identity. */

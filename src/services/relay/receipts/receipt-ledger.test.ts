@@ -1,6 +1,6 @@
 import { expect, test, vi } from 'vitest';
 import { upsertConversation, upsertMessage } from '@/services/chat/chat-dao';
-import { journalBatch } from '@/services/relay/inbound/pending-inbound-dao';
+import { journalBatch } from '@/services/relay/inbound/journal/pending-inbound-dao';
 import { MSG_TYPE } from '@/services/wire/message-types';
 import { closeAccountDb, openAccountDb } from '@/state/db/account-db';
 import {

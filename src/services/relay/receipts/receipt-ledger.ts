@@ -1,7 +1,7 @@
 import {
   existingMessageIds,
   listPendingByPeer,
-} from '@/services/relay/inbound/pending-inbound-dao';
+} from '@/services/relay/inbound/journal/pending-inbound-dao';
 import { accountDbDidHex, dbWrite, getAccountDb } from '@/state/db/account-db';
 import { createReceiptLedger } from './create-receipt-ledger';
 import { createReceiptExclusionDao } from './receipt-exclusion-dao';

@@ -9,7 +9,7 @@ import { receiveOnce } from './receive-once';
 
 vi.mock('./receive-once');
 vi.mock('@/lib/wait');
-vi.mock('@/services/relay/inbound/inbound-gate', () => ({ hasBufferedSelfSync: () => true }));
+vi.mock('@/services/relay/inbound/gate/inbound-gate', () => ({ hasBufferedSelfSync: () => true }));
 
 const [BEN, CEM, DAN] = ['b', 'c', 'd'].map((digit) => `did:zq:${digit.repeat(32)}`) as [
   string,

@@ -5,7 +5,7 @@ import { logFailure } from '@/lib/errors';
 import type { DeviceSession } from '@/services/e2ee/device-record';
 import { did16 } from '@/services/e2ee/device-signer';
 import type { DecryptorDeps } from '@/services/relay/decryptor';
-import { hasBufferedSelfSync } from '@/services/relay/inbound/inbound-gate';
+import { hasBufferedSelfSync } from '@/services/relay/inbound/gate/inbound-gate';
 import { createOfflineSync, type OfflineSync } from './offline-sync';
 import { type PeerPullPorts, pullPeerPages } from './peer-pull';
 import { runPool, SYNC_CONCURRENCY } from './run-pool';

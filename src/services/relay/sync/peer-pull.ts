@@ -6,7 +6,7 @@ import { limitTime } from '@/lib/limit-time';
 import { pause } from '@/lib/wait';
 import type { DeviceSession } from '@/services/e2ee/device-record';
 import type { DecryptorDeps } from '@/services/relay/decryptor';
-import type { ReceiveSource } from '@/services/relay/inbound/inbound-journal';
+import type { ReceiveSource } from '@/services/relay/inbound/journal/inbound-journal';
 import { mergeMessages } from '@/services/relay/inbound/merge-messages';
 import { type OpenPage, withOpenPage } from '@/services/relay/inbound/open-pages';
 import { isQuiet } from '@/services/relay/inbound/protocol-policy';

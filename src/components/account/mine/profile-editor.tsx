@@ -1,0 +1,115 @@
+import { useState } from 'react';
+import { Pressable, StyleSheet, View } from 'react-native';
+import { AppText, AppTextInput } from '@/components/ui/app-text';
+import { Screen } from '@/components/ui/screen';
+import { useBackPress } from '@/hooks/use-back-press';
+import { USERNAME_MAX, type UsernameStatus, usernameStatus } from '@/lib/contacts/username-status';
+import {
+  identityFieldLength,
+  limitIdentityFieldEdit,
+  NICKNAME_MAX_UNITS,
+} from '@/lib/identity-field';
+import { C, R, S, T } from '@/theme/tokens';
+
+const TONES = { plain: C.textSecondary, good: C.success, bad: C.danger };
+
+interface Props {
+  field: 'nickname' | 'username';
+  /** Without the at sign. */
+  value: string;
+  /** Gives what is wrong with the name. */
+  onSave: (text: string) => Promise<string | undefined>;
+  onClose: () => void;
+}
+
+/** In place of the profile, while one of its names is typed. */
+export function ProfileEditor({ field, value, onSave, onClose }: Props) {
+  const [text, setText] = useState(value);
+  const [refusal, setRefusal] = useState<string>();
+  const [isSaving, setSaving] = useState(false);
+  useBackPress(true, onClose);
+
+  const isUsername = field === 'username';
+  const label = isUsername ? '用户名' : '昵称';
+  const status = isUsername ? usernameStatus(text) : nicknameStatus(text);
+  const { hint, tone } = refusal ? ({ hint: refusal, tone: 'bad' } as const) : status;
+  const canSave = status.canSave && !isSaving;
+
+  function type(next: string) {
+    setRefusal(undefined);
+    setText(isUsername ? next : limitIdentityFieldEdit(text, next, NICKNAME_MAX_UNITS));
+  }
+
+  async function save() {
+    if (!canSave) return;
+    setSaving(true);
+    setRefusal(await onSave(text.trim()));
+    setSaving(false);
+  }
+
+  const confirm = (
+    <Pressable role="button" disabled={!canSave} hitSlop={S.md} onPress={save}>
+      <AppText style={[styles.confirm, !canSave && styles.dimmed]}>确认</AppText>
+    </Pressable>
+  );
+  return (
+    <Screen
+      title={isUsername ? '设置用户名' : '设置昵称'}
+      background={C.bgPage}
+      onBack={onClose}
+      right={confirm}
+    >
+      <View style={styles.form}>
+        <View style={[styles.box, tone !== 'plain' && { borderColor: TONES[tone] }]}>
+          {isUsername && (
+            <AppText raw style={styles.at}>
+              @
+            </AppText>
+          )}
+          <AppTextInput
+            aria-label={label}
+            autoCapitalize="none"
+            autoCorrect={false}
+            autoFocus
+            maxLength={isUsername ? USERNAME_MAX : undefined}
+            onChangeText={type}
+            onSubmitEditing={save}
+            placeholder={label}
+            returnKeyType="done"
+            style={styles.input}
+            value={text}
+          />
+        </View>
+        <AppText role="status" style={[styles.hint, { color: TONES[tone] }]}>
+          {hint}
+        </AppText>
+      </View>
+    </Screen>
+  );
+}
+
+const nicknameStatus = (text: string): UsernameStatus => ({
+  hint: '用于聊天显示',
+  tone: 'plain',
+  canSave: identityFieldLength(text.trim()) <= NICKNAME_MAX_UNITS,
+});
+
+const styles = StyleSheet.create({
+  confirm: { ...T.buttonText, color: C.inkAccent },
+  dimmed: { color: C.textTertiary },
+  form: { gap: S.sm, padding: S.lg },
+  box: {
+    alignItems: 'center',
+    backgroundColor: C.white,
+    borderColor: C.borderStrong,
+    borderRadius: R.button,
+    borderWidth: 1,
+    flexDirection: 'row',
+    gap: S.xxs,
+    height: 52,
+    paddingHorizontal: S.lg,
+  },
+  at: { ...T.body, color: C.textSecondary },
+  input: { ...T.body, color: C.ink, flex: 1, height: '100%', minWidth: 0, padding: 0 },
+  hint: { ...T.caption, marginHorizontal: S.xs },
+});

@@ -1,0 +1,84 @@
+import { useEffect, useRef, useState } from 'react';
+import { publishPairChannel } from '@/components/account/pair-channel';
+import { getScannedOffer, setScannedOffer } from '@/components/account/pair-session';
+import type { ReauthCredential } from '@/components/account/use-reauth';
+import { serverTimeNow } from '@/core/server-time';
+import { t } from '@/i18n/i18n';
+import { goBack } from '@/navigation/go-back';
+import { showAlert } from '@/platform/alert';
+import type { SealedPairGrant } from '@/services/crypto';
+import { endorseDeviceOidc, endorseDeviceWallet } from '@/services/identity';
+import type { PairQrOffer } from '@/services/identity/pairing/pair-session';
+import { isWalletId } from '@/services/wallet/wallet-spec';
+import { useAuth } from '@/state/chats';
+import type { AuthState } from '@/state/identity-context';
+import { useOwnerAction } from './use-owner-action';
+
+/** Lets the device in whose code was scanned last. */
+export function usePairConfirm() {
+  const [offer] = useState(getScannedOffer);
+  const auth = useAuth();
+  const isPublishing = useRef(false);
+  const [isDone, setDone] = useState(false);
+  useEffect(() => () => setScannedOffer(null), []);
+
+  const { isRunning, start, cancel, promptProps } = useOwnerAction({
+    failureTitle: '授权失败',
+    async act(credential, password, signal) {
+      if (!offer) return;
+      checkExpiry(offer);
+      const grant = await endorse(credential, password, auth, offer);
+      if (signal.aborted) return;
+      checkExpiry(offer);
+
+      isPublishing.current = true;
+      await publishPairChannel(grant, auth.method).finally(() => {
+        isPublishing.current = false;
+      });
+      if (signal.aborted) return;
+      setDone(true);
+      showAlert(t('已授权'), t('新设备将自动登录并同步会话。'), [
+        { label: t('完成'), onPress: goBack },
+      ]);
+    },
+  });
+
+  return {
+    offer,
+    isRunning: isRunning && !isDone,
+    confirm: () => {
+      if (auth.loggedIn) void start(auth);
+    },
+    leave() {
+      if (!isPublishing.current) cancel();
+      goBack();
+    },
+    promptProps: {
+      ...promptProps,
+      onCancel() {
+        // The new device may already have the grant.
+        if (!isPublishing.current) promptProps.onCancel();
+      },
+    },
+  };
+}
+
+function checkExpiry({ expiry }: PairQrOffer): void {
+  if (expiry < serverTimeNow()) {
+    throw new Error('这不是有效的设备登录二维码,或已过期。请对准新设备上的登录二维码重试。');
+  }
+}
+
+function endorse(
+  credential: ReauthCredential,
+  password: string,
+  { did, walletId, creationChain }: AuthState,
+  offer: PairQrOffer,
+): Promise<SealedPairGrant> {
+  if (credential.kind === 'wallet') {
+    const meta = { walletId: isWalletId(walletId) ? walletId : undefined, creationChain };
+    return endorseDeviceWallet({ ...credential, password }, did, offer, meta);
+  }
+  const { material, jwt, oidcKind, iss } = credential;
+  return endorseDeviceOidc(material, jwt, oidcKind, iss, did, offer, password, {});
+}

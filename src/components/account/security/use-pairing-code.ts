@@ -1,0 +1,119 @@
+import { router } from 'expo-router';
+import { useEffect, useEffectEvent, useState } from 'react';
+import { newPairReceiver, type PairReceiver } from '@/components/account/pair-channel';
+import { createPairSession, getPendingPair } from '@/components/account/pair-session';
+import { showFailure } from '@/components/account/show-failure';
+import { serverTimeNow } from '@/core/server-time';
+import { logFailure, messageOf } from '@/lib/errors';
+import {
+  isRecoveredSession,
+  refreshDeviceActive,
+  saveDeviceSession,
+} from '@/services/e2ee/device-session';
+import { acceptPairGrant } from '@/services/identity';
+import type { PairQrOffer } from '@/services/identity/pairing/pair-session';
+import type { PairMessage } from '@/services/relay/pair-message';
+import { login } from '@/state/chats';
+import type { AuthMethod } from '@/state/identity-context';
+
+const SHOWN_MS = 120_000;
+
+interface Code {
+  offer: PairQrOffer;
+  qr: string;
+}
+
+/** A code by which a device of an identity lets this one in. Each has a receiver of its own. */
+export function usePairingCode() {
+  const [code, setCode] = useState<Code | null>(null);
+  const [isExpired, setExpired] = useState(false);
+  const [isSigningIn, setSigningIn] = useState(false);
+
+  function renew(): void {
+    setCode(createPairSession(serverTimeNow()));
+    setExpired(false);
+    setSigningIn(false);
+  }
+
+  // Its keys take a moment, in which the screen is already there.
+  const makeFirst = useEffectEvent(renew);
+  useEffect(() => {
+    const timer = setTimeout(() => makeFirst());
+    return () => clearTimeout(timer);
+  }, []);
+
+  useEffect(() => {
+    if (!code) return;
+    const timer = setTimeout(() => setExpired(true), SHOWN_MS);
+    const stopWaiting = waitForGrant(code.offer, setSigningIn);
+    return () => {
+      clearTimeout(timer);
+      stopWaiting();
+    };
+  }, [code]);
+
+  return { qr: code?.qr, isExpired, isSigningIn, renew };
+}
+
+/** Signs in once the grant comes. The other device sends it several times. */
+function waitForGrant(offer: PairQrOffer, setSigningIn: (isSigningIn: boolean) => void) {
+  const receiver = newPairReceiver();
+  let isShown = true;
+  let isHandled = false;
+
+  function take(message: PairMessage): void {
+    console.log('[pair] D2 收到配对授权 channelId=', message.channelId, 'handled=', isHandled);
+    if (isHandled) return;
+    isHandled = true;
+    setSigningIn(true);
+    join(offer, message, receiver, () => isShown).catch((error) => {
+      if (!isShown) return;
+      console.warn('[pair] D2 acceptPairGrant ✗', messageOf(error));
+      isHandled = false;
+      setSigningIn(false);
+      showFailure('登录失败', messageOf(error) || '授权验证未通过,请重试或换一台已登录设备。');
+    });
+  }
+
+  receiver
+    .open()
+    .then(() => {
+      if (isShown) receiver.listen(offer.channelId, take);
+    })
+    .catch(logFailure('[pair] 配对通道连接失败(忽略,仍出码):'));
+
+  return () => {
+    isShown = false;
+    receiver.close().catch(logFailure('[pair] 关闭配对通道失败:'));
+  };
+}
+
+async function join(
+  offer: PairQrOffer,
+  message: PairMessage,
+  receiver: PairReceiver,
+  isShown: () => boolean,
+): Promise<void> {
+  const checkCurrent = () => {
+    if (!isShown() || serverTimeNow() >= offer.expiry) throw new Error('二维码已失效，点击刷新');
+  };
+  const secrets = getPendingPair();
+  if (!secrets) throw new Error('二维码已失效，点击刷新');
+
+  const { did, session, identity } = await acceptPairGrant(offer, message, secrets, checkCurrent);
+  checkCurrent();
+  console.log('[pair] D2 acceptPairGrant ✓ did=', did);
+  await receiver.close();
+  if (!isShown()) return;
+
+  await saveDeviceSession(session, { canReactivate: isShown });
+  const { owner, walletId, creationChain } = identity ?? {};
+  login(identity?.method ?? methodOf(message), did, owner, walletId, creationChain);
+  if (isRecoveredSession(session)) void refreshDeviceActive();
+  router.replace('/sync');
+}
+
+const METHODS: readonly AuthMethod[] = ['google', 'wallet', 'apple'];
+
+const methodOf = ({ method }: PairMessage): AuthMethod =>
+  METHODS.find((known) => known === method) ?? 'restore';

@@ -1,0 +1,127 @@
+import { useEffect, useState } from 'react';
+import { showFailure } from '@/components/account/show-failure';
+import { ReauthCancelled, type ReauthCredential, useReauth } from '@/components/account/use-reauth';
+import { hasCode, logFailure } from '@/lib/errors';
+import { goBack } from '@/navigation/go-back';
+import { fetchPasswordHint, rekeyBackup } from '@/services/identity';
+import type { BackupPasswordChange } from '@/services/identity/identity-security';
+import { useAuth } from '@/state/chats';
+import { hydrateTwoFactor, setTwoFactorEnabled, useTwoFactorEnabled } from '@/state/two-factor';
+
+export type TwoFactorMode = 'set' | 'manage' | 'change' | 'off';
+
+export const HINT_MAX = 40;
+
+const EMPTY = { current: '', password: '', confirmation: '', hint: '' };
+
+type Entry = typeof EMPTY;
+
+/** Others have to be typed alike on every keyboard. */
+export const isTwoFactorPassword = (text: string): boolean => /^[A-Za-z0-9]{6,32}$/.test(text);
+
+/** Sets, changes or removes the two-step password of the signed-in identity. */
+export function useTwoFactorChange() {
+  const auth = useAuth();
+  const { did } = auth;
+  const isEnabled = useTwoFactorEnabled();
+  const [chosen, choose] = useState<TwoFactorMode>();
+  const mode = chosen ?? (isEnabled ? 'manage' : 'set');
+  const [phase, setPhase] = useState<'form' | 'working' | 'done'>('form');
+  const [entry, setEntry] = useState(EMPTY);
+  const [isCurrentWrong, setCurrentWrong] = useState(false);
+  const [notice, setNotice] = useState('');
+  const reauthenticate = useKeptReauth();
+
+  useEffect(() => {
+    if (did) void hydrateTwoFactor(did);
+  }, [did]);
+
+  const canSubmit = phase === 'form' && !!did && isComplete(mode, entry);
+
+  function switchTo(next: TwoFactorMode): void {
+    setEntry(EMPTY);
+    setCurrentWrong(false);
+    setNotice('');
+    choose(next);
+  }
+
+  function explain(error: unknown): void {
+    if (error instanceof ReauthCancelled) return;
+    if (!hasCode(error, 'ERR_WRONG_PASSWORD')) showFailure('操作失败', error);
+    else if (mode === 'set') askForCurrent();
+    else setCurrentWrong(true);
+  }
+
+  /** A password was set on another device. */
+  function askForCurrent(): void {
+    setTwoFactorEnabled(did, true).catch(logFailure('[two-factor] 保存两步验证标记失败:'));
+    setEntry({ ...entry, current: '' });
+    setNotice('该账号已开启两步验证，请输入当前密码后修改。');
+    choose('change');
+  }
+
+  return {
+    mode,
+    phase,
+    entry,
+    notice,
+    isCurrentWrong,
+    canSubmit,
+    switchTo,
+
+    type(part: Partial<Entry>): void {
+      setEntry({ ...entry, ...part });
+      if (part.current !== undefined) setCurrentWrong(false);
+    },
+
+    async submit(): Promise<void> {
+      if (!canSubmit) return;
+      // From now on it no longer follows the flag, which is about to change.
+      choose(mode);
+      setCurrentWrong(false);
+      setPhase('working');
+      try {
+        await rekeyBackup(await reauthenticate(), did, changeOf(mode, entry));
+        await setTwoFactorEnabled(did, mode !== 'off');
+        if (mode === 'off') goBack();
+        else setPhase('done');
+      } catch (error) {
+        setPhase('form');
+        explain(error);
+      }
+    },
+
+    back: () =>
+      isEnabled && (mode === 'change' || mode === 'off') ? switchTo('manage') : goBack(),
+    fetchHint: async () => fetchPasswordHint(await reauthenticate()),
+  };
+}
+
+/** A sign-in with Google or Apple counts for the whole visit. A wallet is asked each time. */
+function useKeptReauth(): () => Promise<ReauthCredential> {
+  const auth = useAuth();
+  const { acquire } = useReauth();
+  const [kept, keep] = useState<ReauthCredential>();
+
+  return async () => {
+    const credential = kept ?? (await acquire(auth));
+    if (credential.kind === 'oidc') keep(credential);
+    return credential;
+  };
+}
+
+function isComplete(mode: TwoFactorMode, entry: Entry): boolean {
+  const { current, password, confirmation, hint } = entry;
+  if (mode !== 'set' && current === '') return false;
+  if (mode === 'off') return true;
+  return isTwoFactorPassword(password) && confirmation === password && hint.trim() !== '';
+}
+
+const changeOf = (mode: TwoFactorMode, entry: Entry): BackupPasswordChange =>
+  mode === 'off'
+    ? { oldPassword: entry.current, newPassword: null }
+    : {
+        oldPassword: mode === 'set' ? '' : entry.current,
+        newPassword: entry.password,
+        hint: entry.hint.trim(),
+      };

@@ -1,0 +1,50 @@
+import { useState } from 'react';
+import { showFailure } from '@/components/account/show-failure';
+import { GOOGLE_OIDC_CLIENT_IDS } from '@/core/build-config';
+import { GoogleSignIn } from '@/platform/sign-in/google-sign-in';
+import { connectApple } from '@/services/auth/apple-auth';
+import { APPLE_ISSUER, GOOGLE_ISSUER, googleIdToken } from '@/services/auth/google-id-token';
+import { type OidcToken, refusalOf } from '@/services/auth/oidc-token';
+import type { OidcKind } from '@/services/identity/account-seed';
+
+const ISSUERS = { google: GOOGLE_ISSUER, apple: APPLE_ISSUER };
+const FAILED = { google: 'Google 登录失败', apple: 'Apple 登录失败' };
+
+interface Options {
+  /** Goes into the token, which is then good for this screen alone. */
+  nonce: string;
+  /** What becomes of the token. Its failure is told like that of the sign-in. */
+  onToken: (token: OidcToken) => Promise<void>;
+}
+
+/** Signs in with Google or Apple, one at a time. */
+export function useOidcSignIn({ nonce, onToken }: Options) {
+  const [isBusy, setBusy] = useState(false);
+  const google = GoogleSignIn.useRequest({ clientIds: GOOGLE_OIDC_CLIENT_IDS, nonce });
+
+  async function askApple(): Promise<string | undefined> {
+    console.log(`[apple] onApple → 拉起 Sign in with Apple(nonce 长度=${nonce.length})`);
+    const idToken = (await connectApple(nonce))?.idToken;
+    console.log(
+      idToken
+        ? `[apple] 拿到 idToken(len=${idToken.length})`
+        : '[apple] connectApple 无凭证(取消 / 非 iOS / 无 token)→ 静默回退',
+    );
+    return idToken;
+  }
+
+  async function signIn(kind: OidcKind): Promise<void> {
+    if (isBusy) return;
+    setBusy(true);
+    try {
+      const idToken = kind === 'google' ? googleIdToken(await google.prompt()) : await askApple();
+      if (idToken) await onToken({ idToken, kind, iss: ISSUERS[kind] });
+    } catch (error) {
+      console.warn(`[${kind}] 登录失败 ${refusalOf(error)}`);
+      showFailure(FAILED[kind], error);
+    }
+    setBusy(false);
+  }
+
+  return { isBusy, signIn };
+}

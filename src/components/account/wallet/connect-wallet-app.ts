@@ -1,0 +1,27 @@
+import { showFailure } from '@/components/account/show-failure';
+import { t } from '@/i18n/i18n';
+import { hexToBytes } from '@/services/store/bytes';
+import type { ConnectedWallet } from '@/services/wallet/kit-wallet';
+import { connect, isInstalled, personalSignBytes } from '@/services/wallet/wallet-connector';
+import { specFor, type WalletId } from '@/services/wallet/wallet-spec';
+
+/** Opens a wallet on this phone to connect it. Null when there is none, which the user is told. */
+export async function connectWalletApp(walletId: WalletId): Promise<ConnectedWallet | null> {
+  const spec = specFor(walletId);
+  const { displayName } = spec;
+  if (!(await isInstalled(spec))) {
+    showFailure(
+      t('未检测到 {displayName}', { displayName }),
+      t('请先在本机安装 {displayName} 后再试。', { displayName }),
+    );
+    return null;
+  }
+  const { provider, address, evmChains } = await connect(spec, { fresh: true });
+  return {
+    address,
+    evmChains,
+    walletId,
+    sign: async (challenge, chain) =>
+      hexToBytes(await personalSignBytes(spec, provider, address, challenge, chain)),
+  };
+}

@@ -1,0 +1,25 @@
+import { router } from 'expo-router';
+import { enterIdentity } from '@/components/account/sign-in/enter-identity';
+import { isAlreadyRegistered } from '@/services/auth/already-registered';
+import type { RecoveryOutcome } from '@/services/identity/backup/recovery';
+import type { ConnectedWallet } from '@/services/wallet/kit-wallet';
+
+/** Signs in with what a wallet brought back, or offers to create an identity with it. */
+export async function finishWalletLogin(
+  outcome: RecoveryOutcome,
+  { address, walletId }: Pick<ConnectedWallet, 'address' | 'walletId'>,
+  hasPassword: boolean,
+): Promise<void> {
+  if (isAlreadyRegistered(outcome)) {
+    const wallet = walletId && { walletId };
+    await enterIdentity(outcome, { method: 'wallet', owner: address, ...wallet, hasPassword });
+    return;
+  }
+  if (outcome === 'revoked') {
+    console.log('[login-wallet] 该地址 DID 已注销 → 走「尚未创建身份」分支');
+  }
+  router.replace({
+    pathname: '/account-status',
+    params: { kind: 'none', method: 'wallet', ...(walletId && { wallet: walletId }) },
+  });
+}

@@ -1,0 +1,108 @@
+import { useState } from 'react';
+import { SafeAreaView } from 'react-native-safe-area-context';
+import { IdentityCreated } from '@/components/account/identity-created';
+import { CreatingIdentity } from '@/components/account/sign-in/creating-identity';
+import { IdentityExists } from '@/components/account/sign-in/identity-exists';
+import { StepHeader } from '@/components/account/step-header';
+import { TwoFactorPrompt } from '@/components/account/two-factor-prompt';
+import { AuthScreen } from '@/components/ui/screen';
+import { CentredSpinner } from '@/components/ui/spinner';
+import { useT } from '@/i18n/i18n';
+import { useWalletKit } from '@/platform/wallet/wallet-kit-hooks';
+import { explorerAddressUrl } from '@/services/payment/explorer-links';
+import { connectKitWallet } from '@/services/wallet/kit-wallet';
+import { scanChainId } from '@/services/wallet/wallet-networks';
+import { type WalletId, walletIdOrDefault } from '@/services/wallet/wallet-spec';
+import { C } from '@/theme/tokens';
+import { connectWalletApp } from './connect-wallet-app';
+import { PaymentConfirmationView } from './payment-confirmation-view';
+import { NetworkChoiceView, SignatureView, UnrecognizedView } from './register-wallet-views';
+import { RegistrationFeeView } from './registration-fee-view';
+import { useRegisterWallet } from './use-register-wallet';
+import { WalletConnecting } from './wallet-connecting';
+import { WalletIcon } from './wallet-icon';
+
+/** `wallet` names a wallet on this phone; "walletconnect" lets the user choose any. */
+export function RegisterWalletScreenImpl({ wallet }: { wallet: string | undefined }) {
+  const kit = useWalletKit();
+  const [walletId] = useState(() => walletIdOrDefault(wallet));
+  const isAnyWallet = wallet === 'walletconnect';
+  const registration = useRegisterWallet({
+    walletId,
+    wallet: isAnyWallet ? 'walletconnect' : walletId,
+    connect: (signal) => (isAnyWallet ? connectKitWallet(kit, signal) : connectWalletApp(walletId)),
+  });
+
+  const { step, back, promptProps } = registration;
+  if (step === 'connecting') {
+    return (
+      <AuthScreen>
+        {isAnyWallet ? <CentredSpinner /> : <WalletConnecting walletId={walletId} onBack={back} />}
+      </AuthScreen>
+    );
+  }
+  if (step === 'done') return <Created {...registration} />;
+  return (
+    <AuthScreen background={C.white}>
+      <SafeAreaView style={{ flex: 1 }}>
+        <Step {...registration} walletId={walletId} />
+      </SafeAreaView>
+      <TwoFactorPrompt {...promptProps} />
+    </AuthScreen>
+  );
+}
+
+type Registration = ReturnType<typeof useRegisterWallet>;
+
+function Step({ walletId, ...registration }: Registration & { walletId: WalletId }) {
+  const { step, wallet, network, fee, back } = registration;
+  const payer = wallet?.address ?? '';
+  const payment = { fee, payer, network: network?.label ?? '', onBack: back };
+  switch (step) {
+    case 'detect':
+      return <NetworkChoiceView {...registration} />;
+    case 'exists':
+      return (
+        <>
+          <StepHeader title="创建身份" onBack={back} />
+          <IdentityExists
+            icon={<WalletIcon id={wallet?.walletId ?? walletId} size={64} />}
+            message="该地址已有 DID 身份"
+            onLogin={registration.enterExisting}
+          />
+        </>
+      );
+    case 'pay':
+      return <RegistrationFeeView {...payment} />;
+    case 'confirming':
+    case 'paid':
+    case 'notFound':
+      return (
+        <PaymentConfirmationView
+          {...payment}
+          step={step}
+          explorerUrl={explorerAddressUrl(scanChainId(network?.payNet ?? ''), payer)}
+          onContinue={registration.goToSignature}
+        />
+      );
+    case 'received':
+      return <SignatureView onSign={registration.createIdentity} onBack={back} />;
+    case 'creating':
+      return <CreatingIdentity />;
+    default:
+      return <UnrecognizedView onBack={back} />;
+  }
+}
+
+function Created({ did, wallet, network, start }: Registration) {
+  const t = useT();
+  return (
+    <IdentityCreated
+      did={did}
+      ownerName={wallet?.address ?? ''}
+      ownerCopy={wallet?.address}
+      ownerSub={t('网络 {label}', { label: network?.label ?? '' })}
+      onStart={start}
+    />
+  );
+}

@@ -1,0 +1,58 @@
+import { useState } from 'react';
+import { showFailure } from '@/components/account/show-failure';
+import { usePasswordChallenge } from '@/components/account/use-password-challenge';
+import { messageOf } from '@/lib/errors';
+import { wait } from '@/lib/wait';
+import { type FoundSession, isAlreadyRegistered } from '@/services/auth/already-registered';
+import { liveLocalIdentity } from '@/services/auth/local-identity';
+import { fetchPasswordHint, NeedPasswordError, recoverWalletSession } from '@/services/identity';
+import type { RecoveryOutcome } from '@/services/identity/backup/recovery';
+import type { Wallet } from '@/services/identity/credential';
+
+/** So long the phone takes to come back from the wallet, which is then asked for a signature. */
+const RETURN_MS = 1500;
+
+interface Options {
+  wallet: Wallet | undefined;
+  signal: AbortSignal;
+  /** Null: the address is free for a new identity. */
+  onResult: (found: FoundSession | null) => void;
+}
+
+/** Finds out whether an address has an identity already. */
+export function useExistingIdentity({ wallet, signal, onResult }: Options) {
+  const [isChecking, setChecking] = useState(false);
+  const { challenge, ask, promptProps } = usePasswordChallenge<Wallet>({
+    retry: async (asked, password) => decide(await recoverWalletSession({ ...asked, password })),
+    alertTitle: '检查身份失败',
+  });
+
+  function decide(outcome: RecoveryOutcome): void {
+    if (outcome === 'revoked') console.log('[register-wallet] 原地址 DID 已注销 → 走全新创建');
+    onResult(isAlreadyRegistered(outcome) ? outcome : null);
+  }
+
+  async function look(asked: Wallet): Promise<void> {
+    const local = await liveLocalIdentity('wallet', asked.address);
+    if (local) return onResult(local);
+    await wait(RETURN_MS, signal);
+    if (!signal.aborted) decide(await recoverWalletSession(asked));
+  }
+
+  async function checkExisting(): Promise<void> {
+    if (!wallet || isChecking) return;
+    setChecking(true);
+    await look(wallet).catch((error) => {
+      if (error instanceof NeedPasswordError) return ask(wallet);
+      console.warn('[register-wallet] 连接后检测身份失败(留在检测屏可重试):', messageOf(error));
+      if (signal.aborted) return;
+      showFailure('检查身份失败', '暂时无法确认该地址是否已注册，请重试。');
+    });
+    setChecking(false);
+  }
+
+  const onFetchHint = challenge
+    ? () => fetchPasswordHint({ kind: 'wallet', ...challenge })
+    : undefined;
+  return { isChecking, checkExisting, promptProps: { ...promptProps, onFetchHint } };
+}

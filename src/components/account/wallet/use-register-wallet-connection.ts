@@ -1,0 +1,63 @@
+import { useEffect, useEffectEvent } from 'react';
+import { showFailure } from '@/components/account/show-failure';
+import { t } from '@/i18n/i18n';
+import { messageOf } from '@/lib/errors';
+import { isWalletRefusal } from '@/platform/wallet/wallet-refusal';
+import type { ConnectedWallet } from '@/services/wallet/kit-wallet';
+import { reset } from '@/services/wallet/wallet-connector';
+import {
+  listSessionNetworks,
+  resolveNetwork,
+  type SessionNetwork,
+} from '@/services/wallet/wallet-networks';
+import { specFor, type WalletId } from '@/services/wallet/wallet-spec';
+
+interface Options {
+  walletId: WalletId;
+  signal: AbortSignal;
+  /** Null when the user gave up. */
+  connect: () => Promise<ConnectedWallet | null>;
+  /** With the networks on which the wallet can pay: one at least. */
+  onConnected: (wallet: ConnectedWallet, networks: SessionNetwork[]) => void;
+  /** The wallet showed no address that can be used. */
+  onUnrecognized: () => void;
+  onLeave: () => void;
+}
+
+/** Connects the wallet as soon as the screen shows. */
+export function useRegisterWalletConnection({ signal, ...options }: Options): void {
+  const start = useEffectEvent(() => connectOnce({ signal, ...options }));
+  useEffect(() => void start(), []);
+}
+
+async function connectOnce({ walletId, signal, connect, ...next }: Options): Promise<void> {
+  try {
+    const wallet = await connect();
+    if (signal.aborted) return;
+    if (!wallet) return next.onLeave();
+
+    const { address, evmChains } = wallet;
+    const networks = listSessionNetworks(evmChains, { evmAddress: address });
+    if (networks.length > 0) return next.onConnected(wallet, networks);
+    const { label } = resolveNetwork(evmChains);
+    console.warn(
+      `[register-wallet] 无可识别网络(连接成功但支持链一条都没批):${label} 批准链=${evmChains.join(',') || '(空)'}`,
+    );
+    next.onUnrecognized();
+  } catch (error) {
+    // The next screen may be connecting already.
+    if (signal.aborted) return;
+    await reset().catch(() => {});
+    if (signal.aborted) return;
+    if (isWalletRefusal(error)) {
+      console.warn('[register-wallet] 连接被拒(4001,无可识别网络):', messageOf(error));
+      return next.onUnrecognized();
+    }
+    const { displayName } = specFor(walletId);
+    const cause = messageOf(error)
+      ? error
+      : t('未能连接 {displayName}（可能已取消授权）。', { displayName });
+    showFailure('连接失败', cause);
+    next.onLeave();
+  }
+}

@@ -1,0 +1,140 @@
+import { router } from 'expo-router';
+import { useEffect, useState } from 'react';
+import { showFailure } from '@/components/account/show-failure';
+import { enterIdentity } from '@/components/account/sign-in/enter-identity';
+import { useScreenSignal } from '@/hooks/use-screen-signal';
+import type { Did } from '@/lib/did';
+import { hasCode } from '@/lib/errors';
+import { goBack } from '@/navigation/go-back';
+import { goHome } from '@/navigation/go-root';
+import type { FoundSession } from '@/services/auth/already-registered';
+import { activateDeviceSession } from '@/services/e2ee/device-session';
+import { newPaymentFlowId, paymentTrace } from '@/services/payment/payment-trace';
+import type { ConnectedWallet } from '@/services/wallet/kit-wallet';
+import { type SessionNetwork, scanChainId } from '@/services/wallet/wallet-networks';
+import type { WalletId } from '@/services/wallet/wallet-spec';
+import { login } from '@/state/chats';
+import { registerWithWallet } from './register-with-wallet';
+import { useExistingIdentity } from './use-existing-identity';
+import { useRegisterWalletConnection } from './use-register-wallet-connection';
+import { useRegistrationFee } from './use-registration-fee';
+import { walletFailure } from './wallet-failure';
+
+export type RegisterWalletStep =
+  | 'connecting'
+  | 'detect'
+  | 'unrecognized'
+  | 'exists'
+  | 'pay'
+  | 'confirming'
+  | 'paid'
+  | 'notFound'
+  | 'received'
+  | 'creating'
+  | 'done';
+
+/** The registration wants another payment. */
+const PAYMENT_REFUSALS = ['ERR_PAYMENT_NOT_CONFIRMED', 'ERR_PAYMENT_REPLAYED'];
+
+interface Options {
+  /** Stands for the connected wallet as long as nobody knows it. */
+  walletId: WalletId;
+  /** How the same wallet is asked for again after a failure. */
+  wallet: string;
+  /** Null when the user gave up. */
+  connect: (signal: AbortSignal) => Promise<ConnectedWallet | null>;
+}
+
+/** Makes an identity that belongs to a wallet, from the connection to the first start. */
+export function useRegisterWallet({ walletId, wallet: param, connect }: Options) {
+  const signal = useScreenSignal();
+  const [step, setStep] = useState<RegisterWalletStep>('connecting');
+  const [wallet, setWallet] = useState<ConnectedWallet>();
+  const [networks, setNetworks] = useState<SessionNetwork[]>([]);
+  const [network, setNetwork] = useState<SessionNetwork>();
+  const [existing, setExisting] = useState<FoundSession>();
+  const [did, setDid] = useState<Did>('');
+
+  useEffect(() => paymentTrace(newPaymentFlowId(), 'screen.open'), []);
+
+  useRegisterWalletConnection({
+    ...{ walletId, signal, onLeave: goBack },
+    connect: () => connect(signal),
+    onUnrecognized: () => setStep('unrecognized'),
+    onConnected(connected, approved) {
+      setWallet(connected);
+      setNetworks(approved);
+      setNetwork(approved[0]);
+      setStep('detect');
+    },
+  });
+
+  const fee = useRegistrationFee({
+    isDue: step === 'pay',
+    chain: scanChainId(network?.payNet ?? ''),
+    payer: wallet?.address ?? '',
+    onStep: setStep,
+  });
+
+  // Asked on the chain that pays.
+  const signer = wallet &&
+    network && {
+      address: wallet.address,
+      web3SignChallenge: (bytes: Uint8Array) => wallet.sign(bytes, `eip155:${network.chainId}`),
+    };
+
+  const check = useExistingIdentity({
+    wallet: signer,
+    signal,
+    onResult(found) {
+      if (found) setExisting(found);
+      setStep(found ? 'exists' : 'pay');
+    },
+  });
+
+  async function createIdentity(): Promise<void> {
+    if (!signer || !network || !fee.payment) return;
+    setStep('creating');
+    try {
+      setDid(await registerWithWallet(signer, fee.payment, network.payNet));
+      setStep('done');
+    } catch (error) {
+      if (signal.aborted) return;
+      if (PAYMENT_REFUSALS.some((code) => hasCode(error, code))) {
+        fee.discard();
+        return setStep('notFound');
+      }
+      showFailure('创建身份失败', walletFailure(error));
+      router.replace({ pathname: '/register-fail', params: { from: 'wallet', wallet: param } });
+    }
+  }
+
+  const owner = { owner: wallet?.address, walletId: wallet?.walletId };
+
+  return {
+    ...check,
+    ...{ step, wallet, networks, network, did, fee, createIdentity },
+    selectNetwork: setNetwork,
+
+    goToSignature: () => setStep('received'),
+
+    back() {
+      if (step === 'pay') return setStep('detect');
+      if (!['confirming', 'paid', 'notFound', 'received'].includes(step)) return goBack();
+      fee.discard();
+      setStep('pay');
+    },
+
+    enterExisting: () =>
+      existing &&
+      enterIdentity(existing, { method: 'wallet', ...owner }).catch((error) =>
+        showFailure('登录失败', error),
+      ),
+
+    async start(): Promise<void> {
+      await activateDeviceSession(did);
+      login('wallet', did, owner.owner, owner.walletId, network?.payNet);
+      goHome();
+    },
+  };
+}

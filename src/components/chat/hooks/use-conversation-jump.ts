@@ -1,0 +1,78 @@
+import { type RefObject, useEffect, useEffectEvent, useState } from 'react';
+import type { InvertedListHandle } from '@/platform/list/inverted-list';
+import type { MessageRowId } from '@/services/chat/chat-records';
+import type { LocateTarget } from '@/services/chat/store/locate-target';
+import type { ChatItem } from '@/services/chat/view/conversation-items';
+import { loadBackTo, useLocateTarget } from '@/state/chats';
+
+const HIGHLIGHT_MS = 1900;
+/** A screen that has just opened slides in first. */
+const LOCATE_MS = 320;
+
+/** Of all conversation screens together: two may lie above each other. */
+let handledNonce = 0;
+
+interface Options {
+  conversationId: string;
+  list: RefObject<InvertedListHandle | null>;
+  /** In the order of the list. */
+  items: readonly ChatItem[];
+  /** The message is to be shown whole. */
+  onExpand: (id: MessageRowId) => void;
+}
+
+/** Leads to one message, and marks it for a moment. */
+export function useConversationJump({ conversationId, list, items, onExpand }: Options) {
+  const target = useLocateTarget();
+  const [highlighted, setHighlighted] = useState<{ id: MessageRowId }>();
+
+  const indexOf = (id: MessageRowId) =>
+    items.findIndex((item) => item.kind === 'msg' && item.id === id);
+
+  useEffect(() => {
+    if (!highlighted) return;
+    const timer = setTimeout(() => setHighlighted(undefined), HIGHLIGHT_MS);
+    return () => clearTimeout(timer);
+  }, [highlighted]);
+
+  const isNew = useEffectEvent(({ convId, nonce }: LocateTarget): boolean => {
+    if (convId !== conversationId || nonce <= handledNonce) return false;
+    handledNonce = nonce;
+    return true;
+  });
+
+  const show = useEffectEvent((id: MessageRowId) => {
+    onExpand(id);
+    const index = indexOf(id);
+    if (index >= 0) list.current?.scrollToIndex(index);
+  });
+
+  useEffect(() => {
+    if (!target || !isNew(target)) return;
+    const { convId, msgId } = target;
+    let isWanted = true;
+    let timer: ReturnType<typeof setTimeout> | undefined;
+    void loadBackTo(convId, msgId).then((isThere) => {
+      if (!isThere || !isWanted) return;
+      setHighlighted({ id: msgId });
+      timer = setTimeout(() => show(msgId), LOCATE_MS);
+    });
+    return () => {
+      isWanted = false;
+      clearTimeout(timer);
+    };
+  }, [target]);
+
+  return {
+    highlightedId: highlighted?.id,
+
+    /** False when the message isn't loaded. */
+    jumpTo(id: MessageRowId): boolean {
+      const index = indexOf(id);
+      if (index < 0) return false;
+      list.current?.scrollToIndex(index);
+      setHighlighted({ id });
+      return true;
+    },
+  };
+}

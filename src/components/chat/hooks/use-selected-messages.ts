@@ -1,0 +1,41 @@
+import { useState } from 'react';
+import { useMessageSelection } from '@/hooks/use-message-selection';
+import { useT } from '@/i18n/i18n';
+import type { ChatMessage, Conversation } from '@/services/chat/chat-records';
+import { deleteMessageLocal } from '@/state/chats';
+
+interface Options {
+  conversation: Conversation;
+  showToast: (text: string) => void;
+  /** The messages wait in the forward buffer. */
+  onForward: () => void;
+}
+
+/** Selecting messages of a conversation, and what can be done with them together. */
+export function useSelectedMessages({ conversation, showToast, onForward }: Options) {
+  const { id, messages } = conversation;
+  const t = useT();
+  const { selectMode, selectedIds, enter, exit, toggle, ...selection } = useMessageSelection();
+  const [isDeleting, setDeleting] = useState(false);
+
+  function forward(chosen: readonly ChatMessage[]): void {
+    if (selection.forward(chosen)) onForward();
+  }
+
+  return {
+    ...{ selectMode, selectedIds, enter, exit, toggle, forward },
+    forwardSelected: () => forward(messages.filter((message) => selectedIds.has(message.id))),
+
+    /** The user is being asked. */
+    isDeleting,
+    askToDelete: () => setDeleting(true),
+    keep: () => setDeleting(false),
+
+    deleteSelected(): void {
+      for (const messageId of selectedIds) deleteMessageLocal(id, messageId);
+      showToast(t('{length} 条已删除', { length: selectedIds.size }));
+      setDeleting(false);
+      exit();
+    },
+  };
+}

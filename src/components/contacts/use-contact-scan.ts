@@ -1,0 +1,114 @@
+import { router } from 'expo-router';
+import { useEffect, useRef, useState } from 'react';
+import { useIsOpen } from '@/hooks/use-is-open';
+import { useT } from '@/i18n/i18n';
+import { scannedDid } from '@/lib/contacts/contact-card-link';
+import type { Did } from '@/lib/did';
+import { hasCode, messageOf } from '@/lib/errors';
+import { showAlert } from '@/platform/alert';
+import { parseGroupInvite } from '@/services/groups/group-invite-qr';
+import {
+  type GroupInvitation,
+  prepareGroupInvite,
+} from '@/services/groups/invites/group-invite-join';
+import { isInviteInvalidError } from '@/services/groups/invites/invite-errors';
+import { parsePrivacyInvite } from '@/services/groups/privacy/privacy-invite-link';
+import type { ServiceError } from '@/services/http/service-error';
+import { addConversation } from '@/state/chats';
+import { contactsReady, isContact } from '@/state/contacts';
+import {
+  closeGroupInvitePreview,
+  getGroupInvitePreview,
+  subscribeGroupInvitePreview,
+} from '@/state/group-invite-preview';
+
+const INVALID_INVITE = '邀请链接可能已失效或已过期,请向群主索取新链接。';
+
+export const leaveScanner = (): void => router.replace('/contact-add');
+
+/** Where a scanned code leads: into a group, or to a person. */
+export function useContactScan() {
+  const t = useT();
+  const [stranger, setStranger] = useState<{ did: Did; rescan: () => void }>();
+  const isOpen = useIsOpen();
+  const closePreview = useRef(() => {});
+  useEffect(() => () => closePreview.current(), []);
+
+  function fail(title: string, message: string, rescan: () => void): void {
+    showAlert(t(title), t(message), [
+      { label: t('重试'), onPress: rescan },
+      { label: t('返回'), onPress: leaveScanner },
+    ]);
+  }
+
+  async function openGroupInvite(invitation: GroupInvitation, rescan: () => void): Promise<void> {
+    try {
+      const outcome = await prepareGroupInvite(invitation, { isActive: isOpen });
+      if (!isOpen() || outcome === 'cancelled') return;
+      if (outcome === 'preview') closePreview.current = followPreview(rescan);
+      else if (outcome === 'approval') {
+        const { gid, ver } = invitation;
+        router.replace({ pathname: '/group-join', params: { gid, ver: String(ver) } });
+      } else fail('无法加入', INVALID_INVITE, rescan);
+    } catch (error) {
+      const { code, status } = Object(error) as Partial<ServiceError>;
+      console.warn('[contact-scan] 群邀请预览失败:', { code, status, message: messageOf(error) });
+      if (isOpen()) fail('无法加入', refusal(error), rescan);
+    }
+  }
+
+  async function openPerson(did: Did, resume: () => void): Promise<void> {
+    // Until then everybody looks like a stranger.
+    await contactsReady();
+    if (!isOpen()) return;
+    if (isContact(did)) {
+      router.replace({ pathname: '/contact/[id]', params: { id: addConversation(did) } });
+      return;
+    }
+    const rescan = () => {
+      setStranger(undefined);
+      resume();
+    };
+    setStranger({ did, rescan });
+  }
+
+  return {
+    stranger,
+
+    onCode(text: string, resume: () => void): void {
+      const invitation = scannedInvitation(text);
+      const did = scannedDid(text);
+      if (invitation) void openGroupInvite(invitation, resume);
+      else if (!did) fail('二维码无效', INVALID_CARD, resume);
+      else void openPerson(did, resume);
+    },
+  };
+}
+
+const INVALID_CARD = '这不是有效的联系人名片二维码。请对准对方「名片」页的二维码重试。';
+
+function scannedInvitation(text: string): GroupInvitation | null {
+  const closed = parsePrivacyInvite(text);
+  if (closed) return { gid: closed.gid, ver: closed.ver, name: closed.name, link: text };
+  const open = parseGroupInvite(text);
+  return open && { ...open, ver: Number(open.ver) };
+}
+
+function refusal(error: unknown): string {
+  if (isInviteInvalidError(error)) return INVALID_INVITE;
+  return hasCode(error, 'ERR_NOT_AVAILABLE') ? '暂不可用' : '网络错误，请重试';
+}
+
+/** Calls back when the preview that shows now is gone. Gives the function that takes it away. */
+function followPreview(onGone: () => void): () => void {
+  const preview = getGroupInvitePreview();
+  const stop = subscribeGroupInvitePreview(() => {
+    if (getGroupInvitePreview() === preview) return;
+    stop();
+    onGone();
+  });
+  return () => {
+    stop();
+    if (preview && getGroupInvitePreview() === preview) closeGroupInvitePreview();
+  };
+}

@@ -1,0 +1,50 @@
+import { useEffect, useState } from 'react';
+import { IDENTITY_SEARCH_MIN } from '@/lib/contacts/new-chat-items';
+import { canonicalDid, isValidDid } from '@/lib/did';
+import { logFailure } from '@/lib/errors';
+import type { NameCard } from '@/services/name/create-name-gateway';
+import { searchGlobal } from '@/state/contacts';
+
+/** From the last keystroke. */
+const IDENTITY_SEARCH_DELAY_MS = 300;
+
+interface Answer {
+  query: string;
+  /** Nothing when the name server couldn't be asked. */
+  hits: NameCard[] | undefined;
+}
+
+/** Asks the name server anew with each change of the text. Earlier hits stay until it answers. */
+export function useIdentitySearch(query: string) {
+  const [answer, setAnswer] = useState<Answer>();
+  const isLongEnough = query.trim().length >= IDENTITY_SEARCH_MIN;
+  // Whoever begins a new search must not see whom the last one has found.
+  if (!isLongEnough && answer) setAnswer(undefined);
+
+  useEffect(() => {
+    if (!isLongEnough) return;
+    let isCurrent = true;
+    const timer = setTimeout(async () => {
+      const hits = await findIdentities(query.trim());
+      if (isCurrent) setAnswer({ query, hits });
+    }, IDENTITY_SEARCH_DELAY_MS);
+    return () => {
+      isCurrent = false;
+      clearTimeout(timer);
+    };
+  }, [query, isLongEnough]);
+
+  return {
+    hits: answer?.hits ?? [],
+    hasFailed: answer !== undefined && !answer.hits,
+    isSearching: isLongEnough && answer?.query !== query,
+  };
+}
+
+/** Answers of a person come under the one spelling of their DID, and belong into the same chat. */
+async function findIdentities(query: string): Promise<NameCard[] | undefined> {
+  const cards = await searchGlobal(query).catch(logFailure('[contact-add] 全局搜索失败:'));
+  return cards
+    ?.filter(({ did }) => isValidDid(did))
+    .map((card) => ({ ...card, did: canonicalDid(card.did) }));
+}

@@ -1,0 +1,28 @@
+import { type Did, shortDid } from '@/lib/did';
+import { personName } from '@/lib/person-name';
+import type { Contact, PeerCard } from '@/services/contacts/contact-types';
+
+export type ContactRelation = 'contact' | 'blocked' | 'stranger';
+
+/** What the identity and the person themselves say about the person. */
+export function contactProfile(did: Did, contact: Contact | undefined, card: PeerCard) {
+  const remark = contact?.remark;
+  const nickname = contact?.nickname || card.nickname;
+  const username = contact?.username || card.username;
+  const handle = username ? `@${username}` : '';
+  const title = personName({ remark, nickname, username }, shortDid(did));
+  return {
+    relation: relationTo(contact),
+    ...{ remark, nickname, handle, title },
+    /** Tells apart what has the same title. */
+    subtitle: handle && handle !== title ? handle : shortDid(did),
+    avatarRef: contact?.avatarRef || card.avatarRef,
+  };
+}
+
+export type ContactProfile = ReturnType<typeof contactProfile>;
+
+function relationTo(contact: Contact | undefined): ContactRelation {
+  if (!contact) return 'stranger';
+  return contact.state === 'blocked' ? 'blocked' : 'contact';
+}

@@ -1,0 +1,85 @@
+import { type DidHex, didHex } from '@/lib/did';
+import { sortByLastSeen } from '@/lib/last-seen-order';
+import { groupByInitial, type InitialSection } from '@/lib/name-initial';
+import { sectionSlotLengths } from '@/lib/section-layout';
+import type { Contact } from '@/services/contacts/contact-types';
+import type { PeerPresence } from '@/services/store/peer-presence';
+import type { ContactSortMode } from '@/state/contact-sort-mode';
+
+// The screen draws these lengths, and so can go to a letter without measuring.
+export const CONTACT_ROW_H = 80;
+export const CONTACT_GAP = 4;
+export const SECTION_GAP = 20;
+const LETTER_LINE_H = 15.6 + 8 + 1 + 4;
+
+export type ContactSection = InitialSection<Contact>;
+
+/** By any of the names, or a part of the DID. */
+export function filterContacts(contacts: readonly Contact[], query: string): readonly Contact[] {
+  const wanted = query.trim().toLowerCase();
+  if (!wanted) return contacts;
+  return contacts.filter(({ remark, nickname, username, did }) =>
+    [remark, nickname, username, didHex(did)].some((text) => text?.toLowerCase().includes(wanted)),
+  );
+}
+
+interface SectionOptions {
+  mode: ContactSortMode;
+  nameOf: (contact: Contact) => string;
+  presence: ReadonlyMap<DidHex, PeerPresence>;
+  /** Times of the last messages. */
+  lastTs: ReadonlyMap<DidHex, number>;
+}
+
+/** By name, one for each letter; or all in one, whoever was here last on top. */
+export function contactSections(
+  contacts: readonly Contact[],
+  { mode, nameOf, presence, lastTs }: SectionOptions,
+): ContactSection[] {
+  if (mode === 'name') return groupByInitial(contacts, nameOf);
+  if (contacts.length === 0) return [];
+  const data = sortByLastSeen(contacts, (contact) => {
+    const key = didHex(contact.did);
+    return { key, name: nameOf(contact), presence: presence.get(key), lastTs: lastTs.get(key) };
+  });
+  return [{ title: '', data }];
+}
+
+export const contactSlotLengths = (
+  sections: readonly ContactSection[],
+  mode: ContactSortMode,
+): number[] =>
+  sectionSlotLengths({
+    counts: sections.map(({ data }) => data.length),
+    rowH: CONTACT_ROW_H,
+    sepH: mode === 'name' ? CONTACT_GAP : 0,
+    headerH(section) {
+      if (!sections[section]?.title) return 0;
+      return section === 0 ? LETTER_LINE_H : SECTION_GAP + LETTER_LINE_H;
+    },
+  });
+
+interface ListPosition {
+  /** How far the list is scrolled, and can be. */
+  y: number;
+  maxY: number;
+  /** Where each section begins. */
+  starts: readonly number[];
+  /** The section that was jumped to. */
+  pending: number | null;
+}
+
+/** The section that counts as the one being looked at. */
+export function trackedSection({ y, maxY, starts, pending }: ListPosition): number {
+  const wanted = pending === null ? undefined : starts[pending];
+  if (pending !== null && wanted !== undefined) {
+    // Near the end a section can't come to the top, but it is what was asked for.
+    const reachable = Math.min(wanted, Math.max(0, maxY));
+    if (Math.abs(y - reachable) <= 1) return pending;
+  }
+  if (maxY > 1 && y >= maxY - 1) return starts.length - 1;
+  return Math.max(
+    0,
+    starts.findLastIndex((start) => start <= y + 1),
+  );
+}

@@ -1,0 +1,33 @@
+import { fileBlob, fileSystem } from '@/platform/storage/file-system.web';
+import type * as Phones from './image';
+
+export const imageSize: typeof Phones.imageSize = async (uri) => {
+  const picture = await createImageBitmap(await blobAt(uri));
+  const { width, height } = picture;
+  picture.close();
+  return { width, height };
+};
+
+export const saveJpeg: typeof Phones.saveJpeg = async (uri, { quality, width, height }) => {
+  const picture = await createImageBitmap(await blobAt(uri), {
+    resizeWidth: width,
+    resizeHeight: height,
+    resizeQuality: 'high',
+  });
+  const canvas = new OffscreenCanvas(picture.width, picture.height);
+  canvas.getContext('2d')?.drawImage(picture, 0, 0);
+  picture.close();
+  const jpeg = await canvas.convertToBlob({ type: 'image/jpeg', quality });
+
+  const file = `${fileSystem.cacheFolder}image-${crypto.randomUUID()}.jpg`;
+  const source = URL.createObjectURL(jpeg);
+  try {
+    await fileSystem.copy(source, file);
+  } finally {
+    URL.revokeObjectURL(source);
+  }
+  return file;
+};
+
+const blobAt = async (uri: string): Promise<Blob> =>
+  uri.startsWith('file:') ? fileBlob(uri) : (await fetch(uri)).blob();

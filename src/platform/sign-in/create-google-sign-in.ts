@@ -1,0 +1,147 @@
+import { bytesToHex, utf8ToBytes } from '@noble/hashes/utils.js';
+import { useState } from 'react';
+import { toString as encode } from 'uint8arrays';
+import { CodedError } from '@/lib/errors';
+import { decodeJwtClaims } from '@/lib/jwt-payload';
+import { primitives } from '@/platform/primitives';
+import type { openAuthBrowser } from './auth-browser';
+
+export interface GoogleRequest {
+  redirectUri: string;
+  codeVerifier?: string;
+  /** The client that the id token is made for. */
+  audience: string;
+}
+
+export type GoogleAnswer =
+  | { type: 'success'; idToken: string | null; params: Record<string, string> }
+  | { type: 'error'; error: unknown }
+  | { type: 'cancel' | 'dismiss' };
+
+interface GoogleClientIds {
+  android?: string;
+  ios?: string;
+  web?: string;
+}
+
+export interface GoogleRequestOptions {
+  clientIds: GoogleClientIds;
+  nonce: string;
+}
+
+interface GoogleSignInPorts {
+  readonly authorizeUrl: string;
+  readonly tokenUrl: string;
+  readonly redirectUri: string;
+  /** Whose redirect address that is. */
+  client: keyof GoogleClientIds;
+  /** Google gives apps a code, which they exchange, and pages the token itself. */
+  answer: 'code' | 'id_token';
+  openAuthBrowser: typeof openAuthBrowser;
+}
+
+interface Exchange extends GoogleRequest {
+  clientId: string;
+  code: string;
+}
+
+export function createGoogleSignIn(ports: GoogleSignInPorts) {
+  async function exchangeCode(exchange: Exchange): Promise<string | null> {
+    const { clientId, code, redirectUri, codeVerifier, audience } = exchange;
+    const response = await fetch(ports.tokenUrl, {
+      method: 'POST',
+      headers: { 'Content-Type': 'application/x-www-form-urlencoded' },
+      body: queryOf({
+        grant_type: 'authorization_code',
+        client_id: clientId,
+        code,
+        redirect_uri: redirectUri,
+        ...(audience !== clientId && { audience }),
+        ...(codeVerifier && { code_verifier: codeVerifier }),
+      }),
+    });
+    const answer = await response.text();
+    if (!response.ok) throw refusal('exchange', `HTTP ${response.status} ${answer}`);
+    return JSON.parse(answer).id_token ?? null;
+  }
+
+  /** One sign-in, for programs that have no screen. */
+  function start({ clientIds, nonce }: GoogleRequestOptions) {
+    const clientId = clientIds[ports.client] ?? '';
+    const state = randomText();
+    const codeVerifier = ports.answer === 'code' ? randomText() : undefined;
+    const request: GoogleRequest = {
+      redirectUri: ports.redirectUri,
+      // An identity is made from the token's audience too: it has to be the same on every device.
+      audience: clientIds.web || clientId,
+      ...(codeVerifier && { codeVerifier }),
+    };
+
+    async function ask(): Promise<GoogleAnswer> {
+      const query = queryOf({
+        client_id: clientId,
+        redirect_uri: request.redirectUri,
+        response_type: ports.answer,
+        scope: 'openid email profile',
+        state,
+        nonce,
+        ...(request.audience !== clientId && { audience: request.audience }),
+        ...(codeVerifier && {
+          code_challenge: challengeOf(codeVerifier),
+          code_challenge_method: 'S256',
+        }),
+      });
+      const page = `${ports.authorizeUrl}?${query}`;
+      const { type, url = '' } = await ports.openAuthBrowser(page, request.redirectUri);
+      if (type !== 'success') return { type };
+
+      const params = paramsOf(url);
+      if (params.state !== state) throw refusal('state_mismatch');
+      if (params.error === 'access_denied') return { type: 'cancel' };
+      if (params.error) throw refusal(params.error, params.error_description);
+      const idToken =
+        params.id_token ??
+        (params.code && (await exchangeCode({ ...request, clientId, code: params.code }))) ??
+        null;
+      if (idToken && decodeJwtClaims(idToken).aud !== request.audience) {
+        throw refusal('other_audience', 'The id token was made for another client.');
+      }
+      return { type: 'success', idToken: idToken || null, params };
+    }
+
+    return {
+      request,
+      prompt: (): Promise<GoogleAnswer> => ask().catch((error) => ({ type: 'error', error })),
+    };
+  }
+
+  /** For a screen's whole life. `request` is `null` until `prompt` can be called. */
+  function useRequest(options: GoogleRequestOptions): {
+    request: GoogleRequest | null;
+    prompt(): Promise<GoogleAnswer>;
+  } {
+    const [signIn] = useState(() => start(options));
+    return signIn;
+  }
+
+  return {
+    start,
+    useRequest,
+    /** For an answer that has `params.code` in place of an id token. Gives the token. */
+    exchangeCode,
+  };
+}
+
+const refusal = (code: string, message = code) =>
+  new CodedError(`ERR_GOOGLE_${code.toUpperCase()}`, message);
+
+const queryOf = (values: Record<string, string>): string => String(new URLSearchParams(values));
+
+/** Codes come in the query, tokens in the fragment, which no server gets to see. */
+const paramsOf = (url: string): Record<string, string> =>
+  Object.fromEntries(new URLSearchParams(url.replace(/^[^?#]*[?#]/, '').replace('#', '&')));
+
+const randomText = () => bytesToHex(primitives.randomBytes(32));
+
+const challengeOf = (verifier: string): string =>
+  encode(primitives.sha256(utf8ToBytes(verifier)), 'base64url');

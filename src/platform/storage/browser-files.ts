@@ -1,0 +1,56 @@
+import { bytesToHex } from '@noble/hashes/utils.js';
+import { primitives } from '@/platform/primitives';
+import { fileBlob, fileSystem } from './file-system.web';
+
+interface FileChoice {
+  accept?: string;
+  multiple?: boolean;
+  /** Phones then open their camera. */
+  camera?: boolean;
+}
+
+/** Opens the browser's file dialog. Nothing is chosen when it is cancelled. */
+export async function chooseFiles({ accept = '', multiple = false, camera }: FileChoice) {
+  // Without a recent click or key the browser opens no dialog, and never says so.
+  if (navigator.userActivation?.isActive === false) return [];
+
+  const input = document.createElement('input');
+  Object.assign(input, { type: 'file', accept, multiple, hidden: true });
+  if (camera) input.capture = 'environment';
+  document.body.append(input);
+  try {
+    return await new Promise<File[]>((resolve) => {
+      input.onchange = () => resolve(Array.from(input.files ?? []));
+      input.oncancel = () => resolve([]);
+      input.click();
+    });
+  } finally {
+    input.remove();
+  }
+}
+
+/** Copies the file into the cache folder, as the pickers of phones do, and gives its address there. */
+export async function keepFile(file: File): Promise<string> {
+  const folder = `${fileSystem.cacheFolder}picked/${bytesToHex(primitives.randomBytes(8))}/`;
+  const uri = folder + encodeURIComponent(file.name);
+  const source = URL.createObjectURL(file);
+  try {
+    fileSystem.makeFolder(folder);
+    await fileSystem.copy(source, uri);
+  } finally {
+    URL.revokeObjectURL(source);
+  }
+  return uri;
+}
+
+export const fileAt = (uri: string, type?: string): File =>
+  new File([fileBlob(uri)], decodeURIComponent(uri.slice(uri.lastIndexOf('/') + 1)), { type });
+
+export function downloadFile(file: File): void {
+  const link = document.createElement('a');
+  link.href = URL.createObjectURL(file);
+  link.download = file.name;
+  link.click();
+  // The browser reads the address only after the click.
+  setTimeout(() => URL.revokeObjectURL(link.href), 60_000);
+}

@@ -1,0 +1,31 @@
+import { Image } from 'expo-image';
+import type { ImageStyle, StyleProp } from 'react-native';
+import { viewableAddress } from '@/platform/storage/viewable-address';
+
+export interface ImageViewProps {
+  /** A file, a web address or an address of the photo library. */
+  uri: string;
+  /** Default "cover". */
+  fit?: 'cover' | 'contain';
+  style?: StyleProp<ImageStyle>;
+  /** The picture's own size in pixels. */
+  onLoad?: (size: { width: number; height: number }) => void;
+  /** The picture is on the screen. */
+  onDisplay?: () => void;
+  onError?: () => void;
+}
+
+/** Keeps pictures in memory and on disk. Also shows the browser's files, which its `img` can't. */
+export function ImageView({ uri, fit = 'cover', style, onLoad, ...events }: ImageViewProps) {
+  return (
+    <Image
+      cachePolicy="memory-disk"
+      contentFit={fit}
+      onLoad={({ source: { width, height } }) => onLoad?.({ width, height })}
+      accessibilityLabel=""
+      source={{ uri: viewableAddress(uri) }}
+      style={style}
+      {...events}
+    />
+  );
+}

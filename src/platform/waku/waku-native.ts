@@ -1,0 +1,42 @@
+import type { WakuNativeModule } from '@/platform/relay-node/relay-node';
+
+export type { WakuNativeModule };
+
+/** A relay node, which is only loaded when somebody first needs it. Each call makes one of its own. */
+export async function loadWakuNative(): Promise<WakuNativeModule> {
+  const { RelayNode } = await import('@/platform/relay-node/relay-node');
+  return new RelayNode();
+}
+
+/** Throws when an answer of the node is a failure. */
+export function checkErr(answer: string | null | undefined): void {
+  const error = errorOf(parsed(answer));
+  if (error) throw new Error(`waku-native: ${error}`);
+}
+
+/** Why a subscription was not taken, or nothing when it was. */
+export function subscribeError(answer: string | null | undefined): string | undefined {
+  const whole = parsed(answer);
+  const error = errorOf(whole);
+  if (error) return error;
+  const { result } = (whole ?? {}) as { result?: unknown };
+  const granted = typeof result === 'string' ? parsed(result) : result;
+  const { subscriptions } = (granted ?? {}) as { subscriptions?: unknown };
+  const isEmpty = Array.isArray(subscriptions) && subscriptions.length === 0;
+  return errorOf(granted) ?? (isEmpty ? 'subscriptions 为空(未订上任何 peer)' : undefined);
+}
+
+// Older nodes answer a success with nothing, or with a text that isn't JSON.
+function parsed(answer: string | null | undefined): unknown {
+  try {
+    return answer ? JSON.parse(answer) : undefined;
+  } catch {
+    return undefined;
+  }
+}
+
+function errorOf(answer: unknown): string | undefined {
+  const { error } = (answer ?? {}) as { error?: unknown };
+  if (!error) return undefined;
+  return typeof error === 'string' ? error : JSON.stringify(error);
+}

@@ -1,0 +1,153 @@
+import type { SqlValue } from '@/platform/database/database.types';
+import type { ChatMessage } from '@/services/chat/chat-records';
+import { isMediaPayload, parseMedia } from '@/services/chat/codecs/media-frame';
+import { searchableText } from '@/services/chat/codecs/searchable-text';
+import { MADE_HERE } from '@/services/chat/message-order';
+import { packPayload, unpackPayload } from '@/services/chat/message-payload';
+import { decodeBody, encodeBody } from '@/state/db/body-codec';
+
+export interface MessageRow {
+  id: string;
+  sender: string | null;
+  from_me: number;
+  type: string;
+  body: string | null;
+  status: ChatMessage['status'] | null;
+  ts: number;
+  order_l: number | null;
+  order_c: number | null;
+  order_dev: string | null;
+  order_seq: number | null;
+  sent_seq: number | null;
+  sent_dev: string | null;
+  undecryptable: number;
+  error: string | null;
+  reactions: string | null;
+  payload: string | null;
+  sender_sign_pub: string | null;
+  pseudonym: string | null;
+}
+
+/** What a `MessageRow` is read from. */
+export const MESSAGE_COLUMNS: readonly (keyof MessageRow)[] = [
+  'id',
+  'sender',
+  'from_me',
+  'type',
+  'body',
+  'status',
+  'ts',
+  'order_l',
+  'order_c',
+  'order_dev',
+  'order_seq',
+  'sent_seq',
+  'sent_dev',
+  'undecryptable',
+  'error',
+  'reactions',
+  'payload',
+  'sender_sign_pub',
+  'pseudonym',
+];
+
+/** From the values of `MESSAGE_COLUMNS`. */
+export function messageRowOf(values: readonly unknown[]): MessageRow {
+  const row: Record<string, unknown> = {};
+  for (const [place, name] of MESSAGE_COLUMNS.entries()) row[name] = values[place];
+  return row as unknown as MessageRow;
+}
+
+/** What changes with the message, by column. */
+export const changingColumnsOf = (message: ChatMessage) =>
+  ({
+    sender: message.senderDid ?? null,
+    from_me: Number(message.fromMe),
+    type: message.system ? 'system' : 'text',
+    body: encodeBody(message.text),
+    status: message.status ?? null,
+    ts: message.ts,
+    order_l: message.order?.l ?? null,
+    order_c: message.order?.c ?? null,
+    order_dev: message.order?.dev ?? null,
+    order_seq: message.order?.seq ?? null,
+    sent_seq: message.sentSeq ?? null,
+    sent_dev: message.sentDev ?? null,
+    undecryptable: Number(message.undecryptable ?? false),
+    error: message.error ?? null,
+    reactions: packReactions(message.reactions),
+    payload: packPayload({
+      ...message,
+      pendingMediaUris: message.fromMe ? message.pendingMediaUris : undefined,
+      mediaUri: isSingleVideo(message.text) ? message.mediaUri : undefined,
+    }),
+    search_text: searchableText(message.text),
+    sender_sign_pub: message.senderSignPub ?? null,
+    pseudonym: message.pseudonym ?? null,
+  }) satisfies Record<string, SqlValue>;
+
+export function messageOfRow(row: MessageRow): ChatMessage {
+  const { pendingMediaUris, ...payload } = unpackPayload(row.payload);
+  const fromMe = row.from_me !== 0;
+  const reactions = unpackReactions(row.reactions);
+  return {
+    id: row.id,
+    fromMe,
+    text: decodeBody(row.body),
+    ts: row.ts,
+    ...(row.type === 'system' && { system: true }),
+    ...payload,
+    ...(fromMe && pendingMediaUris && sourcesOf(pendingMediaUris)),
+    ...(row.sender && { senderDid: row.sender }),
+    ...(row.sender_sign_pub && { senderSignPub: row.sender_sign_pub }),
+    ...(row.pseudonym && { pseudonym: row.pseudonym }),
+    ...(row.status && { status: row.status }),
+    ...(row.order_l !== null && {
+      order: {
+        l: row.order_l,
+        c: row.order_c ?? 0,
+        dev: row.order_dev ?? MADE_HERE,
+        seq: row.order_seq ?? 0,
+      },
+    }),
+    ...(row.sent_seq !== null && { sentSeq: row.sent_seq }),
+    ...(row.sent_dev !== null && { sentDev: row.sent_dev }),
+    ...(row.undecryptable !== 0 && { undecryptable: true }),
+    ...(row.error !== null && { error: row.error }),
+    ...(reactions && { reactions }),
+  };
+}
+
+const sourcesOf = (uris: string[]) => ({
+  pendingMediaUris: uris,
+  mediaUri: uris[0],
+  ...(uris.length > 1 && { mediaUris: uris }),
+});
+
+/** Its local file keeps it playable; pictures have a cache of their own. */
+function isSingleVideo(text: string): boolean {
+  const frame = isMediaPayload(text) ? parseMedia(text) : null;
+  return frame?.mediaType === 'video' && !frame.items;
+}
+
+function packReactions(reactions: ChatMessage['reactions']): string | null {
+  return reactions && Object.keys(reactions).length > 0 ? JSON.stringify(reactions) : null;
+}
+
+/** Each reactor once had a single emoji, stored without a list. */
+function unpackReactions(stored: string | null): ChatMessage['reactions'] {
+  const entries = Object.entries(parseObject(stored)).flatMap(([reactor, value]) => {
+    const emoji = [value].flat().filter((entry) => typeof entry === 'string' && entry !== '');
+    return emoji.length > 0 ? [[reactor, emoji] as [string, string[]]] : [];
+  });
+  return entries.length > 0 ? Object.fromEntries(entries) : undefined;
+}
+
+function parseObject(stored: string | null): object {
+  try {
+    const value: unknown = JSON.parse(stored ?? '{}');
+    return typeof value === 'object' && !Array.isArray(value) ? (value ?? {}) : {};
+  } catch {
+    return {};
+  }
+}

@@ -1,0 +1,120 @@
+import type { Did } from '@/lib/did';
+import type { ChatMessage, MessageSearchHit, SentFile } from '@/services/chat/chat-records';
+import { mediaFrameReady, parseMedia } from '@/services/chat/codecs/media-frame';
+import { mediaItemSize } from '@/services/chat/codecs/media-items';
+import { decodeBody } from '@/state/db/body-codec';
+import type { AccountDb } from '@/state/db/create-account-db';
+
+/** The index knows sequences of three characters, and nothing shorter. */
+const MIN_INDEXED = 3;
+
+interface HitRow {
+  id: string;
+  conv_id: string;
+  peer_did: Did | null;
+  title_cache: string | null;
+  body: string | null;
+  search_text: string | null;
+  ts: number;
+  sender: string | null;
+  from_me: number;
+}
+
+interface SentRow {
+  id: string;
+  body: string;
+  status: ChatMessage['status'] | null;
+  ts: number;
+}
+
+interface MessageSearchPorts {
+  dbWrite<T>(task: () => Promise<T>): Promise<T>;
+}
+
+/** Finds messages, files and peers by what the messages say. */
+export function createMessageSearch({ dbWrite }: MessageSearchPorts) {
+  return {
+    /** Everything that contains the text as it is written, the best first, or the newest. */
+    async searchMessages(
+      db: AccountDb,
+      text: string,
+      limit = 50,
+      conversationId?: string,
+    ): Promise<MessageSearchHit[]> {
+      const query = text.trim();
+      if (!query) return [];
+
+      const isIndexed = [...query].length >= MIN_INDEXED;
+      const rows = await dbWrite(() =>
+        db.getAllAsync<HitRow>(
+          `SELECT m.id, m.conv_id, c.peer_did, c.title_cache, m.body, m.search_text, m.ts, m.sender,
+             m.from_me
+           FROM message m JOIN conversation c ON c.id = m.conv_id
+             ${isIndexed ? 'JOIN message_fts ON message_fts.rowid = m.rowid' : ''}
+           WHERE ${isIndexed ? 'message_fts MATCH ?' : "m.search_text LIKE ? ESCAPE '\\'"}
+             AND m.undecryptable = 0 ${conversationId ? 'AND m.conv_id = ?' : ''}
+           ORDER BY ${isIndexed && !conversationId ? 'message_fts.rank' : 'm.ts DESC'} LIMIT ?`,
+          [
+            isIndexed
+              ? `"${query.replaceAll('"', '""')}"`
+              : `%${query.replace(/[\\%_]/g, '\\$&')}%`,
+            ...(conversationId ? [conversationId] : []),
+            limit,
+          ],
+        ),
+      );
+      return rows.map(hitOf);
+    },
+
+    /** The newest first. Looks only at the last `scanned` messages. */
+    recentSentFiles: (db: AccountDb, count = 20, scanned = 400): Promise<SentFile[]> =>
+      dbWrite(async () => {
+        const rows = await db.getAllAsync<SentRow>(
+          `SELECT id, body, status, ts FROM message
+           WHERE from_me = 1 AND undecryptable = 0 AND body IS NOT NULL ORDER BY ts DESC LIMIT ?`,
+          [scanned],
+        );
+        const files: SentFile[] = [];
+        for (const row of rows) {
+          if (files.length >= count) break;
+          const file = sentFileOf(row);
+          if (file) files.push(file);
+        }
+        return files;
+      }),
+
+    /** Never a group, although its messages name devices too. */
+    async peerDidBySenderDevice(db: AccountDb, deviceHex: string): Promise<Did | null> {
+      if (!deviceHex) return null;
+      const row = await dbWrite(() =>
+        db.getFirstAsync<{ peer_did: Did }>(
+          `SELECT c.peer_did FROM message m JOIN conversation c ON c.id = m.conv_id
+           WHERE m.order_dev = ? AND c.peer_did <> '' ORDER BY m.ts DESC LIMIT 1`,
+          [deviceHex],
+        ),
+      );
+      return row?.peer_did ?? null;
+    },
+  };
+}
+
+const hitOf = (row: HitRow): MessageSearchHit => ({
+  id: row.id,
+  convId: row.conv_id,
+  peerDid: row.peer_did ?? '',
+  ...(row.title_cache !== null && { convName: row.title_cache }),
+  text: decodeBody(row.body),
+  searchText: row.search_text ?? '',
+  ts: row.ts,
+  ...(row.sender !== null && { sender: row.sender }),
+  fromMe: row.from_me !== 0,
+});
+
+function sentFileOf({ id, body, status, ts }: SentRow): SentFile | null {
+  if (status === 'sending' || status === 'failed') return null;
+  const payload = decodeBody(body);
+  const frame = parseMedia(payload);
+  if (frame?.mediaType !== 'file' || !mediaFrameReady(frame)) return null;
+  const { name, mime } = frame;
+  return { msgId: id, payload, name: name || mime, size: mediaItemSize(frame), mime, ts };
+}

@@ -1,0 +1,133 @@
+import type { MessageState } from '@/core/message-state';
+import type { DiagLevel, DiagOptions } from '@/diagnostics/create-push-diag-log';
+import type { Did } from '@/lib/did';
+import { logFailure } from '@/lib/errors';
+import type { ChatDao } from '@/services/chat/chat-dao';
+import type { ChatMessage, Conversation, MessageRowId } from '@/services/chat/chat-records';
+import { conversationById, messageById } from '@/services/chat/messages/in-memory';
+import type { AccountDb } from '@/state/db/create-account-db';
+
+const NOT_READY_INTERVAL_MS = 10_000;
+
+export interface MessageWritePorts
+  extends Pick<
+    ChatDao,
+    | 'upsertConversation'
+    | 'upsertMessage'
+    | 'insertMessages'
+    | 'replaceMessageRow'
+    | 'deleteMessage'
+  > {
+  getAccountDb(did: Did): AccountDb | null;
+  serverTimeNow(): number;
+  pushLog(stage: string, level: DiagLevel, message: string, options?: DiagOptions): void;
+}
+
+/**
+ * Writes what changes in memory, which is what people see. Nobody waits for a write, and one that
+ * fails is logged and leaves memory as it is.
+ */
+export function createMessageWrites(state: MessageState, ports: MessageWritePorts) {
+  /** Every change makes a new conversation object. The value tells one write from a later one. */
+  const written = new WeakMap<Conversation, object>();
+  /** Conversations that have a row. Without it, none of their messages can have one. */
+  const rows = new Set<string>();
+  /** The new messages of a merge batch, by conversation. They are written in one go. */
+  const merged = new Map<string, { db: AccountDb; messages: ChatMessage[] }>();
+  let complainedAt = Number.NEGATIVE_INFINITY;
+
+  function persistable(): AccountDb | null {
+    const { ownerDid, loading } = state;
+    if (ownerDid && !loading) return ports.getAccountDb(ownerDid);
+
+    const now = ports.serverTimeNow();
+    if (now - complainedAt > NOT_READY_INTERVAL_MS) {
+      complainedAt = now;
+      const text =
+        'storage not ready; not persisting (message lives only in memory and dies with the process)';
+      const ctx = { owner: ownerDid ? 'set' : 'null', loading: `${loading}` };
+      ports.pushLog('receive', 'warn', text, { ctx });
+    }
+    return null;
+  }
+
+  function persistConvNow(id: string): void {
+    const db = persistable();
+    const conversation = conversationById(state, id);
+    if (!db || !conversation) return;
+
+    const write = {};
+    written.set(conversation, write);
+    rows.add(id);
+    ports.upsertConversation(db, conversation, ports.serverTimeNow()).catch((error) => {
+      if (written.get(conversation) === write) written.delete(conversation);
+      rows.delete(id);
+      logWriteFailure(error);
+    });
+  }
+
+  /** For writing messages: their conversation has its row first. */
+  function databaseFor(conversationId: string): AccountDb | null {
+    const db = persistable();
+    if (db && !rows.has(conversationId)) persistConvNow(conversationId);
+    return db;
+  }
+
+  function persistMerged(isDue: (conversationId: string) => boolean): void {
+    for (const [id, { db, messages }] of merged) {
+      if (!isDue(id)) continue;
+      merged.delete(id);
+      ports.insertMessages(db, id, messages).catch(logWriteFailure);
+    }
+  }
+
+  /** Those that aren't in memory have to be found in the database at once. */
+  const canWait = (conversationId: string, { id }: ChatMessage): boolean =>
+    state.isMerging && messageById(conversationById(state, conversationId), id) !== undefined;
+
+  state.bindPersistence(persistConvNow, persistMerged);
+
+  return {
+    /** Null while nothing can be written. */
+    persistable,
+    persistConvNow,
+    /** Waits for the end of a merge batch. */
+    persistConv: (id: string): void => state.persistConversation(id),
+
+    /** Resolves when it is written, or can't be. With `isNew` it may wait for the end of a merge batch. */
+    async persistMsg(conversationId: string, message: ChatMessage, isNew?: boolean): Promise<void> {
+      const db = databaseFor(conversationId);
+      if (!db) return;
+      if (isNew && canWait(conversationId, message)) {
+        const { messages } = merged.get(conversationId) ?? { messages: [] };
+        merged.set(conversationId, { db, messages: [...messages, message] });
+        return;
+      }
+      await ports.upsertMessage(db, conversationId, message, isNew).catch(logWriteFailure);
+    },
+
+    persistReplacement(conversationId: string, formerId: MessageRowId, message: ChatMessage): void {
+      const db = databaseFor(conversationId);
+      if (db) {
+        ports.replaceMessageRow(db, conversationId, formerId, message).catch(logWriteFailure);
+      }
+    },
+
+    persistDelMsg(id: MessageRowId): void {
+      const db = persistable();
+      if (db) ports.deleteMessage(db, id).catch(logWriteFailure);
+    },
+
+    /** Whether the database holds, or is about to hold, just this. */
+    hasConversationWrite: (conversation: Conversation): boolean => written.has(conversation),
+
+    noteStored(conversations: readonly Conversation[]): void {
+      for (const conversation of conversations) {
+        written.set(conversation, {});
+        rows.add(conversation.id);
+      }
+    },
+  };
+}
+
+const logWriteFailure = logFailure('[chat] 写库失败:');

@@ -1,0 +1,217 @@
+import type { Did } from '@/lib/did';
+import { hasCode, logFailure } from '@/lib/errors';
+import { deriveContentKey, type KeyPair, openBackup, wipeAccountIk } from '@/services/crypto';
+import type { DeviceSession } from '@/services/e2ee/device-record';
+import type * as Devices from '@/services/e2ee/device-session';
+import type { OidcKind } from '@/services/identity/account-seed';
+import {
+  type Credential,
+  type GatePorts,
+  type OpenGate,
+  oidcCredential,
+  oidcGateInput,
+  recoverWrapKey,
+  type ShareReadPorts,
+  type Wallet,
+  walletCredential,
+} from '@/services/identity/credential';
+import type { createDeviceEnrollment } from '@/services/identity/device-enrollment';
+import { otherAccount } from '@/services/identity/reauth';
+import type { BackupGating } from '@/services/identity/store-gating';
+import type { ZkMaterial } from '@/services/identity/zk-material';
+import type * as Store from '@/services/store/account-calls';
+import { b64ToHex } from '@/services/store/bytes';
+import type { putPasswordHint } from './password-hint';
+import type * as Threshold from './threshold-client';
+import type { resolveThresholdNodes } from './threshold-discovery';
+
+export interface WalletRecoveryInput extends Wallet {
+  password?: string;
+}
+
+/** Whoever gets it wipes the key. */
+export interface RecoveredKey {
+  ik: KeyPair;
+  salt: string;
+  /** With which the backup was read, and its name in base64. */
+  gating: BackupGating;
+  index: string;
+}
+
+/** Null: the credential has no identity yet. The session still has to be saved. */
+export type RecoveryOutcome = null | 'revoked' | { did: Did; session: DeviceSession };
+
+type RecoveryPorts = GatePorts &
+  ShareReadPorts &
+  Pick<typeof Store, 'storeGetBackup' | 'storeGetAccountIK' | 'storeDeleteBackup'> &
+  Pick<typeof Devices, 'deviceSessionForDid' | 'recoverSuspendedDevice' | 'publishDevice'> &
+  Pick<ReturnType<typeof createDeviceEnrollment>, 'buildFirstDevice' | 'revokeSupersededDevice'> & {
+    THRESHOLD_NODES: readonly Threshold.ThresholdNode[];
+    resolveThresholdNodes: typeof resolveThresholdNodes;
+    putPasswordHint: typeof putPasswordHint;
+    cacheRemarkPdk(accountIk: KeyPair, did: Did): Promise<void>;
+    t(text: string): string;
+  };
+
+/** Brings identities back from their credential alone, or with it and the two-step password. */
+export function createRecovery(ports: RecoveryPorts) {
+  /** Of the last sign-in that found no identity. */
+  let free: { index: string; gate: OpenGate } | undefined;
+
+  function forgetReadGate(index: string): void {
+    if (free?.index === index) free = undefined;
+  }
+
+  class NeedPasswordError extends Error {
+    override name = 'NeedPasswordError';
+
+    constructor() {
+      super(ports.t('需要两步验证密码'));
+    }
+  }
+
+  function open(wrapKey: Uint8Array, backup: Store.BackupBlobs, password: string) {
+    try {
+      return openRecovered(wrapKey, backup, password);
+    } catch (error) {
+      throw isPasswordRequired(error) ? new NeedPasswordError() : error;
+    }
+  }
+
+  async function findNodes(nobody: string): Promise<Threshold.ThresholdNode[]> {
+    const nodes = await ports.resolveThresholdNodes(ports.THRESHOLD_NODES);
+    if (nodes.length === 0) throw new Error(nobody);
+    return nodes;
+  }
+
+  async function recoverIdentity(credential: Credential, password = ''): Promise<RecoveredKey> {
+    const nodes = await findNodes('未配置门限节点，无法恢复');
+    const gate = await credential.openGate('read');
+    const wrapKey = await recoverWrapKey(ports, nodes, gate);
+    const request = { index: credential.index, gating: gate.gating };
+    const backup = await ports.storeGetBackup(request);
+    if (!backup) throw new Error('store 无该身份的加密备份（GetBackup 未命中）');
+    return { ...open(wrapKey, backup, password), ...request };
+  }
+
+  async function recoverSession(credential: Credential, password = ''): Promise<RecoveryOutcome> {
+    const nodes = await findNodes('未配置门限网络，无法登录');
+    const gate = await credential.openGate('read');
+    const request = { index: credential.index, gating: gate.gating };
+    const backup = await ports.storeGetBackup(request);
+    if (!backup) {
+      free = { index: credential.index, gate };
+      return null;
+    }
+
+    const wrapKey = await recoverWrapKey(ports, nodes, gate);
+    const { ik, salt } = open(wrapKey, backup, password);
+    try {
+      const did = credential.didFor(salt);
+      const { accountIkPub, valid } = await ports.storeGetAccountIK(did);
+      if (!valid) {
+        free = { index: credential.index, gate };
+        // One that was never registered may be in the making, on another phone.
+        if (accountIkPub) {
+          const { gating } = await credential.openGate('write');
+          // So may the next one, as long as a wallet's owner thinks it over.
+          const left = await ports.storeGetBackup(request);
+          if (left && left.encBlob !== backup.encBlob) throw otherAccount(ports);
+          if (left) await cleanupRevokedResidue(credential.index, gating);
+        }
+        return 'revoked';
+      }
+      forgetReadGate(credential.index);
+      const session = await recoverDevice(ik, did);
+      await ports.cacheRemarkPdk(ik, did).catch(logFailure('[zklogin] 账号数据密钥缓存失败:'));
+      return { did, session };
+    } finally {
+      wipeAccountIk(ik);
+    }
+  }
+
+  /** A device that signed out here may come back as it was; otherwise this phone is a new one. */
+  async function recoverDevice(accountIk: KeyPair, did: Did): Promise<DeviceSession> {
+    const suspended = await ports.recoverSuspendedDevice(did);
+    if (suspended) return suspended;
+    const previous = await ports.deviceSessionForDid(did);
+    const { firstDevice, session } = await ports.buildFirstDevice(accountIk, did);
+    const isPublished = await ports.publishDevice(session, firstDevice);
+    await ports.revokeSupersededDevice(accountIk, did, previous?.signerPub, isPublished);
+    return session;
+  }
+
+  /** What stays is found again, and removed, by the next sign-in. */
+  async function cleanupRevokedResidue(index: string, gating: BackupGating): Promise<void> {
+    try {
+      const isDeleted = await ports.storeDeleteBackup({ index, gating });
+      await ports.putPasswordHint(index, NO_HINT, gating);
+      console.log('[zklogin] 已清理注销残留,删除备份数:', Number(isDeleted));
+    } catch (error) {
+      logFailure('[zklogin] 清理注销残留失败(下次发现时再清):')(error);
+    }
+  }
+
+  return {
+    NeedPasswordError,
+
+    /** For another look at a credential that has just turned out to be free. */
+    readGateOf: (index: string): OpenGate | undefined =>
+      free?.index === index ? free.gate : undefined,
+
+    /** For when the credential has an identity: the gate would give away its account key. */
+    forgetReadGate,
+
+    /** Gives the account key, for what only it may do. */
+    recoverOidcIdentity: async (
+      input: Threshold.OidcGateInput,
+      password?: string,
+    ): Promise<RecoveredKey> => recoverIdentity(oidcCredential(input, ports), password),
+
+    recoverWalletIdentity: async ({
+      password,
+      ...wallet
+    }: WalletRecoveryInput): Promise<RecoveredKey> =>
+      recoverIdentity(walletCredential(wallet, ports), password),
+
+    /** Makes this phone a device of the identity. `iss` counts when the token names no issuer. */
+    recoverOidcSession: async (
+      material: ZkMaterial,
+      idToken: string,
+      kind: OidcKind,
+      iss: string,
+      password?: string,
+    ): Promise<RecoveryOutcome> =>
+      recoverSession(oidcCredential(oidcGateInput(material, idToken, kind, iss), ports), password),
+
+    recoverWalletSession: async ({
+      password,
+      ...wallet
+    }: WalletRecoveryInput): Promise<RecoveryOutcome> =>
+      recoverSession(walletCredential(wallet, ports), password),
+
+    /** What a wallet signed to read doesn't let anyone write, so its owner is asked again. */
+    async buildStoreWriteGating(
+      credential: { kind: 'oidc' } | ({ kind: 'wallet' } & Wallet),
+      readGating: BackupGating,
+    ): Promise<BackupGating> {
+      if (credential.kind !== 'wallet') return readGating;
+      return (await walletCredential(credential, ports).openGate('write')).gating;
+    },
+  };
+}
+
+/** Tells the store that there is no two-step password. */
+export const NO_HINT = { hintEnc: new Uint8Array(), enabled: false };
+
+export function openRecovered(
+  wrapKey: Uint8Array,
+  { encBlob, encSalt }: Store.BackupBlobs,
+  password = '',
+): { ik: KeyPair; salt: string } {
+  const sealed = { encBlob: b64ToHex(encBlob), encSalt: b64ToHex(encSalt) };
+  return openBackup(sealed, deriveContentKey(wrapKey, password));
+}
+
+/** A wrong password and a missing one look the same. */
+export const isPasswordRequired = (error: unknown): boolean => hasCode(error, 'DECRYPT_FAILED');

@@ -1,0 +1,230 @@
+import { CodedError, logFailure } from '@/lib/errors';
+import {
+  generateEphemeralKey,
+  type KeyPair,
+  openThresholdShare,
+  type ShamirShare,
+  shamirCombine,
+  thresholdEphSig,
+  thresholdIndexWallet,
+  thresholdWalletChallenge,
+} from '@/services/crypto';
+import { randomBytes } from '@/services/crypto/primitives';
+import { httpPostJson } from '@/services/http/json-client';
+import { type OidcKind, thresholdIndexOidc } from '@/services/identity/account-seed';
+import { b64ToBytes, bytesToB64, concatU8, toHex, utf8 } from '@/services/store/bytes';
+
+export { toStoreWalletGating } from '@/services/identity/store-gating';
+
+const WALLET_GATE_EPOCH = 100;
+const RANDOMNESS_LENGTH = 16;
+const DEFAULT_VERSION = 'v2';
+
+/** What the owner of a wallet reads before signing. The nodes know these texts by their bytes. */
+const PURPOSES = {
+  read: 'Use this signature to verify whether a DID identity has already been created for your wallet address.',
+  write:
+    'Use this signature to verify that you can use this DID identity for encrypted communication.',
+};
+export type GatePurpose = keyof typeof PURPOSES;
+
+/** Keeps one share of the wrap key that opens a backup. */
+export interface ThresholdNode {
+  baseUrl: string;
+  /** Which share it keeps, from 1. */
+  shareIndex: number;
+}
+
+export interface ThresholdMeta {
+  /** How many shares give the key back. */
+  k: number;
+  n: number;
+  version?: string;
+}
+
+export type SignChallenge = (challenge: Uint8Array) => Promise<Uint8Array>;
+
+export interface WalletSigner {
+  /** 20 bytes. */
+  address: Uint8Array;
+  signChallenge: SignChallenge;
+}
+
+/** Proves that a wallet is at hand. All but the epoch is base64. */
+export interface Web3Gate {
+  address: string;
+  challenge: string;
+  sig_wallet: string;
+  eph_pk: string;
+  max_epoch: number;
+  randomness: string;
+  sig_eph: string;
+}
+
+export interface OidcGateInput {
+  idToken: string;
+  kind: OidcKind;
+  sub: string;
+  aud: string;
+  iss: string;
+  eph: KeyPair;
+  maxEpoch: number;
+  /** 16 bytes. */
+  randomness: Uint8Array;
+}
+
+/** Proves that a sign-in with Google or Apple has just happened. */
+export interface OidcGate {
+  id_token: string;
+  eph_pk: string;
+  max_epoch: number;
+  randomness: string;
+  sig_eph: string;
+}
+
+/** Asks the wallet's owner for a signature. Nodes answer to the key that this gives. */
+export async function buildWeb3Gate(
+  { address, signChallenge }: WalletSigner,
+  purpose: GatePurpose,
+): Promise<{ eph: KeyPair; gate: Web3Gate }> {
+  const eph = generateEphemeralKey();
+  const randomness = randomBytes(RANDOMNESS_LENGTH);
+  const digest = thresholdWalletChallenge(eph, WALLET_GATE_EPOCH, randomness);
+  const challenge = utf8(`${PURPOSES[purpose]}\n\nRequest: 0x${toHex(digest)}`);
+  const signature = normalizeRecoveryV(await signChallenge(challenge));
+  return {
+    eph,
+    gate: {
+      address: bytesToB64(address),
+      challenge: bytesToB64(challenge),
+      sig_wallet: bytesToB64(signature),
+      eph_pk: bytesToB64(eph.publicKey),
+      max_epoch: WALLET_GATE_EPOCH,
+      randomness: bytesToB64(randomness),
+      sig_eph: bytesToB64(thresholdEphSig(eph, thresholdIndexWallet(address))),
+    },
+  };
+}
+
+/** Wallets end a signature with 0 and 1 or with 27 and 28; the nodes know the former. */
+function normalizeRecoveryV(signature: Uint8Array): Uint8Array {
+  const last = signature[64] ?? 0;
+  return signature.length === 65 && last >= 27
+    ? concatU8(signature.subarray(0, 64), Uint8Array.of(last - 27))
+    : signature;
+}
+
+export function buildOidcGate({
+  idToken,
+  kind,
+  sub,
+  aud,
+  iss,
+  eph,
+  ...rest
+}: OidcGateInput): OidcGate {
+  return {
+    id_token: idToken,
+    eph_pk: bytesToB64(eph.publicKey),
+    max_epoch: rest.maxEpoch,
+    randomness: bytesToB64(rest.randomness),
+    sig_eph: bytesToB64(thresholdEphSig(eph, thresholdIndexOidc(kind, sub, aud, iss))),
+  };
+}
+
+interface Posting {
+  nodes: readonly ThresholdNode[];
+  shares: readonly ShamirShare[];
+  meta: ThresholdMeta;
+}
+
+interface Recovery {
+  nodes: readonly ThresholdNode[];
+  k: number;
+}
+
+/** Gives every node its share. Ends at the first that fails. */
+export const postSharesWeb3 = ({ gate, ...posting }: Posting & { gate: Web3Gate }) =>
+  postShares(posting, { web3: gate });
+
+export const postSharesOidc = ({ gate, ...posting }: Posting & { gate: OidcGate }) =>
+  postShares(posting, { oidc: gate });
+
+/** Puts the secret together again. `eph` is the key of the gate. */
+export const recoverSharesWeb3 = (request: Recovery & { gate: Web3Gate; eph: KeyPair }) =>
+  recoverSecret(request, { web3: request.gate });
+
+export const recoverSharesOidc = (request: Recovery & { gate: OidcGate; eph: KeyPair }) =>
+  recoverSecret(request, { oidc: request.gate });
+
+/** What one node keeps, if anything. */
+export const readShare = ({ baseUrl }: ThresholdNode, gate: OidcGate | Web3Gate, eph: KeyPair) =>
+  fetchShare(baseUrl, 'id_token' in gate ? { oidc: gate } : { web3: gate }, eph);
+
+export async function backupWeb3({ signer, ...posting }: Posting & { signer: WalletSigner }) {
+  const { gate } = await buildWeb3Gate(signer, 'write');
+  await postSharesWeb3({ ...posting, gate });
+}
+
+export const backupOidc = ({ gate, ...posting }: Posting & { gate: OidcGateInput }) =>
+  postSharesOidc({ ...posting, gate: buildOidcGate(gate) });
+
+export const recoverWeb3 = async ({ signer, ...request }: Recovery & { signer: WalletSigner }) =>
+  recoverSharesWeb3({ ...request, ...(await buildWeb3Gate(signer, 'read')) });
+
+export const recoverOidc = ({ gate, ...request }: Recovery & { gate: OidcGateInput }) =>
+  recoverSharesOidc({ ...request, gate: buildOidcGate(gate), eph: gate.eph });
+
+type NodeGate = { web3: Web3Gate } | { oidc: OidcGate };
+
+async function postShares({ nodes, shares, meta }: Posting, gate: NodeGate): Promise<void> {
+  const { k, n, version = DEFAULT_VERSION } = meta;
+  for (const { baseUrl, shareIndex } of nodes) {
+    const share = shares[shareIndex - 1];
+    if (!share) throw new Error(`threshold backup: 缺 share_index=${shareIndex}的分片`);
+    await httpPostJson(baseUrl, '/v2/backup', {
+      ...gate,
+      share: bytesToB64(concatU8(Uint8Array.of(share.x), share.y)),
+      meta: { k, n, share_index: shareIndex, version },
+    });
+  }
+}
+
+async function recoverSecret(
+  { nodes, k, eph }: Recovery & { eph: KeyPair },
+  gate: NodeGate,
+): Promise<Uint8Array> {
+  const shares = new Map<number, ShamirShare>();
+  let hasFailed = false;
+  for (const { baseUrl } of nodes) {
+    if (shares.size >= k) break;
+    const share = await fetchShare(baseUrl, gate, eph).catch((error) => {
+      hasFailed = true;
+      return logFailure(`[threshold] 节点 ${baseUrl} 取分片失败:`)(error);
+    });
+    if (share && shares.has(share.x)) {
+      console.warn(`[threshold] 节点 ${baseUrl} 返回重复分片 x=${share.x},跳过`);
+    } else if (share) {
+      shares.set(share.x, share);
+    }
+  }
+  if (shares.size < k) {
+    throw new CodedError(
+      // All nodes know the sign-in, and none keeps anything for it.
+      shares.size === 0 && !hasFailed ? 'ERR_NOTHING_KEPT' : 'ERR_TOO_FEW_SHARES',
+      `threshold recover: 仅取回 ${shares.size}/${k} 片互异分片,无法重组 wrap_key`,
+    );
+  }
+  return shamirCombine([...shares.values()]);
+}
+
+/** Nothing when the node keeps none. */
+async function fetchShare(
+  baseUrl: string,
+  gate: NodeGate,
+  eph: KeyPair,
+): Promise<ShamirShare | undefined> {
+  const reply = await httpPostJson(baseUrl, '/v2/recover', gate);
+  const { enc_share } = Object(reply) as { enc_share?: string };
+  return enc_share ? openThresholdShare(b64ToBytes(enc_share), eph) : undefined;
+}

@@ -1,0 +1,114 @@
+import type { Did } from '@/lib/did';
+import { CodedError } from '@/lib/errors';
+import {
+  deriveContentKey,
+  deriveHintKey,
+  openHint,
+  sealBackup,
+  sealHint,
+  wipeAccountIk,
+} from '@/services/crypto';
+import {
+  type Credential,
+  type GatePorts,
+  recoverWrapKey,
+  type ShareReadPorts,
+} from '@/services/identity/credential';
+import {
+  credentialOf,
+  isBackupOf,
+  otherAccount,
+  type ReauthCredential,
+} from '@/services/identity/reauth';
+import type * as Store from '@/services/store/account-calls';
+import { hexToB64, hexToBytes, toHex } from '@/services/store/bytes';
+import type { getPasswordHint, putPasswordHint } from './password-hint';
+import { type createRecovery, isPasswordRequired, NO_HINT, openRecovered } from './recovery';
+import type { ThresholdNode } from './threshold-client';
+import type { resolveThresholdNodes } from './threshold-discovery';
+
+export interface BackupPasswordChange {
+  oldPassword: string;
+  /** Null switches the two-step password off. */
+  newPassword: string | null;
+  hint?: string;
+}
+
+export type TwoStepPorts = GatePorts &
+  ShareReadPorts &
+  Pick<typeof Store, 'storeGetBackup' | 'storePutBackup'> &
+  Pick<ReturnType<typeof createRecovery>, 'buildStoreWriteGating'> & {
+    THRESHOLD_NODES: readonly ThresholdNode[];
+    resolveThresholdNodes: typeof resolveThresholdNodes;
+    getPasswordHint: typeof getPasswordHint;
+    putPasswordHint: typeof putPasswordHint;
+    t(text: string): string;
+  };
+
+/** The password without which a backup doesn't open, and the hint for who has forgotten it. */
+export function createTwoStepPassword(ports: TwoStepPorts) {
+  const findNodes = () => ports.resolveThresholdNodes(ports.THRESHOLD_NODES);
+
+  async function openGate(credential: Credential, nodes: ThresholdNode[]) {
+    const gate = await credential.openGate('read');
+    return { gating: gate.gating, wrapKey: await recoverWrapKey(ports, nodes, gate) };
+  }
+
+  function open(wrapKey: Uint8Array, backup: Store.BackupBlobs, password: string) {
+    try {
+      return openRecovered(wrapKey, backup, password);
+    } catch (error) {
+      if (!isPasswordRequired(error)) throw error;
+      throw new CodedError('ERR_WRONG_PASSWORD', ports.t('当前密码不正确'));
+    }
+  }
+
+  return {
+    /** Null when there is none, or none that can be read. */
+    async fetchPasswordHint(reauth: ReauthCredential): Promise<string | null> {
+      const nodes = await findNodes();
+      if (nodes.length === 0) return null;
+      const credential = credentialOf(reauth, ports);
+      const { index } = credential;
+      const { wrapKey, gating } = await openGate(credential, nodes);
+      const { found, enabled, hintEnc } = await ports.getPasswordHint(index, gating);
+      if (!found || !enabled || !hintEnc?.length) return null;
+      try {
+        return openHint(deriveHintKey(wrapKey), toHex(hintEnc), index);
+      } catch {
+        return null;
+      }
+    },
+
+    /** Seals the backup anew. The shares of its wrap key stay as they are. */
+    async rekeyBackup(
+      reauth: ReauthCredential,
+      did: Did,
+      { oldPassword, newPassword, hint = '' }: BackupPasswordChange,
+    ): Promise<void> {
+      const nodes = await findNodes();
+      if (nodes.length === 0) throw new Error('未配置门限网络,无法设置两步验证');
+      const credential = credentialOf(reauth, ports);
+      const { index } = credential;
+      const { wrapKey, gating } = await openGate(credential, nodes);
+      const backup = await ports.storeGetBackup({ index, gating });
+      if (!backup) throw new Error('store 无该身份的加密备份(无法改口令)');
+
+      const { ik, salt } = open(wrapKey, backup, oldPassword);
+      try {
+        if (!isBackupOf(did, credential, salt)) throw otherAccount(ports);
+        const writeGating = await ports.buildStoreWriteGating(reauth, gating);
+        const sealed = sealBackup(ik, salt, deriveContentKey(wrapKey, newPassword ?? ''));
+        const blobs = { encBlob: hexToB64(sealed.encBlob), encSalt: hexToB64(sealed.encSalt) };
+        await ports.storePutBackup(did, { index, blobs, gating: writeGating });
+        const record =
+          newPassword === null
+            ? NO_HINT
+            : { hintEnc: hexToBytes(sealHint(deriveHintKey(wrapKey), hint, index)), enabled: true };
+        await ports.putPasswordHint(index, record, writeGating);
+      } finally {
+        wipeAccountIk(ik);
+      }
+    },
+  };
+}

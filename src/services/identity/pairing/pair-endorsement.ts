@@ -1,0 +1,144 @@
+import { bodyOf, type Did, didHex } from '@/lib/did';
+import { logFailure } from '@/lib/errors';
+import { decodeJwtClaims } from '@/lib/jwt-payload';
+import type { syncWalletCreationChain } from '@/services/account/wallet-identity';
+import {
+  type KeyPair,
+  type SealedPairGrant,
+  sealPairGrant,
+  signDeviceCert,
+  signGrant,
+  wipeAccountIk,
+} from '@/services/crypto';
+import type { OidcKind } from '@/services/identity/account-seed';
+import type {
+  createRecovery,
+  RecoveredKey,
+  WalletRecoveryInput,
+} from '@/services/identity/backup/recovery';
+import { oidcDid, oidcGateInput, walletDid } from '@/services/identity/credential';
+import type { ZkMaterial } from '@/services/identity/zk-material';
+import { hexToBytes, toHex } from '@/services/store/bytes';
+import { encodePairAppData, isEmail, type PairIdentity } from './pair-app-data';
+import { recoveryKeyFor } from './pair-recovery-key';
+import type { PairQrOffer } from './pair-session';
+
+/** What this phone knows of a wallet identity beside its address. */
+export type PairWalletMeta = Pick<PairIdentity, 'walletId' | 'creationChain'>;
+
+export type EndorsementPorts = Pick<
+  ReturnType<typeof createRecovery>,
+  'recoverOidcIdentity' | 'recoverWalletIdentity'
+> & {
+  cacheRemarkPdk(accountIk: KeyPair, did: Did): Promise<void>;
+  syncWalletCreationChain: typeof syncWalletCreationChain;
+};
+
+/** On a device that belongs to the identity: lets in the one that has shown its code. */
+export function createPairEndorsement(ports: EndorsementPorts) {
+  /** The account key is gone when the task ends, however it ends. */
+  async function endorse(
+    { ik, salt }: RecoveredKey,
+    offer: PairQrOffer,
+    { did, didFor, identityFacts }: Endorsement,
+  ): Promise<SealedPairGrant> {
+    try {
+      if (didHex(didFor(salt)) !== bodyOf(did)) {
+        throw new Error('重认证身份与当前 DID 不一致，拒绝扫码授权');
+      }
+      return sealAuthorization(ik, did, offer, await identityFacts(ik));
+    } finally {
+      wipeAccountIk(ik);
+    }
+  }
+
+  /** Another device may have learnt the chain since; without an answer, what is known will do. */
+  async function refreshChain(ik: KeyPair, did: Did, known: PairWalletMeta['creationChain']) {
+    let chain = known;
+    try {
+      await ports.cacheRemarkPdk(ik, did);
+      await ports.syncWalletCreationChain(
+        did,
+        known,
+        (latest) => {
+          chain = latest;
+        },
+        () => true,
+      );
+    } catch (error) {
+      logFailure('[wallet-identity] pairing chain refresh failed; retaining known metadata')(error);
+    }
+    return chain;
+  }
+
+  return {
+    /** With `options`, or when the new device asks for a key, it also learns how people sign in. */
+    async endorseDeviceOidc(
+      material: ZkMaterial,
+      idToken: string,
+      kind: OidcKind,
+      iss: string,
+      did: Did,
+      offer: PairQrOffer,
+      password = '',
+      options?: object,
+    ): Promise<SealedPairGrant> {
+      const input = oidcGateInput(material, idToken, kind, iss);
+      const tellsFacts = options !== undefined || offer.recoveryKeyRequest !== undefined;
+      return endorse(await ports.recoverOidcIdentity(input, password), offer, {
+        did,
+        didFor: (salt) => oidcDid(input, salt),
+        identityFacts: async () => {
+          const email = decodeJwtClaims(idToken).email?.trim() ?? '';
+          return tellsFacts ? { method: kind, ...(isEmail(email) && { owner: email }) } : null;
+        },
+      });
+    },
+
+    async endorseDeviceWallet(
+      wallet: WalletRecoveryInput,
+      did: Did,
+      offer: PairQrOffer,
+      meta?: PairWalletMeta,
+    ): Promise<SealedPairGrant> {
+      const { address } = wallet;
+      return endorse(await ports.recoverWalletIdentity(wallet), offer, {
+        did,
+        didFor: (salt) => walletDid(address, salt),
+        identityFacts: async (ik) => {
+          if (!meta && offer.recoveryKeyRequest === undefined) return null;
+          const creationChain = await refreshChain(ik, did, meta?.creationChain);
+          return { method: 'wallet', owner: address, walletId: meta?.walletId, creationChain };
+        },
+      });
+    },
+  };
+}
+
+interface Endorsement {
+  did: Did;
+  didFor(salt: string): Did;
+  identityFacts(accountIk: KeyPair): Promise<PairIdentity | null>;
+}
+
+function sealAuthorization(
+  accountIk: KeyPair,
+  did: Did,
+  offer: PairQrOffer,
+  identity: PairIdentity | null,
+): SealedPairGrant {
+  const { deviceId, deviceIkPub, signerPub } = offer;
+  const device = { deviceId, ik: { publicKey: hexToBytes(deviceIkPub) } };
+  return sealPairGrant(
+    {
+      did,
+      accountIkPub: toHex(accountIk.publicKey),
+      deviceCert: signDeviceCert(accountIk, device, did),
+      grant: signGrant(accountIk, signerPub, did),
+      ...(identity && {
+        appData: encodePairAppData(did, identity, recoveryKeyFor(accountIk, did, offer)),
+      }),
+    },
+    offer,
+  );
+}

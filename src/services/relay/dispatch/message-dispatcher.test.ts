@@ -1,0 +1,229 @@
+import { hexToBytes } from '@noble/hashes/utils.js';
+import { beforeEach, expect, test, vi } from 'vitest';
+import { configureMessageDeps } from '@/core/message-deps';
+import { encodeReceipt, frameText } from '@/services/chat/codecs/payloads';
+import type { ReceiptCache } from '@/services/chat/messages/receipt-exclusions';
+import { encodePrivacyLeave } from '@/services/groups/privacy/privacy-leave';
+import { CALL_MSG_TYPE, encodeCallSignal } from '@/services/relay/call-signal';
+import { type ContentEnvelope, encodeEnvelope } from '@/services/relay/content-envelope';
+import type { RelayEnvelope } from '@/services/relay/inbound/relay-envelope';
+import { AccountSyncNotice, AccountSyncScope } from '@/services/wire/gen/common-v1-message';
+import { messageRefHex } from '@/services/wire/message-ref';
+import { MSG_TYPE } from '@/services/wire/message-types';
+import { createMessageDispatcher, type MessageDispatcherPorts } from './message-dispatcher';
+
+const [ANN, BEN] = ['aa'.repeat(16), 'bb'.repeat(16)];
+const DEVICE = 'dd'.repeat(16);
+const didOf = (body: string) => `did:zq:${body}`;
+const NOW = Date.now();
+
+beforeEach(() => {
+  const kv = new Map<string, unknown>();
+  configureMessageDeps({
+    kv: {
+      get: async (key) => kv.get(key) ?? null,
+      set: async (key, value) => void kv.set(key, value),
+      remove: async () => {},
+      keysWithPrefix: async () => [],
+      removeMany: async () => {},
+    },
+  });
+  for (const level of ['log', 'warn'] as const) vi.spyOn(console, level).mockReturnValue();
+});
+
+/** Ann's phone. */
+function setUp() {
+  const caches = new Map<string, ReceiptCache>();
+  const myGroups = vi.fn(async () => {});
+  const ports = {
+    refreshBlocksFromStore: vi.fn(async () => {}),
+    refreshAfterContactChange: vi.fn(async () => {}),
+    refreshAccountConvPrefs: vi.fn(async () => {}),
+    applyPrivacyLeave: vi.fn(async () => {}),
+    myGroupsSyncHandler: () => myGroups,
+    rememberAuthenticatedMeetingAnswer: vi.fn(),
+    flushMeetingAnswers: async () => {},
+    handleCall: vi.fn(async () => {}),
+    notePushedRefDecoded: vi.fn(),
+    ingestGroupKey: vi.fn(async () => {}),
+    onGroupKeyReq: vi.fn(async () => {}),
+    markGroupSentRead: vi.fn(),
+    markSentRead: vi.fn(),
+    markSentDelivered: vi.fn(),
+    receiptCacheFor: async (_peer, device, kind) => caches.get(device + kind) ?? null,
+    storeReceiptCache: async (_peer, device, kind, cache) => void caches.set(device + kind, cache),
+    applyIncomingReaction: vi.fn(),
+    applyIncomingEditByPeer: vi.fn(),
+    appendSyncedSent: vi.fn(),
+    appendIncomingMessage: vi.fn(() => 'accepted' as const),
+    recordRejected: vi.fn(async () => {}),
+    recordAccepted: vi.fn(async () => {}),
+  } satisfies MessageDispatcherPorts;
+  const { mergeDecrypted } = createMessageDispatcher(ports);
+
+  const receive = (
+    messageType: number,
+    plaintext: Uint8Array | null,
+    { from = BEN, to = ANN, ...rest }: { from?: string; to?: string } & Partial<RelayEnvelope> = {},
+  ) =>
+    mergeDecrypted(
+      {
+        ...{ sender: hexToBytes(from), receiver: hexToBytes(to), deviceId: hexToBytes(DEVICE) },
+        ...{ seq: 7, hlc: { l: NOW, c: 1 }, timestamp: NOW, serverTimestamp: NOW },
+        ...{ bundle: { senderId: hexToBytes(from), body: new Uint8Array(), wraps: [] } as never },
+        ...{ messageType, plaintext, ...rest },
+      },
+      hexToBytes(ANN),
+      'waku',
+    );
+  /** Every port that was called, but for the notes on pushed calls. */
+  const reached = () =>
+    Object.entries({ ...ports, myGroups }).flatMap(([name, port]) =>
+      vi.isMockFunction(port) && port.mock.calls.length > 0 && name !== 'notePushedRefDecoded'
+        ? [name]
+        : [],
+    );
+  return { ...ports, myGroups, receive, reached };
+}
+
+const {
+  ACCOUNT_SYNC_SCOPE_BLOCKS: BLOCKS,
+  ACCOUNT_SYNC_SCOPE_CONTACTS: CONTACTS,
+  ACCOUNT_SYNC_SCOPE_CONV_PREFS: CONV_PREFS,
+  ACCOUNT_SYNC_SCOPE_MY_GROUPS: MY_GROUPS,
+  ACCOUNT_SYNC_SCOPE_PRIVACY_PREFS: PRIVACY_PREFS,
+} = AccountSyncScope;
+const notice = (...scopes: AccountSyncScope[]) => AccountSyncNotice.encode({ scopes }).finish();
+const leave = encodePrivacyLeave('1'.repeat(32), '2'.repeat(64));
+const text = frameText('hi');
+const content = (envelope: Partial<ContentEnvelope>) => encodeEnvelope({ msgType: 0, ...envelope });
+const own = { from: ANN };
+const toBen = { from: ANN, to: BEN };
+const { ACCOUNT_SYNC, SYSTEM, GROUP_KEY_DIST, GROUP_KEY_REQ, GROUP_READ, READ } = MSG_TYPE;
+const receipt = encodeReceipt([{ deviceId: hexToBytes(DEVICE), seq: 3 }]);
+
+test.each([
+  [
+    'blocks changed on another device',
+    ACCOUNT_SYNC,
+    notice(BLOCKS),
+    own,
+    ['refreshBlocksFromStore'],
+  ],
+  [
+    'contacts, which bring the blocks',
+    ACCOUNT_SYNC,
+    notice(CONTACTS, BLOCKS),
+    own,
+    ['refreshAfterContactChange'],
+  ],
+  [
+    'preferences',
+    ACCOUNT_SYNC,
+    notice(CONV_PREFS, PRIVACY_PREFS),
+    own,
+    ['refreshAccountConvPrefs'],
+  ],
+  ['groups', ACCOUNT_SYNC, notice(MY_GROUPS), own, ['myGroups']],
+  ['a damaged notice', ACCOUNT_SYNC, Uint8Array.of(10, 9), own, []],
+  ['a notice of somebody else', ACCOUNT_SYNC, notice(BLOCKS), {}, []],
+  ['a notice to somebody else', ACCOUNT_SYNC, notice(BLOCKS), toBen, []],
+  ['a private group left on another device', SYSTEM, leave, own, ['applyPrivacyLeave']],
+  ['somebody who wants this device out of a group', SYSTEM, leave, {}, []],
+  ['a system message that is none', SYSTEM, text, {}, ['appendIncomingMessage', 'recordAccepted']],
+  ['a group key', GROUP_KEY_DIST, text, {}, ['ingestGroupKey']],
+  ['who asks for a group key', GROUP_KEY_REQ, text, {}, ['onGroupKeyReq']],
+  ['who asks another', GROUP_KEY_REQ, text, toBen, []],
+  ['a group read', GROUP_READ, receipt, {}, ['markGroupSentRead']],
+  ['a group read here', GROUP_READ, receipt, toBen, []],
+  ['a receipt', READ, receipt, {}, ['markSentRead']],
+  ['a receipt that this identity sent', READ, receipt, toBen, []],
+  ['a text that did not open', MSG_TYPE.MESSAGE, null, {}, []],
+  ['a text', MSG_TYPE.MESSAGE, text, {}, ['appendIncomingMessage', 'recordAccepted']],
+  ['a text from another own device', MSG_TYPE.MESSAGE, text, toBen, ['appendSyncedSent']],
+  ['an edit of nothing', MSG_TYPE.EDIT, content({}), {}, []],
+  ['a damaged reaction', MSG_TYPE.REACTION, Uint8Array.of(10, 9), {}, []],
+] as const)('%s', async (_, type, plaintext, parties, expected) => {
+  const { receive, reached } = setUp();
+  await receive(type, plaintext, parties);
+  expect(reached()).toEqual(expected);
+});
+
+test('a message comes with its place in the conversation', async () => {
+  const { receive, appendIncomingMessage, appendSyncedSent, recordRejected } = setUp();
+  appendIncomingMessage.mockReturnValueOnce('rejected' as never);
+  await receive(MSG_TYPE.MESSAGE, text);
+  const message = {
+    ...{ id: `${DEVICE}:7`, text: 'hi', ts: NOW },
+    order: { l: NOW, c: 1, dev: DEVICE, seq: 7 },
+  };
+  const ref = messageRefHex({ senderDeviceId: hexToBytes(DEVICE), senderSeq: 7 });
+  expect(appendIncomingMessage).toHaveBeenCalledWith(didOf(BEN), { ...message, ref });
+  expect(recordRejected).toHaveBeenCalledWith(didOf(BEN), DEVICE, 7);
+
+  await receive(MSG_TYPE.MESSAGE, text, toBen);
+  expect(appendSyncedSent).toHaveBeenCalledWith(didOf(BEN), { ...message, seq: 7 });
+});
+
+test('reactions and edits find their message', async () => {
+  const { receive, applyIncomingReaction, applyIncomingEditByPeer } = setUp();
+  const targetMsgId = frameText(`${DEVICE}:3`);
+  const reaction = { targetMsgId, reactorDid: hexToBytes(BEN), emoji: '👍', op: 1 };
+  await receive(MSG_TYPE.REACTION, content({ reaction }));
+  await receive(MSG_TYPE.REACTION, content({ reaction: { ...reaction, op: 2 } }), toBen);
+  expect(applyIncomingReaction.mock.calls).toEqual([
+    [didOf(BEN), `${DEVICE}:3`, didOf(BEN), '👍', 'add'],
+    [didOf(BEN), `${DEVICE}:3`, 'me', '👍', 'remove'],
+  ]);
+
+  const anchorMsgId = { senderDeviceId: hexToBytes(DEVICE), senderSeq: 3 };
+  await receive(MSG_TYPE.EDIT, content({ anchorMsgId, bodyInline: 'new' }));
+  const editor = { did: didOf(BEN), deviceHex: DEVICE };
+  expect(applyIncomingEditByPeer.mock.calls).toEqual([
+    [didOf(BEN), `${DEVICE}:3`, 'new', NOW, editor, undefined],
+  ]);
+});
+
+test('a receipt that does not open acknowledges no more than the last that did', async () => {
+  const { receive, markSentDelivered } = setUp();
+  const ackMarks = [{ senderDeviceId: hexToBytes(DEVICE), watermarkSeq: 99 }];
+  await receive(MSG_TYPE.DELIVERED, null, { ackMarks });
+  expect(markSentDelivered).not.toHaveBeenCalled();
+  await receive(MSG_TYPE.DELIVERED, receipt);
+  await receive(MSG_TYPE.DELIVERED, null, { ackMarks });
+  const upToThree = [didOf(BEN), [{ deviceHex: DEVICE, seq: 3 }], new Map()];
+  expect(markSentDelivered.mock.calls).toEqual([upToThree, upToThree]);
+});
+
+test('calls go to who handles them, and pushes learn what they announced', async () => {
+  const { receive, handleCall, notePushedRefDecoded, rememberAuthenticatedMeetingAnswer } = setUp();
+  const accept = (deviceId: Uint8Array) =>
+    encodeCallSignal({ meetingId: 'A'.repeat(22), ts: NOW, deviceId });
+  await receive(CALL_MSG_TYPE.ACCEPT, accept(hexToBytes(DEVICE)), toBen);
+  await receive(CALL_MSG_TYPE.ACCEPT, accept(new Uint8Array(16)), toBen);
+  await receive(CALL_MSG_TYPE.INVITE_AUDIO, text);
+  await receive(CALL_MSG_TYPE.INVITE_AUDIO, null);
+  await receive(MSG_TYPE.MESSAGE, text);
+
+  const call = { peerDid: didOf(BEN), fromSelf: true, context: { accountDid: didOf(ANN) } };
+  expect(handleCall.mock.calls[0]).toMatchObject([{ ...call, context: { source: 'waku' } }]);
+  expect(handleCall).toHaveBeenCalledTimes(4);
+  expect(rememberAuthenticatedMeetingAnswer).toHaveBeenCalledExactlyOnceWith(
+    { meetingId: 'A'.repeat(22), ts: NOW, deviceId: DEVICE },
+    didOf(ANN),
+    DEVICE,
+  );
+  const kinds = notePushedRefDecoded.mock.calls.map(([, kind]) => kind);
+  expect(kinds).toEqual(['call', 'call', null, 'other']);
+});
+
+test.each([
+  { age: 30_000, given: NOW - 30_000 },
+  { age: 120_000, given: NOW },
+])('a change of the groups $age ms ago counts from $given', async ({ age, given }) => {
+  vi.useFakeTimers({ now: NOW });
+  const { receive, myGroups } = setUp();
+  await receive(ACCOUNT_SYNC, notice(MY_GROUPS), { ...own, timestamp: NOW - age });
+  expect(myGroups).toHaveBeenCalledWith(didOf(ANN), given);
+  vi.useRealTimers();
+});

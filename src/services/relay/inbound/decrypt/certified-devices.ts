@@ -1,0 +1,52 @@
+import type { Did, DidHex } from '@/lib/did';
+import { createSharedRuns } from '@/lib/shared-runs';
+import type { PreKeyBundle } from '@/services/crypto';
+import { type PeerDeviceAddress, peerDeviceAddress } from '@/services/relay/inbound/relay-envelope';
+import { getPrekeyBundle } from '@/services/relay/prekey-bundle';
+import { b64ToHex } from '@/services/store/bytes';
+import { storeListDevices } from '@/services/store/device-roster';
+
+interface CertifiedDevicesPorts {
+  listDevices(did: Did): Promise<{ deviceId: string; revoked?: boolean }[]>;
+  /** Only devices that the account key vouches for. */
+  getPrekeyBundle(did: Did): Promise<{ devices: Pick<PreKeyBundle, 'deviceId' | 'ikPub'>[] }>;
+}
+
+export type CertifiedDevices = ReturnType<typeof createCertifiedDevices>;
+
+/**
+ * The identity keys that accounts have certified for their devices. A handshake under any other key
+ * comes from somebody who only claims to be that device.
+ */
+export function createCertifiedDevices(ports: CertifiedDevicesPorts) {
+  const reads = createSharedRuns<void>();
+  /** For good, since a device keeps its key as long as its id. */
+  const known = new Map<PeerDeviceAddress, string>();
+
+  async function read(peer: DidHex, deviceHex: string): Promise<void> {
+    const did = `did:zq:${peer}`;
+    // Each look at the keys costs the peer a one-time prekey, so nobody may cause it with mere names.
+    const devices = await ports.listDevices(did);
+    if (!devices.some(({ deviceId, revoked }) => !revoked && b64ToHex(deviceId) === deviceHex))
+      return;
+    for (const device of (await ports.getPrekeyBundle(did)).devices) {
+      known.set(peerDeviceAddress(peer, device.deviceId), device.ikPub);
+    }
+  }
+
+  return {
+    /** Asks the store if need be, so never within the session lock. */
+    async learn(peer: DidHex, deviceHex: string): Promise<void> {
+      const address = peerDeviceAddress(peer, deviceHex);
+      if (!known.has(address)) await reads.run(address, () => read(peer, deviceHex));
+    },
+
+    /** Undefined for a device that nobody has learned of. */
+    ikOf: (address: PeerDeviceAddress): string | undefined => known.get(address),
+  };
+}
+
+export const certifiedDevices = createCertifiedDevices({
+  listDevices: (did) => storeListDevices(did),
+  getPrekeyBundle: (did) => getPrekeyBundle(did),
+});

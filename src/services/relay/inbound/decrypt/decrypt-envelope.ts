@@ -1,0 +1,97 @@
+import { noteSkipped, timedSync } from '@/diagnostics/sync-timing';
+import { CodedError } from '@/lib/errors';
+import {
+  openEnvelope,
+  type RatchetSession,
+  type SealedEnvelope,
+  type X3dhInitMessage,
+} from '@/services/crypto';
+import { cloneSession } from '@/services/crypto/ratchet';
+import { initFromHello } from '@/services/relay/hello-params';
+import type { RelayEnvelope } from '@/services/relay/inbound/relay-envelope';
+import type { OwnDeviceKeys } from '@/services/relay/own-device-keys';
+import { respondSession } from '@/services/relay/session-crypto';
+import { findWrapHello, wireBundleToSdk } from '@/services/relay/wire-bundle';
+
+export { cloneSession } from '@/services/crypto/ratchet';
+
+export interface SenderKeys {
+  peerAccountIkPub: string;
+  /** The identity key that the account has certified for the sending device, if it is known. */
+  peerDeviceIkPub: string | undefined;
+}
+
+interface DecryptContext extends SenderKeys {
+  selfDevKeys: OwnDeviceKeys;
+  session: RatchetSession | null;
+  /** Whether a handshake may take the place of a session that fails. */
+  allowRebuild?: boolean;
+}
+
+type SealedMessage = Pick<RelayEnvelope, 'bundle' | 'helloParams'>;
+
+/** The keys of the sending device have to be looked up first. */
+export const DEVICE_UNKNOWN = 'ERR_DEVICE_UNKNOWN';
+/** Somebody else made the handshake in the device's name. */
+export const DEVICE_FORGED = 'ERR_DEVICE_FORGED';
+
+/**
+ * Opens a message with the session, which moves on but stays the same record, or with a new one that
+ * its handshake begins. Fails, with the session as it was, when neither opens it.
+ */
+export function decryptEnvelope(
+  envelope: SealedMessage,
+  context: DecryptContext,
+): { plaintext: Uint8Array; session: RatchetSession } {
+  const { selfDevKeys, session, peerAccountIkPub, allowRebuild = true } = context;
+  const handshake = handshakeFor(envelope, selfDevKeys.deviceId);
+  const sealed = wireBundleToSdk(envelope.bundle, selfDevKeys.deviceId);
+
+  if (session) {
+    noteSkipped(session.skipped.size);
+    const before = timedSync('appClone', () => cloneSession(session));
+    try {
+      return { plaintext: openEnvelope(sealed, session, peerAccountIkPub), session };
+    } catch (error) {
+      Object.assign(session, before);
+      if (!handshake || !allowRebuild) throw error;
+    }
+  }
+  if (!handshake) {
+    throw new Error('decrypt: 无会话且无本设备 init（非首包或 init 未送达本设备），无法建立会话');
+  }
+  return answer(handshake, sealed, context);
+}
+
+/** What the sender began a session with, if this device has still to answer. */
+export function handshakeFor(
+  { bundle, helloParams }: SealedMessage,
+  deviceHex: string,
+): X3dhInitMessage | undefined {
+  // The message has a copy of the first handshake, which may be another device's.
+  const isShared = !bundle.wraps.some(({ hello }) => hello);
+  const hello = findWrapHello(bundle, deviceHex) ?? (isShared ? helloParams : undefined);
+  return hello && initFromHello(hello);
+}
+
+function answer(
+  handshake: X3dhInitMessage,
+  sealed: SealedEnvelope,
+  { selfDevKeys, peerAccountIkPub, peerDeviceIkPub }: DecryptContext,
+) {
+  if (!peerDeviceIkPub) throw new CodedError(DEVICE_UNKNOWN, 'decrypt: 对端设备证书未知,暂不应答');
+  if (peerDeviceIkPub !== handshake.ikPub) {
+    throw new CodedError(DEVICE_FORGED, 'decrypt: 握手身份钥不属于该设备');
+  }
+
+  let failure: unknown;
+  for (const spk of [selfDevKeys.spk, ...selfDevKeys.spareSpks]) {
+    try {
+      const { session } = respondSession({ ...selfDevKeys, spk }, handshake);
+      return { plaintext: openEnvelope(sealed, session, peerAccountIkPub), session };
+    } catch (error) {
+      failure ??= error;
+    }
+  }
+  throw failure;
+}

@@ -1,0 +1,39 @@
+import { bytesToHex } from '@noble/hashes/utils.js';
+import { hasCode } from '@/lib/errors';
+import { verifyProxySignature } from '@/services/crypto';
+import type { PendingReason } from '@/services/relay/inbound/protocol-policy';
+import type { RelayEnvelope } from '@/services/relay/inbound/relay-envelope';
+import { wireBundleToSdk } from '@/services/relay/wire-bundle';
+import { DEVICE_FORGED, DEVICE_UNKNOWN, handshakeFor } from './decrypt-envelope';
+import { type OpeningKeys, type SenderDevice, StorageWait } from './session-choice';
+
+/** Why a message didn't open, which decides whether it is worth trying again. */
+export function failureReason(
+  error: unknown,
+  envelope: RelayEnvelope,
+  keys: OpeningKeys,
+  { session, highestSeq }: SenderDevice,
+): PendingReason {
+  if (error instanceof StorageWait) return 'storage';
+  if (hasCode(error, DEVICE_FORGED) || !isFromSender(envelope, keys)) return 'forged';
+  if (hasCode(error, DEVICE_UNKNOWN)) return 'no-ik';
+  // Its time alone may come from a clock that was set back.
+  if (envelope.mayBeRepeat && envelope.seq <= (highestSeq ?? -1)) return 'repeat';
+  if (namesLostPrekey(envelope, keys)) return 'opk-gone';
+  return session ? 'crypto' : 'no-session';
+}
+
+/** Whether a device signed the message that the sender's account key vouches for. */
+function isFromSender({ bundle }: RelayEnvelope, { peerAccountIkPub }: OpeningKeys): boolean {
+  if (!bundle.grant) return false;
+  const { grant, body, sigSigner } = wireBundleToSdk(bundle);
+  return verifyProxySignature({ grant, payload: body, sigSigner }, peerAccountIkPub);
+}
+
+function namesLostPrekey(
+  envelope: RelayEnvelope,
+  { selfDevKeys: { deviceId, opks } }: OpeningKeys,
+): boolean {
+  const opkPub = handshakeFor(envelope, deviceId)?.opkPub;
+  return Boolean(opkPub) && !opks.some(({ publicKey }) => bytesToHex(publicKey) === opkPub);
+}

@@ -1,0 +1,152 @@
+import type { RatchetSession } from '@/services/crypto';
+import type { SessionArchive } from '@/services/e2ee/session-archive';
+import type { RelayEnvelope } from '@/services/relay/inbound/relay-envelope';
+import type { OwnDeviceKeys } from '@/services/relay/own-device-keys';
+import { drHeaderForDevice } from '@/services/relay/wire-bundle';
+import { decryptEnvelope, handshakeFor, type SenderKeys } from './decrypt-envelope';
+
+/** What is kept for a sending device. Messages change it, and `changes` says what to save. */
+export interface SenderDevice {
+  session: RatchetSession | null;
+  archive: SessionArchive;
+  /** Counts how often the session was replaced. */
+  gen: number;
+  /** Of the messages that opened: -1 when there is none, null when it couldn't be read. */
+  highestSeq: number | null;
+  /** Whether the device hasn't answered this one's handshake yet. */
+  owesAnswer: boolean;
+  changes: Set<'session' | 'archive' | 'generation' | 'handshake'>;
+}
+
+export interface OpeningKeys extends SenderKeys {
+  selfDevKeys: OwnDeviceKeys;
+  /** When both sides began a session at once, it decides whose stays. */
+  ownSortsFirst: boolean;
+  now: number;
+}
+
+/** A handshake can't be judged while nobody knows how old it is. */
+export class StorageWait extends Error {
+  override readonly name = 'StorageWait';
+
+  constructor() {
+    super('decrypt: 水位读不到,无法判断握手新旧,暂不处理');
+  }
+}
+
+/**
+ * Opens a message with the current session, a retired one, or one that its handshake begins. Old
+ * messages may come at any time, so only a new one changes which session is the current one. Fails
+ * when nothing opens it; `how` is for the log.
+ */
+export function openWithSomeSession(
+  envelope: RelayEnvelope,
+  device: SenderDevice,
+  keys: OpeningKeys,
+): { plaintext: Uint8Array; how: string } {
+  const current = device.session && openWith(envelope, device.session, keys);
+  if (current) {
+    device.changes.add('session');
+    settleHandshake(device);
+    return { plaintext: current, how: '复用会话' };
+  }
+  return openFromArchive(envelope, device, keys) ?? openWithHandshake(envelope, device, keys);
+}
+
+function openWith(
+  envelope: RelayEnvelope,
+  session: RatchetSession,
+  keys: OpeningKeys,
+): Uint8Array | null {
+  try {
+    return decryptEnvelope(envelope, { ...keys, session, allowRebuild: false }).plaintext;
+  } catch {
+    return null;
+  }
+}
+
+function openFromArchive(envelope: RelayEnvelope, device: SenderDevice, keys: OpeningKeys) {
+  const { archive, changes } = device;
+  for (const entry of likeliestFirst(envelope, archive.entries, keys.selfDevKeys.deviceId)) {
+    const plaintext = openWith(envelope, entry.s, keys);
+    if (!plaintext) continue;
+
+    changes.add('archive');
+    if (handshakeFor(envelope, keys.selfDevKeys.deviceId) || !isNewest(envelope, device)) {
+      return { plaintext, how: '归档会话' };
+    }
+    archive.entries = archive.entries.filter((other) => other !== entry);
+    replaceSession(device, entry.s, entry.id, keys.now);
+    return { plaintext, how: '归档会话转为当前会话' };
+  }
+  return null;
+}
+
+function openWithHandshake(envelope: RelayEnvelope, device: SenderDevice, keys: OpeningKeys) {
+  const { session: current, archive, changes, gen } = device;
+  const handshake = handshakeFor(envelope, keys.selfDevKeys.deviceId);
+  if (!handshake) throw new Error('decrypt: 当前与归档会话都解不开,且无本设备 init');
+  if (current && device.highestSeq === null) throw new StorageWait();
+
+  const id = handshake.ekPub;
+  if (id === archive.currentId || archive.entries.some((entry) => entry.id === id)) {
+    throw new Error('decrypt: 该握手已应答过,对应会话解不开这条(密钥已消耗)');
+  }
+  const { plaintext, session } = decryptEnvelope(envelope, { ...keys, session: null });
+  changes.add('archive');
+
+  if (!current) {
+    device.session = session;
+    archive.currentId = id;
+    changes.add('session');
+    return { plaintext, how: '首包建会话' };
+  }
+  const isCrossed = device.owesAnswer && keys.ownSortsFirst;
+  if (isNewest(envelope, device) && !isCrossed) {
+    replaceSession(device, session, id, keys.now);
+    return { plaintext, how: '据新 HELLO 重建会话(原会话归档)' };
+  }
+  archive.entries.unshift({ id, gen, at: keys.now, s: session });
+  const how = isCrossed ? '交叉握手:保留本端会话,对端会话归档' : '旧消息的握手:建归档会话';
+  return { plaintext, how };
+}
+
+/** Retires the current session. `id` is the handshake that began the new one. */
+function replaceSession(
+  device: SenderDevice,
+  session: RatchetSession,
+  id: string | undefined,
+  now: number,
+): void {
+  const { session: former, archive, gen, changes } = device;
+  const { currentId } = archive;
+  if (former) {
+    archive.entries.unshift({ ...(currentId && { id: currentId }), gen, at: now, s: former });
+  }
+  archive.currentId = id;
+  device.session = session;
+  for (const change of ['archive', 'session', 'generation'] as const) changes.add(change);
+  settleHandshake(device);
+}
+
+function settleHandshake(device: SenderDevice): void {
+  if (!device.owesAnswer) return;
+  device.owesAnswer = false;
+  device.changes.add('handshake');
+}
+
+const isNewest = ({ seq }: RelayEnvelope, { highestSeq }: SenderDevice): boolean =>
+  highestSeq !== null && seq > highestSeq;
+
+/** A session that knows the message's ratchet key is worth trying before the others. */
+function likeliestFirst(
+  { bundle }: RelayEnvelope,
+  entries: SessionArchive['entries'],
+  deviceHex: string,
+): SessionArchive['entries'] {
+  const ratchetKey = drHeaderForDevice(bundle, deviceHex)?.dhPub;
+  const knowsKey = ({ s }: SessionArchive['entries'][number]) =>
+    s.dhr === ratchetKey ||
+    Array.from(s.skipped.keys()).some((name) => name.startsWith(`${ratchetKey}:`));
+  return [...entries.filter(knowsKey), ...entries.filter((entry) => !knowsKey(entry))];
+}

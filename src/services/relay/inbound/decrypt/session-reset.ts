@@ -1,0 +1,89 @@
+import { serverTimeNow } from '@/core/server-time';
+import { bodyOf, type DidHex } from '@/lib/did';
+import { logFailure, messageOf } from '@/lib/errors';
+import { encodeReceipt } from '@/services/chat/codecs/payloads';
+import type { DeviceSession } from '@/services/e2ee/device-record';
+import { readSession, retireSession } from '@/services/e2ee/ratchet-store';
+import { resetInboundGateKey } from '@/services/relay/inbound/gate/inbound-gate';
+import { rehandshakeNow } from '@/services/relay/inbound/protocol-policy';
+import { type PeerDeviceAddress, peerDeviceAddress } from '@/services/relay/inbound/relay-envelope';
+import type { SendPlaintext } from '@/services/relay/plaintext-sender';
+import { withSessionLock } from '@/services/relay/session-lock';
+import { MSG_TYPE } from '@/services/wire/message-types';
+
+const REHANDSHAKE_MS = 30_000;
+
+export interface SessionResetPorts {
+  session(): DeviceSession | null;
+  /** Whether messaging still runs for this device. */
+  sameAccount(session: DeviceSession): boolean;
+  sendPlaintext: SendPlaintext;
+}
+
+interface OwedPort {
+  showOwedAsUnreceivable(peer: DidHex, deviceHex: string): Promise<void>;
+}
+
+/** Puts a new session in the place of a broken one, on both sides. */
+export function createSessionReset(ports: SessionResetPorts & OwedPort) {
+  const { session: current, sameAccount } = ports;
+  const rehandshakeAt = new Map<PeerDeviceAddress, number>();
+  /** How often a device's session was condemned since something from it opened. */
+  const escapeRounds = new Map<PeerDeviceAddress, number>();
+
+  /** Sends an empty receipt, which begins a session where there is none. The peer sees nothing of it. */
+  async function rehandshake(peer: DidHex, deviceHex: string, round = 1): Promise<void> {
+    const session = current();
+    const ownHex = session && bodyOf(session.did);
+    if (!ownHex || peer === ownHex) return;
+    const { state } = await readSession(peer, deviceHex);
+    if (!rehandshakeNow(state, ownHex < peer, round)) return;
+    const address = peerDeviceAddress(peer, deviceHex);
+    const now = serverTimeNow();
+    if (now - (rehandshakeAt.get(address) ?? Number.NEGATIVE_INFINITY) < REHANDSHAKE_MS) return;
+    rehandshakeAt.set(address, now);
+
+    try {
+      await ports.sendPlaintext(`did:zq:${peer}`, encodeReceipt([]), {
+        messageType: MSG_TYPE.DELIVERED,
+        allowHandshake: true,
+      });
+      const why = ownHex < peer ? 'DID较小方主动' : `DID较大方打破死等(第${round}轮)`;
+      const device = [peer.slice(0, 8), '/', deviceHex.slice(0, 8)];
+      console.log('[relay-service] ↺ 已向', ...device, '主动重握手(隐形 HELLO)·', why);
+    } catch (error) {
+      logFailure('[relay-service] 主动重握手失败(忽略):')(error);
+    }
+  }
+
+  /** Retires a broken session. What it still owes stays in the journal. */
+  async function condemn(peer: DidHex, deviceHex: string, reason: string): Promise<void> {
+    const session = current();
+    if (!session) return;
+    const device = [peer.slice(0, 8), '/', deviceHex.slice(0, 8)];
+    try {
+      const isRetired = await withSessionLock(
+        async () => {
+          if (!sameAccount(session)) return false;
+          await retireSession(peer, deviceHex, serverTimeNow());
+          resetInboundGateKey(peer, deviceHex);
+          return true;
+        },
+        { ikPub: session.ikPub },
+      );
+      if (!isRetired) return;
+    } catch (error) {
+      const text = '[relay-service] 会话判死但归档失败,本轮不重建(下次再判):';
+      return console.warn(text, ...device, messageOf(error));
+    }
+    await ports.showOwedAsUnreceivable(peer, deviceHex);
+    const address = peerDeviceAddress(peer, deviceHex);
+    const round = (escapeRounds.get(address) ?? 0) + 1;
+    escapeRounds.set(address, round);
+    const verdict = ['会话判死(', reason, `,第${round}轮)→ 重建会话 + 主动重握手;欠账保留`];
+    console.warn('[relay-service] ⚠️ 与', ...device, ...verdict);
+    rehandshake(peer, deviceHex, round).catch(logFailure('[relay-service] 主动重握手中止:'));
+  }
+
+  return { rehandshakeAt, escapeRounds, rehandshake, condemn };
+}

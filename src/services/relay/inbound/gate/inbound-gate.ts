@@ -1,0 +1,168 @@
+import { bytesToHex } from '@noble/hashes/utils.js';
+import { serverTimeNow } from '@/core/server-time';
+import { countSync, timed } from '@/diagnostics/sync-timing';
+import { breathe, createBreather } from '@/lib/breather';
+import type { DidHex } from '@/lib/did';
+import { isHeadAltered } from '@/services/relay/head-nonce';
+import { isSelfSyncContent } from '@/services/relay/inbound/inbound-kinds';
+import { peerDeviceAddress, type RelayEnvelope } from '@/services/relay/inbound/relay-envelope';
+import { isOwnEcho, messageNotForDevice } from '@/services/relay/wire-bundle';
+import { createBypassBackoff } from './bypass-backoff';
+import { sortByOrder } from './envelope-order';
+import {
+  type Chain,
+  type ChainName,
+  chainsWithGap,
+  forgetChains,
+  type GateKey,
+  openChain,
+  placeOf,
+} from './gate-chains';
+import {
+  type GateRun,
+  hasMoreInTurn,
+  isReceipt,
+  isStillWaiting,
+  type Placed,
+  runChain,
+} from './run-chain';
+
+export { BUF_MAX } from './order-gate';
+export { BYPASS_MAX_LOOKAHEAD } from './run-chain';
+
+/** What a received batch brought, and what of it has still to be saved. */
+export interface GatedBatch {
+  /** Those whose turn it is, with their plaintext, in the order of the conversation. */
+  messages: RelayEnvelope[];
+  /** Whether messages wait for one that hasn't come. */
+  gapPending: boolean;
+  /** Those of a page that wait, if there are any. */
+  pendingOnPage?: ReadonlySet<RelayEnvelope>;
+  /** It gave way, and has to come once more for the rest. */
+  isCutShort: boolean;
+  /** Saves how far the gate has come. Only the first call of `commit` and `abort` does anything. */
+  commit(): Promise<void>;
+  /** Makes the gate take in the same messages again. */
+  abort(): void;
+}
+
+export interface GateOptions {
+  /** For a page that the store keeps of the talk with this peer. */
+  page?: { peer: DidHex; reachedEnd: boolean };
+  /** Takes a call signal that is ahead of its turn. Without it, or if it fails, the signal comes with the others. */
+  onCallSignal?: ((envelope: RelayEnvelope) => Promise<void>) | undefined;
+  /** Asked after each message: whether to end here. */
+  mustGiveWay?(): boolean;
+}
+
+const backoff = createBypassBackoff(() => serverTimeNow());
+
+/**
+ * Brings the messages of every device into the order in which they were sent, opens them and leaves
+ * out what came before. Calls and some notices may go ahead. Runs within the session lock.
+ */
+export async function gatedProcess(
+  envelopes: readonly RelayEnvelope[],
+  ownDid: Uint8Array,
+  decrypt: GateRun['decrypt'],
+  ownDeviceId: Uint8Array | undefined,
+  { page, onCallSignal, mustGiveWay = () => false }: GateOptions = {},
+): Promise<GatedBatch> {
+  const ownDeviceHex = ownDeviceId?.length ? bytesToHex(ownDeviceId) : undefined;
+  const isForMe = (envelope: RelayEnvelope) =>
+    !isOwnEcho(envelope, ownDid, ownDeviceId) &&
+    !isHeadAltered(envelope, envelope.bundle.bodyNonce) &&
+    !(ownDeviceHex && messageNotForDevice(envelope.bundle, ownDeviceHex));
+  const groups = byChain(envelopes.filter(isForMe), ownDeviceHex);
+  // Whoever comes in between may take the rest of a chain, and would part it from the other chains,
+  // whose edits and reactions need it.
+  const mayGiveWay = groups.size === 1;
+  // What waits here and isn't in the store has to go on too.
+  for (const chain of page?.reachedEnd ? chainsWithGap(page.peer) : []) {
+    if (!groups.has(chain.key)) groups.set(chain.key, { name: chain, items: [] });
+  }
+  countSync('keys', groups.size);
+
+  const run: GateRun = {
+    ...{ decrypt, ownDeviceHex, page, onCallSignal, backoff },
+    mustGiveWay: () => mayGiveWay && mustGiveWay(),
+    // What comes live doesn't queue for the slice that the pages share.
+    breathe: page ? breathe : createBreather(),
+    output: [],
+    opened: new Set(),
+  };
+  const chains: Chain[] = [];
+  const saves: (() => Promise<void>)[] = [];
+  const pendingOnPage = new Set<RelayEnvelope>();
+  let isCutShort = false;
+  for (const { name, items } of groups.values()) {
+    const chain = await openChain(name);
+    chains.push(chain);
+    saves.push(await runChain(chain, items, run));
+    isCutShort = hasMoreInTurn(chain);
+    if (isCutShort) break;
+    for (const item of page ? items : []) {
+      if (!isReceipt(item.entry) && isStillWaiting(chain, item)) pendingOnPage.add(item.entry);
+    }
+  }
+  for (const address of run.opened) backoff.forgetAll(address);
+
+  return {
+    messages: sortByOrder(run.output),
+    gapPending: chains.some(({ order }) => order.hasGap()),
+    ...(pendingOnPage.size > 0 && { pendingOnPage }),
+    isCutShort,
+    ...settledOnce(chains, saves),
+  };
+}
+
+function byChain(envelopes: readonly RelayEnvelope[], ownDeviceHex: string | undefined) {
+  const groups = new Map<GateKey, { name: ChainName; items: Placed[] }>();
+  for (const entry of envelopes) {
+    const { name, position } = placeOf(entry, ownDeviceHex);
+    const group = groups.get(name.key) ?? { name, items: [] };
+    groups.set(name.key, group);
+    group.items.push({ position, entry });
+  }
+  return groups;
+}
+
+function settledOnce(chains: readonly Chain[], saves: readonly (() => Promise<void>)[]) {
+  let isSettled = false;
+  const settle = (): boolean => {
+    const isFirst = !isSettled;
+    isSettled = true;
+    return isFirst;
+  };
+
+  return {
+    async commit(): Promise<void> {
+      if (!settle()) return;
+      for (const save of saves) await timed('gateIO', save);
+    },
+    abort(): void {
+      if (!settle()) return;
+      for (const { peer, deviceHex } of chains) resetInboundGateKey(peer, deviceHex);
+    },
+  };
+}
+
+/** What the devices of an identity sent and waits for an earlier message. */
+export const heldMessages = (peer: DidHex): RelayEnvelope[] =>
+  chainsWithGap(peer).flatMap(({ order }) => order.waiting());
+
+/** Whether a copy of what another own device wrote waits for an earlier one. */
+export const hasBufferedSelfSync = (ownDid: Uint8Array): boolean =>
+  heldMessages(bytesToHex(ownDid)).some((envelope) => isSelfSyncContent(envelope, ownDid));
+
+/** For a device whose session begins anew: goes on from what is stored. */
+export function resetInboundGateKey(peer: DidHex, deviceHex: string): void {
+  const address = peerDeviceAddress(peer, deviceHex);
+  forgetChains(address);
+  backoff.forgetAll(address);
+}
+
+export function resetInboundGate(): void {
+  forgetChains();
+  backoff.forgetAll();
+}

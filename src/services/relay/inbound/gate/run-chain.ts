@@ -1,0 +1,299 @@
+import { bytesToHex } from '@noble/hashes/utils.js';
+import { chatDiag } from '@/core/message-deps';
+import { serverTimeNow } from '@/core/server-time';
+import { addSyncMs, bumpSync, noteWrapIndex, timed } from '@/diagnostics/sync-timing';
+import { logFailure } from '@/lib/errors';
+import { primitives } from '@/platform/primitives';
+import { loadPeerSeq, saveChainProgress, savePeerSeq } from '@/services/e2ee/ratchet-store';
+import { isCallMessageType } from '@/services/relay/call-signal';
+import { isOrderFreeControl } from '@/services/relay/inbound/inbound-kinds';
+import type { PeerDeviceAddress, RelayEnvelope } from '@/services/relay/inbound/relay-envelope';
+import { wrapIndexForDevice } from '@/services/relay/wire-bundle';
+import { MSG_TYPE } from '@/services/wire/message-types';
+import { encodeBundle } from '@/services/wire/relay-codec';
+import type { BypassBackoff } from './bypass-backoff';
+import { type Chain, NO_CHAIN } from './gate-chains';
+
+/** So far ahead of its turn a message may be opened: the ratchet keeps only so many skipped keys. */
+export const BYPASS_MAX_LOOKAHEAD = 200;
+
+/** Pulls that may find the same message missing before it is given up. */
+const GAP_ROUNDS = 3;
+const UNOPENED_MAX = 256;
+
+/** No signature covers a message's time. A false one must not make all that follow pass for repeats. */
+const CLOCK_AHEAD_MS = 60_000;
+
+/** A received message and its place in its chain. */
+export interface Placed {
+  position: number;
+  entry: RelayEnvelope;
+}
+
+/** What the chains of one received batch share. */
+export interface GateRun {
+  /** Null when the message doesn't open. */
+  decrypt(envelope: RelayEnvelope): Uint8Array | null;
+  ownDeviceHex: string | undefined;
+  /** Whether these are stored messages, and whether the store has no more. */
+  page: { reachedEnd: boolean } | undefined;
+  onCallSignal: ((envelope: RelayEnvelope) => Promise<void>) | undefined;
+  backoff: BypassBackoff;
+  breathe(): Promise<void>;
+  /** Whether to leave the rest for later. */
+  mustGiveWay(): boolean;
+  output: RelayEnvelope[];
+  /** Devices from which something opened. */
+  opened: Set<PeerDeviceAddress>;
+}
+
+interface ChainRun extends GateRun {
+  chain: Chain;
+  /** Of the messages that opened. */
+  highestSeq: number;
+  latestTime: number;
+  handled: Set<RelayEnvelope>;
+}
+
+/** Takes in a chain's new messages and gives out those whose turn it is. The result saves how far it came. */
+export async function runChain(
+  chain: Chain,
+  received: readonly Placed[],
+  gateRun: GateRun,
+): Promise<() => Promise<void>> {
+  const run: ChainRun = { ...gateRun, chain, highestSeq: -1, latestTime: -1, handled: new Set() };
+  const items = await tryLikelyRepeats(run, withoutFormer(chain, received));
+  // Mere repeats aren't saved: their chains would take the room of those that are in use.
+  const before = chain.order.safeProgress();
+  takeIn(chain, items);
+  await openEarly(run, items);
+  await drain(run, run.mustGiveWay);
+  if (!hasMoreInTurn(chain)) {
+    await skipGaps(run);
+    await openOthers(run, items);
+  }
+  return () => saveProgress(run, before);
+}
+
+/** After a run, only if that gave way. */
+export const hasMoreInTurn = ({ order }: Chain): boolean => order.peek() !== null;
+
+/** Whether a message of a run is still to be given out. */
+export const isStillWaiting = (chain: Chain, { position, entry }: Placed): boolean =>
+  !isLikelyRepeat(chain, entry) && chain.order.isWaiting(position);
+
+const isLikelyRepeat = ({ takenUpTo }: Chain, { timestamp }: RelayEnvelope): boolean =>
+  timestamp <= takenUpTo;
+
+function withoutFormer({ cutoff }: Chain, items: readonly Placed[]): readonly Placed[] {
+  if (cutoff === undefined) return items;
+  const fresh = items.filter(({ entry }) => entry.seq > cutoff);
+  const former = items.length - fresh.length;
+  if (former > 0) {
+    console.log('[gate] 迁移闸:丢弃', former, '条迁移前已处理的历史(seq <=', cutoff, ')');
+  }
+  return fresh;
+}
+
+/**
+ * What came live comes again with the next pull, and by then its place may be forgotten. Such messages
+ * wait for no others, which may lie behind the cursor. Only opening tells a missed one from a repeat,
+ * whose key is gone. Gives the rest.
+ */
+async function tryLikelyRepeats(run: ChainRun, items: readonly Placed[]): Promise<Placed[]> {
+  const { chain } = run;
+  for (const item of items) {
+    if (!isLikelyRepeat(chain, item.entry) || chain.order.isDone(item.position)) continue;
+    run.handled.add(item.entry);
+    giveOut(run, item, await open(run, item.entry));
+    chain.order.pass(item.position);
+  }
+  return items.filter(({ entry }) => !run.handled.has(entry));
+}
+
+function takeIn({ key, order }: Chain, items: readonly Placed[]): void {
+  if (items.length === 0) return;
+  const dropped = items.filter(({ position }) => order.isDone(position));
+  order.intake(items);
+  const waiting = order.positions();
+  const list = (placed: readonly Placed[]) => placed.map(({ position }) => position).join(',');
+  diag('info', '闸门 intake', {
+    key,
+    nextSeq: order.next(),
+    in: list(items),
+    dropped: list(dropped),
+    buffered: waiting.length,
+    bufNow: waiting.join(','),
+  });
+}
+
+/** Calls must ring at once, and some notices mean the same whenever they come. */
+async function openEarly(run: ChainRun, items: readonly Placed[]): Promise<void> {
+  const { chain, backoff, output } = run;
+  const head = chain.order.next();
+  if (head === null) return;
+
+  for (const { position, entry } of items) {
+    const isCall = isCallMessageType(entry.messageType);
+    const mayPass = isCall || isOrderFreeControl(entry.messageType);
+    const isEarly = position > head && chain.order.isWaiting(position);
+    const message = `${chain.key}#${position}`;
+    if (!mayPass || !isEarly || chain.bypassed.has(position) || !backoff.isDue(message)) continue;
+    if (position - head > BYPASS_MAX_LOOKAHEAD) {
+      console.warn(
+        `[gate] 呼叫信令超前 ${position - head} 条(>${BYPASS_MAX_LOOKAHEAD}),不旁路以免逼近 MAX_SKIP;` +
+          '该来电可能来不及接(振铃窗口 60s)。根因通常是离线积压过多。',
+      );
+      continue;
+    }
+
+    const plaintext = await timed('gateDecrypt', () => open(run, entry));
+    if (!plaintext) {
+      backoff.noteFailure(message, chain.address);
+      console.warn(
+        `[gate] 呼叫信令旁路解密未成功(seq=${entry.seq}),留给按序路重试;不当 desync 处理`,
+      );
+      continue;
+    }
+    backoff.forget(message);
+    chain.bypassed.add(position);
+    run.handled.add(entry);
+    const opened = { ...entry, plaintext };
+    if (!isCall || !(await deliver(run, opened))) output.push(opened);
+  }
+}
+
+/** Whether somebody took the call signal at once. */
+async function deliver({ onCallSignal }: ChainRun, signal: RelayEnvelope): Promise<boolean> {
+  if (!onCallSignal) return false;
+  try {
+    await onCallSignal(signal);
+    return true;
+  } catch (error) {
+    logFailure('[gate] 呼叫信令即时交付失败,退回随批交付:')(error);
+    return false;
+  }
+}
+
+/** A message that doesn't open holds up nobody: the journal keeps it. */
+async function drain(run: ChainRun, mustStop = () => false): Promise<void> {
+  const { chain, backoff, ownDeviceHex } = run;
+  for (let next = chain.order.peek(); next; next = chain.order.peek()) {
+    const { position, entry } = next;
+    run.handled.add(entry);
+    backoff.forget(`${chain.key}#${position}`);
+    if (chain.bypassed.delete(position)) {
+      const { key } = chain;
+      diag('info', '闸门:旁路已交付,本次不重放', { key, seq: entry.seq, ord: position });
+      chain.order.ack();
+      continue;
+    }
+
+    if (ownDeviceHex) noteWrapIndex(wrapIndexForDevice(entry.bundle, ownDeviceHex));
+    const begun = performance.now();
+    const plaintext = await open(run, entry);
+    addSyncMs(plaintext ? 'gateDecryptOk' : 'gateDecryptFail', performance.now() - begun);
+    bumpSync('gateDecrypt');
+    chain.order.ack();
+    giveOut(run, next, plaintext);
+    if (mustStop()) return;
+  }
+}
+
+/** Only a pull can tell that a message is missing for good, and not just late. */
+async function skipGaps(run: ChainRun): Promise<void> {
+  const { chain, page } = run;
+  const { key, order } = chain;
+  const head = order.next();
+  if (!page || head === null || !order.hasGap()) {
+    chain.gap = undefined;
+    return;
+  }
+
+  const rounds = chain.gap?.head === head ? chain.gap.rounds + 1 : 1;
+  chain.gap = { head, rounds };
+  const { reachedEnd } = page;
+  if (rounds < GAP_ROUNDS && !reachedEnd) return;
+  while (order.hasGap()) {
+    const skipped = order.next();
+    order.skipGap();
+    const toNextSeq = order.next();
+    diag('warn', '闸门跳过缺口', { key, skipped, toNextSeq, rounds, reachedEnd });
+    console.warn(`[gate] 跳过队头缺口 seq=${skipped} → nextSeq=${toNextSeq}`);
+    await drain(run);
+  }
+}
+
+/**
+ * Places are readable on the wire, so a false message may have taken that of a true one. Or the
+ * sender's phone was restored from an old copy and counts from there again. Such messages are tried
+ * outside the order, where the mere repeats of known ones are left out.
+ */
+async function openOthers(run: ChainRun, items: readonly Placed[]): Promise<void> {
+  for (const item of items) {
+    const isLeftOver = !run.handled.has(item.entry) && run.chain.order.isDone(item.position);
+    if (!isLeftOver || (await isRepeat(run, item))) continue;
+    giveOut(run, item, await open(run, item.entry));
+  }
+}
+
+async function isRepeat(
+  { chain: { unopened, peer, deviceHex }, highestSeq }: ChainRun,
+  { position, entry }: Placed,
+): Promise<boolean> {
+  const digest = unopened.get(position);
+  if (digest !== undefined) return digest === digestOf(entry);
+  return entry.seq <= highestSeq || entry.seq <= ((await loadPeerSeq(peer, deviceHex)) ?? -1);
+}
+
+async function open(run: ChainRun, envelope: RelayEnvelope): Promise<Uint8Array | null> {
+  await run.breathe();
+  const mayBeRepeat = isLikelyRepeat(run.chain, envelope);
+  const plaintext = run.decrypt(mayBeRepeat ? { ...envelope, mayBeRepeat } : envelope);
+  if (plaintext) {
+    run.opened.add(run.chain.address);
+    run.highestSeq = Math.max(run.highestSeq, envelope.seq);
+    run.latestTime = Math.max(run.latestTime, envelope.timestamp);
+  }
+  return plaintext;
+}
+
+function giveOut(
+  { chain: { unopened }, output }: ChainRun,
+  { position, entry }: Placed,
+  plaintext: Uint8Array | null,
+): void {
+  unopened.delete(position);
+  if (!plaintext) unopened.set(position, digestOf(entry));
+  const [oldest] = unopened.keys();
+  if (unopened.size > UNOPENED_MAX && oldest !== undefined) unopened.delete(oldest);
+  if (plaintext || !isReceipt(entry)) output.push({ ...entry, plaintext });
+}
+
+async function saveProgress(run: ChainRun, before: number | null): Promise<void> {
+  const { chain, highestSeq, latestTime } = run;
+  const { peer, deviceHex, tag, order } = chain;
+  const progress = order.safeProgress();
+  const hasOpened = highestSeq >= 0;
+  // Also when the head still waits: a device without any progress would count as one from before.
+  if (tag !== NO_CHAIN && progress !== null && (progress !== before || hasOpened)) {
+    const sealedAt = Math.min(latestTime, serverTimeNow() + CLOCK_AHEAD_MS);
+    await saveChainProgress(peer, deviceHex, tag, progress, sealedAt);
+  }
+  if (hasOpened && highestSeq > ((await loadPeerSeq(peer, deviceHex)) ?? -1)) {
+    await savePeerSeq(peer, deviceHex, highestSeq);
+  }
+}
+
+export const isReceipt = ({ messageType }: RelayEnvelope): boolean =>
+  messageType === MSG_TYPE.DELIVERED || messageType === MSG_TYPE.READ;
+
+const digestOf = ({ bundle }: RelayEnvelope): string =>
+  bytesToHex(primitives.sha256(encodeBundle(bundle)));
+
+function diag(level: 'info' | 'warn', message: string, details: object): void {
+  const ctx = Object.fromEntries(
+    Object.entries(details).map(([name, value]) => [name, `${value}`]),
+  );
+  chatDiag('receive', level, message, { ctx });
+}

@@ -1,0 +1,104 @@
+import { beforeEach, expect, test } from 'vitest';
+import { openDatabase } from '@/platform/database';
+import { isCountable } from '@/services/relay/inbound/protocol-policy';
+import type { AccountDb } from '@/state/db/create-account-db';
+import { runMigrations } from '@/state/db/run-migrations';
+import { createPendingInboundDao, type NewPendingInboundItem } from './create-pending-inbound-dao';
+
+const PEER = 'did:zq:aa';
+
+let files = 0;
+let db: AccountDb;
+let now = 100;
+
+const dao = createPendingInboundDao({
+  dbWrite: (task) => task(),
+  serverTimeNow: () => now,
+  isCountable,
+});
+
+beforeEach(async () => {
+  files += 1;
+  db = await openDatabase(`pending-${files}.db`, 'ab'.repeat(32));
+  await runMigrations(db, { searchableText: (text) => text });
+  now = 100;
+  return () => db.closeAsync();
+});
+
+const closed: NewPendingInboundItem = {
+  id: 'dd:1',
+  peerDid: PEER,
+  senderHex: 'aa',
+  deviceHex: 'dd',
+  seq: 1,
+  messageType: 2,
+  wire: new Uint8Array([1]),
+  plaintext: null,
+  reason: 'crypto',
+  gen: 3,
+};
+const opened = { ...closed, plaintext: new Uint8Array([9]), reason: null };
+
+/** Bytes in the one form that compares well. */
+async function row() {
+  const [item] = await dao.listPendingByPeer(db, PEER);
+  const { wire, plaintext } = item ?? closed;
+  return (
+    item && {
+      ...item,
+      wire: new Uint8Array(wire),
+      plaintext: plaintext && new Uint8Array(plaintext),
+    }
+  );
+}
+
+test('what is known of a message stays, and its tries to merge begin at 0', async () => {
+  await dao.journalBatch(db, [closed]);
+  await dao.notePendingMergeFailure(db, closed.id);
+  for (const reason of ['crypto', 'opk-gone', 'storage'] as const) {
+    await dao.notePendingFailure(db, closed.id, reason);
+  }
+  expect(await row()).toEqual({
+    ...closed,
+    reason: 'storage',
+    tries: 2,
+    firstSeen: 100,
+    lastTry: 100,
+  });
+
+  now = 200;
+  await dao.journalBatch(db, [opened]);
+  expect(await row()).toMatchObject({ ...opened, tries: 0, firstSeen: 100 });
+  await dao.notePendingMergeFailure(db, closed.id);
+  await dao.journalBatch(db, [{ ...closed, peerDid: 'did:zq:bb', wire: new Uint8Array([2]) }]);
+  await dao.putPending(db, { ...closed, wire: new Uint8Array([3]) });
+  expect(await row()).toMatchObject({ ...opened, tries: 1, lastTry: 200 });
+});
+
+test('a batch is written as a whole or not at all', async () => {
+  const broken = { ...closed, id: 'dd:2', wire: null as never };
+  await expect(dao.journalBatch(db, [closed, broken])).rejects.toThrow();
+  expect(await row()).toBeUndefined();
+});
+
+test('rows come by number, and go by their ids', async () => {
+  const items = [3, 1, 2].map((seq) => ({ ...closed, id: `dd:${seq}`, seq }));
+  await dao.journalBatch(db, items);
+  const listed = await dao.listPendingByDevice(db, 'aa', 'dd');
+  expect(listed.map(({ seq }) => seq)).toEqual([1, 2, 3]);
+  await dao.deletePendingMany(db, ['dd:1', 'dd:3', 'dd:9']);
+  expect(await dao.countPendingByDevice(db, 'aa', 'dd')).toBe(1);
+  await dao.notePendingTry(db, 'dd:2');
+  expect(await row()).toMatchObject({ id: 'dd:2', tries: 1 });
+  await dao.removePending(db, 'dd:2');
+  expect(await row()).toBeUndefined();
+});
+
+test('a line for an unreadable message does not stand for the message', async () => {
+  await db.execAsync(`
+    INSERT INTO conversation (id, kind, updated_at) VALUES ('c', 'direct', 0);
+    INSERT INTO message (id, conv_id, ts, created_at, undecryptable)
+    VALUES ('dd:1', 'c', 0, 0, 0), ('dd:2', 'c', 0, 0, 1);`);
+  expect(await dao.existingMessageIds(db, ['dd:1', 'dd:2', 'dd:3'])).toEqual(['dd:1']);
+  expect(await dao.existingMessageIds(db, [])).toEqual([]);
+});

@@ -1,0 +1,232 @@
+import type { Did, DidHex } from '@/lib/did';
+import type { PendingReason } from '@/services/relay/inbound/protocol-policy';
+import type { AccountDb } from '@/state/db/create-account-db';
+
+/** A received message that waits: without plaintext to be opened, with plaintext to be merged. */
+export interface PendingInboundItem {
+  /** The message's row id: sending device, ":" and sequence number. */
+  id: string;
+  /** The other party of the conversation; empty when the message names none. */
+  peerDid: Did;
+  senderHex: DidHex;
+  deviceHex: string;
+  seq: number;
+  messageType: number;
+  /** The whole encoded relay message, since opening it later needs more than its bundle. */
+  wire: Uint8Array;
+  tries: number;
+  /** Server time in milliseconds, like `lastTry`. */
+  firstSeen: number;
+  lastTry: number | null;
+  plaintext: Uint8Array | null;
+  /** Why it didn't open the last time. */
+  reason: PendingReason | null;
+  /** Generation of the sending device's ratchet session; -1 when it isn't known. */
+  gen: number;
+}
+
+/** A message on its way into the journal. */
+export type NewPendingInboundItem = Omit<PendingInboundItem, 'tries' | 'firstSeen' | 'lastTry'>;
+
+interface PendingInboundRow {
+  id: string;
+  peer_did: Did;
+  sender_hex: DidHex;
+  device_hex: string;
+  seq: number;
+  message_type: number;
+  wire: Uint8Array;
+  tries: number;
+  first_seen: number;
+  last_try: number | null;
+  plaintext: Uint8Array | null;
+  reason: PendingReason | null;
+  gen: number | null;
+}
+
+interface PendingInboundDaoPorts {
+  /** The queue serves tasks of a peer in a hurry first. */
+  dbWrite<T>(task: () => Promise<T>, queueKey?: string): Promise<T>;
+  serverTimeNow(): number;
+  isCountable(reason: PendingReason): boolean;
+}
+
+const INSERT = `INSERT INTO pending_inbound (id, peer_did, sender_hex, device_hex, seq,
+  message_type, wire, tries, first_seen, last_try, plaintext, reason, gen)
+  VALUES (?, ?, ?, ?, ?, ?, ?, 0, ?, NULL, ?, ?, ?)`;
+
+/**
+ * The journal of received messages, in the identity's database. A message stays in it until it is
+ * part of its conversation. Reads take their turn too, so they see every write.
+ */
+export function createPendingInboundDao({
+  dbWrite,
+  serverTimeNow,
+  isCountable,
+}: PendingInboundDaoPorts) {
+  const list = (db: AccountDb, where: string, params: string[], queueKey: string | undefined) =>
+    dbWrite(async () => {
+      const query = `SELECT * FROM pending_inbound WHERE ${where} ORDER BY seq`;
+      return (await db.getAllAsync<PendingInboundRow>(query, params)).map(itemOf);
+    }, queueKey);
+
+  const change = (db: AccountDb, sql: string, params: (string | number)[], queueKey?: string) =>
+    dbWrite(async () => void (await db.runAsync(sql, params)), queueKey);
+
+  return {
+    /**
+     * All or none. What is known stays: a plaintext, and the message that it came from. Whoever gains
+     * its plaintext has its tries to merge before it.
+     */
+    async journalBatch(db: AccountDb, items: readonly NewPendingInboundItem[]): Promise<void> {
+      if (items.length === 0) return;
+      const now = serverTimeNow();
+      const insertAll = async () => {
+        for (const item of items) {
+          await db.runAsync(
+            `${INSERT}
+             ON CONFLICT (id) DO UPDATE SET
+               peer_did = excluded.peer_did,
+               message_type = excluded.message_type,
+               wire = excluded.wire,
+               plaintext = excluded.plaintext,
+               reason = CASE WHEN excluded.plaintext IS NULL THEN excluded.reason END,
+               tries = CASE WHEN excluded.plaintext IS NULL THEN tries ELSE 0 END
+             WHERE plaintext IS NULL`,
+            [...addressOf(item), item.wire, now, item.plaintext, item.reason, item.gen],
+          );
+        }
+      };
+      // One statement is a transaction by itself, and most messages come alone.
+      const write = items.length === 1 ? insertAll : () => db.withTransactionAsync(insertAll);
+      await dbWrite(write, commonPeer(items));
+    },
+
+    listPendingByDevice: (
+      db: AccountDb,
+      sender: DidHex,
+      deviceHex: string,
+    ): Promise<PendingInboundItem[]> =>
+      list(db, 'sender_hex = ? AND device_hex = ?', [sender, deviceHex], `did:zq:${sender}`),
+
+    listPendingByPeer: (db: AccountDb, peer: Did): Promise<PendingInboundItem[]> =>
+      list(db, 'peer_did = ?', [peer], peer || undefined),
+
+    notePendingFailure: (
+      db: AccountDb,
+      id: string,
+      reason: PendingReason,
+      queueKey?: string,
+    ): Promise<void> =>
+      change(
+        db,
+        'UPDATE pending_inbound SET tries = tries + ?, reason = ?, last_try = ? WHERE id = ?',
+        [isCountable(reason) ? 1 : 0, reason, serverTimeNow(), id],
+        queueKey,
+      ),
+
+    /** Changes nothing for a message that didn't open. */
+    notePendingMergeFailure: (db: AccountDb, id: string, queueKey?: string): Promise<void> =>
+      change(
+        db,
+        `UPDATE pending_inbound SET tries = tries + 1, last_try = ?
+         WHERE id = ? AND plaintext IS NOT NULL`,
+        [serverTimeNow(), id],
+        queueKey,
+      ),
+
+    async deletePendingMany(
+      db: AccountDb,
+      ids: readonly string[],
+      queueKey?: string,
+    ): Promise<void> {
+      if (ids.length === 0) return;
+      const sql = 'DELETE FROM pending_inbound WHERE id IN (SELECT value FROM json_each(?))';
+      await change(db, sql, [JSON.stringify(ids)], queueKey);
+    },
+
+    /** Which of them their conversations show already, and not just as unreadable. */
+    async existingMessageIds(
+      db: AccountDb,
+      ids: readonly string[],
+      queueKey?: string,
+    ): Promise<string[]> {
+      if (ids.length === 0) return [];
+      return dbWrite(async () => {
+        const rows = await db.getAllAsync<{ id: string }>(
+          `SELECT id FROM message
+           WHERE id IN (SELECT value FROM json_each(?)) AND coalesce(undecryptable, 0) = 0`,
+          [JSON.stringify(ids)],
+        );
+        return rows.map(({ id }) => id);
+      }, queueKey);
+    },
+
+    // For single messages.
+
+    /** One that is there already keeps what is known of it. */
+    putPending: (
+      db: AccountDb,
+      item: Omit<NewPendingInboundItem, 'plaintext' | 'reason' | 'gen'>,
+    ): Promise<void> =>
+      dbWrite(async () => {
+        await db.runAsync(
+          `${INSERT}
+           ON CONFLICT (id) DO UPDATE SET
+             peer_did = excluded.peer_did,
+             message_type = excluded.message_type,
+             wire = excluded.wire
+           WHERE plaintext IS NULL`,
+          [...addressOf(item), item.wire, serverTimeNow(), null, null, -1],
+        );
+      }, item.peerDid || undefined),
+
+    removePending: (db: AccountDb, id: string): Promise<void> =>
+      change(db, 'DELETE FROM pending_inbound WHERE id = ?', [id]),
+
+    notePendingTry: (db: AccountDb, id: string): Promise<void> =>
+      change(db, 'UPDATE pending_inbound SET tries = tries + 1, last_try = ? WHERE id = ?', [
+        serverTimeNow(),
+        id,
+      ]),
+
+    countPendingByDevice: (db: AccountDb, sender: DidHex, deviceHex: string): Promise<number> =>
+      dbWrite(async () => {
+        const row = await db.getFirstAsync<{ n: number }>(
+          'SELECT count(*) AS n FROM pending_inbound WHERE sender_hex = ? AND device_hex = ?',
+          [sender, deviceHex],
+        );
+        return row?.n ?? 0;
+      }, `did:zq:${sender}`),
+  };
+}
+
+const addressOf = (item: Omit<NewPendingInboundItem, 'plaintext' | 'reason' | 'gen'>) => [
+  item.id,
+  item.peerDid,
+  item.senderHex,
+  item.deviceHex,
+  item.seq,
+  item.messageType,
+];
+
+function commonPeer(items: readonly NewPendingInboundItem[]): Did | undefined {
+  const [peer, ...others] = new Set(items.map(({ peerDid }) => peerDid));
+  return peer && others.length === 0 ? peer : undefined;
+}
+
+const itemOf = (row: PendingInboundRow): PendingInboundItem => ({
+  id: row.id,
+  peerDid: row.peer_did,
+  senderHex: row.sender_hex,
+  deviceHex: row.device_hex,
+  seq: row.seq,
+  messageType: row.message_type,
+  wire: row.wire,
+  tries: row.tries,
+  firstSeen: row.first_seen,
+  lastTry: row.last_try,
+  plaintext: row.plaintext,
+  reason: row.reason,
+  gen: row.gen ?? -1,
+});

@@ -1,0 +1,162 @@
+import { beforeEach, expect, test, vi } from 'vitest';
+import { configureMessageDeps } from '@/core/message-deps';
+import { aDeviceSession, BODY } from '@/services/e2ee/device-session-fixture';
+import { messageFromEnvelope, type RelayEnvelope } from '@/services/relay/inbound/relay-envelope';
+import { MSG_TYPE } from '@/services/wire/message-types';
+import { encodeMessage } from '@/services/wire/relay-codec';
+import type { NewPendingInboundItem, PendingInboundItem } from './create-pending-inbound-dao';
+import { createInboundJournal } from './inbound-journal';
+
+const PEER = `did:zq:${'02'.repeat(16)}`;
+const ownDid = Uint8Array.from(Buffer.from(BODY, 'hex'));
+const session = aDeviceSession();
+
+beforeEach(() => {
+  for (const level of ['log', 'warn'] as const) vi.spyOn(console, level).mockReturnValue();
+  configureMessageDeps({ kv: { get: async () => 7 } as never });
+});
+
+const aMessage = (seq: number, change: Partial<RelayEnvelope> = {}): RelayEnvelope => ({
+  sender: new Uint8Array(16).fill(2),
+  receiver: ownDid,
+  deviceId: new Uint8Array(16).fill(4),
+  seq,
+  hlc: { l: seq, c: 0 },
+  timestamp: 0,
+  serverTimestamp: 0,
+  messageType: MSG_TYPE.MESSAGE,
+  bundle: {
+    senderId: new Uint8Array(16),
+    body: new Uint8Array(),
+    wraps: [{ tag: Uint8Array.from(Buffer.from(session.deviceId, 'hex')), wrap: new Uint8Array() }],
+    sigSigner: new Uint8Array(),
+  },
+  plaintext: new Uint8Array([seq]),
+  ...change,
+});
+
+function setUp(rows: PendingInboundItem[] = []) {
+  const store = {
+    existingMessageIds: vi.fn(async (): Promise<string[]> => []),
+    journalBatch: vi.fn(async (_items: readonly NewPendingInboundItem[]) => {}),
+    listByPeer: async () => rows,
+    deleteMany: vi.fn(async () => {}),
+    noteMergeFailure: vi.fn(async () => {}),
+  };
+  const ports = {
+    session: () => session,
+    sameAccount: vi.fn(() => true),
+    isPersistReady: vi.fn(() => true),
+    mergeDecrypted: vi.fn(async (_message: RelayEnvelope) => {}),
+    placeOwed: vi.fn(() => true),
+    beginMergeBatch: vi.fn(),
+    endMergeBatch: vi.fn(),
+    flushMergeBatch: vi.fn(),
+    store: { open: vi.fn((): typeof store | null => store) },
+  };
+  const journal = createInboundJournal(ports);
+  const write = (...messages: RelayEnvelope[]) =>
+    journal.journalFor(session)(messages, { failReason: () => 'no-session' });
+  return { ...ports, ...store, journal, write };
+}
+
+const rowOf = (seq: number, tries: number): PendingInboundItem => ({
+  id: `d:${seq}`,
+  peerDid: PEER,
+  senderHex: '02'.repeat(16),
+  deviceHex: '04'.repeat(16),
+  seq,
+  messageType: MSG_TYPE.MESSAGE,
+  wire: encodeMessage(messageFromEnvelope(aMessage(seq))),
+  tries,
+  firstSeen: 0,
+  lastTry: null,
+  plaintext: new Uint8Array([seq]),
+  reason: null,
+  gen: 0,
+});
+
+test('what is worth keeping is written down, unless the chat has it', async () => {
+  const { write, journalBatch, existingMessageIds } = setUp();
+  existingMessageIds.mockResolvedValueOnce([`${'04'.repeat(16)}:1`]);
+  const closed = { plaintext: null };
+  await write(
+    aMessage(1),
+    aMessage(2),
+    aMessage(3, { ...closed, failReason: 'crypto' }),
+    aMessage(4, closed),
+    aMessage(5, { messageType: MSG_TYPE.READ }),
+    aMessage(6, { ...closed, messageType: MSG_TYPE.READ }),
+    aMessage(7, { messageType: MSG_TYPE.GROUP_READ }),
+    aMessage(8, { bundle: { ...aMessage(8).bundle, wraps: [] } }),
+    aMessage(9, { sender: ownDid, receiver: new Uint8Array(16).fill(2) }),
+  );
+  const [items = []] = journalBatch.mock.lastCall ?? [];
+  expect(items.map(({ seq, reason }) => [seq, reason])).toEqual([
+    [2, null],
+    [3, 'crypto'],
+    [4, 'no-session'],
+    [5, null],
+    [9, null],
+  ]);
+  expect(items.every(({ peerDid, gen }) => peerDid === PEER && gen === 7)).toBe(true);
+});
+
+test('without its database nothing is received, but what needs none passes', async () => {
+  const { write, store, sameAccount } = setUp();
+  store.open.mockReturnValue(null);
+  await write(aMessage(1, { messageType: MSG_TYPE.GROUP_READ }));
+  await expect(write(aMessage(1))).rejects.toThrow('account library not open: cannot journal');
+  sameAccount.mockReturnValue(false);
+  await expect(write(aMessage(1))).rejects.toThrow('refusing to journal into another account');
+});
+
+test('a message leaves the journal only after its conversation is written', async () => {
+  const { journal, flushMergeBatch, deleteMany } = setUp();
+  await journal.openSettlement(session)([aMessage(1)]);
+  expect(flushMergeBatch).toHaveBeenCalledWith([PEER]);
+  expect(flushMergeBatch).toHaveBeenCalledBefore(deleteMany);
+});
+
+test('what could not be merged is merged later, and given up after three tries', async () => {
+  const { journal, mergeDecrypted, placeOwed, deleteMany, isPersistReady, noteMergeFailure } =
+    setUp([rowOf(1, 0), rowOf(2, 2), rowOf(3, 3), { ...rowOf(4, 0), plaintext: null }]);
+  const replay = () => journal.replayDecrypted(PEER, ownDid, session);
+  isPersistReady.mockReturnValue(false);
+  await replay();
+  expect(deleteMany).not.toHaveBeenCalled();
+
+  isPersistReady.mockReturnValue(true);
+  mergeDecrypted.mockClear();
+  mergeDecrypted.mockRejectedValueOnce(new Error('full'));
+  await replay();
+  expect(mergeDecrypted.mock.calls.map(([{ seq, plaintext }]) => [seq, plaintext])).toEqual([
+    [1, new Uint8Array([1])],
+    [2, new Uint8Array([2])],
+  ]);
+  expect(placeOwed).toHaveBeenCalledExactlyOnceWith(expect.objectContaining({ seq: 3 }));
+  expect(noteMergeFailure).toHaveBeenCalledExactlyOnceWith(`${'04'.repeat(16)}:1`, PEER);
+  expect(deleteMany.mock.calls).toEqual([[['d:3']], [[`${'04'.repeat(16)}:2`]]]);
+});
+
+test('a change of the account stops a replay, and nothing is taken out of the journal', async () => {
+  const { journal, sameAccount, mergeDecrypted, deleteMany, endMergeBatch } = setUp([
+    rowOf(1, 0),
+    rowOf(2, 0),
+  ]);
+  sameAccount.mockReturnValueOnce(true).mockReturnValue(false);
+  await journal.replayDecrypted(PEER, ownDid, session);
+  expect(mergeDecrypted).toHaveBeenCalledOnce();
+  expect(deleteMany).not.toHaveBeenCalled();
+  expect(endMergeBatch).toHaveBeenCalledOnce();
+});
+
+test('a request for a group key that comes by two roads at once is answered once', async () => {
+  const { journal, mergeDecrypted } = setUp();
+  const request = aMessage(1, { messageType: MSG_TYPE.GROUP_KEY_REQ });
+  const merge = () => journal.mergeGuarded(request, ownDid);
+  expect(await Promise.all([merge(), merge()])).toEqual([true, true]);
+  expect(mergeDecrypted).toHaveBeenCalledOnce();
+  await merge();
+  expect(mergeDecrypted).toHaveBeenCalledTimes(2);
+});

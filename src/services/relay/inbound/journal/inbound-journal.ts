@@ -1,0 +1,195 @@
+import { bytesToHex } from '@noble/hashes/utils.js';
+import { chatDiag } from '@/core/message-deps';
+import type { Did } from '@/lib/did';
+import { logFailure, messageOf } from '@/lib/errors';
+import type { DeviceSession } from '@/services/e2ee/device-record';
+import { createKeyRequestBatches } from '@/services/relay/inbound/key-request-batches';
+import { mergeMessages } from '@/services/relay/inbound/merge-messages';
+import type { JournalMessages } from '@/services/relay/inbound/receive-batch';
+import {
+  counterpartOf,
+  journalIdOf,
+  type RelayEnvelope,
+  senderAddress,
+} from '@/services/relay/inbound/relay-envelope';
+import { MSG_TYPE } from '@/services/wire/message-types';
+import type { NewPendingInboundItem, PendingInboundItem } from './create-pending-inbound-dao';
+import { isWorthKeeping, openedMessage, ownHexOf, rowOf, sessionGens } from './journal-rows';
+
+export { journalIdOf } from '@/services/relay/inbound/relay-envelope';
+
+/** After so many tries to merge it, a message is given up. */
+const MERGE_TRIES = 3;
+const ERROR_LENGTH = 120;
+
+/** The road by which a message came. */
+export type ReceiveSource = 'waku' | 'push' | 'store';
+
+/** The journal in an identity's database. Keys let the queue serve a peer in a hurry first. */
+interface JournalStore {
+  existingMessageIds(ids: readonly string[], queueKey?: string): Promise<string[]>;
+  journalBatch(items: readonly NewPendingInboundItem[]): Promise<void>;
+  listByPeer(peer: Did): Promise<PendingInboundItem[]>;
+  deleteMany(ids: readonly string[]): Promise<void>;
+  noteMergeFailure(id: string, queueKey?: string): Promise<void>;
+}
+
+export interface InboundJournalPorts {
+  session(): DeviceSession | null;
+  /** Whether messaging still runs for this device. */
+  sameAccount(session: DeviceSession): boolean;
+  /** Whether conversations can be saved. */
+  isPersistReady(): boolean;
+  /** Hands the message to whom it is for. Fails when it can't be taken in now. */
+  mergeDecrypted(message: RelayEnvelope, ownDid: Uint8Array, source: ReceiveSource): Promise<void>;
+  /** Shows the message as one that can't be received. */
+  placeOwed(row: PendingInboundItem): boolean;
+  beginMergeBatch(): void;
+  endMergeBatch(): void;
+  flushMergeBatch(peers: readonly Did[]): void;
+  /** `open` gives null while another identity's database is open. */
+  store: { open(did: Did): JournalStore | null };
+}
+
+export type InboundJournal = ReturnType<typeof createInboundJournal>;
+
+/**
+ * Writes down every received message before its ratchet keys are gone, and keeps it until it is part
+ * of its conversation: whatever comes between, the message is merged later.
+ */
+export function createInboundJournal(ports: InboundJournalPorts) {
+  const { session: current, sameAccount, isPersistReady, store } = ports;
+  const withKeyRequests = createKeyRequestBatches();
+
+  /** To be called before the sessions are saved that opened the messages. */
+  const journalFor =
+    (session: DeviceSession): JournalMessages =>
+    async (messages, decryptor) => {
+      if (!sameAccount(session)) {
+        throw new Error('account changed: refusing to journal into another account');
+      }
+      const received = messages.filter((message) => isWorthKeeping(message, session));
+      if (received.length === 0) return;
+      const journal = store.open(session.did);
+      if (!journal) throw new Error('account library not open: cannot journal');
+
+      const ownHex = ownHexOf(session);
+      const [peer, ...others] = new Set(received.map((each) => counterpartOf(each, ownHex)));
+      const known = await journal.existingMessageIds(
+        received.map(journalIdOf),
+        others.length === 0 && peer ? peer : undefined,
+      );
+      const fresh = received.filter((message) => !known.includes(journalIdOf(message)));
+      const gens = await sessionGens(fresh);
+      await journal.journalBatch(
+        fresh.map((message) => ({
+          ...rowOf(message, ownHex),
+          reason: message.plaintext
+            ? null
+            : (message.failReason ?? decryptor.failReason(message) ?? 'crypto'),
+          gen: gens.get(senderAddress(message)) ?? -1,
+        })),
+      );
+    };
+
+  /** Whether it is merged. If not, the journal keeps it for later. */
+  async function mergeOne(
+    message: RelayEnvelope,
+    ownDid: Uint8Array,
+    source: ReceiveSource = 'store',
+  ): Promise<boolean> {
+    try {
+      await ports.mergeDecrypted(message, ownDid, source);
+      return true;
+    } catch (error) {
+      const id = journalIdOf(message);
+      const err = messageOf(error).slice(0, ERROR_LENGTH);
+      chatDiag('receive', 'warn', '合入失败:账保留,稍后重放', {
+        ctx: { id, type: `${message.messageType}`, err },
+      });
+      if (message.plaintext) {
+        const ownHex = bytesToHex(ownDid);
+        await store
+          .open(`did:zq:${ownHex}`)
+          ?.noteMergeFailure(id, counterpartOf(message, ownHex) || undefined)
+          .catch(() => {});
+      }
+      return false;
+    }
+  }
+
+  /** Like `mergeOne`, but somebody's request for a group key is answered once, however often it comes. */
+  async function mergeGuarded(
+    message: RelayEnvelope,
+    ownDid: Uint8Array,
+    source: ReceiveSource = 'store',
+  ): Promise<boolean> {
+    const merge = () => mergeOne(message, ownDid, source);
+    const session = current();
+    const isRequest = message.messageType === MSG_TYPE.GROUP_KEY_REQ && message.plaintext;
+    if (!isRequest || !session) return merge();
+    return withKeyRequests(session, `did:zq:${bytesToHex(message.sender)}`, (once) =>
+      once(journalIdOf(message), merge),
+    );
+  }
+
+  /** Ask for it before merging. The result takes what was merged out of the journal. */
+  function openSettlement(session: DeviceSession) {
+    const wasReady = isPersistReady();
+
+    return async (merged: readonly RelayEnvelope[]): Promise<void> => {
+      // Another's batch may hold them back, from the screen and from the database.
+      ports.flushMergeBatch(merged.map((message) => counterpartOf(message, ownHexOf(session))));
+      if (!wasReady || !isPersistReady() || !sameAccount(session)) return;
+      const ids = merged.filter(({ plaintext }) => plaintext).map(journalIdOf);
+      await store
+        .open(session.did)
+        ?.deleteMany(ids)
+        .catch(logFailure('[journal] 删已合入的账失败(下次重放按 id 去重):'));
+    };
+  }
+
+  async function replayPeerRows(
+    peer: Did,
+    ownDid: Uint8Array,
+    session: DeviceSession,
+  ): Promise<void> {
+    const journal = store.open(session.did);
+    if (!journal) return;
+    const listed = await journal.listByPeer(peer).catch(() => []);
+    const rows = listed.filter(({ plaintext }) => plaintext !== null);
+    const lost = rows.filter(({ tries }) => tries >= MERGE_TRIES);
+    if (lost.length > 0 && isPersistReady()) await giveUp(journal, peer, lost);
+
+    const messages = rows.filter(({ tries }) => tries < MERGE_TRIES).flatMap(openedMessage);
+    if (messages.length === 0) return;
+    chatDiag('receive', 'info', '收件箱重放:解开但未合入的消息', {
+      ctx: { peer: peer.slice(-8), n: `${messages.length}` },
+    });
+    await mergeMessages({ ...ports, mergeGuarded, openSettlement }, messages, ownDid, session);
+  }
+
+  async function giveUp(
+    journal: JournalStore,
+    peer: Did,
+    rows: readonly PendingInboundItem[],
+  ): Promise<void> {
+    const ids = rows.map(({ id }) => id);
+    for (const row of rows) ports.placeOwed(row);
+    await journal.deleteMany(ids).catch(() => {});
+    chatDiag('receive', 'error', '收件箱:合入反复失败,已放弃并显示为无法接收', {
+      ctx: { peer: peer.slice(-8), n: `${ids.length}`, ids: ids.join(',') },
+    });
+  }
+
+  return {
+    journalFor,
+    mergeGuarded,
+    mergeOne,
+    openSettlement,
+
+    /** Merges what opened earlier and couldn't be merged then. */
+    replayDecrypted: (peer: Did, ownDid: Uint8Array, session: DeviceSession): Promise<void> =>
+      withKeyRequests(session, peer, () => replayPeerRows(peer, ownDid, session)),
+  };
+}

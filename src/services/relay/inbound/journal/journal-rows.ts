@@ -1,0 +1,69 @@
+import { bytesToHex } from '@noble/hashes/utils.js';
+import { bodyOf, type DidHex } from '@/lib/did';
+import { messageOf } from '@/lib/errors';
+import type { DeviceSession } from '@/services/e2ee/device-record';
+import { loadSessionGen } from '@/services/e2ee/ratchet-store';
+import { isReceipt } from '@/services/relay/inbound/gate/run-chain';
+import { shouldJournal } from '@/services/relay/inbound/protocol-policy';
+import {
+  counterpartOf,
+  envelopeFromMessage,
+  journalIdOf,
+  messageFromEnvelope,
+  type RelayEnvelope,
+  senderAddress,
+} from '@/services/relay/inbound/relay-envelope';
+import { hasWrapForDevice } from '@/services/relay/wire-bundle';
+import { MSG_TYPE } from '@/services/wire/message-types';
+import { decodeMessage, encodeMessage } from '@/services/wire/relay-codec';
+import type { PendingInboundItem } from './create-pending-inbound-dao';
+
+/** Receipts that didn't open can't be placed anywhere, and the next ones say the same. */
+export function isWorthKeeping(message: RelayEnvelope, { deviceId }: DeviceSession): boolean {
+  const isLostReceipt = isReceipt(message) && !message.plaintext;
+  return shouldJournal({
+    isOwnEcho: false,
+    bypassDelivered: false,
+    hasMyWrap: hasWrapForDevice(message.bundle, deviceId),
+    isReceipt: isLostReceipt || message.messageType === MSG_TYPE.GROUP_READ,
+  });
+}
+
+export const ownHexOf = ({ did }: DeviceSession): DidHex => bodyOf(did);
+
+export const rowOf = (message: RelayEnvelope, ownHex: DidHex) => ({
+  id: journalIdOf(message),
+  peerDid: counterpartOf(message, ownHex),
+  senderHex: bytesToHex(message.sender),
+  deviceHex: bytesToHex(message.deviceId),
+  seq: message.seq,
+  messageType: message.messageType,
+  wire: encodeMessage(messageFromEnvelope(message)),
+  plaintext: message.plaintext ?? null,
+});
+
+/** By the address of the sending device. */
+export async function sessionGens(
+  messages: readonly RelayEnvelope[],
+): Promise<Map<string, number>> {
+  const gens = new Map<string, number>();
+  for (const message of messages) {
+    const address = senderAddress(message);
+    if (gens.has(address)) continue;
+    gens.set(
+      address,
+      await loadSessionGen(bytesToHex(message.sender), bytesToHex(message.deviceId)),
+    );
+  }
+  return gens;
+}
+
+/** Nothing for a row that can't be read. It stays, for whoever looks into it. */
+export function openedMessage({ id, wire, plaintext }: PendingInboundItem): RelayEnvelope[] {
+  try {
+    return [{ ...envelopeFromMessage(decodeMessage(wire)), plaintext }];
+  } catch (error) {
+    console.warn('[journal] 重放:存下的字节解析不了,保留该行供排查:', id, messageOf(error));
+    return [];
+  }
+}

@@ -1,0 +1,24 @@
+import type { Did } from '@/lib/did';
+import type { PendingReason } from '@/services/relay/inbound/protocol-policy';
+import { getAccountDb } from '@/state/db/account-db';
+import * as dao from './pending-inbound-dao';
+
+/** The journal of an identity. Null while its database isn't open. */
+export function openJournal(did: Did) {
+  const db = getAccountDb(did);
+  return (
+    db && {
+      existingMessageIds: (ids: readonly string[], queueKey?: string) =>
+        dao.existingMessageIds(db, ids, queueKey),
+      journalBatch: (items: readonly dao.NewPendingInboundItem[]) => dao.journalBatch(db, items),
+      listByPeer: (peer: Did) => dao.listPendingByPeer(db, peer),
+      listByDevice: (...device: [sender: string, deviceHex: string]) =>
+        dao.listPendingByDevice(db, ...device),
+      deleteMany: (ids: readonly string[]) => dao.deletePendingMany(db, ids),
+      noteMergeFailure: (id: string, queueKey?: string) =>
+        dao.notePendingMergeFailure(db, id, queueKey),
+      notePendingFailure: (id: string, reason: PendingReason, queueKey?: string) =>
+        dao.notePendingFailure(db, id, reason, queueKey),
+    }
+  );
+}

@@ -1,0 +1,106 @@
+import { chatDiag } from '@/core/message-deps';
+import { serverTimeNow } from '@/core/server-time';
+import type { Did, DidHex } from '@/lib/did';
+import type { MessageOrder } from '@/services/chat/chat-records';
+import { displayTime } from '@/services/chat/display-time';
+import { isAnyCallMessageType } from '@/services/relay/call-signal';
+import {
+  isCountable,
+  isTerminal,
+  wantsPlaceholder,
+} from '@/services/relay/inbound/protocol-policy';
+import { envelopeFromMessage } from '@/services/relay/inbound/relay-envelope';
+import { decodeMessage } from '@/services/wire/relay-codec';
+import type { PendingInboundItem } from './create-pending-inbound-dao';
+
+/** After so many tries, people learn that there is a message which they can't read. */
+const TRIES_UNTIL_SHOWN = 3;
+
+/** The journal in the open database. */
+export interface OwedJournal {
+  listByPeer(peer: Did): Promise<PendingInboundItem[]>;
+  listByDevice(sender: DidHex, deviceHex: string): Promise<PendingInboundItem[]>;
+  deleteMany(ids: readonly string[]): Promise<void>;
+}
+
+export interface OwedMessagesPorts {
+  /** Null while no identity's database is open. */
+  open(): OwedJournal | null;
+  isPersistReady(): boolean;
+  /** Adds a line for a message that can't be read, once for each id. */
+  appendUndecryptable(
+    peer: Did,
+    placeholder: { id: string; ts: number; order?: MessageOrder },
+  ): void;
+}
+
+/** Messages that arrived but don't open. They must not vanish without a word. */
+export function createOwedMessages({
+  open,
+  isPersistReady,
+  appendUndecryptable,
+}: OwedMessagesPorts) {
+  /** Whether the message has a line in its conversation now. */
+  function placeOwed(row: PendingInboundItem): boolean {
+    const isCall = isAnyCallMessageType(row.messageType);
+    if (!row.peerDid || row.reason === 'forged' || !wantsPlaceholder(row.messageType, isCall)) {
+      return false;
+    }
+    appendUndecryptable(row.peerDid, { id: row.id, ...timeOf(row) });
+    return true;
+  }
+
+  return {
+    placeOwed,
+
+    /** Gives up what is too old ever to open. */
+    async sweepTerminal(peer: Did): Promise<void> {
+      const journal = open();
+      if (!journal || !isPersistReady()) return;
+      const rows = await journal.listByPeer(peer).catch(() => []);
+      const over = rows.filter((row) => isTerminal(row, serverTimeNow()));
+      if (over.length === 0) return;
+
+      for (const row of over) placeOwed(row);
+      await journal.deleteMany(over.map(({ id }) => id));
+      chatDiag('receive', 'warn', '收件箱终局:超过保留期,回不来的已显示为无法接收', {
+        ctx: { peer: peer.slice(-8), n: `${over.length}`, seqs: seqsOf(over) },
+      });
+    },
+
+    /** The journal keeps them: some may still open. */
+    async showOwedAsUnreceivable(peer: DidHex, deviceHex: string): Promise<void> {
+      const rows = await open()
+        ?.listByDevice(peer, deviceHex)
+        .catch(() => []);
+      const owed = (rows ?? []).filter(
+        ({ plaintext, reason, tries }) =>
+          plaintext === null && isCountable(reason) && tries >= TRIES_UNTIL_SHOWN,
+      );
+      if (owed.length === 0) return;
+      const placeholders = owed.filter(placeOwed).length;
+      chatDiag('receive', 'warn', '会话判死:欠账保留,回不来的显示为无法接收', {
+        ctx: {
+          peer: peer.slice(0, 8),
+          dev: deviceHex.slice(0, 8),
+          owed: `${owed.length}`,
+          placeholders: `${placeholders}`,
+          seqs: seqsOf(owed),
+        },
+      });
+    },
+  };
+}
+
+export const seqsOf = (rows: readonly PendingInboundItem[]): string =>
+  rows.map(({ seq }) => seq).join(',');
+
+/** Where the line belongs; a message that can't be read stands where it arrived. */
+function timeOf({ wire, deviceHex, seq, firstSeen }: PendingInboundItem) {
+  try {
+    const envelope = envelopeFromMessage(decodeMessage(wire));
+    return { ts: displayTime(envelope), order: { ...envelope.hlc, dev: deviceHex, seq } };
+  } catch {
+    return { ts: firstSeen };
+  }
+}

@@ -1,0 +1,24 @@
+import { serverTimeNow } from '@/core/server-time';
+import { isCountable } from '@/services/relay/inbound/protocol-policy';
+import { dbWrite } from '@/state/db/account-db';
+import { createPendingInboundDao } from './create-pending-inbound-dao';
+
+export type { NewPendingInboundItem, PendingInboundItem } from './create-pending-inbound-dao';
+
+export const {
+  journalBatch,
+  listPendingByDevice,
+  listPendingByPeer,
+  notePendingFailure,
+  notePendingMergeFailure,
+  deletePendingMany,
+  existingMessageIds,
+  putPending,
+  removePending,
+  notePendingTry,
+  countPendingByDevice,
+} = createPendingInboundDao({
+  dbWrite: (task, queueKey) => dbWrite(task, queueKey),
+  serverTimeNow: () => serverTimeNow(),
+  isCountable,
+});

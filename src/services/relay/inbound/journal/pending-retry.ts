@@ -1,0 +1,138 @@
+import { chatPendingInbound } from '@/core/message-deps';
+import { serverTimeNow } from '@/core/server-time';
+import { createBreather } from '@/lib/breather';
+import type { DidHex } from '@/lib/did';
+import { logFailure } from '@/lib/errors';
+import {
+  loadArchive,
+  loadPeerSeq,
+  loadSessionGen,
+  savePeerSeq,
+} from '@/services/e2ee/ratchet-store';
+import { type DecryptorDeps, prepareDecryptor } from '@/services/relay/decryptor';
+import {
+  isCountable,
+  isHopeless,
+  type PendingReason,
+  retryDue,
+} from '@/services/relay/inbound/protocol-policy';
+import { envelopeFromMessage, type RelayEnvelope } from '@/services/relay/inbound/relay-envelope';
+import { withSessionLock } from '@/services/relay/session-lock';
+import { decodeMessage } from '@/services/wire/relay-codec';
+import type { PendingInboundItem } from './create-pending-inbound-dao';
+
+interface RetryOutcome {
+  /** What opened, with its plaintext, by sequence number. */
+  recovered: RelayEnvelope[];
+  stillPending: number;
+  /** How often the current session has failed a message that it should have opened. */
+  maxTries: number;
+  /** Won't be tried again. */
+  hopeless: PendingInboundItem[];
+}
+
+interface Failure {
+  row: PendingInboundItem;
+  reason: PendingReason;
+}
+
+/** Tries once more to open what a device sent and the journal still keeps. */
+export async function retryPendingFor(
+  deps: DecryptorDeps,
+  sender: DidHex,
+  deviceHex: string,
+): Promise<RetryOutcome> {
+  const outcome = await withSessionLock(
+    () => deps.receiveBatches.run(() => retry(deps, sender, deviceHex)),
+    { ikPub: deps.ikPub },
+  );
+  return outcome ?? { recovered: [], stillPending: 0, maxTries: 0, hopeless: [] };
+}
+
+async function retry(
+  deps: DecryptorDeps,
+  sender: DidHex,
+  deviceHex: string,
+): Promise<RetryOutcome> {
+  const journal = await chatPendingInbound().open(`did:zq:${deps.selfDidHex}`);
+  const listed = await journal?.listByDevice(sender, deviceHex).catch(() => []);
+  const rows = (listed ?? []).filter(({ plaintext }) => plaintext === null);
+  const none = { recovered: [], stillPending: rows.length, maxTries: 0, hopeless: [] };
+  if (!journal || rows.length === 0) return none;
+
+  const currentGen = await loadSessionGen(sender, deviceHex);
+  const formerCutoff = (await loadPeerSeq(sender, deviceHex)) ?? -1;
+  const archive = await loadArchive(sender, deviceHex).catch(() => ({ entries: [] }));
+  const gens = [-1, currentGen, ...archive.entries.map(({ gen }) => gen)];
+  const held = rows.filter((row) => isWorthATry(row, gens, formerCutoff)).flatMap(decodeRow);
+  if (held.length === 0) return none;
+
+  const decryptor = await prepareDecryptor(
+    deps,
+    held.map(({ envelope }) => envelope),
+  );
+  const breathe = createBreather();
+  const opened: { row: PendingInboundItem; envelope: RelayEnvelope; plaintext: Uint8Array }[] = [];
+  const failures: Failure[] = [];
+  for (const { row, envelope } of held) {
+    await breathe();
+    const plaintext = decryptor.decrypt(envelope);
+    if (plaintext) opened.push({ row, envelope, plaintext });
+    else failures.push({ row, reason: decryptor.failReason(envelope) ?? 'crypto' });
+  }
+  const note = ({ row }: Failure, reason: PendingReason) =>
+    journal.notePendingFailure(row.id, reason, row.peerDid).catch(() => {});
+  for (const failure of failures) await note(failure, failure.reason);
+
+  try {
+    // First the plaintexts, then the sessions that can't give them a second time.
+    await journal.journalBatch(
+      opened.map(({ row, plaintext }) => ({ ...row, plaintext, reason: null })),
+    );
+  } catch (error) {
+    logFailure('[pending] 重解结果回写失败,本轮作废(会话未推进,下次再解):')(error);
+    return { ...none, maxTries: mostTries(failures, currentGen, formerCutoff) };
+  }
+  await decryptor.flush().catch(logFailure('[pending] 重解后会话落盘失败(结果已在账上):'));
+
+  const cutoff = Math.max(formerCutoff, ...opened.map(({ row }) => row.seq));
+  if (cutoff > formerCutoff) await savePeerSeq(sender, deviceHex, cutoff);
+  const hopeless = failures.filter(({ row, reason }) =>
+    isHopeless({ seq: row.seq, tries: row.tries + 1 }, reason, cutoff),
+  );
+  for (const failure of hopeless) await note(failure, 'hopeless');
+  return {
+    recovered: opened.map(({ envelope, plaintext }) => ({ ...envelope, plaintext })),
+    stillPending: rows.length - opened.length,
+    maxTries: mostTries(failures, currentGen, cutoff),
+    hopeless: hopeless.map(({ row }) => row),
+  };
+}
+
+/**
+ * Whether its time has come, and its session is still there if it ever came to that. Once a newer
+ * message has opened, one more try decides, and people needn't wait for it.
+ */
+function isWorthATry(row: PendingInboundItem, gens: readonly number[], cutoff: number): boolean {
+  const isCounted = isCountable(row.reason);
+  const isDecisive = isCounted && row.seq <= cutoff;
+  return (gens.includes(row.gen) || !isCounted) && (isDecisive || retryDue(row, serverTimeNow()));
+}
+
+/** Nothing for a row that can't be read. It stays until its time is over. */
+export function decodeRow(row: PendingInboundItem) {
+  try {
+    return [{ row, envelope: envelopeFromMessage(decodeMessage(row.wire)) }];
+  } catch {
+    console.warn('[pending] 待解行字节解析不了,保留待终局:', row.id);
+    return [];
+  }
+}
+
+/** Older messages than the newest that opened say nothing about the session. */
+function mostTries(failures: readonly Failure[], currentGen: number, cutoff: number): number {
+  const telling = failures.filter(
+    ({ row, reason }) => isCountable(reason) && row.gen === currentGen && row.seq > cutoff,
+  );
+  return Math.max(0, ...telling.map(({ row }) => row.tries + 1));
+}

@@ -1,0 +1,304 @@
+import { bytesToHex, hexToBytes } from '@noble/hashes/utils.js';
+import { afterEach, beforeEach, expect, test, vi } from 'vitest';
+import { configureMessageDeps } from '@/core/message-deps';
+import { aDeviceSession, DID } from '@/services/e2ee/device-session-fixture';
+import { groupAddr } from '@/services/relay/addresses';
+import type { DecryptorDeps } from '@/services/relay/decryptor';
+import { gatedProcess, heldMessages } from '@/services/relay/inbound/gate/inbound-gate';
+import type { RelayTransport } from '@/services/relay/relay-transport';
+import { createMessageLifecycle, type MessageLifecyclePorts } from './message-lifecycle';
+import { getNetPhase, noteNetStep, resetNetPhase } from './net-phase';
+
+const BEN = `did:zq:${'b'.repeat(32)}`;
+const GROUP = '7'.repeat(32);
+
+beforeEach(() => {
+  vi.useFakeTimers();
+  for (const level of ['log', 'warn'] as const) vi.spyOn(console, level).mockReturnValue();
+  resetNetPhase();
+  noteNetStep('store', 'ok');
+  noteNetStep('blocks', 'ok');
+});
+afterEach(() => vi.useRealTimers());
+
+function playRelay() {
+  const handlers = new Map<string, (payload: Uint8Array) => void>();
+  let tellHealth = (_isHealthy: boolean) => {};
+  let tellRecovered = () => {};
+  const transport = {
+    state: 'idle' as const,
+    connect: vi.fn(async () => {}),
+    disconnect: vi.fn(async () => {}),
+    publish: async () => {},
+    subscribe(topic, handler) {
+      handlers.set(topic, handler);
+      return () => void handlers.delete(topic);
+    },
+    onFilterHealth(listener) {
+      tellHealth = listener;
+      listener(true);
+      return () => {};
+    },
+    onRealtimeRecovered(listener) {
+      tellRecovered = listener;
+      return () => {};
+    },
+    refreshSubscriptions: vi.fn(async () => {}),
+  } satisfies RelayTransport;
+  return {
+    transport,
+    topics: () => [...handlers.keys()],
+    deliver: (payload: Uint8Array) => {
+      for (const handle of handlers.values()) handle(payload);
+    },
+    tellHealth: (isHealthy: boolean) => tellHealth(isHealthy),
+    tellRecovered: () => tellRecovered(),
+  };
+}
+
+function setUp() {
+  const relay = playRelay();
+  const phone = { session: aDeviceSession() as ReturnType<typeof aDeviceSession> | null };
+  const nothing = async () => {};
+  const deps = () => ({ dispose: vi.fn(), receiveBatches: { close: nothing } }) as never;
+  const noted = () => new Map([['left', 1]]);
+  const ingress = { pushedCallInFlight: new Map(), deliveredWm: noted() };
+  const recovery = { rehandshakeAt: noted(), escapeRounds: noted(), rtFrontierFails: noted() };
+  const ports = {
+    loadDeviceSession: vi.fn(async () => phone.session),
+    ownerDid: vi.fn((): string | null => null),
+    defaultDecryptorDeps: async (): Promise<DecryptorDeps> => deps(),
+    activateCallAccount: vi.fn(nothing),
+    deactivateCallAccount: vi.fn(),
+    resetSignaling: vi.fn(),
+    bindMeetingAnswers: vi.fn(),
+    restoreMeetingAnswers: nothing,
+    bindMeetingAnswerSender: vi.fn(),
+    bindCallRefLinkAccount: vi.fn(),
+    bindSenders: vi.fn(),
+    unbindSenders: vi.fn(),
+    prewarmRelays: vi.fn(),
+    retryPendingPublish: nothing,
+    requestDeviceCheck: vi.fn(nothing),
+    replaceOpksOnce: nothing,
+    topUpOpksIfNeeded: nothing,
+    loadGroupVisibleFrom: nothing,
+    subscribeMyGroups: () => () => {},
+    refreshGroupSubs: vi.fn(),
+    recoverRestoredGroupKeys: vi.fn(),
+    reconcilePrivacyMembership: nothing,
+    releaseGroupSubscriptions: vi.fn(),
+    clearGroupState: vi.fn(),
+    clearOwedReceipts: vi.fn(),
+    runOfflineSync: vi.fn(async (_isCurrent: () => boolean) => 0),
+    isSyncComplete: vi.fn(() => true),
+    onIncoming: vi.fn(nothing),
+    pullPeer: vi.fn(nothing),
+    pullGroup: vi.fn(nothing),
+    getMyGroupIds: () => [GROUP],
+    syncMerged: vi.fn(() => 0),
+    ingress: () => ingress,
+    recovery: () => recovery,
+  } satisfies MessageLifecyclePorts;
+  const lifecycle = createMessageLifecycle(ports);
+  const settled = () => vi.advanceTimersByTimeAsync(0);
+  const start = async () => {
+    await lifecycle.onAccountChanged(relay.transport);
+    await settled();
+  };
+  const signIn = (did: string) => {
+    phone.session = aDeviceSession(did);
+  };
+  return { ...ports, ...relay, lifecycle, phone, settled, start, signIn };
+}
+
+test('receives for whoever is signed in, and for nobody else', async () => {
+  const { lifecycle, start, signIn, phone, topics, deliver, onIncoming, ...rest } = setUp();
+  phone.session = null;
+  await start();
+  expect(rest.deactivateCallAccount).toHaveBeenCalled();
+  expect(topics()).toEqual([]);
+
+  signIn(DID);
+  await start();
+  expect(lifecycle.isConnected()).toBe(true);
+  expect(getNetPhase()).toBe('connected');
+  const payload = Uint8Array.of(1);
+  deliver(payload);
+  expect(onIncoming).toHaveBeenCalledWith(payload, expect.any(Uint8Array), 'high');
+  expect(rest.bindSenders).toHaveBeenCalledOnce();
+  expect(rest.requestDeviceCheck).toHaveBeenCalledWith('relay-start');
+  await start();
+  expect(rest.bindSenders).toHaveBeenCalledOnce();
+
+  signIn(BEN);
+  await start();
+  expect(topics()).toEqual([`/im/1/0x${'b'.repeat(32)}/proto`]);
+  expect(rest.transport.disconnect).not.toHaveBeenCalled();
+  expect(rest.ingress().deliveredWm.size).toBe(0);
+
+  await lifecycle.stop();
+  expect(rest.transport.disconnect).toHaveBeenCalledOnce();
+  expect(topics()).toEqual([]);
+  expect(lifecycle.session()).toBeNull();
+});
+
+test('while another identity has the chats already, nothing is sent or taken in', async () => {
+  const { lifecycle, start, phone, ownerDid } = setUp();
+  await start();
+  ownerDid.mockReturnValue(DID);
+  expect(lifecycle.sameAccount(phone.session)).toBe(true);
+  ownerDid.mockReturnValue(BEN);
+  expect(lifecycle.sameAccount(phone.session)).toBe(false);
+});
+
+test('what waits for an earlier message waits for its identity alone', async () => {
+  const { start, signIn } = setUp();
+  await start();
+  configureMessageDeps({ kv: { get: async () => null } as never });
+  const ben = hexToBytes('b'.repeat(32));
+  const wrap = new Uint8Array(48).fill(1); // Says that many came before it.
+  const bundle = { senderId: ben, body: ben, wraps: [{ wrap }], sigSigner: ben };
+  const early = { ...{ sender: ben, deviceId: ben, bundle }, ...{ seq: 9, messageType: 0 } };
+  await gatedProcess([early as never], hexToBytes('a'.repeat(32)), () => null, ben);
+  expect(heldMessages('b'.repeat(32))).toHaveLength(1);
+  signIn(`did:zq:${'c'.repeat(32)}`);
+  await start();
+  expect(heldMessages('b'.repeat(32))).toEqual([]);
+});
+
+test('a stop while it starts, and one while it connects, leave nothing running', async () => {
+  const { lifecycle, transport, topics, start, settled } = setUp();
+  void lifecycle.onAccountChanged(transport);
+  await lifecycle.stop();
+  await lifecycle.whenSettled();
+  expect(lifecycle.session()).toBeNull();
+
+  let connect = () => {};
+  const connecting = new Promise<undefined>((resolve) => {
+    connect = () => resolve(undefined);
+  });
+  transport.connect.mockReturnValueOnce(connecting);
+  await start();
+  await lifecycle.stop();
+  connect();
+  await settled();
+  expect(topics()).toEqual([]);
+  transport.connect.mockClear();
+  await vi.advanceTimersByTimeAsync(60_000);
+  expect(transport.connect).not.toHaveBeenCalled();
+});
+
+test('stored messages come while the relay is away, which is tried again', async () => {
+  const { lifecycle, transport, start, runOfflineSync } = setUp();
+  transport.connect.mockRejectedValue(new Error('no relay'));
+  await start();
+  expect(runOfflineSync).toHaveBeenCalledOnce();
+  expect(getNetPhase()).toBe('failed');
+  await vi.advanceTimersByTimeAsync(20_000);
+  expect(transport.connect).toHaveBeenCalledTimes(2);
+
+  const isConnected = lifecycle.ensureWakuConnected();
+  expect(transport.connect).toHaveBeenCalledTimes(3);
+  await vi.advanceTimersByTimeAsync(15_000);
+  expect(await isConnected).toBe(false);
+  transport.connect.mockResolvedValue(undefined);
+  const isBack = lifecycle.ensureWakuConnected();
+  await vi.advanceTimersByTimeAsync(200);
+  expect(await isBack).toBe(true);
+  expect(getNetPhase()).toBe('connected');
+});
+
+test('who could not be asked is asked again, less and less often', async () => {
+  const { lifecycle, start, runOfflineSync, isSyncComplete } = setUp();
+  isSyncComplete.mockReturnValue(false);
+  await start();
+  runOfflineSync.mockClear();
+  await vi.advanceTimersByTimeAsync(15_000 + 30_000 + 60_000);
+  expect(runOfflineSync).toHaveBeenCalledTimes(3);
+  isSyncComplete.mockReturnValue(true);
+  await vi.advanceTimersByTimeAsync(600_000);
+  expect(runOfflineSync).toHaveBeenCalledTimes(4);
+
+  isSyncComplete.mockReturnValue(false);
+  await lifecycle.syncOffline();
+  await lifecycle.stop();
+  await vi.advanceTimersByTimeAsync(600_000);
+  expect(runOfflineSync).toHaveBeenCalledTimes(5);
+});
+
+test('while subscriptions deliver nothing, the store is asked', async () => {
+  const { start, tellHealth, tellRecovered, runOfflineSync, settled } = setUp();
+  await start();
+  runOfflineSync.mockClear();
+  tellHealth(false);
+  tellHealth(false);
+  await settled();
+  expect(runOfflineSync).toHaveBeenCalledTimes(1);
+  await vi.advanceTimersByTimeAsync(60_000);
+  expect(runOfflineSync).toHaveBeenCalledTimes(3);
+  tellHealth(true);
+  tellRecovered();
+  await vi.advanceTimersByTimeAsync(60_000);
+  expect(runOfflineSync).toHaveBeenCalledTimes(4);
+});
+
+test('an app that comes back starts with a new node', async () => {
+  const { lifecycle, start, transport, topics, phone } = setUp();
+  await start();
+  await lifecycle.refreshRealtime('call-push');
+  expect(transport.refreshSubscriptions).toHaveBeenCalledWith('call-push');
+  await lifecycle.reconnect(transport);
+  await vi.advanceTimersByTimeAsync(0);
+  expect(transport.disconnect).toHaveBeenCalledOnce();
+  expect(topics()).toHaveLength(1);
+  phone.session = null;
+  await lifecycle.reconnect(transport);
+  expect(transport.disconnect).toHaveBeenCalledOnce();
+});
+
+test('a push fetches its conversation, unless everybody is being fetched', async () => {
+  const { lifecycle, start, pullPeer, pullGroup, syncMerged, runOfflineSync, settled } = setUp();
+  const ben = { peerDid: BEN };
+  expect(await lifecycle.pullForPush(ben)).toBeNull();
+  await start();
+  syncMerged.mockReturnValueOnce(2).mockReturnValueOnce(5);
+  expect(await lifecycle.pullForPush(ben)).toBe(3);
+  const groupAddrHex = bytesToHex(groupAddr(Buffer.from(GROUP, 'hex')));
+  expect(await lifecycle.pullForPush({ groupAddrHex })).toBe(0);
+  expect(pullGroup).toHaveBeenCalledWith(GROUP);
+  expect(await lifecycle.pullForPush({ groupAddrHex: 'ff' })).toBeNull();
+
+  pullPeer.mockClear();
+  const pushes = [1, 2, 3].map(() => lifecycle.pullForPush(ben, { afterCurrent: true }));
+  expect(await Promise.all(pushes)).toEqual([0, 0, 0]);
+  expect(pullPeer).toHaveBeenCalledTimes(2);
+
+  runOfflineSync.mockReturnValueOnce(new Promise(() => {}));
+  void lifecycle.syncOffline();
+  await settled();
+  expect(await lifecycle.pullForPush(ben)).toBe(-1);
+  const waiting = lifecycle.pullForPush(ben, { afterCurrent: true });
+  await lifecycle.stop();
+  expect(await waiting).toBe(-1);
+});
+
+test('messages wait until it is known who is blocked', async () => {
+  const { lifecycle, start, phone } = setUp();
+  const isReady = () => lifecycle.waitForBlockList(phone.session);
+  expect(await isReady()).toBe(false);
+  await start();
+  expect(await isReady()).toBe(true);
+  lifecycle.setBlockListGate(BEN, Promise.resolve());
+  expect(await isReady()).toBe(false);
+
+  let open = () => {};
+  const blocks = new Promise<void>((resolve) => {
+    open = resolve;
+  });
+  lifecycle.setBlockListGate(DID, blocks);
+  const waiting = isReady();
+  lifecycle.setBlockListGate(DID, Promise.reject(new Error('offline')));
+  open();
+  expect(await waiting).toBe(false);
+});

@@ -1,0 +1,34 @@
+import { bodyOf, type Did } from '@/lib/did';
+import { CodedError } from '@/lib/errors';
+import type { DeviceSession } from '@/services/e2ee/device-record';
+import { encodePrivacyLeave } from '@/services/groups/privacy/privacy-leave';
+import { encodeSyncNotice } from '@/services/relay/account-sync';
+import type { SendPlaintext } from '@/services/relay/plaintext-sender';
+import type { AccountSyncScope } from '@/services/wire/gen/common-v1-message';
+import { MSG_TYPE } from '@/services/wire/message-types';
+
+interface OwnDeviceNoticesPorts {
+  session(): DeviceSession | null;
+  sendPlaintext: SendPlaintext;
+}
+
+/** Tells the identity's other devices what has changed on this one. */
+export function createOwnDeviceNotices({ session, sendPlaintext }: OwnDeviceNoticesPorts) {
+  /** `owner` is whose data changed. By now somebody else may be signed in. */
+  async function tell(owner: Did, notice: Uint8Array, messageType: number): Promise<void> {
+    const own = session();
+    if (!own || bodyOf(own.did) !== bodyOf(owner)) {
+      throw new CodedError('ERR_ACCOUNT_SYNC_OWNER');
+    }
+    await sendPlaintext(own.did, notice, { messageType });
+  }
+
+  return {
+    sendAccountSyncNotice: (owner: Did, scope: AccountSyncScope): Promise<void> =>
+      tell(owner, encodeSyncNotice(scope), MSG_TYPE.ACCOUNT_SYNC),
+
+    /** Async, for an id that is none fails as well. */
+    sendPrivacyLeave: async (owner: Did, groupId: string, admissionId: string): Promise<void> =>
+      tell(owner, encodePrivacyLeave(groupId, admissionId), MSG_TYPE.SYSTEM),
+  };
+}

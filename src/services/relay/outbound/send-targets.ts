@@ -1,0 +1,131 @@
+import { bodyOf, type Did, type DidHex } from '@/lib/did';
+import type { PreKeyBundle } from '@/services/crypto';
+import { readSession, SessionStoreUnavailable } from '@/services/e2ee/ratchet-store';
+import { CALL_GROUP_MSG_TYPE, CALL_MSG_TYPE } from '@/services/relay/call-signal';
+import { getPrekeyBundle } from '@/services/relay/prekey-bundle';
+import { b64ToHex } from '@/services/store/bytes';
+import { type StoreDevice, storeListDevices } from '@/services/store/device-roster';
+import { isReceiptType, type MarkStage } from './send-trace';
+
+/** The list that was read when somebody chose whom to call is good for so long. */
+const ROSTER_REUSE_MS = 10_000;
+
+const GROUP_INVITES: readonly number[] = [
+  CALL_GROUP_MSG_TYPE.GROUP_INVITE_AUDIO,
+  CALL_GROUP_MSG_TYPE.GROUP_INVITE_VIDEO,
+];
+const INVITES: readonly number[] = [
+  CALL_MSG_TYPE.INVITE_AUDIO,
+  CALL_MSG_TYPE.INVITE_VIDEO,
+  ...GROUP_INVITES,
+];
+
+/** A device that a message is sealed for. */
+export interface FanoutTarget {
+  ownerHex: DidHex;
+  ownerDid: Did;
+  deviceHex: string;
+}
+
+interface Addressing {
+  own: { did: Did; deviceId: string };
+  peer: Did;
+  messageType: number | undefined;
+  mark: MarkStage;
+}
+
+/** None when the peer has no device. The chosen one has to have a session, or all are meant. */
+export async function findTargets(
+  about: Addressing,
+  chosenDeviceHex?: string,
+): Promise<FanoutTarget[]> {
+  const { own, peer, messageType } = about;
+  const ownerHex = bodyOf(peer);
+  const mayChoose = ownerHex !== bodyOf(own.did) && !isReceiptType(messageType);
+  if (chosenDeviceHex && mayChoose) {
+    const { state } = await readSession(ownerHex, chosenDeviceHex);
+    if (state === 'have') {
+      const device = chosenDeviceHex.slice(0, 8);
+      console.log('[relay-service] fan-out: 指定设备', device, '(已有会话,不查设备名册)');
+      return [{ ownerHex, ownerDid: peer, deviceHex: chosenDeviceHex }];
+    }
+  }
+  return listTargets(about);
+}
+
+/** The peer's devices and, so that they show the same conversation, the other own ones. */
+async function listTargets({
+  own,
+  peer,
+  messageType = 0,
+  mark,
+}: Addressing): Promise<FanoutTarget[]> {
+  const isToSelf = bodyOf(peer) === bodyOf(own.did);
+  const isForPeerOnly =
+    isToSelf || isReceiptType(messageType) || GROUP_INVITES.includes(messageType);
+  const read = async (did: Did, whose: 'peer' | 'self') => {
+    mark(`${whose}_devices_start`);
+    const reuse = INVITES.includes(messageType) ? { maxStaleMs: ROSTER_REUSE_MS } : {};
+    const devices = await storeListDevices(did, reuse);
+    mark(`${whose}_devices_done`, { count: devices.length });
+    return usable(did, devices, own.deviceId);
+  };
+  const [peers, others] = await Promise.all([
+    read(peer, 'peer'),
+    isForPeerOnly ? [] : read(own.did, 'self'),
+  ]);
+  mark('devices_ready', { count: peers.length });
+  const others8 = others.map(({ deviceHex }) => deviceHex.slice(0, 8)).join(',');
+  console.log(
+    ...['[relay-service] fan-out: 对端', peers.length, '+ 自己其它设备', others.length],
+    ...['| 本机=', own.deviceId.slice(0, 8), `自设备目标=[${others8}]`],
+  );
+  return peers.length > 0 ? [...peers, ...others] : [];
+}
+
+/** What it takes to begin a session with those devices that have none, by device. */
+export async function fetchMissingKeys(
+  targets: readonly FanoutTarget[],
+  { own, mark }: Addressing,
+): Promise<Map<string, PreKeyBundle>> {
+  mark('session_prefetch_start');
+  const missing = new Map<DidHex, Did>();
+  for (const { state, owner } of await Promise.all(targets.map(stateOf))) {
+    if (state === 'unavailable') throw new SessionStoreUnavailable('send prefetch');
+    if (state === 'none') missing.set(owner.ownerHex, owner.ownerDid);
+  }
+  const ownHex = bodyOf(own.did);
+  const missSelf = missing.has(ownHex);
+  mark('session_lookup_done', { missPeer: missing.size > Number(missSelf), missSelf });
+
+  const fetch = async ([ownerHex, did]: [DidHex, Did]) => {
+    const whose = ownerHex === ownHex ? 'self' : 'peer';
+    mark(`${whose}_prekeys_start`);
+    const { devices } = await getPrekeyBundle(did);
+    mark(`${whose}_prekeys_done`);
+    return devices.map((bundle) => [bundle.deviceId, bundle] as const);
+  };
+  const bundles = await Promise.all(Array.from(missing, fetch));
+  mark('session_prefetch_done');
+  return new Map(bundles.flat());
+}
+
+async function stateOf(owner: FanoutTarget) {
+  const { state } = await readSession(owner.ownerHex, owner.deviceHex);
+  return { state, owner };
+}
+
+/** All that aren't revoked, but never this very device. */
+const usable = (
+  ownerDid: Did,
+  devices: readonly StoreDevice[],
+  ownDeviceHex: string,
+): FanoutTarget[] =>
+  devices
+    .filter(({ revoked }) => !revoked)
+    .map(({ deviceId }) => ({
+      ownerHex: bodyOf(ownerDid),
+      ownerDid,
+      deviceHex: b64ToHex(deviceId),
+    }))
+    .filter(({ deviceHex }) => deviceHex !== ownDeviceHex);

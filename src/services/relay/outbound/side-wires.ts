@@ -1,0 +1,93 @@
+import { bytesToHex, hexToBytes } from '@noble/hashes/utils.js';
+import { serverTimeNow } from '@/core/server-time';
+import type { Did } from '@/lib/did';
+import { logFailure } from '@/lib/errors';
+import { pause } from '@/lib/wait';
+import type { DeviceSession } from '@/services/e2ee/device-record';
+import { encodeMyGroupsSyncNotice } from '@/services/relay/account-sync';
+import { CALL_MSG_TYPE } from '@/services/relay/call-signal';
+import type { SendPlaintext } from '@/services/relay/plaintext-sender';
+import { MSG_TYPE } from '@/services/wire/message-types';
+
+/** Before each attempt to tell the own devices that this one has taken the call. */
+const ANSWER_DELAYS_MS = [0, 500, 1500];
+/** By then the call is over, or somebody has noticed. */
+const ANSWER_TTL_MS = 60_000;
+
+export interface SideWiresPorts {
+  session(): DeviceSession | null;
+  sameAccount(session: DeviceSession): boolean;
+  sendPlaintext: SendPlaintext;
+  rememberMeetingAnswer(answer: { meetingId: string; ts: number; deviceId: string }): void;
+  /** Sends the signal that takes a call. */
+  accept(target: Did, meetingId: string, deviceId: Uint8Array, ts: number): Promise<unknown>;
+  sleep?(ms: number): Promise<void>;
+}
+
+/** What goes over the relay beside the conversations. */
+export function createSideWires(ports: SideWiresPorts) {
+  const { session, sameAccount, sendPlaintext, sleep = pause } = ports;
+
+  return {
+    /** Stops the ringing on the other devices. */
+    async answerConference(target: Did, meetingId: string): Promise<unknown> {
+      const own = session();
+      if (!own) throw new Error('conference answer: no device session');
+      const { deviceId } = own;
+      const ts = serverTimeNow();
+      ports.rememberMeetingAnswer({ meetingId, ts, deviceId });
+
+      let failure: unknown;
+      for (const delay of ANSWER_DELAYS_MS) {
+        await sleep(delay);
+        if (!sameAccount(own) || serverTimeNow() - ts > ANSWER_TTL_MS) {
+          throw new Error('conference answer: account changed or answer expired');
+        }
+        try {
+          return await ports.accept(target, meetingId, hexToBytes(deviceId), ts);
+        } catch (error) {
+          failure = error;
+          logFailure('[conference-answer] send failed', { meeting: meetingId, delay })(error);
+        }
+      }
+      throw failure;
+    },
+
+    /** Tells the own devices that this identity has joined or left a group. Never fails. */
+    async sendMyGroupsSyncNotice(): Promise<void> {
+      const own = session();
+      if (!own) return;
+      const notice = encodeMyGroupsSyncNotice();
+      try {
+        await sendPlaintext(own.did, notice, { messageType: MSG_TYPE.ACCOUNT_SYNC });
+        console.log('[relay-service] ✓ 已通知本账号其它设备:群索引有变');
+      } catch (error) {
+        logFailure('[relay-service] 群索引变更通知发送失败(其它设备下次冷启动对账):')(error);
+      }
+    },
+
+    /**
+     * Seals for the peer's devices what travels over another channel: for the given device alone when
+     * there is a session with it.
+     */
+    async prepareMeetingEnvelope(
+      peer: Did,
+      plaintext: Uint8Array,
+      deviceId?: Uint8Array,
+    ): Promise<Uint8Array> {
+      const seal = async (deviceHex?: string) => {
+        let sealed: Uint8Array | undefined;
+        const envelopeSink = (bundle: Uint8Array) => {
+          sealed = bundle;
+        };
+        const messageType = CALL_MSG_TYPE.RINGING;
+        await sendPlaintext(peer, plaintext, { messageType, envelopeSink, deviceHex });
+        return sealed;
+      };
+      const forDevice = deviceId?.length ? await seal(bytesToHex(deviceId)) : undefined;
+      const bundle = forDevice ?? (await seal());
+      if (!bundle) throw new Error('meeting envelope: no eligible devices');
+      return bundle;
+    },
+  };
+}

@@ -1,0 +1,107 @@
+import { bytesToHex, concatBytes, hexToBytes } from '@noble/hashes/utils.js';
+import { serverTimeNow } from '@/core/server-time';
+import type { MessageRowId, SendTarget } from '@/services/chat/chat-records';
+import { anchorFromLocalId } from '@/services/chat/messages/message-ids';
+import type { DeviceSession } from '@/services/e2ee/device-record';
+import { did16 } from '@/services/e2ee/device-signer';
+import { groupAddr, sessionAddr } from '@/services/relay/addresses';
+import type { DecryptorDeps } from '@/services/relay/decryptor';
+import { mergeMessages } from '@/services/relay/inbound/merge-messages';
+import type { JournalMessages } from '@/services/relay/inbound/receive-batch';
+import { messageFromEnvelope } from '@/services/relay/inbound/relay-envelope';
+import { onWakuPayloadAsync } from '@/services/relay/waku-payload';
+import { bytesToB64, u64BE } from '@/services/store/bytes';
+import { resolveStoreForSession } from '@/services/store/store-route';
+import { listReactions, parsePulled, type StoredMessage } from '@/services/store/stored-messages';
+import { encodeMessage } from '@/services/wire/relay-codec';
+
+export const REACTION_RECHECK_MS = 600_000;
+
+const NEWEST = 40;
+
+interface ReactionReconcilePorts extends MergePorts {
+  session(): DeviceSession | null;
+  deps(): DecryptorDeps | null;
+  journalFor(session: DeviceSession): JournalMessages;
+  mergeGroupReaction(target: GroupTarget, message: StoredMessage): Promise<unknown>;
+}
+
+type MergePorts = Parameters<typeof mergeMessages>[0];
+type GroupTarget = Exclude<SendTarget, { peerDid: string }>;
+
+/** Fetches the reactions to a conversation's newest messages that came while nobody listened. */
+export function createReactionReconcile(ports: ReactionReconcilePorts) {
+  /** By conversation and message, the oldest first. */
+  const checkedAt = new Map<string, number>();
+
+  function forgetOld(now: number): void {
+    for (const [key, at] of checkedAt) {
+      if (now - at < REACTION_RECHECK_MS) return;
+      checkedAt.delete(key);
+    }
+  }
+
+  async function mergeOfPeer(
+    reaction: StoredMessage,
+    session: DeviceSession,
+    deps: DecryptorDeps,
+  ): Promise<void> {
+    const ownDid = did16(session.did);
+    const payload = encodeMessage(messageFromEnvelope(parsePulled(reaction)));
+    const messages = await onWakuPayloadAsync(payload, ownDid, deps, ports.journalFor(session));
+    await mergeMessages(ports, messages, ownDid, session);
+  }
+
+  /** `ids` are in the order of the conversation. */
+  async function reconcileReactions(
+    target: SendTarget,
+    ids: readonly MessageRowId[],
+    cancel: { readonly cancelled: boolean },
+  ): Promise<void> {
+    const [session, deps] = [ports.session(), ports.deps()];
+    if (!session || !deps || ids.length === 0) return;
+    const address = addressOf(target, session);
+    const store = await resolveStoreForSession(address).catch(() => null);
+    if (!store) return;
+
+    const merge = (reaction: StoredMessage) =>
+      'peerDid' in target
+        ? mergeOfPeer(reaction, session, deps)
+        : ports.mergeGroupReaction(target, reaction);
+    const scope = 'peerDid' in target ? 's' : 'g';
+    for (const id of ids.slice(-NEWEST)) {
+      if (cancel.cancelled || !ports.sameAccount(session)) return;
+      const key = `${bytesToHex(address)}|${id}`;
+      const now = serverTimeNow();
+      const targetMsgId = encodedId(id);
+      forgetOld(now);
+      if (!targetMsgId || checkedAt.has(key)) continue;
+
+      checkedAt.set(key, now);
+      const request = { targetMsgId, addr: bytesToB64(address), scope } as const;
+      const reply = await listReactions(store, request).catch(() => null);
+      if (!reply) checkedAt.delete(key);
+      for (const reaction of reply?.reactions ?? []) {
+        if (!ports.sameAccount(session)) return;
+        // One that can't be read takes nothing from the others.
+        await merge(reaction).catch(() => {});
+      }
+    }
+  }
+
+  return { reconcileReactions };
+}
+
+function addressOf(target: SendTarget, { did }: DeviceSession): Uint8Array {
+  if ('peerDid' in target) return sessionAddr(did16(did), did16(target.peerDid));
+  const groupId = 'groupId' in target ? target.groupId : target.privacyGroupId;
+  return groupAddr(hexToBytes(groupId));
+}
+
+/** Members of private groups are named by signing keys, of which the store knows the first half. */
+function encodedId(id: MessageRowId): string | undefined {
+  const anchor = anchorFromLocalId(id);
+  const device = anchor?.deviceHex.slice(0, 32) ?? '';
+  if (!anchor || !/^[0-9a-f]{32}$/i.test(device)) return undefined;
+  return bytesToB64(concatBytes(hexToBytes(device), u64BE(anchor.seq)));
+}
