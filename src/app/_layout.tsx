@@ -14,6 +14,7 @@ import { GroupJoinPreviewHost } from '@/components/groups/group-join-preview-hos
 import { AppBackground } from '@/components/ui/app-background';
 import { UpdateDialogHost } from '@/components/update/update-dialog-host';
 import { WalletKitRootHost } from '@/components/wallet/wallet-kit-boundary';
+import { markColdStart, markHydrateOffset } from '@/diagnostics/cold-start';
 import { useDeviceRemovalWatch } from '@/hooks/use-device-removal-watch';
 import { I18nProvider, initLocale } from '@/i18n/i18n';
 import { messageOf } from '@/lib/errors';
@@ -21,7 +22,6 @@ import { navigationTheme, RootStack } from '@/navigation/root-stack';
 import { useSignInGuard } from '@/navigation/use-sign-in-guard';
 import { KeyboardProvider } from '@/platform/input/keyboard-area';
 import { useDeviceSessionEpoch } from '@/services/e2ee/device-session';
-import { markColdStart, markHydrateOffset } from '@/services/runtime/cold-start-marks';
 import { useMobileRuntime } from '@/services/runtime/use-mobile-runtime';
 import { hydrateAuth, refreshWalletCreationChain, useAuth } from '@/state/chats';
 import { APP_FONTS } from '@/theme/app-fonts';

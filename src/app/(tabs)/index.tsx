@@ -18,11 +18,11 @@ import { IconPlusBold18 } from '@/components/icons';
 import { Screen } from '@/components/ui/screen';
 import { SearchField } from '@/components/ui/search-field';
 import { Toast } from '@/components/ui/toast';
+import { markColdStart } from '@/diagnostics/cold-start';
 import { useT } from '@/i18n/i18n';
 import { useTabBarInset } from '@/navigation/tab-bar-inset';
 import type { Conversation } from '@/services/chat/chat-records';
 import { listConversations } from '@/services/chat-list/conversation-listing';
-import { markColdStart } from '@/services/runtime/cold-start-marks';
 import {
   conversationSessionId,
   useAuth,

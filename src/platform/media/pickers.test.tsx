@@ -1,15 +1,15 @@
 import { beforeEach, expect, test, vi } from 'vitest';
 import { userEvent } from 'vitest/browser';
-import { pickDocument } from './media/document-picker';
-import { pickPicture } from './media/image-picker';
+import { pickDocument } from './document-picker';
+import { pickPicture } from './image-picker';
 import {
   mediaFileUri,
   queryMedia,
   reselectMedia,
   saveToMediaLibrary,
   watchMediaLibrary,
-} from './media/media-library';
-import { fileSystem } from './storage/file-system';
+} from './media-library';
+import { fileSystem } from '@/platform/storage/file-system';
 
 /** What the user does in the dialog, which no test can open. */
 let choose: (input: HTMLInputElement) => void;

@@ -1,2 +1,0 @@
-export { AppCoreError } from './app-core-error';
-export { createAppCore } from './create-app-core';

@@ -1,1 +1,0 @@
-export { markColdStart, markHydrateOffset } from '@/diagnostics/cold-start';
