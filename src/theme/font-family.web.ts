@@ -1,0 +1,11 @@
+import type * as Phones from './font-family';
+
+/** Browsers would draw in Times what a font lacks, and everything until it has loaded. */
+export const FontFamily: typeof Phones.FontFamily = {
+  regular: 'NotoSansSC-Regular, sans-serif',
+  medium: 'NotoSansSC-Medium, sans-serif',
+  bold: 'NotoSansSC-Bold, sans-serif',
+  monoRegular: 'RobotoMono-Regular, monospace',
+  monoMedium: 'RobotoMono-Medium, monospace',
+  pwMask: 'QuendaPwMask',
+};
