@@ -101,57 +101,48 @@ async function startChatPhone(session: DeviceSession, { network, modules, turnOn
     if (message.plaintext && !modules.isReceipt(message)) await show(message);
   });
 
-  const common = {
+  const unreadable = new Set<string>();
+  const account = {
     session: () => session,
     deps: () => deps,
+    transport: () => transport,
     sameAccount: () => true,
+    waitForBlockList: async () => true,
+  };
+  const chats = {
     isPersistReady: () => true,
     beginMergeBatch() {},
     endMergeBatch() {},
     flushMergeBatch() {},
+    allowsIncomingMsg: () => true,
+    appendUndecryptable: (_peer: string, { id }: { id: string }) => void unreadable.add(id),
   };
+  const dispatcher = { mergeDecrypted: merge };
   const { send } = modules.createPlaintextSender({
-    ...common,
-    transport: () => transport,
+    account,
     requestDeviceCheck: async () => {},
-    hangupTrace: () => () => {},
-    inviteTrace: () => () => {},
+    callTiming: { hangupTrace: () => () => {}, inviteTrace: () => () => {} },
   });
-  const journal = modules.createInboundJournal({
-    ...common,
-    mergeDecrypted: merge,
-    placeOwed: (row) => recovery.placeOwed(row),
-    store: { open: () => journalStore },
-  });
+  const store = { open: () => journalStore };
+  const owed = modules.createOwedMessages({ ...store, chats });
+  const journal = modules.createInboundJournal({ account, chats, dispatcher, owed, store });
   const sendReceipt = vi.fn(async () => {});
   const recovery = modules.createInboundRecovery({
-    ...common,
-    ...journal,
-    open: () => journalStore,
-    appendUndecryptable: (_peer, { id }) => unreadable.add(id),
-    replenishOpks: async () => 0,
+    ...{ account, chats, journal, owed, ...store },
+    devices: { replenishOpks: async () => 0 },
     fireDelivered: (messages) => ingress.fireDelivered(messages),
     pullPeer: async () => {},
     sendPlaintext: send,
   });
   const catchUp = vi.fn();
-  const waitForBlockList = async () => true;
-  const recovered = (device: string) => void recovery.rtFrontierFails.delete(device);
   const ingress = modules.createRealtimeIngress({
-    ...common,
-    ...journal,
-    ...{ waitForBlockList, recovered },
-    noteRealtimeUndecryptable: recovery.noteRealtimeUndecryptable,
-    callRefLinked: () => true,
-    allowsIncomingMsg: () => true,
-    sendReceipt,
+    ...{ account, chats, journal, sendReceipt },
+    recovery: { ...recovery, catchUp },
+    callRefs: { callRefLink: () => null },
     traceReceive() {},
     pullSelfSyncGap: async () => {},
-    catchUp,
     diag() {},
   });
-
-  const unreadable = new Set<string>();
 
   /** As the chat does it: once for each id, in the order of the clocks. */
   async function show(message: RelayEnvelope): Promise<void> {
@@ -203,10 +194,8 @@ async function startChatPhone(session: DeviceSession, { network, modules, turnOn
     /** Fetches what the store has of the talk with the peer. */
     async pull(peer: string): Promise<void> {
       on();
-      const pulling = {
-        ...{ ...common, ...journal, ...recovery, waitForBlockList, recovered },
-        ...{ mergeDecrypted: merge, fireDelivered: ingress.fireDelivered, noteMerged() {} },
-      };
+      const neighbours = { account, chats, dispatcher, ingress, journal, owed, recovery };
+      const pulling = { ...neighbours, noteMerged() {} };
       await modules.pullPeerPages(pulling, peer, ownDid, undefined, () => true);
     },
 
@@ -263,6 +252,7 @@ async function loadModules() {
     ...(await import('@/services/relay/inbound/journal/create-pending-inbound-dao')),
     ...(await import('@/services/relay/inbound/gate/inbound-gate')),
     ...(await import('@/services/relay/inbound/journal/inbound-journal')),
+    ...(await import('@/services/relay/inbound/journal/owed-messages')),
     ...(await import('@/services/relay/inbound/inbound-recovery')),
     ...(await import('@/services/relay/inbound/protocol-policy')),
     ...(await import('@/services/relay/inbound/realtime-ingress')),

@@ -69,23 +69,25 @@ export function jsonServer<E extends Endpoints>(
 
 interface Ports {
   now(): number;
+  /** Whether a test wants this request to fail. */
+  refuses(path: string, body: Buffer): boolean;
   /** A request changes everything that it should or, when it fails, nothing. */
   atomic<T>(work: () => T): T;
 }
 
 /** Answers with the right server, and turns what it throws into an error reply. */
 export const serveAll =
-  (servers: Readonly<Record<string, Server>>, { now, atomic }: Ports) =>
+  (servers: Readonly<Record<string, Server>>, ports: Ports) =>
   async (request: IncomingMessage, response: ServerResponse): Promise<void> => {
     for (const [name, value] of Object.entries(EVERY_REPLY)) response.setHeader(name, value);
     let answer: Answer;
     try {
-      answer = request.method === 'OPTIONS' ? PREFLIGHT : await route(servers, request, atomic);
+      answer = request.method === 'OPTIONS' ? PREFLIGHT : await route(servers, request, ports);
     } catch (error) {
       answer = refusalOf(error, request);
     }
     // The app sets its clock by it.
-    response.setHeader('Date', new Date(now()).toUTCString());
+    response.setHeader('Date', new Date(ports.now()).toUTCString());
     send(response, answer);
   };
 
@@ -108,7 +110,7 @@ const PREFLIGHT: Answer = {
 async function route(
   servers: Readonly<Record<string, Server>>,
   request: IncomingMessage,
-  atomic: Ports['atomic'],
+  { atomic, refuses }: Ports,
 ): Promise<Answer> {
   const url = new URL(request.url ?? '/', `http://${request.headers.host ?? 'localhost'}`);
   const prefix = Object.keys(servers).find((name) => url.pathname.startsWith(`/${name}/`));
@@ -117,6 +119,9 @@ async function route(
   const { method = 'GET', headers } = request;
   const path = url.pathname.slice(prefix.length + 1);
   const body = await readBody(request, server.limit ?? JSON_LIMIT);
+  if (refuses(url.pathname, body)) {
+    throw new Refusal(503, 'ERR_UNAVAILABLE', 'a test has switched this off');
+  }
   return atomic(() => server.answer({ method, path, url, headers, body }));
 }
 

@@ -21,8 +21,8 @@ test.each([
   ['a missing field', '/v1/devices', '{}', 400, 'ERR_BAD_REQUEST'],
   ['more than 2 MB', '/v1/devices', ' '.repeat(2 ** 21 + 1), 413, 'ERR_TOO_LARGE'],
   ['an unknown path', '/v1/nothing', '{}', 404, 'ERR_NOT_FOUND'],
-  // A 404 would tell the app that the group is gone.
-  ['what is not played yet', '/v1/groups/check', '{}', 501, 'ERR_NOT_PLAYED'],
+  // The app would take a 404 for an answer.
+  ['what is not played yet', '/v1/push/key/get', '{}', 501, 'ERR_NOT_PLAYED'],
 ])('refuses %s and lives on', async (_, path, body, status, code) => {
   const response = await fetch(store + path, { method: 'POST', body });
   expect(response.status).toBe(status);
@@ -64,6 +64,20 @@ test('identities survive a restart', async () => {
     body: JSON.stringify({ address: did }),
   });
   expect(await reply.json()).toMatchObject({ exists: true });
+});
+
+test('a test can let requests fail, all or those about one group', async () => {
+  const [group, other] = ['ab'.repeat(16), 'cd'.repeat(16)];
+  const ask = async (groupId: string) => {
+    const body = JSON.stringify({ groupId: Buffer.from(groupId, 'hex').toString('base64') });
+    return (await fetch(`${store}/v1/groups/check`, { method: 'POST', body })).status;
+  };
+  const allow = network.refuse('/v1/groups/check', group);
+  expect([await ask(group), await ask(other)]).toEqual([503, 200]);
+  allow();
+  expect(await ask(group)).toBe(200);
+  network.refuse('/v1/groups/check');
+  expect(await ask(other)).toBe(503);
 });
 
 test('a taken port is told, and nothing is left running', async () => {

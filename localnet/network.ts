@@ -1,9 +1,10 @@
 import type { BuildSettings } from '@/core/build-settings';
+import { hexToB64 } from '@/services/store/bytes';
 import { serveAll } from './http.ts';
 import { listenOnLoopback } from './loopback.ts';
 import { startRelay } from './relay.ts';
 import { playServers } from './servers/index.ts';
-import { fileMessage } from './servers/messages.ts';
+import { fileMessage, fileUnchecked } from './servers/messages.ts';
 import { settingsFor } from './settings.ts';
 import { openState, type State } from './state.ts';
 import { ready } from './verify.ts';
@@ -23,6 +24,17 @@ export interface LocalNetwork {
   readonly state: State;
   /** Breaks off all connections to the relay or to the servers. The result brings them back. */
   takeAway(part: 'relay' | 'servers'): Promise<() => Promise<void>>;
+  /**
+   * Lets requests to a path fail: all, or those that hold an id or address, given in hex. The result
+   * ends it.
+   */
+  refuse(path: string, about?: string): () => void;
+  /** Sees all that is published, as anybody could. The result ends it. */
+  overhear(listener: (topic: string, payload: Uint8Array) => void): () => void;
+  /** Brings something to the subscribers of a topic, and not into the store. */
+  forgeLive(topic: string, payload: Uint8Array): void;
+  /** Puts a message into the store that it would refuse, as if its sender could speak there. */
+  forgeStored(payload: Uint8Array): void;
   stop(): Promise<void>;
 }
 
@@ -37,11 +49,15 @@ export async function startLocalNetwork({
 }: NetworkOptions = {}): Promise<LocalNetwork> {
   await ready;
   const state = openState(file);
+  const listeners = new Set<Parameters<LocalNetwork['overhear']>[0]>();
+  const refusals = new Set<(path: string, body: Buffer) => boolean>();
   const openRelay = (port?: number) =>
     startRelay({
       ...(port && { port }),
-      onMessage: ({ contentTopic, payload }) =>
-        state.atomic(() => fileMessage(state, now(), contentTopic, payload)),
+      onMessage({ contentTopic, payload }) {
+        for (const listener of listeners) listener(contentTopic, payload);
+        state.atomic(() => fileMessage(state, now(), contentTopic, payload));
+      },
     });
   let relay = await openRelay(ports.relay);
   const relayPort = Number(relay.address.match(/\/tcp\/(\d+)/)?.[1]);
@@ -49,7 +65,8 @@ export async function startLocalNetwork({
 
   // Phones remember for days where the store is. One that outlives this run may be elsewhere then.
   const servers = playServers(state, now, () => relay, !file);
-  const answer = serveAll(servers, { now, atomic: state.atomic });
+  const refuses = (path: string, body: Buffer) => [...refusals].some((test) => test(path, body));
+  const answer = serveAll(servers, { now, refuses, atomic: state.atomic });
   let http = await listenOnLoopback(answer, ports.http).catch(async (error) => {
     await stopRelay();
     state.close();
@@ -74,10 +91,22 @@ export async function startLocalNetwork({
       };
     },
 
+    refuse: (path, about = '') =>
+      addTo(refusals, (asked, body) => asked.endsWith(path) && body.includes(hexToB64(about))),
+    overhear: (listener) => addTo(listeners, listener),
+    forgeLive: (topic, payload) => relay.deliver(topic, payload),
+    forgeStored: (payload) => state.atomic(() => fileUnchecked(state, now(), payload)),
+
     async stop() {
       await http.stop();
       await stopRelay();
       state.close();
     },
   };
+}
+
+/** Gives what takes it out again. */
+function addTo<T>(set: Set<T>, item: T): () => void {
+  set.add(item);
+  return () => void set.delete(item);
 }

@@ -136,6 +136,8 @@ it('hears only the topics it is subscribed to', async () => {
   await ann.publish('a', PUBSUB, '/im/1/a/proto');
   await ann.publish('b', PUBSUB, '/im/1/b/proto');
   await vi.waitFor(() => expect(ann.received).toEqual(['b']));
+  hub.deliver('/im/1/b/proto', Buffer.from('from nobody'));
+  await vi.waitFor(() => expect(ann.received).toEqual(['b', 'from nobody']));
 });
 
 it('reports a lost relay and resubscribes when it is back', async () => {

@@ -43,6 +43,8 @@ export interface Relay {
   readonly address: string;
   /** How many are connected. */
   clients(): number;
+  /** Hands something to the subscribers of a content topic that nobody has published. */
+  deliver(contentTopic: string, payload: Uint8Array): void;
   stop(): Promise<void>;
 }
 
@@ -149,17 +151,21 @@ export async function startRelay({
     }
   };
 
+  const push = (pubsubTopic: string, message: Message): void => {
+    const record = FilterPush.encode({ message, pubsubTopic });
+    for (const [connection, client] of clients) {
+      if (!client.contentTopics.has(message.contentTopic)) continue;
+      client.push(record).catch(() => clients.delete(connection));
+    }
+  };
+
   const publish = async (pubsubTopic: string, message: Message): Promise<void> => {
     requireServed(pubsubTopic);
     const hash = hashOf(pubsubTopic, message);
     if (seen.has(hash)) return;
     seen.add(hash);
     await onMessage?.(message, pubsubTopic);
-    const record = FilterPush.encode({ message, pubsubTopic });
-    for (const [connection, client] of clients) {
-      if (!client.contentTopics.has(message.contentTopic)) continue;
-      client.push(record).catch(() => clients.delete(connection));
-    }
+    push(pubsubTopic, message);
   };
 
   /** Answers requests of one protocol, each on a stream of its own. */
@@ -218,6 +224,10 @@ export async function startRelay({
   return {
     address: String(address),
     clients: () => clients.size,
+    deliver(contentTopic, payload) {
+      const message = { payload, contentTopic, timestamp: 0n, ephemeral: true };
+      for (const pubsubTopic of pubsubTopics) push(pubsubTopic, message);
+    },
     stop: async () => node.stop(),
   };
 }

@@ -1,8 +1,10 @@
 /** All that the network remembers. Identities, devices and keys are written in base64. */
 
 import type { accounts } from './contract/accounts.ts';
+import type { groupIndex, groups } from './contract/groups.ts';
 import type { storedMessage } from './contract/messages.ts';
 import type { people } from './contract/people.ts';
+import type { privateGroups } from './contract/private-groups.ts';
 import type { backups, scan } from './contract/sign-in.ts';
 import type { Reply, Request } from './endpoint.ts';
 import type { Json } from './fields.ts';
@@ -30,6 +32,47 @@ export interface Payment {
   usedFor?: string;
 }
 
+type Issuance = Reply<(typeof privateGroups)['/v1/privacy-groups/invite/expiry/get']>['issuance'];
+type Applications = Reply<(typeof groups)['/v1/groups/apply/list']>['applications'];
+type Index = Reply<(typeof groupIndex)['/v1/my-groups/list']>;
+
+export interface Group {
+  kind: 'normal' | 'private';
+  /** An identity; in a private group a signing key. */
+  owner: string;
+  name: string;
+  avatarUrl?: string | undefined;
+  memberCap: number;
+  confirmJoin: boolean;
+  isDissolved: boolean;
+  /** Rises whenever the members need another key. */
+  keyEpoch: number;
+  membersRevision: number;
+  metaVersion: string;
+  descriptionEnc?: string | undefined;
+  announcementEnc?: string | undefined;
+  muteAllUntil: string;
+  /** Version 0: there is none. */
+  invite: { ver: number; expiry: string; revision: string };
+  /** How the owner of a private group signed for the invite. */
+  issuance?: Issuance;
+}
+
+export interface Member {
+  /** An identity; in a private group a signing key. */
+  ref: string;
+  role: 'MEMBER_ROLE_OWNER' | 'MEMBER_ROLE_MEMBER';
+  joinedEpoch: number;
+  source: 'create' | 'owner-add' | 'invite-v2' | 'apply-v2';
+  status: 'MEMBER_STATUS_ACTIVE' | 'MEMBER_STATUS_REMOVED' | 'MEMBER_STATUS_LEFT';
+  muteUntil: string;
+  /** In private groups; that of the owner is never told. */
+  boxPub?: string;
+}
+
+export type Application = Applications[number];
+export type IndexEntry =
+  { normal: Index['normal'][number] } | { privacy: Index['privacy'][number] };
 export type StoredMessage = Json<typeof storedMessage>;
 export type Relation = Relations[number];
 export type Preference = Preferences[number];
@@ -62,7 +105,7 @@ export function openState(file?: string) {
     messages: table<StoredMessage>('messages'),
     /** The newest index stamp, by address. */
     newestStamps: table<string>('newest-stamps'),
-    /** Message ids by address, so that one that is sent again isn't kept twice. */
+    /** By address, id and content, so that a message that is sent again isn't kept twice. */
     messageIds: table<true>('message-ids'),
     /** Reactions by address and the message that they refer to. */
     reactions: table<StoredMessage>('reactions'),
@@ -80,6 +123,18 @@ export function openState(file?: string) {
     preferences: table<Preference>('preferences'),
     privacy: table<Privacy>('privacy'),
     settings: table<Settings>('settings'),
+
+    groups: table<Group>('groups'),
+    /** Which group has an address. */
+    groupAddresses: table<string>('group-addresses'),
+    /** By group and identity or signing key. */
+    members: table<Member>('members'),
+    /** By group and identity. */
+    applications: table<Application>('applications'),
+    /** The groups of an identity, by owner, kind and group. */
+    groupIndex: table<IndexEntry>('group-index'),
+    /** The newest revision in that list, by owner. */
+    indexRevisions: table<string>('index-revisions'),
 
     /** By the index of a credential. */
     backups: table<Request<(typeof backups)['/v1/backup/put']>['blobs']>('backups'),

@@ -1,6 +1,7 @@
 /** What a phone does, as short as tests need it: signs in, registers, and signs its requests. */
 
 import { hexToBytes } from '@noble/hashes/utils.js';
+import type { BuildSettings } from '@/core/build-settings';
 import { didHex } from '@/lib/did';
 import {
   generateAccountIk,
@@ -9,6 +10,7 @@ import {
   signPayload,
 } from '@/services/crypto/account-keys';
 import { generateDeviceKeys, signDeviceCert } from '@/services/crypto/device-keys';
+import type { GroupIdentity } from '@/services/crypto/group-identity';
 import {
   generateEphemeralKey,
   generateRandomness,
@@ -23,7 +25,7 @@ import type { LocalNetwork } from './network.ts';
 import { signedBytes } from './verify.ts';
 
 type Store = typeof contract.store;
-type Signature = 'grant' | 'sigSigner' | 'sigAcctIk' | 'timestamp';
+type Signature = 'grant' | 'sigSigner' | 'sigAcctIk' | 'sigOwnerAnon' | 'anonSig' | 'timestamp';
 type Unsigned<T> = T extends unknown ? Omit<T, Signature> : never;
 
 export type Outcome<T> = T & { error?: { code: string; message: string } };
@@ -116,11 +118,28 @@ function phoneOf(
     did,
     sigAcctIk: base64(signGrant(accountIk, signerPub, didText).sigAcctIK),
   };
-  const keys: Record<string, KeyPair> = { sigSigner: signer, sigAcctIk: accountIk };
+  const keys = { sigSigner: signer, sigAcctIk: accountIk };
 
-  /** Adds what the contract wants signed, and signs it. */
+  return {
+    did,
+    didText,
+    device: record,
+    grant,
+    signer,
+    ask: asker(config, keys, { grant }),
+  };
+}
+
+/** Somebody whom the store knows by a key of one private group only. */
+export const asMember = ({ config }: LocalNetwork, { sign }: Pick<GroupIdentity, 'sign'>) =>
+  asker(config, { sigOwnerAnon: sign, anonSig: sign });
+
+/** Makes what asks the store: it adds what the contract wants signed, and signs it. */
+function asker(config: BuildSettings, keys: Readonly<Record<string, KeyPair>>, signer = {}) {
+  const unsigned = Object.fromEntries(Object.keys(keys).map((at) => [at, NO_SIGNATURE]));
+
   function sign(endpoint: Endpoint, body: object, timestamp: string): object | undefined {
-    const members = { grant, timestamp, sigSigner: NO_SIGNATURE, sigAcctIk: NO_SIGNATURE, ...body };
+    const members = { ...signer, ...unsigned, timestamp, ...body };
     const request = Object.fromEntries(
       Object.entries(members).filter(
         ([name]) => name in body || Object.hasOwn(endpoint.request, name),
@@ -134,23 +153,15 @@ function phoneOf(
     return readings && request;
   }
 
-  return {
-    did,
-    didText,
-    device: record,
-    grant,
-    signer,
-    /** Asks the store. */
-    async ask<Path extends keyof Store>(
-      path: Path,
-      body: Unsigned<Request<Store[Path]>>,
-      timestamp = String(Date.now()),
-    ): Promise<Outcome<Reply<Store[Path]>>> {
-      const entry: Entry = contract.store[path];
-      const forms: readonly Endpoint[] = Array.isArray(entry) ? entry : [entry];
-      const signed = forms.map((form) => sign(form, body, timestamp)).find(Boolean);
-      return post(`${config.STORE_SWARM0_URL}${path}`, signed ?? body);
-    },
+  return async <Path extends keyof Store>(
+    path: Path,
+    body: Unsigned<Request<Store[Path]>>,
+    timestamp = String(Date.now()),
+  ): Promise<Outcome<Reply<Store[Path]>>> => {
+    const entry: Entry = contract.store[path];
+    const forms: readonly Endpoint[] = Array.isArray(entry) ? entry : [entry];
+    const signed = forms.map((form) => sign(form, body, timestamp)).find(Boolean);
+    return post(`${config.STORE_SWARM0_URL}${path}`, signed ?? body);
   };
 }
 

@@ -1,5 +1,6 @@
 import { spawn } from 'node:child_process';
 import { once } from 'node:events';
+import { connect, createServer } from 'node:net';
 import { setTimeout } from 'node:timers/promises';
 import { fileURLToPath } from 'node:url';
 import { findPort } from '../localnet/loopback.ts';
@@ -11,12 +12,16 @@ import { buildWebApp, EXPO, QUIET, ROOT } from './build-web-app.ts';
 const PORTS = { app: 8080, http: 8640, relay: 8645 };
 const FILE = fileURLToPath(new URL('../.localnet/network.db', import.meta.url));
 
+/** The bundler fetches no debugger, opens no browser and isn't announced in the local network. */
+const ALONE = { EXPO_UNSTABLE_HEADLESS: '1', BROWSER: 'none' };
+
 interface Running {
   stop(): Promise<void>;
 }
 
 export async function runApp({ isDevelopment }: { isDevelopment: boolean }): Promise<void> {
   const port = await portFor('the app', PORTS.app);
+  const otherPort = await portFor('phone C', port + 1);
   const network = await startLocalNetwork({
     ports: {
       http: await portFor('the servers', PORTS.http),
@@ -27,11 +32,13 @@ export async function runApp({ isDevelopment }: { isDevelopment: boolean }): Pro
   const running: Running[] = [network];
   stopOnSignal(running);
   running.unshift(await (isDevelopment ? develop(network, port) : serve(network, port)));
+  running.unshift(await serveAgain(port, otherPort));
   console.log(`
-The app runs, with a network of its own on this machine. Two phones with separate storage:
+The app runs, with a network of its own on this machine. Three phones with separate storage:
 
   phone A   http://localhost:${port}
   phone B   http://127.0.0.1:${port}
+  phone C   http://localhost:${otherPort}
 
 What the servers know is kept in .localnet. Ctrl-C stops everything.
 `);
@@ -39,6 +46,17 @@ What the servers know is kept in .localnet. Ctrl-C stops everything.
 
 const serve = async ({ config }: LocalNetwork, port: number): Promise<Running> =>
   serveWebApp({ folder: await buildWebApp(), config, port });
+
+/** To a browser, the same app on another port is another phone. */
+async function serveAgain(port: number, otherPort: number): Promise<Running> {
+  const server = createServer((browser) => {
+    const app = connect(port, '127.0.0.1');
+    browser.on('error', () => app.destroy()).pipe(app);
+    app.on('error', () => browser.destroy()).pipe(browser);
+  });
+  await once(server.listen(otherPort, '127.0.0.1'), 'listening');
+  return { stop: async () => void server.close() };
+}
 
 /** The bundler serves the app and reloads it when a source changes. */
 export async function develop(
@@ -51,7 +69,7 @@ export async function develop(
     [EXPO, 'start', '--web', '--localhost', '--port', String(port)],
     {
       cwd: ROOT,
-      env: { ...process.env, ...QUIET, EXPO_PUBLIC_MESSENGER_CONFIG: settings, BROWSER: 'none' },
+      env: { ...process.env, ...QUIET, ...ALONE, EXPO_PUBLIC_MESSENGER_CONFIG: settings },
       stdio: 'inherit',
     },
   );

@@ -5,6 +5,9 @@ import type { Relay } from '../relay.ts';
 import type { State } from '../state.ts';
 import type { Known } from '../verify.ts';
 import { accountsServer } from './accounts.ts';
+import { groupIndexServer } from './groups/group-index.ts';
+import { normalGroupsServer } from './groups/normal-groups.ts';
+import { privateGroupsServer } from './groups/private-groups.ts';
 import { logsServer } from './logs.ts';
 import { messagesServer } from './messages.ts';
 import { mediaServer, namesServer } from './names.ts';
@@ -36,6 +39,9 @@ export function playServers(
     ...messagesServer(state),
     ...presenceServer(state, now),
     ...peopleServer(state, now),
+    ...normalGroupsServer(state, now),
+    ...privateGroupsServer(state, now),
+    ...groupIndexServer(state, now),
   });
 
   return {
@@ -68,5 +74,5 @@ const knownFrom = (state: State, now: () => number, signIns: SignIns): Known => 
     const did = state.deviceOwners.get(deviceId);
     return did && state.devices.get(did, deviceId)?.deviceIkPub;
   },
-  owner: () => undefined,
+  owner: (groupId) => state.groups.get(groupId)?.owner,
 });

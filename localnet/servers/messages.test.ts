@@ -36,6 +36,9 @@ const message = (seq: number, l: number, rest: Partial<Message> = {}): Message =
 const file = (sent: Message, topic = '/im/1/x/proto') =>
   fileMessage(network.state, NOW, topic, encodeMessage(sent));
 
+/** As if Ann could speak in every group. */
+const forge = (sent: Message) => network.forgeStored(encodeMessage(sent));
+
 type Cursor = { hlc: string; senderDeviceId: string; senderSeq: string };
 async function pull(address: Uint8Array, startToPullIndex?: Cursor, limit = 2) {
   const { did, device } = ben;
@@ -61,7 +64,11 @@ test('keeps what the relay carried, also when nobody listened', async () => {
   const draft = { payload: base64(sent), contentTopic: '/im/1/cat/proto', ephemeral: true };
   const publish = (text: string) =>
     node.lightpushPublish(text, '/waku/2/rs/1/0', relay?.peerId ?? '', WAIT_MS);
+  const heard: Uint8Array[] = [];
+  const stopHearing = network.overhear((_topic, payload) => heard.push(payload));
   expect(await publish(JSON.stringify(draft))).toBe('{}');
+  expect(heard).toEqual([sent]);
+  stopHearing();
   // Published again, since the answer was lost.
   expect(await publish(JSON.stringify(draft))).toBe('{}');
   await node.stop();
@@ -108,21 +115,24 @@ test('a message that comes late with an old clock is still ahead of the cursors'
 
 test('group messages lie under the address of their group, pairings nowhere', async () => {
   const group = new Uint8Array(32).fill(7);
-  file(message(11, NOW, { receiver: group, messageType: 16 }));
-  file(message(12, NOW, { receiver: group }), '/quenda/pair/x');
-  file(message(13, NOW, { receiver: group, hlc: undefined }));
-  fileMessage(network.state, NOW, '/im/1/x/proto', Uint8Array.of(255, 255));
+  forge(message(11, NOW, { receiver: group, messageType: 16 }));
+  forge(message(12, NOW, { receiver: group, hlc: undefined }));
   const { messages } = await pull(group);
   // Types without a name come as their number.
   expect(messages).toMatchObject([{ messageId: { senderSeq: '11' }, messageType: '16' }]);
+
+  const toSelf = sessionAddr(bytes(ann.did), bytes(ann.did));
+  file(message(13, NOW, { receiver: bytes(ann.did) }), '/quenda/pair/x');
+  fileMessage(network.state, NOW, '/im/1/x/proto', Uint8Array.of(255, 255));
+  expect((await pull(toSelf)).seqs).toEqual([]);
 });
 
 test('lists the reactions to a message', async () => {
   const group = new Uint8Array(32).fill(8);
   const target = { senderDeviceId: bytes(ben.device.deviceId), senderSeq: 300 };
   const reaction = { receiver: group, messageType: MSG_TYPE.REACTION, anchorMsgId: target };
-  file(message(21, NOW, reaction));
-  file(message(22, NOW, { ...reaction, anchorMsgId: { ...target, senderSeq: 301 } }));
+  forge(message(21, NOW, reaction));
+  forge(message(22, NOW, { ...reaction, anchorMsgId: { ...target, senderSeq: 301 } }));
   const targetMsgId = Buffer.concat([
     target.senderDeviceId,
     Buffer.from('000000000000012c', 'hex'),

@@ -3,9 +3,10 @@
 import { hlcEncode10, sessionAddr } from '@/services/relay/addresses';
 import { Message, MessageType } from '@/services/wire/gen/common-v1-message';
 import { type messages, storedMessage } from '../contract/messages.ts';
-import { base64, FormError, hex, read } from '../fields.ts';
+import { base64, FormError, hex, read, sha256 } from '../fields.ts';
 import type { Handlers } from '../http.ts';
 import type { State, StoredMessage } from '../state.ts';
+import { maySpeak } from './groups/speakers.ts';
 import { allows } from './privacy.ts';
 
 const PAIRING_TOPICS = '/quenda/pair/';
@@ -25,17 +26,30 @@ export function fileMessage(state: State, now: number, topic: string, payload: U
   if (isCall(message) && !allows(state, base64(receiver), 'whoCanCall', base64(sender))) {
     throw new Error('ERR_CALL_NOT_ALLOWED');
   }
+  if (isForGroup(message) && !maySpeak(state, now, message)) return;
+  keep(state, now, message);
+}
 
-  const isGroup = receiver.length === 32;
+/** Files a message whoever sent it. */
+export function fileUnchecked(state: State, now: number, payload: Uint8Array): void {
+  const message = recordOf(payload);
+  if (message) keep(state, now, message);
+}
+
+function keep(state: State, now: number, message: Message): void {
+  const { sender, receiver } = message;
+  const isGroup = isForGroup(message);
   const address = base64(isGroup ? receiver : sessionAddr(sender, receiver));
   const stored = { ...(Message.toJSON(message) as StoredMessage), serverTimestamp: String(now) };
   // Types that came after the schema have no name.
   if (stored.messageType === 'UNRECOGNIZED') stored.messageType = String(message.messageType);
   if (!isComplete(stored)) return;
 
+  // Two devices of one member of a private group count alike, under one key. What differs is kept.
   const id = placeOf(stored.messageId);
-  if (state.messageIds.get(address, id)) return;
-  state.messageIds.set([address, id], true);
+  const content = hex(sha256(message.messageContent));
+  if (state.messageIds.get(address, id, content)) return;
+  state.messageIds.set([address, id, content], true);
 
   const stamp = nextStamp(state, address, message);
   state.messages.set([address, stamp + id], stored);
@@ -100,10 +114,12 @@ function recordOf(payload: Uint8Array): Message | undefined {
   }
 }
 
-const isCall = ({ messageType, receiver }: Message) =>
-  receiver.length === 16 &&
-  (messageType === MessageType.MESSAGE_TYPE_CALL_INVITE_AUDIO ||
-    messageType === MessageType.MESSAGE_TYPE_CALL_INVITE_VIDEO);
+const isForGroup = ({ receiver }: Message) => receiver.length === 32;
+
+const isCall = (message: Message) =>
+  !isForGroup(message) &&
+  (message.messageType === MessageType.MESSAGE_TYPE_CALL_INVITE_AUDIO ||
+    message.messageType === MessageType.MESSAGE_TYPE_CALL_INVITE_VIDEO);
 
 /** One that lacks a part could never be handed out, and would hold up all that follow. */
 function isComplete(message: StoredMessage): boolean {

@@ -111,7 +111,10 @@ export function namesServer(state: State, now: () => number): Handlers<typeof en
       url: new URL(`/media/${key}?for=${method}`, url).href,
     }),
     // What runs here is the newest.
-    '/v1/app-version': ({ platform }) => ({ platform, build: 0, version_name: '', url: '' }),
+    '/v1/app-version': ({ platform }, { url }) => ({
+      ...{ platform, build: 0, version_name: 'local' },
+      url: url.origin,
+    }),
   };
 }
 

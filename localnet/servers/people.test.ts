@@ -1,5 +1,6 @@
 import { afterAll, beforeAll, expect, test } from 'vitest';
 import { signPayload } from '@/services/crypto/account-keys';
+import { parseAppVersion } from '@/services/update/app-version';
 import { bytes as field, recordCodec, text, uint } from '@/services/wire/record-codec';
 import { type LocalNetwork, startLocalNetwork } from '../network.ts';
 import { base64, post, registerPhone, type TestPhone } from '../test-phone.ts';
@@ -51,6 +52,12 @@ test('a profile keeps its picture unless told otherwise, and never goes back', a
       { did, found: true },
     ],
   });
+});
+
+test('the app can read which version of it is the newest', async () => {
+  const answer = await fetch(`${network.config.NAME_BASE_URL}/v1/app-version?platform=android`);
+  const newest = parseAppVersion(await answer.json(), 'android');
+  expect(newest).toMatchObject({ platform: 'android', build: 0 });
 });
 
 test('settings move on by version, and the same ones again change nothing', async () => {

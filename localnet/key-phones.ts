@@ -1,0 +1,152 @@
+import { vi } from 'vitest';
+import type { BuildSettings } from '@/core/build-settings';
+import type { Did } from '@/lib/did';
+import { MSG_TYPE } from '@/services/wire/message-types';
+import type { Message } from '@/services/wire/relay-codec';
+import { startPhone } from './app-phone.ts';
+
+export type KeyPhone = Awaited<ReturnType<Awaited<ReturnType<typeof startKeyPhones>>['signIn']>>;
+
+/**
+ * Phones in one process with the real stores and requests. What one sends, all others get at once, but
+ * for those who are offline.
+ */
+export function startKeyPhones() {
+  const phones = new Set<KeyPhone>();
+  /** Ends of store paths that fail: "before" the store hears of the request, or "after". */
+  const failing = new Map<string, 'before' | 'after'>();
+
+  function watchRequests(): void {
+    const { fetch } = globalThis;
+    vi.stubGlobal('fetch', async (...[url, init]: Parameters<typeof fetch>) => {
+      const how = [...failing].find(([path]) => `${url}`.endsWith(path))?.[1];
+      const answer = how === 'before' ? undefined : await fetch(url, init);
+      return answer && !how
+        ? answer
+        : Response.json({ error: { code: 'ERR_INTERNAL' } }, { status: 500 });
+    });
+  }
+
+  async function signIn(config: BuildSettings, address: string) {
+    const phone = await startPhone(config);
+    watchRequests();
+    const did = await phone.enter(`${address}@example.com`);
+    const { configureMessageDeps } = await import('@/core/message-deps');
+    configureMessageDeps({ deviceSession: phone.devices });
+    const session = await phone.devices.loadDeviceSession();
+    if (!session) throw new Error('not signed in');
+
+    const keyring = await import('@/services/groups/keys/group-keyring');
+    const { getGk } = await import('@/services/groups/privacy/privacy-gk');
+    const { readPrivacyInviteLink } = await import(
+      '@/services/groups/privacy/privacy-invite-store'
+    );
+    const groupStore = await import('@/state/groups');
+    const normal = await import('@/services/groups/normal/create-normal-group-service');
+    const { createPrivacyGroupService } = await import(
+      '@/services/groups/privacy/create-privacy-group-service'
+    );
+    const { decodeMessage } = await import('@/services/wire/relay-codec');
+    const { parsePrivacyKeyReq } = await import('@/services/groups/wire/privacy-group-transport');
+    const { createGroupKeyFlows } = await import('@/services/relay/groups/keys/group-key-flows');
+    const { bytesToHex, hexToBytes } = await import('@noble/hashes/utils.js');
+    const { bodyOf } = await import('@/lib/did');
+
+    const names = new Map<string, string>();
+    const authSnapshot = () => ({ loggedIn: true, did, gen: 1 });
+    const chats = {
+      addGroupConversation(groupId: string, name: string) {
+        if (!names.has(groupId)) names.set(groupId, name);
+        return groupId;
+      },
+      conversationIdForGroup: (groupId: string) => (names.has(groupId) ? groupId : undefined),
+      removeConversation: (id: string) => void names.delete(id),
+      updateRemark: (id: string, name: string) => void names.set(id, name),
+      appendSystemMessage() {},
+      broadcastGroupSystemMessage() {},
+      flushOutboxForGroup: vi.fn(async (_groupId: string) => {}),
+    };
+    const common = { authSnapshot, groups: groupStore.groupsStore, chats, setGroupAvatarRef() {} };
+    const privacyGroups = createPrivacyGroupService({ ...common, async notifyPrivacyLeave() {} });
+    const normalGroups = normal.createNormalGroupService({
+      ...common,
+      inviteState: { setGroupInviteExpiry() {}, settlePendingInviteApplication: async () => {} },
+      nameForOthers: (who: Did) => who,
+    } as never);
+
+    const self = {
+      ...{ did, session, groupStore, names, chats, isOnline: true },
+      ...{ normalGroups, privacyGroups },
+      lines: [] as string[],
+      keysOf: async (groupId: string): Promise<number[]> =>
+        (await keyring.heldGroupKeys(did, groupId)).map(({ epoch }) => epoch),
+      keyOf: (groupId: string, epoch: number) => keyring.getGroupKey(did, groupId, epoch),
+      putKey: (groupId: string, epoch: number, key: Uint8Array) =>
+        keyring.putGroupKey(did, groupId, epoch, key),
+      async identityIn(groupId: string) {
+        const identity = await getGk(did, groupId);
+        if (!identity) throw new Error('no member');
+        return { ...identity, signPub: bytesToHex(identity.sign.publicKey) };
+      },
+      /** As the owner of a private group. */
+      async inviteTo(groupId: string): Promise<string> {
+        const { signPub } = await self.identityIn(groupId);
+        return (await readPrivacyInviteLink(did, groupId, 1, signPub)) ?? '';
+      },
+      clearKeys: (groupId: string) => keyring.clearGroupKeyRing(did, groupId),
+
+      /** What the group's topic brings. */
+      async hear(message: Message): Promise<void> {
+        if (message.messageType === MSG_TYPE.PRIVACY_KEY_UPDATE) {
+          await flows.claimPrivacyKeyUpdate(message, true);
+        }
+        const request = parsePrivacyKeyReq(message);
+        if (request) flows.answerPrivacyKeyReq(message, request, true);
+      },
+    };
+    const others = () => [...phones].filter((each) => each !== self && each.isOnline);
+    const transport = {
+      async publish(_topic: string, payload: Uint8Array) {
+        if (!self.isOnline) throw new Error('offline');
+        for (const other of others()) await other.hear(decodeMessage(payload));
+      },
+    };
+    const flows = createGroupKeyFlows(
+      {
+        account: {
+          session: () => session,
+          sameAccount: () => true,
+          transport: () => transport,
+          isConnected: () => self.isOnline,
+        },
+        ...{ chats, groupStore, normalGroups, privacyGroups },
+        announcements: {
+          refreshAnnouncement: async () => {},
+          resealAnnouncementIfNeeded: async () => {},
+          upgradeLegacyAnnouncement: async () => {},
+        },
+        nameForOthers: (who: Did) => `${bodyOf(who).slice(0, 3)}`,
+        async sendPlaintext(to: Did, frame: Uint8Array, { messageType }: { messageType: number }) {
+          if (!self.isOnline) throw new Error('offline');
+          const sender = hexToBytes(bodyOf(did));
+          for (const other of others().filter((each) => bodyOf(each.did) === bodyOf(to))) {
+            if (messageType === MSG_TYPE.GROUP_KEY_DIST) {
+              await other.flows.ingestGroupKey(sender, frame);
+            } else void other.flows.onGroupKeyReq(sender, frame);
+          }
+          return { seq: 1, hlc: { l: 1, c: 0 } };
+        },
+      } as never,
+      {
+        refreshGroupSubs() {},
+        pullGroup: async () => true,
+        broadcastGroupSystem: async (_groupId, line) => void self.lines.push(line),
+      },
+    );
+    const member = Object.assign(self, { flows });
+    phones.add(member);
+    return member;
+  }
+
+  return { failing, signIn };
+}

@@ -1,0 +1,30 @@
+import { createHash } from 'node:crypto';
+import type { Call } from '../../http.ts';
+import { FRESHNESS } from '../../verify.ts';
+
+/**
+ * The app sends a signed request again when the answer was lost. Then it gets the same answer, and
+ * what would count twice is not done again.
+ */
+export function createRepeats(now: () => number) {
+  const answers = new Map<string, { at: number; reply: unknown }>();
+
+  function forgetStale(): void {
+    for (const [request, { at }] of answers) {
+      // A signature lives from as long before its time to as long after it.
+      if (now() - at < 2 * FRESHNESS) return;
+      answers.delete(request);
+    }
+  }
+
+  return <Request, Reply>(handler: (request: Request) => Reply) =>
+    (request: Request, { body }: Pick<Call, 'body'>): Reply => {
+      forgetStale();
+      const key = createHash('sha256').update(body).digest('hex');
+      const known = answers.get(key);
+      if (known) return known.reply as Reply;
+      const reply = handler(request);
+      answers.set(key, { at: now(), reply });
+      return reply;
+    };
+}

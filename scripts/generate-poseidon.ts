@@ -1,0 +1,15 @@
+/** Writes the constants of the hashes with which people sign in: a nonce, a claim, an identity. */
+import { writeFileSync } from 'node:fs';
+import { workOutConstants, writeConstants } from '../src/platform/primitives/poseidon.ts';
+
+const COUNTS = [4, 5, 12];
+const FILE = new URL('../src/platform/primitives/poseidon-constants.ts', import.meta.url);
+
+const lines = COUNTS.map((count) => `  ${count}: '${writeConstants(workOutConstants(count))}',\n`);
+writeFileSync(
+  FILE,
+  `/** By number of inputs. Written by scripts/generate-poseidon.ts. */
+export const CONSTANTS: Readonly<Record<number, string>> = {
+${lines.join('')}};
+`,
+);
