@@ -1,4 +1,5 @@
 import './polyfills';
+import './curve-tables';
 import { privateKeyFromRaw } from '@libp2p/crypto/keys';
 import { identify } from '@libp2p/identify';
 import { ConnectionClosedError, type Libp2p, type Stream } from '@libp2p/interface';

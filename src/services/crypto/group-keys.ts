@@ -22,8 +22,8 @@ export function sealGroupMessage(
   groupKey: Uint8Array,
   plaintext: Uint8Array,
   aad: Uint8Array,
+  nonce = randomBytes(NONCE_LENGTH),
 ): { nonce: Uint8Array; ciphertext: Uint8Array } {
-  const nonce = randomBytes(NONCE_LENGTH);
   return { nonce, ciphertext: aeadEncrypt(groupKey, nonce, plaintext, aad) };
 }
 

@@ -49,8 +49,9 @@ export const sealGroupText = (
   plaintext: Uint8Array,
   groupId: string,
   keyEpoch: number,
+  nonce?: Uint8Array,
 ): { nonce: Uint8Array; ciphertext: Uint8Array } =>
-  sealGroupMessage(groupKey, plaintext, groupMessageAad(groupId, keyEpoch));
+  sealGroupMessage(groupKey, plaintext, groupMessageAad(groupId, keyEpoch), nonce);
 
 export const openGroupText = (
   groupKey: Uint8Array,

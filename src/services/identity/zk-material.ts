@@ -1,3 +1,5 @@
+import { logFailure } from '@/lib/errors';
+import { preparePoseidon } from '@/platform/primitives/poseidon';
 import {
   generateEphemeralKey,
   generateRandomness,
@@ -30,7 +32,14 @@ export interface ProveInput {
   kind: OidcKind;
 }
 
+/** To be called before people come to a sign-in, which then doesn't have to stop for its hashes. */
+export function prepareHashes(): void {
+  preparePoseidon().catch(logFailure('[poseidon] 常量未载入(首次用到时现算):'));
+}
+
 export function prepareZkMaterial(maxEpoch = DEFAULT_MAX_EPOCH): ZkMaterial {
+  // What the token says will be hashed too.
+  prepareHashes();
   const eph = generateEphemeralKey();
   const randomness = generateRandomness();
   return {
