@@ -1,10 +1,27 @@
-import type { Did } from '@/lib/did';
+import { useSyncExternalStore } from 'react';
 import type { MessageRowId } from '@/services/chat/chat-records';
+import { createInviteCardState } from '@/services/groups/normal/invite-card-state';
+import { kvGet, kvSet } from './persist';
 
-// Which invitations to groups were used or called off. There are none yet.
+const cards = createInviteCardState({
+  // Looked up when called: `persist` belongs to a load cycle.
+  kvGet: (key) => kvGet(key),
+  kvSet: (key, value) => kvSet(key, value),
+});
 
-export async function hydrateInviteCardUsed(_did: Did): Promise<void> {}
+export const {
+  hydrateInviteCardUsed,
+  inviteCardUsed,
+  inviteCardLocalStatus,
+  markInviteCardUsed,
+  markInviteCardRevoked,
+  hasPendingInviteApplication,
+  submitInviteApplication,
+  settlePendingInviteApplication,
+} = cards;
 
-export async function markInviteCardUsed(_did: Did, _card: MessageRowId): Promise<void> {}
+export const useInviteCardUsed = (card: MessageRowId) =>
+  useSyncExternalStore(cards.subscribe, () => inviteCardUsed(card));
 
-export async function markInviteCardRevoked(_did: Did, _card: MessageRowId): Promise<void> {}
+export const useInviteCardLocalStatus = (card: MessageRowId) =>
+  useSyncExternalStore(cards.subscribe, () => inviteCardLocalStatus(card));

@@ -2,7 +2,7 @@ import { useEffect, useSyncExternalStore } from 'react';
 import type { Did } from '@/lib/did';
 import { getGk } from '@/services/groups/privacy/privacy-gk';
 import { createPrivacyRoster } from '@/services/groups/privacy/privacy-member-count';
-import { getPrivacyRoster } from '@/services/groups/requests/privacy-group-requests';
+import { getPrivacyRoster } from '@/services/groups/requests/privacy-group-roster';
 
 const roster = createPrivacyRoster({ getPrivacyRoster, getGk });
 

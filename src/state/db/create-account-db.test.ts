@@ -109,13 +109,19 @@ test('stores no key while another tab holds the databases', async () => {
   expect(keys.size).toBe(0);
 });
 
-test('a key that cannot be read leaves the open database as it is', async () => {
-  const { openAccountDb, getAccountDb, keyStore } = setUp();
-  const a = await openAccountDb('a');
-  keyStore.get.mockRejectedValueOnce(new Error('User interaction is not allowed'));
-  await expect(openAccountDb('b')).rejects.toThrow('not allowed');
-  expect(getAccountDb('a')).toBe(a);
-});
+test.each(['get', 'set'] as const)(
+  'a key store that fails to %s leaves the open database as it is',
+  async (operation) => {
+    const { openAccountDb, getAccountDb, keyStore } = setUp();
+    const a = await openAccountDb('a');
+    await write(a, 'kept');
+    keyStore[operation].mockRejectedValueOnce(new Error('User interaction is not allowed'));
+    await expect(openAccountDb('b')).rejects.toThrow('not allowed');
+    expect(getAccountDb('a')).toBe(a);
+    expect(await texts(a)).toEqual(['kept']);
+    expect(await texts(await openAccountDb('b'))).toEqual([]);
+  },
+);
 
 test('reads another identity without a switch', async () => {
   const { openAccountDb, getAccountDb, withOtherAccountDb, driver } = setUp();

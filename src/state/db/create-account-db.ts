@@ -70,11 +70,6 @@ export function createAccountDb({
 
     return dbWrite(async () => {
       if (current?.id === id) return current.db;
-      if (current) {
-        const { db } = current;
-        current = null;
-        await close(db);
-      }
       const db = await timed('dbOpen', () => openFile(id, key));
       await closeIfFails(db, () => timed('dbMigrate', () => migrate(db)));
       current = { id, db };
@@ -84,9 +79,19 @@ export function createAccountDb({
 
   async function openFile(id: string, knownKey: string | null): Promise<AccountDb> {
     const key = knownKey ?? (await readKey(id));
+    // Where no new key can be stored, the other identity's database stays open.
+    if (key) await closeCurrent();
     const db = key ? await driver.open(fileOf(id), key) : await createFile(id);
+    await closeCurrent();
     await closeIfFails(db, () => db.execAsync(PRAGMAS));
     return db;
+  }
+
+  async function closeCurrent(): Promise<void> {
+    if (!current) return;
+    const { db } = current;
+    current = null;
+    await close(db);
   }
 
   /**

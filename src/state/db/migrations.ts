@@ -258,6 +258,27 @@ export const MIGRATIONS: readonly Migration[] = [
           DELETE FROM local_group_dissolution WHERE group_id = new.group_id;
         END;`,
   },
+  {
+    // Edits and reactions that wait: own ones for the relay, those of others for their message.
+    version: 21,
+    sql: `
+      CREATE TABLE IF NOT EXISTS unsent_change (
+        conv_id TEXT NOT NULL,
+        message_id TEXT NOT NULL,
+        emoji TEXT NOT NULL,
+        begun_at INTEGER NOT NULL,
+        changed_at INTEGER NOT NULL,
+        was_on INTEGER NOT NULL,
+        PRIMARY KEY (message_id, emoji)
+      );
+      CREATE TABLE IF NOT EXISTS early_change (
+        chat TEXT NOT NULL,
+        message_id TEXT NOT NULL,
+        change TEXT NOT NULL,
+        kept_at INTEGER NOT NULL,
+        PRIMARY KEY (chat, message_id, change)
+      );`,
+  },
 ];
 
 export const MAX_MIGRATION_VERSION = Math.max(...MIGRATIONS.map(({ version }) => version));

@@ -59,7 +59,7 @@ const addMessage = (db: AccountDb, id: string, conversation: string, body: strin
 test('makes the whole schema, and has nothing to do the second time', async () => {
   const db = await openAt();
   await runMigrations(db, deps);
-  expect(await versionOf(db)).toBe(20);
+  expect(await versionOf(db)).toBe(21);
   expect(await schemaOf(db)).toMatchInlineSnapshot(`
     [
       "trigger group_dissolution_remove_membership",
@@ -71,6 +71,7 @@ test('makes the whole schema, and has nothing to do the second time', async () =
       "table contact: peer_did TEXT#1, state TEXT!, remark TEXT, nickname TEXT, username TEXT, avatar_ref TEXT, prev_state TEXT, dirty INTEGER!=0, created_at INTEGER!, updated_at INTEGER!, remark_at INTEGER!=0",
       "table conv_pref: session_id TEXT#1, pinned INTEGER!=0, pinned_at INTEGER, muted INTEGER!=0, mute_until INTEGER, read_watermark INTEGER!=0, version INTEGER!=0, updated_at INTEGER!=0, hidden INTEGER!=0, deleted INTEGER!=0, draft_text TEXT, draft_mentions TEXT, draft_reply_to TEXT, draft_updated_at INTEGER",
       "table conversation: id TEXT#1, kind TEXT!, peer_did TEXT, group_id TEXT, title_cache TEXT, last_msg_id TEXT, last_preview TEXT, last_ts INTEGER, unread INTEGER!=0, muted INTEGER!=0, pinned INTEGER!=0, updated_at INTEGER!, last_read_ts INTEGER!=0",
+      "table early_change: chat TEXT!#1, message_id TEXT!#2, change TEXT!#3, kept_at INTEGER!",
       "table group_member: group_id TEXT#1, member_ref TEXT#2, role TEXT, joined_epoch INTEGER, status TEXT, mute_until INTEGER!=0",
       "table local_group_dissolution: group_id TEXT#1",
       "table message: id TEXT#1, conv_id TEXT!, sender TEXT, from_me INTEGER!=0, type TEXT!='text', body TEXT, status TEXT, key_epoch INTEGER, server_seq INTEGER, ts INTEGER!, created_at INTEGER!, order_l INTEGER, order_c INTEGER, order_dev TEXT, order_seq INTEGER, sent_seq INTEGER, sent_dev TEXT, undecryptable INTEGER!=0, error TEXT, reactions TEXT, payload TEXT, search_text TEXT, sender_sign_pub TEXT, pseudonym TEXT",
@@ -83,6 +84,7 @@ test('makes the whole schema, and has nothing to do the second time', async () =
       "table receipt_cache: peer_hex TEXT!#1, ack_dev TEXT!#2, kind TEXT!#3, w TEXT!, exclusions TEXT!",
       "table receipt_exclusion: peer_hex TEXT!#1, sender_dev TEXT!#2, ranges TEXT!, open INTEGER!=0",
       "table sync_cursor: scope TEXT#1, cursor TEXT, updated_at INTEGER",
+      "table unsent_change: conv_id TEXT!, message_id TEXT!#1, emoji TEXT!#2, begun_at INTEGER!, changed_at INTEGER!, was_on INTEGER!",
       "index avatar_display_ref",
       "index idx_conv_pref_version",
       "index idx_msg_conv_seq",
@@ -160,7 +162,7 @@ test('a failed migration leaves the database as the one before it did', async ()
 
   await db.execAsync('ALTER TABLE pending_inbound DROP COLUMN reason');
   await runMigrations(db, deps);
-  expect(await versionOf(db)).toBe(20);
+  expect(await versionOf(db)).toBe(21);
 });
 
 test('a database that is stopped before a version is recorded migrates again', async () => {
@@ -172,14 +174,14 @@ test('a database that is stopped before a version is recorded migrates again', a
   await expect(runMigrations(db, deps)).rejects.toThrow('stopped');
   vi.mocked(db.execAsync).mockRestore();
   await runMigrations(db, deps);
-  expect(await versionOf(db)).toBe(20);
+  expect(await versionOf(db)).toBe(21);
 });
 
 test('takes a column that is there already as added', async () => {
   const db = await openAt(17);
   await db.execAsync('ALTER TABLE group_member ADD COLUMN mute_until INTEGER NOT NULL DEFAULT 0');
   await runMigrations(db, deps);
-  expect(await versionOf(db)).toBe(20);
+  expect(await versionOf(db)).toBe(21);
 });
 
 test('leaves a database of a newer app alone, and says so', async () => {
@@ -188,7 +190,7 @@ test('leaves a database of a newer app alone, and says so', async () => {
   await db.execAsync('PRAGMA user_version = 25;');
   await runMigrations(db, deps);
   expect(await versionOf(db)).toBe(25);
-  expect(warn.mock.calls.flat().join()).toMatch(/user_version=25 .* v20 /);
+  expect(warn.mock.calls.flat().join()).toMatch(/user_version=25 .* v21 /);
   warn.mockRestore();
 });
 

@@ -24,7 +24,7 @@ function setUp() {
     getPrivacyGroup: vi.fn<GroupInviteJoinPorts['getPrivacyGroup']>(
       async () => GROUP as PrivacyGroupRecord,
     ),
-    upsertMyGroupRef: vi.fn(nothing),
+    upsertMyGroupRef: vi.fn(async () => ({ ok: true }) as const),
     markInviteCardUsed: vi.fn(nothing),
     setGroupAvatarRef: vi.fn(),
     showPreview: vi.fn(),
@@ -87,12 +87,13 @@ test('tells the other devices of a group only once they can find it', async () =
   expect(relayService.onPrivacyGroupJoined).toHaveBeenCalledWith(GID);
 });
 
-test('members find their conversation, and get one when there is none', async () => {
+test('members find their conversation, unless the group never came to this device', async () => {
   const ports = {
     authSnapshot: vi.fn(() => ({ did: 'me', gen: 1 })),
     checkGroupMember: vi.fn(async () => ({ isMember: true })),
     getGk: async () => null,
     amIStillMember: async () => true,
+    getMyGroup: vi.fn((): object | undefined => ({})),
     conversationIdForGroup: () => undefined,
     addGroupConversation: vi.fn(() => 'new'),
   };
@@ -100,6 +101,8 @@ test('members find their conversation, and get one when there is none', async ()
     existingInviteConversationWith(ports, { gid: GID, ver: 3, name: 'G', link }, did);
   expect(await find('me')).toBe('new');
   expect(await find('me', 'link')).toBeUndefined();
+  ports.getMyGroup.mockReturnValueOnce(undefined);
+  expect(await find('me')).toBeUndefined();
   await expect(find('other')).rejects.toThrow('ERR_SESSION_CHANGED');
   ports.authSnapshot.mockReturnValueOnce({ did: 'me', gen: 0 });
   await expect(find('me')).rejects.toThrow('ERR_SESSION_CHANGED');

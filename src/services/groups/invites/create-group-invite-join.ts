@@ -3,6 +3,7 @@ import { logFailure } from '@/lib/errors';
 import type { MessageRowId } from '@/services/chat/chat-records';
 import { parsePrivacyInvite } from '@/services/groups/privacy/privacy-invite-link';
 import type * as groupRequests from '@/services/groups/requests/group-requests';
+import type * as indexRequests from '@/services/groups/requests/my-group-requests';
 import type * as privacyRequests from '@/services/groups/requests/privacy-group-requests';
 import type { GroupInvitePreview } from '@/state/group-invite-preview';
 
@@ -30,7 +31,8 @@ export interface GroupJoinRequest extends Pick<GroupInvitePreview, 'ver' | 'link
 }
 
 export interface GroupInviteJoinPorts
-  extends Pick<typeof groupRequests, 'getGroup' | 'upsertMyGroupRef'>,
+  extends Pick<typeof groupRequests, 'getGroup'>,
+    Pick<typeof indexRequests, 'upsertMyGroupRef'>,
     Pick<typeof privacyRequests, 'getPrivacyGroup'> {
   relayService: {
     onPrivacyGroupJoined(groupId: string): Promise<void>;

@@ -5,15 +5,14 @@ import {
   amIStillMember,
   joinPrivacyByInvite,
 } from '@/services/groups/privacy/privacy-group-service';
-import {
-  checkGroupMember,
-  getGroup,
-  upsertMyGroupRef,
-} from '@/services/groups/requests/group-requests';
+import { checkGroupMember, getGroup } from '@/services/groups/requests/group-requests';
+import { upsertMyGroupRef } from '@/services/groups/requests/my-group-requests';
 import { getPrivacyGroup } from '@/services/groups/requests/privacy-group-requests';
+import { relayService } from '@/services/relay/relay-service';
 import { addGroupConversation, authSnapshot, conversationIdForGroup } from '@/state/chats';
 import { setGroupAvatarRef } from '@/state/group-avatars';
 import { showGroupInvitePreview } from '@/state/group-invite-preview';
+import { getMyGroup } from '@/state/groups';
 import { markInviteCardUsed } from '@/state/invite-cards';
 import { createGroupInviteJoin, type GroupInvitation } from './create-group-invite-join';
 import { existingInviteConversationWith } from './invite-membership';
@@ -22,20 +21,13 @@ export type { GroupInvitation, InvitePrepareOutcome } from './create-group-invit
 export { isInviteInvalidError, isInviteRevokedError } from './invite-errors';
 export { isMemberForInviteCard } from './invite-membership';
 
-/** The relay service takes no part yet, as nobody can join a group. */
-const withoutRelay = async (): Promise<void> => {};
-
 export const {
   prepareGroupInvite,
   prepareGroupInviteCard,
   isInviteCardInvalid,
   completeGroupInviteJoin,
 } = createGroupInviteJoin({
-  relayService: {
-    onPrivacyGroupJoined: withoutRelay,
-    onGroupJoined: withoutRelay,
-    sendMyGroupsSyncNotice: withoutRelay,
-  },
+  relayService,
   ...{ joinGroupByInvite, joinPrivacyByInvite, getGroup, upsertMyGroupRef, getPrivacyGroup },
   ...{ markInviteCardUsed, setGroupAvatarRef },
   showPreview: showGroupInvitePreview,
@@ -47,7 +39,7 @@ export const existingInviteConversation = (
 ): Promise<string | undefined> =>
   existingInviteConversationWith(
     {
-      ...{ checkGroupMember, getGk, amIStillMember },
+      ...{ checkGroupMember, getGk, amIStillMember, getMyGroup },
       ...{ authSnapshot, conversationIdForGroup, addGroupConversation },
     },
     invitation,

@@ -22,6 +22,7 @@ export async function isMemberForInviteCard(
 
 interface InviteConversationPorts extends MembershipPorts {
   authSnapshot(): { did: Did; gen: number };
+  getMyGroup(groupId: string): object | undefined;
   conversationIdForGroup(groupId: string): string | undefined;
   addGroupConversation(groupId: string, name: string, kind: 'group' | 'privacy'): string;
 }
@@ -37,7 +38,8 @@ export async function existingInviteConversationWith(
   if (!did || did !== before.did) throw new CodedError('ERR_SESSION_CHANGED');
   const isMember = await isMemberForInviteCard(invitation, did, ports);
   if (ports.authSnapshot().gen !== before.gen) throw new CodedError('ERR_SESSION_CHANGED');
-  if (!isMember) return undefined;
+  // Whoever belongs to a group that isn't here was interrupted, and gets it by joining again.
+  if (!isMember || !ports.getMyGroup(gid)) return undefined;
   return (
     ports.conversationIdForGroup(gid) ??
     ports.addGroupConversation(gid, name, link ? 'privacy' : 'group')

@@ -31,13 +31,27 @@ export class GroupKeyConflictError extends CodedError {
 export function createGroupKeyring(store: SecretStore) {
   const inTurn = createKeyedQueue();
 
+  /** Every message needs a key, and a phone's secure store takes milliseconds for each answer. */
+  const rings = new Map<string, Promise<GroupKeyRing>>();
+
   async function read(did: Did, groupId: string): Promise<GroupKeyRing> {
-    const text = await store.get(keyOf(did, groupId));
-    return text === null ? emptyKeyRing() : decodeRing(text);
+    const key = keyOf(did, groupId);
+    const known = rings.get(key);
+    if (known) return known;
+    const reading = store
+      .get(key)
+      .then((text) => (text === null ? emptyKeyRing() : decodeRing(text)));
+    rings.set(key, reading);
+    reading.catch(() => rings.delete(key));
+    return reading;
   }
 
-  const write = (did: Did, groupId: string, ring: GroupKeyRing): Promise<void> =>
-    store.set(keyOf(did, groupId), encodeRing(ring));
+  async function write(did: Did, groupId: string, ring: GroupKeyRing): Promise<void> {
+    const key = keyOf(did, groupId);
+    rings.delete(key);
+    await store.set(key, encodeRing(ring));
+    rings.set(key, Promise.resolve(ring));
+  }
 
   /** Fails rather than overwrite keys that it could not read. */
   const change = (
@@ -110,7 +124,8 @@ export function createGroupKeyring(store: SecretStore) {
 
     async clearGroupKeyRing(did: Did, groupId: string): Promise<void> {
       const key = keyOf(did, groupId);
-      await inTurn(key, () => store.remove(key)).catch(logFailure('[group-keyring] clear 失败:'));
+      const remove = () => store.remove(key).finally(() => rings.delete(key));
+      await inTurn(key, remove).catch(logFailure('[group-keyring] clear 失败:'));
     },
   };
 }

@@ -50,16 +50,26 @@ test.each([
   },
 );
 
+const anyJoined = { groupId: GROUP, isJoinEpoch: () => true };
+
 test('adopts a key that the proof accepts, with all keys on the way', () => {
   const right = stepChain(KEY, 10, 12, GROUP);
   const proof = vi.fn((key: Uint8Array) => bytesToHex(key) === bytesToHex(right[1]?.key ?? KEY));
   const keys = [...held(10), { epoch: 11, key: KEY }];
-  expect(adoptByProof(keys, 12, 'privacy', GROUP, proof)).toEqual(right);
+  expect(adoptByProof(keys, { ...anyJoined, target: 12, kind: 'privacy', proof })).toEqual(right);
   expect(proof).toHaveBeenCalledTimes(2);
 
-  expect(adoptByProof(held(0), 2, 'normal', GROUP, () => true)).toEqual([
+  const always = { ...anyJoined, proof: () => true };
+  expect(adoptByProof(held(0), { ...always, target: 2, kind: 'normal' })).toEqual([
     { epoch: 2, key: stepGroupKey(KEY, GROUP, 2) },
   ]);
+});
+
+test('whoever was removed can not lead the others to a key that they know', () => {
+  const afterRemoval = { target: 5, groupId: GROUP, kind: 'normal' as const, proof: () => true };
+  const isJoinEpoch = (position: number) => position !== 4;
+  expect(adoptByProof(held(3), { ...afterRemoval, isJoinEpoch })).toBeNull();
+  expect(adoptByProof(held(4), { ...afterRemoval, isJoinEpoch })).toHaveLength(1);
 });
 
 test.each([
@@ -70,6 +80,7 @@ test.each([
   { name: 'five keys are held', epochs: [6, 7, 8, 9, 10], target: 12, tries: 4 },
 ])('without a right key, $name: $tries tries', ({ epochs, target, tries }) => {
   const proof = vi.fn((_key: Uint8Array) => false);
-  expect(adoptByProof(held(...epochs), target, 'normal', GROUP, proof)).toBeNull();
+  const search = { ...anyJoined, target, kind: 'normal' as const, proof };
+  expect(adoptByProof(held(...epochs), search)).toBeNull();
   expect(proof).toHaveBeenCalledTimes(tries);
 });

@@ -57,15 +57,35 @@ export function heldMessageDisposition(
 }
 
 /**
- * Derives the key of an epoch from the newest held ones. The proof tells whether a candidate is the
- * right one; then the answer holds all keys on the way there.
+ * Whether everybody who holds the key of one position steps to the other by themselves. Members do so
+ * when somebody joins. All other keys are drawn anew, or those who left could read on.
+ */
+export function isSteppedTo(from: number, to: number, isJoinEpoch: JoinEpochTest): boolean {
+  for (let position = from + 1; position <= to; position += 1) {
+    if (!isJoinEpoch(position)) return false;
+  }
+  return true;
+}
+
+export type JoinEpochTest = (position: number) => boolean;
+
+interface Adoption {
+  /** The epoch of the message. */
+  target: number;
+  kind: GroupKind;
+  groupId: string;
+  isJoinEpoch: JoinEpochTest;
+  /** Whether a key opens the message. */
+  proof(key: Uint8Array): boolean;
+}
+
+/**
+ * Derives the key of a message from the newest held ones. The answer holds all keys on the way there,
+ * or is null when the key can't come from them.
  */
 export function adoptByProof(
   held: readonly EpochKey[],
-  target: number,
-  kind: GroupKind,
-  groupId: string,
-  proof: (key: Uint8Array) => boolean,
+  { target, kind, groupId, isJoinEpoch, proof }: Adoption,
 ): EpochKey[] | null {
   const newest = held
     .map(({ epoch, key }) => ({ position: chainPosition(kind, epoch), key }))
@@ -74,7 +94,8 @@ export function adoptByProof(
   if (newest[0] && newest[0].position >= target) return null;
 
   for (const { position, key } of newest) {
-    if (target - position > MAX_STEP_SPAN) return null;
+    const isNear = target - position <= MAX_STEP_SPAN;
+    if (!isNear || !isSteppedTo(position, target, isJoinEpoch)) return null;
     const chain = stepChain(key, position, target, groupId);
     const last = chain.at(-1);
     if (last && proof(last.key)) return chain;

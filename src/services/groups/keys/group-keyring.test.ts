@@ -66,10 +66,10 @@ test('puts at the same time all land, also after one that failed', async () => {
 test('leaves out damaged members, and never overwrites an entry that it can not read', async () => {
   const good = 'AB'.repeat(32);
   const members = { 1: good, '-1': good, 1.5: good, x: good, 2: 'no hex', 3: 7 };
-  const { ring, entries, warn } = setUp(JSON.stringify(members));
-  expect(await ring.heldGroupKeys(DID, GROUP)).toEqual([{ epoch: 1, key: key(0xab) }]);
+  const { ring: whole } = setUp(JSON.stringify(members));
+  expect(await whole.heldGroupKeys(DID, GROUP)).toEqual([{ epoch: 1, key: key(0xab) }]);
 
-  entries.set(ENTRY, '{"1":"c0ffee');
+  const { ring, entries, warn } = setUp('{"1":"c0ffee');
   expect(await ring.heldGroupKeys(DID, GROUP)).toEqual([]);
   await expect(ring.putGroupKey(DID, GROUP, 1, key(1))).rejects.toThrow();
   await expect(ring.pruneGroupKeyRing(DID, GROUP, [])).rejects.toThrow();

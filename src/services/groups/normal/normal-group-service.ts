@@ -1,8 +1,35 @@
-import type { Did } from '@/lib/did';
-import { notAvailable } from '@/services/groups/not-available';
+import { nameForOthers } from '@/services/contacts/peer-profiles';
+import * as chats from '@/state/chats';
+import { setGroupAvatarRef } from '@/state/group-avatars';
+import { setGroupInviteExpiry } from '@/state/group-invites';
+import { groupsStore } from '@/state/groups';
+import { settlePendingInviteApplication } from '@/state/invite-cards';
+import { createNormalGroupService } from './create-normal-group-service';
 
-/** Nobody can join a group yet. */
-export const joinGroupByInvite: (
-  groupId: string,
-  version: number,
-) => Promise<{ convId: string; ownerDid: Did }> = notAvailable;
+export const {
+  createGroup,
+  leaveGroup,
+  dissolveGroup,
+  updateGroupMeta,
+  ensureInvite,
+  regenerateInvite,
+  joinGroupByInvite,
+  applyToJoin,
+  confirmInviteApplication,
+  listGroupApplications,
+  resolveGroupApplication,
+  addGroupMembers,
+  removeGroupMember,
+  setGroupMuteAll,
+  setGroupMuteMember,
+  refreshGroupState,
+  sealGroupOutgoing,
+  openGroupIncoming,
+} = createNormalGroupService({
+  authSnapshot: () => chats.authSnapshot(),
+  groups: groupsStore,
+  chats,
+  inviteState: { setGroupInviteExpiry, settlePendingInviteApplication },
+  nameForOthers,
+  setGroupAvatarRef,
+});

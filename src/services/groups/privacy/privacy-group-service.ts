@@ -1,12 +1,31 @@
-import type { Did } from '@/lib/did';
-import type { GroupIdentity } from '@/services/crypto';
-import { notAvailable } from '@/services/groups/not-available';
+import * as chats from '@/state/chats';
+import { setGroupAvatarRef } from '@/state/group-avatars';
+import { groupsStore } from '@/state/groups';
+import { createPrivacyGroupService } from './create-privacy-group-service';
 
-/** Nobody can join a private group yet. */
-export const joinPrivacyByInvite: (
-  did: Did,
-  link: string,
-) => Promise<{ groupId: string; convId: string }> = notAvailable;
-
-export const amIStillMember: (groupId: string, identity: GroupIdentity) => Promise<boolean> =
-  notAvailable;
+export const {
+  createPrivacyGroup,
+  joinPrivacyByInvite,
+  leavePrivacyGroupFlow,
+  dissolvePrivacyGroupFlow,
+  amIStillMember,
+  refreshPrivacyGroupState,
+  updatePrivacyGroupMeta,
+  applyPrivacyLeave,
+  flushPrivacyLeaves,
+  forgetStay,
+  cleanupLocalPrivacyGroup,
+  restoreMyPrivacyGroups,
+  restorePrivacyGroupRef,
+  verifyPrivacyMembership,
+} = createPrivacyGroupService({
+  authSnapshot: () => chats.authSnapshot(),
+  groups: groupsStore,
+  chats,
+  setGroupAvatarRef,
+  // The relay service takes the notices of other devices to this module.
+  async notifyPrivacyLeave(did, groupId, admissionId) {
+    const { relayService } = await import('@/services/relay/relay-service');
+    await relayService.sendPrivacyLeave(did, groupId, admissionId);
+  },
+});

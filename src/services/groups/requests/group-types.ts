@@ -36,7 +36,7 @@ export interface GroupMembership extends GroupMember {
 }
 
 /** What normal and private groups have in common. */
-interface GroupInfo {
+export interface GroupInfo {
   name: string;
   avatarRef?: string;
   keyEpoch: number;
@@ -75,8 +75,13 @@ export interface PrivacyGroupMember {
   status: MemberStatus;
 }
 
-/** "unknown": nobody could be asked. */
-export type MembershipVerdict = 'member' | 'gone' | 'unknown';
+/** Whether the identity still belongs to a group. */
+export interface MembershipVerdict {
+  /** "unknown": nobody could be asked. */
+  verdict: 'member' | 'gone' | 'unknown';
+  /** Of the group, for members. */
+  name?: string;
+}
 
 /** A normal group in the list that the identity's devices share. */
 export interface MyGroupIndexEntry extends MyGroupRef {
@@ -145,6 +150,8 @@ export interface InviteExpiryState {
   expiry: number;
   /** A number of up to 64 bits, as text. */
   revision: string;
+  /** Of a private group: what its link says. */
+  originalExpiry?: number;
 }
 
 /** By card id or application slot. */

@@ -1,18 +1,195 @@
 import type { GroupIdentity } from '@/services/crypto';
-import { notAvailable } from '@/services/groups/not-available';
-import type { PrivacyGroupMember, PrivacyGroupRecord } from './group-types';
+import { b64ToHex, bytesToB64, hexToB64 } from '@/services/store/bytes';
+import { postStore } from '@/services/store/signed-request';
+import type { InviteToken, MemberStatus, PrivacyGroupRecord } from './group-types';
+import { groupBase, statusFromWire, toGroupInfo, type WireGroupInfo } from './group-wire';
+import { privacyCanon } from './privacy-group-canon';
+import { memberProof, ownerProof } from './privacy-group-proof';
 
-interface PrivacyRoster {
-  count: number;
-  members: PrivacyGroupMember[];
+// Groups whose store knows nobody by DID: each member has keys of that group only, and signs with
+// them. So none of these requests may carry anything of the device or the identity.
+
+const REMOVE = 2;
+
+interface NewGroup {
+  groupId: string;
+  ownerGk: GroupIdentity;
+  name: string;
+  memberCap: number;
+  avatarUrl?: string | undefined;
 }
 
-// Each is to ask the store. Until there are groups, none answers.
+/** The group begins with an invite of version 1 that doesn't expire. */
+export async function createPrivacyGroup({
+  groupId,
+  ownerGk,
+  name,
+  memberCap,
+  avatarUrl,
+}: NewGroup): Promise<{ groupId: string; groupAddr: string }> {
+  const owner = ownerGk.sign.publicKey;
+  const created = await postStore<{ groupId: string; groupAddr: string }>(
+    'privacyGroup.create',
+    await groupBase(groupId),
+    '/v1/privacy-groups/create',
+    {
+      group: {
+        groupId: hexToB64(groupId),
+        ownerAnon: bytesToB64(owner),
+        name,
+        memberCap,
+        inviteVer: 1,
+        ...(avatarUrl && { avatarUrl }),
+      },
+      originalExpiry: '0',
+      ...ownerProof(ownerGk, (time) => privacyCanon.create(groupId, owner, 1, 0, time)),
+    },
+  );
+  return {
+    groupId: created.groupId ? b64ToHex(created.groupId) : groupId,
+    groupAddr: b64ToHex(created.groupAddr ?? ''),
+  };
+}
 
-export const getPrivacyRoster: (
+/** Joins. The owner's signature in the token is what lets the newcomer in. */
+export async function registerAnonMember(
   groupId: string,
-  identity: GroupIdentity,
-) => Promise<PrivacyRoster> = notAvailable;
+  { sign, box }: GroupIdentity,
+  { ver, expiry, ownerSig }: InviteToken,
+): Promise<{ pseudonym: string }> {
+  const { pseudonym = '' } = await postStore<{ pseudonym: string }>(
+    'privacyGroup.register',
+    await groupBase(groupId),
+    '/v1/privacy-groups/members/register',
+    {
+      groupId: hexToB64(groupId),
+      signPub: bytesToB64(sign.publicKey),
+      boxPub: bytesToB64(box.publicKey),
+      inviteToken: {
+        groupId: hexToB64(groupId),
+        ver,
+        ...(expiry > 0 && { expiry: `${expiry}` }),
+        ownerSig,
+      },
+    },
+  );
+  return { pseudonym: b64ToHex(pseudonym) };
+}
 
-export const getPrivacyGroup: (groupId: string) => Promise<PrivacyGroupRecord | null> =
-  notAvailable;
+export const removePrivacyMember = (
+  groupId: string,
+  member: Uint8Array,
+  owner: GroupIdentity,
+): Promise<{ updatedEpoch: number }> =>
+  changeEpoch('privacyGroup.memberUpdate', groupId, '/v1/privacy-groups/members/update', {
+    targetSignPub: bytesToB64(member),
+    op: 'MEMBERSHIP_OP_REMOVE',
+    ...ownerProof(owner, (time) => privacyCanon.memberUpdate(groupId, member, REMOVE, time)),
+  });
+
+/** Begins a new epoch, but only from the one that the caller names. An answer not above it is none. */
+export const rekeyPrivacyGroup = (
+  groupId: string,
+  keyEpoch: number,
+  owner: GroupIdentity,
+): Promise<{ updatedEpoch: number }> =>
+  changeEpoch('privacyGroup.rekey', groupId, '/v1/privacy-groups/members/update', {
+    op: 'MEMBERSHIP_OP_REKEY',
+    keyEpoch: `${keyEpoch}`,
+    ...ownerProof(owner, (time) => privacyCanon.rekey(groupId, time)),
+  });
+
+export const leavePrivacyGroup = (
+  groupId: string,
+  member: GroupIdentity,
+): Promise<{ updatedEpoch: number }> =>
+  changeEpoch('privacyGroup.leave', groupId, '/v1/privacy-groups/leave', {
+    signPub: bytesToB64(member.sign.publicKey),
+    ...memberProof(member, (time) => privacyCanon.leave(groupId, time)),
+  });
+
+async function changeEpoch(
+  label: string,
+  groupId: string,
+  path: string,
+  change: object,
+): Promise<{ updatedEpoch: number }> {
+  const { updatedEpoch } = await postStore<{ updatedEpoch: string }>(
+    label,
+    await groupBase(groupId),
+    path,
+    { groupId: hexToB64(groupId), ...change },
+  );
+  return { updatedEpoch: Number(updatedEpoch ?? 0) };
+}
+
+export async function dissolvePrivacyGroup(groupId: string, owner: GroupIdentity): Promise<void> {
+  await postStore(
+    'privacyGroup.dissolve',
+    await groupBase(groupId),
+    '/v1/privacy-groups/dissolve',
+    {
+      groupId: hexToB64(groupId),
+      ...ownerProof(owner, (time) => privacyCanon.dissolve(groupId, time)),
+    },
+  );
+}
+
+/** `keyEpoch` is the group's. The status counts only for somebody who exists. */
+export async function checkPrivacyMember(
+  groupId: string,
+  signPub: Uint8Array,
+): Promise<{ exists: boolean; status: MemberStatus; keyEpoch: number }> {
+  const { exists, status, keyEpoch } = await postStore<{
+    exists: boolean;
+    status: string;
+    keyEpoch: string;
+  }>('privacyGroup.memberCheck', await groupBase(groupId), '/v1/privacy-groups/members/check', {
+    groupId: hexToB64(groupId),
+    signPub: bytesToB64(signPub),
+  });
+  return {
+    exists: exists === true,
+    status: statusFromWire(status),
+    keyEpoch: Number(keyEpoch ?? 0),
+  };
+}
+
+/** Null when the store knows no such group. */
+export async function getPrivacyGroup(groupId: string): Promise<PrivacyGroupRecord | null> {
+  const { found, group } = await postStore<{
+    found: boolean;
+    group: WireGroupInfo & { ownerAnon?: string };
+  }>('privacyGroup.get', await groupBase(groupId), '/v1/privacy-groups/get', {
+    groupId: hexToB64(groupId),
+  });
+  if (found !== true || !group) return null;
+  const { ownerAnon } = group;
+  return { ...toGroupInfo(group), ownerAnon: ownerAnon ? b64ToHex(ownerAnon) : undefined };
+}
+
+interface GroupUpdate {
+  groupId: string;
+  name: string;
+  /** Without a picture the group loses its own, and so with the sealed texts. */
+  avatarUrl?: string | undefined;
+  descriptionEnc?: string | undefined;
+  announcementEnc?: string | undefined;
+  metaVersion?: number;
+}
+
+export async function updatePrivacyGroup(
+  { groupId, name, avatarUrl = '', descriptionEnc, announcementEnc, metaVersion }: GroupUpdate,
+  owner: GroupIdentity,
+): Promise<{ ok: true }> {
+  await postStore('privacyGroup.update', await groupBase(groupId), '/v1/privacy-groups/update', {
+    groupId: hexToB64(groupId),
+    name,
+    avatarUrl,
+    ...(descriptionEnc && { descriptionEnc }),
+    ...(announcementEnc && { announcementEnc }),
+    ...(metaVersion && { metaVersion: `${metaVersion}` }),
+    ...ownerProof(owner, (time) => privacyCanon.update(groupId, time)),
+  });
+  return { ok: true };
+}

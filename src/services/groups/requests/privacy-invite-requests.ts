@@ -1,16 +1,135 @@
 import type { GroupIdentity } from '@/services/crypto';
-import { anonSignCanonical } from '@/services/crypto/social-crypto';
-import { bytesToB64 } from '@/services/store/bytes';
-import type { InviteToken } from './group-types';
+import { anonVerifyCanonical } from '@/services/crypto/social-crypto';
+import { b64ToBytes, bytesToB64, hexToB64 } from '@/services/store/bytes';
+import { postSignedRead, postStore } from '@/services/store/signed-request';
+import type { InviteExpiryState, InviteToken } from './group-types';
+import { groupBase } from './group-wire';
+import {
+  inviteExpiryCanon,
+  inviteExpiryMillis,
+  inviteExpiryRevision,
+  parseInviteExpiryState,
+} from './invite-expiry';
 import { privacyCanon } from './privacy-group-canon';
+import { ownerProof, signB64 } from './privacy-group-proof';
+
+const MAX_VERSION = 2 ** 32 - 1;
 
 /** Lets whoever holds it join, until the invite has a new version. */
-export function makeInviteToken(
+export const makeInviteToken = (
   owner: GroupIdentity,
   groupId: string,
   ver: number,
   expiry = 0,
-): InviteToken {
-  const signed = privacyCanon.invite(groupId, ver, expiry);
-  return { ver, expiry, ownerSig: bytesToB64(anonSignCanonical(owner.sign.secretKey, signed)) };
+): InviteToken => ({
+  ver,
+  expiry,
+  ownerSig: signB64(owner, privacyCanon.invite(groupId, ver, expiry)),
+});
+
+/** Makes all links of the present version useless. Sent once only, as a repeat would find another. */
+export async function rotatePrivacyInvite(
+  groupId: string,
+  expectedVer: number,
+  owner: GroupIdentity,
+): Promise<{ newVer: number }> {
+  const operation = 'privacyGroup.inviteRotate';
+  if (!Number.isInteger(expectedVer) || expectedVer < 0 || expectedVer >= MAX_VERSION) {
+    throw new Error(`${operation}: invalid expected version`);
+  }
+  const form = (time: number) => privacyCanon.inviteRotate(groupId, expectedVer, 0, time);
+  const { newVer } = await postStore<{ newVer: number }>(
+    operation,
+    await groupBase(groupId),
+    '/v1/privacy-groups/invite/rotate',
+    {
+      groupId: hexToB64(groupId),
+      expectedVer,
+      originalExpiry: '0',
+      ...ownerProof(owner, form),
+    },
+    false,
+  );
+  if (newVer !== expectedVer + 1) throw new Error(`${operation}: invalid issued version`);
+  return { newVer };
+}
+
+/** With what the link says of its expiry, as far as the store can prove that the owner wrote it. */
+export async function getPrivacyInviteExpiry(
+  groupId: string,
+  owner: GroupIdentity,
+): Promise<InviteExpiryState> {
+  const operation = 'privacyGroup.inviteExpiryGet';
+  const { state, issuance } = await postSignedRead<{ state: unknown; issuance: unknown }>(
+    operation,
+    await groupBase(groupId),
+    '/v1/privacy-groups/invite/expiry/get',
+    () => ({
+      groupId: hexToB64(groupId),
+      ...ownerProof(owner, (time) => inviteExpiryCanon.privacyGet(groupId, time)),
+    }),
+  );
+  const current = parseInviteExpiryState(state, operation);
+  if (issuance === undefined || issuance === null) return current;
+  const originalExpiry = checkIssuance(issuance, { groupId, ver: current.ver, owner, operation });
+  return { ...current, originalExpiry };
+}
+
+/** Names the version and revision that the owner saw, and is sent once only. */
+export async function updatePrivacyInviteExpiry(
+  groupId: string,
+  expectedVer: number,
+  expectedRevision: string,
+  expiry: number,
+  owner: GroupIdentity,
+): Promise<InviteExpiryState> {
+  const operation = 'privacyGroup.inviteExpiryUpdate';
+  const revision = inviteExpiryRevision(expectedRevision);
+  const form = (time: number) =>
+    inviteExpiryCanon.privacyUpdate(groupId, expectedVer, revision, expiry, time);
+  const { state } = await postStore<{ state: unknown }>(
+    operation,
+    await groupBase(groupId),
+    '/v1/privacy-groups/invite/expiry/update',
+    {
+      groupId: hexToB64(groupId),
+      expectedVer,
+      expectedRevision: revision,
+      expiry: `${expiry}`,
+      ...ownerProof(owner, form),
+    },
+    false,
+  );
+  return parseInviteExpiryState(state, operation);
+}
+
+interface IssuanceOf {
+  groupId: string;
+  ver: number;
+  owner: GroupIdentity;
+  operation: string;
+}
+
+/** The store keeps with which signature the owner issued the version. Gives the expiry in it. */
+function checkIssuance(issuance: unknown, { groupId, ver, owner, operation }: IssuanceOf): number {
+  const { fromCreation, sigOwnerAnon, originalExpiry, timestamp } = Object(issuance);
+  const isWhole =
+    typeof issuance === 'object' &&
+    ver > 0 &&
+    (fromCreation === undefined || typeof fromCreation === 'boolean') &&
+    typeof sigOwnerAnon === 'string' &&
+    /^[A-Za-z0-9+/]{86}==$/.test(sigOwnerAnon);
+  if (!isWhole) throw new Error(`${operation}: invalid issuance proof`);
+
+  const expiry = inviteExpiryMillis(originalExpiry ?? '0', 'originalExpiry');
+  const issuedAt = inviteExpiryMillis(timestamp, 'issuance timestamp');
+  const { publicKey } = owner.sign;
+  const signed = fromCreation
+    ? privacyCanon.create(groupId, publicKey, ver, expiry, issuedAt)
+    : privacyCanon.inviteRotate(groupId, ver - 1, expiry, issuedAt);
+  const signature = b64ToBytes(sigOwnerAnon);
+  const isGenuine =
+    bytesToB64(signature) === sigOwnerAnon && anonVerifyCanonical(publicKey, signed, signature);
+  if (!isGenuine) throw new Error(`${operation}: invalid issuance signature`);
+  return expiry;
 }

@@ -1,25 +1,115 @@
-import { expect, test, vi } from 'vitest';
+import { beforeEach, expect, test, vi } from 'vitest';
+import type { MembershipVerdict, MyGroupIndexEntry } from '@/services/groups/requests/group-types';
+import { deleteMyGroupRef, listMyGroups } from '@/services/groups/requests/my-group-requests';
+import { listMyPrivacyGroups } from '@/services/groups/requests/my-privacy-group-requests';
 import { createSocialRestore } from './create-social-restore';
 
-test('a part that fails holds up nothing, and a switch of the identity ends the restore', async () => {
-  vi.spyOn(console, 'warn').mockReturnValue();
-  let current = 'me';
-  const ports = {
-    restoreContactsFromStore: vi.fn().mockRejectedValue(new Error('offline')),
-    hydrateMyProfileFromServer: vi.fn(async () => {}),
-    hydratePrivacyPrefs: vi.fn(async () => {}),
-  };
-  const { restoreSocialFromStore } = createSocialRestore(ports);
-  const options = {
-    isCurrentAccount: async () => current === 'me',
-    blockedSnapshot: Promise.resolve([]),
-  };
-  await restoreSocialFromStore('me', options);
-  expect(ports.hydratePrivacyPrefs.mock.calls).toEqual([['me']]);
+vi.mock('@/services/groups/requests/my-group-requests', () => ({
+  listMyGroups: vi.fn(),
+  deleteMyGroupRef: vi.fn(async () => true),
+}));
+vi.mock('@/services/groups/requests/my-privacy-group-requests', () => ({
+  listMyPrivacyGroups: vi.fn(async () => []),
+}));
 
+const ME = `did:zq:${'a'.repeat(32)}`;
+const entry = (groupId: string): MyGroupIndexEntry => ({
+  ...{ groupId, role: 'member', joinedAt: 5, rev: '1' },
+});
+const nothing = async () => {};
+
+beforeEach(() => {
+  vi.clearAllMocks();
+  for (const level of ['info', 'warn'] as const) vi.spyOn(console, level).mockReturnValue();
+});
+
+/** The store's verdict on a group is the first part of its id. */
+function setUp(...ids: string[]) {
+  vi.mocked(listMyGroups).mockResolvedValue(ids.map(entry));
+  const held = new Set<string>();
+  const verdicts = { current: 'member', gone: 'gone', lost: 'unknown' } as const;
+  const ports = {
+    groups: {
+      getMyGroup: (groupId: string) => (held.has(groupId) ? entry(groupId) : undefined),
+      upsertMyGroup: ({ groupId }: { groupId: string }) => void held.add(groupId),
+    },
+    chats: {
+      addGroupConversation: vi.fn(() => 'c'),
+      removeGroupConversationIfEmpty: vi.fn(async () => true),
+      getConversations: () => [],
+      waitForLocalAccountData: async () => true,
+    },
+    relay: {
+      refreshGroupSubs: vi.fn(),
+      recoverRestoredGroupKeys: vi.fn(),
+      pullGroupNow: vi.fn(nothing),
+    },
+    refreshGroupState: vi.fn(async (groupId: string): Promise<MembershipVerdict> => {
+      const [kind] = groupId.split('-');
+      return { verdict: verdicts[kind as keyof typeof verdicts], name: groupId };
+    }),
+    privacy: {
+      verifyPrivacyMembership: vi.fn(),
+      restorePrivacyGroupRef: vi.fn(nothing),
+      restoreMyPrivacyGroups: vi.fn(async () => []),
+    },
+    loadDeviceSession: vi.fn(async () => ({ did: ME }) as never),
+    restoreContactsFromStore: vi.fn(nothing),
+    hydrateMyProfileFromServer: vi.fn(nothing),
+    hydratePrivacyPrefs: vi.fn(nothing),
+  };
+  const restore = createSocialRestore(ports);
+  const options = { isCurrentAccount: async () => true, blockedSnapshot: Promise.resolve([]) };
+  return { ...restore, ports, held, options };
+}
+
+test('a part that fails holds up nothing, and a switch of the identity ends the restore', async () => {
+  const { ports, options, restoreSocialFromStore } = setUp();
+  vi.mocked(listMyGroups).mockRejectedValue(new Error('offline'));
+  ports.restoreContactsFromStore.mockRejectedValue(new Error('offline'));
+  await restoreSocialFromStore(ME, options);
+  expect(ports.hydratePrivacyPrefs.mock.calls).toEqual([[ME]]);
+  expect(ports.privacy.restoreMyPrivacyGroups).toHaveBeenCalledOnce();
+
+  let isCurrent = true;
   ports.hydrateMyProfileFromServer.mockImplementation(async () => {
-    current = 'other';
+    isCurrent = false;
   });
-  await restoreSocialFromStore('me', options);
+  await restoreSocialFromStore(ME, { ...options, isCurrentAccount: async () => isCurrent });
   expect(ports.hydratePrivacyPrefs).toHaveBeenCalledOnce();
+});
+
+test('groups of the list come, those that are over go, and nobody guesses about the others', async () => {
+  const { ports, options, held, restoreSocialFromStore } = setUp('current-1', 'gone-1', 'lost-1');
+  await restoreSocialFromStore(ME, options);
+  expect([...held]).toEqual(['current-1']);
+  expect(ports.chats.addGroupConversation.mock.calls).toEqual([['current-1', 'current-1']]);
+  expect(ports.relay.recoverRestoredGroupKeys).toHaveBeenCalledWith(['current-1']);
+  expect(vi.mocked(deleteMyGroupRef).mock.calls).toMatchObject([[{ groupId: 'gone-1' }]]);
+  expect(ports.chats.removeGroupConversationIfEmpty.mock.calls).toEqual([['gone-1']]);
+});
+
+test('what nobody can decide is tried again after ever longer breaks', async () => {
+  const { ports, options, restoreSocialFromStore, retryPendingGroupIndex } = setUp('lost-1');
+  await restoreSocialFromStore(ME, options);
+  const attempts: number[] = [];
+  for (let pass = 1; pass <= 70; pass += 1) {
+    ports.refreshGroupState.mockClear();
+    await retryPendingGroupIndex(ME);
+    if (ports.refreshGroupState.mock.calls.length > 0) attempts.push(pass);
+  }
+  expect(attempts).toEqual([1, 3, 7, 15, 31, 61]);
+});
+
+test('a group that another own device came into shows from then on', async () => {
+  const { ports, syncGroupsFromIndex } = setUp('current-2', 'lost-2');
+  await Promise.all([syncGroupsFromIndex(ME, 77), syncGroupsFromIndex(ME, 78)]);
+  expect(listMyPrivacyGroups).toHaveBeenCalledOnce();
+  expect(ports.relay.pullGroupNow.mock.calls).toEqual([['current-2']]);
+  const { groupVisibleFrom } = await import('@/services/groups/store/group-visible-from');
+  expect(groupVisibleFrom('current-2')).toBe(77);
+
+  await syncGroupsFromIndex(ME, 79);
+  expect(ports.relay.pullGroupNow).toHaveBeenCalledOnce();
+  expect(ports.refreshGroupState).toHaveBeenCalledTimes(2);
 });

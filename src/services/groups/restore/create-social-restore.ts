@@ -1,7 +1,37 @@
-import type { Did } from '@/lib/did';
+import { serverTimeNow } from '@/core/server-time';
+import { bodyOf, type Did } from '@/lib/did';
 import { logFailure } from '@/lib/errors';
+import { inParallel } from '@/lib/in-parallel';
+import { createSharedRuns } from '@/lib/shared-runs';
+import type { Conversation } from '@/services/chat/chat-records';
+import type { DeviceSession } from '@/services/e2ee/device-record';
+import type {
+  GroupIndexEntry,
+  MyGroupIndexEntry,
+  PrivacyIndexEntry,
+} from '@/services/groups/requests/group-types';
+import { listMyGroups } from '@/services/groups/requests/my-group-requests';
+import { listMyPrivacyGroups } from '@/services/groups/requests/my-privacy-group-requests';
+import { createGhostSweep } from './ghost-sweep';
+import {
+  createGroupIndexReconcile,
+  GROUPS_AT_ONCE,
+  type GroupIndexPorts,
+  type RestoreTask,
+} from './group-index-reconcile';
 
-interface SocialRestorePorts {
+interface SocialRestorePorts extends GroupIndexPorts {
+  chats: GroupIndexPorts['chats'] & {
+    getConversations(): readonly Conversation[];
+    /** Whether the identity's chats and groups are in memory. */
+    waitForLocalAccountData(did: Did): Promise<boolean>;
+  };
+  relay: GroupIndexPorts['relay'] & { pullGroupNow(groupId: string): Promise<void> };
+  privacy: GroupIndexPorts['privacy'] & {
+    /** Gives the whole list, or null without one. */
+    restoreMyPrivacyGroups(did: Did): Promise<PrivacyIndexEntry[] | null>;
+  };
+  loadDeviceSession(): Promise<DeviceSession | null>;
   restoreContactsFromStore(
     did: Did,
     blocked: Promise<readonly Did[]>,
@@ -18,26 +48,135 @@ interface RestoreOptions {
   blockedSnapshot: Promise<readonly Did[]>;
 }
 
-/** Brings back from the store what belongs to an identity, after each sign-in and start. */
+const asNormal = (ref: MyGroupIndexEntry): GroupIndexEntry => ({ kind: 'normal', ref });
+const asPrivacy = (ref: PrivacyIndexEntry): GroupIndexEntry => ({ kind: 'privacy', ref });
+
+/**
+ * Brings back from the store what belongs to an identity, after each sign-in and start:
+ *
+ *     normal groups ──────────────────────────────┐
+ *     contacts ── own profile ── privacy settings ┴ private groups ── empty leftovers go
+ *
+ * What can't be restored now stays as it is on this device.
+ */
 export function createSocialRestore(ports: SocialRestorePorts) {
+  const { groups, chats, relay, privacy, refreshGroupState } = ports;
+  const index = createGroupIndexReconcile(ports);
+  const sweepGhosts = createGhostSweep({
+    groups,
+    chats,
+    privacy,
+    refreshGroupState,
+    removeEmptyConversation: index.removeEmptyConversation,
+  });
+  const syncs = createSharedRuns<void>();
+
+  const isHere = ({ groupId }: { groupId: string }): boolean => !!groups.getMyGroup(groupId);
+
+  async function isDeviceOf(did: Did): Promise<boolean> {
+    const session = await ports.loadDeviceSession().catch(() => null);
+    return !!session && bodyOf(session.did) === bodyOf(did);
+  }
+
+  /** Gives the ids of all normal groups, or null when the identity is another by now. */
+  async function restoreGroups(task: RestoreTask): Promise<Set<string> | null> {
+    const { did, isCurrent } = task;
+    if (!(await isCurrent())) return null;
+    const entries = await listMyGroups(did);
+    const isReady = (await isCurrent()) && (await chats.waitForLocalAccountData(did));
+    if (!isReady || !(await isCurrent())) return null;
+
+    const held = entries.filter(isHere);
+    const missing = entries.filter((entry) => !isHere(entry));
+    for (const { groupId, role, joinedAt, muted } of held) {
+      groups.upsertMyGroup({ groupId, role, joinedAt: joinedAt || serverTimeNow(), muted });
+      chats.addGroupConversation(groupId, '');
+    }
+    const newestFirst = held.sort((a, b) => b.joinedAt - a.joinedAt).map(({ groupId }) => groupId);
+    relay.refreshGroupSubs();
+    relay.recoverRestoredGroupKeys(newestFirst);
+    await inParallel(GROUPS_AT_ONCE, newestFirst, async (groupId) => {
+      if (!(await isCurrent())) return;
+      const group = groupId.slice(0, 8);
+      await refreshGroupState(groupId, did).catch(
+        logFailure('[restore] 群详情恢复失败', { group }),
+      );
+    });
+    await index.reconcileIndexEntries(task, missing.map(asNormal));
+    return new Set(entries.map(({ groupId }) => groupId));
+  }
+
+  async function restorePrivacyGroups(task: RestoreTask): Promise<Set<string> | null> {
+    const entries = await privacy
+      .restoreMyPrivacyGroups(task.did)
+      .catch(logFailure('[restore] 隐私群恢复失败(忽略):'));
+    if (!entries) return null;
+    await index.reconcileIndexEntries(task, entries.map(asPrivacy));
+    return new Set(entries.map(({ groupId }) => groupId));
+  }
+
+  /** Takes over the groups that another device of the identity has come into. */
+  async function syncGroups(task: RestoreTask): Promise<void> {
+    const { did, isCurrent } = task;
+    const isReady = (await isCurrent()) && (await chats.waitForLocalAccountData(did));
+    if (!isReady || !(await isCurrent())) return;
+    const [normal, privacyRefs] = await Promise.all([listMyGroups(did), listMyPrivacyGroups(did)]);
+    if (!(await isCurrent())) return;
+
+    const entries = [...normal.map(asNormal), ...privacyRefs.map(asPrivacy)].filter(
+      (entry) => !isHere(entry.ref) && !index.isPendingIndexEntry(did, entry),
+    );
+    await index.reconcileIndexEntries(task, entries);
+    const adopted = entries.map(({ ref }) => ref).filter(isHere);
+    if (adopted.length === 0 || !(await isCurrent())) return;
+    const ids = adopted.map(({ groupId }) => groupId.slice(0, 8)).join(',');
+    console.info('[group-index] 另一台设备的新群已入:', ids);
+    relay.refreshGroupSubs();
+    for (const { groupId } of adopted) void relay.pullGroupNow(groupId);
+  }
+
   return {
-    /** What can't be restored now stays as it is on this device. */
+    /** A part that fails holds up nothing. */
     async restoreSocialFromStore(
       did: Did,
-      { isCurrentAccount, blockedSnapshot }: RestoreOptions,
+      { isCurrentAccount: isCurrent, blockedSnapshot }: RestoreOptions,
     ): Promise<void> {
-      if (!(await isCurrentAccount())) return;
+      const task = { did, isCurrent };
+      const normalGroups = restoreGroups(task).catch(logFailure('[restore] 群恢复失败(忽略):'));
+
+      if (!(await isCurrent())) return;
       await ports
-        .restoreContactsFromStore(did, blockedSnapshot, isCurrentAccount)
+        .restoreContactsFromStore(did, blockedSnapshot, isCurrent)
         .catch(logFailure('[restore] 联系人/屏蔽恢复失败(保留本地):'));
 
-      if (!(await isCurrentAccount())) return;
+      if (!(await isCurrent())) return;
       await ports
         .hydrateMyProfileFromServer(did)
         .catch(logFailure('[restore] 我的资料恢复失败(忽略):'));
 
-      if (!(await isCurrentAccount())) return;
+      if (!(await isCurrent())) return;
       await ports.hydratePrivacyPrefs(did).catch(logFailure('[restore] 隐私偏好恢复失败(忽略):'));
+
+      const normal = await normalGroups;
+      if (!(await isCurrent())) return;
+      const privacyGroups = await restorePrivacyGroups(task);
+
+      if (!(await isCurrent())) return;
+      // Without the whole list of groups nobody can tell which conversations are left over.
+      if (normal) {
+        const known = new Set([...normal, ...(privacyGroups ?? [])]);
+        await sweepGhosts(task, { known, privacy: privacyGroups }).catch(
+          logFailure('[restore] 清理残留空会话失败(忽略):'),
+        );
+      }
+      if (await isCurrent()) relay.refreshGroupSubs();
     },
+
+    syncGroupsFromIndex: (did: Did, visibleFrom: number): Promise<void> =>
+      syncs.run(did, () => syncGroups({ did, visibleFrom, isCurrent: () => isDeviceOf(did) })),
+
+    /** Cheap enough to be called every few seconds. */
+    retryPendingGroupIndex: (did: Did): Promise<void> =>
+      index.retryPendingIndexEntries({ did, isCurrent: () => isDeviceOf(did) }),
   };
 }

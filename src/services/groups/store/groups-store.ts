@@ -32,6 +32,8 @@ const NONE: Groups = {
 };
 const NO_MEMBERS: Members = [];
 
+export type GroupsStore = ReturnType<typeof createGroupsStore>;
+
 /**
  * The groups of the signed-in identity. Changes are in memory at once, and on their way to the
  * database. What didn't change stays the same object, so that watchers can compare.

@@ -1,0 +1,23 @@
+import { loadGroupKeyRing } from '@/services/groups/keys/group-keyring';
+import { updateGroupMeta } from '@/services/groups/normal/normal-group-service';
+import { updatePrivacyGroupMeta } from '@/services/groups/privacy/privacy-group-service';
+import { getGroup } from '@/services/groups/requests/group-requests';
+import { getPrivacyGroup } from '@/services/groups/requests/privacy-group-requests';
+import * as reader from './announcement-reader';
+import { getAnnouncement } from './announcement-state';
+import { createAnnouncementService } from './create-announcement-service';
+
+export const {
+  refreshAnnouncement,
+  writeAnnouncement,
+  resealAnnouncementIfNeeded,
+  upgradeLegacyAnnouncement,
+} = createAnnouncementService({
+  reader,
+  getAnnouncement,
+  loadGroupKeyRing,
+  getGroup,
+  getPrivacyGroup,
+  updateGroupMeta,
+  updatePrivacyGroupMeta,
+});

@@ -1,0 +1,29 @@
+import type { Did } from '@/lib/did';
+import { logFailure } from '@/lib/errors';
+
+const PAUSE_MS = 20_000;
+
+interface VisibleGroupPorts {
+  isMyGroupsReady(): boolean;
+  getMyGroup(groupId: string): object | null | undefined;
+  refreshGroupState(groupId: string, did: Did): Promise<unknown>;
+  refreshPrivacyGroupState(groupId: string, did: Did): Promise<unknown>;
+  hydrateAnnouncementSeen(did: Did, groupId: string): Promise<void>;
+}
+
+/** Follows what others change in a group, for as long as somebody looks at it. */
+export const createVisibleGroupRefresh = (ports: VisibleGroupPorts) =>
+  function watchVisibleGroup(groupId: string, isPrivate: boolean, did: Did): () => void {
+    const refresh = isPrivate ? ports.refreshPrivacyGroupState : ports.refreshGroupState;
+
+    function step(): void {
+      // The identity may have left it meanwhile.
+      if (ports.isMyGroupsReady() && !ports.getMyGroup(groupId)) return;
+      refresh(groupId, did).catch(logFailure('[group-refresh] refresh failed:'));
+    }
+
+    void ports.hydrateAnnouncementSeen(did, groupId);
+    step();
+    const timer = setInterval(step, PAUSE_MS);
+    return () => clearInterval(timer);
+  };

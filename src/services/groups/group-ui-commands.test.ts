@@ -1,0 +1,60 @@
+import { expect, test, vi } from 'vitest';
+import { createGroupUiCommands } from './group-ui-commands';
+
+const [BEN, CAT] = ['b', 'c'].map((digit) => `did:zq:${digit.repeat(32)}`) as [string, string];
+
+function setUp({ keyStep = true } = {}) {
+  const steps: unknown[][] = [];
+  const note = (step: string, fails = false) =>
+    vi.fn(async (...args: unknown[]) => {
+      steps.push([step, ...args]);
+      if (fails) throw new Error('offline');
+    });
+  const groups = {
+    addGroupMembers: async (_: string, dids: readonly string[]) => ({
+      added: dids.map((did, index) => ({ did, epoch: index + 4 })),
+      announcement: keyStep ? 'Added' : null,
+    }),
+    resolveGroupApplication: vi.fn(async () => ({ announcement: keyStep ? 'Joined' : null })),
+    removeGroupMember: async () => 7,
+  };
+  const relay = {
+    // Its failure is nobody's business here.
+    admitMembers: note('admit', true),
+    distributeGroupKey: note('give'),
+    rotateGroupKeyAfterKick: note('rotate'),
+  };
+  const commands = createGroupUiCommands({ groups, relay, keyStep: () => keyStep });
+  return { groups, steps, ...commands };
+}
+
+test('whoever is let in gets keys, and whoever has to go shares none of the next', async () => {
+  vi.spyOn(console, 'warn').mockReturnValue();
+  const { steps, addMembers, resolveApplication, removeMember } = setUp();
+  await addMembers('g', [BEN, CAT]);
+  await resolveApplication('g', CAT, true);
+  await resolveApplication('g', BEN, false);
+  await removeMember('g', BEN);
+  const newcomer = (did: string, joinedEpoch: number) => ({
+    did,
+    membership: expect.objectContaining({ memberRef: did, joinedEpoch, source: 'owner-add' }),
+  });
+  expect(steps).toEqual([
+    ['admit', 'g', [newcomer(BEN, 4), newcomer(CAT, 5)], 'Added'],
+    ['admit', 'g', [{ did: CAT }], 'Joined'],
+    ['rotate', 'g', 7, BEN],
+  ]);
+});
+
+test('where keys aren’t stepped, newcomers get the current one', async () => {
+  const { steps, addMembers, resolveApplication, groups } = setUp({ keyStep: false });
+  await addMembers('g', [BEN]);
+  await resolveApplication('g', CAT, true);
+  expect(steps).toEqual([
+    ['give', 'g', [BEN]],
+    ['give', 'g', [CAT]],
+  ]);
+  groups.resolveGroupApplication.mockRejectedValueOnce(new Error('offline'));
+  await expect(resolveApplication('g', BEN, true)).rejects.toThrow('offline');
+  expect(steps).toHaveLength(2);
+});

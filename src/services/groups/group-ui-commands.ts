@@ -1,0 +1,64 @@
+import { GROUP_KEY_STEP } from '@/core/build-config';
+import type { Did } from '@/lib/did';
+import { logFailure } from '@/lib/errors';
+import { relayService } from '@/services/relay/relay-service';
+import * as normalGroups from './normal/normal-group-service';
+
+interface GroupUiCommandPorts {
+  groups: Pick<
+    typeof normalGroups,
+    'addGroupMembers' | 'resolveGroupApplication' | 'removeGroupMember'
+  >;
+  relay: Pick<
+    typeof relayService,
+    'admitMembers' | 'distributeGroupKey' | 'rotateGroupKeyAfterKick'
+  >;
+  /** Whether newcomers get keys that they can step on from. */
+  keyStep(): boolean;
+}
+
+/**
+ * What an owner does with the members of a group, each time with what has to happen to its key. The
+ * relay service gives out keys in its own time: whoever misses one asks for it.
+ */
+export function createGroupUiCommands({ groups, relay, keyStep }: GroupUiCommandPorts) {
+  const inBackground = (task: Promise<void>): void => {
+    task.catch(logFailure('[group-key] 新成员的群钥发放失败:'));
+  };
+
+  return {
+    async addMembers(groupId: string, dids: readonly Did[]): Promise<void> {
+      const { added, announcement } = await groups.addGroupMembers(groupId, dids);
+      if (!keyStep()) return inBackground(relay.distributeGroupKey(groupId, dids));
+      const newcomers = added.map(({ did, epoch }) => ({
+        did,
+        membership: { ...ADDED, groupId, memberRef: did, joinedEpoch: epoch },
+      }));
+      inBackground(relay.admitMembers(groupId, newcomers, announcement ?? undefined));
+    },
+
+    async resolveApplication(groupId: string, applicant: Did, approve: boolean): Promise<void> {
+      const { announcement } = await groups.resolveGroupApplication(groupId, applicant, approve);
+      if (!approve) return;
+      inBackground(
+        keyStep()
+          ? relay.admitMembers(groupId, [{ did: applicant }], announcement ?? undefined)
+          : relay.distributeGroupKey(groupId, [applicant]),
+      );
+    },
+
+    /** The others have a new key when it ends. */
+    async removeMember(groupId: string, member: Did): Promise<void> {
+      const epoch = await groups.removeGroupMember(groupId, member);
+      await relay.rotateGroupKeyAfterKick(groupId, epoch, member);
+    },
+  };
+}
+
+const ADDED = { role: 'member', status: 'active', source: 'owner-add', muteUntil: 0 } as const;
+
+export const { addMembers, resolveApplication, removeMember } = createGroupUiCommands({
+  groups: normalGroups,
+  relay: relayService,
+  keyStep: () => GROUP_KEY_STEP,
+});

@@ -1,0 +1,152 @@
+import { bodyOf, type Did } from '@/lib/did';
+import { logFailure } from '@/lib/errors';
+import type { EpochKey } from './epoch-key';
+import {
+  chainPosition,
+  type GroupKind,
+  isSteppedTo,
+  type JoinEpochTest,
+  stepChain,
+} from './group-key-chain';
+
+/** How people come into a group that exists already. */
+const JOIN_SOURCES = ['owner-add', 'invite-v2', 'apply-v2'];
+
+interface Admission {
+  /** As a position in the chain of keys. */
+  joinedEpoch: number;
+  source?: string | undefined;
+}
+
+export interface ServedMember extends Admission {
+  active: boolean;
+}
+
+interface Request {
+  kind: GroupKind;
+  groupId: string;
+  held: readonly EpochKey[];
+  /** `sameAccount`: another device of the identity that serves. */
+  requester: ServedMember & { sameAccount: boolean };
+  isJoinEpoch: JoinEpochTest;
+  /** Nothing else is wanted. */
+  onlyEpoch?: number | undefined;
+}
+
+interface Plan {
+  give: EpochKey[];
+  /** Keys that the serving device didn't hold yet, and keeps too. */
+  derived: EpochKey[];
+}
+
+interface ServingPorts {
+  /** Nothing once somebody else has signed in. */
+  selfDid(): Did | null | undefined;
+  heldKeys(groupId: string): Promise<EpochKey[]>;
+  putKeys(groupId: string, keys: readonly EpochKey[]): Promise<unknown>;
+  membership(groupId: string, did: Did): Promise<ServedMember | null | undefined>;
+  members(groupId: string): readonly Admission[];
+  sendKey(groupId: string, did: Did, key: EpochKey): Promise<unknown>;
+}
+
+export const isJoinSource = (source: string | null | undefined): boolean =>
+  JOIN_SOURCES.includes(source ?? '');
+
+/** The position of the first key that the member may have. */
+export const firstReadableEpoch = ({ source, joinedEpoch }: Admission): number =>
+  source === 'create' ? 0 : joinedEpoch;
+
+/**
+ * Which keys a member gets from somebody who holds these. Nobody gets one from before they joined. In
+ * a private group it is all others, else the newest and that of their joining, with which they can ask
+ * for the rest one by one.
+ */
+export function planServe(request: Request): Plan {
+  const { kind, groupId, held, requester, isJoinEpoch } = request;
+  const { joinedEpoch } = requester;
+  const positionOf = ({ epoch }: EpochKey) => chainPosition(kind, epoch);
+  const give = (keys: readonly EpochKey[], derived: EpochKey[] = []): Plan => ({
+    give: trimmed(keys, request, positionOf),
+    derived,
+  });
+  if (!requester.active) return { give: [], derived: [] };
+  if (requester.sameAccount) return give(held);
+
+  const first = firstReadableEpoch(requester);
+  const readable = held.filter((key) => positionOf(key) >= first);
+  if (held.some((key) => positionOf(key) === joinedEpoch)) return give(readable);
+
+  const [base] = held
+    .filter((key) => positionOf(key) < joinedEpoch)
+    .sort((a, b) => positionOf(b) - positionOf(a));
+  if (!base || !isSteppedTo(positionOf(base), joinedEpoch, isJoinEpoch)) return give(readable);
+  const derived = stepChain(base.key, positionOf(base), joinedEpoch, groupId);
+  return give([...readable, ...derived.filter(({ epoch }) => epoch >= first)], derived);
+}
+
+/** Never fails: whoever misses a key asks again. */
+export async function serveGroupKey(
+  ports: ServingPorts,
+  request: {
+    kind: GroupKind;
+    groupId: string;
+    requester: Did;
+    /** Spares the question to the store. */
+    known?: ServedMember | undefined;
+    onlyEpoch?: number | undefined;
+  },
+): Promise<{ sent: number }> {
+  const { groupId } = request;
+  try {
+    return { sent: await serve(ports, request) };
+  } catch (error) {
+    logFailure('[group-key-flow] serving a key request failed:', { group: groupId.slice(0, 8) })(
+      error,
+    );
+    return { sent: 0 };
+  }
+}
+
+async function serve(
+  ports: ServingPorts,
+  { kind, groupId, requester, known, onlyEpoch }: Parameters<typeof serveGroupKey>[1],
+): Promise<number> {
+  const self = ports.selfDid();
+  const held = self ? await ports.heldKeys(groupId) : [];
+  if (!self || held.length === 0) return 0;
+  const member = known ?? (await ports.membership(groupId, requester));
+  if (!member) return 0;
+
+  const sameAccount = bodyOf(requester) === bodyOf(self);
+  const planFor = (members: readonly Admission[]): Plan => {
+    const joins = members.filter(({ source }) => isJoinSource(source));
+    const epochs = new Set(joins.map(({ joinedEpoch }) => joinedEpoch));
+    const isJoinEpoch: JoinEpochTest = (position) => epochs.has(position);
+    const served = { ...member, sameAccount };
+    return planServe({ kind, groupId, held, requester: served, isJoinEpoch, onlyEpoch });
+  };
+
+  let plan = planFor([member]);
+  const hasJoinKey = plan.give.some(
+    ({ epoch }) => chainPosition(kind, epoch) === member.joinedEpoch,
+  );
+  // Others may have joined between the newest held key and this member.
+  if (!hasJoinKey && member.active && !sameAccount && isJoinSource(member.source)) {
+    plan = planFor([member, ...ports.members(groupId)]);
+  }
+  if (plan.derived.length > 0) await ports.putKeys(groupId, plan.derived);
+  for (const key of plan.give) await ports.sendKey(groupId, requester, key);
+  return plan.give.length;
+}
+
+function trimmed(
+  keys: readonly EpochKey[],
+  { kind, requester, onlyEpoch }: Request,
+  positionOf: (key: EpochKey) => number,
+): EpochKey[] {
+  if (kind === 'privacy') return [...keys];
+  if (onlyEpoch !== undefined) return keys.filter(({ epoch }) => epoch === onlyEpoch);
+  const top = Math.max(...keys.map(positionOf));
+  const newest = keys.find((key) => positionOf(key) === top);
+  return keys.filter((key) => key === newest || positionOf(key) === requester.joinedEpoch);
+}

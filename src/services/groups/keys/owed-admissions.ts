@@ -1,0 +1,38 @@
+import { bodyOf, type Did, type DidHex, didHex } from '@/lib/did';
+import { logFailure, nothingIfDamaged } from '@/lib/errors';
+import { createKeyedQueue } from '@/lib/keyed-queue';
+import { kvGet, kvRemove, kvSet } from '@/state/persist';
+
+// Whom an owner lets into a group hears of it by its key. An owner who is interrupted before the key is
+// on its way finds these notes, or the new member would never know.
+
+const inTurn = createKeyedQueue();
+
+const keyOf = (did: Did, groupId: string): string => `group-admissions.${didHex(did)}.${groupId}`;
+
+async function read(key: string): Promise<DidHex[]> {
+  const stored = await kvGet(key).catch(nothingIfDamaged);
+  return Array.isArray(stored) ? stored : [];
+}
+
+/** Before the store is asked. Never fails: without the notes, the new members have to be told. */
+export const noteOwedAdmissions = (
+  did: Did,
+  groupId: string,
+  members: readonly Did[],
+): Promise<void> =>
+  inTurn(keyOf(did, groupId), async () => {
+    const owed = await read(keyOf(did, groupId));
+    await kvSet(keyOf(did, groupId), [...new Set([...owed, ...members.map(bodyOf)])]);
+  }).catch(logFailure('[group-key] 待发钥名单保存失败:'));
+
+export const owedAdmissions = (did: Did, groupId: string): Promise<DidHex[]> =>
+  inTurn(keyOf(did, groupId), () => read(keyOf(did, groupId)));
+
+export const settleOwedAdmission = (did: Did, groupId: string, member: Did): Promise<void> =>
+  inTurn(keyOf(did, groupId), async () => {
+    const owed = await read(keyOf(did, groupId));
+    if (!owed.includes(bodyOf(member))) return;
+    const left = owed.filter((other) => other !== bodyOf(member));
+    await (left.length > 0 ? kvSet(keyOf(did, groupId), left) : kvRemove(keyOf(did, groupId)));
+  }).catch(logFailure('[group-key] 待发钥名单更新失败:'));

@@ -1,0 +1,62 @@
+import { bodyOf, type Did } from '@/lib/did';
+import { logFailure, nothingIfDamaged } from '@/lib/errors';
+import { createQueue } from '@/lib/queue';
+import { kvGet, kvSet } from '@/state/persist';
+
+interface AnnouncedJoinPorts {
+  kvGet(key: string): Promise<unknown>;
+  kvSet(key: string, value: unknown): Promise<void>;
+}
+
+interface Joins {
+  key: string;
+  entries: Set<string>;
+}
+
+/**
+ * An owner tells the group of everybody who joined by its link, each of them once. Those who were in
+ * it at the first look need no telling. Fails when the record can't be read, or all would be told again.
+ */
+export function createAnnouncedJoinState({ kvGet, kvSet }: AnnouncedJoinPorts) {
+  const inTurn = createQueue();
+  let last: Joins | null = null;
+
+  async function joinsOf(did: Did): Promise<Joins> {
+    const key = `group.announcedJoin.v1.${bodyOf(did)}`;
+    if (last?.key === key) return last;
+    const stored = await kvGet(key).catch(nothingIfDamaged);
+    last = { key, entries: new Set(Array.isArray(stored) ? stored.map(String) : []) };
+    return last;
+  }
+
+  /** What can't be stored holds until the app ends. */
+  async function add({ key, entries }: Joins, added: readonly string[]): Promise<void> {
+    for (const entry of added) entries.add(entry);
+    await kvSet(key, [...entries]).catch(logFailure('[group-join] 已播报名单保存失败:'));
+  }
+
+  return {
+    hasAnnouncedJoin: (did: Did, groupId: string, member: Did): Promise<boolean> =>
+      inTurn(async () => (await joinsOf(did)).entries.has(entryOf(groupId, member))),
+
+    markAnnouncedJoin: (did: Did, groupId: string, member: Did): Promise<void> =>
+      inTurn(async () => add(await joinsOf(did), [entryOf(groupId, member)])),
+
+    baselineAnnouncedJoins: (did: Did, groupId: string, members: readonly Did[]): Promise<void> =>
+      inTurn(async () => {
+        const joins = await joinsOf(did);
+        const taken = `${groupId}|*`;
+        if (joins.entries.has(taken)) return;
+        await add(joins, [taken, ...members.map((member) => entryOf(groupId, member))]);
+      }),
+  };
+}
+
+const entryOf = (groupId: string, member: Did): string => `${groupId}|${bodyOf(member)}`;
+
+export const { hasAnnouncedJoin, markAnnouncedJoin, baselineAnnouncedJoins } =
+  createAnnouncedJoinState({
+    // Looked up when called: `persist` belongs to a load cycle.
+    kvGet: (key) => kvGet(key),
+    kvSet: (key, value) => kvSet(key, value),
+  });

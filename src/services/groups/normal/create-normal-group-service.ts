@@ -1,0 +1,159 @@
+import { serverTimeNow } from '@/core/server-time';
+import { t } from '@/i18n/i18n';
+import { bodyOf, type Did, normalizeDid } from '@/lib/did';
+import { CodedError } from '@/lib/errors';
+import { newGroupKey } from '@/services/crypto/social-crypto';
+import { getGroupKey, putGroupKey } from '@/services/groups/keys/group-keyring';
+import { noteOwedAdmissions } from '@/services/groups/keys/owed-admissions';
+import {
+  checkGroupMember,
+  createGroup,
+  dissolveGroup,
+  getGroup,
+  leaveGroup,
+  updateGroup,
+} from '@/services/groups/requests/group-requests';
+import { upsertMyGroupRef } from '@/services/groups/requests/my-group-requests';
+import {
+  confirmGroupExit,
+  createLocalGroupCleanup,
+  type LocalGroupCleanupPorts,
+} from './group-exit';
+import { newGroupId } from './group-id';
+import { createGroupMessageSealing } from './group-message-sealing';
+import { createGroupRefresh, type GroupRefreshPorts } from './group-refresh';
+import { createNormalGroupInvites, type NormalGroupInvitesPorts } from './normal-group-invites';
+import { createNormalGroupMembers, type NormalGroupMembersPorts } from './normal-group-members';
+
+const MEMBER_CAP = 500;
+
+export type NormalGroupServicePorts = LocalGroupCleanupPorts &
+  NormalGroupMembersPorts &
+  NormalGroupInvitesPorts &
+  Omit<GroupRefreshPorts, 'cleanupLocalGroup' | 'invites'>;
+
+interface NewGroup {
+  ownerDid: Did;
+  memberDids: readonly Did[];
+  name: string;
+  avatarRef?: string;
+  /** Of an attempt that failed: it goes on. */
+  groupId?: string;
+}
+
+interface GroupMetaPatch {
+  name?: string;
+  avatarRef?: string;
+  confirmJoin?: boolean;
+  /** Sealed. */
+  announcementEnc?: string;
+}
+
+/**
+ * What the identity does with groups whose members are known by DID. Each operation asks the group's
+ * store first, and then brings this device in line.
+ */
+export function createNormalGroupService(ports: NormalGroupServicePorts) {
+  const { authSnapshot, groups, chats, setGroupAvatarRef } = ports;
+  const cleanupLocalGroup = createLocalGroupCleanup(ports);
+  const invites = createNormalGroupInvites(ports);
+
+  /** The group goes from this device too, unless it is somebody else's by then. */
+  async function exit(
+    groupId: string,
+    did: Did,
+    write: () => Promise<unknown>,
+    confirm: () => Promise<boolean>,
+  ): Promise<void> {
+    const { loggedIn, did: current, gen } = authSnapshot();
+    if (!loggedIn || bodyOf(current) !== bodyOf(did)) throw new CodedError('ERR_STALE_SESSION');
+    await confirmGroupExit(write, confirm);
+    if (authSnapshot().gen !== gen) throw new CodedError('ERR_STALE_SESSION');
+    cleanupLocalGroup(groupId, did);
+  }
+
+  return {
+    ...createNormalGroupMembers(ports),
+    ...invites,
+    ...createGroupMessageSealing(),
+    ...createGroupRefresh({
+      authSnapshot,
+      groups,
+      chats,
+      invites,
+      cleanupLocalGroup,
+      setGroupAvatarRef,
+    }),
+
+    async createGroup({
+      ownerDid,
+      memberDids,
+      name,
+      avatarRef,
+      groupId = newGroupId(),
+    }: NewGroup): Promise<{ groupId: string; keyEpoch: 0 }> {
+      const owner = normalizeDid(ownerDid);
+      const initialMemberDids = [...new Set([owner, ...memberDids.map(normalizeDid)])];
+      const joinedAt = serverTimeNow();
+      // Before anybody can know of the group, or an interruption could leave one without a key.
+      if (!(await getGroupKey(owner, groupId, 0))) {
+        await putGroupKey(owner, groupId, 0, newGroupKey());
+      }
+      await noteOwedAdmissions(owner, groupId, initialMemberDids.slice(1));
+      await createGroup({
+        groupId,
+        ownerDid: owner,
+        name,
+        memberCap: MEMBER_CAP,
+        initialMemberDids,
+        ...(avatarRef && { avatarUrl: avatarRef }),
+      });
+      await upsertMyGroupRef({ ownerDid: owner, groupId, role: 'owner', joinedAt });
+
+      groups.upsertMyGroup({ groupId, role: 'owner', joinedAt });
+      for (const memberRef of initialMemberDids) {
+        const role = memberRef === owner ? 'owner' : 'member';
+        groups.upsertGroupMember({ groupId, memberRef, role, joinedEpoch: 0, status: 'active' });
+      }
+      return { groupId, keyEpoch: 0 };
+    },
+
+    leaveGroup: (groupId: string, did: Did): Promise<void> =>
+      exit(
+        groupId,
+        did,
+        () => leaveGroup(groupId, did),
+        async () => (await checkGroupMember(groupId, did)).status === 'left',
+      ),
+
+    dissolveGroup: (groupId: string, did = authSnapshot().did): Promise<void> =>
+      exit(
+        groupId,
+        did,
+        () => dissolveGroup(groupId),
+        async () => {
+          const group = await getGroup(groupId, { foreground: true });
+          return !!group?.dissolved && bodyOf(group.ownerDid) === bodyOf(did);
+        },
+      ),
+
+    /** Keeps what isn't given. This device learns of it with the next refresh. */
+    async updateGroupMeta(groupId: string, patch: GroupMetaPatch): Promise<void> {
+      const group = await getGroup(groupId);
+      const { name = group?.name, avatarRef = group?.avatarRef } = patch;
+      await updateGroup({
+        groupId,
+        name,
+        avatarUrl: avatarRef,
+        confirmJoin: patch.confirmJoin ?? group?.confirmJoin,
+        announcementEnc: patch.announcementEnc ?? group?.announcementEnc,
+        descriptionEnc: group?.descriptionEnc,
+        metaVersion: (group?.metaVersion ?? 0) + 1,
+      });
+      if (patch.name && patch.name !== group?.name) {
+        const line = t('群主把群名改为「{name}」', { name: patch.name });
+        chats.broadcastGroupSystemMessage(groupId, line);
+      }
+    },
+  };
+}

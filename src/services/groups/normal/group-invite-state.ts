@@ -1,0 +1,61 @@
+import { bodyOf, type Did } from '@/lib/did';
+import { createSnapshot } from '@/lib/snapshot';
+import type { InviteExpiryState } from '@/services/groups/requests/group-types';
+
+type States = ReadonlyMap<string, InviteExpiryState>;
+
+/** What the store last said of the invites of groups, for the screens that show and change them. */
+export function createGroupInviteState() {
+  const states = createSnapshot<States>(new Map());
+
+  return {
+    subscribe: states.subscribe,
+
+    /** Of whatever version. */
+    heldInviteExpiry: (did: Did, groupId: string): InviteExpiryState | undefined =>
+      states.get().get(keyOf(did, groupId)),
+
+    /** Ignores what is older than the held state: answers may overtake each other. */
+    setGroupInviteExpiry(did: Did, groupId: string, state: InviteExpiryState): void {
+      const key = keyOf(did, groupId);
+      const held = states.get().get(key);
+      if (state.ver <= 0 || (held && isOlder(state, held))) return;
+      const { originalExpiry = held?.ver === state.ver ? held.originalExpiry : undefined } = state;
+      const next = { ...state, ...(originalExpiry !== undefined && { originalExpiry }) };
+      if (!held || !isSame(held, next)) states.set(new Map(states.get()).set(key, next));
+    },
+
+    getGroupInviteExpiry(did: Did, groupId: string, ver: number): InviteExpiryState | undefined {
+      const held = states.get().get(keyOf(did, groupId));
+      return held?.ver === ver ? held : undefined;
+    },
+
+    /** Without a version whatever is held. */
+    clearGroupInviteExpiry(did: Did, groupId: string, ver?: number): void {
+      const key = keyOf(did, groupId);
+      const held = states.get().get(key);
+      if (!held || (ver !== undefined && ver !== held.ver)) return;
+      states.set(new Map([...states.get()].filter(([other]) => other !== key)));
+    },
+  };
+}
+
+/** 0: never. A private group's link says it until the owner changes it. */
+export const effectiveInviteExpiry = ({
+  found,
+  expiry,
+  originalExpiry,
+}: InviteExpiryState): number | undefined => (found ? expiry : originalExpiry);
+
+const keyOf = (did: Did, groupId: string): string => `${bodyOf(did)}|${groupId}`;
+
+const isOlder = (state: InviteExpiryState, held: InviteExpiryState): boolean =>
+  state.ver < held.ver ||
+  (state.ver === held.ver && BigInt(state.revision) < BigInt(held.revision));
+
+const isSame = (a: InviteExpiryState, b: InviteExpiryState): boolean =>
+  a.ver === b.ver &&
+  a.found === b.found &&
+  a.expiry === b.expiry &&
+  a.revision === b.revision &&
+  a.originalExpiry === b.originalExpiry;

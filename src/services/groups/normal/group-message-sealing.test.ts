@@ -1,0 +1,81 @@
+import { beforeEach, expect, test, vi } from 'vitest';
+import { configureBuild } from '@/core/build-config';
+import { stepChain } from '@/services/groups/keys/group-key-chain';
+import { heldGroupKeys, putGroupKey } from '@/services/groups/keys/group-keyring';
+import { cachedGroupMembers, listMembers } from '@/services/groups/requests/group-roster';
+import type { GroupMembership } from '@/services/groups/requests/group-types';
+import { buildGroupBundle } from '@/services/groups/wire/group-bundle';
+import { aSigner } from '@/services/groups/wire/group-wire-fixture';
+import { encodeGroupBundle } from '@/services/wire/relay-codec';
+import { newGroupId } from './group-id';
+import { createGroupMessageSealing } from './group-message-sealing';
+
+vi.mock('@/services/groups/requests/group-roster', () => ({
+  cachedGroupMembers: vi.fn(() => []),
+  listMembers: vi.fn(async () => []),
+}));
+
+const ME = `did:zq:${'c3'.repeat(16)}`;
+const KEY = new Uint8Array(32).fill(7);
+const { signer, accountKey } = aSigner('a1');
+const sender = { did: signer.did, deviceIdHex: signer.deviceIdHex, seq: 1 };
+const head = { messageId: { senderDeviceId: new Uint8Array(16), senderSeq: 1 } };
+
+const joined = (joinedEpoch: number, source: string) =>
+  ({ joinedEpoch, source }) as GroupMembership;
+/** In epoch 3 somebody was removed. */
+const ROSTER = [joined(1, 'create'), joined(2, 'owner-add'), joined(4, 'invite-v2')];
+
+beforeEach(() => {
+  vi.clearAllMocks();
+  vi.spyOn(console, 'warn').mockReturnValue();
+});
+
+/** A group of which this device holds the first key. */
+async function setUp() {
+  const groupId = newGroupId();
+  await putGroupKey(ME, groupId, 1, KEY);
+  const { openGroupIncoming } = createGroupMessageSealing();
+
+  /** Under the key that everybody who held the first one can step to. */
+  async function receive(epoch: number, from = sender) {
+    const key = stepChain(KEY, 1, epoch, groupId).at(-1)?.key ?? KEY;
+    const bundle = buildGroupBundle(signer, groupId, epoch, head, key, 'hi');
+    return openGroupIncoming(ME, groupId, encodeGroupBundle(bundle), from, accountKey);
+  }
+  const epochs = async () => (await heldGroupKeys(ME, groupId)).map(({ epoch }) => epoch);
+  return { receive, epochs };
+}
+
+test('somebody who was removed makes nobody take a key that they know', async () => {
+  vi.mocked(cachedGroupMembers).mockReturnValue(ROSTER);
+  const { receive, epochs } = await setUp();
+  expect(await receive(1)).toMatchObject({ status: 'ok', text: 'hi' });
+  expect(await receive(2)).toMatchObject({ status: 'ok', text: 'hi' });
+  for (const keyEpoch of [3, 4, 60, 70]) {
+    expect(await receive(keyEpoch)).toEqual({ status: 'held', keyEpoch });
+  }
+  expect(await epochs()).toEqual([1, 2]);
+});
+
+test('who has joined meanwhile is asked for once an epoch, and not for a stranger', async () => {
+  vi.mocked(cachedGroupMembers).mockReturnValue([]);
+  vi.mocked(listMembers).mockRejectedValueOnce(new Error('offline')).mockResolvedValue(ROSTER);
+  const { receive } = await setUp();
+  await expect(receive(2, { ...sender, seq: 2 })).rejects.toThrow('群消息鉴权无效');
+  expect(listMembers).not.toHaveBeenCalled();
+
+  expect((await receive(2)).status).toBe('held');
+  expect((await receive(2)).status).toBe('ok');
+  expect((await receive(3)).status).toBe('held');
+  expect((await receive(3)).status).toBe('held');
+  expect(listMembers).toHaveBeenCalledTimes(3);
+});
+
+test('without stepping, a key has to come', async () => {
+  vi.mocked(cachedGroupMembers).mockReturnValue(ROSTER);
+  configureBuild({ GROUP_KEY_STEP: false });
+  const { receive } = await setUp();
+  expect(await receive(2)).toEqual({ status: 'held', keyEpoch: 2 });
+  configureBuild({ GROUP_KEY_STEP: true });
+});

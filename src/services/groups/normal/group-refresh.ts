@@ -1,0 +1,180 @@
+import { bodyOf, type Did, normalizeDid } from '@/lib/did';
+import { hasCode, logFailure } from '@/lib/errors';
+import { applyAnnouncement } from '@/services/groups/announcements/announcement-reader';
+import { clearGroupKeyRing } from '@/services/groups/keys/group-keyring';
+import { checkGroupMember, getGroup } from '@/services/groups/requests/group-requests';
+import { listMembers } from '@/services/groups/requests/group-roster';
+import type {
+  GroupMember,
+  GroupMembership,
+  GroupRecord,
+  MemberStatus,
+  MembershipVerdict,
+} from '@/services/groups/requests/group-types';
+import { upsertMyGroupRef } from '@/services/groups/requests/my-group-requests';
+import type { GroupsStore } from '@/services/groups/store/groups-store';
+import type { IdentityContext } from '@/state/identity-context';
+import { baselineAnnouncedJoins } from './announced-joins';
+
+export interface GroupRefreshPorts {
+  authSnapshot: IdentityContext['authSnapshot'];
+  groups: Pick<
+    GroupsStore,
+    | 'getMyGroup'
+    | 'getGroupMembers'
+    | 'removeMyGroup'
+    | 'setGroupDissolved'
+    | 'setGroupMembers'
+    | 'setMuteAllUntil'
+  >;
+  chats: {
+    conversationIdForGroup(groupId: string): string | undefined;
+    updateRemark(id: string, name: string): void;
+  };
+  setGroupAvatarRef(groupId: string, ref?: string | null): void;
+  cleanupLocalGroup(groupId: string, did: Did): void;
+  invites: {
+    confirmInviteApplication(
+      did: Did,
+      groupId: string,
+      name: string,
+      membership: GroupMembership,
+    ): Promise<void>;
+  };
+}
+
+type Roster = readonly GroupMembership[];
+
+/**
+ * Brings a group in step with the store, and tells whether the identity still belongs to it:
+ *
+ *     left ................ the group goes, with its messages and keys
+ *     removed ............. its keys go; the messages stay
+ *     dissolved ........... the same, and it says so
+ *     nobody can tell ..... everything stays
+ *     member .............. members, name, picture, mutes and announcement are taken over
+ *
+ * What changed here while the store was asked is newer, and then nothing is taken over.
+ */
+export function createGroupRefresh(ports: GroupRefreshPorts) {
+  const { authSnapshot, groups, chats } = ports;
+  /** By identity and group: what needs no other entry in the identity's own list of groups. */
+  const indexed = new Set<string>();
+
+  /** Messages stay, but no new ones are asked for. */
+  function lose(groupId: string, did: Did): void {
+    groups.removeMyGroup(groupId);
+    // Reports its own failures, as does everything else that isn't awaited here.
+    void clearGroupKeyRing(did, groupId);
+  }
+
+  function leave(groupId: string, did: Did): void {
+    const isHere = groups.getMyGroup(groupId) || chats.conversationIdForGroup(groupId);
+    if (isHere) ports.cleanupLocalGroup(groupId, did);
+  }
+
+  /** Other devices find the group by this. Groups that were created or joined long ago may lack it. */
+  function addToIndex(groupId: string, did: Did, { role }: GroupMembership): void {
+    const entry = `${bodyOf(did)}:${groupId}`;
+    if (indexed.has(entry)) return;
+    indexed.add(entry);
+    upsertMyGroupRef({ ownerDid: normalizeDid(did), groupId, role }).catch((error) => {
+      indexed.delete(entry);
+      const group = groupId.slice(0, 8);
+      logFailure('[group] 个人群索引补写失败(下轮重试):', { group })(error);
+    });
+  }
+
+  function confirmMember(group: GroupRecord, did: Did, own: GroupMembership, roster: Roster): void {
+    const { groupId, name, ownerDid } = group;
+    void ports.invites.confirmInviteApplication(did, groupId, name, own);
+    addToIndex(groupId, did, own);
+    if (bodyOf(ownerDid) !== bodyOf(did)) return;
+    const active = roster.filter(({ status }) => status === 'active');
+    const refs = active.map(({ memberRef }) => memberRef);
+    baselineAnnouncedJoins(did, groupId, refs).catch(
+      logFailure('[group-join] 已播报名单读取失败:'),
+    );
+  }
+
+  function takeOver(group: GroupRecord): void {
+    const { groupId, name, avatarRef, muteAllUntil } = group;
+    ports.setGroupAvatarRef(groupId, avatarRef);
+    groups.setMuteAllUntil(groupId, muteAllUntil);
+    const conversation = chats.conversationIdForGroup(groupId);
+    if (name && conversation) chats.updateRemark(conversation, name);
+  }
+
+  return {
+    async refreshGroupState(groupId: string, selfDid: Did): Promise<MembershipVerdict> {
+      const { loggedIn, did, gen } = authSnapshot();
+      if (loggedIn && bodyOf(did) !== bodyOf(selfDid)) return UNKNOWN;
+      const held = groups.getMyGroup(groupId);
+      const members = groups.getGroupMembers(groupId);
+      const isCurrent = (): boolean =>
+        authSnapshot().gen === gen &&
+        groups.getMyGroup(groupId) === held &&
+        groups.getGroupMembers(groupId) === members;
+
+      let isRefused = false;
+      const [group, roster] = await Promise.all([
+        getGroup(groupId).catch(() => null),
+        listMembers(groupId).catch((error): Roster => {
+          isRefused = hasCode(error, 'ERR_NOT_MEMBER');
+          return [];
+        }),
+      ]);
+      if (!isCurrent()) return UNKNOWN;
+
+      const own = roster.find(({ memberRef }) => bodyOf(memberRef) === bodyOf(selfDid));
+      const isForgotten = !!group?.dissolved && held?.role === 'member' && !own;
+      if (group && (isRefused || isForgotten || (own && own.status !== 'active'))) {
+        const status = own?.status ?? (await askStatus(groupId, selfDid));
+        if (!status || !isCurrent()) return UNKNOWN;
+        if (status !== 'active') {
+          if (status === 'left') leave(groupId, selfDid);
+          else if (held) lose(groupId, selfDid);
+          return GONE;
+        }
+        if (!group.dissolved) return UNKNOWN;
+      }
+
+      if (group?.dissolved) {
+        if (!held) return GONE;
+        groups.setGroupDissolved(groupId, true);
+        lose(groupId, selfDid);
+        return GONE;
+      }
+      if (group && roster.length > 0 && !own) {
+        lose(groupId, selfDid);
+        return GONE;
+      }
+
+      if (group) {
+        void applyAnnouncement(selfDid, groupId, group);
+        if (own) confirmMember(group, selfDid, own, roster);
+        takeOver(group);
+      }
+      if (roster.length > 0) groups.setGroupMembers(groupId, () => roster.map(rowOf), roster);
+      return group && own ? { verdict: 'member', name: group.name || undefined } : UNKNOWN;
+    },
+  };
+}
+
+const UNKNOWN: MembershipVerdict = { verdict: 'unknown' };
+const GONE: MembershipVerdict = { verdict: 'gone' };
+
+/** Nothing when the store can't be asked. */
+async function askStatus(groupId: string, did: Did): Promise<MemberStatus | undefined> {
+  const answer = await checkGroupMember(groupId, did).catch(
+    logFailure('[group-exit] Member status unavailable:'),
+  );
+  if (!answer) return undefined;
+  if (answer.isMember) return 'active';
+  return answer.status === 'left' ? 'left' : 'removed';
+}
+
+const rowOf = (member: GroupMembership): GroupMember => {
+  const { groupId, memberRef, role, joinedEpoch, status, muteUntil } = member;
+  return { groupId, memberRef, role, joinedEpoch, status, muteUntil };
+};

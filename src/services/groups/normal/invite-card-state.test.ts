@@ -1,0 +1,57 @@
+import { expect, test, vi } from 'vitest';
+import { createInviteCardState } from './invite-card-state';
+
+const ANN = `did:zq:${'a'.repeat(32)}`;
+const BEN = `did:zq:${'b'.repeat(32)}`;
+
+function setUp(stored = new Map<string, unknown>()) {
+  const kvGet = vi.fn(async (key: string) => stored.get(key) ?? null);
+  const kvSet = async (key: string, value: unknown) => void stored.set(key, value);
+  return { stored, kvGet, ...createInviteCardState({ kvGet, kvSet }) };
+}
+
+test('cards stay as they were left, each identity for itself', async () => {
+  const cards = setUp();
+  await cards.hydrateInviteCardUsed(ANN);
+  await Promise.all([
+    ...[cards.markInviteCardUsed(ANN, 'm1'), cards.markInviteCardUsed(ANN, 'm2')],
+    ...[cards.markInviteCardRevoked(ANN, 'm3'), cards.markInviteCardRevoked(BEN, 'm4')],
+  ]);
+  // What was used or waits for the owner isn't called off.
+  await cards.submitInviteApplication(ANN, 'G', 'm5', async () => {});
+  await Promise.all(['m1', 'm5'].map((card) => cards.markInviteCardRevoked(ANN, card)));
+
+  const again = setUp(cards.stored);
+  const shown = () =>
+    ['m1', 'm2', 'm3', 'm4', 'm5'].map((card) =>
+      again.inviteCardUsed(card) ? 'used' : again.inviteCardLocalStatus(card),
+    );
+  await again.hydrateInviteCardUsed(ANN);
+  expect(shown()).toEqual(['used', 'used', 'revoked', 'open', 'pending']);
+  await again.hydrateInviteCardUsed(BEN);
+  expect(shown()).toEqual(['open', 'open', 'open', 'revoked', 'open']);
+  again.kvGet.mockRejectedValue(new Error('locked'));
+  await expect(again.markInviteCardUsed(ANN, 'm3')).rejects.toThrow('locked');
+});
+
+test('an application goes out once, until the owner has decided', async () => {
+  const cards = setUp();
+  const request = vi.fn().mockRejectedValueOnce(new Error('offline'));
+  const apply = () => cards.submitInviteApplication(ANN, 'G', undefined, request);
+  const check = vi.fn(async (): Promise<(() => boolean) | null> => null);
+  const settle = () => cards.settlePendingInviteApplication(ANN, 'g', check);
+
+  await expect(apply()).rejects.toThrow('offline');
+  await settle();
+  expect(check).not.toHaveBeenCalled();
+  await Promise.all([apply(), apply(), settle()]);
+  await apply();
+  expect(request).toHaveBeenCalledTimes(2);
+
+  check.mockResolvedValueOnce(() => false);
+  await settle();
+  expect(await cards.hasPendingInviteApplication(ANN, 'g')).toBe(true);
+  check.mockResolvedValueOnce(() => true);
+  await settle();
+  expect(await cards.hasPendingInviteApplication(ANN, 'g')).toBe(false);
+});

@@ -1,0 +1,150 @@
+import { type Did, type DidHex, didHex } from '@/lib/did';
+import { nothingIfDamaged } from '@/lib/errors';
+import { createQueue } from '@/lib/queue';
+import { createSharedRuns } from '@/lib/shared-runs';
+import { createSnapshot } from '@/lib/snapshot';
+import type { MessageRowId } from '@/services/chat/chat-records';
+import type { InviteCardStatuses } from '@/services/groups/requests/group-types';
+
+interface InviteCardPorts {
+  kvGet(key: string): Promise<unknown>;
+  kvSet(key: string, value: unknown): Promise<void>;
+}
+
+interface Cards {
+  owner: DidHex | null;
+  used: ReadonlySet<MessageRowId>;
+  /** Of cards, and of applications to groups. */
+  statuses: InviteCardStatuses;
+}
+
+/** "open": nothing speaks against it here. */
+export type InviteCardLocalStatus = InviteCardStatuses[string] | 'open';
+
+const NOBODYS: Cards = { owner: null, used: new Set(), statuses: {} };
+
+/**
+ * What an identity did with the invitations in its chats, and at which groups it has applied. The
+ * signed-in identity's are in memory.
+ */
+export function createInviteCardState({ kvGet, kvSet }: InviteCardPorts) {
+  const inTurn = createQueue();
+  const submissions = createSharedRuns<void>();
+  const loaded = createSnapshot(NOBODYS);
+
+  async function read(owner: DidHex): Promise<Cards> {
+    const [used, statuses] = await Promise.all(
+      [usedKey(owner), statusKey(owner)].map((key) => kvGet(key).catch(nothingIfDamaged)),
+    );
+    const entries = Object.entries(Object(statuses)).filter(([, status]) => isStatus(status));
+    return {
+      owner,
+      used: new Set(Array.isArray(used) ? used : []),
+      statuses: Object.fromEntries(entries) as InviteCardStatuses,
+    };
+  }
+
+  const cardsOf = async (did: Did): Promise<Cards> =>
+    loaded.get().owner === didHex(did) ? loaded.get() : read(didHex(did));
+
+  const change = (did: Did, next: (cards: Cards) => Cards): Promise<void> =>
+    inTurn(async () => {
+      const cards = await cardsOf(did);
+      const changed = next(cards);
+      if (changed === cards) return;
+      const owner = didHex(did);
+      if (loaded.get().owner === owner) loaded.set(changed);
+      if (changed.used !== cards.used) await kvSet(usedKey(owner), [...changed.used]);
+      if (changed.statuses !== cards.statuses) await kvSet(statusKey(owner), changed.statuses);
+    });
+
+  const hasPendingInviteApplication = async (did: Did, groupId: string): Promise<boolean> =>
+    (await cardsOf(did)).statuses[slotOf(groupId)] === 'pending';
+
+  async function submit(
+    did: Did,
+    groupId: string,
+    card: MessageRowId | undefined,
+    request: () => Promise<unknown>,
+  ): Promise<void> {
+    if (await hasPendingInviteApplication(did, groupId)) return;
+    await request();
+    await change(did, (cards) => {
+      const applied = withStatus(cards, slotOf(groupId), 'pending');
+      return card ? withStatus(applied, card, 'pending') : applied;
+    });
+  }
+
+  return {
+    subscribe: loaded.subscribe,
+
+    /** Until it is done nothing is known of any card. */
+    hydrateInviteCardUsed: (did: Did): Promise<void> =>
+      inTurn(async () => {
+        loaded.set(NOBODYS);
+        loaded.set(await read(didHex(did)));
+      }),
+
+    inviteCardUsed: (card: MessageRowId): boolean => loaded.get().used.has(card),
+    inviteCardLocalStatus: (card: MessageRowId): InviteCardLocalStatus =>
+      loaded.get().statuses[card] ?? 'open',
+
+    markInviteCardUsed: (did: Did, card: MessageRowId): Promise<void> =>
+      change(did, (cards) =>
+        cards.used.has(card) ? cards : { ...cards, used: new Set([...cards.used, card]) },
+      ),
+
+    /** Whoever has applied by the card keeps waiting. */
+    markInviteCardRevoked: (did: Did, card: MessageRowId): Promise<void> =>
+      change(did, (cards) => {
+        const isSettled = cards.used.has(card) || cards.statuses[card] === 'pending';
+        return isSettled ? cards : withStatus(cards, card, 'revoked');
+      }),
+
+    hasPendingInviteApplication,
+
+    /** Asks once, however often it is called until the owner has decided. */
+    submitInviteApplication: (
+      did: Did,
+      groupId: string,
+      card: MessageRowId | undefined,
+      request: () => Promise<unknown>,
+    ): Promise<void> =>
+      submissions.run(`${didHex(did)}${slotOf(groupId)}`, () =>
+        submit(did, groupId, card, request),
+      ),
+
+    /**
+     * While an application is open, `check` looks whether it was decided. What it gives then says
+     * whether the application may be forgotten.
+     */
+    async settlePendingInviteApplication(
+      did: Did,
+      groupId: string,
+      check: () => Promise<(() => boolean) | null>,
+    ): Promise<void> {
+      const slot = slotOf(groupId);
+      await submissions.get(`${didHex(did)}${slot}`)?.catch(() => {});
+      if (!(await hasPendingInviteApplication(did, groupId))) return;
+      const commit = await check();
+      if (!commit) return;
+      await change(did, (cards) => {
+        const { [slot]: application, ...statuses } = cards.statuses;
+        return application === 'pending' && commit() ? { ...cards, statuses } : cards;
+      });
+    },
+  };
+}
+
+const withStatus = (cards: Cards, entry: string, status: InviteCardStatuses[string]): Cards => ({
+  ...cards,
+  statuses: { ...cards.statuses, [entry]: status },
+});
+
+const isStatus = (value: unknown): boolean => value === 'pending' || value === 'revoked';
+
+/** No message has such an id. */
+const slotOf = (groupId: string): string => `\u0000application:${groupId.toLowerCase()}`;
+
+const usedKey = (owner: DidHex): string => `chat.invite_card_used.v1.${owner}`;
+const statusKey = (owner: DidHex): string => `chat.invite_card_status.v1.${owner}`;

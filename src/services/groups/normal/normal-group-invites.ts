@@ -1,0 +1,144 @@
+import { serverTimeNow } from '@/core/server-time';
+import { t } from '@/i18n/i18n';
+import { bodyOf, type Did } from '@/lib/did';
+import { CodedError, logFailure } from '@/lib/errors';
+import { groupInviteError } from '@/services/groups/invites/invite-errors';
+import { currentGroupKey } from '@/services/groups/keys/group-keyring';
+import {
+  joinGroup,
+  listJoinApplications,
+  putInviteToken,
+  submitJoinApplication,
+} from '@/services/groups/requests/group-invite-requests';
+import { getGroup, getMembership } from '@/services/groups/requests/group-requests';
+import type {
+  GroupMembership,
+  GroupRecord,
+  InviteExpiryState,
+} from '@/services/groups/requests/group-types';
+import type { GroupsStore } from '@/services/groups/store/groups-store';
+import type { IdentityContext } from '@/state/identity-context';
+
+const MAX_VERSION = 2 ** 32 - 1;
+
+export interface NormalGroupInvitesPorts {
+  authSnapshot: IdentityContext['authSnapshot'];
+  groups: Pick<GroupsStore, 'upsertMyGroup'>;
+  chats: {
+    addGroupConversation(groupId: string, name: string): string;
+    appendSystemMessage(id: string, text: string): void;
+  };
+  inviteState: {
+    setGroupInviteExpiry(did: Did, groupId: string, state: InviteExpiryState): void;
+    /** The application counts as settled once what `check` gives has succeeded. */
+    settlePendingInviteApplication(
+      did: Did,
+      groupId: string,
+      check: () => Promise<(() => boolean) | null>,
+    ): Promise<void>;
+  };
+}
+
+/** How people get into a group without being added. */
+export function createNormalGroupInvites({
+  authSnapshot,
+  groups,
+  chats,
+  inviteState,
+}: NormalGroupInvitesPorts) {
+  async function readOpenGroup(groupId: string, signal?: AbortSignal): Promise<GroupRecord> {
+    const group = await getGroup(groupId, { foreground: true });
+    if (signal?.aborted) throw new CodedError('ERR_CANCELLED', 'group-invite: request cancelled');
+    if (!group || group.dissolved) throw groupInviteError('ERR_NOT_FOUND');
+    return group;
+  }
+
+  /** A new version never expires at first. */
+  async function issueInvite(groupId: string, ver: number, owner: Did): Promise<number> {
+    await putInviteToken(groupId, ver, 0, owner);
+    const state = { ver, found: true, expiry: 0, revision: '0' };
+    inviteState.setGroupInviteExpiry(owner, groupId, state);
+    return ver;
+  }
+
+  const showJoined = (groupId: string, name: string): string => {
+    const conversation = chats.addGroupConversation(groupId, name);
+    chats.appendSystemMessage(conversation, t('你加入了群聊'));
+    return conversation;
+  };
+
+  return {
+    /** Gives the version of the invite. 0: there is none, and only the owner can make one. */
+    async ensureInvite(groupId: string, selfDid: Did, signal?: AbortSignal): Promise<number> {
+      const { inviteVer, ownerDid } = await readOpenGroup(groupId, signal);
+      if (inviteVer > 0) return inviteVer;
+      return bodyOf(ownerDid) === bodyOf(selfDid) ? issueInvite(groupId, 1, selfDid) : 0;
+    },
+
+    /** Nobody can use the former invite any more. Fails when `expected` isn't the current version. */
+    async regenerateInvite(
+      groupId: string,
+      expected: number,
+      selfDid: Did,
+      signal?: AbortSignal,
+    ): Promise<number> {
+      const { inviteVer, ownerDid } = await readOpenGroup(groupId, signal);
+      if (bodyOf(ownerDid) !== bodyOf(selfDid)) throw groupInviteError('ERR_NOT_OWNER');
+      if (inviteVer !== expected || expected >= MAX_VERSION) {
+        throw groupInviteError('ERR_INVITE_VERSION_CHANGED');
+      }
+      return issueInvite(groupId, expected + 1, selfDid);
+    },
+
+    /** The owner, who has the keys, is unknown when the group can't be read. */
+    async joinGroupByInvite(
+      groupId: string,
+      ver: number,
+    ): Promise<{ convId: string; ownerDid: Did }> {
+      await joinGroup(groupId, ver);
+      // From here on the identity is a member, whatever else fails.
+      groups.upsertMyGroup({ groupId, role: 'member', joinedAt: serverTimeNow() });
+      const group = await getGroup(groupId).catch(logFailure('[group-join] 群信息读取失败:'));
+      return { convId: showJoined(groupId, group?.name ?? ''), ownerDid: group?.ownerDid ?? '' };
+    },
+
+    applyToJoin: submitJoinApplication,
+    listGroupApplications: listJoinApplications,
+
+    /**
+     * Tells the user once that an application was accepted. Without a membership the store is asked.
+     * Never fails.
+     */
+    async confirmInviteApplication(
+      selfDid: Did,
+      groupId: string,
+      name: string,
+      given?: GroupMembership,
+    ): Promise<void> {
+      const { gen } = authSnapshot();
+      const isCurrent = (): boolean => {
+        const now = authSnapshot();
+        return now.loggedIn && now.gen === gen && bodyOf(now.did) === bodyOf(selfDid);
+      };
+      if (!isCurrent()) return;
+
+      async function check() {
+        if (!isCurrent()) return null;
+        const membership = given ?? (await getMembership(groupId, selfDid));
+        if (membership?.status !== 'active' || !membership.source) return null;
+        // Whoever came in another way was told then.
+        if (!/^apply(-v2)?$/.test(membership.source)) return isCurrent;
+        // The key's arrival calls again.
+        if (given && !(await currentGroupKey(selfDid, groupId))) return null;
+        return () => {
+          if (!isCurrent()) return false;
+          showJoined(groupId, name);
+          return true;
+        };
+      }
+      await inviteState
+        .settlePendingInviteApplication(selfDid, groupId, check)
+        .catch(logFailure('[group-join] pending admission:'));
+    },
+  };
+}

@@ -1,0 +1,108 @@
+import { GROUP_KEY_STEP } from '@/core/build-config';
+import { t } from '@/i18n/i18n';
+import { type Did, normalizeDid } from '@/lib/did';
+import { noteOwedAdmissions } from '@/services/groups/keys/owed-admissions';
+import { noteOwedRotation } from '@/services/groups/keys/owed-rotation';
+import { resolveJoinApplication } from '@/services/groups/requests/group-invite-requests';
+import { setGroupMute, updateMembership } from '@/services/groups/requests/group-requests';
+import type { GroupsStore } from '@/services/groups/store/groups-store';
+import type { IdentityContext } from '@/state/identity-context';
+
+export interface NormalGroupMembersPorts {
+  authSnapshot: IdentityContext['authSnapshot'];
+  groups: Pick<
+    GroupsStore,
+    'getGroupMembers' | 'upsertGroupMember' | 'removeGroupMember' | 'setMuteAllUntil'
+  >;
+  chats: { broadcastGroupSystemMessage(groupId: string, text: string): void };
+  /** Without what the user privately calls them: the whole group reads it. */
+  nameForOthers(did: Did): string;
+}
+
+interface Admission {
+  /** For the caller to send once the newcomers have their keys. Null: it is out, or there is none. */
+  announcement: string | null;
+}
+
+/** What the owner of a group does with its members. */
+export function createNormalGroupMembers({
+  authSnapshot,
+  groups,
+  chats,
+  nameForOthers,
+}: NormalGroupMembersPorts) {
+  function announce(groupId: string, line: string): Admission {
+    if (GROUP_KEY_STEP) return { announcement: line };
+    chats.broadcastGroupSystemMessage(groupId, line);
+    return { announcement: null };
+  }
+
+  /** Holds until the next look at the store, which tells when they joined. */
+  const showNewcomer = (groupId: string, memberRef: Did): void =>
+    groups.upsertGroupMember({
+      groupId,
+      memberRef,
+      role: 'member',
+      joinedEpoch: 0,
+      status: 'active',
+    });
+
+  return {
+    /** Those who were added before a failure stay. */
+    async addGroupMembers(
+      groupId: string,
+      dids: readonly Did[],
+    ): Promise<Admission & { added: { did: Did; epoch: number }[] }> {
+      await noteOwedAdmissions(authSnapshot().did, groupId, dids);
+      const added: { did: Did; epoch: number }[] = [];
+      for (const did of dids.map(normalizeDid)) {
+        const { updatedEpoch } = await updateMembership(groupId, did, 'add', 'member');
+        showNewcomer(groupId, did);
+        added.push({ did, epoch: updatedEpoch });
+      }
+      if (added.length === 0) return { added, announcement: null };
+      const names = dids.map(nameForOthers).join('、');
+      return { added, ...announce(groupId, t('群主添加了 {names}', { names })) };
+    },
+
+    async resolveGroupApplication(
+      groupId: string,
+      applicant: Did,
+      approve: boolean,
+    ): Promise<Admission> {
+      const did = normalizeDid(applicant);
+      if (approve) await noteOwedAdmissions(authSnapshot().did, groupId, [did]);
+      await resolveJoinApplication(groupId, did, approve);
+      if (!approve) return { announcement: null };
+      showNewcomer(groupId, did);
+      return announce(groupId, t('{who} 加入了群组', { who: nameForOthers(did) }));
+    },
+
+    /** Gives the epoch for which the caller has to make a new key. */
+    async removeGroupMember(groupId: string, did: Did): Promise<number> {
+      const memberRef = normalizeDid(did);
+      const label = nameForOthers(memberRef);
+      await noteOwedRotation(authSnapshot().did, groupId);
+      const { updatedEpoch } = await updateMembership(groupId, memberRef, 'remove');
+      groups.removeGroupMember(groupId, memberRef);
+      chats.broadcastGroupSystemMessage(groupId, t('群主移除了 {label}', { label }));
+      return updatedEpoch;
+    },
+
+    /** 0 ends the mute, here and below. */
+    async setGroupMuteAll(groupId: string, until: number): Promise<void> {
+      await setGroupMute(groupId, null, until);
+      groups.setMuteAllUntil(groupId, until);
+    },
+
+    async setGroupMuteMember(groupId: string, did: Did, until: number): Promise<void> {
+      const ref = normalizeDid(did);
+      await setGroupMute(groupId, ref, until);
+      const member = groups
+        .getGroupMembers(groupId)
+        .find(({ memberRef }) => normalizeDid(memberRef) === ref);
+      if (!member) return;
+      groups.upsertGroupMember({ ...member, muteUntil: Math.max(0, Math.trunc(until)) });
+    },
+  };
+}

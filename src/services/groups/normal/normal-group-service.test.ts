@@ -1,0 +1,282 @@
+import { afterAll, beforeAll, expect, test, vi } from 'vitest';
+import { startPhone } from '../../../../localnet/app-phone';
+import { type LocalNetwork, startLocalNetwork } from '../../../../localnet/network';
+import { base64, registerPhone, type TestPhone } from '../../../../localnet/test-phone';
+import { newGroupId } from './group-id';
+
+// One phone runs the app's services; others ask the store by hand. The store checks every request as a
+// real one would.
+
+const FOREVER = 253402214400000;
+
+let network: LocalNetwork;
+let ann: Awaited<ReturnType<typeof signIn>>;
+let ben: TestPhone;
+let cat: TestPhone;
+
+beforeAll(async () => {
+  network = await startLocalNetwork();
+  for (const level of ['log', 'info', 'warn'] as const) vi.spyOn(console, level).mockReturnValue();
+  ben = await registerPhone(network, 'ben@example.com');
+  cat = await registerPhone(network, 'cat@example.com');
+  ann = await signIn('ann@example.com');
+});
+afterAll(() => network.stop());
+
+async function signIn(address: string) {
+  const phone = await startPhone(network.config);
+  const did = await phone.enter(address);
+  const chats = await import('@/state/chats');
+  const groups = await import('@/state/groups');
+  chats.login('google', did);
+  await vi.waitFor(async () => expect(await chats.waitForLocalAccountData(did)).toBe(true));
+  return {
+    ...{ did, chats, groups },
+    invites: await import('@/services/groups/requests/group-invite-requests'),
+    requests: await import('@/services/groups/requests/group-requests'),
+    keys: await import('@/services/groups/keys/group-keyring'),
+    service: await import('./normal-group-service'),
+  };
+}
+
+const conversationOf = (groupId: string) =>
+  ann.chats.getConversations().find((conversation) => conversation.groupId === groupId);
+
+const linesOf = (groupId: string) => conversationOf(groupId)?.messages.map(({ text }) => text);
+
+const held = async (groupId: string) => ({
+  isHere: !!ann.groups.getMyGroup(groupId),
+  hasChat: !!conversationOf(groupId),
+  keys: (await ann.keys.heldGroupKeys(ann.did, groupId)).length,
+});
+
+/** Ann's own. */
+async function aGroup(...members: TestPhone[]): Promise<string> {
+  const memberDids = members.map(({ didText }) => didText);
+  const group = { ownerDid: ann.did, memberDids, name: 'Climbers' };
+  const { groupId } = await ann.service.createGroup(group);
+  ann.chats.addGroupConversation(groupId, group.name);
+  return groupId;
+}
+
+/** Ben's, with an invite of version 1. */
+async function bensGroup(confirmJoin = false): Promise<{ groupId: string; wire: string }> {
+  const groupId = newGroupId();
+  const wire = base64(groupId);
+  const about = { ownerDid: ben.did, name: 'Hikers', memberCap: 500, confirmJoin };
+  const group = { groupId: wire, type: 'GROUP_TYPE_NORMAL' as const, ...about };
+  await ben.ask('/v1/groups/create', { group, initialMembers: [] });
+  await ben.ask('/v1/groups/invite/put', { token: { groupId: wire, ver: 1 } });
+  return { groupId, wire };
+}
+
+async function annJoins() {
+  const group = await bensGroup();
+  await ann.service.joinGroupByInvite(group.groupId, 1);
+  await ann.keys.putGroupKey(ann.did, group.groupId, 1, new Uint8Array(32));
+  return group;
+}
+
+/** The store carries out requests to these paths, but no answer comes back until the work is done. */
+async function withoutAnswers<T>(path: string, work: () => Promise<T>): Promise<T> {
+  const reach = globalThis.fetch;
+  vi.stubGlobal('fetch', async (...request: Parameters<typeof fetch>) => {
+    const answer = await reach(...request);
+    if (String(request[0]).includes(path)) throw new TypeError('offline');
+    return answer;
+  });
+  return work().finally(() => vi.stubGlobal('fetch', reach));
+}
+
+const codeOf = (work: Promise<unknown>): Promise<unknown> =>
+  work.then(
+    () => 'none',
+    ({ code }) => code,
+  );
+
+test('the owner adds, mutes and removes members, and the group hears of it', async () => {
+  const { service, groups } = ann;
+  const groupId = await aGroup(ben);
+  const memberOf = ({ didText }: TestPhone) =>
+    groups.getGroupMembers(groupId).find(({ memberRef }) => memberRef === didText);
+  const label = `${cat.didText.slice(7, 10)}…${cat.didText.slice(-3)}`;
+  expect(await service.addGroupMembers(groupId, [cat.didText])).toEqual({
+    added: [{ did: cat.didText, epoch: 2 }],
+    announcement: `群主添加了 ${label}`,
+  });
+  await service.setGroupMuteMember(groupId, cat.didText, FOREVER);
+  await service.setGroupMuteAll(groupId, FOREVER);
+  const verdict = await service.refreshGroupState(groupId, ann.did);
+  expect(verdict).toEqual({ verdict: 'member', name: 'Climbers' });
+  expect(memberOf(cat)).toMatchObject({ joinedEpoch: 2, muteUntil: FOREVER });
+  expect(groups.getMuteAllUntil(groupId)).toBe(FOREVER);
+
+  expect(await service.removeGroupMember(groupId, cat.didText)).toBe(3);
+  expect(memberOf(cat)).toBeUndefined();
+  expect(linesOf(groupId)).toEqual([`群主移除了 ${label}`]);
+});
+
+test('a change of the name keeps the rest, and is told once', async () => {
+  const { service } = ann;
+  const groupId = await aGroup();
+  await service.updateGroupMeta(groupId, { confirmJoin: true, announcementEnc: 'c2VhbGVk' });
+  await service.updateGroupMeta(groupId, { name: 'Hikers' });
+  await service.updateGroupMeta(groupId, { name: 'Hikers', avatarRef: 'avatar/1' });
+  expect(linesOf(groupId)).toEqual(['群主把群名改为「Hikers」']);
+  expect(await ann.requests.getGroup(groupId)).toMatchObject({
+    ...{ name: 'Hikers', avatarRef: 'avatar/1', confirmJoin: true, announcementEnc: 'c2VhbGVk' },
+  });
+  await service.refreshGroupState(groupId, ann.did);
+  expect(conversationOf(groupId)?.name).toBe('Hikers');
+});
+
+test('an invite gets a new version only from the owner, and only from the version they saw', async () => {
+  const { service, did } = ann;
+  const groupId = await aGroup();
+  expect(await service.ensureInvite(groupId, did)).toBe(1);
+  expect(await service.ensureInvite(groupId, did)).toBe(1);
+  expect(await service.regenerateInvite(groupId, 1, did)).toBe(2);
+  const others = await bensGroup();
+  expect([
+    await codeOf(service.regenerateInvite(groupId, 1, did)),
+    await codeOf(service.regenerateInvite(others.groupId, 1, did)),
+    await codeOf(service.ensureInvite(newGroupId(), did)),
+    await codeOf(service.ensureInvite(groupId, did, AbortSignal.abort())),
+  ]).toEqual(['ERR_INVITE_VERSION_CHANGED', 'ERR_NOT_OWNER', 'ERR_NOT_FOUND', 'ERR_CANCELLED']);
+});
+
+test('the owner decides who comes in', async () => {
+  const { service } = ann;
+  const groupId = await aGroup();
+  await service.updateGroupMeta(groupId, { confirmJoin: true });
+  const inviteVer = await service.ensureInvite(groupId, ann.did);
+  for (const { ask, did: applicantDid } of [ben, cat]) {
+    const application = { groupId: base64(groupId), applicantDid, source: 'invite' as const };
+    await ask('/v1/groups/apply', { application, inviteVer });
+  }
+  const applicants = async () =>
+    (await service.listGroupApplications(groupId)).map(({ applicantDid }) => applicantDid);
+  expect((await applicants()).sort()).toEqual([ben.didText, cat.didText].sort());
+  const declined = await service.resolveGroupApplication(groupId, ben.didText, false);
+  const { announcement } = await service.resolveGroupApplication(groupId, cat.didText, true);
+  expect([declined.announcement, announcement]).toEqual([
+    null,
+    expect.stringMatching('加入了群组'),
+  ]);
+  expect(await applicants()).toEqual([]);
+  expect(ann.groups.getGroupMembers(groupId).map(({ memberRef }) => memberRef)).toEqual([
+    ...[ann.did, cat.didText],
+  ]);
+});
+
+test('an accepted application is told once the key is there', async () => {
+  const { service, did, keys } = ann;
+  const { submitInviteApplication } = await import('@/state/invite-cards');
+  const { groupId, wire } = await bensGroup(true);
+  const apply = () => service.applyToJoin(groupId, 1);
+  await submitInviteApplication(did, groupId, undefined, apply);
+  const decision = { groupId: wire, applicantDid: base64(did.slice(7)), approve: true };
+  await ben.ask('/v1/groups/apply/resolve', decision);
+
+  const refresh = () => service.refreshGroupState(groupId, did);
+  expect((await refresh()).verdict).toBe('member');
+  await keys.putGroupKey(did, groupId, 2, new Uint8Array(32));
+  expect(linesOf(groupId)).toBeUndefined();
+  await refresh();
+  await vi.waitFor(() => expect(linesOf(groupId)).toEqual(['你加入了群聊']));
+  await service.confirmInviteApplication(did, groupId, '');
+  expect(linesOf(groupId)).toHaveLength(1);
+});
+
+test('whoever joined stays a member when the rest of the joining fails', async () => {
+  const { groupId } = await bensGroup();
+  const join = () => ann.service.joinGroupByInvite(groupId, 1);
+  expect((await withoutAnswers('/groups/get', join)).ownerDid).toBe('');
+  expect(linesOf(groupId)).toEqual(['你加入了群聊']);
+  expect((await join()).ownerDid).toBe(ben.didText);
+  expect((await ann.service.refreshGroupState(groupId, ann.did)).verdict).toBe('member');
+});
+
+test.each<[string, (group: { groupId: string; wire: string }) => Promise<unknown>, object]>([
+  [
+    'who leaves keeps nothing, though the answer got lost',
+    ({ groupId }) =>
+      withoutAnswers('/groups/leave', () => ann.service.leaveGroup(groupId, ann.did)),
+    { isHere: false, hasChat: false, keys: 0 },
+  ],
+  [
+    'who left on another device too',
+    async ({ groupId }) => {
+      await ann.requests.leaveGroup(groupId, ann.did);
+      return ann.service.refreshGroupState(groupId, ann.did);
+    },
+    { isHere: false, hasChat: false, keys: 0 },
+  ],
+  [
+    'who was removed keeps the messages',
+    async ({ groupId, wire }) => {
+      const memberDid = base64(ann.did.slice(7));
+      const removal = { groupId: wire, memberDid, op: 'MEMBERSHIP_OP_REMOVE' as const };
+      await ben.ask('/v1/groups/members/update', removal);
+      return ann.service.refreshGroupState(groupId, ann.did);
+    },
+    { isHere: false, hasChat: true, keys: 0 },
+  ],
+  [
+    'a group that was dissolved too',
+    async ({ groupId, wire }) => {
+      await ben.ask('/v1/groups/dissolve', { groupId: wire });
+      await ann.service.refreshGroupState(groupId, ann.did);
+      expect(ann.groups.isGroupDissolved(groupId)).toBe(true);
+    },
+    { isHere: false, hasChat: true, keys: 0 },
+  ],
+  [
+    'who can ask nobody loses nothing',
+    ({ groupId }) =>
+      withoutAnswers('/', async () => {
+        const { verdict } = await ann.service.refreshGroupState(groupId, ann.did);
+        expect(verdict).toBe('unknown');
+        expect(await codeOf(ann.service.leaveGroup(groupId, ann.did))).toBe('ERR_NETWORK');
+      }),
+    { isHere: true, hasChat: true, keys: 1 },
+  ],
+])('%s', async (_, end, left) => {
+  const group = await annJoins();
+  await end(group);
+  await vi.waitFor(async () => expect(await held(group.groupId)).toEqual(left));
+});
+
+test('a creation whose answer got lost goes on with the same key', async () => {
+  const { service, did, keys } = ann;
+  const group = { groupId: newGroupId(), ownerDid: did, memberDids: [did, ben.didText], name: 'G' };
+  const create = () => service.createGroup(group);
+  expect(await codeOf(withoutAnswers('/groups/create', create))).toBe('ERR_NETWORK');
+  expect(ann.groups.getMyGroup(group.groupId)).toBeUndefined();
+  const key = await keys.getGroupKey(did, group.groupId, 0);
+  await create();
+  expect(await keys.getGroupKey(did, group.groupId, 0)).toEqual(key);
+  expect(ann.groups.getGroupMembers(group.groupId)).toHaveLength(2);
+});
+
+test('the owner says when an invite ends, from the state that they saw', async () => {
+  const { did, invites } = ann;
+  const groupId = await aGroup();
+  const ver = await ann.service.ensureInvite(groupId, did);
+  const before = await invites.getInviteExpiry(groupId, did);
+  const update = () => invites.updateInviteExpiry(groupId, ver, before.revision, FOREVER, did);
+  expect(await update()).toEqual({ ver, found: true, expiry: FOREVER, revision: '1' });
+  expect(await codeOf(update())).toBe('ERR_INVITE_CONFLICT');
+  expect(await invites.getInviteToken(groupId, ver)).toEqual({ ver, valid: true, expiry: FOREVER });
+  expect(await codeOf(invites.getInviteExpiry(groupId, ben.didText))).toBe('ERR_IDENTITY_CHANGED');
+});
+
+test('another identity that signs in meanwhile keeps its groups', async () => {
+  const { groupId } = await annJoins();
+  const { service, did } = ann;
+  expect(await codeOf(service.leaveGroup(groupId, ben.didText))).toBe('ERR_STALE_SESSION');
+  const leaving = codeOf(service.leaveGroup(groupId, did));
+  (await import('@/state/identity-context')).identityContext.emitAuth();
+  expect(await leaving).toBe('ERR_STALE_SESSION');
+  expect(await held(groupId)).toEqual({ isHere: true, hasChat: true, keys: 1 });
+});

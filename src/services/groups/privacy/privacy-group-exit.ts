@@ -1,0 +1,139 @@
+import { bodyOf, type Did } from '@/lib/did';
+import { CodedError, logFailure } from '@/lib/errors';
+import { whileCurrent } from '@/lib/while-current';
+import { clearGroupNote } from '@/services/account/group-notes';
+import type { GroupIdentity } from '@/services/crypto';
+import { clearAnnouncement } from '@/services/groups/announcements/announcement-state';
+import { clearGroupKeyRing } from '@/services/groups/keys/group-keyring';
+import { clearPrivacyKeyStep } from '@/services/groups/keys/privacy-key-step';
+import { confirmGroupExit } from '@/services/groups/normal/group-exit';
+import {
+  checkPrivacyMember,
+  dissolvePrivacyGroup,
+  getPrivacyGroup,
+  leavePrivacyGroup,
+} from '@/services/groups/requests/privacy-group-requests';
+import type { GroupsStore } from '@/services/groups/store/groups-store';
+import { toHex } from '@/services/store/bytes';
+import { clearGk, getGk, matchesPrivacyAdmission, privacyLeaves } from './privacy-gk';
+import { privacyAdmissionId } from './privacy-leave';
+
+export interface PrivacyGroupExitPorts {
+  authSnapshot(): { loggedIn: boolean; did: Did; gen: number };
+  groups: Pick<GroupsStore, 'getMyGroup' | 'removeMyGroup'>;
+  chats: {
+    conversationIdForGroup(groupId: string): string | undefined;
+    removeConversation(id: string): void;
+  };
+  /** Tells the identity's other devices. */
+  notifyPrivacyLeave(did: Did, groupId: string, admissionId: string): Promise<unknown>;
+}
+
+interface Exit {
+  write(identity: GroupIdentity): Promise<unknown>;
+  /** Whether it happened all the same. */
+  confirm(identity: GroupIdentity): Promise<boolean>;
+}
+
+/** The ways out of a private group. */
+export function createPrivacyGroupExit(ports: PrivacyGroupExitPorts) {
+  const { authSnapshot, groups, chats, notifyPrivacyLeave } = ports;
+
+  const isSignedIn = (did: Did): boolean => {
+    const { loggedIn, did: current } = authSnapshot();
+    return loggedIn && bodyOf(current) === bodyOf(did);
+  };
+
+  /** Keeps the messages. Never fails: what can't be cleared shows in the log. */
+  async function forgetStay(did: Did, groupId: string): Promise<void> {
+    const steps: [string, () => Promise<unknown>][] = [
+      ['gk', () => clearGk(did, groupId)],
+      ['key ring', () => clearGroupKeyRing(did, groupId)],
+      ['key derivation marker', () => clearPrivacyKeyStep(did, groupId)],
+      ['announcement', () => clearAnnouncement(did, groupId)],
+      ['group note', async () => clearGroupNote(did, groupId)],
+    ];
+    for (const [what, clear] of steps) {
+      await clear().catch(logFailure(`[privacyGroup] clearing local ${what} failed (continuing):`));
+    }
+  }
+
+  async function cleanupLocalPrivacyGroup(did: Did, groupId: string): Promise<void> {
+    groups.removeMyGroup(groupId);
+    const conversation = chats.conversationIdForGroup(groupId);
+    if (conversation) chats.removeConversation(conversation);
+    await forgetStay(did, groupId);
+  }
+
+  const flushPrivacyLeaves = (did: Did): Promise<void> =>
+    privacyLeaves
+      .flush(did, notifyPrivacyLeave)
+      .catch(logFailure('[group-exit] Retaining pending privacy leave for retry:'));
+
+  async function exit(
+    did: Did,
+    groupId: string,
+    { write, confirm }: Exit,
+    afterwards: (identity: GroupIdentity) => Promise<void> = async () => {},
+  ): Promise<void> {
+    if (!isSignedIn(did)) throw new CodedError('ERR_STALE_SESSION');
+    const outcome = await whileCurrent(
+      () => authSnapshot().gen,
+      async (step) => {
+        const identity = await step(getGk(did, groupId));
+        if (!identity) throw new CodedError('ERR_PRIVACY_IDENTITY_UNAVAILABLE');
+        await step(
+          confirmGroupExit(
+            () => write(identity),
+            () => confirm(identity),
+          ),
+        );
+        await step(afterwards(identity));
+      },
+    );
+    if (outcome === 'stale') throw new CodedError('ERR_STALE_SESSION');
+    await cleanupLocalPrivacyGroup(did, groupId);
+  }
+
+  return {
+    forgetStay,
+    cleanupLocalPrivacyGroup,
+
+    leavePrivacyGroupFlow: (did: Did, groupId: string): Promise<void> =>
+      exit(
+        did,
+        groupId,
+        {
+          write: (identity) => leavePrivacyGroup(groupId, identity),
+          confirm: async ({ sign }) =>
+            (await checkPrivacyMember(groupId, sign.publicKey)).status === 'left',
+        },
+        async ({ sign }) => {
+          await privacyLeaves.enqueue(did, groupId, privacyAdmissionId(sign.secretKey));
+          void flushPrivacyLeaves(did);
+        },
+      ),
+
+    dissolvePrivacyGroupFlow: (did: Did, groupId: string): Promise<void> =>
+      exit(did, groupId, {
+        write: (identity) => dissolvePrivacyGroup(groupId, identity),
+        async confirm({ sign }) {
+          const group = await getPrivacyGroup(groupId);
+          return !!group?.dissolved && group.ownerAnon === toHex(sign.publicKey);
+        },
+      }),
+
+    /** Another device has left. A notice counts only for the stay that it names. */
+    async applyPrivacyLeave(did: Did, groupId: string, admissionId: string): Promise<void> {
+      if (!isSignedIn(did)) return;
+      const { gen } = authSnapshot();
+      const held = groups.getMyGroup(groupId);
+      const isMeant = await matchesPrivacyAdmission(did, groupId, admissionId);
+      if (!isMeant || authSnapshot().gen !== gen || groups.getMyGroup(groupId) !== held) return;
+      await cleanupLocalPrivacyGroup(did, groupId);
+    },
+
+    /** Never fails: what can't be told yet waits for the next time. */
+    flushPrivacyLeaves,
+  };
+}

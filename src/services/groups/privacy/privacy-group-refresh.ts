@@ -1,0 +1,72 @@
+import type { Did } from '@/lib/did';
+import type { GroupIdentity } from '@/services/crypto';
+import { applyAnnouncement } from '@/services/groups/announcements/announcement-reader';
+import { clearGroupKeyRing } from '@/services/groups/keys/group-keyring';
+import type {
+  GroupRole,
+  MemberStatus,
+  PrivacyGroupRecord,
+} from '@/services/groups/requests/group-types';
+import {
+  checkPrivacyMember,
+  getPrivacyGroup,
+} from '@/services/groups/requests/privacy-group-requests';
+import type { GroupsStore } from '@/services/groups/store/groups-store';
+import { clearGk, getGk } from './privacy-gk';
+
+export interface PrivacyGroupRefreshPorts {
+  authSnapshot(): { did: Did };
+  groups: Pick<GroupsStore, 'getMyGroup' | 'removeMyGroup' | 'setGroupDissolved'>;
+  chats: {
+    conversationIdForGroup(groupId: string): string | undefined;
+    updateRemark(id: string, name: string): void;
+  };
+  setGroupAvatarRef(groupId: string, ref?: string | null): void;
+}
+
+/** Brings a private group in step with the store. What changed here meanwhile is newer. */
+export function createPrivacyGroupRefresh(ports: PrivacyGroupRefreshPorts) {
+  const { authSnapshot, groups, chats, setGroupAvatarRef } = ports;
+
+  async function takeOver(groupId: string, group: PrivacyGroupRecord, did?: Did): Promise<void> {
+    const conversation = chats.conversationIdForGroup(groupId);
+    if (group.name && conversation) chats.updateRemark(conversation, group.name);
+    setGroupAvatarRef(groupId, group.avatarRef);
+    if (did) await applyAnnouncement(did, groupId, group);
+  }
+
+  return {
+    /** Without a DID it leaves the keys and the announcement alone. */
+    async refreshPrivacyGroupState(groupId: string, did?: Did): Promise<void> {
+      const held = groups.getMyGroup(groupId);
+      const group = held && (await getPrivacyGroup(groupId).catch(() => null));
+      if (!group || groups.getMyGroup(groupId) !== held) return;
+      if (!group.dissolved) return takeOver(groupId, group, did);
+
+      const wasMember = await wasPrivacyMemberAtDissolution(
+        held.role,
+        () => getGk(did ?? authSnapshot().did, groupId),
+        (signPub) => checkPrivacyMember(groupId, signPub),
+      );
+      if (wasMember === undefined || groups.getMyGroup(groupId) !== held) return;
+      if (wasMember) groups.setGroupDissolved(groupId, true);
+      groups.removeMyGroup(groupId);
+      // Both report their own failures.
+      if (did) await Promise.all([clearGk(did, groupId), clearGroupKeyRing(did, groupId)]);
+      console.log(`[privacyGroup] 隐私群已解散 group=${groupId.slice(0, 8)} → 本地退群`);
+    },
+  };
+}
+
+/** Whoever was removed before needn't hear of it. Undefined: this device can't tell. */
+export async function wasPrivacyMemberAtDissolution(
+  role: GroupRole,
+  identityOf: () => Promise<GroupIdentity | null>,
+  check: (signPub: Uint8Array) => Promise<{ exists: boolean; status: MemberStatus }>,
+): Promise<boolean | undefined> {
+  if (role === 'owner') return true;
+  const identity = await identityOf();
+  if (!identity) return undefined;
+  const { exists, status } = await check(identity.sign.publicKey);
+  return exists && status === 'active';
+}

@@ -1,0 +1,97 @@
+import { equals } from 'uint8arrays/equals';
+import { serverTimeNow } from '@/core/server-time';
+import { t } from '@/i18n/i18n';
+import type { Did } from '@/lib/did';
+import { logFailure } from '@/lib/errors';
+import { loadRemarkPdk } from '@/services/account/remark-key';
+import type { GroupIdentity } from '@/services/crypto';
+import { openMyGk } from '@/services/crypto/social-crypto';
+import type { MembershipVerdict, PrivacyIndexEntry } from '@/services/groups/requests/group-types';
+import { listMyPrivacyGroups } from '@/services/groups/requests/my-privacy-group-requests';
+import {
+  checkPrivacyMember,
+  getPrivacyGroup,
+} from '@/services/groups/requests/privacy-group-requests';
+import type { GroupsStore } from '@/services/groups/store/groups-store';
+import { hexToBytes, toHex } from '@/services/store/bytes';
+import { putGk, putGroupOwnerAnon } from './privacy-gk';
+
+export interface PrivacyGroupRestorePorts {
+  groups: Pick<GroupsStore, 'getMyGroup' | 'upsertMyGroup'>;
+  chats: { addGroupConversation(groupId: string, name: string, kind: 'privacy'): string };
+  refreshPrivacyGroupState(groupId: string): Promise<void>;
+}
+
+/** Brings private groups to a new device, by the keys that the identity keeps sealed at its store. */
+export function createPrivacyGroupRestore(ports: PrivacyGroupRestorePorts) {
+  const { groups, chats, refreshPrivacyGroupState } = ports;
+
+  async function restore(did: Did, dataKey: Uint8Array, entry: PrivacyIndexEntry): Promise<void> {
+    const { groupId, joinedAt } = entry;
+    const opened = openEntry(dataKey, entry);
+    if (!opened) return;
+    const { gk, ownerAnon } = opened;
+    await putGk(did, groupId, gk);
+    await putGroupOwnerAnon(did, groupId, toHex(ownerAnon));
+    const role = equals(ownerAnon, gk.sign.publicKey) ? 'owner' : 'member';
+    groups.upsertMyGroup({ groupId, role, joinedAt: joinedAt || serverTimeNow() });
+    chats.addGroupConversation(groupId, t('隐私群'), 'privacy');
+    refreshPrivacyGroupState(groupId).catch(() => {});
+  }
+
+  const tryRestore = (did: Did, dataKey: Uint8Array, entry: PrivacyIndexEntry): Promise<void> =>
+    restore(did, dataKey, entry).catch(
+      logFailure(`[privacyGroup] 恢复隐私群失败(跳过)group=${entry.groupId.slice(0, 8)}`),
+    );
+
+  return {
+    /** Gives the whole list, or null without one. Groups that aren't here yet are left to the caller. */
+    async restoreMyPrivacyGroups(did: Did): Promise<PrivacyIndexEntry[] | null> {
+      const dataKey = await loadRemarkPdk(did);
+      if (!dataKey) return null;
+      const entries = await listMyPrivacyGroups(did).catch(
+        logFailure('[privacyGroup] 拉隐私群索引失败(忽略):'),
+      );
+      if (!entries) return null;
+      for (const entry of entries) {
+        if (groups.getMyGroup(entry.groupId)) await tryRestore(did, dataKey, entry);
+      }
+      return entries;
+    },
+
+    /** The own keys in a group that another device is in, or this one before it was set up anew. */
+    async findSealedIdentity(did: Did, groupId: string): Promise<GroupIdentity | null> {
+      const dataKey = await loadRemarkPdk(did);
+      if (!dataKey) return null;
+      const entry = (await listMyPrivacyGroups(did)).find((each) => each.groupId === groupId);
+      try {
+        return (entry && openEntry(dataKey, entry)?.gk) ?? null;
+      } catch (error) {
+        // No device of the identity can open it.
+        logFailure('[privacyGroup] 索引中的群身份无法解封:')(error);
+        return null;
+      }
+    },
+
+    async restorePrivacyGroupRef(did: Did, entry: PrivacyIndexEntry): Promise<void> {
+      const dataKey = await loadRemarkPdk(did);
+      if (dataKey) await tryRestore(did, dataKey, entry);
+    },
+
+    async verifyPrivacyMembership(groupId: string, signPubHex: string): Promise<MembershipVerdict> {
+      if (!signPubHex) return { verdict: 'unknown' };
+      const answers = await Promise.all([
+        checkPrivacyMember(groupId, hexToBytes(signPubHex)),
+        getPrivacyGroup(groupId),
+      ]).catch(logFailure(`[privacyGroup] 核实隐私群成员失败 group=${groupId.slice(0, 8)}`));
+      if (!answers) return { verdict: 'unknown' };
+      const [{ exists, status }, group] = answers;
+      const isMember = !group?.dissolved && exists && status === 'active';
+      return { verdict: isMember ? 'member' : 'gone' };
+    },
+  };
+}
+
+/** Null for an entry without keys. */
+const openEntry = (dataKey: Uint8Array, { groupId, myGkEnc }: PrivacyIndexEntry) =>
+  myGkEnc ? openMyGk(dataKey, hexToBytes(myGkEnc), groupId) : null;

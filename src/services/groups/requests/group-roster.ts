@@ -1,0 +1,102 @@
+import { serverTimeNow } from '@/core/server-time';
+import { type Did, didHex } from '@/lib/did';
+import { inBackgroundLane } from '@/services/store/background-lane';
+import { hexToB64 } from '@/services/store/bytes';
+import { postSignedRead, requireSession } from '@/services/store/signed-request';
+import { groupCanon } from './group-canon';
+import type { GroupMembership } from './group-types';
+import {
+  groupBase,
+  parseMembersRevision,
+  proofNow,
+  toMembership,
+  type WireMembership,
+} from './group-wire';
+
+const MOST_PAGES = 100;
+const MOST_ROSTERS = 128;
+
+interface Roster {
+  members: readonly GroupMembership[];
+  revision: string | undefined;
+  /** Whoever has another key may get another view. */
+  signerPub: string;
+  /** Then the first mute ends. */
+  reuseUntil: number;
+}
+
+interface RosterPage {
+  members: WireMembership[];
+  membersRevision: string;
+  nextCursor: string;
+}
+
+/** By identity and group, the oldest first. */
+const rosters = new Map<string, Roster>();
+
+const keyOf = (did: Did, groupId: string): string => `${didHex(did)}:${groupId}`;
+
+/** As they were at the last look. */
+export const cachedGroupMembers = (groupId: string, did: Did): readonly GroupMembership[] =>
+  rosters.get(keyOf(did, groupId))?.members ?? [];
+
+/**
+ * All members, former ones too, or a failure. While nothing has changed it gives the same list
+ * again, by which the groups store knows that there is nothing to do.
+ */
+export async function listMembers(groupId: string): Promise<readonly GroupMembership[]> {
+  const session = await requireSession();
+  const { signerPub } = session;
+  const baseUrl = await groupBase(groupId);
+  const key = keyOf(session.did, groupId);
+
+  const readPage = (cursor: string) =>
+    postSignedRead<RosterPage>('group.memberList', baseUrl, '/v1/groups/members/list', () => ({
+      groupId: hexToB64(groupId),
+      ...(cursor && { cursor }),
+      ...proofNow(session, (time) => groupCanon.membersList(groupId, time)),
+    }));
+
+  const members: GroupMembership[] = [];
+  let revision: string | undefined;
+  let cursor = '';
+  for (let page = 0; page < MOST_PAGES; page += 1) {
+    const reply = await inBackgroundLane(baseUrl, () => readPage(cursor));
+    const pageRevision = parseMembersRevision(reply.membersRevision);
+    const cached = rosters.get(key);
+    const known = cached?.signerPub === signerPub ? cached : undefined;
+    if (pageRevision && known?.revision && BigInt(pageRevision) < BigInt(known.revision)) {
+      throw failure('stale member revision');
+    }
+    if (page === 0) revision = pageRevision;
+    else if (pageRevision !== revision) throw failure('inconsistent paginated revision');
+
+    const isWhole = page === 0 && !reply.nextCursor && !!reply.members?.length;
+    const isUnchanged = isWhole && !!revision && revision === known?.revision;
+    if (isUnchanged && known && serverTimeNow() < known.reuseUntil) return known.members;
+
+    members.push(...(reply.members ?? []).map(toMembership));
+    if (!reply.nextCursor) {
+      remember(key, members, revision, signerPub);
+      return members;
+    }
+    cursor = reply.nextCursor;
+  }
+  throw failure('incomplete paginated roster');
+}
+
+function remember(
+  key: string,
+  members: readonly GroupMembership[],
+  revision: string | undefined,
+  signerPub: string,
+): void {
+  rosters.delete(key);
+  if (members.length === 0) return;
+  const [oldest] = rosters.keys();
+  if (rosters.size >= MOST_ROSTERS && oldest !== undefined) rosters.delete(oldest);
+  const mutes = members.map(({ muteUntil }) => muteUntil).filter((until) => until > 0);
+  rosters.set(key, { members, revision, signerPub, reuseUntil: Math.min(...mutes) });
+}
+
+const failure = (text: string): Error => new Error(`group.memberList: ${text}`);

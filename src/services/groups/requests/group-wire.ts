@@ -1,0 +1,84 @@
+import { serverTimeNow } from '@/core/server-time';
+import type { DeviceSession } from '@/services/e2ee/device-record';
+import { groupAddr } from '@/services/relay/addresses';
+import { b64ToHex, hexToBytes } from '@/services/store/bytes';
+import { wireProof } from '@/services/store/signed-request';
+import { resolveStoreForSession } from '@/services/store/store-route';
+import { didFrom } from '@/services/store/wire-did';
+import type { GroupInfo, GroupMembership, GroupRole, MemberStatus } from './group-types';
+
+// How stores write what they say about groups. 64-bit numbers are decimal texts.
+
+const MAX_REVISION = 2n ** 64n - 1n;
+
+export interface WireMembership {
+  groupId?: string;
+  memberDid?: string;
+  role?: string;
+  joinedEpoch?: string;
+  source?: string;
+  status?: string;
+  muteUntil?: string;
+}
+
+export interface WireGroupInfo {
+  name?: string;
+  avatarUrl?: string;
+  keyEpoch?: string;
+  inviteVer?: number;
+  status?: string;
+  descriptionEnc?: string;
+  announcementEnc?: string;
+  muteAllUntil?: string;
+  metaVersion?: string;
+}
+
+/** The store that keeps the group. */
+export const groupBase = (groupId: string): Promise<string> =>
+  resolveStoreForSession(groupAddr(hexToBytes(groupId)));
+
+/** Signs what holds only now. */
+export function proofNow(session: DeviceSession, form: (time: number) => Uint8Array) {
+  const now = serverTimeNow();
+  return wireProof(session, now, form(now));
+}
+
+export const roleFromWire = (role = ''): GroupRole => (role.includes('OWNER') ? 'owner' : 'member');
+
+export const wireRole = (role: GroupRole): string => `MEMBER_ROLE_${role.toUpperCase()}`;
+
+export function statusFromWire(status = ''): MemberStatus {
+  if (status.includes('REMOVED')) return 'removed';
+  return status.includes('LEFT') ? 'left' : 'active';
+}
+
+export const isDissolved = (status = ''): boolean => status.includes('DISSOLVED');
+
+export const toGroupInfo = (group: WireGroupInfo): GroupInfo => ({
+  name: group.name ?? '',
+  avatarRef: group.avatarUrl || undefined,
+  keyEpoch: Number(group.keyEpoch ?? 0),
+  inviteVer: group.inviteVer ?? 0,
+  dissolved: isDissolved(group.status) || undefined,
+  descriptionEnc: group.descriptionEnc || undefined,
+  announcementEnc: group.announcementEnc || undefined,
+  muteAllUntil: Number(group.muteAllUntil ?? 0),
+  metaVersion: Number(group.metaVersion ?? 0),
+});
+
+export const toMembership = (member: WireMembership): GroupMembership => ({
+  groupId: b64ToHex(member.groupId ?? ''),
+  memberRef: didFrom(member.memberDid),
+  role: roleFromWire(member.role),
+  joinedEpoch: Number(member.joinedEpoch ?? 0),
+  source: member.source || undefined,
+  status: statusFromWire(member.status),
+  muteUntil: Number(member.muteUntil ?? 0),
+});
+
+/** Gives the number without leading zeros. Nothing unless it is text, above 0 and fits 64 bits. */
+export function parseMembersRevision(value: unknown): string | undefined {
+  if (typeof value !== 'string' || !/^\d{1,20}$/.test(value)) return undefined;
+  const revision = BigInt(value);
+  return revision >= 1n && revision <= MAX_REVISION ? `${revision}` : undefined;
+}

@@ -1,0 +1,93 @@
+import { canonicalDid, type Did } from '@/lib/did';
+import { CodedError, messageOf } from '@/lib/errors';
+import type { DeviceSession } from '@/services/e2ee/device-record';
+import { groupInviteError } from '@/services/groups/invites/invite-errors';
+import { hexToBytes } from '@/services/store/bytes';
+import { signedForm } from './group-canon';
+import type { InviteExpiryState } from './group-types';
+
+// An invite has a version and may expire. The owner changes that by naming the revision that they
+// know, so that no change of another device gets lost.
+
+const MAX_VERSION = 2 ** 32 - 1;
+const MAX_REVISION = 2n ** 64n - 1n;
+
+/** The bytes that are signed. None of them may ever change. */
+export const inviteExpiryCanon = {
+  get: readForm('quenda:group-invite-expiry-get:v1'),
+  update: updateForm('quenda:group-invite-expiry-update:v1'),
+  privacyGet: readForm('quenda:privacy-group-invite-expiry-get:v1'),
+  privacyUpdate: updateForm('quenda:privacy-group-invite-expiry-update:v1'),
+};
+
+function readForm(tag: string) {
+  return (groupId: string, time: number) => signedForm(tag, groupBytes(groupId), time);
+}
+
+function updateForm(tag: string) {
+  return (groupId: string, ver: number, revision: string, expiry: number, time: number) => {
+    const isExpiry = Number.isSafeInteger(expiry) && expiry >= 0;
+    if (!isVersion(ver) || ver === 0 || !isExpiry) throw failure('ver/expiry');
+    const group = groupBytes(groupId);
+    return signedForm(tag, group, ver, inviteExpiryRevision(revision), expiry, time);
+  };
+}
+
+/** `operation` names the request in the log. */
+export function parseInviteExpiryState(state: unknown, operation: string): InviteExpiryState {
+  try {
+    return read(state);
+  } catch (error) {
+    const code = 'ERR_INVITE_EXPIRY_RESPONSE';
+    console.warn('[store] 邀请有效期响应无效', { operation, code, message: messageOf(error) });
+    throw new CodedError(code, `${operation}: invalid invite expiry response`);
+  }
+}
+
+function read(state: unknown): InviteExpiryState {
+  if (typeof state !== 'object' || state === null || Array.isArray(state)) {
+    throw new Error('missing state');
+  }
+  const { ver = 0, found = false, expiry = '0', revision = '0' } = state as Record<string, unknown>;
+  if (!isVersion(ver) || typeof found !== 'boolean') throw new Error('invalid ver/found');
+  return {
+    ver,
+    found,
+    expiry: inviteExpiryMillis(expiry, 'expiry'),
+    revision: inviteExpiryRevision(revision),
+  };
+}
+
+/** Gives the number without leading zeros. */
+export function inviteExpiryRevision(value: unknown): string {
+  const revision = decimal(value);
+  if (revision === null || revision > MAX_REVISION) throw failure('revision');
+  return `${revision}`;
+}
+
+/** `label` says in the error which time it was. */
+export function inviteExpiryMillis(value: unknown, label: string): number {
+  const millis = decimal(value);
+  if (millis === null || millis > Number.MAX_SAFE_INTEGER) throw failure(label);
+  return Number(millis);
+}
+
+/** Somebody else may have signed in since the request was wanted. */
+export function assertInviteExpirySession(session: DeviceSession, did: Did): void {
+  const wanted = canonicalDid(did);
+  const isOfWanted = [session.did, session.grant.did].every((own) => canonicalDid(own) === wanted);
+  if (!isOfWanted) throw groupInviteError('ERR_IDENTITY_CHANGED');
+}
+
+const failure = (what: string): Error => new Error(`invite-expiry: invalid ${what}`);
+
+const isVersion = (value: unknown): value is number =>
+  Number.isInteger(value) && Number(value) >= 0 && Number(value) <= MAX_VERSION;
+
+const decimal = (value: unknown): bigint | null =>
+  typeof value === 'string' && /^\d+$/.test(value) ? BigInt(value) : null;
+
+function groupBytes(groupId: string): Uint8Array {
+  if (!/^([0-9a-f]{2}){1,32}$/i.test(groupId)) throw failure('groupId');
+  return hexToBytes(groupId);
+}

@@ -1,0 +1,127 @@
+import type { Did } from '@/lib/did';
+import type { GroupKind } from '@/services/groups/keys/group-key-chain';
+import { b64ToHex, hexToB64 } from '@/services/store/bytes';
+import { postSignedRead, postStore, requireSession } from '@/services/store/signed-request';
+import { resolveStoreForDid } from '@/services/store/store-route';
+import { wireDid } from '@/services/store/wire-did';
+import { groupCanon } from './group-canon';
+import type { GroupRole, MyGroupIndexEntry } from './group-types';
+import { proofNow, roleFromWire, wireRole } from './group-wire';
+
+// The list of all groups of an identity, by which its devices find them. It lies in the identity's
+// own store. Private groups stand in it too.
+
+const MOST_PAGES = 100;
+
+interface MyGroup {
+  ownerDid: Did;
+  groupId: string;
+  role: GroupRole;
+  /** When left out, the store keeps what it has. */
+  joinedAt?: number;
+  muted?: boolean;
+}
+
+export async function upsertMyGroupRef({
+  ownerDid,
+  groupId,
+  role,
+  joinedAt,
+  muted,
+}: MyGroup): Promise<{ ok: true }> {
+  const session = await requireSession();
+  await postStore('myGroup.upsert', await resolveStoreForDid(ownerDid), '/v1/my-groups/upsert', {
+    normal: {
+      ownerDid: wireDid(ownerDid),
+      groupId: hexToB64(groupId),
+      role: wireRole(role),
+      ...(joinedAt && { joinedAt: `${joinedAt}` }),
+      ...(muted && { muted }),
+    },
+    ...proofNow(session, (time) => groupCanon.myUpsert(ownerDid, groupId, time)),
+  });
+  return { ok: true };
+}
+
+interface MyGroupDeletion {
+  ownerDid: Did;
+  groupId: string;
+  groupType: GroupKind;
+  /** Of the entry as the caller knows it. */
+  expectRev: string;
+}
+
+/** False when the entry has changed meanwhile, or is gone. */
+export async function deleteMyGroupRef({
+  ownerDid,
+  groupId,
+  groupType,
+  expectRev,
+}: MyGroupDeletion): Promise<boolean> {
+  const session = await requireSession();
+  const form = (time: number) => groupCanon.myDelete(ownerDid, groupId, groupType, expectRev, time);
+  const { deleted } = await postStore<{ deleted: boolean }>(
+    'myGroup.delete',
+    await resolveStoreForDid(ownerDid),
+    '/v1/my-groups/delete',
+    {
+      ownerDid: wireDid(ownerDid),
+      groupId: hexToB64(groupId),
+      groupType: `GROUP_TYPE_${groupType.toUpperCase()}`,
+      expectRev,
+      ...proofNow(session, form),
+    },
+  );
+  return deleted === true;
+}
+
+interface WireMyGroup {
+  groupId?: string;
+  role?: string;
+  joinedAt?: string;
+  muted?: boolean;
+  rev?: string;
+}
+
+interface IndexPage {
+  normal: WireMyGroup[];
+  /** Each kind of group reads its own. */
+  privacy: object[];
+  nextCursor: string;
+}
+
+export async function readIndexPages(ownerDid: Did): Promise<Partial<IndexPage>[]> {
+  const session = await requireSession();
+  const baseUrl = await resolveStoreForDid(ownerDid);
+  const pages: Partial<IndexPage>[] = [];
+  let cursor = '';
+  do {
+    const page = await postSignedRead<IndexPage>(
+      'myGroup.list',
+      baseUrl,
+      '/v1/my-groups/list',
+      () => ({
+        ownerDid: wireDid(ownerDid),
+        ...(cursor && { cursor }),
+        ...proofNow(session, (time) => groupCanon.myList(ownerDid, time)),
+      }),
+    );
+    pages.push(page);
+    cursor = page.nextCursor ?? '';
+  } while (cursor && pages.length < MOST_PAGES);
+  return pages;
+}
+
+/** The normal ones. */
+export async function listMyGroups(ownerDid: Did): Promise<MyGroupIndexEntry[]> {
+  const pages = await readIndexPages(ownerDid);
+  return pages.flatMap(({ normal = [] }) => normal.map(entryFrom));
+}
+
+const entryFrom = ({ groupId, role, joinedAt, muted, rev }: WireMyGroup): MyGroupIndexEntry => ({
+  groupId: b64ToHex(groupId ?? ''),
+  role: roleFromWire(role),
+  joinedAt: Number(joinedAt ?? 0),
+  muted: !!muted || undefined,
+  rev: rev || '0',
+});

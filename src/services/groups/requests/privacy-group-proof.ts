@@ -1,0 +1,21 @@
+import { serverTimeNow } from '@/core/server-time';
+import type { GroupIdentity } from '@/services/crypto';
+import { anonSignCanonical } from '@/services/crypto/social-crypto';
+import { bytesToB64 } from '@/services/store/bytes';
+
+type Form = (time: number) => Uint8Array;
+
+/** Signs what holds only now, as the group's owner. */
+export const ownerProof = (owner: GroupIdentity, form: Form) => {
+  const now = serverTimeNow();
+  return { timestamp: `${now}`, sigOwnerAnon: signB64(owner, form(now)) };
+};
+
+/** The same as a member. */
+export const memberProof = (member: GroupIdentity, form: Form) => {
+  const now = serverTimeNow();
+  return { timestamp: `${now}`, anonSig: signB64(member, form(now)) };
+};
+
+export const signB64 = ({ sign }: GroupIdentity, signed: Uint8Array): string =>
+  bytesToB64(anonSignCanonical(sign.secretKey, signed));

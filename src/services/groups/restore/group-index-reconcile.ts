@@ -1,0 +1,161 @@
+import { serverTimeNow } from '@/core/server-time';
+import type { Did } from '@/lib/did';
+import { logFailure } from '@/lib/errors';
+import { inParallel } from '@/lib/in-parallel';
+import { createSharedRuns } from '@/lib/shared-runs';
+import type {
+  GroupIndexEntry,
+  MembershipVerdict,
+  PendingIndexRecord,
+  PrivacyIndexEntry,
+} from '@/services/groups/requests/group-types';
+import { deleteMyGroupRef } from '@/services/groups/requests/my-group-requests';
+import { setGroupVisibleFrom } from '@/services/groups/store/group-visible-from';
+import type { GroupsStore } from '@/services/groups/store/groups-store';
+
+/** So many groups are looked up at once. */
+export const GROUPS_AT_ONCE = 3;
+/** Passes that an entry sits out at most between two attempts. */
+const MOST_SKIPS = 29;
+
+/** For whom the groups are brought in step, and as long as it makes sense. */
+export interface RestoreTask {
+  did: Did;
+  /** Whether it still is the identity that uses this device. */
+  isCurrent(): Promise<boolean>;
+  /** Server time from which new groups show their messages. Without it from now on. */
+  visibleFrom?: number;
+}
+
+export interface GroupIndexPorts {
+  groups: Pick<GroupsStore, 'getMyGroup' | 'upsertMyGroup'>;
+  chats: {
+    addGroupConversation(groupId: string, name: string): string;
+    /** Whether there was one. */
+    removeGroupConversationIfEmpty(groupId: string): Promise<boolean>;
+  };
+  relay: {
+    refreshGroupSubs(): void;
+    recoverRestoredGroupKeys(groupIds: readonly string[]): void;
+  };
+  refreshGroupState(groupId: string, did: Did): Promise<MembershipVerdict>;
+  privacy: {
+    verifyPrivacyMembership(groupId: string, signPub: string): Promise<MembershipVerdict>;
+    restorePrivacyGroupRef(did: Did, entry: PrivacyIndexEntry): Promise<void>;
+  };
+}
+
+/**
+ * Takes over what the identity's own list of groups has and this device hasn't. Each entry is looked
+ * up at the group's store:
+ *
+ *     member ......... the group comes to this device
+ *     gone ........... the entry goes, and an empty conversation with it
+ *     unknown ........ it is tried again, after ever longer breaks
+ */
+export function createGroupIndexReconcile(ports: GroupIndexPorts) {
+  const { groups, chats, relay, refreshGroupState, privacy } = ports;
+  const pending = new Map<Did, Map<string, PendingIndexRecord>>();
+  const retries = createSharedRuns<void>();
+
+  const isHere = ({ ref }: GroupIndexEntry): boolean => !!groups.getMyGroup(ref.groupId);
+
+  async function verify({ did, isCurrent }: RestoreTask, entry: GroupIndexEntry) {
+    if (!(await isCurrent())) return null;
+    const { groupId } = entry.ref;
+    return entry.kind === 'normal'
+      ? refreshGroupState(groupId, did)
+      : privacy.verifyPrivacyMembership(groupId, entry.ref.signPub);
+  }
+
+  async function adopt(task: RestoreTask, entry: GroupIndexEntry, name = ''): Promise<void> {
+    const { did, isCurrent, visibleFrom = serverTimeNow() } = task;
+    const { groupId, joinedAt } = entry.ref;
+    if (!(await isCurrent())) return;
+    await setGroupVisibleFrom(did, groupId, visibleFrom);
+    if (!(await isCurrent())) return;
+    if (entry.kind === 'privacy') return privacy.restorePrivacyGroupRef(did, entry.ref);
+
+    const { role, muted } = entry.ref;
+    groups.upsertMyGroup({ groupId, role, joinedAt: joinedAt || serverTimeNow(), muted });
+    chats.addGroupConversation(groupId, name);
+    relay.refreshGroupSubs();
+    relay.recoverRestoredGroupKeys([groupId]);
+  }
+
+  /** Whether there was one. The conversations of groups on this device stay. */
+  async function removeEmptyConversation(
+    { isCurrent }: RestoreTask,
+    groupId: string,
+  ): Promise<boolean> {
+    if (groups.getMyGroup(groupId) || !(await isCurrent())) return false;
+    return chats.removeGroupConversationIfEmpty(groupId);
+  }
+
+  async function forget(task: RestoreTask, { kind, ref }: GroupIndexEntry): Promise<void> {
+    const { groupId, rev: expectRev } = ref;
+    const group = groupId.slice(0, 8);
+    if (!(await task.isCurrent())) return;
+    await deleteMyGroupRef({ ownerDid: task.did, groupId, groupType: kind, expectRev }).then(
+      (deleted) => console.info('[group-index] 已离开的群,删除索引', { group, deleted }),
+      logFailure('[group-index] 删除索引失败(下次冷启动重试)', { group }),
+    );
+    await removeEmptyConversation(task, groupId).catch(
+      logFailure('[group-index] 清理空会话失败', { group }),
+    );
+  }
+
+  /** Whether it was decided what becomes of the entry. What fails after that waits for the next start. */
+  async function settle(task: RestoreTask, entry: GroupIndexEntry): Promise<boolean> {
+    const group = entry.ref.groupId.slice(0, 8);
+    const answer = await verify(task, entry).catch(
+      logFailure('[group-index] 核实失败,稍后重试', { group }),
+    );
+    if (answer?.verdict === 'member') {
+      await adopt(task, entry, answer.name).catch(
+        logFailure('[group-index] 恢复群失败', { group }),
+      );
+    } else if (answer?.verdict === 'gone') await forget(task, entry);
+    else return false;
+    return true;
+  }
+
+  async function retry(task: RestoreTask): Promise<void> {
+    const waiting = pending.get(task.did) ?? new Map<string, PendingIndexRecord>();
+    await inParallel(GROUPS_AT_ONCE, [...waiting.entries()], async ([key, record]) => {
+      if (isHere(record.entry)) waiting.delete(key);
+      else if (record.skip > 0) record.skip -= 1;
+      else if (await settle(task, record.entry)) waiting.delete(key);
+      else {
+        record.failures += 1;
+        record.skip = Math.min(2 ** record.failures - 1, MOST_SKIPS);
+      }
+    });
+  }
+
+  return {
+    removeEmptyConversation,
+
+    async reconcileIndexEntries(
+      task: RestoreTask,
+      entries: readonly GroupIndexEntry[],
+    ): Promise<void> {
+      const waiting = pending.get(task.did) ?? new Map<string, PendingIndexRecord>();
+      pending.set(task.did, waiting);
+      const missing = entries.filter((entry) => !isHere(entry));
+      await inParallel(GROUPS_AT_ONCE, missing, async (entry) => {
+        if (await settle(task, entry)) waiting.delete(keyOf(entry));
+        else waiting.set(keyOf(entry), { entry, failures: 0, skip: 0 });
+      });
+    },
+
+    /** One pass over what couldn't be decided. Joins in when one is under way. */
+    retryPendingIndexEntries: (task: RestoreTask): Promise<void> =>
+      retries.run(task.did, () => retry(task)),
+
+    isPendingIndexEntry: (did: Did, entry: GroupIndexEntry): boolean =>
+      !!pending.get(did)?.has(keyOf(entry)),
+  };
+}
+
+const keyOf = ({ kind, ref }: GroupIndexEntry): string => `${kind}:${ref.groupId}`;

@@ -1,0 +1,31 @@
+import { expect, test, vi } from 'vitest';
+import { createVisibleGroupRefresh } from './create-visible-group-refresh';
+
+test('a group is refreshed while it is seen, and no longer once it was left', async () => {
+  vi.useFakeTimers();
+  vi.spyOn(console, 'warn').mockReturnValue();
+  let isMember = true;
+  const refreshGroupState = vi.fn(async () => Promise.reject(new Error('offline')));
+  const refreshPrivacyGroupState = vi.fn(async () => {});
+  const watch = createVisibleGroupRefresh({
+    ...{ refreshGroupState, refreshPrivacyGroupState },
+    isMyGroupsReady: () => true,
+    getMyGroup: () => (isMember ? {} : null),
+    hydrateAnnouncementSeen: async () => {},
+  });
+
+  const stop = watch('aa', false, 'ann');
+  await vi.advanceTimersByTimeAsync(60_000);
+  expect(refreshGroupState).toHaveBeenCalledTimes(4);
+  isMember = false;
+  await vi.advanceTimersByTimeAsync(60_000);
+  expect(refreshGroupState).toHaveBeenCalledTimes(4);
+
+  isMember = true;
+  stop();
+  watch('bb', true, 'ann')();
+  await vi.advanceTimersByTimeAsync(60_000);
+  expect(refreshGroupState).toHaveBeenCalledTimes(4);
+  expect(refreshPrivacyGroupState.mock.calls).toEqual([['bb', 'ann']]);
+  vi.useRealTimers();
+});

@@ -1,0 +1,13 @@
+import { hydrateAnnouncementSeen } from '@/services/groups/announcements/announcement-state';
+import { refreshGroupState } from '@/services/groups/normal/normal-group-service';
+import { refreshPrivacyGroupState } from '@/services/groups/privacy/privacy-group-service';
+import { getMyGroup, isMyGroupsReady } from '@/state/groups';
+import { createVisibleGroupRefresh } from './create-visible-group-refresh';
+
+export const watchVisibleGroup = createVisibleGroupRefresh({
+  isMyGroupsReady: () => isMyGroupsReady(),
+  getMyGroup: (groupId) => getMyGroup(groupId),
+  refreshGroupState: (groupId, did) => refreshGroupState(groupId, did),
+  refreshPrivacyGroupState: (groupId, did) => refreshPrivacyGroupState(groupId, did),
+  hydrateAnnouncementSeen,
+});

@@ -1,0 +1,120 @@
+import { bytesToHex, concatBytes, hexToBytes, utf8ToBytes } from '@noble/hashes/utils.js';
+import { equals } from 'uint8arrays/equals';
+import { bodyOf, type Did, normalizeDid } from '@/lib/did';
+import { primitives } from '@/platform/primitives';
+import { signPayload, verifyGrant, verifyPayloadSig } from '@/services/crypto';
+import { openGroupText, sealGroupText } from '@/services/crypto/social-crypto';
+import { utf8Decode } from '@/services/crypto/utf8';
+import type { GroupSigner } from '@/services/groups/requests/group-types';
+import { u64BE } from '@/services/store/bytes';
+import type { GroupBundle, WireGrant } from '@/services/wire/relay-codec';
+import { type GroupHead, groupNonceOf } from './group-head';
+
+// The content of every message to a normal group. Its signature covers these, one after another:
+//
+//    19 bytes  "quenda:group-msg:v1"
+//    16 bytes  group id
+//     8 bytes  epoch of the group key
+//    16 bytes  sender
+//    16 bytes  sending device
+//     8 bytes  the device's number of the message
+//    24 bytes  nonce, which stands for the rest of the head
+//    32 bytes  SHA-256 of the ciphertext
+const TAG = utf8ToBytes('quenda:group-msg:v1');
+const GROUP_ID_LENGTH = 16;
+const NONCE_LENGTH = 24;
+
+/** Who claims to have sent a bundle, by the message around it. */
+export interface GroupSender {
+  did: Did;
+  deviceIdHex: string;
+  seq: number;
+}
+
+type Unsigned = Pick<GroupBundle, 'groupId' | 'keyEpoch' | 'nonce' | 'ciphertext'>;
+
+export function buildGroupBundle(
+  signer: GroupSigner,
+  groupId: string,
+  keyEpoch: number,
+  head: GroupHead,
+  groupKey: Uint8Array,
+  body: string | Uint8Array,
+): GroupBundle {
+  const plaintext = typeof body === 'string' ? utf8ToBytes(body) : body;
+  const sealed = sealGroupText(groupKey, plaintext, groupId, keyEpoch, groupNonceOf(head));
+  return signed(signer, head, { groupId: hexToBytes(groupId), keyEpoch, ...sealed });
+}
+
+/** A receipt says all in its head. */
+export const buildGroupReceiptBundle = (
+  signer: GroupSigner,
+  groupId: string,
+  keyEpoch: number,
+  head: GroupHead,
+): GroupBundle =>
+  signed(signer, head, {
+    groupId: hexToBytes(groupId),
+    keyEpoch,
+    nonce: groupNonceOf(head),
+    ciphertext: new Uint8Array(),
+  });
+
+/** Whether a device that the sender's account key authorised has signed it for this sender. */
+export function verifyGroupBundleSig(
+  bundle: GroupBundle,
+  sender: GroupSender,
+  accountKey: string,
+): boolean {
+  const { groupId, nonce, sigEnvelope, grant } = bundle;
+  // Else the signed fields could be read with other borders.
+  const isWhole = groupId.length === GROUP_ID_LENGTH && nonce.length === NONCE_LENGTH;
+  if (!grant?.signerPub.length || !sigEnvelope.length || !isWhole) return false;
+
+  const signerPub = bytesToHex(grant.signerPub);
+  const did = normalizeDid(bytesToHex(grant.did));
+  return (
+    verifyGrant({ signerPub, did, sigAcctIK: bytesToHex(grant.sigAcctIk) }, accountKey) &&
+    equals(grant.did, hexToBytes(bodyOf(sender.did))) &&
+    verifyPayloadSig(signerPub, signedBytes(bundle, sender), sigEnvelope)
+  );
+}
+
+export function openGroupBundleRaw(
+  bundle: GroupBundle,
+  groupKey: Uint8Array,
+  sender: GroupSender,
+  accountKey: string,
+): Uint8Array {
+  if (!verifyGroupBundleSig(bundle, sender, accountKey)) throw new Error('群消息鉴权无效');
+  const { groupId, keyEpoch, nonce, ciphertext } = bundle;
+  return openGroupText(groupKey, nonce, ciphertext, bytesToHex(groupId), keyEpoch);
+}
+
+export const openGroupBundle = (...opening: Parameters<typeof openGroupBundleRaw>): string =>
+  utf8Decode(openGroupBundleRaw(...opening));
+
+function signed(signer: GroupSigner, head: GroupHead, bundle: Unsigned): GroupBundle {
+  const { did, deviceIdHex, signerSk, signerPub, grant } = signer;
+  const keyPair = { secretKey: hexToBytes(signerSk), publicKey: hexToBytes(signerPub) };
+  const sender = { did, deviceIdHex, seq: head.messageId?.senderSeq ?? 0 };
+  const wireGrant: WireGrant = {
+    signerPub: hexToBytes(grant.signerPub),
+    did: hexToBytes(bodyOf(grant.did)),
+    sigAcctIk: hexToBytes(grant.sigAcctIK),
+  };
+  return {
+    ...bundle,
+    sigEnvelope: signPayload(keyPair, signedBytes(bundle, sender)),
+    grant: wireGrant,
+  };
+}
+
+const signedBytes = (
+  { groupId, keyEpoch, nonce, ciphertext }: Unsigned,
+  { did, deviceIdHex, seq }: GroupSender,
+): Uint8Array =>
+  concatBytes(
+    ...[TAG, groupId, u64BE(keyEpoch), hexToBytes(bodyOf(did)), hexToBytes(deviceIdHex)],
+    ...[u64BE(seq), nonce, primitives.sha256(ciphertext)],
+  );

@@ -1,0 +1,118 @@
+import { hexToBytes } from '@noble/hashes/utils.js';
+import { displayTime } from '@/services/chat/display-time';
+import { groupAddr, type HlcStamp } from '@/services/relay/addresses';
+import { messageHash } from '@/services/relay/outbound-message';
+import type { RelayTransport } from '@/services/relay/relay-transport';
+import { groupTopic } from '@/services/relay/topics';
+import { b64ToBytes } from '@/services/store/bytes';
+import { parseMsgType } from '@/services/store/message-type-names';
+import type { StoredMessage } from '@/services/store/stored-messages';
+import { MSG_TYPE } from '@/services/wire/message-types';
+import { encodeMessage, type Message, type MessageId } from '@/services/wire/relay-codec';
+
+export type GroupPublisher = Pick<RelayTransport, 'publish'>;
+
+/** The place of a message among all others. */
+export interface SendStamp {
+  seq: number;
+  hlc: HlcStamp;
+  /** Server time in milliseconds. */
+  timestamp: number;
+}
+
+/** What became of a message that came on a group's topic. "held": its key isn't there yet. */
+export type Received<Item> =
+  | { status: 'ok'; item: Item }
+  | { status: 'held'; groupId: string; keyEpoch: number }
+  | { status: 'dropped' };
+
+export const DROPPED = { status: 'dropped' } as const;
+
+/** A message before it has its content. */
+export type OutgoingHead = Omit<Message, 'messageContent'> & { messageId: MessageId };
+
+export type HeadRemarks = Pick<
+  Message,
+  'messageType' | 'anchorMsgId' | 'anchorHlc' | 'mentionAll' | 'ackMarks' | 'ackDevice'
+>;
+
+/** The sender is empty in private groups. */
+export function outgoingHead(
+  groupId: string,
+  { sender, deviceId }: { sender: Uint8Array; deviceId: Uint8Array },
+  { seq, hlc, timestamp }: SendStamp,
+  remarks: HeadRemarks = {},
+): OutgoingHead {
+  const address = groupAddr(hexToBytes(groupId));
+  return {
+    sender,
+    receiver: address,
+    timestamp,
+    messageId: { senderDeviceId: deviceId, senderSeq: seq, groupId: address },
+    hlc: toWireHlc(hlc),
+    ...remarks,
+  };
+}
+
+export const toWireHlc = ({ l, c }: HlcStamp) => ({ physicalTime: l, logicalCounter: c });
+
+/** Resolves when a relay has taken it. */
+export function publishToGroup(
+  transport: GroupPublisher,
+  head: OutgoingHead,
+  messageContent: Uint8Array,
+): Promise<void> {
+  const { senderDeviceId, senderSeq } = head.messageId;
+  const hash = messageHash(messageContent, senderDeviceId, senderSeq);
+  const payload = encodeMessage({ ...head, messageContent, messageHash: hash });
+  return transport.publish(groupTopic(head.receiver), payload, { ephemeral: true });
+}
+
+/** What received items have in common. `dev` names the sender in the order of messages. */
+export function itemOf(
+  message: Message,
+  { groupId, raw, text, dev }: { groupId: string; raw: Uint8Array; text: string; dev: string },
+) {
+  const { hlc, timestamp, messageId, messageType = MSG_TYPE.UNSPECIFIED } = message;
+  const order = {
+    l: hlc?.physicalTime || timestamp,
+    c: hlc?.logicalCounter ?? 0,
+    dev,
+    seq: messageId?.senderSeq ?? 0,
+  };
+  return { rawGroupId: groupId, text, raw, messageType, ts: displayTime(message), order };
+}
+
+/** These acknowledge messages and have no text. */
+export const isGroupReceiptType = (messageType: number | undefined): boolean =>
+  messageType === MSG_TYPE.DELIVERED || messageType === MSG_TYPE.READ;
+
+/** Stores don't keep all of a head: anchors and the mention of everybody are missing. */
+export function wireToGroupMessage(stored: StoredMessage): Message {
+  const { messageId, hlc, ackMarks } = stored;
+  return {
+    messageContent: bytesOf(stored.messageContent),
+    sender: bytesOf(stored.sender),
+    receiver: bytesOf(stored.receiver),
+    timestamp: Number(stored.timestamp ?? 0),
+    serverTimestamp: Number(stored.serverTimestamp ?? 0),
+    messageId: {
+      senderDeviceId: bytesOf(messageId?.senderDeviceId),
+      senderSeq: Number(messageId?.senderSeq ?? 0),
+      groupId: bytesOf(messageId?.groupId),
+    },
+    hlc: {
+      physicalTime: Number(hlc?.physicalTime ?? 0),
+      logicalCounter: hlc?.logicalCounter ?? 0,
+    },
+    messageType: parseMsgType(stored.messageType),
+    ...(ackMarks?.length && {
+      ackMarks: ackMarks.map(({ senderDeviceId, watermarkSeq }) => ({
+        senderDeviceId: bytesOf(senderDeviceId),
+        watermarkSeq: Number(watermarkSeq ?? 0),
+      })),
+    }),
+  };
+}
+
+const bytesOf = (text = ''): Uint8Array => b64ToBytes(text);

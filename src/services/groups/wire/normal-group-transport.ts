@@ -1,0 +1,227 @@
+import { bytesToHex, hexToBytes } from '@noble/hashes/utils.js';
+import { equals } from 'uint8arrays/equals';
+import { type Did, type DidHex, normalizeDid } from '@/lib/did';
+import { logFailure } from '@/lib/errors';
+import type { ReceiptMark } from '@/services/chat/codecs/payloads';
+import { did16 } from '@/services/e2ee/device-signer';
+import type { GroupMessageItem, GroupSigner } from '@/services/groups/requests/group-types';
+import { groupAddr, type HlcStamp } from '@/services/relay/addresses';
+import { CALL_GROUP_MSG_TYPE } from '@/services/relay/call-signal';
+import { MSG_TYPE } from '@/services/wire/message-types';
+import {
+  decodeGroupBundle,
+  encodeGroupBundle,
+  type GroupBundle,
+  type Message,
+  type MessageId,
+} from '@/services/wire/relay-codec';
+import { buildGroupReceiptBundle, type GroupSender, verifyGroupBundleSig } from './group-bundle';
+import { type GroupHead, isGroupHeadAltered } from './group-head';
+import {
+  DROPPED,
+  type GroupPublisher,
+  type HeadRemarks,
+  itemOf,
+  type OutgoingHead,
+  outgoingHead,
+  publishToGroup,
+  type Received,
+  type SendStamp,
+  toWireHlc,
+} from './group-wire-message';
+
+interface NormalGroupTransportPorts {
+  /** Fails without a group key. The head holds the message's number. */
+  sealGroupOutgoing(
+    signer: GroupSigner,
+    groupId: string,
+    head: GroupHead,
+    body: string | Uint8Array,
+  ): Promise<{ keyEpoch: number; content: Uint8Array }>;
+  /** Fails for what the sender can't have sealed. */
+  openGroupIncoming(
+    self: Did,
+    groupId: string,
+    content: Uint8Array,
+    sender: GroupSender,
+    accountKey: string,
+  ): Promise<
+    { status: 'ok'; text: string; raw: Uint8Array } | { status: 'held'; keyEpoch: number }
+  >;
+}
+
+/** Through what, as whom, where and under which number. */
+export interface NormalGroupSending extends SendStamp {
+  transport: GroupPublisher;
+  signer: GroupSigner;
+  groupId: string;
+}
+
+/** Gives a sender's public account key, or nothing for an identity that has none. */
+type AccountKeyOf = (did: DidHex) => Promise<string | null | undefined>;
+
+export type NormalGroupItem = Extract<GroupMessageItem, { senderDidHex: DidHex }>;
+
+/** A receipt that a member's device really sent. */
+export interface NormalGroupReceipt {
+  groupId: string;
+  senderDidHex: DidHex;
+  deviceHex: string;
+  seq: number;
+  marks: ReceiptMark[];
+}
+
+/** Messages of groups whose members know each other: each is signed by the sending device. */
+export function createNormalGroupTransport(ports: NormalGroupTransportPorts) {
+  /** Gives the epoch of the key that sealed it. */
+  async function publish(
+    sending: NormalGroupSending,
+    body: string | Uint8Array,
+    remarks: HeadRemarks,
+  ): Promise<number> {
+    const { transport, signer, groupId } = sending;
+    const head = headOf(sending, remarks);
+    const { keyEpoch, content } = await ports.sealGroupOutgoing(signer, groupId, head, body);
+    await publishToGroup(transport, head, content);
+    return keyEpoch;
+  }
+
+  return {
+    publishGroupMessage: (sending: NormalGroupSending, text: string, mentionAll = false) =>
+      publish(sending, text, {
+        messageType: MSG_TYPE.GROUP_MESSAGE,
+        ...(mentionAll && { mentionAll }),
+      }),
+
+    publishGroupReaction: (sending: NormalGroupSending, body: Uint8Array, anchorMsgId: MessageId) =>
+      publish(sending, body, { messageType: MSG_TYPE.REACTION, anchorMsgId }),
+
+    publishGroupEdit: (
+      sending: NormalGroupSending,
+      body: Uint8Array,
+      anchorMsgId: MessageId,
+      anchorHlc?: HlcStamp,
+    ) =>
+      publish(sending, body, {
+        messageType: MSG_TYPE.EDIT,
+        anchorMsgId,
+        ...(anchorHlc && { anchorHlc: toWireHlc(anchorHlc) }),
+      }),
+
+    publishGroupRekey: (sending: NormalGroupSending, body: Uint8Array) =>
+      publish(sending, body, { messageType: CALL_GROUP_MSG_TYPE.GROUP_REKEY }),
+
+    publishGroupInvite(sending: NormalGroupSending, body: Uint8Array, media: 'audio' | 'video') {
+      const { GROUP_INVITE_AUDIO, GROUP_INVITE_VIDEO } = CALL_GROUP_MSG_TYPE;
+      const messageType = media === 'video' ? GROUP_INVITE_VIDEO : GROUP_INVITE_AUDIO;
+      return publish(sending, body, { messageType });
+    },
+
+    /** Fails when the sender can't be looked up: the message must come again. */
+    async parseGroupMessage(
+      message: Message,
+      self: DidHex,
+      accountKeyOf: AccountKeyOf,
+    ): Promise<Received<NormalGroupItem>> {
+      const bundle = readBundle(message);
+      const sender = senderOf(message);
+      const accountKey = bundle && (await accountKeyOf(sender.did));
+      if (!accountKey) return DROPPED;
+
+      const groupId = bytesToHex(bundle.groupId);
+      const opened = await ports
+        .openGroupIncoming(normalizeDid(self), groupId, message.messageContent, sender, accountKey)
+        .catch(logDrop);
+      if (!opened) return DROPPED;
+      if (opened.status === 'held') return { ...opened, groupId };
+
+      const { did: senderDidHex, deviceIdHex: dev, seq } = sender;
+      const item = {
+        ...itemOf(message, { groupId, dev, ...opened }),
+        id: `${dev}:${seq}`,
+        senderDidHex,
+        fromMe: senderDidHex === self,
+      };
+      return { status: 'ok', item };
+    },
+  };
+}
+
+export async function publishGroupReadReceipt(
+  sending: NormalGroupSending,
+  keyEpoch: number,
+  marks: readonly ReceiptMark[],
+): Promise<void> {
+  if (marks.length === 0) return;
+  const { transport, signer, groupId } = sending;
+  const head = headOf(sending, {
+    messageType: MSG_TYPE.READ,
+    ackMarks: marks.map(({ deviceHex, seq }) => ({
+      senderDeviceId: hexToBytes(deviceHex),
+      watermarkSeq: seq,
+    })),
+    ackDevice: hexToBytes(signer.deviceIdHex),
+  });
+  const bundle = buildGroupReceiptBundle(signer, groupId, keyEpoch, head);
+  await publishToGroup(transport, head, encodeGroupBundle(bundle));
+}
+
+/** Null for a receipt that its sender didn't sign. Fails when the sender can't be looked up. */
+export async function parseGroupReceipt(
+  message: Message,
+  accountKeyOf: AccountKeyOf,
+): Promise<NormalGroupReceipt | null> {
+  const bundle = readBundle(message);
+  const sender = senderOf(message);
+  const accountKey = bundle && (await accountKeyOf(sender.did));
+  if (!accountKey) return null;
+  if (!verifyGroupBundleSig(bundle, sender, accountKey)) {
+    logDrop(new Error(UNSIGNED));
+    return null;
+  }
+  const marks = (message.ackMarks ?? []).map(({ senderDeviceId, watermarkSeq }) => ({
+    deviceHex: bytesToHex(senderDeviceId),
+    seq: watermarkSeq,
+  }));
+  const { did: senderDidHex, deviceIdHex: deviceHex, seq } = sender;
+  return { groupId: bytesToHex(bundle.groupId), senderDidHex, deviceHex, seq, marks };
+}
+
+const DID_LENGTH = 16;
+const NOBODY = new Uint8Array();
+const UNSIGNED = '群消息鉴权无效';
+
+const logDrop = logFailure('[group-transport] 群消息验签/寻址失败,丢弃:');
+
+const headOf = (
+  { signer, groupId, ...stamp }: NormalGroupSending,
+  remarks: HeadRemarks,
+): OutgoingHead => {
+  const from = { sender: did16(signer.did), deviceId: hexToBytes(signer.deviceIdHex) };
+  return outgoingHead(groupId, from, stamp, remarks);
+};
+
+const senderOf = ({ sender, messageId }: Message): GroupSender => ({
+  did: bytesToHex(sender),
+  deviceIdHex: bytesToHex(messageId?.senderDeviceId ?? new Uint8Array()),
+  seq: messageId?.senderSeq ?? 0,
+});
+
+/** Null for what can't come from a member. Nobody is asked about its sender. */
+function readBundle(message: Message): GroupBundle | null {
+  const { messageContent, sender, receiver, messageId } = message;
+  if (!messageContent.length || !messageId?.groupId?.length) return null;
+  try {
+    const bundle = decodeGroupBundle(messageContent);
+    const address = groupAddr(bundle.groupId);
+    if (!equals(receiver, address) || !equals(messageId.groupId, address)) {
+      throw new Error('[group-relay] 群地址与 bundle.group_id 不一致');
+    }
+    const isOfSender = sender.length === DID_LENGTH && equals(bundle.grant?.did ?? NOBODY, sender);
+    if (!isOfSender || isGroupHeadAltered(message, bundle.nonce)) throw new Error(UNSIGNED);
+    return bundle;
+  } catch (error) {
+    logDrop(error);
+    return null;
+  }
+}

@@ -1,0 +1,118 @@
+import { bytesToHex, concatBytes, hexToBytes, utf8ToBytes } from '@noble/hashes/utils.js';
+import { equals } from 'uint8arrays/equals';
+import { CodedError } from '@/lib/errors';
+import { openGroupText, sealGroupText } from '@/services/crypto/social-crypto';
+import type { PrivacyGroupMessage } from '@/services/wire/relay-codec';
+
+// What a read receipt in a private group says, in records of 40 bytes. First up to which number the
+// messages of each member were read:
+//
+//    32 bytes  the member's signing key
+//     8 bytes  the number, big-endian
+//
+// Then may follow exactly which messages were read, for the group's eyes only. It begins with a
+// record that holds the text below and zeros. The sealed references lie in the first 32 bytes of the
+// records after it, 16 in the last one, and all else is zero.
+const RECORD = 40;
+const KEY_LENGTH = 32;
+const LAST_PIECE = 16;
+const MARKER = new Uint8Array(RECORD);
+MARKER.set(utf8ToBytes('kelbo:private-read:v1'));
+
+export interface PrivacyReadMark {
+  signPubHex: string;
+  seq: number;
+}
+
+export interface PrivacyReadReceipt {
+  gid: string;
+  marks: PrivacyReadMark[];
+  /** The sealed references. */
+  exact?: { epoch: number; nonce: Uint8Array; ciphertext: Uint8Array };
+}
+
+type Payload = Pick<PrivacyGroupMessage, 'ciphertext' | 'nonce' | 'keyEpoch'>;
+
+/** References are 32 bytes each, in lower-case hex. */
+export function encodePrivacyReadPayload(
+  groupId: string,
+  marks: readonly PrivacyReadMark[],
+  exact: { key: Uint8Array; epoch: number; references: readonly string[] } | undefined,
+  nonce: Uint8Array,
+): Payload {
+  const records = marks.map(encodeMark);
+  if (!exact) return { ciphertext: concatBytes(...records), nonce, keyEpoch: 0 };
+
+  const { key, epoch, references } = exact;
+  const isWhole = references.every((reference) => /^[0-9a-f]{64}$/.test(reference));
+  if (references.length === 0 || !isWhole) throw new CodedError('ERR_PRIVACY_READ_LENGTH');
+
+  const sealed = sealGroupText(key, hexToBytes(references.join('')), groupId, epoch, nonce);
+  const slots = new Uint8Array((references.length + 1) * RECORD);
+  for (let piece = 0; piece <= references.length; piece += 1) {
+    const start = piece * KEY_LENGTH;
+    slots.set(sealed.ciphertext.subarray(start, start + KEY_LENGTH), piece * RECORD);
+  }
+  return { ciphertext: concatBytes(...records, MARKER, slots), nonce, keyEpoch: epoch };
+}
+
+/** Null when it is malformed. */
+export function decodePrivacyReadPayload(
+  gid: string,
+  { ciphertext, nonce, keyEpoch }: Payload,
+): PrivacyReadReceipt | null {
+  if (ciphertext.length % RECORD !== 0) return null;
+  const marks: PrivacyReadMark[] = [];
+  for (let start = 0; start < ciphertext.length; start += RECORD) {
+    const record = ciphertext.subarray(start, start + RECORD);
+    if (equals(record, MARKER)) {
+      const sealed = joinSlots(ciphertext.subarray(start + RECORD));
+      return sealed && { gid, marks, exact: { epoch: keyEpoch, nonce, ciphertext: sealed } };
+    }
+    const mark = decodeMark(record);
+    if (mark.seq > 0) marks.push(mark);
+  }
+  return { gid, marks };
+}
+
+/** Fails when they are missing or the key is wrong. */
+export function openPrivacyReadReferences(
+  { gid, exact }: PrivacyReadReceipt,
+  key: Uint8Array,
+): string[] {
+  if (!exact) throw new CodedError('ERR_PRIVACY_READ_EXTENSION_MISSING');
+  const opened = openGroupText(key, exact.nonce, exact.ciphertext, gid, exact.epoch);
+  if (opened.length === 0 || opened.length % KEY_LENGTH !== 0) {
+    throw new CodedError('ERR_PRIVACY_READ_LENGTH');
+  }
+  return bytesToHex(opened).match(/.{64}/g) ?? [];
+}
+
+function encodeMark({ signPubHex, seq }: PrivacyReadMark): Uint8Array {
+  const record = new Uint8Array(RECORD);
+  record.set(hexToBytes(signPubHex));
+  const view = new DataView(record.buffer, KEY_LENGTH);
+  view.setUint32(0, Math.floor(seq / 2 ** 32));
+  view.setUint32(4, seq % 2 ** 32);
+  return record;
+}
+
+function decodeMark(record: Uint8Array): PrivacyReadMark {
+  const view = new DataView(record.buffer, record.byteOffset + KEY_LENGTH);
+  const seq = view.getUint32(0) * 2 ** 32 + view.getUint32(4);
+  return { signPubHex: bytesToHex(record.subarray(0, KEY_LENGTH)), seq };
+}
+
+/** Null when something stands where zeros belong. */
+function joinSlots(slots: Uint8Array): Uint8Array | null {
+  const count = slots.length / RECORD;
+  if (count < 2) return null;
+  const sealed = new Uint8Array((count - 1) * KEY_LENGTH + LAST_PIECE);
+  for (let piece = 0; piece < count; piece += 1) {
+    const slot = slots.subarray(piece * RECORD, (piece + 1) * RECORD);
+    const end = piece === count - 1 ? LAST_PIECE : KEY_LENGTH;
+    if (slot.subarray(end).some((byte) => byte !== 0)) return null;
+    sealed.set(slot.subarray(0, end), piece * KEY_LENGTH);
+  }
+  return sealed;
+}
