@@ -46,6 +46,7 @@ test('every field survives', () => {
     invite: { groupId: bytes(1), snapshotName: 'n', snapshotMemberCount: 2, ver: 3, link: 'l' },
     linkPreview: { url: 'u', image: { ck: bytes(1), nonce: bytes(2), sha256: 's', size: 4 } },
     translatedFrom: 'en',
+    editedAt: 0,
   };
   expect(decodeEnvelope(encodeEnvelope(envelope))).toEqual(envelope);
 });

@@ -2,10 +2,12 @@
  * What a reaction or an edit says, sealed inside a relay message. Peers keep old messages, so a
  * field number keeps its meaning for ever.
  */
+import { displayTime } from '@/services/chat/display-time';
 import type { LinkPreview } from '@/services/chat/link-preview';
 import { b64ToBytes, bytesToB64 } from '@/services/store/bytes';
 import {
   bytes,
+  explicit,
   nested,
   optional,
   type RecordCodec,
@@ -30,6 +32,11 @@ export interface ContentEnvelope {
   linkPreview?: EnvPreview;
   /** A language code. */
   translatedFrom?: string;
+  /**
+   * When an edit was made, in milliseconds, which can be long before it is sent. The later one
+   * counts; 0 comes with a text that was never edited.
+   */
+  editedAt?: number;
 }
 
 export interface EnvMedia {
@@ -152,11 +159,21 @@ const envelope = recordCodec<ContentEnvelope>({
   invite: nested(8, invite),
   linkPreview: nested(9, preview),
   translatedFrom: optional(text(10)),
+  editedAt: explicit(uint(11)),
 });
 
 /** Decoding fails for damaged input. */
 export const { encode: encodeEnvelope, decode: decodeEnvelope } = envelope;
 export const { encode: encMedia, decode: decMedia } = media;
+
+/** A clock beyond this is none: nothing could be edited after it. */
+const TIME_END = 2 ** 48;
+
+/** Decides between edits, so it is the same for everybody. Older apps don't tell when they made it. */
+export const editTimeOf = (
+  { editedAt }: ContentEnvelope,
+  message: Parameters<typeof displayTime>[0],
+): number => (editedAt !== undefined && editedAt < TIME_END ? editedAt : displayTime(message));
 
 export function toEnvPreview({ url, image, ...details }: LinkPreview): EnvPreview {
   return {

@@ -3,11 +3,12 @@ import { did16 } from '@/services/store/signed-request';
 import { kvGet, kvSet } from '@/state/persist';
 import { defaultDecryptorDeps } from './decryptor';
 import { createCallSignalIntake } from './dispatch/call-signal-intake';
-import { createWithoutGroups } from './groups/without-groups';
+import { createGroupFlows } from './groups/group-flows';
 import { createRelayReceiving } from './inbound/relay-receiving';
+import { createCallAccount } from './lifecycle/call-account';
 import { createMessageLifecycle, type MessageLifecycle } from './lifecycle/message-lifecycle';
 import type { RunningAccount } from './lifecycle/running-account';
-import { createChatStoreSenders } from './outbound/chat-store-senders';
+import { type ChatStoreSenders, createChatStoreSenders } from './outbound/chat-store-senders';
 import { createRelaySending } from './outbound/relay-sending';
 import { publishPairChannel } from './pair-channel';
 import type { PairMessage } from './pair-message';
@@ -19,8 +20,14 @@ export type RelayService = ReturnType<typeof createRelayRuntime>;
 /**
  * Puts together what sends, receives and fetches messages, for whoever is signed in. The lifecycle
  * starts and stops all of it, and knows for whom it runs.
+ *
+ *     chats ── sending ─┐                 ┌─ ingress (relay, pushes) ─┐
+ *                       ├─ relay, stores ─┤                           ├─ journal ── dispatcher ── chats,
+ *     groups ───────────┘                 └─ pulls (stores) ──────────┘             groups, calls
  */
 export function createRelayRuntime(ports: RelayRuntimePorts) {
+  const { chats, chatStore, contactService, prefNotice, devices, callRefs, meetingAnswers } = ports;
+  // The lifecycle comes last, for it starts everybody else.
   const account: RunningAccount = {
     session: () => lifecycle.session(),
     sameAccount: (session) => lifecycle.sameAccount(session),
@@ -28,43 +35,71 @@ export function createRelayRuntime(ports: RelayRuntimePorts) {
     transport: () => lifecycle.transport(),
     waitForBlockList: (session) => lifecycle.waitForBlockList(session),
     isConnected: () => lifecycle.isConnected(),
+    visibleFromReady: () => lifecycle.visibleFromReady(),
   };
-  const groups = createWithoutGroups(ports);
   const callSignals = createCallSignalIntake(callEventIngress);
   const sending = createRelaySending(account, ports, callSignals);
+  const groups = createGroupFlows({
+    account,
+    chats,
+    chatStore,
+    groupStore: ports.groupStore,
+    normalGroups: ports.normalGroups,
+    privacyGroups: ports.privacyGroups,
+    announcements: ports.announcements,
+    groupTransport: ports.groupTransport,
+    nameForOthers: ports.nameForOthers,
+    sendPlaintext: sending.sendPlaintext,
+    calls: sending.calls,
+  });
   const receiving = createRelayReceiving(account, ports, sending, groups);
-  const { recovery, ingress, pulls } = receiving;
+  const { ingress, pulls, recovery } = receiving;
 
   const lifecycle: MessageLifecycle = createMessageLifecycle({
-    ...{ ...ports, ...groups, defaultDecryptorDeps },
-    activateCallAccount: async (did) => callEventIngress.activateAccount(did),
-    deactivateCallAccount: callEventIngress.deactivate,
-    resetSignaling: sending.calls.reset,
-    restoreMeetingAnswers: () => ports.restoreMeetingAnswers({ get: kvGet, set: kvSet }),
-    bindMeetingAnswerSender: () => ports.bindMeetingAnswerSender(sending.answerConference),
-    bindSenders: () => senders().bindSenders(),
-    unbindSenders: () => senders().unbindSenders(),
-    onIncoming: ingress.onIncoming,
-    runOfflineSync: pulls.run,
-    pullPeer: pulls.pullPeer,
-    isSyncComplete: () => pulls.isComplete,
-    syncMerged: () => pulls.syncMerged,
-    clearOwedReceipts: sending.clearOwedReceipts,
-    ingress: () => ingress,
-    recovery: () => recovery,
+    calls: createCallAccount({
+      callEvents: callEventIngress,
+      callRefs,
+      meetingAnswers,
+      signaling: sending.calls,
+      answerConference: sending.answerConference,
+      kv: { get: kvGet, set: kvSet },
+    }),
+    chats,
+    contactStore: ports.contactStore,
+    devices,
+    groups,
+    groupStore: ports.groupStore,
+    ingress,
+    pulls,
+    recovery,
+    sending,
+    senders: {
+      bindSenders: () => senders.bindSenders(),
+      unbindSenders: () => senders.unbindSenders(),
+    },
+    defaultDecryptorDeps,
+    loadGroupVisibleFrom: ports.loadGroupVisibleFrom,
+    prewarmRelays: ports.prewarmRelays,
+    requestDeviceCheck: ports.requestDeviceCheck,
+  });
+  const senders: ChatStoreSenders = createChatStoreSenders({
+    chatStore,
+    contactService,
+    prefNotice,
+    groups,
+    lifecycle,
+    recovery,
+    sending,
+    async pullPeer(peer) {
+      const own = lifecycle.session();
+      if (own) await pulls.pullPeer(peer, did16(own.did));
+    },
   });
 
-  const senders = () =>
-    createChatStoreSenders(ports.senderSlots(), {
-      ...{ ...sending, ...groups, ...lifecycle, retryDecrypt: recovery.retryDecrypt },
-      async pullPeer(peer) {
-        const own = lifecycle.session();
-        if (own) await pulls.pullPeer(peer, did16(own.did));
-      },
-    });
-
   return {
-    ...{ ...lifecycle, ...sending, ...groups },
+    ...lifecycle,
+    ...sending,
+    ...groups,
     setCallSignalHandler: callSignals.setCallSignalHandler,
     setMeetingDirectHandler: callSignals.setMeetingDirectHandler,
     setMyGroupsSyncHandler: receiving.setMyGroupsSyncHandler,

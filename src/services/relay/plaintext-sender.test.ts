@@ -59,14 +59,16 @@ function setUp() {
     preparePublish,
   } as unknown as import('./relay-transport').RelayTransport;
   const ports = {
-    session: () => ann,
+    session: vi.fn((): DeviceSession | null => ann),
     transport: () => transport,
     sameAccount: vi.fn(() => true),
     requestDeviceCheck: vi.fn(async () => {}),
     hangupTrace: () => () => {},
     inviteTrace: () => () => {},
   };
-  const { send: sendMessage } = sender.createPlaintextSender(ports);
+  const { send: sendMessage } = sender.createPlaintextSender({
+    ...{ ...ports, account: ports, callTiming: ports },
+  });
   const send = async (...message: Parameters<typeof sendMessage>) =>
     (await sendMessage(...message))?.seq ?? NOTHING_SENT;
   const last = () => decodeMessage(published.at(-1) ?? new Uint8Array());
@@ -183,6 +185,24 @@ test('messages to one peer go out in order, and calls do not wait', async () => 
   expect(publish).toHaveBeenCalledTimes(2);
   release();
   expect([await first, call, await second]).toEqual([call - 1, call, call + 1]);
+});
+
+test('a message that fails at once lets the next overtake nobody', async () => {
+  const { send, publish, session } = setUp();
+  let release = () => {};
+  const held = new Promise<undefined>((resolve) => {
+    release = () => resolve(undefined);
+  });
+  publish.mockReturnValueOnce(held);
+  const first = send(ben.did, bytes('slow'));
+  await expect.poll(() => publish.mock.calls.length).toBe(1);
+  session.mockReturnValueOnce(null);
+  await expect(send(ben.did, bytes('fails'))).rejects.toThrow('未启动');
+  const third = send(ben.did, bytes('third'));
+  await send(ben.did, bytes(''), { messageType: CALL_MSG_TYPE.RINGING });
+  expect(publish).toHaveBeenCalledTimes(2);
+  release();
+  expect((await third) - (await first)).toBe(2);
 });
 
 test('a bundle for others to carry takes no number', async () => {

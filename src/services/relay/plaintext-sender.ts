@@ -3,13 +3,15 @@ import { serverTimeNow } from '@/core/server-time';
 import { bodyOf, type Did } from '@/lib/did';
 import { messageOf } from '@/lib/errors';
 import { limitTime } from '@/lib/limit-time';
+import type { PreKeyBundle } from '@/services/crypto';
 import type { DeviceSession } from '@/services/e2ee/device-record';
 import { did16 } from '@/services/e2ee/device-signer';
 import { encodeBundle } from '@/services/wire/relay-codec';
 import { type HlcStamp, sessionAddr } from './addresses';
 import { isAnyCallMessageType } from './call-signal';
 import { nonceOf } from './head-nonce';
-import { sealForDevices } from './outbound/seal-for-devices';
+import type { RunningAccount } from './lifecycle/running-account';
+import { openSessions, sealForDevices } from './outbound/seal-for-devices';
 import { type FanoutTarget, fetchMissingKeys, findTargets } from './outbound/send-targets';
 import {
   type CallTraces,
@@ -42,6 +44,8 @@ export interface SendOptions extends MessageRemarks {
   reuseSeq?: number | undefined;
   /** The clock of that attempt: the message keeps its place too. */
   reuseHlc?: HlcStamp | undefined;
+  /** Chooses the clock otherwise. `next` gives the next one of the conversation. */
+  takeClock?: ((next: () => Promise<HlcStamp>) => Promise<HlcStamp>) | undefined;
   /** For whoever has to remember both. The message goes out only when this has ended well. */
   beforePublish?: ((message: SentMessage) => Promise<void>) | undefined;
   /** Takes the sealed bundle, which then isn't published. */
@@ -50,11 +54,9 @@ export interface SendOptions extends MessageRemarks {
   deviceHex?: string | undefined;
 }
 
-export interface PlaintextSenderPorts extends CallTraces {
-  session(): DeviceSession | null;
-  transport(): RelayTransport | null;
-  /** Whether messaging still runs for this device. */
-  sameAccount(session: DeviceSession): boolean;
+export interface PlaintextSenderPorts {
+  account: Pick<RunningAccount, 'session' | 'transport' | 'sameAccount'>;
+  callTiming: CallTraces;
   /** Has somebody look whether this device was revoked. */
   requestDeviceCheck(reason: 'send-failed'): Promise<void>;
 }
@@ -74,6 +76,7 @@ export type SendPlaintext = PlaintextSender['send'];
 
 /** Seals messages to one identity, or to the own other devices, and publishes them. */
 export function createPlaintextSender(ports: PlaintextSenderPorts) {
+  const { account } = ports;
   /** The last message to each peer, while it is under way. */
   const turns = new Map<Did, Promise<void>>();
 
@@ -105,8 +108,8 @@ export function createPlaintextSender(ports: PlaintextSenderPorts) {
     options: SendOptions,
   ): Promise<SentMessage | null> {
     const { messageType } = options;
-    const mark = startSendTrace(ports, peer, plaintext, options);
-    const [own, transport] = [ports.session(), ports.transport()];
+    const mark = startSendTrace(ports.callTiming, peer, plaintext, options);
+    const [own, transport] = [account.session(), account.transport()];
     if (!own || !transport) throw new Error('relay-service 未启动');
     console.log('[relay-service] send → peer=', peer, 'self=', own.did);
     const outgoing = { own, transport, peer, plaintext, options, mark };
@@ -138,7 +141,7 @@ export function createPlaintextSender(ports: PlaintextSenderPorts) {
   }
 
   function checkAccount({ own, transport }: Outgoing): void {
-    if (!ports.sameAccount(own) || ports.transport() !== transport) {
+    if (!account.sameAccount(own) || account.transport() !== transport) {
       throw new Error('send account changed');
     }
   }
@@ -147,20 +150,14 @@ export function createPlaintextSender(ports: PlaintextSenderPorts) {
   async function seal(
     outgoing: Outgoing,
     targets: readonly FanoutTarget[],
-    prekeys: Parameters<typeof sealForDevices>[0]['prekeys'],
+    prekeys: ReadonlyMap<string, PreKeyBundle>,
   ): Promise<(SentMessage & { payload: Uint8Array }) | undefined> {
     const { own, peer, plaintext, options, mark } = outgoing;
     const { messageType, allowHandshake = false, envelopeSink, reuseHlc } = options;
     mark('lock_acquired');
     checkAccount(outgoing);
-    const request = { own, plaintext, targets, prekeys, messageType, allowHandshake, mark };
-    let seq = -1;
-    const nonce = async () => {
-      seq = options.reuseSeq ?? (await nextSeq(own.deviceId));
-      return nonceOf({ receiver: did16(peer), seq, messageType });
-    };
-    const sealed = await sealForDevices({ ...request, nonce: envelopeSink ? undefined : nonce });
-    if (!sealed) {
+    const sessions = await openSessions(targets, { own, prekeys, messageType, allowHandshake });
+    if (!sessions) {
       mark('skipped', { reason: 'no_sessions' });
       if (isReceiptType(messageType) || envelopeSink || bodyOf(peer) === bodyOf(own.did)) {
         return undefined;
@@ -168,18 +165,23 @@ export function createPlaintextSender(ports: PlaintextSenderPorts) {
       throw new Error('对端设备暂无可用密钥');
     }
 
-    const { envelope: bundle, wrapTargets } = sealed;
+    mark('sessions_ready', { targets: sessions.length });
     if (envelopeSink) {
-      envelopeSink(encodeBundle(sdkBundleToWire(bundle, wrapTargets)));
+      const { envelope, wrapTargets } = await sealForDevices(sessions, { own, plaintext, mark });
+      envelopeSink(encodeBundle(sdkBundleToWire(envelope, wrapTargets)));
       return undefined;
     }
     const [sender, receiver] = [did16(own.did), did16(peer)];
+    const seq = options.reuseSeq ?? (await nextSeq(own.deviceId));
     try {
       const timestamp = serverTimeNow();
       const address = bytesToHex(sessionAddr(sender, receiver));
-      const hlc = reuseHlc ?? (await advanceSendHlc(address, timestamp));
+      const next = () => advanceSendHlc(address, timestamp);
+      const hlc = reuseHlc ?? (await (options.takeClock ? options.takeClock(next) : next()));
       const deviceId = hexToBytes(own.deviceId);
       const head = { ...options, sender, receiver, deviceId, seq, hlc, timestamp };
+      const request = { own, plaintext, nonce: nonceOf(head), mark };
+      const { envelope: bundle, wrapTargets } = await sealForDevices(sessions, request);
       const payload = encodeOutbound({ ...head, bundle, targets: wrapTargets });
       const inits = wrapTargets.filter(({ init }) => init).length;
       console.log(
@@ -211,7 +213,7 @@ export function createPlaintextSender(ports: PlaintextSenderPorts) {
       console.warn('[relay-service] ✗ publish 失败 seq=', seq, ':', messageOf(error));
       mark('publish_failed', { seq });
       note('publish_failed');
-      if (ports.sameAccount(own)) void ports.requestDeviceCheck('send-failed');
+      if (account.sameAccount(own)) void ports.requestDeviceCheck('send-failed');
       throw withSentSeq(error, seq);
     }
     mark('publish_done', { seq });
@@ -223,6 +225,7 @@ export function createPlaintextSender(ports: PlaintextSenderPorts) {
   return { send };
 }
 
-function withSentSeq(error: unknown, sentSeq: number): unknown {
+/** Tells whoever sends again which number the failed attempt took. */
+export function withSentSeq(error: unknown, sentSeq: number): unknown {
   return Object.assign(error instanceof Error ? error : new Error(String(error)), { sentSeq });
 }

@@ -1,94 +1,36 @@
-import type { MessageCommands } from '@/core/message-commands';
-import type { Did } from '@/lib/did';
-import type { MessageDispatcherPorts } from './dispatch/message-dispatcher';
-import type { InboundRecoveryPorts } from './inbound/inbound-recovery';
-import type { InboundJournalPorts } from './inbound/journal/inbound-journal';
-import type { RealtimeIngressPorts } from './inbound/realtime-ingress';
+import type { MessageApi } from '@/core/message-api';
+import type * as PrefNotice from '@/services/account/conv-prefs/pref-notice';
+import type * as CallRefs from '@/services/call/signals/call-ref-links';
+import type * as MeetingAnswers from '@/services/call/signals/meeting-answers';
+import type * as ContactService from '@/services/contacts/contact-service';
+import type * as ContactsSync from '@/services/contacts/contacts-sync';
+import type * as Devices from '@/services/e2ee/device-session';
+import type * as ChatStore from '@/state/chats';
+import type * as ContactStore from '@/state/contacts';
+import type * as GroupStore from '@/state/groups';
+import type { IncomingCallPorts } from './dispatch/incoming-calls';
+import type { GroupFlowPorts } from './groups/group-flow-ports';
 import type { MessageLifecyclePorts } from './lifecycle/message-lifecycle';
-import type { SenderSlots } from './outbound/chat-store-senders';
-import type { SideWiresPorts } from './outbound/side-wires';
 import type { PlaintextSenderPorts } from './plaintext-sender';
-import type { createReceiptDispatcher } from './receipts/receipt-dispatcher';
-import type { OfflinePullsPorts } from './sync/offline-pulls';
 
-type ReceiptPorts = Parameters<typeof createReceiptDispatcher>[0];
-
-/** What the chat store takes in, and how it is kept from doing so for every single message. */
-type ChatPorts = Pick<
-  OfflinePullsPorts,
-  | 'waitForLocalAccountData'
-  | 'conversationDids'
-  | 'hasPrivacyHistory'
-  | 'setSyncing'
-  | 'getSyncedOnce'
-  | 'markSyncedOnce'
-  | 'beginMergeBatch'
-  | 'endMergeBatch'
-> &
-  Pick<MessageLifecyclePorts, 'ownerDid'> &
-  Pick<InboundJournalPorts, 'flushMergeBatch'> &
-  Pick<InboundRecoveryPorts, 'isPersistReady' | 'appendUndecryptable'> &
-  Pick<RealtimeIngressPorts, 'allowsIncomingMsg'> &
-  Pick<
-    MessageDispatcherPorts,
-    | 'appendIncomingMessage'
-    | 'appendSyncedSent'
-    | 'applyIncomingReaction'
-    | 'applyIncomingEditByPeer'
-    | 'markSentDelivered'
-    | 'markSentRead'
-    | 'markGroupSentRead'
-    | 'refreshAccountConvPrefs'
-  >;
-
-type PeoplePorts = Pick<
-  MessageDispatcherPorts,
-  'refreshBlocksFromStore' | 'refreshAfterContactChange'
->;
-
-type GroupPorts = Pick<
-  MessageLifecyclePorts,
-  'loadGroupVisibleFrom' | 'subscribeMyGroups' | 'getMyGroupIds'
-> &
-  Pick<MessageCommands, 'appendLocalGroupSystemMessage'>;
-
-type CallPorts = Pick<PlaintextSenderPorts, 'hangupTrace' | 'inviteTrace'> &
-  Pick<
-    MessageDispatcherPorts,
-    'notePushedRefDecoded' | 'rememberAuthenticatedMeetingAnswer' | 'flushMeetingAnswers'
-  > &
-  Pick<MessageLifecyclePorts, 'bindCallRefLinkAccount' | 'bindMeetingAnswers'> &
-  Pick<SideWiresPorts, 'rememberMeetingAnswer'>;
-
-/** Keys and standing of this device. */
-type DevicePorts = Pick<
-  MessageLifecyclePorts,
-  | 'loadDeviceSession'
-  | 'retryPendingPublish'
-  | 'replaceOpksOnce'
-  | 'topUpOpksIfNeeded'
-  | 'prewarmRelays'
-> &
-  Pick<InboundRecoveryPorts, 'replenishOpks'>;
-
-/**
- * What the relay service takes from those who in turn need it. Each flow of the groups adds what it
- * calls. The ports are looked up when they are used, as most of their owners load later.
- */
+/** The neighbours of the relay service, most of which in turn need it. */
 export interface RelayRuntimePorts
-  extends ChatPorts,
-    PeoplePorts,
-    GroupPorts,
-    CallPorts,
-    DevicePorts,
-    Pick<ReceiptPorts, 'exclusionsFor'> {
-  senderSlots(): SenderSlots;
+  extends Pick<PlaintextSenderPorts, 'callTiming'>,
+    Pick<IncomingCallPorts, 'notePushedRefDecoded'>,
+    Pick<MessageLifecyclePorts, 'loadGroupVisibleFrom' | 'prewarmRelays'>,
+    Pick<
+      GroupFlowPorts,
+      'normalGroups' | 'privacyGroups' | 'announcements' | 'groupTransport' | 'nameForOthers'
+    > {
+  chats: MessageApi;
+  chatStore: typeof ChatStore;
+  contactStore: typeof ContactStore;
+  groupStore: typeof GroupStore;
+  contactService: typeof ContactService;
+  contactsSync: typeof ContactsSync;
+  prefNotice: typeof PrefNotice;
+  devices: typeof Devices;
+  callRefs: typeof CallRefs;
+  meetingAnswers: typeof MeetingAnswers;
   requestDeviceCheck(reason: 'relay-start' | 'send-failed'): Promise<void>;
-  /** The meeting that a pushed call led to. */
-  callRefLink(ref: string): string | null;
-  restoreMeetingAnswers(store: {
-    get(key: string): Promise<unknown>;
-    set(key: string, value: unknown): Promise<void>;
-  }): Promise<unknown>;
-  bindMeetingAnswerSender(send: (target: Did, meetingId: string) => Promise<unknown>): void;
 }

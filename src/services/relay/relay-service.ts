@@ -1,69 +1,46 @@
 import { appCore } from '@/core/app-core';
-import { setPrefCommittedNotifier } from '@/services/account/conv-prefs/pref-notice';
-import { hangupTrace, inviteTrace } from '@/services/call/call-timing';
-import { bindCallRefLinkAccount, callRefLink } from '@/services/call/signals/call-ref-links';
+import * as prefNotice from '@/services/account/conv-prefs/pref-notice';
+import * as callTiming from '@/services/call/call-timing';
+import * as callRefs from '@/services/call/signals/call-ref-links';
 import * as meetingAnswers from '@/services/call/signals/meeting-answers';
 import * as contactService from '@/services/contacts/contact-service';
-import { refreshAfterContactChange } from '@/services/contacts/contacts-sync';
+import * as contactsSync from '@/services/contacts/contacts-sync';
+import { nameForOthers } from '@/services/contacts/peer-profiles';
 import * as devices from '@/services/e2ee/device-session';
+import * as announcements from '@/services/groups/announcements/announcement-service';
+import * as normalGroups from '@/services/groups/normal/normal-group-service';
+import * as privacyGroups from '@/services/groups/privacy/privacy-group-service';
 import { loadGroupVisibleFrom } from '@/services/groups/store/group-visible-from';
+import * as groupTransport from '@/services/groups/wire/group-transport';
 import { requestDeviceCheck } from '@/services/identity/device-removal-watch';
 import { prewarmRelays } from '@/services/sfu/relay-selector';
-import * as chats from '@/state/chats';
-import * as contacts from '@/state/contacts';
-import * as groups from '@/state/groups';
+import * as chatStore from '@/state/chats';
+import * as contactStore from '@/state/contacts';
+import * as groupStore from '@/state/groups';
 import { createRelayRuntime } from './create-relay-runtime';
-import { exclusionsFor } from './receipts/receipt-ledger';
-
-// Commands of the message state are looked up when they are called.
-const {
-  ownerDid,
-  snapshot,
-  hasSynced,
-  setSyncing,
-  markSyncedOnce,
-  conversationDids,
-  beginMergeBatch,
-  endMergeBatch,
-  flushMergeBatch,
-  isPersistReady,
-  allowsIncomingMsg,
-  appendIncomingMessage,
-  appendSyncedSent,
-  appendUndecryptable,
-  appendLocalGroupSystemMessage,
-  applyIncomingReaction,
-  applyIncomingEditByPeer,
-  markSentDelivered,
-  markSentRead,
-  markGroupSentRead,
-} = appCore.messages;
-
-const chatCommands = {
-  ...{ ownerDid, setSyncing, markSyncedOnce, conversationDids },
-  ...{ beginMergeBatch, endMergeBatch, flushMergeBatch },
-  ...{ isPersistReady, allowsIncomingMsg, appendIncomingMessage, appendSyncedSent },
-  ...{ appendUndecryptable, appendLocalGroupSystemMessage, applyIncomingReaction },
-  ...{ applyIncomingEditByPeer, markSentDelivered, markSentRead, markGroupSentRead },
-};
 
 /** The messaging of this process. It runs for one identity at a time. */
 export const relayService = createRelayRuntime({
-  ...chatCommands,
-  ...devices,
-  ...meetingAnswers,
-  getSyncedOnce: hasSynced,
-  hasPrivacyHistory: () => snapshot().some(({ kind }) => kind === 'privacy'),
-  ...{ requestDeviceCheck, prewarmRelays, exclusionsFor, loadGroupVisibleFrom },
-  ...{ hangupTrace, inviteTrace, bindCallRefLinkAccount, callRefLink, refreshAfterContactChange },
+  // Some of them are still loading, so they are handed over as a whole and asked only at use.
+  chats: appCore.messages,
+  chatStore,
+  contactStore,
+  groupStore,
+  normalGroups,
+  privacyGroups,
+  announcements,
+  groupTransport,
+  nameForOthers: (did) => nameForOthers(did),
+  contactService,
+  contactsSync,
+  prefNotice,
+  devices,
+  callTiming,
+  callRefs,
+  meetingAnswers,
+  loadGroupVisibleFrom,
+  prewarmRelays,
+  requestDeviceCheck,
   // There are no pushes yet that would wait for it.
   notePushedRefDecoded() {},
-
-  // The stores need services that in turn need this one, so they may be loading still.
-  senderSlots: () => ({ ...chats, ...contactService, setPrefCommittedNotifier }),
-  waitForLocalAccountData: (did) => chats.waitForLocalAccountData(did),
-  refreshAccountConvPrefs: (did) => chats.refreshAccountConvPrefs(did),
-  refreshBlocksFromStore: (did) => contacts.refreshBlocksFromStore(did),
-  subscribeMyGroups: (listener) => groups.subscribeMyGroups(listener),
-  getMyGroupIds: () => groups.getMyGroupIds(),
 });

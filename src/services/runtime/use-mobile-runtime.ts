@@ -5,7 +5,10 @@ import { wakuTransport } from '@/platform/waku';
 import { refreshContactsFromStore } from '@/services/contacts/contacts-sync';
 import * as devices from '@/services/e2ee/device-session';
 import { startErrorUpload } from '@/services/errlog/error-upload';
-import { restoreSocialFromStore } from '@/services/groups/restore/social-restore';
+import {
+  restoreSocialFromStore,
+  syncGroupsFromIndex,
+} from '@/services/groups/restore/social-restore';
 import { presence } from '@/services/presence/presence';
 import { noteNetStep } from '@/services/relay/lifecycle/net-phase';
 import { messageRuntime } from '@/services/relay/message-runtime';
@@ -58,6 +61,7 @@ export function startMobileRuntime(): () => void {
   // There are no calls yet. If nobody took their signals, the messages would be kept and come again.
   relayService.setCallSignalHandler(async () => {});
   relayService.setMeetingDirectHandler(async () => {});
+  relayService.setMyGroupsSyncHandler(syncGroupsFromIndex);
   startNetDiag();
   startErrorUpload();
   const ends = [

@@ -12,12 +12,16 @@ export interface InboundCallSignal extends CallSignal {
   /** The other party, also of what another own device sent. */
   peerDid: Did;
   fromSelf: boolean;
+  /** The group whose meeting it is about, when the signal came to all of it. */
+  groupId?: string;
 }
 
 interface SignalingPorts {
   send(peer: Did, payload: Uint8Array, messageType: number): Promise<unknown>;
   onSignal(signal: InboundCallSignal, context: InboundCall['context']): Promise<void>;
 }
+
+export type SignalingClient = ReturnType<typeof createSignalingClient>;
 
 /** Calls can't be made yet: this reads what others send, and says that a meeting was answered. */
 export function createSignalingClient({ send, onSignal }: SignalingPorts) {
@@ -27,9 +31,10 @@ export function createSignalingClient({ send, onSignal }: SignalingPorts) {
 
     /** What can't be read is done with. Fails when the signal couldn't be handed on. */
     async handleInboundSettled(call: InboundCall): Promise<void> {
-      const { messageType, plaintext, peerDid, fromSelf, context } = call;
+      const { messageType, plaintext, peerDid, fromSelf, groupId, context } = call;
       const decoded = plaintext && decodeCallSignal(messageType, plaintext);
-      if (decoded) await onSignal({ ...decoded, peerDid, fromSelf }, context);
+      const origin = { peerDid, fromSelf, ...(groupId && { groupId }) };
+      if (decoded) await onSignal({ ...decoded, ...origin }, context);
     },
 
     accept: (peer: Did, meetingId: string, deviceId: Uint8Array, ts: number): Promise<unknown> =>

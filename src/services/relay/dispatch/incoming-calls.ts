@@ -2,6 +2,8 @@ import { equals } from 'uint8arrays/equals';
 import { serverTimeNow } from '@/core/server-time';
 import type { Did } from '@/lib/did';
 import { logFailure } from '@/lib/errors';
+import type * as MeetingAnswers from '@/services/call/signals/meeting-answers';
+import type { SignalingClient } from '@/services/call/signals/signaling-client';
 import {
   CALL_GROUP_MSG_TYPE,
   CALL_MSG_TYPE,
@@ -26,19 +28,19 @@ export interface InboundCall {
   /** The other party, also of what another own device sent. */
   peerDid: Did;
   fromSelf: boolean;
+  /** Of the group to which it was sent. */
+  groupId?: string;
   context: { accountDid: Did; ref: MessageRef; source: ReceiveSource; receivedAt: number };
 }
 
 export interface IncomingCallPorts {
-  handleCall(call: InboundCall): Promise<unknown>;
+  signaling: Pick<SignalingClient, 'handleInboundSettled'>;
+  meetingAnswers: Pick<
+    typeof MeetingAnswers,
+    'rememberAuthenticatedMeetingAnswer' | 'flushMeetingAnswers'
+  >;
   /** Tells what a message was that a push took for a call. */
   notePushedRefDecoded(ref: MessageRef, kind: 'call' | 'other' | null): void;
-  rememberAuthenticatedMeetingAnswer(
-    answer: { meetingId: string; ts: number; deviceId: string },
-    did: Did,
-    deviceHex: string,
-  ): void;
-  flushMeetingAnswers(): Promise<unknown>;
 }
 
 /** Invites are told by whoever rings for them. */
@@ -63,7 +65,7 @@ export async function mergeCall(
   if (fromSelf && messageType === CALL_MSG_TYPE.ACCEPT && plaintext) {
     await rememberAnswer(ports, received, plaintext);
   }
-  await ports.handleCall({
+  await ports.signaling.handleInboundSettled({
     ...{ messageType, plaintext, peerDid: peer, fromSelf },
     context: { accountDid: ownDid, ref, source, receivedAt: serverTimeNow() },
   });
@@ -79,6 +81,6 @@ async function rememberAnswer(
   if (!signal?.deviceId || !equals(signal.deviceId, message.deviceId)) return;
   const { meetingId, ts } = signal;
   const answer = { meetingId, ts, deviceId: deviceHex };
-  ports.rememberAuthenticatedMeetingAnswer(answer, senderDid, deviceHex);
-  await ports.flushMeetingAnswers();
+  ports.meetingAnswers.rememberAuthenticatedMeetingAnswer(answer, senderDid, deviceHex);
+  await ports.meetingAnswers.flushMeetingAnswers();
 }

@@ -1,29 +1,28 @@
 import { bytesToHex } from '@noble/hashes/utils.js';
-import type { MessageCommands } from '@/core/message-commands';
+import type { MessageApi } from '@/core/message-api';
 import { chatDiag } from '@/core/message-deps';
 import { serverTimeNow } from '@/core/server-time';
 import type { Did } from '@/lib/did';
 import { logFailure } from '@/lib/errors';
 import { decodeText } from '@/services/chat/codecs/payloads';
 import { displayTime } from '@/services/chat/display-time';
-import { utf8Decode } from '@/services/crypto/utf8';
 import { did16 } from '@/services/e2ee/device-signer';
 import { sessionAddr } from '@/services/relay/addresses';
-import { decodeEnvelope, fromEnvPreview } from '@/services/relay/content-envelope';
+import { decodeEdit, decodeReaction } from '@/services/relay/message-changes';
+import type { ReceiptLedger } from '@/services/relay/receipts/create-receipt-ledger';
 import { advanceRecvHlc } from '@/services/relay/seq-hlc';
 import { MSG_TYPE } from '@/services/wire/message-types';
 import { decodeOrLog, type ReceivedMessage } from './received-message';
 
-export interface IncomingContentPorts
-  extends Pick<
-    MessageCommands,
+interface IncomingContentPorts {
+  chats: Pick<
+    MessageApi,
     | 'appendIncomingMessage'
     | 'appendSyncedSent'
     | 'applyIncomingReaction'
     | 'applyIncomingEditByPeer'
-  > {
-  recordRejected(peer: Did, deviceHex: string, seq: number): Promise<void>;
-  recordAccepted(peer: Did, deviceHex: string, seq: number): Promise<void>;
+  >;
+  receipts: Pick<ReceiptLedger, 'recordRejected' | 'recordAccepted'>;
 }
 
 /** What belongs into the conversation with the peer. */
@@ -55,11 +54,10 @@ function applyReaction(
   plaintext: Uint8Array,
 ): void {
   const log = logFailure('[merge] REACTION 解析失败:');
-  const reaction = decodeOrLog(() => decodeEnvelope(plaintext), log)?.reaction;
-  if (!reaction?.targetMsgId.length) return;
-  const target = utf8Decode(reaction.targetMsgId);
-  const change = reaction.op === 2 ? 'remove' : 'add';
-  ports.applyIncomingReaction(peer, target, fromSelf ? 'me' : peer, reaction.emoji, change);
+  const reaction = decodeOrLog(() => decodeReaction(plaintext), log);
+  if (!reaction) return;
+  const { id, emoji, change } = reaction;
+  ports.chats.applyIncomingReaction(peer, id, fromSelf ? 'me' : peer, emoji, change);
 }
 
 function applyEdit(
@@ -69,17 +67,12 @@ function applyEdit(
   plaintext: Uint8Array,
 ): void {
   const log = logFailure('[merge] EDIT 解析失败:');
-  const envelope = decodeOrLog(() => decodeEnvelope(plaintext), log);
-  const { anchorMsgId: anchor, bodyInline = '', linkPreview } = envelope ?? {};
-  if (!anchor?.senderDeviceId.length) return;
-  ports.applyIncomingEditByPeer(
-    peer,
-    `${bytesToHex(anchor.senderDeviceId)}:${anchor.senderSeq}`,
-    bodyInline,
-    displayTime(message),
-    { did: senderDid, deviceHex },
-    fromEnvPreview(linkPreview),
-  );
+  const edit = decodeOrLog(() => decodeEdit(plaintext, message), log);
+  if (!edit) return;
+  const { anchor, text, editedAt, preview } = edit;
+  const editor = { did: senderDid, deviceHex };
+  const id = `${anchor.deviceHex}:${anchor.seq}`;
+  ports.chats.applyIncomingEditByPeer(peer, id, text, editedAt, editor, preview);
 }
 
 async function mergeText(
@@ -101,10 +94,11 @@ async function mergeText(
   const origin = [peer.slice(7, 15), 'sndDev=', deviceHex.slice(0, 8), 'seq=', seq];
   if (fromSelf) {
     console.log('[merge] ★自同步 → 会话对端(receiver)=', ...origin, '→ 渲染为我发的');
-    return ports.appendSyncedSent(peer, { ...content, seq });
+    return ports.chats.appendSyncedSent(peer, { ...content, seq });
   }
   console.log('[merge] 收到对端消息 → 会话对端(sender)=', ...origin, '→ appendIncoming');
-  const verdict = ports.appendIncomingMessage(peer, { ...content, ref });
-  const record = verdict === 'rejected' ? ports.recordRejected : ports.recordAccepted;
+  const verdict = ports.chats.appendIncomingMessage(peer, { ...content, ref });
+  const record =
+    verdict === 'rejected' ? ports.receipts.recordRejected : ports.receipts.recordAccepted;
   await record(peer, deviceHex, seq);
 }

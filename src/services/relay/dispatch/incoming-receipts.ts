@@ -1,29 +1,19 @@
 import { bytesToHex } from '@noble/hashes/utils.js';
-import type { MessageCommands } from '@/core/message-commands';
-import type { Did } from '@/lib/did';
+import type { MessageApi } from '@/core/message-api';
 import { decodeReceipt } from '@/services/chat/codecs/payloads';
-import {
-  type ReceiptCache,
-  resolveReceiptApply,
-} from '@/services/chat/messages/receipt-exclusions';
+import { resolveReceiptApply } from '@/services/chat/messages/receipt-exclusions';
 import { noteReceiptApplied } from '@/services/relay/receipt-diagnostics';
-import type { ReceiptKind } from '@/services/relay/receipts/receipt-exclusion-dao';
+import type { ReceiptLedger } from '@/services/relay/receipts/create-receipt-ledger';
 import { MSG_TYPE } from '@/services/wire/message-types';
 import type { ReceivedMessage } from './received-message';
 
-export interface IncomingReceiptPorts
-  extends Pick<MessageCommands, 'markSentDelivered' | 'markSentRead'> {
-  receiptCacheFor(peer: Did, deviceHex: string, kind: ReceiptKind): Promise<ReceiptCache | null>;
-  storeReceiptCache(
-    peer: Did,
-    deviceHex: string,
-    kind: ReceiptKind,
-    cache: ReceiptCache,
-  ): Promise<void>;
+interface IncomingReceiptPorts {
+  chats: Pick<MessageApi, 'markSentDelivered' | 'markSentRead'>;
+  receipts: Pick<ReceiptLedger, 'receiptCacheFor' | 'storeReceiptCache'>;
 }
 
 export async function applyReceipt(
-  ports: IncomingReceiptPorts,
+  { chats, receipts }: IncomingReceiptPorts,
   { message, senderDid, deviceHex }: ReceivedMessage,
 ): Promise<void> {
   const { plaintext, ackMarks: inTheOpen = [] } = message;
@@ -35,11 +25,11 @@ export async function applyReceipt(
   }));
   if (!decoded && ackMarks.length === 0) return noteReceiptApplied(message);
 
-  const cached = await ports.receiptCacheFor(senderDid, deviceHex, kind);
+  const cached = await receipts.receiptCacheFor(senderDid, deviceHex, kind);
   const { apply, cache } = resolveReceiptApply({ decoded, ackMarks, cached });
-  if (cache) await ports.storeReceiptCache(senderDid, deviceHex, kind, cache);
+  if (cache) await receipts.storeReceiptCache(senderDid, deviceHex, kind, cache);
   if (!apply) return noteReceiptApplied(message);
-  const markSent = kind === 'read' ? ports.markSentRead : ports.markSentDelivered;
+  const markSent = kind === 'read' ? chats.markSentRead : chats.markSentDelivered;
   markSent(senderDid, apply.marks, apply.exclusions);
   noteReceiptApplied(message, apply.marks);
 }

@@ -10,7 +10,7 @@ import type { RelayEnvelope } from '@/services/relay/inbound/relay-envelope';
 import { AccountSyncNotice, AccountSyncScope } from '@/services/wire/gen/common-v1-message';
 import { messageRefHex } from '@/services/wire/message-ref';
 import { MSG_TYPE } from '@/services/wire/message-types';
-import { createMessageDispatcher, type MessageDispatcherPorts } from './message-dispatcher';
+import { createMessageDispatcher } from './message-dispatcher';
 
 const [ANN, BEN] = ['aa'.repeat(16), 'bb'.repeat(16)];
 const DEVICE = 'dd'.repeat(16);
@@ -36,30 +36,35 @@ function setUp() {
   const caches = new Map<string, ReceiptCache>();
   const myGroups = vi.fn(async () => {});
   const ports = {
-    refreshBlocksFromStore: vi.fn(async () => {}),
+    refreshBlocksFromStore: vi.fn(async () => []),
     refreshAfterContactChange: vi.fn(async () => {}),
     refreshAccountConvPrefs: vi.fn(async () => {}),
     applyPrivacyLeave: vi.fn(async () => {}),
     myGroupsSyncHandler: () => myGroups,
     rememberAuthenticatedMeetingAnswer: vi.fn(),
     flushMeetingAnswers: async () => {},
-    handleCall: vi.fn(async () => {}),
+    handleInboundSettled: vi.fn(async () => {}),
     notePushedRefDecoded: vi.fn(),
     ingestGroupKey: vi.fn(async () => {}),
     onGroupKeyReq: vi.fn(async () => {}),
     markGroupSentRead: vi.fn(),
     markSentRead: vi.fn(),
     markSentDelivered: vi.fn(),
-    receiptCacheFor: async (_peer, device, kind) => caches.get(device + kind) ?? null,
-    storeReceiptCache: async (_peer, device, kind, cache) => void caches.set(device + kind, cache),
+    receiptCacheFor: async (_peer: string, device: string, kind: string) =>
+      caches.get(device + kind) ?? null,
+    storeReceiptCache: async (_peer: string, device: string, kind: string, cache: ReceiptCache) =>
+      void caches.set(device + kind, cache),
     applyIncomingReaction: vi.fn(),
     applyIncomingEditByPeer: vi.fn(),
     appendSyncedSent: vi.fn(),
     appendIncomingMessage: vi.fn(() => 'accepted' as const),
     recordRejected: vi.fn(async () => {}),
     recordAccepted: vi.fn(async () => {}),
-  } satisfies MessageDispatcherPorts;
-  const { mergeDecrypted } = createMessageDispatcher(ports);
+  };
+  const { mergeDecrypted } = createMessageDispatcher({
+    ...{ chats: ports, chatStore: ports, contactStore: ports, contactsSync: ports, groups: ports },
+    ...{ meetingAnswers: ports, receipts: ports, signaling: ports, ...ports },
+  });
 
   const receive = (
     messageType: number,
@@ -178,9 +183,11 @@ test('reactions and edits find their message', async () => {
 
   const anchorMsgId = { senderDeviceId: hexToBytes(DEVICE), senderSeq: 3 };
   await receive(MSG_TYPE.EDIT, content({ anchorMsgId, bodyInline: 'new' }));
+  await receive(MSG_TYPE.EDIT, content({ anchorMsgId, bodyInline: 'sent late', editedAt: 5 }));
   const editor = { did: didOf(BEN), deviceHex: DEVICE };
   expect(applyIncomingEditByPeer.mock.calls).toEqual([
     [didOf(BEN), `${DEVICE}:3`, 'new', NOW, editor, undefined],
+    [didOf(BEN), `${DEVICE}:3`, 'sent late', 5, editor, undefined],
   ]);
 });
 
@@ -196,7 +203,12 @@ test('a receipt that does not open acknowledges no more than the last that did',
 });
 
 test('calls go to who handles them, and pushes learn what they announced', async () => {
-  const { receive, handleCall, notePushedRefDecoded, rememberAuthenticatedMeetingAnswer } = setUp();
+  const {
+    receive,
+    handleInboundSettled,
+    notePushedRefDecoded,
+    rememberAuthenticatedMeetingAnswer,
+  } = setUp();
   const accept = (deviceId: Uint8Array) =>
     encodeCallSignal({ meetingId: 'A'.repeat(22), ts: NOW, deviceId });
   await receive(CALL_MSG_TYPE.ACCEPT, accept(hexToBytes(DEVICE)), toBen);
@@ -206,8 +218,10 @@ test('calls go to who handles them, and pushes learn what they announced', async
   await receive(MSG_TYPE.MESSAGE, text);
 
   const call = { peerDid: didOf(BEN), fromSelf: true, context: { accountDid: didOf(ANN) } };
-  expect(handleCall.mock.calls[0]).toMatchObject([{ ...call, context: { source: 'waku' } }]);
-  expect(handleCall).toHaveBeenCalledTimes(4);
+  expect(handleInboundSettled.mock.calls[0]).toMatchObject([
+    { ...call, context: { source: 'waku' } },
+  ]);
+  expect(handleInboundSettled).toHaveBeenCalledTimes(4);
   expect(rememberAuthenticatedMeetingAnswer).toHaveBeenCalledExactlyOnceWith(
     { meetingId: 'A'.repeat(22), ts: NOW, deviceId: DEVICE },
     didOf(ANN),

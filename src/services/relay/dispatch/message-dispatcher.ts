@@ -1,29 +1,33 @@
-import type { MessageCommands } from '@/core/message-commands';
-import type { Did } from '@/lib/did';
+import type { MessageApi } from '@/core/message-api';
 import { decodeGroupReceipt } from '@/services/chat/codecs/payloads';
 import { decodePrivacyLeave } from '@/services/groups/privacy/privacy-leave';
 import { isAnyCallMessageType } from '@/services/relay/call-signal';
+import type { GroupFlows } from '@/services/relay/groups/group-flows';
 import type { ReceiveSource } from '@/services/relay/inbound/journal/inbound-journal';
 import type { RelayEnvelope } from '@/services/relay/inbound/relay-envelope';
+import type { ReceiptLedger } from '@/services/relay/receipts/create-receipt-ledger';
 import { MSG_TYPE } from '@/services/wire/message-types';
 import { type IncomingCallPorts, mergeCall, noteCallRef } from './incoming-calls';
-import { type IncomingContentPorts, mergeContent } from './incoming-content';
-import { applyReceipt, type IncomingReceiptPorts } from './incoming-receipts';
+import { mergeContent } from './incoming-content';
+import { applyReceipt } from './incoming-receipts';
 import { applySyncNotice, type OwnNoticePorts } from './own-notices';
 import { readReceived } from './received-message';
 
 export type { InboundCall } from './incoming-calls';
 
-export interface MessageDispatcherPorts
-  extends OwnNoticePorts,
-    IncomingCallPorts,
-    IncomingReceiptPorts,
-    IncomingContentPorts,
-    Pick<MessageCommands, 'markGroupSentRead'> {
-  /** This identity has left a private group on another device. */
-  applyPrivacyLeave(did: Did, groupId: string, admissionId: string): Promise<unknown>;
-  ingestGroupKey(sender: Uint8Array, plaintext: Uint8Array): Promise<unknown>;
-  onGroupKeyReq(sender: Uint8Array, plaintext: Uint8Array): Promise<unknown>;
+export interface MessageDispatcherPorts extends OwnNoticePorts, IncomingCallPorts {
+  chats: Pick<
+    MessageApi,
+    | 'appendIncomingMessage'
+    | 'appendSyncedSent'
+    | 'applyIncomingReaction'
+    | 'applyIncomingEditByPeer'
+    | 'markSentDelivered'
+    | 'markSentRead'
+    | 'markGroupSentRead'
+  >;
+  groups: Pick<GroupFlows, 'applyPrivacyLeave' | 'ingestGroupKey' | 'onGroupKeyReq'>;
+  receipts: Omit<ReceiptLedger, 'exclusionsFor'>;
 }
 
 export type MessageDispatcher = ReturnType<typeof createMessageDispatcher>;
@@ -46,7 +50,7 @@ export function createMessageDispatcher(ports: MessageDispatcherPorts) {
     const leave =
       messageType === MSG_TYPE.SYSTEM && plaintext ? decodePrivacyLeave(plaintext) : undefined;
     if (leave) {
-      if (isOwnNotice) await ports.applyPrivacyLeave(ownDid, leave.groupId, leave.signPub);
+      if (isOwnNotice) await ports.groups.applyPrivacyLeave(ownDid, leave.groupId, leave.signPub);
       return;
     }
     if (messageType === MSG_TYPE.ACCOUNT_SYNC) {
@@ -63,12 +67,13 @@ export function createMessageDispatcher(ports: MessageDispatcherPorts) {
     // The others are kept, and tried again.
     if (!plaintext) return;
 
-    if (messageType === MSG_TYPE.GROUP_KEY_DIST) await ports.ingestGroupKey(sender, plaintext);
+    if (messageType === MSG_TYPE.GROUP_KEY_DIST)
+      await ports.groups.ingestGroupKey(sender, plaintext);
     else if (messageType === MSG_TYPE.GROUP_KEY_REQ) {
-      if (toSelf) await ports.onGroupKeyReq(sender, plaintext);
+      if (toSelf) await ports.groups.onGroupKeyReq(sender, plaintext);
     } else if (messageType === MSG_TYPE.GROUP_READ) {
       const { groupId, marks } = decodeGroupReceipt(plaintext);
-      if (!fromSelf) ports.markGroupSentRead(groupId, marks);
+      if (!fromSelf) ports.chats.markGroupSentRead(groupId, marks);
     } else await mergeContent(ports, received, plaintext);
   }
 

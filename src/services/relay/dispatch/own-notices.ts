@@ -1,18 +1,21 @@
 import { serverTimeNow } from '@/core/server-time';
 import type { Did } from '@/lib/did';
 import { logFailure, messageOf } from '@/lib/errors';
+import type * as ContactsSync from '@/services/contacts/contacts-sync';
 import { decodeAccountSyncScopes } from '@/services/relay/account-sync';
 import { AccountSyncScope } from '@/services/wire/gen/common-v1-message';
+import type * as ChatStore from '@/state/chats';
+import type * as ContactStore from '@/state/contacts';
 import { decodeOrLog, type ReceivedMessage } from './received-message';
 
 /** An older notice says nothing about the groups of today. */
 const RECENT_MS = 60_000;
 
 export interface OwnNoticePorts {
-  refreshBlocksFromStore(did: Did): Promise<unknown>;
-  /** Contacts and blocks. */
-  refreshAfterContactChange(did: Did): Promise<unknown>;
-  refreshAccountConvPrefs(did: Did): Promise<unknown>;
+  chatStore: Pick<typeof ChatStore, 'refreshAccountConvPrefs'>;
+  contactStore: Pick<typeof ContactStore, 'refreshBlocksFromStore'>;
+  /** With the blocks. */
+  contactsSync: Pick<typeof ContactsSync, 'refreshAfterContactChange'>;
   myGroupsSyncHandler(): ((did: Did, timestamp: number) => Promise<unknown>) | null;
 }
 
@@ -29,13 +32,13 @@ export async function applySyncNotice(
   const names = (scope: AccountSyncScope) => scopes?.includes(scope);
   const refreshPeople = () => {
     if (names(AccountSyncScope.ACCOUNT_SYNC_SCOPE_CONTACTS)) {
-      return ports.refreshAfterContactChange(ownDid);
+      return ports.contactsSync.refreshAfterContactChange(ownDid);
     }
     const hasBlocks = names(AccountSyncScope.ACCOUNT_SYNC_SCOPE_BLOCKS);
-    return hasBlocks ? ports.refreshBlocksFromStore(ownDid) : undefined;
+    return hasBlocks ? ports.contactStore.refreshBlocksFromStore(ownDid) : undefined;
   };
   const hasPrefs = names(AccountSyncScope.ACCOUNT_SYNC_SCOPE_CONV_PREFS);
-  await Promise.all([refreshPeople(), hasPrefs && ports.refreshAccountConvPrefs(ownDid)]);
+  await Promise.all([refreshPeople(), hasPrefs && ports.chatStore.refreshAccountConvPrefs(ownDid)]);
 
   if (!names(AccountSyncScope.ACCOUNT_SYNC_SCOPE_MY_GROUPS)) return;
   const now = serverTimeNow();

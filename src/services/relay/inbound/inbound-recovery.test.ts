@@ -5,6 +5,7 @@ import { MSG_TYPE } from '@/services/wire/message-types';
 import { createCatchUp } from './catch-up';
 import { createInboundRecovery } from './inbound-recovery';
 import type { PendingInboundItem } from './journal/create-pending-inbound-dao';
+import { createOwedMessages } from './journal/owed-messages';
 import { JOURNAL_TERMINAL_MS, type PendingReason } from './protocol-policy';
 import type { RelayEnvelope } from './relay-envelope';
 
@@ -71,7 +72,9 @@ function setUp(rows: PendingInboundItem[] = []) {
     pullPeer: vi.fn(async () => {}),
     sendPlaintext: vi.fn(async () => null),
   };
-  const recovery = createInboundRecovery(ports);
+  const owed = createOwedMessages({ open: ports.open, chats: ports });
+  const neighbours = { account: ports, chats: ports, devices: ports, journal: ports, owed };
+  const recovery = createInboundRecovery({ ...ports, ...neighbours });
   const fail = (seq: number, failReason: PendingReason, messageType: number = MSG_TYPE.MESSAGE) =>
     recovery.noteRealtimeUndecryptable(
       {
@@ -85,7 +88,7 @@ function setUp(rows: PendingInboundItem[] = []) {
       } as RelayEnvelope,
       ownDid,
     );
-  return { ...ports, ...journal, recovery, fail };
+  return { ...ports, ...journal, owed, recovery, fail };
 }
 
 test('the second new message in a row that does not open has both sides begin anew', async () => {
@@ -123,13 +126,13 @@ test('a broken session shows what failed three times, and keeps it', async () =>
 
 test('after two weeks a message is given up, and said so unless it was false', async () => {
   const old = { firstSeen: now - JOURNAL_TERMINAL_MS };
-  const { recovery, appendUndecryptable, deleteMany } = setUp([
+  const { owed, appendUndecryptable, deleteMany } = setUp([
     aRow(1, old),
     aRow(2, { firstSeen: old.firstSeen + 1 }),
     aRow(3, { ...old, plaintext: new Uint8Array() }),
     aRow(4, { ...old, reason: 'forged' }),
   ]);
-  await recovery.sweepTerminal(PEER);
+  await owed.sweepTerminal(PEER);
   expect(appendUndecryptable.mock.calls).toEqual([[PEER, { id: 'd:1', ts: old.firstSeen }]]);
   expect(deleteMany).toHaveBeenCalledExactlyOnceWith(['d:1', 'd:4']);
 });

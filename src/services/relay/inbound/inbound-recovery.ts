@@ -3,18 +3,22 @@ import { chatDiag } from '@/core/message-deps';
 import { type Did, didHex } from '@/lib/did';
 import { logFailure } from '@/lib/errors';
 import type { DeviceSession } from '@/services/e2ee/device-record';
+import type * as Devices from '@/services/e2ee/device-session';
 import { loadPeerSeq } from '@/services/e2ee/ratchet-store';
 import { type DecryptorDeps, warmPeerAccountIks } from '@/services/relay/decryptor';
+import type { RunningAccount } from '@/services/relay/lifecycle/running-account';
+import type { OfflinePulls } from '@/services/relay/sync/offline-pulls';
 import { hasWrapForDevice } from '@/services/relay/wire-bundle';
 import { did16 } from '@/services/store/signed-request';
 import { createCatchUp } from './catch-up';
 import { createSessionReset, type SessionResetPorts } from './decrypt/session-reset';
 import { heldMessages } from './gate/inbound-gate';
 import type { PendingInboundItem } from './journal/create-pending-inbound-dao';
-import { createOwedMessages, type OwedMessagesPorts, seqsOf } from './journal/owed-messages';
+import { type OwedJournal, type OwedMessages, seqsOf } from './journal/owed-messages';
 import { decodeRow, retryPendingFor } from './journal/pending-retry';
-import { mergeMessages } from './merge-messages';
+import { type MergePorts, mergeMessages } from './merge-messages';
 import { isCountable, isQuiet } from './protocol-policy';
+import type { RealtimeIngress } from './realtime-ingress';
 import {
   type PeerDeviceAddress,
   peerDeviceAddress,
@@ -26,16 +30,14 @@ import {
 const LIVE_FAILURES = 2;
 const STORED_TRIES = 3;
 
-export interface InboundRecoveryPorts extends OwedMessagesPorts, SessionResetPorts {
-  deps(): DecryptorDeps | null;
-  beginMergeBatch(): void;
-  endMergeBatch(): void;
-  /** Gives how many one-time prekeys the store has now. */
-  replenishOpks(session: DeviceSession): Promise<number>;
-  openSettlement(session: DeviceSession): (merged: readonly RelayEnvelope[]) => Promise<void>;
-  mergeGuarded(message: RelayEnvelope, ownDid: Uint8Array): Promise<boolean>;
-  fireDelivered(messages: readonly RelayEnvelope[]): void;
-  pullPeer(peer: Did, ownDid: Uint8Array, priority?: 'high'): Promise<void>;
+export interface InboundRecoveryPorts extends SessionResetPorts, MergePorts {
+  account: Pick<RunningAccount, 'session' | 'sameAccount' | 'deps'>;
+  devices: Pick<typeof Devices, 'replenishOpks'>;
+  owed: OwedMessages;
+  /** The journal in the open database; null while no identity's is. */
+  open(): Pick<OwedJournal, 'listByPeer'> | null;
+  fireDelivered: RealtimeIngress['fireDelivered'];
+  pullPeer: OfflinePulls['pullPeer'];
 }
 
 export type InboundRecovery = ReturnType<typeof createInboundRecovery>;
@@ -46,14 +48,13 @@ export const isFrontierDesync = (seq: number, highestOpened: number): boolean =>
 
 /** Notices when the session with a device is broken, and gets both sides to begin a new one. */
 export function createInboundRecovery(ports: InboundRecoveryPorts) {
-  const { session: current, sameAccount } = ports;
-  const owed = createOwedMessages(ports);
-  const reset = createSessionReset({ ...ports, ...owed });
+  const { account, devices, owed } = ports;
+  const reset = createSessionReset(ports);
   const rtFrontierFails = new Map<PeerDeviceAddress, number>();
 
   const catchUp = createCatchUp({
     async isWaiting(peer) {
-      if (!current()) return false;
+      if (!account.session()) return false;
       if (heldMessages(didHex(peer)).length > 0) return true;
       const rows = await ports
         .open()
@@ -62,7 +63,7 @@ export function createInboundRecovery(ports: InboundRecoveryPorts) {
       return (rows ?? []).some(isPassing);
     },
     async pull(peer) {
-      const session = current();
+      const session = account.session();
       if (session) await ports.pullPeer(peer, did16(session.did), 'high');
     },
   });
@@ -72,7 +73,7 @@ export function createInboundRecovery(ports: InboundRecoveryPorts) {
     message: RelayEnvelope,
     ownDid: Uint8Array,
   ): Promise<void> {
-    const session = current();
+    const session = account.session();
     const { sender, deviceId, seq, messageType, plaintext, failReason = null } = message;
     const [peer, deviceHex] = [bytesToHex(sender), bytesToHex(deviceId)];
     if (!session || plaintext || isQuiet(messageType) || peer === bytesToHex(ownDid)) return;
@@ -102,7 +103,7 @@ export function createInboundRecovery(ports: InboundRecoveryPorts) {
 
   /** Tries again to open what the journal keeps of the peer. */
   async function retryPending(peer: Did, ownDid: Uint8Array): Promise<void> {
-    const [session, deps] = [current(), ports.deps()];
+    const [session, deps] = [account.session(), account.deps()];
     if (!session || !deps) return;
     const listed = await ports
       .open()
@@ -113,7 +114,7 @@ export function createInboundRecovery(ports: InboundRecoveryPorts) {
         deps,
         rows.flatMap(decodeRow).map(({ envelope }) => envelope),
       );
-      if (!sameAccount(session)) return;
+      if (!account.sameAccount(session)) return;
       if (!(await retryDevice(peer, rows, { session, deps, ownDid }))) return;
     }
   }
@@ -126,7 +127,7 @@ export function createInboundRecovery(ports: InboundRecoveryPorts) {
   ): Promise<boolean> {
     const outcome = await retryPendingFor(deps, senderHex, deviceHex);
     const { recovered, stillPending, maxTries, hopeless } = outcome;
-    if (!sameAccount(session)) return false;
+    if (!account.sameAccount(session)) return false;
     if (hopeless.length > 0) {
       const text = '收件箱:确认解不开的已停放,不再重解(仍在账上,14 天终局照旧)';
       const ctx = { peer: peer.slice(-8), dev: deviceHex.slice(0, 8), n: `${hopeless.length}` };
@@ -157,16 +158,21 @@ export function createInboundRecovery(ports: InboundRecoveryPorts) {
     /** Emptied when messaging starts or stops, like those of `reset`. */
     rtFrontierFails,
     ...reset,
-    ...owed,
     catchUp,
     noteRealtimeUndecryptable,
     retryPending,
 
+    /** For every live message of the device that has opened. */
+    recovered(device: PeerDeviceAddress): void {
+      reset.escapeRounds.delete(device);
+      rtFrontierFails.delete(device);
+    },
+
     /** For people who tap on a message that can't be read. */
     async retryDecrypt(peer: Did): Promise<void> {
-      const session = current();
+      const session = account.session();
       if (!session) return;
-      await ports
+      await devices
         .replenishOpks(session)
         .then((left) => console.log('[relay-service] 补 OPK 完成,剩余', left))
         .catch(logFailure('[relay-service] 补 OPK 失败(忽略):'));

@@ -1,14 +1,14 @@
+import type { MessageApi } from '@/core/message-api';
 import { breathe } from '@/lib/breather';
 import type { DeviceSession } from '@/services/e2ee/device-record';
+import type { RunningAccount } from '@/services/relay/lifecycle/running-account';
+import type { InboundJournal } from './journal/inbound-journal';
 import type { RelayEnvelope } from './relay-envelope';
 
-interface MergePorts {
-  /** Whether messaging still runs for this device. */
-  sameAccount(session: DeviceSession): boolean;
-  beginMergeBatch(): void;
-  endMergeBatch(): void;
-  mergeGuarded(message: RelayEnvelope, ownDid: Uint8Array): Promise<boolean>;
-  openSettlement(session: DeviceSession): (merged: readonly RelayEnvelope[]) => Promise<void>;
+export interface MergePorts {
+  account: Pick<RunningAccount, 'sameAccount'>;
+  chats: Pick<MessageApi, 'beginMergeBatch' | 'endMergeBatch'>;
+  journal: Pick<InboundJournal, 'mergeGuarded' | 'openSettlement'>;
 }
 
 /**
@@ -16,22 +16,22 @@ interface MergePorts {
  * when the account changed meanwhile: the journal then keeps them for its next time.
  */
 export async function mergeMessages(
-  { sameAccount, beginMergeBatch, endMergeBatch, mergeGuarded, openSettlement }: MergePorts,
+  { account, chats, journal }: MergePorts,
   messages: readonly RelayEnvelope[],
   ownDid: Uint8Array,
   session: DeviceSession,
 ): Promise<boolean> {
-  const settle = openSettlement(session);
+  const settle = journal.openSettlement(session);
   const merged: RelayEnvelope[] = [];
-  beginMergeBatch();
+  chats.beginMergeBatch();
   try {
     for (const message of messages) {
       await breathe();
-      if (!sameAccount(session)) return false;
-      if (await mergeGuarded(message, ownDid)) merged.push(message);
+      if (!account.sameAccount(session)) return false;
+      if (await journal.mergeGuarded(message, ownDid)) merged.push(message);
     }
   } finally {
-    endMergeBatch();
+    chats.endMergeBatch();
   }
   await settle(merged);
   return true;

@@ -4,7 +4,7 @@ import { aDeviceSession, BODY } from '@/services/e2ee/device-session-fixture';
 import { CALL_MSG_TYPE } from '@/services/relay/call-signal';
 import { MSG_TYPE } from '@/services/wire/message-types';
 import { encodeMessage } from '@/services/wire/relay-codec';
-import { createRealtimeIngress, type RealtimeIngressPorts } from './realtime-ingress';
+import { createRealtimeIngress } from './realtime-ingress';
 import { messageFromEnvelope, type RelayEnvelope } from './relay-envelope';
 
 const ownDid = Uint8Array.from(Buffer.from(BODY, 'hex'));
@@ -43,15 +43,17 @@ function setUp() {
     mergeGuarded: vi.fn(async () => true),
     noteRealtimeUndecryptable: async () => {},
     recovered() {},
-    callRefLinked: () => true,
+    callRefLink: () => 'meeting',
     allowsIncomingMsg: (sender: string) => !sender.endsWith('09'),
     sendReceipt: vi.fn(async () => {}),
     traceReceive: vi.fn(),
     pullSelfSyncGap: async () => {},
     catchUp() {},
     diag() {},
-  } satisfies RealtimeIngressPorts;
-  return { ...ports, ingress: createRealtimeIngress(ports) };
+  };
+  const neighbours = { account: ports, chats: ports, callRefs: ports, journal: ports };
+  const ingress = createRealtimeIngress({ ...ports, ...neighbours, recovery: ports });
+  return { ...ports, ingress };
 }
 
 test('a sender hears once of the newest message that arrived', () => {

@@ -1,16 +1,19 @@
 import { bytesToHex } from '@noble/hashes/utils.js';
+import type { MessageApi } from '@/core/message-api';
 import { bodyOf, type Did, type DidHex } from '@/lib/did';
 import { logFailure } from '@/lib/errors';
-import type { ReceiptMark } from '@/services/chat/codecs/payloads';
+import type * as CallRefs from '@/services/call/signals/call-ref-links';
 import type { DeviceSession } from '@/services/e2ee/device-record';
 import { isAnyCallMessageType } from '@/services/relay/call-signal';
-import type { DecryptorDeps } from '@/services/relay/decryptor';
+import type { RunningAccount } from '@/services/relay/lifecycle/running-account';
+import type { ReceiptDispatcher } from '@/services/relay/receipts/receipt-dispatcher';
+import type { OfflinePulls } from '@/services/relay/sync/offline-pulls';
 import { onWakuPayloadAsync } from '@/services/relay/waku-payload';
 import { did16 } from '@/services/store/signed-request';
 import { MSG_TYPE } from '@/services/wire/message-types';
-import type { ReceiveSource } from './journal/inbound-journal';
+import type { InboundRecovery } from './inbound-recovery';
+import type { InboundJournal, ReceiveSource } from './journal/inbound-journal';
 import { afterOpenPages } from './open-pages';
-import type { JournalMessages } from './receive-batch';
 import {
   counterpartOf,
   type PeerDeviceAddress,
@@ -19,30 +22,14 @@ import {
 } from './relay-envelope';
 
 export interface RealtimeIngressPorts {
-  session(): DeviceSession | null;
-  deps(): DecryptorDeps | null;
-  /** Whether messaging still runs for this device. */
-  sameAccount(session: DeviceSession | null): boolean;
-  /** False when nobody knows who is blocked, or messaging runs for another device by now. */
-  waitForBlockList(session: DeviceSession | null): Promise<boolean>;
-  journalFor(session: DeviceSession): JournalMessages;
-  openSettlement(session: DeviceSession): (merged: readonly RelayEnvelope[]) => Promise<void>;
-  mergeGuarded(message: RelayEnvelope, ownDid: Uint8Array, source: ReceiveSource): Promise<boolean>;
-  noteRealtimeUndecryptable(message: RelayEnvelope, ownDid: Uint8Array): Promise<void>;
-  /** A message of this device has opened. */
-  recovered(device: PeerDeviceAddress): void;
-  /** Whether a meeting is known for the reference of a pushed call. */
-  callRefLinked(ref: string): boolean;
-  allowsIncomingMsg(sender: Did): boolean;
-  sendReceipt(peer: Did, marks: ReceiptMark[], kind: 'delivered'): Promise<unknown>;
+  account: Pick<RunningAccount, 'session' | 'deps' | 'sameAccount' | 'waitForBlockList'>;
+  chats: Pick<MessageApi, 'allowsIncomingMsg'>;
+  callRefs: Pick<typeof CallRefs, 'callRefLink'>;
+  journal: Pick<InboundJournal, 'journalFor' | 'openSettlement' | 'mergeGuarded'>;
+  recovery: Pick<InboundRecovery, 'noteRealtimeUndecryptable' | 'recovered' | 'catchUp'>;
+  sendReceipt: ReceiptDispatcher['sendReceipt'];
+  pullSelfSyncGap: OfflinePulls['pullSelfSyncGap'];
   traceReceive(stage: string, payload?: Uint8Array): void;
-  pullSelfSyncGap(
-    session: DeviceSession,
-    ownDid: Uint8Array,
-    deps: DecryptorDeps | null,
-  ): Promise<void>;
-  /** Fetches what is missing in the talk with the peer, if it doesn't come by itself. */
-  catchUp(peer: Did): void;
   diag(
     stage: string,
     level: 'info' | 'warn',
@@ -55,7 +42,7 @@ export type RealtimeIngress = ReturnType<typeof createRealtimeIngress>;
 
 /** Takes in what the relay and pushes bring, while the messaging of a device runs. */
 export function createRealtimeIngress(ports: RealtimeIngressPorts) {
-  const { sameAccount } = ports;
+  const { account, chats, callRefs, journal, recovery } = ports;
   const pushedCallInFlight = new Map<string, Promise<boolean>>();
   /** By peer and device: up to which message its sender knows that it arrived. */
   const deliveredWm = new Map<string, number>();
@@ -70,9 +57,9 @@ export function createRealtimeIngress(ports: RealtimeIngressPorts) {
     priority: 'high' | undefined,
     source: ReceiveSource,
   ): Promise<void> {
-    const [session, deps] = [ports.session(), ports.deps()];
+    const [session, deps] = [account.session(), account.deps()];
     ports.traceReceive('incoming', payload);
-    if (!(await ports.waitForBlockList(session))) {
+    if (!(await account.waitForBlockList(session))) {
       // The store keeps it for the next pull.
       return ports.traceReceive(refusal(session), payload);
     }
@@ -80,16 +67,16 @@ export function createRealtimeIngress(ports: RealtimeIngressPorts) {
     console.log('[relay-service] onIncoming', payload.length);
 
     let lacksOwnCopies = false;
-    const journal = session ? ports.journalFor(session) : undefined;
-    const messages = await onWakuPayloadAsync(payload, ownDid, deps, journal, {
+    const write = session ? journal.journalFor(session) : undefined;
+    const messages = await onWakuPayloadAsync(payload, ownDid, deps, write, {
       priority,
       onSelfSyncGap() {
         lacksOwnCopies = true;
       },
-      onGap: (waiting) => ports.catchUp(counterpartOf(waiting, bytesToHex(ownDid))),
+      onGap: (waiting) => recovery.catchUp(counterpartOf(waiting, bytesToHex(ownDid))),
     });
     const decrypted = messages.filter(({ plaintext }) => plaintext).length;
-    if (!sameAccount(session)) {
+    if (!account.sameAccount(session)) {
       const counts = { msgs: messages.length, decrypted };
       return diag('实时:账号上下文已变,本批留在原账号收件箱待重放', counts);
     }
@@ -107,7 +94,7 @@ export function createRealtimeIngress(ports: RealtimeIngressPorts) {
 
   const refusal = (session: DeviceSession | null): string => {
     if (!session) return 'no_account';
-    return sameAccount(session) ? 'blocklist_unavailable' : 'account_changed';
+    return account.sameAccount(session) ? 'blocklist_unavailable' : 'account_changed';
   };
 
   /** False when the account changed meanwhile. */
@@ -117,17 +104,17 @@ export function createRealtimeIngress(ports: RealtimeIngressPorts) {
     session: DeviceSession | null,
     source: ReceiveSource,
   ): Promise<boolean> {
-    const settle = session && ports.openSettlement(session);
+    const settle = session && journal.openSettlement(session);
     const merged: RelayEnvelope[] = [];
     for (const message of messages) {
-      if (!sameAccount(session)) {
+      if (!account.sameAccount(session)) {
         diag('实时:合入中途账号上下文已变,剩余消息留在原账号收件箱待重放', { seq: message.seq });
         return false;
       }
       const isOwn = bytesToHex(message.sender) === bytesToHex(ownDid);
-      if (message.plaintext && !isOwn) ports.recovered(senderAddress(message));
-      if (await ports.mergeGuarded(message, ownDid, source)) merged.push(message);
-      await ports.noteRealtimeUndecryptable(message, ownDid);
+      if (message.plaintext && !isOwn) recovery.recovered(senderAddress(message));
+      if (await journal.mergeGuarded(message, ownDid, source)) merged.push(message);
+      await recovery.noteRealtimeUndecryptable(message, ownDid);
     }
     await settle?.(merged);
     return true;
@@ -146,9 +133,9 @@ export function createRealtimeIngress(ports: RealtimeIngressPorts) {
 
   /** Tells the senders that their messages are here, as far as they don't know yet. */
   function fireDelivered(messages: readonly RelayEnvelope[]): void {
-    const session = ports.session();
+    const session = account.session();
     const ownHex = session ? bodyOf(session.did) : '';
-    const targets = selectDeliveredReceiptTargets(messages, ownHex, ports.allowsIncomingMsg);
+    const targets = selectDeliveredReceiptTargets(messages, ownHex, chats.allowsIncomingMsg);
     for (const { peerDid, deviceHex, seq } of targets) {
       const sender = `${peerDid}|${deviceHex}`;
       if (seq <= (deliveredWm.get(sender) ?? 0)) continue;
@@ -165,7 +152,7 @@ export function createRealtimeIngress(ports: RealtimeIngressPorts) {
     session: DeviceSession,
   ): Promise<boolean> {
     await onIncoming(payload, did16(session.did), 'high', 'push');
-    return sameAccount(session) && ports.callRefLinked(ref);
+    return account.sameAccount(session) && callRefs.callRefLink(ref) !== null;
   }
 
   return {
@@ -177,8 +164,8 @@ export function createRealtimeIngress(ports: RealtimeIngressPorts) {
 
     /** Takes in a call that a push brought. Gives whether its meeting is known now. */
     async ingestPushedCall(payload: Uint8Array, ref: string): Promise<boolean> {
-      const session = ports.session();
-      const canReceive = session && ports.deps() && sameAccount(session);
+      const session = account.session();
+      const canReceive = session && account.deps() && account.sameAccount(session);
       if (!canReceive || payload.length === 0 || !ref) return false;
       const running = pushedCallInFlight.get(ref);
       if (running) return running;

@@ -3,6 +3,7 @@ import { afterAll, beforeAll, beforeEach, expect, test, vi } from 'vitest';
 import { didHex } from '@/lib/did';
 import { generateDeviceKeys, ratchetDecrypt, ratchetEncrypt } from '@/services/crypto';
 import { CALL_MSG_TYPE } from '@/services/relay/call-signal';
+import { nonceOf } from '@/services/relay/head-nonce';
 import { initFromHello } from '@/services/relay/hello-params';
 import { devKeysFromSession } from '@/services/relay/own-device-keys';
 import { initiateSession, respondSession } from '@/services/relay/session-crypto';
@@ -17,6 +18,7 @@ import {
   type Message,
 } from '@/services/wire/relay-codec';
 import { type ChatPhone, startWorld, type World } from '../../../../localnet/chat-phones';
+import { envelopeFromMessage } from './relay-envelope';
 
 // Real keys, ratchets and databases. Ben is written to, and the relay does with it what it likes.
 
@@ -78,6 +80,10 @@ function altered(payload: Uint8Array, change: (message: Message, bundle: Bundle)
 const idOf = ({ messageId }: Message) => {
   if (!messageId) throw new Error('a message without an id');
   return messageId;
+};
+
+const raiseSeq = (message: Message) => {
+  idOf(message).senderSeq += 1;
 };
 
 /** The number in the chain stands after the ratchet key and another number. */
@@ -202,9 +208,6 @@ test.each<[string, (payload: Uint8Array) => Uint8Array]>([
 
 test('a repeat under another number is not shown again, and keeps no place of others', async () => {
   const [one, two] = await writeAll('1', '2');
-  const raiseSeq = (message: Message) => {
-    idOf(message).senderSeq += 1;
-  };
   await ben.hear(one, altered(one, raiseSeq));
   await ben.hear(
     altered(one, (message, bundle) => {
@@ -243,6 +246,53 @@ test('who got a signed message cannot pass it on as a message of its author', as
   );
   expect(await seen()).toEqual([]);
   expect(await ben.pending()).toEqual([]);
+});
+
+test.each<[string, (message: Message) => void]>([
+  ['to somebody else', ({ receiver }) => receiver.set(hexToBytes(didHex(cem.did)))],
+  [
+    'as a reaction',
+    (message) => {
+      message.messageType = MSG_TYPE.REACTION;
+    },
+  ],
+  ['under another number', raiseSeq],
+  [
+    'at another time',
+    ({ hlc }) => {
+      if (hlc) hlc.physicalTime += 60_000;
+    },
+  ],
+])('a text that a stranger publishes again %s stays what it was', async (_, change) => {
+  await writeAll('before');
+  await Promise.all([ben.pull(ann.did), ann2.pull(ben.did)]);
+  const [payload] = await writeAll('true');
+  const truth = envelopeFromMessage(decodeMessage(payload));
+  const withItsNonce = altered(payload, (message, bundle) => {
+    change(message);
+    bundle.bodyNonce = nonceOf(envelopeFromMessage(message));
+  });
+  for (const phone of [ben, ann2]) {
+    phone.merge.mockClear();
+    await phone.hear(altered(payload, change));
+    expect(await phone.pending()).toEqual([]);
+    await phone.hear(withItsNonce, payload);
+    const shown = phone.merge.mock.calls.flatMap(([message]) => (message.plaintext ? message : []));
+    const { receiver, messageType, seq, hlc } = truth;
+    expect(shown).toMatchObject([{ receiver, messageType, seq, hlc }]);
+  }
+});
+
+test('a sender that draws its nonces at random is understood', async () => {
+  const [payload] = await writeAll('bound');
+  const sealed: Uint8Array[] = [];
+  const envelopeSink = (bundle: Uint8Array) => void sealed.push(bundle);
+  await ann.write(ben.did, 'random', { envelopeSink });
+  const [messageContent = new Uint8Array()] = sealed;
+  const message = decodeMessage(payload.slice());
+  raiseSeq(message);
+  await ben.hear(payload, encodeMessage({ ...message, messageContent }));
+  expect(await seen()).toEqual(['bound', 'random']);
 });
 
 /** Ann and Ben take turns, until Ben has forgotten her former chains. Then he starts anew. */

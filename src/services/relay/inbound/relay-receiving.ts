@@ -1,84 +1,104 @@
 import { markColdStart } from '@/diagnostics/cold-start';
 import { pushCallNoise, pushLog } from '@/diagnostics/push-diag-log';
-import { createMessageDispatcher } from '@/services/relay/dispatch/message-dispatcher';
-import type { GroupFlows } from '@/services/relay/groups/without-groups';
+import {
+  createMessageDispatcher,
+  type MessageDispatcherPorts,
+} from '@/services/relay/dispatch/message-dispatcher';
+import type { GroupFlows } from '@/services/relay/groups/group-flows';
 import type { RunningAccount } from '@/services/relay/lifecycle/running-account';
 import type { RelaySending } from '@/services/relay/outbound/relay-sending';
-import {
-  receiptCacheFor,
-  recordAccepted,
-  recordRejected,
-  storeReceiptCache,
-} from '@/services/relay/receipts/receipt-ledger';
+import * as receiptLedger from '@/services/relay/receipts/receipt-ledger';
 import type { RelayRuntimePorts } from '@/services/relay/relay-runtime-ports';
 import { createOfflinePulls, type OfflinePulls } from '@/services/relay/sync/offline-pulls';
 import { createReactionReconcile } from '@/services/relay/sync/reaction-reconcile';
 import { listStrangers } from '@/services/relay/sync/stranger-list';
-import { createInboundRecovery, type InboundRecovery } from './inbound-recovery';
+import { createInboundRecovery } from './inbound-recovery';
 import { createInboundJournal } from './journal/inbound-journal';
 import { openJournal } from './journal/open-journal';
+import { createOwedMessages } from './journal/owed-messages';
 import { createRealtimeIngress, type RealtimeIngress } from './realtime-ingress';
 import { traceReceive } from './receive-trace';
 
-type MyGroupsSyncHandler = NonNullable<
-  ReturnType<Parameters<typeof createMessageDispatcher>[0]['myGroupsSyncHandler']>
->;
+type MyGroupsSyncHandler = NonNullable<ReturnType<MessageDispatcherPorts['myGroupsSyncHandler']>>;
 
 /** Everything that comes in: over the relay, from the stores, and once more from the journal. */
 export function createRelayReceiving(
   account: RunningAccount,
   ports: RelayRuntimePorts,
-  { sendPlaintext, sendReceipt, calls }: RelaySending,
+  sending: RelaySending,
   groups: GroupFlows,
 ) {
+  const { chats, chatStore, contactStore, callRefs, devices } = ports;
+  const { sendPlaintext, sendReceipt } = sending;
   let myGroupsSyncHandler: MyGroupsSyncHandler | null = null;
 
-  const { mergeDecrypted } = createMessageDispatcher({
-    ...{ ...ports, ...groups },
-    ...{ receiptCacheFor, storeReceiptCache, recordAccepted, recordRejected },
-    handleCall: calls.handleInboundSettled,
+  const open = () => {
+    const own = account.session();
+    return own && openJournal(own.did);
+  };
+  const dispatcher = createMessageDispatcher({
+    chats,
+    chatStore,
+    contactStore,
+    contactsSync: ports.contactsSync,
+    groups,
+    meetingAnswers: ports.meetingAnswers,
+    receipts: receiptLedger,
+    signaling: sending.calls,
+    notePushedRefDecoded: ports.notePushedRefDecoded,
     myGroupsSyncHandler: () => myGroupsSyncHandler,
   });
-  // The rest needs one another: what stands further down is asked for only when it is used.
-  const journal = createInboundJournal({
-    ...{ ...ports, ...account, mergeDecrypted },
-    placeOwed: (row) => recovery.placeOwed(row),
-    store: { open: openJournal },
-  });
-  const recovery: InboundRecovery = createInboundRecovery({
-    ...{ ...ports, ...account, ...journal, sendPlaintext },
-    open() {
-      const own = account.session();
-      return own && openJournal(own.did);
-    },
+  const owed = createOwedMessages({ open, chats });
+  const store = { open: openJournal };
+  const journal = createInboundJournal({ account, chats, dispatcher, owed, store });
+  // Whatever opens late has to be acknowledged and may show that more is missing, so the recovery
+  // needs the two that need it.
+  const recovery = createInboundRecovery({
+    account,
+    chats,
+    devices,
+    journal,
+    owed,
+    open,
+    sendPlaintext,
     fireDelivered: (messages) => ingress.fireDelivered(messages),
     pullPeer: (...pull) => pulls.pullPeer(...pull),
   });
   const ingress: RealtimeIngress = createRealtimeIngress({
-    ...{ ...ports, ...account, ...journal, sendReceipt, traceReceive },
-    ...{ catchUp: recovery.catchUp, diag: pushLog },
-    noteRealtimeUndecryptable: recovery.noteRealtimeUndecryptable,
-    recovered(device) {
-      recovery.escapeRounds.delete(device);
-      recovery.rtFrontierFails.delete(device);
-    },
-    callRefLinked: (ref) => ports.callRefLink(ref) !== null,
+    account,
+    chats,
+    callRefs,
+    journal,
+    recovery,
+    sendReceipt,
     pullSelfSyncGap: (...gap) => pulls.pullSelfSyncGap(...gap),
+    traceReceive,
+    diag: pushLog,
   });
   const pulls: OfflinePulls = createOfflinePulls({
-    ...{ ...ports, ...account, ...groups, ...journal, mergeDecrypted, listStrangers },
-    ...{ sweepTerminal: recovery.sweepTerminal, retryPending: recovery.retryPending },
-    fireDelivered: ingress.fireDelivered,
-    recovered: (device) => void recovery.escapeRounds.delete(device),
+    account,
+    chats,
+    chatStore,
+    contactStore,
+    dispatcher,
+    groups,
+    ingress,
+    journal,
+    owed,
+    recovery,
+    listStrangers,
     completed(stats) {
       pushCallNoise('offline-pull', 'info', 'offline pull done', stats);
       markColdStart('sync');
     },
   });
+  const { reconcileReactions } = createReactionReconcile({ account, chats, groups, journal });
 
   return {
-    ...{ recovery, ingress, pulls },
-    ...createReactionReconcile({ ...ports, ...account, ...groups, ...journal }),
+    recovery,
+    ingress,
+    pulls,
+    reconcileReactions,
 
     /** Told when another own device has joined or left a group. */
     setMyGroupsSyncHandler(handler: MyGroupsSyncHandler | null): void {

@@ -6,7 +6,7 @@ import { groupAddr } from '@/services/relay/addresses';
 import type { DecryptorDeps } from '@/services/relay/decryptor';
 import { gatedProcess, heldMessages } from '@/services/relay/inbound/gate/inbound-gate';
 import type { RelayTransport } from '@/services/relay/relay-transport';
-import { createMessageLifecycle, type MessageLifecyclePorts } from './message-lifecycle';
+import { createMessageLifecycle } from './message-lifecycle';
 import { getNetPhase, noteNetStep, resetNetPhase } from './net-phase';
 
 const BEN = `did:zq:${'b'.repeat(32)}`;
@@ -62,19 +62,23 @@ function setUp() {
   const nothing = async () => {};
   const deps = () => ({ dispose: vi.fn(), receiveBatches: { close: nothing } }) as never;
   const noted = () => new Map([['left', 1]]);
-  const ingress = { pushedCallInFlight: new Map(), deliveredWm: noted() };
+  const ingress = {
+    ...{ pushedCallInFlight: new Map(), deliveredWm: noted() },
+    onIncoming: vi.fn(nothing),
+  };
+  const pulls = {
+    run: vi.fn(async (_isCurrent: () => boolean) => 0),
+    pullPeer: vi.fn(nothing),
+    pullNewContacts: nothing,
+    isComplete: true,
+    syncMerged: 0,
+  };
+  const calls = { follow() {}, start: nothing, stop: vi.fn() };
   const recovery = { rehandshakeAt: noted(), escapeRounds: noted(), rtFrontierFails: noted() };
   const ports = {
     loadDeviceSession: vi.fn(async () => phone.session),
     ownerDid: vi.fn((): string | null => null),
     defaultDecryptorDeps: async (): Promise<DecryptorDeps> => deps(),
-    activateCallAccount: vi.fn(nothing),
-    deactivateCallAccount: vi.fn(),
-    resetSignaling: vi.fn(),
-    bindMeetingAnswers: vi.fn(),
-    restoreMeetingAnswers: nothing,
-    bindMeetingAnswerSender: vi.fn(),
-    bindCallRefLinkAccount: vi.fn(),
     bindSenders: vi.fn(),
     unbindSenders: vi.fn(),
     prewarmRelays: vi.fn(),
@@ -84,23 +88,27 @@ function setUp() {
     topUpOpksIfNeeded: nothing,
     loadGroupVisibleFrom: nothing,
     subscribeMyGroups: () => () => {},
+    subscribe: () => () => {},
     refreshGroupSubs: vi.fn(),
     recoverRestoredGroupKeys: vi.fn(),
     reconcilePrivacyMembership: nothing,
     releaseGroupSubscriptions: vi.fn(),
     clearGroupState: vi.fn(),
     clearOwedReceipts: vi.fn(),
-    runOfflineSync: vi.fn(async (_isCurrent: () => boolean) => 0),
-    isSyncComplete: vi.fn(() => true),
-    onIncoming: vi.fn(nothing),
-    pullPeer: vi.fn(nothing),
-    pullGroup: vi.fn(nothing),
+    pullGroup: vi.fn(async () => false),
     getMyGroupIds: () => [GROUP],
-    syncMerged: vi.fn(() => 0),
-    ingress: () => ingress,
-    recovery: () => recovery,
-  } satisfies MessageLifecyclePorts;
-  const lifecycle = createMessageLifecycle(ports);
+  };
+  const lifecycle = createMessageLifecycle({
+    ...{
+      ...ports,
+      chats: ports,
+      contactStore: ports,
+      devices: ports,
+      groups: ports,
+      groupStore: ports,
+    },
+    ...{ calls, ingress, pulls, recovery, senders: ports, sending: ports },
+  });
   const settled = () => vi.advanceTimersByTimeAsync(0);
   const start = async () => {
     await lifecycle.onAccountChanged(relay.transport);
@@ -109,14 +117,14 @@ function setUp() {
   const signIn = (did: string) => {
     phone.session = aDeviceSession(did);
   };
-  return { ...ports, ...relay, lifecycle, phone, settled, start, signIn };
+  return { ...ports, ...relay, calls, ingress, pulls, lifecycle, phone, settled, start, signIn };
 }
 
 test('receives for whoever is signed in, and for nobody else', async () => {
-  const { lifecycle, start, signIn, phone, topics, deliver, onIncoming, ...rest } = setUp();
+  const { lifecycle, start, signIn, phone, topics, deliver, ingress, ...rest } = setUp();
   phone.session = null;
   await start();
-  expect(rest.deactivateCallAccount).toHaveBeenCalled();
+  expect(rest.calls.stop).toHaveBeenCalled();
   expect(topics()).toEqual([]);
 
   signIn(DID);
@@ -125,7 +133,7 @@ test('receives for whoever is signed in, and for nobody else', async () => {
   expect(getNetPhase()).toBe('connected');
   const payload = Uint8Array.of(1);
   deliver(payload);
-  expect(onIncoming).toHaveBeenCalledWith(payload, expect.any(Uint8Array), 'high');
+  expect(ingress.onIncoming).toHaveBeenCalledWith(payload, expect.any(Uint8Array), 'high');
   expect(rest.bindSenders).toHaveBeenCalledOnce();
   expect(rest.requestDeviceCheck).toHaveBeenCalledWith('relay-start');
   await start();
@@ -135,7 +143,7 @@ test('receives for whoever is signed in, and for nobody else', async () => {
   await start();
   expect(topics()).toEqual([`/im/1/0x${'b'.repeat(32)}/proto`]);
   expect(rest.transport.disconnect).not.toHaveBeenCalled();
-  expect(rest.ingress().deliveredWm.size).toBe(0);
+  expect(ingress.deliveredWm.size).toBe(0);
 
   await lifecycle.stop();
   expect(rest.transport.disconnect).toHaveBeenCalledOnce();
@@ -190,10 +198,10 @@ test('a stop while it starts, and one while it connects, leave nothing running',
 });
 
 test('stored messages come while the relay is away, which is tried again', async () => {
-  const { lifecycle, transport, start, runOfflineSync } = setUp();
+  const { lifecycle, transport, start, pulls } = setUp();
   transport.connect.mockRejectedValue(new Error('no relay'));
   await start();
-  expect(runOfflineSync).toHaveBeenCalledOnce();
+  expect(pulls.run).toHaveBeenCalledOnce();
   expect(getNetPhase()).toBe('failed');
   await vi.advanceTimersByTimeAsync(20_000);
   expect(transport.connect).toHaveBeenCalledTimes(2);
@@ -210,37 +218,37 @@ test('stored messages come while the relay is away, which is tried again', async
 });
 
 test('who could not be asked is asked again, less and less often', async () => {
-  const { lifecycle, start, runOfflineSync, isSyncComplete } = setUp();
-  isSyncComplete.mockReturnValue(false);
+  const { lifecycle, start, pulls } = setUp();
+  pulls.isComplete = false;
   await start();
-  runOfflineSync.mockClear();
+  pulls.run.mockClear();
   await vi.advanceTimersByTimeAsync(15_000 + 30_000 + 60_000);
-  expect(runOfflineSync).toHaveBeenCalledTimes(3);
-  isSyncComplete.mockReturnValue(true);
+  expect(pulls.run).toHaveBeenCalledTimes(3);
+  pulls.isComplete = true;
   await vi.advanceTimersByTimeAsync(600_000);
-  expect(runOfflineSync).toHaveBeenCalledTimes(4);
+  expect(pulls.run).toHaveBeenCalledTimes(4);
 
-  isSyncComplete.mockReturnValue(false);
+  pulls.isComplete = false;
   await lifecycle.syncOffline();
   await lifecycle.stop();
   await vi.advanceTimersByTimeAsync(600_000);
-  expect(runOfflineSync).toHaveBeenCalledTimes(5);
+  expect(pulls.run).toHaveBeenCalledTimes(5);
 });
 
 test('while subscriptions deliver nothing, the store is asked', async () => {
-  const { start, tellHealth, tellRecovered, runOfflineSync, settled } = setUp();
+  const { start, tellHealth, tellRecovered, pulls, settled } = setUp();
   await start();
-  runOfflineSync.mockClear();
+  pulls.run.mockClear();
   tellHealth(false);
   tellHealth(false);
   await settled();
-  expect(runOfflineSync).toHaveBeenCalledTimes(1);
+  expect(pulls.run).toHaveBeenCalledTimes(1);
   await vi.advanceTimersByTimeAsync(60_000);
-  expect(runOfflineSync).toHaveBeenCalledTimes(3);
+  expect(pulls.run).toHaveBeenCalledTimes(3);
   tellHealth(true);
   tellRecovered();
   await vi.advanceTimersByTimeAsync(60_000);
-  expect(runOfflineSync).toHaveBeenCalledTimes(4);
+  expect(pulls.run).toHaveBeenCalledTimes(4);
 });
 
 test('an app that comes back starts with a new node', async () => {
@@ -258,23 +266,25 @@ test('an app that comes back starts with a new node', async () => {
 });
 
 test('a push fetches its conversation, unless everybody is being fetched', async () => {
-  const { lifecycle, start, pullPeer, pullGroup, syncMerged, runOfflineSync, settled } = setUp();
+  const { lifecycle, start, pullGroup, pulls, settled } = setUp();
   const ben = { peerDid: BEN };
   expect(await lifecycle.pullForPush(ben)).toBeNull();
   await start();
-  syncMerged.mockReturnValueOnce(2).mockReturnValueOnce(5);
+  pulls.pullPeer.mockImplementationOnce(async () => {
+    pulls.syncMerged += 3;
+  });
   expect(await lifecycle.pullForPush(ben)).toBe(3);
   const groupAddrHex = bytesToHex(groupAddr(Buffer.from(GROUP, 'hex')));
   expect(await lifecycle.pullForPush({ groupAddrHex })).toBe(0);
   expect(pullGroup).toHaveBeenCalledWith(GROUP);
   expect(await lifecycle.pullForPush({ groupAddrHex: 'ff' })).toBeNull();
 
-  pullPeer.mockClear();
+  pulls.pullPeer.mockClear();
   const pushes = [1, 2, 3].map(() => lifecycle.pullForPush(ben, { afterCurrent: true }));
   expect(await Promise.all(pushes)).toEqual([0, 0, 0]);
-  expect(pullPeer).toHaveBeenCalledTimes(2);
+  expect(pulls.pullPeer).toHaveBeenCalledTimes(2);
 
-  runOfflineSync.mockReturnValueOnce(new Promise(() => {}));
+  pulls.run.mockReturnValueOnce(new Promise(() => {}));
   void lifecycle.syncOffline();
   await settled();
   expect(await lifecycle.pullForPush(ben)).toBe(-1);

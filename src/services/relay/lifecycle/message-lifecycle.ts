@@ -1,68 +1,60 @@
+import type { MessageApi } from '@/core/message-api';
 import { callTag, pushLog } from '@/diagnostics/push-diag-log';
-import { bodyOf, type Did, didHex } from '@/lib/did';
+import { bodyOf, type Did } from '@/lib/did';
 import { logFailure } from '@/lib/errors';
 import type { DeviceSession } from '@/services/e2ee/device-record';
+import type * as Devices from '@/services/e2ee/device-session';
 import type { DecryptorDeps } from '@/services/relay/decryptor';
+import type { GroupFlows } from '@/services/relay/groups/group-flows';
 import { resetInboundGate } from '@/services/relay/inbound/gate/inbound-gate';
 import type { InboundRecovery } from '@/services/relay/inbound/inbound-recovery';
 import type { RealtimeIngress } from '@/services/relay/inbound/realtime-ingress';
+import type { ChatStoreSenders } from '@/services/relay/outbound/chat-store-senders';
+import type { RelaySending } from '@/services/relay/outbound/relay-sending';
 import { resetReceiptDiagnostics } from '@/services/relay/receipt-diagnostics';
 import type { RelayTransport } from '@/services/relay/relay-transport';
+import type { OfflinePulls } from '@/services/relay/sync/offline-pulls';
 import { createOfflineSync } from '@/services/relay/sync/offline-sync';
 import { prewarmRelaySeed } from '@/services/store/relay-directory';
+import type * as ContactStore from '@/state/contacts';
+import type * as GroupStore from '@/state/groups';
 import { createBlockListGate } from './block-list-gate';
+import type { CallAccount } from './call-account';
 import { noteNetStep } from './net-phase';
-import {
-  createRelayConnection,
-  type RelayConnection,
-  type RelayConnectionPorts,
-} from './relay-connection';
+import { createRelayConnection, type RelayConnection } from './relay-connection';
 import { createSyncRetry } from './sync-retry';
 import { createTargetedPulls, type TargetedPullPorts } from './targeted-pulls';
 
 const CONNECT_MS = 15_000;
 
-export interface MessageLifecyclePorts
-  extends TargetedPullPorts,
-    Pick<RelayConnectionPorts, 'onIncoming'> {
-  loadDeviceSession(): Promise<DeviceSession | null>;
-  /** Whose chats are loaded. Null for nobody's. */
-  ownerDid(): Did | null;
+export interface MessageLifecyclePorts extends TargetedPullPorts {
+  devices: Pick<
+    typeof Devices,
+    'loadDeviceSession' | 'retryPendingPublish' | 'replaceOpksOnce' | 'topUpOpksIfNeeded'
+  >;
+  chats: Pick<MessageApi, 'ownerDid'>;
+  calls: CallAccount;
+  contactStore: Pick<typeof ContactStore, 'subscribe'>;
+  groups: Pick<
+    GroupFlows,
+    | 'pullGroup'
+    | 'refreshGroupSubs'
+    | 'recoverRestoredGroupKeys'
+    | 'reconcilePrivacyMembership'
+    | 'releaseGroupSubscriptions'
+    | 'clearGroupState'
+  >;
+  groupStore: Pick<typeof GroupStore, 'getMyGroupIds' | 'subscribeMyGroups'>;
+  ingress: Pick<RealtimeIngress, 'onIncoming' | 'pushedCallInFlight' | 'deliveredWm'>;
+  pulls: Pick<OfflinePulls, 'run' | 'isComplete' | 'pullPeer' | 'pullNewContacts' | 'syncMerged'>;
+  recovery: Pick<InboundRecovery, 'rehandshakeAt' | 'escapeRounds' | 'rtFrontierFails'>;
+  sending: Pick<RelaySending, 'clearOwedReceipts'>;
+  /** Let the chat store send. */
+  senders: ChatStoreSenders;
   defaultDecryptorDeps(): Promise<DecryptorDeps | null>;
-
-  activateCallAccount(did: Did): Promise<unknown>;
-  deactivateCallAccount(): void;
-  resetSignaling(): void;
-  /** Empty texts while nobody is signed in. */
-  bindMeetingAnswers(did: Did, deviceHex: string): void;
-  restoreMeetingAnswers(): Promise<unknown>;
-  bindMeetingAnswerSender(): void;
-  bindCallRefLinkAccount(did: Did | null): void;
-
-  /** Lets the chat store send. */
-  bindSenders(): void;
-  unbindSenders(): void;
-
-  prewarmRelays(): void;
-  retryPendingPublish(session: DeviceSession): Promise<unknown>;
-  requestDeviceCheck(reason: 'relay-start'): Promise<unknown>;
-  replaceOpksOnce(session: DeviceSession): Promise<unknown>;
-  topUpOpksIfNeeded(session: DeviceSession): Promise<unknown>;
-
   loadGroupVisibleFrom(did: Did): Promise<unknown>;
-  subscribeMyGroups(listener: () => void): () => void;
-  refreshGroupSubs(): void;
-  recoverRestoredGroupKeys(groupIds: readonly string[]): void;
-  reconcilePrivacyMembership(): Promise<unknown>;
-  releaseGroupSubscriptions(): void;
-  clearGroupState(): void;
-
-  runOfflineSync(isCurrent: () => boolean): Promise<number>;
-  /** Whether the last one could ask everybody. */
-  isSyncComplete(): boolean;
-  clearOwedReceipts(): void;
-  ingress(): Pick<RealtimeIngress, 'pushedCallInFlight' | 'deliveredWm'>;
-  recovery(): Pick<InboundRecovery, 'rehandshakeAt' | 'escapeRounds' | 'rtFrontierFails'>;
+  prewarmRelays(): void;
+  requestDeviceCheck(reason: 'relay-start'): Promise<unknown>;
 }
 
 /** Messaging for one device of an identity. */
@@ -82,6 +74,7 @@ export type MessageLifecycle = ReturnType<typeof createMessageLifecycle>;
  * follows when it can be reached.
  */
 export function createMessageLifecycle(ports: MessageLifecyclePorts) {
+  const { devices, calls, groups, groupStore, ingress, pulls, recovery, senders } = ports;
   let running: Run | undefined;
   let transport: RelayTransport | null = null;
   let isStopping = false;
@@ -92,8 +85,8 @@ export function createMessageLifecycle(ports: MessageLifecyclePorts) {
   const gate = createBlockListGate({ sameAccount });
   const syncRetry = createSyncRetry(() => syncOffline());
   const offlineSync = createOfflineSync(async (isCurrent) => {
-    const merged = await ports.runOfflineSync(isCurrent);
-    if (isCurrent()) syncRetry.noteSync(ports.isSyncComplete());
+    const merged = await pulls.run(isCurrent);
+    if (isCurrent()) syncRetry.noteSync(pulls.isComplete);
     return merged;
   });
   const targeted = createTargetedPulls(ports, {
@@ -107,7 +100,7 @@ export function createMessageLifecycle(ports: MessageLifecyclePorts) {
     const own = session();
     if (!own || !other) return !own && !other;
     // Whoever signs in has the chats at once, while messaging may still run for the one before.
-    const owner = ports.ownerDid();
+    const owner = ports.chats.ownerDid();
     const hasChats = !owner || bodyOf(owner) === bodyOf(own.did);
     return hasChats && own.did === other.did && own.deviceId === other.deviceId;
   }
@@ -133,19 +126,15 @@ export function createMessageLifecycle(ports: MessageLifecyclePorts) {
   }
 
   async function start(next: RelayTransport): Promise<void> {
-    const own = await ports.loadDeviceSession();
+    const own = await devices.loadDeviceSession();
     const deps = own && (await ports.defaultDecryptorDeps());
     if (!own || !deps) {
-      ports.deactivateCallAccount();
+      calls.stop();
       console.warn('[relay-service] 无设备会话(未登记),不启动');
       return;
     }
-    await ports.activateCallAccount(`did:zq:${didHex(own.did)}`);
-    ports.resetSignaling();
-    ports.bindMeetingAnswers(own.did, own.deviceId);
-    await ports.restoreMeetingAnswers();
-    ports.bindMeetingAnswerSender();
-    const { rehandshakeAt, escapeRounds, rtFrontierFails } = ports.recovery();
+    await calls.start(own);
+    const { rehandshakeAt, escapeRounds, rtFrontierFails } = recovery;
     for (const notes of [rehandshakeAt, escapeRounds, rtFrontierFails]) notes.clear();
 
     const life = new AbortController();
@@ -156,7 +145,7 @@ export function createMessageLifecycle(ports: MessageLifecyclePorts) {
       connection: createRelayConnection(
         { transport: next, session: own, signal: life.signal },
         {
-          onIncoming: ports.onIncoming,
+          onIncoming: ingress.onIncoming,
           onConnected,
           realtimeNeeded: () => realtimeNeeded,
           syncOffline,
@@ -166,8 +155,9 @@ export function createMessageLifecycle(ports: MessageLifecyclePorts) {
       visibleFromReady: ports.loadGroupVisibleFrom(own.did),
       life,
     };
-    ports.bindSenders();
-    life.signal.addEventListener('abort', ports.subscribeMyGroups(ports.refreshGroupSubs));
+    senders.bindSenders();
+    life.signal.addEventListener('abort', groupStore.subscribeMyGroups(groups.refreshGroupSubs));
+    life.signal.addEventListener('abort', ports.contactStore.subscribe(pulls.pullNewContacts));
     console.log('[relay-service] started(store 通道就绪); 先离线补拉,随后连 Waku self=', own.did);
     pushLog('call', 'info', 'relay started', { ctx: { self: callTag(own.did) } });
     beginWork(running);
@@ -182,19 +172,19 @@ export function createMessageLifecycle(ports: MessageLifecyclePorts) {
     inBackground(connection.connect());
     inBackground(syncOffline());
     inBackground(
-      ports
+      devices
         .retryPendingPublish(own)
         .catch(() => {})
         .then(() => ports.requestDeviceCheck('relay-start')),
     );
-    inBackground(ports.replaceOpksOnce(own));
-    inBackground(ports.topUpOpksIfNeeded(own));
-    inBackground(ports.reconcilePrivacyMembership());
+    inBackground(devices.replaceOpksOnce(own));
+    inBackground(devices.topUpOpksIfNeeded(own));
+    inBackground(groups.reconcilePrivacyMembership());
   }
 
   function onConnected(): void {
-    ports.refreshGroupSubs();
-    ports.recoverRestoredGroupKeys(ports.getMyGroupIds());
+    groups.refreshGroupSubs();
+    groups.recoverRestoredGroupKeys(groupStore.getMyGroupIds());
     syncOffline().catch(logFailure('[relay-service] 连上后补拉失败:'));
   }
 
@@ -206,9 +196,9 @@ export function createMessageLifecycle(ports: MessageLifecyclePorts) {
     offlineSync.reset();
     targeted.reset();
     resetReceiptDiagnostics();
-    ports.unbindSenders();
+    senders.unbindSenders();
     running?.life.abort();
-    ports.releaseGroupSubscriptions();
+    groups.releaseGroupSubscriptions();
     if (disconnect) {
       await transport?.disconnect().catch(logFailure('[relay-service] 断开中继失败(忽略):'));
       transport = null;
@@ -219,13 +209,13 @@ export function createMessageLifecycle(ports: MessageLifecyclePorts) {
     running?.deps.dispose();
     running = undefined;
 
-    const { pushedCallInFlight, deliveredWm } = ports.ingress();
-    const { escapeRounds, rtFrontierFails } = ports.recovery();
+    const { pushedCallInFlight, deliveredWm } = ingress;
+    const { escapeRounds, rtFrontierFails } = recovery;
     for (const notes of [pushedCallInFlight, deliveredWm, escapeRounds, rtFrontierFails]) {
       notes.clear();
     }
-    ports.clearGroupState();
-    ports.clearOwedReceipts();
+    groups.clearGroupState();
+    ports.sending.clearOwedReceipts();
     isStopping = false;
   }
 
@@ -245,9 +235,8 @@ export function createMessageLifecycle(ports: MessageLifecyclePorts) {
     /** Follows the device session that is stored. A new device id alone changes nothing. */
     onAccountChanged: (next: RelayTransport): Promise<void> =>
       inTurn(async () => {
-        const own = await ports.loadDeviceSession();
-        ports.bindCallRefLinkAccount(own?.did ?? null);
-        ports.bindMeetingAnswers(own?.did ?? '', own?.deviceId ?? '');
+        const own = await devices.loadDeviceSession();
+        calls.follow(own);
         if (!own || running?.session.did !== own.did) {
           await teardown(false);
           await start(next);
@@ -257,7 +246,7 @@ export function createMessageLifecycle(ports: MessageLifecyclePorts) {
     /** For an app that has slept, whose connections are dead without knowing it. */
     reconnect: (next: RelayTransport): Promise<void> =>
       inTurn(async () => {
-        if (!(await ports.loadDeviceSession())) return;
+        if (!(await devices.loadDeviceSession())) return;
         console.log('[relay-service] 回前台重连:停旧节点 → 起新节点');
         pushLog('call', 'info', 'relay reconnect (foreground)');
         await teardown(true);
@@ -268,7 +257,7 @@ export function createMessageLifecycle(ports: MessageLifecyclePorts) {
       inTurn(async () => {
         await teardown(true);
         gate.openGate();
-        ports.deactivateCallAccount();
+        calls.stop();
       }),
 
     /** Resolves when nothing of the above is under way. */

@@ -4,14 +4,15 @@ import { logFailure } from '@/lib/errors';
 import type { DeviceSession } from '@/services/e2ee/device-record';
 import { did16 } from '@/services/e2ee/device-signer';
 import { groupAddr } from '@/services/relay/addresses';
+import type { GroupFlows } from '@/services/relay/groups/group-flows';
+import type { OfflinePulls } from '@/services/relay/sync/offline-pulls';
 import { createOfflineSync, type OfflineSync } from '@/services/relay/sync/offline-sync';
+import type * as GroupStore from '@/state/groups';
 
 export interface TargetedPullPorts {
-  pullPeer(peer: Did, ownDid: Uint8Array, priority?: 'high'): Promise<void>;
-  pullGroup(groupId: string): Promise<unknown>;
-  getMyGroupIds(): readonly string[];
-  /** How many messages have come since the last full sync began. */
-  syncMerged(): number;
+  groups: Pick<GroupFlows, 'pullGroup'>;
+  groupStore: Pick<typeof GroupStore, 'getMyGroupIds'>;
+  pulls: Pick<OfflinePulls, 'pullPeer' | 'syncMerged'>;
 }
 
 interface Surroundings {
@@ -26,21 +27,24 @@ interface Surroundings {
 export type PushTarget = { peerDid: Did } | { groupAddrHex: string };
 
 /** Fetches one conversation. */
-export function createTargetedPulls(ports: TargetedPullPorts, surroundings: Surroundings) {
+export function createTargetedPulls(
+  { groups, groupStore, pulls }: TargetedPullPorts,
+  surroundings: Surroundings,
+) {
   const { session, sameAccount, isStopping, offlineSync } = surroundings;
-  const pulls = new Map<string, OfflineSync>();
+  const running = new Map<string, OfflineSync>();
 
   async function pullPeer(peer: Did, own: DeviceSession): Promise<number> {
-    const before = ports.syncMerged();
-    await ports.pullPeer(peer, did16(own.did));
-    const grown = ports.syncMerged() - before;
+    const before = pulls.syncMerged;
+    await pulls.pullPeer(peer, did16(own.did));
+    const grown = pulls.syncMerged - before;
     // A full sync has begun to count anew.
     return grown <= 0 && offlineSync.busy ? -1 : Math.max(grown, 0);
   }
 
   function findGroup(addressHex: string): string | undefined {
     const isIt = (id: string) => bytesToHex(groupAddr(hexToBytes(id))) === addressHex;
-    return ports.getMyGroupIds().find(isIt);
+    return groupStore.getMyGroupIds().find(isIt);
   }
 
   /**
@@ -64,15 +68,15 @@ export function createTargetedPulls(ports: TargetedPullPorts, surroundings: Surr
     if ('groupAddrHex' in target && !groupId) return null;
     const pull = async (): Promise<number> => {
       if ('peerDid' in target) return pullPeer(target.peerDid, own);
-      if (groupId) await ports.pullGroup(groupId);
+      if (groupId) await groups.pullGroup(groupId);
       return 0;
     };
     if (!afterCurrent) return pull();
 
     const key = 'peerDid' in target ? `peer:${didHex(target.peerDid)}` : `group:${groupId}`;
-    const running = pulls.get(key) ?? createOfflineSync(pull);
-    pulls.set(key, running);
-    return running.run(true);
+    const inTurn = running.get(key) ?? createOfflineSync(pull);
+    running.set(key, inTurn);
+    return inTurn.run(true);
   }
 
   return {
@@ -82,7 +86,7 @@ export function createTargetedPulls(ports: TargetedPullPorts, surroundings: Surr
     async pullPeerNow(peer: Did): Promise<void> {
       const own = session();
       if (!own || !peer) return;
-      await ports
+      await pulls
         .pullPeer(peer, did16(own.did), 'high')
         .catch(logFailure('[relay-service] 定向拉取失败(退回全量同步):'));
     },
@@ -90,14 +94,14 @@ export function createTargetedPulls(ports: TargetedPullPorts, surroundings: Surr
     async pullGroupNow(groupId: string): Promise<void> {
       if (!session() || !groupId) return;
       const group = groupId.slice(0, 8);
-      await ports
+      await groups
         .pullGroup(groupId)
         .catch(logFailure('[relay-service] 定向拉群失败(退回全量同步):', { group }));
     },
 
     reset(): void {
-      for (const pull of pulls.values()) pull.reset();
-      pulls.clear();
+      for (const pull of running.values()) pull.reset();
+      running.clear();
     },
   };
 }

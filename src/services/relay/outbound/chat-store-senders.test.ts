@@ -24,7 +24,10 @@ function setUp() {
           void asked.push([name, ...args]),
     },
   );
-  return { slots, asked, ...createChatStoreSenders(setters as never, relay as never) };
+  const stores = { chatStore: setters, contactService: setters, prefNotice: setters };
+  const services = { groups: relay, lifecycle: relay, recovery: relay, sending: relay };
+  const ports = { ...stores, ...services, pullPeer: Reflect.get(relay, 'pullPeer') };
+  return { slots, asked, ...createChatStoreSenders(ports as never) };
 }
 
 const hlc = { l: 1, c: 0 };
@@ -32,7 +35,7 @@ const chat = { did: 'did', messages: [] };
 
 test.each([
   ['MessageSender', ['did', 'hi', { reuseSeq: 4 }], ['send', 'did', 'hi', { reuseSeq: 4 }]],
-  ['GroupMessageSender', ['g', 'hi'], ['sendGroup', 'g', 'hi', undefined]],
+  ['GroupMessageSender', ['g', 'hi', { reuseSeq: 4 }], ['sendGroup', 'g', 'hi', { reuseSeq: 4 }]],
   [
     'ReactionSender',
     [{ peerDid: 'did' }, 'id', '👍', 'add'],
@@ -45,13 +48,13 @@ test.each([
   ],
   [
     'EditSender',
-    [{ peerDid: 'did' }, 'id', 'hi', hlc],
-    ['sendEditWire', 'did', 'id', 'hi', hlc, undefined],
+    [{ peerDid: 'did' }, 'id', 'hi', hlc, undefined, 5],
+    ['sendEditWire', 'did', 'id', 'hi', hlc, undefined, 5],
   ],
   [
     'EditSender',
-    [{ privacyGroupId: 'p' }, 'id', 'hi', hlc],
-    ['sendPrivacyGroupEditWire', 'p', 'id', 'hi', undefined],
+    [{ privacyGroupId: 'p' }, 'id', 'hi', hlc, undefined, 5],
+    ['sendPrivacyGroupEditWire', 'p', 'id', 'hi', undefined, 5],
   ],
   ['ReadReceiptSender', ['did', []], ['sendReceipt', 'did', [], 'read']],
   ['PeerPullHandler', [chat], ['pullPeerNow', 'did']],

@@ -1,181 +1,101 @@
 import type { Did } from '@/lib/did';
-import type {
-  Conversation,
-  MeetingRecord,
-  MessageRowId,
-  SendConfirmation,
-  SendTarget,
-  TextAttempt,
-} from '@/services/chat/chat-records';
-import type { ReceiptMark } from '@/services/chat/codecs/payloads';
-import type { LinkPreview } from '@/services/chat/link-preview';
-import type { HlcStamp } from '@/services/relay/addresses';
+import type * as PrefNotice from '@/services/account/conv-prefs/pref-notice';
+import type * as ContactService from '@/services/contacts/contact-service';
+import type { GroupFlows } from '@/services/relay/groups/group-flows';
+import type { InboundRecovery } from '@/services/relay/inbound/inbound-recovery';
+import type { MessageLifecycle } from '@/services/relay/lifecycle/message-lifecycle';
 import { AccountSyncScope } from '@/services/wire/gen/common-v1-message';
+import type * as ChatStore from '@/state/chats';
+import type { RelaySending } from './relay-sending';
 
-type Slot<Call> = (call: Call | null) => void;
+/** The stores keep a place for somebody who sends, which is empty while nobody does. */
+interface ChatStoreSendersPorts {
+  chatStore: typeof ChatStore;
+  contactService: Pick<
+    typeof ContactService,
+    'setBlockChangedNotifier' | 'setContactsChangedNotifier'
+  >;
+  prefNotice: Pick<typeof PrefNotice, 'setPrefCommittedNotifier'>;
 
-type SendText = (target: string, text: string, attempt?: TextAttempt) => Promise<SendConfirmation>;
-
-type Change = 'add' | 'remove';
-
-interface PrivacyReadMark {
-  signPubHex: string;
-  seq: number;
+  sending: RelaySending;
+  groups: GroupFlows;
+  lifecycle: Pick<MessageLifecycle, 'pullPeerNow' | 'pullGroupNow'>;
+  recovery: Pick<InboundRecovery, 'retryDecrypt'>;
+  /** Unlike `pullPeerNow`, it fails when the store can't be asked. */
+  pullPeer(peer: Did): Promise<void>;
 }
 
-/** Where the chat store and the contacts look for somebody who sends. Empty while nobody does. */
-export interface SenderSlots {
-  setMessageSender: Slot<SendText>;
-  setGroupMessageSender: Slot<SendText>;
-  setPrivacyGroupMessageSender: Slot<SendText>;
-  setReactionSender: Slot<
-    (target: SendTarget, id: MessageRowId, emoji: string, change: Change) => Promise<unknown>
-  >;
-  setEditSender: Slot<
-    (
-      target: SendTarget,
-      id: MessageRowId,
-      text: string,
-      anchorHlc?: HlcStamp,
-      preview?: LinkPreview,
-    ) => Promise<unknown>
-  >;
-  setReadReceiptSender: Slot<(peer: Did, marks: ReceiptMark[]) => Promise<unknown>>;
-  setGroupReadReceiptSender: Slot<(groupId: string, marks: ReceiptMark[]) => Promise<unknown>>;
-  setPrivacyGroupReadReceiptSender: Slot<
-    (groupId: string, marks: PrivacyReadMark[], references: string[]) => Promise<unknown>
-  >;
-  setGroupSystemBroadcaster: Slot<(groupId: string, text: string) => void>;
-  setGroupMeetingRecordBroadcaster: Slot<(groupId: string, meeting: MeetingRecord) => void>;
-  setRetryHandler: Slot<(peer: Did) => void>;
-  setPeerPullHandler: Slot<(conversation: Conversation) => void>;
-  setCatchUpBeforeDelete: Slot<(conversation: Conversation) => Promise<unknown>>;
-  setBlockChangedNotifier: Slot<(did: Did) => Promise<unknown>>;
-  setContactsChangedNotifier: Slot<(did: Did) => Promise<unknown>>;
-  setPrefCommittedNotifier: Slot<(did: Did) => Promise<unknown>>;
-}
-
-/** What the relay service does for them. */
-interface RelaySenders {
-  send: SendText;
-  sendGroup(groupId: string, text: string, reuseSeq?: number): Promise<SendConfirmation>;
-  sendPrivacyGroup(groupId: string, text: string, reuseSeq?: number): Promise<SendConfirmation>;
-
-  sendReactionWire: SendReaction;
-  sendGroupReactionWire: SendReaction;
-  sendPrivacyGroupReactionWire: SendReaction;
-
-  sendEditWire: SendEdit;
-  sendGroupEditWire: SendEdit;
-  sendPrivacyGroupEditWire(
-    groupId: string,
-    id: MessageRowId,
-    text: string,
-    preview?: LinkPreview,
-  ): Promise<unknown>;
-
-  sendReceipt(peer: Did, marks: readonly ReceiptMark[], kind: 'read'): Promise<unknown>;
-  sendGroupReadReceipt(groupId: string, marks: readonly ReceiptMark[]): Promise<unknown>;
-  sendPrivacyGroupRead(
-    groupId: string,
-    marks: readonly PrivacyReadMark[],
-    references: readonly string[],
-  ): Promise<unknown>;
-
-  broadcastGroupSystem(groupId: string, text: string): Promise<unknown>;
-  broadcastGroupMeetingRecord(groupId: string, meeting: MeetingRecord): Promise<unknown>;
-  sendAccountSyncNotice(did: Did, scope: AccountSyncScope): Promise<unknown>;
-
-  retryDecrypt(peer: Did): Promise<unknown>;
-  pullPeerNow(peer: Did): Promise<unknown>;
-  pullGroupNow(groupId: string): Promise<unknown>;
-  /** Unlike the other two, these fail when the store can't be asked. */
-  pullPeer(peer: Did): Promise<unknown>;
-  pullGroup(groupId: string): Promise<unknown>;
-}
-
-type SendReaction = (
-  target: string,
-  id: MessageRowId,
-  emoji: string,
-  change: Change,
-) => Promise<unknown>;
-
-type SendEdit = (
-  target: string,
-  id: MessageRowId,
-  text: string,
-  anchorHlc?: HlcStamp,
-  preview?: LinkPreview,
-) => Promise<unknown>;
+export type ChatStoreSenders = ReturnType<typeof createChatStoreSenders>;
 
 /** Lets the chat store send while messaging runs. */
-export function createChatStoreSenders(slots: SenderSlots, relay: RelaySenders) {
+export function createChatStoreSenders(ports: ChatStoreSendersPorts) {
+  const { chatStore, contactService, prefNotice, sending, groups, lifecycle, recovery } = ports;
+
   function bindSenders(): void {
-    slots.setMessageSender(relay.send);
-    slots.setBlockChangedNotifier((did) =>
-      relay.sendAccountSyncNotice(did, AccountSyncScope.ACCOUNT_SYNC_SCOPE_BLOCKS),
+    chatStore.setMessageSender(sending.send);
+    contactService.setBlockChangedNotifier((did) =>
+      sending.sendAccountSyncNotice(did, AccountSyncScope.ACCOUNT_SYNC_SCOPE_BLOCKS),
     );
-    slots.setContactsChangedNotifier((did) =>
-      relay.sendAccountSyncNotice(did, AccountSyncScope.ACCOUNT_SYNC_SCOPE_CONTACTS),
+    contactService.setContactsChangedNotifier((did) =>
+      sending.sendAccountSyncNotice(did, AccountSyncScope.ACCOUNT_SYNC_SCOPE_CONTACTS),
     );
-    slots.setPrefCommittedNotifier((did) =>
-      relay.sendAccountSyncNotice(did, AccountSyncScope.ACCOUNT_SYNC_SCOPE_CONV_PREFS),
+    prefNotice.setPrefCommittedNotifier((did) =>
+      sending.sendAccountSyncNotice(did, AccountSyncScope.ACCOUNT_SYNC_SCOPE_CONV_PREFS),
     );
-    slots.setPeerPullHandler(({ did, groupId }) => {
-      if (groupId) void relay.pullGroupNow(groupId);
-      else if (did) void relay.pullPeerNow(did);
+    chatStore.setPeerPullHandler(({ did, groupId }) => {
+      if (groupId) void lifecycle.pullGroupNow(groupId);
+      else if (did) void lifecycle.pullPeerNow(did);
     });
-    slots.setReactionSender((target, ...reaction) => {
+    chatStore.setReactionSender((target, ...reaction) => {
       if ('privacyGroupId' in target) {
-        return relay.sendPrivacyGroupReactionWire(target.privacyGroupId, ...reaction);
+        return groups.sendPrivacyGroupReactionWire(target.privacyGroupId, ...reaction);
       }
-      if ('groupId' in target) return relay.sendGroupReactionWire(target.groupId, ...reaction);
-      return relay.sendReactionWire(target.peerDid, ...reaction);
+      if ('groupId' in target) return groups.sendGroupReactionWire(target.groupId, ...reaction);
+      return sending.sendReactionWire(target.peerDid, ...reaction);
     });
-    slots.setEditSender((target, id, text, anchorHlc, preview) => {
+    chatStore.setEditSender((target, id, text, anchorHlc, preview, editedAt) => {
       if ('privacyGroupId' in target) {
-        return relay.sendPrivacyGroupEditWire(target.privacyGroupId, id, text, preview);
+        return groups.sendPrivacyGroupEditWire(
+          ...([target.privacyGroupId, id, text, preview, editedAt] as const),
+        );
       }
       if ('groupId' in target) {
-        return relay.sendGroupEditWire(target.groupId, id, text, anchorHlc, preview);
+        return groups.sendGroupEditWire(target.groupId, id, text, anchorHlc, preview, editedAt);
       }
-      return relay.sendEditWire(target.peerDid, id, text, anchorHlc, preview);
+      return sending.sendEditWire(target.peerDid, id, text, anchorHlc, preview, editedAt);
     });
-    slots.setReadReceiptSender((peer, marks) => relay.sendReceipt(peer, marks, 'read'));
-    slots.setRetryHandler((peer) => void relay.retryDecrypt(peer));
-    slots.setCatchUpBeforeDelete(async ({ did, groupId }) => {
-      if (groupId) await relay.pullGroup(groupId);
-      else if (did) await relay.pullPeer(did);
+    chatStore.setReadReceiptSender((peer, marks) => sending.sendReceipt(peer, marks, 'read'));
+    chatStore.setRetryHandler((peer) => void recovery.retryDecrypt(peer));
+    chatStore.setCatchUpBeforeDelete(async ({ did, groupId }) => {
+      if (groupId) await groups.pullGroup(groupId);
+      else if (did) await ports.pullPeer(did);
     });
-    slots.setGroupMessageSender((groupId, text, options) =>
-      relay.sendGroup(groupId, text, options?.reuseSeq),
+    chatStore.setGroupMessageSender((...message) => groups.sendGroup(...message));
+    chatStore.setPrivacyGroupMessageSender((...message) => groups.sendPrivacyGroup(...message));
+    chatStore.setGroupReadReceiptSender((...receipt) => groups.sendGroupReadReceipt(...receipt));
+    chatStore.setPrivacyGroupReadReceiptSender((...receipt) =>
+      groups.sendPrivacyGroupRead(...receipt),
     );
-    slots.setPrivacyGroupMessageSender((groupId, text, options) =>
-      relay.sendPrivacyGroup(groupId, text, options?.reuseSeq),
-    );
-    slots.setGroupReadReceiptSender((...receipt) => relay.sendGroupReadReceipt(...receipt));
-    slots.setPrivacyGroupReadReceiptSender((...receipt) => relay.sendPrivacyGroupRead(...receipt));
-    slots.setGroupSystemBroadcaster((...line) => void relay.broadcastGroupSystem(...line));
-    slots.setGroupMeetingRecordBroadcaster(
-      (...record) => void relay.broadcastGroupMeetingRecord(...record),
+    chatStore.setGroupSystemBroadcaster((...line) => void groups.broadcastGroupSystem(...line));
+    chatStore.setGroupMeetingRecordBroadcaster(
+      (...record) => void groups.broadcastGroupMeetingRecord(...record),
     );
   }
 
   /** The others stay: they find out themselves that nothing runs, and do what they can without. */
   function unbindSenders(): void {
-    slots.setMessageSender(null);
-    slots.setBlockChangedNotifier(null);
-    slots.setContactsChangedNotifier(null);
-    slots.setPrefCommittedNotifier(null);
-    slots.setPeerPullHandler(null);
-    slots.setReactionSender(null);
-    slots.setEditSender(null);
-    slots.setReadReceiptSender(null);
-    slots.setRetryHandler(null);
-    slots.setGroupMessageSender(null);
-    slots.setPrivacyGroupMessageSender(null);
-    slots.setPrivacyGroupReadReceiptSender(null);
+    chatStore.setMessageSender(null);
+    contactService.setBlockChangedNotifier(null);
+    contactService.setContactsChangedNotifier(null);
+    prefNotice.setPrefCommittedNotifier(null);
+    chatStore.setPeerPullHandler(null);
+    chatStore.setReactionSender(null);
+    chatStore.setEditSender(null);
+    chatStore.setReadReceiptSender(null);
+    chatStore.setRetryHandler(null);
+    chatStore.setGroupMessageSender(null);
+    chatStore.setPrivacyGroupMessageSender(null);
+    chatStore.setPrivacyGroupReadReceiptSender(null);
   }
 
   return { bindSenders, unbindSenders };

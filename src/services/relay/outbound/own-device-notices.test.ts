@@ -9,7 +9,7 @@ test('only what changed for the signed-in identity is told, and only to itself',
   let own: DeviceSession | null = { did } as DeviceSession;
   const sendPlaintext = vi.fn(async () => null);
   const { sendAccountSyncNotice, sendPrivacyLeave } = createOwnDeviceNotices({
-    session: () => own,
+    account: { session: () => own },
     sendPlaintext,
   });
 

@@ -1,22 +1,22 @@
 import { bodyOf, type Did } from '@/lib/did';
 import { CodedError } from '@/lib/errors';
-import type { DeviceSession } from '@/services/e2ee/device-record';
 import { encodePrivacyLeave } from '@/services/groups/privacy/privacy-leave';
 import { encodeSyncNotice } from '@/services/relay/account-sync';
+import type { RunningAccount } from '@/services/relay/lifecycle/running-account';
 import type { SendPlaintext } from '@/services/relay/plaintext-sender';
 import type { AccountSyncScope } from '@/services/wire/gen/common-v1-message';
 import { MSG_TYPE } from '@/services/wire/message-types';
 
 interface OwnDeviceNoticesPorts {
-  session(): DeviceSession | null;
+  account: Pick<RunningAccount, 'session'>;
   sendPlaintext: SendPlaintext;
 }
 
 /** Tells the identity's other devices what has changed on this one. */
-export function createOwnDeviceNotices({ session, sendPlaintext }: OwnDeviceNoticesPorts) {
+export function createOwnDeviceNotices({ account, sendPlaintext }: OwnDeviceNoticesPorts) {
   /** `owner` is whose data changed. By now somebody else may be signed in. */
   async function tell(owner: Did, notice: Uint8Array, messageType: number): Promise<void> {
-    const own = session();
+    const own = account.session();
     if (!own || bodyOf(own.did) !== bodyOf(owner)) {
       throw new CodedError('ERR_ACCOUNT_SYNC_OWNER');
     }

@@ -7,6 +7,7 @@ import type { RunningAccount } from '@/services/relay/lifecycle/running-account'
 import { createMessageWireActions } from '@/services/relay/message-wire-actions';
 import { createPlaintextSender, type SentMessage } from '@/services/relay/plaintext-sender';
 import { createReceiptDispatcher } from '@/services/relay/receipts/receipt-dispatcher';
+import * as receiptLedger from '@/services/relay/receipts/receipt-ledger';
 import type { RelayRuntimePorts } from '@/services/relay/relay-runtime-ports';
 import { createOwnDeviceNotices } from './own-device-notices';
 import { createSideWires } from './side-wires';
@@ -19,8 +20,12 @@ export function createRelaySending(
   ports: RelayRuntimePorts,
   { takeSignal }: Pick<ReturnType<typeof createCallSignalIntake>, 'takeSignal'>,
 ) {
-  const { send: sendPlaintext } = createPlaintextSender({ ...ports, ...account });
-  const sender = { ...account, sendPlaintext };
+  const { callTiming, meetingAnswers, requestDeviceCheck } = ports;
+  const { send: sendPlaintext } = createPlaintextSender({
+    account,
+    callTiming,
+    requestDeviceCheck,
+  });
   const calls = createSignalingClient({
     send: (peer, payload, messageType) => sendPlaintext(peer, payload, { messageType }),
     onSignal: takeSignal,
@@ -29,15 +34,15 @@ export function createRelaySending(
   return {
     sendPlaintext,
     calls,
-    ...createReceiptDispatcher({ ...ports, ...sender, connected: account.isConnected }),
-    ...createMessageWireActions(sender),
-    ...createOwnDeviceNotices(sender),
-    ...createSideWires({ ...ports, ...sender, accept: calls.accept }),
+    ...createReceiptDispatcher({ account, receipts: receiptLedger, sendPlaintext }),
+    ...createMessageWireActions({ account, sendPlaintext }),
+    ...createOwnDeviceNotices({ account, sendPlaintext }),
+    ...createSideWires({ account, meetingAnswers, signaling: calls, sendPlaintext }),
 
     async send(
       peer: Did,
       text: string,
-      { order, reuseSeq, keepOrder }: TextAttempt = {},
+      { order, reuseSeq, takeClock, keepOrder }: TextAttempt = {},
     ): Promise<SendConfirmation> {
       const deviceHex = account.session()?.deviceId ?? '';
       const orderOf = ({ seq, hlc }: SentMessage) => ({ ...hlc, dev: deviceHex, seq });
@@ -46,6 +51,7 @@ export function createRelaySending(
       const sent = await sendPlaintext(peer, frameText(text), {
         reuseSeq: order ? former?.seq : reuseSeq,
         reuseHlc: former && { l: former.l, c: former.c },
+        takeClock,
         beforePublish: async (message) => keepOrder?.(orderOf(message)),
       });
       return sent ? { seq: sent.seq, deviceHex, order: orderOf(sent) } : { seq: -1, deviceHex };

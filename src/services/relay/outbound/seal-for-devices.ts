@@ -24,17 +24,21 @@ import { MSG_TYPE } from '@/services/wire/message-types';
 import type { FanoutTarget } from './send-targets';
 import { isReceiptType, type MarkStage } from './send-trace';
 
-interface SealRequest {
+interface OpenRequest {
   own: DeviceSession;
-  plaintext: Uint8Array;
-  targets: readonly FanoutTarget[];
   /** Of devices without a session. */
   prekeys: ReadonlyMap<string, PreKeyBundle>;
   messageType: number | undefined;
   /** Lets a receipt begin sessions. */
   allowHandshake: boolean;
+}
+
+interface SealRequest {
+  own: DeviceSession;
+  plaintext: Uint8Array;
+  /** Random without it. */
+  nonce?: Uint8Array;
   mark: MarkStage;
-  nonce?: (() => Promise<Uint8Array>) | undefined;
 }
 
 interface Opened {
@@ -44,13 +48,13 @@ interface Opened {
 }
 
 /**
- * Seals for every device that has a session or may get one; nothing when the receiver has none such.
- * Hold the session lock: the sessions move on, and are saved before this ends.
+ * The sessions with every device that has one or may get one; nothing when the receiver has none such.
+ * Hold the session lock from here until the message is sealed.
  */
-export async function sealForDevices(
-  request: SealRequest,
-): Promise<{ envelope: SealedEnvelope; wrapTargets: WrapTarget[] } | undefined> {
-  const { own, plaintext, targets, mark } = request;
+export async function openSessions(
+  targets: readonly FanoutTarget[],
+  request: OpenRequest,
+): Promise<readonly Opened[] | undefined> {
   const opened: Opened[] = [];
   for (const target of targets) {
     const session = await openSession(target, request);
@@ -58,11 +62,16 @@ export async function sealForDevices(
   }
   // The receiver's devices come first. The others are the own ones, which get a copy of what is sent.
   const receiver = targets[0]?.ownerHex;
-  if (!opened.some(({ target }) => target.ownerHex === receiver)) return undefined;
+  return opened.some(({ target }) => target.ownerHex === receiver) ? opened : undefined;
+}
 
-  mark('sessions_ready', { targets: opened.length });
+/** The sessions move on, and are saved before this ends. */
+export async function sealForDevices(
+  opened: readonly Opened[],
+  { own, plaintext, nonce, mark }: SealRequest,
+): Promise<{ envelope: SealedEnvelope; wrapTargets: WrapTarget[] }> {
   const sessions = opened.map(({ session }) => session);
-  const envelope = sealBytes(plaintext, sessions, own, await request.nonce?.());
+  const envelope = sealBytes(plaintext, sessions, own, nonce);
   mark('encrypted');
   await Promise.all(
     opened.map(({ target, session }) => saveSession(target.ownerHex, target.deviceHex, session)),
@@ -77,7 +86,7 @@ export async function sealForDevices(
 
 async function openSession(
   target: FanoutTarget,
-  request: SealRequest,
+  request: OpenRequest,
 ): Promise<Omit<Opened, 'target'> | undefined> {
   const { ownerHex, deviceHex } = target;
   const { state, session } = await readSession(ownerHex, deviceHex);
@@ -96,7 +105,7 @@ async function openSession(
 
 async function beginSession(
   { ownerHex, deviceHex }: FanoutTarget,
-  { own, prekeys, messageType }: SealRequest,
+  { own, prekeys, messageType }: OpenRequest,
 ): Promise<Omit<Opened, 'target'> | undefined> {
   const bundle = prekeys.get(deviceHex);
   if (!bundle) {

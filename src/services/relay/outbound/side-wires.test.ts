@@ -30,7 +30,14 @@ function setUp() {
     const [peer, content, options] = ports.sendPlaintext.mock.calls[0] ?? [];
     return { peer, options, content: decodeEnvelope(content ?? new Uint8Array()) };
   };
-  return { ...ports, own, sent, ...createSideWires(ports), ...createMessageWireActions(ports) };
+  const neighbours = { ...ports, account: ports, meetingAnswers: ports, signaling: ports };
+  return {
+    ...ports,
+    own,
+    sent,
+    ...createSideWires(neighbours),
+    ...createMessageWireActions(neighbours),
+  };
 }
 
 test('the own devices hear that a call was taken, if not at the first attempt', async () => {
@@ -105,8 +112,8 @@ test('an edit carries the text, the clock and the preview, once its message has 
   expect(sendPlaintext).not.toHaveBeenCalled();
 
   const preview = { url: 'https://example.org', title: 'Example' };
-  await sendEditWire(BEN, `${DEVICE}:42`, 'new', { l: 5, c: 1 }, preview);
+  await sendEditWire(BEN, `${DEVICE}:42`, 'new', { l: 5, c: 1 }, preview, 7);
   const { content, options } = sent();
-  expect(content).toMatchObject({ bodyInline: 'new', linkPreview: preview });
+  expect(content).toMatchObject({ bodyInline: 'new', linkPreview: preview, editedAt: 7 });
   expect(options?.anchorHlc).toEqual({ l: 5, c: 1 });
 });

@@ -3,9 +3,11 @@ import { serverTimeNow } from '@/core/server-time';
 import type { Did } from '@/lib/did';
 import { logFailure } from '@/lib/errors';
 import { pause } from '@/lib/wait';
-import type { DeviceSession } from '@/services/e2ee/device-record';
+import type * as MeetingAnswers from '@/services/call/signals/meeting-answers';
+import type { SignalingClient } from '@/services/call/signals/signaling-client';
 import { encodeMyGroupsSyncNotice } from '@/services/relay/account-sync';
 import { CALL_MSG_TYPE } from '@/services/relay/call-signal';
+import type { RunningAccount } from '@/services/relay/lifecycle/running-account';
 import type { SendPlaintext } from '@/services/relay/plaintext-sender';
 import { MSG_TYPE } from '@/services/wire/message-types';
 
@@ -15,36 +17,36 @@ const ANSWER_DELAYS_MS = [0, 500, 1500];
 const ANSWER_TTL_MS = 60_000;
 
 export interface SideWiresPorts {
-  session(): DeviceSession | null;
-  sameAccount(session: DeviceSession): boolean;
+  account: Pick<RunningAccount, 'session' | 'sameAccount'>;
+  meetingAnswers: Pick<typeof MeetingAnswers, 'rememberMeetingAnswer'>;
+  signaling: Pick<SignalingClient, 'accept'>;
   sendPlaintext: SendPlaintext;
-  rememberMeetingAnswer(answer: { meetingId: string; ts: number; deviceId: string }): void;
-  /** Sends the signal that takes a call. */
-  accept(target: Did, meetingId: string, deviceId: Uint8Array, ts: number): Promise<unknown>;
   sleep?(ms: number): Promise<void>;
 }
 
+export type SideWires = ReturnType<typeof createSideWires>;
+
 /** What goes over the relay beside the conversations. */
 export function createSideWires(ports: SideWiresPorts) {
-  const { session, sameAccount, sendPlaintext, sleep = pause } = ports;
+  const { account, meetingAnswers, signaling, sendPlaintext, sleep = pause } = ports;
 
   return {
     /** Stops the ringing on the other devices. */
     async answerConference(target: Did, meetingId: string): Promise<unknown> {
-      const own = session();
+      const own = account.session();
       if (!own) throw new Error('conference answer: no device session');
       const { deviceId } = own;
       const ts = serverTimeNow();
-      ports.rememberMeetingAnswer({ meetingId, ts, deviceId });
+      meetingAnswers.rememberMeetingAnswer({ meetingId, ts, deviceId });
 
       let failure: unknown;
       for (const delay of ANSWER_DELAYS_MS) {
         await sleep(delay);
-        if (!sameAccount(own) || serverTimeNow() - ts > ANSWER_TTL_MS) {
+        if (!account.sameAccount(own) || serverTimeNow() - ts > ANSWER_TTL_MS) {
           throw new Error('conference answer: account changed or answer expired');
         }
         try {
-          return await ports.accept(target, meetingId, hexToBytes(deviceId), ts);
+          return await signaling.accept(target, meetingId, hexToBytes(deviceId), ts);
         } catch (error) {
           failure = error;
           logFailure('[conference-answer] send failed', { meeting: meetingId, delay })(error);
@@ -55,7 +57,7 @@ export function createSideWires(ports: SideWiresPorts) {
 
     /** Tells the own devices that this identity has joined or left a group. Never fails. */
     async sendMyGroupsSyncNotice(): Promise<void> {
-      const own = session();
+      const own = account.session();
       if (!own) return;
       const notice = encodeMyGroupsSyncNotice();
       try {

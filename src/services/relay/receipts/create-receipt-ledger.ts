@@ -38,6 +38,8 @@ interface ReceiptLedgerPorts {
   open(): { account: DidHex; store: ReceiptStore } | null;
 }
 
+export type ReceiptLedger = ReturnType<typeof createReceiptLedger>;
+
 /**
  * Which messages a receipt must leave out although they lie below its mark: those that this device
  * refused or doesn't show yet. And what peers have acknowledged, for receipts that don't open.

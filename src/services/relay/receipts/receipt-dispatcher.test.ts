@@ -17,14 +17,14 @@ function setUp() {
   let session = aDeviceSession();
   const ports = {
     session: () => session,
-    connected: vi.fn(() => true),
+    isConnected: vi.fn(() => true),
     exclusionsFor: vi.fn(async () => new Map([[DEVICE, [[2, 3] as const]]])),
     sendPlaintext: vi.fn(async (_peer: string, _receipt: Uint8Array, _options?: object) => SENT),
   };
   const failure = Object.assign(new Error('offline'), { sentSeq: 41 });
   return {
     ...ports,
-    ...createReceiptDispatcher(ports),
+    ...createReceiptDispatcher({ ...ports, account: ports, receipts: ports }),
     fail: () => ports.sendPlaintext.mockRejectedValueOnce(failure),
     signInAsOther: () => {
       session = aDeviceSession(`did:zq:${'e'.repeat(32)}`);
@@ -117,7 +117,7 @@ test('what fails while an owed one is on its way is owed as well', async () => {
 test.each([
   [
     'the relay stays away',
-    ({ connected }: ReturnType<typeof setUp>) => connected.mockReturnValue(false),
+    ({ isConnected }: ReturnType<typeof setUp>) => isConnected.mockReturnValue(false),
   ],
   ['somebody else signs in', ({ signInAsOther }: ReturnType<typeof setUp>) => signInAsOther()],
   ['messaging stops', ({ clearOwedReceipts }: ReturnType<typeof setUp>) => clearOwedReceipts()],

@@ -7,19 +7,17 @@ import {
   type ReceiptExclusions,
   type ReceiptMark,
 } from '@/services/chat/codecs/payloads';
-import type { DeviceSession } from '@/services/e2ee/device-record';
+import type { RunningAccount } from '@/services/relay/lifecycle/running-account';
 import type { SendPlaintext } from '@/services/relay/plaintext-sender';
 import { receiptFailure, receiptTrace } from '@/services/relay/receipt-trace';
 import { MSG_TYPE } from '@/services/wire/message-types';
+import type { ReceiptLedger } from './create-receipt-ledger';
 import { createOwedReceipts, type ReceiptOutcome } from './owed-receipts';
 import type { ReceiptKind } from './receipt-exclusion-dao';
 
 interface ReceiptDispatcherPorts {
-  session(): DeviceSession | null;
-  /** To the relay. */
-  connected(): boolean;
-  /** What the receipts for a peer must leave out. */
-  exclusionsFor(peer: Did): Promise<ReceiptExclusions>;
+  account: Pick<RunningAccount, 'session' | 'isConnected'>;
+  receipts: Pick<ReceiptLedger, 'exclusionsFor'>;
   sendPlaintext: SendPlaintext;
 }
 
@@ -29,8 +27,8 @@ export type ReceiptDispatcher = ReturnType<typeof createReceiptDispatcher>;
 export function createReceiptDispatcher(ports: ReceiptDispatcherPorts) {
   const inFlight = new Set<Promise<void>>();
   const owed = createOwedReceipts({
-    account: () => ports.session()?.did,
-    connected: () => ports.connected(),
+    account: () => ports.account.session()?.did,
+    connected: () => ports.account.isConnected(),
     attempt,
   });
 
@@ -45,12 +43,12 @@ export function createReceiptDispatcher(ports: ReceiptDispatcherPorts) {
       peer: didHex(peer).slice(0, 12),
       marks: marks.map(({ deviceHex, seq }) => `${deviceHex.slice(0, 12)}:${seq}`).join(','),
     });
-    const session = ports.session();
+    const session = ports.account.session();
     if (!session) throw new Error('relay-service 未启动');
 
     let exclusions: ReceiptExclusions;
     try {
-      exclusions = await ports.exclusionsFor(peer);
+      exclusions = await ports.receipts.exclusionsFor(peer);
     } catch (error) {
       mark('failed', receiptFailure(error));
       logFailure(`[relay-service] ${kind} 回执暂不发送(排除区间不可用):`)(error);

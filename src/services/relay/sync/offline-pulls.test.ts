@@ -4,7 +4,7 @@ import { nextTurn } from '@/platform/next-turn';
 import { aDeviceSession, BODY, DID } from '@/services/e2ee/device-session-fixture';
 import type { RelayEnvelope } from '@/services/relay/inbound/relay-envelope';
 import { MSG_TYPE } from '@/services/wire/message-types';
-import { createOfflinePulls, type OfflinePullsPorts } from './offline-pulls';
+import { createOfflinePulls } from './offline-pulls';
 import { receiveOnce } from './receive-once';
 
 vi.mock('./receive-once');
@@ -41,11 +41,14 @@ function setUp() {
     deps: () => ({ receiveBatches: { closed: false } }) as never,
     sameAccount: () => isCurrent,
     waitForBlockList: vi.fn(async () => true),
+    contactsReady: vi.fn(async () => {}),
+    contactsLoadedFor: () => true,
+    getContacts: vi.fn((): { did: string; state: string }[] => []),
     waitForLocalAccountData: vi.fn(async () => true),
     conversationDids: vi.fn(() => [BEN, '', BEN, DID]),
-    hasPrivacyHistory: vi.fn(() => false),
+    snapshot: vi.fn((): { kind: string }[] => []),
     setSyncing: vi.fn(),
-    getSyncedOnce: () => isSynced,
+    hasSynced: () => isSynced,
     markSyncedOnce: () => {
       isSynced = true;
     },
@@ -57,19 +60,24 @@ function setUp() {
     completed: vi.fn(),
     journalFor: () => async () => {},
     replayDecrypted: vi.fn(async () => {}),
-    openSettlement: () => async (merged) => void settled.push(...merged.map(({ seq }) => seq)),
+    openSettlement: () => async (merged: readonly RelayEnvelope[]) =>
+      void settled.push(...merged.map(({ seq }) => seq)),
     mergeGuarded: vi.fn(async () => true),
     mergeDecrypted: vi.fn(async () => {}),
     sweepTerminal: async () => {},
     retryPending: async () => {},
-    recovered: vi.fn(),
+    escapeRounds: new Map([[`${'b'.repeat(32)}|${'0'.repeat(32)}`, 1]]),
     fireDelivered: vi.fn(),
-  } satisfies OfflinePullsPorts;
+  };
   const pulled = () => vi.mocked(receiveOnce).mock.calls.map(([{ peerDid }]) => peerDid);
   const switchAccount = () => {
     isCurrent = false;
   };
-  const pulls = createOfflinePulls(ports);
+  const pulls = createOfflinePulls({
+    ...{ ...ports, account: ports, chats: ports as never, chatStore: ports, dispatcher: ports },
+    contactStore: ports as never,
+    ...{ groups: ports, ingress: ports, journal: ports, owed: ports, recovery: ports },
+  });
   return { ...ports, ...pulls, pulls, session, settled, pulled, switchAccount };
 }
 
@@ -123,15 +131,32 @@ test.each(['ends well', 'fails'])(
   },
 );
 
+test('contacts without a chat are pulled, also those who are added later', async () => {
+  const { run, pullNewContacts, pulled, getContacts, contactsReady, listStrangers } = setUp();
+  const contact = (did: string, state = 'single') => ({ did, state });
+  const later = `did:zq:${'e'.repeat(32)}`;
+  listStrangers.mockResolvedValue([]);
+  contactsReady.mockImplementation(async () => {
+    getContacts.mockReturnValue([contact(BEN), contact(DAN), contact(CEM, 'blocked')]);
+  });
+  await pullNewContacts();
+  await run(() => true);
+  expect(pulled()).toEqual([BEN, DAN, DID]);
+
+  getContacts.mockReturnValue([contact(DAN), contact(later)]);
+  await Promise.all([pullNewContacts(), pullNewContacts()]);
+  expect(pulled().slice(3)).toEqual([later]);
+});
+
 test('everybody is pulled once, strangers too, then what the own devices lack', async () => {
-  const { run, pulled, completed, setSyncing, pullGroups, hasPrivacyHistory } = setUp();
+  const { run, pulled, completed, setSyncing, pullGroups, snapshot } = setUp();
   vi.mocked(receiveOnce).mockResolvedValueOnce({ ...END, messages: [text(1), text(2)] });
   expect(await run(() => true)).toBe(2);
   expect(pulled()).toEqual([BEN, CEM, DID]);
   expect(pullGroups).toHaveBeenCalledOnce();
   expect(completed).toHaveBeenCalledWith({ ms: expect.any(Number), merged: 2, peers: 2 });
 
-  hasPrivacyHistory.mockReturnValue(true);
+  snapshot.mockReturnValue([{ kind: 'privacy' }]);
   expect(await run(() => true)).toBe(0);
   expect(pulled().slice(3).sort()).toEqual([DID, DID, BEN, CEM].sort());
   expect(setSyncing.mock.calls).toEqual([[true], [false]]);
@@ -158,7 +183,7 @@ test('nothing is pulled before it is known who is blocked', async () => {
 });
 
 test('pages are merged, settled and acknowledged until the store has no more', async () => {
-  const { pullPeer, settled, fireDelivered, mergeGuarded, recovered } = setUp();
+  const { pullPeer, settled, fireDelivered, mergeGuarded, escapeRounds } = setUp();
   const page = (seq: number, rest = {}) => ({ ...END, messages: [text(seq)], ...rest });
   const more = { reachedEnd: false, nextCursor: {} as never };
   vi.mocked(receiveOnce).mockResolvedValueOnce(page(1, more)).mockResolvedValueOnce(page(2));
@@ -166,7 +191,7 @@ test('pages are merged, settled and acknowledged until the store has no more', a
   await pullPeer(BEN, ownDid);
   expect(settled).toEqual([2]);
   expect(fireDelivered).toHaveBeenCalledTimes(2);
-  expect(recovered).toHaveBeenCalledWith(`${'b'.repeat(32)}|${'0'.repeat(32)}`);
+  expect(escapeRounds.size).toBe(0);
 
   vi.mocked(receiveOnce).mockReset().mockResolvedValue(page(3, more));
   await pullPeer(BEN, ownDid);

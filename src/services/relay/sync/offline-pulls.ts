@@ -1,3 +1,4 @@
+import type { MessageApi } from '@/core/message-api';
 import { beginSyncTiming, noteTimeline, reportSyncTiming, timed } from '@/core/message-core';
 import { serverTimeNow } from '@/core/server-time';
 import { bodyOf, type Did, type DidHex } from '@/lib/did';
@@ -5,23 +6,30 @@ import { logFailure } from '@/lib/errors';
 import type { DeviceSession } from '@/services/e2ee/device-record';
 import { did16 } from '@/services/e2ee/device-signer';
 import type { DecryptorDeps } from '@/services/relay/decryptor';
+import type { GroupFlows } from '@/services/relay/groups/group-flows';
 import { hasBufferedSelfSync } from '@/services/relay/inbound/gate/inbound-gate';
+import type * as ChatStore from '@/state/chats';
+import type * as ContactStore from '@/state/contacts';
 import { createOfflineSync, type OfflineSync } from './offline-sync';
 import { type PeerPullPorts, pullPeerPages } from './peer-pull';
 import { runPool, SYNC_CONCURRENCY } from './run-pool';
 
 export interface OfflinePullsPorts extends Omit<PeerPullPorts, 'noteMerged'> {
-  waitForLocalAccountData(did: Did): Promise<unknown>;
-  /** The peer of each conversation; empty for groups. */
-  conversationDids(): readonly Did[];
-  hasPrivacyHistory(): boolean;
-  setSyncing(isSyncing: boolean): void;
-  getSyncedOnce(): boolean;
-  markSyncedOnce(): void;
+  chats: Pick<
+    MessageApi,
+    | 'snapshot'
+    | 'conversationDids'
+    | 'setSyncing'
+    | 'hasSynced'
+    | 'markSyncedOnce'
+    | 'beginMergeBatch'
+    | 'endMergeBatch'
+  >;
+  chatStore: Pick<typeof ChatStore, 'waitForLocalAccountData'>;
+  contactStore: Pick<typeof ContactStore, 'contactsReady' | 'contactsLoadedFor' | 'getContacts'>;
+  groups: Pick<GroupFlows, 'refreshGroupSubs' | 'pullGroups'>;
 
   listStrangers(): Promise<Did[]>;
-  refreshGroupSubs(): void;
-  pullGroups(): Promise<void>;
   completed(stats: { ms: number; merged: number; peers: number }): void;
 }
 
@@ -29,11 +37,20 @@ export type OfflinePulls = ReturnType<typeof createOfflinePulls>;
 
 /** Fetches from the stores what came while this device didn't listen. */
 export function createOfflinePulls(ports: OfflinePullsPorts) {
+  const { account, chats, chatStore, contactStore, groups } = ports;
   const gapPulls = new WeakMap<DecryptorDeps, OfflineSync>();
   let syncMerged = 0;
   let isComplete = true;
+  /** Whom the last full sync has asked for, and who became a contact since. */
+  let asked: Set<DidHex> | undefined;
   const peerPorts: PeerPullPorts = {
-    ...ports,
+    account,
+    chats,
+    dispatcher: ports.dispatcher,
+    ingress: ports.ingress,
+    journal: ports.journal,
+    owed: ports.owed,
+    recovery: ports.recovery,
     noteMerged(count) {
       syncMerged += count;
     },
@@ -46,22 +63,24 @@ export function createOfflinePulls(ports: OfflinePullsPorts) {
 
   /** Pulls everybody and all groups. Gives the number of messages, or -1 when it came to nothing. */
   async function run(isCurrent: () => boolean): Promise<number> {
-    const session = ports.session();
+    const session = account.session();
     if (!session) {
-      ports.setSyncing(false);
+      chats.setSyncing(false);
       return -1;
     }
-    if (!(await ports.waitForBlockList(session)) || !isCurrent()) return -1;
-    // The store names only strangers: a contact whose chat is still being loaded would be left out.
-    await ports
+    if (!(await account.waitForBlockList(session)) || !isCurrent()) return -1;
+    // The store names only strangers: whoever is still being loaded would be left out.
+    await chatStore
       .waitForLocalAccountData(session.did)
       .catch(logFailure('[relay-service] 本机存档未载入,照常同步:'));
+    await contactStore.contactsReady();
     if (!isCurrent()) return -1;
 
-    const isFirst = !ports.getSyncedOnce();
-    if (isFirst) ports.setSyncing(true);
+    const isFirst = !chats.hasSynced();
+    if (isFirst) chats.setSyncing(true);
     const startedAt = serverTimeNow();
     const peers = knownPeers(session);
+    asked = peers;
     syncMerged = 0;
     isComplete = true;
     beginSyncTiming();
@@ -72,8 +91,8 @@ export function createOfflinePulls(ports: OfflinePullsPorts) {
       ]);
     } finally {
       if (isCurrent()) {
-        if (isFirst) ports.setSyncing(false);
-        ports.markSyncedOnce();
+        if (isFirst) chats.setSyncing(false);
+        chats.markSyncedOnce();
         reportSyncTiming({ peers: peers.size });
         const ms = serverTimeNow() - startedAt;
         ports.completed({ ms, merged: syncMerged, peers: peers.size });
@@ -83,16 +102,38 @@ export function createOfflinePulls(ports: OfflinePullsPorts) {
   }
 
   /** What this identity does in private groups it writes to itself, so that its other devices know. */
-  function knownPeers({ did }: DeviceSession): Set<DidHex> {
-    const bodies = ports.conversationDids().map(bodyOf);
+  function knownPeers(session: DeviceSession): Set<DidHex> {
+    const { did } = session;
+    const bodies = [...chats.conversationDids().map(bodyOf), ...contactsOf(session)];
     const peers = new Set(bodies.filter((body) => body && body !== bodyOf(did)));
-    if (ports.hasPrivacyHistory()) peers.add(bodyOf(did));
+    if (chats.snapshot().some(({ kind }) => kind === 'privacy')) peers.add(bodyOf(did));
     return peers;
   }
 
+  /** Another own device may have talked with them, while this one has no chat yet. */
+  function contactsOf({ did }: DeviceSession): DidHex[] {
+    if (!contactStore.contactsLoadedFor(did)) return [];
+    const contacts = contactStore.getContacts().filter(({ state }) => state !== 'blocked');
+    return contacts.map((contact) => bodyOf(contact.did));
+  }
+
+  /** For every change of the contacts: they may come from the store after the sync has begun. */
+  async function pullNewContacts(): Promise<void> {
+    const session = account.session();
+    if (!session || !asked) return;
+    const known = asked;
+    const added = contactsOf(session).filter((body) => !known.has(body));
+    for (const body of added) known.add(body);
+    await runPool(added, SYNC_CONCURRENCY, (body) => {
+      const peer = `did:zq:${body}`;
+      const log = logFailure('[relay-service] 拉取失败 peer=', { peer });
+      return pullPeer(peer, did16(session.did)).catch(log);
+    });
+  }
+
   async function pullAllGroups(session: DeviceSession): Promise<void> {
-    ports.refreshGroupSubs();
-    if (ports.sameAccount(session)) await timed('phaseGroups', ports.pullGroups);
+    groups.refreshGroupSubs();
+    if (account.sameAccount(session)) await timed('phaseGroups', groups.pullGroups);
   }
 
   /** Strangers come as soon as the store has named them. They are added to the peers. */
@@ -103,7 +144,7 @@ export function createOfflinePulls(ports: OfflinePullsPorts) {
   ): Promise<void> {
     const ownDid = did16(session.did);
     const pullOne = async (body: DidHex) => {
-      if (!ports.sameAccount(session)) return;
+      if (!account.sameAccount(session)) return;
       const peer = `did:zq:${body}`;
       noteTimeline('peerStart');
       await pullPeer(peer, ownDid).catch(noteMissed('[relay-service] 拉取失败 peer=', { peer }));
@@ -113,7 +154,7 @@ export function createOfflinePulls(ports: OfflinePullsPorts) {
       const listed = await timed('strangers', ports.listStrangers).catch(
         noteMissed('[relay-service] ListStrangers 失败:'),
       );
-      if (!ports.sameAccount(session)) return;
+      if (!account.sameAccount(session)) return;
       const isNew = (body: DidHex) => body !== bodyOf(session.did) && !peers.has(body);
       const strangers = [...new Set(listed?.map(bodyOf))].filter(isNew);
       for (const body of strangers) peers.add(body);
@@ -146,11 +187,11 @@ export function createOfflinePulls(ports: OfflinePullsPorts) {
   async function pullSelfSyncGap(
     session: DeviceSession,
     ownDid: Uint8Array,
-    deps = ports.deps(),
+    deps = account.deps(),
   ): Promise<void> {
     if (!deps) return;
     const isNeeded = () =>
-      !deps.receiveBatches.closed && ports.sameAccount(session) && hasBufferedSelfSync(ownDid);
+      !deps.receiveBatches.closed && account.sameAccount(session) && hasBufferedSelfSync(ownDid);
     if (!isNeeded()) return;
 
     const pulls =
@@ -166,6 +207,7 @@ export function createOfflinePulls(ports: OfflinePullsPorts) {
   return {
     run,
     pullPeer,
+    pullNewContacts,
     pullSelfSyncGap,
     /** Whether the last full sync could ask everybody. */
     get isComplete(): boolean {

@@ -5,17 +5,16 @@ import type { Did } from '@/lib/did';
 import { limitTime } from '@/lib/limit-time';
 import { pause } from '@/lib/wait';
 import type { DeviceSession } from '@/services/e2ee/device-record';
-import type { DecryptorDeps } from '@/services/relay/decryptor';
-import type { ReceiveSource } from '@/services/relay/inbound/journal/inbound-journal';
-import { mergeMessages } from '@/services/relay/inbound/merge-messages';
+import type { MessageDispatcher } from '@/services/relay/dispatch/message-dispatcher';
+import type { InboundRecovery } from '@/services/relay/inbound/inbound-recovery';
+import type { InboundJournal } from '@/services/relay/inbound/journal/inbound-journal';
+import type { OwedMessages } from '@/services/relay/inbound/journal/owed-messages';
+import { type MergePorts, mergeMessages } from '@/services/relay/inbound/merge-messages';
 import { type OpenPage, withOpenPage } from '@/services/relay/inbound/open-pages';
 import { isQuiet } from '@/services/relay/inbound/protocol-policy';
-import type { JournalMessages } from '@/services/relay/inbound/receive-batch';
-import {
-  type PeerDeviceAddress,
-  type RelayEnvelope,
-  senderAddress,
-} from '@/services/relay/inbound/relay-envelope';
+import type { RealtimeIngress } from '@/services/relay/inbound/realtime-ingress';
+import { type RelayEnvelope, senderAddress } from '@/services/relay/inbound/relay-envelope';
+import type { RunningAccount } from '@/services/relay/lifecycle/running-account';
 import { hasWrapForDevice } from '@/services/relay/wire-bundle';
 import { receiveOnce } from './receive-once';
 
@@ -31,32 +30,21 @@ const MAX_HELD = 2 * MAX_PAGES;
 /** A call that can't wait for the messages before it is handed on within the session lock. */
 const CALL_MS = 1000;
 
-export interface PeerPullPorts {
-  session(): DeviceSession | null;
-  deps(): DecryptorDeps | null;
-  /** Whether messaging still runs for this device. */
-  sameAccount(session: DeviceSession): boolean;
-  /** False when nobody knows who is blocked, or messaging runs for another device by now. */
-  waitForBlockList(session: DeviceSession): Promise<boolean>;
-
-  journalFor(session: DeviceSession): JournalMessages;
-  replayDecrypted(peer: Did, ownDid: Uint8Array, session: DeviceSession): Promise<void>;
-  openSettlement(session: DeviceSession): (merged: readonly RelayEnvelope[]) => Promise<void>;
-  beginMergeBatch(): void;
-  endMergeBatch(): void;
-  mergeGuarded(message: RelayEnvelope, ownDid: Uint8Array): Promise<boolean>;
-  mergeDecrypted(message: RelayEnvelope, ownDid: Uint8Array, source: ReceiveSource): Promise<void>;
-
-  /** Shows those that never opened as lost. */
-  sweepTerminal(peer: Did): Promise<void>;
-  /** Tries again to open what didn't. */
-  retryPending(peer: Did, ownDid: Uint8Array): Promise<void>;
-  /** A message of this device has opened. */
-  recovered(device: PeerDeviceAddress): void;
-  fireDelivered(messages: readonly RelayEnvelope[]): void;
+export interface PeerPullPorts extends MergePorts {
+  account: Pick<RunningAccount, 'session' | 'deps' | 'sameAccount' | 'waitForBlockList'>;
+  dispatcher: MessageDispatcher;
+  ingress: Pick<RealtimeIngress, 'fireDelivered'>;
+  journal: Pick<
+    InboundJournal,
+    'journalFor' | 'replayDecrypted' | 'mergeGuarded' | 'openSettlement'
+  >;
+  owed: Pick<OwedMessages, 'sweepTerminal'>;
+  recovery: Pick<InboundRecovery, 'retryPending' | 'escapeRounds'>;
   /** Counts what came. */
   noteMerged(count: number): void;
 }
+
+type PageOutcome = 'more' | 'held' | 'over';
 
 /** Takes in what is journalled of a peer's messages, then what the store has. */
 export async function pullPeerPages(
@@ -66,26 +54,29 @@ export async function pullPeerPages(
   priority: 'high' | undefined,
   isStillNeeded: () => boolean,
 ): Promise<void> {
-  const session = ports.session();
-  if (!session || !(await ports.waitForBlockList(session))) return;
+  const { account, journal, owed, recovery } = ports;
+  const session = account.session();
+  if (!session || !(await account.waitForBlockList(session))) return;
   const journalled = [
-    () => ports.replayDecrypted(peer, ownDid, session),
-    () => ports.sweepTerminal(peer),
-    () => timed('retryPending', () => ports.retryPending(peer, ownDid)),
+    () => journal.replayDecrypted(peer, ownDid, session),
+    () => owed.sweepTerminal(peer),
+    () => timed('retryPending', () => recovery.retryPending(peer, ownDid)),
   ];
   for (const takeIn of journalled) {
     await takeIn();
-    if (!ports.sameAccount(session)) return;
+    if (!account.sameAccount(session)) return;
   }
   const pages = { more: 0, held: 0 };
   while (pages.more < MAX_PAGES && pages.held <= MAX_HELD && isStillNeeded()) {
-    const pull = (page: OpenPage) => pullPage(ports, peer, ownDid, session, priority, page);
-    const outcome = await withOpenPage([peer], pull);
+    const outcome = await withOpenPage(
+      [peer],
+      (page): Promise<PageOutcome> => pullPage(ports, peer, ownDid, session, priority, page),
+    );
     if (outcome === 'over') return;
     pages[outcome] += 1;
     // The gate gives up a gap only when it is met again, and no other pull may come for a long time.
     if (outcome === 'held') await pause(HELD_MS);
-    if (!ports.sameAccount(session)) return;
+    if (!account.sameAccount(session)) return;
   }
 }
 
@@ -96,29 +87,29 @@ async function pullPage(
   session: DeviceSession,
   priority: 'high' | undefined,
   page: OpenPage,
-): Promise<'more' | 'held' | 'over'> {
-  const journal = ports.journalFor(session);
+): Promise<PageOutcome> {
+  const write = ports.journal.journalFor(session);
   const { messages, nextCursor, reachedEnd, isHeld, aborted } = await receiveOnce({
     selfDid: session.did,
     peerDid: peer,
     deviceId: hexToBytes(session.deviceId),
-    deps: ports.deps(),
+    deps: ports.account.deps(),
     priority,
     journal(...batch) {
       page.noteOpened();
-      return journal(...batch);
+      return write(...batch);
     },
     onCallSignal: (signal) => mergeCall(ports, signal, ownDid, session),
   });
   await page.turn();
-  if (!ports.sameAccount(session)) return 'over';
+  if (!ports.account.sameAccount(session)) return 'over';
   ports.noteMerged(messages.length + (aborted ? 1 : 0));
   console.log('[pull-diag] peer=', peer.slice(7, 15), '拉到', messages.length, '条');
   for (const message of messages) noteOpened(ports, message, ownDid, session.deviceId);
 
   const isMerged = await timed('merge', () => mergeMessages(ports, messages, ownDid, session));
-  if (!isMerged || !ports.sameAccount(session)) return 'over';
-  timedSync('delivered', () => ports.fireDelivered(messages));
+  if (!isMerged || !ports.account.sameAccount(session)) return 'over';
+  timedSync('delivered', () => ports.ingress.fireDelivered(messages));
   if (isHeld) return 'held';
   return reachedEnd || nextCursor === undefined ? 'over' : 'more';
 }
@@ -133,8 +124,8 @@ async function mergeCall(
   ownDid: Uint8Array,
   session: DeviceSession,
 ): Promise<void> {
-  if (!ports.sameAccount(session)) throw new Error('account changed');
-  const merged = ports.mergeDecrypted(signal, ownDid, 'store');
+  if (!ports.account.sameAccount(session)) throw new Error('account changed');
+  const merged = ports.dispatcher.mergeDecrypted(signal, ownDid, 'store');
   await limitTime(merged, CALL_MS, () => new Error('call signal is still being handled'));
 }
 
@@ -147,7 +138,7 @@ function noteOpened(
   const { messageType, sender, deviceId, bundle, plaintext } = message;
   if (isQuiet(messageType)) return;
   const isOwn = equals(sender, ownDid);
-  if (plaintext && !isOwn) ports.recovered(senderAddress(message));
+  if (plaintext && !isOwn) ports.recovery.escapeRounds.delete(senderAddress(message));
   console.log(
     ...['[pull-diag]  ', isOwn ? '★自己发的(自同步)' : '对端发的'],
     ...['sndDev=', bytesToHex(deviceId).slice(0, 8)],

@@ -35,7 +35,7 @@ export function createPullCursors({ kv }: PullCursorPorts) {
       const session = key.slice(CURSORS.length);
       if (session.includes('.')) continue;
       const cursor = await kv().get(key);
-      if (cursor !== null) await kv().set(keyOf(did, session), cursor);
+      if (cursor !== null) await kv().set(cursorKeyOf(did, session), cursor);
       await kv().remove(key);
     }
     await kv().removeMany(await keysUnder(FORMER));
@@ -51,13 +51,13 @@ export function createPullCursors({ kv }: PullCursorPorts) {
   async function loadCursor(did: Did, sessionHex: string): Promise<PullCursor | undefined> {
     await moveFormerOnce(did);
     const cursor = await kv()
-      .get(keyOf(did, sessionHex))
+      .get(cursorKeyOf(did, sessionHex))
       .catch(() => null);
     return (cursor as PullCursor | null) ?? undefined;
   }
 
   const saveCursor = (did: Did, sessionHex: string, cursor: PullCursor): Promise<void> =>
-    kv().set(keyOf(did, sessionHex), cursor).catch(logFailure('[cursor] 保存失败:'));
+    kv().set(cursorKeyOf(did, sessionHex), cursor).catch(logFailure('[cursor] 保存失败:'));
 
   return {
     loadCursor,
@@ -82,7 +82,9 @@ export function createPullCursors({ kv }: PullCursorPorts) {
   };
 }
 
-const keyOf = (did: Did, sessionHex: string): string => `${CURSORS}${didHex(did)}.${sessionHex}`;
+/** Whatever is kept under longer keys goes with the cursors. */
+export const cursorKeyOf = (did: Did, sessionHex: string): string =>
+  `${CURSORS}${didHex(did)}.${sessionHex}`;
 
 export const { loadCursor, saveCursor, withCursor, clearCursorsForDid } = createPullCursors({
   kv: chatKv,

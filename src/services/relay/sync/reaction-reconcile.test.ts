@@ -31,7 +31,8 @@ function setUp(answer: () => object = () => ({})) {
   /** The sequence numbers that the store was asked for. */
   const seqs = () =>
     asked.map(({ body }) => Buffer.from(`${body.targetMsgId}`, 'base64').readUIntBE(18, 6));
-  return { ...ports, ...createReactionReconcile(ports), asked, seqs };
+  const neighbours = { account: ports, chats: ports, groups: ports, journal: ports };
+  return { ...ports, ...createReactionReconcile(neighbours), asked, seqs };
 }
 
 test('asks for the newest messages that have gone out, and not again so soon', async () => {

@@ -6,9 +6,11 @@ import type { DeviceSession } from '@/services/e2ee/device-record';
 import { did16 } from '@/services/e2ee/device-signer';
 import { groupAddr, sessionAddr } from '@/services/relay/addresses';
 import type { DecryptorDeps } from '@/services/relay/decryptor';
-import { mergeMessages } from '@/services/relay/inbound/merge-messages';
-import type { JournalMessages } from '@/services/relay/inbound/receive-batch';
+import type { GroupFlows } from '@/services/relay/groups/group-flows';
+import type { InboundJournal } from '@/services/relay/inbound/journal/inbound-journal';
+import { type MergePorts, mergeMessages } from '@/services/relay/inbound/merge-messages';
 import { messageFromEnvelope } from '@/services/relay/inbound/relay-envelope';
+import type { RunningAccount } from '@/services/relay/lifecycle/running-account';
 import { onWakuPayloadAsync } from '@/services/relay/waku-payload';
 import { bytesToB64, u64BE } from '@/services/store/bytes';
 import { resolveStoreForSession } from '@/services/store/store-route';
@@ -20,17 +22,14 @@ export const REACTION_RECHECK_MS = 600_000;
 const NEWEST = 40;
 
 interface ReactionReconcilePorts extends MergePorts {
-  session(): DeviceSession | null;
-  deps(): DecryptorDeps | null;
-  journalFor(session: DeviceSession): JournalMessages;
-  mergeGroupReaction(target: GroupTarget, message: StoredMessage): Promise<unknown>;
+  account: Pick<RunningAccount, 'session' | 'deps' | 'sameAccount'>;
+  groups: Pick<GroupFlows, 'mergeGroupReaction'>;
+  journal: Pick<InboundJournal, 'journalFor' | 'mergeGuarded' | 'openSettlement'>;
 }
-
-type MergePorts = Parameters<typeof mergeMessages>[0];
-type GroupTarget = Exclude<SendTarget, { peerDid: string }>;
 
 /** Fetches the reactions to a conversation's newest messages that came while nobody listened. */
 export function createReactionReconcile(ports: ReactionReconcilePorts) {
+  const { account, groups, journal } = ports;
   /** By conversation and message, the oldest first. */
   const checkedAt = new Map<string, number>();
 
@@ -48,7 +47,7 @@ export function createReactionReconcile(ports: ReactionReconcilePorts) {
   ): Promise<void> {
     const ownDid = did16(session.did);
     const payload = encodeMessage(messageFromEnvelope(parsePulled(reaction)));
-    const messages = await onWakuPayloadAsync(payload, ownDid, deps, ports.journalFor(session));
+    const messages = await onWakuPayloadAsync(payload, ownDid, deps, journal.journalFor(session));
     await mergeMessages(ports, messages, ownDid, session);
   }
 
@@ -58,7 +57,7 @@ export function createReactionReconcile(ports: ReactionReconcilePorts) {
     ids: readonly MessageRowId[],
     cancel: { readonly cancelled: boolean },
   ): Promise<void> {
-    const [session, deps] = [ports.session(), ports.deps()];
+    const [session, deps] = [account.session(), account.deps()];
     if (!session || !deps || ids.length === 0) return;
     const address = addressOf(target, session);
     const store = await resolveStoreForSession(address).catch(() => null);
@@ -67,10 +66,10 @@ export function createReactionReconcile(ports: ReactionReconcilePorts) {
     const merge = (reaction: StoredMessage) =>
       'peerDid' in target
         ? mergeOfPeer(reaction, session, deps)
-        : ports.mergeGroupReaction(target, reaction);
+        : groups.mergeGroupReaction(target, reaction);
     const scope = 'peerDid' in target ? 's' : 'g';
     for (const id of ids.slice(-NEWEST)) {
-      if (cancel.cancelled || !ports.sameAccount(session)) return;
+      if (cancel.cancelled || !account.sameAccount(session)) return;
       const key = `${bytesToHex(address)}|${id}`;
       const now = serverTimeNow();
       const targetMsgId = encodedId(id);
@@ -82,7 +81,7 @@ export function createReactionReconcile(ports: ReactionReconcilePorts) {
       const reply = await listReactions(store, request).catch(() => null);
       if (!reply) checkedAt.delete(key);
       for (const reaction of reply?.reactions ?? []) {
-        if (!ports.sameAccount(session)) return;
+        if (!account.sameAccount(session)) return;
         // One that can't be read takes nothing from the others.
         await merge(reaction).catch(() => {});
       }

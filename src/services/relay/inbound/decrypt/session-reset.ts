@@ -2,11 +2,12 @@ import { serverTimeNow } from '@/core/server-time';
 import { bodyOf, type DidHex } from '@/lib/did';
 import { logFailure, messageOf } from '@/lib/errors';
 import { encodeReceipt } from '@/services/chat/codecs/payloads';
-import type { DeviceSession } from '@/services/e2ee/device-record';
 import { readSession, retireSession } from '@/services/e2ee/ratchet-store';
 import { resetInboundGateKey } from '@/services/relay/inbound/gate/inbound-gate';
+import type { OwedMessages } from '@/services/relay/inbound/journal/owed-messages';
 import { rehandshakeNow } from '@/services/relay/inbound/protocol-policy';
 import { type PeerDeviceAddress, peerDeviceAddress } from '@/services/relay/inbound/relay-envelope';
+import type { RunningAccount } from '@/services/relay/lifecycle/running-account';
 import type { SendPlaintext } from '@/services/relay/plaintext-sender';
 import { withSessionLock } from '@/services/relay/session-lock';
 import { MSG_TYPE } from '@/services/wire/message-types';
@@ -14,26 +15,20 @@ import { MSG_TYPE } from '@/services/wire/message-types';
 const REHANDSHAKE_MS = 30_000;
 
 export interface SessionResetPorts {
-  session(): DeviceSession | null;
-  /** Whether messaging still runs for this device. */
-  sameAccount(session: DeviceSession): boolean;
+  account: Pick<RunningAccount, 'session' | 'sameAccount'>;
+  owed: Pick<OwedMessages, 'showOwedAsUnreceivable'>;
   sendPlaintext: SendPlaintext;
 }
 
-interface OwedPort {
-  showOwedAsUnreceivable(peer: DidHex, deviceHex: string): Promise<void>;
-}
-
 /** Puts a new session in the place of a broken one, on both sides. */
-export function createSessionReset(ports: SessionResetPorts & OwedPort) {
-  const { session: current, sameAccount } = ports;
+export function createSessionReset({ account, owed, sendPlaintext }: SessionResetPorts) {
   const rehandshakeAt = new Map<PeerDeviceAddress, number>();
   /** How often a device's session was condemned since something from it opened. */
   const escapeRounds = new Map<PeerDeviceAddress, number>();
 
   /** Sends an empty receipt, which begins a session where there is none. The peer sees nothing of it. */
   async function rehandshake(peer: DidHex, deviceHex: string, round = 1): Promise<void> {
-    const session = current();
+    const session = account.session();
     const ownHex = session && bodyOf(session.did);
     if (!ownHex || peer === ownHex) return;
     const { state } = await readSession(peer, deviceHex);
@@ -44,7 +39,7 @@ export function createSessionReset(ports: SessionResetPorts & OwedPort) {
     rehandshakeAt.set(address, now);
 
     try {
-      await ports.sendPlaintext(`did:zq:${peer}`, encodeReceipt([]), {
+      await sendPlaintext(`did:zq:${peer}`, encodeReceipt([]), {
         messageType: MSG_TYPE.DELIVERED,
         allowHandshake: true,
       });
@@ -58,13 +53,13 @@ export function createSessionReset(ports: SessionResetPorts & OwedPort) {
 
   /** Retires a broken session. What it still owes stays in the journal. */
   async function condemn(peer: DidHex, deviceHex: string, reason: string): Promise<void> {
-    const session = current();
+    const session = account.session();
     if (!session) return;
     const device = [peer.slice(0, 8), '/', deviceHex.slice(0, 8)];
     try {
       const isRetired = await withSessionLock(
         async () => {
-          if (!sameAccount(session)) return false;
+          if (!account.sameAccount(session)) return false;
           await retireSession(peer, deviceHex, serverTimeNow());
           resetInboundGateKey(peer, deviceHex);
           return true;
@@ -76,7 +71,7 @@ export function createSessionReset(ports: SessionResetPorts & OwedPort) {
       const text = '[relay-service] 会话判死但归档失败,本轮不重建(下次再判):';
       return console.warn(text, ...device, messageOf(error));
     }
-    await ports.showOwedAsUnreceivable(peer, deviceHex);
+    await owed.showOwedAsUnreceivable(peer, deviceHex);
     const address = peerDeviceAddress(peer, deviceHex);
     const round = (escapeRounds.get(address) ?? 0) + 1;
     escapeRounds.set(address, round);

@@ -1,4 +1,5 @@
 import { bytesToHex } from '@noble/hashes/utils.js';
+import { chatDiag } from '@/core/message-deps';
 import { serverTimeNow } from '@/core/server-time';
 import { countSync, timed } from '@/diagnostics/sync-timing';
 import { breathe, createBreather } from '@/lib/breather';
@@ -71,8 +72,8 @@ export async function gatedProcess(
   const ownDeviceHex = ownDeviceId?.length ? bytesToHex(ownDeviceId) : undefined;
   const isForMe = (envelope: RelayEnvelope) =>
     !isOwnEcho(envelope, ownDid, ownDeviceId) &&
-    !isHeadAltered(envelope, envelope.bundle.bodyNonce) &&
-    !(ownDeviceHex && messageNotForDevice(envelope.bundle, ownDeviceHex));
+    !(ownDeviceHex && messageNotForDevice(envelope.bundle, ownDeviceHex)) &&
+    !isFalseCopy(envelope);
   const groups = byChain(envelopes.filter(isForMe), ownDeviceHex);
   // Whoever comes in between may take the rest of a chain, and would part it from the other chains,
   // whose edits and reactions need it.
@@ -114,6 +115,15 @@ export async function gatedProcess(
     isCutShort,
     ...settledOnce(chains, saves),
   };
+}
+
+/** It mustn't even take the place of the true message, which may still come. */
+function isFalseCopy(envelope: RelayEnvelope): boolean {
+  const isFalse = isHeadAltered(envelope, envelope.bundle.bodyNonce);
+  const { deviceId, seq, messageType } = envelope;
+  const ctx = { dev: bytesToHex(deviceId).slice(0, 8), seq: `${seq}`, type: `${messageType}` };
+  if (isFalse) chatDiag('receive', 'warn', '闸门:信头被改过,丢弃', { ctx });
+  return isFalse;
 }
 
 function byChain(envelopes: readonly RelayEnvelope[], ownDeviceHex: string | undefined) {

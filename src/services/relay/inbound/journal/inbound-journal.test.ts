@@ -54,7 +54,10 @@ function setUp(rows: PendingInboundItem[] = []) {
     flushMergeBatch: vi.fn(),
     store: { open: vi.fn((): typeof store | null => store) },
   };
-  const journal = createInboundJournal(ports);
+  const journal = createInboundJournal({
+    ...{ account: ports, chats: ports, dispatcher: ports, owed: ports },
+    store: ports.store,
+  });
   const write = (...messages: RelayEnvelope[]) =>
     journal.journalFor(session)(messages, { failReason: () => 'no-session' });
   return { ...ports, ...store, journal, write };

@@ -1,8 +1,10 @@
 import { bytesToHex } from '@noble/hashes/utils.js';
+import type { MessageApi } from '@/core/message-api';
 import { chatDiag } from '@/core/message-deps';
 import type { Did } from '@/lib/did';
 import { logFailure, messageOf } from '@/lib/errors';
 import type { DeviceSession } from '@/services/e2ee/device-record';
+import type { MessageDispatcher } from '@/services/relay/dispatch/message-dispatcher';
 import { createKeyRequestBatches } from '@/services/relay/inbound/key-request-batches';
 import { mergeMessages } from '@/services/relay/inbound/merge-messages';
 import type { JournalMessages } from '@/services/relay/inbound/receive-batch';
@@ -12,9 +14,11 @@ import {
   type RelayEnvelope,
   senderAddress,
 } from '@/services/relay/inbound/relay-envelope';
+import type { RunningAccount } from '@/services/relay/lifecycle/running-account';
 import { MSG_TYPE } from '@/services/wire/message-types';
 import type { NewPendingInboundItem, PendingInboundItem } from './create-pending-inbound-dao';
 import { isWorthKeeping, openedMessage, ownHexOf, rowOf, sessionGens } from './journal-rows';
+import type { OwedMessages } from './owed-messages';
 
 export { journalIdOf } from '@/services/relay/inbound/relay-envelope';
 
@@ -35,18 +39,13 @@ interface JournalStore {
 }
 
 export interface InboundJournalPorts {
-  session(): DeviceSession | null;
-  /** Whether messaging still runs for this device. */
-  sameAccount(session: DeviceSession): boolean;
-  /** Whether conversations can be saved. */
-  isPersistReady(): boolean;
-  /** Hands the message to whom it is for. Fails when it can't be taken in now. */
-  mergeDecrypted(message: RelayEnvelope, ownDid: Uint8Array, source: ReceiveSource): Promise<void>;
-  /** Shows the message as one that can't be received. */
-  placeOwed(row: PendingInboundItem): boolean;
-  beginMergeBatch(): void;
-  endMergeBatch(): void;
-  flushMergeBatch(peers: readonly Did[]): void;
+  account: Pick<RunningAccount, 'session' | 'sameAccount'>;
+  chats: Pick<
+    MessageApi,
+    'isPersistReady' | 'beginMergeBatch' | 'endMergeBatch' | 'flushMergeBatch'
+  >;
+  dispatcher: MessageDispatcher;
+  owed: Pick<OwedMessages, 'placeOwed'>;
   /** `open` gives null while another identity's database is open. */
   store: { open(did: Did): JournalStore | null };
 }
@@ -58,14 +57,14 @@ export type InboundJournal = ReturnType<typeof createInboundJournal>;
  * of its conversation: whatever comes between, the message is merged later.
  */
 export function createInboundJournal(ports: InboundJournalPorts) {
-  const { session: current, sameAccount, isPersistReady, store } = ports;
+  const { account, chats, dispatcher, owed, store } = ports;
   const withKeyRequests = createKeyRequestBatches();
 
   /** To be called before the sessions are saved that opened the messages. */
   const journalFor =
     (session: DeviceSession): JournalMessages =>
     async (messages, decryptor) => {
-      if (!sameAccount(session)) {
+      if (!account.sameAccount(session)) {
         throw new Error('account changed: refusing to journal into another account');
       }
       const received = messages.filter((message) => isWorthKeeping(message, session));
@@ -99,7 +98,7 @@ export function createInboundJournal(ports: InboundJournalPorts) {
     source: ReceiveSource = 'store',
   ): Promise<boolean> {
     try {
-      await ports.mergeDecrypted(message, ownDid, source);
+      await dispatcher.mergeDecrypted(message, ownDid, source);
       return true;
     } catch (error) {
       const id = journalIdOf(message);
@@ -125,7 +124,7 @@ export function createInboundJournal(ports: InboundJournalPorts) {
     source: ReceiveSource = 'store',
   ): Promise<boolean> {
     const merge = () => mergeOne(message, ownDid, source);
-    const session = current();
+    const session = account.session();
     const isRequest = message.messageType === MSG_TYPE.GROUP_KEY_REQ && message.plaintext;
     if (!isRequest || !session) return merge();
     return withKeyRequests(session, `did:zq:${bytesToHex(message.sender)}`, (once) =>
@@ -135,12 +134,12 @@ export function createInboundJournal(ports: InboundJournalPorts) {
 
   /** Ask for it before merging. The result takes what was merged out of the journal. */
   function openSettlement(session: DeviceSession) {
-    const wasReady = isPersistReady();
+    const wasReady = chats.isPersistReady();
 
     return async (merged: readonly RelayEnvelope[]): Promise<void> => {
       // Another's batch may hold them back, from the screen and from the database.
-      ports.flushMergeBatch(merged.map((message) => counterpartOf(message, ownHexOf(session))));
-      if (!wasReady || !isPersistReady() || !sameAccount(session)) return;
+      chats.flushMergeBatch(merged.map((message) => counterpartOf(message, ownHexOf(session))));
+      if (!wasReady || !chats.isPersistReady() || !account.sameAccount(session)) return;
       const ids = merged.filter(({ plaintext }) => plaintext).map(journalIdOf);
       await store
         .open(session.did)
@@ -159,14 +158,15 @@ export function createInboundJournal(ports: InboundJournalPorts) {
     const listed = await journal.listByPeer(peer).catch(() => []);
     const rows = listed.filter(({ plaintext }) => plaintext !== null);
     const lost = rows.filter(({ tries }) => tries >= MERGE_TRIES);
-    if (lost.length > 0 && isPersistReady()) await giveUp(journal, peer, lost);
+    if (lost.length > 0 && chats.isPersistReady()) await giveUp(journal, peer, lost);
 
     const messages = rows.filter(({ tries }) => tries < MERGE_TRIES).flatMap(openedMessage);
     if (messages.length === 0) return;
     chatDiag('receive', 'info', '收件箱重放:解开但未合入的消息', {
       ctx: { peer: peer.slice(-8), n: `${messages.length}` },
     });
-    await mergeMessages({ ...ports, mergeGuarded, openSettlement }, messages, ownDid, session);
+    const journalled = { account, chats, journal: { mergeGuarded, openSettlement } };
+    await mergeMessages(journalled, messages, ownDid, session);
   }
 
   async function giveUp(
@@ -175,7 +175,7 @@ export function createInboundJournal(ports: InboundJournalPorts) {
     rows: readonly PendingInboundItem[],
   ): Promise<void> {
     const ids = rows.map(({ id }) => id);
-    for (const row of rows) ports.placeOwed(row);
+    for (const row of rows) owed.placeOwed(row);
     await journal.deleteMany(ids).catch(() => {});
     chatDiag('receive', 'error', '收件箱:合入反复失败,已放弃并显示为无法接收', {
       ctx: { peer: peer.slice(-8), n: `${ids.length}`, ids: ids.join(',') },

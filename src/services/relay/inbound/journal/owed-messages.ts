@@ -1,7 +1,7 @@
+import type { MessageApi } from '@/core/message-api';
 import { chatDiag } from '@/core/message-deps';
 import { serverTimeNow } from '@/core/server-time';
 import type { Did, DidHex } from '@/lib/did';
-import type { MessageOrder } from '@/services/chat/chat-records';
 import { displayTime } from '@/services/chat/display-time';
 import { isAnyCallMessageType } from '@/services/relay/call-signal';
 import {
@@ -26,27 +26,20 @@ export interface OwedJournal {
 export interface OwedMessagesPorts {
   /** Null while no identity's database is open. */
   open(): OwedJournal | null;
-  isPersistReady(): boolean;
-  /** Adds a line for a message that can't be read, once for each id. */
-  appendUndecryptable(
-    peer: Did,
-    placeholder: { id: string; ts: number; order?: MessageOrder },
-  ): void;
+  chats: Pick<MessageApi, 'isPersistReady' | 'appendUndecryptable'>;
 }
 
+export type OwedMessages = ReturnType<typeof createOwedMessages>;
+
 /** Messages that arrived but don't open. They must not vanish without a word. */
-export function createOwedMessages({
-  open,
-  isPersistReady,
-  appendUndecryptable,
-}: OwedMessagesPorts) {
+export function createOwedMessages({ open, chats }: OwedMessagesPorts) {
   /** Whether the message has a line in its conversation now. */
   function placeOwed(row: PendingInboundItem): boolean {
     const isCall = isAnyCallMessageType(row.messageType);
     if (!row.peerDid || row.reason === 'forged' || !wantsPlaceholder(row.messageType, isCall)) {
       return false;
     }
-    appendUndecryptable(row.peerDid, { id: row.id, ...timeOf(row) });
+    chats.appendUndecryptable(row.peerDid, { id: row.id, ...timeOf(row) });
     return true;
   }
 
@@ -56,7 +49,7 @@ export function createOwedMessages({
     /** Gives up what is too old ever to open. */
     async sweepTerminal(peer: Did): Promise<void> {
       const journal = open();
-      if (!journal || !isPersistReady()) return;
+      if (!journal || !chats.isPersistReady()) return;
       const rows = await journal.listByPeer(peer).catch(() => []);
       const over = rows.filter((row) => isTerminal(row, serverTimeNow()));
       if (over.length === 0) return;

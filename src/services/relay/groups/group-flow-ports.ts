@@ -1,0 +1,37 @@
+import type { MessageApi } from '@/core/message-api';
+import type { Did } from '@/lib/did';
+import type { SignalingClient } from '@/services/call/signals/signaling-client';
+import type * as Announcements from '@/services/groups/announcements/announcement-service';
+import type * as NormalGroups from '@/services/groups/normal/normal-group-service';
+import type * as PrivacyGroups from '@/services/groups/privacy/privacy-group-service';
+import type * as GroupTransport from '@/services/groups/wire/group-transport';
+import type { RunningAccount } from '@/services/relay/lifecycle/running-account';
+import type { SendPlaintext } from '@/services/relay/plaintext-sender';
+import type * as ChatStore from '@/state/chats';
+import type * as GroupStore from '@/state/groups';
+
+/** Whom the flows of groups need. What has no state of its own they import. */
+export interface GroupFlowPorts {
+  account: RunningAccount;
+  chats: MessageApi;
+  chatStore: Pick<typeof ChatStore, 'notifyMeetingEnded' | 'waitForLocalAccountData'>;
+  /** Without what the identity privately calls them: whole groups read it. */
+  nameForOthers(did: Did): string;
+  /** The own groups, their members, and which of them miss a key. */
+  groupStore: typeof GroupStore;
+  normalGroups: Pick<typeof NormalGroups, 'refreshGroupState' | 'confirmInviteApplication'>;
+  privacyGroups: Pick<
+    typeof PrivacyGroups,
+    'applyPrivacyLeave' | 'flushPrivacyLeaves' | 'forgetStay' | 'refreshPrivacyGroupState'
+  >;
+  announcements: Pick<
+    typeof Announcements,
+    'refreshAnnouncement' | 'resealAnnouncementIfNeeded' | 'upgradeLegacyAnnouncement'
+  >;
+  /** Messages of normal groups. Those of private ones are imported from `privacy-group-transport`. */
+  groupTransport: typeof GroupTransport;
+  /** To one identity. */
+  sendPlaintext: SendPlaintext;
+  /** Takes signals of meetings. Fails while nobody does. */
+  calls: Pick<SignalingClient, 'handleInboundSettled'>;
+}

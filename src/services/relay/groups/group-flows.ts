@@ -1,0 +1,83 @@
+import type { Did } from '@/lib/did';
+import type { GroupFlowPorts } from './group-flow-ports';
+import { createGroupKeyFlows, type GroupKeyFlows } from './keys/group-key-flows';
+import { createGroupBroadcasts } from './messages/group-broadcasts';
+import { createGroupHistory, type GroupHistory } from './messages/group-history';
+import { createGroupTopics } from './messages/group-topics';
+import { createNormalIntake } from './messages/normal-intake';
+import { createNormalSenders } from './messages/normal-senders';
+import { createPrivacyIntake } from './messages/privacy-intake';
+import { createPrivacySenders } from './messages/privacy-senders';
+
+export type GroupFlows = ReturnType<typeof createGroupFlows>;
+
+/**
+ * What the relay service does in groups. Each group has a topic on the relay, and a store that keeps
+ * what its members publish there:
+ *
+ *     chats ── senders, broadcasts ──> topic ──> store
+ *                                        │         │
+ *                                      topics   history ── now and then, or when a live message
+ *                                        │         │       alone doesn't tell whether it counts
+ *     chats <──────────── merge <────── intake <───┘
+ *                                        │
+ *                                       keys ── which members give each other
+ */
+export function createGroupFlows(ports: GroupFlowPorts) {
+  const { account, chats, chatStore, groupStore, groupTransport, calls } = ports;
+  const { normalGroups, privacyGroups } = ports;
+  const normalSenders = createNormalSenders({ account, groupTransport });
+  const { sendGroup } = normalSenders;
+  const broadcasts = createGroupBroadcasts({ chats, sendGroup });
+  // A key makes messages readable, and a message shows that a key is missing.
+  const keys: GroupKeyFlows = createGroupKeyFlows(ports, {
+    refreshGroupSubs: () => topics.refreshGroupSubs(),
+    pullGroup: (groupId) => history.pullGroup(groupId),
+    broadcastGroupSystem: broadcasts.broadcastGroupSystem,
+  });
+  const normal = createNormalIntake({
+    ...{ account, chats, chatStore, groupStore, groupTransport, calls, keys },
+  });
+  const privacy = createPrivacyIntake({ account, chats, groupStore, keys });
+  const history: GroupHistory = createGroupHistory({
+    account,
+    chats,
+    chatStore,
+    groupStore,
+    normalGroups,
+    privacyGroups,
+    keys,
+    normal,
+    privacy,
+  });
+  const { askStore, forgetPulls, ...pulls } = history;
+  const topics = createGroupTopics({
+    account,
+    chatStore,
+    groupStore,
+    keys,
+    normal,
+    privacy,
+    askStore,
+  });
+
+  return {
+    ...normalSenders,
+    ...createPrivacySenders({ account }),
+    ...broadcasts,
+    ...topics,
+    ...pulls,
+    ...keys,
+
+    /** Another own device has left a private group. */
+    applyPrivacyLeave: (did: Did, groupId: string, admissionId: string): Promise<void> =>
+      privacyGroups.applyPrivacyLeave(did, groupId, admissionId),
+
+    /** For the next identity. */
+    clearGroupState(): void {
+      forgetPulls();
+      normal.forgetEpochs();
+      keys.clearKeyState();
+    },
+  };
+}

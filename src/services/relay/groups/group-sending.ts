@@ -1,0 +1,83 @@
+import { bytesToHex, hexToBytes } from '@noble/hashes/utils.js';
+import { serverTimeNow } from '@/core/server-time';
+import type { SendConfirmation, TextAttempt } from '@/services/chat/chat-records';
+import type { GroupIdentity } from '@/services/crypto';
+import type { DeviceSession } from '@/services/e2ee/device-record';
+import type { SendStamp } from '@/services/groups/wire/group-wire-message';
+import type { NormalGroupSending } from '@/services/groups/wire/normal-group-transport';
+import type { PrivacyGroupSending } from '@/services/groups/wire/privacy-group-transport';
+import { groupAddr, type HlcStamp } from '@/services/relay/addresses';
+import { withSentSeq } from '@/services/relay/plaintext-sender';
+import type { RelayTransport } from '@/services/relay/relay-transport';
+import { advanceSendHlc, nextSeq } from '@/services/relay/seq-hlc';
+
+/** What an earlier attempt took: the same message keeps its id and its place. */
+interface FormerStamp extends Pick<TextAttempt, 'takeClock'> {
+  seq?: number | undefined;
+  hlc?: HlcStamp | undefined;
+}
+
+/** A message of this device to a normal group. */
+export async function asMember(
+  transport: RelayTransport,
+  { did, deviceId: deviceIdHex, signerSk, signerPub, grant }: DeviceSession,
+  groupId: string,
+  former?: FormerStamp,
+): Promise<NormalGroupSending> {
+  const signer = { did, deviceIdHex, signerSk, signerPub, grant };
+  return { transport, signer, groupId, ...(await stampFor(deviceIdHex, groupId, former)) };
+}
+
+/** A message to a private group. */
+export async function asPseudonym(
+  transport: RelayTransport,
+  identity: GroupIdentity,
+  groupId: string,
+  former?: FormerStamp,
+): Promise<PrivacyGroupSending> {
+  const counter = bytesToHex(identity.sign.publicKey);
+  return { transport, identity, groupId, ...(await stampFor(counter, groupId, former)) };
+}
+
+async function stampFor(
+  counter: string,
+  groupId: string,
+  { seq, hlc, takeClock = (next) => next() }: FormerStamp = {},
+): Promise<SendStamp> {
+  const number = seq ?? (await nextSeq(counter));
+  const timestamp = serverTimeNow();
+  const address = bytesToHex(groupAddr(hexToBytes(groupId)));
+  const clock = hlc ?? (await takeClock(() => advanceSendHlc(address, timestamp)));
+  return { seq: number, hlc: clock, timestamp };
+}
+
+/** `dev` names this device, or the own key, in the order of messages. */
+export function formerStampOf(
+  dev: string,
+  { order, reuseSeq, takeClock }: TextAttempt,
+): FormerStamp {
+  // The number of another device may be taken here.
+  const former = order?.dev === dev ? order : undefined;
+  return {
+    seq: order ? former?.seq : reuseSeq,
+    hlc: former && { l: former.l, c: former.c },
+    takeClock,
+  };
+}
+
+/** Publishes a text once its place is kept. */
+export async function publishText(
+  { seq, hlc }: SendStamp,
+  dev: string,
+  { keepOrder }: TextAttempt,
+  publish: () => Promise<unknown>,
+): Promise<Pick<SendConfirmation, 'seq' | 'order'>> {
+  const order = { ...hlc, dev, seq };
+  try {
+    await keepOrder?.(order);
+    await publish();
+  } catch (error) {
+    throw withSentSeq(error, seq);
+  }
+  return { seq, order };
+}

@@ -1,0 +1,84 @@
+import { GROUP_REKEY_FALLBACK_MS } from '@/core/build-config';
+import { serverTimeNow } from '@/core/server-time';
+import { type Did, didHex } from '@/lib/did';
+import { logFailure, nothingIfDamaged } from '@/lib/errors';
+import type { GroupFlowPorts } from '@/services/relay/groups/group-flow-ports';
+import { createGroupKeyRecoveryGate } from '@/services/relay/groups/group-key-recovery-gate';
+import { kvGet, kvRemove, kvSet } from '@/state/persist';
+
+const RETRY_MS = 20_000;
+/** So often others were asked for the key before the owner draws a new one. */
+const FEWEST_ATTEMPTS = 2;
+
+interface Recovery {
+  /** Server time of the first miss. */
+  since: number;
+  attempts: number;
+}
+
+export type KeyRecoveries = ReturnType<typeof createKeyRecoveries>;
+
+/** Which groups lack their current key on this device, and for how long. Restarts don't begin anew. */
+export function createKeyRecoveries({
+  account,
+  groupStore,
+}: Pick<GroupFlowPorts, 'account' | 'groupStore'>) {
+  const gate = createGroupKeyRecoveryGate(RETRY_MS);
+  const recoveries = new Map<string, Recovery>();
+
+  async function load(did: Did, groupId: string): Promise<Recovery> {
+    const key = sinceKey(did, groupId);
+    const stored = await kvGet(key).catch(nothingIfDamaged);
+    if (typeof stored === 'number') return { since: stored, attempts: 0 };
+    const since = serverTimeNow();
+    kvSet(key, since).catch(logFailure('[group-key] 缺钥时间保存失败:'));
+    return { since, attempts: 0 };
+  }
+
+  return {
+    /** One at a time for each group, or for each epoch of it, and not too often. */
+    run: (did: Did, groupId: string, recover: () => Promise<void>, epoch?: number): Promise<void> =>
+      gate.run(gateKey(did, groupId, epoch), recover),
+
+    /** At once. */
+    allowNext: (did: Did, groupId: string, epoch?: number): void =>
+      gate.clear(gateKey(did, groupId, epoch)),
+
+    async noteMiss(did: Did, groupId: string): Promise<void> {
+      if (!recoveries.has(groupId)) recoveries.set(groupId, await load(did, groupId));
+      groupStore.setGroupRecovering(groupId, true);
+    },
+
+    noteAttempt(groupId: string): void {
+      const recovery = recoveries.get(groupId);
+      if (recovery) recovery.attempts += 1;
+    },
+
+    /** Whether nobody seems to have the key, so that its owner has to draw a new one. */
+    isHopeless(groupId: string): boolean {
+      const { since, attempts } = recoveries.get(groupId) ?? { since: 0, attempts: 0 };
+      return attempts >= FEWEST_ATTEMPTS && serverTimeNow() - since >= GROUP_REKEY_FALLBACK_MS;
+    },
+
+    /** The key is here, or the group is no longer the identity's. */
+    clearKeyRecovery(groupId: string): void {
+      const wasMissed = recoveries.delete(groupId);
+      const session = account.session();
+      if (session) {
+        gate.clear(gateKey(session.did, groupId));
+        kvRemove(sinceKey(session.did, groupId)).catch(() => {});
+      }
+      if (wasMissed) groupStore.setGroupRecovering(groupId, false);
+    },
+
+    forgetAll(): void {
+      recoveries.clear();
+      gate.reset();
+    },
+  };
+}
+
+const gateKey = (did: Did, groupId: string, epoch?: number): string =>
+  [didHex(did), groupId, ...(epoch === undefined ? [] : [epoch])].join(':');
+
+const sinceKey = (did: Did, groupId: string): string => `gkrecover.since.${didHex(did)}.${groupId}`;

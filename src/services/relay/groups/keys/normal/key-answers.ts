@@ -1,0 +1,79 @@
+import { bytesToHex } from '@noble/hashes/utils.js';
+import { GROUP_KEY_STEP } from '@/core/build-config';
+import { t } from '@/i18n/i18n';
+import { bodyOf, type Did, normalizeDid } from '@/lib/did';
+import { logFailure } from '@/lib/errors';
+import type { DeviceSession } from '@/services/e2ee/device-record';
+import { decodeKeyReqFrame } from '@/services/groups/keys/group-key-frames';
+import { currentGroupKey } from '@/services/groups/keys/group-keyring';
+import { hasAnnouncedJoin, markAnnouncedJoin } from '@/services/groups/normal/announced-joins';
+import { checkGroupMember, getMembership } from '@/services/groups/requests/group-requests';
+import type { GroupFlowPorts } from '@/services/relay/groups/group-flow-ports';
+import type { KeyGiving } from './key-giving';
+
+const LINK_SOURCES = ['invite-v2', 'invite'];
+
+interface KeyAnswersPorts
+  extends Pick<GroupFlowPorts, 'account' | 'announcements' | 'groupStore' | 'nameForOthers'> {
+  broadcastGroupSystem(groupId: string, line: string): Promise<void>;
+  giving: Pick<KeyGiving, 'serve' | 'giveCurrentKey'>;
+  recoverMissingGroupKey(groupId: string): Promise<void>;
+}
+
+/** Answers members of normal groups who ask for keys. */
+export function createKeyAnswers(ports: KeyAnswersPorts) {
+  const { account, groupStore, giving } = ports;
+
+  const isOwner = (groupId: string): boolean => groupStore.getMyGroup(groupId)?.role === 'owner';
+
+  /** Whether there was something for them. */
+  async function answer(
+    session: DeviceSession,
+    groupId: string,
+    requester: Did,
+    onlyEpoch?: number,
+  ): Promise<boolean> {
+    if (!GROUP_KEY_STEP) {
+      const group = groupId.slice(0, 8);
+      const membership = await checkGroupMember(groupId, requester).catch(
+        logFailure('[relay-service] 补钥请求者核对失败', { group }),
+      );
+      if (membership?.isMember) {
+        return (await giving.giveCurrentKey(session, groupId, [requester])) > 0;
+      }
+      console.warn(`[relay-service] 补钥请求者非成员,拒 group=${group}`);
+      return false;
+    }
+    if (isOwner(groupId) && onlyEpoch === undefined) {
+      await ports.announcements.upgradeLegacyAnnouncement(session.did, groupId, false);
+    }
+    return (await giving.serve(session, groupId, requester, { onlyEpoch })) > 0;
+  }
+
+  /** Whoever joined by a link asks the owner for the key, and so the group hears of them. */
+  async function announceJoin({ did: self }: DeviceSession, groupId: string, member: Did) {
+    if (!isOwner(groupId) || bodyOf(member) === bodyOf(self)) return;
+    if (await hasAnnouncedJoin(self, groupId, member)) return;
+    // Others ask as well, when they have lost the key.
+    const { source = '' } = (await getMembership(groupId, member)) ?? {};
+    if (!LINK_SOURCES.includes(source)) return;
+    await markAnnouncedJoin(self, groupId, member);
+    const line = t('{who} 通过邀请链接加入群组', { who: ports.nameForOthers(member) });
+    await ports.broadcastGroupSystem(groupId, line);
+  }
+
+  return async function onGroupKeyReq(sender: Uint8Array, frame: Uint8Array): Promise<void> {
+    const session = account.session();
+    const { groupId, epoch } = decodeKeyReqFrame(frame);
+    if (!session || !(await currentGroupKey(session.did, groupId))) return;
+    const requester = normalizeDid(bytesToHex(sender));
+    const isAnswered = await answer(session, groupId, requester, epoch);
+    if (!account.sameAccount(session)) return;
+    // Perhaps the newcomer's key can't be derived, since a removal before it was interrupted.
+    if (!isAnswered && isOwner(groupId)) await ports.recoverMissingGroupKey(groupId);
+    if (!isAnswered || epoch !== undefined) return;
+    await announceJoin(session, groupId, requester).catch(
+      logFailure('[relay-service] 入群播报失败:'),
+    );
+  };
+}

@@ -1,0 +1,190 @@
+import { GROUP_KEY_STEP } from '@/core/build-config';
+import { bodyOf, type Did } from '@/lib/did';
+import { logFailure } from '@/lib/errors';
+import { newGroupKey } from '@/services/crypto/social-crypto';
+import type { DeviceSession } from '@/services/e2ee/device-record';
+import { announcementKeyToShare } from '@/services/groups/announcements/announcement-reader';
+import { encodeKeyDistFrame } from '@/services/groups/keys/group-key-frames';
+import { type ServedMember, serveGroupKey } from '@/services/groups/keys/group-key-serving';
+import {
+  currentGroupKey,
+  heldGroupKeys,
+  putGroupKey,
+  putGroupKeys,
+} from '@/services/groups/keys/group-keyring';
+import { owedAdmissions, settleOwedAdmission } from '@/services/groups/keys/owed-admissions';
+import { settleOwedRotation } from '@/services/groups/keys/owed-rotation';
+import { getMembership } from '@/services/groups/requests/group-requests';
+import { cachedGroupMembers, listMembers } from '@/services/groups/requests/group-roster';
+import type { GroupMembership } from '@/services/groups/requests/group-types';
+import type { GroupFlowPorts } from '@/services/relay/groups/group-flow-ports';
+import { MSG_TYPE } from '@/services/wire/message-types';
+
+interface KeyGivingDoors {
+  /** Never fails. */
+  broadcastGroupSystem(groupId: string, line: string): Promise<void>;
+}
+
+interface Newcomer {
+  did: Did;
+  /** Spares the question to the store. */
+  membership?: GroupMembership | undefined;
+}
+
+export type KeyGiving = ReturnType<typeof createKeyGiving>;
+
+/** Hands keys of normal groups to their members, each of whom gets a message of their own. */
+export function createKeyGiving(
+  {
+    account,
+    announcements,
+    groupStore,
+    sendPlaintext,
+  }: Pick<GroupFlowPorts, 'account' | 'announcements' | 'groupStore' | 'sendPlaintext'>,
+  { broadcastGroupSystem }: KeyGivingDoors,
+) {
+  const send = (did: Did, frame: Uint8Array) =>
+    sendPlaintext(did, frame, { messageType: MSG_TYPE.GROUP_KEY_DIST });
+
+  /** The own DID stands for the identity's other devices. Gives how many have got the key. */
+  async function giveCurrentKey(
+    session: DeviceSession,
+    groupId: string,
+    members: readonly Did[],
+  ): Promise<number> {
+    const current = await currentGroupKey(session.did, groupId);
+    if (!current) {
+      console.warn(`[relay-service] distributeGroupKey:本地无群钥 group=${groupId.slice(0, 8)}`);
+      return 0;
+    }
+    const frame = encodeKeyDistFrame({ groupId, ...current });
+    let given = 0;
+    for (const did of members) {
+      if (!account.sameAccount(session)) break;
+      await send(did, frame).then(
+        () => {
+          given += 1;
+          return settleOwedAdmission(session.did, groupId, did);
+        },
+        logFailure('[relay-service] 群钥发送失败', { member: did }),
+      );
+    }
+    return given;
+  }
+
+  /** After a removal everybody else gets the key that shuts the former member out. */
+  async function giveNewKey(session: DeviceSession, groupId: string, removed?: Did): Promise<void> {
+    const members = groupStore
+      .getGroupMembers(groupId)
+      .filter(({ status }) => status === 'active')
+      .map(({ memberRef }) => memberRef)
+      .filter((did) => !removed || bodyOf(did) !== bodyOf(removed));
+    const given = await giveCurrentKey(session, groupId, members);
+    // With none given, the relay is out of reach, and it is tried again.
+    if (given > 0 || members.length === 0) await settleOwedRotation(session.did, groupId);
+  }
+
+  /** For the epoch that the store has just begun. */
+  async function drawKey(
+    session: DeviceSession,
+    groupId: string,
+    epoch: number,
+    removed?: Did,
+  ): Promise<void> {
+    await putGroupKey(session.did, groupId, epoch, newGroupKey());
+    await giveNewKey(session, groupId, removed);
+  }
+
+  /** Those that a member may have. Gives how many were sent. */
+  async function serve(
+    session: DeviceSession,
+    groupId: string,
+    requester: Did,
+    { known, onlyEpoch }: { known?: GroupMembership | undefined; onlyEpoch?: number } = {},
+  ): Promise<number> {
+    const { did: self } = session;
+    const { sent } = await serveGroupKey(
+      {
+        selfDid: () => (account.sameAccount(session) ? self : null),
+        heldKeys: () => heldGroupKeys(self, groupId),
+        putKeys: (_, keys) => putGroupKeys(self, groupId, keys),
+        members: () => cachedGroupMembers(groupId, self),
+        async membership() {
+          const membership = await getMembership(groupId, requester);
+          return membership && servedAs(membership);
+        },
+        async sendKey(_, did, { epoch: keyEpoch, key }) {
+          if (!account.sameAccount(session)) throw new Error('group key account changed');
+          const announcement = (await announcementKeyToShare(self, groupId)) ?? undefined;
+          await send(did, encodeKeyDistFrame({ groupId, keyEpoch, key, announcement }));
+        },
+      },
+      { kind: 'normal', groupId, requester, known: known && servedAs(known), onlyEpoch },
+    );
+    if (sent === 0) return 0;
+    console.log(`[relay-service] 已发群钥 group=${groupId.slice(0, 8)} 数=${sent}`);
+    await settleOwedAdmission(self, groupId, requester);
+    return sent;
+  }
+
+  /** To those who were let in just before an interruption. */
+  async function giveOwedKeys(session: DeviceSession, groupId: string): Promise<void> {
+    const owed = await owedAdmissions(session.did, groupId);
+    const members = owed.length > 0 ? await listMembers(groupId) : [];
+    for (const did of owed) {
+      const known = members.find(({ memberRef }) => bodyOf(memberRef) === did);
+      if (known?.status !== 'active') await settleOwedAdmission(session.did, groupId, did);
+      else if (GROUP_KEY_STEP) await serve(session, groupId, known.memberRef, { known });
+      else await giveCurrentKey(session, groupId, [known.memberRef]);
+    }
+  }
+
+  return {
+    giveCurrentKey,
+    giveNewKey,
+    giveOwedKeys,
+    drawKey,
+    serve,
+
+    /** Never fails: whoever misses the key will ask. */
+    async distributeGroupKey(
+      groupId: string,
+      members: readonly Did[],
+      includeOwn = false,
+    ): Promise<void> {
+      const session = account.session();
+      if (!session) return console.warn('[relay-service] distributeGroupKey:relay 未启动,跳过');
+      const others = members.filter((did) => includeOwn || bodyOf(did) !== bodyOf(session.did));
+      await giveCurrentKey(session, groupId, others);
+    },
+
+    /** `epoch` is what the store gave for the removal. */
+    async rotateGroupKeyAfterKick(groupId: string, epoch: number, removed: Did): Promise<void> {
+      const session = account.session();
+      if (!session) throw new Error('relay-service 未启动');
+      await drawKey(session, groupId, epoch, removed);
+    },
+
+    /** The line comes last, when the newcomers can read it. */
+    async admitMembers(
+      groupId: string,
+      newcomers: readonly Newcomer[],
+      systemLine?: string,
+    ): Promise<void> {
+      const session = account.session();
+      if (session) {
+        await announcements.upgradeLegacyAnnouncement(session.did, groupId, false);
+        for (const { did, membership: known } of newcomers) {
+          await serve(session, groupId, did, { known });
+        }
+      }
+      if (systemLine) await broadcastGroupSystem(groupId, systemLine);
+    },
+  };
+}
+
+const servedAs = ({ status, joinedEpoch, source }: GroupMembership): ServedMember => ({
+  active: status === 'active',
+  joinedEpoch,
+  source,
+});

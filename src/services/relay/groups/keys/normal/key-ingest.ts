@@ -1,0 +1,149 @@
+import { bytesToHex } from '@noble/hashes/utils.js';
+import { GROUP_KEY_STEP } from '@/core/build-config';
+import { serverTimeNow } from '@/core/server-time';
+import { bodyOf, type Did, normalizeDid } from '@/lib/did';
+import { logFailure } from '@/lib/errors';
+import { createSharedRuns } from '@/lib/shared-runs';
+import { whileCurrent } from '@/lib/while-current';
+import {
+  acceptAnnouncementKey,
+  applyAnnouncement,
+} from '@/services/groups/announcements/announcement-reader';
+import { ingestKeyDist } from '@/services/groups/keys/group-key-dist';
+import { decodeKeyDistFrame } from '@/services/groups/keys/group-key-frames';
+import { getGroupKey, putGroupKey } from '@/services/groups/keys/group-keyring';
+import { checkGroupMember, getGroup } from '@/services/groups/requests/group-requests';
+import type { GroupRecord, KeyDistFrame } from '@/services/groups/requests/group-types';
+import type { GroupFlowPorts } from '@/services/relay/groups/group-flow-ports';
+import type { KeyRecoveries } from '@/services/relay/groups/keys/key-recoveries';
+import type { KeyRequestRounds } from './key-request-rounds';
+import { requesterOf } from './requester';
+
+const KEY_LENGTH = 32;
+
+interface KeyIngestDoors {
+  refreshGroupSubs(): void;
+  pullGroup(groupId: string): Promise<boolean>;
+}
+
+/** Takes in keys of normal groups. The first of a group is how the identity hears that it was added. */
+export function createKeyIngest(
+  { account, chats, groupStore, normalGroups }: GroupFlowPorts,
+  doors: KeyIngestDoors,
+  { recoveries, requests }: { recoveries: KeyRecoveries; requests: KeyRequestRounds },
+) {
+  const groups = createSharedRuns<GroupRecord | null>();
+  /** What became possible with the key of an epoch: sending what waited, and reading. */
+  const followUps = new Map<string, Promise<boolean>>();
+
+  /** A new key often means that somebody was removed, who is no longer to be heard. */
+  async function catchUp(self: Did, groupId: string): Promise<boolean> {
+    await normalGroups.refreshGroupState(groupId, self);
+    const [hasPulled] = await Promise.all([
+      doors.pullGroup(groupId),
+      chats.flushOutboxForGroup(groupId),
+    ]);
+    return hasPulled;
+  }
+
+  function followUp(self: Did, groupId: string, entry: string): void {
+    const work = catchUp(self, groupId).catch((error) => {
+      logFailure('[relay-service] group key recovery failed:')(error);
+      return false;
+    });
+    followUps.set(entry, work);
+    void work.then((isDone) => {
+      // The next key of this epoch tries again.
+      if (!isDone && followUps.get(entry) === work) followUps.delete(entry);
+    });
+  }
+
+  /** The owner may always give keys, members only such as this device lacks and the group has. */
+  async function mayGive(sender: Did, group: GroupRecord, frame: KeyDistFrame, isHeld: boolean) {
+    const { groupId, keyEpoch } = frame;
+    if (bodyOf(sender) === bodyOf(group.ownerDid)) return true;
+    const isReal = GROUP_KEY_STEP ? keyEpoch <= group.keyEpoch : keyEpoch === group.keyEpoch;
+    return !isHeld && isReal && (await checkGroupMember(groupId, sender)).isMember;
+  }
+
+  /** A key that was on its way doesn't bring back a group that the identity has left. */
+  const belongsTo = async ({ groupId, dissolved }: GroupRecord, self: Did): Promise<boolean> =>
+    !!groupStore.getMyGroup(groupId) ||
+    (!dissolved && (await checkGroupMember(groupId, self)).isMember);
+
+  function enter({ groupId, ownerDid, name }: GroupRecord, self: Did): void {
+    const role = bodyOf(ownerDid) === bodyOf(self) ? 'owner' : 'member';
+    const { joinedAt = serverTimeNow(), ...held } = groupStore.getMyGroup(groupId) ?? {};
+    groupStore.upsertMyGroup({ ...held, groupId, role, joinedAt });
+    chats.addGroupConversation(groupId, name);
+    doors.refreshGroupSubs();
+  }
+
+  return {
+    /** Fails when the store can't be asked, so that the message comes again. */
+    async ingestGroupKey(senderBody: Uint8Array, bytes: Uint8Array): Promise<void> {
+      const session = account.session();
+      const frame = decode(bytes);
+      if (!session || !frame) return;
+      const { did: self } = session;
+      const { groupId, keyEpoch, announcement } = frame;
+      const sender = normalizeDid(bytesToHex(senderBody));
+      const requester = requesterOf(session, groupId);
+      const entry = `${requester}/${keyEpoch}`;
+
+      await whileCurrent(
+        () => Number(account.sameAccount(session)),
+        async (step) => {
+          const group = await step(groups.run(requester, () => getGroup(groupId)));
+          if (!group) {
+            console.warn(`[relay-service] GroupKeyDist:群不存在 group=${groupId.slice(0, 8)}`);
+            return;
+          }
+          if (!(await step(belongsTo(group, self)))) return;
+          const isHeld = !!(await step(getGroupKey(self, groupId, keyEpoch)));
+          if (!isHeld || !groupStore.getMyGroup(groupId)) followUps.delete(entry);
+          const allowed = (await step(mayGive(sender, group, frame, isHeld))) ? [sender] : [];
+          const people = { self, sender, owner: group.ownerDid, allowed };
+          const taken = await step(
+            ingestKeyDist(putGroupKey, people, bytes).catch(
+              logFailure('[relay-service] GroupKeyDist 拒收:'),
+            ),
+          );
+          if (!taken) return;
+
+          if (announcement) {
+            const { epoch, key } = announcement;
+            await step(applyAnnouncement(self, groupId, group));
+            const isTaken = await step(acceptAnnouncementKey(self, groupId, epoch, key));
+            if (isTaken) await step(applyAnnouncement(self, groupId, group));
+          }
+          await step(normalGroups.confirmInviteApplication(self, groupId, group.name));
+          if (followUps.has(entry)) return;
+
+          enter(group, self);
+          recoveries.clearKeyRecovery(groupId);
+          recoveries.allowNext(self, groupId, keyEpoch);
+          await step(
+            requests
+              .received(requester, keyEpoch)
+              .catch(logFailure('[relay-service] clear group key request failed:')),
+          );
+          followUp(self, groupId, entry);
+        },
+      );
+    },
+
+    forgetFollowUps: (): void => followUps.clear(),
+  };
+}
+
+/** Null for what is no key of a group. */
+function decode(bytes: Uint8Array): KeyDistFrame | null {
+  try {
+    const frame = decodeKeyDistFrame(bytes);
+    const isWhole = /^[0-9a-f]{32}$/.test(frame.groupId) && frame.key.length === KEY_LENGTH;
+    return isWhole ? frame : null;
+  } catch {
+    return null;
+  }
+}

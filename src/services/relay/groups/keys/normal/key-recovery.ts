@@ -1,0 +1,244 @@
+import { GROUP_REKEY_FALLBACK_MS } from '@/core/build-config';
+import { bodyOf, type Did } from '@/lib/did';
+import { logFailure } from '@/lib/errors';
+import { pause } from '@/lib/wait';
+import { whileCurrent } from '@/lib/while-current';
+import type { DeviceSession } from '@/services/e2ee/device-record';
+import { chainPosition, isSteppedTo } from '@/services/groups/keys/group-key-chain';
+import { encodeKeyReqFrame } from '@/services/groups/keys/group-key-frames';
+import { isJoinSource } from '@/services/groups/keys/group-key-serving';
+import { currentGroupKey, getGroupKey } from '@/services/groups/keys/group-keyring';
+import { isRotationOwed, noteOwedRotation } from '@/services/groups/keys/owed-rotation';
+import { getGk } from '@/services/groups/privacy/privacy-gk';
+import { getGroup, rekeyGroup } from '@/services/groups/requests/group-requests';
+import { listMembers } from '@/services/groups/requests/group-roster';
+import type { GroupRecord } from '@/services/groups/requests/group-types';
+import type { GroupFlowPorts } from '@/services/relay/groups/group-flow-ports';
+import type { KeyRecoveries } from '@/services/relay/groups/keys/key-recoveries';
+import { runPool } from '@/services/relay/sync/run-pool';
+import { MSG_TYPE } from '@/services/wire/message-types';
+import type { KeyGiving } from './key-giving';
+import type { KeyRequestRounds } from './key-request-rounds';
+import { requesterOf } from './requester';
+
+const GROUPS_AT_ONCE = 2;
+/** Then an owner who is there has answered. */
+const OWNER_ANSWERS_MS = 3000;
+/** So many members are asked besides the owner. */
+const MEMBERS_ASKED = 5;
+
+interface KeyRecoveryDoors {
+  refreshGroupSubs(): void;
+  pullGroup(groupId: string): Promise<boolean>;
+}
+
+interface Wanted {
+  owner: Did;
+  kind: string;
+  isHeld(): Promise<boolean>;
+  epoch?: number;
+}
+
+type Step = <V>(work: Promise<V>) => Promise<V>;
+
+/**
+ * Gets the keys that this device lacks in normal groups:
+ *
+ *     no current key ............ ask the owner, the own other devices and some members
+ *     an epoch is missing ....... the same for that epoch, once a current key is here
+ *     own group, nobody has it .. draw a new key
+ *
+ * An owner also lacks the current key when somebody was removed and no key was made since. Without
+ * that, an interrupted removal would let the removed member read on.
+ */
+export function createKeyRecovery(
+  { account, announcements, groupStore, normalGroups, sendPlaintext }: GroupFlowPorts,
+  doors: KeyRecoveryDoors,
+  neighbours: {
+    recoveries: KeyRecoveries;
+    requests: KeyRequestRounds;
+    giving: Pick<KeyGiving, 'drawKey' | 'giveNewKey' | 'giveOwedKeys'>;
+  },
+) {
+  const { recoveries, requests, giving } = neighbours;
+
+  const isHere = (session: DeviceSession, groupId: string): boolean =>
+    account.sameAccount(session) && groupStore.getMyGroup(groupId) !== undefined;
+
+  /** Runs a task for as long as the identity is signed in and has the group. */
+  async function inGroup(
+    session: DeviceSession,
+    groupId: string,
+    task: (step: Step) => Promise<void>,
+  ): Promise<void> {
+    if (!isHere(session, groupId)) return;
+    await whileCurrent(() => Number(isHere(session, groupId)), task);
+  }
+
+  /** Null when nothing went out. */
+  async function requestGroupKey(
+    session: DeviceSession,
+    groupId: string,
+    target: Did,
+    epoch?: number,
+  ): Promise<number | null> {
+    if (!account.sameAccount(session)) return null;
+    const sent = await sendPlaintext(target, encodeKeyReqFrame(groupId, epoch), {
+      messageType: MSG_TYPE.GROUP_KEY_REQ,
+    }).catch(logFailure('[relay-service] 补钥请求发送失败:'));
+    if (!sent) return null;
+    const about = { group: groupId.slice(0, 8), epoch: epoch ?? 'current', target, seq: sent.seq };
+    console.log('[relay-service] 已请求补钥', about);
+    return sent.seq;
+  }
+
+  /** Whether anybody was to be asked. */
+  function requestGroupKeys(
+    session: DeviceSession,
+    groupId: string,
+    { owner, kind, isHeld, epoch }: Wanted,
+  ): Promise<boolean> {
+    const { did: self } = session;
+    const isOwn = bodyOf(owner) === bodyOf(self);
+    const others = groupStore
+      .getGroupMembers(groupId)
+      .filter(({ status, memberRef }) => status === 'active' && bodyOf(memberRef) !== bodyOf(self))
+      .slice(0, MEMBERS_ASKED);
+    return requests.round(requesterOf(session, groupId), {
+      kind,
+      targets: [owner, self, ...others.map(({ memberRef }) => memberRef)],
+      isWanted: async () => isHere(session, groupId) && account.isConnected() && !(await isHeld()),
+      send: async (target) => (await requestGroupKey(session, groupId, target, epoch)) !== null,
+      ...(epoch === undefined && isOwn && { longestDelayMs: GROUP_REKEY_FALLBACK_MS / 2 }),
+    });
+  }
+
+  /** Whether everybody can get from the newest held key to the group's epoch by themselves. */
+  async function isUpToDate(self: Did, { groupId, keyEpoch }: GroupRecord): Promise<boolean> {
+    const current = await currentGroupKey(self, groupId);
+    if (!current) return false;
+    const held = chainPosition('normal', current.keyEpoch);
+    if (held >= keyEpoch) return true;
+    const members = await listMembers(groupId);
+    const joins = members.filter(({ source }) => isJoinSource(source));
+    const epochs = new Set(joins.map(({ joinedEpoch }) => joinedEpoch));
+    return isSteppedTo(held, keyEpoch, (position) => epochs.has(position));
+  }
+
+  const recoverCurrentKey = (session: DeviceSession, groupId: string): Promise<void> =>
+    inGroup(session, groupId, async (step) => {
+      const { did: self } = session;
+      const isOwner = groupStore.getMyGroup(groupId)?.role === 'owner';
+      const hasKey = async () => !!(await currentGroupKey(self, groupId));
+      if (!isOwner && (await step(hasKey()))) return recoveries.clearKeyRecovery(groupId);
+
+      const group = await step(getGroup(groupId));
+      if (!group?.ownerDid || group.dissolved) return;
+      const isHeld = isOwner ? () => isUpToDate(self, group) : hasKey;
+      const isOwed = isOwner && (await step(isRotationOwed(self, groupId)));
+      if (await step(isHeld())) {
+        recoveries.clearKeyRecovery(groupId);
+        if (isOwed) await step(giving.giveNewKey(session, groupId));
+        if (isOwner) await step(giving.giveOwedKeys(session, groupId));
+        return;
+      }
+      // Nobody else can have the key that this device was about to make.
+      if (isOwed) return ownerRekey(session, group);
+
+      await step(recoveries.noteMiss(self, groupId));
+      const kind = `current:${group.keyEpoch}`;
+      const wanted = { owner: group.ownerDid, kind, isHeld };
+      if (await step(requestGroupKeys(session, groupId, wanted))) recoveries.noteAttempt(groupId);
+      const isHopeless = isOwner && recoveries.isHopeless(groupId);
+      if (isHopeless && !(await step(isHeld()))) await ownerRekey(session, group);
+    });
+
+  async function ownerRekey(session: DeviceSession, group: GroupRecord): Promise<void> {
+    const { did: self } = session;
+    const { groupId, keyEpoch } = group;
+    try {
+      await noteOwedRotation(self, groupId);
+      const { newEpoch } = await rekeyGroup(groupId, keyEpoch);
+      await giving.drawKey(session, groupId, newEpoch);
+      void announcements.resealAnnouncementIfNeeded(self, groupId, false);
+      recoveries.clearKeyRecovery(groupId);
+    } catch (error) {
+      logFailure('[relay-service] 群主重钥失败(下轮再试):')(error);
+    }
+  }
+
+  const requestEpochKey = (session: DeviceSession, groupId: string, epoch: number): Promise<void> =>
+    inGroup(session, groupId, async (step) => {
+      const isHeld = async () => !!(await getGroupKey(session.did, groupId, epoch));
+      if (await step(isHeld())) return;
+      const owner =
+        groupStore
+          .getGroupMembers(groupId)
+          .find(({ role, status }) => role === 'owner' && status === 'active')?.memberRef ??
+        (await step(ownerOf(groupId)));
+      if (!owner) return;
+      await step(requestGroupKeys(session, groupId, { owner, kind: `${epoch}`, isHeld, epoch }));
+    });
+
+  async function recoverMissingGroupKey(groupId: string, epoch?: number): Promise<void> {
+    const session = account.session();
+    const mayRun = () => session && account.isConnected() && isHere(session, groupId);
+    if (!session || !mayRun()) return;
+    const recover = async () => {
+      // Members of private groups ask each other on the group's topic.
+      if (!mayRun() || (await getGk(session.did, groupId))) return;
+      if (epoch === undefined) return recoverCurrentKey(session, groupId);
+      if (await currentGroupKey(session.did, groupId)) {
+        return requestEpochKey(session, groupId, epoch);
+      }
+      return recoverMissingGroupKey(groupId);
+    };
+    await recoveries.run(session.did, groupId, recover, epoch);
+  }
+
+  return {
+    recoverMissingGroupKey,
+
+    recoverRestoredGroupKeys(groupIds: readonly string[]): void {
+      const session = account.session();
+      if (!session || !account.isConnected()) return;
+      void runPool(groupIds, GROUPS_AT_ONCE, async (groupId) => {
+        if (!account.sameAccount(session)) return;
+        await recoverMissingGroupKey(groupId).catch(
+          logFailure('[relay-service] 恢复群钥失败', { group: groupId.slice(0, 8) }),
+        );
+      });
+    },
+
+    /** By a link. The owner is asked first, who then tells the group of the newcomer. */
+    async onGroupJoined(groupId: string, owner?: Did): Promise<void> {
+      doors.refreshGroupSubs();
+      const session = account.session();
+      if (!session) return;
+      const requester = requesterOf(session, groupId);
+      await requests.rejoined(requester);
+      if (owner) {
+        await requests.round(requester, {
+          kind: 'current:join',
+          targets: [owner],
+          isWanted: async () => account.sameAccount(session),
+          send: async (target) => (await requestGroupKey(session, groupId, target)) !== null,
+        });
+      }
+      if (!account.sameAccount(session)) return;
+      doors.pullGroup(groupId).catch(logFailure('[relay-service] 入群后拉群失败:'));
+
+      await pause(OWNER_ANSWERS_MS);
+      if (!account.sameAccount(session) || (await currentGroupKey(session.did, groupId))) return;
+      // The owner is away, and the newcomer doesn't know yet who else is there.
+      await normalGroups.refreshGroupState(groupId, session.did);
+      recoveries.allowNext(session.did, groupId);
+      await recoverMissingGroupKey(groupId);
+    },
+  };
+}
+
+async function ownerOf(groupId: string): Promise<Did | undefined> {
+  const group = await getGroup(groupId);
+  return group && !group.dissolved ? group.ownerDid : undefined;
+}

@@ -1,0 +1,96 @@
+import { serverTimeNow } from '@/core/server-time';
+import { type Did, type DidHex, didHex, normalizeDid } from '@/lib/did';
+import { logFailure } from '@/lib/errors';
+import { createKeyedQueue } from '@/lib/keyed-queue';
+import { kvGet, kvRemove, kvSet } from '@/state/persist';
+
+const FIRST_DELAY_MS = 60_000;
+const LONGEST_DELAY_MS = 3_600_000;
+
+interface Storage {
+  get(key: string): Promise<unknown>;
+  set(key: string, value: unknown): Promise<void>;
+  remove(key: string): Promise<void>;
+}
+
+/** When somebody was asked last, and how long they are left alone. */
+interface Asked {
+  sentAt: number;
+  delay: number;
+}
+
+/** By what was asked for: "current:" and the group's epoch, "current:join", or one epoch. */
+type RetryState = Partial<Record<string, Partial<Record<DidHex, Asked>>>>;
+
+interface Round {
+  kind: string;
+  targets: readonly Did[];
+  /** Whether it still makes sense. */
+  isWanted(): Promise<boolean>;
+  /** False when nothing went out. */
+  send(target: Did): Promise<boolean>;
+  longestDelayMs?: number;
+}
+
+export type KeyRequestRounds = ReturnType<typeof createKeyRequestRounds>;
+
+/** Asks people for a group's key, each of them ever more rarely. That outlasts restarts. */
+export function createKeyRequestRounds(
+  storage: Storage = { get: kvGet, set: kvSet, remove: kvRemove },
+  now: () => number = serverTimeNow,
+) {
+  const inTurn = createKeyedQueue();
+
+  const read = async (key: string): Promise<RetryState> =>
+    Object(
+      (await storage.get(key).catch(logFailure('[group-key-requests] retry state read failed:'))) ??
+        {},
+    );
+
+  return {
+    /** Whether anybody was to be asked. */
+    round: (
+      requester: string,
+      { kind, targets, isWanted, send, longestDelayMs = LONGEST_DELAY_MS }: Round,
+    ): Promise<boolean> =>
+      inTurn(keyOf(requester), async () => {
+        const state = await read(keyOf(requester));
+        let wasTried = false;
+        for (const target of new Set(targets.map(didHex))) {
+          const joining = kind.startsWith('current:') ? state['current:join']?.[target] : undefined;
+          const last = state[kind]?.[target] ?? joining;
+          const passed = last ? now() - last.sentAt : -1;
+          if (last && passed >= 0 && passed < Math.min(last.delay, longestDelayMs)) continue;
+          if (!(await isWanted())) break;
+
+          wasTried = true;
+          if (!(await send(normalizeDid(target)))) continue;
+          const delay = Math.min(last ? 2 * last.delay : FIRST_DELAY_MS, longestDelayMs);
+          state[kind] = { ...state[kind], [target]: { sentAt: now(), delay } };
+          await storage
+            .set(keyOf(requester), state)
+            .catch(logFailure('[group-key-requests] retry state write failed:'));
+        }
+        return wasTried;
+      }),
+
+    /** The key of an epoch is here, so that nobody has to be spared any more. */
+    received: (requester: string, epoch: number): Promise<void> =>
+      inTurn(keyOf(requester), async () => {
+        const state = await read(keyOf(requester));
+        const left = Object.entries(state).filter(
+          ([kind]) => !kind.startsWith('current:') && kind !== `${epoch}`,
+        );
+        if (left.length > 0) await storage.set(keyOf(requester), Object.fromEntries(left));
+        else await storage.remove(keyOf(requester));
+      }),
+
+    /** What was asked for during an earlier stay in the group says nothing. */
+    rejoined: (requester: string): Promise<void> =>
+      inTurn(keyOf(requester), () => storage.remove(keyOf(requester))).catch(
+        logFailure('[group-key-requests] clear previous membership failed:'),
+      ),
+  };
+}
+
+const keyOf = (requester: string): string => `gkrecover.requests.v1.${requester}`;

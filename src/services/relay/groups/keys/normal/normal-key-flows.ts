@@ -1,0 +1,40 @@
+import type { GroupFlowPorts } from '@/services/relay/groups/group-flow-ports';
+import type { GroupMessageDoors } from '@/services/relay/groups/keys/group-key-flows';
+import type { KeyRecoveries } from '@/services/relay/groups/keys/key-recoveries';
+import { createKeyAnswers } from './key-answers';
+import { createKeyGiving } from './key-giving';
+import { createKeyIngest } from './key-ingest';
+import { createKeyRecovery } from './key-recovery';
+import { createKeyRequestRounds } from './key-request-rounds';
+
+/** Keys of normal groups. They travel from one identity to another, never on the group's topic. */
+export function createNormalKeyFlows(
+  ports: GroupFlowPorts,
+  messages: GroupMessageDoors,
+  recoveries: KeyRecoveries,
+) {
+  const requests = createKeyRequestRounds();
+  const giving = createKeyGiving(ports, messages);
+  const recovery = createKeyRecovery(ports, messages, { recoveries, requests, giving });
+  const ingest = createKeyIngest(ports, messages, { recoveries, requests });
+  const { account, announcements, groupStore, nameForOthers } = ports;
+  const onGroupKeyReq = createKeyAnswers({
+    account,
+    announcements,
+    groupStore,
+    nameForOthers,
+    broadcastGroupSystem: messages.broadcastGroupSystem,
+    giving,
+    recoverMissingGroupKey: recovery.recoverMissingGroupKey,
+  });
+  const { distributeGroupKey, rotateGroupKeyAfterKick, admitMembers } = giving;
+
+  return {
+    ...recovery,
+    ...ingest,
+    onGroupKeyReq,
+    distributeGroupKey,
+    rotateGroupKeyAfterKick,
+    admitMembers,
+  };
+}

@@ -1,0 +1,131 @@
+import { hexToBytes } from '@noble/hashes/utils.js';
+import { afterAll, beforeAll, beforeEach, expect, test, vi } from 'vitest';
+import { bodyOf } from '@/lib/did';
+import { encodeKeyDistFrame } from '@/services/groups/keys/group-key-frames';
+import { type KeyPhone, startKeyPhones } from '../../../../../../localnet/key-phones';
+import { type LocalNetwork, startLocalNetwork } from '../../../../../../localnet/network';
+
+let network: LocalNetwork;
+const { failing, signIn } = startKeyPhones();
+let ann: KeyPhone;
+let ben: KeyPhone;
+let cat: KeyPhone;
+
+beforeAll(async () => {
+  for (const level of ['log', 'info', 'warn'] as const) vi.spyOn(console, level).mockReturnValue();
+  network = await startLocalNetwork();
+  ann = await signIn(network.config, 'ann');
+  ben = await signIn(network.config, 'ben');
+  cat = await signIn(network.config, 'cat');
+});
+afterAll(() => network.stop());
+beforeEach(() => {
+  failing.clear();
+  for (const phone of [ann, ben, cat]) phone.isOnline = true;
+});
+
+/** Ann's. */
+async function aGroup(...members: KeyPhone[]): Promise<string> {
+  const memberDids = members.map(({ did }) => did);
+  const group = { ownerDid: ann.did, memberDids, name: 'Walks' };
+  const { groupId } = await ann.normalGroups.createGroup(group);
+  await ann.flows.distributeGroupKey(groupId, memberDids);
+  return groupId;
+}
+
+/** What a phone makes of a key that it gets from somebody. */
+async function give(groupId: string, from: KeyPhone, to: KeyPhone, keyEpoch: number) {
+  const frame = encodeKeyDistFrame({ groupId, keyEpoch, key: new Uint8Array(32).fill(9) });
+  await to.flows.ingestGroupKey(hexToBytes(bodyOf(from.did)), frame);
+  return to.keysOf(groupId);
+}
+
+test('whoever is added hears of the group by its key, and reads from then on', async () => {
+  const groupId = await aGroup(ben);
+  expect([ben.names.get(groupId), await ben.keysOf(groupId)]).toEqual(['Walks', [0]]);
+
+  const { announcement } = await ann.normalGroups.addGroupMembers(groupId, [cat.did]);
+  await ann.flows.admitMembers(groupId, [{ did: cat.did }], announcement ?? undefined);
+  expect([cat.names.get(groupId), await cat.keysOf(groupId)]).toEqual(['Walks', [2]]);
+  expect(ann.lines.at(-1)).toMatch(/^群主添加了/);
+});
+
+test('whoever is added hears of it later when the owner is interrupted', async () => {
+  const groupId = await aGroup(ben);
+  await ann.normalGroups.addGroupMembers(groupId, [cat.did]);
+  expect(cat.names.has(groupId)).toBe(false);
+  await ann.flows.recoverMissingGroupKey(groupId);
+  expect([cat.names.get(groupId), await cat.keysOf(groupId)]).toEqual(['Walks', [2]]);
+});
+
+test('whoever joins by a link asks the owner, who tells the group once', async () => {
+  const groupId = await aGroup(ben);
+  const ver = await ann.normalGroups.ensureInvite(groupId, ann.did);
+  const { ownerDid } = await cat.normalGroups.joinGroupByInvite(groupId, ver);
+  const before = ann.lines.length;
+  await cat.flows.onGroupJoined(groupId, ownerDid);
+  await vi.waitFor(async () => expect(await cat.keysOf(groupId)).toEqual([2]));
+  const ask = (member: KeyPhone) =>
+    ann.flows.onGroupKeyReq(hexToBytes(bodyOf(member.did)), hexToBytes(groupId));
+  await ask(ben);
+  await ask(cat);
+  expect(ann.lines.slice(before)).toEqual([`${bodyOf(cat.did).slice(0, 3)} 通过邀请链接加入群组`]);
+});
+
+test.each([
+  { fault: 'the answer of the store is lost', path: '/groups/members/update' },
+  { fault: 'the phone is stopped before it makes the key' },
+])('a removal comes to its end later when $fault', async ({ path }) => {
+  const groupId = await aGroup(ben, cat);
+  if (path) failing.set(path, 'after');
+  const removal = ann.normalGroups.removeGroupMember(groupId, cat.did);
+  await (path ? expect(removal).rejects.toThrow() : removal);
+
+  failing.clear();
+  await ann.normalGroups.refreshGroupState(groupId, ann.did);
+  await ann.flows.recoverMissingGroupKey(groupId);
+  expect(await ann.keysOf(groupId)).toEqual([0, 3]);
+  expect([await ben.keysOf(groupId), await cat.keysOf(groupId)]).toEqual([[0, 3], [0]]);
+  expect(await ben.keyOf(groupId, 3)).toEqual(await ann.keyOf(groupId, 3));
+});
+
+test('members give only keys that are missing and that the group has', async () => {
+  const groupId = await aGroup(ben);
+  expect(await give(groupId, ben, ann, 2)).toEqual([0]);
+  await ann.normalGroups.addGroupMembers(groupId, [cat.did]);
+  expect(await give(groupId, ben, ann, 2)).toEqual([0, 2]);
+  expect(await give(groupId, ann, ben, 2)).toEqual([0, 2]);
+
+  await ann.normalGroups.removeGroupMember(groupId, cat.did);
+  expect(await give(groupId, cat, ben, 3)).toEqual([0, 2]);
+  failing.set('/groups/members/check', 'before');
+  await expect(give(groupId, ann, cat, 3)).rejects.toThrow();
+});
+
+test('a key that comes late brings nobody back into a group', async () => {
+  const groupId = await aGroup(ben);
+  await ben.normalGroups.leaveGroup(groupId, ben.did);
+  expect(await give(groupId, ann, ben, 2)).toEqual([]);
+  expect(ben.names.has(groupId)).toBe(false);
+});
+
+test('without steps the owner gives the present key to everybody', async () => {
+  const config = { ...network.config, GROUP_KEY_STEP: false };
+  const [dan, eve] = [await signIn(config, 'dan'), await signIn(config, 'eve')];
+  const group = { ownerDid: dan.did, memberDids: [ben.did], name: 'Old' };
+  const { groupId } = await dan.normalGroups.createGroup(group);
+  const ver = await dan.normalGroups.ensureInvite(groupId, dan.did);
+  await eve.normalGroups.joinGroupByInvite(groupId, ver);
+  await eve.flows.onGroupJoined(groupId, dan.did);
+  await vi.waitFor(async () => expect(await eve.keysOf(groupId)).toEqual([0]));
+
+  const epoch = await dan.normalGroups.removeGroupMember(groupId, ben.did);
+  await dan.normalGroups.refreshGroupState(groupId, dan.did);
+  await dan.flows.rotateGroupKeyAfterKick(groupId, epoch, ben.did);
+  expect([await eve.keysOf(groupId), await ben.keysOf(groupId)]).toEqual([[0, 3], []]);
+
+  const { groupId: masks } = await dan.privacyGroups.createPrivacyGroup(dan.did, 'Masks');
+  await eve.privacyGroups.joinPrivacyByInvite(eve.did, await dan.inviteTo(masks));
+  await eve.flows.onPrivacyGroupJoined(masks);
+  await vi.waitFor(async () => expect(await eve.keysOf(masks)).toEqual([1]));
+});

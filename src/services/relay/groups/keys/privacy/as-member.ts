@@ -1,0 +1,52 @@
+import { bytesToHex } from '@noble/hashes/utils.js';
+import type { Did } from '@/lib/did';
+import type { GroupIdentity } from '@/services/crypto';
+import { getGk } from '@/services/groups/privacy/privacy-gk';
+import type { GroupFlowPorts } from '@/services/relay/groups/group-flow-ports';
+import { privacyIdentityMatches } from '@/services/relay/groups/privacy-identity';
+
+/** Who the identity is in a private group. */
+export interface PrivacyMember {
+  did: Did;
+  groupId: string;
+  identity: GroupIdentity;
+  /** By this the others know the member. */
+  signPub: string;
+  isOwner: boolean;
+}
+
+export type Step = <V>(work: Promise<V>) => Promise<V>;
+
+export type MemberPorts = Pick<GroupFlowPorts, 'account' | 'groupStore'>;
+
+const GONE = new Error('gone');
+
+/**
+ * Runs a task as a member of a private group. Everything that the task waits for goes through `step`.
+ * If the identity has signed out meanwhile, or is another member by now, the task ends there and gives
+ * nothing: it may neither store nor send anything in a wrong name.
+ */
+export async function asMember<T>(
+  ports: MemberPorts,
+  groupId: string,
+  task: (member: PrivacyMember, step: Step) => Promise<T>,
+): Promise<T | undefined> {
+  const session = ports.account.session();
+  const group = ports.groupStore.getMyGroup(groupId);
+  const identity = session && group && (await getGk(session.did, groupId));
+  if (!session || !group || !identity) return undefined;
+  const signPub = bytesToHex(identity.sign.publicKey);
+  const member = { did: session.did, groupId, identity, signPub, isOwner: group.role === 'owner' };
+
+  const step: Step = async (work) => {
+    const result = await work;
+    if (await privacyIdentityMatches(ports, session, groupId, signPub)) return result;
+    throw GONE;
+  };
+  try {
+    return await task(member, step);
+  } catch (error) {
+    if (error === GONE) return undefined;
+    throw error;
+  }
+}

@@ -1,0 +1,85 @@
+import { GROUP_KEY_STEP } from '@/core/build-config';
+import { serverTimeNow } from '@/core/server-time';
+import { logFailure } from '@/lib/errors';
+import { pause } from '@/lib/wait';
+import { displayTime } from '@/services/chat/display-time';
+import type { Message } from '@/services/wire/relay-codec';
+import type { MemberPorts } from './as-member';
+import type { PrivacyKeyRequests } from './key-requests';
+import type { KeyUpkeep } from './key-upkeep';
+
+/** An older request has been answered by others, or made again. */
+const LONGEST_AGE_MS = 60_000;
+const PAUSE_MS = 20_000;
+const SHORTEST_WAIT_MS = 1000;
+const RANDOM_WAIT_MS = 3000;
+const MOST_REMEMBERED = 512;
+
+interface KeyAnswersPorts extends MemberPorts {
+  requests: Pick<PrivacyKeyRequests, 'isOwnRequest'>;
+  upkeep: Pick<KeyUpkeep, 'distribute'>;
+  /** From 0 to 1. */
+  random?: () => number;
+}
+
+/**
+ * Answers members of private groups who ask for keys. The owner does so at once. All others wait for a
+ * while, each for another, and leave it to whoever was first.
+ */
+export function createPrivacyKeyAnswers({
+  account,
+  groupStore,
+  requests,
+  upkeep,
+  random = Math.random,
+}: KeyAnswersPorts) {
+  const answered = new Set<string>();
+  const givenAt = new Map<string, number>();
+  const updateSeenAt = new Map<string, number>();
+
+  async function answer(groupId: string, signPub: string): Promise<void> {
+    const session = account.session();
+    const isOwner = groupStore.getMyGroup(groupId)?.role === 'owner';
+    if (!isOwner && !GROUP_KEY_STEP) return;
+    if (!isOwner) {
+      const heardAt = serverTimeNow();
+      await pause(SHORTEST_WAIT_MS + random() * RANDOM_WAIT_MS);
+      const seenAt = updateSeenAt.get(groupId) ?? Number.NEGATIVE_INFINITY;
+      if (seenAt >= heardAt || !account.sameAccount(session)) return;
+    }
+    const key = `${session?.did}:${groupId}:${signPub}`;
+    const last = givenAt.get(key) ?? Number.NEGATIVE_INFINITY;
+    if (serverTimeNow() - last < PAUSE_MS) return;
+    if (!(await upkeep.distribute(groupId, { signPub }))) return;
+    givenAt.set(key, serverTimeNow());
+    forgetOldest(givenAt);
+  }
+
+  return {
+    noteKeyUpdate: (groupId: string): void => void updateSeenAt.set(groupId, serverTimeNow()),
+
+    /** Each request once, live or from the store. */
+    answerPrivacyKeyReq(
+      message: Message,
+      { gid, signPubHex }: { gid: string; signPubHex: string },
+      isLive: boolean,
+    ): void {
+      const seq = message.messageId?.senderSeq ?? 0;
+      const request = `${gid}:${signPubHex}:${seq}`;
+      const isOld = !isLive && serverTimeNow() - displayTime(message) > LONGEST_AGE_MS;
+      if (answered.has(request) || isOld || requests.isOwnRequest(signPubHex, seq)) return;
+      answered.add(request);
+      forgetOldest(answered);
+      answer(gid, signPubHex).catch(logFailure('[privacy] key reply failed:'));
+    },
+
+    forgetAnswers(): void {
+      for (const notes of [answered, givenAt, updateSeenAt]) notes.clear();
+    },
+  };
+}
+
+function forgetOldest(notes: Set<string> | Map<string, number>): void {
+  const [oldest] = notes.keys();
+  if (notes.size > MOST_REMEMBERED && oldest !== undefined) notes.delete(oldest);
+}

@@ -1,0 +1,155 @@
+import { bytesToHex, hexToBytes } from '@noble/hashes/utils.js';
+import { equals } from 'uint8arrays/equals';
+import { GROUP_KEY_STEP } from '@/core/build-config';
+import { logFailure } from '@/lib/errors';
+import type { GroupIdentity } from '@/services/crypto';
+import { acceptAnnouncementKey } from '@/services/groups/announcements/announcement-reader';
+import { getAnnouncement } from '@/services/groups/announcements/announcement-state';
+import type { EpochKey } from '@/services/groups/keys/epoch-key';
+import { getGroupKey, putGroupKey } from '@/services/groups/keys/group-keyring';
+import { readPrivacyKeyStep, setPrivacyKeyStep } from '@/services/groups/keys/privacy-key-step';
+import { getGroupOwnerAnon } from '@/services/groups/privacy/privacy-gk';
+import type { PrivacyGroupMember } from '@/services/groups/requests/group-types';
+import { checkPrivacyMember } from '@/services/groups/requests/privacy-group-requests';
+import { getPrivacyRoster } from '@/services/groups/requests/privacy-group-roster';
+import { claimKeyUpdate } from '@/services/groups/wire/privacy-group-transport';
+import type { GroupFlowPorts } from '@/services/relay/groups/group-flow-ports';
+import type { KeyRecoveries } from '@/services/relay/groups/keys/key-recoveries';
+import { decodeKeyUpdate, type KeyUpdate, type Message } from '@/services/wire/relay-codec';
+import { asMember, type PrivacyMember, type Step } from './as-member';
+
+interface KeyClaimsPorts
+  extends Pick<GroupFlowPorts, 'account' | 'announcements' | 'chats' | 'groupStore'> {
+  recoveries: KeyRecoveries;
+  pullGroup(groupId: string): Promise<boolean>;
+  /** Somebody has given keys in the group. */
+  noteKeyUpdate(groupId: string): void;
+  /** Looks whether the identity was removed. */
+  checkRemoval(groupId: string, keyEpoch: number): Promise<unknown>;
+}
+
+type Roster = readonly PrivacyGroupMember[];
+
+/** "wait": the store couldn't say whether its sealer may give keys. */
+type Claim = 'wait' | undefined;
+
+/**
+ * Takes keys that others have sealed for this member:
+ *
+ *     by the owner ....... any that isn't held yet
+ *     by a member ........ only while the store has them as active, and no epoch that it hasn't begun
+ *     by anybody else .... none
+ *
+ * Otherwise somebody who was removed could give the group its next key, and read on.
+ */
+export function createKeyClaims(ports: KeyClaimsPorts) {
+  const { chats, groupStore, recoveries } = ports;
+
+  /** A new key often means that somebody was removed, who is no longer to be heard. */
+  const readRoster = async (
+    groupId: string,
+    identity: GroupIdentity,
+  ): Promise<Roster | undefined> =>
+    (
+      await getPrivacyRoster(groupId, identity).catch(
+        logFailure('[privacy] roster read to authenticate a seal failed:'),
+      )
+    )?.members;
+
+  async function claim(
+    member: PrivacyMember,
+    message: Message,
+    update: KeyUpdate,
+    step: Step,
+  ): Promise<'taken' | Claim> {
+    const { did, groupId, identity, signPub, isOwner } = member;
+    const isForMe = update.entries.some(({ boxPub }) => equals(boxPub, identity.box.publicKey));
+    if (GROUP_KEY_STEP ? !isForMe : isOwner) return undefined;
+    if (await step(getGroupKey(did, groupId, update.keyEpoch))) return undefined;
+    const owner = await step(getGroupOwnerAnon(did, groupId));
+    if (!owner) return undefined;
+
+    const deviceId = bytesToHex(message.messageId?.senderDeviceId ?? new Uint8Array());
+    const isSealer = (each: PrivacyGroupMember) =>
+      each.status === 'active' && each.signPub.startsWith(deviceId);
+    const isByOwner = !GROUP_KEY_STEP || owner.startsWith(deviceId);
+    const members = await step(readRoster(groupId, identity));
+    if (!members && !isByOwner) return 'wait';
+    const sealer = isByOwner ? owner : members?.find(isSealer)?.signPub;
+    const own = members?.find((each) => each.signPub === signPub);
+    if (!sealer || (!own && !isByOwner)) return undefined;
+
+    const claimed = claimKeyUpdate(message, identity.box, hexToBytes(sealer));
+    if (claimed.status === 'not-recipient') await ports.checkRemoval(groupId, claimed.keyEpoch);
+    if (claimed.status !== 'ok') return undefined;
+    const { keyEpoch, key } = claimed;
+    if (own && keyEpoch < own.joinedEpoch) return undefined;
+    if (!isByOwner) {
+      const standing = await step(
+        checkPrivacyMember(groupId, hexToBytes(sealer)).catch(
+          logFailure('[privacy] check of a member who seals keys failed:'),
+        ),
+      );
+      if (!standing) return 'wait';
+      const { exists, status, keyEpoch: newest } = standing;
+      if (!exists || status !== 'active' || keyEpoch > newest) return undefined;
+    }
+
+    await step(putGroupKey(did, groupId, keyEpoch, key));
+    const joins = members?.map(({ joinedEpoch }) => joinedEpoch) ?? [];
+    const isNewest = joins.length > 0 && keyEpoch >= Math.max(1, ...joins);
+    // Others may have joined meanwhile. They follow from the key of the own joining.
+    const isFirst =
+      keyEpoch === own?.joinedEpoch && (await step(readPrivacyKeyStep(did, groupId))) === null;
+    if (GROUP_KEY_STEP && (isNewest || isFirst)) {
+      await step(setPrivacyKeyStep(did, groupId, keyEpoch));
+    }
+    return 'taken';
+  }
+
+  return {
+    async claimPrivacyKeyUpdate(message: Message, isLive: boolean): Promise<Claim> {
+      const update = decode(message);
+      if (!update) return undefined;
+      const groupId = bytesToHex(update.groupId);
+      if (isLive) ports.noteKeyUpdate(groupId);
+      const outcome = await asMember(ports, groupId, (member, step) =>
+        claim(member, message, update, step),
+      );
+      if (outcome !== 'taken') return outcome;
+
+      recoveries.clearKeyRecovery(groupId);
+      groupStore.setGroupRecovering(groupId, false);
+      const sending = chats.flushOutboxForGroup(groupId);
+      sending.catch(logFailure('[privacy] sending what waited for a key failed:'));
+      // A pull that brings the key reads the messages before it again by itself.
+      if (isLive)
+        ports.pullGroup(groupId).catch(logFailure('[privacy] pull for a new key failed:'));
+      return undefined;
+    },
+
+    /** A member has passed on what opens the announcement. */
+    takePrivacyAnnouncementKey: async (
+      groupId: string,
+      { epoch, key }: EpochKey,
+    ): Promise<void> => {
+      await asMember(ports, groupId, async ({ did }, step) => {
+        const isTaken = await step(acceptAnnouncementKey(did, groupId, epoch, key));
+        const { hasEnc, plain } = getAnnouncement(groupId);
+        if (isTaken && hasEnc && !plain) {
+          await ports.announcements.refreshAnnouncement(did, groupId, true);
+        }
+      });
+    },
+  };
+}
+
+/** Null for damaged bytes. */
+function decode({ messageContent }: Message): KeyUpdate | null {
+  try {
+    return decodeKeyUpdate(messageContent);
+  } catch (error) {
+    logFailure('[privacy] undecodable key update:')(error);
+    return null;
+  }
+}

@@ -1,0 +1,50 @@
+import { GROUP_KEY_STEP } from '@/core/build-config';
+import { serverTimeNow } from '@/core/server-time';
+import { logFailure } from '@/lib/errors';
+import { publishPrivacyKeyReq } from '@/services/groups/wire/privacy-group-transport';
+import { asPseudonym } from '@/services/relay/groups/group-sending';
+import { asMember, type MemberPorts } from './as-member';
+
+const PAUSE_MS = 20_000;
+
+export type PrivacyKeyRequests = ReturnType<typeof createPrivacyKeyRequests>;
+
+/** Asks all members of a private group for its keys, on the group's topic. */
+export function createPrivacyKeyRequests(ports: MemberPorts) {
+  const askedAt = new Map<string, number>();
+  /** The pull brings them back. */
+  const sent = new Set<string>();
+
+  /** Never fails: the next message without a key asks again. */
+  async function sendPrivacyKeyReq(groupId: string): Promise<void> {
+    await asMember(ports, groupId, async ({ identity, signPub }, step) => {
+      const transport = ports.account.transport();
+      if (!transport) return;
+      const sending = await step(asPseudonym(transport, identity, groupId));
+      sent.add(`${signPub}:${sending.seq}`);
+      await publishPrivacyKeyReq(sending);
+    }).catch(logFailure('[relay-service] 补钥请求信标发送失败(忽略):'));
+  }
+
+  return {
+    sendPrivacyKeyReq,
+
+    /** Not too often. Without steps only the owner gives keys, and so has nobody to ask. */
+    maybeSendPrivacyKeyReq(groupId: string): void {
+      const isOwner = ports.groupStore.getMyGroup(groupId)?.role === 'owner';
+      const now = serverTimeNow();
+      if (isOwner && !GROUP_KEY_STEP) return;
+      if (now - (askedAt.get(groupId) ?? Number.NEGATIVE_INFINITY) < PAUSE_MS) return;
+      askedAt.set(groupId, now);
+      void sendPrivacyKeyReq(groupId);
+    },
+
+    /** Else it is one of the member's other devices that asks. */
+    isOwnRequest: (signPub: string, seq: number): boolean => sent.has(`${signPub}:${seq}`),
+
+    forgetRequests(): void {
+      askedAt.clear();
+      sent.clear();
+    },
+  };
+}

@@ -1,0 +1,152 @@
+import { bytesToHex, hexToBytes } from '@noble/hashes/utils.js';
+import { GROUP_KEY_STEP } from '@/core/build-config';
+import { announcementKeyToShare } from '@/services/groups/announcements/announcement-reader';
+import type { EpochKey } from '@/services/groups/keys/epoch-key';
+import { planServe } from '@/services/groups/keys/group-key-serving';
+import { heldGroupKeys, putGroupKeys } from '@/services/groups/keys/group-keyring';
+import type { PrivacyGroupMember } from '@/services/groups/requests/group-types';
+import { getPrivacyRoster } from '@/services/groups/requests/privacy-group-roster';
+import { frameAnnouncementKey } from '@/services/groups/wire/group-system-frames';
+import {
+  publishKeyUpdate,
+  publishPrivacyGroupMessage,
+} from '@/services/groups/wire/privacy-group-transport';
+import type { GroupFlowPorts } from '@/services/relay/groups/group-flow-ports';
+import { asPseudonym } from '@/services/relay/groups/group-sending';
+import { asMember, type PrivacyMember, type Step } from './as-member';
+import { steppedEpochs } from './join-epochs';
+
+/** One member by signing key, or those who joined after the newest key of this device. */
+export type Recipients = 'everybody' | 'newcomers' | { signPub: string };
+
+/** "stuck": there is a newcomer whose key can't be derived, since it was drawn anew before they came. */
+export type Sealed = 'sent' | 'nothing' | 'stuck';
+
+interface Envelope extends EpochKey {
+  boxPubs: string[];
+}
+
+export type KeySealing = ReturnType<typeof createKeySealing>;
+
+/** Publishes keys of a private group on its topic, sealed for those who may have them. */
+export function createKeySealing(
+  ports: Pick<GroupFlowPorts, 'account' | 'announcements' | 'groupStore'>,
+) {
+  /** What was published last for each group: the same again would tell nobody anything. */
+  const published = new Map<string, string>();
+
+  async function publish(
+    { groupId, identity }: PrivacyMember,
+    envelopes: readonly Envelope[],
+    to: Recipients,
+    step: Step,
+  ): Promise<boolean> {
+    let isSent = false;
+    for (const { epoch, key, boxPubs } of envelopes) {
+      const content = `${epoch}:${boxPubs.sort()}`;
+      const transport = ports.account.transport();
+      const isKnown = typeof to === 'string' && published.get(groupId) === content;
+      if (isKnown || !transport) continue;
+      const sending = await step(asPseudonym(transport, identity, groupId));
+      await publishKeyUpdate(sending, { keyEpoch: epoch, key }, boxPubs.map(hexToBytes));
+      published.set(groupId, content);
+      isSent = true;
+    }
+    return isSent;
+  }
+
+  /** Whoever joined after the announcement was sealed can't read it with the group's keys. */
+  async function shareAnnouncementKey(
+    { did, groupId, identity }: PrivacyMember,
+    recipients: readonly PrivacyGroupMember[],
+    { epoch: keyEpoch, key }: EpochKey,
+    step: Step,
+  ): Promise<void> {
+    const shared = await step(announcementKeyToShare(did, groupId));
+    const transport = ports.account.transport();
+    const isNeeded = shared && recipients.some(({ joinedEpoch }) => joinedEpoch > shared.epoch);
+    if (!isNeeded || !transport) return;
+    const sending = await step(asPseudonym(transport, identity, groupId));
+    await publishPrivacyGroupMessage(sending, { keyEpoch, key }, frameAnnouncementKey(shared));
+  }
+
+  async function seal(member: PrivacyMember, to: Recipients, step: Step): Promise<Sealed> {
+    const { did, groupId, identity, signPub, isOwner } = member;
+    const held = await step(heldGroupKeys(did, groupId));
+    const newest = held.at(-1);
+    if (!newest) return 'nothing';
+    const { members } = await step(getPrivacyRoster(groupId, identity));
+    const active = members.filter(({ status }) => status === 'active');
+    const isNew = ({ joinedEpoch }: PrivacyGroupMember) => joinedEpoch > newest.epoch;
+    const recipients = active.filter((each) => isMeant(each, to, isNew));
+    const maySeal = isOwner || active.some((each) => each.signPub === signPub);
+    if (!maySeal || recipients.length === 0) return 'nothing';
+
+    if (isOwner && to !== 'everybody') {
+      await step(ports.announcements.upgradeLegacyAnnouncement(did, groupId, true));
+    }
+    const isJoinEpoch = await step(steppedEpochs(did, groupId, members));
+    const plans = recipients.map((recipient) => {
+      const sameAccount = recipient.signPub === signPub;
+      const requester = { joinedEpoch: recipient.joinedEpoch, active: true, sameAccount };
+      const plan = GROUP_KEY_STEP
+        ? planServe({ kind: 'privacy', groupId, held, requester, isJoinEpoch })
+        : { give: [newest], derived: [] };
+      const boxPub = sameAccount ? bytesToHex(identity.box.publicKey) : recipient.boxPub;
+      return { ...plan, recipient, boxPub };
+    });
+    if (isOwner && plans.some(({ recipient, give }) => isNew(recipient) && give.length === 0)) {
+      return 'stuck';
+    }
+
+    const derived = plans.flatMap((plan) => plan.derived);
+    if (derived.length > 0) await step(putGroupKeys(did, groupId, derived));
+    const envelopes = envelopesFor(plans, typeof to === 'object');
+    const isSent = await publish(member, envelopes, to, step);
+    const last = envelopes.reduce((a, b) => (a.epoch > b.epoch ? a : b), {
+      ...newest,
+      boxPubs: [],
+    });
+    if (isSent && to !== 'everybody' && GROUP_KEY_STEP) {
+      await shareAnnouncementKey(member, recipients, last, step);
+    }
+    return isSent ? 'sent' : 'nothing';
+  }
+
+  return {
+    /** Fails when the store or the relay can't be reached. */
+    sealPrivacyKeys: async (groupId: string, to: Recipients): Promise<Sealed> =>
+      (await asMember(ports, groupId, (member, step) => seal(member, to, step))) ?? 'nothing',
+
+    forgetPublished: (groupId: string): void => void published.delete(groupId),
+  };
+}
+
+function isMeant(
+  member: PrivacyGroupMember,
+  to: Recipients,
+  isNew: (member: PrivacyGroupMember) => boolean,
+): boolean {
+  if (typeof to === 'object') return member.signPub === to.signPub;
+  // Without steps, those who were there before may lack the key as well.
+  return to === 'everybody' || !GROUP_KEY_STEP || isNew(member);
+}
+
+/** One for each epoch. Whoever asks gets all that they may have, others only the newest key. */
+function envelopesFor(
+  plans: readonly { give: readonly EpochKey[]; boxPub: string }[],
+  all: boolean,
+): Envelope[] {
+  const envelopes = new Map<number, Envelope>();
+  for (const { give, boxPub } of plans) {
+    if (!/^[0-9a-f]{64}$/.test(boxPub)) continue;
+    const newest = Math.max(...give.map(({ epoch }) => epoch));
+    for (const { epoch, key } of give) {
+      if (!all && epoch !== newest) continue;
+      const envelope = envelopes.get(epoch) ?? { epoch, key, boxPubs: [] };
+      envelope.boxPubs.push(boxPub);
+      envelopes.set(epoch, envelope);
+    }
+  }
+  return [...envelopes.values()];
+}

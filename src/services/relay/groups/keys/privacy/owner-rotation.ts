@@ -1,0 +1,131 @@
+import { hexToBytes } from '@noble/hashes/utils.js';
+import { GROUP_KEY_STEP } from '@/core/build-config';
+import { logFailure } from '@/lib/errors';
+import { createKeyedQueue } from '@/lib/keyed-queue';
+import { newGroupKey } from '@/services/crypto/social-crypto';
+import { isSteppedTo } from '@/services/groups/keys/group-key-chain';
+import { currentGroupKey, putGroupKey } from '@/services/groups/keys/group-keyring';
+import {
+  isRotationOwed,
+  noteOwedRotation,
+  settleOwedRotation,
+} from '@/services/groups/keys/owed-rotation';
+import { setPrivacyKeyStep } from '@/services/groups/keys/privacy-key-step';
+import { getGk } from '@/services/groups/privacy/privacy-gk';
+import {
+  checkPrivacyMember,
+  rekeyPrivacyGroup,
+  removePrivacyMember,
+} from '@/services/groups/requests/privacy-group-requests';
+import { getPrivacyRoster } from '@/services/groups/requests/privacy-group-roster';
+import type { GroupFlowPorts } from '@/services/relay/groups/group-flow-ports';
+import type { KeyRecoveries } from '@/services/relay/groups/keys/key-recoveries';
+import { asMember, type PrivacyMember, type Step } from './as-member';
+import { joinsOf } from './join-epochs';
+import type { KeySealing } from './key-sealing';
+
+interface OwnerRotationPorts
+  extends Pick<GroupFlowPorts, 'account' | 'announcements' | 'chats' | 'groupStore'> {
+  recoveries: KeyRecoveries;
+  sealing: KeySealing;
+}
+
+export type OwnerRotation = ReturnType<typeof createOwnerRotation>;
+
+/**
+ * The owner of a private group draws a new key after each removal:
+ *
+ *     note that one is owed ── store begins an epoch ── keep its key ── seal it for everybody ── done
+ *
+ * Wherever this is interrupted, the note brings it to its end later.
+ */
+export function createOwnerRotation(ports: OwnerRotationPorts) {
+  const { account, announcements, chats, groupStore, recoveries, sealing } = ports;
+  const inTurn = createKeyedQueue();
+
+  /** `begin` has the store begin the next epoch, and gives it. */
+  async function rotate(
+    { did, groupId }: PrivacyMember,
+    begin: () => Promise<number>,
+    step: Step,
+  ): Promise<void> {
+    await step(noteOwedRotation(did, groupId));
+    const epoch = await step(begin());
+    if (epoch <= 0) throw new Error('[privacy] the store has begun no new epoch');
+    await step(putGroupKey(did, groupId, epoch, newGroupKey()));
+    if (GROUP_KEY_STEP) await step(setPrivacyKeyStep(did, groupId, epoch));
+    recoveries.clearKeyRecovery(groupId);
+    groupStore.setGroupRecovering(groupId, false);
+    chats
+      .flushOutboxForGroup(groupId)
+      .catch(logFailure('[privacy] sending what waited for a key failed:'));
+    await step(handOut(did, groupId));
+  }
+
+  async function handOut(did: string, groupId: string): Promise<void> {
+    await sealing.sealPrivacyKeys(groupId, 'everybody');
+    await settleOwedRotation(did, groupId);
+    void announcements.resealAnnouncementIfNeeded(did, groupId, true);
+    console.log(`[privacy] 群钥已轮换下发 group=${groupId.slice(0, 8)}`);
+  }
+
+  /** Whether the members can get from the newest held key to the group's epoch by themselves. */
+  async function isUpToDate({ did, groupId, identity }: PrivacyMember, step: Step) {
+    const current = await step(currentGroupKey(did, groupId));
+    if (!current) return false;
+    const { keyEpoch } = await step(checkPrivacyMember(groupId, identity.sign.publicKey));
+    if (keyEpoch <= current.keyEpoch) return true;
+    const { members } = await step(getPrivacyRoster(groupId, identity));
+    return isSteppedTo(current.keyEpoch, keyEpoch, joinsOf(members));
+  }
+
+  return {
+    /** Only from the epoch that the store is at. Of two devices that try, one fails. */
+    rekey: (groupId: string): Promise<void> =>
+      inTurn(groupId, async () => {
+        await asMember(ports, groupId, async (member, step) => {
+          const { identity } = member;
+          const begin = async () => {
+            const { keyEpoch } = await checkPrivacyMember(groupId, identity.sign.publicKey);
+            const { updatedEpoch } = await rekeyPrivacyGroup(groupId, keyEpoch, identity);
+            return updatedEpoch > keyEpoch ? updatedEpoch : 0;
+          };
+          await rotate(member, begin, step);
+        });
+      }),
+
+    /**
+     * Whether the owner's device has the key that the group needs. It lacks it too when somebody was
+     * removed since, or they would read on. "owed": nobody else can have it.
+     */
+    checkKey: (groupId: string): Promise<'held' | 'missing' | 'owed' | undefined> =>
+      inTurn(groupId, () =>
+        asMember(ports, groupId, async (member, step) => {
+          const { did } = member;
+          const isOwed = await step(isRotationOwed(did, groupId));
+          if (!(await isUpToDate(member, step))) return isOwed ? 'owed' : 'missing';
+          if (isOwed) await step(handOut(did, groupId));
+          return 'held';
+        }),
+      ),
+
+    async kickAndRotatePrivacyGroup(groupId: string, signPubHex: string): Promise<void> {
+      const session = account.session();
+      if (!session || !account.transport()) throw new Error('relay-service 未启动');
+      if (groupStore.getMyGroup(groupId)?.role !== 'owner') {
+        throw new Error('仅群主可移出隐私群成员');
+      }
+      if (!(await getGk(session.did, groupId))) {
+        throw new Error('本地无该隐私群匿名身份(gk),无法移出成员');
+      }
+      await inTurn(groupId, async () => {
+        await asMember(ports, groupId, async (member, step) => {
+          const begin = async () =>
+            (await removePrivacyMember(groupId, hexToBytes(signPubHex), member.identity))
+              .updatedEpoch;
+          await rotate(member, begin, step);
+        });
+      });
+    },
+  };
+}

@@ -1,0 +1,77 @@
+import type { GroupFlowPorts } from '@/services/relay/groups/group-flow-ports';
+import type { GroupMessageDoors } from '@/services/relay/groups/keys/group-key-flows';
+import type { KeyRecoveries } from '@/services/relay/groups/keys/key-recoveries';
+import { createPrivacyKeyAnswers } from './key-answers';
+import { createKeyClaims } from './key-claims';
+import { createPrivacyKeyRequests } from './key-requests';
+import { createKeySealing } from './key-sealing';
+import { createKeyUpkeep } from './key-upkeep';
+import { createMembershipChecks } from './membership-checks';
+import { createOwnerRotation } from './owner-rotation';
+
+/**
+ * Keys of private groups. Members don't know whom they write to, so all of it happens on the group's
+ * topic: whoever lacks a key asks there, and whoever has it seals it for them.
+ */
+export function createPrivacyKeyFlows(
+  ports: GroupFlowPorts,
+  messages: GroupMessageDoors,
+  recoveries: KeyRecoveries,
+) {
+  const { account, announcements, chats, groupStore, privacyGroups } = ports;
+  const { pullGroup, refreshGroupSubs } = messages;
+  const requests = createPrivacyKeyRequests({ account, groupStore });
+  const sealing = createKeySealing({ account, announcements, groupStore });
+  const rotation = createOwnerRotation({
+    account,
+    announcements,
+    chats,
+    groupStore,
+    recoveries,
+    sealing,
+  });
+  const upkeep = createKeyUpkeep({ account, groupStore, recoveries, requests, rotation, sealing });
+  const answers = createPrivacyKeyAnswers({ account, groupStore, requests, upkeep });
+  const membership = createMembershipChecks({
+    account,
+    groupStore,
+    privacyGroups,
+    recoveries,
+    requests,
+    sealing,
+    refreshGroupSubs,
+  });
+  const claims = createKeyClaims({
+    account,
+    announcements,
+    chats,
+    groupStore,
+    recoveries,
+    pullGroup,
+    noteKeyUpdate: answers.noteKeyUpdate,
+    checkRemoval: membership.checkRemoval,
+  });
+
+  return {
+    ...claims,
+    keepPrivacyKeys: upkeep.keepPrivacyKeys,
+    noteMissingPrivacyKey: membership.noteMissingPrivacyKey,
+    answerPrivacyKeyReq: answers.answerPrivacyKeyReq,
+    maybeSendPrivacyKeyReq: requests.maybeSendPrivacyKeyReq,
+    kickAndRotatePrivacyGroup: rotation.kickAndRotatePrivacyGroup,
+    reconcilePrivacyMembership: membership.reconcilePrivacyMembership,
+    sweepDissolvedPrivacyGroups: membership.sweepDissolvedPrivacyGroups,
+
+    /** By a link. Whoever is there gives the newcomer the keys. */
+    async onPrivacyGroupJoined(groupId: string): Promise<void> {
+      refreshGroupSubs();
+      await Promise.all([requests.sendPrivacyKeyReq(groupId), pullGroup(groupId)]);
+    },
+
+    forgetPrivacyKeyState(): void {
+      requests.forgetRequests();
+      answers.forgetAnswers();
+      membership.forgetChecks();
+    },
+  };
+}

@@ -1,0 +1,147 @@
+import { afterAll, beforeAll, beforeEach, expect, test, vi } from 'vitest';
+import { publishKeyUpdate } from '@/services/groups/wire/privacy-group-transport';
+import { decodeMessage } from '@/services/wire/relay-codec';
+import { type KeyPhone, startKeyPhones } from '../../../../../../localnet/key-phones';
+import { type LocalNetwork, startLocalNetwork } from '../../../../../../localnet/network';
+
+let network: LocalNetwork;
+const { failing, signIn } = startKeyPhones();
+let ann: KeyPhone;
+let ben: KeyPhone;
+let cat: KeyPhone;
+
+beforeAll(async () => {
+  for (const level of ['log', 'info', 'warn'] as const) vi.spyOn(console, level).mockReturnValue();
+  vi.spyOn(Math, 'random').mockReturnValue(0);
+  network = await startLocalNetwork();
+  ann = await signIn(network.config, 'ann');
+  ben = await signIn(network.config, 'ben');
+  cat = await signIn(network.config, 'cat');
+});
+afterAll(() => network.stop());
+beforeEach(() => {
+  failing.clear();
+  for (const phone of [ann, ben, cat]) phone.isOnline = true;
+});
+
+/** Ann's. The others have joined, and got what they asked for. */
+async function aGroup(...members: KeyPhone[]): Promise<string> {
+  const { groupId } = await ann.privacyGroups.createPrivacyGroup(ann.did, 'Masks');
+  for (const member of members) await join(member, groupId);
+  return groupId;
+}
+
+async function join(member: KeyPhone, groupId: string): Promise<void> {
+  await member.privacyGroups.joinPrivacyByInvite(member.did, await ann.inviteTo(groupId));
+  await member.flows.onPrivacyGroupJoined(groupId);
+  await vi.waitFor(async () => expect(await member.keysOf(groupId)).not.toEqual([]), 5000);
+}
+
+const remove = async (member: KeyPhone, groupId: string): Promise<void> =>
+  ann.flows.kickAndRotatePrivacyGroup(groupId, (await member.identityIn(groupId)).signPub);
+
+test('newcomers get the key of their epoch from whoever is there', async () => {
+  const groupId = await aGroup(ben);
+  expect(await ben.keysOf(groupId)).toEqual([2]);
+  ann.isOnline = false;
+  await join(cat, groupId);
+  expect(await cat.keysOf(groupId)).toEqual([3]);
+
+  ann.isOnline = true;
+  await ann.flows.keepPrivacyKeys(groupId);
+  expect(await ann.keyOf(groupId, 3)).toEqual(await cat.keyOf(groupId, 3));
+});
+
+test('a removal gives everybody else a new key', async () => {
+  const groupId = await aGroup(ben, cat);
+  await remove(cat, groupId);
+  expect([await ben.keysOf(groupId), await cat.keysOf(groupId)]).toEqual([[2, 4], [3]]);
+  expect(await ben.keyOf(groupId, 4)).toEqual(await ann.keyOf(groupId, 4));
+  await expect(remove(ann, groupId)).rejects.toThrow();
+  await expect(
+    ben.flows.kickAndRotatePrivacyGroup(groupId, (await ann.identityIn(groupId)).signPub),
+  ).rejects.toThrow('仅群主可移出隐私群成员');
+});
+
+test.each([
+  { fault: 'the answer of the store is lost', path: '/privacy-groups/members/update' },
+  { fault: 'the relay is out of reach', isOnline: false },
+])('a removal comes to its end later when $fault', async ({ path, isOnline = true }) => {
+  const groupId = await aGroup(ben, cat);
+  if (path) failing.set(path, 'after');
+  ann.isOnline = isOnline;
+  await expect(remove(cat, groupId)).rejects.toThrow();
+  expect(await ben.keysOf(groupId)).toEqual([2]);
+
+  failing.clear();
+  ann.isOnline = true;
+  await ann.flows.keepPrivacyKeys(groupId);
+  const [newest = 0] = (await ben.keysOf(groupId)).slice(-1);
+  expect(newest).toBeGreaterThan(3);
+  expect(await ben.keyOf(groupId, newest)).toEqual(await ann.keyOf(groupId, newest));
+  expect(await cat.keysOf(groupId)).toEqual([3]);
+});
+
+/** A key that the sealer made up, as it would come from the group's topic. */
+async function sealed(sealer: KeyPhone, to: KeyPhone, groupId: string, epoch: number) {
+  const publish = vi.fn(async (_topic: string, _payload: Uint8Array) => {});
+  const stamp = { seq: 1, hlc: { l: 1, c: 0 }, timestamp: 1 };
+  const identity = await sealer.identityIn(groupId);
+  const key = { keyEpoch: epoch, key: new Uint8Array(32).fill(9) };
+  const { box } = await to.identityIn(groupId);
+  await publishKeyUpdate({ transport: { publish }, identity, groupId, ...stamp }, key, [
+    box.publicKey,
+  ]);
+  return decodeMessage(publish.mock.lastCall?.[1] ?? new Uint8Array());
+}
+
+test('a key counts only from members, and for epochs that have begun', async () => {
+  const groupId = await aGroup(ben, cat);
+  const early = await sealed(cat, ben, groupId, 4);
+  await ben.flows.claimPrivacyKeyUpdate(early, true);
+  expect(await ben.keysOf(groupId)).toEqual([2]);
+
+  const { signPub } = await cat.identityIn(groupId);
+  ben.isOnline = false;
+  await ann.flows.kickAndRotatePrivacyGroup(groupId, signPub);
+  failing.set('/members/check', 'before');
+  expect(await ben.flows.claimPrivacyKeyUpdate(early, false)).toBe('wait');
+  failing.clear();
+  expect(await ben.flows.claimPrivacyKeyUpdate(early, false)).toBeUndefined();
+  expect(await ben.keysOf(groupId)).toEqual([2]);
+});
+
+test('a missing key tells who was removed, and what is junk', async () => {
+  const groupId = await aGroup(ben, cat);
+  const note = (epoch: number) => ben.flows.noteMissingPrivacyKey(groupId, epoch);
+  const isHeldUp = () => ben.groupStore.isGroupRecovering(groupId);
+  expect([await note(99), isHeldUp()]).toEqual([false, false]);
+  expect([await note(3), isHeldUp()]).toEqual([true, true]);
+
+  ben.isOnline = false;
+  await remove(ben, groupId);
+  failing.set('/members/check', 'before');
+  expect(await note(4)).toBe(true);
+  await ben.flows.reconcilePrivacyMembership();
+  expect(await ben.keysOf(groupId)).toEqual([2]);
+
+  failing.clear();
+  await ben.flows.reconcilePrivacyMembership();
+  expect(ben.groupStore.getMyGroup(groupId)).toBeUndefined();
+  expect([await ben.keysOf(groupId), ben.names.has(groupId)]).toEqual([[], true]);
+});
+
+test('an owner without the key draws a new one once nobody has answered for a while', async () => {
+  const groupId = await aGroup(ben);
+  await ann.clearKeys(groupId);
+  vi.useFakeTimers({ toFake: ['Date'] });
+  await ann.flows.keepPrivacyKeys(groupId);
+  vi.setSystemTime(Date.now() + 29_000);
+  await ann.flows.keepPrivacyKeys(groupId);
+  expect(await ann.keysOf(groupId)).toEqual([]);
+  vi.setSystemTime(Date.now() + 21_000);
+  await ann.flows.keepPrivacyKeys(groupId);
+  vi.useRealTimers();
+  expect(await ann.keysOf(groupId)).toEqual([3]);
+  expect(await ben.keyOf(groupId, 3)).toEqual(await ann.keyOf(groupId, 3));
+});

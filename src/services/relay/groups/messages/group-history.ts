@@ -1,0 +1,152 @@
+import { bytesToHex } from '@noble/hashes/utils.js';
+import { logFailure } from '@/lib/errors';
+import { pause } from '@/lib/wait';
+import type { SendTarget } from '@/services/chat/chat-records';
+import type { DeviceSession } from '@/services/e2ee/device-record';
+import { getGk } from '@/services/groups/privacy/privacy-gk';
+import { getPrivacyRoster } from '@/services/groups/requests/privacy-group-roster';
+import { wireToGroupMessage } from '@/services/groups/wire/group-wire-message';
+import type { GroupFlowPorts } from '@/services/relay/groups/group-flow-ports';
+import type { GroupKeyFlows } from '@/services/relay/groups/keys/group-key-flows';
+import { createOfflineSync, type OfflineSync } from '@/services/relay/sync/offline-sync';
+import { runPool, SYNC_CONCURRENCY } from '@/services/relay/sync/run-pool';
+import type { StoredMessage } from '@/services/store/stored-messages';
+import { readGroupPages } from './group-pages';
+import type { GroupReader } from './intake';
+import type { NormalIntake } from './normal-intake';
+import type { PrivacyIntake } from './privacy-intake';
+
+/** Strangers can write as much as they like, and the store needn't be asked for each of them. */
+const ASK_PAUSE_MS = 2000;
+
+interface GroupHistoryPorts
+  extends Pick<
+    GroupFlowPorts,
+    'account' | 'chats' | 'chatStore' | 'groupStore' | 'normalGroups' | 'privacyGroups'
+  > {
+  keys: Pick<GroupKeyFlows, 'keepPrivacyKeys' | 'recoverMissingGroupKey'>;
+  normal: Pick<NormalIntake, 'readerOf'>;
+  privacy: Pick<PrivacyIntake, 'readerOf'>;
+}
+
+export type GroupHistory = ReturnType<typeof createGroupHistory>;
+
+/** Fetches what was said in groups while this device didn't listen. */
+export function createGroupHistory(ports: GroupHistoryPorts) {
+  const { account, chats, chatStore, groupStore, keys, normalGroups, privacyGroups } = ports;
+  const pulls = new Map<string, OfflineSync>();
+  /** By group, whether somebody wants it to be asked once more. */
+  const asked = new Map<string, boolean>();
+
+  /** Null while nothing can be read. */
+  async function openReader(
+    session: DeviceSession,
+    groupId: string,
+  ): Promise<{ reader: GroupReader; signPubHex?: string } | null> {
+    const deps = account.deps();
+    const identity = await getGk(session.did, groupId);
+    if (!deps || !account.sameAccount(session)) return null;
+    if (!identity) return { reader: ports.normal.readerOf(groupId, { session, deps }) };
+    const reader = ports.privacy.readerOf({ session, groupId, identity });
+    return { reader, signPubHex: bytesToHex(identity.sign.publicKey) };
+  }
+
+  async function pullOnce(groupId: string): Promise<boolean> {
+    const session = account.session();
+    if (!session || !(await account.waitForBlockList(session))) return false;
+    await account.visibleFromReady();
+    // What comes before the chats were read would be lost.
+    if (!(await chatStore.waitForLocalAccountData(session.did))) return false;
+    const isActive = () => account.sameAccount(session) && !!groupStore.getMyGroup(groupId);
+    const open = isActive() ? await openReader(session, groupId) : null;
+    if (!open) return false;
+    await readGroupPages(chats, { session, groupId, isActive, ...open });
+    return account.sameAccount(session);
+  }
+
+  /** Whoever asks while a pull runs shares the one that follows. */
+  async function pullGroup(groupId: string): Promise<boolean> {
+    const pull =
+      pulls.get(groupId) ?? createOfflineSync(async () => ((await pullOnce(groupId)) ? 0 : -1));
+    pulls.set(groupId, pull);
+    return (await pull.run(true)) >= 0;
+  }
+
+  async function syncGroup(session: DeviceSession, groupId: string): Promise<void> {
+    const group = groupId.slice(0, 8);
+    if (await getGk(session.did, groupId)) {
+      await pullGroup(groupId);
+      keys
+        .keepPrivacyKeys(groupId)
+        .catch(logFailure('[privacy] owner key recovery failed:', { group }));
+      return;
+    }
+    keys
+      .recoverMissingGroupKey(groupId)
+      .catch(logFailure('[relay-service] 预先补群钥失败', { group }));
+    await pullGroup(groupId);
+    normalGroups
+      .refreshGroupState(groupId, session.did)
+      .catch(logFailure('[relay-service] 群状态刷新失败', { group }));
+  }
+
+  async function readMembers({ did }: DeviceSession, groupId: string): Promise<void> {
+    const identity = await getGk(did, groupId);
+    if (identity) await getPrivacyRoster(groupId, identity);
+    else await normalGroups.refreshGroupState(groupId, did);
+  }
+
+  return {
+    pullGroup,
+
+    /** Fails when one of them couldn't be read to the end. The others are none the worse for it. */
+    async pullGroups(): Promise<void> {
+      const session = account.session();
+      if (!session) return;
+      privacyGroups
+        .flushPrivacyLeaves(session.did)
+        .catch(logFailure('[privacy] 退群通知补发失败:'));
+      const failures: unknown[] = [];
+      await runPool(groupStore.getMyGroupIds(), SYNC_CONCURRENCY, async (groupId) => {
+        if (!account.sameAccount(session)) return;
+        await syncGroup(session, groupId).catch((error) => {
+          logFailure('[relay-service] 拉群失败', { group: groupId.slice(0, 8) })(error);
+          failures.push(error);
+        });
+      });
+      if (failures.length > 0 && account.sameAccount(session)) throw failures[0];
+    },
+
+    /** For live messages that can't be judged here: the store keeps only what members sent. */
+    async askStore(groupId: string): Promise<void> {
+      const session = account.session();
+      if (!session || asked.has(groupId)) return void asked.set(groupId, true);
+      do {
+        asked.set(groupId, false);
+        await readMembers(session, groupId)
+          .then(() => pullGroup(groupId))
+          .catch(logFailure('[relay-service] 拉群失败', { group: groupId.slice(0, 8) }));
+        await pause(ASK_PAUSE_MS);
+      } while (asked.get(groupId) && account.sameAccount(session));
+      asked.delete(groupId);
+    },
+
+    /** One that the store was asked for by the message it belongs to. */
+    async mergeGroupReaction(
+      target: Exclude<SendTarget, { peerDid: string }>,
+      reaction: StoredMessage,
+    ): Promise<void> {
+      const session = account.session();
+      const groupId = 'groupId' in target ? target.groupId : target.privacyGroupId;
+      const open = session && (await openReader(session, groupId));
+      await open?.reader.process(wireToGroupMessage(reaction));
+    },
+
+    /** What still runs counts for nothing. */
+    forgetPulls(): void {
+      for (const pull of pulls.values()) pull.reset();
+      pulls.clear();
+      asked.clear();
+    },
+  };
+}

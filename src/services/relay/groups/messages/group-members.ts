@@ -1,0 +1,14 @@
+import { bodyOf, type Did, type DidHex } from '@/lib/did';
+import { oncePer } from '@/lib/once-per';
+import type { GroupMember } from '@/services/groups/requests/group-types';
+
+type Member = Pick<GroupMember, 'memberRef' | 'role' | 'status' | 'muteUntil'>;
+
+/** Lists of members stay the same object until somebody comes or goes. */
+const byBody = oncePer(
+  (members: readonly Member[]): ReadonlyMap<DidHex, Member> =>
+    new Map(members.map((member) => [bodyOf(member.memberRef), member])),
+);
+
+export const memberIn = (members: readonly Member[], did: Did | DidHex): Member | undefined =>
+  byBody(members).get(bodyOf(did));

@@ -1,0 +1,119 @@
+import { bytesToHex, hexToBytes } from '@noble/hashes/utils.js';
+import type { MessageApi } from '@/core/message-api';
+import { countSync, timed } from '@/core/message-core';
+import { chatKv } from '@/core/message-deps';
+import { breathe } from '@/lib/breather';
+import { logFailure, nothingIfDamaged } from '@/lib/errors';
+import type { DeviceSession } from '@/services/e2ee/device-record';
+import { did16 } from '@/services/e2ee/device-signer';
+import { wireToGroupMessage } from '@/services/groups/wire/group-wire-message';
+import { groupAddr } from '@/services/relay/addresses';
+import { type HeldScan, pullGroupPages } from '@/services/relay/sync/group-page-pull';
+import { cursorKeyOf, loadCursor, saveCursor } from '@/services/relay/sync/pull-cursors';
+import { bytesToB64, hexToB64 } from '@/services/store/bytes';
+import { resolveStoreForSession } from '@/services/store/store-route';
+import {
+  type PullCursor,
+  pullMessages,
+  type StoredMessage,
+} from '@/services/store/stored-messages';
+import type { Message } from '@/services/wire/relay-codec';
+import type { GroupReader } from './intake';
+
+const PAGE_SIZE = 50;
+/** In one go; the rest comes with the next sync. */
+const MAX_PAGES = 100;
+
+interface GroupPages {
+  session: DeviceSession;
+  groupId: string;
+  /** Of the identity in a private group: whoever joins anew begins anew. */
+  signPubHex?: string | undefined;
+  reader: GroupReader;
+  isActive(): boolean;
+}
+
+/** Reads what the store has of a group since the last time. Fails when it may no longer go on. */
+export async function readGroupPages(
+  chats: Pick<MessageApi, 'beginMergeBatch' | 'endMergeBatch'>,
+  { session, groupId, signPubHex, reader, isActive }: GroupPages,
+): Promise<void> {
+  const { did, deviceId } = session;
+  const address = groupAddr(hexToBytes(groupId));
+  const addressHex = bytesToHex(address);
+  const scanKey = [cursorKeyOf(did, addressHex), 'keyscan', ...(signPubHex ? [signPubHex] : [])];
+  const scans = scanStore(scanKey.join('.'));
+  const check = () => {
+    if (!isActive()) throw new Error('group pull cancelled');
+  };
+
+  countSync('groups', 1);
+  const store = await timed('groupResolve', () => resolveStoreForSession(address));
+  const [cursor, scan] = await Promise.all([loadCursor(did, addressHex), scans.load()]);
+
+  await pullGroupPages<Message, PullCursor>({
+    ...{ cursor, scan, maxPages: MAX_PAGES, prefetch: true, revisit: reader.revisit },
+    pageScope() {
+      chats.beginMergeBatch();
+      return () => chats.endMergeBatch();
+    },
+    async pull(startToPullIndex) {
+      check();
+      const request = {
+        did: bytesToB64(did16(did)),
+        deviceId: hexToB64(deviceId),
+        sessionId: bytesToB64(address),
+        ...({ group: true, limit: PAGE_SIZE } as const),
+        ...(startToPullIndex && { startToPullIndex }),
+      };
+      const reply = await timed('groupNetwork', () => pullMessages(store, request));
+      check();
+      const messages = (reply.messages ?? []).flatMap(readStored);
+      countSync('msgs', messages.length);
+      reader.newPage();
+      await reader.prepare(messages);
+      return { messages, next: reply.maxPullIndex, end: reply.reachedEnd ?? false };
+    },
+    async process(message) {
+      await breathe();
+      check();
+      return timed('groupParse', () => reader.process(message));
+    },
+    async commit(next) {
+      check();
+      await saveCursor(did, addressHex, next);
+    },
+    async saveScan(next) {
+      check();
+      await scans.save(next);
+    },
+  });
+}
+
+/** Where a pull went on to while a key was missing. */
+function scanStore(key: string) {
+  let stored: HeldScan<PullCursor> | undefined;
+
+  return {
+    async load(): Promise<HeldScan<PullCursor> | undefined> {
+      const scan = await chatKv().get(key).catch(nothingIfDamaged);
+      stored = (scan as HeldScan<PullCursor> | null) ?? undefined;
+      return stored;
+    },
+    async save(scan: HeldScan<PullCursor> | undefined): Promise<void> {
+      if (scan) await chatKv().set(key, scan);
+      else if (stored) await chatKv().remove(key);
+      stored = scan;
+    },
+  };
+}
+
+/** Empty for what can't be read, or its page could never be taken. */
+function readStored(stored: StoredMessage): Message[] {
+  try {
+    return [wireToGroupMessage(stored)];
+  } catch (error) {
+    logFailure('[relay-service] 群存储消息无法解析,丢弃:')(error);
+    return [];
+  }
+}

@@ -1,0 +1,75 @@
+import { hexToBytes } from '@noble/hashes/utils.js';
+import { equals } from 'uint8arrays/equals';
+import { logFailure } from '@/lib/errors';
+import { getGk } from '@/services/groups/privacy/privacy-gk';
+import { groupAddr } from '@/services/relay/addresses';
+import type { GroupFlowPorts } from '@/services/relay/groups/group-flow-ports';
+import type { GroupKeyFlows } from '@/services/relay/groups/keys/group-key-flows';
+import { groupTopic } from '@/services/relay/topics';
+import { decodeMessage } from '@/services/wire/relay-codec';
+import type { LiveIntake } from './intake';
+import type { NormalIntake } from './normal-intake';
+import type { PrivacyIntake } from './privacy-intake';
+
+interface GroupTopicsPorts extends Pick<GroupFlowPorts, 'account' | 'chatStore' | 'groupStore'> {
+  keys: Pick<GroupKeyFlows, 'clearKeyRecovery'>;
+  normal: Pick<NormalIntake, 'takeLive'>;
+  privacy: Pick<PrivacyIntake, 'takeLive'>;
+  askStore(groupId: string): Promise<void>;
+}
+
+/** Listens to the groups of the identity. */
+export function createGroupTopics(ports: GroupTopicsPorts) {
+  const { account, chatStore, groupStore, keys, normal, privacy } = ports;
+  const endings = new Map<string, () => void>();
+
+  function end(groupId: string): void {
+    try {
+      endings.get(groupId)?.();
+    } catch (error) {
+      logFailure('[relay-service] 退订群 topic 失败(忽略):')(error);
+    }
+    endings.delete(groupId);
+  }
+
+  async function take(groupId: string, payload: Uint8Array): Promise<LiveIntake> {
+    const [session, deps] = [account.session(), account.deps()];
+    if (!session || !deps || !(await account.waitForBlockList(session))) return 'taken';
+    if (!(await chatStore.waitForLocalAccountData(session.did))) return 'taken';
+    const message = decodeMessage(payload);
+    if (!equals(message.receiver, groupAddr(hexToBytes(groupId)))) return 'taken';
+    if (message.sender.length > 0) return normal.takeLive(groupId, message, { session, deps });
+    const identity = await getGk(session.did, groupId);
+    return identity ? privacy.takeLive(message, { session, groupId, identity }) : 'taken';
+  }
+
+  return {
+    /** Follows the list of the own groups. */
+    refreshGroupSubs(): void {
+      const transport = account.transport();
+      if (!transport || !account.isConnected()) return;
+      const groupIds = new Set(groupStore.getMyGroupIds());
+      for (const groupId of groupIds) {
+        if (endings.has(groupId)) continue;
+        const onPayload = (payload: Uint8Array): void => {
+          const group = groupId.slice(0, 8);
+          take(groupId, payload)
+            .then((outcome) => (outcome === 'ask' ? ports.askStore(groupId) : undefined))
+            .catch(logFailure('[relay-service] onIncomingGroup 失败:', { group }));
+        };
+        const topic = groupTopic(groupAddr(hexToBytes(groupId)));
+        endings.set(groupId, transport.subscribe(topic, onPayload));
+        console.log('[relay-service] 订阅群 topic', groupId.slice(0, 8));
+      }
+      for (const groupId of [...endings.keys()].filter((id) => !groupIds.has(id))) {
+        end(groupId);
+        keys.clearKeyRecovery(groupId);
+        console.log('[relay-service] 退订群 topic(不在 my-groups)', groupId.slice(0, 8));
+      }
+    },
+
+    releaseGroupSubscriptions(): void {
+      for (const groupId of [...endings.keys()]) end(groupId);
+    },
+  };
+}

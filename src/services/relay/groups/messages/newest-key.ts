@@ -1,0 +1,33 @@
+import { GROUP_KEY_STEP } from '@/core/build-config';
+import type { Did } from '@/lib/did';
+import {
+  chainPosition,
+  type GroupKind,
+  isSteppedTo,
+  type JoinEpochTest,
+  MAX_STEP_SPAN,
+  stepChain,
+} from '@/services/groups/keys/group-key-chain';
+import { currentGroupKey, putGroupKeys } from '@/services/groups/keys/group-keyring';
+
+interface Joins {
+  kind: GroupKind;
+  /** When the last of today's members joined, as far as this device knows. */
+  newest: number;
+  isJoinEpoch: JoinEpochTest;
+}
+
+/** The key under which to seal. Whoever has just joined couldn't read what an older one seals. */
+export async function newestGroupKey(
+  did: Did,
+  groupId: string,
+  { kind, newest, isJoinEpoch }: Joins,
+): ReturnType<typeof currentGroupKey> {
+  const current = await currentGroupKey(did, groupId);
+  const position = current ? chainPosition(kind, current.keyEpoch) : newest;
+  const isBehind = newest > position && newest - position <= MAX_STEP_SPAN;
+  if (!GROUP_KEY_STEP || !current || !isBehind) return current;
+  if (!isSteppedTo(position, newest, isJoinEpoch)) return current;
+  await putGroupKeys(did, groupId, stepChain(current.key, position, newest, groupId));
+  return currentGroupKey(did, groupId);
+}

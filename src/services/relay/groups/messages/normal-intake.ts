@@ -1,0 +1,172 @@
+import { bytesToHex } from '@noble/hashes/utils.js';
+import { bodyOf, type Did, type DidHex } from '@/lib/did';
+import { logFailure } from '@/lib/errors';
+import { inParallel } from '@/lib/in-parallel';
+import type { DeviceSession } from '@/services/e2ee/device-record';
+import { heldMessageDisposition } from '@/services/groups/keys/group-key-chain';
+import { firstReadableEpoch } from '@/services/groups/keys/group-key-serving';
+import { getGroupKey } from '@/services/groups/keys/group-keyring';
+import { getGroup } from '@/services/groups/requests/group-requests';
+import { cachedGroupMembers, listMembers } from '@/services/groups/requests/group-roster';
+import type { GroupMember } from '@/services/groups/requests/group-types';
+import { isGroupReceiptType } from '@/services/groups/wire/group-wire-message';
+import { parseGroupReceipt } from '@/services/groups/wire/normal-group-transport';
+import type { DecryptorDeps } from '@/services/relay/decryptor';
+import type { GroupFlowPorts } from '@/services/relay/groups/group-flow-ports';
+import type { GroupKeyFlows } from '@/services/relay/groups/keys/group-key-flows';
+import { MSG_TYPE } from '@/services/wire/message-types';
+import type { Message } from '@/services/wire/relay-codec';
+import { memberIn } from './group-members';
+import type { GroupReader, Intake, LiveIntake } from './intake';
+import { createNormalMerge, type GroupSource, type NormalMergePorts } from './normal-merge';
+
+interface NormalIntakePorts extends NormalMergePorts, Pick<GroupFlowPorts, 'groupTransport'> {
+  keys: Pick<GroupKeyFlows, 'recoverMissingGroupKey'>;
+}
+
+/** Who receives, and with what. */
+interface Recipient {
+  session: DeviceSession;
+  deps: DecryptorDeps;
+}
+
+const LOOK_UPS_AT_ONCE = 16;
+
+export type NormalIntake = ReturnType<typeof createNormalIntake>;
+
+/**
+ * Takes in what comes for a normal group:
+ *
+ *     live, by an active member ......... opened and merged
+ *     live, by anybody else ............. the store is asked, which keeps only what members sent
+ *     stored, by a member or former one . opened and merged, or held until its key is here
+ *     stored, by a stranger ............. dropped
+ */
+export function createNormalIntake(ports: NormalIntakePorts) {
+  const { account, chats, groupStore, groupTransport, keys } = ports;
+  const merge = createNormalMerge(ports);
+  /** The newest that the store has named, by group. */
+  const storeEpochs = new Map<string, number>();
+
+  function checkAccount({ session }: Recipient): void {
+    if (!account.sameAccount(session)) throw new Error('group pull cancelled');
+  }
+
+  /** Members can write any number, and nobody has to wait for a key that never existed. */
+  async function isEpochReached(groupId: string, keyEpoch: number): Promise<boolean> {
+    if (keyEpoch > (storeEpochs.get(groupId) ?? 0)) {
+      storeEpochs.set(groupId, (await getGroup(groupId))?.keyEpoch ?? 0);
+    }
+    return keyEpoch <= (storeEpochs.get(groupId) ?? 0);
+  }
+
+  function isReadable(groupId: string, keyEpoch: number, self: Did): boolean {
+    const own = cachedGroupMembers(groupId, self).find(
+      ({ memberRef, status }) => status === 'active' && bodyOf(memberRef) === bodyOf(self),
+    );
+    const first = own && firstReadableEpoch(own);
+    return heldMessageDisposition(keyEpoch, 'normal', first) === 'wait';
+  }
+
+  function askForKey(groupId: string, keyEpoch: number): void {
+    const log = logFailure('[relay-service] 补缺失代次群钥失败', { group: groupId.slice(0, 8) });
+    keys.recoverMissingGroupKey(groupId, keyEpoch).catch(log);
+  }
+
+  async function hold(groupId: string, keyEpoch: number, self: Did): Promise<Intake> {
+    const isWorthIt = isReadable(groupId, keyEpoch, self);
+    if (!isWorthIt || !(await isEpochReached(groupId, keyEpoch))) return 'done';
+    askForKey(groupId, keyEpoch);
+    return { held: keyEpoch };
+  }
+
+  async function applyReceipt(groupId: string, message: Message, to: Recipient): Promise<void> {
+    const receipt = await parseGroupReceipt(message, to.deps.getPeerAccountIk);
+    checkAccount(to);
+    if (receipt?.groupId !== groupId || receipt.senderDidHex === bodyOf(to.session.did)) return;
+    chats.markGroupSentRead(groupId, receipt.marks);
+  }
+
+  async function open(
+    groupId: string,
+    message: Message,
+    sender: Sender,
+    source: GroupSource,
+    to: Recipient,
+  ): Promise<Intake | 'muted'> {
+    const { did } = to.session;
+    if (isGroupReceiptType(message.messageType)) {
+      if (message.messageType === MSG_TYPE.READ) await applyReceipt(groupId, message, to);
+      return 'done';
+    }
+    const received = await groupTransport.parseGroupMessage(
+      message,
+      bodyOf(did),
+      to.deps.getPeerAccountIk,
+    );
+    checkAccount(to);
+    if (received.status === 'dropped') return 'done';
+    if (received.status === 'held') return hold(groupId, received.keyEpoch, did);
+    const isForGroup = received.item.rawGroupId === groupId;
+    return isForGroup ? merge(received.item, sender, source) : 'done';
+  }
+
+  return {
+    async takeLive(groupId: string, message: Message, to: Recipient): Promise<LiveIntake> {
+      const body = bytesToHex(message.sender);
+      const own = body === bodyOf(to.session.did) && groupStore.getMyGroup(groupId);
+      const sender = own || memberIn(groupStore.getGroupMembers(groupId), body);
+      if (!sender || ('status' in sender && sender.status !== 'active')) return 'ask';
+      const outcome = await open(groupId, message, sender, 'waku', to);
+      return outcome === 'muted' ? 'ask' : 'taken';
+    },
+
+    readerOf(groupId: string, to: Recipient): GroupReader {
+      let roster: ReturnType<typeof listMembers> | undefined;
+
+      /** Nobody is looked up who never was a member: that could fail for ever. */
+      async function findSender(body: DidHex): Promise<Sender | undefined> {
+        const known = memberIn(groupStore.getGroupMembers(groupId), body);
+        if (known) return known;
+        roster ??= listMembers(groupId);
+        return memberIn(await roster, body);
+      }
+
+      return {
+        newPage(): void {
+          roster = undefined;
+        },
+
+        async prepare(messages) {
+          const members = groupStore.getGroupMembers(groupId);
+          const senders = new Set(messages.map(({ sender }) => bytesToHex(sender)));
+          const known = [...senders].filter((body) => memberIn(members, body));
+          await inParallel(LOOK_UPS_AT_ONCE, known, (body) =>
+            to.deps.getPeerAccountIk(body).catch(() => {}),
+          );
+        },
+
+        async process(message) {
+          const sender = await findSender(bytesToHex(message.sender));
+          checkAccount(to);
+          const outcome = sender && (await open(groupId, message, sender, 'store', to));
+          return outcome === undefined || outcome === 'muted' ? 'done' : outcome;
+        },
+
+        async revisit(epochs) {
+          const { did } = to.session;
+          for (const epoch of epochs) {
+            const isOver = !isReadable(groupId, epoch, did);
+            if (isOver || (await getGroupKey(did, groupId, epoch))) return true;
+            askForKey(groupId, epoch);
+          }
+          return false;
+        },
+      };
+    },
+
+    forgetEpochs: (): void => storeEpochs.clear(),
+  };
+}
+
+type Sender = Pick<GroupMember, 'role' | 'muteUntil'>;

@@ -1,0 +1,114 @@
+import { serverTimeNow } from '@/core/server-time';
+import { bodyOf, normalizeDid } from '@/lib/did';
+import { logFailure } from '@/lib/errors';
+import type { GroupMember } from '@/services/groups/requests/group-types';
+import { canSpeak } from '@/services/groups/store/group-mute-rules';
+import { isBeforeVisibleFrom } from '@/services/groups/store/group-visible-from';
+import { parseGroupSystem, parseMeetingRecord } from '@/services/groups/wire/group-system-frames';
+import type { NormalGroupItem } from '@/services/groups/wire/normal-group-transport';
+import { isAnyCallMessageType } from '@/services/relay/call-signal';
+import { decodeOrLog } from '@/services/relay/dispatch/received-message';
+import type { GroupFlowPorts } from '@/services/relay/groups/group-flow-ports';
+import { decodeEdit, decodeReaction } from '@/services/relay/message-changes';
+import { UNKNOWN_MSG_TYPE } from '@/services/store/message-type-names';
+import { MSG_TYPE } from '@/services/wire/message-types';
+import { absorbGroupHlc } from './group-clock';
+import { meetingRow } from './meeting-row';
+
+/** "waku": as it was sent, and nobody has looked at it yet. "store": kept by a store, which has. */
+export type GroupSource = 'waku' | 'store';
+
+/** "muted": whoever sent it may not speak now, as far as this phone knows. */
+type Merged = 'done' | 'muted';
+
+export type NormalMergePorts = Pick<
+  GroupFlowPorts,
+  'account' | 'chats' | 'chatStore' | 'groupStore' | 'calls'
+>;
+
+/** Puts what a member of a normal group has sent where it belongs. Fails for calls nobody takes. */
+export function createNormalMerge({
+  account,
+  chats,
+  chatStore,
+  groupStore,
+  calls,
+}: NormalMergePorts) {
+  function applyEdit({ rawGroupId, raw, ts, senderDidHex }: NormalGroupItem): void {
+    const log = logFailure('[merge] 群 EDIT 解析失败:');
+    const edit = decodeOrLog(() => decodeEdit(raw, { timestamp: ts }), log);
+    if (!edit) return;
+    const { anchor, text, editedAt, preview } = edit;
+    const id = `${anchor.deviceHex}:${anchor.seq}`;
+    const editor = { did: normalizeDid(senderDidHex), deviceHex: anchor.deviceHex };
+    chats.applyIncomingGroupEdit(rawGroupId, id, text, editedAt, editor, preview);
+  }
+
+  function applyReaction({ rawGroupId, raw, fromMe, senderDidHex }: NormalGroupItem): void {
+    const log = logFailure('[merge] 群 REACTION 解析失败:');
+    const reaction = decodeOrLog(() => decodeReaction(raw), log);
+    if (!reaction) return;
+    const { id, emoji, change } = reaction;
+    const actor = fromMe ? 'me' : senderDidHex;
+    chats.applyIncomingGroupReaction(rawGroupId, id, actor, emoji, change);
+  }
+
+  /** Everybody's own mute and that of the whole group. */
+  function isMuted(groupId: string, { role, muteUntil }: Speaker): boolean {
+    const muteAllUntil = groupStore.getMuteAllUntil(groupId);
+    return !canSpeak({ isOwner: role === 'owner', muteAllUntil, myMuteUntil: muteUntil });
+  }
+
+  async function mergeCall(item: NormalGroupItem, source: GroupSource): Promise<void> {
+    const session = account.session();
+    if (!session) throw new Error('[call-ingress] group event arrived without an active account');
+    const { rawGroupId: groupId, id: ref, messageType, raw, fromMe, senderDidHex } = item;
+    const origin = { peerDid: normalizeDid(senderDidHex), fromSelf: fromMe, groupId };
+    const context = { accountDid: session.did, ref, source, receivedAt: serverTimeNow() };
+    await calls.handleInboundSettled({ messageType, plaintext: raw, ...origin, context });
+  }
+
+  function mergeText(item: NormalGroupItem, { role }: Speaker): void {
+    const { rawGroupId: groupId, id, text, ts, order, senderDidHex, fromMe } = item;
+    const place = { id, ts, order };
+    const meeting = parseMeetingRecord(text);
+    const line = parseGroupSystem(text);
+    // Every member could write them, but a meeting's record comes from its host, and a line that
+    // speaks for the app from the owner.
+    const isForged = meeting
+      ? bodyOf(meeting.hostDid) !== bodyOf(senderDidHex)
+      : line !== null && role !== 'owner';
+    if (isForged) console.warn('[merge] 发送者无权发此群系统消息,已丢弃 id=', id);
+    else if (meeting) {
+      if (meeting.kind === 'ended') chatStore.notifyMeetingEnded(groupId);
+      chats.appendIncomingGroupMessage(groupId, meetingRow(place, meeting));
+    } else if (line !== null) {
+      chats.appendIncomingGroupMessage(groupId, { ...place, text: line, system: true });
+    } else {
+      const senderDid = normalizeDid(senderDidHex);
+      chats.appendIncomingGroupMessage(groupId, { ...place, text, senderDid, fromMe });
+    }
+  }
+
+  return async function mergeGroup(
+    item: NormalGroupItem,
+    sender: Speaker,
+    source: GroupSource,
+  ): Promise<Merged> {
+    const { rawGroupId: groupId, messageType, ts, fromMe, id } = item;
+    if (isBeforeVisibleFrom(groupId, ts)) return 'done';
+    absorbGroupHlc(item);
+    if (messageType === MSG_TYPE.EDIT) applyEdit(item);
+    else if (messageType === MSG_TYPE.REACTION) applyReaction(item);
+    else if (messageType === UNKNOWN_MSG_TYPE)
+      console.warn('[merge] 群消息类型未知,已丢弃 id=', id);
+    // The store has refused what somebody said while they were muted, and today's mute says nothing
+    // about what is older.
+    else if (source === 'waku' && !fromMe && isMuted(groupId, sender)) return 'muted';
+    else if (isAnyCallMessageType(messageType)) await mergeCall(item, source);
+    else mergeText(item, sender);
+    return 'done';
+  };
+}
+
+type Speaker = Pick<GroupMember, 'role' | 'muteUntil'>;

@@ -1,0 +1,102 @@
+import { logFailure } from '@/lib/errors';
+import { oncePer } from '@/lib/once-per';
+import type { MessageRowId, SendConfirmation, TextAttempt } from '@/services/chat/chat-records';
+import { parseMention } from '@/services/chat/codecs/mentions';
+import type { ReceiptMark } from '@/services/chat/codecs/payloads';
+import type { LinkPreview } from '@/services/chat/link-preview';
+import { did16 } from '@/services/e2ee/device-signer';
+import { isJoinSource } from '@/services/groups/keys/group-key-serving';
+import { currentGroupKey } from '@/services/groups/keys/group-keyring';
+import { cachedGroupMembers } from '@/services/groups/requests/group-roster';
+import type { GroupMembership } from '@/services/groups/requests/group-types';
+import { publishGroupReadReceipt } from '@/services/groups/wire/normal-group-transport';
+import type { HlcStamp } from '@/services/relay/addresses';
+import type { GroupFlowPorts } from '@/services/relay/groups/group-flow-ports';
+import { asMember, formerStampOf, publishText } from '@/services/relay/groups/group-sending';
+import {
+  anchorOf,
+  encodeEdit,
+  encodeReaction,
+  type ReactionChange,
+} from '@/services/relay/message-changes';
+import { newestGroupKey } from './newest-key';
+import { runningFor } from './running-for';
+
+type NormalSenderPorts = Pick<GroupFlowPorts, 'account' | 'groupTransport'>;
+
+/** What this device says in normal groups. */
+export function createNormalSenders({ account, groupTransport }: NormalSenderPorts) {
+  return {
+    async sendGroup(
+      groupId: string,
+      text: string,
+      attempt: TextAttempt = {},
+    ): Promise<SendConfirmation> {
+      const { session, transport } = runningFor(account);
+      const { did, deviceId } = session;
+      // A text that waits for its key doesn't have its place yet.
+      const key = await newestGroupKey(did, groupId, joinsOf(cachedGroupMembers(groupId, did)));
+      if (!key) throw new Error(`[group] ${groupId} 无群钥`);
+      const former = formerStampOf(deviceId, attempt);
+      const sending = await asMember(transport, session, groupId, former);
+      const sent = await publishText(sending, deviceId, attempt, () =>
+        groupTransport.publishGroupMessage(sending, text, parseMention(text)?.all),
+      );
+      console.log('[relay-service] ✓ 群消息已发 group=', groupId.slice(0, 8), 'seq=', sent.seq);
+      return { ...sent, deviceHex: deviceId };
+    },
+
+    async sendGroupReactionWire(
+      groupId: string,
+      id: MessageRowId,
+      emoji: string,
+      change: ReactionChange,
+    ): Promise<void> {
+      const anchor = anchorOf(id, groupId);
+      if (!anchor) return;
+      const { session, transport } = runningFor(account);
+      const body = encodeReaction(anchor, id, emoji, change, did16(session.did));
+      const sending = await asMember(transport, session, groupId);
+      await groupTransport.publishGroupReaction(sending, body, anchor);
+    },
+
+    async sendGroupEditWire(
+      groupId: string,
+      id: MessageRowId,
+      text: string,
+      anchorHlc?: HlcStamp,
+      preview?: LinkPreview,
+      editedAt?: number,
+    ): Promise<void> {
+      const anchor = anchorOf(id, groupId);
+      if (!anchor) return;
+      const { session, transport } = runningFor(account);
+      const body = encodeEdit(anchor, { text, preview, editedAt });
+      const sending = await asMember(transport, session, groupId);
+      await groupTransport.publishGroupEdit(sending, body, anchor, anchorHlc);
+    },
+
+    /** Never fails. */
+    async sendGroupReadReceipt(groupId: string, marks: readonly ReceiptMark[]): Promise<void> {
+      const [session, transport] = [account.session(), account.transport()];
+      if (!session || !transport || marks.length === 0) return;
+      const send = async () => {
+        const sending = await asMember(transport, session, groupId);
+        const key = await currentGroupKey(session.did, groupId);
+        await publishGroupReadReceipt(sending, key?.keyEpoch ?? 0, marks);
+      };
+      await send().catch(logFailure('[relay-service] 群已读回执发送失败(忽略):'));
+    },
+  };
+}
+
+const joinsOf = oncePer((members: readonly GroupMembership[]) => {
+  const joined = members.filter(({ source }) => isJoinSource(source));
+  const epochs = new Set(joined.map(({ joinedEpoch }) => joinedEpoch));
+  const active = joined.filter(({ status }) => status === 'active');
+  return {
+    kind: 'normal' as const,
+    newest: Math.max(0, ...active.map(({ joinedEpoch }) => joinedEpoch)),
+    isJoinEpoch: (epoch: number) => epochs.has(epoch),
+  };
+});

@@ -1,0 +1,258 @@
+import { bytesToHex } from '@noble/hashes/utils.js';
+import { GROUP_KEY_STEP } from '@/core/build-config';
+import { logFailure } from '@/lib/errors';
+import type { GroupIdentity } from '@/services/crypto';
+import type { DeviceSession } from '@/services/e2ee/device-record';
+import { adoptByProof, heldMessageDisposition } from '@/services/groups/keys/group-key-chain';
+import { getGroupKey, heldGroupKeys, putGroupKeys } from '@/services/groups/keys/group-keyring';
+import { setPrivacyKeyStep } from '@/services/groups/keys/privacy-key-step';
+import type { PrivacyGroupMember } from '@/services/groups/requests/group-types';
+import {
+  cachedPrivacyRoster,
+  getPrivacyRoster,
+} from '@/services/groups/requests/privacy-group-roster';
+import {
+  parsePrivacyGroupMessage,
+  parsePrivacyKeyReq,
+  parsePrivacyReadReceipt,
+} from '@/services/groups/wire/privacy-group-transport';
+import {
+  openPrivacyReadReferences,
+  type PrivacyReadReceipt,
+} from '@/services/groups/wire/privacy-read-payload';
+import type { GroupFlowPorts } from '@/services/relay/groups/group-flow-ports';
+import type { GroupKeyFlows } from '@/services/relay/groups/keys/group-key-flows';
+import { joinsOf } from '@/services/relay/groups/keys/privacy/join-epochs';
+import { privacyIdentityMatches } from '@/services/relay/groups/privacy-identity';
+import { MSG_TYPE } from '@/services/wire/message-types';
+import {
+  decodeKeyUpdate,
+  decodePrivacyGroupMessage,
+  type Message,
+} from '@/services/wire/relay-codec';
+import type { GroupReader, Intake, LiveIntake } from './intake';
+import { createPrivacyMerge } from './privacy-merge';
+
+interface PrivacyIntakePorts extends Pick<GroupFlowPorts, 'account' | 'chats' | 'groupStore'> {
+  keys: Pick<
+    GroupKeyFlows,
+    | 'answerPrivacyKeyReq'
+    | 'claimPrivacyKeyUpdate'
+    | 'noteMissingPrivacyKey'
+    | 'takePrivacyAnnouncementKey'
+  >;
+}
+
+/** Who receives, as whom in which group. */
+interface Recipient {
+  session: DeviceSession;
+  groupId: string;
+  identity: GroupIdentity;
+}
+
+type Roster = readonly PrivacyGroupMember[];
+
+export type PrivacyIntake = ReturnType<typeof createPrivacyIntake>;
+
+/**
+ * Takes in what comes for a private group, where all that is known of a sender is a key:
+ *
+ *     a key, or the wish for one ........ for those who look after the keys
+ *     live, by an active member ......... opened and merged
+ *     live, by anybody else ............. the store is asked, which keeps only what members sent
+ *     stored, by a member or former one . opened and merged, or held until its key is here
+ *     stored, by a stranger ............. dropped
+ */
+export function createPrivacyIntake(ports: PrivacyIntakePorts) {
+  const { account, chats, groupStore, keys } = ports;
+  const merge = createPrivacyMerge(ports, keys);
+
+  const isCurrent = ({ session, groupId, identity }: Recipient): Promise<boolean> =>
+    privacyIdentityMatches(ports, session, groupId, bytesToHex(identity.sign.publicKey));
+
+  async function takeStoredKey(message: Message, to: Recipient): Promise<Intake> {
+    const update = attempt(() => decodeKeyUpdate(message.messageContent));
+    if (!update || bytesToHex(update.groupId) !== to.groupId) return 'done';
+    const { keyEpoch } = update;
+    const isHeld = () => getGroupKey(to.session.did, to.groupId, keyEpoch);
+    if (await isHeld()) return 'done';
+    const outcome = await keys.claimPrivacyKeyUpdate(message, false);
+    if (outcome === 'wait') return { held: keyEpoch };
+    return (await isHeld()) ? 'key' : 'done';
+  }
+
+  /** One that doesn't open is done with. */
+  async function applyReceipt(receipt: PrivacyReadReceipt, to: Recipient): Promise<void> {
+    const { session, groupId, identity } = to;
+    const { marks, exact } = receipt;
+    const deviceHex = bytesToHex(identity.sign.publicKey);
+    const own = marks.filter(({ signPubHex }) => signPubHex === deviceHex);
+    const key = exact && (await getGroupKey(session.did, groupId, exact.epoch));
+    if (own.length === 0 || (exact && !key) || !(await isCurrent(to))) return;
+    const references = key ? attempt(() => openPrivacyReadReferences(receipt, key)) : undefined;
+    if (references === null) return;
+    const read = own.map(({ seq }) => ({ deviceHex, seq }));
+    chats.markGroupSentRead(groupId, read, references);
+  }
+
+  /** Steps to the key of a message over the epochs that began with somebody joining. */
+  async function adopt(
+    to: Recipient,
+    target: number,
+    proof: (key: Uint8Array) => boolean,
+    readRoster: () => Promise<Roster>,
+  ): Promise<Uint8Array | null> {
+    const { session, groupId, identity } = to;
+    const held = await heldGroupKeys(session.did, groupId);
+    const stepWith = (members: Roster) =>
+      adoptByProof(held, {
+        ...{ target, kind: 'privacy', groupId, proof },
+        isJoinEpoch: joinsOf(members),
+      });
+    const isAhead = target > (held.at(-1)?.epoch ?? target);
+    const known = isAhead ? stepWith(cachedPrivacyRoster(groupId, identity)) : null;
+    const chain = known ?? (isAhead ? stepWith(await readRoster().catch(nobody)) : null);
+    if (!chain || !(await isCurrent(to))) return null;
+
+    await putGroupKeys(session.did, groupId, chain);
+    await setPrivacyKeyStep(session.did, groupId, target);
+    groupStore.setGroupRecovering(groupId, false);
+    chats
+      .flushOutboxForGroup(groupId)
+      .catch(logFailure('[privacy] sending what waited for a key failed:'));
+    return chain.at(-1)?.key ?? null;
+  }
+
+  async function hold(keyEpoch: number, { groupId, identity }: Recipient): Promise<Intake> {
+    const isWaiting =
+      isReadable(keyEpoch, cachedPrivacyRoster(groupId, identity), identity) &&
+      (await keys.noteMissingPrivacyKey(groupId, keyEpoch));
+    return isWaiting ? { held: keyEpoch } : 'done';
+  }
+
+  /** `readRoster` asks the store. */
+  async function open(
+    message: Message,
+    to: Recipient,
+    readRoster: () => Promise<Roster>,
+  ): Promise<Intake> {
+    const { session, groupId, identity } = to;
+    const received = await parsePrivacyGroupMessage(
+      message,
+      bytesToHex(identity.sign.publicKey),
+      (_, keyEpoch) => getGroupKey(session.did, groupId, keyEpoch),
+      GROUP_KEY_STEP ? (_, ...proof) => adopt(to, ...proof, readRoster) : undefined,
+    );
+    if (!account.sameAccount(session)) throw new Error('privacy group pull cancelled');
+    if (received.status === 'held') return hold(received.keyEpoch, to);
+    if (received.status === 'ok') merge(received.item);
+    return 'done';
+  }
+
+  /** Takes what a member has sent. */
+  async function take(
+    message: Message,
+    to: Recipient,
+    readRoster: () => Promise<Roster>,
+  ): Promise<Intake> {
+    const receipt = parsePrivacyReadReceipt(message);
+    if (!receipt) return open(message, to, readRoster);
+    await applyReceipt(receipt, to);
+    return 'done';
+  }
+
+  function answer(message: Message, isLive: boolean): void {
+    const request = parsePrivacyKeyReq(message);
+    if (request) keys.answerPrivacyKeyReq(message, request, isLive);
+  }
+
+  return {
+    async takeLive(message: Message, to: Recipient): Promise<LiveIntake> {
+      const { groupId, identity } = to;
+      const { sender, kind } = readHead(message, groupId);
+      if (kind === 'key') await keys.claimPrivacyKeyUpdate(message, true);
+      if (kind === 'request') answer(message, true);
+      if (kind === 'key' || kind === 'foreign') return 'taken';
+      // Somebody who has just joined asks for keys.
+      const member = memberIn(cachedPrivacyRoster(groupId, identity), sender);
+      const isOwn = sender === bytesToHex(identity.sign.publicKey);
+      if (!isOwn && member?.status !== 'active') return 'ask';
+      if (kind === 'request') return 'taken';
+      await take(message, to, async () => (await getPrivacyRoster(groupId, identity)).members);
+      return 'taken';
+    },
+
+    readerOf(to: Recipient): GroupReader {
+      const { session, groupId, identity } = to;
+      let roster: ReturnType<typeof getPrivacyRoster> | undefined;
+
+      async function readRoster(): Promise<Roster> {
+        roster ??= getPrivacyRoster(groupId, identity);
+        return (await roster).members;
+      }
+
+      return {
+        newPage(): void {
+          roster = undefined;
+        },
+        async prepare() {},
+
+        async process(message) {
+          const { sender, kind } = readHead(message, groupId);
+          if (kind === 'key') return takeStoredKey(message, to);
+          if (kind === 'request') answer(message, false);
+          if (kind !== 'content') return 'done';
+          const isMember =
+            memberIn(cachedPrivacyRoster(groupId, identity), sender) ??
+            memberIn(await readRoster(), sender);
+          return isMember ? take(message, to, readRoster) : 'done';
+        },
+
+        async revisit(epochs) {
+          const members = cachedPrivacyRoster(groupId, identity);
+          for (const epoch of epochs) {
+            const isOver = !isReadable(epoch, members, identity);
+            if (isOver || (await getGroupKey(session.did, groupId, epoch))) return true;
+            if (!(await keys.noteMissingPrivacyKey(groupId, epoch))) return true;
+          }
+          return false;
+        },
+      };
+    },
+  };
+}
+
+const memberIn = (members: Roster, signPubHex: string): PrivacyGroupMember | undefined =>
+  members.find(({ signPub }) => signPub === signPubHex);
+
+function isReadable(keyEpoch: number, members: Roster, { sign }: GroupIdentity): boolean {
+  const own = memberIn(members, bytesToHex(sign.publicKey));
+  const first = own?.status === 'active' ? own.joinedEpoch : undefined;
+  return heldMessageDisposition(keyEpoch, 'privacy', first) === 'wait';
+}
+
+type Head = { sender: string; kind: 'key' | 'request' | 'content' | 'foreign' };
+
+/** Who claims to have sent the message, and what it is. "foreign": not for this group. */
+function readHead({ messageType, messageContent }: Message, groupId: string): Head {
+  if (messageType === MSG_TYPE.PRIVACY_KEY_UPDATE) return { sender: '', kind: 'key' };
+  const content = attempt(() => decodePrivacyGroupMessage(messageContent));
+  if (!content || bytesToHex(content.groupId) !== groupId) return { sender: '', kind: 'foreign' };
+  const { signPub, ciphertext, msgType } = content;
+  const isRequest = ciphertext.length === 0 && msgType !== MSG_TYPE.READ;
+  return { sender: bytesToHex(signPub), kind: isRequest ? 'request' : 'content' };
+}
+
+const nobody = (error: unknown): Roster => {
+  logFailure('[privacy] roster read for a new epoch failed:')(error);
+  return [];
+};
+
+/** Null for damaged bytes. */
+function attempt<T>(read: () => T): T | null {
+  try {
+    return read();
+  } catch {
+    return null;
+  }
+}

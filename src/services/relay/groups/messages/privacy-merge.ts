@@ -1,0 +1,66 @@
+import { logFailure } from '@/lib/errors';
+import { isBeforeVisibleFrom } from '@/services/groups/store/group-visible-from';
+import {
+  parseAnnouncementKey,
+  parseGroupSystem,
+  parseMeetingRecord,
+} from '@/services/groups/wire/group-system-frames';
+import type { PrivacyGroupItem } from '@/services/groups/wire/privacy-group-transport';
+import { decodeOrLog } from '@/services/relay/dispatch/received-message';
+import type { GroupFlowPorts } from '@/services/relay/groups/group-flow-ports';
+import type { GroupKeyFlows } from '@/services/relay/groups/keys/group-key-flows';
+import { decodeEdit, decodeReaction } from '@/services/relay/message-changes';
+import { UNKNOWN_MSG_TYPE } from '@/services/store/message-type-names';
+import { MSG_TYPE } from '@/services/wire/message-types';
+import { absorbGroupHlc } from './group-clock';
+
+/** Puts what a member of a private group has sent where it belongs. */
+export function createPrivacyMerge(
+  { chats }: Pick<GroupFlowPorts, 'chats'>,
+  keys: Pick<GroupKeyFlows, 'takePrivacyAnnouncementKey'>,
+) {
+  /** Members edit only what they wrote themselves. */
+  function applyEdit({ rawGroupId, raw, ts, senderSignPubHex, order }: PrivacyGroupItem): void {
+    const log = logFailure('[merge] 隐私群 EDIT 解析失败:');
+    const edit = decodeOrLog(() => decodeEdit(raw, { timestamp: ts }), log);
+    if (edit?.anchor.deviceHex !== order.dev) return;
+    const { anchor, text, editedAt, preview } = edit;
+    const id = `${senderSignPubHex}:${anchor.seq}`;
+    const editor = { deviceHex: senderSignPubHex, privacy: true };
+    chats.applyIncomingGroupEdit(rawGroupId, id, text, editedAt, editor, preview);
+  }
+
+  function applyReaction({ rawGroupId, raw, fromMe, senderSignPubHex }: PrivacyGroupItem): void {
+    const log = logFailure('[merge] 隐私群 REACTION 解析失败:');
+    const reaction = decodeOrLog(() => decodeReaction(raw), log);
+    if (!reaction) return;
+    const { id, emoji, change } = reaction;
+    const actor = fromMe ? 'me' : senderSignPubHex;
+    chats.applyIncomingGroupReaction(rawGroupId, id, actor, emoji, change);
+  }
+
+  function mergeText(item: PrivacyGroupItem): void {
+    const { rawGroupId: groupId, id, text, ts, order, senderSignPubHex, pseudonym, fromMe } = item;
+    const announcementKey = parseAnnouncementKey(text);
+    if (announcementKey) {
+      const log = logFailure('[announce] 收公告钥失败:');
+      keys.takePrivacyAnnouncementKey(groupId, announcementKey).catch(log);
+      return;
+    }
+    // Private groups have neither.
+    if (parseGroupSystem(text) !== null || parseMeetingRecord(text)) return;
+    const message = { id, text, ts, order, senderSignPub: senderSignPubHex, pseudonym, fromMe };
+    chats.appendIncomingGroupMessage(groupId, message);
+  }
+
+  return function mergeGroupPrivacy(item: PrivacyGroupItem): void {
+    const { rawGroupId: groupId, messageType, ts, id } = item;
+    absorbGroupHlc(item);
+    if (isBeforeVisibleFrom(groupId, ts)) return;
+    if (messageType === MSG_TYPE.EDIT) applyEdit(item);
+    else if (messageType === MSG_TYPE.REACTION) applyReaction(item);
+    else if (messageType === UNKNOWN_MSG_TYPE) {
+      console.warn('[merge] 隐私群消息类型未知,已丢弃 id=', id);
+    } else mergeText(item);
+  };
+}

@@ -1,0 +1,112 @@
+import { bytesToHex } from '@noble/hashes/utils.js';
+import { CodedError } from '@/lib/errors';
+import type { MessageRowId, SendConfirmation, TextAttempt } from '@/services/chat/chat-records';
+import type { LinkPreview } from '@/services/chat/link-preview';
+import { currentGroupKey } from '@/services/groups/keys/group-keyring';
+import { getGk } from '@/services/groups/privacy/privacy-gk';
+import { cachedPrivacyRoster } from '@/services/groups/requests/privacy-group-roster';
+import {
+  publishPrivacyGroupEdit,
+  publishPrivacyGroupMessage,
+  publishPrivacyGroupReaction,
+  publishPrivacyReadReceipt,
+} from '@/services/groups/wire/privacy-group-transport';
+import type { PrivacyReadMark } from '@/services/groups/wire/privacy-read-payload';
+import type { GroupFlowPorts } from '@/services/relay/groups/group-flow-ports';
+import { asPseudonym, formerStampOf, publishText } from '@/services/relay/groups/group-sending';
+import { steppedEpochs } from '@/services/relay/groups/keys/privacy/join-epochs';
+import {
+  anchorOf,
+  encodeEdit,
+  encodeReaction,
+  type ReactionChange,
+} from '@/services/relay/message-changes';
+import { newestGroupKey } from './newest-key';
+import { runningFor } from './running-for';
+
+const NOBODY = new Uint8Array();
+
+/** What the identity says in private groups, where nobody may learn who it is. */
+export function createPrivacySenders({ account }: Pick<GroupFlowPorts, 'account'>) {
+  async function speakerIn(groupId: string, act: '发送' | '编辑' | '回应') {
+    const { session, transport } = runningFor(account);
+    const identity = await getGk(session.did, groupId);
+    if (!identity) throw new Error(`本地无该隐私群匿名身份(gk),无法${act}`);
+    const members = cachedPrivacyRoster(groupId, identity);
+    const active = members.filter(({ status }) => status === 'active');
+    const sealing = await newestGroupKey(session.did, groupId, {
+      kind: 'privacy',
+      newest: Math.max(0, ...active.map(({ joinedEpoch }) => joinedEpoch)),
+      isJoinEpoch: await steppedEpochs(session.did, groupId, members),
+    });
+    if (!sealing) throw new Error('隐私群钥未就绪(等群主封钥)');
+    return { transport, identity, sealing, signPubHex: bytesToHex(identity.sign.publicKey) };
+  }
+
+  return {
+    async sendPrivacyGroup(
+      groupId: string,
+      text: string,
+      attempt: TextAttempt = {},
+    ): Promise<SendConfirmation> {
+      const { transport, identity, sealing, signPubHex } = await speakerIn(groupId, '发送');
+      const dev = signPubHex.slice(0, 32);
+      const former = formerStampOf(dev, attempt);
+      const sending = await asPseudonym(transport, identity, groupId, former);
+      const sent = await publishText(sending, dev, attempt, () =>
+        publishPrivacyGroupMessage(sending, sealing, text),
+      );
+      const group = groupId.slice(0, 8);
+      console.log('[relay-service] ✓ 隐私群消息已发 group=', group, 'seq=', sent.seq);
+      return { ...sent, deviceHex: signPubHex };
+    },
+
+    async sendPrivacyGroupReactionWire(
+      groupId: string,
+      id: MessageRowId,
+      emoji: string,
+      change: ReactionChange,
+    ): Promise<void> {
+      const anchor = anchorOf(id, groupId);
+      if (!anchor) return;
+      const { transport, identity, sealing } = await speakerIn(groupId, '回应');
+      const body = encodeReaction(anchor, id, emoji, change, NOBODY);
+      const sending = await asPseudonym(transport, identity, groupId);
+      await publishPrivacyGroupReaction(sending, sealing, body, anchor);
+    },
+
+    async sendPrivacyGroupEditWire(
+      groupId: string,
+      id: MessageRowId,
+      text: string,
+      preview?: LinkPreview,
+      editedAt?: number,
+    ): Promise<void> {
+      const anchor = anchorOf(id, groupId);
+      if (!anchor) return;
+      const { transport, identity, sealing } = await speakerIn(groupId, '编辑');
+      const body = encodeEdit(anchor, { text, preview, editedAt });
+      const sending = await asPseudonym(transport, identity, groupId);
+      await publishPrivacyGroupEdit(sending, sealing, body, anchor);
+    },
+
+    /** `references` name the messages that were read. */
+    async sendPrivacyGroupRead(
+      groupId: string,
+      marks: readonly PrivacyReadMark[],
+      references: readonly string[],
+    ): Promise<void> {
+      const [session, transport] = [account.session(), account.transport()];
+      if (!session || !transport || marks.length === 0) {
+        throw new CodedError('ERR_PRIVACY_READ_OFFLINE');
+      }
+      const identity = await getGk(session.did, groupId);
+      if (!identity) throw new CodedError('ERR_PRIVACY_READ_IDENTITY');
+      const current = await currentGroupKey(session.did, groupId);
+      if (!current) throw new CodedError('ERR_PRIVACY_READ_KEY');
+      const sending = await asPseudonym(transport, identity, groupId);
+      const exact = { key: current.key, epoch: current.keyEpoch, references };
+      await publishPrivacyReadReceipt(sending, marks, exact);
+    },
+  };
+}

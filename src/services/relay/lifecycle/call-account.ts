@@ -1,0 +1,44 @@
+import { didHex } from '@/lib/did';
+import type { callEventIngress } from '@/services/call/signals/call-event-ingress';
+import type * as CallRefs from '@/services/call/signals/call-ref-links';
+import type * as MeetingAnswers from '@/services/call/signals/meeting-answers';
+import type { SignalingClient } from '@/services/call/signals/signaling-client';
+import type { DeviceSession } from '@/services/e2ee/device-record';
+import type { SideWires } from '@/services/relay/outbound/side-wires';
+
+interface CallAccountPorts {
+  callEvents: Pick<typeof callEventIngress, 'activateAccount' | 'deactivate'>;
+  callRefs: Pick<typeof CallRefs, 'bindCallRefLinkAccount'>;
+  meetingAnswers: Pick<
+    typeof MeetingAnswers,
+    'bindMeetingAnswers' | 'restoreMeetingAnswers' | 'bindMeetingAnswerSender'
+  >;
+  signaling: Pick<SignalingClient, 'reset'>;
+  answerConference: SideWires['answerConference'];
+  kv: Parameters<typeof MeetingAnswers.restoreMeetingAnswers>[0];
+}
+
+export type CallAccount = ReturnType<typeof createCallAccount>;
+
+/** Tells what calls remember for whom messaging runs. */
+export function createCallAccount(ports: CallAccountPorts) {
+  const { callEvents, callRefs, meetingAnswers } = ports;
+
+  return {
+    /** For the device session that is stored, whether or not messaging runs for it. */
+    follow(own: DeviceSession | null): void {
+      callRefs.bindCallRefLinkAccount(own?.did ?? null);
+      meetingAnswers.bindMeetingAnswers(own?.did ?? '', own?.deviceId ?? '');
+    },
+
+    async start(own: DeviceSession): Promise<void> {
+      await callEvents.activateAccount(`did:zq:${didHex(own.did)}`);
+      ports.signaling.reset();
+      meetingAnswers.bindMeetingAnswers(own.did, own.deviceId);
+      await meetingAnswers.restoreMeetingAnswers(ports.kv);
+      meetingAnswers.bindMeetingAnswerSender(ports.answerConference);
+    },
+
+    stop: (): void => callEvents.deactivate(),
+  };
+}

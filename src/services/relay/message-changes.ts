@@ -1,0 +1,98 @@
+import { bytesToHex, hexToBytes, utf8ToBytes } from '@noble/hashes/utils.js';
+import { serverTimeNow } from '@/core/server-time';
+import type { MessageRowId } from '@/services/chat/chat-records';
+import type { LinkPreview } from '@/services/chat/link-preview';
+import { anchorFromLocalId, type MessageAnchor } from '@/services/chat/messages/message-ids';
+import { utf8Decode } from '@/services/crypto/utf8';
+import { MSG_TYPE } from '@/services/wire/message-types';
+import type { MessageId } from '@/services/wire/relay-codec';
+import { groupAddr } from './addresses';
+import {
+  decodeEnvelope,
+  editTimeOf,
+  encodeEnvelope,
+  fromEnvPreview,
+  toEnvPreview,
+} from './content-envelope';
+
+// What reactions and edits say, sealed inside a message of any kind of conversation.
+
+const REMOVE = 2;
+/** Members of private groups are known by a signing key, of which the head has room for the half. */
+const DEVICE_DIGITS = 32;
+
+export type ReactionChange = 'add' | 'remove';
+
+export interface TextChange {
+  text: string;
+  preview?: LinkPreview | undefined;
+  /** The clock of the edit; 0 for a text that is as it was. */
+  editedAt?: number | undefined;
+}
+
+/** Null for a message that nobody else knows. */
+export function anchorOf(id: MessageRowId, groupId?: string): MessageId | null {
+  const anchor = anchorFromLocalId(id);
+  if (!anchor) return null;
+  const { deviceHex, seq: senderSeq } = anchor;
+  return {
+    senderDeviceId: hexToBytes(deviceHex.slice(0, DEVICE_DIGITS)),
+    senderSeq,
+    ...(groupId && { groupId: groupAddr(hexToBytes(groupId)) }),
+  };
+}
+
+/** `reactorDid` is empty in private groups. */
+export const encodeReaction = (
+  anchorMsgId: MessageId,
+  id: MessageRowId,
+  emoji: string,
+  change: ReactionChange,
+  reactorDid: Uint8Array,
+): Uint8Array =>
+  encodeEnvelope({
+    msgType: MSG_TYPE.REACTION,
+    anchorMsgId,
+    reaction: {
+      targetMsgId: utf8ToBytes(id),
+      reactorDid,
+      emoji,
+      op: change === 'remove' ? REMOVE : 1,
+      hlc: { physicalTime: serverTimeNow(), logicalCounter: 0 },
+    },
+  });
+
+export const encodeEdit = (
+  anchorMsgId: MessageId,
+  { text, preview, editedAt }: TextChange,
+): Uint8Array =>
+  encodeEnvelope({
+    ...{ msgType: MSG_TYPE.EDIT, anchorMsgId, bodyInline: text },
+    ...(preview && { linkPreview: toEnvPreview(preview) }),
+    ...(editedAt !== undefined && { editedAt }),
+  });
+
+/** Null when it names no message. Fails for damaged bytes, as does the next one. */
+export function decodeReaction(
+  content: Uint8Array,
+): { id: MessageRowId; emoji: string; change: ReactionChange } | null {
+  const { reaction } = decodeEnvelope(content);
+  if (!reaction?.targetMsgId.length) return null;
+  const { targetMsgId, emoji, op } = reaction;
+  return { id: utf8Decode(targetMsgId), emoji, change: op === REMOVE ? 'remove' : 'add' };
+}
+
+export function decodeEdit(
+  content: Uint8Array,
+  message: Parameters<typeof editTimeOf>[1],
+): (TextChange & { anchor: MessageAnchor; editedAt: number }) | null {
+  const envelope = decodeEnvelope(content);
+  const { anchorMsgId: anchor, bodyInline: text = '', linkPreview } = envelope;
+  if (!anchor?.senderDeviceId.length) return null;
+  return {
+    anchor: { deviceHex: bytesToHex(anchor.senderDeviceId), seq: anchor.senderSeq },
+    text,
+    editedAt: editTimeOf(envelope, message),
+    preview: fromEnvPreview(linkPreview),
+  };
+}
