@@ -29,12 +29,14 @@ test.each<Partial<BuildSettings>>([
   { GOOGLE_TOKEN_URL: 'https://oauth.example/token' },
   { THRESHOLD_NODES: [{ baseUrl: 'https://node.example', shareIndex: 1 }] },
   { THRESHOLD_SRV_NAME: '_threshold._tcp.example' },
-  {
-    RELAYS: settings.RELAYS.map((relay) => ({ ...relay, wakuMultiaddrs: ['/dns4/relay.example'] })),
-  },
-])('the local network, with its test wallet, ends where a server is elsewhere: %j', (change) => {
+  ...['/dns4/relay.example', ' /dns4/relay.example'].map((address) => ({
+    RELAYS: settings.RELAYS.map((relay) => ({ ...relay, wakuMultiaddrs: [address] })),
+  })),
+  { APP_ENV: 'production' },
+  { NETWORK_ENV: 'mainnet' },
+])('the local network, with its test wallet, stays away from real things: %j', (change) => {
   const [name] = Object.keys(change);
-  const message = new RegExp(`LOCAL_NETWORK must be false, as ${name} is elsewhere`);
+  const message = new RegExp(`LOCAL_NETWORK must be false, as ${name} is`);
   expect(() => configureBuild(change)).toThrow(message);
   expect(() => configureBuild({ ...change, LOCAL_NETWORK: false })).not.toThrow();
   configureBuild(settings);

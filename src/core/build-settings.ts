@@ -78,8 +78,8 @@ const SETTINGS = {
 
   /**
    * One machine plays all the servers, for development: its sign-in pages believe anyone and a test
-   * wallet signs. Only true when every server really is on this machine, so that no deployment
-   * gets there by a copied line.
+   * wallet signs. Only true when every server really is on this machine and the two settings at
+   * the top say "local" and "testnet", so that no deployment gets there by a copied line.
    */
   LOCAL_NETWORK: either(false),
 };
@@ -98,7 +98,7 @@ export function checkSettings(settings: Partial<BuildSettings>): BuildSettings {
         ],
   );
   const checked = settings as BuildSettings;
-  if (faults.length === 0 && checked.LOCAL_NETWORK) faults.push(...serversElsewhere(checked));
+  if (faults.length === 0 && checked.LOCAL_NETWORK) faults.push(...realThings(checked));
   if (faults.length > 0) {
     throw new CodedError('ERR_BUILD_CONFIG', `The app is not configured:\n${faults.join('\n')}`);
   }
@@ -110,19 +110,24 @@ const SERVER = /^(\/|(https?|wss?):)/i;
 /** To the end of the port, or "http://localhost:1@elsewhere.example" would pass. */
 const HERE = /^((http|ws):\/\/(127\.0\.0\.1|localhost)(:\d+)?(\/|$)|\/ip4\/127\.0\.0\.1\/)/;
 
-function serversElsewhere(settings: BuildSettings): string[] {
+function realThings(settings: BuildSettings): string[] {
   // These two only say where the app itself is.
   const { APP_METADATA, APPLE_WEB_RETURN_URL, THRESHOLD_SRV_NAME, ...servers } = settings;
   const elsewhere = Object.entries(servers).flatMap(([name, value]) =>
     textsIn(value)
+      // Whoever reads an address passes over blanks.
+      .map((text) => text.replace(/\s/g, ''))
       .filter((text) => SERVER.test(text) && !HERE.test(text))
       .map((text) => [name, text]),
   );
   // Its answer comes from the public DNS.
   if (THRESHOLD_SRV_NAME) elsewhere.push(['THRESHOLD_SRV_NAME', THRESHOLD_SRV_NAME]);
-  return elsewhere.map(
-    ([name, text]) => `LOCAL_NETWORK must be false, as ${name} is elsewhere: ${text}`,
-  );
+  const { APP_ENV, NETWORK_ENV } = settings;
+  return [
+    ...elsewhere.map(([name, text]) => `${name} is elsewhere: ${text}`),
+    ...(APP_ENV === 'local' ? [] : [`APP_ENV is "${APP_ENV}" and not "local"`]),
+    ...(NETWORK_ENV === 'testnet' ? [] : [`NETWORK_ENV is "${NETWORK_ENV}" and not "testnet"`]),
+  ].map((why) => `LOCAL_NETWORK must be false, as ${why}`);
 }
 
 const textsIn = (value: unknown): string[] =>

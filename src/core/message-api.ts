@@ -1,5 +1,5 @@
 import type { Did } from '@/lib/did';
-import type { MessageCommands, MessageState } from './message-state';
+import { isCalled, type MessageCommands, type MessageState } from './message-state';
 
 export type MessageApi = MessageCommands & ReturnType<typeof viewsOf>;
 
@@ -23,8 +23,7 @@ function viewsOf(state: MessageState) {
     isSyncing,
     hasSynced,
     subscribeSync,
-    getConversation: (id: string) =>
-      state.conversations.find((entry) => entry.id === id || entry.begunAs === id),
+    getConversation: (id: string) => state.conversations.find((entry) => isCalled(entry, id)),
     ownerDid: () => state.ownerDid,
     activeConversationId: () => state.activeConversationId,
     /** The peer of each conversation; groups have an empty one. */

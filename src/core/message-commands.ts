@@ -48,6 +48,8 @@ interface RelayCommands {
 
 interface SendOptions {
   ts?: number;
+  /** The place of the draft that the text was translated from. */
+  order?: MessageOrder;
   /** What was written before it was translated, and its language. */
   originalText?: string;
   translatedFrom?: string;

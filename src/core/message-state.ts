@@ -119,7 +119,7 @@ export class MessageState {
 
   replace(id: string, update: (conversation: Conversation) => Conversation): void {
     this.conversations = this.conversations.map((conversation) =>
-      conversation.id === id ? update(conversation) : conversation,
+      isCalled(conversation, id) ? update(conversation) : conversation,
     );
     this.emit();
   }
@@ -161,6 +161,10 @@ export class MessageState {
   readonly isSyncing = () => this.syncing;
   readonly hasSynced = () => this.syncedOnce;
 }
+
+/** Whoever got hold of it before the chats were read knows it by another id. */
+export const isCalled = ({ id, begunAs }: Conversation, name: string): boolean =>
+  id === name || begunAs === name;
 
 function notify(listeners: ReadonlySet<() => void>): void {
   for (const listener of listeners) listener();

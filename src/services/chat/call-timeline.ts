@@ -10,7 +10,7 @@ import type { mergeTerminal, TerminalObservation } from './call-terminal';
 import type { ChatDao } from './chat-dao';
 import type { CallRecord, ChatMessage, Conversation, MessageRowId } from './chat-records';
 import { insertLoaded, insertSorted, MADE_HERE } from './message-order';
-import { unreadCountOf, watermarkAfterIncoming } from './unread';
+import { watermarkAfterIncoming, withUnread } from './unread';
 
 export interface CallRecordEntry
   extends Pick<CallRecord, 'result' | 'mediaType' | 'durationMs' | 'handled'> {
@@ -123,7 +123,7 @@ export function createCallTimeline(state: MessageState, ports: CallTimelinePorts
         current.messages.filter(({ id }) => id !== better.id),
         better,
       );
-      return { ...current, messages, unread: unreadCountOf(messages, current.lastReadTs ?? 0) };
+      return withUnread({ ...current, messages });
     });
     state.persistConversation(convId);
   }
@@ -166,7 +166,7 @@ export function createCallTimeline(state: MessageState, ports: CallTimelinePorts
     if (message.fromMe || message.call?.result === 'answered') return { ...conversation, messages };
     const isOpen = state.activeConversationId === conversation.id && ports.isAppForeground();
     const lastReadTs = watermarkAfterIncoming(conversation.lastReadTs ?? 0, message.ts, isOpen);
-    return { ...conversation, messages, lastReadTs, unread: unreadCountOf(messages, lastReadTs) };
+    return withUnread({ ...conversation, messages, lastReadTs });
   }
 
   return {

@@ -12,6 +12,7 @@ import {
   messageRowOf,
 } from './tables/message-row';
 import { createMessageSearch } from './tables/message-search';
+import { CALL_RESULTS_NOT_UNREAD } from './unread';
 
 export { decodeBody, encodeBody } from '@/state/db/body-codec';
 
@@ -29,6 +30,8 @@ const ORDER_KEY = [
   'COALESCE(order_seq, 0)',
 ];
 const NEWEST_FIRST = ORDER_KEY.map((part) => `${part} DESC`).join(', ');
+
+const NOT_UNREAD = Array.from(CALL_RESULTS_NOT_UNREAD, (result) => `'${result}'`).join(', ');
 
 /** Conversations whose pages are read at once. */
 const BATCH = 100;
@@ -96,6 +99,27 @@ function createConversationTable({ dbWrite }: ChatDaoPorts) {
     /** Without their messages, which is quicker. */
     loadConversationShells: (db: AccountDb): Promise<Conversation[]> =>
       dbWrite(async () => (await conversationRows(db)).map(conversationOf)),
+
+    /** Unread messages before this one. Says the same as `countsAsUnread`. */
+    countUnreadBefore: (
+      db: AccountDb,
+      conversationId: string,
+      { l, c, dev, seq }: MessageOrder,
+      watermark: number,
+    ): Promise<number> =>
+      dbWrite(async () => {
+        const row = await db.getFirstAsync<{ count: number }>(
+          `SELECT COUNT(*) AS count FROM message
+           WHERE conv_id = ? AND ts > ? AND (${ORDER_KEY.join(', ')}) < (?, ?, ?, ?)
+             AND NOT from_me AND type <> 'system'
+             AND CASE WHEN json_valid(payload) THEN
+               COALESCE(json_extract(payload, '$.call.handled'), 0) = 0
+               AND COALESCE(json_extract(payload, '$.call.result'), '') NOT IN (${NOT_UNREAD})
+             ELSE TRUE END`,
+          [conversationId, watermark, l, c, dev, seq],
+        );
+        return row?.count ?? 0;
+      }, conversationId),
 
     /** `muted` is only written by `setConversationMutedRow`. */
     upsertConversation: (
@@ -317,6 +341,7 @@ const conversationOf = (row: ConversationRow): Conversation => ({
 });
 
 export const {
+  countUnreadBefore,
   loadChats,
   loadOlderMessages,
   upsertConversation,

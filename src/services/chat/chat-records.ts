@@ -3,7 +3,10 @@ import type { LinkPreview } from './link-preview';
 
 /** Where a message stands among the others: compared member by member, in this order. */
 export interface MessageOrder {
-  /** Milliseconds of the sender's clock. For records made here, the time they were made. */
+  /**
+   * Milliseconds of the sender's clock. For records made here, the time they were made, and for texts
+   * that wait to be sent, one behind all others.
+   */
   l: number;
   /** The counter of that clock. */
   c: number;
@@ -100,7 +103,7 @@ export interface ChatMessage {
 
 export interface Conversation {
   id: string;
-  /** The id that screens were given for it before the chats were read. In memory only. */
+  /** The id that it had until the chats were read, and is still asked for by. In memory only. */
   begunAs?: string;
   /** Direct when missing. */
   kind?: 'direct' | 'group' | 'privacy';
@@ -110,6 +113,8 @@ export interface Conversation {
   /** The peer's remark or the group's name. */
   name?: string;
   unread: number;
+  /** Those of them that lie before the messages in memory. In memory only. */
+  unreadBefore?: number;
   /** Later messages can be unread. */
   lastReadTs?: number;
   /** Only read to take an old setting over; muting lies in the conversation's preferences. */
@@ -142,13 +147,20 @@ export interface SentFile {
   ts: number;
 }
 
+type Clock = Pick<MessageOrder, 'l' | 'c'>;
+
 /** Lets every attempt to send a text give it the same id and place, so that it can't come twice. */
 export interface TextAttempt {
   /** The number that an earlier one took. */
   reuseSeq?: number;
   /** The order that an earlier one kept. */
   order?: MessageOrder;
-  /** Saves the order before anybody can receive the text. Senders to groups don't call it. */
+  /**
+   * Gives the text its clock while it is sealed, from `next`: that of the conversation, which never
+   * gives one twice. What was written earlier and still waits gets one first.
+   */
+  takeClock?(next: () => Promise<Clock>): Promise<Clock>;
+  /** Saves the order before anybody can receive the text. Whoever seals it waits for the end. */
   keepOrder?(order: MessageOrder): Promise<void>;
 }
 

@@ -8,7 +8,7 @@ import { conversationById } from '@/services/chat/messages/in-memory';
 import type { AccountDb } from '@/state/db/create-account-db';
 import type { ChatDao } from './chat-dao';
 import type { Conversation } from './chat-records';
-import { unreadCountOf } from './unread';
+import { withUnread } from './unread';
 
 type ConvPrefs = ReturnType<typeof createConvPrefsStore>;
 
@@ -53,11 +53,7 @@ export function createConversationPrefs(
   function adopt({ sessionId, readWatermark }: ConversationPref): void {
     const conversation = state.conversations.find((entry) => sessionIdOf(entry) === sessionId);
     if (!conversation || readWatermark <= (conversation.lastReadTs ?? 0)) return;
-    state.replace(conversation.id, (entry) => ({
-      ...entry,
-      lastReadTs: readWatermark,
-      unread: unreadCountOf(entry.messages, readWatermark),
-    }));
+    state.replace(conversation.id, (entry) => withUnread({ ...entry, lastReadTs: readWatermark }));
     state.persistConversation(conversation.id);
   }
 

@@ -1,3 +1,4 @@
+import { cutText } from '@/lib/cut-text';
 import { linkifySegments, parseUrl, webAddress } from '@/lib/linkify';
 import type { FrameMediaRef } from './codecs/media-items';
 
@@ -103,8 +104,4 @@ const decodeEntities = (text: string): string =>
     )
     .replace(/&amp;/g, '&');
 
-/** Without half a character at the end. */
-const shorten = (text: string, max: number): string =>
-  decodeEntities(text)
-    .slice(0, max)
-    .replace(/[\uD800-\uDBFF]$/, '');
+const shorten = (text: string, max: number): string => cutText(decodeEntities(text), max);

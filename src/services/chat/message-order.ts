@@ -5,6 +5,18 @@ type Ordered = Pick<ChatMessage, 'order' | 'ts'>;
 /** Stands for the device in the order of what was made here and has no number yet. */
 export const MADE_HERE = '~~';
 
+/** Stands for the clock of own texts that wait to be sent. They are behind all else, also in the database. */
+const AT_THE_END = 2 ** 52;
+
+export const isWaiting = ({ order }: Ordered): boolean => order?.l === AT_THE_END;
+
+/** Behind whatever waits there already. Numbers begin anew with each start of the app, times don't. */
+export function orderAtTheEnd(messages: readonly Ordered[], ts: number, seq: number): MessageOrder {
+  const last = messages.at(-1)?.order;
+  const c = last?.l === AT_THE_END ? Math.max(ts, last.c + 1) : ts;
+  return { l: AT_THE_END, c, dev: MADE_HERE, seq };
+}
+
 /** Also the key at which the next older page begins. */
 export const orderOf = ({ order, ts }: Ordered): MessageOrder =>
   order ?? { l: ts, c: 0, dev: MADE_HERE, seq: 0 };

@@ -152,6 +152,67 @@ test('what is written before the database was read comes later, and the log tell
   ]);
 });
 
+test('what comes in while the database is read joins the stored talk', async () => {
+  const did = newDid();
+  const before = start();
+  await before.loadChatForDid(did);
+  add(before, 'stored', text('1', 1));
+  add(before, 'stored', text('3', 3));
+
+  const storage = start();
+  const { state, loadChatForDid, prepareChatStorageForHeadless } = storage;
+  // A push wakes the app, and somebody opens it at once.
+  void prepareChatStorageForHeadless(did);
+  add(storage, 'begun', text('2', 2));
+  const loading = loadChatForDid(did);
+  add(storage, 'begun', text('3', 3, { text: 'a copy' }));
+  add(storage, 'begun', text('4', 4));
+  await loading;
+  expect(state.conversations).toMatchObject([{ id: 'stored', unread: 1 }]);
+  // Whoever began it goes on.
+  state.replace('begun', (entry) => ({ ...entry, messages: [...entry.messages, text('5', 5)] }));
+  void storage.persistMsg('begun', text('5', 5));
+  const all = ['1', '2', '3', '4', '5'].map((id, index) => text(id, index + 1));
+  expect(state.conversations).toMatchObject([{ id: 'stored', messages: all }]);
+
+  const after = start();
+  await after.loadChatForDid(did);
+  expect(after.state.conversations).toMatchObject([{ id: 'stored', messages: all }]);
+});
+
+test('unread messages count that are not in memory', async () => {
+  const did = newDid();
+  const before = start();
+  await before.loadChatForDid(did);
+  const missed = { result: 'missed', mediaType: 'audio', durationMs: 0 } as const;
+  const uncounted: Partial<ChatMessage>[] = [
+    { fromMe: true },
+    { system: true },
+    { call: { ...missed, result: 'rejected' } },
+    { call: { ...missed, handled: true } },
+  ];
+  for (let ts = 1; ts <= 50; ts += 1) add(before, 'a', text(`${ts}`, ts, uncounted[ts - 6]));
+  state(before, { lastReadTs: 1 });
+
+  const storage = start();
+  await storage.loadChatForDid(did);
+  const unread = () => storage.state.conversations[0]?.unread;
+  await expect.poll(unread).toBe(45);
+  // An old one comes late: it waits in the database for its page.
+  void storage.persistMsg('a', text('late', 3), true);
+  storage.persistConv('a');
+  await expect.poll(unread).toBe(46);
+  await storage.loadOlderMessages('a');
+  expect(unread()).toBe(46);
+  expect(storage.state.conversations[0]?.messages).toHaveLength(51);
+});
+
+/** As after a change of the conversation itself. */
+function state({ state, persistConv }: ReturnType<typeof start>, change: Partial<Conversation>) {
+  state.replace('a', (entry) => ({ ...entry, ...change }));
+  persistConv('a');
+}
+
 test('a quick switch never mixes two identities', async () => {
   const [ann, ben] = [newDid(), newDid()];
   const before = start();

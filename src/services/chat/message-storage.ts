@@ -5,10 +5,12 @@ import { logFailure } from '@/lib/errors';
 import { createSharedRuns } from '@/lib/shared-runs';
 import { conversationById } from '@/services/chat/messages/in-memory';
 import type { AccountDb } from '@/state/db/create-account-db';
+import { joinBegun } from './begun-chats';
 import type { ChatDao } from './chat-dao';
 import type { ChatMessage, Conversation } from './chat-records';
+import { isWaiting } from './message-order';
 import { createMessageWrites, type MessageWritePorts } from './tables/message-writes';
-import { unreadCountOf, watermarkFor } from './unread';
+import { unreadCountOf, watermarkFor, withUnread } from './unread';
 
 /** Taken from the time in which a call has to ring. */
 const HEADLESS_BUDGET_MS = 300;
@@ -39,26 +41,31 @@ export function createMessageStorage(state: MessageState, ports: MessageStorageP
   /** The conversations for a start without a screen. */
   let preparing = Promise.resolve();
 
-  async function readChats(did: Did, isCurrent: () => boolean): Promise<void> {
+  async function readChats(did: Did, isCurrent: () => boolean): Promise<Conversation[]> {
     const db = await ports.openAccountDb(did);
     if (isCurrent()) await ports.loadAvatarDisplayCache(did, db);
     const chats = await ports.timedHydrate('loadChats', () => ports.loadChats(db), describe);
-    if (!isCurrent()) return;
-    const stored = chats.map(withWatermark).map(withUnreadCount).map(withoutTranslating);
-    // A quick user may have begun one while the database was opened.
-    const begun = state.conversations;
-    const kept = stored.map((conversation) => withBegunId(conversation, begun));
-    const added = begun.filter((entry) => !stored.some((other) => isSameChat(entry, other)));
-    noteStored(kept);
-    state.conversations = [...added, ...kept];
+    const whole = await Promise.all(chats.map((chat) => withAllWaiting(db, chat)));
+    return whole.map(withWatermark).map(withStoredUnread).map(withoutTranslating);
   }
 
-  /** What couldn't be written before the database was read. */
-  function writeBegun(): void {
-    for (const conversation of state.conversations) {
-      if (writes.hasConversationWrite(conversation)) continue;
-      writes.persistConvNow(conversation.id);
-      for (const message of conversation.messages) void writes.persistMsg(conversation.id, message);
+  /** Own texts that wait to be sent get their places in turn, so all of them have to be here. */
+  async function withAllWaiting(db: AccountDb, conversation: Conversation): Promise<Conversation> {
+    const [oldest] = conversation.messages;
+    if (!conversation.hasMore || !oldest || !isWaiting(oldest)) return conversation;
+    const page = await ports.daoLoadOlder(db, conversation.id, oldest);
+    return withAllWaiting(db, { ...prepend(page, conversation), unread: conversation.unread });
+  }
+
+  /** What began while the database was read couldn't be written. */
+  function takeOver(stored: readonly Conversation[]): void {
+    const begun = state.conversations;
+    noteStored(stored);
+    state.conversations = joinBegun(stored, begun);
+    state.loading = false;
+    for (const { id, messages } of begun) {
+      writes.persistConvNow(id);
+      for (const message of messages) void writes.persistMsg(id, message, true);
     }
   }
 
@@ -72,10 +79,8 @@ export function createMessageStorage(state: MessageState, ports: MessageStorageP
       .then(ports.loadConversationShells)
       .catch(logFailure('[chat] headless 存储准备失败(消息可能只在内存):'));
     if (load !== lastLoad || state.ownerDid !== did) return;
-    state.loading = false;
+    takeOver(shells?.map(withStoredUnread) ?? []);
     if (!shells) return;
-    state.conversations = shells;
-    noteStored(shells);
     state.emit();
     reportHeadless(shells.length, ports.serverTimeNow() - begun);
   }
@@ -89,6 +94,7 @@ export function createMessageStorage(state: MessageState, ports: MessageStorageP
     const page = await ports.daoLoadOlder(db, conversationId, oldest);
     if (!find()) return;
     state.replace(conversationId, (conversation) => prepend(page, conversation));
+    writes.recountUnread(conversationId);
     // Of those, the outbox knows whether anybody still does it.
     if (page.messages.some(({ status }) => status === 'sending')) {
       ports.resumeOutbox().catch(logFailure('[outbox] 恢复失败:'));
@@ -106,18 +112,19 @@ export function createMessageStorage(state: MessageState, ports: MessageStorageP
       const load = ++lastLoad;
       const isCurrent = () => load === lastLoad && state.ownerDid === did;
       ports.resetAvatarDisplayCache();
+      const begun = state.ownerDid === did && state.loading ? state.conversations : [];
       Object.assign(state, {
         ...{ loading: true, loaded: false, ownerDid: did },
-        ...{ conversations: [], activeConversationId: null },
+        ...{ conversations: begun, activeConversationId: null },
       });
       state.emit();
 
-      await readChats(did, isCurrent).catch(logFailure('[chat] 加载失败:'));
+      const stored = await readChats(did, isCurrent).catch(logFailure('[chat] 加载失败:'));
       if (!isCurrent()) return;
-      state.loading = false;
       state.loaded = true;
-      writeBegun();
+      takeOver(stored ?? []);
       state.emit();
+      for (const { id } of state.conversations) writes.recountUnread(id);
       ports.markHydrateOffset('chatsReady');
       ports.resumeOutbox().catch(logFailure('[outbox] 恢复失败:'));
     },
@@ -136,25 +143,19 @@ export function createMessageStorage(state: MessageState, ports: MessageStorageP
   };
 }
 
-const isSameChat = (a: Conversation, b: Conversation): boolean =>
-  a.did === b.did && a.groupId === b.groupId;
-
-/**
- * Only the id of the begun one matters: no screen sends before the chats are read, and what was
- * received meanwhile stays in the inbound journal, which brings it again.
- */
-function withBegunId(stored: Conversation, begun: readonly Conversation[]): Conversation {
-  const twin = begun.find((entry) => isSameChat(entry, stored));
-  return twin ? { ...stored, begunAs: twin.id } : stored;
-}
-
 function prepend(
   page: Pick<Conversation, 'messages' | 'hasMore'>,
   conversation: Conversation,
 ): Conversation {
   const known = new Set(conversation.messages.map(({ id }) => id));
   const older = withoutTranslating(page).messages.filter(({ id }) => !known.has(id));
-  return { ...conversation, messages: [...older, ...conversation.messages], hasMore: page.hasMore };
+  const { unreadBefore = 0, lastReadTs = 0 } = conversation;
+  return withUnread({
+    ...conversation,
+    messages: [...older, ...conversation.messages],
+    hasMore: page.hasMore,
+    unreadBefore: unreadBefore - unreadCountOf(older, lastReadTs),
+  });
 }
 
 /** Conversations from before there were watermarks have been read. */
@@ -163,9 +164,10 @@ const withWatermark = (conversation: Conversation): Conversation =>
     ? conversation
     : { ...conversation, lastReadTs: watermarkFor(conversation.messages) };
 
-function withUnreadCount(conversation: Conversation): Conversation {
-  const unread = unreadCountOf(conversation.messages, conversation.lastReadTs ?? 0);
-  return unread === conversation.unread ? conversation : { ...conversation, unread };
+/** Until the database has counted those that aren't loaded, they are as many as last time. */
+function withStoredUnread(conversation: Conversation): Conversation {
+  const loaded = unreadCountOf(conversation.messages, conversation.lastReadTs ?? 0);
+  return withUnread({ ...conversation, unreadBefore: conversation.unread - loaded });
 }
 
 /** Whoever was translating when the app ended is not coming back. */

@@ -67,11 +67,6 @@ export function createOutboxDao({ dbWrite, serverTimeNow }: OutboxDaoPorts) {
     holdOutbox: (db: AccountDb, id: MessageRowId, nextAt: number): Promise<void> =>
       run(db, 'UPDATE outbox SET next_at = ? WHERE id = ?', [nextAt, id]),
 
-    markConvOutboxDue: (db: AccountDb, conversationId: string): Promise<void> =>
-      run(db, 'UPDATE outbox SET next_at = 0 WHERE conv_id = ?', [conversationId]),
-
-    markOutboxDue: (db: AccountDb): Promise<void> => run(db, 'UPDATE outbox SET next_at = 0', []),
-
     /** The first number stays. */
     rememberOutboxSeq: (db: AccountDb, id: MessageRowId, seq: number): Promise<void> =>
       run(db, 'UPDATE outbox SET sent_seq = ? WHERE id = ? AND sent_seq IS NULL', [seq, id]),
@@ -88,11 +83,11 @@ export function createOutboxDao({ dbWrite, serverTimeNow }: OutboxDaoPorts) {
       return new Set(rows.map(({ id }) => id));
     },
 
-    /** The oldest first. */
-    dueOutbox: (db: AccountDb, now: number, limit = 50): Promise<OutboxRow[]> =>
+    /** The oldest first. Without a time, all of them. */
+    dueOutbox: (db: AccountDb, now = Number.MAX_SAFE_INTEGER, limit = -1): Promise<OutboxRow[]> =>
       dbWrite(async () => {
         const stored = await db.getAllAsync<StoredRow>(
-          'SELECT * FROM outbox WHERE next_at <= ? ORDER BY created_at LIMIT ?',
+          'SELECT * FROM outbox WHERE next_at <= ? ORDER BY created_at, rowid LIMIT ?',
           [now, limit],
         );
         const rows: OutboxRow[] = [];
@@ -123,8 +118,6 @@ export const {
   removeOutbox,
   bumpOutbox,
   holdOutbox,
-  markConvOutboxDue,
-  markOutboxDue,
   outboxHoldInfoOf,
   dueOutbox,
   outboxIds,

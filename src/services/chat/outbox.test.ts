@@ -59,8 +59,6 @@ async function setUp(outcome: Outcome = 'sent', messages: Partial<ChatMessage>[]
         hold: dao.holdOutbox,
         bump: dao.bumpOutbox,
         due: dao.dueOutbox,
-        markConversationDue: dao.markConvOutboxDue,
-        markAllDue: dao.markOutboxDue,
         ids: dao.outboxIds,
       },
       {
@@ -110,6 +108,20 @@ test('a text goes out again as soon as the phone has a connection', async () => 
   chat.outcome = 'sent';
   await outbox().flush();
   expect(sent.at(-1)).toEqual([90, 'm', undefined]);
+});
+
+test('tries outside the schedule, as at each return to the app, cost a text none', async () => {
+  const { sent, send, pass, outbox, markFailed } = await setUp({ failure: 'ERR_NETWORK' });
+  send('m');
+  for (let second = 0; second < 60; second += 2) {
+    await pass(2000);
+    await outbox().flush();
+  }
+  expect(sent.length).toBeGreaterThan(30);
+  expect(markFailed).not.toHaveBeenCalled();
+  await pass(10 * MINUTE);
+  expect(sent.at(-1)?.[0]).toBe(380);
+  expect(markFailed).toHaveBeenCalledOnce();
 });
 
 test('a text that comes before its sender is ready uses up no attempt', async () => {

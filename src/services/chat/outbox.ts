@@ -33,8 +33,6 @@ export interface OutboxStore {
   hold: OutboxDao['holdOutbox'];
   bump: OutboxDao['bumpOutbox'];
   due: OutboxDao['dueOutbox'];
-  markConversationDue: OutboxDao['markConvOutboxDue'];
-  markAllDue: OutboxDao['markOutboxDue'];
   ids: OutboxDao['outboxIds'];
 }
 
@@ -62,10 +60,19 @@ export interface OutboxMedia {
 
 export type Outbox = ReturnType<typeof createOutbox>;
 
-/** Sends own texts again until a relay has taken them, or there is no point in it any more. */
+/**
+ * Sends own texts again until a relay has taken them, or there is no point in it any more:
+ *
+ *   first try ──fails──> 1 s ──> 4 s ──> 15 s ──> 60 s ──> 300 s ──fails──> given up
+ *
+ * Whoever comes back to the app, gets a connection or a key, or writes on, has all of them tried at once.
+ * Such a try costs none.
+ */
 export function createOutbox(store: OutboxStore, chat: OutboxChat, media: OutboxMedia) {
   /** Since when. Whoever sends a message answers with `done` or `fail`. */
   const inFlight = new Map<MessageRowId, number>();
+  /** When the next try counts, for texts that are tried before that. */
+  const scheduled = new Map<MessageRowId, number>();
   const wakeups = new OutboxWakeups(tick);
   let generation = 0;
   let ticker: ReturnType<typeof setInterval> | undefined;
@@ -83,6 +90,7 @@ export function createOutbox(store: OutboxStore, chat: OutboxChat, media: Outbox
     id: MessageRowId,
     reason: string,
   ): Promise<void> {
+    scheduled.delete(id);
     if (db) await store.remove(db, id).catch(logWriteFailure);
     chat.markFailed(conversationId, id, reason);
   }
@@ -109,41 +117,61 @@ export function createOutbox(store: OutboxStore, chat: OutboxChat, media: Outbox
     if (isAwaitingGroupKey(reason)) return waitForGroupKey(db, conversationId, id, reason);
 
     const info = await store.holdInfo(db, id).catch(logWriteFailure);
-    const isAttempt = !isTooEarly(reason);
-    if (!info || (isAttempt && !canRetry(info.retry))) {
+    const countsAt = scheduled.get(id);
+    const isTry = !isTooEarly(reason);
+    const isCounted = isTry && countsAt === undefined;
+    if (!info || (isCounted && !canRetry(info.retry))) {
       return giveUp(db, conversationId, id, reason);
     }
 
     const now = serverTimeNow();
-    const delay = isAttempt ? backoffMs(info.retry) : senderWaitMs(now - info.createdAt);
-    const nextAt = now + delay;
-    const count = isAttempt ? `第 ${info.retry + 1} 次失败` : '尚不能发送';
-    console.warn(`[outbox] ${count},${delay / 1000}s 后重试 id=${id}:`, reason);
+    const wait = isTry ? backoffMs(info.retry) : senderWaitMs(now - info.createdAt);
+    const nextAt = (isTry && countsAt) || now + wait;
+    if (isTry) scheduled.delete(id);
+    const count = isCounted ? `第 ${info.retry + 1} 次失败` : '不计次数';
+    console.warn(`[outbox] ${count},${(nextAt - now) / 1000}s 后重试 id=${id}:`, reason);
     const schedule = () => {
       if (isCurrent()) wakeups.schedule(id, nextAt);
     };
-    const postpone = isAttempt ? store.bump : store.hold;
+    const postpone = isCounted ? store.bump : store.hold;
     await postpone(db, id, nextAt).then(schedule, logWriteFailure);
   }
 
-  async function tick(): Promise<void> {
+  function tick(): Promise<void> {
+    return sendRows((db) => store.due(db, serverTimeNow(), MAX_ROWS_A_TICK));
+  }
+
+  /** Sends what waits, due or not, in all conversations or in one. */
+  const flush = (conversationId?: string): Promise<void> =>
+    sendRows(async (db) => {
+      const rows = await store.due(db);
+      return conversationId ? rows.filter(({ convId }) => convId === conversationId) : rows;
+    });
+
+  async function sendRows(read: (db: AccountDb) => Promise<OutboxRow[]>): Promise<void> {
     const { db, isCurrent } = begin();
     if (!db) return;
-    const rows = await store.due(db, serverTimeNow(), MAX_ROWS_A_TICK).catch(logWriteFailure);
+    const rows = await read(db).catch(logWriteFailure);
     for (const row of rows ?? []) {
       if (!isCurrent()) return;
+      if (!mayRetryWhileInFlight({ startedAt: inFlight.get(row.id) })) continue;
       const message = media.message(row.convId, row.id);
       if (isMediaPayload(message?.text ?? row.payload.text)) {
         await handBack(db, row, isCurrent).catch(logWriteFailure);
-      } else if (mayRetryWhileInFlight({ startedAt: inFlight.get(row.id) })) {
+      } else {
         await sendAgain(db, row);
       }
     }
   }
 
-  async function sendAgain(db: AccountDb, { id, convId, sentSeq }: OutboxRow): Promise<void> {
+  async function sendAgain(db: AccountDb, row: OutboxRow): Promise<void> {
+    const { id, convId, sentSeq, nextAt } = row;
     if (chat.conversations().some((conversation) => conversation.id === convId)) {
-      inFlight.set(id, serverTimeNow());
+      const now = serverTimeNow();
+      const countsAt = scheduled.get(id) ?? nextAt;
+      if (countsAt > now) scheduled.set(id, countsAt);
+      else scheduled.delete(id);
+      inFlight.set(id, now);
       chat.resend(convId, id, sentSeq);
     } else {
       console.warn('[outbox] 会话已不存在,丢弃 ', id);
@@ -186,14 +214,14 @@ export function createOutbox(store: OutboxStore, chat: OutboxChat, media: Outbox
       const db = store.current();
       if (!db) return;
       const payload = encodeOutboxPayload({ msgId: id, text });
-      store
-        .enqueue(db, { id, convId: conversationId, payload, nextAt: now + backoffMs(0) })
-        .catch(logWriteFailure);
+      const nextAt = scheduled.get(id) ?? now + backoffMs(0);
+      store.enqueue(db, { id, convId: conversationId, payload, nextAt }).catch(logWriteFailure);
     },
 
     done(id: MessageRowId): void {
       wakeups.cancel(id);
       inFlight.delete(id);
+      scheduled.delete(id);
       const db = store.current();
       if (db) store.remove(db, id).catch(logWriteFailure);
     },
@@ -210,21 +238,13 @@ export function createOutbox(store: OutboxStore, chat: OutboxChat, media: Outbox
     fail,
     tick,
 
+    flush,
+    isUnderWay: (id: MessageRowId): boolean => inFlight.has(id),
+
     /** The group's key has come. */
     async flushForGroup(groupId: string): Promise<void> {
-      const db = store.current();
       const conversationId = chat.conversationIdForGroup(groupId);
-      if (!db || !conversationId) return;
-      await store.markConversationDue(db, conversationId).catch(logWriteFailure);
-      await tick();
-    },
-
-    /** The phone has a connection again. */
-    async flush(): Promise<void> {
-      const db = store.current();
-      if (!db) return;
-      await store.markAllDue(db).catch(logWriteFailure);
-      await tick();
+      if (conversationId) await flush(conversationId);
     },
 
     /** Picks up what the app left behind when it ended, and goes on until `stop`. */
@@ -240,7 +260,7 @@ export function createOutbox(store: OutboxStore, chat: OutboxChat, media: Outbox
           }
         }
       }
-      await tick();
+      await flush();
       if (!isCurrent()) return;
       ticker ??= setInterval(() => tick().catch(logFailure('[outbox] 重试失败:')), OUTBOX_TICK_MS);
     },

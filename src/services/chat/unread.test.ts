@@ -45,11 +45,10 @@ test('reading covers everything, and an open conversation is read as it grows', 
 });
 
 test('the total leaves out what is hidden', () => {
-  const messages = [message(1), message(2)];
   const entries = [
-    { messages, readWatermark: 0 },
-    { messages, readWatermark: 1, countsTowardTotal: true },
-    { messages, readWatermark: 0, countsTowardTotal: false },
+    { unread: 2 },
+    { unread: 1, countsTowardTotal: true },
+    { unread: 2, countsTowardTotal: false },
   ];
   expect(totalUnreadOf(entries)).toBe(3);
 });

@@ -1,4 +1,4 @@
-import type { CallRecord, ChatMessage } from './chat-records';
+import type { CallRecord, ChatMessage, Conversation } from './chat-records';
 
 /** These calls were dealt with, here or on another device. */
 export const CALL_RESULTS_NOT_UNREAD: ReadonlySet<CallRecord['result']> = new Set([
@@ -16,6 +16,21 @@ export function countsAsUnread({ fromMe, system, call }: ChatMessage): boolean {
 export const unreadCountOf = (messages: readonly ChatMessage[], watermark: number): number =>
   messages.filter((message) => message.ts > watermark && countsAsUnread(message)).length;
 
+/** Whether unread messages can lie before those in memory. */
+export const mayHideUnread = ({
+  messages: [oldest],
+  hasMore,
+  lastReadTs = 0,
+}: Conversation): boolean => hasMore && (!oldest || oldest.ts > lastReadTs);
+
+/** Counts anew, after its messages or its watermark have changed. */
+export function withUnread({ unreadBefore = 0, ...conversation }: Conversation): Conversation {
+  const loaded = unreadCountOf(conversation.messages, conversation.lastReadTs ?? 0);
+  return unreadBefore > 0 && mayHideUnread(conversation)
+    ? { ...conversation, unread: loaded + unreadBefore, unreadBefore }
+    : { ...conversation, unread: loaded };
+}
+
 /** Everything is read. */
 export const watermarkFor = (messages: readonly ChatMessage[], watermark = 0): number =>
   messages.reduce((latest, { ts }) => Math.max(latest, ts), watermark);
@@ -31,12 +46,11 @@ export const watermarkAfterIncoming = (watermark: number, ts: number, isOpen: bo
   isOpen ? Math.max(watermark, ts) : watermark;
 
 interface UnreadEntry {
-  messages: readonly ChatMessage[];
-  readWatermark: number;
+  unread: number;
   countsTowardTotal?: boolean;
 }
 
 export const totalUnreadOf = (entries: readonly UnreadEntry[]): number =>
   entries
     .filter(({ countsTowardTotal }) => countsTowardTotal !== false)
-    .reduce((sum, { messages, readWatermark }) => sum + unreadCountOf(messages, readWatermark), 0);
+    .reduce((sum, { unread }) => sum + unread, 0);

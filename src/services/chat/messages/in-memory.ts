@@ -1,11 +1,11 @@
-import type { MessageState } from '@/core/message-state';
+import { isCalled, type MessageState } from '@/core/message-state';
 import { type Did, didHex } from '@/lib/did';
 import type { ChatMessage, Conversation, MessageRowId } from '@/services/chat/chat-records';
 
 // Finds and changes what the screens show. Every change makes new objects.
 
 export const conversationById = (state: MessageState, id: string): Conversation | undefined =>
-  state.conversations.find((conversation) => conversation.id === id);
+  state.conversations.find((conversation) => isCalled(conversation, id));
 
 export const conversationWith = (state: MessageState, peer: Did): Conversation | undefined =>
   state.conversations.find(({ did }) => did !== '' && didHex(did) === didHex(peer));

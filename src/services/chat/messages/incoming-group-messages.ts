@@ -1,16 +1,18 @@
 import type { MessageCommands } from '@/core/message-commands';
 import type { MessageState } from '@/core/message-state';
 import type { ChatMessage, Conversation, MessageRowId } from '@/services/chat/chat-records';
-import { conversationById, conversationOfGroup, messageById } from './in-memory';
+import { conversationById, messageById } from './in-memory';
 import type { createIncomingMessages } from './incoming-messages';
-import { ambiguousPrivacyAnchor, privacyMessageRowId } from './message-ids';
+import { groupMessageRowId, privacyMessageRowId } from './message-ids';
 import { parseReaction } from './reaction-body';
 import { hasReadable, type ReceivedMessagePorts, receiveMessage } from './received-message';
 
-type IncomingMessages = ReturnType<typeof createIncomingMessages>;
-
 interface IncomingGroupMessagePorts
-  extends Pick<IncomingMessages, 'traceCommit' | 'applyReactionLocal'> {
+  extends Pick<ReceivedMessagePorts, 'applyEarly'>,
+    Pick<MessageCommands, 'applyIncomingGroupReaction'>,
+    Pick<ReturnType<typeof createIncomingMessages>, 'traceCommit'> {
+  /** Whether it is a text of this phone that waits for its confirmation. */
+  confirmReturned(conversationId: string, item: GroupItem): boolean;
   /** The id of the group's conversation, which is made when there is none. */
   addGroupConversation(groupId: string, name: string, kind: 'group' | 'privacy'): string;
   /** Brings back a conversation that was hidden or deleted. */
@@ -31,19 +33,19 @@ export function createIncomingGroupMessages(
   /** Whether the item was a reaction. */
   function takeReaction(groupId: string, item: GroupItem): boolean {
     const reaction = item.system || item.meeting ? null : parseReaction(item.text);
-    const conversation = reaction && conversationOfGroup(state, groupId);
-    if (conversation && !ambiguousPrivacyAnchor(conversation, reaction.t)) {
+    if (reaction) {
       const reactor = item.fromMe ? 'me' : (item.senderSignPub ?? item.senderDid ?? '');
-      const { t, e } = reaction;
-      ports.applyReactionLocal(conversation.id, t, reactor, e, e ? 'add' : 'remove');
+      ports.applyIncomingGroupReaction(groupId, reaction.t, reactor, reaction.e, 'add');
     }
     return reaction !== null;
   }
 
-  /** Members of a private group can use an id twice. */
-  function rowIdOf(conversationId: string, { id, text, senderSignPub }: GroupItem): MessageRowId {
-    if (!senderSignPub) return id;
-    return privacyMessageRowId(id, text, messageById(conversationById(state, conversationId), id));
+  /** Members can use an id twice. */
+  function rowIdOf(conversationId: string, item: GroupItem): MessageRowId {
+    const existing = messageById(conversationById(state, conversationId), item.id);
+    return item.senderSignPub
+      ? privacyMessageRowId(item.id, item.text, existing)
+      : groupMessageRowId(item.id, messageOf(item), existing);
   }
 
   return {
@@ -56,9 +58,11 @@ export function createIncomingGroupMessages(
       if (!item.system && !item.meeting) ports.reviveConv(conversationId);
       const id = rowIdOf(conversationId, item);
       if (hasReadable(state, conversationId, id)) return;
+      if (item.fromMe && ports.confirmReturned(conversationId, { ...item, id })) return;
 
-      const writeMessage = ports.persistMsg;
-      receiveMessage(state, { writeMessage }, conversationId, { ...messageOf(item), id });
+      const { persistMsg: writeMessage, applyEarly } = ports;
+      const message = { ...messageOf(item), id };
+      receiveMessage(state, { writeMessage, applyEarly }, conversationId, message);
       const conversation = conversationById(state, conversationId);
       const isOpen = state.activeConversationId === conversationId && ports.isAppForeground();
       if (conversation && isOpen && !item.fromMe && !item.system)

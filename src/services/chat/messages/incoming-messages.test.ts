@@ -3,6 +3,7 @@ import type { ChatMessage, Conversation } from '@/services/chat/chat-records';
 import { chat, DEVICE, holding, message, OWN_DEVICE, OWNER, PEER } from './chat-fixture';
 import { createIncomingGroupMessages } from './incoming-group-messages';
 import { createIncomingMessages } from './incoming-messages';
+import { createReceivedChanges } from './received-changes';
 
 const KEY = 'ab'.repeat(32);
 const OTHER_KEY = 'cd'.repeat(32);
@@ -25,9 +26,11 @@ function setUp(...conversations: Conversation[]) {
     sendReadReceipt: vi.fn(),
     notifyIncoming: vi.fn(),
   };
-  const direct = createIncomingMessages(state, ports);
+  const changes = createReceivedChanges(state, { ...ports, accountDid: () => OWNER });
+  const direct = createIncomingMessages(state, { ...ports, ...changes });
   const group = createIncomingGroupMessages(state, {
-    ...direct,
+    ...{ ...changes, ...direct },
+    confirmReturned: () => false,
     addGroupConversation: (groupId, name, kind) =>
       ensure(groupId, { did: '', groupId, name, kind }),
     reviveConv: ports.reviveConversation,
@@ -37,7 +40,7 @@ function setUp(...conversations: Conversation[]) {
   });
   const at = (id = 'c1') => state.conversations.find((entry) => entry.id === id);
   const texts = (id?: string) => at(id)?.messages.map(({ text }) => text);
-  return { state, ports, at, texts, ...direct, ...group };
+  return { state, ports, at, texts, ...changes, ...direct, ...group };
 }
 
 const incoming = (seq: number, rest: { text?: string; ref?: string } = {}) => {
@@ -160,6 +163,17 @@ test('groups hear everybody, the identity itself too', () => {
   expect(ports.sendReadReceipt).not.toHaveBeenCalled();
   appendIncomingGroupMessage('g', { ...incoming(7), senderDid: PEER });
   expect(ports.sendReadReceipt).toHaveBeenCalledExactlyOnceWith(at('g'));
+});
+
+test('nobody keeps out what somebody else writes by using their next number', () => {
+  const { at, texts, appendIncomingGroupMessage } = setUp();
+  const early = { ...incoming(5, { text: 'mine' }), senderDid: `did:zq:${'e'.repeat(32)}` };
+  for (const item of [early, { ...incoming(5), senderDid: PEER }]) {
+    appendIncomingGroupMessage('g', item);
+    appendIncomingGroupMessage('g', item);
+  }
+  expect(texts('g')).toEqual(['mine', 'text 5']);
+  expect(at('g')?.messages.map(({ senderDid }) => senderDid)).toEqual([early.senderDid, PEER]);
 });
 
 test('in a private group, two texts under one id are both kept', () => {

@@ -4,18 +4,14 @@ import type { MessageState } from '@/core/message-state';
 import { trace } from '@/diagnostics/app-log';
 import { type Did, didHex } from '@/lib/did';
 import { logFailure } from '@/lib/errors';
-import type {
-  ChatMessage,
-  Conversation,
-  MessageOrder,
-  MessageRowId,
-} from '@/services/chat/chat-records';
-import { conversationById, conversationWith, messageById } from './in-memory';
-import { createMessageChanges, type MessageChangePorts } from './message-changes';
+import type { ChatMessage, Conversation, MessageOrder } from '@/services/chat/chat-records';
+import { conversationById, messageById } from './in-memory';
 import { parseReaction } from './reaction-body';
 import { hasReadable, type ReceivedMessagePorts, receiveMessage } from './received-message';
 
-interface IncomingMessagePorts extends ReceivedMessagePorts, Pick<MessageChangePorts, 'stored'> {
+interface IncomingMessagePorts
+  extends ReceivedMessagePorts,
+    Pick<MessageCommands, 'applyIncomingReaction'> {
   /** Whether the identity takes messages from them. */
   allowsIncoming(peer: Did): boolean;
   /** The id of the direct conversation, which is made when there is none. */
@@ -35,33 +31,10 @@ type Incoming = Parameters<Commands['appendIncomingMessage']>[1];
 
 /** Takes in what the relay brought. Whatever arrives a second time changes nothing. */
 export function createIncomingMessages(state: MessageState, ports: IncomingMessagePorts) {
-  const changeMessage = createMessageChanges(state, ports);
-
-  function applyReactionLocal(
-    conversationId: string,
-    id: MessageRowId,
-    reactor: string,
-    emoji: string,
-    op: 'add' | 'remove',
-  ): void {
-    if (!reactor || !emoji) return;
-    changeMessage(conversationId, id, ({ reactions: before = {}, ...message }) => {
-      const { [reactor]: own = [], ...others } = before;
-      const left = own.filter((entry) => entry !== emoji);
-      const emojis = op === 'remove' ? left : own.includes(emoji) ? own : [...own, emoji];
-      const reactions = { ...others, ...(emojis.length > 0 && { [reactor]: emojis }) };
-      return { ...message, ...(Object.keys(reactions).length > 0 && { reactions }) };
-    });
-  }
-
   /** Whether the text was a reaction. */
   function takeReaction(peer: Did, reactor: string, text: string): boolean {
     const reaction = parseReaction(text);
-    const conversation = reaction && conversationWith(state, peer);
-    if (conversation) {
-      const { t, e } = reaction;
-      applyReactionLocal(conversation.id, t, reactor, e, e ? 'add' : 'remove');
-    }
+    if (reaction) ports.applyIncomingReaction(peer, reaction.t, reactor, reaction.e, 'add');
     return reaction !== null;
   }
 
@@ -134,7 +107,7 @@ export function createIncomingMessages(state: MessageState, ports: IncomingMessa
     },
   };
 
-  return { ...commands, applyReactionLocal, traceCommit };
+  return { ...commands, traceCommit };
 }
 
 /** `key` is the peer's DID or the id of the group. */

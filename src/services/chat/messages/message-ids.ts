@@ -18,7 +18,7 @@ export function anchorFromLocalId(id: MessageRowId): MessageAnchor | null {
 }
 
 /** What edits leave alone. */
-const sourceTextOf = ({ edits, text }: ChatMessage): string => edits?.[0]?.text ?? text;
+export const sourceTextOf = ({ edits, text }: ChatMessage): string => edits?.[0]?.text ?? text;
 
 const sha256Hex = (text: string): string => bytesToHex(primitives.sha256(utf8ToBytes(text)));
 
@@ -32,8 +32,30 @@ export function privacyMessageRowId(
   existing: ChatMessage | undefined,
 ): MessageRowId {
   const isTaken = existing && !existing.undecryptable && sourceTextOf(existing) !== text;
-  return isTaken ? `${canonicalId}~${sha256Hex(text)}` : canonicalId;
+  return isTaken ? besideTaken(canonicalId, text) : canonicalId;
 }
+
+/**
+ * In other groups a member can use the next number of somebody else's device. That mustn't keep out
+ * what the other one writes.
+ */
+export function groupMessageRowId(
+  canonicalId: MessageRowId,
+  message: Authored & { text: string },
+  existing: ChatMessage | undefined,
+): MessageRowId {
+  const isTaken = existing && !existing.undecryptable && authorOf(existing) !== authorOf(message);
+  return isTaken ? besideTaken(canonicalId, message.text) : canonicalId;
+}
+
+type Authored = Partial<Pick<ChatMessage, 'fromMe' | 'senderDid'>>;
+
+/** Undefined for lines that the app wrote. */
+const authorOf = ({ fromMe, senderDid }: Authored): string | undefined =>
+  fromMe ? 'me' : senderDid;
+
+const besideTaken = (canonicalId: MessageRowId, text: string): MessageRowId =>
+  `${canonicalId}~${sha256Hex(text)}`;
 
 /** The id that the message has among the members. */
 export const canonicalIdOf = (id: MessageRowId): MessageRowId => id.split('~', 1)[0] ?? id;

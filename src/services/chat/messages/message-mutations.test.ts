@@ -1,29 +1,17 @@
 import { expect, test, vi } from 'vitest';
+import * as dao from '@/services/chat/chat-dao';
 import type { ChatMessage, Conversation } from '@/services/chat/chat-records';
 import type { LinkPreview } from '@/services/chat/link-preview';
-import { chat, DEVICE, holding, message, OWN_DEVICE, OWNER, PEER } from './chat-fixture';
-import { editorMatchesAuthor, latestEdit, sortEdits } from './edit-order';
+import { openAccountDb } from '@/state/db/account-db';
+import { chat, DEVICE, holding, message, OWN_DEVICE, PEER } from './chat-fixture';
 import { createMessageMutations } from './message-mutations';
+import { createReceivedChanges } from './received-changes';
 
-const KEY = 'ab'.repeat(32);
-const warn = vi.spyOn(console, 'warn').mockReturnValue();
+const MINUTE = 60_000;
+const DAY = 24 * 60 * MINUTE;
 
-function setUp(messages: ChatMessage[], rest: Partial<Conversation> = {}) {
-  const state = holding(chat({ messages, ...rest }));
-  const sendEdit = vi.fn(async () => {});
-  const passReaction = vi.fn(async () => {});
-  const ports = {
-    accountDid: () => OWNER,
-    writeMessage: vi.fn(),
-    editSender: vi.fn<() => typeof sendEdit | null>(() => sendEdit),
-    reactionSender: () => passReaction,
-    applyReactionLocal: vi.fn(),
-    fetchLinkPreview: vi.fn(async (url: string): Promise<LinkPreview | null> => ({ url })),
-  };
-  const first = () => state.conversations[0]?.messages[0];
-  const operations = createMessageMutations(state, ports);
-  return { ports, sendEdit, passReaction, first, ...operations };
-}
+vi.spyOn(console, 'warn').mockReturnValue();
+vi.spyOn(console, 'log').mockReturnValue();
 
 const own = (rest: Partial<ChatMessage> = {}) =>
   message(`${OWN_DEVICE}:1`, 1, { fromMe: true, text: 'one', ...rest });
@@ -31,21 +19,60 @@ const theirs = (rest: Partial<ChatMessage> = {}) =>
   message(`${DEVICE}:1`, 1, { text: 'one', ...rest });
 const group = { kind: 'group', groupId: 'g', did: '' } as const;
 
-test('an own message can be edited, and keeps what it said', () => {
-  const { first, editMessage, sendEdit, ports } = setUp([own(), theirs()]);
+let identities = 0;
+
+/** A phone with one conversation. What it tells others stands in `sent`, unless there is no relay. */
+async function setUp(messages: ChatMessage[], rest: Partial<Conversation> = {}) {
+  const owner = `did:zq:${String(++identities).padStart(32, 'a')}`;
+  const db = await openAccountDb(owner);
+  await dao.upsertConversation(db, chat(rest), 1);
+  await dao.insertMessages(db, 'c1', messages);
+  const state = Object.assign(holding(chat({ messages, ...rest })), { ownerDid: owner });
+  const sent: unknown[][] = [];
+  const relay = { failure: null as string | null, isReady: true };
+  const send = async (...told: unknown[]) => {
+    if (relay.failure) throw new Error(relay.failure);
+    sent.push(told);
+  };
+  const lent = () => (relay.isReady ? send : null);
+  const writeMessage = vi.fn();
+  const changes = createReceivedChanges(state, { writeMessage, accountDid: () => owner });
+  const ports = {
+    ...{ writeMessage, applyReactionLocal: changes.applyReactionLocal },
+    ...{ editSender: lent, reactionSender: lent, appendSystemMessage: vi.fn() },
+    fetchLinkPreview: vi.fn(async (url: string): Promise<LinkPreview | null> => ({ url })),
+  };
+  const start = () => createMessageMutations(state, ports);
+  const phone = { current: start() };
+  return {
+    ...{ state, relay, sent, ports, changes, phone, owner },
+    first: () => state.conversations[0]?.messages[0],
+    async restart() {
+      phone.current.stopUnsentChanges();
+      phone.current = start();
+      await phone.current.resumeUnsentChanges();
+    },
+  };
+}
+
+test('an own message can be edited, and keeps what it said', async () => {
+  const { first, phone, sent } = await setUp([own(), theirs()]);
+  const { editMessage } = phone.current;
   const { id } = own();
   expect(editMessage('c1', id, ' one ')).toBe(false);
   expect(editMessage('c1', id, '  ')).toBe(false);
   expect(editMessage('c1', theirs().id, 'mine now')).toBe(false);
   expect(editMessage('c1', id, ' two ')).toBe(true);
-  ports.editSender.mockReturnValueOnce(null);
   expect(editMessage('c1', id, 'three')).toBe(true);
   expect(first()).toMatchObject({
     text: 'three',
     edits: [{ text: 'one', ts: 1 }, { text: 'two' }, { text: 'three' }],
   });
   const clock = { l: 1, c: 0 };
-  expect(sendEdit.mock.calls).toEqual([[{ peerDid: PEER }, id, 'two', clock, undefined]]);
+  const told = () => sent.at(-1);
+  await vi.waitFor(() =>
+    expect(told()).toEqual([{ peerDid: PEER }, id, 'three', clock, undefined, first()?.editedAt]),
+  );
 });
 
 const targets: [string, Partial<Conversation>, object, object | undefined][] = [
@@ -53,102 +80,122 @@ const targets: [string, Partial<Conversation>, object, object | undefined][] = [
   ['private group', { ...group, kind: 'privacy' }, { privacyGroupId: 'g' }, undefined],
 ];
 
-test.each(targets)('edits and reactions go to the %s', (_name, rest, target, clock) => {
-  const { editMessage, sendReaction, sendEdit, passReaction } = setUp([own()], rest);
-  editMessage('c1', own().id, 'two');
-  sendReaction('c1', own().id, '👍');
-  expect(sendEdit.mock.calls).toEqual([[target, own().id, 'two', clock, undefined]]);
-  expect(passReaction.mock.calls).toEqual([[target, own().id, '👍', 'add']]);
-});
-
-test('a second reaction with the same emoji takes it away', () => {
-  const { sendReaction, ports } = setUp([own(), theirs({ reactions: { me: ['👍'] } })]);
-  expect(sendReaction('c1', own().id, '👍')).toBe(true);
-  expect(sendReaction('c1', theirs().id, '👍')).toBe(false);
-  expect(sendReaction('c1', 'gone', '👍')).toBe(false);
-  expect(ports.applyReactionLocal.mock.calls).toEqual([
-    ['c1', own().id, 'me', '👍', 'add'],
-    ['c1', theirs().id, 'me', '👍', 'remove'],
+test.each(targets)('edits and reactions go to the %s', async (_name, rest, target, clock) => {
+  const { phone, sent } = await setUp([own()], rest);
+  phone.current.editMessage('c1', own().id, 'two');
+  phone.current.sendReaction('c1', own().id, '👍');
+  await vi.waitFor(() => expect(sent).toHaveLength(2));
+  expect(sent).toEqual([
+    [target, own().id, 'two', clock, undefined, expect.any(Number)],
+    [target, own().id, '👍', 'add'],
   ]);
 });
 
-test('of several edits the latest one counts, and only the author may edit', () => {
-  const { first, applyIncomingEditByPeer, ports } = setUp([theirs()]);
-  const { id } = theirs();
-  const linkPreview = { url: 'https://example.org' };
-  applyIncomingEditByPeer(PEER, id, 'three', 30, { did: PEER });
-  applyIncomingEditByPeer(PEER, id, 'two', 20, { did: PEER });
-  applyIncomingEditByPeer(PEER, id, 'forged', 40, { did: OWNER });
-  applyIncomingEditByPeer(PEER, 'gone', 'two', 40, { did: PEER });
-  expect(warn).toHaveBeenCalledOnce();
-  const edited = { text: 'three', editedAt: 30, edits: [{ text: 'one' }, { text: 'three' }] };
-  expect(first()).toMatchObject(edited);
-
-  applyIncomingEditByPeer(PEER, id, 'three', 50, { did: PEER }, linkPreview);
-  expect(first()).toMatchObject({ ...edited, linkPreview });
-  expect(ports.writeMessage).toHaveBeenCalledTimes(2);
+test('a second reaction with the same emoji takes it away', async () => {
+  const { phone, state } = await setUp([own(), theirs({ reactions: { me: ['👍'] } })]);
+  const { sendReaction } = phone.current;
+  expect(sendReaction('c1', own().id, '👍')).toBe(true);
+  expect(sendReaction('c1', theirs().id, '👍')).toBe(false);
+  expect(sendReaction('c1', 'gone', '👍')).toBe(false);
+  const reactions = state.conversations[0]?.messages.map((entry) => entry.reactions);
+  expect(reactions).toEqual([{ me: ['👍'] }, undefined]);
 });
 
-test('a group hears the edits of the own other devices, and those of this one again', () => {
-  const { first, applyIncomingGroupEdit } = setUp([own()], group);
-  const editor = { deviceHex: 'e2'.repeat(16) };
-  applyIncomingGroupEdit('g', own().id, 'one', 10, editor);
-  expect(first()).not.toHaveProperty('edits');
-  applyIncomingGroupEdit('g', own().id, 'two', 20, editor);
-  applyIncomingGroupEdit('g', own().id, 'two', 30, editor);
-  expect(first()).toMatchObject({ text: 'two', editedAt: 20 });
+test('what could not be sent goes out later, over a restart too, and only as it is by then', async () => {
+  const { phone, relay, sent, first, restart } = await setUp([own()]);
+  const { id } = own();
+  relay.failure = 'offline';
+  phone.current.editMessage('c1', id, 'two');
+  phone.current.sendReaction('c1', id, '👍');
+  phone.current.sendReaction('c1', id, '🎉');
+  phone.current.sendReaction('c1', id, '🎉');
+  phone.current.editMessage('c1', id, 'three');
+  await restart();
+  expect(sent).toEqual([]);
+
+  relay.failure = null;
+  await phone.current.sendUnsentChanges();
+  expect(sent).toHaveLength(3);
+  expect(sent).toEqual(
+    expect.arrayContaining([
+      [{ peerDid: PEER }, id, 'three', { l: 1, c: 0 }, undefined, first()?.editedAt],
+      [{ peerDid: PEER }, id, '👍', 'add'],
+      [{ peerDid: PEER }, id, '🎉', 'remove'],
+    ]),
+  );
+  await restart();
+  expect(sent).toHaveLength(3);
 });
 
-test('in a private group the signing key is the author', () => {
-  const by = (id: string) => message(id, 1, { text: 'one', senderSignPub: KEY });
-  const messages = [by(`${KEY}:1`), by(`${KEY}:2`), by(`${KEY}:2~ff`)];
-  const { first, ports, ...operations } = setUp(messages, { ...group, kind: 'privacy' });
-  const editor = (deviceHex: string) => ({ deviceHex, privacy: true });
-  operations.applyIncomingGroupEdit('g', `${KEY}:1`, 'forged', 10, editor('cd'.repeat(32)));
-  expect(first()?.text).toBe('one');
-  operations.applyIncomingGroupEdit('g', `${KEY}:1`, 'two', 10, editor(KEY.toUpperCase()));
-  expect(first()?.text).toBe('two');
+test('a change waits for the relay, and for the final id of its message', async () => {
+  const sending = own({ id: 'm1-1', status: 'sending' });
+  const { phone, relay, sent, state } = await setUp([sending, theirs()]);
+  relay.isReady = false;
+  phone.current.sendReaction('c1', theirs().id, '👍');
+  phone.current.sendReaction('c1', sending.id, '👍');
+  await phone.current.sendUnsentChanges();
+  relay.isReady = true;
+  await phone.current.sendUnsentChanges();
+  expect(sent).toEqual([[{ peerDid: PEER }, theirs().id, '👍', 'add']]);
 
-  // Two messages have this id, so nobody knows which one is meant.
-  operations.applyIncomingGroupEdit('g', `${KEY}:2`, 'two', 10, editor(KEY));
-  operations.applyIncomingGroupReaction('g', `${KEY}:2`, KEY, '👍', 'add');
-  expect(ports.writeMessage).toHaveBeenCalledOnce();
-  expect(ports.applyReactionLocal).not.toHaveBeenCalled();
-  operations.applyIncomingGroupReaction('g', `${KEY}:1`, KEY, '👍', 'add');
-  expect(ports.applyReactionLocal).toHaveBeenCalledOnce();
+  const { id } = own();
+  const confirm = (entry: ChatMessage) => (entry.id === sending.id ? { ...entry, id } : entry);
+  state.replace('c1', (entry) => ({ ...entry, messages: entry.messages.map(confirm) }));
+  phone.current.renameUnsent(sending.id, id);
+  await vi.waitFor(() => expect(sent.at(-1)).toEqual([{ peerDid: PEER }, id, '👍', 'add']));
+});
+
+test.each([
+  { why: 'is refused', failure: 'ERR_DID_REVOKED', lateMs: 0 },
+  { why: 'found no way for a day', failure: 'offline', lateMs: DAY },
+])('what $why is taken back, and people are told', async ({ failure, lateMs }) => {
+  const edited = {
+    text: 'two',
+    editedAt: 5,
+    edits: [
+      { text: 'one', ts: 1 },
+      { text: 'two', ts: 5 },
+    ],
+  };
+  const { phone, relay, state, ports } = await setUp([own(edited), theirs()]);
+  vi.useFakeTimers();
+  relay.failure = 'offline';
+  phone.current.editMessage('c1', own().id, 'three');
+  phone.current.editMessage('c1', own().id, 'four');
+  phone.current.sendReaction('c1', theirs().id, '👍');
+  await vi.advanceTimersByTimeAsync(10 * MINUTE);
+  expect(state.conversations[0]?.messages[0]?.text).toBe('four');
+  relay.failure = failure;
+  await vi.advanceTimersByTimeAsync(lateMs + MINUTE);
+  vi.useRealTimers();
+  expect(state.conversations[0]?.messages).toEqual([own(edited), theirs()]);
+  expect(ports.appendSystemMessage).toHaveBeenCalledTimes(2);
+});
+
+test('an edit that is taken back leaves a later one of another own device alone', async () => {
+  const { phone, relay, first, changes, owner } = await setUp([own()]);
+  relay.failure = 'offline';
+  phone.current.editMessage('c1', own().id, 'two');
+  const later = (first()?.editedAt ?? 0) + 1;
+  changes.applyIncomingEditByPeer(PEER, own().id, 'three', later, { did: owner });
+  relay.failure = 'ERR_DID_REVOKED';
+  await phone.current.sendUnsentChanges();
+  expect(first()?.text).toBe('three');
 });
 
 test('the first link of a text gets a card, here and at the peer', async () => {
-  const { first, schedulePreview, sendEdit, ports } = setUp([own({ text: 'edited since' })]);
+  const { first, phone, sent, ports } = await setUp([own({ text: 'one' })]);
+  const { schedulePreview } = phone.current;
   const text = 'see https://example.org/page and more';
   schedulePreview('c1', own().id, 'no link');
   ports.fetchLinkPreview.mockResolvedValueOnce(null);
   schedulePreview('c1', own().id, text);
   await vi.waitFor(() => expect(ports.fetchLinkPreview).toHaveBeenCalledOnce());
   schedulePreview('c1', own().id, text);
-  await vi.waitFor(() => expect(sendEdit).toHaveBeenCalledOnce());
+  await vi.waitFor(() => expect(sent).toHaveLength(1));
   const linkPreview = { url: 'https://example.org/page' };
-  const clock = { l: 1, c: 0 };
-  expect(sendEdit).toHaveBeenCalledWith(
-    ...[{ peerDid: PEER }, own().id, 'edited since', clock, linkPreview],
-  );
+  // No clock, so that it takes nothing back that was edited elsewhere.
+  expect(sent).toEqual([[{ peerDid: PEER }, own().id, 'one', { l: 1, c: 0 }, linkPreview, 0]]);
   expect(first()).toMatchObject({ linkPreview });
   expect(first()).not.toHaveProperty('editedAt');
-});
-
-test('edits are sorted by clock, then by time', () => {
-  const edit = (l: number, c: number, ts: number, name = '') => ({ hlc: { l, c }, ts, name });
-  const edits = [
-    edit(2, 0, 1, 'a'),
-    edit(1, 1, 9),
-    edit(2, 0, 1, 'b'),
-    edit(1, 0, 9),
-    edit(1, 1, 8),
-  ];
-  expect(sortEdits(edits)).toEqual([edits[3], edits[4], edits[1], edits[0], edits[2]]);
-  expect(latestEdit(edits)).toBe(edits[0]);
-  expect(latestEdit([])).toBeNull();
-  expect(editorMatchesAuthor({ editorDid: PEER, authorDid: PEER.slice(7) })).toBe(true);
-  expect(editorMatchesAuthor({ editorDeviceHex: KEY, authorDeviceHex: KEY })).toBe(false);
-  expect(editorMatchesAuthor({ privacy: true })).toBe(false);
 });

@@ -1,15 +1,45 @@
 import type { MessageCommands } from '@/core/message-commands';
 import type { MessageState } from '@/core/message-state';
-import { logFailure } from '@/lib/errors';
-import type { MessageRowId, SendTarget } from '@/services/chat/chat-records';
-import { conversationById, conversationOfGroup, conversationWith, messageById } from './in-memory';
-import type { createIncomingMessages } from './incoming-messages';
-import { createMessageEdits, type EditPorts, targetOf } from './message-edits';
-import { ambiguousPrivacyAnchor } from './message-ids';
+import { serverTimeNow } from '@/core/server-clock';
+import { t } from '@/i18n/i18n';
+import { CodedError, logFailure } from '@/lib/errors';
+import type {
+  ChatMessage,
+  Conversation,
+  MessageRowId,
+  SendTarget,
+} from '@/services/chat/chat-records';
+import type { LinkPreview } from '@/services/chat/link-preview';
+import { MADE_HERE } from '@/services/chat/message-order';
+import type { UnsentChange } from '@/services/chat/tables/kept-changes';
+import { clockOfNewEdit, withoutEdits, withText } from './edit-history';
+import { conversationById, messageById } from './in-memory';
+import { createMessageChanges, type MessageChangePorts } from './message-changes';
+import { anchorFromLocalId } from './message-ids';
+import type { createReceivedChanges } from './received-changes';
+import { createUnsentChanges } from './unsent-changes';
+
+/** The clock of the message, as a hint where to look for it. */
+interface ClockHint {
+  l: number;
+  c: number;
+}
 
 interface MessageMutationPorts
-  extends EditPorts,
-    Pick<ReturnType<typeof createIncomingMessages>, 'applyReactionLocal'> {
+  extends MessageChangePorts,
+    Pick<ReturnType<typeof createReceivedChanges>, 'applyReactionLocal'> {
+  /** Null while the relay service isn't running. */
+  editSender():
+    | ((
+        target: SendTarget,
+        id: MessageRowId,
+        text: string,
+        clock: ClockHint | undefined,
+        preview: LinkPreview | undefined,
+        /** The clock of the edit; 0 for a text that is as it was. */
+        editedAt: number,
+      ) => Promise<unknown>)
+    | null;
   /** Null while the relay service isn't running. */
   reactionSender():
     | ((
@@ -19,39 +49,129 @@ interface MessageMutationPorts
         op: 'add' | 'remove',
       ) => Promise<unknown>)
     | null;
+  /** Null when the page gives nothing to show. */
+  fetchLinkPreview(url: string): Promise<LinkPreview | null>;
+  appendSystemMessage(conversationId: string, text: string): void;
 }
 
-type Commands = Pick<
-  MessageCommands,
-  'sendReaction' | 'applyIncomingReaction' | 'applyIncomingGroupReaction'
->;
+type Commands = Pick<MessageCommands, 'editMessage' | 'sendReaction'>;
 
-/** Changes messages that are there already: edits, link cards and reactions. */
+/** What people here do to messages that are there already: edits, reactions and link cards. */
 export function createMessageMutations(state: MessageState, ports: MessageMutationPorts) {
-  const reactions: Commands = {
+  const changeMessage = createMessageChanges(state, ports);
+  const unsent = createUnsentChanges(state, { send, takeBack });
+
+  function find(conversationId: string, id: MessageRowId) {
+    const conversation = conversationById(state, conversationId);
+    const message = messageById(conversation, id);
+    return conversation && message ? { conversation, message } : null;
+  }
+
+  async function send(
+    conversation: Conversation,
+    message: ChatMessage,
+    emoji: string,
+  ): Promise<void> {
+    if (!emoji) return sendText(conversation, message);
+    const op = hasOwnReaction(message, emoji) ? 'add' : 'remove';
+    await lent(ports.reactionSender())(targetOf(conversation), message.id, emoji, op);
+  }
+
+  async function sendText(
+    conversation: Conversation,
+    message: ChatMessage,
+    preview?: LinkPreview,
+  ): Promise<void> {
+    const { id, text, editedAt = 0 } = message;
+    const clock = clockHintOf(conversation, message);
+    const target = targetOf(conversation);
+    await lent(ports.editSender())(target, id, text, clock, preview, editedAt);
+  }
+
+  /** The screen shows again what the others see. */
+  function takeBack({ conversationId, id, emoji, wasOn, begunAt, changedAt }: UnsentChange): void {
+    if (emoji) {
+      ports.applyReactionLocal(conversationId, id, 'me', emoji, wasOn ? 'add' : 'remove');
+    } else {
+      // A later edit came from another own device, and that one is known.
+      const isShown = ({ editedAt }: ChatMessage) => editedAt === changedAt;
+      changeMessage(conversationId, id, (message) =>
+        isShown(message) ? withoutEdits(message, begunAt) : null,
+      );
+      state.persistConversation(conversationId);
+    }
+    const notice = emoji
+      ? t('一个表情回应未能送达，已撤回')
+      : t('一条消息的修改未能送达，已恢复原文');
+    ports.appendSystemMessage(conversationId, notice);
+  }
+
+  async function addPreview(conversationId: string, id: MessageRowId, text: string): Promise<void> {
+    const { firstUrl } = await import('@/services/chat/link-preview');
+    const url = firstUrl(text);
+    const linkPreview = url && (await ports.fetchLinkPreview(url));
+    const found = find(conversationId, id);
+    if (!linkPreview || !found) return;
+    changeMessage(conversationId, id, (message) => ({ ...message, linkPreview }));
+    await sendText(found.conversation, found.message, linkPreview);
+  }
+
+  const commands: Commands = {
+    editMessage(conversationId, id, newText) {
+      const text = newText.trim();
+      const { message } = find(conversationId, id) ?? {};
+      if (!message?.fromMe || !text || text === message.text) return false;
+      const editedAt = clockOfNewEdit(message, serverTimeNow());
+      const change = { conversationId, id, emoji: '', changedAt: editedAt };
+      unsent.note(change);
+      changeMessage(conversationId, id, () => withText(message, { text, editedAt }));
+      state.persistConversation(conversationId);
+      unsent.send(change);
+      return true;
+    },
+
     sendReaction(conversationId, id, emoji) {
-      const conversation = conversationById(state, conversationId);
-      const message = messageById(conversation, id);
-      if (!conversation || !message) return false;
-      const op = message.reactions?.me?.includes(emoji) ? 'remove' : 'add';
-      ports.applyReactionLocal(conversationId, id, 'me', emoji, op);
-      ports
-        .reactionSender()?.(targetOf(conversation), id, emoji, op)
-        .catch(logFailure('[chat] 表情回应发送失败:'));
-      return op === 'add';
-    },
-
-    applyIncomingReaction(peer, ...reaction) {
-      const conversation = conversationWith(state, peer);
-      if (conversation) ports.applyReactionLocal(conversation.id, ...reaction);
-    },
-
-    applyIncomingGroupReaction(groupId, ...reaction) {
-      const conversation = conversationOfGroup(state, groupId);
-      if (!conversation || ambiguousPrivacyAnchor(conversation, reaction[0])) return;
-      ports.applyReactionLocal(conversation.id, ...reaction);
+      const { message } = find(conversationId, id) ?? {};
+      if (!message) return false;
+      const wasOn = hasOwnReaction(message, emoji);
+      const change = { conversationId, id, emoji, changedAt: serverTimeNow(), wasOn };
+      // Nobody else knows of calls and of what the app itself wrote.
+      const isShared = anchorFromLocalId(id) !== null || message.status !== undefined;
+      if (isShared) unsent.note(change);
+      ports.applyReactionLocal(conversationId, id, 'me', emoji, wasOn ? 'remove' : 'add');
+      if (isShared) unsent.send(change);
+      return !wasOn;
     },
   };
 
-  return { ...createMessageEdits(state, ports), ...reactions };
+  const { renameUnsent, resumeUnsentChanges, sendUnsentChanges, stopUnsentChanges } = unsent;
+  return {
+    ...commands,
+    ...{ renameUnsent, resumeUnsentChanges, sendUnsentChanges, stopUnsentChanges },
+
+    /** Gives a sent text the card of its first link, here and at the peer. */
+    schedulePreview(conversationId: string, id: MessageRowId, text: string): void {
+      addPreview(conversationId, id, text).catch(logFailure('[link] 补预览失败:'));
+    },
+  };
+}
+
+function lent<Sender>(sender: Sender | null): Sender {
+  if (!sender) throw new CodedError('ERR_SEND_HANDLER_MISSING');
+  return sender;
+}
+
+const hasOwnReaction = ({ reactions }: ChatMessage, emoji: string): boolean =>
+  reactions?.me?.includes(emoji) ?? false;
+
+/** None for messages that got their order here, and in private groups. */
+function clockHintOf({ kind }: Conversation, { order }: ChatMessage): ClockHint | undefined {
+  return order && order.dev !== MADE_HERE && kind !== 'privacy'
+    ? { l: order.l, c: order.c }
+    : undefined;
+}
+
+export function targetOf({ kind, groupId, did }: Conversation): SendTarget {
+  if (!groupId) return { peerDid: did };
+  return kind === 'privacy' ? { privacyGroupId: groupId } : { groupId };
 }

@@ -3,7 +3,7 @@ import type { MessageState } from '@/core/message-state';
 import { type Did, didHex } from '@/lib/did';
 import type { PrivacyPrefs } from '@/services/account/privacy-requests';
 import type { Conversation } from '@/services/chat/chat-records';
-import { unreadCountOf, watermarkFor, watermarkForMarkUnread } from '@/services/chat/unread';
+import { watermarkFor, watermarkForMarkUnread, withUnread } from '@/services/chat/unread';
 import { conversationById } from './in-memory';
 import { createReadReceipts, type ReadReceiptPorts } from './read-receipts';
 
@@ -38,9 +38,8 @@ export function createMessageReads(state: MessageState, ports: MessageReadPorts)
   /** As they were read, while nobody knew yet whether the authors may learn of it. */
   const held = new Map<string, Conversation>();
 
-  function setWatermark({ id, messages }: Conversation, lastReadTs: number): void {
-    const unread = unreadCountOf(messages, lastReadTs);
-    state.replace(id, (conversation) => ({ ...conversation, lastReadTs, unread }));
+  function setWatermark({ id }: Conversation, lastReadTs: number): void {
+    state.replace(id, (conversation) => withUnread({ ...conversation, lastReadTs }));
     state.persistConversation(id);
   }
 

@@ -1,6 +1,7 @@
 import { expect, test, vi } from 'vitest';
 import { CodedError } from '@/lib/errors';
 import type { ChatMessage, SendConfirmation } from '@/services/chat/chat-records';
+import { insertSorted } from '@/services/chat/message-order';
 import { answerLater, chat, holding, message, OWN_DEVICE, OWNER, PEER } from './chat-fixture';
 import { createOutgoingMessages, type MessageSender } from './outgoing-messages';
 import { isPeerRevoked, isSelfRevoked } from './revoked-errors';
@@ -25,12 +26,17 @@ function setUp() {
     writeMessage: vi.fn(async () => {}),
     deleteMessage: vi.fn(),
     replaceRow: vi.fn(),
+    onConfirmed: vi.fn(),
     reviveConversation: vi.fn(),
     sender: vi.fn<() => MessageSender | null>(() => send),
     groupSender: vi.fn<(isPrivacy: boolean) => MessageSender | null>(() => send),
     schedulePreview: vi.fn(),
     revokeIdentity: vi.fn(async () => {}),
-    outbox: { enqueue: vi.fn(), done: vi.fn(), fail: vi.fn(), rememberSeq: vi.fn() },
+    outbox: {
+      ...{ enqueue: vi.fn(), done: vi.fn(), fail: vi.fn(), rememberSeq: vi.fn() },
+      isUnderWay: vi.fn((_id: string) => true),
+      flush: vi.fn(async () => {}),
+    },
   };
   const messages = (id = 'c1'): readonly ChatMessage[] =>
     state.conversations.find((conversation) => conversation.id === id)?.messages ?? [];
@@ -38,7 +44,7 @@ function setUp() {
   return { state, relay, send, ports, messages, texts, ...createOutgoingMessages(state, ports) };
 }
 
-const firstAttempt = { keepOrder: expect.any(Function) };
+const firstAttempt = { takeClock: expect.any(Function), keepOrder: expect.any(Function) };
 
 test('a text is kept before it is sent, and gets its number from the relay', async () => {
   const { relay, send, ports, messages, sendMessage } = setUp();
@@ -58,13 +64,15 @@ test('a text is kept before it is sent, and gets its number from the relay', asy
   expect(ports.outbox.enqueue).toHaveBeenCalledBefore(send);
   expect(send).toHaveBeenCalledExactlyOnceWith(PEER, 'hello', firstAttempt);
 
-  relay.resolve({ seq: 7, deviceHex: OWN_DEVICE });
+  const order = { l: 1, c: 0, dev: OWN_DEVICE, seq: 7 };
+  relay.resolve({ seq: 7, deviceHex: OWN_DEVICE, order });
   const id = `${OWN_DEVICE}:7`;
   await vi.waitFor(() => expect(ports.schedulePreview).toHaveBeenCalledWith('c1', id, 'hello'));
-  const sent = { ...sending, id, status: 'sent', sentSeq: 7, sentDev: OWN_DEVICE };
+  const sent = { ...sending, id, order, status: 'sent', sentSeq: 7, sentDev: OWN_DEVICE };
   expect(messages()).toEqual([sent]);
   expect(ports.replaceRow).toHaveBeenCalledExactlyOnceWith('c1', sending?.id, sent);
   expect(ports.outbox.done).toHaveBeenCalledExactlyOnceWith(sending?.id);
+  expect(ports.onConfirmed).toHaveBeenCalledExactlyOnceWith('c1', sending?.id, id);
 });
 
 test('messages stand in the order in which everybody sees them', async () => {
@@ -83,6 +91,60 @@ test('messages stand in the order in which everybody sees them', async () => {
   expect(texts()).toEqual(['one sent', 'question undefined']);
 });
 
+test('texts stand in the order in which they were written, whichever goes out first', async () => {
+  const { state, send, ports, texts, messages, leaveGivenUp, ...commands } = setUp();
+  const { sendMessage, sendMessageAutoTranslate, resendText } = commands;
+  let l = 100;
+  let isOnline = false;
+  const sealed: number[] = [];
+  send.mockImplementation(async (_peer, _text, { takeClock, keepOrder } = {}) => {
+    if (!isOnline) throw new Error('offline');
+    const clock = await takeClock?.(async () => ({ l: ++l, c: 0 }));
+    const order = { l: 0, c: 0, ...clock, dev: OWN_DEVICE, seq: sealed.length };
+    sealed.push(order.l);
+    await keepOrder?.(order);
+    return { seq: order.seq, deviceHex: OWN_DEVICE, order };
+  });
+  const translated = answerLater<{ translation: string; srcLang: string }>();
+  sendMessage('c1', 'one');
+  sendMessageAutoTranslate('c1', 'zwei', () => translated.promise, sendMessage);
+  sendMessage('c1', 'three');
+  sendMessage('c1', 'four');
+  await vi.waitFor(() => expect(ports.outbox.fail).toHaveBeenCalledTimes(3));
+  state.replace('c1', (entry) => ({
+    ...entry,
+    messages: insertSorted(entry.messages, message('answer', 50)),
+  }));
+  const [, one, , three] = messages();
+  const shown = () => messages().map(({ text }) => text);
+  expect(shown()).toEqual(['answer', 'one', 'zwei', 'three', 'four']);
+
+  isOnline = true;
+  resendText('c1', three?.id ?? '');
+  await vi.waitFor(() => expect(texts()).toContain('three sent'));
+  expect(shown()).toEqual(['answer', 'one', 'zwei', 'three', 'four']);
+  translated.resolve({ translation: 'two', srcLang: 'de' });
+  await vi.waitFor(() => expect(texts()).toContain('two sent'));
+  resendText('c1', one?.id ?? '');
+  await vi.waitFor(() => expect(texts()).toContain('one sent'));
+  expect(shown()).toEqual(['answer', 'one', 'two', 'three', 'four']);
+  // So they stand everywhere.
+  expect(sealed).toEqual([103, 102, 101]);
+
+  // One that is given up stays behind.
+  const four = messages().at(-1);
+  state.replace('c1', (entry) => ({
+    ...entry,
+    messages: entry.messages.map((each) =>
+      each.id === four?.id ? { ...each, status: 'failed' } : each,
+    ),
+  }));
+  leaveGivenUp('c1');
+  sendMessage('c1', 'five');
+  await vi.waitFor(() => expect(texts()).toContain('five sent'));
+  expect(shown()).toEqual(['answer', 'one', 'two', 'three', 'four', 'five']);
+});
+
 test('a message that came back before its confirmation is there once', async () => {
   const { state, relay, ports, texts, sendGroupMessage, sendMessage } = setUp();
   const copy = message(`${OWN_DEVICE}:7`, 1, { text: 'hello', status: 'sent', fromMe: true });
@@ -95,6 +157,18 @@ test('a message that came back before its confirmation is there once', async () 
   await vi.waitFor(() => expect(ports.outbox.done).toHaveBeenCalledTimes(2));
   expect([texts('c1'), texts('c2')]).toEqual([['hello sent'], ['hello sent']]);
   expect(ports.schedulePreview).not.toHaveBeenCalled();
+});
+
+test('a group that gives a text back confirms it', async () => {
+  const { send, messages, ports, sendGroupMessage, confirmReturned } = setUp();
+  sendGroupMessage('c2', 'hello');
+  const order = { l: 1, c: 0, dev: OWN_DEVICE, seq: 7 };
+  await send.mock.calls[0]?.[2]?.keepOrder?.(order);
+  const id = `${OWN_DEVICE}:7`;
+  expect(confirmReturned('c2', { id, text: 'of another device', order })).toBe(false);
+  expect(confirmReturned('c2', { id, text: 'hello', order })).toBe(true);
+  expect(messages('c2')).toMatchObject([{ id, status: 'sent', order, sentSeq: 7 }]);
+  expect(ports.outbox.done).toHaveBeenCalledOnce();
 });
 
 test('a private group keeps two texts under one number', async () => {
@@ -144,19 +218,19 @@ test('nothing is sent while the relay service does not run, or without a valid a
   expect(confirmedMessageId({ seq: 0, deviceHex: 'd', canonicalId: 'c' }, true)).toBe('c');
 });
 
-test('another attempt keeps the place and the number', async () => {
+test('a text that was given up goes to the end when it is sent again, with its number', async () => {
   const { state, relay, send, ports, texts, resendText } = setUp();
   const order = { l: 1, c: 0, dev: '~~', seq: 1 };
   const failed = message('m1', 1, { fromMe: true, status: 'failed', error: 'ERR_X', order });
   state.replace('c1', (entry) => ({ ...entry, messages: [failed, message('later', 2)] }));
   resendText('c1', 'gone');
   resendText('c1', 'm1', 5);
-  expect(texts()).toEqual(['m1 sending', 'later undefined']);
+  expect(texts()).toEqual(['later undefined', 'm1 sending']);
   expect(ports.outbox.enqueue).toHaveBeenCalledExactlyOnceWith('c1', 'm1', 'm1');
   expect(send).toHaveBeenCalledExactlyOnceWith(PEER, 'm1', { reuseSeq: 5, ...firstAttempt });
   relay.resolve({ seq: 5, deviceHex: OWN_DEVICE });
-  await vi.waitFor(() => expect(texts()).toEqual(['m1 sent', 'later undefined']));
-  expect(state.conversations[0]?.messages[0]).not.toHaveProperty('error');
+  await vi.waitFor(() => expect(texts()).toEqual(['later undefined', 'm1 sent']));
+  expect(state.conversations[0]?.messages[1]).not.toHaveProperty('error');
 });
 
 test('what may have reached somebody goes out again as the same message', async () => {
@@ -195,9 +269,9 @@ test('a translated text replaces its draft; without a translation nothing is sen
   const translated = answerLater<{ translation: string; srcLang: string }>();
   sendMessageAutoTranslate('c1', ' hallo ', () => translated.promise, send);
   expect(texts()).toEqual(['hallo translating']);
-  const ts = messages()[0]?.ts;
+  const { ts, order } = messages()[0] ?? {};
   translated.resolve({ translation: 'hello', srcLang: 'de' });
-  const options = { originalText: 'hallo', translatedFrom: 'de', ts };
+  const options = { originalText: 'hallo', translatedFrom: 'de', ts, order };
   await vi.waitFor(() => expect(send).toHaveBeenCalledExactlyOnceWith('c1', 'hello', options));
   expect(texts()).toEqual([]);
   expect(ports.deleteMessage).toHaveBeenCalledOnce();

@@ -3,12 +3,16 @@ import type { MessageState } from '@/core/message-state';
 import { serverTimeNow } from '@/core/server-clock';
 import { trace } from '@/diagnostics/app-log';
 import { logFailure } from '@/lib/errors';
-import type { ChatMessage, Conversation, MessageRowId } from '@/services/chat/chat-records';
-import { insertSorted, MADE_HERE, orderOf } from '@/services/chat/message-order';
-import { type HlcStamp, hlcSendLocal } from '@/services/relay/addresses';
+import type {
+  ChatMessage,
+  Conversation,
+  MessageOrder,
+  MessageRowId,
+} from '@/services/chat/chat-records';
 import { conversationById, messageById, replaceMessage } from './in-memory';
 import { isSelfRevoked } from './revoked-errors';
 import { createTextDelivery, type TextDeliveryPorts } from './text-delivery';
+import { createWaitingTexts } from './waiting-texts';
 
 export type { MessageSender } from './text-delivery';
 
@@ -28,27 +32,30 @@ type Commands = Pick<
 >;
 type Translation = Pick<ChatMessage, 'originalText' | 'translatedFrom'>;
 
+/** When it was written. A translated text has both from its draft. */
+interface Written {
+  ts?: number | undefined;
+  order?: MessageOrder | undefined;
+}
+
 /**
  * A text is on screen, in the database and in the outbox before its first attempt, and so outlives
  * whatever goes wrong.
  */
 export function createOutgoingMessages(state: MessageState, ports: OutgoingMessagePorts) {
-  const { deliver, resendText } = createTextDelivery(state, ports);
+  const waiting = createWaitingTexts(state, ports);
+  const { deliver, ...delivery } = createTextDelivery(state, ports, waiting);
 
   function write(
     conversationId: string,
     text: string,
-    ts: number,
+    { ts = serverTimeNow(), order }: Written,
     details: Translation & Pick<ChatMessage, 'status'>,
-  ): ChatMessage {
+  ) {
     const { id, sequence } = ports.nextId();
-    const before = conversationById(state, conversationId)?.messages ?? [];
-    const order = { ...clockAfter(before, ts), dev: MADE_HERE, seq: sequence };
-    const message: ChatMessage = { id, fromMe: true, text, ts, order, ...details };
-    state.replace(conversationId, (conversation) => ({
-      ...conversation,
-      messages: insertSorted(conversation.messages, message),
-    }));
+    const place = order ?? waiting.endOf(conversationId, ts, sequence);
+    const message = { id, fromMe: true, text, ts, order: place, ...details };
+    waiting.place(conversationId, message);
     ports.writeMessage(conversationId, message);
     state.persistConversation(conversationId);
     return message;
@@ -57,13 +64,13 @@ export function createOutgoingMessages(state: MessageState, ports: OutgoingMessa
   function send(
     conversation: Conversation | undefined,
     body: string,
-    ts: number | undefined,
+    written: Written,
     { originalText, translatedFrom }: Translation,
   ) {
     const text = body.trim();
     if (!conversation || !text || ports.sendExistingMedia(conversation.id, text)) return null;
     ports.reviveConversation(conversation.id);
-    const { id, ...message } = write(conversation.id, text, ts ?? serverTimeNow(), {
+    const { id, ts } = write(conversation.id, text, written, {
       status: 'sending',
       ...(originalText !== undefined && { originalText }),
       ...(translatedFrom !== undefined && { translatedFrom }),
@@ -71,7 +78,7 @@ export function createOutgoingMessages(state: MessageState, ports: OutgoingMessa
     ports.outbox.enqueue(conversation.id, id, text);
     const kind = conversation.groupId ? (conversation.kind ?? 'group') : '1v1';
     const conv = conversation.id.slice(0, 8);
-    trace('tx.new', { id, conv, kind, ts: message.ts, ol: message.order?.l });
+    trace('tx.new', { id, conv, kind, ts, ol: ts });
     return deliver({ conversation, id, text });
   }
 
@@ -83,45 +90,51 @@ export function createOutgoingMessages(state: MessageState, ports: OutgoingMessa
   }
 
   const commands: Commands = {
-    sendMessage(conversationId, text, { ts, ...translation } = {}): void {
-      const sent = send(conversationById(state, conversationId), text, ts, translation);
+    sendMessage(conversationId, text, { ts, order, ...translation } = {}): void {
+      const conversation = conversationById(state, conversationId);
+      const sent = send(conversation, text, { ts, order }, translation);
       sent?.then((result) => {
         if ('error' in result) leaveWhenRevoked(result.error);
         else if (result.rowId) ports.schedulePreview(conversationId, result.rowId, text.trim());
       });
     },
 
-    sendGroupMessage(conversationId, text, { ts: _, ...translation } = {}): void {
+    sendGroupMessage(conversationId, text, { ts: _, order, ...translation } = {}): void {
       const conversation = conversationById(state, conversationId);
-      if (conversation?.groupId) send(conversation, text, undefined, translation);
+      if (conversation?.groupId) send(conversation, text, { order }, translation);
     },
 
     /** Nothing is sent before it is translated. */
     sendMessageAutoTranslate(conversationId, body, translate, sendText, onError): void {
       const text = body.trim();
       if (!text || !conversationById(state, conversationId)) return;
-      const { id, ts } = write(conversationId, text, serverTimeNow(), { status: 'translating' });
+      const { id, ts } = write(conversationId, text, {}, { status: 'translating' });
 
-      const findWaiting = () => {
-        const waiting = messageById(conversationById(state, conversationId), id);
-        return waiting?.status === 'translating' ? waiting : null;
+      const findDraft = () => {
+        const draft = messageById(conversationById(state, conversationId), id);
+        return draft?.status === 'translating' ? draft : null;
       };
       const onTranslated = ({ translation, srcLang }: Awaited<ReturnType<typeof translate>>) => {
         if (!translation.trim()) return onFailed(new Error('empty translation'));
         // Whoever deletes the draft doesn't want it sent.
-        if (!findWaiting()) return;
+        const draft = findDraft();
+        if (!draft) return;
         replaceMessage(state, conversationId, id, null);
         ports.deleteMessage(id);
-        sendText(conversationId, translation, { originalText: text, translatedFrom: srcLang, ts });
+        sendText(conversationId, translation, {
+          ...{ originalText: text, translatedFrom: srcLang, ts },
+          ...(draft.order && { order: draft.order }),
+        });
       };
       const onFailed = (error: unknown) => {
         const { at, code, message } = Object(error) as Record<string, unknown>;
         console.warn('[translate] 发送前翻译失败(消息未发出):', { at, code, message });
-        const waiting = findWaiting();
-        if (waiting) {
-          const failed: ChatMessage = { ...waiting, status: 'translateFailed' };
+        const draft = findDraft();
+        if (draft) {
+          const failed: ChatMessage = { ...draft, status: 'translateFailed' };
           replaceMessage(state, conversationId, id, failed);
           ports.writeMessage(conversationId, failed);
+          waiting.leaveGivenUp(conversationId);
         }
         onError?.(error);
       };
@@ -129,11 +142,5 @@ export function createOutgoingMessages(state: MessageState, ports: OutgoingMessa
     },
   };
 
-  return { ...commands, resendText };
-}
-
-/** An answer stands below its question, even when the clock of whoever asked is ahead. */
-function clockAfter(messages: readonly ChatMessage[], ts: number): HlcStamp {
-  const latest = messages.filter((message) => message.ts <= ts).at(-1);
-  return hlcSendLocal(latest ? orderOf(latest) : { l: 0, c: 0 }, ts);
+  return { ...commands, ...delivery, leaveGivenUp: waiting.leaveGivenUp };
 }

@@ -19,6 +19,7 @@ import {
   noteRejected,
   resolveReceiptApply,
 } from './receipt-exclusions';
+import { confirmedConversationRowId } from './send-confirmation';
 
 const OTHER_DEVICE = 'e2'.repeat(16);
 const KEY = 'ab'.repeat(32);
@@ -113,6 +114,9 @@ test('row ids tell which message peers mean', () => {
   expect(privacyMessageRowId('K:5', 'new', taken)).toBe(`K:5~${hash}`);
   expect(privacyMessageRowId('K:5', 'old', taken)).toBe('K:5');
   expect(privacyMessageRowId('K:5', 'new', { ...taken, undecryptable: true })).toBe('K:5');
+  const byPeer = chat({ kind: 'group', messages: [message('K:5', 1, { senderDid: PEER })] });
+  const confirmation = { seq: 5, deviceHex: 'K' };
+  expect(confirmedConversationRowId(confirmation, byPeer, 'new')).toBe(`K:5~${hash}`);
 
   const messages = [message('K:5', 1), message('K:5~ff', 2), message('K:6', 3)];
   const group = chat({ kind: 'privacy', groupId: 'g', messages });

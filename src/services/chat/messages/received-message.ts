@@ -1,7 +1,7 @@
 import type { MessageState } from '@/core/message-state';
 import type { ChatMessage, Conversation, MessageRowId } from '@/services/chat/chat-records';
 import { insertLoaded } from '@/services/chat/message-order';
-import { unreadCountOf, watermarkAfterIncoming } from '@/services/chat/unread';
+import { watermarkAfterIncoming, withUnread } from '@/services/chat/unread';
 import { conversationById, messageById } from './in-memory';
 
 export interface ReceivedMessagePorts {
@@ -10,6 +10,8 @@ export interface ReceivedMessagePorts {
    * are in memory, so one that arrives again can look new, and would undo its edits and reactions.
    */
   writeMessage(conversationId: string, message: ChatMessage, isNew?: boolean): void;
+  /** Edits and reactions that came before their message. */
+  applyEarly(conversationId: string, id: MessageRowId): void;
 }
 
 /** A placeholder is no message yet. */
@@ -21,7 +23,7 @@ export function hasReadable(state: MessageState, conversationId: string, id: Mes
 /** Puts a message among the others, or in place of its placeholder. */
 export function receiveMessage(
   state: MessageState,
-  { writeMessage }: ReceivedMessagePorts,
+  { writeMessage, applyEarly }: ReceivedMessagePorts,
   conversationId: string,
   message: ChatMessage,
   /** Written by somebody on another device, so it says nothing about what was read here. */
@@ -34,10 +36,11 @@ export function receiveMessage(
     }
     const isOpen = state.activeConversationId === conversationId;
     const lastReadTs = watermarkAfterIncoming(conversation.lastReadTs ?? 0, message.ts, isOpen);
-    return { ...conversation, messages, lastReadTs, unread: unreadCountOf(messages, lastReadTs) };
+    return withUnread({ ...conversation, messages, lastReadTs });
   });
   writeMessage(conversationId, message, true);
   state.persistConversation(conversationId);
+  if (!message.undecryptable) applyEarly(conversationId, message.id);
 }
 
 function withMessage(conversation: Conversation, message: ChatMessage): ChatMessage[] {

@@ -1,7 +1,7 @@
 import type { Conversation, MessageRowId, SendConfirmation } from '@/services/chat/chat-records';
 import { ServiceError } from '@/services/http/service-error';
 import { messageById } from './in-memory';
-import { privacyMessageRowId } from './message-ids';
+import { groupMessageRowId, privacyMessageRowId } from './message-ids';
 
 /** The id that a sent message has on all devices. Fails when the sender gave no valid answer. */
 export function confirmedMessageId(
@@ -24,5 +24,8 @@ export function confirmedConversationRowId(
 ): MessageRowId {
   const isPrivate = conversation.kind === 'privacy';
   const id = confirmedMessageId(confirmation, isPrivate);
-  return isPrivate ? privacyMessageRowId(id, text, messageById(conversation, id)) : id;
+  const existing = messageById(conversation, id);
+  if (isPrivate) return privacyMessageRowId(id, text, existing);
+  const isGroup = conversation.kind === 'group';
+  return isGroup ? groupMessageRowId(id, { fromMe: true, text }, existing) : id;
 }

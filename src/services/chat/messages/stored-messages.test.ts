@@ -5,9 +5,8 @@ import { PAGE } from '@/services/chat/chat-dao';
 import type { ChatMessage } from '@/services/chat/chat-records';
 import { openAccountDb } from '@/state/db/account-db';
 import { chat, message, OWN_DEVICE, OWNER, PEER } from './chat-fixture';
-import { createIncomingMessages } from './incoming-messages';
-import { createMessageMutations } from './message-mutations';
 import { createReceiptApplication } from './receipt-application';
+import { createReceivedChanges } from './received-changes';
 
 vi.spyOn(console, 'log').mockReturnValue();
 
@@ -47,25 +46,15 @@ async function start() {
 test('receipts, edits and reactions reach messages that are not in memory', async () => {
   const { state, writeMessage, stored } = await start();
   const receipts = createReceiptApplication(state, { writeMessage });
-  const nobody = () => {
-    throw new Error('not asked');
-  };
-  const incoming = createIncomingMessages(state, {
-    ...{ writeMessage, allowsIncoming: nobody, ensureConversation: nobody, isForeground: nobody },
-    ...{ reviveConversation: nobody, sendReadReceipt: nobody, notifyIncoming: nobody },
-  });
-  const mutations = createMessageMutations(state, {
-    ...{ writeMessage, accountDid: () => OWNER, editSender: nobody, reactionSender: nobody },
-    ...{ fetchLinkPreview: nobody, applyReactionLocal: incoming.applyReactionLocal },
-  });
+  const changes = createReceivedChanges(state, { writeMessage, accountDid: () => OWNER });
   expect(state.conversations[0]?.messages).toHaveLength(PAGE);
 
   const newest = 2 * PAGE + 5;
   receipts.markSentRead(PEER, [{ deviceHex: OWN_DEVICE, seq: newest - 1 }]);
-  mutations.applyIncomingReaction(PEER, id(1), PEER, '👍', 'add');
-  mutations.applyIncomingEditByPeer(PEER, id(1), 'second', 20, { did: OWNER });
-  mutations.applyIncomingEditByPeer(PEER, id(1), 'first', 10, { did: OWNER });
-  mutations.applyIncomingEditByPeer(PEER, id(newest + 1), 'unknown', 10, { did: OWNER });
+  changes.applyIncomingReaction(PEER, id(1), PEER, '👍', 'add');
+  changes.applyIncomingEditByPeer(PEER, id(1), 'second', 20, { did: OWNER });
+  changes.applyIncomingEditByPeer(PEER, id(1), 'first', 10, { did: OWNER });
+  changes.applyIncomingEditByPeer(PEER, id(newest + 1), 'unknown', 10, { did: OWNER });
 
   await vi.waitFor(async () => {
     const messages = await stored();

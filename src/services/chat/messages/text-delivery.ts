@@ -10,9 +10,11 @@ import type {
   SendConfirmation,
   TextAttempt,
 } from '@/services/chat/chat-records';
-import { insertSorted, MADE_HERE } from '@/services/chat/message-order';
+import { MADE_HERE } from '@/services/chat/message-order';
 import { conversationById, messageById, replaceMessage } from './in-memory';
+import { sourceTextOf } from './message-ids';
 import { confirmedConversationRowId } from './send-confirmation';
+import type { createWaitingTexts } from './waiting-texts';
 
 /** Hands a body to the relay. */
 export type MessageSender = (
@@ -27,6 +29,8 @@ export interface TextDeliveryPorts {
   deleteMessage(id: MessageRowId): void;
   /** Puts a message in the place of the one with the former id. Neither is ever missing. */
   replaceRow(conversationId: string, formerId: MessageRowId, message: ChatMessage): void;
+  /** For what waited for the final id of a message. */
+  onConfirmed(conversationId: string, formerId: MessageRowId, id: MessageRowId): void;
   /** Null while the relay service isn't running. */
   sender(): MessageSender | null;
   groupSender(isPrivacy: boolean): MessageSender | null;
@@ -35,8 +39,16 @@ export interface TextDeliveryPorts {
     done(id: MessageRowId): void;
     fail(conversationId: string, id: MessageRowId, reason: string): unknown;
     rememberSeq(id: MessageRowId, error: unknown): void;
+    isUnderWay(id: MessageRowId): boolean;
+    /** Tries what waits in the conversation, the oldest first. Resolves once all of it is under way. */
+    flush(conversationId: string): Promise<void>;
   };
 }
+
+/** The message's new id, if it got one, or the failure. */
+type Outcome = { rowId: MessageRowId | null } | { error: unknown };
+
+type Returned = Pick<ChatMessage, 'id' | 'text'> & { order: MessageOrder };
 
 interface Attempt {
   conversation: Conversation;
@@ -48,7 +60,17 @@ interface Attempt {
 }
 
 /** Sends texts that are on screen and in the outbox, which decides whether there is a next time. */
-export function createTextDelivery(state: MessageState, ports: TextDeliveryPorts) {
+export function createTextDelivery(
+  state: MessageState,
+  ports: TextDeliveryPorts,
+  waiting: ReturnType<typeof createWaitingTexts>,
+) {
+  /** Texts of this conversation that failed and have yet to be tried again. */
+  const isAnyLeft = ({ id }: Conversation): boolean =>
+    conversationById(state, id)?.messages.some(
+      (message) => message.status === 'sending' && !ports.outbox.isUnderWay(message.id),
+    ) ?? false;
+
   /** The new id of the message; null when it is there already, or gone. */
   function confirm(
     { conversation, id }: Attempt,
@@ -61,14 +83,17 @@ export function createTextDelivery(state: MessageState, ports: TextDeliveryPorts
     // The relay gives groups their own messages back, sometimes before it confirms them.
     const isNew = sent && !messageById(current, rowId);
     const confirmed: ChatMessage | null = isNew ? { ...sent, ...known, status: 'sent' } : null;
-    state.replace(conversation.id, (entry) => {
-      const others = entry.messages.filter((message) => message.id !== id);
-      return { ...entry, messages: confirmed ? insertSorted(others, confirmed) : others };
-    });
-    if (confirmed) ports.replaceRow(conversation.id, id, confirmed);
-    else ports.deleteMessage(id);
+    if (confirmed) {
+      waiting.place(conversation.id, confirmed, id);
+      ports.replaceRow(conversation.id, id, confirmed);
+    } else {
+      replaceMessage(state, conversation.id, id, null);
+      ports.deleteMessage(id);
+    }
+    waiting.leaveGivenUp(conversation.id);
     state.persistConversation(conversation.id);
     ports.outbox.done(id);
+    ports.onConfirmed(conversation.id, id, rowId);
     return confirmed && rowId;
   }
 
@@ -77,18 +102,14 @@ export function createTextDelivery(state: MessageState, ports: TextDeliveryPorts
     const message = messageById(conversationById(state, conversation.id), id);
     if (!message) return;
     const placed = { ...message, order };
-    state.replace(conversation.id, (entry) => {
-      const others = entry.messages.filter((other) => other.id !== id);
-      return { ...entry, messages: insertSorted(others, placed) };
-    });
+    waiting.place(conversation.id, placed);
     await ports.writeMessage(conversation.id, placed);
   }
 
-  /** Resolves with the message's new id, if it got one, or with the failure. */
-  async function deliver(
-    attempt: Attempt,
-  ): Promise<{ rowId: MessageRowId | null } | { error: unknown }> {
+  async function deliver(attempt: Attempt): Promise<Outcome> {
     const { conversation, id, text, reuseSeq, isRepeated } = attempt;
+    // The connection may be back, and they were written before.
+    if (!isRepeated && isAnyLeft(conversation)) await ports.outbox.flush(conversation.id);
     const begun = serverTimeNow();
     const outcome = () => ({ ms: serverTimeNow() - begun, ...(isRepeated && { resend: true }) });
     const { groupId, did, kind } = conversation;
@@ -109,6 +130,7 @@ export function createTextDelivery(state: MessageState, ports: TextDeliveryPorts
       confirmation = await send(groupId ?? did, text, {
         ...(reuseSeq !== undefined && { reuseSeq }),
         ...(order && order.dev !== MADE_HERE && { order }),
+        takeClock: (next) => waiting.takeClock(conversation.id, id, next),
         keepOrder: (taken) => keepOrder(attempt, taken),
       });
       const current = conversationById(state, conversation.id) ?? conversation;
@@ -122,33 +144,62 @@ export function createTextDelivery(state: MessageState, ports: TextDeliveryPorts
       return { error };
     }
     trace('tx.ok', { id, ref: rowId, ...outcome() });
-    return { rowId: confirm(attempt, rowId, confirmation) };
+    const confirmed = confirm(attempt, rowId, confirmation);
+    if (isAnyLeft(conversation)) void ports.outbox.flush(conversation.id);
+    return { rowId: confirmed };
   }
 
   return {
     deliver,
 
-    /** The message keeps its place, and its number when an earlier attempt took one. */
+    /**
+     * Whether a message that a group gives back is a text of this phone that nobody has confirmed. Now
+     * it is confirmed.
+     */
+    confirmReturned(conversationId: string, { id, text, order }: Returned): boolean {
+      const conversation = conversationById(state, conversationId);
+      const sent = conversation?.messages.find(
+        (message) =>
+          (message.status === 'sending' || message.status === 'failed') &&
+          [message.text, sourceTextOf(message)].includes(text) &&
+          message.order?.dev === order.dev &&
+          message.order.seq === order.seq,
+      );
+      if (!conversation || !sent) return false;
+      const attempt = { conversation, id: sent.id, text };
+      confirm(attempt, id, { seq: order.seq, deviceHex: order.dev, order });
+      return true;
+    },
+
+    /**
+     * The message keeps its number and its place when an earlier attempt took them. One that was given
+     * up without goes to the end.
+     */
     resendText(conversationId: string, id: MessageRowId, seq?: number): void {
       const conversation = conversationById(state, conversationId);
       const message = messageById(conversation, id);
       if (!conversation || !message) return;
 
       const ts = serverTimeNow();
-      const { error: _, ...waiting } = { ...message, ts, status: 'sending' as const };
-      replaceMessage(state, conversationId, id, waiting);
-      ports.writeMessage(conversationId, waiting);
+      const { error: _, ...again } = { ...message, ts, status: 'sending' as const };
+      if (message.status === 'failed' && message.order?.dev === MADE_HERE) {
+        again.order = waiting.endOf(conversationId, ts, message.order.seq);
+      }
+      waiting.place(conversationId, again);
+      ports.writeMessage(conversationId, again);
       const reuseSeq = message.mediaSendSeq ?? seq;
       const conv = conversationId.slice(0, 8);
       trace('tx.resend', { id, conv, ts, ol: message.order?.l, reuse: reuseSeq });
-      ports.outbox.enqueue(conversationId, id, message.text);
-      void deliver({ conversation, id, text: message.text, isRepeated: true, reuseSeq });
+      // Members of private groups tell messages apart by their first text, and the edit follows.
+      const text = conversation.kind === 'privacy' ? sourceTextOf(message) : message.text;
+      ports.outbox.enqueue(conversationId, id, text);
+      void deliver({ conversation, id, text, isRepeated: true, reuseSeq });
     },
   };
 }
 
 /** The outbox reads it, to tell what is worth another attempt. */
-function reasonOf(error: unknown): string {
+export function reasonOf(error: unknown): string {
   const { code, message } = Object(error) as { code?: unknown; message?: unknown };
   if (code) return `${code}: ${message ?? ''}`;
   return String(message || error || '发送失败');

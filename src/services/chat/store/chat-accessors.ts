@@ -26,9 +26,8 @@ export function createChatAccessors({ messages, lent, isConvVisible }: ChatAcces
           .snapshot()
           // Asked for at every change, and most conversations have been read.
           .filter(({ unread }) => unread > 0)
-          .map(({ id, messages: received, lastReadTs = 0 }) => ({
-            messages: received,
-            readWatermark: lastReadTs,
+          .map(({ id, unread }) => ({
+            unread,
             countsTowardTotal: isConvVisible(messages.conversationSessionId(id) ?? ''),
           })),
       ),

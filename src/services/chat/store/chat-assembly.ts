@@ -2,6 +2,7 @@ import type { MessageState } from '@/core/message-state';
 import { serverTimeNow } from '@/core/server-clock';
 import { markHydrateOffset, timedHydrate } from '@/diagnostics/cold-start';
 import { pushLog } from '@/diagnostics/push-diag-log';
+import { logFailure } from '@/lib/errors';
 import { sessionIdOf } from '@/services/account/conv-prefs/conv-session-id';
 import * as avatars from '@/services/avatar/avatar-display-cache';
 import * as dao from '@/services/chat/chat-dao';
@@ -46,24 +47,33 @@ export function assembleChatStore(
   });
   const outbox = assembleOutbox(state, {
     ...{ storage, fileSends, conversationIdForGroup: timeline.conversationIdForGroup },
-    media: () => outgoing,
+    outgoing: () => outgoing,
   });
   registerPeerConvResolver((did) => state.conversations.find((entry) => entry.did === did)?.id);
-  const incoming = assembleIncoming(state, lent, neighbours, storage, timeline);
-  const outgoing = assembleOutgoing(state, lent, {
-    ...{ storage, timeline, outbox },
-    accountDid: neighbours.accountDid,
-    applyReactionLocal: incoming.applyReactionLocal,
+  const incoming = assembleIncoming(state, lent, neighbours, storage, timeline, {
+    confirmReturned: (...item) => outgoing.confirmReturned(...item),
   });
+  const outgoing = assembleOutgoing(state, lent, { incoming, storage, timeline, outbox });
 
   state.bindCommands({
     ...{ ...storage, ...timeline, ...incoming, ...outgoing },
-    resumeOutbox: outbox.resume,
-    stopOutbox: outbox.stop,
-    flushOutbox: outbox.flush,
+    resumeOutbox() {
+      for (const { id } of state.conversations) outgoing.leaveGivenUp(id);
+      outgoing.resumeUnsentChanges().catch(logFailure('[chat] 未送出的改动恢复失败:'));
+      incoming.resumeEarlyChanges().catch(logFailure('[chat] 等待正文的改动恢复失败:'));
+      return outbox.resume();
+    },
+    stopOutbox() {
+      outgoing.stopUnsentChanges();
+      outbox.stop();
+    },
+    async flushOutbox() {
+      await Promise.all([outbox.flush(), outgoing.sendUnsentChanges()]);
+    },
     // Woken by a push, the app has no messages in memory yet. Once it has, the outbox goes on anyway.
     flushOutboxForGroup: async (groupId) => {
-      if (state.loaded) await outbox.flushForGroup(groupId);
+      if (!state.loaded) return;
+      await Promise.all([outbox.flushForGroup(groupId), outgoing.sendUnsentChanges()]);
     },
   });
   return timeline;

@@ -9,6 +9,7 @@ import { createIncomingGroupMessages } from '@/services/chat/messages/incoming-g
 import { createIncomingMessages } from '@/services/chat/messages/incoming-messages';
 import { createMessageReads } from '@/services/chat/messages/message-reads';
 import { createReceiptApplication } from '@/services/chat/messages/receipt-application';
+import { createReceivedChanges } from '@/services/chat/messages/received-changes';
 import { createSystemRecords } from '@/services/chat/system-records';
 import { meetingRecordPreview } from '@/services/chat/view/message-preview';
 import type { ChatRegistry } from './chat-registry';
@@ -35,13 +36,18 @@ export function assembleIncoming(
   neighbours: IncomingNeighbours,
   { persistable, persistMsg }: MessageStorage,
   timeline: ConversationTimeline,
+  { confirmReturned }: Pick<Parameters<typeof createIncomingGroupMessages>[1], 'confirmReturned'>,
 ) {
   const { addConversation, addGroupConversation, reviveConv } = timeline;
   const isForeground = () => lent('foregroundChecker')?.() ?? false;
 
   const reads = assembleReads(state, lent, neighbours, timeline);
+  const { accountDid } = neighbours;
+  const changes = createReceivedChanges(state, { accountDid, writeMessage: persistMsg });
   const incoming = createIncomingMessages(state, {
     writeMessage: persistMsg,
+    applyEarly: changes.applyEarly,
+    applyIncomingReaction: changes.applyIncomingReaction,
     allowsIncoming: reads.allowsIncomingMsg,
     ensureConversation: addConversation,
     reviveConversation: reviveConv,
@@ -51,7 +57,9 @@ export function assembleIncoming(
   });
   const groups = createIncomingGroupMessages(state, {
     ...{ addGroupConversation, reviveConv, persistMsg, isAppForeground: isForeground },
-    applyReactionLocal: incoming.applyReactionLocal,
+    confirmReturned,
+    applyEarly: changes.applyEarly,
+    applyIncomingGroupReaction: changes.applyIncomingGroupReaction,
     traceCommit: incoming.traceCommit,
     fireReadReceipt: reads.fireReadReceipt,
   });
@@ -62,7 +70,7 @@ export function assembleIncoming(
   });
   const receipts = createReceiptApplication(state, { writeMessage: persistMsg });
   const records = createSystemRecords(state, { persistMsg, meetingRecordPreview });
-  return { ...reads, ...incoming, ...groups, ...calls, ...receipts, ...records };
+  return { ...reads, ...changes, ...incoming, ...groups, ...calls, ...receipts, ...records };
 }
 
 const assembleReads = (

@@ -2,6 +2,7 @@ import type { MessageState } from '@/core/message-state';
 import { hasMessage, upsertMessage } from '@/services/chat/chat-dao';
 import type { MessageStorage } from '@/services/chat/message-storage';
 import { conversationById, messageById, replaceMessage } from '@/services/chat/messages/in-memory';
+import type { createOutgoingMessages } from '@/services/chat/messages/outgoing-messages';
 import { createOutbox, type Outbox, type OutboxChat } from '@/services/chat/outbox';
 import * as dao from '@/services/chat/outbox-dao';
 import type { createMediaOutgoing } from '@/services/media/sending/media-outgoing';
@@ -12,15 +13,16 @@ interface OutboxSurroundings extends Pick<OutboxChat, 'conversationIdForGroup'> 
   storage: Pick<MessageStorage, 'persistable' | 'loadOlderMessages'>;
   fileSends: Pick<ReturnType<typeof createMediaSendTasks>, 'stopAllFileSends'>;
   /** Built after the outbox, which it uses. */
-  media(): Pick<
+  outgoing(): Pick<
     ReturnType<typeof createMediaOutgoing>,
     'markSendFailed' | 'isMediaInFlight' | 'resend'
-  >;
+  > &
+    Pick<ReturnType<typeof createOutgoingMessages>, 'leaveGivenUp'>;
 }
 
 export function assembleOutbox(
   state: MessageState,
-  { storage, fileSends, media, conversationIdForGroup }: OutboxSurroundings,
+  { storage, fileSends, outgoing, conversationIdForGroup }: OutboxSurroundings,
 ): Outbox {
   const find = (conversationId: string, id: string) =>
     messageById(conversationById(state, conversationId), id);
@@ -35,16 +37,17 @@ export function assembleOutbox(
       hold: dao.holdOutbox,
       bump: dao.bumpOutbox,
       due: dao.dueOutbox,
-      markConversationDue: dao.markConvOutboxDue,
-      markAllDue: dao.markOutboxDue,
       ids: dao.outboxIds,
     },
     {
       conversations: () => state.conversations,
       conversationIdForGroup,
-      markFailed: (...args) => media().markSendFailed(...args),
+      markFailed(conversationId, id, reason) {
+        outgoing().markSendFailed(conversationId, id, reason);
+        outgoing().leaveGivenUp(conversationId);
+      },
       resend: createStoredResend(state, {
-        resend: (...args) => media().resend(...args),
+        resend: (...args) => outgoing().resend(...args),
         loadOlderMessages: storage.loadOlderMessages,
         async hasMessage(id) {
           const db = storage.persistable();
@@ -61,7 +64,8 @@ export function assembleOutbox(
         const message = find(conversationId, id);
         if (message) replaceMessage(state, conversationId, id, { ...message, mediaSendSeq });
       },
-      inFlight: (conversationId, id) => media().isMediaInFlight(state.ownerDid, conversationId, id),
+      inFlight: (conversationId, id) =>
+        outgoing().isMediaInFlight(state.ownerDid, conversationId, id),
       stopAll: fileSends.stopAllFileSends,
     },
   );

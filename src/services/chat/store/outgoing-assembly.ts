@@ -7,9 +7,13 @@ import type { Outbox } from '@/services/chat/outbox';
 import { requestDeviceCheck } from '@/services/identity/device-removal-watch';
 import { createMediaOutgoing } from '@/services/media/sending/media-outgoing';
 import type { ChatRegistry } from './chat-registry';
+import type { assembleIncoming } from './incoming-assembly';
 
-interface OutgoingSurroundings
-  extends Pick<Parameters<typeof createMessageMutations>[1], 'accountDid' | 'applyReactionLocal'> {
+interface OutgoingSurroundings {
+  incoming: Pick<
+    ReturnType<typeof assembleIncoming>,
+    'applyReactionLocal' | 'applyEarly' | 'appendSystemMessage'
+  >;
   storage: MessageStorage;
   timeline: ConversationTimeline;
   outbox: Outbox;
@@ -19,12 +23,14 @@ interface OutgoingSurroundings
 export function assembleOutgoing(
   state: MessageState,
   lent: ChatRegistry['lent'],
-  { accountDid, applyReactionLocal, storage, timeline, outbox }: OutgoingSurroundings,
+  { incoming, storage, timeline, outbox }: OutgoingSurroundings,
 ) {
   const { persistMsg, persistDelMsg } = storage;
 
   const mutations = createMessageMutations(state, {
-    ...{ accountDid, applyReactionLocal, writeMessage: persistMsg },
+    writeMessage: persistMsg,
+    applyReactionLocal: incoming.applyReactionLocal,
+    appendSystemMessage: incoming.appendSystemMessage,
     editSender: () => lent('editSender'),
     reactionSender: () => lent('reactionSender'),
     fetchLinkPreview: async (url) =>
@@ -39,6 +45,12 @@ export function assembleOutgoing(
     writeMessage: persistMsg,
     deleteMessage: persistDelMsg,
     replaceRow: storage.persistReplacement,
+    onConfirmed(conversationId, formerId, id) {
+      mutations.renameUnsent(formerId, id);
+      incoming.applyEarly(conversationId, id);
+      // What a text could do, they can.
+      void mutations.sendUnsentChanges();
+    },
     reviveConversation: timeline.reviveConvOnSend,
     sendExistingMedia: (conversationId, text) => media.sendExistingMedia(conversationId, text),
     sender: () => lent('messageSender'),

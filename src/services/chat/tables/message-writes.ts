@@ -5,6 +5,7 @@ import { logFailure } from '@/lib/errors';
 import type { ChatDao } from '@/services/chat/chat-dao';
 import type { ChatMessage, Conversation, MessageRowId } from '@/services/chat/chat-records';
 import { conversationById, messageById } from '@/services/chat/messages/in-memory';
+import { createUnreadRecount } from '@/services/chat/unread-recount';
 import type { AccountDb } from '@/state/db/create-account-db';
 
 const NOT_READY_INTERVAL_MS = 10_000;
@@ -17,6 +18,7 @@ export interface MessageWritePorts
     | 'insertMessages'
     | 'replaceMessageRow'
     | 'deleteMessage'
+    | 'countUnreadBefore'
   > {
   getAccountDb(did: Did): AccountDb | null;
   serverTimeNow(): number;
@@ -34,6 +36,10 @@ export function createMessageWrites(state: MessageState, ports: MessageWritePort
   const rows = new Set<string>();
   /** The new messages of a merge batch, by conversation. They are written in one go. */
   const merged = new Map<string, { db: AccountDb; messages: ChatMessage[] }>();
+  const { recountUnread, forgetCount } = createUnreadRecount(state, {
+    persistable,
+    countUnreadBefore: ports.countUnreadBefore,
+  });
   let complainedAt = Number.NEGATIVE_INFINITY;
 
   function persistable(): AccountDb | null {
@@ -51,10 +57,11 @@ export function createMessageWrites(state: MessageState, ports: MessageWritePort
     return null;
   }
 
-  function persistConvNow(id: string): void {
+  function persistConvNow(name: string): void {
     const db = persistable();
-    const conversation = conversationById(state, id);
+    const conversation = conversationById(state, name);
     if (!db || !conversation) return;
+    const { id } = conversation;
 
     const write = {};
     written.set(conversation, write);
@@ -64,13 +71,15 @@ export function createMessageWrites(state: MessageState, ports: MessageWritePort
       rows.delete(id);
       logWriteFailure(error);
     });
+    recountUnread(id);
   }
 
   /** For writing messages: their conversation has its row first. */
-  function databaseFor(conversationId: string): AccountDb | null {
+  function rowFor(name: string): { db: AccountDb; id: string } | null {
     const db = persistable();
-    if (db && !rows.has(conversationId)) persistConvNow(conversationId);
-    return db;
+    const { id } = conversationById(state, name) ?? { id: name };
+    if (db && !rows.has(id)) persistConvNow(id);
+    return db && { db, id };
   }
 
   function persistMerged(isDue: (conversationId: string) => boolean): void {
@@ -81,9 +90,8 @@ export function createMessageWrites(state: MessageState, ports: MessageWritePort
     }
   }
 
-  /** Those that aren't in memory have to be found in the database at once. */
-  const canWait = (conversationId: string, { id }: ChatMessage): boolean =>
-    state.isMerging && messageById(conversationById(state, conversationId), id) !== undefined;
+  const isLoaded = (conversationId: string, { id }: ChatMessage): boolean =>
+    messageById(conversationById(state, conversationId), id) !== undefined;
 
   state.bindPersistence(persistConvNow, persistMerged);
 
@@ -91,25 +99,29 @@ export function createMessageWrites(state: MessageState, ports: MessageWritePort
     /** Null while nothing can be written. */
     persistable,
     persistConvNow,
+    recountUnread,
     /** Waits for the end of a merge batch. */
     persistConv: (id: string): void => state.persistConversation(id),
 
     /** Resolves when it is written, or can't be. With `isNew` it may wait for the end of a merge batch. */
     async persistMsg(conversationId: string, message: ChatMessage, isNew?: boolean): Promise<void> {
-      const db = databaseFor(conversationId);
-      if (!db) return;
-      if (isNew && canWait(conversationId, message)) {
-        const { messages } = merged.get(conversationId) ?? { messages: [] };
-        merged.set(conversationId, { db, messages: [...messages, message] });
+      const { db, id } = rowFor(conversationId) ?? {};
+      if (!db || !id) return;
+      if (!isLoaded(id, message)) {
+        // It has to be found in the database at once, and may be unread.
+        forgetCount(id);
+      } else if (isNew && state.isMerging) {
+        const { messages } = merged.get(id) ?? { messages: [] };
+        merged.set(id, { db, messages: [...messages, message] });
         return;
       }
-      await ports.upsertMessage(db, conversationId, message, isNew).catch(logWriteFailure);
+      await ports.upsertMessage(db, id, message, isNew).catch(logWriteFailure);
     },
 
     persistReplacement(conversationId: string, formerId: MessageRowId, message: ChatMessage): void {
-      const db = databaseFor(conversationId);
-      if (db) {
-        ports.replaceMessageRow(db, conversationId, formerId, message).catch(logWriteFailure);
+      const row = rowFor(conversationId);
+      if (row) {
+        ports.replaceMessageRow(row.db, row.id, formerId, message).catch(logWriteFailure);
       }
     },
 
@@ -125,6 +137,7 @@ export function createMessageWrites(state: MessageState, ports: MessageWritePort
       for (const conversation of conversations) {
         written.set(conversation, {});
         rows.add(conversation.id);
+        forgetCount(conversation.id);
       }
     },
   };

@@ -1,8 +1,13 @@
 import { formatDaySeparator, sameDay } from '@/lib/time-format';
 import type { ChatMessage } from '@/services/chat/chat-records';
+import { retranslateSystem } from '@/services/chat-list/retranslate-system';
 
 export type ChatItem =
-  { kind: 'sep'; id: string; label: string } | { kind: 'msg'; id: string; message: ChatMessage };
+  | { kind: 'sep'; id: string; label: string }
+  /** A line that the app wrote. */
+  | { kind: 'sys'; id: string; text: string }
+  /** In groups, the first of several from one person shows who they are. */
+  | { kind: 'msg'; id: string; message: ChatMessage; showAvatar?: boolean };
 
 /** The messages with a separator before each day. `dayLabel` names the day of a time. */
 export function buildItems(
@@ -11,10 +16,12 @@ export function buildItems(
 ): ChatItem[] {
   let previous = 0;
   return messages.flatMap((message) => {
-    const { id, ts } = message;
+    const { id, ts, system, text } = message;
     const isSameDay = previous !== 0 && sameDay(previous, ts);
     previous = ts;
-    const item: ChatItem = { kind: 'msg', id, message };
+    const item: ChatItem = system
+      ? { kind: 'sys', id, text: retranslateSystem(text) }
+      : { kind: 'msg', id, message };
     return isSameDay ? item : [{ kind: 'sep', id: `sep-${id}`, label: dayLabel(ts) }, item];
   });
 }

@@ -1,0 +1,81 @@
+import type { MessageState } from '@/core/message-state';
+import { serverTimeNow } from '@/core/server-clock';
+import { trace } from '@/diagnostics/app-log';
+import type { Did } from '@/lib/did';
+import { logFailure } from '@/lib/errors';
+import type { MessageRowId } from '@/services/chat/chat-records';
+import { type EarlyChange, keptChanges } from '@/services/chat/tables/kept-changes';
+
+/** Enough for what a lively group does while a text is missing. */
+export const MAX_EARLY_CHANGES = 500;
+/** What hasn't come by then never will. */
+const MAX_AGE_MS = 30 * 24 * 3_600_000;
+
+/** Keeps changes whose message isn't there yet, in memory and, over a restart, in the database. */
+export function createEarlyChanges(state: MessageState) {
+  let owner: Did | null = null;
+  /** The oldest first. */
+  let kept: readonly EarlyChange[] = [];
+
+  function ofOwner(): readonly EarlyChange[] {
+    if (owner !== state.ownerDid) {
+      owner = state.ownerDid;
+      kept = [];
+    }
+    return kept;
+  }
+
+  function drop(entries: readonly EarlyChange[]): void {
+    kept = kept.filter((entry) => !entries.includes(entry));
+    for (const entry of entries) {
+      if (owner) keptChanges.removeEarly(owner, entry).catch(logWriteFailure);
+    }
+  }
+
+  function giveUp(entries: readonly EarlyChange[]): void {
+    for (const { id } of entries) trace('rx.change', { id, res: 'lost' });
+    drop(entries);
+  }
+
+  return {
+    keep(chat: string, id: MessageRowId, change: string): void {
+      const entry = { chat, id, change, keptAt: serverTimeNow() };
+      kept = [...ofOwner().filter((other) => !isSame(other, entry)), entry];
+      if (owner) keptChanges.putEarly(owner, entry).catch(logWriteFailure);
+      if (kept.length > MAX_EARLY_CHANGES) giveUp(oldestOfFullestChat(kept));
+    },
+
+    /** What has waited for the message. It is kept in the database until `forget`. */
+    take(chat: string, id: MessageRowId): readonly EarlyChange[] {
+      const taken = ofOwner().filter((entry) => entry.chat === chat && entry.id === id);
+      if (taken.length > 0) kept = kept.filter((entry) => !taken.includes(entry));
+      return taken;
+    },
+
+    forget: drop,
+
+    /** Reads what an earlier run of the app has left, and gives that whose message has come. */
+    async load(): Promise<EarlyChange[]> {
+      const { ownerDid } = state;
+      const stored = ownerDid ? await keptChanges.early(ownerDid) : [];
+      if (state.ownerDid !== ownerDid) return [];
+      const others = ofOwner().filter((entry) => !stored.some((other) => isSame(other, entry)));
+      kept = [...stored, ...others];
+      giveUp(stored.filter(({ keptAt }) => serverTimeNow() - keptAt > MAX_AGE_MS));
+      return stored.filter((entry) => entry.isDue && kept.includes(entry));
+    },
+  };
+}
+
+const isSame = (a: EarlyChange, b: EarlyChange): boolean =>
+  a.chat === b.chat && a.id === b.id && a.change === b.change;
+
+/** So nobody who invents messages takes the place of others. */
+function oldestOfFullestChat(kept: readonly EarlyChange[]): EarlyChange[] {
+  const counts = new Map<string, number>();
+  for (const { chat } of kept) counts.set(chat, (counts.get(chat) ?? 0) + 1);
+  const most = Math.max(...counts.values());
+  return kept.filter(({ chat }) => counts.get(chat) === most).slice(0, 1);
+}
+
+const logWriteFailure = logFailure('[chat] 写库失败:');

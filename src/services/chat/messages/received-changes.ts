@@ -1,0 +1,200 @@
+import type { MessageCommands } from '@/core/message-commands';
+import type { MessageState } from '@/core/message-state';
+import { bodyOf, type Did } from '@/lib/did';
+import { logFailure } from '@/lib/errors';
+import type { ChatMessage, Conversation, MessageRowId } from '@/services/chat/chat-records';
+import type { LinkPreview } from '@/services/chat/link-preview';
+import { createEarlyChanges } from './early-changes';
+import { isLaterEdit, withText } from './edit-history';
+import { editorMatchesAuthor } from './edit-order';
+import { conversationById, conversationOfGroup, conversationWith } from './in-memory';
+import { createMessageChanges, type MessageChangePorts } from './message-changes';
+import { ambiguousPrivacyAnchor, anchorFromLocalId } from './message-ids';
+import { hasReadable } from './received-message';
+import { changeStoredInTurn, storedMessages } from './stored-messages';
+
+interface ReceivedChangePorts extends MessageChangePorts {
+  accountDid(): Did;
+}
+
+type Commands = Pick<
+  MessageCommands,
+  | 'applyIncomingEdit'
+  | 'applyIncomingEditByPeer'
+  | 'applyIncomingGroupEdit'
+  | 'applyIncomingReaction'
+  | 'applyIncomingGroupReaction'
+>;
+type Editor = Parameters<Commands['applyIncomingEdit']>[4];
+
+interface Edit {
+  text: string;
+  /** The clock of the edit, which decides between several. */
+  editedAt: number;
+  editor: Editor;
+  preview?: LinkPreview | undefined;
+}
+
+interface Reaction {
+  reactor: string;
+  emoji: string;
+  op: 'add' | 'remove';
+}
+
+/** It is kept as JSON until its message comes. */
+type Change = { edit: Edit } | { reaction: Reaction };
+
+/**
+ * What others, and the own other devices, do to messages. The same in every kind of conversation:
+ *
+ *   change ──> the message is here ──────────────> applied
+ *         └──> not yet ──> kept ──> it comes in ──┘
+ *                               └─> too late, or too many wait ──> dropped
+ */
+export function createReceivedChanges(state: MessageState, ports: ReceivedChangePorts) {
+  const { stored = storedMessages } = ports;
+  const changeMessage = createMessageChanges(state, ports);
+  const early = createEarlyChanges(state);
+
+  function applyReactionLocal(
+    conversationId: string,
+    id: MessageRowId,
+    reactor: string,
+    emoji: string,
+    op: 'add' | 'remove',
+  ): void {
+    if (!reactor || !emoji) return;
+    changeMessage(conversationId, id, ({ reactions: before = {}, ...message }) => {
+      const { [reactor]: own = [], ...others } = before;
+      const left = own.filter((entry) => entry !== emoji);
+      const emojis = op === 'remove' ? left : own.includes(emoji) ? own : [...own, emoji];
+      const reactions = { ...others, ...(emojis.length > 0 && { [reactor]: emojis }) };
+      return { ...message, ...(Object.keys(reactions).length > 0 && { reactions }) };
+    });
+  }
+
+  /** In normal groups, edits from another device of ours come with that device alone. */
+  const editorDidOf = ({ did, deviceHex, privacy }: Editor): Did | undefined =>
+    did ?? (deviceHex && !privacy ? ports.accountDid() : undefined);
+
+  function mayEdit(editor: Editor, conversation: Conversation, message: ChatMessage): boolean {
+    const { fromMe, senderDid, id } = message;
+    const peer = conversation.groupId ? undefined : conversation.did;
+    return editorMatchesAuthor({
+      editorDid: editorDidOf(editor),
+      editorDeviceHex: editor.deviceHex,
+      authorDid: fromMe ? ports.accountDid() : (senderDid ?? peer),
+      authorDeviceHex: anchorFromLocalId(id)?.deviceHex,
+      privacy: editor.privacy,
+    });
+  }
+
+  function applyEdit(conversationId: string, id: MessageRowId, edit: Edit): void {
+    const { text, editor, preview: linkPreview } = edit;
+    const isChanged = changeMessage(conversationId, id, (message, conversation) => {
+      if (!mayEdit(editor, conversation, message)) {
+        const by = editor.did ?? editor.deviceHex ?? '(未知)';
+        console.warn(`[chat] 丢弃非原作者的编辑:target=${id} editor=${by}`);
+        return null;
+      }
+      const shown = linkPreview ? { ...message, linkPreview } : message;
+      if (linkPreview && text === message.text) return shown;
+      return isLaterEdit(edit, message) ? withText(shown, edit) : null;
+    });
+    if (isChanged) state.persistConversation(conversationId);
+  }
+
+  function apply({ id: conversationId }: Conversation, id: MessageRowId, change: Change): void {
+    if ('edit' in change) applyEdit(conversationId, id, change.edit);
+    else {
+      const { reactor, emoji, op } = change.reaction;
+      applyReactionLocal(conversationId, id, reactor, emoji, op);
+    }
+  }
+
+  /** `chat` is what the conversation is known by before there is one. */
+  function receive(
+    chat: string,
+    conversation: Conversation | undefined,
+    id: MessageRowId,
+    change: Change,
+  ): void {
+    if (conversation && ambiguousPrivacyAnchor(conversation, id)) return;
+    if (conversation && hasReadable(state, conversation.id, id)) {
+      apply(conversation, id, change);
+      return;
+    }
+    if ('reaction' in change && !(change.reaction.reactor && change.reaction.emoji)) return;
+    early.keep(chat, id, JSON.stringify(change));
+    // Memory holds only the newest messages.
+    if (conversation?.hasMore) {
+      changeStoredInTurn(() => applyIfStored(conversation.id, id)).catch(
+        logFailure('[chat] 更早的消息没能改动:'),
+      );
+    }
+  }
+
+  async function applyIfStored(conversationId: string, id: MessageRowId): Promise<void> {
+    const owner = state.ownerDid;
+    const message = owner && (await stored.find(owner, conversationId, id));
+    if (message && !message.undecryptable) applyEarly(conversationId, id);
+  }
+
+  /** To be called whenever a readable message has come, or an own one has got its final id. */
+  function applyEarly(conversationId: string, id: MessageRowId): void {
+    const conversation = conversationById(state, conversationId);
+    if (!conversation) return;
+    const waiting = early.take(chatOf(conversation), id);
+    if (waiting.length === 0) return;
+    if (!ambiguousPrivacyAnchor(conversation, id)) {
+      for (const { change } of waiting) apply(conversation, id, JSON.parse(change));
+    }
+    // What changes only in the database does so in turn.
+    void changeStoredInTurn(async () => early.forget(waiting));
+  }
+
+  const commands: Commands = {
+    applyIncomingEdit(conversationId, id, text, editedAt, editor, preview) {
+      const conversation = conversationById(state, conversationId);
+      const edit = { text, editedAt, editor, preview };
+      if (conversation) receive(chatOf(conversation), conversation, id, { edit });
+    },
+
+    applyIncomingEditByPeer(peer, id, text, editedAt, editor, preview) {
+      const edit = { text, editedAt, editor, preview };
+      receive(bodyOf(peer), conversationWith(state, peer), id, { edit });
+    },
+
+    applyIncomingGroupEdit(groupId, id, text, editedAt, editor, preview) {
+      const edit = { text, editedAt, editor, preview };
+      receive(groupId, conversationOfGroup(state, groupId), id, { edit });
+    },
+
+    applyIncomingReaction(peer, id, reactor, emoji, op) {
+      receive(bodyOf(peer), conversationWith(state, peer), id, {
+        reaction: { reactor, emoji, op },
+      });
+    },
+
+    applyIncomingGroupReaction(groupId, id, reactor, emoji, op) {
+      const reaction = { reactor, emoji, op };
+      receive(groupId, conversationOfGroup(state, groupId), id, { reaction });
+    },
+  };
+
+  return {
+    ...commands,
+    applyReactionLocal,
+    applyEarly,
+
+    /** Goes on with what waited when the app ended. */
+    async resumeEarlyChanges(): Promise<void> {
+      for (const { chat, id } of await early.load()) {
+        const conversation = state.conversations.find((entry) => chatOf(entry) === chat);
+        if (conversation) applyEarly(conversation.id, id);
+      }
+    },
+  };
+}
+
+const chatOf = ({ groupId, did }: Conversation): string => groupId ?? bodyOf(did);

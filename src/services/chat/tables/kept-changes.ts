@@ -1,0 +1,111 @@
+import type { Did } from '@/lib/did';
+import type { Conversation, MessageRowId } from '@/services/chat/chat-records';
+import { dbWrite, getAccountDb } from '@/state/db/account-db';
+import type { AccountDb } from '@/state/db/create-account-db';
+
+/** An own edit or reaction that not everybody has yet. What it is about says the message itself. */
+export interface UnsentChange {
+  conversationId: Conversation['id'];
+  id: MessageRowId;
+  /** Of a reaction; empty for the text. */
+  emoji: string;
+  /** The clocks of the first change that didn't go out, and of the newest. */
+  begunAt: number;
+  changedAt: number;
+  /** Whether the emoji was on the message before. */
+  wasOn: boolean;
+}
+
+/** A change that came before its message, as JSON. */
+export interface EarlyChange {
+  /** The group's id, or the body of the peer's DID: there may be no conversation yet. */
+  chat: string;
+  id: MessageRowId;
+  change: string;
+  keptAt: number;
+}
+
+interface UnsentRow {
+  conv_id: string;
+  message_id: string;
+  emoji: string;
+  begun_at: number;
+  changed_at: number;
+  was_on: number;
+}
+
+interface EarlyRow {
+  chat: string;
+  message_id: string;
+  change: string;
+  kept_at: number;
+  is_due: number;
+}
+
+/** The edits and reactions that wait for something. Without a database nothing is kept. */
+export const keptChanges = {
+  /** What waits already keeps what was before it. */
+  putUnsent: (owner: Did, change: UnsentChange): Promise<void> =>
+    run(
+      owner,
+      `INSERT INTO unsent_change (conv_id, message_id, emoji, begun_at, changed_at, was_on)
+       VALUES (?, ?, ?, ?, ?, ?)
+       ON CONFLICT (message_id, emoji) DO UPDATE SET changed_at = excluded.changed_at`,
+      [
+        ...[change.conversationId, change.id, change.emoji],
+        ...[change.begunAt, change.changedAt, Number(change.wasOn)],
+      ],
+    ),
+
+  removeUnsent: (owner: Did, { id, emoji }: UnsentChange): Promise<void> =>
+    run(owner, 'DELETE FROM unsent_change WHERE message_id = ? AND emoji = ?', [id, emoji]),
+
+  /** Without those whose message was deleted. */
+  unsent: (owner: Did): Promise<UnsentChange[]> =>
+    read(owner, async (db) => {
+      await db.runAsync(
+        'DELETE FROM unsent_change WHERE message_id NOT IN (SELECT id FROM message)',
+      );
+      const rows = await db.getAllAsync<UnsentRow>('SELECT * FROM unsent_change ORDER BY rowid');
+      return rows.map((row) => ({
+        ...{ conversationId: row.conv_id, id: row.message_id, emoji: row.emoji },
+        ...{ begunAt: row.begun_at, changedAt: row.changed_at, wasOn: row.was_on !== 0 },
+      }));
+    }),
+
+  /** The same once more counts as the newest. */
+  putEarly: (owner: Did, { chat, id, change, keptAt }: EarlyChange): Promise<void> =>
+    run(
+      owner,
+      'INSERT OR REPLACE INTO early_change (chat, message_id, change, kept_at) VALUES (?, ?, ?, ?)',
+      [chat, id, change, keptAt],
+    ),
+
+  removeEarly: (owner: Did, { chat, id, change }: EarlyChange): Promise<void> =>
+    run(owner, 'DELETE FROM early_change WHERE chat = ? AND message_id = ? AND change = ?', [
+      ...[chat, id, change],
+    ]),
+
+  /** The oldest first. Those whose message has come meanwhile are due. */
+  early: (owner: Did): Promise<(EarlyChange & { isDue: boolean })[]> =>
+    read(owner, async (db) => {
+      const rows = await db.getAllAsync<EarlyRow>(
+        `SELECT *, EXISTS (SELECT 1 FROM message WHERE id = message_id AND NOT undecryptable)
+           AS is_due FROM early_change ORDER BY rowid`,
+      );
+      return rows.map((row) => ({
+        ...{ chat: row.chat, id: row.message_id, change: row.change },
+        ...{ keptAt: row.kept_at, isDue: row.is_due !== 0 },
+      }));
+    }),
+};
+
+async function run(owner: Did, sql: string, params: (string | number)[]): Promise<void> {
+  const db = getAccountDb(owner);
+  if (db) await dbWrite(() => db.runAsync(sql, params));
+}
+
+async function read<T>(owner: Did, query: (db: AccountDb) => Promise<T[]>): Promise<T[]> {
+  const db = getAccountDb(owner);
+  return db ? dbWrite(() => query(db)) : [];
+}

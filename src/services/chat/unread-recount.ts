@@ -1,0 +1,49 @@
+import type { MessageState } from '@/core/message-state';
+import { logFailure } from '@/lib/errors';
+import { conversationById } from '@/services/chat/messages/in-memory';
+import type { AccountDb } from '@/state/db/create-account-db';
+import type { ChatDao } from './chat-dao';
+import { orderOf } from './message-order';
+import { mayHideUnread, withUnread } from './unread';
+
+interface UnreadRecountPorts extends Pick<ChatDao, 'countUnreadBefore'> {
+  /** Null while nothing can be read or written. */
+  persistable(): AccountDb | null;
+}
+
+/** Memory counts the unread messages that it holds; the database those before them. */
+export function createUnreadRecount(state: MessageState, ports: UnreadRecountPorts) {
+  /** By conversation: the oldest message in memory and the watermark at the last count. */
+  const counted = new Map<string, string>();
+
+  async function recount(id: string): Promise<void> {
+    const db = ports.persistable();
+    const conversation = conversationById(state, id);
+    const oldest = conversation?.messages[0];
+    if (!db || !oldest || !mayHideUnread(conversation)) return;
+
+    const { lastReadTs = 0 } = conversation;
+    const subject = `${oldest.id} ${lastReadTs}`;
+    if (counted.get(id) === subject) return;
+    counted.set(id, subject);
+    const unreadBefore = await ports.countUnreadBefore(db, id, orderOf(oldest), lastReadTs);
+    const current = conversationById(state, id);
+    // Whoever has changed either meanwhile had it counted again.
+    if (!current || counted.get(id) !== subject) return;
+    if ((current.unreadBefore ?? 0) === unreadBefore) return;
+    state.replace(id, (entry) => withUnread({ ...entry, unreadBefore }));
+    state.persistConversation(id);
+  }
+
+  return {
+    /** After every change of a conversation. Asks the database only when the answer may differ. */
+    recountUnread: (id: string): void =>
+      void recount(id).catch((error) => {
+        counted.delete(id);
+        logFailure('[chat] 未读数没能重算:')(error);
+      }),
+
+    /** A message is written that memory doesn't hold. */
+    forgetCount: (id: string): void => void counted.delete(id),
+  };
+}

@@ -1,0 +1,27 @@
+import type { ChatMessage, MeetingRecord } from '@/services/chat/chat-records';
+import { buildItems, type ChatItem } from './conversation-items';
+
+export type GroupListItem = ChatItem | { kind: 'meeting'; id: string; info: MeetingRecord };
+
+/** The messages of a group as its list shows them, the oldest first. */
+export function buildGroupItems(
+  messages: readonly ChatMessage[],
+  isPrivate: boolean,
+  dayLabel?: (ts: number) => string,
+): GroupListItem[] {
+  let previousSender: string | undefined;
+  return buildItems(messages, dayLabel).map((item) => {
+    const message = item.kind === 'msg' ? item.message : undefined;
+    const sender = message && !message.meeting ? senderOf(message) : undefined;
+    const isFirst = sender !== previousSender;
+    previousSender = sender;
+
+    if (item.kind !== 'msg') return item;
+    const { id, meeting, fromMe } = item.message;
+    if (meeting) return { kind: 'meeting', id, info: meeting };
+    return { ...item, showAvatar: isFirst && (isPrivate || !fromMe) };
+  });
+}
+
+const senderOf = ({ fromMe, senderSignPub, senderDid = '' }: ChatMessage): string =>
+  fromMe ? 'me' : (senderSignPub ?? senderDid);
