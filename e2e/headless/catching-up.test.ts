@@ -29,10 +29,13 @@ test('after a long talk and a restart, what is new comes, and what was deleted s
 test('one sync brings all that the other own phone wrote to several people', async ({
   startPhone,
 }) => {
-  const [cem, ...peers] = await join(startPhone, 'cem', 'dan', 'eve');
+  const [cem, dan, eve] = await join(startPhone, 'cem', 'dan', 'eve');
+  const peers = [dan, eve];
   const second = { did: cem.did, phone: await startPhone('cem2') };
   await second.phone.recover('google', 'cem@example.com');
   await second.phone.stop();
+  // The store then no longer lists him among those who have written.
+  await cem.phone.addContact(dan.did);
   const texts = numbered(130);
   for (const text of texts) {
     for (const { did } of peers) await cem.phone.write(did, text);

@@ -4,11 +4,11 @@ import * as chats from '@/state/chats';
 import { isConvMuted } from '@/state/conv-prefs';
 import { dbWrite } from '@/state/db/account-db';
 
-// What the chat screens do.
+// What the chat screens do. In place of a peer, all take a group's id.
 
 /** Gives the conversation's id. */
 export function write(peer: Did, text: string): string {
-  const id = chats.addConversation(peer);
+  const id = chats.conversationIdForGroup(peer) ?? chats.addConversation(peer);
   chats.sendMessage(id, text);
   return id;
 }
@@ -16,10 +16,23 @@ export function write(peer: Did, text: string): string {
 /** The talk with the peer, oldest first. */
 export const talk = (peer: Did) => conversationWith(peer)?.messages ?? [];
 
+const seen = new Set<string>();
+
+/** Notes from now on in which orders the own texts to the peer stand on the screen. */
+export function watchOrder(peer: Did): void {
+  chats.subscribeConversations(() => {
+    const own = talk(peer).filter(({ fromMe }) => fromMe);
+    seen.add(own.map(({ text }) => text).join(' '));
+  });
+}
+
+export const ordersSeen = () => [...seen];
+
 /** Gives how many messages have come. */
 export const sync = () => messageRuntime.syncOffline({ afterCurrent: true });
 
-const conversationWith = (peer: Did) => chats.getConversations().find(({ did }) => did === peer);
+const conversationWith = (peer: Did) =>
+  chats.getConversations().find(({ did, groupId }) => did === peer || groupId === peer);
 
 /** Shows the talk with the peer on the screen, which reads it. */
 export const open = (peer: Did): void =>

@@ -12,6 +12,7 @@ import { getPrivacyPrefsSnapshot, updatePrivacyPrefs } from '@/state/privacy-pre
 import * as talks from './chats.ts';
 import { watchDevice } from './device-watch.ts';
 import * as faults from './faults.ts';
+import * as groups from './groups.ts';
 import * as identities from './identities.ts';
 import type { PhoneEvent } from './messages.ts';
 import * as pairing from './pairing.ts';
@@ -31,6 +32,7 @@ export const commands = {
   wake,
 
   ...talks,
+  ...groups,
   ...pairing,
   ...pictures,
   ...faults,

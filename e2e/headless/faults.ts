@@ -1,10 +1,21 @@
-import type { Did } from '@/lib/did';
+import { hexToBytes } from '@noble/hashes/utils.js';
+import { type Did, didHex } from '@/lib/did';
 import { keyValue } from '@/platform/storage/key-value';
 import { secureStore } from '@/platform/storage/secure-store';
 import { wakuTransport } from '@/platform/waku';
+import { loadDeviceSession } from '@/services/e2ee/device-session';
+import { buildGroupBundle } from '@/services/groups/wire/group-bundle';
+import { outgoingHead, publishToGroup } from '@/services/groups/wire/group-wire-message';
+import {
+  publishKeyUpdate,
+  publishPrivacyGroupMessage,
+} from '@/services/groups/wire/privacy-group-transport';
 import { relayService } from '@/services/relay/relay-service';
 import { publishTopic, subscribeTopic } from '@/services/relay/topics';
+import { MSG_TYPE } from '@/services/wire/message-types';
+import { encodeGroupBundle } from '@/services/wire/relay-codec';
 import { getAccountDb } from '@/state/db/account-db';
+import type { groupSecrets } from './groups.ts';
 
 // What goes wrong on a phone, and what somebody can do to others over the relay.
 
@@ -63,3 +74,35 @@ export const publish = (peer: Did, payload: Uint8Array): Promise<void> =>
 /** A push has brought it. */
 export const receivePush = (payload: Uint8Array): Promise<boolean> =>
   relayService.ingestPushedCall(payload, 'ref');
+
+/**
+ * Does what a former member still can with the secrets that they have kept: writes, and in a private
+ * group gives the members with these boxes a key.
+ */
+export async function speakFromOutside(
+  groupId: string,
+  { keys, identity }: Awaited<ReturnType<typeof groupSecrets>>,
+  boxes: Uint8Array[],
+): Promise<void> {
+  const { epoch: keyEpoch = 0, key = new Uint8Array() } = keys.at(-1) ?? {};
+  const session = await loadDeviceSession();
+  const now = Date.now();
+  const sending = {
+    transport: wakuTransport,
+    groupId,
+    seq: 1000,
+    hlc: { l: now, c: 0 },
+    timestamp: now,
+  };
+  if (identity) {
+    await publishPrivacyGroupMessage({ ...sending, identity }, { keyEpoch, key }, 'from outside');
+    await publishKeyUpdate({ ...sending, identity }, { keyEpoch: keyEpoch + 1, key }, boxes);
+  } else if (session) {
+    const deviceIdHex = session.deviceId;
+    const from = { sender: hexToBytes(didHex(session.did)), deviceId: hexToBytes(deviceIdHex) };
+    const head = outgoingHead(groupId, from, sending, { messageType: MSG_TYPE.TEXT });
+    const signer = { ...session, deviceIdHex };
+    const bundle = buildGroupBundle(signer, groupId, keyEpoch, head, key, 'from outside');
+    await publishToGroup(wakuTransport, head, encodeGroupBundle(bundle));
+  }
+}

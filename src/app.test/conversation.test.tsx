@@ -1,5 +1,6 @@
 import { beforeAll, expect, test, vi } from 'vitest';
 import ConversationScreen from '@/app/chat/[id]';
+import { parseContactCard } from '@/services/chat/codecs/cards';
 import { frameReply, parseReply } from '@/services/chat/codecs/reply';
 import {
   addConversation,
@@ -10,7 +11,7 @@ import {
   login,
   waitForLocalAccountData,
 } from '@/state/chats';
-import { blockPeer } from '@/state/contacts';
+import { addContact, blockPeer, updateContactIdentity } from '@/state/contacts';
 import { getPref } from '@/state/conv-prefs';
 import { takeForwardBuffer } from '@/state/forward-buffer';
 import { newDid } from './new-did';
@@ -66,7 +67,7 @@ test('a reply and an edit reach the conversation with their frames', async () =>
   await send.click();
   await expect.poll(() => texts()?.length).toBe(3);
   const sent = parseReply(texts()?.[2] ?? '');
-  expect(sent).toMatchObject({ text: 'Tomorrow', quote: { sender: 'Ben', digest: 'Shall we?' } });
+  expect(sent).toMatchObject({ text: 'Tomorrow', quote: { digest: 'Shall we?' } });
 
   await choose('Yes', '编辑');
   await expect.element(field).toHaveValue('Yes');
@@ -75,6 +76,24 @@ test('a reply and an edit reach the conversation with their frames', async () =>
   await expect.element(screen.getByText(/^No/).last()).toBeVisible();
   expect(parseReply(texts()?.[1] ?? '')).toMatchObject({ text: 'No', quote: { sender: 'Ben' } });
   await expect.element(field).toHaveValue('');
+});
+
+test('a private remark stays here: others read the name that everybody knows', async () => {
+  const { peer, choose, button, field, send, texts, screen } = await setUp();
+  addContact(peer, 'My dentist');
+  updateContactIdentity(peer, { nickname: 'Benjamin' });
+  await choose('Shall we', '回复');
+  await expect.element(screen.getByText('回复 My dentist')).toBeVisible();
+  await field.fill('Gladly');
+  await send.click();
+  await button('附件').click();
+  await screen.getByText('My dentist').last().click();
+  await button('发送').last().click();
+
+  await expect.poll(() => texts()?.length).toBe(4);
+  const [reply = '', card = ''] = texts()?.slice(2) ?? [];
+  expect(parseReply(reply)?.quote.sender).toBe('Benjamin');
+  expect(parseContactCard(card)).toEqual({ did: peer, name: 'Benjamin' });
 });
 
 test('what was not sent is there again', async () => {

@@ -17,13 +17,14 @@ import { WalletKitRootHost } from '@/components/wallet/wallet-kit-boundary';
 import { markColdStart, markHydrateOffset } from '@/diagnostics/cold-start';
 import { useDeviceRemovalWatch } from '@/hooks/use-device-removal-watch';
 import { I18nProvider, initLocale } from '@/i18n/i18n';
-import { messageOf } from '@/lib/errors';
+import { logFailure, messageOf } from '@/lib/errors';
 import { navigationTheme, RootStack } from '@/navigation/root-stack';
 import { useSignInGuard } from '@/navigation/use-sign-in-guard';
 import { KeyboardProvider } from '@/platform/input/keyboard-area';
 import { useDeviceSessionEpoch } from '@/services/e2ee/device-session';
 import { useMobileRuntime } from '@/services/runtime/use-mobile-runtime';
 import { hydrateAuth, refreshWalletCreationChain, useAuth } from '@/state/chats';
+import { hydrateInviteCardUsed } from '@/state/invite-cards';
 import { APP_FONTS } from '@/theme/app-fonts';
 
 // Where it can't be held, the app merely shows an empty page for a moment.
@@ -48,6 +49,10 @@ export default function RootLayout() {
   useEffect(() => {
     if (isHydrated && loggedIn && did) void refreshWalletCreationChain();
   }, [isHydrated, loggedIn, did, deviceSession]);
+
+  useEffect(() => {
+    if (did) hydrateInviteCardUsed(did).catch(logFailure('[invite-cards] 邀请卡状态载入失败:'));
+  }, [did]);
 
   useEffect(() => {
     if (!isReady) return;

@@ -9,6 +9,7 @@ import { AppText } from '@/components/ui/app-text';
 import { PrimaryButton } from '@/components/ui/primary-button';
 import { Screen } from '@/components/ui/screen';
 import { usePageWidth } from '@/hooks/use-page-width';
+import { useT } from '@/i18n/i18n';
 import { goBack } from '@/navigation/go-back';
 import { putAvatarPickResult } from '@/state/avatar-pick-result';
 import { useGroupAvatar } from '@/state/group-avatars';
@@ -22,6 +23,7 @@ const GAP = hs(14);
 
 /** Lets an avatar be chosen for oneself or a group, and hands it to the screen before. */
 export default function AvatarPickScreen() {
+  const t = useT();
   const { bottom } = useSafeAreaInsets();
   const current = useCurrentAvatar();
   const [selected, select] = useState(() => builtinAvatarOf(current)?.id);
@@ -40,10 +42,11 @@ export default function AvatarPickScreen() {
             <AppText role="heading" style={styles.title}>
               {title}
             </AppText>
-            <View role="radiogroup" style={styles.grid}>
-              {items.map(({ id, xml }) => (
+            <View role="radiogroup" aria-label={t(title)} style={styles.grid}>
+              {items.map(({ id, xml }, index) => (
                 <PickCell
                   key={id}
+                  label={`${t(title)} ${index + 1}`}
                   xml={xml}
                   size={size}
                   selected={id === selected}

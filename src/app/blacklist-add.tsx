@@ -1,5 +1,5 @@
 import { FlatList, StyleSheet, View } from 'react-native';
-import { BlockedPickRow } from '@/components/contacts/blocked-pick-row';
+import { PickRow } from '@/components/contacts/pick-row';
 import { SelectionButton } from '@/components/contacts/selection-button';
 import { useContactPresence } from '@/components/contacts/use-contact-presence';
 import { useSelection } from '@/components/contacts/use-selection';
@@ -37,7 +37,7 @@ export default function BlacklistAddScreen() {
         keyExtractor={({ did }) => did}
         ItemSeparatorComponent={Rule}
         renderItem={({ item }) => (
-          <BlockedPickRow
+          <PickRow
             did={item.did}
             name={displayContactName(item)}
             {...presenceLine(t, item.did, presence.get(didHex(item.did)))}

@@ -2,8 +2,8 @@ import { useFocusEffect } from 'expo-router';
 import { type ReactNode, useCallback, useState } from 'react';
 import { FlatList, StyleSheet, View } from 'react-native';
 import { AddBlockedRow } from '@/components/contacts/add-blocked-row';
-import { BlockedPickRow } from '@/components/contacts/blocked-pick-row';
 import { BlockedUserRow, RULE_INSET } from '@/components/contacts/blocked-user-row';
+import { PickRow } from '@/components/contacts/pick-row';
 import { SelectionButton } from '@/components/contacts/selection-button';
 import { useSelection } from '@/components/contacts/use-selection';
 import { Screen } from '@/components/ui/screen';
@@ -138,7 +138,7 @@ function EditList({ blocked, onUnblock, onDone }: ListProps & { onDone: () => vo
         keyExtractor={({ did }) => did}
         renderItem={({ item, index }) => (
           <CardRow index={index} count={blocked.length} ruleInset={0}>
-            <BlockedPickRow
+            <PickRow
               did={item.did}
               name={displayContactName(item)}
               sub={didHex(item.did)}

@@ -72,10 +72,7 @@ export default function DevicesScreen() {
   );
 }
 
-/** A device that was just let in takes a few seconds until it is there. */
-const RELOAD_MS = 5000;
-
-/** Read anew again and again while the screen is in front. */
+/** Read anew whenever the screen comes to the front. */
 function useDevices() {
   const [devices, setDevices] = useState<DeviceListItem[] | null>(null);
   const [hasFailed, setFailed] = useState(false);
@@ -93,9 +90,7 @@ function useDevices() {
     useCallback(() => {
       isInFront.current = true;
       void reload();
-      const timer = setInterval(reload, RELOAD_MS);
       return () => {
-        clearInterval(timer);
         isInFront.current = false;
       };
     }, [reload]),

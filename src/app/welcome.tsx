@@ -1,4 +1,5 @@
 import { Redirect, router, useLocalSearchParams } from 'expo-router';
+import { useEffect } from 'react';
 import { Pressable, StyleSheet, View } from 'react-native';
 import { useSafeAreaInsets } from 'react-native-safe-area-context';
 import { OnboardingCarousel } from '@/components/account/sign-in/onboarding-carousel';
@@ -6,6 +7,7 @@ import { ONBOARDING_SLIDES } from '@/components/account/sign-in/onboarding-slide
 import { AppText } from '@/components/ui/app-text';
 import { PrimaryButton } from '@/components/ui/primary-button';
 import { Toast } from '@/components/ui/toast';
+import { prepareHashes } from '@/services/identity/zk-material';
 import { useAuth } from '@/state/chats';
 import * as L from '@/theme/layout';
 import { FontFamily } from '@/theme/tokens';
@@ -15,6 +17,7 @@ export default function WelcomeScreen() {
   const { notice } = useLocalSearchParams<{ notice?: string }>();
   const { loggedIn } = useAuth();
   const { top, bottom } = useSafeAreaInsets();
+  useEffect(prepareHashes, []);
   if (loggedIn) return <Redirect href="/" />;
 
   return (

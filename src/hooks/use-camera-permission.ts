@@ -1,6 +1,7 @@
-import { useEffect, useState } from 'react';
+import { useEffect, useEffectEvent, useState } from 'react';
 import { logFailure } from '@/lib/errors';
-import { openAppSettings } from '@/platform/app-settings';
+import { goToSettings } from '@/navigation/go-to-settings';
+import { HAS_APP_SETTINGS } from '@/platform/app-settings';
 import { appState } from '@/platform/app-state';
 import { getPermission, type Permission, requestPermission } from '@/platform/permissions';
 import { withSystemUI } from '@/services/app-lock/system-ui';
@@ -9,23 +10,24 @@ import { withSystemUI } from '@/services/app-lock/system-ui';
 export function useCameraPermission() {
   const [permission, setPermission] = useState<Permission>();
 
-  const ask = () =>
-    withSystemUI(() => requestPermission('camera'))
-      .then(setPermission)
-      .catch(logFailure('[camera] 相机权限请求失败:'));
+  async function keep(answer: Promise<Permission>): Promise<Permission | undefined> {
+    const known = await answer.catch(logFailure('[camera] 相机权限读取失败:'));
+    if (known) setPermission(known);
+    return known || undefined;
+  }
+  const read = () => keep(getPermission('camera'));
+  const ask = () => keep(withSystemUI(() => requestPermission('camera')));
 
+  const begin = useEffectEvent(async () => {
+    const known = await read();
+    if (known && !known.granted && known.canAskAgain) void ask();
+  });
+  const readAgain = useEffectEvent(read);
   useEffect(() => {
-    const read = () => getPermission('camera');
-    const fail = logFailure('[camera] 相机权限读取失败:');
-    read()
-      .then((known) => {
-        setPermission(known);
-        if (!known.granted && known.canAskAgain) void ask();
-      })
-      .catch(fail);
+    void begin();
     // The user may come back from the system's settings.
     return appState.subscribe((state) => {
-      if (state === 'active') read().then(setPermission).catch(fail);
+      if (state === 'active') void readAgain();
     });
   }, []);
 
@@ -33,9 +35,14 @@ export function useCameraPermission() {
     permission,
 
     /** Where the system no longer asks, its settings are the only way. */
-    openOrAsk(): void {
-      if (permission?.canAskAgain) void ask();
-      else openAppSettings().catch(logFailure('[camera] 打开系统设置失败:'));
+    async openOrAsk(): Promise<void> {
+      if (permission?.canAskAgain) {
+        const answer = await ask();
+        // Browsers also refuse without having asked.
+        if (answer?.granted || HAS_APP_SETTINGS) return;
+      }
+      await goToSettings().catch(logFailure('[camera] 打开系统设置失败:'));
+      await read();
     },
   };
 }

@@ -11,12 +11,12 @@ interface Shown {
 const FADE_MS = 300;
 
 /** The props for a screen's `Toast`, and the function that shows another in its place. */
-export function useToast() {
+export function useToast(usualMs = 1200) {
   const [toast, setToast] = useState<Shown>();
   const timer = useRef<ReturnType<typeof setTimeout>>(undefined);
   useEffect(() => () => clearTimeout(timer.current), []);
 
-  function show(message: string, { kind = 'ok', duration = 1200 }: Partial<Shown> = {}): void {
+  function show(message: string, { kind = 'ok', duration = usualMs }: Partial<Shown> = {}): void {
     clearTimeout(timer.current);
     timer.current = setTimeout(() => setToast(undefined), duration + FADE_MS);
     setToast({ message, kind, duration });

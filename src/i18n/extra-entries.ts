@@ -12,6 +12,9 @@ export const EXTRA_ENTRIES: Partial<Record<LocaleCode, Catalog>> = {
     已发送: 'Sent',
     已送达: 'Delivered',
     已读: 'Read',
+    '一条消息的修改未能送达，已恢复原文':
+      "Your edit couldn't be sent, so the message says again what it did before",
+    '一个表情回应未能送达，已撤回': "Your reaction couldn't be sent and was removed",
     '添加 {name}为联系人': 'Add {name} to your contacts',
     未查询到支付记录: 'No payment found',
     '门限备份失败（①分片→门限），注册已中止可重试：':
@@ -52,6 +55,11 @@ export const EXTRA_ENTRIES: Partial<Record<LocaleCode, Catalog>> = {
     '服务地址未配置（检查 config 中的 *_BASE_URL）': "This service isn't set up",
     未在时限内查到付款到账: 'No payment arrived in time',
     'Coinbase Wallet 未返回账户': 'Coinbase Wallet returned no account',
-    群功能尚未开放: "Groups aren't available yet",
+    功能介绍: 'What the app does',
+    在浏览器中允许: 'Allow it in the browser',
+    '点按地址栏旁的图标，在网站权限中选择允许，然后回到这里。':
+      'Press the icon beside the address, allow it for this site, and come back here.',
+    应用已在另一个标签页中打开: 'The app is open in another tab',
+    '关闭那个标签页后，这里会自动继续': 'Close that tab, and it goes on here',
   },
 };

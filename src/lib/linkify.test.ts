@@ -6,6 +6,12 @@ test.each([
   ['看https://a.b/c?d=1，再看 HTTP://C.D/😂', ['https://a.b/c?d=1', 'http://c.d/']],
   ['It is at https://a.b/c. Or (https://a.b/d)?', ['https://a.b/c', 'https://a.b/d']],
   ['https://: https://a.b', ['https://a.b/']],
+  ['(https://a.b/Mercury_(planet)), see?', ['https://a.b/Mercury_(planet)']],
+  ['看https://a.b/wiki/2008年', ['https://a.b/wiki/2008']],
+  [
+    '看https://a.b/北京2008年奥运会/x，再看https://a.b看',
+    [`https://a.b/${encodeURI('北京2008年奥运会')}/x`, 'https://a.b/'],
+  ],
   ['', []],
 ])('the links in %j', (text, urls) => {
   const segments = linkifySegments(text);

@@ -1,9 +1,12 @@
-/** Chinese text, full-width punctuation and emoji end a link, as people write them without a space. */
-const LINK =
-  /https?:\/\/[^\s<>"')\]\u3000-\u303F\u4E00-\u9FFF\uFF00-\uFFEF\p{Extended_Pictographic}]+/giu;
+/** Never part of a link: full-width punctuation and emoji follow without a space. */
+const ENDS = String.raw`\s<>"'\]\u3000-\u303F\uFF00-\uFFEF\p{Extended_Pictographic}`;
+const CHINESE = String.raw`\u4E00-\u9FFF`;
 
-/** Belongs to the sentence around the link. */
-const SENTENCE_END = /[.,;:!?]+$/;
+/** Chinese text ends it, too, but for a part of the path that begins in Chinese. */
+const LINK = new RegExp(
+  `https?://[^${ENDS}${CHINESE}/]+(?:/(?:[${CHINESE}][^${ENDS}/]*|[^${ENDS}${CHINESE}/]*))*`,
+  'giu',
+);
 
 export interface LinkSegment {
   text: string;
@@ -16,7 +19,7 @@ export function linkifySegments(text: string): LinkSegment[] {
   const segments: LinkSegment[] = [];
   let end = 0;
   for (const { 0: run, index } of text.matchAll(LINK)) {
-    const link = run.replace(SENTENCE_END, '');
+    const link = withoutSentence(run);
     const url = webAddress(link);
     if (!url) continue;
     if (index > end) segments.push({ text: text.slice(end, index) });
@@ -25,6 +28,17 @@ export function linkifySegments(text: string): LinkSegment[] {
   }
   if (end < text.length) segments.push({ text: text.slice(end) });
   return segments;
+}
+
+/** Without what belongs to the sentence around the link: its punctuation, and brackets that open outside. */
+function withoutSentence(run: string): string {
+  let depth = 0;
+  const outside = run.split('').findIndex((character) => {
+    if (character === '(') depth += 1;
+    if (character === ')') depth -= 1;
+    return depth < 0;
+  });
+  return (outside < 0 ? run : run.slice(0, outside)).replace(/[.,;:!?]+$/, '');
 }
 
 export const hasLink = (text: string): boolean => linkifySegments(text).some(({ url }) => url);

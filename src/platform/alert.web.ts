@@ -4,10 +4,10 @@ import type * as Phones from './alert';
 const STYLE = `
   dialog.alert { width: min(300px, 80vw); padding: 0; border: 0; border-radius: ${R.xl}px;
     overflow: hidden; text-align: center; background: ${C.white}; color: ${C.ink};
-    font: ${T.body.fontSize}px/${T.body.lineHeight}px ${FontFamily.regular}, sans-serif; }
+    font: ${T.body.fontSize}px/${T.body.lineHeight}px ${FontFamily.regular}; }
   dialog.alert::backdrop { background: rgba(0, 0, 0, 0.4); }
   dialog.alert h2 { margin: ${S.xl}px ${S.xl}px ${S.sm}px; overflow-wrap: anywhere;
-    font: ${T.itemTitle.fontSize}px/${T.itemTitle.lineHeight}px ${FontFamily.medium}, sans-serif; }
+    font: ${T.itemTitle.fontSize}px/${T.itemTitle.lineHeight}px ${FontFamily.medium}; }
   dialog.alert p { margin: 0 ${S.xl}px; color: ${C.textSecondary}; white-space: pre-line;
     overflow-wrap: anywhere; }
   dialog.alert div { display: flex; flex-wrap: wrap; margin-top: ${S.xl}px;

@@ -19,7 +19,7 @@ export type Variants = [
   Fits<typeof import('./database/database'), typeof import('./database/database.web')>,
   Fits<typeof import('./device-info'), typeof import('./device-info.node')>,
   Fits<typeof import('./device-info'), typeof import('./device-info.web')>,
-  Fits<typeof import('./input/dialog-focus'), typeof import('./input/dialog-focus.web')>,
+  Fits<typeof import('./input/covered-page'), typeof import('./input/covered-page.web')>,
   Fits<typeof import('./media/document-picker'), typeof import('./media/document-picker.web')>,
   Fits<typeof import('./storage/file-system'), typeof import('./storage/file-system.node')>,
   Fits<typeof import('./storage/file-system'), typeof import('./storage/file-system.web')>,

@@ -11,18 +11,20 @@ import { SearchField } from '@/components/ui/search-field';
 import { StateIllustration } from '@/components/ui/state-illustration';
 import { logFailure } from '@/lib/errors';
 import { useTabBarInset } from '@/navigation/tab-bar-inset';
+import { useAuth } from '@/state/chats';
 import {
   CONTACT_SORT_MODES,
   hydrateContactSortMode,
   useContactSortMode,
 } from '@/state/contact-sort-mode';
-import { hydrateContactIdentities, useContacts } from '@/state/contacts';
+import { hydrateContactIdentities, useContacts, useContactsLoadedFor } from '@/state/contacts';
 import { STATE_ILLUSTRATION } from '@/theme/state-illustrations';
 import { C } from '@/theme/tokens';
 
 /** Everybody whom the identity has added, and who of them is here. */
 export default function ContactsScreen() {
   const contacts = useContacts();
+  const isLoaded = useContactsLoadedFor(useAuth().did);
   const [search, setSearch] = useState('');
   const [isSortOpen, setSortOpen] = useState(false);
   const { top } = useSafeAreaInsets();
@@ -56,7 +58,7 @@ export default function ContactsScreen() {
         style={styles.search}
       />
       <ContactList contacts={contacts} query={search.trim()} />
-      {contacts.length === 0 && search.trim() === '' && <NoContacts />}
+      {isLoaded && contacts.length === 0 && search.trim() === '' && <NoContacts />}
       <ContactSortMenu
         visible={isSortOpen}
         top={top + HEADER_H}

@@ -32,7 +32,7 @@ import {
 } from '@/state/chats';
 import { useConvPrefsSnapshot } from '@/state/conv-prefs';
 import { nextUnreadIndex, useUnreadJump } from '@/state/unread-jump';
-import { C } from '@/theme/tokens';
+import { C, R } from '@/theme/tokens';
 
 /** Every conversation of the identity, and the way into each. */
 export default function ChatListScreen() {
@@ -146,6 +146,7 @@ const rowLayout = (_: unknown, index: number) => ({
 
 const styles = StyleSheet.create({
   fill: { flex: 1 },
-  search: { marginBottom: 8, marginHorizontal: 20 },
+  /** Round, and a little larger, for the focus ring. */
+  search: { borderRadius: R.xl, marginBottom: 8, marginHorizontal: 20, outlineOffset: 2 },
   untouched: { pointerEvents: 'none' },
 });

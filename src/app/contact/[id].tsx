@@ -22,7 +22,6 @@ import {
   type ProfileMotion,
   useProfileMotion,
 } from '@/components/contacts/profile/profile-motion';
-import { usePageLayer } from '@/components/contacts/profile/use-page-layer';
 import { useFreshCard } from '@/components/contacts/use-fresh-card';
 import { requireGroupMembership } from '@/components/groups/group-membership-gate';
 import { ConfirmSheet } from '@/components/ui/confirm-sheet';
@@ -30,6 +29,7 @@ import { PermissionSheet } from '@/components/ui/permission-sheet';
 import { Screen, ScreenMessageText } from '@/components/ui/screen';
 import { Toast } from '@/components/ui/toast';
 import { useConversationCall } from '@/hooks/use-conversation-call';
+import { usePageLayer } from '@/hooks/use-page-layer';
 import { useRouteConversation } from '@/hooks/use-route-conversation';
 import { useToast } from '@/hooks/use-toast';
 import { useT } from '@/i18n/i18n';

@@ -1,5 +1,5 @@
-import { useState } from 'react';
-import { Pressable, StyleSheet, type TextInputProps, View } from 'react-native';
+import { type Ref, useState } from 'react';
+import { Pressable, StyleSheet, type TextInput, type TextInputProps, View } from 'react-native';
 import { IconEye20, IconEyeOffPw20 } from '@/components/icons';
 import { AppTextInput } from '@/components/ui/app-text';
 import { useT } from '@/i18n/i18n';
@@ -7,6 +7,7 @@ import { C, FontFamily, R, S, T } from '@/theme/tokens';
 
 interface Props
   extends Pick<TextInputProps, 'autoComplete' | 'autoFocus' | 'editable' | 'onSubmitEditing'> {
+  ref?: Ref<TextInput>;
   value: string;
   onChange: (text: string) => void;
   /** Also names the field for screen readers. */

@@ -35,6 +35,7 @@ test('hands on the password as it was typed, and keeps it when it was wrong', as
   await change({ error: true });
   await expect.element(page.getByRole('alert')).toHaveTextContent('密码错误');
   await expect.element(field).toHaveValue('  ');
+  await expect.element(field).toHaveFocus();
   expect(onSubmit).toHaveBeenCalledOnce();
 });
 

@@ -1,5 +1,5 @@
-import { useState } from 'react';
-import { Image, Modal, ScrollView, StyleSheet, View } from 'react-native';
+import { useEffect, useRef, useState } from 'react';
+import { Image, Modal, ScrollView, StyleSheet, type TextInput, View } from 'react-native';
 import { useSafeAreaInsets } from 'react-native-safe-area-context';
 import { AppText } from '@/components/ui/app-text';
 import { LoadingDots } from '@/components/ui/loading-dots';
@@ -47,6 +47,12 @@ export function TwoFactorPrompt({
   const { top } = useSafeAreaInsets();
   const [password, setPassword] = useState('');
   const canSubmit = password !== '' && !busy;
+  const field = useRef<TextInput>(null);
+
+  // Sending it took the keyboard away.
+  useEffect(() => {
+    if (error && !busy) field.current?.focus();
+  }, [error, busy]);
 
   function submit() {
     if (canSubmit) onSubmit(password);
@@ -62,6 +68,7 @@ export function TwoFactorPrompt({
           </View>
           <View style={styles.field}>
             <PwField
+              ref={field}
               autoFocus
               editable={!busy}
               invalid={error}

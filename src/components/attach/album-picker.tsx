@@ -4,7 +4,7 @@ import { useSafeAreaInsets } from 'react-native-safe-area-context';
 import { AnimatedBottomSheet } from '@/components/ui/animated-bottom-sheet';
 import { SheetGrabber } from '@/components/ui/sheet-grabber';
 import type { Contact } from '@/services/contacts/contact-types';
-import { displayContactName } from '@/state/contacts';
+import { nameForOthers } from '@/services/contacts/peer-profiles';
 import { C, R, S } from '@/theme/tokens';
 import { ContactPickerView } from './contact-picker';
 import { SendCardSheet } from './send-card-sheet';
@@ -22,7 +22,7 @@ export const AlbumPicker = ({ visible, ...props }: Props) =>
 function ContactSheet({ onClose, onSendCard }: Omit<Props, 'visible'>) {
   const { bottom } = useSafeAreaInsets();
   const [picked, setPicked] = useState<Contact>();
-  const name = picked && displayContactName(picked);
+  const name = picked && nameForOthers(picked.did);
 
   return (
     <AnimatedBottomSheet

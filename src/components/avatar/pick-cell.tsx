@@ -6,6 +6,8 @@ import { BuiltinAvatar } from './builtin-avatar';
 const GROWN = 1.2;
 
 interface Props {
+  /** For screen readers. */
+  label: string;
   xml: string;
   size: number;
   selected: boolean;
@@ -13,7 +15,7 @@ interface Props {
 }
 
 /** One avatar to choose. The chosen one reaches over its neighbours. */
-export function PickCell({ xml, size, selected, onPress }: Props) {
+export function PickCell({ label, xml, size, selected, onPress }: Props) {
   const [scale] = useState(() => new Animated.Value(selected ? GROWN : 1));
 
   useEffect(() => {
@@ -27,7 +29,7 @@ export function PickCell({ xml, size, selected, onPress }: Props) {
 
   return (
     <Animated.View style={{ transform: [{ scale }], zIndex: selected ? 1 : 0 }}>
-      <Pressable role="radio" aria-checked={selected} onPress={onPress}>
+      <Pressable role="radio" aria-label={label} aria-checked={selected} onPress={onPress}>
         <BuiltinAvatar xml={xml} size={size} selected={selected} />
       </Pressable>
     </Animated.View>

@@ -1,7 +1,7 @@
 import { router } from 'expo-router';
-import { useEffect, useSyncExternalStore } from 'react';
 import { GroupAvatar } from '@/components/avatar/group-avatar';
 import { useEveryMinute } from '@/hooks/use-every-minute';
+import { useMySignPub } from '@/hooks/use-my-sign-pub';
 import { usePersonName } from '@/hooks/use-person';
 import { useT } from '@/i18n/i18n';
 import { formatListTime } from '@/lib/time-format';
@@ -13,11 +13,6 @@ import {
   mentionTargetOf,
   showRowReadReceipt,
 } from '@/services/chat-list/row-rules';
-import {
-  getMySignPubHex,
-  hydrateMySignPub,
-  subscribePrivacySignPub,
-} from '@/services/groups/privacy/privacy-gk';
 import {
   conversationSessionId,
   isUserMessagePreview,
@@ -98,13 +93,6 @@ function useAuthor(c: Conversation): string {
 function useMyNameIn({ kind, groupId = '' }: Conversation): string | null {
   const { did } = useAuth();
   const isPrivacy = kind === 'privacy';
-  const signPub = useSyncExternalStore(subscribePrivacySignPub, () =>
-    isPrivacy ? getMySignPubHex(did, groupId) : null,
-  );
-
-  useEffect(() => {
-    if (isPrivacy && did && groupId) void hydrateMySignPub(did, groupId);
-  }, [isPrivacy, did, groupId]);
-
+  const signPub = useMySignPub(isPrivacy ? groupId : '');
   return isPrivacy ? signPub : did;
 }

@@ -1,25 +1,17 @@
 import { useFocusEffect } from 'expo-router';
-import { useCallback, useEffect, useEffectEvent } from 'react';
+import { useCallback, useEffectEvent } from 'react';
 import type { Did } from '@/lib/did';
 import { logFailure } from '@/lib/errors';
 import type { Conversation } from '@/services/chat/chat-records';
-import {
-  reconcilePrivacyMembership,
-  retryPendingGroupIndex,
-  sweepDissolvedPrivacyGroups,
-} from '@/services/groups/restore/group-index-entry';
+import { retryPendingGroupIndex } from '@/services/groups/restore/social-restore';
+import { relayService } from '@/services/relay/relay-service';
 import { resetConvOverlay } from '@/state/conv-overlay';
-import { hydrateInviteCardUsed } from '@/state/invite-cards';
 import { refreshPrivacyMemberCount } from '@/state/privacy-member-count';
 
 const UPKEEP_MS = 20_000;
 
 /** Keeps the groups of the list in step with the store while the list is on the screen. */
 export function useChatListUpkeep(did: Did, conversations: readonly Conversation[]): void {
-  useEffect(() => {
-    if (did) hydrateInviteCardUsed(did).catch(logFailure('[chat-list] 邀请卡状态载入失败:'));
-  }, [did]);
-
   const refreshMemberCounts = useEffectEvent((): void => {
     for (const { kind, groupId } of conversations) {
       if (kind === 'privacy' && groupId) void refreshPrivacyMemberCount(did, groupId);
@@ -28,7 +20,9 @@ export function useChatListUpkeep(did: Did, conversations: readonly Conversation
 
   useFocusEffect(
     useCallback(() => {
-      reconcilePrivacyMembership().catch(logFailure('[chat-list] 隐私群成员核对失败:'));
+      relayService
+        .reconcilePrivacyMembership()
+        .catch(logFailure('[chat-list] 隐私群成员核对失败:'));
       const timer = did ? startUpkeep(did, refreshMemberCounts) : undefined;
       return () => {
         clearInterval(timer);
@@ -45,7 +39,7 @@ function startUpkeep(did: Did, refreshMemberCounts: () => void) {
   retryIndex();
   return setInterval(() => {
     refreshMemberCounts();
-    sweepDissolvedPrivacyGroups().catch(() => {});
+    relayService.sweepDissolvedPrivacyGroups().catch(() => {});
     retryIndex();
   }, UPKEEP_MS);
 }

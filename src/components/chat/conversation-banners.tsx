@@ -111,15 +111,7 @@ const styles = StyleSheet.create({
   },
   offer: { flex: 1, justifyContent: 'center', minWidth: 0 },
   text: { color: C.inkAccent, fontSize: 14, fontWeight: '500', lineHeight: 16.8 },
-  unblockBar: {
-    alignItems: 'center',
-    backgroundColor: C.white,
-    bottom: 0,
-    left: 0,
-    paddingTop: 15,
-    position: 'absolute',
-    right: 0,
-  },
+  unblockBar: { alignItems: 'center', backgroundColor: C.white, paddingTop: 15 },
   pressed: { opacity: 0.6 },
   unblock: { color: C.inkAccent, fontSize: 16, fontWeight: '500', lineHeight: 19.2 },
 });

@@ -1,3 +1,4 @@
+import type { ComponentProps, ReactNode } from 'react';
 import { StyleSheet, View } from 'react-native';
 import { useSafeAreaInsets } from 'react-native-safe-area-context';
 import type { useConversationComposer } from '@/components/chat/hooks/use-conversation-composer';
@@ -15,12 +16,18 @@ interface Props {
   composer: ReturnType<typeof useConversationComposer>;
   authorOf: (message: ChatMessage) => string;
   translatePrefs: TranslatePrefs | null;
+  /** What groups have the text field do beside. */
+  field?: Partial<ComponentProps<typeof ChatInputBar>>;
+  /** Directly above the text field. */
+  notice?: ReactNode;
+  /** Lies over the messages. */
+  picker?: ReactNode;
   /** Of all but the emoji pad. */
   onHeight: (height: number) => void;
 }
 
 /** Everything below the messages of a conversation. It rides on the keyboard. */
-export function ConversationComposer({ composer, authorOf, translatePrefs, onHeight }: Props) {
+export function ConversationComposer({ composer, authorOf, translatePrefs, ...props }: Props) {
   const { bottom } = useSafeAreaInsets();
   const { text, draft, panel, editing } = composer;
   const offersTranslation =
@@ -28,8 +35,11 @@ export function ConversationComposer({ composer, authorOf, translatePrefs, onHei
 
   return (
     <KeyboardStickyView offset={{ closed: 0, opened: bottom }} style={styles.composer}>
-      <View onLayout={({ nativeEvent }) => onHeight(nativeEvent.layout.height)}>
+      {props.picker}
+      <View onLayout={({ nativeEvent }) => props.onHeight(nativeEvent.layout.height)}>
+        {props.notice}
         <ChatInputBar
+          {...props.field}
           inputRef={composer.inputRef}
           value={text}
           onChangeText={composer.changeText}

@@ -3,6 +3,7 @@ import { useEffect, useEffectEvent, useRef, useState } from 'react';
 import { StyleSheet, View } from 'react-native';
 import { useConversationJump } from '@/components/chat/hooks/use-conversation-jump';
 import type { MessageContext } from '@/components/chat/hooks/use-message-context';
+import { MeetingRecordCard } from '@/components/groups/chat/meeting-record-card';
 import type { useMessageTranslation } from '@/components/translation/use-message-translation';
 import { useEveryMinute } from '@/hooks/use-every-minute';
 import { useFoldedActionScroll } from '@/hooks/use-folded-action-scroll';
@@ -12,14 +13,11 @@ import { formatDaySeparator } from '@/lib/time-format';
 import { useLasting } from '@/lib/use-lasting';
 import { InvertedList, type InvertedListHandle } from '@/platform/list/inverted-list';
 import type { ChatMessage, Conversation, MessageRowId } from '@/services/chat/chat-records';
-import { buildItems, type ChatItem } from '@/services/chat/view/conversation-items';
+import { buildItems } from '@/services/chat/view/conversation-items';
+import { buildGroupItems, type GroupListItem } from '@/services/chat/view/group-conversation-items';
 import { loadOlderMessages, resend, retryUndecryptable, sendReaction } from '@/state/chats';
-import { STREAM_PAD_V } from '@/theme/bubble-metrics';
-import {
-  ConversationMessageRow,
-  DaySeparator,
-  type MessageActions,
-} from './conversation-message-row';
+import { MSG_GAP, STREAM_PAD_V } from '@/theme/bubble-metrics';
+import { ChatLine, ConversationMessageRow, type MessageActions } from './conversation-message-row';
 
 type Ids = ReadonlySet<MessageRowId>;
 
@@ -46,7 +44,7 @@ export function ConversationMessageList({
 }: Props) {
   const { id: conversationId, messages, hasMore } = conversation;
   const t = useT();
-  const items = buildItems(messages, dayLabels(useToday(), useLocale())).reverse();
+  const items = itemsOf(conversation, dayLabels(useToday(), useLocale())).reverse();
 
   const list = useRef<InvertedListHandle>(null);
   const { viewportRef, onScroll, markExpandedChange, onFoldedActionLayout } = useFoldedActionScroll(
@@ -85,13 +83,21 @@ export function ConversationMessageList({
     openLanguagePacks: () => router.push('/translate-service'),
   } satisfies MessageActions);
 
-  function renderItem(item: ChatItem, index: number) {
+  function renderItem(item: GroupListItem, index: number) {
     const hasOlder = index < items.length - 1;
-    if (item.kind === 'sep') return <DaySeparator label={item.label} hasOlder={hasOlder} />;
-    const { id, message } = item;
+    if (item.kind === 'sep') return <ChatLine text={item.label} hasOlder={hasOlder} />;
+    if (item.kind === 'sys') return <ChatLine text={item.text} hasOlder={hasOlder} />;
+    if (item.kind === 'meeting') {
+      return (
+        <View style={hasOlder && styles.gap}>
+          <MeetingRecordCard info={item.info} />
+        </View>
+      );
+    }
+    const { id, message, showAvatar } = item;
     return (
       <ConversationMessageRow
-        {...contextOf(message)}
+        {...{ ...contextOf(message), showAvatar }}
         {...{ actions, hasOlder }}
         isExpanded={expandedIds.has(id)}
         isHighlighted={id === highlightedId}
@@ -100,7 +106,7 @@ export function ConversationMessageList({
     );
   }
 
-  function translateSeen(seen: ChatItem[]): void {
+  function translateSeen(seen: GroupListItem[]): void {
     for (const item of seen) {
       if (item.kind !== 'msg') continue;
       autoTranslate(item.id, item.message.text, item.message.fromMe);
@@ -124,6 +130,13 @@ export function ConversationMessageList({
   );
 }
 
+type DayLabel = (ts: number) => string;
+
+function itemsOf({ kind, groupId, messages }: Conversation, dayLabel: DayLabel): GroupListItem[] {
+  if (groupId) return buildGroupItems(messages, kind === 'privacy', dayLabel);
+  return buildItems(messages, dayLabel);
+}
+
 /** Whoever sends something wants to see it, also from further up. */
 function useFollowOwnMessages(newest: ChatMessage | undefined, toEnd: () => void): void {
   const follow = useEffectEvent(toEnd);
@@ -142,6 +155,9 @@ function useToday(): number {
 }
 
 /** Takes the language for a new function: the names of the days depend on it. */
-const dayLabels = (today: number, _locale: string) => (ts: number) => formatDaySeparator(ts, today);
+const dayLabels =
+  (today: number, _locale: string): DayLabel =>
+  (ts) =>
+    formatDaySeparator(ts, today);
 
-const styles = StyleSheet.create({ viewport: { flex: 1 } });
+const styles = StyleSheet.create({ viewport: { flex: 1 }, gap: { marginTop: MSG_GAP } });

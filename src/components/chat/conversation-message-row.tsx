@@ -3,7 +3,6 @@ import { Pressable, StyleSheet, View } from 'react-native';
 import type { MessageContext } from '@/components/chat/hooks/use-message-context';
 import { IconCheck20 } from '@/components/icons';
 import { CallRecordBubble } from '@/components/message/call-record-bubble';
-import { MessageBubble } from '@/components/message/message-bubble';
 import { AppText } from '@/components/ui/app-text';
 import { formatClockTime } from '@/lib/time-format';
 import type { CallRecord, ChatMessage, MessageRowId } from '@/services/chat/chat-records';
@@ -18,7 +17,8 @@ export interface MessageActions {
   retry: () => void;
   goToQuoted: (id: MessageRowId) => void;
   react: (id: MessageRowId, emoji: string) => void;
-  callBack: (media: CallRecord['mediaType']) => void;
+  /** Groups have no calls between two. */
+  callBack?: ((media: CallRecord['mediaType']) => void) | undefined;
   toggle: (id: MessageRowId) => void;
   expand: (id: MessageRowId, expanded: boolean) => void;
   placeFoldedAction: (id: MessageRowId, y: number, height: number) => void;
@@ -37,7 +37,8 @@ interface Props extends MessageContext {
 
 /** One message or call of a conversation. */
 export const ConversationMessageRow = memo(function ConversationMessageRow(props: Props) {
-  const { message, actions, isSelected, hasOlder, isHighlighted } = props;
+  const { actions, isSelected, hasOlder, isHighlighted, isExpanded, ...shown } = props;
+  const { message } = shown;
   const row = useRef<View>(null);
   const openMenu = () => actions.openMenu(message, row.current);
 
@@ -47,10 +48,10 @@ export const ConversationMessageRow = memo(function ConversationMessageRow(props
       {message.call ? (
         <CallRow {...message} call={message.call} onPress={actions.callBack} onMenu={openMenu} />
       ) : isSelected === undefined ? (
-        <Message {...props} onMenu={openMenu} />
+        <Message {...shown} {...{ actions, isExpanded }} onMenu={openMenu} />
       ) : (
         <SelectableRow message={message} isSelected={isSelected} onToggle={actions.toggle}>
-          <StillMessage {...props} />
+          <StillMessage {...shown} />
         </SelectableRow>
       )}
     </View>
@@ -59,7 +60,7 @@ export const ConversationMessageRow = memo(function ConversationMessageRow(props
 
 interface CallRowProps extends Pick<ChatMessage, 'fromMe' | 'ts'> {
   call: CallRecord;
-  onPress: (media: CallRecord['mediaType']) => void;
+  onPress: MessageActions['callBack'];
   onMenu: () => void;
 }
 
@@ -67,17 +68,20 @@ const CallRow = ({ call, fromMe, ts, onPress, onMenu }: CallRowProps) => (
   <CallRecordBubble
     data={{ ...call, outgoing: fromMe }}
     timeText={formatClockTime(ts)}
-    onPress={() => onPress(call.mediaType)}
+    onPress={() => onPress?.(call.mediaType)}
     onLongPress={onMenu}
   />
 );
 
-function Message({ actions, isExpanded, onMenu, ...props }: Props & { onMenu: () => void }) {
-  const { message, quotedMessage, quoteSenderLabel, translation, peerDid, selfDid } = props;
-  const { id } = message;
+interface MessageProps extends MessageContext, Pick<Props, 'actions' | 'isExpanded'> {
+  onMenu: () => void;
+}
+
+function Message({ Bubble, actions, isExpanded, onMenu, ...shown }: MessageProps) {
+  const { id } = shown.message;
   return (
-    <MessageBubble
-      {...{ message, quotedMessage, quoteSenderLabel, translation, peerDid, selfDid }}
+    <Bubble
+      {...shown}
       expanded={isExpanded}
       onExpandedChange={(expanded) => actions.expand(id, expanded)}
       onFoldedActionLayout={(y, height) => actions.placeFoldedAction(id, y, height)}
@@ -94,21 +98,9 @@ function Message({ actions, isExpanded, onMenu, ...props }: Props & { onMenu: ()
 const nothing = () => {};
 
 /** Only shows the message. */
-export const StillMessage = ({
-  message,
-  quotedMessage,
-  quoteSenderLabel,
-  translation,
-  peerDid,
-  selfDid,
-}: MessageContext) => (
+export const StillMessage = ({ Bubble, ...shown }: MessageContext) => (
   <View style={styles.untouched}>
-    <MessageBubble
-      {...{ message, quotedMessage, quoteSenderLabel, translation, peerDid, selfDid }}
-      onLongPress={nothing}
-      onResend={nothing}
-      onRetry={nothing}
-    />
+    <Bubble {...shown} isStill onLongPress={nothing} onResend={nothing} onRetry={nothing} />
   </View>
 );
 
@@ -138,16 +130,17 @@ function SelectableRow({ message, isSelected, onToggle, children }: SelectableRo
   );
 }
 
-interface DaySeparatorProps {
-  label: string;
+interface ChatLineProps {
+  text: string;
   hasOlder: boolean;
 }
 
-export const DaySeparator = memo(function DaySeparator({ label, hasOlder }: DaySeparatorProps) {
+/** The name of a day, or what the app has to say. */
+export const ChatLine = memo(function ChatLine({ text, hasOlder }: ChatLineProps) {
   return (
-    <View style={[styles.day, hasOlder && styles.gap]}>
-      <AppText raw style={styles.dayLabel}>
-        {label}
+    <View style={[styles.line, hasOlder && styles.gap]}>
+      <AppText raw style={styles.lineText}>
+        {text}
       </AppText>
     </View>
   );
@@ -177,12 +170,13 @@ const styles = StyleSheet.create({
   },
   checked: { backgroundColor: C.inkAccent },
   content: { flex: 1, minWidth: 0 },
-  day: {
+  line: {
     alignSelf: 'center',
     backgroundColor: C.dividerAlt,
-    borderRadius: R.pill,
+    borderRadius: R.md,
+    maxWidth: '86%',
     paddingHorizontal: S.md,
     paddingVertical: S.xs,
   },
-  dayLabel: { color: C.textSecondary, fontSize: 12, lineHeight: 14.4 },
+  lineText: { color: C.textSecondary, fontSize: 12, lineHeight: 14.4, textAlign: 'center' },
 });

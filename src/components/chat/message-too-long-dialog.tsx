@@ -1,5 +1,7 @@
 import { StyleSheet, View } from 'react-native';
 import { ConfirmCard } from '@/components/ui/confirm-dialog';
+import { useBackPress } from '@/hooks/use-back-press';
+import { useCover } from '@/hooks/use-cover';
 import { C } from '@/theme/tokens';
 
 interface Props {
@@ -9,9 +11,11 @@ interface Props {
 
 /** Says why a text wasn't sent. */
 export function MessageTooLongDialog({ visible, onReturn }: Props) {
+  const scrim = useCover(visible);
+  useBackPress(visible, onReturn);
   if (!visible) return null;
   return (
-    <View aria-modal role="dialog" style={styles.scrim}>
+    <View ref={scrim} aria-modal role="alertdialog" style={styles.scrim}>
       <ConfirmCard
         title="消息过长"
         message="单条最多 20,000 个字符"

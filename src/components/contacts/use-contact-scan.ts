@@ -4,7 +4,7 @@ import { useIsOpen } from '@/hooks/use-is-open';
 import { useT } from '@/i18n/i18n';
 import { scannedDid } from '@/lib/contacts/contact-card-link';
 import type { Did } from '@/lib/did';
-import { hasCode, messageOf } from '@/lib/errors';
+import { messageOf } from '@/lib/errors';
 import { showAlert } from '@/platform/alert';
 import { parseGroupInvite } from '@/services/groups/group-invite-qr';
 import {
@@ -94,10 +94,8 @@ function scannedInvitation(text: string): GroupInvitation | null {
   return open && { ...open, ver: Number(open.ver) };
 }
 
-function refusal(error: unknown): string {
-  if (isInviteInvalidError(error)) return INVALID_INVITE;
-  return hasCode(error, 'ERR_NOT_AVAILABLE') ? '暂不可用' : '网络错误，请重试';
-}
+const refusal = (error: unknown): string =>
+  isInviteInvalidError(error) ? INVALID_INVITE : '网络错误，请重试';
 
 /** Calls back when the preview that shows now is gone. Gives the function that takes it away. */
 function followPreview(onGone: () => void): () => void {

@@ -1,8 +1,9 @@
-import { useState } from 'react';
+import { type ComponentType, useState } from 'react';
 import { Animated, FlatList, Pressable, StyleSheet, useWindowDimensions, View } from 'react-native';
 import { useSafeAreaInsets } from 'react-native-safe-area-context';
 import { BuiltinAvatar } from '@/components/avatar/builtin-avatar';
-import { IconCamera32, IconCloseThin20 } from '@/components/icons';
+import { IconCamera32, IconCloseThin20, IconPickAlbum24 } from '@/components/icons';
+import type { IconProps } from '@/components/icons/glyph';
 import { AppText } from '@/components/ui/app-text';
 import { Backdrop } from '@/components/ui/backdrop';
 import { SheetGrabber } from '@/components/ui/sheet-grabber';
@@ -10,8 +11,10 @@ import { useBackPress } from '@/hooks/use-back-press';
 import { usePageWidth } from '@/hooks/use-page-width';
 import { useRecentPhotos } from '@/hooks/use-recent-photos';
 import { useT } from '@/i18n/i18n';
-import type { MediaAsset } from '@/platform/media/media-library';
+import { logFailure } from '@/lib/errors';
+import { LISTS_PICTURES, type MediaAsset } from '@/platform/media/media-library';
 import { ImageView } from '@/platform/views/image-view';
+import { pickFromLibrary } from '@/services/app-lock/system-ui';
 import { C, R, S, T } from '@/theme/tokens';
 import { useSheetDrag } from './use-sheet-drag';
 
@@ -47,8 +50,19 @@ export function AvatarSourceSheet(props: Props) {
     if (file) onPickAsset(file);
   }
 
+  async function pickFile() {
+    const picture = await pickFromLibrary();
+    if (picture) onPickAsset(picture.uri);
+  }
+
   function cellOf(item: Item) {
-    if (item === 'camera') return <CameraCell side={side} onPress={onCamera} />;
+    if (item === 'camera') {
+      return <DiscCell side={side} label="拍照" Icon={IconCamera32} onPress={onCamera} />;
+    }
+    if (item === 'file') {
+      const choose = () => pickFile().catch(logFailure('[AvatarSourceSheet] 读取图片失败:'));
+      return <DiscCell side={side} label="从相册中选择" Icon={IconPickAlbum24} onPress={choose} />;
+    }
     if (item === 'entry') return <EntryCell side={side} seed={seed} onPress={onChooseBuiltin} />;
     return (
       <Pressable role="button" aria-label={t('图片')} onPress={() => pick(item)}>
@@ -76,7 +90,7 @@ export function AvatarSourceSheet(props: Props) {
         </View>
         <View style={styles.list} {...list}>
           <FlatList<Item>
-            data={['camera', 'entry', ...photos]}
+            data={[...WAYS, ...photos]}
             keyExtractor={(item) => (typeof item === 'string' ? item : item.id)}
             renderItem={({ item }) => cellOf(item)}
             numColumns={COLUMNS}
@@ -94,24 +108,32 @@ export function AvatarSourceSheet(props: Props) {
   );
 }
 
-type Item = 'camera' | 'entry' | MediaAsset;
+type Way = 'camera' | 'entry' | 'file';
+type Item = Way | MediaAsset;
+
+const WAYS: readonly Way[] = LISTS_PICTURES ? ['camera', 'entry'] : ['camera', 'entry', 'file'];
 
 interface CellProps {
   side: number;
   onPress: () => void;
 }
 
-function CameraCell({ side, onPress }: CellProps) {
+interface DiscCellProps extends CellProps {
+  label: string;
+  Icon: ComponentType<IconProps>;
+}
+
+function DiscCell({ side, label, Icon, onPress }: DiscCellProps) {
   const t = useT();
   return (
     <Pressable
       role="button"
-      aria-label={t('拍照')}
+      aria-label={t(label)}
       onPress={onPress}
       style={[styles.camera, { height: side, width: side }]}
     >
       <View style={styles.disc}>
-        <IconCamera32 size={28} color={C.white} />
+        <Icon size={28} color={C.white} />
       </View>
     </Pressable>
   );

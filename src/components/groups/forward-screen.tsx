@@ -13,7 +13,7 @@ import { didHex } from '@/lib/did';
 import { goBack } from '@/navigation/go-back';
 import { KeyboardStickyView } from '@/platform/input/keyboard-area';
 import type { Conversation } from '@/services/chat/chat-records';
-import { displayName, useConversations } from '@/state/chats';
+import { useConversations } from '@/state/chats';
 import { displayContactName, useContacts } from '@/state/contacts';
 import { C, S } from '@/theme/tokens';
 import { type Dimension, DimensionTabs, ForwardNoteBar } from './forward-bars';
@@ -130,8 +130,9 @@ export function GroupInviteForwardScreen({ params }: Props) {
 }
 
 function useChatTitle(): (chat: Conversation) => string {
+  const t = useT();
   const nameOf = usePersonNameResolver();
-  return (chat) => (chat.groupId ? '' : nameOf(chat.did)) || displayName(chat);
+  return ({ groupId, name, did }) => (groupId ? name || t('群聊') : nameOf(did));
 }
 
 const styles = StyleSheet.create({

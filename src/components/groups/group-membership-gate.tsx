@@ -1,7 +1,7 @@
 import { router, useFocusEffect, useLocalSearchParams } from 'expo-router';
 import { type ComponentType, type ReactNode, useCallback } from 'react';
 import { ScreenMessage } from '@/components/ui/screen';
-import { useConversation } from '@/state/chats';
+import { useChatsLoaded, useConversation } from '@/state/chats';
 import { useMyGroups, useMyGroupsReady } from '@/state/groups';
 
 interface Props {
@@ -13,7 +13,7 @@ interface Props {
 /** Shows a page only to members of the group. Others are led to what everybody may know of it. */
 export function GroupMembershipGate({ id, children }: Props) {
   const groupId = useConversation(id)?.groupId;
-  const isReady = useMyGroupsReady();
+  const isReady = [useMyGroupsReady(), useChatsLoaded()].every(Boolean);
   const isMember = useMyGroups().some((group) => group.groupId === groupId);
   const isOutsider = isReady && !!groupId && !isMember;
 

@@ -20,6 +20,13 @@ export function useForwarding(params: ForwardParams) {
   const [taken] = useState(takeForwardBuffer);
   const [toast, showToast] = useToast();
   const [isSent, setSent] = useState(false);
+  const texts = forwardPayload(params, taken);
+  const hasNothing = texts.length === 0;
+
+  // The chosen messages are gone once the page was loaded again.
+  useEffect(() => {
+    if (hasNothing) goBack();
+  }, [hasNothing]);
 
   useEffect(() => {
     if (!isSent) return;
@@ -36,15 +43,14 @@ export function useForwarding(params: ForwardParams) {
     toast,
     /** Each gets everything before the next one does. */
     send(recipients: readonly Recipient[], name: string, note: string): void {
-      const texts = forwardPayload(params, taken);
-      if (isSent || texts.length === 0 || recipients.length === 0) return;
+      if (isSent || hasNothing || recipients.length === 0) return;
       setSent(true);
-      if (note.trim()) texts.push(note.trim());
+      const all = note.trim() ? [...texts, note.trim()] : texts;
       for (const recipient of recipients) {
         const id = 'id' in recipient ? recipient.id : addConversation(recipient.did);
         const sendText =
           'groupId' in recipient && recipient.groupId ? sendGroupMessage : sendMessage;
-        for (const text of texts) sendText(id, text);
+        for (const text of all) sendText(id, text);
       }
       showToast(confirmation(name), { kind: 'err' });
     },

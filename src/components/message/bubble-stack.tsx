@@ -1,13 +1,13 @@
 import type { ReactNode } from 'react';
 import { StyleSheet } from 'react-native';
 import { MenuArea } from '@/platform/views/menu-area';
-import { BUBBLE_MAX_W } from '@/theme/bubble-metrics';
 
 /** The red disc with which a failed message ends. */
 export const FAIL_DISC_SIZE = 16;
 
 interface Props {
   mine: boolean;
+  maxWidth: number;
   /** Files may take the whole row. */
   file?: boolean;
   /** The same as a long press on the bubble. */
@@ -18,14 +18,16 @@ interface Props {
 }
 
 /** A bubble and what belongs below it. */
-export const BubbleStack = ({ mine, file = false, children, ...menu }: Props) => (
-  <MenuArea {...menu} style={[file ? styles.file : styles.stack, mine && styles.mine]}>
+export const BubbleStack = ({ mine, maxWidth, file = false, children, ...menu }: Props) => (
+  <MenuArea
+    {...menu}
+    style={[styles.stack, { maxWidth: file ? '100%' : maxWidth }, mine && styles.mine]}
+  >
     {children}
   </MenuArea>
 );
 
 const styles = StyleSheet.create({
-  stack: { alignItems: 'flex-start', maxWidth: BUBBLE_MAX_W },
-  file: { alignItems: 'flex-start', flexShrink: 1, maxWidth: '100%' },
+  stack: { alignItems: 'flex-start', flexShrink: 1 },
   mine: { alignItems: 'flex-end' },
 });

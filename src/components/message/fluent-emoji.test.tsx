@@ -1,5 +1,7 @@
 import { isValidElement } from 'react';
+import { Text } from 'react-native';
 import { expect, test } from 'vitest';
+import { render } from 'vitest-browser-react';
 import { QUICK_REACTIONS } from '@/components/chat/msg-menu-sheet';
 import { splitGraphemes } from '@/lib/graphemes';
 import { REACTION_EMOJIS } from '@/services/chat/reaction-emojis';
@@ -20,6 +22,11 @@ test.each([
   ['', []],
 ])('%j consists of texts and pictures', (text, expected) => {
   expect(pieces(text)).toEqual(expected);
+});
+
+test('screen readers find the emoji of a text', async () => {
+  const { getByRole } = await render(<Text>{renderFluentEmojiText('哈😂', 20, 'key')}</Text>);
+  expect(getByRole('img', { name: '😂' }).elements()).toHaveLength(1);
 });
 
 test('whatever can be picked has a picture that texts find', () => {

@@ -1,22 +1,17 @@
-import { StyleSheet, View } from 'react-native';
+import { Pressable, StyleSheet, View } from 'react-native';
 import { GroupAvatar } from '@/components/avatar/group-avatar';
 import { AppText } from '@/components/ui/app-text';
 import { useT } from '@/i18n/i18n';
-import type { Did } from '@/lib/did';
-import type { InviteCardPayload } from '@/services/chat/codecs/cards';
-import { C, S } from '@/theme/tokens';
+import { C, R, S } from '@/theme/tokens';
+import { formatInviteCardSubtitle } from './invite-card-rules';
 import { MessageCard } from './message-card';
+import { type InviteCardOptions, useInviteCard } from './use-invite-card';
 
-interface Props {
-  payload: InviteCardPayload;
-  mine: boolean;
-  msgId: string;
-  peerDid?: Did;
-}
-
-/** An invitation to a group, which can't be accepted yet. */
-export function GroupInviteCard({ payload: { gid, name, count, link }, mine }: Props) {
+/** A message that invites to a group. */
+export function GroupInviteCard(card: InviteCardOptions) {
+  const { gid, name, count, link } = card.payload;
   const t = useT();
+  const { look, busy, press } = useInviteCard(card);
   const head = (
     <View style={styles.group}>
       <GroupAvatar groupId={gid} size={40} isPrivacy={!!link} />
@@ -25,14 +20,35 @@ export function GroupInviteCard({ payload: { gid, name, count, link }, mine }: P
           {name || t('群聊')}
         </AppText>
         <AppText raw numberOfLines={1} style={styles.sub}>
-          {count > 0 ? t('{count} 名成员 · 群聊邀请', { count }) : t('群聊邀请')}
+          {formatInviteCardSubtitle(count, t)}
         </AppText>
       </View>
     </View>
   );
+  const label = (
+    <AppText numberOfLines={1} style={[styles[look.kind], { color: look.color }]}>
+      {look.label}
+    </AppText>
+  );
   return (
-    <MessageCard mine={mine} head={head}>
-      <AppText style={styles.note}>暂不可用</AppText>
+    <MessageCard mine={card.mine} head={head}>
+      {look.kind === 'note' ? (
+        label
+      ) : (
+        <Pressable
+          aria-label={t(look.label)}
+          disabled={busy}
+          onPress={press}
+          role="button"
+          style={({ pressed }) => [
+            styles.frame,
+            { backgroundColor: look.bg },
+            pressed && styles.pressed,
+          ]}
+        >
+          {label}
+        </Pressable>
+      )}
     </MessageCard>
   );
 }
@@ -42,5 +58,8 @@ const styles = StyleSheet.create({
   lines: { flex: 1, gap: S.xs, minWidth: 0 },
   name: { color: C.ink, fontSize: 15, fontWeight: '500', lineHeight: 18 },
   sub: { color: C.textSecondary, fontSize: 12, lineHeight: 14.4 },
-  note: { color: C.textTertiary, fontSize: 13, lineHeight: 15.6, textAlign: 'center' },
+  note: { fontSize: 13, lineHeight: 15.6, textAlign: 'center' },
+  frame: { alignItems: 'center', borderRadius: R.md, height: 38, justifyContent: 'center' },
+  button: { fontSize: 15, fontWeight: '500', lineHeight: 18 },
+  pressed: { opacity: 0.85 },
 });

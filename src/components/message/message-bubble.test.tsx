@@ -24,6 +24,7 @@ vi.mock('@/services/contacts/peer-profiles', () => ({
   personDisplayName: () => 'Ann',
 }));
 vi.mock('@/hooks/use-person', () => ({ usePersonAvatar: (did: string) => ({ did }) }));
+vi.mock('./group-invite-card', () => ({ GroupInviteCard: () => null }));
 
 beforeEach(() => {
   vi.clearAllMocks();

@@ -4,7 +4,6 @@ import { MediaAlbum } from '@/components/media/media-album';
 import { AppText } from '@/components/ui/app-text';
 import type { Did } from '@/lib/did';
 import { formatBubbleTime } from '@/lib/time-format';
-import { MenuArea } from '@/platform/views/menu-area';
 import type { ChatMessage } from '@/services/chat/chat-records';
 import type { TranslationView } from '@/services/translation/translation-view';
 import {
@@ -15,6 +14,8 @@ import {
   BUBBLE_PAD_V,
   BUBBLE_R,
   BUBBLE_SHADOW_THEIRS,
+  GROUP_AVATAR_GAP,
+  GROUP_BUBBLE_MAX_W,
   STREAM_PAD_H,
 } from '@/theme/bubble-metrics';
 import { C } from '@/theme/tokens';
@@ -44,8 +45,12 @@ export interface MessageBubbleProps {
   quotedMessage?: ChatMessage;
   quoteSenderLabel?: string;
   onRemoveReaction?: (emoji: string) => void;
+  /** Opens who is mentioned. In private groups they are known by a signing key. */
+  onMentionPress?: (did: string) => void;
   peerDid?: Did;
   selfDid?: Did;
+  /** Only in groups, where messages are also wider. */
+  author?: MessageAuthor;
   /** Shown in place of the text. */
   translation?: TranslationView;
   /** Goes to the language packs. */
@@ -56,9 +61,17 @@ export interface MessageBubbleProps {
   onFoldedActionLayout?: (y: number, height: number) => void;
 }
 
-/** One message of a conversation between two people, whatever it holds. */
+/** Who wrote a message, where that has to be said. */
+export interface MessageAuthor {
+  /** Stands at the side. */
+  avatar?: ReactNode;
+  /** Stands above the bubble. */
+  name?: ReactNode;
+}
+
+/** One message, whatever it holds. */
 export const MessageBubble = memo((props: MessageBubbleProps) => {
-  const { message, onLongPress, onResend } = props;
+  const { message, author, onLongPress, onResend } = props;
   useReceiptDiagnostics(message);
 
   const { fromMe: mine, status } = message;
@@ -67,7 +80,9 @@ export const MessageBubble = memo((props: MessageBubbleProps) => {
   const receipt = mine && <MessageReceipt status={status} />;
   const progress = status === 'sending' ? message.progress : undefined;
 
-  const content = messageKind(message);
+  // Only these three: each change of its status makes a new message.
+  const { text, undecryptable, mediaUri } = message;
+  const content = messageKind({ text, undecryptable, mediaUri });
   switch (content.kind) {
     case 'invite':
       return (
@@ -81,7 +96,11 @@ export const MessageBubble = memo((props: MessageBubbleProps) => {
     case 'contact':
       return <ContactCard payload={content.card} mine={mine} />;
     case 'undecryptable':
-      return <UndecryptableBubble onPress={props.onRetry} onLongPress={onLongPress} />;
+      return (
+        <Row {...props}>
+          <UndecryptableBubble onPress={props.onRetry} onLongPress={onLongPress} />
+        </Row>
+      );
     case 'voice':
       return (
         <Row {...props}>
@@ -121,7 +140,11 @@ export const MessageBubble = memo((props: MessageBubbleProps) => {
     case 'media':
       return (
         <Row {...props}>
-          <SingleMediaBubble frame={content.frame} {...{ message, time, onLongPress, onResend }} />
+          <SingleMediaBubble
+            frame={content.frame}
+            isInGroup={author !== undefined}
+            {...{ message, time, onLongPress, onResend }}
+          />
         </Row>
       );
     case 'text':
@@ -131,6 +154,7 @@ export const MessageBubble = memo((props: MessageBubbleProps) => {
             {...props}
             body={content.body}
             quote={content.quote}
+            mentions={content.mentions}
             {...{ failed, time, receipt }}
           />
         </Row>
@@ -138,27 +162,38 @@ export const MessageBubble = memo((props: MessageBubbleProps) => {
   }
 });
 
-interface RowProps
-  extends Pick<MessageBubbleProps, 'message' | 'selfDid' | 'onRemoveReaction' | 'onLongPress'> {
+type Shared = 'message' | 'author' | 'selfDid' | 'onRemoveReaction' | 'onLongPress';
+
+interface RowProps extends Pick<MessageBubbleProps, Shared> {
   file?: boolean;
   children: ReactNode;
 }
 
-const Row = ({ message, selfDid, onRemoveReaction, onLongPress, file, children }: RowProps) => (
-  <View style={[styles.row, message.fromMe && styles.rowMine]}>
-    <BubbleStack
-      mine={message.fromMe}
-      file={file}
-      onMenu={onLongPress}
-      isPressable={message.status === 'failed'}
-    >
-      {children}
-      {message.reactions && (
-        <ReactionRow reactions={message.reactions} selfDid={selfDid} onRemove={onRemoveReaction} />
-      )}
-    </BubbleStack>
-  </View>
-);
+function Row({ message, author, file, children, ...props }: RowProps) {
+  const { fromMe, undecryptable, status, reactions } = message;
+  const mine = fromMe && !undecryptable;
+  const maxWidth = author ? GROUP_BUBBLE_MAX_W : BUBBLE_MAX_W;
+  return (
+    <View style={[styles.row, mine && styles.rowMine]}>
+      {author?.avatar}
+      <BubbleStack
+        {...{ mine, maxWidth, file }}
+        onMenu={props.onLongPress}
+        isPressable={status === 'failed'}
+      >
+        {author?.name}
+        {children}
+        {reactions && !undecryptable && (
+          <ReactionRow
+            {...{ reactions, maxWidth }}
+            selfDid={props.selfDid}
+            onRemove={props.onRemoveReaction}
+          />
+        )}
+      </BubbleStack>
+    </View>
+  );
+}
 
 interface UndecryptableProps {
   onPress: () => void;
@@ -166,29 +201,25 @@ interface UndecryptableProps {
 }
 
 const UndecryptableBubble = ({ onPress, onLongPress }: UndecryptableProps) => (
-  <View style={styles.row}>
-    <MenuArea onMenu={onLongPress}>
-      <Pressable
-        delayLongPress={280}
-        onLongPress={onLongPress}
-        onPress={onPress}
-        role="button"
-        style={({ pressed }) => [styles.undecryptable, pressed && styles.pressed]}
-      >
-        <AppText style={styles.undecryptableText}>🔒 无法解密 · 点按重试</AppText>
-      </Pressable>
-    </MenuArea>
-  </View>
+  <Pressable
+    delayLongPress={280}
+    onLongPress={onLongPress}
+    onPress={onPress}
+    role="button"
+    style={({ pressed }) => [styles.undecryptable, pressed && styles.pressed]}
+  >
+    <AppText style={styles.undecryptableText}>🔒 无法解密 · 点按重试</AppText>
+  </Pressable>
 );
 
 const styles = StyleSheet.create({
-  row: { flexDirection: 'row', paddingHorizontal: STREAM_PAD_H },
-  rowMine: { justifyContent: 'flex-end' },
+  row: { flexDirection: 'row', gap: GROUP_AVATAR_GAP, paddingHorizontal: STREAM_PAD_H },
+  rowMine: { flexDirection: 'row-reverse' },
   voice: {
     backgroundColor: BUBBLE_BG_THEIRS,
     borderRadius: BUBBLE_R,
     boxShadow: BUBBLE_SHADOW_THEIRS,
-    maxWidth: BUBBLE_MAX_W,
+    maxWidth: '100%',
     overflow: 'hidden',
   },
   voiceMine: { backgroundColor: BUBBLE_BG_MINE, boxShadow: 'none' },
@@ -198,7 +229,7 @@ const styles = StyleSheet.create({
     borderRadius: BUBBLE_R,
     borderStyle: 'dashed',
     borderWidth: 1,
-    maxWidth: BUBBLE_MAX_W,
+    maxWidth: '100%',
     paddingHorizontal: BUBBLE_PAD_H,
     paddingVertical: BUBBLE_PAD_V,
   },

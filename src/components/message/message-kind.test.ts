@@ -1,6 +1,7 @@
 import { expect, test } from 'vitest';
 import { frameContactCard, frameInviteCard } from '@/services/chat/codecs/cards';
 import { frameAlbum, frameMedia, type MediaFrame } from '@/services/chat/codecs/media-frame';
+import { frameMention } from '@/services/chat/codecs/mentions';
 import { frameReply } from '@/services/chat/codecs/reply';
 import { messageKind } from './message-kind';
 
@@ -8,6 +9,7 @@ const ref = { ck: 'k', nonce: 'n', sha256: 's', size: 1 };
 const media = (mediaType: MediaFrame['mediaType'], more: Partial<MediaFrame> = {}) =>
   frameMedia({ mediaType, mime: 'image/png', ref, ...more });
 const item = { mime: 'image/png', ref };
+const ann = { did: 'd', start: 0, end: 4 };
 const card = frameContactCard({ did: 'd' });
 
 test.each([
@@ -17,6 +19,11 @@ test.each([
     'a reply',
     { text: frameReply('好', { id: 'a:1', sender: 'Ann', digest: '吗' }) },
     { kind: 'text', body: '好', quote: { id: 'a:1', sender: 'Ann', digest: '吗' } },
+  ],
+  [
+    'a mention',
+    { text: frameMention('@Ann 好', [ann]) },
+    { kind: 'text', body: '@Ann 好', mentions: [ann] },
   ],
   ['a contact card', { text: card }, { kind: 'contact', card: { did: 'd' } }],
   [

@@ -6,9 +6,10 @@ import {
   parseInviteCard,
 } from '@/services/chat/codecs/cards';
 import { type MediaFrame, mediaFrameItems, parseMedia } from '@/services/chat/codecs/media-frame';
+import { type MentionSpan, parseMention } from '@/services/chat/codecs/mentions';
 import { parseReply, type ReplyQuote } from '@/services/chat/codecs/reply';
 
-/** What a message of a conversation between two people is drawn as. */
+/** What a message is drawn as. */
 export type MessageKind =
   | { kind: 'invite'; card: InviteCardPayload }
   | { kind: 'contact'; card: ContactCardPayload }
@@ -16,7 +17,7 @@ export type MessageKind =
   | { kind: 'voice' | 'file' | 'album'; frame: MediaFrame }
   /** One picture or video. Without a frame it is still being prepared for sending. */
   | { kind: 'media'; frame: MediaFrame | null }
-  | { kind: 'text'; body: string; quote?: ReplyQuote };
+  | { kind: 'text'; body: string; quote?: ReplyQuote; mentions?: MentionSpan[] };
 
 export function messageKind({
   text,
@@ -34,9 +35,9 @@ export function messageKind({
   if (mediaUri) return { kind: 'media', frame };
 
   const reply = parseReply(text);
-  return reply
-    ? { kind: 'text', body: reply.text, quote: reply.quote }
-    : { kind: 'text', body: text };
+  if (reply) return { kind: 'text', body: reply.text, quote: reply.quote };
+  const mention = parseMention(text);
+  return { kind: 'text', body: mention?.text ?? text, mentions: mention?.mentions };
 }
 
 function frameKind(frame: MediaFrame): 'voice' | 'file' | 'album' | 'media' {

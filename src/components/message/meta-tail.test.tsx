@@ -30,7 +30,7 @@ test.each([
   ['Arabic', 'مرحبا', false],
   ['Arabic at the end', 'Hello العالم', true],
   ['a last paragraph in Hebrew', 'Hello\nשלום', false],
-])('%s keeps clear of its meta', async (_name, text, sharesLine) => {
+])('%s keeps clear of its meta, which is not copied with it', async (_name, text, sharesLine) => {
   const { container } = await render(
     <View style={{ alignItems: 'flex-start', width: widthOf(FULL_LINE) + 2 * TAIL_GAP }}>
       <MetaTail
@@ -43,6 +43,9 @@ test.each([
       </MetaTail>
     </View>,
   );
+  getSelection()?.selectAllChildren(container);
+  expect(getSelection()?.toString()).toBe(text);
+
   const words = document.createRange();
   words.selectNodeContents(container.querySelector('[aria-label]')?.firstChild as Node);
   const lines = [...words.getClientRects()];

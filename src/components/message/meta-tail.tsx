@@ -48,7 +48,7 @@ export function MetaTail({ children, textStyle, ghost, meta, a11yLabel }: Props)
     <View>
       <AppText raw aria-label={a11yLabel} style={textStyle} textBreakStrategy="simple">
         {children}
-        {beforeGhost(a11yLabel)}
+        <Text style={styles.notCopied}>{beforeGhost(a11yLabel)}</Text>
         {ghost.map(({ text, size }) => (
           <Text aria-hidden key={text} style={[styles.ghost, { fontSize: size }]}>
             {text}
@@ -75,8 +75,10 @@ function beforeGhost(text: string): string {
 }
 
 const styles = StyleSheet.create({
+  notCopied: { userSelect: 'none' },
   ghost: {
     color: GHOST_COLOR,
+    userSelect: 'none',
     // Browsers would make the line higher for text of another size.
     ...Platform.select({ web: { lineHeight: 0 } }),
   },
@@ -88,5 +90,6 @@ const styles = StyleSheet.create({
     pointerEvents: 'none',
     position: 'absolute',
     right: 0,
+    userSelect: 'none',
   },
 });

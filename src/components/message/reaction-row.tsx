@@ -1,7 +1,7 @@
-import { type StyleProp, StyleSheet, View, type ViewStyle } from 'react-native';
+import { StyleSheet, View } from 'react-native';
 import type { ChatMessage } from '@/services/chat/chat-records';
 import { aggregateReactions } from '@/services/chat/reactions';
-import { REACT_COL_GAP, REACT_MAX_H, REACT_MAX_W, REACT_ROW_GAP } from '@/theme/bubble-metrics';
+import { REACT_COL_GAP, REACT_MAX_H, REACT_ROW_GAP } from '@/theme/bubble-metrics';
 import { ReactionPill } from './reaction-pill';
 
 interface Props {
@@ -9,15 +9,15 @@ interface Props {
   selfDid?: string;
   /** Takes one's own reaction back. Without it the pills can't be pressed. */
   onRemove?: (emoji: string) => void;
-  style?: StyleProp<ViewStyle>;
+  maxWidth: number;
 }
 
 /** The reactions to a message, below its bubble. */
-export function ReactionRow({ reactions, selfDid, onRemove, style }: Props) {
+export function ReactionRow({ reactions, selfDid, onRemove, maxWidth }: Props) {
   const summaries = aggregateReactions(reactions);
   if (summaries.length === 0) return null;
   return (
-    <View style={[styles.row, style]}>
+    <View style={[styles.row, { maxWidth }]}>
       {summaries.map((summary) => (
         <ReactionPill
           key={summary.emoji}
@@ -38,7 +38,6 @@ const styles = StyleSheet.create({
     flexWrap: 'wrap',
     marginTop: 4,
     maxHeight: REACT_MAX_H,
-    maxWidth: REACT_MAX_W,
     overflow: 'hidden',
     rowGap: REACT_ROW_GAP,
   },

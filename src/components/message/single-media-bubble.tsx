@@ -10,7 +10,6 @@ import type { MediaFrame } from '@/services/chat/codecs/media-frame';
 import {
   BUBBLE_BG_MINE,
   BUBBLE_BG_THEIRS,
-  BUBBLE_MAX_W,
   BUBBLE_R,
   BUBBLE_SHADOW_THEIRS,
   IMG_META_ON_SCRIM,
@@ -20,7 +19,7 @@ import {
   IMG_TIME_SIZE,
   META_GAP,
 } from '@/theme/bubble-metrics';
-import { C } from '@/theme/tokens';
+import { C, FontFamily, R, S } from '@/theme/tokens';
 import { MessageReceipt } from './message-receipt';
 
 interface Props {
@@ -28,15 +27,32 @@ interface Props {
   /** None while the message is being prepared for sending. */
   frame: MediaFrame | null;
   time: string;
+  /** Where a video's time stands in a dark pill. */
+  isInGroup: boolean;
   onLongPress: () => void;
   onResend: () => void;
 }
 
 /** One picture or one video. */
-export function SingleMediaBubble({ message, frame, time, onLongPress, onResend }: Props) {
+export function SingleMediaBubble({
+  message,
+  frame,
+  time,
+  isInGroup,
+  onLongPress,
+  onResend,
+}: Props) {
   const { fromMe: mine, mediaUri: localUri, status } = message;
   const isVideo = frame?.mediaType === 'video';
   const shared = { localUri, mine, onLongPress };
+  const videoMeta = isVideo && (
+    <View style={[styles.meta, isInGroup && styles.metaPill]}>
+      <AppText raw style={[styles.time, isInGroup && styles.pillTime]}>
+        {time}
+      </AppText>
+      {mine && <MessageReceipt status={status} onScrim />}
+    </View>
+  );
   return (
     <View style={[styles.bubble, mine && styles.mine]}>
       {isVideo && <MediaVideo frame={frame} {...shared} />}
@@ -56,14 +72,11 @@ export function SingleMediaBubble({ message, frame, time, onLongPress, onResend 
         failed={status === 'failed'}
         onRetry={onResend}
       />
-      {isVideo && (
+      {isInGroup || !isVideo ? (
+        videoMeta
+      ) : (
         <LinearGradient colors={IMG_SCRIM_COLORS} style={styles.scrim}>
-          <View style={styles.meta}>
-            <AppText raw style={styles.time}>
-              {time}
-            </AppText>
-            {mine && <MessageReceipt status={status} onScrim />}
-          </View>
+          {videoMeta}
         </LinearGradient>
       )}
     </View>
@@ -75,7 +88,7 @@ const styles = StyleSheet.create({
     backgroundColor: BUBBLE_BG_THEIRS,
     borderRadius: BUBBLE_R,
     boxShadow: BUBBLE_SHADOW_THEIRS,
-    maxWidth: BUBBLE_MAX_W,
+    maxWidth: '100%',
     overflow: 'hidden',
   },
   mine: { backgroundColor: BUBBLE_BG_MINE, boxShadow: 'none' },
@@ -99,8 +112,16 @@ const styles = StyleSheet.create({
     bottom: 7,
     flexDirection: 'row',
     gap: META_GAP,
+    pointerEvents: 'none',
     position: 'absolute',
     right: 8,
   },
+  metaPill: {
+    backgroundColor: 'rgba(8,11,20,0.42)',
+    borderRadius: R.pill,
+    paddingHorizontal: 6,
+    paddingVertical: S.xxs,
+  },
   time: { color: IMG_META_ON_SCRIM, fontSize: IMG_TIME_SIZE, lineHeight: IMG_TIME_LH },
+  pillTime: { fontFamily: FontFamily.monoMedium, fontWeight: 'bold' },
 });

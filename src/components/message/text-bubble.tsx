@@ -2,6 +2,7 @@ import type { ReactNode } from 'react';
 import { Pressable, StyleSheet, View } from 'react-native';
 import { AppText } from '@/components/ui/app-text';
 import { useT } from '@/i18n/i18n';
+import type { MentionSpan } from '@/services/chat/codecs/mentions';
 import type { ReplyQuote } from '@/services/chat/codecs/reply';
 import {
   BODY_COMP,
@@ -9,7 +10,6 @@ import {
   BODY_SIZE,
   BUBBLE_BG_MINE,
   BUBBLE_BG_THEIRS,
-  BUBBLE_MAX_W,
   BUBBLE_PAD_H,
   BUBBLE_PAD_V,
   BUBBLE_R,
@@ -36,13 +36,14 @@ interface Props extends MessageBubbleProps {
   /** What was written, without frame. */
   body: string;
   quote?: ReplyQuote;
+  mentions?: readonly MentionSpan[];
   failed: boolean;
   time: string;
   /** The ticks of an own message. */
   receipt: ReactNode;
 }
 
-export function TextBubble({ body, quote, failed, time, receipt, ...props }: Props) {
+export function TextBubble({ body, quote, mentions, failed, time, receipt, ...props }: Props) {
   const { message, translation, onQuotePress } = props;
   const t = useT();
   const mine = message.fromMe;
@@ -85,6 +86,8 @@ export function TextBubble({ body, quote, failed, time, receipt, ...props }: Pro
         ) : (
           <FoldableMessageBody
             body={body}
+            mentions={mentions}
+            onMentionPress={props.onMentionPress}
             textStyle={failed ? [styles.body, styles.failedBody] : styles.body}
             longTextStyle={styles.longBody}
             ghost={ghost}
@@ -125,7 +128,9 @@ const styles = StyleSheet.create({
   bubble: {
     borderRadius: BUBBLE_R,
     cursor: 'auto',
-    maxWidth: BUBBLE_MAX_W,
+    maxWidth: '100%',
+    // A letter can carry any number of marks, one above the other.
+    overflow: 'hidden',
     paddingHorizontal: BUBBLE_PAD_H,
     paddingVertical: BUBBLE_PAD_V,
   },

@@ -96,8 +96,7 @@ function GroupHitRow({ conv }: { conv: Conversation }) {
     <GlobalSearchRow
       avatar={<ConversationAvatar conv={conv} peerDid="" />}
       title={conv.name || t('群聊')}
-      // Nobody is known yet: a group never is empty.
-      subtitle={count > 0 ? t('{count} 位成员', { count }) : undefined}
+      subtitle={t('{count} 位成员', { count })}
       onPress={() => openConversation(conv.id, conv)}
     />
   );

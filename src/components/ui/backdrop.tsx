@@ -1,5 +1,5 @@
 import { Pressable, type PressableProps, StyleSheet, type ViewStyle } from 'react-native';
-import { takeDialogFocus } from '@/platform/input/dialog-focus';
+import { useCover } from '@/hooks/use-cover';
 
 interface Props extends PressableProps {
   style?: ViewStyle | ViewStyle[];
@@ -10,10 +10,11 @@ interface Props extends PressableProps {
  * would hide from them what stands inside, and the dialog's own buttons do the same.
  */
 export function Backdrop({ style, ...props }: Props) {
+  // The one without `onPress` is the dialog itself, inside the other.
+  const area = useCover(!!props.onPress);
   return (
     <Pressable
-      // The one without `onPress` is the dialog itself, inside the other.
-      ref={props.onPress ? takeDialogFocus : undefined}
+      ref={area}
       accessible={false}
       tabIndex={-1}
       {...props}

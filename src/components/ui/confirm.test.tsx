@@ -37,7 +37,7 @@ test.each([
   expect(screen.container.textContent).toBe('');
 });
 
-test('the keyboard goes on in the dialog, and then where it was', async () => {
+test('the keyboard goes on in the dialog, stays there, and then is where it was', async () => {
   function Page() {
     const [visible, setVisible] = useState(false);
     const close = () => setVisible(false);
@@ -51,7 +51,10 @@ test('the keyboard goes on in the dialog, and then where it was', async () => {
   }
   const screen = await render(<Page />);
   await userEvent.keyboard('{Tab}{Enter}{Tab}');
-  await expect.element(screen.getByRole('button', { name: '取消' })).toHaveFocus();
+  const cancel = screen.getByRole('button', { name: '取消' });
+  await expect.element(cancel).toHaveFocus();
+  await userEvent.keyboard('{Tab}{Tab}');
+  await expect.element(cancel).toHaveFocus();
   await userEvent.keyboard('{Enter}');
   await expect.element(screen.getByRole('button', { name: '退出' })).toHaveFocus();
 });

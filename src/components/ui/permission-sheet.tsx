@@ -1,7 +1,7 @@
 import { Image, Pressable, StyleSheet } from 'react-native';
 import { useSafeAreaInsets } from 'react-native-safe-area-context';
 import { logFailure } from '@/lib/errors';
-import { openAppSettings } from '@/platform/app-settings';
+import { goToSettings } from '@/navigation/go-to-settings';
 import { STATE_ILLUSTRATION } from '@/theme/state-illustrations';
 import { C } from '@/theme/tokens';
 import { AnimatedBottomSheet } from './animated-bottom-sheet';
@@ -22,7 +22,7 @@ export function PermissionSheet({ visible, scene, onDismiss, onOpenSettings }: P
   const { title, sub } = PERMISSION_COPY[scene];
 
   async function openSettings() {
-    await openAppSettings().catch(logFailure('[permission] 打开系统设置失败:'));
+    await goToSettings().catch(logFailure('[permission] 打开系统设置失败:'));
     onDismiss();
   }
 

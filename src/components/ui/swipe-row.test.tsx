@@ -98,10 +98,13 @@ test('the content follows the finger without a jump', async () => {
   }
 });
 
-test('the keyboard uncovers the actions that it reaches', async () => {
+test('the keyboard uncovers the actions while it is there', async () => {
   const { events, left } = await setUp({ open: false });
   await userEvent.tab();
   await userEvent.tab();
   await expect.poll(left).toBe(-152);
+  await userEvent.tab();
   expect(events).toEqual([{ open: true }]);
+  await userEvent.tab();
+  await expect.poll(left).toBe(0);
 });

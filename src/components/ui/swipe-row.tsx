@@ -54,6 +54,7 @@ interface SwipeRowProps {
 export function SwipeRow({ children, labelStyle, buttonWidth = 76, ...props }: SwipeRowProps) {
   const t = useT();
   const { actions, open, onOpenChange } = props;
+  const leaving = useRef<ReturnType<typeof setTimeout>>(undefined);
   const { x, swiping, isUncovered, panHandlers } = useSwipe(props, buttonWidth * actions.length);
 
   return (
@@ -75,7 +76,14 @@ export function SwipeRow({ children, labelStyle, buttonWidth = 76, ...props }: S
             role="button"
             aria-label={t(label)}
             // Reached by the keyboard, it would lie behind the content.
-            onFocus={() => open || onOpenChange(true)}
+            onFocus={() => {
+              clearTimeout(leaving.current);
+              if (!open) onOpenChange(true);
+            }}
+            // The focus may only go on to the next action.
+            onBlur={() => {
+              leaving.current = setTimeout(() => open && onOpenChange(false));
+            }}
             onPress={() => {
               onOpenChange(false);
               onPress();

@@ -8,6 +8,7 @@ test.each([
   [{ remark: 'Mum', nickname: 'Ann', username: 'ann' }, 'Mum', '@ann'],
   [{ remark: '  ', nickname: ' Ann ' }, 'Ann', 'abc…def'],
   [{ nickname: '', username: 'ann' }, '@ann', 'abc…def'],
+  [{ remark: '@ann', username: 'ann' }, '@ann', 'abc…def'],
   [{}, 'abc…def', null],
 ])('%j is shown as %s, with %s below', (names, title, sub) => {
   expect(contactLines({ did, ...names })).toEqual({ title, sub });

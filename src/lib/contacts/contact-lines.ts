@@ -9,5 +9,7 @@ export function contactLines({ did, username, ...names }: NamedPerson & { did: D
   const id = shortDid(did);
   const handle = personName({ username }, id);
   const name = personName({ remark: names.remark, nickname: names.nickname }, '');
-  return name ? { title: name, sub: handle } : { title: handle, sub: handle === id ? null : id };
+  return name && name !== handle
+    ? { title: name, sub: handle }
+    : { title: handle, sub: handle === id ? null : id };
 }

@@ -1,20 +1,72 @@
 import type * as Phones from './back-button';
 
-const listeners = new Set<() => boolean>();
+/**
+ * Escape and the browser's way back do what the back button does on phones: they close what was
+ * opened last. A modal window of React Native listens to Escape by itself.
+ */
+interface Entry {
+  listener: () => boolean;
+  /** The modal window in which it was opened. */
+  window: Element | undefined;
+}
+
+const entries = new Set<Entry>();
+let isKeyTaken = false;
 
 export const onBackButton: typeof Phones.onBackButton = (listener) => {
-  // An entry of its own, so that each removal takes away just one.
-  const entry = () => listener();
-  listeners.add(entry);
-  document.addEventListener('keydown', onKeyDown);
+  const entry = { listener, window: topWindow() };
+  entries.add(entry);
   return () => {
-    listeners.delete(entry);
+    entries.delete(entry);
   };
 };
 
+// Text fields keep their keys from whoever listens later.
+document.addEventListener('keydown', onKeyDown, true);
+document.addEventListener('keyup', onKeyUp, true);
+// Older browsers can't be held back: there the way back leaves the screen.
+window.navigation?.addEventListener('navigate', onNavigate);
+
 function onKeyDown(event: KeyboardEvent): void {
-  // Escape also ends the input of a Chinese word; a modal window above the page listens by itself.
+  // Escape also ends the input of a Chinese word.
   if (event.key !== 'Escape' || event.isComposing) return;
-  if (document.querySelector('[aria-modal="true"]')) return;
-  [...listeners].reverse().some((listener) => listener());
+  isKeyTaken = askListeners();
 }
+
+function onKeyUp(event: KeyboardEvent): void {
+  if (event.key !== 'Escape' || !isKeyTaken) return;
+  isKeyTaken = false;
+  // It would close the window around what it has just closed.
+  event.stopPropagation();
+}
+
+function onNavigate(event: NavigateEvent): void {
+  const isBack =
+    event.navigationType === 'traverse' &&
+    event.destination.index < (window.navigation.currentEntry?.index ?? 0);
+  // What the app does by itself isn't held back.
+  if (!isBack || !event.userInitiated || !event.cancelable) return;
+  const isAlert = document.querySelector('dialog[open]') !== null;
+  if (!isAlert && !topWindow() && listenersHere().length === 0) return;
+
+  event.preventDefault();
+  // Later, as a listener may go back itself: now the browser would count from where it was going.
+  if (!isAlert) setTimeout(() => askListeners() || closeWindow());
+}
+
+const askListeners = (): boolean => listenersHere().some(({ listener }) => listener());
+
+/** Those of the modal window on top, or else of the page. The newest comes first. */
+function listenersHere(): Entry[] {
+  const top = topWindow();
+  return [...entries]
+    .filter(({ window }) => (window?.isConnected ? window : undefined) === top)
+    .reverse();
+}
+
+function closeWindow(): void {
+  document.dispatchEvent(new KeyboardEvent('keyup', { key: 'Escape' }));
+}
+
+const topWindow = (): Element | undefined =>
+  [...document.querySelectorAll('[aria-modal="true"]')].at(-1);

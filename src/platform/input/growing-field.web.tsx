@@ -1,12 +1,15 @@
 import { StyleSheet, Text, View } from 'react-native';
 import type * as Phones from './growing-field';
 
+/** More than fit into any field. All of a long text would be laid out anew at each key. */
+const COPIED = 2000;
+
 /** An invisible copy of the text gives the height; the field lies over it. */
 export const GrowingField: typeof Phones.GrowingField = ({ textStyle, text, style, children }) => (
   <View style={[styles.box, style]}>
     <Text aria-hidden style={[textStyle, styles.copy]}>
       {/* Without a character behind it, a line break at the end would make no line. */}
-      {`${text}\u200B`}
+      {`${text.slice(0, COPIED)}\u200B`}
     </Text>
     <View style={StyleSheet.absoluteFill}>{children}</View>
   </View>

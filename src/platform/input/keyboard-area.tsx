@@ -1,6 +1,7 @@
 import type { ReactNode } from 'react';
-import type { StyleProp, ViewStyle } from 'react-native';
+import type { ScrollViewProps, StyleProp, ViewStyle } from 'react-native';
 import {
+  KeyboardAwareScrollView as AwareScrollView,
   KeyboardProvider as ControllerProvider,
   KeyboardGestureArea as GestureArea,
   KeyboardStickyView as StickyView,
@@ -10,6 +11,11 @@ import {
 /** Once around all screens. The others need it. */
 export function KeyboardProvider({ children }: { children: ReactNode }): ReactNode {
   return <ControllerProvider>{children}</ControllerProvider>;
+}
+
+/** Keeps the field in focus above the keyboard, with some room for what is said about it. */
+export function KeyboardScrollView(props: ScrollViewProps): ReactNode {
+  return <AwareScrollView bottomOffset={48} keyboardShouldPersistTaps="handled" {...props} />;
 }
 
 export interface KeyboardGestureAreaProps {

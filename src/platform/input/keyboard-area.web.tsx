@@ -1,7 +1,12 @@
-import { View } from 'react-native';
+import { ScrollView, View } from 'react-native';
 import type * as Phones from './keyboard-area';
 
 export const KeyboardProvider: typeof Phones.KeyboardProvider = ({ children }) => children;
+
+/** Browsers do this by themselves. */
+export const KeyboardScrollView: typeof Phones.KeyboardScrollView = (props) => (
+  <ScrollView keyboardShouldPersistTaps="handled" {...props} />
+);
 
 export const KeyboardGestureArea: typeof Phones.KeyboardGestureArea = ({ style, children }) => (
   <View style={style}>{children}</View>

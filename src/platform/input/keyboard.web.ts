@@ -4,7 +4,8 @@ export const keyboard: typeof Phones.keyboard = {
   isVisible: () => false,
   isAlwaysThere: () => matchMedia('(pointer: fine)').matches,
   dismiss() {
-    if (document.activeElement instanceof HTMLElement) document.activeElement.blur();
+    const field = document.activeElement;
+    if (field instanceof HTMLElement && field.matches('input, textarea')) field.blur();
   },
   on: () => () => {},
 };

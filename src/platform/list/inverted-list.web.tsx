@@ -6,6 +6,7 @@ import {
   useState,
   useSyncExternalStore,
 } from 'react';
+import { C, R } from '@/theme/tokens';
 import type * as Phones from './inverted-list';
 import { createListPage } from './list-page';
 
@@ -46,8 +47,12 @@ export const InvertedList: typeof Phones.InvertedList = ({
       // So that the keyboard scrolls it.
       // biome-ignore lint/a11y/noNoninteractiveTabindex: It is a control: it scrolls.
       tabIndex={0}
-      style={SCROLLER}
+      className="inverted-list"
+      style={{ ...SCROLLER, '--covered': `${bottomSpace}px` } as CSSProperties}
     >
+      <style href="inverted-list" precedence="default">
+        {SCROLLBAR}
+      </style>
       <div style={{ ...CONTENT, paddingTop: topSpace }}>
         <div style={ROWS}>
           {items
@@ -76,6 +81,14 @@ const SCROLLER: CSSProperties = {
   overflowY: 'auto',
   overscrollBehavior: 'contain',
 };
+
+/** Its track ends above what covers the lower end. Fingers need none. */
+const SCROLLBAR = `@media (pointer: fine) {
+  .inverted-list::-webkit-scrollbar { width: 12px; }
+  .inverted-list::-webkit-scrollbar-track { margin-bottom: var(--covered); }
+  .inverted-list::-webkit-scrollbar-thumb { background: ${C.switchOff} content-box;
+    border: 3px solid transparent; border-radius: ${R.pill}px; }
+}`;
 
 const CONTENT: CSSProperties = { flex: 'none', position: 'relative' };
 const ROWS: CSSProperties = { left: 0, position: 'absolute', right: 0 };

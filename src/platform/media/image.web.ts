@@ -15,7 +15,12 @@ export const saveJpeg: typeof Phones.saveJpeg = async (uri, { quality, width, he
     resizeQuality: 'high',
   });
   const canvas = new OffscreenCanvas(picture.width, picture.height);
-  canvas.getContext('2d')?.drawImage(picture, 0, 0);
+  const drawing = canvas.getContext('2d');
+  if (!drawing) throw new Error('No canvas to draw on');
+  // What lets the background through would else be black.
+  drawing.fillStyle = '#ffffff';
+  drawing.fillRect(0, 0, canvas.width, canvas.height);
+  drawing.drawImage(picture, 0, 0);
   picture.close();
   const jpeg = await canvas.convertToBlob({ type: 'image/jpeg', quality });
 

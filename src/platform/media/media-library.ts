@@ -54,6 +54,9 @@ export interface MediaAlbum {
   type: 'album' | 'smartAlbum';
 }
 
+/** Whether pictures are listed before somebody has chosen them. In the browser a dialog comes first. */
+export const LISTS_PICTURES: boolean = true;
+
 export const getMediaPermission = async ({
   writeOnly,
   kinds,

@@ -13,6 +13,8 @@ interface Selected {
 let selection: Selected[] = [];
 const watchers = new Set<() => void>();
 
+export const LISTS_PICTURES: typeof Phones.LISTS_PICTURES = false;
+
 export const getMediaPermission: typeof Phones.getMediaPermission = async () => ({
   granted: true,
   canAskAgain: true,

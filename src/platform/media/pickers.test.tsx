@@ -1,5 +1,6 @@
 import { beforeEach, expect, test, vi } from 'vitest';
 import { userEvent } from 'vitest/browser';
+import { fileSystem } from '@/platform/storage/file-system';
 import { pickDocument } from './document-picker';
 import { pickPicture } from './image-picker';
 import {
@@ -9,7 +10,6 @@ import {
   saveToMediaLibrary,
   watchMediaLibrary,
 } from './media-library';
-import { fileSystem } from '@/platform/storage/file-system';
 
 /** What the user does in the dialog, which no test can open. */
 let choose: (input: HTMLInputElement) => void;

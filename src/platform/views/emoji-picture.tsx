@@ -3,7 +3,7 @@ import { Image, type ImageSourcePropType } from 'react-native';
 
 export interface EmojiPictureProps {
   source: ImageSourcePropType;
-  /** What it shows. Browsers copy it together with the text around it. */
+  /** What it shows. Browsers copy and read it together with the text around it. */
   emoji: string;
   size: number;
   /** Inside a text component: how far it reaches below the line of the letters. */
@@ -11,7 +11,7 @@ export interface EmojiPictureProps {
   testID: string;
 }
 
-/** A small picture, of which a message may have hundreds. Screen readers pass it by. */
+/** A small picture, of which a message may have hundreds. */
 export function EmojiPicture({ source, size, sink = 0, testID }: EmojiPictureProps): ReactNode {
   return (
     <Image

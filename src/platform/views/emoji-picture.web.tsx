@@ -10,7 +10,6 @@ export const EmojiPicture: typeof Phones.EmojiPicture = ({
 }) => (
   <img
     alt={emoji}
-    aria-hidden
     data-testid={testID}
     draggable={false}
     src={addressOf(source)}

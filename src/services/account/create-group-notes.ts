@@ -1,3 +1,4 @@
+import { cutText } from '@/lib/cut-text';
 import { type Did, didHex } from '@/lib/did';
 import { CodedError, logFailure } from '@/lib/errors';
 import { createQueue } from '@/lib/queue';
@@ -152,7 +153,7 @@ export function createGroupNotes({ secureGet, secureSet, secureRemove, remote }:
       mode: 'optimistic' | 'confirmed' = 'optimistic',
     ): Promise<void> {
       const note = noteOf(owner, groupId);
-      const next = cut(text.trim());
+      const next = cutText(text.trim(), GROUP_NOTE_MAX);
       const isConfirmed = mode === 'confirmed';
       if (isConfirmed && note.isBusy) throw new CodedError('ERR_BUSY');
       if (next === (note.shown ?? '')) return;
@@ -222,9 +223,6 @@ export function createGroupNotes({ secureGet, secureSet, secureRemove, remote }:
 
 const keyOf = ({ owner, groupId }: Pick<Note, 'owner' | 'groupId'>): string =>
   `group-note.${didHex(owner)}.${groupId}`;
-
-/** Never leaves half of a character behind. */
-const cut = (text: string): string => text.slice(0, GROUP_NOTE_MAX).replace(/[\uD800-\uDBFF]$/, '');
 
 /** Null for what is damaged or missing. */
 function savedFrom(stored: string | null | undefined): SavedNote | null {

@@ -7,6 +7,8 @@ import { createAvatarMedia } from './create-avatar-media';
 
 let owners = 0;
 
+const drawnFrom = (file: string): string => `${file}-drawn`;
+
 function setUp() {
   vi.spyOn(console, 'warn').mockReturnValue();
   const texts = new Map<string, string>();
@@ -19,7 +21,11 @@ function setUp() {
   const downloadToFile = vi.fn(async (_: string, file: string) => file);
   const uploadFileRaw = vi.fn(async () => {});
   const presignMedia = vi.fn(async () => 'https://media.example/1');
-  const ports = { presignMedia, uploadFileRaw, downloadToFile, ownAvatars };
+  async function drawAvatar(file: string) {
+    await fileSystem.copy(file, drawnFrom(file));
+    return drawnFrom(file);
+  }
+  const ports = { drawAvatar, presignMedia, uploadFileRaw, downloadToFile, ownAvatars };
   const owner = `${++owners}`.padStart(32, 'a');
   return { ...ownAvatars, ...ports, ...createAvatarMedia(ports), owner };
 }
@@ -31,7 +37,7 @@ test('an uploaded picture is named after its bytes, and its owner keeps a copy',
   const { file, key, bytes } = newPicture();
   expect(await uploadAvatar(file, `did:zq:${owner.toUpperCase()}`)).toBe(key);
   expect(await uploadAvatar(file, owner)).toBe(key);
-  expect(uploadFileRaw).toHaveBeenCalledWith('https://media.example/1', file);
+  expect(uploadFileRaw).toHaveBeenCalledWith('https://media.example/1', drawnFrom(file));
   const [name, ...others] = fileSystem.list(ownAvatarFolder(owner));
   expect([`avatar/${name}`, others]).toEqual([key, []]);
   expect(peekAvatarUri(key)).toBe(`${ownAvatarFolder(owner)}${name}`);

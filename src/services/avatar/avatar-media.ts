@@ -6,10 +6,17 @@ import * as ownAvatars from './avatar-local-cache';
 import { avatarId } from './avatar-places';
 import { type AvatarRef, isAvatarKey } from './avatar-ref';
 import { createAvatarMedia } from './create-avatar-media';
+import { drawAvatar } from './draw-avatar';
 
 export { avatarKey } from './avatar-ref';
 
-const media = createAvatarMedia({ presignMedia, uploadFileRaw, downloadToFile, ownAvatars });
+const media = createAvatarMedia({
+  drawAvatar,
+  presignMedia,
+  uploadFileRaw,
+  downloadToFile,
+  ownAvatars,
+});
 
 export const { uploadAvatar, peekAvatarUri, clearOwnAvatarDisplay } = media;
 

@@ -17,6 +17,7 @@ import { type AvatarRef, avatarKey } from './avatar-ref';
 const RETRY_DELAYS_MS = [1000, 3000, 8000];
 
 interface AvatarMediaPorts {
+  drawAvatar(file: string): Promise<string>;
   presignMedia: typeof presignMedia;
   uploadFileRaw: typeof uploadFileRaw;
   downloadToFile: typeof downloadToFile;
@@ -25,6 +26,7 @@ interface AvatarMediaPorts {
 
 /** Uploads pictures, and finds them while no display cache is in charge. */
 export function createAvatarMedia({
+  drawAvatar,
   presignMedia,
   uploadFileRaw,
   downloadToFile,
@@ -80,8 +82,9 @@ export function createAvatarMedia({
 
     peekAvatarUri: (key: AvatarRef): string | undefined => files.get(key),
 
-    /** The picture travels as it is, for everybody to see. With an owner it is kept here too. */
-    async uploadAvatar(file: string, owner?: Did): Promise<AvatarRef> {
+    /** For everybody to see. With an owner the picture is kept here too. */
+    async uploadAvatar(picture: string, owner?: Did): Promise<AvatarRef> {
+      const file = await drawAvatar(picture);
       const key = avatarKey(bytesToHex(primitives.sha256(fileSystem.read(file))));
       await uploadFileRaw(await presignMedia(key, 'put'), file);
       const own = owner

@@ -27,7 +27,7 @@ function setUp() {
 }
 
 test('the people in a list are asked for together, and then have names', async () => {
-  const { personDisplayName, subscribe, ports } = setUp();
+  const { personDisplayName, nameForOthers, subscribe, ports } = setUp();
   const redraw = vi.fn();
   subscribe(redraw);
   ports.fetchPeerCardsMany.mockResolvedValue(new Map([[BODY, { username: 'ann' }]]));
@@ -39,7 +39,7 @@ test('the people in a list are asked for together, and then have names', async (
   expect(ports.updateContactIdentity.mock.calls).toEqual([[ANN, { username: 'ann' }]]);
 
   ports.getContact.mockReturnValue({ did: ANN, state: 'single', remark: 'Annie', addedAt: 1 });
-  expect(personDisplayName(ANN)).toBe('Annie');
+  expect([personDisplayName(ANN), nameForOthers(ANN)]).toEqual(['Annie', 'aaa…aaa']);
 });
 
 test('nobody is asked for twice in half a minute, even when that failed', async () => {

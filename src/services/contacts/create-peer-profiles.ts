@@ -54,6 +54,13 @@ export function createPeerProfiles(ports: PeerProfilePorts) {
 
   const redraw = () => version.set(version.get() + 1);
 
+  /** Somebody unknown is asked for, and has a name the next time. */
+  function findPerson(did: Did): Contact | PeerCard | undefined {
+    const person = ports.getContact(did) ?? cardOf(did);
+    if (!person) notePeerCardMiss(did);
+    return person;
+  }
+
   async function fetchMany(dids: readonly Did[]): Promise<void> {
     const fetched = await ports.fetchPeerCardsMany(dids);
     const news = dids.filter((did) => keep(did, fetched.get(bodyOf(did).toLowerCase())));
@@ -110,12 +117,12 @@ export function createPeerProfiles(ports: PeerProfilePorts) {
         .finally(() => underWay.delete(body));
     },
 
-    /** Somebody unknown is asked for, and has a name the next time. */
-    personDisplayName(did: Did): string {
-      const person = ports.getContact(did) ?? cardOf(did);
-      if (!person) notePeerCardMiss(did);
-      return personName(person, shortDid(did));
-    },
+    /** For the screen only: it may be what the user privately calls the person. */
+    personDisplayName: (did: Did): string => personName(findPerson(did), shortDid(did)),
+
+    /** For whatever leaves the device. Remarks are between the user and their own devices. */
+    nameForOthers: (did: Did): string =>
+      personName({ ...findPerson(did), remark: undefined }, shortDid(did)),
   };
 }
 

@@ -10,7 +10,8 @@ const PASSING_MS = 150;
 
 const profiles = createPeerProfiles({ ...contacts, fetchPeerCardsMany, serverTimeNow });
 
-export const { notePeerCardMiss, warmPeerCards, personDisplayName, getPeerCard } = profiles;
+export const { notePeerCardMiss, warmPeerCards, personDisplayName, nameForOthers, getPeerCard } =
+  profiles;
 
 /** For screens that read `getPeerCard` for many people. */
 export const usePeerCardsVersion = (): number =>

@@ -32,6 +32,21 @@ import {
 import { frameReply, parseReply } from '@/services/chat/codecs/reply';
 import { searchableText } from '@/services/chat/codecs/searchable-text';
 import { utf8Decode } from '@/services/crypto/utf8';
+import {
+  decodeAnnouncePlain,
+  encodeAnnouncePlain,
+  packAnnounceEnc,
+  unpackAnnounceEnc,
+} from '@/services/groups/announcements/announcement-envelope';
+import {
+  decodeKeyDistFrame,
+  decodeKeyReqFrame,
+  encodeKeyDistFrame,
+} from '@/services/groups/keys/group-key-frames';
+import {
+  decodePrivacyReadPayload,
+  encodePrivacyReadPayload,
+} from '@/services/groups/wire/privacy-read-payload';
 import { decodeAccountSyncScopes, encodeBlockSyncNotice } from '@/services/relay/account-sync';
 import { decodeCallSignal, encodeCallSignal } from '@/services/relay/call-signal';
 import { decodeEnvelope, encodeEnvelope } from '@/services/relay/content-envelope';
@@ -120,6 +135,37 @@ const decoders: Decoder[] = [
       }),
     ],
     refuses: refusesFormat,
+  },
+  {
+    name: 'group keys',
+    read: (input) => [decodeKeyReqFrame(input), decodeKeyDistFrame(input)],
+    good: [
+      encodeKeyDistFrame({
+        ...{ groupId: bytesToHex(id), keyEpoch: 1, key, announcement: { epoch: 0, key } },
+      }),
+    ],
+    refuses: refusesFormat,
+  },
+  {
+    name: 'announcements',
+    read: (input) => [unpackAnnounceEnc(input), decodeAnnouncePlain(input)],
+    good: [
+      packAnnounceEnc(4, new Uint8Array(24), key),
+      encodeAnnouncePlain({ text: 'Hello', by: '', at: 1 }),
+    ],
+  },
+  {
+    name: 'read receipts of private groups',
+    read: (ciphertext) =>
+      decodePrivacyReadPayload(bytesToHex(id), { ciphertext, nonce: id, keyEpoch: 1 }),
+    good: [
+      encodePrivacyReadPayload(
+        bytesToHex(id),
+        [{ signPubHex: bytesToHex(key), seq: 300 }],
+        { key, epoch: 1, references: [bytesToHex(key)] },
+        new Uint8Array(24),
+      ).ciphertext,
+    ],
   },
   {
     name: 'message references',

@@ -3,6 +3,7 @@ import { Pressable, StyleSheet, View } from 'react-native';
 import { AppText, AppTextInput } from '@/components/ui/app-text';
 import { Screen } from '@/components/ui/screen';
 import { useBackPress } from '@/hooks/use-back-press';
+import { useCover } from '@/hooks/use-cover';
 import { USERNAME_MAX, type UsernameStatus, usernameStatus } from '@/lib/contacts/username-status';
 import {
   identityFieldLength,
@@ -22,11 +23,12 @@ interface Props {
   onClose: () => void;
 }
 
-/** In place of the profile, while one of its names is typed. */
+/** A page over the profile, on which one of its names is typed. */
 export function ProfileEditor({ field, value, onSave, onClose }: Props) {
   const [text, setText] = useState(value);
   const [refusal, setRefusal] = useState<string>();
   const [isSaving, setSaving] = useState(false);
+  const page = useCover();
   useBackPress(true, onClose);
 
   const isUsername = field === 'username';
@@ -53,38 +55,40 @@ export function ProfileEditor({ field, value, onSave, onClose }: Props) {
     </Pressable>
   );
   return (
-    <Screen
-      title={isUsername ? '设置用户名' : '设置昵称'}
-      background={C.bgPage}
-      onBack={onClose}
-      right={confirm}
-    >
-      <View style={styles.form}>
-        <View style={[styles.box, tone !== 'plain' && { borderColor: TONES[tone] }]}>
-          {isUsername && (
-            <AppText raw style={styles.at}>
-              @
-            </AppText>
-          )}
-          <AppTextInput
-            aria-label={label}
-            autoCapitalize="none"
-            autoCorrect={false}
-            autoFocus
-            maxLength={isUsername ? USERNAME_MAX : undefined}
-            onChangeText={type}
-            onSubmitEditing={save}
-            placeholder={label}
-            returnKeyType="done"
-            style={styles.input}
-            value={text}
-          />
+    <View ref={page} style={StyleSheet.absoluteFill}>
+      <Screen
+        title={isUsername ? '设置用户名' : '设置昵称'}
+        background={C.bgPage}
+        onBack={onClose}
+        right={confirm}
+      >
+        <View style={styles.form}>
+          <View style={[styles.box, tone !== 'plain' && { borderColor: TONES[tone] }]}>
+            {isUsername && (
+              <AppText raw style={styles.at}>
+                @
+              </AppText>
+            )}
+            <AppTextInput
+              aria-label={label}
+              autoCapitalize="none"
+              autoCorrect={false}
+              autoFocus
+              maxLength={isUsername ? USERNAME_MAX : undefined}
+              onChangeText={type}
+              onSubmitEditing={save}
+              placeholder={label}
+              returnKeyType="done"
+              style={styles.input}
+              value={text}
+            />
+          </View>
+          <AppText role="status" style={[styles.hint, { color: TONES[tone] }]}>
+            {hint}
+          </AppText>
         </View>
-        <AppText role="status" style={[styles.hint, { color: TONES[tone] }]}>
-          {hint}
-        </AppText>
-      </View>
-    </Screen>
+      </Screen>
+    </View>
   );
 }
 

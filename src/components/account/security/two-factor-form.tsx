@@ -1,10 +1,11 @@
-import { Image, ScrollView, StyleSheet, View } from 'react-native';
+import { Image, StyleSheet, View } from 'react-native';
 import { useSafeAreaInsets } from 'react-native-safe-area-context';
 import { PasswordHintRow } from '@/components/account/password-hint-row';
 import { PwField } from '@/components/account/pw-field';
 import { IconAlert20 } from '@/components/icons';
 import { AppText, AppTextInput } from '@/components/ui/app-text';
 import { PrimaryButton } from '@/components/ui/primary-button';
+import { KeyboardScrollView } from '@/platform/input/keyboard-area';
 import { STATE_ILLUSTRATION } from '@/theme/state-illustrations';
 import { C, R, S, T } from '@/theme/tokens';
 import {
@@ -24,10 +25,7 @@ export function TwoFactorForm(props: Props) {
   const { mode, entry, notice, isCurrentWrong, canSubmit, type, submit, fetchHint } = props;
   const { bottom } = useSafeAreaInsets();
   return (
-    <ScrollView
-      contentContainerStyle={[styles.form, { paddingBottom: bottom + S.xl }]}
-      keyboardShouldPersistTaps="handled"
-    >
+    <KeyboardScrollView contentContainerStyle={[styles.form, { paddingBottom: bottom + S.xl }]}>
       {mode === 'off' && (
         <Image
           source={STATE_ILLUSTRATION.twoFactorLogin}
@@ -56,7 +54,7 @@ export function TwoFactorForm(props: Props) {
         onPress={submit}
       />
       {mode === 'off' && <PasswordHintRow onFetch={fetchHint} />}
-    </ScrollView>
+    </KeyboardScrollView>
   );
 }
 

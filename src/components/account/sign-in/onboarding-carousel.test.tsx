@@ -14,11 +14,11 @@ test.each([
   expect(carouselLayout(screen).pictureSide).toBeCloseTo(side);
 });
 
-test('turns its pages by itself, from the last to the first', async () => {
+test('turns its pages by itself, from the last to the first, but not under the keyboard', async () => {
   // It would take real time, of which there is none here.
   const scroll = vi.spyOn(Element.prototype, 'scroll').mockReturnValue();
   const Screen = () => <OnboardingCarousel slides={ONBOARDING_SLIDES} />;
-  const { getByTestId } = await openRoute(Screen, '/welcome');
+  const { getByRole, getByTestId } = await openRoute(Screen, '/welcome');
   const activeDot = () =>
     [...getByTestId('dots').element().children].findIndex(({ clientWidth }) => clientWidth > 8);
 
@@ -29,4 +29,7 @@ test('turns its pages by itself, from the last to the first', async () => {
     expect(activeDot()).toBe(page);
     expect(scroll).toHaveBeenLastCalledWith(expect.objectContaining({ left: page * 402 }));
   }
+  (getByRole('region', { name: '功能介绍' }).element() as HTMLElement).focus();
+  await vi.advanceTimersByTimeAsync(9000);
+  expect(activeDot()).toBe(0);
 });

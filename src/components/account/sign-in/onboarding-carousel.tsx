@@ -12,6 +12,7 @@ import {
 import { type EdgeInsets, useSafeAreaInsets } from 'react-native-safe-area-context';
 import { AppText } from '@/components/ui/app-text';
 import { usePageWidth } from '@/hooks/use-page-width';
+import { useT } from '@/i18n/i18n';
 import * as L from '@/theme/layout';
 import { T } from '@/theme/tokens';
 import type { OnboardingSlide } from './onboarding-slides';
@@ -38,6 +39,7 @@ export function carouselLayout({ width, height, insets }: Screen) {
 
 /** Pages by itself, from the last page back to the first. */
 export function OnboardingCarousel({ slides }: { slides: readonly OnboardingSlide[] }) {
+  const t = useT();
   const width = usePageWidth();
   const { height } = useWindowDimensions();
   const { pictureSide } = carouselLayout({ width, height, insets: useSafeAreaInsets() });
@@ -46,17 +48,18 @@ export function OnboardingCarousel({ slides }: { slides: readonly OnboardingSlid
   if (page > furthest) setFurthest(page);
   const list = useRef<ScrollView>(null);
   const rest = useRef<ReturnType<typeof setTimeout>>(undefined);
+  const [isHeld, setHeld] = useState(false);
 
   useFocusEffect(
     useCallback(() => {
-      if (slides.length < 2) return;
+      if (slides.length < 2 || isHeld) return;
       const timer = setTimeout(() => {
         const next = (page + 1) % slides.length;
         list.current?.scrollTo({ x: next * width });
         setPage(next);
       }, STAY_MS);
       return () => clearTimeout(timer);
-    }, [page, slides.length, width]),
+    }, [isHeld, page, slides.length, width]),
   );
 
   function onScroll({ nativeEvent }: NativeSyntheticEvent<NativeScrollEvent>) {
@@ -69,6 +72,12 @@ export function OnboardingCarousel({ slides }: { slides: readonly OnboardingSlid
     <>
       <ScrollView
         ref={list}
+        role="region"
+        aria-label={t('功能介绍')}
+        // Whoever reads or pages by the keyboard goes at their own pace.
+        tabIndex={0}
+        onFocus={() => setHeld(true)}
+        onBlur={() => setHeld(false)}
         horizontal
         pagingEnabled
         showsHorizontalScrollIndicator={false}

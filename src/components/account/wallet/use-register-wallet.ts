@@ -3,10 +3,12 @@ import { useEffect, useState } from 'react';
 import { showFailure } from '@/components/account/show-failure';
 import { enterIdentity } from '@/components/account/sign-in/enter-identity';
 import { useScreenSignal } from '@/hooks/use-screen-signal';
+import { t } from '@/i18n/i18n';
 import type { Did } from '@/lib/did';
 import { hasCode } from '@/lib/errors';
 import { goBack } from '@/navigation/go-back';
 import { goHome } from '@/navigation/go-root';
+import { showAlert } from '@/platform/alert';
 import type { FoundSession } from '@/services/auth/already-registered';
 import { activateDeviceSession } from '@/services/e2ee/device-session';
 import { newPaymentFlowId, paymentTrace } from '@/services/payment/payment-trace';
@@ -93,7 +95,8 @@ export function useRegisterWallet({ walletId, wallet: param, connect }: Options)
   });
 
   async function createIdentity(): Promise<void> {
-    if (!signer || !network || !fee.payment) return;
+    if (!signer || !network) return showAlert(t('未连接钱包'), t('请先连接钱包'));
+    if (!fee.payment) return setStep('notFound');
     setStep('creating');
     try {
       setDid(await registerWithWallet(signer, fee.payment, network.payNet));

@@ -1,5 +1,7 @@
 import { useEffect, useRef, useState } from 'react';
+import { t } from '@/i18n/i18n';
 import { logFailure, messageOf } from '@/lib/errors';
+import { showAlert } from '@/platform/alert';
 import { ServiceError } from '@/services/identity';
 import { newPaymentFlowId, paymentError, paymentTrace } from '@/services/payment/payment-trace';
 import {
@@ -54,7 +56,10 @@ export function useRegistrationFee({ isDue, chain, payer, onStep }: Options) {
   const option = options?.find((each) => each.chain === chain);
 
   async function confirm(): Promise<void> {
-    if (!option) return;
+    if (!option || !payer) {
+      showAlert(t('收款信息未就绪'), t('该链的收款信息还在加载，请稍候重试或换一条链。'));
+      return;
+    }
     cancel(running.current);
     const flag = { cancelled: false };
     running.current = flag;

@@ -5,21 +5,25 @@ import { useSendTranslation } from '@/components/translation/use-send-translatio
 import { FAILURE, type ShowToast } from '@/hooks/use-toast';
 import { useT } from '@/i18n/i18n';
 import { keyboard } from '@/platform/input/keyboard';
+import { voiceMessageBlockedNow } from '@/services/call/voice-message-block';
 import type { ChatMessage, Conversation } from '@/services/chat/chat-records';
 import { type ContactCardPayload, frameContactCard } from '@/services/chat/codecs/cards';
 import { ownTextOf, withOwnText } from '@/services/chat/codecs/own-text';
 import { frameReply } from '@/services/chat/codecs/reply';
 import { exceedsChatTextLimit } from '@/services/chat/text-limit';
+import { nameForOthers } from '@/services/contacts/peer-profiles';
 import { isDefaultTranslationTooLong } from '@/services/translation/translation-too-long';
 import {
   conversationSessionId,
   editMessage,
   messagePreviewText,
+  sendGroupMessage,
   sendMessage,
   sendMessageAutoTranslate,
 } from '@/state/chats';
 import { clearDraft } from '@/state/conv-prefs';
 import { useConversationDraft } from './use-conversation-draft';
+import { useDraftMentions } from './use-draft-mentions';
 
 /** Of a quoted message, in UTF-16 units. */
 const DIGEST_MAX = 60;
@@ -29,21 +33,21 @@ type Panel = 'attach' | 'emoji';
 
 interface Options {
   conversation: Conversation;
-  /** How the author of a message is called in a quote of it. */
-  authorOf: (message: ChatMessage) => string;
   translation: ReturnType<typeof useMessageTranslation>;
   onTooLongToTranslate: () => void;
   showToast: ShowToast;
 }
 
-/** What the user is writing, and every way of sending it. */
+/** What the user is writing to a person or a group, and every way of sending it. */
 export function useConversationComposer(options: Options) {
-  const { conversation, authorOf, translation, onTooLongToTranslate, showToast } = options;
+  const { conversation, translation, onTooLongToTranslate, showToast } = options;
   const { id } = conversation;
+  const sendBody = conversation.groupId ? sendGroupMessage : sendMessage;
   const { prefs, translateDraft } = translation;
   const t = useT();
   const inputRef = useRef<TextInput>(null);
   const { text, replyTo, setText, append, setReplyTo } = useConversationDraft(conversation);
+  const mentions = useDraftMentions(text, setText);
   const [editing, setEditing] = useState<ChatMessage>();
   const [panel, setPanel] = useState<Panel | null>(null);
   const [isTooLong, setTooLong] = useState(false);
@@ -69,26 +73,36 @@ export function useConversationComposer(options: Options) {
 
   function sendReply(quoted: ChatMessage): void {
     const digest = messagePreviewText(quoted.text).slice(0, DIGEST_MAX);
-    const quote = { id: quoted.id, sender: authorOf(quoted), digest };
-    sendMessage(id, frameReply(text.trim(), quote));
+    const author = quoted.senderDid ?? conversation.did;
+    const sender = quoted.fromMe
+      ? t('你')
+      : quoted.pseudonym || (author ? nameForOthers(author) : t('成员'));
+    const quote = { id: quoted.id, sender, digest };
+    sendBody(id, frameReply(text.trim(), quote));
   }
 
   function sendText(): void {
     const translated = draft.takeForSend();
     if (translated) {
       const { body, originalText, translatedFrom } = translated;
-      sendMessage(id, body, { originalText, translatedFrom });
+      sendBody(id, body, { originalText, translatedFrom });
     } else if (prefs?.sendOn && !prefs.sendConfirm && prefs.sendLang) {
       const translate = (draftText: string) => translateDraft(draftText, prefs.sendLang);
-      sendMessageAutoTranslate(id, text, translate, sendMessage, (error) => {
+      sendMessageAutoTranslate(id, text, translate, sendBody, (error) => {
         if (isDefaultTranslationTooLong(error)) onTooLongToTranslate();
       });
-    } else sendMessage(id, text);
+    } else sendBody(id, mentions.framed());
+  }
+
+  /** Whom the text before mentioned, this one doesn't. */
+  function replaceText(next: string): void {
+    setText(next);
+    mentions.clear();
   }
 
   /** Everything was sent. */
   function startAnew(): void {
-    setText('');
+    replaceText('');
     const key = conversationSessionId(id);
     if (key) clearDraft(key);
     setPanel(null);
@@ -113,13 +127,15 @@ export function useConversationComposer(options: Options) {
   }
 
   return {
-    ...{ inputRef, text, replyTo, editing, panel, isTooLong, draft, append, send, awaitTyping },
+    ...{ inputRef, text, mentions, replyTo, editing, panel, isTooLong, draft },
+    ...{ append, send, focus, awaitTyping },
 
     showPanel: (which: Panel, open: boolean): void =>
       setPanel((shown) => (open ? which : shown === which ? null : shown)),
 
     changeText(next: string): void {
       setText(next);
+      mentions.follow(next);
       draft.noteOriginalChanged();
     },
 
@@ -131,12 +147,12 @@ export function useConversationComposer(options: Options) {
 
     edit(message: ChatMessage): void {
       setEditing(message);
-      setText(ownTextOf(message.text));
+      replaceText(ownTextOf(message.text));
       focus();
     },
     stopEditing(): void {
       setEditing(undefined);
-      setText('');
+      replaceText('');
     },
 
     returnToLongText(): void {
@@ -146,10 +162,11 @@ export function useConversationComposer(options: Options) {
 
     sendCard(card: ContactCardPayload): void {
       setPanel(null);
-      sendMessage(id, frameContactCard(card));
+      sendBody(id, frameContactCard(card));
     },
 
     /** Voice notes are not available yet. */
-    record: () => showToast(t('功能开发中'), FAILURE),
+    record: () =>
+      showToast(t(voiceMessageBlockedNow() ? '通话中，无法发送语音' : '功能开发中'), FAILURE),
   };
 }

@@ -2,7 +2,7 @@ import { type RefObject, useEffect, useEffectEvent, useState } from 'react';
 import type { InvertedListHandle } from '@/platform/list/inverted-list';
 import type { MessageRowId } from '@/services/chat/chat-records';
 import type { LocateTarget } from '@/services/chat/store/locate-target';
-import type { ChatItem } from '@/services/chat/view/conversation-items';
+import type { GroupListItem } from '@/services/chat/view/group-conversation-items';
 import { loadBackTo, useLocateTarget } from '@/state/chats';
 
 const HIGHLIGHT_MS = 1900;
@@ -16,7 +16,7 @@ interface Options {
   conversationId: string;
   list: RefObject<InvertedListHandle | null>;
   /** In the order of the list. */
-  items: readonly ChatItem[];
+  items: readonly GroupListItem[];
   /** The message is to be shown whole. */
   onExpand: (id: MessageRowId) => void;
 }

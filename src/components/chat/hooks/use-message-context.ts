@@ -1,46 +1,56 @@
+import type { ComponentType } from 'react';
+import type { MessageBubbleProps } from '@/components/message/message-bubble';
 import type { useMessageTranslation } from '@/components/translation/use-message-translation';
-import { usePersonName } from '@/hooks/use-person';
 import { useT } from '@/i18n/i18n';
 import type { ChatMessage, Conversation } from '@/services/chat/chat-records';
 import { quotedOf } from '@/services/chat/codecs/reply';
-import type { TranslationView } from '@/services/translation/translation-view';
-import { displayName, useAuth } from '@/state/chats';
+import { useAuth } from '@/state/chats';
 
-/** What a message shows beside its own content. */
-export interface MessageContext {
-  message: ChatMessage;
-  /** The message that this one answers, where it is loaded. */
-  quotedMessage?: ChatMessage;
-  quoteSenderLabel: string;
-  translation?: TranslationView;
-  peerDid: string;
-  selfDid?: string;
+export interface BubbleProps extends MessageBubbleProps {
+  /** In groups, where the author may already stand beside the message above. */
+  showAvatar?: boolean;
+  /** Nothing in it can be pressed. */
+  isStill?: boolean;
 }
 
-/** The people of a conversation between two, as its messages name them. */
-export function useMessageContext(
-  conversation: Conversation,
-  { viewFor }: ReturnType<typeof useMessageTranslation>,
-) {
-  const { did: peerDid, messages } = conversation;
+type Shown = 'message' | 'quotedMessage' | 'quoteSenderLabel' | 'translation';
+
+/** What a message shows beside its own content, and what draws it. */
+export interface MessageContext
+  extends Pick<BubbleProps, Shown | 'peerDid' | 'selfDid' | 'showAvatar'> {
+  Bubble: ComponentType<BubbleProps>;
+}
+
+export interface MessageContextOptions extends Pick<MessageContext, 'Bubble' | 'peerDid'> {
+  conversation: Conversation;
+  translation: ReturnType<typeof useMessageTranslation>;
+  /** The author of a message that somebody else wrote under their own name. */
+  nameOf: (message: ChatMessage) => string;
+}
+
+/** The people of a conversation, as its messages name them. */
+export function useMessageContext({
+  conversation,
+  translation,
+  nameOf,
+  ...options
+}: MessageContextOptions) {
   const t = useT();
   const selfDid = useAuth().did ?? undefined;
-  const peerName = usePersonName(peerDid, displayName(conversation));
-  const byId = new Map(messages.map((message) => [message.id, message]));
+  const byId = new Map(conversation.messages.map((message) => [message.id, message]));
 
-  const authorOf = ({ fromMe, pseudonym }: ChatMessage): string =>
-    fromMe ? t('你') : pseudonym || peerName;
+  const authorOf = (message: ChatMessage): string =>
+    message.fromMe ? t('你') : message.pseudonym || nameOf(message);
 
   return {
-    peerName,
     authorOf,
 
     contextOf(message: ChatMessage): MessageContext {
       const quotedMessage = quotedOf(message, byId) ?? undefined;
       return {
-        ...{ message, quotedMessage, peerDid, selfDid },
+        ...{ message, quotedMessage, selfDid, ...options },
         quoteSenderLabel: quotedMessage ? authorOf(quotedMessage) : '',
-        translation: viewFor(message.id, message.text),
+        translation: translation.viewFor(message.id, message.text),
       };
     },
   };

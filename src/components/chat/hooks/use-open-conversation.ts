@@ -1,16 +1,15 @@
 import { useFocusEffect } from 'expo-router';
-import { useCallback, useEffect, useEffectEvent } from 'react';
+import { useCallback, useEffect, useEffectEvent, useRef } from 'react';
 import { startChatCallPrewarm } from '@/services/call/chat-call-prewarm';
 import type { Conversation } from '@/services/chat/chat-records';
+import { targetOf } from '@/services/chat/messages/message-mutations';
 import { reconcileVisibleReactions } from '@/services/chat/reconcile-reactions';
 import { onEnterConversation } from '@/services/push/push-runtime';
 import { setActiveConversation } from '@/state/chats';
 
 /** What the app does for the conversation that somebody looks at. */
-export function useOpenConversation(
-  { id, did, messages }: Conversation,
-  awaitTyping: () => void,
-): void {
+export function useOpenConversation(conversation: Conversation, awaitTyping: () => void): void {
+  const { id, did } = conversation;
   useEffect(() => {
     void onEnterConversation(id);
   }, [id]);
@@ -21,19 +20,20 @@ export function useOpenConversation(
     }, [did]),
   );
 
+  const close = useRef<() => void>(undefined);
   const beginToType = useEffectEvent(awaitTyping);
   useFocusEffect(
     useCallback(() => {
       // Also when the screen is seen again: another conversation may have lain above it.
-      setActiveConversation(id);
+      close.current = showConversation(id);
       beginToType();
     }, [id]),
   );
-  useEffect(() => () => setActiveConversation(null), []);
+  useEffect(() => () => close.current?.(), []);
 
   const fetchReactions = useEffectEvent((cancel: { cancelled: boolean }) => {
-    const ids = messages.map((message) => message.id);
-    if (did) void reconcileVisibleReactions({ peerDid: did }, ids, cancel);
+    const ids = conversation.messages.map((message) => message.id);
+    void reconcileVisibleReactions(targetOf(conversation), ids, cancel);
   });
   useEffect(() => {
     const cancel = { cancelled: false };
@@ -42,4 +42,16 @@ export function useOpenConversation(
       cancel.cancelled = true;
     };
   }, []);
+}
+
+let lastShown = {};
+
+/** Gives what the screen calls when it closes. Another conversation may have been shown since. */
+function showConversation(id: string): () => void {
+  const shown = {};
+  lastShown = shown;
+  setActiveConversation(id);
+  return () => {
+    if (lastShown === shown) setActiveConversation(null);
+  };
 }

@@ -7,6 +7,7 @@ import { GlobalSearchRow } from '@/components/search/search-rows';
 import { EmptyHint } from '@/components/ui/empty-hint';
 import { Screen } from '@/components/ui/screen';
 import { useBackPress } from '@/hooks/use-back-press';
+import { useCover } from '@/hooks/use-cover';
 import { useMessageSearch } from '@/hooks/use-message-search';
 import { usePersonAvatar } from '@/hooks/use-person';
 import { useT } from '@/i18n/i18n';
@@ -39,7 +40,7 @@ export function ContactChatSearch({ conversation, name, onClose, onPick }: Props
   useBackPress(true, onClose);
 
   return (
-    <View style={styles.page}>
+    <View ref={useCover()} style={styles.page}>
       <Screen>
         <SearchBar
           value={text}

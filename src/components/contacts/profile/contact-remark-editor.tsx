@@ -6,6 +6,7 @@ import { Screen } from '@/components/ui/screen';
 import { SettingsNote } from '@/components/ui/settings-card';
 import { TextButton } from '@/components/ui/text-button';
 import { useBackPress } from '@/hooks/use-back-press';
+import { useCover } from '@/hooks/use-cover';
 import { useIsOpen } from '@/hooks/use-is-open';
 import { useT } from '@/i18n/i18n';
 import type { Did } from '@/lib/did';
@@ -39,7 +40,7 @@ export function ContactRemarkEditor({ did, remark = '', onClose, onSaved, ...on 
   const save = () => !isTooLong && run(() => setContactRemark(did, text), onSaved);
 
   return (
-    <View style={styles.page}>
+    <View ref={useCover()} style={styles.page}>
       <Screen
         title="备注名"
         left={<TextButton label="取消" color={C.textSlate} disabled={isBusy} onPress={onClose} />}

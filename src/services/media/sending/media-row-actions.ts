@@ -2,7 +2,7 @@ import type { MessageState } from '@/core/message-state';
 import type { Did } from '@/lib/did';
 import type { ChatMessage, MessageRowId } from '@/services/chat/chat-records';
 import { conversationById, messageById, replaceMessage } from '@/services/chat/messages/in-memory';
-import { unreadCountOf } from '@/services/chat/unread';
+import { withUnread } from '@/services/chat/unread';
 
 export interface MediaRowPorts {
   persistMsg(conversationId: string, message: ChatMessage): void;
@@ -27,8 +27,7 @@ export function createMediaRowActions(state: MessageState, ports: MediaRowPorts)
       if (!messageById(conversationById(state, conversationId), id)) return;
       state.replace(conversationId, (conversation) => {
         const messages = conversation.messages.filter((message) => message.id !== id);
-        const unread = unreadCountOf(messages, conversation.lastReadTs ?? 0);
-        return { ...conversation, messages, unread };
+        return withUnread({ ...conversation, messages });
       });
       ports.persistDelMsg(id);
       state.persistConversation(conversationId);

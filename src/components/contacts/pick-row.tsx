@@ -17,7 +17,7 @@ interface Props {
 }
 
 /** Somebody who can be ticked. */
-export function BlockedPickRow({
+export function PickRow({
   did,
   name,
   sub,

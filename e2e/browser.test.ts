@@ -1,0 +1,91 @@
+import { expect } from 'vitest';
+import { join } from './headless/person.ts';
+import { type Phone, test } from './kit.ts';
+
+async function signUp(phone: Phone): Promise<string> {
+  await phone.press('创建身份');
+  await phone.signIn('使用 Google 账号创建', `${phone.name}@example.com`);
+  const did = await phone.page.getByText(/^[0-9a-f]{32}$/).textContent();
+  await phone.press('开始聊天');
+  await phone.see('还没有聊天');
+  return `did:zq:${did}`;
+}
+
+test('a second tab starts nothing, and goes on when the first one closes', async ({
+  openPhone,
+}) => {
+  const ada = await openPhone('ada');
+  await signUp(ada);
+  const second = await ada.page.context().newPage();
+  const connections: string[] = [];
+  second.on('websocket', (socket) => connections.push(socket.url()));
+  await second.goto('/');
+  await second.getByText('应用已在另一个标签页中打开').waitFor();
+  expect(connections).toEqual([]);
+
+  await ada.page.close();
+  await second.getByText('还没有聊天').waitFor();
+  await expect.poll(() => connections.length).toBeGreaterThan(0);
+});
+
+test('menus and editors close by the way back and from beside the page', async ({
+  openPhone,
+  startPhone,
+}) => {
+  const dora = await openPhone('dora');
+  const { page } = dora;
+  const [did, [eva]] = await Promise.all([signUp(dora), join(startPhone, 'eva')]);
+  for (let line = 1; line <= 30; line += 1) await eva.phone.write(did, `Line ${line}`);
+  await dora.see(/^Line 30$/);
+  await page.setViewportSize({ width: 1200, height: 800 });
+  // As people come to it: from elsewhere.
+  await page.goto('about:blank');
+  await page.goto('/');
+
+  /** The browser never says that it stayed. */
+  const goBack = () => void page.goBack().catch(() => {});
+  const menu = page.getByRole('menu');
+  const open = () => page.getByText('Line 30').first().click({ button: 'right' });
+  await open();
+  await menu.waitFor();
+  goBack();
+  await menu.waitFor({ state: 'detached' });
+  await open();
+  await menu.waitFor();
+  await page.mouse.click(50, 400);
+  await menu.waitFor({ state: 'detached' });
+  goBack();
+  await page.waitForURL('about:blank');
+
+  await page.goto('/');
+
+  await dora.press('Line 30');
+  await page.getByLabel('Line 30', { exact: true }).waitFor();
+  const oldest = page.getByLabel('Line 1', { exact: true });
+  await page.mouse.move(50, 400);
+  await expect
+    .poll(async () => {
+      await page.mouse.wheel(0, -800);
+      return oldest.isVisible();
+    })
+    .toBe(true);
+
+  await page.goto('/profile');
+  await dora.press('昵称');
+  await dora.write('昵称', 'Dora');
+  await page.keyboard.press('Enter');
+  await dora.see('昵称已保存');
+  await page.keyboard.press('Enter');
+  const editor = page.getByRole('main').getByRole('textbox', { name: '昵称' });
+  await editor.waitFor();
+  await page.keyboard.press('Escape');
+  await editor.waitFor({ state: 'detached' });
+
+  await dora.press('更换头像');
+  const [dialog] = await Promise.all([
+    page.waitForEvent('filechooser'),
+    dora.press('从相册中选择'),
+  ]);
+  await dialog.setFiles('src/assets/images/favicon.png');
+  await dora.see('头像已更新');
+});

@@ -1,0 +1,105 @@
+import { expect } from 'vitest';
+import { test } from '../kit.ts';
+import { join, type Person } from './person.ts';
+
+const SLOW = { timeout: 60_000 };
+
+/** What everybody shows of the talk, whoever's phone it is. */
+async function shown({ phone, did }: Person, peer: Person) {
+  await phone.sync();
+  return (await phone.talk(peer.did)).map(({ text, reactions = {}, fromMe }) => ({
+    author: fromMe ? did : peer.did,
+    text,
+    reactions: Object.fromEntries(
+      Object.entries(reactions).map(([by, emojis]) => [by === 'me' ? did : by, emojis]),
+    ),
+  }));
+}
+
+const secondPhone = async (
+  startPhone: (name: string) => Promise<Person['phone']>,
+  { did }: Person,
+  name: string,
+): Promise<Person> => {
+  const phone = await startPhone(`${name}2`);
+  await phone.recover('google', `${name}@example.com`);
+  return { did, phone };
+};
+
+test('what was changed during an outage reaches everybody, though the phone ends meanwhile', async ({
+  network,
+  startPhone,
+}) => {
+  const [ann, ben] = await join(startPhone, 'ann', 'ben');
+  const tablet = await secondPhone(startPhone, ann, 'ann');
+  await ann.phone.write(ben.did, 'pay 100');
+  await ben.phone.received(ann.did, 'pay 100');
+  await ben.phone.write(ann.did, 'really?');
+  await ann.phone.received(ben.did, 'really?');
+  const both = () => Promise.all([shown(ben, ann), shown(tablet, ben)]);
+  await expect.poll(both, SLOW).toMatchObject([
+    [{}, {}],
+    [{}, {}],
+  ]);
+
+  const [first, second] = await ann.phone.talk(ben.did);
+  const bringBack = await Promise.all([network.takeAway('relay'), network.takeAway('servers')]);
+  await ann.phone.edit(ben.did, first?.id ?? '', 'pay 50');
+  await ann.phone.edit(ben.did, first?.id ?? '', 'pay 10');
+  await ann.phone.react(ben.did, second?.id ?? '', '👍');
+  await ann.phone.stop();
+  for (const back of bringBack) await back();
+  await ann.phone.start();
+
+  const talk = [
+    { author: ann.did, text: 'pay 10', reactions: {} },
+    { author: ben.did, text: 'really?', reactions: { [ann.did]: ['👍'] } },
+  ];
+  await expect.poll(both, SLOW).toEqual([talk, talk]);
+  expect(await shown(ann, ben)).toEqual(talk);
+});
+
+test('a reaction comes to a phone that has not got its text yet', async ({ startPhone }) => {
+  const [cem, dan] = await join(startPhone, 'cem', 'dan');
+  const tablet = await secondPhone(startPhone, cem, 'cem');
+  await cem.phone.write(dan.did, 'hello');
+  await dan.phone.received(cem.did, 'hello');
+  await tablet.phone.sync();
+  for (const text of ['one', 'two', 'three']) {
+    await cem.phone.write(dan.did, text);
+    await dan.phone.received(cem.did, text);
+    const { id = '' } = (await dan.phone.talk(cem.did)).at(-1) ?? {};
+    await dan.phone.react(cem.did, id, '👍');
+  }
+  const reactions = { [dan.did]: ['👍'] };
+  const talk = [{}, { reactions }, { reactions }, { reactions }];
+  await expect.poll(() => shown(cem, dan), SLOW).toMatchObject(talk);
+  await expect.poll(() => shown(tablet, dan), SLOW).toMatchObject(talk);
+});
+
+test('two own phones edit a text at once, and everybody ends with the same one', async ({
+  startPhone,
+}) => {
+  const [eve, fay] = await join(startPhone, 'eve', 'fay');
+  const tablet = await secondPhone(startPhone, eve, 'eve');
+  const everybody = () => Promise.all([shown(eve, fay), shown(tablet, fay), shown(fay, eve)]);
+  const texts = ['one', 'two', 'three'];
+  for (const text of texts) await eve.phone.write(fay.did, text);
+  await expect.poll(everybody, SLOW).toMatchObject([texts, texts, texts].map(withText));
+
+  for (const { id } of await eve.phone.talk(fay.did)) {
+    await Promise.all([
+      eve.phone.edit(fay.did, id, 'from the phone'),
+      tablet.phone.edit(fay.did, id, 'from the tablet'),
+    ]);
+  }
+  // These come behind the edits.
+  await eve.phone.write(fay.did, 'done');
+  await tablet.phone.write(fay.did, 'done');
+  const all = [{}, {}, {}, { text: 'done' }, { text: 'done' }];
+  await expect.poll(everybody, SLOW).toMatchObject([all, all, all]);
+  const [first, ...others] = await everybody();
+  expect(others).toEqual([first, first]);
+});
+
+const withText = (texts: string[]) => texts.map((text) => ({ text }));

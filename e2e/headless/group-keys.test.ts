@@ -1,0 +1,77 @@
+import { bytesToHex } from '@noble/hashes/utils.js';
+import { expect } from 'vitest';
+import { test } from '../kit.ts';
+import { join, type Person } from './person.ts';
+
+const SLOW = { timeout: 60_000 };
+
+const epochsOf = async ({ phone }: Person, groupId: string) =>
+  (await phone.groupSecrets(groupId)).keys.map(({ epoch }) => epoch);
+
+/** Of the first. Everybody has joined and got a key. */
+async function gather(kind: string, [owner, ...others]: [Person, ...Person[]]) {
+  const groupId = await (kind === 'normal'
+    ? owner.phone.makeGroup('Walks')
+    : owner.phone.makePrivateGroup('Masks'));
+  const link = await owner.phone.inviteTo(groupId);
+  for (const person of others) {
+    await person.phone.joinGroup(link);
+    await expect.poll(() => epochsOf(person, groupId), SLOW).not.toEqual([]);
+  }
+  return { groupId, link };
+}
+
+test.for([
+  { kind: 'normal', GROUP_KEY_STEP: true },
+  { kind: 'private', GROUP_KEY_STEP: true },
+  { kind: 'normal', GROUP_KEY_STEP: false },
+  { kind: 'private', GROUP_KEY_STEP: false },
+])(
+  'a removal that was cut off is finished at the next start (%o)',
+  async (mode, { startPhone }) => {
+    const { kind, GROUP_KEY_STEP } = mode;
+    const start = (name: string) => startPhone(name, { GROUP_KEY_STEP });
+    const name = `${kind}-${GROUP_KEY_STEP}`;
+    const people = await join(start, `ann-${name}`, `ben-${name}`, `cat-${name}`);
+    const [ann, ben, cat] = people;
+    const { groupId } = await gather(kind, people);
+    const { identity } = await cat.phone.groupSecrets(groupId);
+    const before = Math.max(...(await epochsOf(ann, groupId)));
+
+    // The first write notes what is owed, the second would come after the store's answer.
+    await ben.phone.stop();
+    await ann.phone.stopAtWrite(2);
+    const member = identity ? bytesToHex(identity.sign.publicKey) : cat.did;
+    ann.phone.removeFromGroup(groupId, member).catch(() => {});
+    await ann.phone.ended;
+    await ann.phone.start();
+    const newest = async () => Math.max(...(await epochsOf(ann, groupId)));
+    await expect.poll(newest, SLOW).toBeGreaterThan(before);
+
+    await ann.phone.write(groupId, 'among ourselves');
+    await ben.phone.start();
+    await ben.phone.received(groupId, 'among ourselves');
+    await cat.phone.sync();
+    expect((await cat.phone.talk(groupId)).map(({ text }) => text)).not.toContain(
+      'among ourselves',
+    );
+    expect(await epochsOf(cat, groupId)).not.toContain(await newest());
+  },
+);
+
+test.for(['normal', 'private'])(
+  'whoever joins a %s group while its owner is away gets the keys from others',
+  async (kind, { startPhone }) => {
+    const people = await join(startPhone, `dan-${kind}`, `eve-${kind}`);
+    const [dan, eve] = people;
+    const [fay] = await join(startPhone, `fay-${kind}`);
+    const { groupId, link } = await gather(kind, people);
+    await dan.phone.stop();
+    await fay.phone.joinGroup(link);
+    await expect.poll(() => epochsOf(fay, groupId), SLOW).toEqual([3]);
+    await fay.phone.write(groupId, 'nobody home?');
+    await eve.phone.received(groupId, 'nobody home?');
+    await dan.phone.start();
+    await dan.phone.received(groupId, 'nobody home?');
+  },
+);

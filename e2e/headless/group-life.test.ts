@@ -1,0 +1,157 @@
+import { bytesToHex, hexToBytes } from '@noble/hashes/utils.js';
+import { expect } from 'vitest';
+import { didHex } from '@/lib/did';
+import { MSG_TYPE } from '@/services/wire/message-types';
+import {
+  decodeGroupBundle,
+  decodeMessage,
+  decodePrivacyGroupMessage,
+} from '@/services/wire/relay-codec';
+import type { LocalNetwork } from '../../localnet/network.ts';
+import { test } from '../kit.ts';
+import { join, type Person } from './person.ts';
+
+const STEPS = 60;
+const SLOW = { timeout: 40_000, interval: 1000 };
+
+/** The same seed gives the same life. */
+function seededRandom(seed: number) {
+  let state = seed;
+  return (below: number) => {
+    state = (Math.imul(state, 1_664_525) + 1_013_904_223) >>> 0;
+    return Math.floor((state / 2 ** 32) * below);
+  };
+}
+
+/** Under which key each text was sent, by its id. */
+function watchEpochs(network: LocalNetwork): Map<string, number> {
+  const epochs = new Map<string, number>();
+  network.overhear((_topic, payload) => {
+    const message = decodeMessage(payload);
+    const { sender, receiver, messageId, messageType, messageContent } = message;
+    const isKey = messageType === MSG_TYPE.PRIVACY_KEY_UPDATE;
+    if (receiver.length !== 32 || !messageId || isKey) return;
+    const isPrivate = sender.length === 0;
+    const decode = isPrivate ? decodePrivacyGroupMessage : decodeGroupBundle;
+    const content = decode(messageContent);
+    const author = 'signPub' in content ? content.signPub : messageId.senderDeviceId;
+    epochs.set(`${bytesToHex(author)}:${messageId.senderSeq}`, content.keyEpoch);
+  });
+  return epochs;
+}
+
+const base64 = (hex: string) => Buffer.from(hexToBytes(hex)).toString('base64');
+
+test.for(['normal', 'private'])(
+  'after any life of a %s group, all show the same of what they may read',
+  async (kind, { network, startPhone }) => {
+    const people = await join(
+      startPhone,
+      ...['ann', 'ben', 'cat', 'dan', 'eve'].map((name) => `${name}-${kind}`),
+    );
+    const [owner, ...others] = people as [Person, ...Person[]];
+    const epochs = watchEpochs(network);
+    const group = await (kind === 'normal'
+      ? owner.phone.makeGroup('Life')
+      : owner.phone.makePrivateGroup('Life'));
+    const link = await owner.phone.inviteTo(group);
+    const random = seededRandom(7);
+    const one = <T>(list: readonly T[]): T | undefined => list[random(list.length)];
+    const life: string[] = [];
+    let outage = Promise.resolve();
+
+    /** How the group's store knows somebody. */
+    const nameOf = async ({ phone, did }: Person) => {
+      if (kind === 'normal') return didHex(did);
+      const { identity } = await phone.groupSecrets(group);
+      return identity ? bytesToHex(identity.sign.publicKey) : '';
+    };
+    const isInside = async ({ phone }: Person) =>
+      (await phone.myGroups()).some(({ groupId }) => groupId === group);
+
+    const acts: Record<string, (person: Person, step: number) => Promise<unknown>> = {
+      async writes({ phone }, step) {
+        await phone.write(group, `text ${step}`);
+      },
+      async edits({ phone }, step) {
+        const own = one(
+          (await phone.talk(group)).filter(({ fromMe, system }) => fromMe && !system),
+        );
+        if (own) await phone.edit(group, own.id, `edit ${step}`);
+      },
+      async reacts({ phone }) {
+        const text = one((await phone.talk(group)).filter(({ system }) => !system));
+        if (text) await phone.react(group, text.id, one(['👍', '👋', '🎉']) ?? '');
+      },
+      async ends({ phone }) {
+        await phone.stop();
+        await phone.start();
+      },
+      async leaves(person) {
+        if (person !== owner) await person.phone.leaveGroup(group);
+      },
+      async removes(person) {
+        const name = await nameOf(person);
+        if (person !== owner && name) {
+          await owner.phone.removeFromGroup(group, kind === 'normal' ? person.did : name);
+        }
+      },
+      async loses() {
+        await outage;
+        const bringBack = await network.takeAway(one(['relay', 'servers'] as const) ?? 'relay');
+        outage = new Promise((resolve) => setTimeout(resolve, 500)).then(bringBack);
+      },
+    };
+    const often = ['writes', 'writes', 'writes', 'writes', 'edits', 'reacts', 'reacts', 'ends'];
+    const all = [...often, ...often, 'leaves', 'removes', 'loses'];
+
+    for (const { phone } of others) await phone.joinGroup(link);
+    for (let step = 0; step < STEPS; step += 1) {
+      const person = one(people) ?? owner;
+      const act = (await isInside(person)) ? (one(all) ?? 'writes') : 'joins';
+      const outcome = await (act === 'joins'
+        ? person.phone.joinGroup(link)
+        : acts[act]?.(person, step)
+      )?.then(
+        () => '',
+        (error: Error) => ` in vain: ${error.message}`,
+      );
+      life.push(`${step}: ${people.indexOf(person)} ${act}${outcome}`);
+    }
+    await outage;
+
+    const shown = async ({ phone }: Person) =>
+      (await phone.talk(group))
+        .filter(({ system, status }) => !system && status !== 'failed')
+        .map(({ id, text, reactions = {} }) => {
+          const emojis = Object.values(reactions).flat().sort().join('');
+          return { id, line: `${text} ${emojis} ${id}` };
+        });
+
+    /** What somebody shows otherwise than the owner, or doesn't show at all. */
+    async function differences(person: Person): Promise<string[]> {
+      const member = network.state.members.get(base64(group), base64(await nameOf(person)));
+      if (member?.status !== 'MEMBER_STATUS_ACTIVE') return [];
+      const isSince = ({ id }: { id: string }) => (epochs.get(id) ?? 0) >= member.joinedEpoch;
+      const right = await shown(owner);
+      const known = new Set(right.map(({ id }) => id));
+      // Whoever was removed and hasn't heard of it writes what nobody takes.
+      const theirs = (await shown(person)).filter((each) => isSince(each) || known.has(each.id));
+      const held = new Set(theirs.map(({ id }) => id));
+      const should = right.filter((each) => isSince(each) || held.has(each.id));
+      const [is, other] = [theirs, should].map((list) => list.map(({ line }) => line).join('\n'));
+      return is === other ? [] : [`joined at ${member.joinedEpoch}:\n${is}\nshould be:\n${other}`];
+    }
+
+    await expect
+      .poll(
+        async () => {
+          await Promise.all(people.map(({ phone }) => phone.sync().catch(() => 0)));
+          return (await Promise.all(others.map(differences))).flat();
+        },
+        { ...SLOW, message: life.join('\n') },
+      )
+      .toEqual([]);
+    expect(await shown(owner)).not.toEqual([]);
+  },
+);

@@ -1,0 +1,133 @@
+import { bytesToHex, hexToBytes } from '@noble/hashes/utils.js';
+import { expect } from 'vitest';
+import { didHex } from '@/lib/did';
+import { openGroupText } from '@/services/crypto/social-crypto';
+import { groupAddr } from '@/services/relay/addresses';
+import { groupTopic } from '@/services/relay/topics';
+import { MSG_TYPE } from '@/services/wire/message-types';
+import {
+  decodeMessage,
+  decodePrivacyGroupMessage,
+  encodeMessage,
+  type Message,
+} from '@/services/wire/relay-codec';
+import type { LocalNetwork } from '../../localnet/network.ts';
+import { test } from '../kit.ts';
+import { join, type Person } from './person.ts';
+
+const SLOW = { timeout: 60_000 };
+
+/** All that is published in the group from now on. */
+function listenIn(network: LocalNetwork, groupId: string): Uint8Array[] {
+  const heard: Uint8Array[] = [];
+  const group = groupTopic(groupAddr(hexToBytes(groupId)));
+  network.overhear((topic, payload) => topic === group && heard.push(payload));
+  return heard;
+}
+
+/** What anybody can do to a message that they have heard. */
+const CHANGES: ((message: Message) => Partial<Message>)[] = [
+  () => ({}),
+  ({ messageType }) => ({ messageType: messageType === MSG_TYPE.EDIT ? 0 : MSG_TYPE.EDIT }),
+  () => ({ hlc: { physicalTime: Date.now() + 1000, logicalCounter: 0 } }),
+  ({ messageId }) => ({
+    messageId: { senderDeviceId: new Uint8Array(16), ...messageId, senderSeq: 99 },
+  }),
+];
+
+const textsIn = async ({ phone }: Person, groupId: string) =>
+  (await phone.talk(groupId)).filter(({ system }) => !system).map(({ text }) => text);
+
+/** Each says hello once all before have heard it, so that everybody has the newest key. */
+async function greet(groupId: string, people: Person[]): Promise<string[]> {
+  const texts: string[] = [];
+  for (const { phone } of people) {
+    texts.push(`hello ${texts.length}`);
+    await phone.write(groupId, texts.at(-1) ?? '');
+    for (const each of people) await expect.poll(() => textsIn(each, groupId), SLOW).toEqual(texts);
+  }
+  return texts;
+}
+
+/** A group of the first, with a key that all have. */
+async function gather(kind: string, [owner, ...others]: [Person, ...Person[]]) {
+  const groupId = await (kind === 'normal'
+    ? owner.phone.makeGroup('Walks')
+    : owner.phone.makePrivateGroup('Masks'));
+  const link = await owner.phone.inviteTo(groupId);
+  for (const { phone } of others) await phone.joinGroup(link);
+  const newest = async () => (await owner.phone.groupSecrets(groupId)).keys.at(-1)?.epoch;
+  await expect.poll(newest, SLOW).toBe(others.length + 1);
+  return groupId;
+}
+
+test('nothing in a private group tells who its members are', async ({ network, startPhone }) => {
+  const people = await join(startPhone, 'ann', 'ben', 'cat');
+  const [ann, ben, cat] = people;
+  const group = await gather('private', people);
+  const heard = listenIn(network, group);
+  await greet(group, people);
+  const { id = '' } = (await ann.phone.talk(group)).find(({ fromMe }) => fromMe) ?? {};
+  await ann.phone.edit(group, id, 'edited');
+  await ben.phone.react(group, id, '👍');
+  for (const { phone } of people) await phone.open(group);
+  await ann.phone.announce(group, 'Hello everybody');
+  const isReacted = async () => (await cat.phone.talk(group)).some(({ reactions }) => reactions);
+  await expect.poll(isReacted, SLOW).toBe(true);
+
+  const { keys } = await ann.phone.groupSecrets(group);
+  const opened = heard.flatMap((payload) => {
+    const { messageType, messageContent } = decodeMessage(payload);
+    if (messageType === MSG_TYPE.PRIVACY_KEY_UPDATE || messageType === MSG_TYPE.READ) return [];
+    const { keyEpoch, nonce, ciphertext } = decodePrivacyGroupMessage(messageContent);
+    const key = keys.find(({ epoch }) => epoch === keyEpoch)?.key;
+    return key ? [openGroupText(key, nonce, ciphertext, group, keyEpoch)] : [];
+  });
+  // Three texts, an edit and a reaction.
+  expect(opened).toHaveLength(5);
+  const all = Buffer.concat([...heard, ...opened]);
+  for (const { did, phone } of people) {
+    const session = await phone.deviceSession();
+    for (const name of [didHex(did), session?.deviceId ?? '', session?.signerPub ?? '']) {
+      expect(all.includes(name)).toBe(false);
+      expect(all.includes(Buffer.from(name, 'hex'))).toBe(false);
+    }
+  }
+});
+
+test.for(['normal', 'private'])(
+  'in a %s group, strangers and former members are not heard and hold up nothing',
+  async (kind, { network, startPhone }) => {
+    const people = await join(startPhone, `amy-${kind}`, `bob-${kind}`, `cleo-${kind}`);
+    const [amy, bob, cleo] = people;
+    const group = await gather(kind, people);
+    const heard = listenIn(network, group);
+    const texts = await greet(group, people);
+
+    const secrets = await bob.phone.groupSecrets(group);
+    const cleoBox = (await cleo.phone.groupSecrets(group)).identity?.box.publicKey;
+    await cleo.phone.stop();
+    const ownKey = secrets.identity?.sign.publicKey;
+    await amy.phone.removeFromGroup(group, ownKey ? bytesToHex(ownKey) : bob.did);
+
+    const forge = (payload: Uint8Array) => {
+      network.forgeLive(groupTopic(groupAddr(hexToBytes(group))), payload);
+      network.forgeStored(payload);
+    };
+    for (const payload of [...heard]) {
+      const message = decodeMessage(payload);
+      for (const change of CHANGES) forge(encodeMessage({ ...message, ...change(message) }));
+      forge(payload.subarray(0, payload.length / 2));
+    }
+    const boxes = cleoBox ? [cleoBox] : [];
+    await bob.phone.speakFromOutside(group, secrets, boxes);
+
+    await amy.phone.write(group, 'after all that');
+    await cleo.phone.start();
+    for (const person of [amy, cleo]) {
+      await expect.poll(() => textsIn(person, group), SLOW).toEqual([...texts, 'after all that']);
+    }
+    await cleo.phone.write(group, 'well');
+    await expect.poll(async () => (await textsIn(amy, group)).at(-1), SLOW).toBe('well');
+  },
+);

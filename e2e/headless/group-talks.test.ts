@@ -1,0 +1,82 @@
+import { expect } from 'vitest';
+import { test } from '../kit.ts';
+import { join, type Person } from './person.ts';
+
+const SLOW = { timeout: 60_000 };
+
+/** What people wrote in a group, and what the others did to it, as one of them sees it. */
+const readGroup = async ({ phone }: Person, groupId: string) =>
+  (await phone.talk(groupId))
+    .filter(({ system }) => !system)
+    .map(({ id, text, reactions = {} }) => ({
+      ...{ id, text },
+      emojis: Object.values(reactions).flat().sort(),
+    }));
+
+const textsIn = async (person: Person, groupId: string) =>
+  (await readGroup(person, groupId)).map(({ text }) => text);
+
+const makers = {
+  async normal(owner: Person, others: Person[]) {
+    return owner.phone.makeGroup(
+      'Walks',
+      others.map(({ did }) => did),
+    );
+  },
+  async private(owner: Person, others: Person[]) {
+    const groupId = await owner.phone.makePrivateGroup('Masks');
+    const link = await owner.phone.inviteTo(groupId);
+    for (const { phone } of others) await phone.joinGroup(link);
+    return groupId;
+  },
+};
+
+/** Each member has the keys by the time that they have written and read the others. */
+async function gather(kind: keyof typeof makers, people: [Person, ...Person[]]): Promise<string> {
+  const [owner, ...others] = people;
+  const groupId = await makers[kind](owner, others);
+  for (const { phone } of people) await expect.poll(() => phone.myGroups()).toHaveLength(1);
+  const texts: string[] = [];
+  for (const person of [...others, owner]) {
+    texts.push(`hello ${texts.length}`);
+    await person.phone.write(groupId, `hello ${texts.length - 1}`);
+    for (const each of people) {
+      await expect.poll(() => textsIn(each, groupId), SLOW).toEqual(texts);
+    }
+  }
+  return groupId;
+}
+
+test.for(['normal', 'private'] as const)(
+  'in a %s group, texts, edits and reactions outlive an outage and the end of the phone',
+  async (kind, { network, startPhone }) => {
+    const people = await join(startPhone, `ann-${kind}`, `ben-${kind}`, `cat-${kind}`);
+    const [ann, ben] = people;
+    const group = await gather(kind, people);
+    const [hello] = await readGroup(ann, group);
+    await ben.phone.open(group);
+    const status = async () => (await ann.phone.talk(group)).at(-1)?.status;
+    await expect.poll(status).toBe('read');
+
+    const bringBack = [await network.takeAway('relay'), await network.takeAway('servers')];
+    for (const text of ['one', 'two', 'three']) await ann.phone.write(group, text);
+    const last = (await ann.phone.talk(group)).at(-1);
+    await ann.phone.edit(group, last?.id ?? '', 'four');
+    await ann.phone.react(group, hello?.id ?? '', '👍');
+    await ann.phone.stop();
+    for (const bring of bringBack) await bring();
+    await ann.phone.start();
+    await ben.phone.write(group, 'back again');
+
+    const texts = ['hello 0', 'hello 1', 'hello 2', 'one', 'two', 'four'];
+    const all = async () => {
+      const seen = await Promise.all(people.map((person) => readGroup(person, group)));
+      return seen.map((messages) => messages.filter(({ text }) => text !== 'back again'));
+    };
+    await expect.poll(async () => (await all())[1]?.map(({ text }) => text), SLOW).toEqual(texts);
+    await expect.poll(async () => (await all())[1]?.[0]?.emojis, SLOW).toEqual(['👍']);
+    await expect
+      .poll(async () => new Set((await all()).map((seen) => JSON.stringify(seen))).size, SLOW)
+      .toBe(1);
+  },
+);

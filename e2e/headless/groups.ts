@@ -1,0 +1,136 @@
+import { bytesToHex } from '@noble/hashes/utils.js';
+import type { Did } from '@/lib/did';
+import { logFailure } from '@/lib/errors';
+import { writeAnnouncement } from '@/services/groups/announcements/announcement-service';
+import { getAnnouncement } from '@/services/groups/announcements/announcement-state';
+import { parseGroupInvite } from '@/services/groups/group-invite-qr';
+import { completeGroupInviteJoin } from '@/services/groups/invites/group-invite-join';
+import { heldGroupKeys } from '@/services/groups/keys/group-keyring';
+import * as normal from '@/services/groups/normal/normal-group-service';
+import { getGk } from '@/services/groups/privacy/privacy-gk';
+import * as privacy from '@/services/groups/privacy/privacy-group-service';
+import { parsePrivacyInvite } from '@/services/groups/privacy/privacy-invite-link';
+import { readPrivacyInviteLink } from '@/services/groups/privacy/privacy-invite-store';
+import type { MemberStatus } from '@/services/groups/requests/group-types';
+import { getPrivacyGroup } from '@/services/groups/requests/privacy-group-requests';
+import { getPrivacyRoster } from '@/services/groups/requests/privacy-group-roster';
+import { relayService } from '@/services/relay/relay-service';
+import { currentIdentity } from '@/state/accounts';
+import * as chats from '@/state/chats';
+import * as groups from '@/state/groups';
+
+// What the group screens do. What is said in a group goes through the commands for chats, which take
+// its id in place of a peer.
+
+interface MemberLike {
+  status: MemberStatus;
+}
+
+const isActive = ({ status }: MemberLike): boolean => status === 'active';
+
+const isPrivate = async (groupId: string): Promise<boolean> => !!(await getGk(self(), groupId));
+
+const self = (): Did => currentIdentity() ?? '';
+const note = logFailure('[test phone]');
+
+/** Gives the group's id. */
+export async function makeGroup(name: string, memberDids: Did[] = []): Promise<string> {
+  const { groupId } = await normal.createGroup({ ownerDid: self(), memberDids, name });
+  chats.addGroupConversation(groupId, name);
+  relayService.distributeGroupKey(groupId, memberDids).catch(note);
+  return groupId;
+}
+
+export const makePrivateGroup = async (name: string): Promise<string> =>
+  (await privacy.createPrivacyGroup(self(), name)).groupId;
+
+/** The link that lets people in. */
+export async function inviteTo(groupId: string): Promise<string> {
+  const identity = await getGk(self(), groupId);
+  if (!identity) return `kelbo://group/${groupId}#${await normal.ensureInvite(groupId, self())}`;
+  const { inviteVer = 0 } = (await getPrivacyGroup(groupId)) ?? {};
+  const owner = bytesToHex(identity.sign.publicKey);
+  return (await readPrivacyInviteLink(self(), groupId, inviteVer, owner)) ?? '';
+}
+
+/** Gives the group's id. */
+export async function joinGroup(link: string): Promise<string> {
+  const invite = parsePrivacyInvite(link);
+  const { gid: groupId = '', ver } = invite ?? parseGroupInvite(link) ?? {};
+  const request = { groupId, ver: Number(ver), selfDid: self(), ...(invite && { link }) };
+  await completeGroupInviteJoin(request);
+  return groupId;
+}
+
+export const applyToGroup = (groupId: string, ver: number) => normal.applyToJoin(groupId, ver);
+
+export const groupApplications = normal.listGroupApplications;
+
+export async function letIntoGroup(groupId: string, did: Did): Promise<void> {
+  const { announcement } = await normal.resolveGroupApplication(groupId, did, true);
+  relayService.admitMembers(groupId, [{ did }], announcement ?? undefined).catch(note);
+}
+
+export async function addToGroup(groupId: string, did: Did): Promise<void> {
+  const { announcement } = await normal.addGroupMembers(groupId, [did]);
+  relayService.admitMembers(groupId, [{ did }], announcement ?? undefined).catch(note);
+}
+
+/** Takes a DID, in a private group a signing key. */
+export async function removeFromGroup(groupId: string, member: string): Promise<void> {
+  if (await isPrivate(groupId)) {
+    await relayService.kickAndRotatePrivacyGroup(groupId, member);
+  } else {
+    const epoch = await normal.removeGroupMember(groupId, member);
+    await relayService.rotateGroupKeyAfterKick(groupId, epoch, member);
+  }
+}
+
+export const muteGroup = normal.setGroupMuteAll;
+export const muteInGroup = normal.setGroupMuteMember;
+
+export async function describeGroup(
+  groupId: string,
+  changes: { name?: string; avatarRef?: string; confirmJoin?: boolean },
+): Promise<void> {
+  if (await isPrivate(groupId)) await privacy.updatePrivacyGroupMeta(self(), groupId, changes);
+  else await normal.updateGroupMeta(groupId, changes);
+}
+
+export async function leaveGroup(groupId: string): Promise<void> {
+  if (await isPrivate(groupId)) await privacy.leavePrivacyGroupFlow(self(), groupId);
+  else await normal.leaveGroup(groupId, self());
+}
+
+export async function dissolveGroup(groupId: string): Promise<void> {
+  if (await isPrivate(groupId)) await privacy.dissolvePrivacyGroupFlow(self(), groupId);
+  else await normal.dissolveGroup(groupId, self());
+}
+
+export const announce = async (groupId: string, text: string): Promise<void> =>
+  writeAnnouncement({ selfDid: self(), groupId, isPrivacy: await isPrivate(groupId), text });
+
+export const announcement = (groupId: string) => getAnnouncement(groupId)?.plain?.text;
+
+/** Asks the store, and gives DIDs, or in a private group signing keys. */
+export async function groupMembers(groupId: string): Promise<string[]> {
+  const identity = await getGk(self(), groupId);
+  if (identity) {
+    const { members } = await getPrivacyRoster(groupId, identity);
+    return members.filter(isActive).map(({ signPub }) => signPub);
+  }
+  await normal.refreshGroupState(groupId, self());
+  return groups
+    .getGroupMembers(groupId)
+    .filter(isActive)
+    .map(({ memberRef }) => memberRef);
+}
+
+/** What lets the phone read and write there. Who it is in a group has a key only in a private one. */
+export const groupSecrets = async (groupId: string) => ({
+  keys: await heldGroupKeys(self(), groupId),
+  identity: await getGk(self(), groupId),
+});
+
+/** The groups on this phone. */
+export const myGroups = groups.allMyGroups;

@@ -1,0 +1,48 @@
+import { expect } from 'vitest';
+import { test } from '../kit.ts';
+import { join } from './person.ts';
+
+const SLOW = { timeout: 60_000, interval: 500 };
+
+test('the groups of an identity come to its other phones', async ({ startPhone }) => {
+  const [ann, ben] = await join(startPhone, 'ann', 'ben');
+  const own = await ann.phone.makeGroup('Walks', [ben.did]);
+  const masks = await ann.phone.makePrivateGroup('Masks');
+  const bens = await ben.phone.makeGroup('Boats');
+  await ann.phone.joinGroup(await ben.phone.inviteTo(bens));
+
+  const tablet = await startPhone('tablet');
+  await tablet.recover('google', 'ann@example.com');
+  const groupsOn = async (phone: typeof tablet) =>
+    (await phone.myGroups()).map(({ groupId, role }) => `${groupId} ${role}`).sort();
+  const all = [`${own} owner`, `${masks} owner`, `${bens} member`].sort();
+  await expect.poll(() => groupsOn(tablet), SLOW).toEqual(all);
+
+  const later = await ben.phone.makeGroup('Trains');
+  await ann.phone.joinGroup(await ben.phone.inviteTo(later));
+  await expect.poll(() => groupsOn(tablet), SLOW).toEqual([...all, `${later} member`].sort());
+  await ann.phone.leaveGroup(bens);
+  await ben.phone.dissolveGroup(later);
+  await tablet.stop();
+  await tablet.start();
+  await expect
+    .poll(() => groupsOn(tablet), SLOW)
+    .toEqual(all.filter((group) => !group.startsWith(bens)));
+});
+
+test('a group whose making was interrupted works, or nobody sees it', async ({ startPhone }) => {
+  const [dan, eve] = await join(startPhone, 'dan', 'eve');
+  for (let write = 1; write <= 8; write += 1) {
+    await dan.phone.stopAtWrite(write);
+    dan.phone.makeGroup(`Ends at ${write}`, [eve.did]).catch(() => {});
+    await Promise.race([dan.phone.ended, new Promise((resolve) => setTimeout(resolve, 1500))]);
+    await dan.phone.stop();
+    await dan.phone.start();
+  }
+  const idsOn = async ({ phone }: typeof dan) =>
+    (await phone.myGroups()).map(({ groupId }) => groupId).sort();
+  await expect.poll(() => idsOn(dan), SLOW).not.toEqual([]);
+  await expect
+    .poll(async () => ({ dan: await idsOn(dan), eve: await idsOn(eve) }), SLOW)
+    .toSatisfy(({ dan, eve }) => dan.join() === eve.join());
+});

@@ -1,0 +1,77 @@
+import { beforeAll, beforeEach, expect, test, vi } from 'vitest';
+import ForwardRoute from '@/app/group-invite-forward';
+import { parseContactCard } from '@/services/chat/codecs/cards';
+import { addConversation, getConversations, login, waitForLocalAccountData } from '@/state/chats';
+import { addContact, blockPeer } from '@/state/contacts';
+import { setForwardBuffer } from '@/state/forward-buffer';
+import { newDid } from './new-did';
+import { openRoute } from './open-route';
+
+const ME = newDid();
+let people: { ann: string; ben: string; cleo: string };
+
+beforeAll(async () => {
+  vi.spyOn(console, 'warn').mockReturnValue();
+  login('google', ME);
+  await vi.waitFor(async () => expect(await waitForLocalAccountData(ME)).toBe(true));
+});
+
+beforeEach(() => {
+  people = { ann: newDid(), ben: newDid(), cleo: newDid() };
+});
+
+const textsTo = (did: string) =>
+  getConversations()
+    .find((conversation) => conversation.did === did)
+    ?.messages.map(({ text }) => text);
+
+test('chosen messages and a note reach every chosen chat in their order, once', async () => {
+  const { ann, ben, cleo } = people;
+  for (const [did, name] of [
+    [ann, 'Ann'],
+    [ben, 'Ben'],
+    [cleo, 'Cleo'],
+  ] as const) {
+    addContact(did, name);
+    addConversation(did);
+  }
+  setForwardBuffer(['one', 'two'].map((text) => ({ text, fwdOf: text })));
+  const screen = await openRoute(ForwardRoute, '/group-invite-forward?forward=1');
+  await screen.getByRole('button', { name: '选择' }).click();
+  await screen.getByRole('checkbox', { name: 'Ann' }).click();
+  await screen.getByRole('checkbox', { name: 'Cleo' }).click();
+  await expect.element(screen.getByText('2 已选')).toBeVisible();
+  await screen.getByRole('textbox', { name: '添加说明' }).fill(' Look ');
+  const done = screen.getByRole('button', { name: '完成' });
+  await done.click();
+  await done.click();
+
+  await expect.element(screen.getByText('已转发给 2 个会话')).toBeVisible();
+  expect([ann, ben, cleo].map(textsTo)).toEqual([
+    ['one', 'two', 'Look'],
+    [],
+    ['one', 'two', 'Look'],
+  ]);
+  await expect.poll(() => location.pathname).toBe('/');
+});
+
+test('a card goes to a contact to whom nobody has written yet, and to no blocked one', async () => {
+  const { ann, ben, cleo } = people;
+  addContact(ann, 'Dora');
+  addContact(ben, 'Doris');
+  blockPeer(ben);
+  const screen = await openRoute(ForwardRoute, `/group-invite-forward?cardDid=${cleo}&cardName=C`);
+  await screen.getByRole('tab', { name: '联系人' }).click();
+  await screen.getByRole('textbox').fill('DOR');
+  await expect.element(screen.getByRole('button', { name: 'Dora' })).toBeVisible();
+  expect(screen.getByRole('button', { name: 'Doris' }).query()).toBeNull();
+  await screen.getByRole('button', { name: 'Dora' }).click();
+
+  await expect.element(screen.getByText('名片已发送给 Dora')).toBeVisible();
+  expect(textsTo(ann)?.map(parseContactCard)).toEqual([{ did: cleo, name: 'C' }]);
+});
+
+test('nothing is left to forward once the page was loaded again, so it closes', async () => {
+  await openRoute(ForwardRoute, '/group-invite-forward?forward=1');
+  await expect.poll(() => location.pathname).toBe('/');
+});

@@ -1,0 +1,144 @@
+import { router, Stack } from 'expo-router';
+import { beforeAll, expect, test, vi } from 'vitest';
+import ConversationScreen from '@/app/chat/[id]';
+import GroupConversationScreen from '@/app/group/[id]';
+import { parseMention } from '@/services/chat/codecs/mentions';
+import { parseReply } from '@/services/chat/codecs/reply';
+import type { MyGroupRef } from '@/services/groups/requests/group-types';
+import {
+  addConversation,
+  addGroupConversation,
+  appendIncomingGroupMessage,
+  getConversations,
+  login,
+  removeConversation,
+  waitForLocalAccountData,
+} from '@/state/chats';
+import { addContact, updateContactIdentity } from '@/state/contacts';
+import { removeMyGroup, setGroupMembers, setMuteAllUntil, upsertMyGroup } from '@/state/groups';
+import { newDid } from './new-did';
+import { openRoutes } from './open-route';
+
+const ME = newDid('a');
+const BEN = newDid('b');
+/** Keeps the screens below the one that is seen. */
+const Layout = () => <Stack screenOptions={{ headerShown: false }} />;
+const Home = () => null;
+let groups = 0;
+let seq = 0;
+
+beforeAll(async () => {
+  vi.spyOn(console, 'warn').mockReturnValue();
+  login('google', ME);
+  await vi.waitFor(async () => expect(await waitForLocalAccountData(ME)).toBe(true));
+  addContact(BEN, 'My dentist');
+  updateContactIdentity(BEN, { nickname: 'Benjamin' });
+});
+
+/** A group in which Ben has said something. */
+async function setUp(role: MyGroupRef['role'] = 'member') {
+  groups += 1;
+  const groupId = String(groups).padStart(32, '0');
+  const id = addGroupConversation(groupId, 'Sailors');
+  const member = { groupId, joinedEpoch: 0, status: 'active' } as const;
+  upsertMyGroup({ groupId, role, joinedAt: 1 });
+  setGroupMembers(groupId, [
+    { ...member, memberRef: ME, role },
+    { ...member, memberRef: BEN, role: 'member' },
+  ]);
+  const hear = (text: string) => {
+    seq += 1;
+    const order = { l: seq, c: 0, dev: 'b'.repeat(32), seq };
+    const heard = { id: `${order.dev}:${seq}`, text, ts: seq, order, senderDid: BEN };
+    appendIncomingGroupMessage(groupId, heard);
+  };
+  hear('Ahoy');
+
+  const routes = {
+    './_layout.tsx': Layout,
+    './group/[id].tsx': GroupConversationScreen,
+    './chat/[id].tsx': ConversationScreen,
+    './index.tsx': Home,
+  };
+  const screen = await openRoutes(routes, '/');
+  router.push({ pathname: '/group/[id]', params: { id } });
+  await expect.element(screen.getByText('Ahoy')).toBeVisible();
+  const conversation = () => getConversations().find((entry) => entry.id === id);
+  return {
+    ...{ id, groupId, screen, hear, conversation },
+    field: screen.getByTestId('chat-message-input'),
+    send: screen.getByTestId('chat-input-send'),
+    lastText: () => conversation()?.messages.at(-1)?.text ?? '',
+  };
+}
+
+test('who is mentioned or answered is called by the name that everybody knows', async () => {
+  const { field, send, screen, lastText } = await setUp('owner');
+  await field.fill('Hello @my');
+  await expect.element(screen.getByText('所有人')).not.toBeInTheDocument();
+  await screen.getByRole('button', { name: 'My dentist' }).last().click();
+  await expect.element(field).toHaveValue('Hello @Benjamin ');
+  await send.click();
+  await expect
+    .poll(() => parseMention(lastText()))
+    .toMatchObject({
+      text: 'Hello @Benjamin ',
+      mentions: [{ did: BEN, start: 6, end: 15 }],
+    });
+
+  await screen.getByText('Ahoy').click({ button: 'right' });
+  await screen.getByRole('button', { name: '回复' }).click();
+  await expect.element(screen.getByText('回复 My dentist')).toBeVisible();
+  await field.fill('Ahoy yourself');
+  await send.click();
+  await expect.poll(() => parseReply(lastText())?.quote.sender).toBe('Benjamin');
+});
+
+test('a mute takes the composer away until it ends', async () => {
+  const { groupId, field, screen } = await setUp();
+  await field.fill('But');
+  setMuteAllUntil(groupId, Date.now() + 1500);
+  await expect.element(screen.getByText('全员禁言')).toBeVisible();
+  await expect.element(field).toHaveValue('But');
+});
+
+test('who was removed still reads the group, but can’t answer', async () => {
+  const { groupId, field, screen } = await setUp();
+  await expect.element(screen.getByText('2 名成员')).toBeVisible();
+  removeMyGroup(groupId);
+  await expect.element(screen.getByText('你已被移出群聊')).toBeVisible();
+  await expect.element(field).not.toBeInTheDocument();
+  await expect.element(screen.getByText('2 名成员')).not.toBeInTheDocument();
+
+  await screen.getByText('Ahoy').click({ button: 'right' });
+  await expect.element(screen.getByRole('button', { name: '复制' })).toBeVisible();
+  expect(screen.getByRole('button', { name: '回复' }).query()).toBeNull();
+});
+
+test('messages count as read again once another conversation above it was closed', async () => {
+  const { hear, conversation, screen } = await setUp();
+  await expect.poll(() => conversation()?.unread).toBe(0);
+  const id = addConversation(BEN);
+  router.push({ pathname: '/chat/[id]', params: { id } });
+  await expect.poll(() => location.pathname).toBe(`/chat/${id}`);
+  hear('Anybody there?');
+  await expect.poll(() => conversation()?.unread).toBe(1);
+  router.back();
+  await expect.poll(() => conversation()?.unread).toBe(0);
+  hear('Hello?');
+  await expect.element(screen.getByText('Hello?')).toBeVisible();
+  expect(conversation()?.unread).toBe(0);
+});
+
+test('a group that goes leaves the page that lies above it alone', async () => {
+  const { id, conversation } = await setUp();
+  const other = addConversation(BEN);
+  router.push({ pathname: '/chat/[id]', params: { id: other } });
+  await expect.poll(() => location.pathname).toBe(`/chat/${other}`);
+  removeConversation(id);
+  await expect.poll(() => conversation()).toBeUndefined();
+  await new Promise((resolve) => setTimeout(resolve, 100));
+  expect(location.pathname).toBe(`/chat/${other}`);
+  router.back();
+  await expect.poll(() => location.pathname).toBe('/');
+});

@@ -1,0 +1,56 @@
+import { FlatList, StyleSheet } from 'react-native';
+import { useJoinApplications } from '@/components/groups/hooks/use-join-applications';
+import { JoinRequestCard } from '@/components/groups/manage/join-request-card';
+import { Screen } from '@/components/ui/screen';
+import { CentredSpinner } from '@/components/ui/spinner';
+import { StateIllustration } from '@/components/ui/state-illustration';
+import { Toast } from '@/components/ui/toast';
+import { useRouteConversation } from '@/hooks/use-route-conversation';
+import { useToast } from '@/hooks/use-toast';
+import { STATE_ILLUSTRATION } from '@/theme/state-illustrations';
+import { S } from '@/theme/tokens';
+
+/** Whom the owner of a group may let in. */
+export default function GroupApprovalsScreen() {
+  const { groupId = '' } = useRouteConversation() ?? {};
+  const [toast, showToast] = useToast();
+  const { applications, isBusy, decide } = useJoinApplications(groupId, showToast);
+  return (
+    <>
+      <Screen title="加入请求">
+        {applications ? (
+          <FlatList
+            data={applications}
+            // Somebody can be listed twice.
+            keyExtractor={({ applicantDid }, index) => `${applicantDid} ${index}`}
+            renderItem={({ item }) => (
+              <JoinRequestCard
+                application={item}
+                isBusy={isBusy}
+                onDecide={(approve) => decide(item.applicantDid, approve)}
+              />
+            )}
+            ListEmptyComponent={
+              <StateIllustration
+                source={STATE_ILLUSTRATION.joinRequestsEmpty}
+                size={260}
+                resizeMode="cover"
+                title="没有入群请求"
+                style={styles.empty}
+              />
+            }
+            contentContainerStyle={styles.list}
+          />
+        ) : (
+          <CentredSpinner />
+        )}
+      </Screen>
+      <Toast {...toast} />
+    </>
+  );
+}
+
+const styles = StyleSheet.create({
+  list: { gap: S.sm, padding: S.lg },
+  empty: { marginTop: S.xxl },
+});

@@ -1,0 +1,143 @@
+import { router } from 'expo-router';
+import { useState } from 'react';
+import { ScrollView, StyleSheet, View } from 'react-native';
+import { GroupInfoCard } from '@/components/groups/group-info-card';
+import { GroupInfoHeader } from '@/components/groups/group-info-header';
+import { GroupInfoRow } from '@/components/groups/group-info-row';
+import { useGroup } from '@/components/groups/hooks/use-group';
+import { useGroupExit } from '@/components/groups/hooks/use-group-exit';
+import { useGroupRefresh } from '@/components/groups/hooks/use-group-refresh';
+import { useJoinRequests } from '@/components/groups/hooks/use-join-requests';
+import { useMemberCount } from '@/components/groups/hooks/use-member-count';
+import {
+  IconActBell22,
+  IconActBellSlash22,
+  IconActMessage22,
+  IconActMore22,
+  IconActSearch22,
+  IconJoinRequest20,
+} from '@/components/icons';
+import { ActionBar, ActionTile } from '@/components/ui/action-tiles';
+import { ConfirmSheet } from '@/components/ui/confirm-sheet';
+import { Screen, ScreenMessage } from '@/components/ui/screen';
+import { SettingsCard } from '@/components/ui/settings-card';
+import { TextButton } from '@/components/ui/text-button';
+import { Toast } from '@/components/ui/toast';
+import { useIsMuted } from '@/hooks/use-is-muted';
+import { useRouteConversation } from '@/hooks/use-route-conversation';
+import { useToast } from '@/hooks/use-toast';
+import { useLocale, useT } from '@/i18n/i18n';
+import { formatGroupJoinPreviewMembers } from '@/lib/group-member-count';
+import { groupCapabilities } from '@/lib/groups/group-info-rules';
+import type { Conversation } from '@/services/chat/chat-records';
+import { displayName, setConversationMuted, useChatsLoaded } from '@/state/chats';
+import { S } from '@/theme/tokens';
+
+const TITLE = '群聊信息';
+
+/** One group, and all that can be done about it. Former members can still read. */
+export default function GroupInfoScreen() {
+  const conversation = useRouteConversation();
+  // Whoever leaves the group sees it until the way home is free.
+  const [shown, setShown] = useState(conversation);
+  if (conversation && conversation !== shown) setShown(conversation);
+  const isLoaded = useChatsLoaded();
+
+  if (shown?.groupId) return <GroupInfo key={shown.id} conversation={shown} />;
+  return isLoaded ? (
+    <ScreenMessage title={TITLE}>群组不存在</ScreenMessage>
+  ) : (
+    <Screen title={TITLE} />
+  );
+}
+
+function GroupInfo({ conversation }: { conversation: Conversation }) {
+  const { id, kind } = conversation;
+  const t = useT();
+  const locale = useLocale();
+  const group = useGroup(conversation);
+  const { groupId, isPrivate, isReady, isMember, isOwner } = group;
+  const members = formatGroupJoinPreviewMembers(useMemberCount(group), locale, t);
+  const asksOwner = isOwner && groupCapabilities(kind).joinApproval;
+  const joinRequests = useJoinRequests(asksOwner ? groupId : '');
+  const [toast, showToast] = useToast();
+  const { exit, isBusy } = useGroupExit(group, showToast);
+  const [isLeaving, setLeaving] = useState(false);
+  useGroupRefresh(isMember ? groupId : undefined, isPrivate);
+
+  if (!isReady) return <Screen title={TITLE} />;
+  const manage = () => router.push({ pathname: '/group-manage', params: { id } });
+  return (
+    <View style={styles.page}>
+      <Screen title={TITLE} right={isOwner && <TextButton label="编辑" onPress={manage} />}>
+        <ScrollView contentContainerStyle={styles.content}>
+          <GroupInfoHeader
+            groupId={groupId}
+            name={displayName(conversation)}
+            isPrivate={isPrivate}
+            members={isMember ? members : undefined}
+          />
+          {isMember && <GroupActions conversationId={id} onMore={() => setLeaving(true)} />}
+          <GroupInfoCard conversation={conversation} group={group} members={members} />
+          {asksOwner && joinRequests !== undefined && (
+            <SettingsCard>
+              <GroupInfoRow
+                Icon={IconJoinRequest20}
+                label="加入请求"
+                sub="审批新成员入群"
+                badge={joinRequests}
+                onPress={() => router.push({ pathname: '/group-approvals', params: { id } })}
+                isLast
+              />
+            </SettingsCard>
+          )}
+        </ScrollView>
+      </Screen>
+      <ConfirmSheet
+        visible={isLeaving && isMember && !isBusy}
+        tone="plain"
+        confirmLabel={t(isOwner ? '解散群组' : '退出群组')}
+        onConfirm={() => {
+          setLeaving(false);
+          void exit();
+        }}
+        onCancel={() => setLeaving(false)}
+      />
+      <Toast {...toast} />
+    </View>
+  );
+}
+
+interface ActionsProps {
+  conversationId: string;
+  onMore: () => void;
+}
+
+function GroupActions({ conversationId: id, onMore }: ActionsProps) {
+  const isMuted = useIsMuted(id);
+  return (
+    <ActionBar>
+      <ActionTile
+        Icon={IconActMessage22}
+        label="发消息"
+        onPress={() => router.dismissTo({ pathname: '/group/[id]', params: { id } })}
+      />
+      <ActionTile
+        Icon={isMuted ? IconActBellSlash22 : IconActBell22}
+        label={isMuted ? '取消静音' : '静音'}
+        onPress={() => setConversationMuted(id, !isMuted)}
+      />
+      <ActionTile
+        Icon={IconActSearch22}
+        label="搜索"
+        onPress={() => router.push({ pathname: '/group-search', params: { id } })}
+      />
+      <ActionTile Icon={IconActMore22} label="更多" onPress={onMore} />
+    </ActionBar>
+  );
+}
+
+const styles = StyleSheet.create({
+  page: { flex: 1 },
+  content: { gap: S.lg, padding: S.lg, paddingBottom: S.xxl },
+});

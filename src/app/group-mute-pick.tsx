@@ -1,0 +1,136 @@
+import { useState } from 'react';
+import { FlatList, StyleSheet, View } from 'react-native';
+import { PickRow } from '@/components/contacts/pick-row';
+import { useSelection } from '@/components/contacts/use-selection';
+import { useGroup } from '@/components/groups/hooks/use-group';
+import { MuteDurationSheet } from '@/components/groups/manage/mute-duration-sheet';
+import { EmptyHint } from '@/components/ui/empty-hint';
+import { PrimaryButton } from '@/components/ui/primary-button';
+import { Screen, ScreenMessageText } from '@/components/ui/screen';
+import { SearchField } from '@/components/ui/search-field';
+import { usePersonAvatar, usePersonNameResolver } from '@/hooks/use-person';
+import { useRouteConversation } from '@/hooks/use-route-conversation';
+import { useT } from '@/i18n/i18n';
+import { bodyOf, type Did, shortDid } from '@/lib/did';
+import { logFailure } from '@/lib/errors';
+import { useFrontScreen } from '@/navigation/front-screen';
+import { goBack } from '@/navigation/go-back';
+import { setGroupMuteMember } from '@/services/groups/normal/normal-group-service';
+import { isMuteActive, untilFromDuration } from '@/services/groups/store/group-mute-rules';
+import { useAuth } from '@/state/chats';
+import { useGroupMembers } from '@/state/groups';
+import { S } from '@/theme/tokens';
+
+/** Whom the owner of a group wants silent, and for how long. */
+export default function GroupMutePickScreen() {
+  const { groupId, isPrivate, isOwner, isReady } = useGroup(useRouteConversation());
+  const mayMute = isOwner && !isPrivate;
+  return (
+    <Screen title="选择成员" edges={['top', 'bottom']}>
+      {mayMute && <Picker groupId={groupId} />}
+      {isReady && !mayMute && <ScreenMessageText>只有群主可以设置群禁言</ScreenMessageText>}
+    </Screen>
+  );
+}
+
+function Picker({ groupId }: { groupId: string }) {
+  const t = useT();
+  const nameOf = usePersonNameResolver();
+  const { ifInFront } = useFrontScreen();
+  const [search, setSearch] = useState('');
+  const candidates = useCandidates(groupId, search);
+  const { selection, toggle } = useSelection();
+  const [isAsking, setAsking] = useState(false);
+  const [isBusy, setBusy] = useState(false);
+  const { length } = selection;
+
+  async function mute(ms: number): Promise<void> {
+    setAsking(false);
+    setBusy(true);
+    const until = untilFromDuration(ms);
+    for (const did of selection) {
+      await setGroupMuteMember(groupId, did, until).catch(
+        logFailure(`[group-mute-pick] 禁言失败 member=${shortDid(did)}`),
+      );
+    }
+    setBusy(false);
+    ifInFront(goBack);
+  }
+
+  return (
+    <>
+      <SearchField
+        value={search}
+        onChangeText={setSearch}
+        placeholder="搜索"
+        accessibilityLabel="搜索成员"
+        style={styles.search}
+      />
+      <FlatList
+        data={candidates}
+        keyExtractor={(did) => did}
+        keyboardShouldPersistTaps="handled"
+        renderItem={({ item: did }) => (
+          <Candidate
+            did={did}
+            name={nameOf(did)}
+            selected={selection.includes(did)}
+            onPress={() => toggle(did)}
+          />
+        )}
+        ListEmptyComponent={
+          <EmptyHint style={styles.nobody}>
+            {search ? '没有匹配的成员' : '没有可禁言的成员'}
+          </EmptyHint>
+        }
+        style={styles.list}
+      />
+      <View style={styles.foot}>
+        <PrimaryButton
+          label="继续"
+          disabled={length === 0}
+          loading={isBusy}
+          variant={length === 0 ? 'muted' : 'solid'}
+          onPress={() => setAsking(true)}
+        />
+      </View>
+      <MuteDurationSheet
+        visible={isAsking}
+        memberName={length === 1 ? nameOf(selection[0]) : t('{length} 人', { length })}
+        onPick={mute}
+        onClose={() => setAsking(false)}
+      />
+    </>
+  );
+}
+
+/** Everybody else who may still speak, found by name or DID. */
+function useCandidates(groupId: string, search: string): Did[] {
+  const { did: own } = useAuth();
+  const nameOf = usePersonNameResolver();
+  const wanted = search.trim().toLowerCase();
+  return useGroupMembers(groupId)
+    .filter(({ status, muteUntil }) => status === 'active' && !isMuteActive(muteUntil))
+    .map(({ memberRef }) => memberRef)
+    .filter((did) => bodyOf(did) !== bodyOf(own))
+    .filter((did) => `${nameOf(did).toLowerCase()}\n${bodyOf(did)}`.includes(wanted));
+}
+
+interface CandidateProps {
+  did: Did;
+  name: string;
+  selected: boolean;
+  onPress: () => void;
+}
+
+function Candidate({ did, ...props }: CandidateProps) {
+  const { avatarRef } = usePersonAvatar(did);
+  return <PickRow did={did} sub={shortDid(did)} avatarRef={avatarRef ?? undefined} {...props} />;
+}
+
+const styles = StyleSheet.create({
+  search: { marginBottom: S.sm, marginHorizontal: S.lg, marginTop: S.xs },
+  list: { flex: 1 },
+  nobody: { marginTop: 48 },
+  foot: { paddingHorizontal: S.lg, paddingVertical: S.md },
+});

@@ -1,0 +1,105 @@
+import { router } from 'expo-router';
+import { useEffect, useRef } from 'react';
+import { ConversationView } from '@/components/chat/conversation-view';
+import { useConversationPage } from '@/components/chat/hooks/use-conversation-page';
+import { AnnouncementBanner } from '@/components/groups/chat/announcement-banner';
+import { DraftText } from '@/components/groups/chat/draft-text';
+import {
+  GROUP_HEADER_H,
+  GroupConversationHeader,
+} from '@/components/groups/chat/group-conversation-header';
+import { GroupMessageRow } from '@/components/groups/chat/group-message-row';
+import { MentionPicker } from '@/components/groups/chat/mention-picker';
+import { MuteBar } from '@/components/groups/chat/mute-bar';
+import { RecoveryBar } from '@/components/groups/chat/recovery-bar';
+import { useGroupConversation } from '@/components/groups/hooks/use-group-conversation';
+import { useGroupMentions } from '@/components/groups/hooks/use-group-mentions';
+import { GroupPeople, useGroupPeople } from '@/components/groups/hooks/use-group-people';
+import { usePrivacyKick } from '@/components/groups/hooks/use-privacy-kick';
+import { PrivacyKickSheet } from '@/components/groups/manage/privacy-kick-sheet';
+import { ScreenMessage } from '@/components/ui/screen';
+import { usePersonNameResolver } from '@/hooks/use-person';
+import { useRouteConversation } from '@/hooks/use-route-conversation';
+import { useT } from '@/i18n/i18n';
+import { useFrontScreen } from '@/navigation/front-screen';
+import { goHome } from '@/navigation/go-root';
+import type { Conversation } from '@/services/chat/chat-records';
+import { markAnnouncementBodySeen } from '@/services/groups/announcements/announcement-state';
+import { useAuth, useChatsLoaded } from '@/state/chats';
+
+const TOAST_MS = 1600;
+
+/** The messages of a group, which former members still read. */
+export default function GroupConversationScreen() {
+  const conversation = useRouteConversation();
+  const isLoaded = useChatsLoaded();
+  const t = useT();
+  useHomeOnceGone(conversation?.id);
+  if (!isLoaded) return null;
+  if (!conversation?.groupId) return <ScreenMessage>{t('群聊不存在')}</ScreenMessage>;
+  // The address can change in place: what was written to one group must not go to the next.
+  return <GroupPage key={conversation.id} conversation={conversation} />;
+}
+
+function GroupPage({ conversation }: { conversation: Conversation }) {
+  const { id } = conversation;
+  const t = useT();
+  const { did } = useAuth();
+  const nameOf = usePersonNameResolver();
+  const group = useGroupConversation(conversation);
+  const { groupId, isRecovering, membershipText, muteText, bannerId } = group;
+  const page = useConversationPage(conversation, {
+    ...{ Bubble: GroupMessageRow, toastMs: TOAST_MS },
+    nameOf: ({ senderDid }) => (senderDid ? nameOf(senderDid) : t('成员')),
+  });
+  const { composer, selection, showToast } = page;
+  const { text, mentions, editing } = composer;
+  const kick = usePrivacyKick(groupId, showToast);
+  const people = useGroupPeople({
+    ...{ conversationId: id, group, composer },
+    askToRemove: kick.ask,
+  });
+  const { candidates, onPickMention } = useGroupMentions(composer, group);
+  const barrier = membershipText ?? muteText;
+
+  return (
+    <GroupPeople value={people}>
+      <ConversationView
+        page={page}
+        header={<GroupConversationHeader conversation={conversation} group={group} />}
+        headerHeight={GROUP_HEADER_H}
+        banner={
+          bannerId &&
+          !selection.selectMode && (
+            <AnnouncementBanner
+              onPress={() => router.push({ pathname: '/group-announcement', params: { id } })}
+              onClose={() => void markAnnouncementBodySeen(did, groupId, bannerId)}
+            />
+          )
+        }
+        barrier={barrier && <MuteBar text={barrier} showIcon={!membershipText} />}
+        notice={isRecovering && <RecoveryBar />}
+        picker={<MentionPicker candidates={candidates} onPick={onPickMention} />}
+        field={{
+          group: true,
+          disabled: isRecovering,
+          placeholder: isRecovering ? '群聊恢复中…' : undefined,
+          rich: !editing && <DraftText text={text} mentions={mentions.spans} />,
+          selection: mentions.selection,
+          onSelectionChange: mentions.moveCaret,
+        }}
+      />
+      <PrivacyKickSheet target={kick.target} onConfirm={kick.doKick} onClose={kick.close} />
+    </GroupPeople>
+  );
+}
+
+/** The group was left or dissolved while its screen was open. */
+function useHomeOnceGone(id: string | undefined): void {
+  const { whenInFront } = useFrontScreen();
+  const wasShown = useRef(false);
+  useEffect(() => {
+    if (!id && wasShown.current) whenInFront(goHome);
+    wasShown.current = id !== undefined;
+  }, [id, whenInFront]);
+}

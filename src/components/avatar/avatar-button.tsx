@@ -1,0 +1,51 @@
+import type { ReactNode } from 'react';
+import { Pressable, StyleSheet, View } from 'react-native';
+import { IconCameraOutline32 } from '@/components/icons';
+import { AppText } from '@/components/ui/app-text';
+import { C, R, S, T } from '@/theme/tokens';
+
+interface Props {
+  label: string;
+  /** A new one is being saved. */
+  isBusy?: boolean;
+  onPress: () => void;
+  /** The avatar. */
+  children: ReactNode;
+}
+
+/** An avatar that can be changed. */
+export const AvatarButton = ({ label, isBusy = false, onPress, children }: Props) => (
+  <Pressable
+    role="button"
+    aria-busy={isBusy}
+    disabled={isBusy}
+    onPress={onPress}
+    style={styles.button}
+  >
+    <View>
+      {children}
+      <View style={styles.badge}>
+        <IconCameraOutline32 size={18} color={C.white} />
+      </View>
+    </View>
+    <AppText style={styles.label}>{label}</AppText>
+  </Pressable>
+);
+
+const styles = StyleSheet.create({
+  button: { alignItems: 'center', alignSelf: 'center', gap: S.md, marginTop: S.sm },
+  badge: {
+    alignItems: 'center',
+    backgroundColor: C.inkAccent,
+    borderColor: C.bgPage,
+    borderRadius: R.pill,
+    borderWidth: 2,
+    bottom: 0,
+    height: 32,
+    justifyContent: 'center',
+    position: 'absolute',
+    right: 0,
+    width: 32,
+  },
+  label: { ...T.bodyMedium, color: C.inkAccent },
+});

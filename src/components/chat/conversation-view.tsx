@@ -1,0 +1,161 @@
+import { type ComponentProps, type ReactNode, useState } from 'react';
+import { StyleSheet, View } from 'react-native';
+import { useSafeAreaInsets } from 'react-native-safe-area-context';
+import { AlbumPicker } from '@/components/attach/album-picker';
+import { ConfirmSheet } from '@/components/ui/confirm-sheet';
+import { BlurTarget, BlurTargetProvider } from '@/components/ui/glass-surface';
+import { PermissionSheet } from '@/components/ui/permission-sheet';
+import { Toast } from '@/components/ui/toast';
+import { useKeyboard } from '@/hooks/use-keyboard';
+import { useT } from '@/i18n/i18n';
+import type { ChatMessage } from '@/services/chat/chat-records';
+import { ChatKeyboardGestureArea } from './chat-keyboard-gesture-area';
+import { BAR_H, EMOJI_PAD_H, EXTRA_GAP } from './composer-layout';
+import { ConversationComposer } from './conversation-composer';
+import { ConversationMessageList } from './conversation-message-list';
+import { ConversationMessageMenu } from './conversation-message-menu';
+import type { useConversationPage } from './hooks/use-conversation-page';
+import { MessageTooLongDialog } from './message-too-long-dialog';
+import { SelectActionBar } from './select-action-bar';
+import { SelectTopBar } from './select-top-bar';
+
+/** Between the composer and the newest message. */
+const GAP = 8;
+
+type Composer = ComponentProps<typeof ConversationComposer>;
+
+interface Props extends Pick<Composer, 'field' | 'notice' | 'picker'> {
+  page: ReturnType<typeof useConversationPage>;
+  header: ReactNode;
+  /** Without the safe area above it. */
+  headerHeight: number;
+  /** Below the header. */
+  banner?: ReactNode;
+  /** Why nothing can be written. Takes the composer's place. */
+  barrier?: ReactNode;
+  onCall?: ComponentProps<typeof ConversationMessageList>['callBack'];
+}
+
+/** The screen of a conversation, with one person or with a group. */
+export function ConversationView({ page, header, banner, barrier, onCall, ...props }: Props) {
+  const { conversation, composer, selection, translation, contextOf, menu, showToast } = page;
+  const { selectMode, selectedIds } = selection;
+  const t = useT();
+  const { top, bottom } = useSafeAreaInsets();
+  const [composerHeight, setComposerHeight] = useState(BAR_H);
+  const coveredBottom = useCoveredBottom(composerHeight, composer.panel === 'emoji');
+
+  return (
+    <View style={styles.fill}>
+      {selectMode ? (
+        <SelectTopBar
+          count={selectedIds.size}
+          height={props.headerHeight}
+          onCancel={selection.exit}
+          topInset={top}
+        />
+      ) : (
+        header
+      )}
+      {banner}
+      <ChatKeyboardGestureArea
+        height={composerHeight}
+        bottomInset={bottom}
+        enabled={!selectMode && composer.panel === null}
+      >
+        <BlurTargetProvider style={styles.fill}>
+          <BlurTarget style={styles.fill}>
+            <ConversationMessageList
+              conversation={conversation}
+              contextOf={contextOf}
+              autoTranslate={translation.autoTranslate}
+              selectedIds={selectMode ? selectedIds : undefined}
+              coveredBottom={coveredBottom}
+              callBack={onCall}
+              openMenu={page.openMenu}
+              toggle={selection.toggle}
+              onQuotedMissing={() => showToast(t('原消息不在当前范围'))}
+            />
+          </BlurTarget>
+          {selectMode ? (
+            <SelectActionBar
+              absolute
+              bottomInset={bottom}
+              count={selectedIds.size}
+              onDelete={selection.askToDelete}
+              onForward={selection.forwardSelected}
+            />
+          ) : barrier ? (
+            <View
+              onLayout={({ nativeEvent }) => setComposerHeight(nativeEvent.layout.height)}
+              style={styles.barrier}
+            >
+              {barrier}
+            </View>
+          ) : (
+            <ConversationComposer
+              composer={composer}
+              authorOf={page.authorOf}
+              translatePrefs={translation.prefs}
+              field={props.field}
+              notice={props.notice}
+              picker={props.picker}
+              onHeight={setComposerHeight}
+            />
+          )}
+        </BlurTargetProvider>
+      </ChatKeyboardGestureArea>
+
+      <ConfirmSheet
+        visible={selection.isDeleting}
+        confirmLabel={t('删除')}
+        onCancel={selection.keep}
+        onConfirm={selection.deleteSelected}
+      />
+      <Toast {...page.toast} />
+      <PermissionSheet
+        visible={page.missingPermission !== undefined}
+        scene={page.missingPermission ?? 'mic'}
+        onDismiss={() => page.setMissingPermission(undefined)}
+      />
+      <AlbumPicker
+        visible={composer.panel === 'attach'}
+        onClose={() => composer.showPanel('attach', false)}
+        onSendCard={(did, name) => composer.sendCard({ did, name })}
+      />
+      {menu && (
+        <ConversationMessageMenu
+          conversationId={conversation.id}
+          target={menu}
+          contextOf={contextOf}
+          handlers={{
+            ...(!barrier && { reply: composer.reply, edit: composer.edit }),
+            fwd: (message) => selection.forward([message]),
+            sel: (message) => selection.enter(message.id),
+            ...(translation.prefs && {
+              translate: (message: ChatMessage) => translation.translate(message.id, message.text),
+            }),
+          }}
+          showToast={showToast}
+          onClose={page.closeMenu}
+        />
+      )}
+      <MessageTooLongDialog visible={composer.isTooLong} onReturn={composer.returnToLongText} />
+    </View>
+  );
+}
+
+/** How much of the messages' lower end is covered. */
+function useCoveredBottom(composerHeight: number, isEmojiOpen: boolean): number {
+  const { bottom } = useSafeAreaInsets();
+  const { keyboardHeight, keyboardShown } = useKeyboard();
+  const below = keyboardShown
+    ? keyboardHeight + EXTRA_GAP
+    : (isEmojiOpen ? EMOJI_PAD_H : 0) + bottom;
+  return composerHeight + below + GAP;
+}
+
+const styles = StyleSheet.create({
+  fill: { flex: 1 },
+  barrier: { bottom: 0, left: 0, position: 'absolute', right: 0 },
+});

@@ -1,0 +1,64 @@
+import { router } from 'expo-router';
+import { useState } from 'react';
+import type { View } from 'react-native';
+import { useMessageTranslation } from '@/components/translation/use-message-translation';
+import type { PermissionScene } from '@/components/ui/permission-copy';
+import { FAILURE, useToast } from '@/hooks/use-toast';
+import { useT } from '@/i18n/i18n';
+import { keyboard } from '@/platform/input/keyboard';
+import type { ChatMessage, Conversation } from '@/services/chat/chat-records';
+import type { MenuTarget } from '../conversation-message-menu';
+import { useConversationComposer } from './use-conversation-composer';
+import { type MessageContextOptions, useMessageContext } from './use-message-context';
+import { useOpenConversation } from './use-open-conversation';
+import { useSelectedMessages } from './use-selected-messages';
+
+interface Options extends Omit<MessageContextOptions, 'conversation' | 'translation'> {
+  /** For which a toast shows that everything went well. */
+  toastMs?: number;
+}
+
+/** All that the screen of a conversation holds, with one person or with a group. */
+export function useConversationPage(conversation: Conversation, { toastMs, ...people }: Options) {
+  const t = useT();
+  const [toast, showToast] = useToast(toastMs);
+  const [missingPermission, setMissingPermission] = useState<PermissionScene>();
+  const [menu, setMenu] = useState<MenuTarget | null>(null);
+
+  const onTooLongToTranslate = () => showToast(t('文本过长，需设置第三方翻译'), FAILURE);
+  const translation = useMessageTranslation(onTooLongToTranslate);
+  const { authorOf, contextOf } = useMessageContext({ conversation, translation, ...people });
+  const composer = useConversationComposer({
+    ...{ conversation, translation, onTooLongToTranslate, showToast },
+  });
+  const selection = useSelectedMessages({
+    ...{ conversation, showToast },
+    onForward() {
+      setMenu(null);
+      router.push({ pathname: '/group-invite-forward', params: { forward: '1' } });
+    },
+  });
+  useOpenConversation(conversation, composer.awaitTyping);
+
+  /**
+   * The menu lies above a copy of the pressed row, so it has to know its place. A function of its own:
+   * the object below is new at each key, and the list of messages would be drawn again.
+   */
+  function openMenu(message: ChatMessage, row: View | null): void {
+    keyboard.dismiss();
+    if (!row) setMenu({ message, anchor: null });
+    row?.measureInWindow((x, y, width, height) =>
+      setMenu({ message, anchor: { x, y, width, height } }),
+    );
+  }
+
+  return {
+    ...{ conversation, authorOf, contextOf, translation, composer, selection },
+    ...{ toast, showToast, menu, openMenu, missingPermission, setMissingPermission },
+
+    closeMenu(): void {
+      setMenu(null);
+      composer.awaitTyping();
+    },
+  };
+}

@@ -1,0 +1,55 @@
+import { useState } from 'react';
+import {
+  appendMention,
+  findMentionTrigger,
+  frameMention,
+  insertMention,
+  type MentionCandidate,
+  type MentionSpan,
+  remapMentions,
+} from '@/services/chat/codecs/mentions';
+
+/** Whom the text being written mentions. Only groups offer to mention anybody. */
+export function useDraftMentions(text: string, setText: (text: string) => void) {
+  const [spans, setSpans] = useState<MentionSpan[]>([]);
+  /** At the end until the field has told another place. */
+  const [caret = text.length, setCaret] = useState<number>();
+  /** Where the field has to put the caret, until it has told that it did. */
+  const [selection, setSelection] = useState<{ start: number; end: number }>();
+  const trigger = findMentionTrigger(text, caret);
+
+  function take({ text: next, cursor, span }: ReturnType<typeof appendMention>): void {
+    setSpans([...remapMentions(text, next, spans), span]);
+    setText(next);
+    setCaret(cursor);
+    setSelection({ start: cursor, end: cursor });
+  }
+
+  return {
+    ...{ spans, selection },
+    /** What was typed behind an "@". */
+    query: trigger?.query,
+
+    /** The text becomes `next`. */
+    follow(next: string): void {
+      setSpans(remapMentions(text, next, spans));
+      // The field tells the caret's new place a little later.
+      setCaret(Math.max(0, caret + next.length - text.length));
+    },
+    clear: (): void => setSpans([]),
+
+    moveCaret(place: number): void {
+      setCaret(place);
+      setSelection(undefined);
+    },
+
+    /** In place of what was typed. */
+    pick(candidate: MentionCandidate): void {
+      if (trigger) take(insertMention(text, trigger, candidate));
+    },
+    /** At the caret. */
+    add: (candidate: MentionCandidate): void => take(appendMention(text, caret, candidate)),
+
+    framed: (): string => frameMention(text, spans),
+  };
+}

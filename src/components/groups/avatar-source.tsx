@@ -1,0 +1,45 @@
+import { useState } from 'react';
+import { PermissionSheet } from '@/components/ui/permission-sheet';
+import { AvatarSourceSheet } from './avatar-source-sheet';
+
+interface Props {
+  isOpen: boolean;
+  onClose: () => void;
+  /** Picks the avatar that stands for those of the app. */
+  seed: string;
+  onCamera: () => void;
+  onChooseBuiltin: () => void;
+  onPickAsset: (fileUri: string) => void;
+}
+
+/** Asks where a new avatar shall come from, and how to allow it. Whatever the answer, it closes. */
+export function AvatarSource({ isOpen, onClose, seed, ...answers }: Props) {
+  const [lacksPermission, setLacksPermission] = useState(false);
+
+  const closing =
+    <T extends unknown[]>(next: (...answer: T) => void) =>
+    (...answer: T) => {
+      onClose();
+      next(...answer);
+    };
+
+  return (
+    <>
+      {isOpen && (
+        <AvatarSourceSheet
+          seed={seed}
+          onClose={onClose}
+          onCamera={closing(answers.onCamera)}
+          onChooseBuiltin={closing(answers.onChooseBuiltin)}
+          onPickAsset={closing(answers.onPickAsset)}
+          onNoPermission={closing(() => setLacksPermission(true))}
+        />
+      )}
+      <PermissionSheet
+        visible={lacksPermission}
+        scene="photos"
+        onDismiss={() => setLacksPermission(false)}
+      />
+    </>
+  );
+}

@@ -1,0 +1,75 @@
+import { router } from 'expo-router';
+import { Pressable, StyleSheet, View } from 'react-native';
+import { useSafeAreaInsets } from 'react-native-safe-area-context';
+import { GroupAvatar } from '@/components/avatar/group-avatar';
+import type { GroupState } from '@/components/groups/hooks/use-group-conversation';
+import { IconLock16 } from '@/components/icons';
+import { AppText } from '@/components/ui/app-text';
+import { GlassSurface } from '@/components/ui/glass-surface';
+import { BackButton } from '@/components/ui/nav-bar';
+import { useT } from '@/i18n/i18n';
+import { goBack } from '@/navigation/go-back';
+import type { Conversation } from '@/services/chat/chat-records';
+import { displayName, useTotalUnread } from '@/state/chats';
+import { C, Glass, S } from '@/theme/tokens';
+
+/** Without the safe area above it. */
+export const GROUP_HEADER_H = 56;
+
+interface Props {
+  conversation: Conversation;
+  group: GroupState;
+}
+
+export function GroupConversationHeader({ conversation, group }: Props) {
+  const { groupId, isPrivate, isOutsider, memberCount } = group;
+  const t = useT();
+  const { top } = useSafeAreaInsets();
+  const unread = useTotalUnread();
+  const name = displayName(conversation);
+  const openInfo = () => router.push({ pathname: '/group-info', params: { id: conversation.id } });
+
+  return (
+    <GlassSurface {...Glass.chatHeader} style={{ paddingTop: top }}>
+      <View style={styles.bar}>
+        <BackButton onPress={goBack} />
+        {unread > 0 && (
+          <AppText raw style={styles.unread}>
+            {unread > 99 ? '99+' : unread}
+          </AppText>
+        )}
+        <Pressable role="button" onPress={openInfo} style={styles.texts}>
+          <View style={styles.title}>
+            {isPrivate && <IconLock16 color={C.inkAccent} />}
+            <AppText raw role="heading" numberOfLines={1} style={styles.name}>
+              {name}
+            </AppText>
+          </View>
+          {!isOutsider && (
+            <AppText raw numberOfLines={1} style={styles.count}>
+              {t('{n} 名成员', { n: memberCount })}
+            </AppText>
+          )}
+        </Pressable>
+        <Pressable role="button" aria-label={t('群聊信息')} hitSlop={8} onPress={openInfo}>
+          <GroupAvatar groupId={groupId} size={38} isPrivacy={isPrivate} />
+        </Pressable>
+      </View>
+    </GlassSurface>
+  );
+}
+
+const styles = StyleSheet.create({
+  bar: {
+    alignItems: 'center',
+    flexDirection: 'row',
+    height: GROUP_HEADER_H,
+    paddingLeft: 6,
+    paddingRight: S.lg,
+  },
+  unread: { color: C.textSlate, fontSize: 14, lineHeight: 16.8, marginLeft: -S.sm },
+  texts: { flex: 1, gap: S.xxs, marginHorizontal: 10, minWidth: 0 },
+  title: { alignItems: 'center', flexDirection: 'row', gap: S.xs },
+  name: { color: C.ink, flexShrink: 1, fontSize: 17, fontWeight: '500', lineHeight: 20.4 },
+  count: { color: C.textSecondary, fontSize: 12, lineHeight: 14.4 },
+});

@@ -1,0 +1,106 @@
+import { FlatList, Pressable, StyleSheet, View } from 'react-native';
+import { Avatar } from '@/components/avatar/avatar';
+import { CHAT_KEYBOARD_PROTECTED } from '@/components/chat/chat-keyboard-ids';
+import { IconGroupGlyph26 } from '@/components/icons';
+import { AppText } from '@/components/ui/app-text';
+import { MENTION_ALL, type MentionCandidate } from '@/services/chat/codecs/mentions';
+import { C, R, S } from '@/theme/tokens';
+
+const MAX_H = 305;
+const ROW_H = 50;
+const PICTURE = 34;
+
+export interface MentionPickerCandidate extends MentionCandidate {
+  /** Whose picture to draw, where that isn't who is mentioned. */
+  avatarSeed?: string;
+  avatarRef?: string;
+}
+
+interface Props {
+  candidates: readonly MentionPickerCandidate[];
+  onPick: (candidate: MentionPickerCandidate) => void;
+}
+
+/** Whom one can mention. It stands above the text being written. */
+export const MentionPicker = ({ candidates, onPick }: Props) =>
+  candidates.length > 0 && (
+    <View id={`${CHAT_KEYBOARD_PROTECTED}-mentions`} style={styles.panel}>
+      <FlatList
+        data={candidates}
+        keyExtractor={({ did }) => did}
+        renderItem={({ item }) => <Row candidate={item} onPress={() => onPick(item)} />}
+        ItemSeparatorComponent={Divider}
+        keyboardShouldPersistTaps="always"
+      />
+    </View>
+  );
+
+const Divider = () => <View style={styles.divider} />;
+
+interface RowProps {
+  candidate: MentionPickerCandidate;
+  onPress: () => void;
+}
+
+const Row = ({ candidate: { did, label, avatarSeed, avatarRef }, onPress }: RowProps) => (
+  <Pressable
+    role="button"
+    onPress={onPress}
+    style={({ pressed }) => [styles.row, pressed && styles.pressed]}
+  >
+    {did === MENTION_ALL ? (
+      <>
+        <View style={styles.badge}>
+          <IconGroupGlyph26 size={17} color={C.inkAccent} />
+        </View>
+        <View style={styles.texts}>
+          <AppText numberOfLines={1} style={styles.name}>
+            所有人
+          </AppText>
+          <AppText numberOfLines={1} style={styles.hint}>
+            通知全部成员
+          </AppText>
+        </View>
+      </>
+    ) : (
+      <>
+        <Avatar did={avatarSeed ?? did} avatarRef={avatarRef} size={PICTURE} />
+        <AppText raw numberOfLines={1} style={[styles.texts, styles.name]}>
+          {label}
+        </AppText>
+      </>
+    )}
+  </Pressable>
+);
+
+const styles = StyleSheet.create({
+  panel: {
+    backgroundColor: C.white,
+    borderRadius: R.lg,
+    boxShadow: '0px 4px 16px rgba(15, 22, 34, 0.10)',
+    marginBottom: S.sm,
+    marginHorizontal: 14,
+    maxHeight: MAX_H,
+    overflow: 'hidden',
+  },
+  divider: { backgroundColor: C.divider, height: StyleSheet.hairlineWidth },
+  row: {
+    alignItems: 'center',
+    flexDirection: 'row',
+    gap: 10,
+    height: ROW_H,
+    paddingHorizontal: S.md,
+  },
+  pressed: { backgroundColor: C.bgPage },
+  badge: {
+    alignItems: 'center',
+    backgroundColor: C.surfaceLilacSoft,
+    borderRadius: PICTURE / 2,
+    height: PICTURE,
+    justifyContent: 'center',
+    width: PICTURE,
+  },
+  texts: { flex: 1, minWidth: 0 },
+  name: { color: C.ink, fontSize: 15, lineHeight: 18 },
+  hint: { color: C.textSecondary, fontSize: 12, lineHeight: 14.4 },
+});

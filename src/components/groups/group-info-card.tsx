@@ -1,0 +1,83 @@
+import { router } from 'expo-router';
+import { useSyncExternalStore } from 'react';
+import {
+  IconGroupBadge12,
+  IconGroupDesc17,
+  IconMegaphone22,
+  IconMemberAdd16,
+  IconQrcode24,
+} from '@/components/icons';
+import { SettingsCard } from '@/components/ui/settings-card';
+import {
+  type GroupInfoRowKey,
+  groupCapabilities,
+  groupInfoRows,
+} from '@/lib/groups/group-info-rules';
+import type { Conversation } from '@/services/chat/chat-records';
+import {
+  getAnnouncement,
+  subscribeAnnouncements,
+} from '@/services/groups/announcements/announcement-state';
+import { GroupInfoRow } from './group-info-row';
+import type { Group } from './hooks/use-group';
+import { useGroupNote } from './hooks/use-group-note';
+
+interface Props {
+  conversation: Conversation;
+  group: Group;
+  /** How many there are, translated. */
+  members: string;
+}
+
+/** Leads to all there is to see and to do in a group. */
+export function GroupInfoCard({ conversation: { id, kind }, group, members }: Props) {
+  const { groupId, isMember, isOwner } = group;
+  const rows = groupInfoRows(kind, group);
+  const note = useGroupNote(groupId);
+  const hasAnnouncement = useSyncExternalStore(
+    subscribeAnnouncements,
+    () => getAnnouncement(groupId)?.hasEnc === true,
+  );
+
+  const open =
+    (pathname: string, params: Record<string, string> = { id }) =>
+    () =>
+      router.push({ pathname, params });
+
+  function rowOf(row: GroupInfoRowKey) {
+    switch (row) {
+      case 'members':
+        return {
+          ...{ Icon: IconGroupBadge12, label: members },
+          onPress: groupCapabilities(kind).memberList ? open('/group-members') : undefined,
+        };
+      case 'addMember':
+        return {
+          ...{ Icon: IconMemberAdd16, label: '添加成员' },
+          onPress: open('/group-new', { addTo: id }),
+        };
+      case 'inviteLink':
+        return { Icon: IconQrcode24, label: '邀请链接', onPress: open('/group-invite') };
+      case 'desc':
+        return {
+          ...{ Icon: IconGroupDesc17, label: '群描述', isSubRaw: !!note },
+          sub: note || (isMember ? '未设置，点击添加' : '未设置'),
+          onPress: isMember ? open('/group-note') : undefined,
+        };
+      case 'announce':
+        return {
+          ...{ Icon: IconMegaphone22, label: '群公告' },
+          sub: isOwner && !hasAnnouncement ? '未设置，点击添加' : undefined,
+          onPress: open('/group-announcement'),
+        };
+    }
+  }
+
+  return (
+    <SettingsCard>
+      {rows.map((row, index) => (
+        <GroupInfoRow key={row} {...rowOf(row)} isLast={index === rows.length - 1} />
+      ))}
+    </SettingsCard>
+  );
+}

@@ -1,0 +1,65 @@
+import { useSyncExternalStore } from 'react';
+import { useMySignPub } from '@/hooks/use-my-sign-pub';
+import { didHex } from '@/lib/did';
+import type { Conversation } from '@/services/chat/chat-records';
+import {
+  getAnnouncementBannerId,
+  subscribeAnnouncements,
+} from '@/services/groups/announcements/announcement-state';
+import { pseudonymFromSignPubHex } from '@/services/groups/privacy/privacy-gk';
+import { muteBarText } from '@/services/groups/store/group-mute-texts';
+import { useAuth } from '@/state/chats';
+import {
+  useGroupDissolved,
+  useGroupMembers,
+  useGroupRecovering,
+  useMuteAllUntil,
+} from '@/state/groups';
+import { useGroup } from './use-group';
+import { useGroupRefresh } from './use-group-refresh';
+import { useMemberCount } from './use-member-count';
+import { useMuteClock } from './use-mute-clock';
+
+/** What the user is in a group, and may do there. */
+export function useGroupConversation(conversation: Conversation) {
+  const { did } = useAuth();
+  const group = useGroup(conversation);
+  const { groupId, isPrivate, isMember, isOwner, isReady } = group;
+  const members = useGroupMembers(isMember ? groupId : '');
+  const memberCount = useMemberCount(group);
+  const signPub = useMySignPub(isPrivate ? groupId : '');
+  useGroupRefresh(isMember ? groupId : undefined, isPrivate);
+
+  // Until the groups were read, nobody counts as gone.
+  const isOutsider = isReady && !isMember;
+  const isDissolved = useGroupDissolved(groupId);
+  const isRecovering = useGroupRecovering(groupId);
+  const muteText = useMuteText({
+    muteAllUntil: useMuteAllUntil(groupId),
+    myMuteUntil: members.find(({ memberRef }) => didHex(memberRef) === didHex(did))?.muteUntil ?? 0,
+    isOwner,
+  });
+
+  return {
+    ...{ groupId, isPrivate, isMember, isOwner, isOutsider, isRecovering, members, memberCount },
+    /** In a private group, once they are known. */
+    self: signPub ? { signPub, pseudonym: pseudonymFromSignPubHex(groupId, signPub) } : undefined,
+    /** Why the user can't write. */
+    membershipText: isOutsider ? (isDissolved ? '群已解散' : '你已被移出') : null,
+    muteText: isPrivate ? null : muteText,
+    /** Of an announcement that wasn't read yet. */
+    bannerId: useSyncExternalStore(subscribeAnnouncements, () =>
+      isMember ? getAnnouncementBannerId(did, groupId) : null,
+    ),
+  };
+}
+
+export type GroupState = ReturnType<typeof useGroupConversation>;
+
+type Mutes = Required<Omit<Parameters<typeof muteBarText>[0], 'now'>>;
+
+/** Goes away by itself when the mute ends. */
+function useMuteText(mutes: Mutes): string | null {
+  const now = useMuteClock([mutes.myMuteUntil, mutes.muteAllUntil]);
+  return muteBarText({ ...mutes, now });
+}

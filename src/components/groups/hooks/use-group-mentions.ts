@@ -1,0 +1,34 @@
+import type { useConversationComposer } from '@/components/chat/hooks/use-conversation-composer';
+import { usePersonNameResolver } from '@/hooks/use-person';
+import { useT } from '@/i18n/i18n';
+import { MENTION_ALL, type MentionCandidate } from '@/services/chat/codecs/mentions';
+import { mentionCandidates } from '@/services/chat/view/mention-candidates';
+import { nameForOthers } from '@/services/contacts/peer-profiles';
+import { useAuth } from '@/state/chats';
+import type { GroupState } from './use-group-conversation';
+
+/** Whom an "@" in the text offers. In a private group nobody is known by name. */
+export function useGroupMentions(
+  { mentions, editing }: ReturnType<typeof useConversationComposer>,
+  { members, isOwner, isPrivate }: GroupState,
+) {
+  const t = useT();
+  const { did: selfDid } = useAuth();
+  const nameOf = usePersonNameResolver();
+  const { query } = mentions;
+  const isAsked = query !== undefined && !isPrivate && !editing;
+
+  return {
+    candidates: isAsked
+      ? mentionCandidates({
+          ...{ members, query, selfDid, isOwner, nameOf },
+          allLabel: t('所有人'),
+        })
+      : [],
+
+    /** The others read the name that everybody knows, not the user's own remark. */
+    onPickMention({ did, label }: MentionCandidate): void {
+      mentions.pick({ did, label: did === MENTION_ALL ? label : nameForOthers(did) });
+    },
+  };
+}

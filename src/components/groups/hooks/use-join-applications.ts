@@ -1,0 +1,42 @@
+import { useEffect, useState } from 'react';
+import { FAILURE, type ShowToast } from '@/hooks/use-toast';
+import { messageOf } from '@/lib/errors';
+import { resolveApplication } from '@/services/groups/group-ui-commands';
+import { listGroupApplications } from '@/services/groups/normal/normal-group-service';
+import type { JoinApplication } from '@/services/groups/requests/group-types';
+
+/** Who waits to get into a group, and the owner's answer to each, one at a time. */
+export function useJoinApplications(groupId: string, showToast: ShowToast) {
+  /** Undefined until the store has answered. */
+  const [applications, setApplications] = useState<readonly JoinApplication[]>();
+  const [isBusy, setBusy] = useState(false);
+
+  useEffect(() => {
+    let isOpen = true;
+    if (!groupId) return;
+    listGroupApplications(groupId)
+      .catch((error: unknown): JoinApplication[] => {
+        console.warn('[group-approvals] 拉申请失败:', messageOf(error));
+        return [];
+      })
+      .then((list) => isOpen && setApplications(list));
+    return () => {
+      isOpen = false;
+    };
+  }, [groupId]);
+
+  async function decide(applicant: string, approve: boolean): Promise<void> {
+    if (isBusy) return;
+    setBusy(true);
+    try {
+      await resolveApplication(groupId, applicant, approve);
+      setApplications((list) => list?.filter(({ applicantDid }) => applicantDid !== applicant));
+    } catch (error) {
+      console.warn('[group-approvals] 处理失败:', messageOf(error));
+      showToast('操作失败，请重试', FAILURE);
+    }
+    setBusy(false);
+  }
+
+  return { applications, isBusy, decide };
+}

@@ -1,0 +1,31 @@
+import { useState } from 'react';
+import type { KickTarget } from '@/components/groups/manage/privacy-kick-sheet';
+import type { ShowToast } from '@/hooks/use-toast';
+import { useT } from '@/i18n/i18n';
+import { messageOf } from '@/lib/errors';
+import { relayService } from '@/services/relay/relay-service';
+
+/** Lets the owner of a private group remove somebody whose message they see. */
+export function usePrivacyKick(groupId: string, showToast: ShowToast) {
+  const t = useT();
+  const [target, setTarget] = useState<KickTarget | null>(null);
+
+  return {
+    target,
+    ask: (member: KickTarget): void => setTarget(member),
+    close: (): void => setTarget(null),
+
+    async doKick(): Promise<void> {
+      if (!target) return;
+      const { signPub, pseudonym } = target;
+      setTarget(null);
+      try {
+        await relayService.kickAndRotatePrivacyGroup(groupId, signPub);
+        showToast(t('已将 {pseudonym} 移出群聊', { pseudonym }));
+      } catch (error) {
+        console.warn('[group] 隐私群移出失败:', messageOf(error));
+        showToast(t('移出失败,请重试'), { kind: 'err' });
+      }
+    },
+  };
+}

@@ -1,0 +1,22 @@
+import type { EdgeInsets } from 'react-native-safe-area-context';
+
+export const KICK_CARD_H = 117;
+const GAP = 8;
+
+interface Place {
+  /** Of the row that was pressed, on the page. Without one the card stands in the middle. */
+  row: { y: number; height: number } | null;
+  pageHeight: number;
+  insets: Pick<EdgeInsets, 'top' | 'bottom'>;
+}
+
+/** The card stands below its row, or above it where there is no room, and always on the page. */
+export function kickCardTop({ row, pageHeight, insets }: Place): number {
+  if (!row) return (pageHeight - KICK_CARD_H) / 2;
+  const highest = insets.top + GAP;
+  const lowest = pageHeight - insets.bottom - GAP - KICK_CARD_H;
+  const below = row.y + row.height + GAP;
+  if (below <= lowest) return below;
+  const above = row.y - GAP - KICK_CARD_H;
+  return above >= highest ? above : Math.max(highest, lowest);
+}

@@ -1,0 +1,103 @@
+import { useState } from 'react';
+import { Pressable, StyleSheet, useWindowDimensions, View } from 'react-native';
+import { useSafeAreaInsets } from 'react-native-safe-area-context';
+import { Avatar } from '@/components/avatar/avatar';
+import { IconMemberRemove20 } from '@/components/icons';
+import { AppText } from '@/components/ui/app-text';
+import { Backdrop } from '@/components/ui/backdrop';
+import { ConfirmDialog } from '@/components/ui/confirm-dialog';
+import { TwoLines } from '@/components/ui/two-lines';
+import { useBackPress } from '@/hooks/use-back-press';
+import type { Box } from '@/hooks/use-page-layer';
+import { usePersonAvatar, usePersonName } from '@/hooks/use-person';
+import { useT } from '@/i18n/i18n';
+import { type Did, shortDid } from '@/lib/did';
+import { C, FontFamily, R, S, T } from '@/theme/tokens';
+import { KICK_CARD_H, kickCardTop } from './kick-card-top';
+
+const ACTION_H = 48;
+
+interface Props {
+  did: Did;
+  /** Where they stand on the page, if that is known. */
+  row: Box | null;
+  /** With how the user knows them. */
+  onConfirm: (name: string) => void;
+  onClose: () => void;
+}
+
+/** Offers to remove a member next to their row, and asks once more before it is done. */
+export function KickMemberSheet({ did, row, onConfirm, onClose }: Props) {
+  const t = useT();
+  const insets = useSafeAreaInsets();
+  const { height: pageHeight } = useWindowDimensions();
+  const name = usePersonName(did);
+  const avatar = usePersonAvatar(did);
+  const [isAsking, setAsking] = useState(false);
+  useBackPress(true, onClose);
+
+  if (isAsking) {
+    return (
+      <ConfirmDialog
+        visible
+        title={t('将 {name} 移出群聊？', { name })}
+        message="移出后对方将无法查看后续消息。"
+        confirmLabel="移出群聊"
+        cancelLabel="取消"
+        onConfirm={() => onConfirm(name)}
+        onCancel={onClose}
+      />
+    );
+  }
+  return (
+    <Backdrop onPress={onClose} style={styles.scrim}>
+      {/* Swallows the presses beside its button. */}
+      <Backdrop style={[styles.card, { top: kickCardTop({ row, pageHeight, insets }) }]}>
+        <View style={styles.head}>
+          <Avatar {...avatar} size={40} />
+          <TwoLines
+            title={name}
+            sub={name === shortDid(did) ? null : shortDid(did)}
+            titleStyle={styles.name}
+            subStyle={styles.did}
+          />
+        </View>
+        <Pressable
+          role="button"
+          onPress={() => setAsking(true)}
+          style={({ pressed }) => [styles.action, pressed && styles.pressed]}
+        >
+          <IconMemberRemove20 color={C.danger} />
+          <AppText style={styles.remove}>移出群聊</AppText>
+        </Pressable>
+      </Backdrop>
+    </Backdrop>
+  );
+}
+
+const styles = StyleSheet.create({
+  scrim: { ...StyleSheet.absoluteFill, backgroundColor: 'rgba(0, 0, 0, 0.4)', zIndex: 100 },
+  card: {
+    alignSelf: 'center',
+    backgroundColor: C.white,
+    borderRadius: R.lg,
+    height: KICK_CARD_H,
+    overflow: 'hidden',
+    position: 'absolute',
+    width: 288,
+  },
+  head: { alignItems: 'center', flex: 1, flexDirection: 'row', gap: S.md, paddingHorizontal: S.lg },
+  name: { ...T.bodyMedium, color: C.ink },
+  did: { ...T.tinyMono, color: C.textSecondary, fontFamily: FontFamily.monoRegular },
+  action: {
+    alignItems: 'center',
+    borderTopColor: C.divider,
+    borderTopWidth: 1,
+    flexDirection: 'row',
+    gap: S.md,
+    height: ACTION_H + 1,
+    paddingHorizontal: S.lg,
+  },
+  pressed: { backgroundColor: C.bgPage },
+  remove: { ...T.menuItem, color: C.danger },
+});

@@ -1,0 +1,68 @@
+import { Pressable, StyleSheet, View } from 'react-native';
+import { Avatar } from '@/components/avatar/avatar';
+import { AppText } from '@/components/ui/app-text';
+import { usePersonAvatar, usePersonName } from '@/hooks/use-person';
+import { useT } from '@/i18n/i18n';
+import type { GroupMember } from '@/services/groups/requests/group-types';
+import { muteRowSub } from '@/services/groups/store/group-mute-texts';
+import { C, R, S, T } from '@/theme/tokens';
+
+interface Props {
+  member: GroupMember;
+  /** Now nothing can be changed. */
+  isBusy: boolean;
+  onUnmute: () => void;
+}
+
+/** Somebody who may not speak, until when, and the way to let them again. */
+export function MutedRow({ member, isBusy, onUnmute }: Props) {
+  const { memberRef, muteUntil = 0 } = member;
+  const t = useT();
+  const name = usePersonName(memberRef);
+  const avatar = usePersonAvatar(memberRef);
+  return (
+    <View style={styles.row}>
+      <Avatar {...avatar} size={40} />
+      <View style={styles.texts}>
+        <AppText raw numberOfLines={1} style={styles.name}>
+          {name}
+        </AppText>
+        <AppText numberOfLines={1} style={styles.until}>
+          {muteRowSub(muteUntil)}
+        </AppText>
+      </View>
+      <Pressable
+        role="button"
+        aria-label={`${t('解除')} ${name}`}
+        disabled={isBusy}
+        hitSlop={S.sm}
+        onPress={onUnmute}
+        style={({ pressed }) => [styles.button, (pressed || isBusy) && styles.dimmed]}
+      >
+        <AppText style={styles.label}>解除</AppText>
+      </Pressable>
+    </View>
+  );
+}
+
+const styles = StyleSheet.create({
+  row: {
+    alignItems: 'center',
+    flexDirection: 'row',
+    gap: S.md,
+    minHeight: 64,
+    paddingHorizontal: S.lg,
+  },
+  texts: { flex: 1, gap: S.xxs, minWidth: 0 },
+  name: { ...T.bodyMedium, color: C.ink },
+  until: { ...T.tiny, color: C.textSecondary },
+  button: {
+    borderColor: C.borderStrong,
+    borderRadius: R.pill,
+    borderWidth: 1,
+    paddingHorizontal: S.md,
+    paddingVertical: 5,
+  },
+  dimmed: { opacity: 0.5 },
+  label: { ...T.captionMedium, color: C.inkAccent },
+});

@@ -1,0 +1,112 @@
+import type { ReactNode } from 'react';
+import { Pressable, StyleSheet, View } from 'react-native';
+import { Avatar } from '@/components/avatar/avatar';
+import { AppText } from '@/components/ui/app-text';
+import { usePersonAvatar, usePersonName } from '@/hooks/use-person';
+import { MenuArea } from '@/platform/views/menu-area';
+import {
+  GROUP_NAME_COLOR,
+  GROUP_NAME_GAP,
+  GROUP_NAME_LH,
+  GROUP_NAME_SIZE,
+} from '@/theme/bubble-metrics';
+import { C, FontFamily } from '@/theme/tokens';
+import { MessageBubble, type MessageBubbleProps } from './message-bubble';
+
+const AVATAR = 36;
+
+export interface GroupMessageBubbleProps extends Omit<MessageBubbleProps, 'peerDid' | 'author'> {
+  /** Without it its room stays empty, so that messages of one person stand in a line. */
+  showAvatar?: boolean;
+  showName?: boolean;
+  onAvatarPress?: () => void;
+  onAvatarLongPress?: () => void;
+  /** Oneself in a private group. */
+  selfSignPub?: string;
+  selfPseudonym?: string;
+}
+
+/** One message of a group, with its author. */
+export function GroupMessageBubble({
+  showAvatar = false,
+  showName = false,
+  onAvatarPress,
+  onAvatarLongPress,
+  selfSignPub,
+  selfPseudonym,
+  ...bubble
+}: GroupMessageBubbleProps) {
+  const { message, selfDid } = bubble;
+  const { fromMe, undecryptable, senderDid } = message;
+  const {
+    did,
+    signPub,
+    pseudonym = '',
+  } = fromMe
+    ? { did: selfDid, signPub: selfSignPub, pseudonym: selfPseudonym }
+    : { did: senderDid, signPub: message.senderSignPub, pseudonym: message.pseudonym };
+  // Nobody may learn who stands behind a key: not even a profile is asked for.
+  const avatar = usePersonAvatar(signPub ? undefined : did);
+  const knownName = usePersonName(signPub ? undefined : did);
+  const name = signPub ? pseudonym : knownName;
+
+  // What can't be decrypted is drawn as if somebody else had written it.
+  const isNamed = !fromMe || !!undecryptable || !!signPub;
+  const author = isNamed
+    ? {
+        avatar: (
+          <AvatarSlot label={name} onPress={onAvatarPress} onLongPress={onAvatarLongPress}>
+            {showAvatar && <Avatar {...avatar} did={signPub ?? avatar.did} size={AVATAR} />}
+          </AvatarSlot>
+        ),
+        name: showName && name !== '' && (
+          <AppText raw numberOfLines={1} style={[styles.name, !!signPub && styles.pseudonym]}>
+            {name}
+          </AppText>
+        ),
+      }
+    : {};
+  return <MessageBubble {...bubble} author={author} peerDid={senderDid || undefined} />;
+}
+
+interface AvatarSlotProps {
+  label: string;
+  onPress?: () => void;
+  onLongPress?: () => void;
+  children: ReactNode;
+}
+
+function AvatarSlot({ label, onPress, onLongPress, children }: AvatarSlotProps) {
+  if (!children || !(onPress || onLongPress)) return <View style={styles.slot}>{children}</View>;
+  return (
+    <MenuArea onMenu={onLongPress} isPressable={!!onPress} style={styles.slot}>
+      <Pressable
+        aria-label={label || undefined}
+        delayLongPress={350}
+        hitSlop={4}
+        onLongPress={onLongPress}
+        onPress={onPress}
+        role={onPress && 'button'}
+      >
+        {children}
+      </Pressable>
+    </MenuArea>
+  );
+}
+
+const styles = StyleSheet.create({
+  slot: { alignSelf: 'flex-start', width: AVATAR },
+  name: {
+    color: GROUP_NAME_COLOR,
+    fontSize: GROUP_NAME_SIZE,
+    fontWeight: '500',
+    lineHeight: GROUP_NAME_LH,
+    marginBottom: GROUP_NAME_GAP,
+  },
+  pseudonym: {
+    color: C.textSecondary,
+    fontFamily: FontFamily.monoRegular,
+    fontWeight: 'normal',
+    lineHeight: 14.5,
+  },
+});

@@ -1,0 +1,113 @@
+import { router } from 'expo-router';
+import { useEffect, useState } from 'react';
+import { useT } from '@/i18n/i18n';
+import { bodyOf, type Did } from '@/lib/did';
+import { hasCode, logFailure, messageOf } from '@/lib/errors';
+import { useFrontScreen } from '@/navigation/front-screen';
+import { showAlert } from '@/platform/alert';
+import { keyboard } from '@/platform/input/keyboard';
+import type { MessageRowId } from '@/services/chat/chat-records';
+import type { InviteCardPayload } from '@/services/chat/codecs/cards';
+import {
+  existingInviteConversation,
+  isInviteCardInvalid,
+  isInviteRevokedError,
+  prepareGroupInviteCard,
+} from '@/services/groups/invites/group-invite-join';
+import { useAuth } from '@/state/chats';
+import { useGroupMembers } from '@/state/groups';
+import {
+  markInviteCardRevoked,
+  useInviteCardLocalStatus,
+  useInviteCardUsed,
+} from '@/state/invite-cards';
+import { inviteCardLook, inviteCardState } from './invite-card-rules';
+
+export interface InviteCardOptions {
+  payload: InviteCardPayload;
+  mine: boolean;
+  msgId: MessageRowId;
+  /** Whoever got the card, where that is one person. */
+  peerDid?: Did;
+}
+
+/** What has become of an invitation, and what a tap on it does. */
+export function useInviteCard({ payload, mine, msgId, peerDid }: InviteCardOptions) {
+  const { gid, ver, link, expiry } = payload;
+  const t = useT();
+  const { did } = useAuth();
+  const { ifInFront } = useFrontScreen();
+  const [busy, setBusy] = useState(false);
+  const status = useInviteCardLocalStatus(msgId);
+  const members = useGroupMembers(gid);
+  const state = inviteCardState({
+    mine,
+    iJoined: useInviteCardUsed(msgId),
+    peerJoined:
+      !!peerDid &&
+      members.some((one) => one.status === 'active' && bodyOf(one.memberRef) === bodyOf(peerDid)),
+    pending: status === 'pending',
+    expired: status === 'revoked',
+  });
+  const look = inviteCardLook(mine, state);
+
+  useEffect(() => {
+    if (!did || state !== 'open') return;
+    let isShown = true;
+    isInviteCardInvalid({ gid, ver, link })
+      .then(async (isInvalid) => {
+        if (isInvalid && isShown) await markInviteCardRevoked(did, msgId);
+      })
+      .catch(warn('失效状态核对失败'));
+    return () => {
+      isShown = false;
+    };
+  }, [did, msgId, state, gid, ver, link]);
+
+  const revoke = () =>
+    markInviteCardRevoked(did, msgId).catch(logFailure('[group-invite-card] 失效状态保存失败:'));
+
+  async function openOrJoin(): Promise<void> {
+    try {
+      const id = await existingInviteConversation(payload, did);
+      if (id) return ifInFront(() => router.push({ pathname: '/group/[id]', params: { id } }));
+    } catch (error) {
+      warn('无法核实邀请')(error);
+      if (isInviteRevokedError(error)) return revoke();
+      if (!hasCode(error, 'ERR_SESSION_CHANGED')) showAlert(t('无法加入'), t('请重试'));
+      return;
+    }
+    if (!look.actionable) return;
+    const outcome = await prepareGroupInviteCard(payload, msgId).catch((error) => {
+      warn('无法核实邀请')(error);
+      // The page that it leads to looks for itself.
+      return isInviteRevokedError(error) ? 'invalid' : 'approval';
+    });
+    if (outcome === 'invalid') await revoke();
+    if (outcome === 'approval') ifInFront(openJoinPage);
+  }
+
+  function openJoinPage(): void {
+    const params = link
+      ? { link, card: msgId }
+      : { gid, ver: `${ver}`, card: msgId, ...(expiry && { expiry: `${expiry}` }) };
+    router.push({ pathname: '/group-join', params });
+  }
+
+  return {
+    look,
+    busy,
+
+    async press(): Promise<void> {
+      if (busy) return;
+      setBusy(true);
+      keyboard.dismiss();
+      await openOrJoin().finally(() => setBusy(false));
+    },
+  };
+}
+
+const warn = (what: string) => (error: unknown) => {
+  const { code, status } = Object(error);
+  console.warn(`[group-invite-card] ${what}:`, { code, status, message: messageOf(error) });
+};

@@ -1,0 +1,55 @@
+import type { ComponentType, ReactNode, Ref } from 'react';
+import { Pressable, StyleSheet, View } from 'react-native';
+import type { IconProps } from '@/components/icons/glyph';
+import { C, R, S, T } from '@/theme/tokens';
+import { AppText } from './app-text';
+
+interface BarProps {
+  ref?: Ref<View>;
+  children: ReactNode;
+}
+
+/** What can be done with a person or a group, in a row. */
+export const ActionBar = ({ ref, children }: BarProps) => (
+  <View ref={ref} style={styles.bar}>
+    {children}
+  </View>
+);
+
+interface TileProps {
+  Icon: ComponentType<IconProps>;
+  label: string;
+  onPress: () => void;
+  ref?: Ref<View>;
+}
+
+export const ActionTile = ({ Icon, label, onPress, ref }: TileProps) => (
+  <Pressable
+    ref={ref}
+    role="button"
+    onPress={onPress}
+    style={({ pressed }) => [styles.tile, pressed && styles.pressed]}
+  >
+    <Icon size={22} color={C.inkAccent} />
+    <AppText numberOfLines={1} style={styles.label}>
+      {label}
+    </AppText>
+  </Pressable>
+);
+
+const styles = StyleSheet.create({
+  bar: { flexDirection: 'row', gap: S.sm },
+  tile: {
+    alignItems: 'center',
+    backgroundColor: C.white,
+    borderRadius: R.md,
+    flex: 1,
+    gap: S.xs,
+    height: 64,
+    justifyContent: 'center',
+    minWidth: 0,
+    paddingHorizontal: S.xxs,
+  },
+  pressed: { backgroundColor: C.surfaceLilacSoft },
+  label: { ...T.tiny, color: C.ink },
+});

@@ -1,0 +1,56 @@
+import type { ReactNode } from 'react';
+import { StyleSheet, type TextInputProps, View } from 'react-native';
+import { C, R, S, T } from '@/theme/tokens';
+import { AppTextInput } from './app-text';
+
+type PassedOn =
+  | 'autoFocus'
+  | 'editable'
+  | 'maxLength'
+  | 'onBlur'
+  | 'onFocus'
+  | 'onSubmitEditing'
+  | 'returnKeyType';
+
+interface Props extends Pick<TextInputProps, PassedOn> {
+  value: string;
+  onChangeText: (text: string) => void;
+  /** Also names the field for screen readers, unless `accessibilityLabel` does. */
+  placeholder: string;
+  accessibilityLabel?: string;
+  /** Stands at the end, such as a counter. */
+  right?: ReactNode;
+}
+
+/** One line to type, on a card of its own. */
+export function TextField({
+  placeholder,
+  accessibilityLabel = placeholder,
+  right,
+  ...input
+}: Props) {
+  return (
+    <View style={styles.box}>
+      <AppTextInput
+        aria-label={accessibilityLabel}
+        placeholder={placeholder}
+        style={styles.input}
+        {...input}
+      />
+      {right}
+    </View>
+  );
+}
+
+const styles = StyleSheet.create({
+  box: {
+    alignItems: 'center',
+    backgroundColor: C.white,
+    borderRadius: R.lg,
+    flexDirection: 'row',
+    gap: S.sm,
+    height: 52,
+    paddingHorizontal: S.lg,
+  },
+  input: { ...T.body, color: C.ink, flex: 1, height: '100%', minWidth: 0, padding: 0 },
+});

@@ -1,0 +1,36 @@
+import { useState } from 'react';
+import { Modal, TextInput, View } from 'react-native';
+import { expect, test } from 'vitest';
+import { userEvent } from 'vitest/browser';
+import { render } from 'vitest-browser-react';
+import { useBackPress } from '@/hooks/use-back-press';
+
+test('Escape closes what was opened last, also from a text field', async () => {
+  const closed: string[] = [];
+
+  function Editor({ name, children }: { name: string; children?: React.ReactNode }) {
+    const [isOpen, setOpen] = useState(true);
+    useBackPress(isOpen, () => {
+      closed.push(name);
+      setOpen(false);
+    });
+    return (
+      <View>
+        <TextInput autoFocus aria-label={name} />
+        {children}
+      </View>
+    );
+  }
+  const { rerender } = await render(<Editor name="page" />);
+  await rerender(
+    <Editor name="page">
+      <Modal onRequestClose={() => closed.push('window')}>
+        <Editor name="question" />
+      </Modal>
+    </Editor>,
+  );
+  await userEvent.keyboard('{Escape}');
+  expect(closed).toEqual(['question']);
+  await userEvent.keyboard('{Escape}');
+  expect(closed).toEqual(['question', 'window']);
+});

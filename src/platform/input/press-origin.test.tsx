@@ -1,0 +1,60 @@
+import { useState } from 'react';
+import { Pressable, View } from 'react-native';
+import { expect, test } from 'vitest';
+import { userEvent } from 'vitest/browser';
+import { render } from 'vitest-browser-react';
+import { touch } from '../../../test/touch';
+import './press-origin.web';
+
+/** The menu opens under the finger, and takes the focus. */
+async function setUp() {
+  const calls: string[] = [];
+  const item = (name: string, isFirst = false) => (
+    <Pressable
+      key={name}
+      ref={(button) => (isFirst ? button?.focus() : undefined)}
+      role="button"
+      aria-label={name}
+      onPress={() => calls.push(name)}
+      style={{ height: 40, width: 200 }}
+    />
+  );
+
+  function Page() {
+    const [isOpen, setOpen] = useState(false);
+    if (isOpen) return [item('delete', true), item('reply')];
+    const open = () => setOpen(true);
+    return (
+      <View {...{ onKeyDownCapture: open }}>
+        <Pressable
+          role="button"
+          aria-label="message"
+          delayLongPress={100}
+          onLongPress={open}
+          style={{ height: 40, width: 200 }}
+        />
+      </View>
+    );
+  }
+  const screen = await render(<Page />);
+  return { calls, button: (name: string) => screen.getByRole('button', { name }) };
+}
+
+test('the finger that opened a menu presses nothing in it', async () => {
+  const { calls, button } = await setUp();
+  const lift = await touch(button('message'));
+  await expect.element(button('delete')).toBeVisible();
+  await lift();
+  await (await touch(button('reply')))();
+  await expect.poll(() => calls).toContain('reply');
+  expect(calls).toEqual(['reply']);
+});
+
+test('nor does the key, however long it is held', async () => {
+  const { calls, button } = await setUp();
+  (button('message').element() as HTMLElement).focus();
+  await userEvent.keyboard('{Enter>5/}');
+  await expect.element(button('delete')).toHaveFocus();
+  await userEvent.keyboard('{Tab}{Enter}');
+  expect(calls).toEqual(['reply']);
+});

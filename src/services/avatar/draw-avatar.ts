@@ -1,0 +1,13 @@
+import { loadAvatarImage } from '@/platform/media/avatar-loaders';
+
+/** Enough for the whole width of a screen. */
+const SIDE_MAX = 1280;
+
+/** Gives a copy that holds nothing but its pixels: a photo also says where it was taken. */
+export async function drawAvatar(file: string): Promise<string> {
+  const { imageSize, saveJpeg } = await loadAvatarImage();
+  const { width, height } = await imageSize(file);
+  const isWide = width >= height;
+  const side = Math.min(SIDE_MAX, isWide ? width : height);
+  return saveJpeg(file, { quality: 0.85, ...(isWide ? { width: side } : { height: side }) });
+}
