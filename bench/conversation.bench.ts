@@ -30,13 +30,13 @@ async function openConversation(count: number): Promise<Page> {
 const write = (page: Page) =>
   page.getByTestId('chat-message-input').evaluate(async (field) => {
     field.focus();
-    for (const letter of 'Yes, at the usual time.') {
+    const letters = [...'Yes, at the usual time.'];
+    for (const letter of letters) {
       document.execCommand('insertText', false, letter);
       await Promise.resolve();
       field.getBoundingClientRect();
     }
-    document.execCommand('selectAll');
-    document.execCommand('delete');
+    for (const _ of letters) document.execCommand('delete');
   });
 
 /** Up and down again, in steps of a quick finger. */
@@ -63,6 +63,16 @@ await compare('scrolling through 10,000 messages, against 100', {
   work: () => scroll(many),
   yardstick: () => scroll(few),
   atMost: 1.5,
+});
+
+const longWinded = await openConversation(100);
+await longWinded
+  .getByTestId('chat-message-input')
+  .fill('Shall we meet at the station?\n'.repeat(666));
+await compare('writing behind 20,000 characters, against none', {
+  work: () => write(longWinded),
+  yardstick: () => write(few),
+  atMost: 2,
 });
 
 await close();

@@ -5,6 +5,7 @@ import '@/entry.web';
 const stores = () => ({
   chats: require('@/state/chats') as typeof import('@/state/chats'),
   database: require('@/state/db/account-db') as typeof import('@/state/db/account-db'),
+  groups: require('@/state/groups') as typeof import('@/state/groups'),
   router: (require('expo-router') as typeof import('expo-router')).router,
 });
 

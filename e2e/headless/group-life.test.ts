@@ -55,7 +55,7 @@ test.for(['normal', 'private'])(
       ? owner.phone.makeGroup('Life')
       : owner.phone.makePrivateGroup('Life'));
     const link = await owner.phone.inviteTo(group);
-    const random = seededRandom(7);
+    const random = seededRandom(Number(process.env.LIFE_SEED ?? 7));
     const one = <T>(list: readonly T[]): T | undefined => list[random(list.length)];
     const life: string[] = [];
     let outage = Promise.resolve();
@@ -139,7 +139,10 @@ test.for(['normal', 'private'])(
       const theirs = (await shown(person)).filter((each) => isSince(each) || known.has(each.id));
       const held = new Set(theirs.map(({ id }) => id));
       const should = right.filter((each) => isSince(each) || held.has(each.id));
-      const [is, other] = [theirs, should].map((list) => list.map(({ line }) => line).join('\n'));
+      // What happened to older texts while they were outside has passed them by.
+      const [is, other] = [theirs, should].map((list) =>
+        list.map((each) => (isSince(each) ? each.line : each.id)).join('\n'),
+      );
       return is === other ? [] : [`joined at ${member.joinedEpoch}:\n${is}\nshould be:\n${other}`];
     }
 

@@ -27,6 +27,9 @@ const makers = {
     const groupId = await owner.phone.makePrivateGroup('Masks');
     const link = await owner.phone.inviteTo(groupId);
     for (const { phone } of others) await phone.joinGroup(link);
+    // What is sealed with an older key is not for those who came later.
+    const newest = async () => (await owner.phone.groupSecrets(groupId)).keys.at(-1)?.epoch;
+    await expect.poll(newest, SLOW).toBe(others.length + 1);
     return groupId;
   },
 };
@@ -35,9 +38,9 @@ const makers = {
 async function gather(kind: keyof typeof makers, people: [Person, ...Person[]]): Promise<string> {
   const [owner, ...others] = people;
   const groupId = await makers[kind](owner, others);
-  for (const { phone } of people) await expect.poll(() => phone.myGroups()).toHaveLength(1);
+  for (const { phone } of people) await expect.poll(() => phone.myGroups(), SLOW).toHaveLength(1);
   const texts: string[] = [];
-  for (const person of [...others, owner]) {
+  for (const person of people) {
     texts.push(`hello ${texts.length}`);
     await person.phone.write(groupId, `hello ${texts.length - 1}`);
     for (const each of people) {
@@ -53,7 +56,7 @@ test.for(['normal', 'private'] as const)(
     const people = await join(startPhone, `ann-${kind}`, `ben-${kind}`, `cat-${kind}`);
     const [ann, ben] = people;
     const group = await gather(kind, people);
-    const [hello] = await readGroup(ann, group);
+    const hello = (await readGroup(ann, group))[1];
     await ben.phone.open(group);
     const status = async () => (await ann.phone.talk(group)).at(-1)?.status;
     await expect.poll(status).toBe('read');
@@ -74,9 +77,40 @@ test.for(['normal', 'private'] as const)(
       return seen.map((messages) => messages.filter(({ text }) => text !== 'back again'));
     };
     await expect.poll(async () => (await all())[1]?.map(({ text }) => text), SLOW).toEqual(texts);
-    await expect.poll(async () => (await all())[1]?.[0]?.emojis, SLOW).toEqual(['👍']);
+    await expect.poll(async () => (await all())[1]?.[1]?.emojis, SLOW).toEqual(['👍']);
     await expect
       .poll(async () => new Set((await all()).map((seen) => JSON.stringify(seen))).size, SLOW)
       .toBe(1);
+  },
+);
+
+test.for(['normal', 'private'] as const)(
+  'in a %s group, what two phones of one member write is neither lost nor doubled',
+  async (kind, { startPhone }) => {
+    const people = await join(startPhone, `dan-${kind}`, `eve-${kind}`);
+    const [dan, eve] = people;
+    const group = await gather(kind, people);
+    const tablet = { did: dan.did, phone: await startPhone('tablet') };
+    await tablet.phone.recover('google', `dan-${kind}@example.com`);
+    await expect.poll(() => tablet.phone.myGroups(), SLOW).toHaveLength(1);
+    await eve.phone.write(group, 'hello both');
+    await expect.poll(() => textsIn(tablet, group), SLOW).toEqual(['hello both']);
+
+    const texts = ['hello both'];
+    for (const number of [1, 2, 3]) {
+      for (const [name, { phone }] of [
+        ['phone', dan],
+        ['tablet', tablet],
+      ] as const) {
+        texts.push(`${name} ${number}`);
+        await phone.write(group, `${name} ${number}`);
+        const last = async () => (await textsIn(eve, group)).at(-1);
+        await expect.poll(last, SLOW).toBe(texts.at(-1));
+      }
+    }
+    for (const person of [dan, tablet, eve]) {
+      const since = async () => (await textsIn(person, group)).slice(-texts.length);
+      await expect.poll(since, SLOW).toEqual(texts);
+    }
   },
 );

@@ -4,6 +4,7 @@ import { logFailure } from '@/lib/errors';
 import { writeAnnouncement } from '@/services/groups/announcements/announcement-service';
 import { getAnnouncement } from '@/services/groups/announcements/announcement-state';
 import { parseGroupInvite } from '@/services/groups/group-invite-qr';
+import { addMembers, removeMember, resolveApplication } from '@/services/groups/group-ui-commands';
 import { completeGroupInviteJoin } from '@/services/groups/invites/group-invite-join';
 import { heldGroupKeys } from '@/services/groups/keys/group-keyring';
 import * as normal from '@/services/groups/normal/normal-group-service';
@@ -66,23 +67,17 @@ export const applyToGroup = (groupId: string, ver: number) => normal.applyToJoin
 
 export const groupApplications = normal.listGroupApplications;
 
-export async function letIntoGroup(groupId: string, did: Did): Promise<void> {
-  const { announcement } = await normal.resolveGroupApplication(groupId, did, true);
-  relayService.admitMembers(groupId, [{ did }], announcement ?? undefined).catch(note);
-}
+export const letIntoGroup = (groupId: string, did: Did): Promise<void> =>
+  resolveApplication(groupId, did, true);
 
-export async function addToGroup(groupId: string, did: Did): Promise<void> {
-  const { announcement } = await normal.addGroupMembers(groupId, [did]);
-  relayService.admitMembers(groupId, [{ did }], announcement ?? undefined).catch(note);
-}
+export const addToGroup = (groupId: string, did: Did): Promise<void> => addMembers(groupId, [did]);
 
 /** Takes a DID, in a private group a signing key. */
 export async function removeFromGroup(groupId: string, member: string): Promise<void> {
   if (await isPrivate(groupId)) {
     await relayService.kickAndRotatePrivacyGroup(groupId, member);
   } else {
-    const epoch = await normal.removeGroupMember(groupId, member);
-    await relayService.rotateGroupKeyAfterKick(groupId, epoch, member);
+    await removeMember(groupId, member);
   }
 }
 

@@ -1,4 +1,5 @@
 import { beforeAll, expect, test, vi } from 'vitest';
+import { userEvent } from 'vitest/browser';
 import ConversationScreen from '@/app/chat/[id]';
 import { parseContactCard } from '@/services/chat/codecs/cards';
 import { frameReply, parseReply } from '@/services/chat/codecs/reply';
@@ -107,6 +108,19 @@ test('what was not sent is there again', async () => {
   const again = await open();
   await expect.element(again.getByTestId('chat-message-input')).toHaveValue('Perhaps');
   await expect.element(again.getByText('回复 Ben')).toBeVisible();
+});
+
+test('the way back ends an edit, and a text that was sent is never kept as a draft', async () => {
+  const { id, choose, field, screen } = await setUp();
+  await choose('Yes', '编辑');
+  await expect.element(field).toHaveValue('Yes');
+  await userEvent.keyboard('{Escape}');
+  await expect.element(field).toHaveValue('');
+
+  await choose('Yes', '编辑');
+  await expect.element(field).toHaveValue('Yes');
+  await screen.unmount();
+  expect(getPref(conversationSessionId(id) ?? '').draft).toBeUndefined();
 });
 
 test('a text that is too long stays in the field', async () => {

@@ -2,17 +2,13 @@ import { router } from 'expo-router';
 import { type Ref, useRef, useState } from 'react';
 import { Pressable, StyleSheet, View } from 'react-native';
 import { Avatar } from '@/components/avatar/avatar';
-import { IconPickAlbum24, IconSend24 } from '@/components/icons';
 import { AppText } from '@/components/ui/app-text';
-import { PermissionSheet } from '@/components/ui/permission-sheet';
 import { PrimaryButton } from '@/components/ui/primary-button';
-import { saveQrCode } from '@/components/ui/save-qr-code';
 import { Screen } from '@/components/ui/screen';
-import { ShareSheet } from '@/components/ui/share-sheet';
+import { ShareCode } from '@/components/ui/share-code';
 import { Toast } from '@/components/ui/toast';
 import { usePersonName } from '@/hooks/use-person';
 import { useToast } from '@/hooks/use-toast';
-import { useT } from '@/i18n/i18n';
 import { contactCardLink } from '@/lib/contacts/contact-card-link';
 import { type Did, didHex } from '@/lib/did';
 import { logFailure } from '@/lib/errors';
@@ -24,57 +20,37 @@ import { C, FontFamily, R, S, T } from '@/theme/tokens';
 
 /** One's own card: whoever scans it can add the identity. */
 export default function CardScreen() {
-  const t = useT();
   const { did } = useAuth();
   const name = usePersonName(did, '');
   const code = useRef<QrCodeHandle>(null);
   const [isSharing, setSharing] = useState(false);
-  const [lacksPermission, setLacksPermission] = useState(false);
   const [toast, showToast] = useToast();
-  // A mark of success would stand beside failures, too.
-  const tell = (text: string) => showToast(text, { kind: 'err', duration: 1100 });
 
   function forward(): void {
-    setSharing(false);
     const params = { cardDid: did, ...(name && { cardName: name }) };
     router.push({ pathname: '/group-invite-forward', params });
-  }
-
-  async function save(): Promise<void> {
-    setSharing(false);
-    if (!code.current) return;
-    try {
-      const isSaved = await saveQrCode(code.current, `card-${didHex(did).slice(0, 8)}.png`);
-      if (isSaved) return tell('已保存到相册');
-      console.warn('[card] 相册权限未授予,改走引导层');
-      setLacksPermission(true);
-    } catch (error) {
-      logFailure('[card] 保存二维码失败:')(error);
-      tell('保存失败,请重试');
-    }
   }
 
   return (
     <>
       <Screen title="名片" edges={['top', 'bottom']}>
         <View style={styles.page}>
-          <Card did={did} name={name} code={code} onCopied={() => tell('已复制 DID')} />
+          <Card
+            did={did}
+            name={name}
+            code={code}
+            onCopied={() => showToast('已复制 DID', { kind: 'err', duration: 1100 })}
+          />
           <PrimaryButton label="分享名片" onPress={() => setSharing(true)} />
         </View>
       </Screen>
-      <ShareSheet
-        visible={isSharing}
+      <ShareCode
+        isOpen={isSharing}
         onClose={() => setSharing(false)}
-        cancelLabel={t('取消')}
-        actions={[
-          { Icon: IconSend24, color: C.inkAccent, label: t('转发'), onPress: forward },
-          { Icon: IconPickAlbum24, color: C.inkAccent, label: t('保存二维码'), onPress: save },
-        ]}
-      />
-      <PermissionSheet
-        visible={lacksPermission}
-        scene="photos"
-        onDismiss={() => setLacksPermission(false)}
+        code={code}
+        fileName={`card-${didHex(did).slice(0, 8)}.png`}
+        savedText="已保存到相册"
+        onForward={forward}
       />
       <Toast {...toast} />
     </>

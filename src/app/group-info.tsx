@@ -94,14 +94,11 @@ function GroupInfo({ conversation }: { conversation: Conversation }) {
         </ScrollView>
       </Screen>
       <ConfirmSheet
-        visible={isLeaving && isMember && !isBusy}
+        visible={isLeaving && isMember}
         tone="plain"
-        confirmLabel={t(isOwner ? '解散群组' : '退出群组')}
-        onConfirm={() => {
-          setLeaving(false);
-          void exit();
-        }}
-        onCancel={() => setLeaving(false)}
+        confirmLabel={t(isBusy ? '处理中…' : isOwner ? '解散群组' : '退出群组')}
+        onConfirm={() => exit().finally(() => setLeaving(false))}
+        onCancel={() => isBusy || setLeaving(false)}
       />
       <Toast {...toast} />
     </View>

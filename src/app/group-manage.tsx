@@ -130,6 +130,13 @@ function MemberRules({ id, groupId, showToast }: RulesProps) {
 const styles = StyleSheet.create({
   page: { flex: 1 },
   content: { gap: S.lg, padding: S.lg, paddingBottom: S.xxl },
-  value: { alignItems: 'center', flexDirection: 'row', flexShrink: 1, gap: 6, paddingLeft: S.md },
+  value: {
+    alignItems: 'center',
+    flexDirection: 'row',
+    gap: 6,
+    justifyContent: 'flex-end',
+    maxWidth: '65%',
+    paddingLeft: S.md,
+  },
   name: { ...T.caption, color: C.textTertiary, flexShrink: 1 },
 });

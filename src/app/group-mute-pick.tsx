@@ -123,9 +123,10 @@ interface CandidateProps {
   onPress: () => void;
 }
 
-function Candidate({ did, ...props }: CandidateProps) {
+function Candidate({ did, name, ...props }: CandidateProps) {
   const { avatarRef } = usePersonAvatar(did);
-  return <PickRow did={did} sub={shortDid(did)} avatarRef={avatarRef ?? undefined} {...props} />;
+  const sub = name === shortDid(did) ? '' : shortDid(did);
+  return <PickRow did={did} name={name} sub={sub} avatarRef={avatarRef ?? undefined} {...props} />;
 }
 
 const styles = StyleSheet.create({

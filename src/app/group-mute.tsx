@@ -1,6 +1,6 @@
 import { router } from 'expo-router';
 import { useState } from 'react';
-import { ScrollView, StyleSheet } from 'react-native';
+import { ScrollView, StyleSheet, View } from 'react-native';
 import { type Group, useGroup } from '@/components/groups/hooks/use-group';
 import { useMuteClock } from '@/components/groups/hooks/use-mute-clock';
 import { MutedRow } from '@/components/groups/manage/muted-row';
@@ -51,23 +51,25 @@ function Mutes({ id, groupId }: { id: string; groupId: string }) {
 
   return (
     <ScrollView contentContainerStyle={styles.content}>
-      <SettingsCard>
-        <SettingsRow
-          label="全员禁言"
-          right={
-            <Toggle
-              accessibilityLabel={t('全员禁言')}
-              disabled={isBusy}
-              value={isMuteActive(muteAllUntil, now)}
-              onValueChange={(on) =>
-                on ? setAsking(true) : run(() => setGroupMuteAll(groupId, 0))
-              }
-            />
-          }
-          last
-        />
-      </SettingsCard>
-      <SettingsNote text="开启后仅群主可发言" />
+      <View>
+        <SettingsCard>
+          <SettingsRow
+            label="全员禁言"
+            right={
+              <Toggle
+                accessibilityLabel={t('全员禁言')}
+                disabled={isBusy}
+                value={isMuteActive(muteAllUntil, now)}
+                onValueChange={(on) =>
+                  on ? setAsking(true) : run(() => setGroupMuteAll(groupId, 0))
+                }
+              />
+            }
+            last
+          />
+        </SettingsCard>
+        <SettingsNote text="开启后仅群主可发言" />
+      </View>
       {failure && (
         <AppText role="alert" style={styles.failure}>
           {failure}
@@ -77,10 +79,11 @@ function Mutes({ id, groupId }: { id: string; groupId: string }) {
         被禁言成员
       </AppText>
       <SettingsCard>
-        {muted.map((member) => (
+        {muted.map((member, index) => (
           <MutedRow
             key={member.memberRef}
             member={member}
+            isFirst={index === 0}
             isBusy={isBusy}
             onUnmute={() => run(() => setGroupMuteMember(groupId, member.memberRef, 0))}
           />

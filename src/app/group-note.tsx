@@ -2,18 +2,16 @@ import { useState } from 'react';
 import { StyleSheet, View } from 'react-native';
 import { requireGroupMembership } from '@/components/groups/group-membership-gate';
 import { useGroupNote } from '@/components/groups/hooks/use-group-note';
-import { AppTextInput } from '@/components/ui/app-text';
-import { LengthCounter } from '@/components/ui/length-counter';
 import { Screen } from '@/components/ui/screen';
 import { SettingsNote } from '@/components/ui/settings-card';
+import { TextArea } from '@/components/ui/text-area';
 import { TextButton } from '@/components/ui/text-button';
 import { useRouteConversation } from '@/hooks/use-route-conversation';
-import { cutText } from '@/lib/cut-text';
 import { useFrontScreen } from '@/navigation/front-screen';
 import { goBack } from '@/navigation/go-back';
 import { GROUP_NOTE_MAX, setGroupNote } from '@/services/account/group-notes';
 import { useAuth } from '@/state/chats';
-import { C, R, S, T } from '@/theme/tokens';
+import { C, S } from '@/theme/tokens';
 
 /** What the user notes on a group, for themselves alone. */
 function GroupNoteScreen() {
@@ -40,21 +38,14 @@ function GroupNoteScreen() {
       right={<TextButton label="完成" disabled={!canSave} onPress={save} />}
     >
       <View style={styles.body}>
-        <View style={styles.box}>
-          <AppTextInput
-            aria-label="群描述"
-            autoFocus
-            editable={!isSaving}
-            multiline
-            onChangeText={(next) => setTyped(cutText(next, GROUP_NOTE_MAX))}
-            placeholder="给这个群加个描述"
-            style={styles.input}
-            value={text}
-          />
-          <View style={styles.counter}>
-            <LengthCounter text={text} max={GROUP_NOTE_MAX} />
-          </View>
-        </View>
+        <TextArea
+          label="群描述"
+          placeholder="给这个群加个描述"
+          value={text}
+          max={GROUP_NOTE_MAX}
+          editable={!isSaving}
+          onChangeText={setTyped}
+        />
         <SettingsNote text="仅自己可见" />
       </View>
     </Screen>
@@ -63,9 +54,4 @@ function GroupNoteScreen() {
 
 export default requireGroupMembership(GroupNoteScreen, 'id');
 
-const styles = StyleSheet.create({
-  body: { padding: S.lg },
-  box: { backgroundColor: C.white, borderRadius: R.lg, padding: S.lg },
-  input: { ...T.body, color: C.ink, height: 132, padding: 0, textAlignVertical: 'top' },
-  counter: { alignItems: 'flex-end', marginTop: S.sm },
-});
+const styles = StyleSheet.create({ body: { padding: S.lg } });

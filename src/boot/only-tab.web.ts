@@ -1,6 +1,9 @@
+import { CATALOG_LOADERS } from '@/i18n/catalogs';
+import { resolveLocale } from '@/i18n/device-locale';
+import { LOCALE_KEY, type LocaleCode } from '@/i18n/locales';
 import { logFailure } from '@/lib/errors';
-import { ready } from '@/platform/primitives/libsodium';
-import { C, FontFamily, S, T } from '@/theme/tokens';
+import { keyValue } from '@/platform/storage/key-value.web';
+import { C, S, T } from '@/theme/tokens';
 
 /** Its holder is the tab that runs the app. */
 const LOCK = 'app';
@@ -8,49 +11,53 @@ const LOCK = 'app';
 const PATIENCE_MS = 500;
 
 /**
- * Resolves if no other tab runs the app, and keeps later ones from it: two at once would move the
- * same keys and write over each other's files. Otherwise the page says so, and starts afresh when
- * the other one has closed.
+ * Resolves once no other tab runs the app, and keeps later ones from it: two at once would move the
+ * same keys and write over each other's files. Whoever has to wait reads why.
  */
 export function becomeOnlyTab(): Promise<void> {
   return new Promise((resolve, reject) => {
-    let isWaiting = false;
-    const timer = setTimeout(() => {
-      isWaiting = true;
-      showNotice().catch(logFailure('[boot] 提示显示失败:'));
-    }, PATIENCE_MS);
-
+    const notice = document.createElement('div');
+    const timer = setTimeout(
+      () => show(notice).catch(logFailure('[boot] 提示显示失败:')),
+      PATIENCE_MS,
+    );
     navigator.locks
       .request(LOCK, () => {
         clearTimeout(timer);
-        if (isWaiting) location.reload();
-        else resolve();
-        // Held until the page goes.
+        notice.remove();
+        resolve();
+        // Held until the tab closes.
         return new Promise(() => {});
       })
       .catch(reject);
   });
 }
 
-async function showNotice(): Promise<void> {
-  await ready;
-  const { initLocale, t } = require('@/i18n/i18n') as typeof import('@/i18n/i18n');
-  await initLocale();
-
-  const notice = document.createElement('div');
+async function show(notice: HTMLElement): Promise<void> {
   notice.role = 'status';
   notice.style.cssText = `margin: auto; padding: ${S.xxl}px; text-align: center`;
+  document.getElementById('root')?.append(notice);
+
+  const translate = await loadTranslation();
+  const hint = translate('关闭那个标签页后，这里会自动继续');
   notice.append(
-    line(t('应用已在另一个标签页中打开'), T.itemTitle, C.ink, FontFamily.medium),
-    line(t('关闭那个标签页后，这里会自动继续'), T.body, C.textSecondary, FontFamily.regular),
+    line(translate('应用已在另一个标签页中打开'), T.itemTitle, C.ink),
+    line(hint, T.body, C.textSecondary),
   );
-  document.getElementById('root')?.replaceChildren(notice);
 }
 
-function line(text: string, size: typeof T.body, color: string, font: string): HTMLElement {
+/** Without the app's own, which belongs to what must not start yet. */
+async function loadTranslation(): Promise<(text: string) => string> {
+  const chosen = JSON.parse((await keyValue.getItem(LOCALE_KEY)) ?? 'null');
+  const locale = resolveLocale(chosen ?? 'system') as LocaleCode;
+  const texts = await CATALOG_LOADERS[locale]?.();
+  return (text) => texts?.[text] ?? text;
+}
+
+function line(text: string, font: typeof T.body, color: string): HTMLElement {
   const made = document.createElement('p');
   made.textContent = text;
   made.style.cssText = `margin: ${S.sm}px 0; color: ${color};
-    font: ${size.fontSize}px/${size.lineHeight}px ${font}, sans-serif`;
+    font: ${font.fontSize}px/${font.lineHeight}px ${font.fontFamily}, sans-serif`;
   return made;
 }

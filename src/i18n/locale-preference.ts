@@ -1,11 +1,11 @@
 import { kvGet, kvSet } from '@/state/persist';
-
-const KEY = 'ui.lang.v1';
+import { LOCALE_KEY } from './locales';
 
 /** "system" or a locale's code; null when nothing was chosen. */
 export async function readLocalePreference(): Promise<string | null> {
-  const stored = await kvGet(KEY);
+  const stored = await kvGet(LOCALE_KEY);
   return typeof stored === 'string' && stored ? stored : null;
 }
 
-export const writeLocalePreference = (preference: string): Promise<void> => kvSet(KEY, preference);
+export const writeLocalePreference = (preference: string): Promise<void> =>
+  kvSet(LOCALE_KEY, preference);

@@ -27,6 +27,9 @@ export const APP_LOCALE_CODES: readonly LocaleCode[] = APP_LOCALES.map(({ code }
 /** What the language screen lists. */
 export const UI_LOCALES: readonly { code: LocaleCode; native: string }[] = [...APP_LOCALES];
 
+/** Under which the choice is kept. */
+export const LOCALE_KEY = 'ui.lang.v1';
+
 /** The language of the texts in the code. */
 export const SOURCE_LOCALE: LocaleCode = 'zh-Hans';
 

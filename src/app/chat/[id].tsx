@@ -33,14 +33,16 @@ function ConversationPage({ conversation }: { conversation: Conversation }) {
     ...{ Bubble: MessageBubble, peerDid },
     nameOf: () => peerName,
   });
+  // The page is new at each key. Whatever held it would have the messages drawn again.
+  const { showToast, setMissingPermission } = page;
   const call = useConversationCall({
-    ...{ peerDid, showToast: page.showToast },
-    onNoPermission: () => page.setMissingPermission('mic'),
+    ...{ peerDid, showToast },
+    onNoPermission: () => setMissingPermission('mic'),
   });
 
   function unblock(): void {
     unblockPeer(peerDid);
-    page.showToast(t('已解除屏蔽 · 不会自动恢复好友关系'), { duration: 2600 });
+    showToast(t('已解除屏蔽 · 不会自动恢复好友关系'), { duration: 2600 });
   }
 
   return (

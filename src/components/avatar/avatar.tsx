@@ -1,7 +1,8 @@
 import { ImageView } from '@/platform/views/image-view';
 import { useCachedAvatarUri } from '@/services/avatar/avatar-display-cache';
+import { isBuiltinAvatarUri } from '@/services/avatar/avatar-ref';
 import { BuiltinAvatar } from './builtin-avatar';
-import { builtinAvatarOf, isBuiltinAvatarUri } from './builtin-avatar-uri';
+import { builtinAvatarOf } from './builtin-avatar-uri';
 
 interface Props {
   /** The person. Also picks the picture when there is no other. */

@@ -1,5 +1,6 @@
 import { expect, test } from 'vitest';
-import { builtinAvatarFor, builtinAvatarIdFor, isBuiltinAvatarUri } from './builtin-avatar-uri';
+import { isBuiltinAvatarUri } from '@/services/avatar/avatar-ref';
+import { builtinAvatarFor, builtinAvatarIdFor } from './builtin-avatar-uri';
 import { AVATAR_GROUPS, BUILTIN_AVATARS, builtinAvatarById } from './builtin-avatars';
 
 test('the catalog never changes its length or order', () => {

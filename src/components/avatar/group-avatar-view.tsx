@@ -1,9 +1,10 @@
 import { StyleSheet, View } from 'react-native';
 import { IconGroupGlyph26, IconPrivacyShield20 } from '@/components/icons';
 import { ImageView } from '@/platform/views/image-view';
+import { isBuiltinAvatarUri } from '@/services/avatar/avatar-ref';
 import { C, GROUP_AVATAR_PALETTE, GROUP_AVATAR_RATIO } from '@/theme/tokens';
 import { BuiltinAvatar } from './builtin-avatar';
-import { builtinAvatarOf, isBuiltinAvatarUri } from './builtin-avatar-uri';
+import { builtinAvatarOf } from './builtin-avatar-uri';
 
 export { groupAvatarColorIndex as groupColorIndex } from '@/theme/group-avatar-palette';
 

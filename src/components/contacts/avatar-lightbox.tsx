@@ -10,7 +10,6 @@ import {
 } from 'react-native';
 import { useSafeAreaInsets } from 'react-native-safe-area-context';
 import { AvatarFill } from '@/components/avatar/avatar-fill';
-import { isBuiltinAvatarUri } from '@/components/avatar/builtin-avatar-uri';
 import { IconChevronLeft24 } from '@/components/icons';
 import { Backdrop } from '@/components/ui/backdrop';
 import { TwoLines } from '@/components/ui/two-lines';
@@ -19,6 +18,7 @@ import { useT } from '@/i18n/i18n';
 import type { Did } from '@/lib/did';
 import { NATIVE_DRIVER } from '@/platform/views/animation';
 import { ImageView } from '@/platform/views/image-view';
+import { isBuiltinAvatarUri } from '@/services/avatar/avatar-ref';
 import { C, T } from '@/theme/tokens';
 import { LIGHTBOX, type LightboxOrigin, lightboxGeometry } from './profile/lightbox-geometry';
 

@@ -13,7 +13,8 @@ interface Props {
 /** Shows a page only to members of the group. Others are led to what everybody may know of it. */
 export function GroupMembershipGate({ id, children }: Props) {
   const groupId = useConversation(id)?.groupId;
-  const isReady = [useMyGroupsReady(), useChatsLoaded()].every(Boolean);
+  const areGroupsReady = useMyGroupsReady();
+  const isReady = useChatsLoaded() && areGroupsReady;
   const isMember = useMyGroups().some((group) => group.groupId === groupId);
   const isOutsider = isReady && !!groupId && !isMember;
 

@@ -17,10 +17,12 @@ vi.mock('./group-invite-card', () => ({ GroupInviteCard: () => null }));
 vi.mock('./contact-card', () => ({ ContactCard: () => null }));
 vi.mock('@/hooks/use-person', () => ({
   usePersonAvatar,
-  usePersonName: (did?: string) => (did === BEN ? 'Ben' : did === ME ? 'Me' : ''),
+  usePersonName: (did?: string) => (did === BEN ? 'Ben' : did === ME ? 'Mia' : ''),
 }));
 vi.mock('@/components/avatar/avatar', () => ({
-  Avatar: ({ did }: { did: string }) => <b data-testid="avatar" title={did}>🙂</b>,
+  Avatar: ({ did }: { did: string }) => (
+    <canvas data-testid="avatar" title={did} width={36} height={36} />
+  ),
 }));
 
 type Props = Partial<ComponentProps<typeof GroupMessageBubble>>;
@@ -51,12 +53,12 @@ test.each([
   ['a member of a private group', anonymous, {}, 'gblpk', KEY],
   ['oneself in a private group', { fromMe: true }, self, 'mnxqz', KEY],
   ['oneself in another one', { fromMe: true }, {}, null, null],
-  ['an own message that can’t be read', { fromMe: true, undecryptable: true }, {}, 'Me', ME],
+  ['an own message that can’t be read', { fromMe: true, undecryptable: true }, {}, 'Mia', ME],
 ])('shows %s', async (_name, message, props, name, face) => {
   usePersonAvatar.mockClear();
   const { screen, faces } = await show(message, props);
   expect(faces).toEqual(face ? [face] : []);
-  for (const known of ['Ben', 'gblpk', 'mnxqz', 'Me']) {
+  for (const known of ['Ben', 'gblpk', 'mnxqz', 'Mia']) {
     expect(screen.getByText(known, { exact: true }).elements()).toHaveLength(
       known === name ? 1 : 0,
     );

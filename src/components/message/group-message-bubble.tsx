@@ -38,17 +38,14 @@ export function GroupMessageBubble({
 }: GroupMessageBubbleProps) {
   const { message, selfDid } = bubble;
   const { fromMe, undecryptable, senderDid } = message;
-  const {
-    did,
-    signPub,
-    pseudonym = '',
-  } = fromMe
+  const { did, signPub, pseudonym } = fromMe
     ? { did: selfDid, signPub: selfSignPub, pseudonym: selfPseudonym }
     : { did: senderDid, signPub: message.senderSignPub, pseudonym: message.pseudonym };
   // Nobody may learn who stands behind a key: not even a profile is asked for.
-  const avatar = usePersonAvatar(signPub ? undefined : did);
-  const knownName = usePersonName(signPub ? undefined : did);
-  const name = signPub ? pseudonym : knownName;
+  const knownDid = signPub ? undefined : did;
+  const avatar = usePersonAvatar(knownDid);
+  const knownName = usePersonName(knownDid);
+  const name = (signPub ? pseudonym : knownName) ?? '';
 
   // What can't be decrypted is drawn as if somebody else had written it.
   const isNamed = !fromMe || !!undecryptable || !!signPub;

@@ -2,7 +2,7 @@ import { Pressable, type StyleProp, StyleSheet, View, type ViewStyle } from 'rea
 import { Avatar } from '@/components/avatar/avatar';
 import { AppText } from '@/components/ui/app-text';
 import { usePersonAvatar } from '@/hooks/use-person';
-import { isValidDid } from '@/lib/did';
+import { typedDid } from '@/lib/did';
 import type { ReactionSummary } from '@/services/chat/reactions';
 import { REACT_ROW_H } from '@/theme/bubble-metrics';
 import { C, R, S } from '@/theme/tokens';
@@ -64,7 +64,8 @@ interface FaceProps {
 
 function Face({ reactor, mine, overlaps }: FaceProps) {
   // In a private group people are known by a key, which no server may learn.
-  const avatar = usePersonAvatar(reactor, { fetchPeer: isValidDid(reactor) });
+  const did = typedDid(reactor);
+  const avatar = usePersonAvatar(did ?? reactor, { fetchPeer: did !== null });
   return (
     <View
       style={[styles.face, mine ? styles.mine : styles.theirsRing, overlaps && styles.overlaps]}

@@ -58,7 +58,7 @@ export function useInviteCard({ payload, mine, msgId, peerDid }: InviteCardOptio
       .then(async (isInvalid) => {
         if (isInvalid && isShown) await markInviteCardRevoked(did, msgId);
       })
-      .catch(warn('失效状态核对失败'));
+      .catch(warn('[group-invite-card] 失效状态核对失败:'));
     return () => {
       isShown = false;
     };
@@ -72,14 +72,14 @@ export function useInviteCard({ payload, mine, msgId, peerDid }: InviteCardOptio
       const id = await existingInviteConversation(payload, did);
       if (id) return ifInFront(() => router.push({ pathname: '/group/[id]', params: { id } }));
     } catch (error) {
-      warn('无法核实邀请')(error);
+      warn('[group-invite-card] 无法核实邀请:')(error);
       if (isInviteRevokedError(error)) return revoke();
       if (!hasCode(error, 'ERR_SESSION_CHANGED')) showAlert(t('无法加入'), t('请重试'));
       return;
     }
     if (!look.actionable) return;
     const outcome = await prepareGroupInviteCard(payload, msgId).catch((error) => {
-      warn('无法核实邀请')(error);
+      warn('[group-invite-card] 无法核实邀请:')(error);
       // The page that it leads to looks for itself.
       return isInviteRevokedError(error) ? 'invalid' : 'approval';
     });
@@ -107,7 +107,7 @@ export function useInviteCard({ payload, mine, msgId, peerDid }: InviteCardOptio
   };
 }
 
-const warn = (what: string) => (error: unknown) => {
+const warn = (text: string) => (error: unknown) => {
   const { code, status } = Object(error);
-  console.warn(`[group-invite-card] ${what}:`, { code, status, message: messageOf(error) });
+  console.warn(text, { code, status, message: messageOf(error) });
 };

@@ -1,16 +1,9 @@
-import type { ReactNode } from 'react';
+import { type ReactNode, useState } from 'react';
 import { StyleSheet, type TextInputProps, View } from 'react-native';
 import { C, R, S, T } from '@/theme/tokens';
 import { AppTextInput } from './app-text';
 
-type PassedOn =
-  | 'autoFocus'
-  | 'editable'
-  | 'maxLength'
-  | 'onBlur'
-  | 'onFocus'
-  | 'onSubmitEditing'
-  | 'returnKeyType';
+type PassedOn = 'autoFocus' | 'editable' | 'maxLength' | 'onSubmitEditing' | 'returnKeyType';
 
 interface Props extends Pick<TextInputProps, PassedOn> {
   value: string;
@@ -29,13 +22,16 @@ export function TextField({
   right,
   ...input
 }: Props) {
+  const [isFocused, setFocused] = useState(false);
   return (
-    <View style={styles.box}>
+    <View style={[styles.box, isFocused && styles.focused]}>
       <AppTextInput
         aria-label={accessibilityLabel}
         placeholder={placeholder}
         style={styles.input}
         {...input}
+        onBlur={() => setFocused(false)}
+        onFocus={() => setFocused(true)}
       />
       {right}
     </View>
@@ -46,11 +42,14 @@ const styles = StyleSheet.create({
   box: {
     alignItems: 'center',
     backgroundColor: C.white,
+    borderColor: C.white,
     borderRadius: R.lg,
+    borderWidth: 1,
     flexDirection: 'row',
     gap: S.sm,
     height: 52,
     paddingHorizontal: S.lg,
   },
+  focused: { borderColor: C.inkAccent },
   input: { ...T.body, color: C.ink, flex: 1, height: '100%', minWidth: 0, padding: 0 },
 });

@@ -7,6 +7,15 @@ export type AvatarRef = string;
 type AvatarKey = `avatar/${string}`;
 type MaybeRef = AvatarRef | null | undefined;
 
+export const BUILTIN_AVATAR_URI_PREFIX = 'builtin:';
+
+/** Names a picture that every app has. Stands wherever the address of an avatar can stand. */
+type BuiltinAvatarUri = `${typeof BUILTIN_AVATAR_URI_PREFIX}${string}`;
+
+/** True for ids that this app lacks, too. */
+export const isBuiltinAvatarUri = (uri: MaybeRef): uri is BuiltinAvatarUri =>
+  uri?.startsWith(BUILTIN_AVATAR_URI_PREFIX) ?? false;
+
 export const avatarKey = (sha256: string): AvatarKey => `avatar/${sha256}`;
 
 /** Whether the picture has to be fetched from the media server. */

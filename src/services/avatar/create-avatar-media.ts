@@ -11,7 +11,7 @@ import type { downloadToFile, uploadFileRaw } from '@/services/media/objects/med
 import { bytesToHex } from '@/services/store/bytes';
 import type * as localCache from './avatar-local-cache';
 import { avatarId, looseAvatarFile, ownAvatarFolder } from './avatar-places';
-import { type AvatarRef, avatarKey } from './avatar-ref';
+import { type AvatarRef, avatarKey, isBuiltinAvatarUri } from './avatar-ref';
 
 /** For one's own picture. Those of others are tried again when they are shown again. */
 const RETRY_DELAYS_MS = [1000, 3000, 8000];
@@ -82,8 +82,9 @@ export function createAvatarMedia({
 
     peekAvatarUri: (key: AvatarRef): string | undefined => files.get(key),
 
-    /** For everybody to see. With an owner the picture is kept here too. */
+    /** For everybody to see, unless all have it. With an owner the picture is kept here too. */
     async uploadAvatar(picture: string, owner?: Did): Promise<AvatarRef> {
+      if (isBuiltinAvatarUri(picture)) return picture;
       const file = await drawAvatar(picture);
       const key = avatarKey(bytesToHex(primitives.sha256(fileSystem.read(file))));
       await uploadFileRaw(await presignMedia(key, 'put'), file);

@@ -213,6 +213,30 @@ function state({ state, persistConv }: ReturnType<typeof start>, change: Partial
   persistConv('a');
 }
 
+test('a long catch-up leaves the newest in memory, and everything counts as unread', async () => {
+  const { state, loadChatForDid, loadOlderMessages, persistMsg } = start();
+  await loadChatForDid(newDid());
+  state.activeConversationId = 'open';
+  for (const id of ['open', 'closed']) {
+    const messages = Array.from({ length: 600 }, (_, ts) => text(`${id} ${ts}`, ts + 1));
+    state.conversations = [chat(id, { messages }), ...state.conversations];
+    state.beginMergeBatch();
+    for (const message of messages) void persistMsg(id, message, true);
+    state.persistConversation(id);
+    state.endMergeBatch();
+  }
+  const find = (name: string) => state.conversations.find(({ id }) => id === name);
+  const texts = () => find('closed')?.messages.map((message) => message.text) ?? [];
+  await vi.waitFor(() => expect(texts().length).toBeLessThan(600));
+  expect(find('closed')).toMatchObject({ hasMore: true, unread: 600 });
+  expect(find('open')?.messages).toHaveLength(600);
+
+  await loadOlderMessages('closed');
+  const count = texts().length;
+  expect(texts()).toEqual(Array.from({ length: count }, (_, at) => `closed ${600 - count + at}`));
+  expect(find('closed')?.unread).toBe(600);
+});
+
 test('a quick switch never mixes two identities', async () => {
   const [ann, ben] = [newDid(), newDid()];
   const before = start();

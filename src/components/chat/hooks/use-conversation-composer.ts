@@ -2,6 +2,7 @@ import { useRef, useState } from 'react';
 import type { TextInput } from 'react-native';
 import type { useMessageTranslation } from '@/components/translation/use-message-translation';
 import { useSendTranslation } from '@/components/translation/use-send-translation';
+import { useBackPress } from '@/hooks/use-back-press';
 import { FAILURE, type ShowToast } from '@/hooks/use-toast';
 import { useT } from '@/i18n/i18n';
 import { keyboard } from '@/platform/input/keyboard';
@@ -46,9 +47,12 @@ export function useConversationComposer(options: Options) {
   const { prefs, translateDraft } = translation;
   const t = useT();
   const inputRef = useRef<TextInput>(null);
-  const { text, replyTo, setText, append, setReplyTo } = useConversationDraft(conversation);
-  const mentions = useDraftMentions(text, setText);
   const [editing, setEditing] = useState<ChatMessage>();
+  const { text, replyTo, setText, append, setReplyTo } = useConversationDraft(
+    conversation,
+    editing,
+  );
+  const mentions = useDraftMentions(text, setText);
   const [panel, setPanel] = useState<Panel | null>(null);
   const [isTooLong, setTooLong] = useState(false);
   const draft = useSendTranslation({
@@ -58,6 +62,9 @@ export function useConversationComposer(options: Options) {
     off: editing !== undefined,
     onTooLong: onTooLongToTranslate,
   });
+
+  useBackPress(editing !== undefined, stopEditing);
+  useBackPress(panel === 'emoji', () => setPanel(null));
 
   const focus = () => inputRef.current?.focus();
   /** Without a keyboard coming up that nobody called for. */
@@ -98,6 +105,11 @@ export function useConversationComposer(options: Options) {
   function replaceText(next: string): void {
     setText(next);
     mentions.clear();
+  }
+
+  function stopEditing(): void {
+    setEditing(undefined);
+    replaceText('');
   }
 
   /** Everything was sent. */
@@ -150,10 +162,7 @@ export function useConversationComposer(options: Options) {
       replaceText(ownTextOf(message.text));
       focus();
     },
-    stopEditing(): void {
-      setEditing(undefined);
-      replaceText('');
-    },
+    stopEditing,
 
     returnToLongText(): void {
       setTooLong(false);

@@ -15,9 +15,13 @@ interface Draft {
 
 /**
  * What is being written, kept until it is sent. The composer shows the stored draft until the user
- * touches it: the preferences that hold it may load after the conversation.
+ * touches it: the preferences that hold it may load after the conversation. While a sent message is
+ * `edited` nothing is kept: left alone, its text would wait to be sent once more.
  */
-export function useConversationDraft({ id, messages }: Pick<Conversation, 'id' | 'messages'>) {
+export function useConversationDraft(
+  { id, messages }: Pick<Conversation, 'id' | 'messages'>,
+  edited: ChatMessage | undefined,
+) {
   const key = conversationSessionId(id);
   const stored = restoreDraft(useConvPref(key ?? '').draft);
   const [written, setWritten] = useState<Draft>();
@@ -31,7 +35,7 @@ export function useConversationDraft({ id, messages }: Pick<Conversation, 'id' |
   const isKnown = written !== undefined || text !== '';
   const save = useEffectEvent(() => {
     // The identity may have changed: its preferences must not get what another one has written.
-    if (!key || key !== conversationSessionId(id) || !isKnown) return;
+    if (!key || key !== conversationSessionId(id) || !isKnown || edited) return;
     setDraft(key, makeDraft(text, { replyToMessageId: replyTo?.id, now: serverTimeNow() }));
   });
 

@@ -4,7 +4,6 @@ import { Animated, Pressable, StyleSheet, View } from 'react-native';
 import { useSafeAreaInsets } from 'react-native-safe-area-context';
 import { Avatar } from '@/components/avatar/avatar';
 import { AvatarFill } from '@/components/avatar/avatar-fill';
-import { isBuiltinAvatarUri } from '@/components/avatar/builtin-avatar-uri';
 import { IconChevronLeft24 } from '@/components/icons';
 import { AppText } from '@/components/ui/app-text';
 import { BackButton, NAV_HEIGHT } from '@/components/ui/nav-bar';
@@ -14,6 +13,7 @@ import type { ContactProfile } from '@/lib/contacts/contact-profile';
 import type { Did } from '@/lib/did';
 import { goBack } from '@/navigation/go-back';
 import { ImageView } from '@/platform/views/image-view';
+import { isBuiltinAvatarUri } from '@/services/avatar/avatar-ref';
 import { C, S, T } from '@/theme/tokens';
 import { COLLAPSE, HEADER_H, type ProfileMotion } from './profile-motion';
 

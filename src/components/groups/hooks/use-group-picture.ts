@@ -1,11 +1,7 @@
-import { useFocusEffect } from 'expo-router';
-import { useCallback, useEffectEvent } from 'react';
+import { useChosenAvatar } from '@/hooks/use-chosen-avatar';
 import { FAILURE, type ShowToast } from '@/hooks/use-toast';
 import { useT } from '@/i18n/i18n';
 import { messageOf } from '@/lib/errors';
-import type { AvatarRef } from '@/services/avatar/avatar-ref';
-import { pickFromCamera } from '@/services/chat/pick-media';
-import { takeAvatarPickResult } from '@/state/avatar-pick-result';
 import { broadcastGroupSystemMessage } from '@/state/chats';
 import { setGroupAvatar } from '@/state/group-avatars';
 import { uploadAvatar } from '@/state/my-profile';
@@ -17,10 +13,10 @@ export function useGroupPicture({ groupId, isPrivate }: Group, showToast: ShowTo
   const t = useT();
   const update = useGroupMeta({ groupId, isPrivate });
 
-  async function save(picture: string, store: () => Promise<AvatarRef>): Promise<void> {
-    setGroupAvatar(groupId, picture);
+  async function savePicture(uri: string): Promise<void> {
+    setGroupAvatar(groupId, uri);
     try {
-      await update({ avatarRef: await store() });
+      await update({ avatarRef: await uploadAvatar(uri) });
       if (!isPrivate) broadcastGroupSystemMessage(groupId, t('群主更新了群头像'));
     } catch (error) {
       console.warn('[group-manage] 群头像上传失败(仅本地生效):', messageOf(error));
@@ -28,24 +24,5 @@ export function useGroupPicture({ groupId, isPrivate }: Group, showToast: ShowTo
     }
   }
 
-  const savePicture = (uri: string) => save(uri, () => uploadAvatar(uri));
-
-  // The avatar picker has gone back to this screen.
-  const saveBuiltin = useEffectEvent((uri: string) => save(uri, async () => uri));
-  useFocusEffect(
-    useCallback(() => {
-      const chosen = takeAvatarPickResult();
-      if (chosen) void saveBuiltin(chosen);
-    }, []),
-  );
-
-  return {
-    savePicture,
-
-    async takePicture(): Promise<void> {
-      const result = await pickFromCamera();
-      if (result.ok) await savePicture(result.media.uri);
-      else if (result.reason !== 'canceled') showToast(result.message ?? '', FAILURE);
-    },
-  };
+  return { savePicture, takePicture: useChosenAvatar(savePicture, showToast) };
 }

@@ -14,7 +14,7 @@ export function useMuteClock(ends: readonly (number | undefined)[]): number {
     if (next === Number.POSITIVE_INFINITY) return;
     const closing = new AbortController();
     // For one that is too far away for a timer, `now` starts another.
-    void wait(next - now + SLACK_MS, closing.signal).then(() => {
+    void wait(next - serverTimeNow() + SLACK_MS, closing.signal).then(() => {
       if (!closing.signal.aborted) setNow(serverTimeNow());
     });
     return () => closing.abort();

@@ -78,7 +78,7 @@ const styles = StyleSheet.create({
   },
   ruled: { borderBottomColor: C.divider, borderBottomWidth: 1 },
   name: { ...T.bodyMedium, color: C.ink, flexShrink: 1 },
-  me: { ...T.body, color: C.textSecondary },
+  me: { ...T.body, color: C.textSecondary, marginLeft: S.xs },
   badge: {
     alignItems: 'center',
     backgroundColor: C.surfaceLilacSoft,

@@ -9,19 +9,20 @@ import { C, R, S, T } from '@/theme/tokens';
 
 interface Props {
   member: GroupMember;
+  isFirst: boolean;
   /** Now nothing can be changed. */
   isBusy: boolean;
   onUnmute: () => void;
 }
 
 /** Somebody who may not speak, until when, and the way to let them again. */
-export function MutedRow({ member, isBusy, onUnmute }: Props) {
+export function MutedRow({ member, isFirst, isBusy, onUnmute }: Props) {
   const { memberRef, muteUntil = 0 } = member;
   const t = useT();
   const name = usePersonName(memberRef);
   const avatar = usePersonAvatar(memberRef);
   return (
-    <View style={styles.row}>
+    <View style={[styles.row, !isFirst && styles.ruled]}>
       <Avatar {...avatar} size={40} />
       <View style={styles.texts}>
         <AppText raw numberOfLines={1} style={styles.name}>
@@ -53,6 +54,7 @@ const styles = StyleSheet.create({
     minHeight: 64,
     paddingHorizontal: S.lg,
   },
+  ruled: { borderTopColor: C.divider, borderTopWidth: 1 },
   texts: { flex: 1, gap: S.xxs, minWidth: 0 },
   name: { ...T.bodyMedium, color: C.ink },
   until: { ...T.tiny, color: C.textSecondary },

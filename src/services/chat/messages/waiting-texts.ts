@@ -42,7 +42,6 @@ export function createWaitingTexts(state: MessageState, { writeMessage }: Waitin
 
   return {
     place,
-    waitingIn,
 
     endOf: (conversationId: string, ts: number, seq: number): MessageOrder =>
       orderAtTheEnd(messagesOf(conversationId), ts, seq),

@@ -4,11 +4,16 @@ import type { Did } from '@/lib/did';
 import { logFailure } from '@/lib/errors';
 import type { ChatDao } from '@/services/chat/chat-dao';
 import type { ChatMessage, Conversation, MessageRowId } from '@/services/chat/chat-records';
+import { isWaiting } from '@/services/chat/message-order';
 import { conversationById, messageById } from '@/services/chat/messages/in-memory';
+import { unreadCountOf, withUnread } from '@/services/chat/unread';
 import { createUnreadRecount } from '@/services/chat/unread-recount';
 import type { AccountDb } from '@/state/db/create-account-db';
 
 const NOT_READY_INTERVAL_MS = 10_000;
+/** Each new message costs time for all that are in memory. */
+const MOST_LOADED = 500;
+const LEFT_LOADED = 100;
 
 export interface MessageWritePorts
   extends Pick<
@@ -86,8 +91,30 @@ export function createMessageWrites(state: MessageState, ports: MessageWritePort
     for (const [id, { db, messages }] of merged) {
       if (!isDue(id)) continue;
       merged.delete(id);
-      ports.insertMessages(db, id, messages).catch(logWriteFailure);
+      ports
+        .insertMessages(db, id, messages)
+        .then(() => leaveNewest(id))
+        .catch(logWriteFailure);
     }
+  }
+
+  /** After a long catch-up. Scrolling back brings the others, as after a start. */
+  function leaveNewest(name: string): void {
+    const { id, messages } = conversationById(state, name) ?? { messages: [] };
+    const isOpen = id === state.activeConversationId;
+    const older = messages.length > MOST_LOADED ? messages.slice(0, -LEFT_LOADED) : [];
+    // Texts that wait to be sent get their places in turn.
+    if (!id || isOpen || older.length === 0 || older.some(isWaiting)) return;
+    state.replace(id, (conversation) => {
+      const { unreadBefore = 0, lastReadTs = 0 } = conversation;
+      return withUnread({
+        ...conversation,
+        messages: messages.slice(-LEFT_LOADED),
+        hasMore: true,
+        unreadBefore: unreadBefore + unreadCountOf(older, lastReadTs),
+      });
+    });
+    recountUnread(id);
   }
 
   const isLoaded = (conversationId: string, { id }: ChatMessage): boolean =>

@@ -101,15 +101,8 @@ export function createAnnouncementReader({
       if (bytes) {
         const envelope = unpackAnnounceEnc(bytes);
         const isFor = envelope?.ver === 2 && envelope.keyEpoch === epoch;
-        if (
-          !isFor ||
-          !openAnnouncement(
-            bytes,
-            groupId,
-            () => null,
-            () => key,
-          )
-        ) {
+        const [groupKeyOf, announcementKeyOf] = [() => null, () => key];
+        if (!isFor || !openAnnouncement(bytes, groupId, groupKeyOf, announcementKeyOf)) {
           const group = groupId.slice(0, 8);
           console.warn(`[announce] 交来的公告钥开不了当前公告,不收 group=${group} epoch=${epoch}`);
           return false;

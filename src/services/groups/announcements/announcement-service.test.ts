@@ -33,14 +33,15 @@ function setUp(epochs: number[], enc?: Uint8Array) {
   const updateGroupMeta = vi.fn(async (_group: string, change: { announcementEnc: string }) => {
     record = { ...change, metaVersion: 4 };
   });
+  const getGroup = vi.fn(async () => record);
   const service = createAnnouncementService({
     ...{ reader, loadGroupKeyRing, getAnnouncement: state.getAnnouncement, updateGroupMeta },
-    getGroup: async () => record,
+    getGroup,
     getPrivacyGroup: async () => null,
     updatePrivacyGroupMeta: async () => {},
   });
   const apply = () => reader.applyAnnouncement(DID, GROUP, record);
-  return { ...service, reader, ring, apply, updateGroupMeta, text: () => textOf(state) };
+  return { ...service, reader, ring, apply, getGroup, updateGroupMeta, text: () => textOf(state) };
 }
 
 const textOf = ({ getAnnouncement }: ReturnType<typeof createAnnouncementState>) =>
@@ -96,6 +97,14 @@ test('a new group key seals the announcement anew, once', async () => {
   await owner.resealAnnouncementIfNeeded(DID, GROUP, false);
   expect(owner.updateGroupMeta).toHaveBeenCalledOnce();
   expect([await owner.apply(), owner.text()]).toEqual([5, PLAIN.text]);
+});
+
+test('an outage brings no old text back', async () => {
+  const owner = setUp([4, 5], sealed(4));
+  await owner.apply();
+  owner.getGroup.mockRejectedValue(new Error('offline'));
+  await owner.resealAnnouncementIfNeeded(DID, GROUP, false);
+  expect(owner.updateGroupMeta).not.toHaveBeenCalled();
 });
 
 test('an announcement of the first version becomes readable for newcomers', async () => {

@@ -72,10 +72,12 @@ export function createAnnouncementService(ports: AnnouncementServicePorts) {
     did: Did,
     groupId: string,
     isPrivacy: boolean,
-    { plain }: AnnouncementState,
+    { plain, sealedEpoch }: RefreshedAnnouncement,
     isGood: (newestEpoch: number) => boolean,
   ): Promise<void> {
-    const newest = plain && (await newestKey(did, groupId));
+    // What couldn't be asked for now may have changed, and would get its old text back.
+    const isFresh = plain && sealedEpoch !== NOT_SEALED;
+    const newest = isFresh && (await newestKey(did, groupId));
     if (!newest || isGood(newest.epoch)) return;
     const { epoch, key } = newest;
     const envelope = sealAnnouncement(key, epoch, groupId, plain);

@@ -53,8 +53,11 @@ interface InvitedGroup {
   inviteVer?: number;
 }
 
-const isOpenTo = <Group extends InvitedGroup>(group: Group | null, ver: number): group is Group =>
-  !!group && !group.dissolved && ver >= (group.inviteVer ?? 0);
+/** Whether somebody can still join by an invite of this version. */
+export const isOpenTo = <Group extends InvitedGroup>(
+  group: Group | null,
+  ver: number,
+): group is Group => !!group && !group.dissolved && ver >= (group.inviteVer ?? 0);
 
 /** From an invitation to being a member. */
 export function createGroupInviteJoin(ports: GroupInviteJoinPorts) {

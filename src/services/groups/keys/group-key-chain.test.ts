@@ -65,6 +65,15 @@ test('adopts a key that the proof accepts, with all keys on the way', () => {
   ]);
 });
 
+test('finds the key of a newcomer also when the next one, drawn anew, came first', () => {
+  const joined = { target: 6, groupId: GROUP, kind: 'privacy' as const };
+  const isJoinEpoch = (position: number) => position === 6;
+  const adopt = (epochs: number[]) =>
+    adoptByProof(held(...epochs), { ...joined, isJoinEpoch, proof: () => true });
+  expect(adopt([5, 7])).toEqual([{ epoch: 6, key: stepGroupKey(KEY, GROUP, 6) }]);
+  expect(adopt([4, 7])).toBeNull();
+});
+
 test('whoever was removed can not lead the others to a key that they know', () => {
   const afterRemoval = { target: 5, groupId: GROUP, kind: 'normal' as const, proof: () => true };
   const isJoinEpoch = (position: number) => position !== 4;

@@ -80,22 +80,32 @@ interface Adoption {
 }
 
 /**
- * Derives the key of a message from the newest held ones. The answer holds all keys on the way there,
- * or is null when the key can't come from them.
+ * Whether there is a held key to step from. A newer one doesn't matter: somebody may have joined and
+ * written, and the next key been drawn anew, before this device heard of either.
+ */
+export const isInReach = (held: readonly EpochKey[], target: number, kind: GroupKind): boolean =>
+  basesOf(held, target, kind).length > 0;
+
+/** The newest before the epoch, newest first. None when its own key is held. */
+function basesOf(held: readonly EpochKey[], target: number, kind: GroupKind) {
+  const keys = held.map(({ epoch, key }) => ({ position: chainPosition(kind, epoch), key }));
+  if (keys.some(({ position }) => position === target)) return [];
+  return keys
+    .filter(({ position }) => position < target && target - position <= MAX_STEP_SPAN)
+    .sort((a, b) => b.position - a.position)
+    .slice(0, CANDIDATES);
+}
+
+/**
+ * Derives the key of a message from the newest ones held before it. The answer holds all keys on the
+ * way there, or is null when the key can't come from them.
  */
 export function adoptByProof(
   held: readonly EpochKey[],
   { target, kind, groupId, isJoinEpoch, proof }: Adoption,
 ): EpochKey[] | null {
-  const newest = held
-    .map(({ epoch, key }) => ({ position: chainPosition(kind, epoch), key }))
-    .sort((a, b) => b.position - a.position)
-    .slice(0, CANDIDATES);
-  if (newest[0] && newest[0].position >= target) return null;
-
-  for (const { position, key } of newest) {
-    const isNear = target - position <= MAX_STEP_SPAN;
-    if (!isNear || !isSteppedTo(position, target, isJoinEpoch)) return null;
+  for (const { position, key } of basesOf(held, target, kind)) {
+    if (!isSteppedTo(position, target, isJoinEpoch)) return null;
     const chain = stepChain(key, position, target, groupId);
     const last = chain.at(-1);
     if (last && proof(last.key)) return chain;

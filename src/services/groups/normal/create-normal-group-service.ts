@@ -14,6 +14,7 @@ import {
   updateGroup,
 } from '@/services/groups/requests/group-requests';
 import { upsertMyGroupRef } from '@/services/groups/requests/my-group-requests';
+import { checkSignedIn } from '@/services/groups/signed-in';
 import {
   confirmGroupExit,
   createLocalGroupCleanup,
@@ -65,8 +66,8 @@ export function createNormalGroupService(ports: NormalGroupServicePorts) {
     write: () => Promise<unknown>,
     confirm: () => Promise<boolean>,
   ): Promise<void> {
-    const { loggedIn, did: current, gen } = authSnapshot();
-    if (!loggedIn || bodyOf(current) !== bodyOf(did)) throw new CodedError('ERR_STALE_SESSION');
+    checkSignedIn(authSnapshot, did);
+    const { gen } = authSnapshot();
     await confirmGroupExit(write, confirm);
     if (authSnapshot().gen !== gen) throw new CodedError('ERR_STALE_SESSION');
     cleanupLocalGroup(groupId, did);
@@ -110,6 +111,7 @@ export function createNormalGroupService(ports: NormalGroupServicePorts) {
       });
       await upsertMyGroupRef({ ownerDid: owner, groupId, role: 'owner', joinedAt });
 
+      checkSignedIn(authSnapshot, owner);
       groups.upsertMyGroup({ groupId, role: 'owner', joinedAt });
       for (const memberRef of initialMemberDids) {
         const role = memberRef === owner ? 'owner' : 'member';

@@ -5,7 +5,7 @@ import { logFailure } from '@/lib/errors';
 import { openGroupText } from '@/services/crypto/social-crypto';
 import { utf8Decode } from '@/services/crypto/utf8';
 import type { EpochKey } from '@/services/groups/keys/epoch-key';
-import { adoptByProof, MAX_STEP_SPAN } from '@/services/groups/keys/group-key-chain';
+import { adoptByProof, isInReach } from '@/services/groups/keys/group-key-chain';
 import { isJoinSource } from '@/services/groups/keys/group-key-serving';
 import {
   currentGroupKey,
@@ -64,8 +64,7 @@ export function createGroupMessageSealing() {
     const held = await heldGroupKeys(self, groupId);
     const attempt = (members: readonly GroupMembership[]) => stepTo(bundle, groupId, held, members);
     const { keyEpoch } = bundle;
-    const steps = keyEpoch - (held.at(-1)?.epoch ?? keyEpoch);
-    if (steps <= 0 || steps > MAX_STEP_SPAN) return null;
+    if (!isInReach(held, keyEpoch, 'normal')) return null;
     const known = attempt(cachedGroupMembers(groupId, self));
     const found = known ?? attempt(await readMembers(groupId, keyEpoch));
     if (!found) return null;

@@ -95,7 +95,9 @@ export function createNormalGroupInvites({
       groupId: string,
       ver: number,
     ): Promise<{ convId: string; ownerDid: Did }> {
+      const { gen } = authSnapshot();
       await joinGroup(groupId, ver);
+      if (authSnapshot().gen !== gen) throw new CodedError('ERR_STALE_SESSION');
       // From here on the identity is a member, whatever else fails.
       groups.upsertMyGroup({ groupId, role: 'member', joinedAt: serverTimeNow() });
       const group = await getGroup(groupId).catch(logFailure('[group-join] 群信息读取失败:'));

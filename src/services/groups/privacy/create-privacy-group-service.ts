@@ -10,7 +10,7 @@ import { genGk, newGroupKey, sealMyGk } from '@/services/crypto/social-crypto';
 import { getGroupKey, putGroupKey } from '@/services/groups/keys/group-keyring';
 import { setPrivacyKeyStep } from '@/services/groups/keys/privacy-key-step';
 import { newGroupId } from '@/services/groups/normal/group-id';
-import type { PrivacyInvite } from '@/services/groups/requests/group-types';
+import type { MyGroupRef, PrivacyInvite } from '@/services/groups/requests/group-types';
 import { upsertMyPrivacyGroupRef } from '@/services/groups/requests/my-privacy-group-requests';
 import {
   checkPrivacyMember,
@@ -20,12 +20,18 @@ import {
   updatePrivacyGroup,
 } from '@/services/groups/requests/privacy-group-requests';
 import { makeInviteToken } from '@/services/groups/requests/privacy-invite-requests';
+import { checkSignedIn } from '@/services/groups/signed-in';
 import { hexToBytes, toHex } from '@/services/store/bytes';
-import { getGk, putGk, putGroupOwnerAnon, readGkState } from './privacy-gk';
+import { getGk, getGroupOwnerAnon, putGk, putGroupOwnerAnon, readGkState } from './privacy-gk';
 import { createPrivacyGroupExit, type PrivacyGroupExitPorts } from './privacy-group-exit';
 import { createPrivacyGroupRefresh, type PrivacyGroupRefreshPorts } from './privacy-group-refresh';
-import { createPrivacyGroupRestore, type PrivacyGroupRestorePorts } from './privacy-group-restore';
-import { encodePrivacyInvite, parsePrivacyInvite } from './privacy-invite-link';
+import {
+  createPrivacyGroupRestore,
+  type PrivacyGroupRestorePorts,
+  type PrivacyStay,
+  roleIn,
+} from './privacy-group-restore';
+import { encodePrivacyInvite, isSignedByOwner, parsePrivacyInvite } from './privacy-invite-link';
 import { capturePrivacyInviteLinkWrite, savePrivacyInviteLink } from './privacy-invite-store';
 
 const MEMBER_CAP = 500;
@@ -65,58 +71,77 @@ type Entered = { groupId: string; convId: string };
  * Keys are kept before the store hears of them, so that an interrupted step can be taken again.
  */
 export function createPrivacyGroupService(ports: PrivacyGroupServicePorts) {
-  const { groups, chats, setGroupAvatarRef } = ports;
+  const { authSnapshot, groups, chats, setGroupAvatarRef } = ports;
   const joins = createSharedRuns<Entered>();
   const exit = createPrivacyGroupExit(ports);
   const refresh = createPrivacyGroupRefresh(ports);
   const { refreshPrivacyGroupState } = refresh;
-  const restore = createPrivacyGroupRestore({ groups, chats, refreshPrivacyGroupState });
+  const restore = createPrivacyGroupRestore({
+    authSnapshot,
+    groups,
+    chats,
+    refreshPrivacyGroupState,
+  });
 
-  function enter(
-    groupId: string,
-    name: string,
-    role: 'owner' | 'member',
-    joinedAt: number,
-  ): string {
-    groups.upsertMyGroup({ groupId, role, joinedAt });
-    return chats.addGroupConversation(groupId, name || t('隐私群'), 'privacy');
+  /** The identity's other devices find the group by its entry, and their keys in it. */
+  async function keepForOwnDevices(did: Did, groupId: string, stay: PrivacyStay): Promise<void> {
+    const { gk, ownerAnon } = stay;
+    const dataKey = await loadRemarkPdk(did);
+    if (!dataKey) {
+      const group = groupId.slice(0, 8);
+      console.warn(`[privacyGroup] 无备注 PDK → 跳过 my_gk_enc(该群换机恢复需重进)group=${group}`);
+    }
+    const myGkEnc = dataKey ? sealMyGk(dataKey, gk, hexToBytes(ownerAnon), groupId) : undefined;
+    // The entry goes to the store of whoever is signed in.
+    checkSignedIn(authSnapshot, did);
+    await upsertMyPrivacyGroupRef({ groupId, gk, myGkEnc });
+  }
+
+  function enter(did: Did, name: string, group: MyGroupRef): string {
+    checkSignedIn(authSnapshot, did);
+    groups.upsertMyGroup(group);
+    return chats.addGroupConversation(group.groupId, name || t('隐私群'), 'privacy');
   }
 
   const greet = (convId: string) =>
     chats.appendSystemMessage(convId, t('隐私群已创建 · 成员身份互相隐藏'));
 
-  /** With new keys in place of the own ones, an owner would lose the group. */
-  async function findIdentity(did: Did, groupId: string): Promise<GroupIdentity | null> {
-    const held = await getGk(did, groupId);
-    if (held) return held;
+  /**
+   * With new keys in place of the own ones, an owner would lose the group. And whoever is in it had
+   * the owner's link then, while no store has looked at this one.
+   */
+  async function findStay(did: Did, { gid: groupId, ownerAnon }: PrivacyInvite) {
+    const gk = await getGk(did, groupId);
+    if (gk) return { gk, ownerAnon: (await getGroupOwnerAnon(did, groupId)) ?? ownerAnon };
     if ((await readGkState(did, groupId)) !== 'absent') {
       throw new CodedError('ERR_PRIVACY_IDENTITY_UNAVAILABLE');
     }
-    return restore.findSealedIdentity(did, groupId);
+    return restore.findSealedStay(did, groupId);
   }
 
-  async function join(did: Did, { gid: groupId, ownerAnon, name, ...token }: PrivacyInvite) {
+  async function join(did: Did, invite: PrivacyInvite): Promise<Entered> {
+    const { gid: groupId, ownerAnon, name } = invite;
     const held = groups.getMyGroup(groupId);
-    const known = await findIdentity(did, groupId);
+    const known = await findStay(did, invite);
     // Offline, a group that is here stays. One that isn't may never have been joined.
     const orHeld = (error: unknown) => {
       if (!held) throw error;
       return true;
     };
-    const isMember = known && (await amIStillMember(groupId, known).catch(orHeld));
+    const isMember = known && (await amIStillMember(groupId, known.gk).catch(orHeld));
     if (isMember && held) {
-      return { groupId, convId: enter(groupId, name, held.role, held.joinedAt) };
+      const { role, joinedAt } = held;
+      return { groupId, convId: enter(did, name, { groupId, role, joinedAt }) };
     }
     if (known && !isMember) await exit.forgetStay(did, groupId);
 
-    const identity = isMember ? known : genGk();
+    const stay = isMember ? known : { gk: genGk(), ownerAnon };
     const joinedAt = serverTimeNow();
-    await putGk(did, groupId, identity);
-    await putGroupOwnerAnon(did, groupId, ownerAnon);
-    if (!isMember) await registerAnonMember(groupId, identity, token);
-    await keepForOwnDevices(did, groupId, identity, hexToBytes(ownerAnon));
-    const role = toHex(identity.sign.publicKey) === ownerAnon ? 'owner' : 'member';
-    const convId = enter(groupId, name, role, joinedAt);
+    await putGk(did, groupId, stay.gk);
+    await putGroupOwnerAnon(did, groupId, stay.ownerAnon);
+    if (!isMember) await registerAnonMember(groupId, stay.gk, invite);
+    await keepForOwnDevices(did, groupId, stay);
+    const convId = enter(did, name, { groupId, role: roleIn(stay), joinedAt });
     greet(convId);
     return { groupId, convId };
   }
@@ -147,8 +172,8 @@ export function createPrivacyGroupService(ports: PrivacyGroupServicePorts) {
 
       const founding = { groupId, ownerGk: owner, name, memberCap: MEMBER_CAP, avatarUrl };
       await createPrivacyGroup(founding);
-      await keepForOwnDevices(did, groupId, owner, owner.sign.publicKey);
-      const convId = enter(groupId, name, 'owner', joinedAt);
+      await keepForOwnDevices(did, groupId, { gk: owner, ownerAnon });
+      const convId = enter(did, name, { groupId, role: 'owner', joinedAt });
 
       const link = buildPrivacyInviteLink(owner, groupId, name);
       await savePrivacyInviteLink(did, groupId, FIRST_INVITE, ownerAnon, link, isLinkWanted).catch(
@@ -161,7 +186,9 @@ export function createPrivacyGroupService(ports: PrivacyGroupServicePorts) {
     /** Two taps on one link join once. */
     async joinPrivacyByInvite(did: Did, link: string): Promise<Entered> {
       const invite = parsePrivacyInvite(link);
-      if (!invite) throw new CodedError('ERR_INVITE_INVALID', '隐私群邀请链接无效');
+      if (!invite || !isSignedByOwner(invite)) {
+        throw new CodedError('ERR_INVITE_INVALID', '隐私群邀请链接无效');
+      }
       return joins.run(`${bodyOf(did)}:${invite.gid}`, () => join(did, invite));
     },
 
@@ -208,20 +235,4 @@ export function buildPrivacyInviteLink(
 async function amIStillMember(groupId: string, { sign }: GroupIdentity): Promise<boolean> {
   const { exists, status } = await checkPrivacyMember(groupId, sign.publicKey);
   return exists && status === 'active';
-}
-
-/** The identity's other devices find the group by this, and their keys in it. */
-async function keepForOwnDevices(
-  did: Did,
-  groupId: string,
-  gk: GroupIdentity,
-  ownerAnon: Uint8Array,
-): Promise<void> {
-  const dataKey = await loadRemarkPdk(did);
-  if (!dataKey) {
-    const group = groupId.slice(0, 8);
-    console.warn(`[privacyGroup] 无备注 PDK → 跳过 my_gk_enc(该群换机恢复需重进)group=${group}`);
-  }
-  const myGkEnc = dataKey ? sealMyGk(dataKey, gk, ownerAnon, groupId) : undefined;
-  await upsertMyPrivacyGroupRef({ groupId, gk, myGkEnc });
 }

@@ -1,12 +1,9 @@
-import { hexToBytes } from '@noble/hashes/utils.js';
 import { bodyOf, type Did, didHex } from '@/lib/did';
 import { createKeyedQueue } from '@/lib/keyed-queue';
 import { parseSecretJson } from '@/lib/secret-json';
-import { anonVerifyCanonical } from '@/services/crypto/social-crypto';
-import { privacyCanon } from '@/services/groups/requests/privacy-group-canon';
 import type { SecretStore } from '@/services/groups/secret-store';
 import { b64ToBytes, bytesToB64 } from '@/services/store/bytes';
-import { parsePrivacyInvite } from './privacy-invite-link';
+import { isSignedByOwner, parsePrivacyInvite } from './privacy-invite-link';
 
 const MAX_VERSION = 2 ** 32 - 1;
 
@@ -151,13 +148,9 @@ function checked({ ver, ownerAnon, link }: SavedInvite, groupId: string): SavedI
     /^[A-Za-z0-9+/]{86}==$/.test(invite.ownerSig);
   if (!isWhole) throw failure('invalid saved invitation');
 
-  const signature = b64ToBytes(invite.ownerSig);
-  if (bytesToB64(signature) !== invite.ownerSig) {
+  if (bytesToB64(b64ToBytes(invite.ownerSig)) !== invite.ownerSig) {
     throw failure('invalid invitation signature encoding');
   }
-  const signed = privacyCanon.invite(invite.gid, ver, invite.expiry);
-  if (!anonVerifyCanonical(hexToBytes(owner), signed, signature)) {
-    throw failure('invalid invitation signature');
-  }
+  if (!isSignedByOwner(invite)) throw failure('invalid invitation signature');
   return { ver, ownerAnon: owner, link };
 }

@@ -1,4 +1,4 @@
-import { bodyOf, type Did } from '@/lib/did';
+import type { Did } from '@/lib/did';
 import { CodedError, logFailure } from '@/lib/errors';
 import { whileCurrent } from '@/lib/while-current';
 import { clearGroupNote } from '@/services/account/group-notes';
@@ -13,13 +13,15 @@ import {
   getPrivacyGroup,
   leavePrivacyGroup,
 } from '@/services/groups/requests/privacy-group-requests';
+import { checkSignedIn, isSignedIn } from '@/services/groups/signed-in';
 import type { GroupsStore } from '@/services/groups/store/groups-store';
 import { toHex } from '@/services/store/bytes';
+import type { IdentityContext } from '@/state/identity-context';
 import { clearGk, getGk, matchesPrivacyAdmission, privacyLeaves } from './privacy-gk';
 import { privacyAdmissionId } from './privacy-leave';
 
 export interface PrivacyGroupExitPorts {
-  authSnapshot(): { loggedIn: boolean; did: Did; gen: number };
+  authSnapshot: IdentityContext['authSnapshot'];
   groups: Pick<GroupsStore, 'getMyGroup' | 'removeMyGroup'>;
   chats: {
     conversationIdForGroup(groupId: string): string | undefined;
@@ -38,11 +40,6 @@ interface Exit {
 /** The ways out of a private group. */
 export function createPrivacyGroupExit(ports: PrivacyGroupExitPorts) {
   const { authSnapshot, groups, chats, notifyPrivacyLeave } = ports;
-
-  const isSignedIn = (did: Did): boolean => {
-    const { loggedIn, did: current } = authSnapshot();
-    return loggedIn && bodyOf(current) === bodyOf(did);
-  };
 
   /** Keeps the messages. Never fails: what can't be cleared shows in the log. */
   async function forgetStay(did: Did, groupId: string): Promise<void> {
@@ -76,7 +73,7 @@ export function createPrivacyGroupExit(ports: PrivacyGroupExitPorts) {
     { write, confirm }: Exit,
     afterwards: (identity: GroupIdentity) => Promise<void> = async () => {},
   ): Promise<void> {
-    if (!isSignedIn(did)) throw new CodedError('ERR_STALE_SESSION');
+    checkSignedIn(authSnapshot, did);
     const outcome = await whileCurrent(
       () => authSnapshot().gen,
       async (step) => {
@@ -125,7 +122,7 @@ export function createPrivacyGroupExit(ports: PrivacyGroupExitPorts) {
 
     /** Another device has left. A notice counts only for the stay that it names. */
     async applyPrivacyLeave(did: Did, groupId: string, admissionId: string): Promise<void> {
-      if (!isSignedIn(did)) return;
+      if (!isSignedIn(authSnapshot, did)) return;
       const { gen } = authSnapshot();
       const held = groups.getMyGroup(groupId);
       const isMeant = await matchesPrivacyAdmission(did, groupId, admissionId);

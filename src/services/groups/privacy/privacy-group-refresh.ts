@@ -36,24 +36,31 @@ export function createPrivacyGroupRefresh(ports: PrivacyGroupRefreshPorts) {
   }
 
   return {
-    /** Without a DID it leaves the keys and the announcement alone. */
-    async refreshPrivacyGroupState(groupId: string, did?: Did): Promise<void> {
+    /**
+     * Whether the group turned out to be dissolved, and went from this device. Without a DID it leaves
+     * the keys and the announcement alone.
+     */
+    async refreshPrivacyGroupState(groupId: string, did?: Did): Promise<boolean> {
       const held = groups.getMyGroup(groupId);
       const group = held && (await getPrivacyGroup(groupId).catch(() => null));
-      if (!group || groups.getMyGroup(groupId) !== held) return;
-      if (!group.dissolved) return takeOver(groupId, group, did);
+      if (!group || groups.getMyGroup(groupId) !== held) return false;
+      if (!group.dissolved) {
+        await takeOver(groupId, group, did);
+        return false;
+      }
 
       const wasMember = await wasPrivacyMemberAtDissolution(
         held.role,
         () => getGk(did ?? authSnapshot().did, groupId),
         (signPub) => checkPrivacyMember(groupId, signPub),
       );
-      if (wasMember === undefined || groups.getMyGroup(groupId) !== held) return;
+      if (wasMember === undefined || groups.getMyGroup(groupId) !== held) return false;
       if (wasMember) groups.setGroupDissolved(groupId, true);
       groups.removeMyGroup(groupId);
       // Both report their own failures.
       if (did) await Promise.all([clearGk(did, groupId), clearGroupKeyRing(did, groupId)]);
       console.log(`[privacyGroup] 隐私群已解散 group=${groupId.slice(0, 8)} → 本地退群`);
+      return true;
     },
   };
 }

@@ -1,4 +1,3 @@
-import { equals } from 'uint8arrays/equals';
 import { serverTimeNow } from '@/core/server-time';
 import { t } from '@/i18n/i18n';
 import type { Did } from '@/lib/did';
@@ -6,34 +5,48 @@ import { logFailure } from '@/lib/errors';
 import { loadRemarkPdk } from '@/services/account/remark-key';
 import type { GroupIdentity } from '@/services/crypto';
 import { openMyGk } from '@/services/crypto/social-crypto';
-import type { MembershipVerdict, PrivacyIndexEntry } from '@/services/groups/requests/group-types';
+import type {
+  GroupRole,
+  MembershipVerdict,
+  PrivacyIndexEntry,
+} from '@/services/groups/requests/group-types';
 import { listMyPrivacyGroups } from '@/services/groups/requests/my-privacy-group-requests';
 import {
   checkPrivacyMember,
   getPrivacyGroup,
 } from '@/services/groups/requests/privacy-group-requests';
+import { checkSignedIn } from '@/services/groups/signed-in';
 import type { GroupsStore } from '@/services/groups/store/groups-store';
 import { hexToBytes, toHex } from '@/services/store/bytes';
+import type { IdentityContext } from '@/state/identity-context';
 import { putGk, putGroupOwnerAnon } from './privacy-gk';
 
+/** Who the identity is in a group, and who owns it. */
+export interface PrivacyStay {
+  gk: GroupIdentity;
+  ownerAnon: string;
+}
+
 export interface PrivacyGroupRestorePorts {
+  authSnapshot: IdentityContext['authSnapshot'];
   groups: Pick<GroupsStore, 'getMyGroup' | 'upsertMyGroup'>;
   chats: { addGroupConversation(groupId: string, name: string, kind: 'privacy'): string };
-  refreshPrivacyGroupState(groupId: string): Promise<void>;
+  refreshPrivacyGroupState(groupId: string): Promise<unknown>;
 }
 
 /** Brings private groups to a new device, by the keys that the identity keeps sealed at its store. */
 export function createPrivacyGroupRestore(ports: PrivacyGroupRestorePorts) {
-  const { groups, chats, refreshPrivacyGroupState } = ports;
+  const { authSnapshot, groups, chats, refreshPrivacyGroupState } = ports;
 
   async function restore(did: Did, dataKey: Uint8Array, entry: PrivacyIndexEntry): Promise<void> {
     const { groupId, joinedAt } = entry;
-    const opened = openEntry(dataKey, entry);
-    if (!opened) return;
-    const { gk, ownerAnon } = opened;
+    const stay = openEntry(dataKey, entry);
+    if (!stay) return;
+    const { gk, ownerAnon } = stay;
     await putGk(did, groupId, gk);
-    await putGroupOwnerAnon(did, groupId, toHex(ownerAnon));
-    const role = equals(ownerAnon, gk.sign.publicKey) ? 'owner' : 'member';
+    await putGroupOwnerAnon(did, groupId, ownerAnon);
+    checkSignedIn(authSnapshot, did);
+    const role = roleIn(stay);
     groups.upsertMyGroup({ groupId, role, joinedAt: joinedAt || serverTimeNow() });
     chats.addGroupConversation(groupId, t('隐私群'), 'privacy');
     refreshPrivacyGroupState(groupId).catch(() => {});
@@ -59,13 +72,13 @@ export function createPrivacyGroupRestore(ports: PrivacyGroupRestorePorts) {
       return entries;
     },
 
-    /** The own keys in a group that another device is in, or this one before it was set up anew. */
-    async findSealedIdentity(did: Did, groupId: string): Promise<GroupIdentity | null> {
+    /** The stay that another device knows of, or this one before it was set up anew. */
+    async findSealedStay(did: Did, groupId: string): Promise<PrivacyStay | null> {
       const dataKey = await loadRemarkPdk(did);
       if (!dataKey) return null;
       const entry = (await listMyPrivacyGroups(did)).find((each) => each.groupId === groupId);
       try {
-        return (entry && openEntry(dataKey, entry)?.gk) ?? null;
+        return entry ? openEntry(dataKey, entry) : null;
       } catch (error) {
         // No device of the identity can open it.
         logFailure('[privacyGroup] 索引中的群身份无法解封:')(error);
@@ -92,6 +105,15 @@ export function createPrivacyGroupRestore(ports: PrivacyGroupRestorePorts) {
   };
 }
 
+export const roleIn = ({ gk, ownerAnon }: PrivacyStay): GroupRole =>
+  toHex(gk.sign.publicKey) === ownerAnon ? 'owner' : 'member';
+
 /** Null for an entry without keys. */
-const openEntry = (dataKey: Uint8Array, { groupId, myGkEnc }: PrivacyIndexEntry) =>
-  myGkEnc ? openMyGk(dataKey, hexToBytes(myGkEnc), groupId) : null;
+function openEntry(
+  dataKey: Uint8Array,
+  { groupId, myGkEnc }: PrivacyIndexEntry,
+): PrivacyStay | null {
+  if (!myGkEnc) return null;
+  const { gk, ownerAnon } = openMyGk(dataKey, hexToBytes(myGkEnc), groupId);
+  return { gk, ownerAnon: toHex(ownerAnon) };
+}

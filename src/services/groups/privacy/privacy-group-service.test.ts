@@ -1,6 +1,9 @@
+import { bytesToHex } from '@noble/hashes/utils.js';
 import { afterAll, beforeAll, expect, test, vi } from 'vitest';
+import { genGk } from '@/services/crypto/social-crypto';
 import { startPhone } from '../../../../localnet/app-phone';
 import { type LocalNetwork, startLocalNetwork } from '../../../../localnet/network';
+import { buildPrivacyInviteLink } from './create-privacy-group-service';
 
 // The real requests, against a store that checks them.
 
@@ -34,15 +37,16 @@ async function signIn(address: string) {
   const did = await phone.enter(address);
   const { createPrivacyGroupService } = await import('./create-privacy-group-service');
   const { groupsStore } = await import('@/state/groups');
-  const { getGk } = await import('./privacy-gk');
+  const { getGk, getGroupOwnerAnon } = await import('./privacy-gk');
   const { readPrivacyInviteLink } = await import('./privacy-invite-store');
   const requests = await import('@/services/groups/requests/privacy-group-requests');
   const index = await import('@/services/groups/requests/my-privacy-group-requests');
 
+  const auth = { loggedIn: true, did, gen: 1 };
   const names = new Map<string, string>();
   const notifyPrivacyLeave = vi.fn(async (_did: string, _group: string, _stay: string) => {});
   const service = createPrivacyGroupService({
-    authSnapshot: () => ({ loggedIn: true, did, gen: 1 }),
+    authSnapshot: () => auth,
     groups: groupsStore,
     chats: {
       addGroupConversation(groupId, name) {
@@ -62,7 +66,18 @@ async function signIn(address: string) {
   const { configureMessageDeps } = await import('@/core/message-deps');
   configureMessageDeps({ deviceSession: phone.devices });
   return {
-    ...{ did, session, service, names, groups: groupsStore, getGk, requests, notifyPrivacyLeave },
+    ...{
+      did,
+      auth,
+      session,
+      service,
+      names,
+      groups: groupsStore,
+      getGk,
+      requests,
+      notifyPrivacyLeave,
+    },
+    ownerOf: (groupId: string) => getGroupOwnerAnon(did, groupId),
     ownIndex: () => index.listMyPrivacyGroups(did),
     async linkOf(groupId: string): Promise<string> {
       const signPub = (await getGk(did, groupId))?.sign.publicKey ?? new Uint8Array();
@@ -120,6 +135,34 @@ test('a step whose answer got lost can be taken again', async () => {
   lostAnswer = '/privacy-groups/leave';
   await ben.service.leavePrivacyGroupFlow(ben.did, groupId);
   expect([ben.names.has(groupId), await ben.getGk(ben.did, groupId)]).toEqual([false, null]);
+});
+
+test('nobody becomes the owner by a link with their own key', async () => {
+  const { groupId, link } = await aGroup();
+  const owner = (await ann.ownerOf(groupId)) ?? '';
+  const thief = genGk();
+  const join = (text: string) => ben.service.joinPrivacyByInvite(ben.did, text);
+  const stolen = link.replace(owner, bytesToHex(thief.sign.publicKey));
+  await expect(join(stolen)).rejects.toMatchObject({ code: 'ERR_INVITE_INVALID' });
+
+  const forged = buildPrivacyInviteLink(thief, groupId, 'Book club');
+  await expect(join(forged)).rejects.toThrow();
+  lostAnswer = '/members/register';
+  await expect(join(link)).rejects.toThrow();
+  await join(forged);
+  expect(await ben.ownerOf(groupId)).toBe(owner);
+});
+
+test('a group joined while somebody switches to another identity does not turn up there', async () => {
+  const { groupId, link } = await aGroup();
+  const join = () => ben.service.joinPrivacyByInvite(ben.did, link);
+  const joining = join();
+  ben.auth.did = ann.did;
+  await expect(joining).rejects.toMatchObject({ code: 'ERR_STALE_SESSION' });
+  const isListed = (await ben.ownIndex()).some((entry) => entry.groupId === groupId);
+  expect([isListed, ben.groups.getMyGroup(groupId)]).toEqual([false, undefined]);
+  ben.auth.did = ben.did;
+  await join();
 });
 
 test('whoever was removed can come back with a new identity, and keeps the messages', async () => {

@@ -1,4 +1,8 @@
+import { hexToBytes } from '@noble/hashes/utils.js';
+import { anonVerifyCanonical } from '@/services/crypto/social-crypto';
 import type { PrivacyInvite } from '@/services/groups/requests/group-types';
+import { privacyCanon } from '@/services/groups/requests/privacy-group-canon';
+import { b64ToBytes } from '@/services/store/bytes';
 
 // Everything that somebody needs to join a private group:
 //
@@ -30,6 +34,19 @@ export function parsePrivacyInvite(text: string | null | undefined): PrivacyInvi
   if (!isWhole || !Number.isFinite(ver) || !Number.isFinite(expiry)) return null;
 
   return { gid, ver, expiry, ownerSig: paddedB64(signature), ownerAnon, name: decodeName(name) };
+}
+
+/**
+ * Whether the key in the link has signed it. The store only knows the signature: with their own key
+ * beside it, anybody could pass for the owner.
+ */
+export function isSignedByOwner({ gid, ver, expiry, ownerSig, ownerAnon }: PrivacyInvite): boolean {
+  try {
+    const signed = privacyCanon.invite(gid, ver, expiry);
+    return anonVerifyCanonical(hexToBytes(ownerAnon), signed, b64ToBytes(ownerSig));
+  } catch {
+    return false;
+  }
 }
 
 function paddedB64(text: string): string {

@@ -5,7 +5,7 @@ import { u64BE } from '@/services/store/bytes';
 /** A tag, the group's id and the fields. Numbers take eight bytes. */
 function form(tag: string, groupId: string, ...fields: (number | Uint8Array)[]): Uint8Array {
   const bytes = fields.map((field) => (typeof field === 'number' ? u64BE(field) : field));
-  return concatBytes(utf8ToBytes(`quenda:privacy-group-${tag}`), hexToBytes(groupId), ...bytes);
+  return concatBytes(utf8ToBytes(tag), hexToBytes(groupId), ...bytes);
 }
 
 const timed = (tag: string) => (groupId: string, time: number) => form(tag, groupId, time);
@@ -16,16 +16,17 @@ const timed = (tag: string) => (groupId: string, time: number) => form(tag, grou
  */
 export const privacyCanon = {
   create: (gid: string, owner: Uint8Array, inviteVer: number, expiry: number, time: number) =>
-    form('create:v2', gid, owner, inviteVer, expiry, time),
+    form('quenda:privacy-group-create:v2', gid, owner, inviteVer, expiry, time),
 
   /** `op` 2 removes the member. */
   memberUpdate: (gid: string, member: Uint8Array, op: number, time: number) =>
-    form('member-update:v1', gid, member, Uint8Array.of(op), time),
+    form('quenda:privacy-group-member-update:v1', gid, member, Uint8Array.of(op), time),
 
-  roster: timed('roster:v1'),
+  roster: timed('quenda:privacy-group-roster:v1'),
 
   /** Holds for everybody who has it, so there is no time in it. */
-  invite: (gid: string, ver: number, expiry: number) => form('invite:v1', gid, ver, expiry),
+  invite: (gid: string, ver: number, expiry: number) =>
+    form('quenda:privacy-group-invite:v1', gid, ver, expiry),
 
   msg: (
     gid: string,
@@ -33,7 +34,15 @@ export const privacyCanon = {
     sender: Uint8Array,
     nonce: Uint8Array,
     ciphertext: Uint8Array,
-  ) => form('msg:v1', gid, keyEpoch, sender, nonce, primitives.sha256(ciphertext)),
+  ) =>
+    form(
+      'quenda:privacy-group-msg:v1',
+      gid,
+      keyEpoch,
+      sender,
+      nonce,
+      primitives.sha256(ciphertext),
+    ),
 
   keyUpdate: (
     gid: string,
@@ -41,15 +50,15 @@ export const privacyCanon = {
     entries: readonly { boxPub: Uint8Array; wrap: Uint8Array }[],
   ) => {
     const sealed = concatBytes(...entries.flatMap(({ boxPub, wrap }) => [boxPub, wrap]));
-    return form('keyupdate:v1', gid, keyEpoch, primitives.sha256(sealed));
+    return form('quenda:privacy-group-keyupdate:v1', gid, keyEpoch, primitives.sha256(sealed));
   },
 
-  rekey: timed('rekey:v1'),
+  rekey: timed('quenda:privacy-group-rekey:v1'),
 
   inviteRotate: (gid: string, expectedVer: number, expiry: number, time: number) =>
-    form('invite-rotate:v2', gid, expectedVer, expiry, time),
+    form('quenda:privacy-group-invite-rotate:v2', gid, expectedVer, expiry, time),
 
-  update: timed('update:v1'),
-  leave: timed('leave:v1'),
-  dissolve: timed('dissolve:v1'),
+  update: timed('quenda:privacy-group-update:v1'),
+  leave: timed('quenda:privacy-group-leave:v1'),
+  dissolve: timed('quenda:privacy-group-dissolve:v1'),
 };

@@ -21,8 +21,8 @@ import type { Message } from '@/services/wire/relay-codec';
 import type { GroupReader } from './intake';
 
 const PAGE_SIZE = 50;
-/** In one go; the rest comes with the next sync. */
-const MAX_PAGES = 100;
+/** In one go. Whoever was away for long wants to see the newest, which come last. */
+const MAX_PAGES = 1000;
 
 interface GroupPages {
   session: DeviceSession;

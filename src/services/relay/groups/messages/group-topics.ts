@@ -3,6 +3,7 @@ import { equals } from 'uint8arrays/equals';
 import { logFailure } from '@/lib/errors';
 import { getGk } from '@/services/groups/privacy/privacy-gk';
 import { groupAddr } from '@/services/relay/addresses';
+import { decodeOrLog } from '@/services/relay/dispatch/received-message';
 import type { GroupFlowPorts } from '@/services/relay/groups/group-flow-ports';
 import type { GroupKeyFlows } from '@/services/relay/groups/keys/group-key-flows';
 import { groupTopic } from '@/services/relay/topics';
@@ -36,11 +37,17 @@ export function createGroupTopics(ports: GroupTopicsPorts) {
     const [session, deps] = [account.session(), account.deps()];
     if (!session || !deps || !(await account.waitForBlockList(session))) return 'taken';
     if (!(await chatStore.waitForLocalAccountData(session.did))) return 'taken';
-    const message = decodeMessage(payload);
-    if (!equals(message.receiver, groupAddr(hexToBytes(groupId)))) return 'taken';
+    const message = decodeOrLog(() => decodeMessage(payload), logNoMessage);
+    if (!message || !equals(message.receiver, groupAddr(hexToBytes(groupId)))) return 'taken';
     if (message.sender.length > 0) return normal.takeLive(groupId, message, { session, deps });
     const identity = await getGk(session.did, groupId);
     return identity ? privacy.takeLive(message, { session, groupId, identity }) : 'taken';
+  }
+
+  async function listen(groupId: string, payload: Uint8Array): Promise<void> {
+    const log = logFailure('[relay-service] onIncomingGroup 失败:', { group: groupId.slice(0, 8) });
+    const outcome = await take(groupId, payload).catch(log);
+    if (outcome !== 'taken') await ports.askStore(groupId);
   }
 
   return {
@@ -51,14 +58,11 @@ export function createGroupTopics(ports: GroupTopicsPorts) {
       const groupIds = new Set(groupStore.getMyGroupIds());
       for (const groupId of groupIds) {
         if (endings.has(groupId)) continue;
-        const onPayload = (payload: Uint8Array): void => {
-          const group = groupId.slice(0, 8);
-          take(groupId, payload)
-            .then((outcome) => (outcome === 'ask' ? ports.askStore(groupId) : undefined))
-            .catch(logFailure('[relay-service] onIncomingGroup 失败:', { group }));
-        };
         const topic = groupTopic(groupAddr(hexToBytes(groupId)));
-        endings.set(groupId, transport.subscribe(topic, onPayload));
+        endings.set(
+          groupId,
+          transport.subscribe(topic, (payload) => void listen(groupId, payload)),
+        );
         console.log('[relay-service] 订阅群 topic', groupId.slice(0, 8));
       }
       for (const groupId of [...endings.keys()].filter((id) => !groupIds.has(id))) {
@@ -73,3 +77,5 @@ export function createGroupTopics(ports: GroupTopicsPorts) {
     },
   };
 }
+
+const logNoMessage = logFailure('[relay-service] 群 topic 上的字节无法解析,丢弃:');

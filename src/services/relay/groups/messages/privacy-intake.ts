@@ -3,7 +3,11 @@ import { GROUP_KEY_STEP } from '@/core/build-config';
 import { logFailure } from '@/lib/errors';
 import type { GroupIdentity } from '@/services/crypto';
 import type { DeviceSession } from '@/services/e2ee/device-record';
-import { adoptByProof, heldMessageDisposition } from '@/services/groups/keys/group-key-chain';
+import {
+  adoptByProof,
+  heldMessageDisposition,
+  isInReach,
+} from '@/services/groups/keys/group-key-chain';
 import { getGroupKey, heldGroupKeys, putGroupKeys } from '@/services/groups/keys/group-keyring';
 import { setPrivacyKeyStep } from '@/services/groups/keys/privacy-key-step';
 import type { PrivacyGroupMember } from '@/services/groups/requests/group-types';
@@ -109,18 +113,21 @@ export function createPrivacyIntake(ports: PrivacyIntakePorts) {
         ...{ target, kind: 'privacy', groupId, proof },
         isJoinEpoch: joinsOf(members),
       });
-    const isAhead = target > (held.at(-1)?.epoch ?? target);
-    const known = isAhead ? stepWith(cachedPrivacyRoster(groupId, identity)) : null;
-    const chain = known ?? (isAhead ? stepWith(await readRoster().catch(nobody)) : null);
+    if (!isInReach(held, target, 'privacy')) return null;
+    const known = stepWith(cachedPrivacyRoster(groupId, identity));
+    const chain = known ?? stepWith(await readRoster().catch(nobody));
     if (!chain || !(await isCurrent(to))) return null;
 
     await putGroupKeys(session.did, groupId, chain);
+    const key = chain.at(-1)?.key ?? null;
+    // Nothing has waited for an older key.
+    if (held.some(({ epoch }) => epoch > target)) return key;
     await setPrivacyKeyStep(session.did, groupId, target);
     groupStore.setGroupRecovering(groupId, false);
     chats
       .flushOutboxForGroup(groupId)
       .catch(logFailure('[privacy] sending what waited for a key failed:'));
-    return chain.at(-1)?.key ?? null;
+    return key;
   }
 
   async function hold(keyEpoch: number, { groupId, identity }: Recipient): Promise<Intake> {

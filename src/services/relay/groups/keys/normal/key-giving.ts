@@ -74,8 +74,9 @@ export function createKeyGiving(
 
   /** After a removal everybody else gets the key that shuts the former member out. */
   async function giveNewKey(session: DeviceSession, groupId: string, removed?: Did): Promise<void> {
-    const members = groupStore
-      .getGroupMembers(groupId)
+    // Whoever has left may still stand in the list of this device.
+    const roster = await listMembers(groupId).catch(() => groupStore.getGroupMembers(groupId));
+    const members = roster
       .filter(({ status }) => status === 'active')
       .map(({ memberRef }) => memberRef)
       .filter((did) => !removed || bodyOf(did) !== bodyOf(removed));

@@ -2,7 +2,7 @@ import { bytesToHex } from '@noble/hashes/utils.js';
 import { GROUP_KEY_STEP } from '@/core/build-config';
 import { serverTimeNow } from '@/core/server-time';
 import { bodyOf, type Did, normalizeDid } from '@/lib/did';
-import { logFailure } from '@/lib/errors';
+import { hasCode, logFailure } from '@/lib/errors';
 import { createSharedRuns } from '@/lib/shared-runs';
 import { whileCurrent } from '@/lib/while-current';
 import {
@@ -16,8 +16,7 @@ import { checkGroupMember, getGroup } from '@/services/groups/requests/group-req
 import type { GroupRecord, KeyDistFrame } from '@/services/groups/requests/group-types';
 import type { GroupFlowPorts } from '@/services/relay/groups/group-flow-ports';
 import type { KeyRecoveries } from '@/services/relay/groups/keys/key-recoveries';
-import type { KeyRequestRounds } from './key-request-rounds';
-import { requesterOf } from './requester';
+import type { KeyRequests } from './key-requests';
 
 const KEY_LENGTH = 32;
 
@@ -30,7 +29,7 @@ interface KeyIngestDoors {
 export function createKeyIngest(
   { account, chats, groupStore, normalGroups }: GroupFlowPorts,
   doors: KeyIngestDoors,
-  { recoveries, requests }: { recoveries: KeyRecoveries; requests: KeyRequestRounds },
+  { recoveries, requests }: { recoveries: KeyRecoveries; requests: KeyRequests },
 ) {
   const groups = createSharedRuns<GroupRecord | null>();
   /** What became possible with the key of an epoch: sending what waited, and reading. */
@@ -88,13 +87,12 @@ export function createKeyIngest(
       const { did: self } = session;
       const { groupId, keyEpoch, announcement } = frame;
       const sender = normalizeDid(bytesToHex(senderBody));
-      const requester = requesterOf(session, groupId);
-      const entry = `${requester}/${keyEpoch}`;
+      const entry = `${self}/${groupId}/${keyEpoch}`;
 
       await whileCurrent(
         () => Number(account.sameAccount(session)),
         async (step) => {
-          const group = await step(groups.run(requester, () => getGroup(groupId)));
+          const group = await step(groups.run(`${self}/${groupId}`, () => getGroup(groupId)));
           if (!group) {
             console.warn(`[relay-service] GroupKeyDist:群不存在 group=${groupId.slice(0, 8)}`);
             return;
@@ -102,12 +100,19 @@ export function createKeyIngest(
           if (!(await step(belongsTo(group, self)))) return;
           const isHeld = !!(await step(getGroupKey(self, groupId, keyEpoch)));
           if (!isHeld || !groupStore.getMyGroup(groupId)) followUps.delete(entry);
-          const allowed = (await step(mayGive(sender, group, frame, isHeld))) ? [sender] : [];
-          const people = { self, sender, owner: group.ownerDid, allowed };
+          const isAllowed = await step(mayGive(sender, group, frame, isHeld));
+          const people = {
+            self,
+            sender,
+            owner: group.ownerDid,
+            allowed: isAllowed ? [sender] : [],
+          };
           const taken = await step(
-            ingestKeyDist(putGroupKey, people, bytes).catch(
-              logFailure('[relay-service] GroupKeyDist 拒收:'),
-            ),
+            ingestKeyDist(putGroupKey, people, bytes).catch((error) => {
+              // A key that only couldn't be stored, as on a locked phone, has to come again.
+              if (isAllowed && !hasCode(error, 'ERR_GROUP_KEY_CONFLICT')) throw error;
+              logFailure('[relay-service] GroupKeyDist 拒收:')(error);
+            }),
           );
           if (!taken) return;
 
@@ -123,11 +128,7 @@ export function createKeyIngest(
           enter(group, self);
           recoveries.clearKeyRecovery(groupId);
           recoveries.allowNext(self, groupId, keyEpoch);
-          await step(
-            requests
-              .received(requester, keyEpoch)
-              .catch(logFailure('[relay-service] clear group key request failed:')),
-          );
+          await step(requests.noteReceived(session, groupId, keyEpoch));
           followUp(self, groupId, entry);
         },
       );

@@ -1,11 +1,9 @@
-import { GROUP_REKEY_FALLBACK_MS } from '@/core/build-config';
-import { bodyOf, type Did } from '@/lib/did';
+import type { Did } from '@/lib/did';
 import { logFailure } from '@/lib/errors';
 import { pause } from '@/lib/wait';
 import { whileCurrent } from '@/lib/while-current';
 import type { DeviceSession } from '@/services/e2ee/device-record';
 import { chainPosition, isSteppedTo } from '@/services/groups/keys/group-key-chain';
-import { encodeKeyReqFrame } from '@/services/groups/keys/group-key-frames';
 import { isJoinSource } from '@/services/groups/keys/group-key-serving';
 import { currentGroupKey, getGroupKey } from '@/services/groups/keys/group-keyring';
 import { isRotationOwed, noteOwedRotation } from '@/services/groups/keys/owed-rotation';
@@ -16,27 +14,16 @@ import type { GroupRecord } from '@/services/groups/requests/group-types';
 import type { GroupFlowPorts } from '@/services/relay/groups/group-flow-ports';
 import type { KeyRecoveries } from '@/services/relay/groups/keys/key-recoveries';
 import { runPool } from '@/services/relay/sync/run-pool';
-import { MSG_TYPE } from '@/services/wire/message-types';
 import type { KeyGiving } from './key-giving';
-import type { KeyRequestRounds } from './key-request-rounds';
-import { requesterOf } from './requester';
+import type { KeyRequests } from './key-requests';
 
 const GROUPS_AT_ONCE = 2;
 /** Then an owner who is there has answered. */
 const OWNER_ANSWERS_MS = 3000;
-/** So many members are asked besides the owner. */
-const MEMBERS_ASKED = 5;
 
 interface KeyRecoveryDoors {
   refreshGroupSubs(): void;
   pullGroup(groupId: string): Promise<boolean>;
-}
-
-interface Wanted {
-  owner: Did;
-  kind: string;
-  isHeld(): Promise<boolean>;
-  epoch?: number;
 }
 
 type Step = <V>(work: Promise<V>) => Promise<V>;
@@ -52,11 +39,11 @@ type Step = <V>(work: Promise<V>) => Promise<V>;
  * that, an interrupted removal would let the removed member read on.
  */
 export function createKeyRecovery(
-  { account, announcements, groupStore, normalGroups, sendPlaintext }: GroupFlowPorts,
+  { account, announcements, groupStore, normalGroups }: GroupFlowPorts,
   doors: KeyRecoveryDoors,
   neighbours: {
     recoveries: KeyRecoveries;
-    requests: KeyRequestRounds;
+    requests: KeyRequests;
     giving: Pick<KeyGiving, 'drawKey' | 'giveNewKey' | 'giveOwedKeys'>;
   },
 ) {
@@ -73,44 +60,6 @@ export function createKeyRecovery(
   ): Promise<void> {
     if (!isHere(session, groupId)) return;
     await whileCurrent(() => Number(isHere(session, groupId)), task);
-  }
-
-  /** Null when nothing went out. */
-  async function requestGroupKey(
-    session: DeviceSession,
-    groupId: string,
-    target: Did,
-    epoch?: number,
-  ): Promise<number | null> {
-    if (!account.sameAccount(session)) return null;
-    const sent = await sendPlaintext(target, encodeKeyReqFrame(groupId, epoch), {
-      messageType: MSG_TYPE.GROUP_KEY_REQ,
-    }).catch(logFailure('[relay-service] 补钥请求发送失败:'));
-    if (!sent) return null;
-    const about = { group: groupId.slice(0, 8), epoch: epoch ?? 'current', target, seq: sent.seq };
-    console.log('[relay-service] 已请求补钥', about);
-    return sent.seq;
-  }
-
-  /** Whether anybody was to be asked. */
-  function requestGroupKeys(
-    session: DeviceSession,
-    groupId: string,
-    { owner, kind, isHeld, epoch }: Wanted,
-  ): Promise<boolean> {
-    const { did: self } = session;
-    const isOwn = bodyOf(owner) === bodyOf(self);
-    const others = groupStore
-      .getGroupMembers(groupId)
-      .filter(({ status, memberRef }) => status === 'active' && bodyOf(memberRef) !== bodyOf(self))
-      .slice(0, MEMBERS_ASKED);
-    return requests.round(requesterOf(session, groupId), {
-      kind,
-      targets: [owner, self, ...others.map(({ memberRef }) => memberRef)],
-      isWanted: async () => isHere(session, groupId) && account.isConnected() && !(await isHeld()),
-      send: async (target) => (await requestGroupKey(session, groupId, target, epoch)) !== null,
-      ...(epoch === undefined && isOwn && { longestDelayMs: GROUP_REKEY_FALLBACK_MS / 2 }),
-    });
   }
 
   /** Whether everybody can get from the newest held key to the group's epoch by themselves. */
@@ -148,7 +97,9 @@ export function createKeyRecovery(
       await step(recoveries.noteMiss(self, groupId));
       const kind = `current:${group.keyEpoch}`;
       const wanted = { owner: group.ownerDid, kind, isHeld };
-      if (await step(requestGroupKeys(session, groupId, wanted))) recoveries.noteAttempt(groupId);
+      if (await step(requests.askMembers(session, groupId, wanted))) {
+        recoveries.noteAttempt(groupId);
+      }
       const isHopeless = isOwner && recoveries.isHopeless(groupId);
       if (isHopeless && !(await step(isHeld()))) await ownerRekey(session, group);
     });
@@ -177,7 +128,8 @@ export function createKeyRecovery(
           .find(({ role, status }) => role === 'owner' && status === 'active')?.memberRef ??
         (await step(ownerOf(groupId)));
       if (!owner) return;
-      await step(requestGroupKeys(session, groupId, { owner, kind: `${epoch}`, isHeld, epoch }));
+      const wanted = { owner, kind: `${epoch}`, isHeld, epoch };
+      await step(requests.askMembers(session, groupId, wanted));
     });
 
   async function recoverMissingGroupKey(groupId: string, epoch?: number): Promise<void> {
@@ -215,16 +167,7 @@ export function createKeyRecovery(
       doors.refreshGroupSubs();
       const session = account.session();
       if (!session) return;
-      const requester = requesterOf(session, groupId);
-      await requests.rejoined(requester);
-      if (owner) {
-        await requests.round(requester, {
-          kind: 'current:join',
-          targets: [owner],
-          isWanted: async () => account.sameAccount(session),
-          send: async (target) => (await requestGroupKey(session, groupId, target)) !== null,
-        });
-      }
+      await requests.askOwner(session, groupId, owner);
       if (!account.sameAccount(session)) return;
       doors.pullGroup(groupId).catch(logFailure('[relay-service] 入群后拉群失败:'));
 

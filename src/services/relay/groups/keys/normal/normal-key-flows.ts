@@ -5,7 +5,7 @@ import { createKeyAnswers } from './key-answers';
 import { createKeyGiving } from './key-giving';
 import { createKeyIngest } from './key-ingest';
 import { createKeyRecovery } from './key-recovery';
-import { createKeyRequestRounds } from './key-request-rounds';
+import { createKeyRequests } from './key-requests';
 
 /** Keys of normal groups. They travel from one identity to another, never on the group's topic. */
 export function createNormalKeyFlows(
@@ -13,7 +13,7 @@ export function createNormalKeyFlows(
   messages: GroupMessageDoors,
   recoveries: KeyRecoveries,
 ) {
-  const requests = createKeyRequestRounds();
+  const requests = createKeyRequests(ports);
   const giving = createKeyGiving(ports, messages);
   const recovery = createKeyRecovery(ports, messages, { recoveries, requests, giving });
   const ingest = createKeyIngest(ports, messages, { recoveries, requests });

@@ -11,7 +11,10 @@ import { readPrivacyKeyStep, setPrivacyKeyStep } from '@/services/groups/keys/pr
 import { getGroupOwnerAnon } from '@/services/groups/privacy/privacy-gk';
 import type { PrivacyGroupMember } from '@/services/groups/requests/group-types';
 import { checkPrivacyMember } from '@/services/groups/requests/privacy-group-requests';
-import { getPrivacyRoster } from '@/services/groups/requests/privacy-group-roster';
+import {
+  cachedPrivacyRoster,
+  getPrivacyRoster,
+} from '@/services/groups/requests/privacy-group-roster';
 import { claimKeyUpdate } from '@/services/groups/wire/privacy-group-transport';
 import type { GroupFlowPorts } from '@/services/relay/groups/group-flow-ports';
 import type { KeyRecoveries } from '@/services/relay/groups/keys/key-recoveries';
@@ -56,6 +59,28 @@ export function createKeyClaims(ports: KeyClaimsPorts) {
       )
     )?.members;
 
+  /** Anybody can publish on the topic, and keep members from answering each other. */
+  async function isGenuine({ did, groupId, identity }: PrivacyMember, message: Message) {
+    const owner = await getGroupOwnerAnon(did, groupId);
+    const active = cachedPrivacyRoster(groupId, identity).filter(
+      ({ status }) => status === 'active',
+    );
+    const deviceId = sealerOf(message);
+    const sealer = [owner ?? '', ...active.map(({ signPub }) => signPub)].find((signPub) =>
+      signPub.startsWith(deviceId),
+    );
+    if (!sealer) return false;
+    return claimKeyUpdate(message, identity.box, hexToBytes(sealer)).status !== 'invalid';
+  }
+
+  /** The group's, as the store has it. */
+  const readEpoch = async (groupId: string, { sign }: GroupIdentity): Promise<number | undefined> =>
+    (
+      await checkPrivacyMember(groupId, sign.publicKey).catch(
+        logFailure('[privacy] epoch of a member seal not checked:'),
+      )
+    )?.keyEpoch;
+
   async function claim(
     member: PrivacyMember,
     message: Message,
@@ -69,30 +94,28 @@ export function createKeyClaims(ports: KeyClaimsPorts) {
     const owner = await step(getGroupOwnerAnon(did, groupId));
     if (!owner) return undefined;
 
-    const deviceId = bytesToHex(message.messageId?.senderDeviceId ?? new Uint8Array());
+    const deviceId = sealerOf(message);
     const isSealer = (each: PrivacyGroupMember) =>
       each.status === 'active' && each.signPub.startsWith(deviceId);
     const isByOwner = !GROUP_KEY_STEP || owner.startsWith(deviceId);
+    const claimFrom = (sealer: string) => claimKeyUpdate(message, identity.box, hexToBytes(sealer));
+    // The store isn't asked for what a stranger made up.
+    if (isByOwner && claimFrom(owner).status === 'invalid') return undefined;
     const members = await step(readRoster(groupId, identity));
     if (!members && !isByOwner) return 'wait';
     const sealer = isByOwner ? owner : members?.find(isSealer)?.signPub;
     const own = members?.find((each) => each.signPub === signPub);
     if (!sealer || (!own && !isByOwner)) return undefined;
 
-    const claimed = claimKeyUpdate(message, identity.box, hexToBytes(sealer));
+    const claimed = claimFrom(sealer);
     if (claimed.status === 'not-recipient') await ports.checkRemoval(groupId, claimed.keyEpoch);
     if (claimed.status !== 'ok') return undefined;
     const { keyEpoch, key } = claimed;
-    if (own && keyEpoch < own.joinedEpoch) return undefined;
+    if (GROUP_KEY_STEP && own && keyEpoch < own.joinedEpoch) return undefined;
     if (!isByOwner) {
-      const standing = await step(
-        checkPrivacyMember(groupId, hexToBytes(sealer)).catch(
-          logFailure('[privacy] check of a member who seals keys failed:'),
-        ),
-      );
-      if (!standing) return 'wait';
-      const { exists, status, keyEpoch: newest } = standing;
-      if (!exists || status !== 'active' || keyEpoch > newest) return undefined;
+      const newest = await step(readEpoch(groupId, identity));
+      if (newest === undefined) return 'wait';
+      if (keyEpoch > newest) return undefined;
     }
 
     await step(putGroupKey(did, groupId, keyEpoch, key));
@@ -112,10 +135,10 @@ export function createKeyClaims(ports: KeyClaimsPorts) {
       const update = decode(message);
       if (!update) return undefined;
       const groupId = bytesToHex(update.groupId);
-      if (isLive) ports.noteKeyUpdate(groupId);
-      const outcome = await asMember(ports, groupId, (member, step) =>
-        claim(member, message, update, step),
-      );
+      const outcome = await asMember(ports, groupId, async (member, step) => {
+        if (isLive && (await isGenuine(member, message))) ports.noteKeyUpdate(groupId);
+        return claim(member, message, update, step);
+      });
       if (outcome !== 'taken') return outcome;
 
       recoveries.clearKeyRecovery(groupId);
@@ -123,8 +146,7 @@ export function createKeyClaims(ports: KeyClaimsPorts) {
       const sending = chats.flushOutboxForGroup(groupId);
       sending.catch(logFailure('[privacy] sending what waited for a key failed:'));
       // A pull that brings the key reads the messages before it again by itself.
-      if (isLive)
-        ports.pullGroup(groupId).catch(logFailure('[privacy] pull for a new key failed:'));
+      if (isLive) ports.pullGroup(groupId).catch(logFailure('[privacy] pull failed:'));
       return undefined;
     },
 
@@ -143,6 +165,10 @@ export function createKeyClaims(ports: KeyClaimsPorts) {
     },
   };
 }
+
+/** Their device id, which begins their signing key. */
+const sealerOf = ({ messageId }: Message): string =>
+  bytesToHex(messageId?.senderDeviceId ?? new Uint8Array());
 
 /** Null for damaged bytes. */
 function decode({ messageContent }: Message): KeyUpdate | null {

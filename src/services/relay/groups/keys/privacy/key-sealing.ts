@@ -44,9 +44,9 @@ export function createKeySealing(
     let isSent = false;
     for (const { epoch, key, boxPubs } of envelopes) {
       const content = `${epoch}:${boxPubs.sort()}`;
+      if (typeof to === 'string' && published.get(groupId) === content) continue;
       const transport = ports.account.transport();
-      const isKnown = typeof to === 'string' && published.get(groupId) === content;
-      if (isKnown || !transport) continue;
+      if (!transport) throw new Error('relay-service 未启动');
       const sending = await step(asPseudonym(transport, identity, groupId));
       await publishKeyUpdate(sending, { keyEpoch: epoch, key }, boxPubs.map(hexToBytes));
       published.set(groupId, content);

@@ -46,7 +46,7 @@ export function createKeyUpkeep(ports: KeyUpkeepPorts) {
       await distribute(groupId, 'newcomers');
     } else if (key === 'owed' || (key === 'missing' && !GROUP_KEY_STEP)) {
       await rotation.rekey(groupId);
-    } else if (key === 'missing') {
+    } else if (key === 'missing' && ports.account.isConnected()) {
       await recoveries.run(did, groupId, () => recoverOwnKey(did, groupId));
     }
   }

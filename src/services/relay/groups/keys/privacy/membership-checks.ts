@@ -85,10 +85,9 @@ export function createMembershipChecks(ports: MembershipChecksPorts) {
       asMember(ports, groupId, (member, step) => ask(member, keyEpoch, step)),
     );
 
-  /** Whether the group is gone by now. */
+  /** Whether it was. That a group isn't in memory says nothing: another identity may have signed in. */
   async function dropIfDissolved({ did }: DeviceSession, groupId: string): Promise<boolean> {
-    await privacyGroups.refreshPrivacyGroupState(groupId);
-    if (groupStore.getMyGroup(groupId)) return false;
+    if (!(await privacyGroups.refreshPrivacyGroupState(groupId))) return false;
     await drop(did, groupId, '隐私群已解散');
     return true;
   }

@@ -104,7 +104,7 @@ test('a key counts only from members, and for epochs that have begun', async () 
   const { signPub } = await cat.identityIn(groupId);
   ben.isOnline = false;
   await ann.flows.kickAndRotatePrivacyGroup(groupId, signPub);
-  failing.set('/members/check', 'before');
+  failing.set('/privacy-groups/roster', 'before');
   expect(await ben.flows.claimPrivacyKeyUpdate(early, false)).toBe('wait');
   failing.clear();
   expect(await ben.flows.claimPrivacyKeyUpdate(early, false)).toBeUndefined();
@@ -129,6 +129,14 @@ test('a missing key tells who was removed, and what is junk', async () => {
   await ben.flows.reconcilePrivacyMembership();
   expect(ben.groupStore.getMyGroup(groupId)).toBeUndefined();
   expect([await ben.keysOf(groupId), ben.names.has(groupId)]).toEqual([[], true]);
+});
+
+test('a check that another identity interrupts by signing in takes no keys away', async () => {
+  const groupId = await aGroup(ben);
+  const check = ben.flows.sweepDissolvedPrivacyGroups();
+  ben.groupStore.removeMyGroup(groupId);
+  await check;
+  expect(await ben.keysOf(groupId)).toEqual([2]);
 });
 
 test('an owner without the key draws a new one once nobody has answered for a while', async () => {

@@ -1,0 +1,81 @@
+import { beforeAll, expect, test, vi } from 'vitest';
+import GroupAnnouncementScreen from '@/app/group-announcement';
+import GroupAnnouncementEditScreen from '@/app/group-announcement-edit';
+import { didHex } from '@/lib/did';
+import {
+  getAnnouncementBannerId,
+  hydrateAnnouncementSeen,
+  setAnnouncement,
+} from '@/services/groups/announcements/announcement-state';
+import { putGroupKey } from '@/services/groups/keys/group-keyring';
+import type { MyGroupRef } from '@/services/groups/requests/group-types';
+import { addGroupConversation, login, waitForLocalAccountData } from '@/state/chats';
+import { addContact } from '@/state/contacts';
+import { upsertMyGroup } from '@/state/groups';
+import { newDid } from './new-did';
+import { openRoutes } from './open-route';
+
+const ME = newDid('a');
+const BEN = newDid('b');
+let groups = 0;
+
+beforeAll(async () => {
+  vi.spyOn(console, 'warn').mockReturnValue();
+  login('google', ME);
+  await vi.waitFor(async () => expect(await waitForLocalAccountData(ME)).toBe(true));
+  addContact(BEN, 'Benjamin');
+});
+
+/** There is no network: the pages show what the phone has. */
+async function setUp(role: MyGroupRef['role'], text?: string) {
+  groups += 1;
+  const groupId = String(groups).padStart(32, '0');
+  const id = addGroupConversation(groupId, 'Sailors');
+  upsertMyGroup({ groupId, role, joinedAt: 1 });
+  await hydrateAnnouncementSeen(ME, groupId);
+  const plain = text === undefined ? null : { text, by: didHex(BEN), at: Date.now() };
+  setAnnouncement(groupId, { hasEnc: plain !== null, plain, metaVersion: 1 }, ME);
+  const open = (path: string) =>
+    openRoutes(
+      {
+        './group-announcement.tsx': GroupAnnouncementScreen,
+        './group-announcement-edit.tsx': GroupAnnouncementEditScreen,
+      },
+      `${path}?id=${id}`,
+    );
+  return { groupId, open };
+}
+
+test('whoever reads an announcement is told of it no more', async () => {
+  const { groupId, open } = await setUp('member', 'We sail at nine');
+  expect(getAnnouncementBannerId(ME, groupId)).not.toBeNull();
+  const screen = await open('/group-announcement');
+  await expect.element(screen.getByText('We sail at nine')).toBeVisible();
+  await expect.element(screen.getByText('群主 Benjamin · 刚刚发布')).toBeVisible();
+  await expect.poll(() => getAnnouncementBannerId(ME, groupId)).toBeNull();
+  expect(screen.getByRole('button', { name: '编辑' }).query()).toBeNull();
+});
+
+test('only the owner can write it', async () => {
+  const { open } = await setUp('member');
+  const screen = await open('/group-announcement-edit');
+  await expect.element(screen.getByText('只有群主可以编辑群公告')).toBeVisible();
+});
+
+test('a text that can’t be saved stays, and the page says why', async () => {
+  const { groupId, open } = await setUp('owner', 'We sail at nine');
+  const screen = await open('/group-announcement');
+  await screen.getByRole('button', { name: '编辑' }).click();
+  const field = screen.getByRole('textbox', { name: '群公告' });
+  const done = screen.getByRole('button', { name: '完成' });
+  await field.fill('We sail at nine ');
+  await expect.element(done).toBeDisabled();
+
+  await field.fill('We sail at ten');
+  await done.click();
+  await expect.element(screen.getByText('本机没有本群密钥,无法加密公告')).toBeVisible();
+  await putGroupKey(ME, groupId, 0, new Uint8Array(32).fill(1));
+  await done.click();
+  await expect.element(screen.getByText('保存失败,请稍后重试')).toBeVisible();
+  await expect.element(field).toHaveValue('We sail at ten');
+});

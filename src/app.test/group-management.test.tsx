@@ -1,0 +1,144 @@
+import { router } from 'expo-router';
+import { beforeAll, beforeEach, expect, test, vi } from 'vitest';
+import GroupInfoScreen from '@/app/group-info';
+import GroupMembersScreen from '@/app/group-members';
+import GroupMuteScreen from '@/app/group-mute';
+import GroupMutePickScreen from '@/app/group-mute-pick';
+import GroupRenameScreen from '@/app/group-rename';
+import * as requests from '@/services/groups/requests/group-requests';
+import type { MyGroupRef } from '@/services/groups/requests/group-types';
+import { PERMANENT_UNTIL } from '@/services/groups/store/group-mute-rules';
+import { addGroupConversation, login, waitForLocalAccountData } from '@/state/chats';
+import { addContact } from '@/state/contacts';
+import { removeMyGroup, setGroupMembers, upsertMyGroup } from '@/state/groups';
+import { newDid } from './new-did';
+import { openRoutes } from './open-route';
+
+vi.mock('@/services/groups/requests/group-requests', async (original) => ({
+  ...(await original<typeof requests>()),
+  getGroup: async () => null,
+  updateGroup: vi.fn(),
+  setGroupMute: vi.fn(async () => {}),
+  updateMembership: vi.fn(async () => ({ updatedEpoch: 1 })),
+}));
+
+const [ME, BEN, CAT] = ['a', 'b', 'c'].map((digit) => newDid(digit)) as [string, string, string];
+const Nothing = () => null;
+let groups = 0;
+
+beforeAll(async () => {
+  vi.spyOn(console, 'warn').mockReturnValue();
+  login('google', ME);
+  await vi.waitFor(async () => expect(await waitForLocalAccountData(ME)).toBe(true));
+  addContact(BEN, 'Ben');
+  addContact(CAT, 'Cat');
+});
+
+beforeEach(() => void vi.clearAllMocks());
+
+async function open(page: string, { role = 'owner' }: { role?: MyGroupRef['role'] } = {}) {
+  groups += 1;
+  const groupId = String(groups).padStart(32, '0');
+  const id = addGroupConversation(groupId, 'Sailors');
+  const member = { groupId, joinedEpoch: 0, status: 'active' } as const;
+  upsertMyGroup({ groupId, role, joinedAt: 1 });
+  setGroupMembers(groupId, [
+    { ...member, memberRef: BEN, role: role === 'owner' ? 'member' : 'owner' },
+    { ...member, memberRef: ME, role },
+    { ...member, memberRef: CAT, role: 'member' },
+  ]);
+  const routes = {
+    './group-info.tsx': GroupInfoScreen,
+    './group-members.tsx': GroupMembersScreen,
+    './group-mute.tsx': GroupMuteScreen,
+    './group-mute-pick.tsx': GroupMutePickScreen,
+    './group-rename.tsx': GroupRenameScreen,
+    './group-manage.tsx': Nothing,
+    './index.tsx': Nothing,
+  };
+  const screen = await openRoutes(routes, `/${page}?id=${id}`);
+  const button = (name: string | RegExp) => screen.getByRole('button', { name, exact: true });
+  return { id, groupId, screen, button };
+}
+
+test('who is no longer in a group can still read what it is', async () => {
+  const { groupId, screen, button } = await open('group-info', { role: 'member' });
+  await expect.element(button('3 名成员')).toBeVisible();
+  await expect.element(button('编辑')).not.toBeInTheDocument();
+  removeMyGroup(groupId);
+  await expect.element(button('3 名成员')).not.toBeInTheDocument();
+  await expect.element(button('更多')).not.toBeInTheDocument();
+  await expect.element(screen.getByText('未设置', { exact: true })).toBeVisible();
+});
+
+test('the owner removes somebody, and nobody else can', async () => {
+  const { groupId, screen, button } = await open('group-members');
+  await button(/群主/).click({ button: 'right' });
+  await expect.element(button('移出群聊')).not.toBeInTheDocument();
+  await button('Cat').click({ button: 'right' });
+  await button('移出群聊').click();
+  await expect.element(screen.getByText('将 Cat 移出群聊？')).toBeVisible();
+  await button('移出群聊').click();
+  await expect.element(button('Cat')).not.toBeInTheDocument();
+  expect(requests.updateMembership).toHaveBeenCalledExactlyOnceWith(groupId, CAT, 'remove');
+  await screen.unmount();
+
+  const other = await open('group-members', { role: 'member' });
+  await other.button('Cat').click({ button: 'right' });
+  await expect.element(other.button('移出群聊')).not.toBeInTheDocument();
+});
+
+test('a mute lasts as long as was chosen, and can be lifted', async () => {
+  const { groupId, screen, button } = await open('group-mute');
+  const everybody = screen.getByRole('switch', { name: '全员禁言' });
+  await everybody.click();
+  await button('取消').click();
+  expect(requests.setGroupMute).not.toHaveBeenCalled();
+  await everybody.click();
+  await button('确定').click();
+  await expect.element(everybody).toBeChecked();
+  expect(requests.setGroupMute).toHaveBeenLastCalledWith(groupId, null, PERMANENT_UNTIL);
+
+  await button('添加禁言成员').click();
+  await screen.getByRole('textbox', { name: '搜索成员' }).fill('ca');
+  await expect.element(screen.getByRole('checkbox', { name: 'Ben' })).not.toBeInTheDocument();
+  await screen.getByRole('checkbox', { name: 'Cat' }).click();
+  await button('继续').click();
+  await expect.element(screen.getByText('禁言时长 · Cat')).toBeVisible();
+  await button('永久').click();
+  await expect.element(screen.getByText('永久禁言')).toBeVisible();
+  await button('解除 Cat').click();
+  await expect.element(screen.getByText('暂无被禁言成员')).toBeVisible();
+  expect(requests.setGroupMute).toHaveBeenLastCalledWith(groupId, CAT, 0);
+});
+
+test('a name that could not be stored stays in its field', async () => {
+  const { screen, button } = await open('group-rename');
+  const field = screen.getByRole('textbox', { name: '群名称' });
+  await field.fill('  Sailors ');
+  await expect.element(button('完成')).toBeDisabled();
+  await field.fill('Pirates');
+  vi.mocked(requests.updateGroup).mockRejectedValueOnce(new Error('offline'));
+  await button('完成').click();
+  await expect.element(screen.getByText('操作失败，请重试')).toBeVisible();
+  await expect.element(field).toHaveValue('Pirates');
+  await button('完成').click();
+  await expect.poll(() => location.pathname).toBe('/');
+});
+
+test('a name that is stored late closes no other page', async () => {
+  const { id, screen, button } = await open('group-rename');
+  let store = () => {};
+  vi.mocked(requests.updateGroup).mockReturnValueOnce(
+    new Promise((resolve) => {
+      store = () => resolve({ ok: true });
+    }),
+  );
+  await screen.getByRole('textbox', { name: '群名称' }).fill('Pirates');
+  await button('完成').click();
+  router.push({ pathname: '/group-info', params: { id } });
+  await expect.element(button('更多')).toBeVisible();
+  store();
+  await expect.element(screen.getByRole('heading', { name: 'Pirates' })).toBeVisible();
+  expect(location.pathname).toBe('/group-info');
+});

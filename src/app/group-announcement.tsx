@@ -1,0 +1,119 @@
+import { router } from 'expo-router';
+import { useEffect } from 'react';
+import { ScrollView, StyleSheet, View } from 'react-native';
+import { Avatar } from '@/components/avatar/avatar';
+import { useAnnouncement } from '@/components/groups/hooks/use-announcement';
+import { type Group, useGroup } from '@/components/groups/hooks/use-group';
+import { AppText } from '@/components/ui/app-text';
+import { Screen, ScreenMessageText } from '@/components/ui/screen';
+import { TextButton } from '@/components/ui/text-button';
+import { useEveryMinute } from '@/hooks/use-every-minute';
+import { usePersonAvatar, usePersonName } from '@/hooks/use-person';
+import { useRouteConversation } from '@/hooks/use-route-conversation';
+import { useT } from '@/i18n/i18n';
+import { announceByline } from '@/services/groups/announcements/announcement-byline';
+import type { Announcement } from '@/services/groups/announcements/announcement-envelope';
+import { refreshAnnouncement } from '@/services/groups/announcements/announcement-service';
+import {
+  getAnnouncement,
+  getAnnouncementBannerId,
+  hydrateAnnouncementSeen,
+  markAnnouncementBodySeen,
+} from '@/services/groups/announcements/announcement-state';
+import { useAuth, useChatsLoaded } from '@/state/chats';
+import { C, R, S, T } from '@/theme/tokens';
+
+/** What the owner has to say to everybody in a group. */
+export default function GroupAnnouncementScreen() {
+  const conversation = useRouteConversation();
+  const isLoaded = useChatsLoaded();
+  const group = useGroup(conversation);
+  const { hasEnc, plain } = useAnnouncement(group.groupId);
+  useReading(group);
+
+  const edit = () =>
+    router.push({ pathname: '/group-announcement-edit', params: { id: conversation?.id } });
+  return (
+    <Screen title="群公告" right={group.isOwner && <TextButton label="编辑" onPress={edit} />}>
+      {group.groupId ? (
+        <ScrollView contentContainerStyle={styles.content}>
+          <View style={styles.card}>
+            {plain ? (
+              <>
+                <AppText raw selectable style={styles.text}>
+                  {plain.text}
+                </AppText>
+                <Byline {...plain} />
+              </>
+            ) : hasEnc ? (
+              <Notice
+                title="暂时读不出群公告"
+                hint="本机缺少这条公告所用的群密钥,群主重新发布后即可查看"
+              />
+            ) : (
+              <Notice title="还没有群公告" hint="群主可编辑群公告，成员可见" />
+            )}
+          </View>
+        </ScrollView>
+      ) : (
+        isLoaded && <ScreenMessageText>群组不存在</ScreenMessageText>
+      )}
+    </Screen>
+  );
+}
+
+/** Fetches the announcement. The text that is shown then counts as read, but none that comes later. */
+function useReading({ groupId, isPrivate, isMember }: Group): void {
+  const { did } = useAuth();
+  useEffect(() => {
+    if (!isMember || !did) return;
+    let isShown = true;
+    const read = async () => {
+      const [{ plain }] = await Promise.all([
+        refreshAnnouncement(did, groupId, isPrivate),
+        hydrateAnnouncementSeen(did, groupId),
+      ]);
+      const bannerId = getAnnouncementBannerId(did, groupId);
+      const isSame = plain && plain.text === getAnnouncement(groupId).plain?.text;
+      if (isShown && bannerId && isSame) await markAnnouncementBodySeen(did, groupId, bannerId);
+    };
+    void read();
+    return () => {
+      isShown = false;
+    };
+  }, [did, groupId, isPrivate, isMember]);
+}
+
+/** In private groups nobody knows the author. */
+function Byline({ by, at }: Announcement) {
+  // Its age grows, which the compiler doesn't see.
+  'use no memo';
+  useEveryMinute();
+  const t = useT();
+  const avatar = usePersonAvatar(by);
+  const name = usePersonName(by);
+  return (
+    <View style={styles.byline}>
+      {by !== '' && <Avatar {...avatar} size={20} />}
+      <AppText raw numberOfLines={1} style={[styles.hint, styles.author]}>
+        {announceByline(name, at, t)}
+      </AppText>
+    </View>
+  );
+}
+
+const Notice = ({ title, hint }: { title: string; hint: string }) => (
+  <>
+    <AppText style={styles.text}>{title}</AppText>
+    <AppText style={styles.hint}>{hint}</AppText>
+  </>
+);
+
+const styles = StyleSheet.create({
+  content: { padding: S.lg },
+  card: { backgroundColor: C.white, borderRadius: R.lg, gap: S.md, padding: S.lg },
+  text: { ...T.body, color: C.ink },
+  byline: { alignItems: 'center', flexDirection: 'row', gap: S.sm },
+  hint: { ...T.caption, color: C.textSecondary },
+  author: { flex: 1 },
+});

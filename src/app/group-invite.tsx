@@ -1,0 +1,158 @@
+import { router } from 'expo-router';
+import { useRef, useState } from 'react';
+import { ScrollView, StyleSheet, View } from 'react-native';
+import { requireGroupMembership } from '@/components/groups/group-membership-gate';
+import { type Group, useGroup } from '@/components/groups/hooks/use-group';
+import { useGroupInvite } from '@/components/groups/hooks/use-group-invite';
+import { useInviteRenewal } from '@/components/groups/hooks/use-invite-renewal';
+import { useMuteClock } from '@/components/groups/hooks/use-mute-clock';
+import { InviteCode } from '@/components/groups/invite/invite-code';
+import { IconShare18 } from '@/components/icons';
+import { ConfirmDialog } from '@/components/ui/confirm-dialog';
+import { PrimaryButton } from '@/components/ui/primary-button';
+import { Screen, ScreenMessage } from '@/components/ui/screen';
+import { SettingsCard, SettingsRow } from '@/components/ui/settings-card';
+import { ShareCode } from '@/components/ui/share-code';
+import { TextButton } from '@/components/ui/text-button';
+import { Toast } from '@/components/ui/toast';
+import { useRouteConversation } from '@/hooks/use-route-conversation';
+import { useToast } from '@/hooks/use-toast';
+import { canSeeInviteLink, groupCapabilities } from '@/lib/groups/group-info-rules';
+import { twoDigits } from '@/lib/talk-time';
+import type { QrCodeHandle } from '@/platform/views/qr-code';
+import type { Conversation } from '@/services/chat/chat-records';
+import { groupInviteQrValue } from '@/services/groups/group-invite-qr';
+import type { LoadedGroupInvite } from '@/services/groups/invites/create-group-invite-loader';
+import { displayName, useAuth } from '@/state/chats';
+import { useGroupMembers } from '@/state/groups';
+import { C, S } from '@/theme/tokens';
+
+const TITLE = '邀请进群';
+
+/** Lets others into a group by a code. */
+function GroupInviteScreen() {
+  const conversation = useRouteConversation();
+  const group = useGroup(conversation);
+  if (!conversation) return null;
+  return canSeeInviteLink(groupCapabilities(conversation.kind), group.isOwner) ? (
+    <Invite key={conversation.id} conversation={conversation} group={group} />
+  ) : (
+    <ScreenMessage title={TITLE}>暂不可用</ScreenMessage>
+  );
+}
+
+export default requireGroupMembership(GroupInviteScreen, 'id');
+
+function Invite({ conversation, group }: { conversation: Conversation; group: Group }) {
+  const { groupId, isPrivate } = group;
+  const { did } = useAuth();
+  const name = displayName(conversation);
+  const request = { groupId, selfDid: did, isPrivate, name };
+  const { invite, hasFailed, reload } = useGroupInvite(request);
+  const { ver = 0, link = '', expiry = 0, isOwner = group.isOwner } = invite ?? {};
+  const count = useGroupMembers(groupId).filter(({ status }) => status === 'active').length;
+  const now = useMuteClock([expiry]);
+  const isInvalid = !!invite && (invite.isInvalid || (expiry > 0 && expiry <= now));
+
+  const code = useRef<QrCodeHandle>(null);
+  const [isSharing, setSharing] = useState(false);
+  const [toast, showToast] = useToast();
+  const renewal = useInviteRenewal(request, { ver, reload, showToast });
+  const canShare = !!invite && !isInvalid && link !== '' && !renewal.isRenewing;
+
+  function forward(): void {
+    const until = !isPrivate && expiry > 0 ? `${expiry}` : '';
+    const params = { gid: groupId, ver: `${ver}`, name, count: `${count}`, expiry: until };
+    const pathname = '/group-invite-forward';
+    router.push({ pathname, params: { ...params, link: isPrivate ? link : '' } });
+  }
+
+  return (
+    <View style={styles.page}>
+      <Screen title={TITLE} edges={['top', 'bottom']}>
+        <ScrollView contentContainerStyle={styles.content}>
+          <InviteCode
+            code={code}
+            text={invite && (isPrivate ? link : groupInviteQrValue(link, count))}
+            isInvalid={isInvalid}
+            onRetry={hasFailed ? reload : undefined}
+            groupName={name}
+          />
+          {isOwner && (
+            <SettingsCard>
+              <SettingsRow
+                label="链接有效期"
+                value={invite && expiryText(invite, isInvalid)}
+                chevron={canShare}
+                onPress={
+                  canShare
+                    ? () =>
+                        router.push({
+                          pathname: '/group-invite-expiry',
+                          params: { id: conversation.id, ver: `${ver}` },
+                        })
+                    : undefined
+                }
+                last
+              />
+            </SettingsCard>
+          )}
+          <PrimaryButton
+            label="分享邀请"
+            icon={<IconShare18 color={canShare ? C.white : C.textTertiary} />}
+            disabled={!canShare}
+            variant={canShare ? 'solid' : 'muted'}
+            onPress={() => setSharing(true)}
+          />
+          {isOwner && (
+            <View style={styles.renew}>
+              <TextButton
+                label="重新生成链接"
+                disabled={!invite || renewal.isRenewing}
+                onPress={renewal.ask}
+              />
+            </View>
+          )}
+        </ScrollView>
+      </Screen>
+      <ConfirmDialog
+        visible={renewal.isAsking}
+        title="重新生成链接"
+        message="新链接生成后，旧链接将立即失效"
+        confirmLabel="确定"
+        cancelLabel="取消"
+        onConfirm={renewal.renew}
+        onCancel={renewal.cancel}
+      />
+      <ShareCode
+        isOpen={isSharing && canShare}
+        onClose={() => setSharing(false)}
+        code={code}
+        fileName={`group-invite-${groupId.slice(0, 8)}-${ver}.png`}
+        savedText="二维码已保存到相册"
+        onForward={forward}
+      />
+      <Toast {...toast} />
+    </View>
+  );
+}
+
+function expiryText({ expiry }: LoadedGroupInvite, isInvalid: boolean): string {
+  if (isInvalid) return '已过期';
+  if (expiry === undefined) return '暂不可用';
+  if (expiry === 0) return '永久';
+  const end = new Date(expiry);
+  const [month, day, hour, minute] = [
+    end.getMonth() + 1,
+    end.getDate(),
+    end.getHours(),
+    end.getMinutes(),
+  ].map(twoDigits);
+  return `${month}/${day} ${hour}:${minute}`;
+}
+
+const styles = StyleSheet.create({
+  page: { flex: 1 },
+  content: { gap: S.lg, padding: S.lg },
+  renew: { alignItems: 'center', paddingVertical: S.sm },
+});

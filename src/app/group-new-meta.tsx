@@ -1,0 +1,114 @@
+import { router, useLocalSearchParams } from 'expo-router';
+import { useState } from 'react';
+import { ScrollView, StyleSheet, View } from 'react-native';
+import { AvatarButton } from '@/components/avatar/avatar-button';
+import { GroupAvatarView, groupColorIndex } from '@/components/avatar/group-avatar-view';
+import { AvatarSource } from '@/components/groups/avatar-source';
+import { CreatingGroup, GroupCreationFailure } from '@/components/groups/group-creation-views';
+import { useGroupCreation } from '@/components/groups/hooks/use-group-creation';
+import { IconGroupBadge12 } from '@/components/icons';
+import { AppText } from '@/components/ui/app-text';
+import { LengthCounter } from '@/components/ui/length-counter';
+import { Screen } from '@/components/ui/screen';
+import { TextButton } from '@/components/ui/text-button';
+import { TextField } from '@/components/ui/text-field';
+import { Toast } from '@/components/ui/toast';
+import { useChosenAvatar } from '@/hooks/use-chosen-avatar';
+import { FAILURE, useToast } from '@/hooks/use-toast';
+import { useT } from '@/i18n/i18n';
+import { cutText } from '@/lib/cut-text';
+import { GROUP_NAME_MAX, groupNameCandidate } from '@/lib/groups/group-name';
+import { newGroupId } from '@/services/groups/normal/group-id';
+import { useAuth } from '@/state/chats';
+import { C, R, S, T } from '@/theme/tokens';
+
+/** Names a new group, and makes it. */
+export default function GroupNewMetaScreen() {
+  const t = useT();
+  const { did } = useAuth();
+  const { dids = '', priv } = useLocalSearchParams<{ dids?: string; priv?: string }>();
+  const isPrivate = priv === '1';
+  const memberDids = dids.split(',').filter(Boolean);
+  const [groupId] = useState(newGroupId);
+  const [typed, setTyped] = useState('');
+  const [avatarUri, setAvatarUri] = useState<string>();
+  const [isChoosing, setChoosing] = useState(false);
+  const [toast, showToast] = useToast();
+  const takePicture = useChosenAvatar(setAvatarUri, showToast);
+  const { phase, create } = useGroupCreation(() => showToast('头像上传失败', FAILURE));
+  const title = isPrivate ? '新建隐私群' : '新建群组';
+  const name = groupNameCandidate(typed);
+
+  function submit(): void {
+    if (name && did)
+      void create({ isPrivate, ownerDid: did, name, groupId, memberDids, avatarUri });
+  }
+
+  return (
+    <View style={styles.page}>
+      {phase === 'creating' && <CreatingGroup />}
+      {phase === 'failed' && <GroupCreationFailure title={title} onRetry={submit} />}
+      {phase === 'form' && (
+        <Screen title={title} right={<TextButton label="创建" disabled={!name} onPress={submit} />}>
+          <ScrollView contentContainerStyle={styles.content} keyboardShouldPersistTaps="handled">
+            <AvatarButton label="点击设置群头像" onPress={() => setChoosing(true)}>
+              <GroupAvatarView
+                size={84}
+                uri={avatarUri}
+                colorIndex={groupColorIndex(groupId)}
+                isPrivacy={isPrivate}
+              />
+            </AvatarButton>
+            <View style={styles.field}>
+              <AppText style={styles.label}>群名称</AppText>
+              <TextField
+                accessibilityLabel="群名称"
+                autoFocus
+                maxLength={GROUP_NAME_MAX}
+                onChangeText={(text) => setTyped(cutText(text, GROUP_NAME_MAX))}
+                onSubmitEditing={submit}
+                placeholder="输入群名称"
+                returnKeyType="done"
+                right={<LengthCounter text={typed} max={GROUP_NAME_MAX} />}
+                value={typed}
+              />
+            </View>
+            <View style={styles.summary}>
+              <IconGroupBadge12 size={20} color={C.inkAccent} />
+              <AppText style={styles.members}>
+                {t('将创建群聊，含你共 {n} 名成员', { n: memberDids.length + 1 })}
+              </AppText>
+            </View>
+          </ScrollView>
+        </Screen>
+      )}
+      <AvatarSource
+        isOpen={isChoosing}
+        onClose={() => setChoosing(false)}
+        seed={`did:grp:${groupId}`}
+        onCamera={takePicture}
+        onChooseBuiltin={() =>
+          router.push({ pathname: '/avatar-pick', params: { target: 'draft' } })
+        }
+        onPickAsset={setAvatarUri}
+      />
+      <Toast {...toast} />
+    </View>
+  );
+}
+
+const styles = StyleSheet.create({
+  page: { flex: 1 },
+  content: { gap: S.xl, padding: S.lg },
+  field: { gap: S.sm },
+  label: { ...T.captionMedium, color: C.textSecondary, marginLeft: S.xs },
+  summary: {
+    alignItems: 'center',
+    backgroundColor: C.white,
+    borderRadius: R.lg,
+    flexDirection: 'row',
+    gap: S.md,
+    padding: S.lg,
+  },
+  members: { ...T.body, color: C.textSlate, flex: 1 },
+});

@@ -1,0 +1,107 @@
+import { useState } from 'react';
+import { FlatList, StyleSheet, View } from 'react-native';
+import { PickRow } from '@/components/contacts/pick-row';
+import { useSelection } from '@/components/contacts/use-selection';
+import { AppText } from '@/components/ui/app-text';
+import { EmptyHint } from '@/components/ui/empty-hint';
+import { Screen } from '@/components/ui/screen';
+import { SearchField } from '@/components/ui/search-field';
+import { TextButton } from '@/components/ui/text-button';
+import { contactLines } from '@/lib/contacts/contact-lines';
+import { filterContacts } from '@/lib/contacts/contact-sections';
+import { bodyOf, type Did, type DidHex } from '@/lib/did';
+import { useContacts } from '@/state/contacts';
+import { C, S, T } from '@/theme/tokens';
+
+const MAX = 500;
+
+interface Props {
+  title: string;
+  /** What the button in the bar says. */
+  action: string;
+  /** These can't be picked. */
+  except?: ReadonlySet<DidHex>;
+  isBusy?: boolean;
+  /** In the order in which they were picked. */
+  onDone: (picked: readonly Did[]) => void;
+}
+
+/** Lets contacts be picked for a group. */
+export function ContactPicker({ title, action, except, isBusy = false, onDone }: Props) {
+  const [search, setSearch] = useState('');
+  const { selection, toggle } = useSelection(MAX);
+  const isFree = (did: Did): boolean => !except?.has(bodyOf(did));
+  const contacts = useContacts().filter(({ did }) => isFree(did));
+  const found = filterContacts(contacts, search);
+  const picked = selection.filter(isFree);
+
+  return (
+    <Screen
+      title={title}
+      edges={['top', 'bottom']}
+      background={C.white}
+      right={
+        <TextButton
+          label={action}
+          disabled={picked.length === 0 || isBusy}
+          onPress={() => onDone(picked)}
+        />
+      }
+    >
+      <SearchField
+        value={search}
+        onChangeText={setSearch}
+        placeholder="搜索 DID/用户名"
+        style={styles.search}
+      />
+      <View style={styles.head}>
+        <AppText role="heading" style={styles.note}>
+          {found.length > 0 ? '联系人' : ''}
+        </AppText>
+        <AppText raw style={styles.note}>{`${picked.length}/${MAX}`}</AppText>
+      </View>
+      <FlatList
+        data={found}
+        keyExtractor={({ did }) => bodyOf(did)}
+        keyboardShouldPersistTaps="handled"
+        ItemSeparatorComponent={Rule}
+        renderItem={({ item }) => {
+          const { title: name, sub } = contactLines(item);
+          return (
+            <PickRow
+              did={item.did}
+              name={name}
+              sub={sub ?? ''}
+              avatarRef={item.avatarRef}
+              selected={picked.includes(item.did)}
+              onPress={() => toggle(item.did)}
+            />
+          );
+        }}
+        ListEmptyComponent={
+          <EmptyHint style={styles.nobody}>
+            {search.trim() ? '无结果' : '还没有联系人，先去添加'}
+          </EmptyHint>
+        }
+        style={styles.list}
+      />
+    </Screen>
+  );
+}
+
+const Rule = () => <View style={styles.rule} />;
+
+const styles = StyleSheet.create({
+  search: { marginHorizontal: S.lg, marginTop: S.xs },
+  head: {
+    flexDirection: 'row',
+    justifyContent: 'space-between',
+    paddingHorizontal: S.lg,
+    paddingVertical: S.sm,
+  },
+  note: { ...T.caption, color: C.textSecondary },
+  list: { flex: 1 },
+  /** As far in as the names. */
+  rule: { backgroundColor: C.divider, height: StyleSheet.hairlineWidth, marginLeft: 112 },
+  nobody: { marginTop: 48 },
+});

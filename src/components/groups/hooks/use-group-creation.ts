@@ -1,0 +1,43 @@
+import { router } from 'expo-router';
+import { useState } from 'react';
+import { messageOf } from '@/lib/errors';
+import { pause } from '@/lib/wait';
+import { useFrontScreen } from '@/navigation/front-screen';
+import type { GroupForm } from '@/services/groups/create-group-form';
+import { submitGroupForm } from '@/services/groups/group-form';
+
+/** Shorter, the page that tells of it would only flash. */
+const SHOWN_MS = 1000;
+
+/** Makes a group and opens it. */
+export function useGroupCreation(onAvatarFailure: () => void) {
+  const [phase, setPhase] = useState<'form' | 'creating' | 'failed'>('form');
+  const { whenInFront } = useFrontScreen();
+
+  return {
+    phase,
+
+    async create(form: GroupForm): Promise<void> {
+      setPhase('creating');
+      try {
+        const creation = submitGroupForm(form, onAvatarFailure);
+        const [conversation] = await Promise.all([creation, pause(SHOWN_MS)]);
+        whenInFront(() => open(conversation));
+      } catch (error) {
+        console.warn('[group-new] 建群失败:', messageOf(error));
+        setPhase('failed');
+      }
+    },
+  };
+}
+
+/** Right above the home tabs, so that nobody goes back to the form. */
+function open(id: string): void {
+  const group = { pathname: '/group/[id]', params: { id } } as const;
+  if (router.canDismiss()) {
+    router.dismissAll();
+    router.push(group);
+  } else {
+    router.replace(group);
+  }
+}

@@ -1,0 +1,131 @@
+import { router } from 'expo-router';
+import { useEffect, useState } from 'react';
+import { useT } from '@/i18n/i18n';
+import type { Did } from '@/lib/did';
+import { logFailure, messageOf } from '@/lib/errors';
+import { useFrontScreen } from '@/navigation/front-screen';
+import { showAlert } from '@/platform/alert';
+import type { MessageRowId } from '@/services/chat/chat-records';
+import { isOpenTo } from '@/services/groups/invites/create-group-invite-join';
+import { completeGroupInviteJoin } from '@/services/groups/invites/group-invite-join';
+import {
+  isInviteInvalidError,
+  isInviteRevokedError,
+} from '@/services/groups/invites/invite-errors';
+import { applyToJoin } from '@/services/groups/normal/normal-group-service';
+import { getGroup } from '@/services/groups/requests/group-requests';
+import type { GroupRecord } from '@/services/groups/requests/group-types';
+import { useAuth, useConversations } from '@/state/chats';
+import { setGroupAvatarRef } from '@/state/group-avatars';
+import {
+  hasPendingInviteApplication,
+  markInviteCardRevoked,
+  submitInviteApplication,
+  useInviteCardLocalStatus,
+} from '@/state/invite-cards';
+
+interface Invitation {
+  /** Empty for a private group, which is found by its link alone. */
+  groupId: string;
+  ver: number;
+  link?: string;
+  /** The message that brought it. */
+  card?: MessageRowId;
+}
+
+type Finding = 'looking' | 'unreachable' | 'expired' | GroupRecord;
+
+/**
+ * Brings the user into a group, or before its owner:
+ *
+ *     looking --> unreachable --> looking
+ *             --> expired
+ *             --> found --- join ---------------> the group's conversation
+ *                       --- apply --> waiting --> the same, once the owner has agreed
+ */
+export function useGroupJoin({ groupId, ver, link, card }: Invitation) {
+  const t = useT();
+  const { did } = useAuth();
+  const { whenInFront } = useFrontScreen();
+  const [finding, setFinding] = useState<Finding>(groupId ? 'looking' : 'expired');
+  const [hasApplied, setApplied] = useState(false);
+  const [isBusy, setBusy] = useState(false);
+  const isWaiting = useInviteCardLocalStatus(card ?? '') === 'pending' || hasApplied;
+  const conversation = useConversations().find((one) => one.groupId === groupId)?.id;
+
+  useEffect(() => {
+    if (isWaiting && conversation) whenInFront(() => openGroup(conversation));
+  }, [isWaiting, conversation, whenInFront]);
+
+  useEffect(() => {
+    if (!groupId || finding !== 'looking') return;
+    let isShown = true;
+
+    async function look(): Promise<void> {
+      const group = await getGroup(groupId);
+      const asksOwner = !!group?.confirmJoin && !group.dissolved;
+      const isPending = asksOwner && !!did && (await hasPendingInviteApplication(did, groupId));
+      if (!isShown) return;
+      // Whoever has applied keeps waiting, also when there is a newer invite.
+      const isUsable = isPending || isOpenTo(group, ver);
+      setApplied(isPending);
+      setFinding(group && isUsable ? group : 'expired');
+      setGroupAvatarRef(groupId, group?.avatarRef);
+      if (!isUsable) revokeCard(did, card);
+    }
+
+    look().catch((error) => {
+      console.warn('[group-join] 获取群公开信息失败:', messageOf(error));
+      if (isShown) setFinding('unreachable');
+    });
+    return () => {
+      isShown = false;
+    };
+  }, [finding, groupId, ver, card, did]);
+
+  /** One at a time. */
+  async function attempt(work: () => Promise<void>): Promise<void> {
+    if (isBusy) return;
+    setBusy(true);
+    try {
+      await work();
+    } catch (error) {
+      console.warn('[group-join] 入群或申请失败:', messageOf(error));
+      if (isInviteInvalidError(error)) setFinding('expired');
+      if (isInviteRevokedError(error)) revokeCard(did, card);
+      showAlert(t('无法加入'), t(isInviteInvalidError(error) ? INVALID_INVITE : '请重试'));
+    }
+    setBusy(false);
+  }
+
+  return {
+    finding,
+    isWaiting,
+    isBusy,
+    lookAgain: () => setFinding('looking'),
+
+    join: (): Promise<void> =>
+      attempt(async () => {
+        const request = { groupId, ver, link, cardId: card, selfDid: did };
+        const joined = await completeGroupInviteJoin(request);
+        whenInFront(() => openGroup(joined));
+      }),
+
+    apply: (memo: string): Promise<void> =>
+      attempt(async () => {
+        await submitInviteApplication(did, groupId, card, () =>
+          applyToJoin(groupId, ver, memo.trim() || undefined),
+        );
+        setApplied(true);
+      }),
+  };
+}
+
+const INVALID_INVITE = '邀请链接可能已失效或已过期,请向群主索取新链接。';
+
+const openGroup = (id: string): void => router.replace({ pathname: '/group/[id]', params: { id } });
+
+function revokeCard(did: Did, card: MessageRowId | undefined): void {
+  if (!card) return;
+  markInviteCardRevoked(did, card).catch(logFailure('[group-join] 失效状态保存失败:'));
+}

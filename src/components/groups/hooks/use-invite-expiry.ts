@@ -1,0 +1,78 @@
+import { useEffect, useState } from 'react';
+import { serverTimeNow } from '@/core/server-time';
+import { FAILURE, type ShowToast } from '@/hooks/use-toast';
+import { logFailure } from '@/lib/errors';
+import type { InviteExpiryTarget } from '@/services/groups/invites/create-invite-expiry-saver';
+import {
+  refreshGroupInviteExpiry,
+  saveGroupInviteExpiry,
+  waitForGroupInviteExpiry,
+} from '@/services/groups/invites/invite-expiry-saver';
+import { effectiveInviteExpiry } from '@/services/groups/normal/group-invite-state';
+import { useGroupInviteExpiry } from '@/state/group-invites';
+
+const DAY_MS = 86_400_000;
+
+/** Both are 0 for one that never ends. */
+interface Expiry {
+  days: number;
+  until: number;
+}
+
+/** Until when the invite can be used, also while a new choice is on its way to the store. */
+export function useInviteExpiry(
+  { selfDid, groupId, ver, isPrivate }: InviteExpiryTarget,
+  showToast: ShowToast,
+) {
+  const held = useGroupInviteExpiry(selfDid, groupId);
+  const stored = held?.ver === ver ? effectiveInviteExpiry(held) : undefined;
+  const [now] = useState(serverTimeNow);
+  const [chosen, setChosen] = useState<Expiry>();
+  const [hasFailed, setFailed] = useState(false);
+  const isMissing = stored === undefined && !hasFailed;
+
+  // After a reload, and after a save that went wrong.
+  useEffect(() => {
+    if (!isMissing) return;
+    let isShown = true;
+    waitForGroupInviteExpiry(selfDid, groupId)
+      .then(() => refreshGroupInviteExpiry({ selfDid, groupId, ver, isPrivate }))
+      .then((state) => effectiveInviteExpiry(state) !== undefined)
+      .catch(logFailure('[invite-expiry] 重新读取有效期失败', { groupId, ver, isPrivate }))
+      .then((isKnown) => {
+        if (isShown && !isKnown) setFailed(true);
+      });
+    return () => {
+      isShown = false;
+    };
+  }, [isMissing, selfDid, groupId, ver, isPrivate]);
+
+  return {
+    /** The store has another version by now. */
+    isReplaced: held !== undefined && held.ver !== ver,
+    /** Undefined while nobody knows. */
+    expiry: chosen ?? (stored === undefined ? undefined : expiryAt(stored, now)),
+    hasFailed: hasFailed && stored === undefined,
+    retry: () => setFailed(false),
+
+    async choose(days: number): Promise<void> {
+      const choice = { days, until: days > 0 ? serverTimeNow() + days * DAY_MS : 0 };
+      setChosen(choice);
+      const target = { selfDid, groupId, ver, isPrivate };
+      const isNewest = await saveGroupInviteExpiry(target, choice.until).then(
+        (saved) => saved !== undefined,
+        (error) => {
+          logFailure('[invite-expiry] 保存有效期失败', { groupId, ver, isPrivate })(error);
+          showToast('保存失败,请重试', FAILURE);
+          return true;
+        },
+      );
+      if (isNewest) setChosen((current) => (current === choice ? undefined : current));
+    },
+  };
+}
+
+function expiryAt(until: number, now: number): Expiry {
+  if (until === 0) return { days: 0, until };
+  return { days: Math.max(1, Math.min(30, Math.round((until - now) / DAY_MS))), until };
+}

@@ -1,0 +1,35 @@
+import { useState } from 'react';
+import { useScreenSignal } from '@/hooks/use-screen-signal';
+import { FAILURE, type ShowToast } from '@/hooks/use-toast';
+import { logFailure } from '@/lib/errors';
+import type { GroupInviteRequest } from '@/services/groups/invites/create-group-invite-loader';
+import { regenerateGroupInvite } from '@/services/groups/invites/group-invite-loader';
+
+/** Asks the owner of a group whether the invite shall be replaced by a new one, and does so. */
+export function useInviteRenewal(
+  request: GroupInviteRequest,
+  { ver, reload, showToast }: { ver: number; reload: () => void; showToast: ShowToast },
+) {
+  const signal = useScreenSignal();
+  const [step, setStep] = useState<'asking' | 'renewing'>();
+
+  return {
+    isAsking: step !== undefined,
+    isRenewing: step === 'renewing',
+    ask: () => setStep('asking'),
+    /** Too late once it has begun. */
+    cancel: () => setStep((before) => (before === 'asking' ? undefined : before)),
+
+    async renew(): Promise<void> {
+      if (step !== 'asking') return;
+      setStep('renewing');
+      await regenerateGroupInvite(request, ver, signal).catch((error) => {
+        logFailure('[group-invite] 重新生成失败:')(error);
+        showToast('更新失败', FAILURE);
+      });
+      // After a failure, too: another device may have been faster.
+      reload();
+      setStep(undefined);
+    },
+  };
+}

@@ -1,0 +1,59 @@
+import { beforeEach, expect, test, vi } from 'vitest';
+import { render } from 'vitest-browser-react';
+import { usePrivacyKick } from '@/components/groups/hooks/use-privacy-kick';
+import { PrivacyKickSheet } from './privacy-kick-sheet';
+
+const member = { signPub: 'c'.repeat(64), pseudonym: 'gblpk' };
+const relay = vi.hoisted(() => ({ kickAndRotatePrivacyGroup: vi.fn() }));
+vi.mock('@/services/relay/relay-service', () => ({ relayService: relay }));
+vi.mock('@/components/avatar/avatar', () => ({ Avatar: () => null }));
+vi.mock('react-native-safe-area-context', () => ({ useSafeAreaInsets: () => ({ bottom: 0 }) }));
+
+beforeEach(() => {
+  vi.resetAllMocks();
+  vi.spyOn(console, 'warn').mockReturnValue();
+});
+
+const showToast = vi.fn();
+
+function Owner() {
+  const kick = usePrivacyKick('group', showToast);
+  return (
+    <>
+      <button aria-label="gblpk" type="button" onClick={() => kick.ask(member)} />
+      <PrivacyKickSheet target={kick.target} onConfirm={kick.doKick} onClose={kick.close} />
+    </>
+  );
+}
+
+async function askToRemove() {
+  const screen = await render(<Owner />);
+  await screen.getByRole('button', { name: 'gblpk' }).click();
+  await screen.getByRole('button', { name: '将 gblpk 移出群聊' }).click();
+  await expect.element(screen.getByText('将 gblpk 移出群聊？')).toBeVisible();
+  return screen;
+}
+
+test.each([
+  ['a member is removed', () => Promise.resolve(), ['已将 gblpk 移出群聊']],
+  [
+    'a removal that fails says so',
+    () => Promise.reject(new Error('offline')),
+    ['移出失败,请重试', { kind: 'err' }],
+  ],
+])('%s', async (_name, remove, toast) => {
+  relay.kickAndRotatePrivacyGroup.mockImplementation(remove);
+  const screen = await askToRemove();
+  await screen.getByRole('button', { name: '移出群聊' }).click();
+  await expect.poll(() => showToast.mock.calls).toEqual([toast]);
+  expect(relay.kickAndRotatePrivacyGroup.mock.calls).toEqual([['group', member.signPub]]);
+  await expect.element(screen.getByText('将 gblpk 移出群聊？')).not.toBeInTheDocument();
+});
+
+test('whoever cancels the question is done with it', async () => {
+  const screen = await askToRemove();
+  await screen.getByRole('button', { name: '取消' }).click();
+  await expect.element(screen.getByText('将 gblpk 移出群聊？')).not.toBeInTheDocument();
+  expect(screen.getByRole('button', { name: '取消' }).query()).toBeNull();
+  expect(relay.kickAndRotatePrivacyGroup).not.toHaveBeenCalled();
+});

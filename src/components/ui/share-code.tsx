@@ -1,0 +1,69 @@
+import { type RefObject, useState } from 'react';
+import { IconPickAlbum24, IconSend24 } from '@/components/icons';
+import { useToast } from '@/hooks/use-toast';
+import { useT } from '@/i18n/i18n';
+import { logFailure } from '@/lib/errors';
+import type { QrCodeHandle } from '@/platform/views/qr-code';
+import { C } from '@/theme/tokens';
+import { PermissionSheet } from './permission-sheet';
+import { saveQrCode } from './save-qr-code';
+import { ShareSheet } from './share-sheet';
+import { Toast } from './toast';
+
+interface Props {
+  isOpen: boolean;
+  onClose: () => void;
+  /** The code that the page shows. */
+  code: RefObject<QrCodeHandle | null>;
+  fileName: string;
+  savedText: string;
+  /** Leads to where somebody can be picked to send it to. */
+  onForward: () => void;
+}
+
+/** Offers to pass on a code: to somebody here, or as a picture. */
+export function ShareCode({ isOpen, onClose, code, fileName, savedText, onForward }: Props) {
+  const t = useT();
+  const [lacksPermission, setLacksPermission] = useState(false);
+  const [toast, showToast] = useToast();
+  // A mark of success would stand beside failures, too.
+  const tell = (text: string) => showToast(text, { kind: 'err' });
+
+  function forward(): void {
+    onClose();
+    onForward();
+  }
+
+  async function save(): Promise<void> {
+    onClose();
+    if (!code.current) return;
+    try {
+      const isSaved = await saveQrCode(code.current, fileName);
+      if (isSaved) tell(savedText);
+      else setLacksPermission(true);
+    } catch (error) {
+      logFailure('[qr-code] 保存二维码失败:')(error);
+      tell('保存失败,请重试');
+    }
+  }
+
+  return (
+    <>
+      <ShareSheet
+        visible={isOpen}
+        onClose={onClose}
+        cancelLabel={t('取消')}
+        actions={[
+          { Icon: IconSend24, color: C.inkAccent, label: t('转发'), onPress: forward },
+          { Icon: IconPickAlbum24, color: C.inkAccent, label: t('保存二维码'), onPress: save },
+        ]}
+      />
+      <PermissionSheet
+        visible={lacksPermission}
+        scene="photos"
+        onDismiss={() => setLacksPermission(false)}
+      />
+      <Toast {...toast} />
+    </>
+  );
+}

@@ -1,0 +1,24 @@
+import type { Translator } from '@/i18n/i18n';
+import { serverTimeNow } from '@/lib/server-time';
+
+const MINUTE = 60_000;
+const HOUR = 60 * MINUTE;
+const DAY = 24 * HOUR;
+
+/** How long ago something was, or its day once that is more than 30 days. */
+export function relativeTime(at: number, t: Translator, now = serverTimeNow()): string {
+  if (!at) return '';
+  const age = Math.max(0, now - at);
+  if (age < MINUTE) return t('刚刚');
+  if (age < HOUR) return t('{n} 分钟前', { n: Math.floor(age / MINUTE) });
+  if (age < DAY) return t('{n} 小时前', { n: Math.floor(age / HOUR) });
+  if (age < 30 * DAY) return t('{n} 天前', { n: Math.floor(age / DAY) });
+  const day = new Date(at);
+  return [day.getFullYear(), day.getMonth() + 1, day.getDate()].join('/');
+}
+
+/** Who wrote an announcement, and when. The name is empty where nobody may know it. */
+export function announceByline(name: string, at: number, t: Translator, now?: number): string {
+  const when = relativeTime(at, t, now);
+  return name ? t('群主 {name} · {when}发布', { name, when }) : t('群主 · {when}发布', { when });
+}

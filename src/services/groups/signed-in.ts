@@ -1,0 +1,16 @@
+import { bodyOf, type Did } from '@/lib/did';
+import { CodedError } from '@/lib/errors';
+import type { IdentityContext } from '@/state/identity-context';
+
+type AuthSnapshot = IdentityContext['authSnapshot'];
+
+/** Whether the groups and chats in memory are this identity's. */
+export function isSignedIn(authSnapshot: AuthSnapshot, did: Did): boolean {
+  const { loggedIn, did: current } = authSnapshot();
+  return loggedIn && bodyOf(current) === bodyOf(did);
+}
+
+/** After a wait: what one identity has joined must never turn up with another of the same person. */
+export function checkSignedIn(authSnapshot: AuthSnapshot, did: Did): void {
+  if (!isSignedIn(authSnapshot, did)) throw new CodedError('ERR_STALE_SESSION');
+}

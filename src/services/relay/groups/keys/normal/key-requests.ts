@@ -1,0 +1,99 @@
+import { GROUP_REKEY_FALLBACK_MS } from '@/core/build-config';
+import { bodyOf, type Did } from '@/lib/did';
+import { logFailure } from '@/lib/errors';
+import type { DeviceSession } from '@/services/e2ee/device-record';
+import { encodeKeyReqFrame } from '@/services/groups/keys/group-key-frames';
+import type { GroupFlowPorts } from '@/services/relay/groups/group-flow-ports';
+import { MSG_TYPE } from '@/services/wire/message-types';
+import { createKeyRequestRounds } from './key-request-rounds';
+
+/** So many members are asked besides the owner. */
+const MEMBERS_ASKED = 5;
+
+interface Wanted {
+  owner: Did;
+  /** Who was asked for something of the same kind is left alone for a while. */
+  kind: string;
+  isHeld(): Promise<boolean>;
+  /** Else the current keys are meant. */
+  epoch?: number;
+}
+
+export type KeyRequests = ReturnType<typeof createKeyRequests>;
+
+/** Asks members of normal groups for keys. */
+export function createKeyRequests({
+  account,
+  groupStore,
+  sendPlaintext,
+}: Pick<GroupFlowPorts, 'account' | 'groupStore' | 'sendPlaintext'>) {
+  const rounds = createKeyRequestRounds();
+
+  /** Under this each device remembers whom it has asked. */
+  const requesterOf = ({ did, deviceId }: DeviceSession, groupId: string): string =>
+    `${did}/${deviceId}/${groupId}`;
+
+  /** Whether it went out. */
+  async function ask(
+    session: DeviceSession,
+    groupId: string,
+    target: Did,
+    epoch?: number,
+  ): Promise<boolean> {
+    if (!account.sameAccount(session)) return false;
+    const sent = await sendPlaintext(target, encodeKeyReqFrame(groupId, epoch), {
+      messageType: MSG_TYPE.GROUP_KEY_REQ,
+    }).catch(logFailure('[relay-service] 补钥请求发送失败:'));
+    if (!sent) return false;
+    const about = { group: groupId.slice(0, 8), epoch: epoch ?? 'current', target, seq: sent.seq };
+    console.log('[relay-service] 已请求补钥', about);
+    return true;
+  }
+
+  return {
+    /** Whether anybody was to be asked: the owner, the own other devices or some of the members. */
+    askMembers(
+      session: DeviceSession,
+      groupId: string,
+      { owner, kind, isHeld, epoch }: Wanted,
+    ): Promise<boolean> {
+      const { did: self } = session;
+      const members = groupStore
+        .getGroupMembers(groupId)
+        .filter(
+          ({ status, memberRef }) => status === 'active' && bodyOf(memberRef) !== bodyOf(self),
+        )
+        .map(({ memberRef }) => memberRef);
+      const isOwn = bodyOf(owner) === bodyOf(self);
+      return rounds.round(requesterOf(session, groupId), {
+        kind,
+        targets: [owner, self, ...members.slice(0, MEMBERS_ASKED)],
+        isWanted: async () =>
+          account.sameAccount(session) &&
+          account.isConnected() &&
+          groupStore.getMyGroup(groupId) !== undefined &&
+          !(await isHeld()),
+        send: (target) => ask(session, groupId, target, epoch),
+        ...(epoch === undefined && isOwn && { longestDelayMs: GROUP_REKEY_FALLBACK_MS / 2 }),
+      });
+    },
+
+    /** For a newcomer, of whom nobody else knows yet. */
+    async askOwner(session: DeviceSession, groupId: string, owner?: Did): Promise<void> {
+      await rounds.rejoined(requesterOf(session, groupId));
+      if (!owner) return;
+      await rounds.round(requesterOf(session, groupId), {
+        kind: 'current:join',
+        targets: [owner],
+        isWanted: async () => account.sameAccount(session),
+        send: (target) => ask(session, groupId, target),
+      });
+    },
+
+    /** Never fails. */
+    noteReceived: (session: DeviceSession, groupId: string, epoch: number): Promise<void> =>
+      rounds
+        .received(requesterOf(session, groupId), epoch)
+        .catch(logFailure('[relay-service] clear group key request failed:')),
+  };
+}

@@ -1,0 +1,115 @@
+import { hexToBytes } from '@noble/hashes/utils.js';
+import { afterEach, beforeEach, expect, test, vi } from 'vitest';
+import { newGroupId } from '@/services/groups/normal/group-id';
+import { groupAddr } from '@/services/relay/addresses';
+import { bytesToB64 } from '@/services/store/bytes';
+import { type PullReply, pullMessages } from '@/services/store/stored-messages';
+import { createGroupHistory } from './group-history';
+
+vi.mock('@/services/store/stored-messages', async (original) => ({
+  ...(await original<object>()),
+  pullMessages: vi.fn(),
+}));
+vi.mock('@/services/store/store-route', () => ({ resolveStoreForSession: async () => 'store' }));
+
+const session = { did: `did:zq:${'c3'.repeat(16)}`, deviceId: 'dd'.repeat(16) };
+const cursorOf = (page: number) => ({ hlc: '', senderDeviceId: '', senderSeq: `${page}` });
+
+beforeEach(() => {
+  for (const level of ['log', 'warn'] as const) vi.spyOn(console, level).mockReturnValue();
+  vi.mocked(pullMessages).mockReset();
+});
+afterEach(() => void vi.useRealTimers());
+
+/** Each group has two pages in the store, with one message each. */
+function setUp(groupIds = [newGroupId()]) {
+  const read: string[] = [];
+  const pages = (groupId: string, page = 0): Partial<PullReply> => ({
+    messages: [{ messageId: { senderSeq: `${page + 1}` } }],
+    maxPullIndex: cursorOf(page + 1),
+    reachedEnd: page > 0 || !groupId,
+  });
+  vi.mocked(pullMessages).mockImplementation(async (_store, { sessionId, startToPullIndex }) => {
+    const isIt = (id: string) => bytesToB64(groupAddr(hexToBytes(id))) === sessionId;
+    return pages(groupIds.find(isIt) ?? '', Number(startToPullIndex?.senderSeq ?? 0));
+  });
+  const account = {
+    ...{ session: () => session, deps: () => ({}), sameAccount: vi.fn(() => true) },
+    ...{ waitForBlockList: async () => true, visibleFromReady: async () => {} },
+  };
+  const process = vi.fn(async (groupId: string, seq: number | undefined): Promise<'done'> => {
+    read.push(`${groupIds.indexOf(groupId)}:${seq}`);
+    return 'done';
+  });
+  const history = createGroupHistory({
+    account,
+    chats: { beginMergeBatch() {}, endMergeBatch() {} },
+    chatStore: { waitForLocalAccountData: async () => true },
+    groupStore: { getMyGroupIds: () => groupIds, getMyGroup: () => ({}) },
+    normalGroups: { refreshGroupState: async () => {} },
+    privacyGroups: { flushPrivacyLeaves: async () => {} },
+    keys: { keepPrivacyKeys: async () => {}, recoverMissingGroupKey: async () => {} },
+    normal: {
+      readerOf: (groupId: string) => ({
+        newPage() {},
+        prepare: async () => {},
+        process: ({ messageId }: { messageId?: { senderSeq: number } }) =>
+          process(groupId, messageId?.senderSeq),
+        revisit: async () => false,
+      }),
+    },
+  } as never);
+  return { groupId: groupIds[0] ?? '', read, account, process, ...history };
+}
+
+test('each message is read once, and a page that failed comes again', async () => {
+  const { groupId, read, process, pullGroup } = setUp();
+  process.mockRejectedValueOnce(new Error('offline'));
+  await expect(pullGroup(groupId)).rejects.toThrow('offline');
+  expect(await pullGroup(groupId)).toBe(true);
+  expect(read).toEqual(['0:1', '0:2']);
+});
+
+test('whoever asks during a pull gets what came meanwhile', async () => {
+  const { groupId, process, pullGroup } = setUp();
+  let second: Promise<boolean> | undefined;
+  process.mockImplementationOnce(async () => {
+    second = pullGroup(groupId);
+    return 'done';
+  });
+  await pullGroup(groupId);
+  const before = vi.mocked(pullMessages).mock.calls.length;
+  expect(await second).toBe(true);
+  expect(vi.mocked(pullMessages).mock.calls.length).toBeGreaterThan(before);
+});
+
+test('somebody else who signs in meanwhile has their own cursor', async () => {
+  const { groupId, read, account, process, pullGroup } = setUp();
+  process.mockImplementationOnce(async () => {
+    account.sameAccount.mockReturnValue(false);
+    return 'done';
+  });
+  await expect(pullGroup(groupId)).rejects.toThrow('cancelled');
+  account.sameAccount.mockReturnValue(true);
+  await pullGroup(groupId);
+  expect(read).toEqual(['0:1', '0:2']);
+});
+
+test('a group that can not be read holds up no other, and the sync learns of it', async () => {
+  const { read, process, pullGroups } = setUp([newGroupId(), newGroupId()]);
+  process.mockRejectedValueOnce(new Error('offline'));
+  await expect(pullGroups()).rejects.toThrow('offline');
+  expect(read).toEqual(['1:1', '1:2']);
+});
+
+test('the store is asked at once for what a stranger says, but not for each word', async () => {
+  vi.useFakeTimers({ toFake: ['setTimeout'] });
+  const { groupId, askStore } = setUp();
+  const pulls = () => vi.mocked(pullMessages).mock.calls.length;
+  for (let word = 0; word < 10; word += 1) void askStore(groupId);
+  await vi.waitFor(() => expect(pulls()).toBe(2));
+  await vi.advanceTimersByTimeAsync(2000);
+  await vi.waitFor(() => expect(pulls()).toBe(3));
+  await vi.advanceTimersByTimeAsync(60_000);
+  expect(pulls()).toBe(3);
+});

@@ -1,0 +1,173 @@
+import { beforeEach, expect, test, vi } from 'vitest';
+import { utf8Decode } from '@/services/crypto/utf8';
+import { getGroup } from '@/services/groups/requests/group-requests';
+import { listMembers } from '@/services/groups/requests/group-roster';
+import type { GroupMember } from '@/services/groups/requests/group-types';
+import { buildGroupBundle, openGroupBundleRaw } from '@/services/groups/wire/group-bundle';
+import { frameGroupSystem, frameMeetingRecord } from '@/services/groups/wire/group-system-frames';
+import { aSigner, aTopic, GROUP, stampOf } from '@/services/groups/wire/group-wire-fixture';
+import {
+  createNormalGroupTransport,
+  publishGroupReadReceipt,
+} from '@/services/groups/wire/normal-group-transport';
+import { decodeGroupBundle, encodeGroupBundle, type Message } from '@/services/wire/relay-codec';
+import { createNormalIntake } from './normal-intake';
+
+vi.mock('@/services/groups/requests/group-requests', () => ({
+  getGroup: vi.fn(async () => ({ keyEpoch: 3 })),
+}));
+vi.mock('@/services/groups/requests/group-roster', () => ({
+  cachedGroupMembers: () => [],
+  listMembers: vi.fn(async () => []),
+}));
+
+const KEY = new Uint8Array(32).fill(7);
+const [ann, ben, cat, eve] = ['a1', 'b2', 'c3', 'ee'].map(aSigner);
+const READER = `did:zq:${'d4'.repeat(16)}`;
+
+beforeEach(() => {
+  vi.clearAllMocks();
+  vi.spyOn(console, 'warn').mockReturnValue();
+});
+
+/** Ann's group. Ben is a member, Cat has left, and nobody knows Eve. */
+function setUp() {
+  const rowOf = (person: typeof ann, row: Partial<GroupMember>) =>
+    ({ memberRef: person?.signer.did, role: 'member', status: 'active', ...row }) as GroupMember;
+  const members = [rowOf(ann, { role: 'owner' }), rowOf(ben, {}), rowOf(cat, { status: 'left' })];
+  const texts: string[] = [];
+  const mutes = { all: 0 };
+  const markGroupSentRead = vi.fn();
+  const recoverMissingGroupKey = vi.fn(async () => {});
+  const groupTransport = createNormalGroupTransport({
+    sealGroupOutgoing: async (signer, groupId, head, body) => {
+      const keyEpoch = Number(/epoch (\d+)/.exec(`${body}`)?.[1] ?? 0);
+      const bundle = buildGroupBundle(signer, groupId, keyEpoch, head, KEY, body);
+      return { keyEpoch, content: encodeGroupBundle(bundle) };
+    },
+    async openGroupIncoming(_self, _groupId, content, sender, accountKey) {
+      const bundle = decodeGroupBundle(content);
+      if (bundle.keyEpoch > 0) return { status: 'held', keyEpoch: bundle.keyEpoch };
+      const raw = openGroupBundleRaw(bundle, KEY, sender, accountKey);
+      return { status: 'ok', raw, text: utf8Decode(raw) };
+    },
+  });
+  const getPeerAccountIk = vi.fn(async (body: string) => {
+    const person = [ann, ben, cat, eve].find((each) => each?.signer.did.endsWith(body));
+    return person?.accountKey ?? '';
+  });
+  const session = { did: READER };
+  const intake = createNormalIntake({
+    account: { session: () => session, sameAccount: () => true },
+    chats: {
+      appendIncomingGroupMessage: (_groupId: string, { text }: { text: string }) =>
+        void texts.push(text),
+      markGroupSentRead,
+    },
+    chatStore: { notifyMeetingEnded() {} },
+    groupStore: {
+      getMyGroup: () => ({ role: 'member' }),
+      getGroupMembers: () => members,
+      getMuteAllUntil: () => mutes.all,
+    },
+    groupTransport,
+    keys: { recoverMissingGroupKey },
+  } as never);
+  const to = { session, deps: { getPeerAccountIk } } as never;
+  const reader = intake.readerOf(GROUP, to);
+
+  const topic = aTopic();
+  let seq = 0;
+  const sendingOf = (person: typeof ann) => {
+    seq += 1;
+    if (!person) throw new Error('nobody');
+    return {
+      ...{ transport: topic.transport, signer: person.signer, groupId: GROUP, ...stampOf(seq) },
+    };
+  };
+  return {
+    ...{ texts, mutes, getPeerAccountIk, markGroupSentRead, recoverMissingGroupKey, reader },
+    async write(person: typeof ann, text: string): Promise<Message> {
+      await groupTransport.publishGroupMessage(sendingOf(person), text);
+      return topic.last();
+    },
+    async read(person: typeof ann): Promise<Message> {
+      const marks = [{ deviceHex: 'dd'.repeat(16), seq: 5 }];
+      await publishGroupReadReceipt(sendingOf(person), 0, marks);
+      return topic.last();
+    },
+    hear: (message: Message) => intake.takeLive(GROUP, message, to),
+  };
+}
+
+test('only members are heard live, and former ones only through the store', async () => {
+  const { texts, write, hear, reader } = setUp();
+  expect(await hear(await write(ben, 'from Ben'))).toBe('taken');
+  for (const person of [cat, eve]) expect(await hear(await write(person, 'psst'))).toBe('ask');
+  expect(texts).toEqual(['from Ben']);
+
+  expect(await reader.process(await write(cat, 'before I left'))).toBe('done');
+  expect(await reader.process(await write(eve, 'psst'))).toBe('done');
+  expect(texts).toEqual(['from Ben', 'before I left']);
+});
+
+test("today's mute says nothing about older texts", async () => {
+  const { texts, mutes, write, hear, reader } = setUp();
+  mutes.all = Date.now() + 60_000;
+  expect(await hear(await write(ben, 'now'))).toBe('ask');
+  await hear(await write(ann, 'I own it'));
+  await reader.process(await write(ben, 'yesterday'));
+  expect(texts).toEqual(['I own it', 'yesterday']);
+});
+
+test('a text waits while its sender can not be looked up, but no stranger does', async () => {
+  const { texts, getPeerAccountIk, write, reader } = setUp();
+  const [fromBen, fromEve] = [await write(ben, 'hi'), await write(eve, 'psst')];
+  getPeerAccountIk.mockRejectedValue(new Error('offline'));
+  await expect(reader.process(fromBen)).rejects.toThrow('offline');
+  expect(await reader.process(fromEve)).toBe('done');
+
+  vi.mocked(listMembers).mockRejectedValueOnce(new Error('offline'));
+  reader.newPage();
+  await expect(reader.process(fromEve)).rejects.toThrow('offline');
+  getPeerAccountIk.mockResolvedValue(ben?.accountKey ?? '');
+  await reader.process(fromBen);
+  expect(texts).toEqual(['hi']);
+});
+
+test('the app speaks through the owner, and of a meeting through its host', async () => {
+  const { texts, write, reader } = setUp();
+  const line = frameGroupSystem('Ben is gone');
+  for (const person of [ben, ann]) await reader.process(await write(person, line));
+  expect(texts).toEqual(['Ben is gone']);
+
+  const hostDid = ben?.signer.did ?? '';
+  const details = { durationSec: 5, participants: 2, mediaType: 'audio' } as const;
+  const record = frameMeetingRecord({ kind: 'ended', hostDid, ...details });
+  for (const person of [ann, ben]) await reader.process(await write(person, record));
+  expect(texts).toHaveLength(2);
+});
+
+test('a receipt counts when its sender has signed it', async () => {
+  const { markGroupSentRead, read, hear } = setUp();
+  const receipt = await read(ben);
+  const forged = {
+    ...receipt,
+    ackMarks: [{ senderDeviceId: new Uint8Array(16), watermarkSeq: 9 }],
+  };
+  await hear(forged);
+  await hear(await read(eve));
+  expect(markGroupSentRead).not.toHaveBeenCalled();
+  await hear(receipt);
+  const marks = [{ deviceHex: 'dd'.repeat(16), seq: 5 }];
+  expect(markGroupSentRead.mock.calls).toEqual([[GROUP, marks]]);
+});
+
+test('a text waits for its key if there can be one', async () => {
+  const { recoverMissingGroupKey, write, reader } = setUp();
+  expect(await reader.process(await write(ben, 'epoch 3'))).toEqual({ held: 3 });
+  expect(await reader.process(await write(ben, 'epoch 4'))).toBe('done');
+  expect(recoverMissingGroupKey.mock.calls).toEqual([[GROUP, 3]]);
+  vi.mocked(getGroup).mockRejectedValueOnce(new Error('offline'));
+  await expect(reader.process(await write(ben, 'epoch 5'))).rejects.toThrow('offline');
+});

@@ -1,0 +1,161 @@
+import { bytesToHex } from '@noble/hashes/utils.js';
+import { beforeEach, expect, test, vi } from 'vitest';
+import { genGk } from '@/services/crypto/social-crypto';
+import { stepChain } from '@/services/groups/keys/group-key-chain';
+import { heldGroupKeys, putGroupKey } from '@/services/groups/keys/group-keyring';
+import { newGroupId } from '@/services/groups/normal/group-id';
+import { putGk } from '@/services/groups/privacy/privacy-gk';
+import type { PrivacyGroupMember } from '@/services/groups/requests/group-types';
+import {
+  cachedPrivacyRoster,
+  getPrivacyRoster,
+} from '@/services/groups/requests/privacy-group-roster';
+import { aTopic, stampOf } from '@/services/groups/wire/group-wire-fixture';
+import * as wire from '@/services/groups/wire/privacy-group-transport';
+import { createPrivacyIntake } from './privacy-intake';
+
+vi.mock('@/services/groups/requests/privacy-group-roster', () => ({
+  cachedPrivacyRoster: vi.fn(() => []),
+  getPrivacyRoster: vi.fn(async () => ({ count: 0, members: [] })),
+}));
+
+const ME = `did:zq:${'c3'.repeat(16)}`;
+const KEY = new Uint8Array(32).fill(7);
+const [own, ben, cat, eve] = [genGk(), genGk(), genGk(), genGk()];
+const hexOf = ({ sign }: typeof own) => bytesToHex(sign.publicKey);
+
+beforeEach(() => {
+  vi.clearAllMocks();
+  vi.spyOn(console, 'warn').mockReturnValue();
+});
+
+const member = (identity: typeof own, joinedEpoch: number, status = 'active') =>
+  ({ signPub: hexOf(identity), joinedEpoch, status }) as PrivacyGroupMember;
+
+/** Ben joined at epoch 2 and Cat at 4. In between somebody was removed. Nobody knows Eve. */
+async function setUp() {
+  const groupId = newGroupId();
+  await putGk(ME, groupId, own);
+  await putGroupKey(ME, groupId, 1, KEY);
+  const members = [member(own, 1), member(ben, 2), member(cat, 4, 'left')];
+  vi.mocked(cachedPrivacyRoster).mockReturnValue(members);
+  vi.mocked(getPrivacyRoster).mockResolvedValue({ count: 2, members });
+
+  const texts: string[] = [];
+  const markGroupSentRead = vi.fn();
+  const keys = {
+    answerPrivacyKeyReq: vi.fn(),
+    claimPrivacyKeyUpdate: vi.fn(async () => 'wait' as const),
+    noteMissingPrivacyKey: vi.fn(async () => true),
+    takePrivacyAnnouncementKey: vi.fn(async () => {}),
+  };
+  const session = { did: ME };
+  const intake = createPrivacyIntake({
+    account: { session: () => session, sameAccount: () => true },
+    chats: {
+      appendIncomingGroupMessage: (_groupId: string, { text }: { text: string }) =>
+        void texts.push(text),
+      flushOutboxForGroup: async () => {},
+      markGroupSentRead,
+    },
+    groupStore: { getMyGroup: () => ({ role: 'member' }), setGroupRecovering() {} },
+    keys,
+  } as never);
+  const to = { session, groupId, identity: own } as never;
+
+  const topic = aTopic();
+  let seq = 0;
+  const sendingOf = (identity: typeof own) => {
+    seq += 1;
+    return { transport: topic.transport, identity, groupId, ...stampOf(seq) };
+  };
+  return {
+    ...{ texts, markGroupSentRead, keys, reader: intake.readerOf(to) },
+    hear: (message: Parameters<typeof intake.takeLive>[0]) => intake.takeLive(message, to),
+    draw: (epoch: number) =>
+      putGroupKey(
+        ME,
+        groupId,
+        epoch,
+        KEY.map((byte) => byte + epoch),
+      ),
+    epochs: async () => (await heldGroupKeys(ME, groupId)).map(({ epoch }) => epoch),
+    /** Under the key that everybody who held the first one can step to. */
+    async write(identity: typeof own, text: string, keyEpoch = 1) {
+      const key = stepChain(KEY, 1, keyEpoch, groupId).at(-1)?.key ?? KEY;
+      await wire.publishPrivacyGroupMessage(sendingOf(identity), { keyEpoch, key }, text);
+      return topic.last();
+    },
+    async read(identity: typeof own, key?: Uint8Array) {
+      const marks = [{ signPubHex: hexOf(own), seq: 5 }];
+      const exact = key && { key, epoch: 1, references: ['ab'.repeat(32)] };
+      await wire.publishPrivacyReadReceipt(sendingOf(identity), marks, exact);
+      return topic.last();
+    },
+    async askForKeys(identity: typeof own) {
+      await wire.publishPrivacyKeyReq(sendingOf(identity));
+      return topic.last();
+    },
+    async giveKey(identity: typeof own, keyEpoch: number) {
+      const sealing = { keyEpoch, key: KEY };
+      await wire.publishKeyUpdate(sendingOf(identity), sealing, [own.box.publicKey]);
+      return topic.last();
+    },
+  };
+}
+
+test('only members are heard, and former ones only through the store', async () => {
+  const { texts, write, hear, reader } = await setUp();
+  expect(await hear(await write(ben, 'from Ben'))).toBe('taken');
+  for (const identity of [cat, eve]) expect(await hear(await write(identity, 'psst'))).toBe('ask');
+  for (const identity of [cat, eve]) await reader.process(await write(identity, hexOf(identity)));
+  expect(texts).toEqual(['from Ben', hexOf(cat)]);
+});
+
+test('a key follows from a held one only over epochs that somebody began by joining', async () => {
+  const { texts, write, hear, reader, epochs, keys } = await setUp();
+  await hear(await write(ben, 'stepped', 2));
+  expect([texts, await epochs()]).toEqual([['stepped'], [1, 2]]);
+  for (const epoch of [3, 4, 70]) {
+    expect(await reader.process(await write(ben, 'removed', epoch))).toEqual({ held: epoch });
+  }
+  expect([texts, await epochs()]).toEqual([['stepped'], [1, 2]]);
+
+  keys.noteMissingPrivacyKey.mockResolvedValue(false);
+  expect(await reader.process(await write(ben, 'from nowhere', 1000))).toBe('done');
+});
+
+test('what a newcomer wrote opens also after the next key, drawn anew, came first', async () => {
+  const { texts, write, hear, draw, epochs } = await setUp();
+  await draw(3);
+  await hear(await write(ben, 'stepped', 2));
+  expect([texts, await epochs()]).toEqual([['stepped'], [1, 2, 3]]);
+});
+
+test('a stranger makes nobody look for a key', async () => {
+  const { write, hear, reader, keys } = await setUp();
+  for (const take of [hear, reader.process]) await take(await write(eve, 'psst', 9));
+  expect(keys.noteMissingPrivacyKey).not.toHaveBeenCalled();
+});
+
+test('a receipt counts when it is by a member and opens, and never holds up the others', async () => {
+  const { markGroupSentRead, read, reader, hear } = await setUp();
+  for (const receipt of [await read(eve), await read(ben, new Uint8Array(32))]) {
+    expect(await reader.process(receipt)).toBe('done');
+    await hear(receipt);
+  }
+  expect(markGroupSentRead).not.toHaveBeenCalled();
+  await hear(await read(ben, KEY));
+  const marks = [{ deviceHex: hexOf(own), seq: 5 }];
+  expect(markGroupSentRead.mock.lastCall?.slice(1)).toEqual([marks, ['ab'.repeat(32)]]);
+});
+
+test('keys, and the wish for them, go to whoever looks after them', async () => {
+  const { askForKeys, giveKey, hear, reader, keys } = await setUp();
+  // Whoever asks may have joined just now.
+  expect(await hear(await askForKeys(eve))).toBe('ask');
+  expect(await reader.process(await askForKeys(ben))).toBe('done');
+  expect(keys.answerPrivacyKeyReq.mock.calls.map(([, , isLive]) => isLive)).toEqual([true, false]);
+  expect(await reader.process(await giveKey(ben, 5))).toEqual({ held: 5 });
+  expect(await reader.process(await giveKey(ben, 1))).toBe('done');
+});
