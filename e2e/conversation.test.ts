@@ -1,17 +1,6 @@
 import { expect } from 'vitest';
-import type { Did } from '@/lib/did';
 import { join } from './headless/person.ts';
 import { type Phone, test } from './kit.ts';
-
-/** Gives the new identity. */
-async function signUp(phone: Phone): Promise<Did> {
-  await phone.press('创建身份');
-  await phone.signIn('使用 Google 账号创建', `${phone.name}@example.com`);
-  const did = await phone.page.getByText(/^[0-9a-f]{32}$/).textContent();
-  await phone.press('开始聊天');
-  await phone.see('还没有聊天');
-  return `did:zq:${did}`;
-}
 
 async function send(phone: Phone, text: string): Promise<void> {
   await phone.write('输入消息', text);
@@ -22,7 +11,7 @@ test('two people find each other and talk, whatever happens to their phones', as
   openPhone,
 }) => {
   const [ada, ben] = await Promise.all([openPhone('ada'), openPhone('ben')]);
-  await Promise.all([signUp(ada), signUp(ben)]);
+  await Promise.all([ada.signUp(), ben.signUp()]);
 
   await ben.page.getByRole('tab', { name: '我的' }).click();
   await ben.press('owner: ben@example.com');
@@ -89,7 +78,7 @@ test('an old message is found where it was said, passed on and deleted', async (
   startPhone,
 }) => {
   const dora = await openPhone('dora');
-  const [did, [eva, finn]] = await Promise.all([signUp(dora), join(startPhone, 'eva', 'finn')]);
+  const [did, [eva, finn]] = await Promise.all([dora.signUp(), join(startPhone, 'eva', 'finn')]);
   await finn.phone.setNickname('Finn');
   await finn.phone.write(did, 'Where is the key?');
   await eva.phone.write(did, 'It is under the mat');

@@ -23,9 +23,7 @@ test('an owner keeps order in a group from a new phone, and all hear of it', asy
   const phone = await openPhone('owner');
   await phone.press('已有身份');
   await phone.signIn('使用 Google 账号登录', 'owner@example.com');
-  await phone.see('还没有聊天');
-  await ben.phone.write(group, 'Where to?');
-  await phone.press('Where to?');
+  await phone.press('Walks');
   await phone.press('群聊信息');
 
   await phone.press('加入请求');

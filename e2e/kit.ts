@@ -3,6 +3,7 @@ import { join } from 'node:path';
 import { chromium, type Page } from 'playwright';
 import { test as base, inject } from 'vitest';
 import type { BuildSettings } from '@/core/build-settings';
+import type { Did } from '@/lib/did';
 import { type LocalNetwork, startLocalNetwork } from '../localnet/network.ts';
 import { serveWebApp } from '../localnet/web-app.ts';
 import { launchOptions } from '../test/chromium.ts';
@@ -117,6 +118,16 @@ function createPhone(name: string, page: Page) {
       const [signInPage] = await Promise.all([page.waitForEvent('popup'), this.press(button)]);
       await signInPage.getByLabel('Email address').fill(address);
       await signInPage.getByRole('button').click();
+    },
+
+    /** Gives the new identity. */
+    async signUp(): Promise<Did> {
+      await this.press('创建身份');
+      await this.signIn('使用 Google 账号创建', `${name}@example.com`);
+      const did = await page.getByText(/^[0-9a-f]{32}$/).textContent();
+      await this.press('开始聊天');
+      await this.see('还没有聊天');
+      return `did:zq:${did}`;
     },
 
     write: (field: string, text: string) =>

@@ -10,10 +10,7 @@ test('a person is found by name and by card, and what was written to them by a w
   const [ada, bob] = await Promise.all([openPhone('ada'), startPhone('bob')]);
   const did = await bob.create('google', 'bob@example.com');
   expect(await bob.setUsername('bobby')).toEqual({ ok: true });
-  await ada.press('创建身份');
-  await ada.signIn('使用 Google 账号创建', 'ada@example.com');
-  await ada.press('开始聊天');
-  await ada.see('还没有聊天');
+  await ada.signUp();
 
   await ada.press('新建聊天');
   await ada.press('新建联系人');

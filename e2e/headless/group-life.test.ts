@@ -120,23 +120,35 @@ test.for(['normal', 'private'])(
     }
     await outage;
 
-    const shown = async ({ phone }: Person) =>
-      (await phone.talk(group))
+    const memberOf = (name: string) => network.state.members.get(base64(group), base64(name));
+    const isActive = (name: string) => memberOf(name)?.status === 'MEMBER_STATUS_ACTIVE';
+
+    async function shown(person: Person) {
+      const own = await nameOf(person);
+      const isByMember = (author = own) => isActive(author === 'me' ? own : didHex(author));
+      return (await person.phone.talk(group))
         .filter(({ system, status }) => !system && status !== 'failed')
-        .map(({ id, text, reactions = {} }) => {
-          const emojis = Object.values(reactions).flat().sort().join('');
-          return { id, line: `${text} ${emojis} ${id}` };
+        .map(({ id, text, senderDid, reactions = {} }) => {
+          // Who comes back to a private group is somebody else there.
+          const author = kind === 'normal' ? senderDid : id.split(':')[0];
+          const present = Object.entries(reactions).filter(([actor]) => isByMember(actor));
+          const emojis = present.flatMap(([, each]) => each).sort();
+          const line = `${text} ${emojis.join('')} ${id}`;
+          return { id, line, isByMember: isByMember(author) };
         });
+    }
 
     /** What somebody shows otherwise than the owner, or doesn't show at all. */
     async function differences(person: Person): Promise<string[]> {
-      const member = network.state.members.get(base64(group), base64(await nameOf(person)));
+      const member = memberOf(await nameOf(person));
       if (member?.status !== 'MEMBER_STATUS_ACTIVE') return [];
       const isSince = ({ id }: { id: string }) => (epochs.get(id) ?? 0) >= member.joinedEpoch;
       const right = await shown(owner);
       const known = new Set(right.map(({ id }) => id));
-      // Whoever was removed and hasn't heard of it writes what nobody takes.
-      const theirs = (await shown(person)).filter((each) => isSince(each) || known.has(each.id));
+      // Whoever was removed is heard by those who haven't learnt of it either.
+      const theirs = (await shown(person)).filter(
+        (each) => known.has(each.id) || (isSince(each) && each.isByMember),
+      );
       const held = new Set(theirs.map(({ id }) => id));
       const should = right.filter((each) => isSince(each) || held.has(each.id));
       // What happened to older texts while they were outside has passed them by.

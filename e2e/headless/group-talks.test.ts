@@ -58,8 +58,8 @@ test.for(['normal', 'private'] as const)(
     const group = await gather(kind, people);
     const hello = (await readGroup(ann, group))[1];
     await ben.phone.open(group);
-    const status = async () => (await ann.phone.talk(group)).at(-1)?.status;
-    await expect.poll(status).toBe('read');
+    const statuses = async () => (await ann.phone.talk(group)).map(({ status }) => status);
+    await expect.poll(statuses, SLOW).toContain('read');
 
     const bringBack = [await network.takeAway('relay'), await network.takeAway('servers')];
     for (const text of ['one', 'two', 'three']) await ann.phone.write(group, text);

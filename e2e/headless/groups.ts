@@ -1,19 +1,18 @@
-import { bytesToHex } from '@noble/hashes/utils.js';
 import type { Did } from '@/lib/did';
-import { logFailure } from '@/lib/errors';
 import { writeAnnouncement } from '@/services/groups/announcements/announcement-service';
 import { getAnnouncement } from '@/services/groups/announcements/announcement-state';
+import { submitGroupForm } from '@/services/groups/group-form';
 import { parseGroupInvite } from '@/services/groups/group-invite-qr';
 import { addMembers, removeMember, resolveApplication } from '@/services/groups/group-ui-commands';
 import { completeGroupInviteJoin } from '@/services/groups/invites/group-invite-join';
+import { loadGroupInvite } from '@/services/groups/invites/group-invite-loader';
 import { heldGroupKeys } from '@/services/groups/keys/group-keyring';
+import { newGroupId } from '@/services/groups/normal/group-id';
 import * as normal from '@/services/groups/normal/normal-group-service';
 import { getGk } from '@/services/groups/privacy/privacy-gk';
 import * as privacy from '@/services/groups/privacy/privacy-group-service';
 import { parsePrivacyInvite } from '@/services/groups/privacy/privacy-invite-link';
-import { readPrivacyInviteLink } from '@/services/groups/privacy/privacy-invite-store';
 import type { MemberStatus } from '@/services/groups/requests/group-types';
-import { getPrivacyGroup } from '@/services/groups/requests/privacy-group-requests';
 import { getPrivacyRoster } from '@/services/groups/requests/privacy-group-roster';
 import { relayService } from '@/services/relay/relay-service';
 import { currentIdentity } from '@/state/accounts';
@@ -32,26 +31,26 @@ const isActive = ({ status }: MemberLike): boolean => status === 'active';
 const isPrivate = async (groupId: string): Promise<boolean> => !!(await getGk(self(), groupId));
 
 const self = (): Did => currentIdentity() ?? '';
-const note = logFailure('[test phone]');
 
 /** Gives the group's id. */
 export async function makeGroup(name: string, memberDids: Did[] = []): Promise<string> {
-  const { groupId } = await normal.createGroup({ ownerDid: self(), memberDids, name });
-  chats.addGroupConversation(groupId, name);
-  relayService.distributeGroupKey(groupId, memberDids).catch(note);
+  const groupId = newGroupId();
+  await submitGroupForm({ isPrivate: false, ownerDid: self(), name, groupId, memberDids });
   return groupId;
 }
 
-export const makePrivateGroup = async (name: string): Promise<string> =>
-  (await privacy.createPrivacyGroup(self(), name)).groupId;
+export async function makePrivateGroup(name: string): Promise<string> {
+  const groupId = newGroupId();
+  await submitGroupForm({ isPrivate: true, ownerDid: self(), name, groupId });
+  return groupId;
+}
 
 /** The link that lets people in. */
 export async function inviteTo(groupId: string): Promise<string> {
-  const identity = await getGk(self(), groupId);
-  if (!identity) return `kelbo://group/${groupId}#${await normal.ensureInvite(groupId, self())}`;
-  const { inviteVer = 0 } = (await getPrivacyGroup(groupId)) ?? {};
-  const owner = bytesToHex(identity.sign.publicKey);
-  return (await readPrivacyInviteLink(self(), groupId, inviteVer, owner)) ?? '';
+  const conversation = chats.getConversations().find((one) => one.groupId === groupId);
+  const name = conversation ? chats.displayName(conversation) : '';
+  const request = { groupId, selfDid: self(), isPrivate: await isPrivate(groupId), name };
+  return (await loadGroupInvite(request, new AbortController().signal)).link;
 }
 
 /** Gives the group's id. */

@@ -1,6 +1,8 @@
+import { Stack } from 'expo-router';
 import { beforeAll, expect, test, vi } from 'vitest';
 import GroupAnnouncementScreen from '@/app/group-announcement';
 import GroupAnnouncementEditScreen from '@/app/group-announcement-edit';
+import { builtinAvatarFor } from '@/components/avatar/builtin-avatar-uri';
 import { didHex } from '@/lib/did';
 import {
   getAnnouncementBannerId,
@@ -17,6 +19,8 @@ import { openRoutes } from './open-route';
 
 const ME = newDid('a');
 const BEN = newDid('b');
+/** Keeps the page below the editor. */
+const Layout = () => <Stack screenOptions={{ headerShown: false }} />;
 let groups = 0;
 
 beforeAll(async () => {
@@ -33,17 +37,21 @@ async function setUp(role: MyGroupRef['role'], text?: string) {
   const id = addGroupConversation(groupId, 'Sailors');
   upsertMyGroup({ groupId, role, joinedAt: 1 });
   await hydrateAnnouncementSeen(ME, groupId);
-  const plain = text === undefined ? null : { text, by: didHex(BEN), at: Date.now() };
-  setAnnouncement(groupId, { hasEnc: plain !== null, plain, metaVersion: 1 }, ME);
+  const announce = (text: string) => {
+    const plain = { text, by: didHex(BEN), at: Date.now() };
+    setAnnouncement(groupId, { hasEnc: true, plain, metaVersion: 1 }, ME);
+  };
+  if (text) announce(text);
   const open = (path: string) =>
     openRoutes(
       {
+        './_layout.tsx': Layout,
         './group-announcement.tsx': GroupAnnouncementScreen,
         './group-announcement-edit.tsx': GroupAnnouncementEditScreen,
       },
       `${path}?id=${id}`,
     );
-  return { groupId, open };
+  return { groupId, open, announce };
 }
 
 test('whoever reads an announcement is told of it no more', async () => {
@@ -52,6 +60,8 @@ test('whoever reads an announcement is told of it no more', async () => {
   const screen = await open('/group-announcement');
   await expect.element(screen.getByText('We sail at nine')).toBeVisible();
   await expect.element(screen.getByText('群主 Benjamin · 刚刚发布')).toBeVisible();
+  const picture = `data:image/svg+xml,${encodeURIComponent(builtinAvatarFor(BEN).xml)}`;
+  expect([...screen.container.querySelectorAll('img')].map(({ src }) => src)).toContain(picture);
   await expect.poll(() => getAnnouncementBannerId(ME, groupId)).toBeNull();
   expect(screen.getByRole('button', { name: '编辑' }).query()).toBeNull();
 });
@@ -60,6 +70,21 @@ test('only the owner can write it', async () => {
   const { open } = await setUp('member');
   const screen = await open('/group-announcement-edit');
   await expect.element(screen.getByText('只有群主可以编辑群公告')).toBeVisible();
+});
+
+test('a text that arrives while the owner begins to write isn’t taken for deleted', async () => {
+  const { groupId, open, announce } = await setUp('owner');
+  const screen = await open('/group-announcement');
+  await screen.getByRole('button', { name: '编辑' }).click();
+  const field = screen.getByRole('textbox', { name: '群公告' });
+  await expect.element(field).toHaveValue('');
+  announce('We sail at nine');
+  await expect.element(field).toHaveValue('We sail at nine');
+  await expect.element(screen.getByRole('button', { name: '完成' })).toBeDisabled();
+
+  expect(getAnnouncementBannerId(ME, groupId)).not.toBeNull();
+  await screen.getByRole('button', { name: '取消' }).click();
+  await expect.poll(() => getAnnouncementBannerId(ME, groupId)).toBeNull();
 });
 
 test('a text that can’t be saved stays, and the page says why', async () => {

@@ -2,7 +2,7 @@ import { router, Stack } from 'expo-router';
 import { beforeAll, expect, test, vi } from 'vitest';
 import ConversationScreen from '@/app/chat/[id]';
 import GroupConversationScreen from '@/app/group/[id]';
-import { parseMention } from '@/services/chat/codecs/mentions';
+import { frameMention, parseMention } from '@/services/chat/codecs/mentions';
 import { parseReply } from '@/services/chat/codecs/reply';
 import type { MyGroupRef } from '@/services/groups/requests/group-types';
 import {
@@ -58,6 +58,7 @@ async function setUp(role: MyGroupRef['role'] = 'member') {
     './_layout.tsx': Layout,
     './group/[id].tsx': GroupConversationScreen,
     './chat/[id].tsx': ConversationScreen,
+    './contact/[id].tsx': Home,
     './index.tsx': Home,
   };
   const screen = await openRoutes(routes, '/');
@@ -92,6 +93,24 @@ test('who is mentioned or answered is called by the name that everybody knows', 
   await field.fill('Ahoy yourself');
   await send.click();
   await expect.poll(() => parseReply(lastText())?.quote.sender).toBe('Benjamin');
+});
+
+test('a mention opens a person, however they are spelled, and nothing else', async () => {
+  const { screen, hear } = await setUp();
+  const id = addConversation(BEN);
+  const count = getConversations().length;
+  hear(
+    frameMention('@Nobody and @Ben', [
+      { did: 'nobody', start: 0, end: 7 },
+      { did: BEN.slice(-32).toUpperCase(), start: 12, end: 16 },
+    ]),
+  );
+  const { pathname } = location;
+  await screen.getByText('@Nobody', { exact: true }).click();
+  expect(location.pathname).toBe(pathname);
+  await screen.getByText('@Ben', { exact: true }).click();
+  await expect.poll(() => location.pathname).toBe(`/contact/${id}`);
+  expect(getConversations()).toHaveLength(count);
 });
 
 test('a mute takes the composer away until it ends', async () => {

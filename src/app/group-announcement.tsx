@@ -1,5 +1,5 @@
-import { router } from 'expo-router';
-import { useEffect } from 'react';
+import { router, useFocusEffect } from 'expo-router';
+import { useCallback } from 'react';
 import { ScrollView, StyleSheet, View } from 'react-native';
 import { Avatar } from '@/components/avatar/avatar';
 import { useAnnouncement } from '@/components/groups/hooks/use-announcement';
@@ -11,6 +11,7 @@ import { useEveryMinute } from '@/hooks/use-every-minute';
 import { usePersonAvatar, usePersonName } from '@/hooks/use-person';
 import { useRouteConversation } from '@/hooks/use-route-conversation';
 import { useT } from '@/i18n/i18n';
+import { normalizeDid } from '@/lib/did';
 import { announceByline } from '@/services/groups/announcements/announcement-byline';
 import type { Announcement } from '@/services/groups/announcements/announcement-envelope';
 import { refreshAnnouncement } from '@/services/groups/announcements/announcement-service';
@@ -20,13 +21,12 @@ import {
   hydrateAnnouncementSeen,
   markAnnouncementBodySeen,
 } from '@/services/groups/announcements/announcement-state';
-import { useAuth, useChatsLoaded } from '@/state/chats';
+import { useAuth } from '@/state/chats';
 import { C, R, S, T } from '@/theme/tokens';
 
 /** What the owner has to say to everybody in a group. */
 export default function GroupAnnouncementScreen() {
   const conversation = useRouteConversation();
-  const isLoaded = useChatsLoaded();
   const group = useGroup(conversation);
   const { hasEnc, plain } = useAnnouncement(group.groupId);
   useReading(group);
@@ -56,32 +56,37 @@ export default function GroupAnnouncementScreen() {
           </View>
         </ScrollView>
       ) : (
-        isLoaded && <ScreenMessageText>群组不存在</ScreenMessageText>
+        group.isReady && <ScreenMessageText>群组不存在</ScreenMessageText>
       )}
     </Screen>
   );
 }
 
-/** Fetches the announcement. The text that is shown then counts as read, but none that comes later. */
+/**
+ * Fetches the announcement, also after a change of the owner's. The text that is shown then counts as
+ * read, but none that comes later.
+ */
 function useReading({ groupId, isPrivate, isMember }: Group): void {
   const { did } = useAuth();
-  useEffect(() => {
-    if (!isMember || !did) return;
-    let isShown = true;
-    const read = async () => {
-      const [{ plain }] = await Promise.all([
-        refreshAnnouncement(did, groupId, isPrivate),
-        hydrateAnnouncementSeen(did, groupId),
-      ]);
-      const bannerId = getAnnouncementBannerId(did, groupId);
-      const isSame = plain && plain.text === getAnnouncement(groupId).plain?.text;
-      if (isShown && bannerId && isSame) await markAnnouncementBodySeen(did, groupId, bannerId);
-    };
-    void read();
-    return () => {
-      isShown = false;
-    };
-  }, [did, groupId, isPrivate, isMember]);
+  useFocusEffect(
+    useCallback(() => {
+      if (!isMember || !did) return;
+      let isShown = true;
+      const read = async () => {
+        const [{ plain }] = await Promise.all([
+          refreshAnnouncement(did, groupId, isPrivate),
+          hydrateAnnouncementSeen(did, groupId),
+        ]);
+        const bannerId = getAnnouncementBannerId(did, groupId);
+        const isSame = plain && plain.text === getAnnouncement(groupId).plain?.text;
+        if (isShown && bannerId && isSame) await markAnnouncementBodySeen(did, groupId, bannerId);
+      };
+      void read();
+      return () => {
+        isShown = false;
+      };
+    }, [did, groupId, isPrivate, isMember]),
+  );
 }
 
 /** In private groups nobody knows the author. */
@@ -90,11 +95,12 @@ function Byline({ by, at }: Announcement) {
   'use no memo';
   useEveryMinute();
   const t = useT();
-  const avatar = usePersonAvatar(by);
-  const name = usePersonName(by);
+  const author = by && normalizeDid(by);
+  const avatar = usePersonAvatar(author);
+  const name = usePersonName(author);
   return (
     <View style={styles.byline}>
-      {by !== '' && <Avatar {...avatar} size={20} />}
+      {author !== '' && <Avatar {...avatar} size={20} />}
       <AppText raw numberOfLines={1} style={[styles.hint, styles.author]}>
         {announceByline(name, at, t)}
       </AppText>

@@ -37,7 +37,8 @@ const NotAvailable = () => <ScreenMessage title={TITLE}>暂不可用</ScreenMess
 function Expiry({ target }: { target: InviteExpiryTarget }) {
   const t = useT();
   const [toast, showToast] = useToast();
-  const { isReplaced, expiry, hasFailed, retry, choose } = useInviteExpiry(target, showToast);
+  const invite = useInviteExpiry(target, showToast);
+  const { isReplaced, expiry, hasFailed, retry, consider, choose } = invite;
   if (isReplaced) return <NotAvailable />;
   return (
     <View style={styles.page}>
@@ -45,7 +46,7 @@ function Expiry({ target }: { target: InviteExpiryTarget }) {
         {expiry !== undefined && (
           <View style={styles.content}>
             <SettingsCard>
-              <ExpirySlider days={expiry.days} onPick={choose} />
+              <ExpirySlider days={expiry.days} onTry={consider} onPick={choose} />
               <SettingsRow label="到期时间" value={dueText(expiry.until, t)} last />
             </SettingsCard>
           </View>

@@ -5,7 +5,6 @@ import { requireGroupMembership } from '@/components/groups/group-membership-gat
 import { type Group, useGroup } from '@/components/groups/hooks/use-group';
 import { useGroupInvite } from '@/components/groups/hooks/use-group-invite';
 import { useInviteRenewal } from '@/components/groups/hooks/use-invite-renewal';
-import { useMuteClock } from '@/components/groups/hooks/use-mute-clock';
 import { InviteCode } from '@/components/groups/invite/invite-code';
 import { IconShare18 } from '@/components/icons';
 import { ConfirmDialog } from '@/components/ui/confirm-dialog';
@@ -15,6 +14,7 @@ import { SettingsCard, SettingsRow } from '@/components/ui/settings-card';
 import { ShareCode } from '@/components/ui/share-code';
 import { TextButton } from '@/components/ui/text-button';
 import { Toast } from '@/components/ui/toast';
+import { useDeadlineClock } from '@/hooks/use-deadline-clock';
 import { useRouteConversation } from '@/hooks/use-route-conversation';
 import { useToast } from '@/hooks/use-toast';
 import { canSeeInviteLink, groupCapabilities } from '@/lib/groups/group-info-rules';
@@ -51,14 +51,17 @@ function Invite({ conversation, group }: { conversation: Conversation; group: Gr
   const { invite, hasFailed, reload } = useGroupInvite(request);
   const { ver = 0, link = '', expiry = 0, isOwner = group.isOwner } = invite ?? {};
   const count = useGroupMembers(groupId).filter(({ status }) => status === 'active').length;
-  const now = useMuteClock([expiry]);
+  const now = useDeadlineClock([expiry]);
   const isInvalid = !!invite && (invite.isInvalid || (expiry > 0 && expiry <= now));
 
   const code = useRef<QrCodeHandle>(null);
   const [isSharing, setSharing] = useState(false);
   const [toast, showToast] = useToast();
   const renewal = useInviteRenewal(request, { ver, reload, showToast });
-  const canShare = !!invite && !isInvalid && link !== '' && !renewal.isRenewing;
+  const isUsable = !!invite && !isInvalid && !renewal.isRenewing;
+  const canShare = isUsable && link !== '';
+  // Also for a link that only another device of the owner has.
+  const canLimit = isUsable && invite.expiry !== undefined;
 
   function forward(): void {
     const until = !isPrivate && expiry > 0 ? `${expiry}` : '';
@@ -83,9 +86,9 @@ function Invite({ conversation, group }: { conversation: Conversation; group: Gr
               <SettingsRow
                 label="链接有效期"
                 value={invite && expiryText(invite, isInvalid)}
-                chevron={canShare}
+                chevron={canLimit}
                 onPress={
-                  canShare
+                  canLimit
                     ? () =>
                         router.push({
                           pathname: '/group-invite-expiry',

@@ -7,13 +7,13 @@ import { AvatarSource } from '@/components/groups/avatar-source';
 import { useGroup } from '@/components/groups/hooks/use-group';
 import { useGroupPicture } from '@/components/groups/hooks/use-group-picture';
 import { useJoinApproval } from '@/components/groups/hooks/use-join-approval';
-import { useMuteClock } from '@/components/groups/hooks/use-mute-clock';
 import { Toggle } from '@/components/groups/toggle';
 import { IconChevronRight16 } from '@/components/icons';
 import { AppText } from '@/components/ui/app-text';
 import { Screen, ScreenMessage } from '@/components/ui/screen';
 import { SettingsCard, SettingsNote, SettingsRow } from '@/components/ui/settings-card';
 import { Toast } from '@/components/ui/toast';
+import { useDeadlineClock } from '@/hooks/use-deadline-clock';
 import { useRouteConversation } from '@/hooks/use-route-conversation';
 import { type ShowToast, useToast } from '@/hooks/use-toast';
 import { useT } from '@/i18n/i18n';
@@ -97,7 +97,7 @@ function MemberRules({ id, groupId, showToast }: RulesProps) {
   const [asksOwner, setAsksOwner] = useJoinApproval(groupId, showToast);
   const muteAllUntil = useMuteAllUntil(groupId);
   const members = useGroupMembers(groupId).filter(({ status }) => status === 'active');
-  const now = useMuteClock([muteAllUntil, ...members.map(({ muteUntil }) => muteUntil)]);
+  const now = useDeadlineClock([muteAllUntil, ...members.map(({ muteUntil }) => muteUntil)]);
   const muted = members.filter(({ muteUntil }) => isMuteActive(muteUntil, now));
   return (
     <>

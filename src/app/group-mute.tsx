@@ -2,14 +2,15 @@ import { router } from 'expo-router';
 import { useState } from 'react';
 import { ScrollView, StyleSheet, View } from 'react-native';
 import { type Group, useGroup } from '@/components/groups/hooks/use-group';
-import { useMuteClock } from '@/components/groups/hooks/use-mute-clock';
 import { MutedRow } from '@/components/groups/manage/muted-row';
 import { Toggle } from '@/components/groups/toggle';
+import { IconPlusThin16 } from '@/components/icons';
 import { AppText } from '@/components/ui/app-text';
 import { ConfirmDialog } from '@/components/ui/confirm-dialog';
 import { EmptyHint } from '@/components/ui/empty-hint';
 import { Screen, ScreenMessageText } from '@/components/ui/screen';
 import { SettingsCard, SettingsNote, SettingsRow } from '@/components/ui/settings-card';
+import { useDeadlineClock } from '@/hooks/use-deadline-clock';
 import { useRouteConversation } from '@/hooks/use-route-conversation';
 import { useT } from '@/i18n/i18n';
 import { messageOf } from '@/lib/errors';
@@ -44,7 +45,7 @@ function Mutes({ id, groupId }: { id: string; groupId: string }) {
   const t = useT();
   const muteAllUntil = useMuteAllUntil(groupId);
   const members = useGroupMembers(groupId).filter(({ status }) => status === 'active');
-  const now = useMuteClock([muteAllUntil, ...members.map(({ muteUntil }) => muteUntil)]);
+  const now = useDeadlineClock([muteAllUntil, ...members.map(({ muteUntil }) => muteUntil)]);
   const muted = members.filter(({ muteUntil }) => isMuteActive(muteUntil, now));
   const { isBusy, failure, run } = useOneAtATime();
   const [isAsking, setAsking] = useState(false);
@@ -93,7 +94,7 @@ function Mutes({ id, groupId }: { id: string; groupId: string }) {
       <SettingsCard>
         <SettingsRow
           label="添加禁言成员"
-          chevron
+          right={<IconPlusThin16 color={C.inkAccent} />}
           onPress={() => router.push({ pathname: '/group-mute-pick', params: { id } })}
           last
         />

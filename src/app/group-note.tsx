@@ -1,42 +1,28 @@
-import { useState } from 'react';
 import { StyleSheet, View } from 'react-native';
 import { requireGroupMembership } from '@/components/groups/group-membership-gate';
 import { useGroupNote } from '@/components/groups/hooks/use-group-note';
-import { Screen } from '@/components/ui/screen';
+import { useTextEdit } from '@/components/groups/hooks/use-text-edit';
+import { EditScreen } from '@/components/ui/edit-screen';
 import { SettingsNote } from '@/components/ui/settings-card';
 import { TextArea } from '@/components/ui/text-area';
-import { TextButton } from '@/components/ui/text-button';
 import { useRouteConversation } from '@/hooks/use-route-conversation';
-import { useFrontScreen } from '@/navigation/front-screen';
-import { goBack } from '@/navigation/go-back';
+import { logFailure } from '@/lib/errors';
 import { GROUP_NOTE_MAX, setGroupNote } from '@/services/account/group-notes';
 import { useAuth } from '@/state/chats';
-import { C, S } from '@/theme/tokens';
+import { S } from '@/theme/tokens';
 
 /** What the user notes on a group, for themselves alone. */
 function GroupNoteScreen() {
   const { did } = useAuth();
   const { groupId = '' } = useRouteConversation() ?? {};
-  const stored = useGroupNote(groupId);
-  // Until something is typed, the note follows other devices.
-  const [typed, setTyped] = useState<string>();
-  const [isSaving, setSaving] = useState(false);
-  const { ifInFront } = useFrontScreen();
-  const text = typed ?? stored;
-  const canSave = text.trim() !== stored.trim() && !isSaving;
-
-  async function save(): Promise<void> {
-    setSaving(true);
-    await setGroupNote(did, groupId, text);
-    ifInFront(goBack);
-  }
+  const { text, setTyped, isSaving, canSave, saveAndClose } = useTextEdit({
+    current: useGroupNote(groupId),
+    save: (text) => setGroupNote(did, groupId, text),
+    onFailed: logFailure('[group-note] 保存失败:'),
+  });
 
   return (
-    <Screen
-      title="群描述"
-      left={<TextButton label="取消" color={C.textSlate} onPress={goBack} />}
-      right={<TextButton label="完成" disabled={!canSave} onPress={save} />}
-    >
+    <EditScreen title="群描述" canSave={canSave} onSave={saveAndClose}>
       <View style={styles.body}>
         <TextArea
           label="群描述"
@@ -48,7 +34,7 @@ function GroupNoteScreen() {
         />
         <SettingsNote text="仅自己可见" />
       </View>
-    </Screen>
+    </EditScreen>
   );
 }
 

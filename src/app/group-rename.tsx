@@ -1,11 +1,11 @@
-import { useState } from 'react';
 import { StyleSheet, View } from 'react-native';
 import { useGroup } from '@/components/groups/hooks/use-group';
 import { useGroupMeta } from '@/components/groups/hooks/use-group-meta';
+import { useTextEdit } from '@/components/groups/hooks/use-text-edit';
+import { EditScreen } from '@/components/ui/edit-screen';
 import { LengthCounter } from '@/components/ui/length-counter';
-import { Screen, ScreenMessage } from '@/components/ui/screen';
+import { ScreenMessage } from '@/components/ui/screen';
 import { SettingsNote } from '@/components/ui/settings-card';
-import { TextButton } from '@/components/ui/text-button';
 import { TextField } from '@/components/ui/text-field';
 import { Toast } from '@/components/ui/toast';
 import { useRouteConversation } from '@/hooks/use-route-conversation';
@@ -13,11 +13,9 @@ import { FAILURE, useToast } from '@/hooks/use-toast';
 import { cutText } from '@/lib/cut-text';
 import { messageOf } from '@/lib/errors';
 import { GROUP_NAME_MAX, groupNameCandidate } from '@/lib/groups/group-name';
-import { useFrontScreen } from '@/navigation/front-screen';
-import { goBack } from '@/navigation/go-back';
 import type { Conversation } from '@/services/chat/chat-records';
 import { displayName, updateRemark, useChatsLoaded } from '@/state/chats';
-import { C, S } from '@/theme/tokens';
+import { S } from '@/theme/tokens';
 
 const TITLE = '群名称';
 
@@ -29,50 +27,39 @@ export default function GroupRenameScreen() {
 }
 
 function Editor({ conversation }: { conversation: Conversation }) {
-  const current = displayName(conversation);
   const update = useGroupMeta(useGroup(conversation));
-  const { ifInFront } = useFrontScreen();
-  const [typed, setTyped] = useState(current);
-  const [isSaving, setSaving] = useState(false);
   const [toast, showToast] = useToast();
-  const name = groupNameCandidate(typed);
-  const canSave = name !== '' && name !== current && !isSaving;
-
-  async function save(): Promise<void> {
-    if (!canSave) return;
-    setSaving(true);
-    try {
+  const { text, setTyped, canSave, saveAndClose } = useTextEdit({
+    current: displayName(conversation),
+    async save(typed) {
+      const name = groupNameCandidate(typed);
       await update({ name });
       updateRemark(conversation.id, name);
-      ifInFront(goBack);
-    } catch (error) {
+    },
+    onFailed(error) {
       console.warn('[group-rename] 改名失败:', messageOf(error));
       showToast('操作失败，请重试', FAILURE);
-      setSaving(false);
-    }
-  }
+    },
+  });
+  const isNamed = text.trim() !== '';
 
   return (
     <>
-      <Screen
-        title={TITLE}
-        left={<TextButton label="取消" color={C.textSlate} onPress={goBack} />}
-        right={<TextButton label="完成" disabled={!canSave} onPress={save} />}
-      >
+      <EditScreen title={TITLE} canSave={canSave && isNamed} onSave={saveAndClose}>
         <View style={styles.body}>
           <TextField
             autoFocus
             maxLength={GROUP_NAME_MAX}
-            onChangeText={(text) => setTyped(cutText(text, GROUP_NAME_MAX))}
-            onSubmitEditing={save}
+            onChangeText={(typed) => setTyped(cutText(typed, GROUP_NAME_MAX))}
+            onSubmitEditing={() => isNamed && saveAndClose()}
             placeholder="群名称"
             returnKeyType="done"
-            right={<LengthCounter text={typed} max={GROUP_NAME_MAX} />}
-            value={typed}
+            right={<LengthCounter text={text} max={GROUP_NAME_MAX} />}
+            value={text}
           />
           <SettingsNote text="群名对所有成员可见" />
         </View>
-      </Screen>
+      </EditScreen>
       <Toast {...toast} />
     </>
   );

@@ -16,7 +16,10 @@ export const EXTRA_ENTRIES: Partial<Record<LocaleCode, Catalog>> = {
       "Your edit couldn't be sent, so the message says again what it did before",
     '一个表情回应未能送达，已撤回': "Your reaction couldn't be sent and was removed",
     '添加 {name}为联系人': 'Add {name} to your contacts',
+    联系人都已在群里: 'All your contacts are in the group',
+    此设备从现在起显示群消息: 'This device shows the group from now on',
     未查询到支付记录: 'No payment found',
+    只能使用英文字母和数字: 'Use only letters and numbers',
     '门限备份失败（①分片→门限），注册已中止可重试：':
       'Your recovery key could not be saved, so no identity was created. Please try again. Reason: ',
     '加密备份写入 store 失败（②enc_blob→store），注册已中止可重试：':

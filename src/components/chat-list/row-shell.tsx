@@ -57,7 +57,10 @@ export function RowShell({ c, title, ctl, onOpen, children }: Props) {
           role="button"
           delayLongPress={LONG_PRESS_MS}
           onLongPress={openMenu}
-          onPress={onOpen}
+          onPress={() => {
+            ctl.setOpenSwipeId(null);
+            onOpen();
+          }}
           style={({ pressed }) => [styles.area, pressed && styles.pressed]}
         >
           {children}

@@ -5,10 +5,10 @@ import { useConversationJump } from '@/components/chat/hooks/use-conversation-ju
 import type { MessageContext } from '@/components/chat/hooks/use-message-context';
 import { MeetingRecordCard } from '@/components/groups/chat/meeting-record-card';
 import type { useMessageTranslation } from '@/components/translation/use-message-translation';
+import { serverTimeNow } from '@/core/server-time';
 import { useEveryMinute } from '@/hooks/use-every-minute';
 import { useFoldedActionScroll } from '@/hooks/use-folded-action-scroll';
 import { useLocale, useT } from '@/i18n/i18n';
-import { serverTimeNow } from '@/lib/server-time';
 import { formatDaySeparator } from '@/lib/time-format';
 import { useLasting } from '@/lib/use-lasting';
 import { InvertedList, type InvertedListHandle } from '@/platform/list/inverted-list';

@@ -14,6 +14,7 @@ import { useContacts } from '@/state/contacts';
 import { C, S, T } from '@/theme/tokens';
 
 const MAX = 500;
+const ALL_TAKEN = '联系人都已在群里';
 
 interface Props {
   title: string;
@@ -31,8 +32,8 @@ export function ContactPicker({ title, action, except, isBusy = false, onDone }:
   const [search, setSearch] = useState('');
   const { selection, toggle } = useSelection(MAX);
   const isFree = (did: Did): boolean => !except?.has(bodyOf(did));
-  const contacts = useContacts().filter(({ did }) => isFree(did));
-  const found = filterContacts(contacts, search);
+  const contacts = useContacts();
+  const found = filterContacts(contacts, search).filter(({ did }) => isFree(did));
   const picked = selection.filter(isFree);
 
   return (
@@ -80,7 +81,7 @@ export function ContactPicker({ title, action, except, isBusy = false, onDone }:
         }}
         ListEmptyComponent={
           <EmptyHint style={styles.nobody}>
-            {search.trim() ? '无结果' : '还没有联系人，先去添加'}
+            {search.trim() ? '无结果' : contacts.length > 0 ? ALL_TAKEN : '还没有联系人，先去添加'}
           </EmptyHint>
         }
         style={styles.list}

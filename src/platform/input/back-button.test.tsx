@@ -1,9 +1,10 @@
 import { useState } from 'react';
 import { Modal, TextInput, View } from 'react-native';
 import { expect, test } from 'vitest';
-import { userEvent } from 'vitest/browser';
+import { page, userEvent } from 'vitest/browser';
 import { render } from 'vitest-browser-react';
 import { useBackPress } from '@/hooks/use-back-press';
+import { showAlert } from '@/platform/alert';
 
 test('Escape closes what was opened last, also from a text field', async () => {
   const closed: string[] = [];
@@ -29,6 +30,10 @@ test('Escape closes what was opened last, also from a text field', async () => {
       </Modal>
     </Editor>,
   );
+  showAlert('Sure?');
+  await userEvent.keyboard('{Escape}');
+  expect(closed).toEqual([]);
+  await page.getByRole('button', { name: 'OK' }).click();
   await userEvent.keyboard('{Escape}');
   expect(closed).toEqual(['question']);
   await userEvent.keyboard('{Escape}');

@@ -30,7 +30,7 @@ window.navigation?.addEventListener('navigate', onNavigate);
 function onKeyDown(event: KeyboardEvent): void {
   // Escape also ends the input of a Chinese word.
   if (event.key !== 'Escape' || event.isComposing) return;
-  isKeyTaken = askListeners();
+  isKeyTaken = isAlertOpen() || askListeners();
 }
 
 function onKeyUp(event: KeyboardEvent): void {
@@ -46,7 +46,7 @@ function onNavigate(event: NavigateEvent): void {
     event.destination.index < (window.navigation.currentEntry?.index ?? 0);
   // What the app does by itself isn't held back.
   if (!isBack || !event.userInitiated || !event.cancelable) return;
-  const isAlert = document.querySelector('dialog[open]') !== null;
+  const isAlert = isAlertOpen();
   if (!isAlert && !topWindow() && listenersHere().length === 0) return;
 
   event.preventDefault();
@@ -63,6 +63,9 @@ function listenersHere(): Entry[] {
     .filter(({ window }) => (window?.isConnected ? window : undefined) === top)
     .reverse();
 }
+
+/** Only its buttons close it, and whatever lies behind it waits. */
+const isAlertOpen = (): boolean => document.querySelector('dialog[open]') !== null;
 
 function closeWindow(): void {
   document.dispatchEvent(new KeyboardEvent('keyup', { key: 'Escape' }));

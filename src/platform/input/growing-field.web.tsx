@@ -9,7 +9,7 @@ export const GrowingField: typeof Phones.GrowingField = ({ textStyle, text, styl
   <View style={[styles.box, style]}>
     <Text aria-hidden style={[textStyle, styles.copy]}>
       {/* Without a character behind it, a line break at the end would make no line. */}
-      {`${text.slice(0, COPIED)}\u200B`}
+      {text.slice(0, COPIED).replace(/\n$/, '\n\u200B')}
     </Text>
     <View style={StyleSheet.absoluteFill}>{children}</View>
   </View>

@@ -4,6 +4,7 @@ import { encodeBody } from '@/state/db/body-codec';
 import type { AccountDb } from '@/state/db/create-account-db';
 import type { ChatMessage, Conversation, MessageOrder, MessageRowId } from './chat-records';
 import { cmpMessage, orderOf } from './message-order';
+import { besideTaken, freeRowId } from './messages/message-ids';
 import {
   changingColumnsOf,
   MESSAGE_COLUMNS,
@@ -182,27 +183,33 @@ function createMessageTable({ dbWrite }: ChatDaoPorts) {
      * A row never moves to another conversation, nor takes a text from there: the ids of received
      * messages are of the sender's making, and could name any message. With `isNew`, only a message
      * that couldn't be opened gives way: what arrives again must not undo edits and reactions.
+     * Gives the id of its row, which is another one when somebody has used its own before.
      */
     upsertMessage: (
       db: AccountDb,
       conversationId: string,
       message: ChatMessage,
       isNew = false,
-    ): Promise<void> => dbWrite(() => writeRow(db, conversationId, message, isNew), conversationId),
+    ): Promise<MessageRowId> =>
+      dbWrite(async () => {
+        if (isNew) return writeNew(db, conversationId, message);
+        await writeRow(db, conversationId, message);
+        return message.id;
+      }, conversationId),
 
     /** As with `isNew`. All or none, which is much faster than one by one. */
     insertMessages: (
       db: AccountDb,
       conversationId: string,
       messages: readonly ChatMessage[],
-    ): Promise<void> =>
-      dbWrite(
-        () =>
-          db.withTransactionAsync(async () => {
-            for (const message of messages) await writeRow(db, conversationId, message, true);
-          }),
-        conversationId,
-      ),
+    ): Promise<MessageRowId[]> =>
+      dbWrite(async () => {
+        const ids: MessageRowId[] = [];
+        await db.withTransactionAsync(async () => {
+          for (const message of messages) ids.push(await writeNew(db, conversationId, message));
+        });
+        return ids;
+      }, conversationId),
 
     /** Gives a message its final id. Wherever it is cut off, there is one row of the two. */
     replaceMessageRow: (
@@ -243,16 +250,33 @@ function createMessageTable({ dbWrite }: ChatDaoPorts) {
   };
 }
 
+async function writeNew(
+  db: AccountDb,
+  conversationId: string,
+  message: ChatMessage,
+): Promise<MessageRowId> {
+  if (await writeRow(db, conversationId, message, true)) return message.id;
+  const row = await db.getFirstAsync<MessageRow & { conv_id: string }>(
+    'SELECT * FROM message WHERE id = ?',
+    [message.id],
+  );
+  const isHere = row?.conv_id === conversationId;
+  const id = isHere ? freeRowId(message, messageOfRow(row)) : besideTaken(message);
+  if (id !== message.id) await writeRow(db, conversationId, { ...message, id }, true);
+  return id;
+}
+
+/** Whether anything was written. */
 async function writeRow(
   db: AccountDb,
   conversationId: string,
   message: ChatMessage,
   isNew = false,
-): Promise<void> {
+): Promise<boolean> {
   const changing = changingColumnsOf(message);
   const all = { id: message.id, conv_id: conversationId, created_at: message.ts, ...changing };
   const columns = Object.keys(all);
-  await db.runAsync(
+  const { changes } = await db.runAsync(
     `INSERT INTO message (${columns.join(', ')})
      VALUES (${columns.map(() => '?').join(', ')})
      ON CONFLICT (id) DO UPDATE SET
@@ -260,6 +284,7 @@ async function writeRow(
      WHERE message.conv_id = excluded.conv_id ${isNew ? 'AND message.undecryptable' : ''}`,
     Object.values(all),
   );
+  return changes > 0;
 }
 
 function createCallRecords({ dbWrite }: ChatDaoPorts) {

@@ -8,7 +8,8 @@ export const MADE_HERE = '~~';
 /** Stands for the clock of own texts that wait to be sent. They are behind all else, also in the database. */
 const AT_THE_END = 2 ** 52;
 
-export const isWaiting = ({ order }: Ordered): boolean => order?.l === AT_THE_END;
+export const isWaiting = ({ order }: Ordered): boolean =>
+  order?.l === AT_THE_END && order.dev === MADE_HERE;
 
 /** Behind whatever waits there already. Numbers begin anew with each start of the app, times don't. */
 export function orderAtTheEnd(messages: readonly Ordered[], ts: number, seq: number): MessageOrder {

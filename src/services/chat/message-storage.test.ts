@@ -1,5 +1,6 @@
 import { afterEach, beforeEach, expect, test, vi } from 'vitest';
 import { MessageState } from '@/core/message-state';
+import type { Did } from '@/lib/did';
 import { getAccountDb, openAccountDb } from '@/state/db/account-db';
 import { stopQueueClock } from '@/state/db/queue-fixture';
 import * as dao from './chat-dao';
@@ -49,7 +50,7 @@ function add({ state, persistMsg }: ReturnType<typeof start>, id: string, messag
     state.conversations = [chat(id), ...state.conversations];
   }
   state.replace(id, (entry) => ({ ...entry, messages: [...entry.messages, message] }));
-  persistMsg(id, message);
+  void persistMsg(id, message, true);
   state.persistConversation(id);
 }
 
@@ -235,6 +236,66 @@ test('a long catch-up leaves the newest in memory, and everything counts as unre
   const count = texts().length;
   expect(texts()).toEqual(Array.from({ length: count }, (_, at) => `closed ${600 - count + at}`));
   expect(find('closed')?.unread).toBe(600);
+});
+
+test('a long catch-up leaves nothing out of memory that is not written yet', async () => {
+  const did = newDid();
+  const insertMessages = vi.fn(dao.insertMessages);
+  const { state, loadChatForDid, persistMsg } = start({ insertMessages });
+  await loadChatForDid(did);
+  const db = await openAccountDb(did);
+  const peers = ['going on', 'failed'] as const;
+  const messages = (id: string) =>
+    Array.from({ length: 600 }, (_, ts) => text(`${id} ${ts}`, ts + 1));
+  const take = (id: string, from: number, to: number) => {
+    state.replace(id, (entry) => ({ ...entry, messages: messages(id).slice(0, to) }));
+    for (const message of messages(id).slice(from, to)) void persistMsg(id, message, true);
+    state.persistConversation(id);
+  };
+  state.conversations = peers.map((id) => chat(id, { did: `did:zq:${id}` }));
+  const loaded = () => state.conversations.map((entry) => entry.messages.length);
+
+  state.beginMergeBatch();
+  for (const id of peers) take(id, 0, 300);
+  insertMessages
+    .mockImplementationOnce(dao.insertMessages)
+    .mockRejectedValueOnce(new Error('full'));
+  // A call rings: its peer's messages are written at once, while the batch goes on.
+  state.flushMergeBatch(peers.map((id): Did => `did:zq:${id}`));
+  for (const id of peers) take(id, 300, 600);
+  expect(await dao.hasMessage(db, 'going on 0')).toBe(true);
+  expect(loaded()).toEqual([600, 600]);
+
+  state.endMergeBatch();
+  await vi.waitFor(() => expect(loaded()).toEqual([100, 600]));
+  expect(await dao.hasMessage(db, 'failed 599')).toBe(true);
+  expect(state.conversations[0]?.unread).toBe(600);
+  expect(loaded()).toEqual([100, 600]);
+});
+
+test('a number that was used before costs no text, however long ago that was', async () => {
+  const did = newDid();
+  const db = await openAccountDb(did);
+  const key = 'ab'.repeat(32);
+  for (const id of ['a', 'other']) await dao.upsertConversation(db, chat(id), 1);
+  const earlier = Array.from({ length: 40 }, (_, index) => text(`${key}:${index + 1}`, index + 1));
+  await dao.insertMessages(db, 'a', earlier);
+  await dao.upsertMessage(db, 'other', text(`${key}:41`, 1, { text: 'forged' }));
+
+  const before = start();
+  await before.loadChatForDid(did);
+  // A second device of the member begins at 1, and somebody else has taken the next number.
+  add(before, 'a', text(`${key}:1`, 50, { text: 'from my new phone' }));
+  add(before, 'a', text(`${key}:41`, 51, { text: 'next' }));
+  const newest = ({ state }: typeof before) =>
+    state.conversations.find(({ id }) => id === 'a')?.messages.slice(-2);
+  await expect.poll(() => newest(before)?.every(({ id }) => id.includes('~'))).toBe(true);
+
+  const after = start();
+  await after.loadChatForDid(did);
+  expect(newest(after)).toEqual(newest(before));
+  await after.loadOlderMessages('a');
+  expect(after.state.conversations.find(({ id }) => id === 'a')?.messages).toHaveLength(42);
 });
 
 test('a quick switch never mixes two identities', async () => {

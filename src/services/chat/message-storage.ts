@@ -3,7 +3,7 @@ import type { timedHydrate } from '@/diagnostics/cold-start';
 import type { Did } from '@/lib/did';
 import { logFailure } from '@/lib/errors';
 import { createSharedRuns } from '@/lib/shared-runs';
-import { conversationById } from '@/services/chat/messages/in-memory';
+import { conversationById, messageById } from '@/services/chat/messages/in-memory';
 import type { AccountDb } from '@/state/db/create-account-db';
 import { joinBegun } from './begun-chats';
 import type { ChatDao } from './chat-dao';
@@ -92,7 +92,8 @@ export function createMessageStorage(state: MessageState, ports: MessageStorageP
     if (!hasMore || !oldest || !db) return;
 
     const page = await ports.daoLoadOlder(db, conversationId, oldest);
-    if (!find()) return;
+    // What the page leads up to may have left memory meanwhile.
+    if (!messageById(find(), oldest.id)) return readOlder(conversationId);
     state.replace(conversationId, (conversation) => prepend(page, conversation));
     writes.recountUnread(conversationId);
     // Of those, the outbox knows whether anybody still does it.

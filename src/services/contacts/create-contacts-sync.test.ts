@@ -93,3 +93,11 @@ test('each notice gets a restore that began after it, and no more than needed', 
   expect(ports.pullContacts).toHaveBeenCalledTimes(2);
   expect(ports.reconcileRemoteSocial).toHaveBeenCalledOnce();
 });
+
+test('whoever joins a restore gets the contacts, also when the one who began it has left', async () => {
+  const { ports, restoreContactsFromStore } = setUp();
+  // A new device saves its keys while it starts, and so starts twice.
+  const first = restoreContactsFromStore(ME, [], async () => false);
+  await Promise.all([first, restoreContactsFromStore(ME, [])]);
+  expect(ports.reconcileRemoteSocial).toHaveBeenCalledOnce();
+});

@@ -24,7 +24,8 @@ interface ContactsSyncPorts {
 
 /** Makes the contacts on this device those that the store has. */
 export function createContactsSync(ports: ContactsSyncPorts) {
-  const restores = createSharedRuns<void>();
+  /** They end early with whoever began them, which is what they tell those who joined. */
+  const restores = createSharedRuns<boolean>();
 
   async function restore(
     did: Did,
@@ -59,11 +60,18 @@ export function createContactsSync(ports: ContactsSyncPorts) {
   }
 
   /** The list of blocked DIDs may be on its way already. Whoever calls while one runs joins it. */
-  const restoreContactsFromStore = (
+  async function restoreContactsFromStore(
     did: Did,
     blocked?: BlockedDids,
     isStillCurrent = async () => true,
-  ): Promise<void> => restores.run(did, () => restore(did, blocked, isStillCurrent));
+  ): Promise<void> {
+    const isWhole = await restores.run(did, async () => {
+      await restore(did, blocked, isStillCurrent);
+      return isStillCurrent();
+    });
+    if (isWhole || !(await isStillCurrent())) return;
+    await restoreContactsFromStore(did, blocked, isStillCurrent);
+  }
 
   return {
     restoreContactsFromStore,

@@ -14,3 +14,11 @@ export function isSignedIn(authSnapshot: AuthSnapshot, did: Did): boolean {
 export function checkSignedIn(authSnapshot: AuthSnapshot, did: Did): void {
   if (!isSignedIn(authSnapshot, did)) throw new CodedError('ERR_STALE_SESSION');
 }
+
+/** Waits, and fails if somebody else has signed in meanwhile. */
+export async function whileSignedIn<T>(authSnapshot: AuthSnapshot, work: Promise<T>): Promise<T> {
+  const { did } = authSnapshot();
+  const result = await work;
+  checkSignedIn(authSnapshot, did);
+  return result;
+}

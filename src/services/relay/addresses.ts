@@ -26,6 +26,8 @@ export function sessionAddr(one: Uint8Array, other: Uint8Array): Uint8Array {
 export const groupAddr = (groupId: Uint8Array): Uint8Array =>
   primitives.sha256(concatBytes(GROUP_TAG, groupId));
 
+export const isUsableStamp = ({ l, c }: HlcStamp): boolean => l < REMOTE_L_END && c < REMOTE_C_END;
+
 /** Negative when `a` is earlier. */
 export const hlcCompare = (a: HlcStamp, b: HlcStamp): number => a.l - b.l || a.c - b.c;
 
@@ -40,8 +42,8 @@ export function hlcReceive(
   remoteC: number,
   now: number,
 ): HlcStamp {
-  const isUsable = remoteL < REMOTE_L_END && remoteC < REMOTE_C_END;
-  const known = isUsable ? [previous, { l: remoteL, c: remoteC }] : [previous];
+  const remote = { l: remoteL, c: remoteC };
+  const known = isUsableStamp(remote) ? [previous, remote] : [previous];
   const l = Math.max(now, ...known.map((stamp) => stamp.l));
   const used = known.filter((stamp) => stamp.l === l).map((stamp) => stamp.c);
   return { l, c: Math.max(-1, ...used) + 1 };

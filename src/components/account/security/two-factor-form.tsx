@@ -63,14 +63,16 @@ function NewPassword({ mode, entry, type, submit }: Props) {
   const isDifferent = confirmation !== '' && confirmation !== password;
   return (
     <>
-      <PwField
-        autoComplete="new-password"
-        autoFocus={mode === 'set'}
-        value={password}
-        onChange={(next) => type({ password: next })}
-        placeholder="新密码（6位以上）"
-        invalid={password !== '' && !isTwoFactorPassword(password)}
-      />
+      <Field problem={/[^A-Za-z0-9]/.test(password) && '只能使用英文字母和数字'}>
+        <PwField
+          autoComplete="new-password"
+          autoFocus={mode === 'set'}
+          value={password}
+          onChange={(next) => type({ password: next })}
+          placeholder="新密码（6位以上）"
+          invalid={password !== '' && !isTwoFactorPassword(password)}
+        />
+      </Field>
       <Field problem={isDifferent && '两次输入的密码不一致'}>
         <PwField
           autoComplete="new-password"

@@ -1,5 +1,5 @@
 import { useEffect, useEffectEvent, useState } from 'react';
-import { serverTimeNow } from '@/lib/server-time';
+import { serverTimeNow } from '@/core/server-time';
 import { appState } from '@/platform/app-state';
 import type { ChatMessage, Conversation } from '@/services/chat/chat-records';
 import { makeDraft, restoreDraft } from '@/services/chat/conversation-draft';

@@ -1,4 +1,5 @@
 import { useSyncExternalStore } from 'react';
+import { useDeadlineClock } from '@/hooks/use-deadline-clock';
 import { useMySignPub } from '@/hooks/use-my-sign-pub';
 import { didHex } from '@/lib/did';
 import type { Conversation } from '@/services/chat/chat-records';
@@ -18,7 +19,6 @@ import {
 import { useGroup } from './use-group';
 import { useGroupRefresh } from './use-group-refresh';
 import { useMemberCount } from './use-member-count';
-import { useMuteClock } from './use-mute-clock';
 
 /** What the user is in a group, and may do there. */
 export function useGroupConversation(conversation: Conversation) {
@@ -60,6 +60,6 @@ type Mutes = Required<Omit<Parameters<typeof muteBarText>[0], 'now'>>;
 
 /** Goes away by itself when the mute ends. */
 function useMuteText(mutes: Mutes): string | null {
-  const now = useMuteClock([mutes.myMuteUntil, mutes.muteAllUntil]);
+  const now = useDeadlineClock([mutes.myMuteUntil, mutes.muteAllUntil]);
   return muteBarText({ ...mutes, now });
 }

@@ -23,6 +23,7 @@ import {
   submitInviteApplication,
   useInviteCardLocalStatus,
 } from '@/state/invite-cards';
+import { useGroup } from './use-group';
 
 interface Invitation {
   /** Empty for a private group, which is found by its link alone. */
@@ -51,11 +52,13 @@ export function useGroupJoin({ groupId, ver, link, card }: Invitation) {
   const [hasApplied, setApplied] = useState(false);
   const [isBusy, setBusy] = useState(false);
   const isWaiting = useInviteCardLocalStatus(card ?? '') === 'pending' || hasApplied;
-  const conversation = useConversations().find((one) => one.groupId === groupId)?.id;
+  const conversation = useConversations().find((one) => one.groupId === groupId);
+  // That of a group which the user has left can still be here.
+  const entered = useGroup(conversation).isMember ? conversation?.id : undefined;
 
   useEffect(() => {
-    if (isWaiting && conversation) whenInFront(() => openGroup(conversation));
-  }, [isWaiting, conversation, whenInFront]);
+    if (isWaiting && entered) whenInFront(() => openGroup(entered));
+  }, [isWaiting, entered, whenInFront]);
 
   useEffect(() => {
     if (!groupId || finding !== 'looking') return;

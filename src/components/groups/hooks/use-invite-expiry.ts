@@ -55,8 +55,11 @@ export function useInviteExpiry(
     hasFailed: hasFailed && stored === undefined,
     retry: () => setFailed(false),
 
+    /** Only shows it. Without days, what is stored shows again. */
+    consider: (days?: number): void => setChosen(days === undefined ? undefined : endIn(days)),
+
     async choose(days: number): Promise<void> {
-      const choice = { days, until: days > 0 ? serverTimeNow() + days * DAY_MS : 0 };
+      const choice = endIn(days);
       setChosen(choice);
       const target = { selfDid, groupId, ver, isPrivate };
       const isNewest = await saveGroupInviteExpiry(target, choice.until).then(
@@ -71,6 +74,11 @@ export function useInviteExpiry(
     },
   };
 }
+
+const endIn = (days: number): Expiry => ({
+  days,
+  until: days > 0 ? serverTimeNow() + days * DAY_MS : 0,
+});
 
 function expiryAt(until: number, now: number): Expiry {
   if (until === 0) return { days: 0, until };

@@ -15,22 +15,24 @@ import {
 } from './expiry-scale';
 
 const THUMB = 22;
+/** Labels that stand out don't touch the edge of the card. */
+const INSET = LABEL_OVERHANG + S.sm;
 
 interface Props {
   /** 0: never. */
   days: number;
+  /** A finger on the line only tries, until it is lifted. Undefined: it tries no longer. */
+  onTry: (days: number | undefined) => void;
   onPick: (days: number) => void;
 }
 
-/** Picks how long an invite stays valid. A finger on the line only tries, until it is lifted. */
-export function ExpirySlider({ days, onPick }: Props) {
-  const [width, setWidth] = useState(Math.max(0, usePageWidth() - 2 * (S.lg + LABEL_OVERHANG)));
-  const [tried, setTried] = useState<number>();
-  const shown = tried ?? days;
-  const fraction = expiryDaysToFraction(shown);
+/** Picks how long an invite stays valid. */
+export function ExpirySlider({ days, onTry, onPick }: Props) {
+  const [width, setWidth] = useState(Math.max(0, usePageWidth() - 2 * (S.lg + INSET)));
+  const fraction = expiryDaysToFraction(days);
   const daysAt = ({ nativeEvent }: GestureResponderEvent): number =>
     fractionToExpiryDays(nativeEvent.locationX / width);
-  const follow = (event: GestureResponderEvent) => setTried(daysAt(event));
+  const follow = (event: GestureResponderEvent) => onTry(daysAt(event));
 
   return (
     <View style={styles.slider}>
@@ -40,7 +42,7 @@ export function ExpirySlider({ days, onPick }: Props) {
             key={tick.days}
             {...tick}
             line={width}
-            isSelected={tick.days === shown}
+            isSelected={tick.days === days}
             onPress={() => onPick(tick.days)}
           />
         ))}
@@ -52,11 +54,8 @@ export function ExpirySlider({ days, onPick }: Props) {
         onStartShouldSetResponder={() => true}
         onResponderGrant={follow}
         onResponderMove={follow}
-        onResponderRelease={(event) => {
-          setTried(undefined);
-          onPick(daysAt(event));
-        }}
-        onResponderTerminate={() => setTried(undefined)}
+        onResponderRelease={(event) => onPick(daysAt(event))}
+        onResponderTerminate={() => onTry(undefined)}
         style={styles.track}
       >
         <View style={[styles.line, styles.base]} />
@@ -73,7 +72,7 @@ export function ExpirySlider({ days, onPick }: Props) {
         ))}
         <View style={[styles.thumb, { left: fraction * width - THUMB / 2 }]} />
       </View>
-      <CurrentLabel days={shown} line={width} fraction={fraction} />
+      <CurrentLabel days={days} line={width} fraction={fraction} />
     </View>
   );
 }
@@ -97,12 +96,12 @@ function TickLabel({ days, fraction, line, isSelected, onPress }: TickProps) {
       aria-pressed={isSelected}
       hitSlop={S.sm}
       onPress={onPress}
-      style={{ paddingLeft: offset, width }}
+      style={{ width }}
     >
       <AppText
         numberOfLines={1}
         onLayout={({ nativeEvent }) => setText(nativeEvent.layout.width)}
-        style={[styles.tick, isSelected && styles.selected]}
+        style={[styles.tick, isSelected && styles.selected, shiftedBy(offset)]}
       >
         {days === 0 ? '永久' : `${days}`}
       </AppText>
@@ -121,7 +120,7 @@ function CurrentLabel({ days, line, fraction }: Pick<TickProps, 'days' | 'line' 
       onLayout={({ nativeEvent }) => setText(nativeEvent.layout.width)}
       style={[
         styles.current,
-        { marginLeft: placeCurrentLabel(line, fraction, text ?? 0) },
+        shiftedBy(placeCurrentLabel(line, fraction, text ?? 0)),
         text === undefined && styles.unmeasured,
       ]}
     >
@@ -130,11 +129,14 @@ function CurrentLabel({ days, line, fraction }: Pick<TickProps, 'days' | 'line' 
   );
 }
 
+/** Without losing room at its end, or a long text would be measured as short as it was cut. */
+const shiftedBy = (offset: number) => ({ marginLeft: offset, marginRight: -offset });
+
 const labelOf = (days: number, t: ReturnType<typeof useT>): string =>
   days === 0 ? t('永久') : t('{days}天', { days });
 
 const styles = StyleSheet.create({
-  slider: { paddingHorizontal: LABEL_OVERHANG, paddingVertical: S.lg },
+  slider: { paddingHorizontal: INSET, paddingVertical: S.lg },
   ticks: { flexDirection: 'row', gap: LABEL_GAP, marginHorizontal: -LABEL_OVERHANG },
   tick: { ...T.caption, alignSelf: 'flex-start', color: C.textSecondary },
   selected: { ...T.captionMedium, color: C.inkAccent },

@@ -28,7 +28,7 @@ export function MutedRow({ member, isFirst, isBusy, onUnmute }: Props) {
         <AppText raw numberOfLines={1} style={styles.name}>
           {name}
         </AppText>
-        <AppText numberOfLines={1} style={styles.until}>
+        <AppText numberOfLines={2} style={styles.until}>
           {muteRowSub(muteUntil)}
         </AppText>
       </View>
@@ -53,6 +53,7 @@ const styles = StyleSheet.create({
     gap: S.md,
     minHeight: 64,
     paddingHorizontal: S.lg,
+    paddingVertical: S.sm,
   },
   ruled: { borderTopColor: C.divider, borderTopWidth: 1 },
   texts: { flex: 1, gap: S.xxs, minWidth: 0 },

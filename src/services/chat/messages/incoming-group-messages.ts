@@ -3,7 +3,7 @@ import type { MessageState } from '@/core/message-state';
 import type { ChatMessage, Conversation, MessageRowId } from '@/services/chat/chat-records';
 import { conversationById, messageById } from './in-memory';
 import type { createIncomingMessages } from './incoming-messages';
-import { groupMessageRowId, privacyMessageRowId } from './message-ids';
+import { besideTaken, groupMessageRowId, privacyMessageRowId } from './message-ids';
 import { parseReaction } from './reaction-body';
 import { hasReadable, type ReceivedMessagePorts, receiveMessage } from './received-message';
 
@@ -42,7 +42,11 @@ export function createIncomingGroupMessages(
 
   /** Members can use an id twice. */
   function rowIdOf(conversationId: string, item: GroupItem): MessageRowId {
-    const existing = messageById(conversationById(state, conversationId), item.id);
+    const conversation = conversationById(state, conversationId);
+    const existing = messageById(conversation, item.id);
+    const beside = besideTaken(item);
+    // The first one may be in the database only.
+    if (messageById(conversation, beside)) return beside;
     return item.senderSignPub
       ? privacyMessageRowId(item.id, item.text, existing)
       : groupMessageRowId(item.id, messageOf(item), existing);

@@ -70,6 +70,16 @@ test('messages are there once and in order, however they arrive', () => {
   expect(ports.sendReadReceipt).toHaveBeenCalledOnce();
 });
 
+test('a clock beyond all time makes no message the last for ever', () => {
+  const { texts, appendIncomingMessage } = setUp();
+  for (const l of [2 ** 48, 2 ** 52]) {
+    const { order, ...rest } = incoming(l / 2 ** 48, { text: 'spam' });
+    appendIncomingMessage(PEER, { ...rest, order: { ...order, l } });
+  }
+  appendIncomingMessage(PEER, incoming(20));
+  expect(texts()).toEqual(['spam', 'spam', 'text 20']);
+});
+
 test('what may not come in leaves no trace, and a failing notifier is no obstacle', () => {
   const { state, ports, texts, appendIncomingMessage } = setUp();
   ports.allowsIncoming.mockReturnValueOnce(false);

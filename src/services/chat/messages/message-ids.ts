@@ -32,7 +32,7 @@ export function privacyMessageRowId(
   existing: ChatMessage | undefined,
 ): MessageRowId {
   const isTaken = existing && !existing.undecryptable && sourceTextOf(existing) !== text;
-  return isTaken ? besideTaken(canonicalId, text) : canonicalId;
+  return isTaken ? besideTaken({ id: canonicalId, text }) : canonicalId;
 }
 
 /**
@@ -45,7 +45,7 @@ export function groupMessageRowId(
   existing: ChatMessage | undefined,
 ): MessageRowId {
   const isTaken = existing && !existing.undecryptable && authorOf(existing) !== authorOf(message);
-  return isTaken ? besideTaken(canonicalId, message.text) : canonicalId;
+  return isTaken ? besideTaken({ id: canonicalId, text: message.text }) : canonicalId;
 }
 
 type Authored = Partial<Pick<ChatMessage, 'fromMe' | 'senderDid'>>;
@@ -54,8 +54,14 @@ type Authored = Partial<Pick<ChatMessage, 'fromMe' | 'senderDid'>>;
 const authorOf = ({ fromMe, senderDid }: Authored): string | undefined =>
   fromMe ? 'me' : senderDid;
 
-const besideTaken = (canonicalId: MessageRowId, text: string): MessageRowId =>
-  `${canonicalId}~${sha256Hex(text)}`;
+export const besideTaken = ({ id, text }: Pick<ChatMessage, 'id' | 'text'>): MessageRowId =>
+  `${id}~${sha256Hex(text)}`;
+
+/** As above, for a message of any conversation. */
+export const freeRowId = (message: ChatMessage, existing: ChatMessage): MessageRowId =>
+  /^[0-9a-f]{64}:\d+$/.test(message.id)
+    ? privacyMessageRowId(message.id, sourceTextOf(message), existing)
+    : groupMessageRowId(message.id, message, existing);
 
 /** The id that the message has among the members. */
 export const canonicalIdOf = (id: MessageRowId): MessageRowId => id.split('~', 1)[0] ?? id;

@@ -3,6 +3,7 @@ import { CodedError } from '@/lib/errors';
 import type { ChatMessage, SendConfirmation } from '@/services/chat/chat-records';
 import { insertSorted } from '@/services/chat/message-order';
 import { answerLater, chat, holding, message, OWN_DEVICE, OWNER, PEER } from './chat-fixture';
+import { withText } from './edit-history';
 import { createOutgoingMessages, type MessageSender } from './outgoing-messages';
 import { isPeerRevoked, isSelfRevoked } from './revoked-errors';
 import { confirmedMessageId } from './send-confirmation';
@@ -44,6 +45,7 @@ function setUp() {
   return { state, relay, send, ports, messages, texts, ...createOutgoingMessages(state, ports) };
 }
 
+const edit = { text: 'pay 10', editedAt: 9 };
 const firstAttempt = { takeClock: expect.any(Function), keepOrder: expect.any(Function) };
 
 test('a text is kept before it is sent, and gets its number from the relay', async () => {
@@ -169,6 +171,20 @@ test('a group that gives a text back confirms it', async () => {
   expect(confirmReturned('c2', { id, text: 'hello', order })).toBe(true);
   expect(messages('c2')).toMatchObject([{ id, status: 'sent', order, sentSeq: 7 }]);
   expect(ports.outbox.done).toHaveBeenCalledOnce();
+});
+
+test('a private group knows a text by its first version, whatever became of it meanwhile', () => {
+  const { state, send, texts, sendGroupMessage, resendText, confirmReturned } = setUp();
+  sendGroupMessage('c3', 'pay 100');
+  const order = { l: 1, c: 0, dev: OWN_DEVICE, seq: 4 };
+  state.replace('c3', (conversation) => ({
+    ...conversation,
+    messages: conversation.messages.map((entry) => withText({ ...entry, order }, edit)),
+  }));
+  resendText('c3', state.conversations[2]?.messages[0]?.id ?? '');
+  expect(send.mock.lastCall?.[1]).toBe('pay 100');
+  expect(confirmReturned('c3', { id: `${KEY}:4`, text: 'pay 100', order })).toBe(true);
+  expect(texts('c3')).toEqual(['pay 10 sent']);
 });
 
 test('a private group keeps two texts under one number', async () => {

@@ -2,6 +2,7 @@ import type { MessageState } from '@/core/message-state';
 import type { ChatMessage, Conversation, MessageRowId } from '@/services/chat/chat-records';
 import { insertLoaded } from '@/services/chat/message-order';
 import { watermarkAfterIncoming, withUnread } from '@/services/chat/unread';
+import { isUsableStamp } from '@/services/relay/addresses';
 import { conversationById, messageById } from './in-memory';
 
 export interface ReceivedMessagePorts {
@@ -25,10 +26,11 @@ export function receiveMessage(
   state: MessageState,
   { writeMessage, applyEarly }: ReceivedMessagePorts,
   conversationId: string,
-  message: ChatMessage,
+  received: ChatMessage,
   /** Written by somebody on another device, so it says nothing about what was read here. */
   { countUnread = true } = {},
 ): void {
+  const message = withinTime(received);
   state.replace(conversationId, (conversation) => {
     const messages = withMessage(conversation, message);
     if (!countUnread || messages.length === conversation.messages.length) {
@@ -41,6 +43,14 @@ export function receiveMessage(
   writeMessage(conversationId, message, true);
   state.persistConversation(conversationId);
   if (!message.undecryptable) applyEarly(conversationId, message.id);
+}
+
+/** Nobody follows a clock beyond all time, and its message would stay the last for ever. */
+function withinTime(message: ChatMessage): ChatMessage {
+  const { order, ts } = message;
+  return order && !isUsableStamp(order)
+    ? { ...message, order: { ...order, l: ts, c: 0 } }
+    : message;
 }
 
 function withMessage(conversation: Conversation, message: ChatMessage): ChatMessage[] {

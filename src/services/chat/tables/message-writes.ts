@@ -5,7 +5,7 @@ import { logFailure } from '@/lib/errors';
 import type { ChatDao } from '@/services/chat/chat-dao';
 import type { ChatMessage, Conversation, MessageRowId } from '@/services/chat/chat-records';
 import { isWaiting } from '@/services/chat/message-order';
-import { conversationById, messageById } from '@/services/chat/messages/in-memory';
+import { conversationById, messageById, replaceMessage } from '@/services/chat/messages/in-memory';
 import { unreadCountOf, withUnread } from '@/services/chat/unread';
 import { createUnreadRecount } from '@/services/chat/unread-recount';
 import type { AccountDb } from '@/state/db/create-account-db';
@@ -41,6 +41,8 @@ export function createMessageWrites(state: MessageState, ports: MessageWritePort
   const rows = new Set<string>();
   /** The new messages of a merge batch, by conversation. They are written in one go. */
   const merged = new Map<string, { db: AccountDb; messages: ChatMessage[] }>();
+  /** Conversations of which memory alone has something, as it couldn't be written. */
+  const unwritten = new Set<string>();
   const { recountUnread, forgetCount } = createUnreadRecount(state, {
     persistable,
     countUnreadBefore: ports.countUnreadBefore,
@@ -93,13 +95,39 @@ export function createMessageWrites(state: MessageState, ports: MessageWritePort
       merged.delete(id);
       ports
         .insertMessages(db, id, messages)
-        .then(() => leaveNewest(id))
-        .catch(logWriteFailure);
+        .then((ids) => {
+          noteIds(id, messages, ids);
+          leaveNewest(id);
+        })
+        .catch(noteUnwritten(id));
     }
   }
 
-  /** After a long catch-up. Scrolling back brings the others, as after a start. */
+  /** The database knows of ids that were used before and are in memory no more. */
+  function noteIds(
+    conversationId: string,
+    messages: readonly ChatMessage[],
+    ids: readonly MessageRowId[],
+  ): void {
+    for (const [place, { id: former }] of messages.entries()) {
+      const id = ids[place];
+      if (!id || id === former) continue;
+      const written = messageById(conversationById(state, conversationId), former);
+      if (written) replaceMessage(state, conversationId, former, { ...written, id });
+    }
+  }
+
+  const noteUnwritten = (id: string) => (error: unknown) => {
+    unwritten.add(id);
+    logWriteFailure(error);
+  };
+
+  /**
+   * After a long catch-up. Scrolling back brings the others, as after a start, so the database must
+   * have them all. While more comes in, the last part does this.
+   */
   function leaveNewest(name: string): void {
+    if (merged.has(name) || unwritten.has(name)) return;
     const { id, messages } = conversationById(state, name) ?? { messages: [] };
     const isOpen = id === state.activeConversationId;
     const older = messages.length > MOST_LOADED ? messages.slice(0, -LEFT_LOADED) : [];
@@ -142,7 +170,10 @@ export function createMessageWrites(state: MessageState, ports: MessageWritePort
         merged.set(id, { db, messages: [...messages, message] });
         return;
       }
-      await ports.upsertMessage(db, id, message, isNew).catch(logWriteFailure);
+      await ports
+        .upsertMessage(db, id, message, isNew)
+        .then((rowId) => noteIds(id, [message], [rowId]))
+        .catch(noteUnwritten(id));
     },
 
     persistReplacement(conversationId: string, formerId: MessageRowId, message: ChatMessage): void {

@@ -1,5 +1,5 @@
+import { serverTimeNow } from '@/core/server-time';
 import type { Translator } from '@/i18n/i18n';
-import { serverTimeNow } from '@/lib/server-time';
 
 const MINUTE = 60_000;
 const HOUR = 60 * MINUTE;

@@ -52,6 +52,13 @@ interface ServingPorts {
 export const isJoinSource = (source: string | null | undefined): boolean =>
   JOIN_SOURCES.includes(source ?? '');
 
+/** Whether a key followed from the one before because somebody joined. */
+export function joinEpochsOf(members: readonly Admission[]): JoinEpochTest {
+  const joins = members.filter(({ source }) => isJoinSource(source));
+  const epochs = new Set(joins.map(({ joinedEpoch }) => joinedEpoch));
+  return (position) => epochs.has(position);
+}
+
 /** The position of the first key that the member may have. */
 export const firstReadableEpoch = ({ source, joinedEpoch }: Admission): number =>
   source === 'create' ? 0 : joinedEpoch;
@@ -118,11 +125,9 @@ async function serve(
   if (!member) return 0;
 
   const sameAccount = bodyOf(requester) === bodyOf(self);
+  const served = { ...member, sameAccount };
   const planFor = (members: readonly Admission[]): Plan => {
-    const joins = members.filter(({ source }) => isJoinSource(source));
-    const epochs = new Set(joins.map(({ joinedEpoch }) => joinedEpoch));
-    const isJoinEpoch: JoinEpochTest = (position) => epochs.has(position);
-    const served = { ...member, sameAccount };
+    const isJoinEpoch = joinEpochsOf(members);
     return planServe({ kind, groupId, held, requester: served, isJoinEpoch, onlyEpoch });
   };
 

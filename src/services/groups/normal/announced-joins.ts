@@ -39,8 +39,15 @@ export function createAnnouncedJoinState({ kvGet, kvSet }: AnnouncedJoinPorts) {
     hasAnnouncedJoin: (did: Did, groupId: string, member: Did): Promise<boolean> =>
       inTurn(async () => (await joinsOf(did)).entries.has(entryOf(groupId, member))),
 
-    markAnnouncedJoin: (did: Did, groupId: string, member: Did): Promise<void> =>
-      inTurn(async () => add(await joinsOf(did), [entryOf(groupId, member)])),
+    /** False when somebody else was faster, who tells the group. */
+    markAnnouncedJoin: (did: Did, groupId: string, member: Did): Promise<boolean> =>
+      inTurn(async () => {
+        const joins = await joinsOf(did);
+        const entry = entryOf(groupId, member);
+        if (joins.entries.has(entry)) return false;
+        await add(joins, [entry]);
+        return true;
+      }),
 
     baselineAnnouncedJoins: (did: Did, groupId: string, members: readonly Did[]): Promise<void> =>
       inTurn(async () => {

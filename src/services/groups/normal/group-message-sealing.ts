@@ -6,7 +6,7 @@ import { openGroupText } from '@/services/crypto/social-crypto';
 import { utf8Decode } from '@/services/crypto/utf8';
 import type { EpochKey } from '@/services/groups/keys/epoch-key';
 import { adoptByProof, isInReach } from '@/services/groups/keys/group-key-chain';
-import { isJoinSource } from '@/services/groups/keys/group-key-serving';
+import { joinEpochsOf } from '@/services/groups/keys/group-key-serving';
 import {
   currentGroupKey,
   getGroupKey,
@@ -123,14 +123,12 @@ function stepTo(
   held: readonly EpochKey[],
   members: readonly GroupMembership[],
 ): { chain: EpochKey[]; raw: Uint8Array } | null {
-  const joins = members.filter(({ source }) => isJoinSource(source));
-  const joinEpochs = new Set(joins.map(({ joinedEpoch }) => joinedEpoch));
   let raw: Uint8Array | undefined;
   const chain = adoptByProof(held, {
     target: keyEpoch,
     kind: 'normal',
     groupId,
-    isJoinEpoch: (position) => joinEpochs.has(position),
+    isJoinEpoch: joinEpochsOf(members),
     proof(key) {
       try {
         raw = openGroupText(key, nonce, ciphertext, groupId, keyEpoch);

@@ -16,10 +16,10 @@ import type {
   GroupRecord,
   InviteExpiryState,
 } from '@/services/groups/requests/group-types';
+import { MAX_INVITE_VERSION } from '@/services/groups/requests/invite-expiry';
+import { isSignedIn, whileSignedIn } from '@/services/groups/signed-in';
 import type { GroupsStore } from '@/services/groups/store/groups-store';
 import type { IdentityContext } from '@/state/identity-context';
-
-const MAX_VERSION = 2 ** 32 - 1;
 
 export interface NormalGroupInvitesPorts {
   authSnapshot: IdentityContext['authSnapshot'];
@@ -84,7 +84,7 @@ export function createNormalGroupInvites({
     ): Promise<number> {
       const { inviteVer, ownerDid } = await readOpenGroup(groupId, signal);
       if (bodyOf(ownerDid) !== bodyOf(selfDid)) throw groupInviteError('ERR_NOT_OWNER');
-      if (inviteVer !== expected || expected >= MAX_VERSION) {
+      if (inviteVer !== expected || expected >= MAX_INVITE_VERSION) {
         throw groupInviteError('ERR_INVITE_VERSION_CHANGED');
       }
       return issueInvite(groupId, expected + 1, selfDid);
@@ -95,12 +95,13 @@ export function createNormalGroupInvites({
       groupId: string,
       ver: number,
     ): Promise<{ convId: string; ownerDid: Did }> {
-      const { gen } = authSnapshot();
-      await joinGroup(groupId, ver);
-      if (authSnapshot().gen !== gen) throw new CodedError('ERR_STALE_SESSION');
+      await whileSignedIn(authSnapshot, joinGroup(groupId, ver));
       // From here on the identity is a member, whatever else fails.
       groups.upsertMyGroup({ groupId, role: 'member', joinedAt: serverTimeNow() });
-      const group = await getGroup(groupId).catch(logFailure('[group-join] 群信息读取失败:'));
+      const group = await whileSignedIn(
+        authSnapshot,
+        getGroup(groupId).catch(logFailure('[group-join] 群信息读取失败:')),
+      );
       return { convId: showJoined(groupId, group?.name ?? ''), ownerDid: group?.ownerDid ?? '' };
     },
 
@@ -118,10 +119,8 @@ export function createNormalGroupInvites({
       given?: GroupMembership,
     ): Promise<void> {
       const { gen } = authSnapshot();
-      const isCurrent = (): boolean => {
-        const now = authSnapshot();
-        return now.loggedIn && now.gen === gen && bodyOf(now.did) === bodyOf(selfDid);
-      };
+      const isCurrent = (): boolean =>
+        authSnapshot().gen === gen && isSignedIn(authSnapshot, selfDid);
       if (!isCurrent()) return;
 
       async function check() {

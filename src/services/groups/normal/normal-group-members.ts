@@ -5,6 +5,7 @@ import { noteOwedAdmissions } from '@/services/groups/keys/owed-admissions';
 import { noteOwedRotation } from '@/services/groups/keys/owed-rotation';
 import { resolveJoinApplication } from '@/services/groups/requests/group-invite-requests';
 import { setGroupMute, updateMembership } from '@/services/groups/requests/group-requests';
+import { whileSignedIn } from '@/services/groups/signed-in';
 import type { GroupsStore } from '@/services/groups/store/groups-store';
 import type { IdentityContext } from '@/state/identity-context';
 
@@ -31,6 +32,8 @@ export function createNormalGroupMembers({
   chats,
   nameForOthers,
 }: NormalGroupMembersPorts) {
+  const step = <T>(work: Promise<T>): Promise<T> => whileSignedIn(authSnapshot, work);
+
   function announce(groupId: string, line: string): Admission {
     if (GROUP_KEY_STEP) return { announcement: line };
     chats.broadcastGroupSystemMessage(groupId, line);
@@ -56,7 +59,7 @@ export function createNormalGroupMembers({
       await noteOwedAdmissions(authSnapshot().did, groupId, dids);
       const added: { did: Did; epoch: number }[] = [];
       for (const did of dids.map(normalizeDid)) {
-        const { updatedEpoch } = await updateMembership(groupId, did, 'add', 'member');
+        const { updatedEpoch } = await step(updateMembership(groupId, did, 'add', 'member'));
         showNewcomer(groupId, did);
         added.push({ did, epoch: updatedEpoch });
       }
@@ -72,7 +75,7 @@ export function createNormalGroupMembers({
     ): Promise<Admission> {
       const did = normalizeDid(applicant);
       if (approve) await noteOwedAdmissions(authSnapshot().did, groupId, [did]);
-      await resolveJoinApplication(groupId, did, approve);
+      await step(resolveJoinApplication(groupId, did, approve));
       if (!approve) return { announcement: null };
       showNewcomer(groupId, did);
       return announce(groupId, t('{who} 加入了群组', { who: nameForOthers(did) }));
@@ -83,7 +86,7 @@ export function createNormalGroupMembers({
       const memberRef = normalizeDid(did);
       const label = nameForOthers(memberRef);
       await noteOwedRotation(authSnapshot().did, groupId);
-      const { updatedEpoch } = await updateMembership(groupId, memberRef, 'remove');
+      const { updatedEpoch } = await step(updateMembership(groupId, memberRef, 'remove'));
       groups.removeGroupMember(groupId, memberRef);
       chats.broadcastGroupSystemMessage(groupId, t('群主移除了 {label}', { label }));
       return updatedEpoch;
@@ -91,13 +94,13 @@ export function createNormalGroupMembers({
 
     /** 0 ends the mute, here and below. */
     async setGroupMuteAll(groupId: string, until: number): Promise<void> {
-      await setGroupMute(groupId, null, until);
+      await step(setGroupMute(groupId, null, until));
       groups.setMuteAllUntil(groupId, until);
     },
 
     async setGroupMuteMember(groupId: string, did: Did, until: number): Promise<void> {
       const ref = normalizeDid(did);
-      await setGroupMute(groupId, ref, until);
+      await step(setGroupMute(groupId, ref, until));
       const member = groups
         .getGroupMembers(groupId)
         .find(({ memberRef }) => normalizeDid(memberRef) === ref);

@@ -77,16 +77,29 @@ async function annJoins() {
   return group;
 }
 
-/** The store carries out requests to these paths, but no answer comes back until the work is done. */
-async function withoutAnswers<T>(path: string, work: () => Promise<T>): Promise<T> {
+/** Calls back when the store has carried out a request to such a path, and before its answer comes. */
+async function beforeAnswers<T>(
+  path: string,
+  callBack: () => void,
+  work: () => Promise<T>,
+): Promise<T> {
   const reach = globalThis.fetch;
   vi.stubGlobal('fetch', async (...request: Parameters<typeof fetch>) => {
     const answer = await reach(...request);
-    if (String(request[0]).includes(path)) throw new TypeError('offline');
+    if (String(request[0]).includes(path)) callBack();
     return answer;
   });
   return work().finally(() => vi.stubGlobal('fetch', reach));
 }
+
+const withoutAnswers = <T>(path: string, work: () => Promise<T>): Promise<T> =>
+  beforeAnswers(
+    path,
+    () => {
+      throw new TypeError('offline');
+    },
+    work,
+  );
 
 const codeOf = (work: Promise<unknown>): Promise<unknown> =>
   work.then(
@@ -279,4 +292,22 @@ test('another identity that signs in meanwhile keeps its groups', async () => {
   (await import('@/state/identity-context')).identityContext.emitAuth();
   expect(await leaving).toBe('ERR_STALE_SESSION');
   expect(await held(groupId)).toEqual({ isHere: true, hasChat: true, keys: 1 });
+});
+
+test.each<[string, string, (own: string, others: string) => Promise<unknown>]>([
+  ['a join', '/groups/join', (_, groupId) => ann.service.joinGroupByInvite(groupId, 1)],
+  ['a join that nears its end', '/groups/get', (_, id) => ann.service.joinGroupByInvite(id, 1)],
+  ['an addition', '/members/update', (id) => ann.service.addGroupMembers(id, [cat.didText])],
+  ['a removal', '/members/update', (id) => ann.service.removeGroupMember(id, ben.didText)],
+])('%s never shows with another identity that signs in meanwhile', async (_, path, act) => {
+  const [own, others] = [await aGroup(ben), (await bensGroup()).groupId];
+  const { identityContext } = await import('@/state/identity-context');
+  const auth = identityContext.auth();
+  const shown = () => [ann.groups.getGroupMembers(own), linesOf(own), conversationOf(others)];
+  const before = shown();
+  const signInBen = () => identityContext.assignAuth({ ...auth, did: ben.didText });
+  const code = await codeOf(beforeAnswers(path, signInBen, () => act(own, others)));
+  identityContext.assignAuth(auth);
+  expect(code).toBe('ERR_STALE_SESSION');
+  expect(shown()).toEqual(before);
 });

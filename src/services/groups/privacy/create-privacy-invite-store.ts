@@ -1,11 +1,10 @@
 import { bodyOf, type Did, didHex } from '@/lib/did';
 import { createKeyedQueue } from '@/lib/keyed-queue';
 import { parseSecretJson } from '@/lib/secret-json';
+import { MAX_INVITE_VERSION } from '@/services/groups/requests/invite-expiry';
 import type { SecretStore } from '@/services/groups/secret-store';
 import { b64ToBytes, bytesToB64 } from '@/services/store/bytes';
 import { isSignedByOwner, parsePrivacyInvite } from './privacy-invite-link';
-
-const MAX_VERSION = 2 ** 32 - 1;
 
 /** Stored as JSON, in this order. */
 interface SavedInvite {
@@ -125,7 +124,8 @@ function decodeSaved(text: string): SavedInvite {
 }
 
 function checkVersion(ver: number): void {
-  if (!Number.isInteger(ver) || ver < 1 || ver > MAX_VERSION) throw failure('invalid version');
+  if (!Number.isInteger(ver) || ver < 1 || ver > MAX_INVITE_VERSION)
+    throw failure('invalid version');
 }
 
 function checkOwner(ownerAnon: string): void {

@@ -1,17 +1,9 @@
 import type { Did } from '@/lib/did';
 import type { GroupKind } from '@/services/groups/keys/group-key-chain';
 import { hexToBytes } from '@/services/store/bytes';
-import { concat, did16, u64BE, utf8 } from '@/services/store/signed-request';
+import { did16 } from '@/services/store/signed-request';
 import type { GroupRole } from './group-types';
-
-/** Numbers take eight bytes, also when they are decimal texts. */
-export const signedForm = (tag: string, ...fields: (number | string | Uint8Array)[]): Uint8Array =>
-  concat(utf8(tag), ...fields.map((field) => (field instanceof Uint8Array ? field : u64BE(field))));
-
-const form = (name: string, groupId: string, ...fields: (number | string | Uint8Array)[]) =>
-  signedForm(`quenda:group-${name}:v1`, hexToBytes(groupId), ...fields);
-
-const timed = (name: string) => (groupId: string, time: number) => form(name, groupId, time);
+import { groupForm, signedForm, timedForm } from './signed-form';
 
 const OP_CODES = { add: 1, remove: 2, set_role: 3 };
 const ROLE_CODES = { owner: 1, member: 2 };
@@ -24,16 +16,19 @@ export type MembershipOp = keyof typeof OP_CODES;
  * groups. Stores put together the same, so none of them may ever change.
  */
 export const groupCanon = {
-  create: (gid: string, owner: Did, time: number) => form('create-req', gid, did16(owner), time),
+  create: (gid: string, owner: Did, time: number) =>
+    groupForm('quenda:group-create-req:v1', gid, did16(owner), time),
 
   update: (gid: string, confirmJoin: boolean, time: number) =>
-    form('update', gid, flag(confirmJoin), time),
+    groupForm('quenda:group-update:v1', gid, flag(confirmJoin), time),
 
-  invitePut: (gid: string, ver: number, time: number) => form('invite-put', gid, ver, time),
-  inviteGet: (gid: string, ver: number, time: number) => form('invite-get', gid, ver, time),
+  invitePut: (gid: string, ver: number, time: number) =>
+    groupForm('quenda:group-invite-put:v1', gid, ver, time),
+  inviteGet: (gid: string, ver: number, time: number) =>
+    groupForm('quenda:group-invite-get:v1', gid, ver, time),
 
   join: (gid: string, self: Did, ver: number, time: number) =>
-    form('join', gid, did16(self), ver, time),
+    groupForm('quenda:group-join:v1', gid, did16(self), ver, time),
 
   memberUpdate: (
     gid: string,
@@ -43,28 +38,35 @@ export const groupCanon = {
     time: number,
   ) => {
     const codes = Uint8Array.of(OP_CODES[op], role ? ROLE_CODES[role] : 0);
-    return form('member-update', gid, did16(member), codes, time);
+    return groupForm('quenda:group-member-update:v1', gid, did16(member), codes, time);
   },
 
-  rekey: timed('rekey'),
-  leave: (gid: string, self: Did, time: number) => form('leave', gid, did16(self), time),
-  dissolve: timed('dissolve'),
+  rekey: timedForm('quenda:group-rekey:v1'),
+  leave: (gid: string, self: Did, time: number) =>
+    groupForm('quenda:group-leave:v1', gid, did16(self), time),
+  dissolve: timedForm('quenda:group-dissolve:v1'),
 
   apply: (gid: string, self: Did, ver: number, time: number) =>
-    form('apply-invite', gid, did16(self), ver, time),
+    groupForm('quenda:group-apply-invite:v1', gid, did16(self), ver, time),
 
-  applyList: timed('apply-list'),
+  applyList: timedForm('quenda:group-apply-list:v1'),
 
   applyResolve: (gid: string, applicant: Did, approve: boolean, time: number) =>
-    form('apply-resolve', gid, did16(applicant), flag(approve), time),
+    groupForm('quenda:group-apply-resolve:v1', gid, did16(applicant), flag(approve), time),
 
-  membersList: timed('members-list'),
+  membersList: timedForm('quenda:group-members-list:v1'),
   memberGet: (gid: string, member: Did, time: number) =>
-    form('member-get', gid, did16(member), time),
+    groupForm('quenda:group-member-get:v1', gid, did16(member), time),
 
   /** Without a member it is about everybody. */
   mute: (gid: string, member: Did | null, until: number, time: number) =>
-    form('mute', gid, member === null ? new Uint8Array() : did16(member), until, time),
+    groupForm(
+      'quenda:group-mute:v1',
+      gid,
+      member === null ? new Uint8Array() : did16(member),
+      until,
+      time,
+    ),
 
   myUpsert: (owner: Did, gid: string, time: number) =>
     signedForm('quenda:my-group-upsert:v1', did16(owner), hexToBytes(gid), time),

@@ -1,6 +1,6 @@
 import { type Did, normalizeDid } from '@/lib/did';
 import { CodedError } from '@/lib/errors';
-import { b64ToHex, hexToB64 } from '@/services/store/bytes';
+import { hexToB64 } from '@/services/store/bytes';
 import { postSignedRead, postStore, requireSession } from '@/services/store/signed-request';
 import { didFrom, wireDid } from '@/services/store/wire-did';
 import { groupCanon } from './group-canon';
@@ -10,12 +10,11 @@ import {
   assertInviteExpirySession,
   inviteExpiryCanon,
   inviteExpiryRevision,
+  MAX_INVITE_VERSION,
   parseInviteExpiryState,
 } from './invite-expiry';
 
 // How people get into normal groups. Versions of invites count from 1.
-
-const MAX_VERSION = 2 ** 32 - 1;
 
 /** With an owner it fails when somebody else has signed in meanwhile. */
 export async function putInviteToken(
@@ -108,7 +107,7 @@ export async function joinGroup(groupId: string, ver: number): Promise<GroupMemb
       ...proofNow(session, (time) => groupCanon.join(groupId, session.did, ver, time)),
     },
   );
-  if (membership) return toMembership(membership);
+  if (membership) return toMembership(groupId, membership);
   const self = { groupId, memberRef: normalizeDid(session.did) };
   return { ...self, role: 'member', joinedEpoch: 0, status: 'active', muteUntil: 0 };
 }
@@ -118,7 +117,7 @@ export async function submitJoinApplication(
   inviteVer: number,
   memo?: string,
 ): Promise<{ ok: true }> {
-  if (!Number.isInteger(inviteVer) || inviteVer < 1 || inviteVer > MAX_VERSION) {
+  if (!Number.isInteger(inviteVer) || inviteVer < 1 || inviteVer > MAX_INVITE_VERSION) {
     throw new CodedError('ERR_INVITE_INVALID');
   }
   const session = await requireSession();
@@ -136,7 +135,6 @@ export async function submitJoinApplication(
 }
 
 interface WireApplication {
-  groupId?: string;
   applicantDid?: string;
   memo?: string;
   source?: string;
@@ -159,7 +157,7 @@ export async function listJoinApplications(groupId: string): Promise<JoinApplica
   return applications
     .filter(({ status = '' }) => !/APPROV|REJECT|RESOLV/i.test(status))
     .map((application) => ({
-      groupId: application.groupId ? b64ToHex(application.groupId) : groupId,
+      groupId,
       applicantDid: didFrom(application.applicantDid),
       memo: application.memo || undefined,
       source: application.source || undefined,

@@ -64,7 +64,6 @@ export async function createGroup({
 }
 
 interface WireGroup extends WireGroupInfo {
-  groupId?: string;
   ownerDid?: string;
   memberCap?: number;
   confirmJoin?: boolean;
@@ -81,12 +80,12 @@ export async function getGroup(
       groupId: hexToB64(groupId),
     });
   const { found, group } = await (foreground ? read() : inBackgroundLane(baseUrl, read));
-  return found === true && group ? recordFrom(group, groupId) : null;
+  return found === true && group ? recordFrom(groupId, group) : null;
 }
 
-const recordFrom = (group: WireGroup, asked: string): GroupRecord => ({
+const recordFrom = (groupId: string, group: WireGroup): GroupRecord => ({
   ...toGroupInfo(group),
-  groupId: group.groupId ? b64ToHex(group.groupId) : asked,
+  groupId,
   ownerDid: didFrom(group.ownerDid),
   memberCap: group.memberCap ?? 0,
   confirmJoin: group.confirmJoin === true || undefined,
@@ -167,7 +166,7 @@ export async function getMembership(groupId: string, member: Did): Promise<Group
     memberDid: wireDid(member),
     ...proofNow(session, (time) => groupCanon.memberGet(groupId, member, time)),
   }));
-  return found === true && membership ? toMembership(membership) : null;
+  return found === true && membership ? toMembership(groupId, membership) : null;
 }
 
 /** Gives the group's key epoch after the change. */

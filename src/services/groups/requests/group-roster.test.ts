@@ -2,6 +2,7 @@ import { beforeEach, expect, test, vi } from 'vitest';
 import { newGroupId } from '@/services/groups/normal/group-id';
 import { hexToB64 } from '@/services/store/bytes';
 import { playStores } from '@/services/store/servers-fixture';
+import { getGroup } from './group-requests';
 import { cachedGroupMembers, listMembers } from './group-roster';
 import { parseMembersRevision } from './group-wire';
 
@@ -30,6 +31,16 @@ test('while nothing changes it is the same list, until somebody may speak again'
   vi.setSystemTime(5000);
   expect(await read()).not.toBe(first);
   vi.useRealTimers();
+});
+
+test('a store can speak of no other group than the one that it was asked for', async () => {
+  const other = { groupId: hexToB64(newGroupId()) };
+  const { groupId, read } = setUp(
+    { members: [member('aa', other)] },
+    { found: true, group: { ...other, name: 'Climbers' } },
+  );
+  expect(await read()).toMatchObject([{ groupId }]);
+  expect(await getGroup(groupId)).toMatchObject({ groupId, name: 'Climbers' });
 });
 
 test('a roster of several pages is whole and of one moment, or fails', async () => {

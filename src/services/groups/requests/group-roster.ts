@@ -75,7 +75,7 @@ export async function listMembers(groupId: string): Promise<readonly GroupMember
     const isUnchanged = isWhole && !!revision && revision === known?.revision;
     if (isUnchanged && known && serverTimeNow() < known.reuseUntil) return known.members;
 
-    members.push(...(reply.members ?? []).map(toMembership));
+    members.push(...(reply.members ?? []).map((member) => toMembership(groupId, member)));
     if (!reply.nextCursor) {
       remember(key, members, revision, signerPub);
       return members;

@@ -1,7 +1,7 @@
 import { serverTimeNow } from '@/core/server-time';
 import type { DeviceSession } from '@/services/e2ee/device-record';
 import { groupAddr } from '@/services/relay/addresses';
-import { b64ToHex, hexToBytes } from '@/services/store/bytes';
+import { hexToBytes } from '@/services/store/bytes';
 import { wireProof } from '@/services/store/signed-request';
 import { resolveStoreForSession } from '@/services/store/store-route';
 import { didFrom } from '@/services/store/wire-did';
@@ -12,7 +12,6 @@ import type { GroupInfo, GroupMembership, GroupRole, MemberStatus } from './grou
 const MAX_REVISION = 2n ** 64n - 1n;
 
 export interface WireMembership {
-  groupId?: string;
   memberDid?: string;
   role?: string;
   joinedEpoch?: string;
@@ -66,8 +65,9 @@ export const toGroupInfo = (group: WireGroupInfo): GroupInfo => ({
   metaVersion: Number(group.metaVersion ?? 0),
 });
 
-export const toMembership = (member: WireMembership): GroupMembership => ({
-  groupId: b64ToHex(member.groupId ?? ''),
+/** Filed under the group that was asked for: its store has no say in those of other stores. */
+export const toMembership = (groupId: string, member: WireMembership): GroupMembership => ({
+  groupId,
   memberRef: didFrom(member.memberDid),
   role: roleFromWire(member.role),
   joinedEpoch: Number(member.joinedEpoch ?? 0),

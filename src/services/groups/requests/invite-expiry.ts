@@ -3,13 +3,13 @@ import { CodedError, messageOf } from '@/lib/errors';
 import type { DeviceSession } from '@/services/e2ee/device-record';
 import { groupInviteError } from '@/services/groups/invites/invite-errors';
 import { hexToBytes } from '@/services/store/bytes';
-import { signedForm } from './group-canon';
 import type { InviteExpiryState } from './group-types';
+import { signedForm } from './signed-form';
 
 // An invite has a version and may expire. The owner changes that by naming the revision that they
 // know, so that no change of another device gets lost.
 
-const MAX_VERSION = 2 ** 32 - 1;
+export const MAX_INVITE_VERSION = 2 ** 32 - 1;
 const MAX_REVISION = 2n ** 64n - 1n;
 
 /** The bytes that are signed. None of them may ever change. */
@@ -82,7 +82,7 @@ export function assertInviteExpirySession(session: DeviceSession, did: Did): voi
 const failure = (what: string): Error => new Error(`invite-expiry: invalid ${what}`);
 
 const isVersion = (value: unknown): value is number =>
-  Number.isInteger(value) && Number(value) >= 0 && Number(value) <= MAX_VERSION;
+  Number.isInteger(value) && Number(value) >= 0 && Number(value) <= MAX_INVITE_VERSION;
 
 const decimal = (value: unknown): bigint | null =>
   typeof value === 'string' && /^\d+$/.test(value) ? BigInt(value) : null;

@@ -1,14 +1,6 @@
-import { concatBytes, hexToBytes, utf8ToBytes } from '@noble/hashes/utils.js';
+import { concatBytes } from '@noble/hashes/utils.js';
 import { primitives } from '@/platform/primitives';
-import { u64BE } from '@/services/store/bytes';
-
-/** A tag, the group's id and the fields. Numbers take eight bytes. */
-function form(tag: string, groupId: string, ...fields: (number | Uint8Array)[]): Uint8Array {
-  const bytes = fields.map((field) => (typeof field === 'number' ? u64BE(field) : field));
-  return concatBytes(utf8ToBytes(tag), hexToBytes(groupId), ...bytes);
-}
-
-const timed = (tag: string) => (groupId: string, time: number) => form(tag, groupId, time);
+import { groupForm, timedForm } from './signed-form';
 
 /**
  * The bytes that the keys of a private group sign. Stores and other members put together the same,
@@ -16,17 +8,17 @@ const timed = (tag: string) => (groupId: string, time: number) => form(tag, grou
  */
 export const privacyCanon = {
   create: (gid: string, owner: Uint8Array, inviteVer: number, expiry: number, time: number) =>
-    form('quenda:privacy-group-create:v2', gid, owner, inviteVer, expiry, time),
+    groupForm('quenda:privacy-group-create:v2', gid, owner, inviteVer, expiry, time),
 
   /** `op` 2 removes the member. */
   memberUpdate: (gid: string, member: Uint8Array, op: number, time: number) =>
-    form('quenda:privacy-group-member-update:v1', gid, member, Uint8Array.of(op), time),
+    groupForm('quenda:privacy-group-member-update:v1', gid, member, Uint8Array.of(op), time),
 
-  roster: timed('quenda:privacy-group-roster:v1'),
+  roster: timedForm('quenda:privacy-group-roster:v1'),
 
   /** Holds for everybody who has it, so there is no time in it. */
   invite: (gid: string, ver: number, expiry: number) =>
-    form('quenda:privacy-group-invite:v1', gid, ver, expiry),
+    groupForm('quenda:privacy-group-invite:v1', gid, ver, expiry),
 
   msg: (
     gid: string,
@@ -35,7 +27,7 @@ export const privacyCanon = {
     nonce: Uint8Array,
     ciphertext: Uint8Array,
   ) =>
-    form(
+    groupForm(
       'quenda:privacy-group-msg:v1',
       gid,
       keyEpoch,
@@ -50,15 +42,15 @@ export const privacyCanon = {
     entries: readonly { boxPub: Uint8Array; wrap: Uint8Array }[],
   ) => {
     const sealed = concatBytes(...entries.flatMap(({ boxPub, wrap }) => [boxPub, wrap]));
-    return form('quenda:privacy-group-keyupdate:v1', gid, keyEpoch, primitives.sha256(sealed));
+    return groupForm('quenda:privacy-group-keyupdate:v1', gid, keyEpoch, primitives.sha256(sealed));
   },
 
-  rekey: timed('quenda:privacy-group-rekey:v1'),
+  rekey: timedForm('quenda:privacy-group-rekey:v1'),
 
   inviteRotate: (gid: string, expectedVer: number, expiry: number, time: number) =>
-    form('quenda:privacy-group-invite-rotate:v2', gid, expectedVer, expiry, time),
+    groupForm('quenda:privacy-group-invite-rotate:v2', gid, expectedVer, expiry, time),
 
-  update: timed('quenda:privacy-group-update:v1'),
-  leave: timed('quenda:privacy-group-leave:v1'),
-  dissolve: timed('quenda:privacy-group-dissolve:v1'),
+  update: timedForm('quenda:privacy-group-update:v1'),
+  leave: timedForm('quenda:privacy-group-leave:v1'),
+  dissolve: timedForm('quenda:privacy-group-dissolve:v1'),
 };

@@ -8,12 +8,11 @@ import {
   inviteExpiryCanon,
   inviteExpiryMillis,
   inviteExpiryRevision,
+  MAX_INVITE_VERSION,
   parseInviteExpiryState,
 } from './invite-expiry';
 import { privacyCanon } from './privacy-group-canon';
 import { ownerProof, signB64 } from './privacy-group-proof';
-
-const MAX_VERSION = 2 ** 32 - 1;
 
 /** Lets whoever holds it join, until the invite has a new version. */
 export const makeInviteToken = (
@@ -34,7 +33,7 @@ export async function rotatePrivacyInvite(
   owner: GroupIdentity,
 ): Promise<{ newVer: number }> {
   const operation = 'privacyGroup.inviteRotate';
-  if (!Number.isInteger(expectedVer) || expectedVer < 0 || expectedVer >= MAX_VERSION) {
+  if (!Number.isInteger(expectedVer) || expectedVer < 0 || expectedVer >= MAX_INVITE_VERSION) {
     throw new Error(`${operation}: invalid expected version`);
   }
   const form = (time: number) => privacyCanon.inviteRotate(groupId, expectedVer, 0, time);

@@ -35,6 +35,8 @@ function setUp(...ids: string[]) {
     },
     chats: {
       addGroupConversation: vi.fn(() => 'c'),
+      conversationIdForGroup: (groupId: string) => `chat with ${groupId}`,
+      appendSystemMessage: vi.fn(),
       removeGroupConversationIfEmpty: vi.fn(async () => true),
       getConversations: () => [],
       waitForLocalAccountData: async () => true,
@@ -87,6 +89,13 @@ test('groups of the list come, those that are over go, and nobody guesses about 
   expect(ports.relay.recoverRestoredGroupKeys).toHaveBeenCalledWith(['current-1']);
   expect(vi.mocked(deleteMyGroupRef).mock.calls).toMatchObject([[{ groupId: 'gone-1' }]]);
   expect(ports.chats.removeGroupConversationIfEmpty.mock.calls).toEqual([['gone-1']]);
+});
+
+test('a group that comes back can be seen before anybody writes in it', async () => {
+  const { ports, options, restoreSocialFromStore } = setUp('current-3', 'gone-3');
+  await restoreSocialFromStore(ME, options);
+  const lines = ports.chats.appendSystemMessage.mock.calls;
+  expect(lines).toEqual([['chat with current-3', expect.any(String)]]);
 });
 
 test('what nobody can decide is tried again after ever longer breaks', async () => {

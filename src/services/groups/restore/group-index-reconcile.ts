@@ -1,4 +1,5 @@
 import { serverTimeNow } from '@/core/server-time';
+import { t } from '@/i18n/i18n';
 import type { Did } from '@/lib/did';
 import { logFailure } from '@/lib/errors';
 import { inParallel } from '@/lib/in-parallel';
@@ -31,6 +32,8 @@ export interface GroupIndexPorts {
   groups: Pick<GroupsStore, 'getMyGroup' | 'upsertMyGroup'>;
   chats: {
     addGroupConversation(groupId: string, name: string): string;
+    conversationIdForGroup(groupId: string): string | undefined;
+    appendSystemMessage(conversation: string, text: string): void;
     /** Whether there was one. */
     removeGroupConversationIfEmpty(groupId: string): Promise<boolean>;
   };
@@ -74,13 +77,19 @@ export function createGroupIndexReconcile(ports: GroupIndexPorts) {
     if (!(await isCurrent())) return;
     await setGroupVisibleFrom(did, groupId, visibleFrom);
     if (!(await isCurrent())) return;
-    if (entry.kind === 'privacy') return privacy.restorePrivacyGroupRef(did, entry.ref);
-
-    const { role, muted } = entry.ref;
-    groups.upsertMyGroup({ groupId, role, joinedAt: joinedAt || serverTimeNow(), muted });
-    chats.addGroupConversation(groupId, name);
-    relay.refreshGroupSubs();
-    relay.recoverRestoredGroupKeys([groupId]);
+    if (entry.kind === 'privacy') {
+      await privacy.restorePrivacyGroupRef(did, entry.ref);
+      if (!(await isCurrent())) return;
+    } else {
+      const { role, muted } = entry.ref;
+      groups.upsertMyGroup({ groupId, role, joinedAt: joinedAt || serverTimeNow(), muted });
+      chats.addGroupConversation(groupId, name);
+      relay.refreshGroupSubs();
+      relay.recoverRestoredGroupKeys([groupId]);
+    }
+    // Without a line of this device, the chat list wouldn't show the group until somebody writes.
+    const conversation = isHere(entry) && chats.conversationIdForGroup(groupId);
+    if (conversation) chats.appendSystemMessage(conversation, t('此设备从现在起显示群消息'));
   }
 
   /** Whether there was one. The conversations of groups on this device stay. */

@@ -28,11 +28,12 @@ export function createGroupFlows(ports: GroupFlowPorts) {
   const { normalGroups, privacyGroups } = ports;
   const normalSenders = createNormalSenders({ account, groupTransport });
   const { sendGroup } = normalSenders;
-  const broadcasts = createGroupBroadcasts({ chats, sendGroup });
+  const broadcasts = createGroupBroadcasts({ chats, groupStore, sendGroup });
   // A key makes messages readable, and a message shows that a key is missing.
   const keys: GroupKeyFlows = createGroupKeyFlows(ports, {
     refreshGroupSubs: () => topics.refreshGroupSubs(),
-    pullGroup: (groupId) => history.pullGroup(groupId),
+    // A new key may mean that somebody was removed, who isn't heard any more.
+    pullGroup: (groupId) => history.pullWithMembers(groupId),
     broadcastGroupSystem: broadcasts.broadcastGroupSystem,
   });
   const normal = createNormalIntake({
@@ -50,7 +51,7 @@ export function createGroupFlows(ports: GroupFlowPorts) {
     normal,
     privacy,
   });
-  const { askStore, forgetPulls, ...pulls } = history;
+  const { askStore, forgetPulls, pullWithMembers: _, ...pulls } = history;
   const topics = createGroupTopics({
     account,
     chatStore,

@@ -1,9 +1,11 @@
-import { hexToBytes } from '@noble/hashes/utils.js';
+import { bytesToHex, hexToBytes } from '@noble/hashes/utils.js';
 import { afterEach, beforeEach, expect, test, vi } from 'vitest';
 import { newGroupId } from '@/services/groups/normal/group-id';
 import { groupAddr } from '@/services/relay/addresses';
+import { loadCursor } from '@/services/relay/sync/pull-cursors';
 import { bytesToB64 } from '@/services/store/bytes';
 import { type PullReply, pullMessages } from '@/services/store/stored-messages';
+import { dbWrite } from '@/state/db/account-db';
 import { createGroupHistory } from './group-history';
 
 vi.mock('@/services/store/stored-messages', async (original) => ({
@@ -43,7 +45,7 @@ function setUp(groupIds = [newGroupId()]) {
   });
   const history = createGroupHistory({
     account,
-    chats: { beginMergeBatch() {}, endMergeBatch() {} },
+    chats: { beginMergeBatch() {}, endMergeBatch() {}, flushMergeBatch() {} },
     chatStore: { waitForLocalAccountData: async () => true },
     groupStore: { getMyGroupIds: () => groupIds, getMyGroup: () => ({}) },
     normalGroups: { refreshGroupState: async () => {} },
@@ -68,6 +70,20 @@ test('each message is read once, and a page that failed comes again', async () =
   await expect(pullGroup(groupId)).rejects.toThrow('offline');
   expect(await pullGroup(groupId)).toBe(true);
   expect(read).toEqual(['0:1', '0:2']);
+});
+
+test('a page counts as read when its messages are written', async () => {
+  const { groupId, read, pullGroup } = setUp();
+  const cursor = () => loadCursor(session.did, bytesToHex(groupAddr(hexToBytes(groupId))));
+  let endWriting = () => {};
+  const pulling = pullGroup(groupId);
+  void dbWrite(() => new Promise<void>((resolve) => (endWriting = resolve)));
+  await vi.waitFor(() => expect(read).toEqual(['0:1']));
+  await new Promise(setImmediate);
+  expect(await cursor()).toBeUndefined();
+  endWriting();
+  await pulling;
+  expect(await cursor()).toEqual(cursorOf(2));
 });
 
 test('whoever asks during a pull gets what came meanwhile', async () => {

@@ -35,8 +35,8 @@ export type GroupHistory = ReturnType<typeof createGroupHistory>;
 export function createGroupHistory(ports: GroupHistoryPorts) {
   const { account, chats, chatStore, groupStore, keys, normalGroups, privacyGroups } = ports;
   const pulls = new Map<string, OfflineSync>();
-  /** By group, whether somebody wants it to be asked once more. */
-  const asked = new Map<string, boolean>();
+  /** Groups whose store is being asked, perhaps once more. */
+  const asking = new Map<string, { again: boolean }>();
 
   /** Null while nothing can be read. */
   async function openReader(
@@ -96,8 +96,18 @@ export function createGroupHistory(ports: GroupHistoryPorts) {
     else await normalGroups.refreshGroupState(groupId, did);
   }
 
+  /** For when somebody may have come or gone. */
+  async function pullWithMembers(groupId: string): Promise<boolean> {
+    const session = account.session();
+    if (!session || !groupStore.getMyGroup(groupId)) return false;
+    const log = logFailure('[relay-service] 群成员刷新失败', { group: groupId.slice(0, 8) });
+    await readMembers(session, groupId).catch(log);
+    return pullGroup(groupId);
+  }
+
   return {
     pullGroup,
+    pullWithMembers,
 
     /** Fails when one of them couldn't be read to the end. The others are none the worse for it. */
     async pullGroups(): Promise<void> {
@@ -117,18 +127,25 @@ export function createGroupHistory(ports: GroupHistoryPorts) {
       if (failures.length > 0 && account.sameAccount(session)) throw failures[0];
     },
 
-    /** For live messages that can't be judged here: the store keeps only what members sent. */
+    /**
+     * For live messages that can't be judged here: the store keeps only what members sent. It is asked
+     * again after the pause, as a message may reach it later than this phone.
+     */
     async askStore(groupId: string): Promise<void> {
       const session = account.session();
-      if (!session || asked.has(groupId)) return void asked.set(groupId, true);
-      do {
-        asked.set(groupId, false);
-        await readMembers(session, groupId)
-          .then(() => pullGroup(groupId))
-          .catch(logFailure('[relay-service] 拉群失败', { group: groupId.slice(0, 8) }));
+      const running = asking.get(groupId);
+      if (running) running.again = true;
+      if (!session || running) return;
+      const run = { again: true };
+      asking.set(groupId, run);
+      for (let isFirst = true; run.again && account.sameAccount(session); isFirst = false) {
+        run.again = isFirst;
+        await pullWithMembers(groupId).catch(
+          logFailure('[relay-service] 拉群失败', { group: groupId.slice(0, 8) }),
+        );
         await pause(ASK_PAUSE_MS);
-      } while (asked.get(groupId) && account.sameAccount(session));
-      asked.delete(groupId);
+      }
+      if (asking.get(groupId) === run) asking.delete(groupId);
     },
 
     /** One that the store was asked for by the message it belongs to. */
@@ -146,7 +163,7 @@ export function createGroupHistory(ports: GroupHistoryPorts) {
     forgetPulls(): void {
       for (const pull of pulls.values()) pull.reset();
       pulls.clear();
-      asked.clear();
+      asking.clear();
     },
   };
 }

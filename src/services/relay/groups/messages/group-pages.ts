@@ -18,6 +18,7 @@ import {
   type StoredMessage,
 } from '@/services/store/stored-messages';
 import type { Message } from '@/services/wire/relay-codec';
+import { dbWrite } from '@/state/db/account-db';
 import type { GroupReader } from './intake';
 
 const PAGE_SIZE = 50;
@@ -35,7 +36,7 @@ interface GroupPages {
 
 /** Reads what the store has of a group since the last time. Fails when it may no longer go on. */
 export async function readGroupPages(
-  chats: Pick<MessageApi, 'beginMergeBatch' | 'endMergeBatch'>,
+  chats: Pick<MessageApi, 'beginMergeBatch' | 'endMergeBatch' | 'flushMergeBatch'>,
   { session, groupId, signPubHex, reader, isActive }: GroupPages,
 ): Promise<void> {
   const { did, deviceId } = session;
@@ -46,6 +47,14 @@ export async function readGroupPages(
   const check = () => {
     if (!isActive()) throw new Error('group pull cancelled');
   };
+
+  /** Of an app that ends now, the next start finds the messages here, or their page in the store. */
+  async function finishWriting(): Promise<void> {
+    // Another's batch may hold them back.
+    chats.flushMergeBatch([]);
+    await dbWrite(async () => {});
+    check();
+  }
 
   countSync('groups', 1);
   const store = await timed('groupResolve', () => resolveStoreForSession(address));
@@ -80,11 +89,11 @@ export async function readGroupPages(
       return timed('groupParse', () => reader.process(message));
     },
     async commit(next) {
-      check();
+      await finishWriting();
       await saveCursor(did, addressHex, next);
     },
     async saveScan(next) {
-      check();
+      await finishWriting();
       await scans.save(next);
     },
   });

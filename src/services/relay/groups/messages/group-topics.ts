@@ -1,6 +1,8 @@
 import { hexToBytes } from '@noble/hashes/utils.js';
 import { equals } from 'uint8arrays/equals';
+import { serverTimeNow } from '@/core/server-time';
 import { logFailure } from '@/lib/errors';
+import { displayTime } from '@/services/chat/display-time';
 import { getGk } from '@/services/groups/privacy/privacy-gk';
 import { groupAddr } from '@/services/relay/addresses';
 import { decodeOrLog } from '@/services/relay/dispatch/received-message';
@@ -11,6 +13,9 @@ import { decodeMessage } from '@/services/wire/relay-codec';
 import type { LiveIntake } from './intake';
 import type { NormalIntake } from './normal-intake';
 import type { PrivacyIntake } from './privacy-intake';
+
+/** Anybody can publish again what they once heard, but the store gives each message only once. */
+const LIVE_FOR_MS = 5 * 60_000;
 
 interface GroupTopicsPorts extends Pick<GroupFlowPorts, 'account' | 'chatStore' | 'groupStore'> {
   keys: Pick<GroupKeyFlows, 'clearKeyRecovery'>;
@@ -37,8 +42,10 @@ export function createGroupTopics(ports: GroupTopicsPorts) {
     const [session, deps] = [account.session(), account.deps()];
     if (!session || !deps || !(await account.waitForBlockList(session))) return 'taken';
     if (!(await chatStore.waitForLocalAccountData(session.did))) return 'taken';
+    await account.visibleFromReady();
     const message = decodeOrLog(() => decodeMessage(payload), logNoMessage);
     if (!message || !equals(message.receiver, groupAddr(hexToBytes(groupId)))) return 'taken';
+    if (displayTime(message) < serverTimeNow() - LIVE_FOR_MS) return 'ask';
     if (message.sender.length > 0) return normal.takeLive(groupId, message, { session, deps });
     const identity = await getGk(session.did, groupId);
     return identity ? privacy.takeLive(message, { session, groupId, identity }) : 'taken';

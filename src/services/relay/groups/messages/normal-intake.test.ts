@@ -37,6 +37,7 @@ function setUp() {
   const members = [rowOf(ann, { role: 'owner' }), rowOf(ben, {}), rowOf(cat, { status: 'left' })];
   const texts: string[] = [];
   const mutes = { all: 0 };
+  const getMyGroup = vi.fn((): object | undefined => ({ role: 'member' }));
   const markGroupSentRead = vi.fn();
   const recoverMissingGroupKey = vi.fn(async () => {});
   const groupTransport = createNormalGroupTransport({
@@ -66,7 +67,7 @@ function setUp() {
     },
     chatStore: { notifyMeetingEnded() {} },
     groupStore: {
-      getMyGroup: () => ({ role: 'member' }),
+      getMyGroup,
       getGroupMembers: () => members,
       getMuteAllUntil: () => mutes.all,
     },
@@ -86,7 +87,15 @@ function setUp() {
     };
   };
   return {
-    ...{ texts, mutes, getPeerAccountIk, markGroupSentRead, recoverMissingGroupKey, reader },
+    ...{
+      texts,
+      mutes,
+      getMyGroup,
+      getPeerAccountIk,
+      markGroupSentRead,
+      recoverMissingGroupKey,
+      reader,
+    },
     async write(person: typeof ann, text: string): Promise<Message> {
       await groupTransport.publishGroupMessage(sendingOf(person), text);
       return topic.last();
@@ -109,6 +118,16 @@ test('only members are heard live, and former ones only through the store', asyn
   expect(await reader.process(await write(cat, 'before I left'))).toBe('done');
   expect(await reader.process(await write(eve, 'psst'))).toBe('done');
   expect(texts).toEqual(['from Ben', 'before I left']);
+});
+
+test('a message on its way does not bring back a group that was left', async () => {
+  const { texts, getMyGroup, getPeerAccountIk, write, hear } = setUp();
+  getPeerAccountIk.mockImplementationOnce(async () => {
+    getMyGroup.mockReturnValue(undefined);
+    return ben?.accountKey ?? '';
+  });
+  await hear(await write(ben, 'hi'));
+  expect(texts).toEqual([]);
 });
 
 test("today's mute says nothing about older texts", async () => {

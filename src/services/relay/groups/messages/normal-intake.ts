@@ -48,6 +48,13 @@ export function createNormalIntake(ports: NormalIntakePorts) {
   /** The newest that the store has named, by group. */
   const storeEpochs = new Map<string, number>();
 
+  /** Nothing for somebody who is no active member, as far as this phone knows. */
+  function speakerIn(groupId: string, body: DidHex, self: Did): Sender | undefined {
+    if (body === bodyOf(self)) return groupStore.getMyGroup(groupId);
+    const member = memberIn(groupStore.getGroupMembers(groupId), body);
+    return member?.status === 'active' ? member : undefined;
+  }
+
   function checkAccount({ session }: Recipient): void {
     if (!account.sameAccount(session)) throw new Error('group pull cancelled');
   }
@@ -113,10 +120,8 @@ export function createNormalIntake(ports: NormalIntakePorts) {
 
   return {
     async takeLive(groupId: string, message: Message, to: Recipient): Promise<LiveIntake> {
-      const body = bytesToHex(message.sender);
-      const own = body === bodyOf(to.session.did) && groupStore.getMyGroup(groupId);
-      const sender = own || memberIn(groupStore.getGroupMembers(groupId), body);
-      if (!sender || ('status' in sender && sender.status !== 'active')) return 'ask';
+      const sender = speakerIn(groupId, bytesToHex(message.sender), to.session.did);
+      if (!sender) return 'ask';
       const outcome = await open(groupId, message, sender, 'waku', to);
       return outcome === 'muted' ? 'ask' : 'taken';
     },

@@ -96,7 +96,8 @@ export function createNormalMerge({
     source: GroupSource,
   ): Promise<Merged> {
     const { rawGroupId: groupId, messageType, ts, fromMe, id } = item;
-    if (isBeforeVisibleFrom(groupId, ts)) return 'done';
+    // It could have been left since, and a message would bring it back.
+    if (!groupStore.getMyGroup(groupId) || isBeforeVisibleFrom(groupId, ts)) return 'done';
     absorbGroupHlc(item);
     if (messageType === MSG_TYPE.EDIT) applyEdit(item);
     else if (messageType === MSG_TYPE.REACTION) applyReaction(item);

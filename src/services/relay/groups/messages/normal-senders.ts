@@ -5,7 +5,7 @@ import { parseMention } from '@/services/chat/codecs/mentions';
 import type { ReceiptMark } from '@/services/chat/codecs/payloads';
 import type { LinkPreview } from '@/services/chat/link-preview';
 import { did16 } from '@/services/e2ee/device-signer';
-import { isJoinSource } from '@/services/groups/keys/group-key-serving';
+import { isJoinSource, joinEpochsOf } from '@/services/groups/keys/group-key-serving';
 import { currentGroupKey } from '@/services/groups/keys/group-keyring';
 import { cachedGroupMembers } from '@/services/groups/requests/group-roster';
 import type { GroupMembership } from '@/services/groups/requests/group-types';
@@ -91,12 +91,12 @@ export function createNormalSenders({ account, groupTransport }: NormalSenderPor
 }
 
 const joinsOf = oncePer((members: readonly GroupMembership[]) => {
-  const joined = members.filter(({ source }) => isJoinSource(source));
-  const epochs = new Set(joined.map(({ joinedEpoch }) => joinedEpoch));
-  const active = joined.filter(({ status }) => status === 'active');
+  const active = members.filter(
+    ({ source, status }) => isJoinSource(source) && status === 'active',
+  );
   return {
     kind: 'normal' as const,
     newest: Math.max(0, ...active.map(({ joinedEpoch }) => joinedEpoch)),
-    isJoinEpoch: (epoch: number) => epochs.has(epoch),
+    isJoinEpoch: joinEpochsOf(members),
   };
 });

@@ -16,7 +16,7 @@ import { absorbGroupHlc } from './group-clock';
 
 /** Puts what a member of a private group has sent where it belongs. */
 export function createPrivacyMerge(
-  { chats }: Pick<GroupFlowPorts, 'chats'>,
+  { chats, groupStore }: Pick<GroupFlowPorts, 'chats' | 'groupStore'>,
   keys: Pick<GroupKeyFlows, 'takePrivacyAnnouncementKey'>,
 ) {
   /** Members edit only what they wrote themselves. */
@@ -56,7 +56,8 @@ export function createPrivacyMerge(
   return function mergeGroupPrivacy(item: PrivacyGroupItem): void {
     const { rawGroupId: groupId, messageType, ts, id } = item;
     absorbGroupHlc(item);
-    if (isBeforeVisibleFrom(groupId, ts)) return;
+    // It could have been left since, and a message would bring it back.
+    if (!groupStore.getMyGroup(groupId) || isBeforeVisibleFrom(groupId, ts)) return;
     if (messageType === MSG_TYPE.EDIT) applyEdit(item);
     else if (messageType === MSG_TYPE.REACTION) applyReaction(item);
     else if (messageType === UNKNOWN_MSG_TYPE) {

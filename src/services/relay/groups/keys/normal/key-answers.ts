@@ -57,7 +57,7 @@ export function createKeyAnswers(ports: KeyAnswersPorts) {
     // Others ask as well, when they have lost the key.
     const { source = '' } = (await getMembership(groupId, member)) ?? {};
     if (!LINK_SOURCES.includes(source)) return;
-    await markAnnouncedJoin(self, groupId, member);
+    if (!(await markAnnouncedJoin(self, groupId, member))) return;
     const line = t('{who} 通过邀请链接加入群组', { who: ports.nameForOthers(member) });
     await ports.broadcastGroupSystem(groupId, line);
   }

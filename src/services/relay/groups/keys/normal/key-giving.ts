@@ -4,6 +4,7 @@ import { logFailure } from '@/lib/errors';
 import { newGroupKey } from '@/services/crypto/social-crypto';
 import type { DeviceSession } from '@/services/e2ee/device-record';
 import { announcementKeyToShare } from '@/services/groups/announcements/announcement-reader';
+import { chainPosition } from '@/services/groups/keys/group-key-chain';
 import { encodeKeyDistFrame } from '@/services/groups/keys/group-key-frames';
 import { type ServedMember, serveGroupKey } from '@/services/groups/keys/group-key-serving';
 import {
@@ -16,7 +17,7 @@ import { owedAdmissions, settleOwedAdmission } from '@/services/groups/keys/owed
 import { settleOwedRotation } from '@/services/groups/keys/owed-rotation';
 import { getMembership } from '@/services/groups/requests/group-requests';
 import { cachedGroupMembers, listMembers } from '@/services/groups/requests/group-roster';
-import type { GroupMembership } from '@/services/groups/requests/group-types';
+import type { GroupMember, GroupMembership } from '@/services/groups/requests/group-types';
 import type { GroupFlowPorts } from '@/services/relay/groups/group-flow-ports';
 import { MSG_TYPE } from '@/services/wire/message-types';
 
@@ -76,11 +77,17 @@ export function createKeyGiving(
   async function giveNewKey(session: DeviceSession, groupId: string, removed?: Did): Promise<void> {
     // Whoever has left may still stand in the list of this device.
     const roster = await listMembers(groupId).catch(() => groupStore.getGroupMembers(groupId));
-    const members = roster
-      .filter(({ status }) => status === 'active')
-      .map(({ memberRef }) => memberRef)
-      .filter((did) => !removed || bodyOf(did) !== bodyOf(removed));
-    const given = await giveCurrentKey(session, groupId, members);
+    const members = roster.filter(
+      ({ status, memberRef }) =>
+        status === 'active' && (!removed || bodyOf(memberRef) !== bodyOf(removed)),
+    );
+    const { keyEpoch = 0 } = (await currentGroupKey(session.did, groupId)) ?? {};
+    // After an interruption others may have joined since the key was drawn. Theirs follows from it.
+    const isNewcomer = ({ joinedEpoch }: GroupMember): boolean =>
+      GROUP_KEY_STEP && joinedEpoch > chainPosition('normal', keyEpoch);
+    const former = members.filter((member) => !isNewcomer(member));
+    const given = await giveCurrentKey(session, groupId, former.map(didOf));
+    for (const did of members.filter(isNewcomer).map(didOf)) await serve(session, groupId, did);
     // With none given, the relay is out of reach, and it is tried again.
     if (given > 0 || members.length === 0) await settleOwedRotation(session.did, groupId);
   }
@@ -183,6 +190,8 @@ export function createKeyGiving(
     },
   };
 }
+
+const didOf = ({ memberRef }: GroupMember): Did => memberRef;
 
 const servedAs = ({ status, joinedEpoch, source }: GroupMembership): ServedMember => ({
   active: status === 'active',

@@ -4,7 +4,7 @@ import { pause } from '@/lib/wait';
 import { whileCurrent } from '@/lib/while-current';
 import type { DeviceSession } from '@/services/e2ee/device-record';
 import { chainPosition, isSteppedTo } from '@/services/groups/keys/group-key-chain';
-import { isJoinSource } from '@/services/groups/keys/group-key-serving';
+import { joinEpochsOf } from '@/services/groups/keys/group-key-serving';
 import { currentGroupKey, getGroupKey } from '@/services/groups/keys/group-keyring';
 import { isRotationOwed, noteOwedRotation } from '@/services/groups/keys/owed-rotation';
 import { getGk } from '@/services/groups/privacy/privacy-gk';
@@ -68,10 +68,7 @@ export function createKeyRecovery(
     if (!current) return false;
     const held = chainPosition('normal', current.keyEpoch);
     if (held >= keyEpoch) return true;
-    const members = await listMembers(groupId);
-    const joins = members.filter(({ source }) => isJoinSource(source));
-    const epochs = new Set(joins.map(({ joinedEpoch }) => joinedEpoch));
-    return isSteppedTo(held, keyEpoch, (position) => epochs.has(position));
+    return isSteppedTo(held, keyEpoch, joinEpochsOf(await listMembers(groupId)));
   }
 
   const recoverCurrentKey = (session: DeviceSession, groupId: string): Promise<void> =>

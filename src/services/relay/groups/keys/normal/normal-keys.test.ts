@@ -63,11 +63,11 @@ test('whoever joins by a link asks the owner, who tells the group once', async (
   const ver = await ann.normalGroups.ensureInvite(groupId, ann.did);
   const { ownerDid } = await cat.normalGroups.joinGroupByInvite(groupId, ver);
   const before = ann.lines.length;
-  await cat.flows.onGroupJoined(groupId, ownerDid);
-  await vi.waitFor(async () => expect(await cat.keysOf(groupId)).toEqual([2]));
   const ask = (member: KeyPhone) =>
     ann.flows.onGroupKeyReq(hexToBytes(bodyOf(member.did)), hexToBytes(groupId));
-  await ask(ben);
+  // Another device of the newcomer may ask at the same time.
+  await Promise.all([cat.flows.onGroupJoined(groupId, ownerDid), ask(cat), ask(ben)]);
+  await vi.waitFor(async () => expect(await cat.keysOf(groupId)).toEqual([2]));
   await ask(cat);
   expect(ann.lines.slice(before)).toEqual([`${bodyOf(cat.did).slice(0, 3)} 通过邀请链接加入群组`]);
 });
@@ -87,6 +87,20 @@ test.each([
   expect(await ann.keysOf(groupId)).toEqual([0, 3]);
   expect([await ben.keysOf(groupId), await cat.keysOf(groupId)]).toEqual([[0, 3], [0]]);
   expect(await ben.keyOf(groupId, 3)).toEqual(await ann.keyOf(groupId, 3));
+});
+
+test('whoever joins before the key of a removal is out gets none from before their time', async () => {
+  const groupId = await aGroup(ben);
+  const ver = await ann.normalGroups.ensureInvite(groupId, ann.did);
+  await ann.normalGroups.addGroupMembers(groupId, [cat.did]);
+  const epoch = await ann.normalGroups.removeGroupMember(groupId, cat.did);
+  ann.isOnline = false;
+  await ann.flows.rotateGroupKeyAfterKick(groupId, epoch, cat.did);
+  await cat.normalGroups.joinGroupByInvite(groupId, ver);
+
+  ann.isOnline = true;
+  await ann.flows.recoverMissingGroupKey(groupId);
+  expect([await ben.keysOf(groupId), await cat.keysOf(groupId)]).toEqual([[0, 3], [4]]);
 });
 
 test('members give only keys that are missing and that the group has', async () => {

@@ -1,8 +1,8 @@
 import { expect, test, vi } from 'vitest';
 import { render } from 'vitest-browser-react';
-import { useMuteClock } from './use-mute-clock';
+import { useDeadlineClock } from './use-deadline-clock';
 
-const Mute = ({ end = 0 }) => (useMuteClock([end]) < end ? 'muted' : 'free');
+const Mute = ({ end = 0 }) => (useDeadlineClock([end]) < end ? 'muted' : 'free');
 
 test('a mute that began long after the screen was opened ends on time', async () => {
   vi.useFakeTimers();

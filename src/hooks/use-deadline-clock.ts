@@ -1,14 +1,16 @@
 import { useEffect, useState } from 'react';
-import { serverTimeNow } from '@/lib/server-time';
+import { serverTimeNow } from '@/core/server-time';
 import { wait } from '@/lib/wait';
 
 /** The timer's clock is not quite the server's. */
 const SLACK_MS = 20;
 
-/** The server's time, and a new one whenever one of these mutes ends. */
-export function useMuteClock(ends: readonly (number | undefined)[]): number {
+/** The server's time, and a new one whenever one of these times has come. */
+export function useDeadlineClock(deadlines: readonly (number | undefined)[]): number {
   const [now, setNow] = useState(serverTimeNow);
-  const next = Math.min(...(ends.filter((end) => end !== undefined && end > now) as number[]));
+  const next = Math.min(
+    ...(deadlines.filter((time) => time !== undefined && time > now) as number[]),
+  );
 
   useEffect(() => {
     if (next === Number.POSITIVE_INFINITY) return;

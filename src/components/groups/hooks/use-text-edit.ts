@@ -1,0 +1,38 @@
+import { useState } from 'react';
+import { useFrontScreen } from '@/navigation/front-screen';
+import { goBack } from '@/navigation/go-back';
+
+interface Options {
+  /** The text as it is known. It may still arrive or change, which shows until something is typed. */
+  current: string;
+  save: (text: string) => Promise<unknown>;
+  onFailed: (error: unknown) => void;
+}
+
+/** For a page that is there to change one text. It closes once that is saved. */
+export function useTextEdit({ current, save, onFailed }: Options) {
+  const { ifInFront } = useFrontScreen();
+  const [typed, setTyped] = useState<string>();
+  const [isSaving, setSaving] = useState(false);
+  const text = typed ?? current;
+  const canSave = text.trim() !== current.trim() && !isSaving;
+
+  return {
+    text,
+    setTyped,
+    isSaving,
+    canSave,
+
+    async saveAndClose(): Promise<void> {
+      if (!canSave) return;
+      setSaving(true);
+      try {
+        await save(text);
+        ifInFront(goBack);
+      } catch (error) {
+        onFailed(error);
+        setSaving(false);
+      }
+    },
+  };
+}
