@@ -16,15 +16,18 @@ test('a second tab starts nothing, and goes on when the first one closes', async
 }) => {
   const ada = await openPhone('ada');
   await signUp(ada);
+  await ada.page.goto('/language');
+  await ada.page.getByRole('radio', { name: 'English' }).click();
+  await ada.see('Language');
   const second = await ada.page.context().newPage();
   const connections: string[] = [];
   second.on('websocket', (socket) => connections.push(socket.url()));
   await second.goto('/');
-  await second.getByText('应用已在另一个标签页中打开').waitFor();
+  await second.getByText('The app is open in another tab').waitFor();
   expect(connections).toEqual([]);
 
   await ada.page.close();
-  await second.getByText('还没有聊天').waitFor();
+  await second.getByText('No chats yet').waitFor();
   await expect.poll(() => connections.length).toBeGreaterThan(0);
 });
 

@@ -125,7 +125,7 @@ export function startKeyPhones() {
           resealAnnouncementIfNeeded: async () => {},
           upgradeLegacyAnnouncement: async () => {},
         },
-        nameForOthers: (who: Did) => `${bodyOf(who).slice(0, 3)}`,
+        lookUpNameForOthers: async (who: Did) => `${bodyOf(who).slice(0, 3)}`,
         async sendPlaintext(to: Did, frame: Uint8Array, { messageType }: { messageType: number }) {
           if (!self.isOnline) throw new Error('offline');
           const sender = hexToBytes(bodyOf(did));

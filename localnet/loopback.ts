@@ -1,5 +1,9 @@
-import { createServer, type RequestListener, type Server } from 'node:http';
+import { createServer, type IncomingMessage, type RequestListener, type Server } from 'node:http';
 import type { AddressInfo } from 'node:net';
+import type { Duplex } from 'node:stream';
+
+/** Takes the connections that become WebSockets. */
+export type UpgradeListener = (request: IncomingMessage, stream: Duplex, head: Buffer) => void;
 
 export interface Listening {
   readonly port: number;
@@ -10,24 +14,49 @@ export interface Listening {
  * Serves this machine alone, on both of its loopback addresses: browsers may try either for
  * `localhost`. Without a port it finds a free one; a taken one fails with the code `EADDRINUSE`.
  */
-export async function listenOnLoopback(listener: RequestListener, port = 0): Promise<Listening> {
-  const first = await listen(listener, '127.0.0.1', port);
+export async function listenOnLoopback(
+  listener: RequestListener,
+  port = 0,
+  onUpgrade?: UpgradeListener,
+): Promise<Listening> {
+  const upgraded = new Set<Duplex>();
+  const listen = (host: string, port: number) => open(listener, host, port).then(takeUpgrades);
+  const first = await listen('127.0.0.1', port);
   const found = (first.address() as AddressInfo).port;
   try {
-    const servers = [first, await listen(listener, '::1', found)];
-    return { port: found, stop: async () => void (await Promise.all(servers.map(close))) };
+    const servers = [first, await listen('::1', found)];
+    return { port: found, stop: () => stop(...servers) };
   } catch (error) {
     const { code } = error as NodeJS.ErrnoException;
     if (code === 'EADDRNOTAVAIL' || code === 'EAFNOSUPPORT') {
-      return { port: found, stop: () => close(first) };
+      return { port: found, stop: () => stop(first) };
     }
     await close(first);
-    if (port === 0 && code === 'EADDRINUSE') return listenOnLoopback(listener);
+    if (port === 0 && code === 'EADDRINUSE') return listenOnLoopback(listener, 0, onUpgrade);
     throw error;
+  }
+
+  function takeUpgrades(server: Server): Server {
+    if (!onUpgrade) return server;
+    return server.on('upgrade', (request, stream, head) => {
+      upgraded.add(stream.on('error', () => {}).once('close', () => upgraded.delete(stream)));
+      onUpgrade(request, stream, head);
+    });
+  }
+
+  /** A server forgets the connections that became WebSockets, and yet would wait for their end. */
+  async function stop(...servers: Server[]): Promise<void> {
+    const closed = servers.map(close);
+    for (const stream of upgraded) stream.destroy();
+    await Promise.all(closed);
   }
 }
 
-const listen = (listener: RequestListener, host: string, port: number) =>
+export function refuseUpgrade(stream: Duplex, status: string): void {
+  stream.end(`HTTP/1.1 ${status}\r\nContent-Length: 0\r\n\r\n`);
+}
+
+const open = (listener: RequestListener, host: string, port: number) =>
   new Promise<Server>((resolve, reject) => {
     const server = createServer(listener).once('error', reject);
     // On a busy machine an idle connection would be closed under a request that has just set out.

@@ -1,11 +1,13 @@
 import type { BuildSettings } from '@/core/build-settings';
 import { hexToB64 } from '@/services/store/bytes';
+import type { Snapshot } from '@/services/wire/gen/signal-v1-meeting';
 import { serveAll } from './http.ts';
-import { listenOnLoopback } from './loopback.ts';
+import { type Listening, listenOnLoopback } from './loopback.ts';
 import { startRelay } from './relay.ts';
 import { playServers } from './servers/index.ts';
 import { fileMessage, fileUnchecked } from './servers/messages.ts';
 import { settingsFor } from './settings.ts';
+import type { SfuPart } from './sfu.ts';
 import { openState, type State } from './state.ts';
 import { ready } from './verify.ts';
 
@@ -22,8 +24,14 @@ export interface LocalNetwork {
   readonly config: BuildSettings;
   /** What the servers know, for tests. */
   readonly state: State;
-  /** Breaks off all connections to the relay or to the servers. The result brings them back. */
-  takeAway(part: 'relay' | 'servers'): Promise<() => Promise<void>>;
+  /** All calls and meetings of the last half hour. */
+  meetings(): Snapshot[];
+  /**
+   * Breaks off all connections to a part, and takes no new ones: to the relay, to the servers with
+   * all that they do, or only to the control channels or the rooms of meetings. The result brings
+   * the part back.
+   */
+  takeAway(part: 'relay' | 'servers' | SfuPart): Promise<() => Promise<void>>;
   /**
    * Lets requests to a path fail: all, or those that hold an id or address, given in hex. The result
    * ends it.
@@ -64,19 +72,28 @@ export async function startLocalNetwork({
   const stopRelay = () => relay.stop();
 
   // Phones remember for days where the store is. One that outlives this run may be elsewhere then.
-  const servers = playServers(state, now, () => relay, !file);
+  const { servers, sfu } = playServers(
+    state,
+    now,
+    () => relay,
+    !file,
+    () => http.port,
+  );
   const refuses = (path: string, body: Buffer) => [...refusals].some((test) => test(path, body));
   const answer = serveAll(servers, { now, refuses, atomic: state.atomic });
-  let http = await listenOnLoopback(answer, ports.http).catch(async (error) => {
-    await stopRelay();
-    state.close();
-    throw error;
-  });
+  let http: Listening = await listenOnLoopback(answer, ports.http, sfu.upgrade).catch(
+    async (error) => {
+      await stopRelay();
+      state.close();
+      throw error;
+    },
+  );
   const { port } = http;
 
   return {
-    config: settingsFor(`http://127.0.0.1:${port}`, relay.address),
+    config: settingsFor(`http://127.0.0.1:${port}`, relay.address, [sfu.candidate()]),
     state,
+    meetings: sfu.meetings,
 
     async takeAway(part) {
       if (part === 'relay') {
@@ -85,9 +102,10 @@ export async function startLocalNetwork({
           relay = await openRelay(relayPort);
         };
       }
+      if (part !== 'servers') return sfu.takeAway(part);
       await http.stop();
       return async () => {
-        http = await listenOnLoopback(answer, port);
+        http = await listenOnLoopback(answer, port, sfu.upgrade);
       };
     },
 

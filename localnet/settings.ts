@@ -7,7 +7,11 @@ import type { BuildSettings } from '@/core/build-settings';
 export const APP_ORIGIN = 'http://app.invalid';
 
 /** What leads an app to the local network. `http` is the address of its servers. */
-export const settingsFor = (http: string, relay: string): BuildSettings => ({
+export const settingsFor = (
+  http: string,
+  relay: string,
+  sfus: BuildSettings['SFU_STATIC_CANDIDATES'] = [],
+): BuildSettings => ({
   APP_ENV: 'local',
   NETWORK_ENV: 'testnet',
   APP_METADATA: {
@@ -45,7 +49,7 @@ export const settingsFor = (http: string, relay: string): BuildSettings => ({
       region: 'local',
     },
   ],
-  SFU_STATIC_CANDIDATES: [],
+  SFU_STATIC_CANDIDATES: sfus,
   GROUP_KEY_STEP: true,
   GROUP_REKEY_FALLBACK_MS: 30_000,
 

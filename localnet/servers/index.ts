@@ -2,6 +2,7 @@ import { contract } from '../contract.ts';
 import type { SignIns } from '../gates.ts';
 import { type Endpoints, type Handlers, jsonServer, type Server } from '../http.ts';
 import type { Relay } from '../relay.ts';
+import { openSfu, type Sfu } from '../sfu.ts';
 import type { State } from '../state.ts';
 import type { Known } from '../verify.ts';
 import { accountsServer } from './accounts.ts';
@@ -19,13 +20,17 @@ import { relayRestServer } from './relay-rest.ts';
 import { scanServer } from './scan.ts';
 import { createSignIns } from './sign-in.ts';
 
-/** All that answers over HTTP, by the first part of its addresses. */
+/**
+ * All that answers over HTTP, by the first part of its addresses. The media server also takes
+ * sockets.
+ */
 export function playServers(
   state: State,
   now: () => number,
   relay: () => Relay,
   namesStore: boolean,
-): Record<string, Server> {
+  port: () => number,
+): { servers: Record<string, Server>; sfu: Sfu } {
   const { signIns, google, apple } = createSignIns(state, now);
   const known = knownFrom(state, now, signIns);
   const play = <E extends Endpoints>(endpoints: E, handlers: Handlers<E>) =>
@@ -44,11 +49,15 @@ export function playServers(
     ...groupIndexServer(state, now),
   });
 
-  return {
+  const sfu = openSfu(state, known, port);
+
+  const servers = {
     store,
     // Relays name a host and a port, but no path.
-    v1: { answer: (call) => store.answer({ ...call, path: `/v1${call.path}` }) },
-    relay: play(contract.relay, relayRestServer(state, now, relay, namesStore)),
+    v1: within('/v1', store),
+    relay: play(contract.relay, relayRestServer(state, now, relay, namesStore, sfu)),
+    sfu: within('/sfu', play(contract.sfu, sfu.rest)),
+    rtc: sfu.tickets,
     names: play(contract.names, namesServer(state, now)),
     media: mediaServer(state),
     prover: play(contract.prover, proverServer(signIns)),
@@ -60,7 +69,13 @@ export function playServers(
     google,
     apple,
   };
+  return { servers, sfu };
 }
+
+/** The contract names the whole path. */
+const within = (prefix: string, server: Server): Server => ({
+  answer: (call) => server.answer({ ...call, path: prefix + call.path }),
+});
 
 const knownFrom = (state: State, now: () => number, signIns: SignIns): Known => ({
   ...signIns,

@@ -3,6 +3,7 @@
 import type { relay as endpoints } from '../contract/services.ts';
 import type { Handlers } from '../http.ts';
 import type { Relay } from '../relay.ts';
+import type { Sfu } from '../sfu.ts';
 import type { State } from '../state.ts';
 
 /** Apps never follow a look-up to "localhost" or "127.0.0.1". This is the latter for all but them. */
@@ -16,6 +17,7 @@ export const relayRestServer = (
   now: () => number,
   relay: () => Relay,
   namesStore: boolean,
+  sfu: Pick<Sfu, 'record'>,
 ): Handlers<typeof endpoints> => ({
   // Without an endpoint, apps take the store of their settings. Backups lie there too, and this one
   // would count as another.
@@ -25,6 +27,7 @@ export const relayRestServer = (
     ttl_seconds: 300,
     shard_id: 'local',
   }),
+  '/v1/sfu-lookup': () => ({ sfus: [sfu.record()], ttl_seconds: 60 }),
   '/v1/relay-stat': () => ({
     peerId: relay().address.replace(/^.*\/p2p\//, ''),
     sampledAt: now(),

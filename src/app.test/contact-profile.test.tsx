@@ -1,17 +1,14 @@
-import { beforeAll, expect, test, vi } from 'vitest';
+import { beforeAll, expect, test } from 'vitest';
 import ContactScreen from '@/app/contact/[id]';
-import { addConversation, login, waitForLocalAccountData } from '@/state/chats';
+import { addConversation } from '@/state/chats';
 import { addContact, getContact } from '@/state/contacts';
 import { newDid } from './new-did';
 import { openRoute } from './open-route';
+import { signIn } from './sign-in';
 
 const [ME, ANN, BEN] = ['a', 'b', 'c'].map((digit) => newDid(digit)) as [string, string, string];
 
-beforeAll(async () => {
-  vi.spyOn(console, 'warn').mockReturnValue();
-  login('google', ME);
-  await vi.waitFor(async () => expect(await waitForLocalAccountData(ME)).toBe(true));
-});
+beforeAll(() => signIn(ME));
 
 async function open(did: string) {
   const id = addConversation(did);

@@ -1,4 +1,4 @@
-import { beforeAll, expect, test, vi } from 'vitest';
+import { beforeAll, expect, test } from 'vitest';
 import { userEvent } from 'vitest/browser';
 import ConversationScreen from '@/app/chat/[id]';
 import { parseContactCard } from '@/services/chat/codecs/cards';
@@ -9,24 +9,19 @@ import {
   appendSyncedSent,
   conversationSessionId,
   getConversations,
-  login,
-  waitForLocalAccountData,
 } from '@/state/chats';
 import { addContact, blockPeer, updateContactIdentity } from '@/state/contacts';
 import { getPref } from '@/state/conv-prefs';
 import { takeForwardBuffer } from '@/state/forward-buffer';
 import { newDid } from './new-did';
 import { openRoute } from './open-route';
+import { signIn } from './sign-in';
 
 const ANN = newDid();
 const [OWN, PEERS] = ['a'.repeat(32), 'b'.repeat(32)];
 let people = 0;
 
-beforeAll(async () => {
-  vi.spyOn(console, 'warn').mockReturnValue();
-  login('google', ANN);
-  await vi.waitFor(async () => expect(await waitForLocalAccountData(ANN)).toBe(true));
-});
+beforeAll(() => signIn(ANN));
 
 /** With a question of the peer, and the own reply to it. */
 async function setUp() {

@@ -8,11 +8,12 @@ import { addMembers } from '@/services/groups/group-ui-commands';
 import * as inviteRequests from '@/services/groups/requests/group-invite-requests';
 import { getGroup } from '@/services/groups/requests/group-requests';
 import type { GroupRecord } from '@/services/groups/requests/group-types';
-import { addGroupConversation, login, waitForLocalAccountData } from '@/state/chats';
+import { addGroupConversation } from '@/state/chats';
 import { addContact } from '@/state/contacts';
 import { setGroupMembers, upsertMyGroup } from '@/state/groups';
 import { newDid } from './new-did';
 import { openRoutes } from './open-route';
+import { signIn } from './sign-in';
 
 vi.mock('@/services/groups/group-form', () => ({ submitGroupForm: vi.fn() }));
 vi.mock('@/services/groups/group-ui-commands', () => ({ addMembers: vi.fn() }));
@@ -32,9 +33,7 @@ const Nothing = () => null;
 let conversation = '';
 
 beforeAll(async () => {
-  vi.spyOn(console, 'warn').mockReturnValue();
-  login('google', ME);
-  await vi.waitFor(async () => expect(await waitForLocalAccountData(ME)).toBe(true));
+  await signIn(ME);
   addContact(BEN, 'Ben');
   addContact(CAT, 'Cat');
   conversation = addGroupConversation(GROUP, 'Sailors');

@@ -12,17 +12,12 @@ import { QrCode, type QrCodeHandle } from '@/platform/views/qr-code';
 import { loadChats } from '@/services/chat/chat-dao';
 import { listContacts } from '@/services/contacts/contact-dao';
 import { contactExists } from '@/services/contacts/contact-exists';
-import {
-  addConversation,
-  getConversations,
-  hydrateAuth,
-  login,
-  waitForLocalAccountData,
-} from '@/state/chats';
+import { addConversation, getConversations, hydrateAuth } from '@/state/chats';
 import { addContact, blockPeer, getContacts, loadContactsForDid } from '@/state/contacts';
 import { feedCamera } from '../../test/feed-camera';
 import { newDid } from './new-did';
 import { openRoute, openRoutes } from './open-route';
+import { signIn } from './sign-in';
 
 vi.mock('@/lib/contacts/contact-card-link', { spy: true });
 vi.mock('@/services/chat/chat-dao', { spy: true });
@@ -37,9 +32,7 @@ const [ME, FRIEND, BLOCKED, STRANGER] = ['a', 'b', 'c', 'd'].map((digit) => newD
 ];
 
 beforeAll(async () => {
-  vi.spyOn(console, 'warn').mockReturnValue();
-  login('google', ME);
-  await vi.waitFor(async () => expect(await waitForLocalAccountData(ME)).toBe(true));
+  await signIn(ME);
   addContact(FRIEND);
   blockPeer(BLOCKED);
 });

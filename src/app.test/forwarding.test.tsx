@@ -1,20 +1,17 @@
-import { beforeAll, beforeEach, expect, test, vi } from 'vitest';
+import { beforeAll, beforeEach, expect, test } from 'vitest';
 import ForwardRoute from '@/app/group-invite-forward';
 import { parseContactCard } from '@/services/chat/codecs/cards';
-import { addConversation, getConversations, login, waitForLocalAccountData } from '@/state/chats';
+import { addConversation, getConversations } from '@/state/chats';
 import { addContact, blockPeer } from '@/state/contacts';
 import { setForwardBuffer } from '@/state/forward-buffer';
 import { newDid } from './new-did';
 import { openRoute } from './open-route';
+import { signIn } from './sign-in';
 
 const ME = newDid();
 let people: { ann: string; ben: string; cleo: string };
 
-beforeAll(async () => {
-  vi.spyOn(console, 'warn').mockReturnValue();
-  login('google', ME);
-  await vi.waitFor(async () => expect(await waitForLocalAccountData(ME)).toBe(true));
-});
+beforeAll(() => signIn(ME));
 
 beforeEach(() => {
   people = { ann: newDid(), ben: newDid(), cleo: newDid() };

@@ -1,5 +1,5 @@
 import { Stack } from 'expo-router';
-import { beforeAll, expect, test, vi } from 'vitest';
+import { beforeAll, expect, test } from 'vitest';
 import GroupAnnouncementScreen from '@/app/group-announcement';
 import GroupAnnouncementEditScreen from '@/app/group-announcement-edit';
 import { builtinAvatarFor } from '@/components/avatar/builtin-avatar-uri';
@@ -11,31 +11,25 @@ import {
 } from '@/services/groups/announcements/announcement-state';
 import { putGroupKey } from '@/services/groups/keys/group-keyring';
 import type { MyGroupRef } from '@/services/groups/requests/group-types';
-import { addGroupConversation, login, waitForLocalAccountData } from '@/state/chats';
 import { addContact } from '@/state/contacts';
-import { upsertMyGroup } from '@/state/groups';
 import { newDid } from './new-did';
 import { openRoutes } from './open-route';
+import { addOwnGroup } from './own-group';
+import { signIn } from './sign-in';
 
 const ME = newDid('a');
 const BEN = newDid('b');
 /** Keeps the page below the editor. */
 const Layout = () => <Stack screenOptions={{ headerShown: false }} />;
-let groups = 0;
 
 beforeAll(async () => {
-  vi.spyOn(console, 'warn').mockReturnValue();
-  login('google', ME);
-  await vi.waitFor(async () => expect(await waitForLocalAccountData(ME)).toBe(true));
+  await signIn(ME);
   addContact(BEN, 'Benjamin');
 });
 
 /** There is no network: the pages show what the phone has. */
 async function setUp(role: MyGroupRef['role'], text?: string) {
-  groups += 1;
-  const groupId = String(groups).padStart(32, '0');
-  const id = addGroupConversation(groupId, 'Sailors');
-  upsertMyGroup({ groupId, role, joinedAt: 1 });
+  const { id, groupId } = addOwnGroup(role);
   await hydrateAnnouncementSeen(ME, groupId);
   const announce = (text: string) => {
     const plain = { text, by: didHex(BEN), at: Date.now() };

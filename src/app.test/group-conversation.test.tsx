@@ -1,5 +1,5 @@
 import { router, Stack } from 'expo-router';
-import { beforeAll, expect, test, vi } from 'vitest';
+import { beforeAll, expect, test } from 'vitest';
 import ConversationScreen from '@/app/chat/[id]';
 import GroupConversationScreen from '@/app/group/[id]';
 import { frameMention, parseMention } from '@/services/chat/codecs/mentions';
@@ -7,41 +7,34 @@ import { parseReply } from '@/services/chat/codecs/reply';
 import type { MyGroupRef } from '@/services/groups/requests/group-types';
 import {
   addConversation,
-  addGroupConversation,
   appendIncomingGroupMessage,
   getConversations,
-  login,
   removeConversation,
-  waitForLocalAccountData,
 } from '@/state/chats';
 import { addContact, updateContactIdentity } from '@/state/contacts';
-import { removeMyGroup, setGroupMembers, setMuteAllUntil, upsertMyGroup } from '@/state/groups';
+import { removeMyGroup, setGroupMembers, setMuteAllUntil } from '@/state/groups';
 import { newDid } from './new-did';
 import { openRoutes } from './open-route';
+import { addOwnGroup } from './own-group';
+import { signIn } from './sign-in';
 
 const ME = newDid('a');
 const BEN = newDid('b');
 /** Keeps the screens below the one that is seen. */
 const Layout = () => <Stack screenOptions={{ headerShown: false }} />;
 const Home = () => null;
-let groups = 0;
 let seq = 0;
 
 beforeAll(async () => {
-  vi.spyOn(console, 'warn').mockReturnValue();
-  login('google', ME);
-  await vi.waitFor(async () => expect(await waitForLocalAccountData(ME)).toBe(true));
+  await signIn(ME);
   addContact(BEN, 'My dentist');
   updateContactIdentity(BEN, { nickname: 'Benjamin' });
 });
 
 /** A group in which Ben has said something. */
 async function setUp(role: MyGroupRef['role'] = 'member') {
-  groups += 1;
-  const groupId = String(groups).padStart(32, '0');
-  const id = addGroupConversation(groupId, 'Sailors');
+  const { id, groupId } = addOwnGroup(role);
   const member = { groupId, joinedEpoch: 0, status: 'active' } as const;
-  upsertMyGroup({ groupId, role, joinedAt: 1 });
   setGroupMembers(groupId, [
     { ...member, memberRef: ME, role },
     { ...member, memberRef: BEN, role: 'member' },
@@ -116,8 +109,13 @@ test('a mention opens a person, however they are spelled, and nothing else', asy
 test('a mute takes the composer away until it ends', async () => {
   const { groupId, field, screen } = await setUp();
   await field.fill('But');
+  await screen.getByRole('button', { name: '表情' }).click();
   setMuteAllUntil(groupId, Date.now() + 1500);
-  await expect.element(screen.getByText('全员禁言')).toBeVisible();
+  const reason = screen.getByText('全员禁言');
+  await expect.element(reason).toBeVisible();
+  const placeOf = (text: typeof reason) => text.element().getBoundingClientRect();
+  const gap = () => placeOf(reason).top - placeOf(screen.getByText('Ahoy')).bottom;
+  await expect.poll(gap).toBeLessThan(100);
   await expect.element(field).toHaveValue('But');
 });
 

@@ -1,12 +1,15 @@
+import { router, Slot } from 'expo-router';
 import { beforeAll, beforeEach, expect, test, vi } from 'vitest';
+import { GroupJoinPreviewHost } from '@/components/groups/group-join-preview-host';
 import { GroupInviteCard } from '@/components/message/group-invite-card';
 import type { InviteCardOptions } from '@/components/message/use-invite-card';
 import { CodedError } from '@/lib/errors';
-import { login, waitForLocalAccountData } from '@/state/chats';
+import { showGroupInvitePreview } from '@/state/group-invite-preview';
 import { setGroupMembers } from '@/state/groups';
 import { hydrateInviteCardUsed } from '@/state/invite-cards';
 import { newDid } from './new-did';
 import { openRoutes } from './open-route';
+import { signIn } from './sign-in';
 
 const ME = newDid('a');
 const BEN = newDid('b');
@@ -14,22 +17,18 @@ const GROUP = 'a'.repeat(32);
 
 const { joining, showAlert } = vi.hoisted(() => ({
   joining: {
+    completeGroupInviteJoin: vi.fn(),
     existingInviteConversation: vi.fn(),
     isInviteCardInvalid: vi.fn(),
     prepareGroupInviteCard: vi.fn(),
   },
   showAlert: vi.fn(),
 }));
-vi.mock('@/services/groups/invites/group-invite-join', async () => ({
-  ...joining,
-  ...(await import('@/services/groups/invites/invite-errors')),
-}));
+vi.mock('@/services/groups/invites/group-invite-join', () => joining);
 vi.mock('@/platform/alert', () => ({ showAlert }));
 
 beforeAll(async () => {
-  vi.spyOn(console, 'warn').mockReturnValue();
-  login('google', ME);
-  await vi.waitFor(async () => expect(await waitForLocalAccountData(ME)).toBe(true));
+  await signIn(ME);
   await hydrateInviteCardUsed(ME);
 });
 
@@ -94,6 +93,34 @@ test.each([
   await expect.element(screen.getByRole('button', { name: '加入群聊' })).toBeEnabled();
   expect(showAlert).toHaveBeenCalledTimes(alerts);
   expect(joining.prepareGroupInviteCard).not.toHaveBeenCalled();
+});
+
+test('a group that lets the user in late opens over no other page', async () => {
+  let enter = () => {};
+  joining.completeGroupInviteJoin.mockReturnValueOnce(
+    new Promise((resolve) => {
+      enter = () => resolve('c1');
+    }),
+  );
+  const routes = {
+    './_layout.tsx': () => (
+      <>
+        <Slot />
+        <GroupJoinPreviewHost />
+      </>
+    ),
+    './index.tsx': () => null,
+    './elsewhere.tsx': () => null,
+    './group/[id].tsx': () => null,
+  };
+  const screen = await openRoutes(routes, '/');
+  showGroupInvitePreview({ groupId: GROUP, name: 'Sailors', ver: 3 });
+  await screen.getByRole('button', { name: '加入群聊' }).click();
+  router.push('/elsewhere');
+  await expect.element(screen.getByText('Sailors')).not.toBeInTheDocument();
+  enter();
+  await new Promise((resolve) => setTimeout(resolve, 100));
+  expect(location.pathname).toBe('/elsewhere');
 });
 
 test('a sent card tells when the other one has joined', async () => {

@@ -8,11 +8,12 @@ import GroupRenameScreen from '@/app/group-rename';
 import * as requests from '@/services/groups/requests/group-requests';
 import type { MyGroupRef } from '@/services/groups/requests/group-types';
 import { PERMANENT_UNTIL } from '@/services/groups/store/group-mute-rules';
-import { addGroupConversation, login, waitForLocalAccountData } from '@/state/chats';
 import { addContact } from '@/state/contacts';
-import { removeMyGroup, setGroupMembers, upsertMyGroup } from '@/state/groups';
+import { removeMyGroup, setGroupMembers } from '@/state/groups';
 import { newDid } from './new-did';
 import { openRoutes } from './open-route';
+import { addOwnGroup } from './own-group';
+import { signIn } from './sign-in';
 
 vi.mock('@/services/groups/requests/group-requests', async (original) => ({
   ...(await original<typeof requests>()),
@@ -24,12 +25,9 @@ vi.mock('@/services/groups/requests/group-requests', async (original) => ({
 
 const [ME, BEN, CAT] = ['a', 'b', 'c'].map((digit) => newDid(digit)) as [string, string, string];
 const Nothing = () => null;
-let groups = 0;
 
 beforeAll(async () => {
-  vi.spyOn(console, 'warn').mockReturnValue();
-  login('google', ME);
-  await vi.waitFor(async () => expect(await waitForLocalAccountData(ME)).toBe(true));
+  await signIn(ME);
   addContact(BEN, 'Ben');
   addContact(CAT, 'Cat');
 });
@@ -37,11 +35,8 @@ beforeAll(async () => {
 beforeEach(() => void vi.clearAllMocks());
 
 async function open(page: string, { role = 'owner' }: { role?: MyGroupRef['role'] } = {}) {
-  groups += 1;
-  const groupId = String(groups).padStart(32, '0');
-  const id = addGroupConversation(groupId, 'Sailors');
+  const { id, groupId } = addOwnGroup(role);
   const member = { groupId, joinedEpoch: 0, status: 'active' } as const;
-  upsertMyGroup({ groupId, role, joinedAt: 1 });
   setGroupMembers(groupId, [
     { ...member, memberRef: BEN, role: role === 'owner' ? 'member' : 'owner' },
     { ...member, memberRef: ME, role },

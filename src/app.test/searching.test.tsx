@@ -1,15 +1,11 @@
-import { beforeAll, expect, test, vi } from 'vitest';
+import { beforeAll, expect, test } from 'vitest';
 import SearchScreen from '@/app/search';
 import SearchHitsScreen from '@/app/search-hits';
-import {
-  addConversation,
-  appendIncomingMessage,
-  login,
-  waitForLocalAccountData,
-} from '@/state/chats';
+import { addConversation, appendIncomingMessage } from '@/state/chats';
 import { addContact } from '@/state/contacts';
 import { newDid } from './new-did';
 import { openRoute } from './open-route';
+import { signIn } from './sign-in';
 
 const ME = newDid();
 const [ANN, BEN] = [`did:zq:${'b'.repeat(32)}`, `did:zq:${'c'.repeat(32)}`];
@@ -22,9 +18,7 @@ function hear(peer: string, text: string): void {
 }
 
 beforeAll(async () => {
-  vi.spyOn(console, 'warn').mockReturnValue();
-  login('google', ME);
-  await vi.waitFor(async () => expect(await waitForLocalAccountData(ME)).toBe(true));
+  await signIn(ME);
   addContact(ANN, 'Ann of the dinner club');
   hear(ANN, 'Dinner at eight');
   hear(BEN, 'dinner?');

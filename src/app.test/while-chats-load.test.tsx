@@ -9,7 +9,6 @@ import {
   addConversation,
   getConversations,
   hydrateAuth,
-  login,
   sendMessage,
   setMessageSender,
   waitForLocalAccountData,
@@ -18,6 +17,7 @@ import { addContact, contactsReady } from '@/state/contacts';
 import { openAccountDb } from '@/state/db/account-db';
 import { newDid } from './new-did';
 import { openRoute, openRoutes } from './open-route';
+import { signIn } from './sign-in';
 
 vi.mock('@/services/chat/chat-dao', { spy: true });
 
@@ -26,9 +26,7 @@ const FRIEND = newDid('b');
 let storedId = '';
 
 beforeAll(async () => {
-  vi.spyOn(console, 'warn').mockReturnValue();
-  login('google', ME);
-  await vi.waitFor(async () => expect(await waitForLocalAccountData(ME)).toBe(true));
+  await signIn(ME);
   let seq = 0;
   setMessageSender(async () => ({ seq: ++seq, deviceHex: 'd1' }));
   addContact(FRIEND, 'Ben');

@@ -5,6 +5,10 @@ import { logFailure } from '@/lib/errors';
 import { keyValue } from '@/platform/storage/key-value.web';
 import { C, S, T } from '@/theme/tokens';
 
+// Lets `import()` load the texts of a language, long before the app would. It has no import, as the
+// package's sources don't pass the type check.
+require('expo/src/async-require');
+
 /** Its holder is the tab that runs the app. */
 const LOCK = 'app';
 /** A page that is being reloaded lets go of it a little later. */

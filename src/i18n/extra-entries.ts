@@ -16,6 +16,7 @@ export const EXTRA_ENTRIES: Partial<Record<LocaleCode, Catalog>> = {
       "Your edit couldn't be sent, so the message says again what it did before",
     '一个表情回应未能送达，已撤回': "Your reaction couldn't be sent and was removed",
     '添加 {name}为联系人': 'Add {name} to your contacts',
+    '1 名成员': '1 member',
     联系人都已在群里: 'All your contacts are in the group',
     此设备从现在起显示群消息: 'This device shows the group from now on',
     未查询到支付记录: 'No payment found',

@@ -1,6 +1,6 @@
+import { serverTimeNow } from '@/core/server-time';
 import { t } from '@/i18n/i18n';
 import { createTimeFormatters } from './create-time-formatters';
-import { serverTimeNow } from './server-time';
 
 export const {
   formatClockTime,

@@ -62,6 +62,8 @@ export type Variants = [
   Fits<typeof import('./storage/secure-store'), typeof import('./storage/secure-store.web')>,
   Fits<typeof import('./calls/sfu-media'), typeof import('./calls/sfu-media.node')>,
   Fits<typeof import('./calls/sfu-media'), typeof import('./calls/sfu-media.web')>,
+  Fits<typeof import('./calls/websocket'), typeof import('./calls/websocket.node')>,
+  Fits<typeof import('./calls/websocket'), typeof import('./calls/websocket.web')>,
   Fits<typeof import('./share-sheet'), typeof import('./share-sheet.node')>,
   Fits<typeof import('./share-sheet'), typeof import('./share-sheet.web')>,
   Fits<typeof import('./views/svg-picture'), typeof import('./views/svg-picture.web')>,

@@ -3,7 +3,8 @@ import { GroupAvatar } from '@/components/avatar/group-avatar';
 import { useEveryMinute } from '@/hooks/use-every-minute';
 import { useMySignPub } from '@/hooks/use-my-sign-pub';
 import { usePersonName } from '@/hooks/use-person';
-import { useT } from '@/i18n/i18n';
+import { useLocale, useT } from '@/i18n/i18n';
+import { formatGroupJoinPreviewMembers } from '@/lib/group-member-count';
 import { formatListTime } from '@/lib/time-format';
 import type { Conversation } from '@/services/chat/chat-records';
 import { previewFor } from '@/services/chat-list/draft-preview';
@@ -72,11 +73,12 @@ export function GroupRow({ c, ctl }: { c: Conversation; ctl: ConvRowControl }) {
 function useSummary(c: Conversation): string {
   'use no memo';
   const t = useT();
+  const locale = useLocale();
   const { did } = useAuth();
   const isPrivacy = c.kind === 'privacy';
   const privacyCount = usePrivacyMemberCount(did, c.groupId ?? '', isPrivacy);
   const last = lastMessage(c);
-  if (isPrivacy) return t('{privacyCount} 名成员', { privacyCount });
+  if (isPrivacy) return formatGroupJoinPreviewMembers(privacyCount, locale, t);
   return last?.system ? retranslateSystem(last.text) : lastMessageText(last, t);
 }
 

@@ -1,6 +1,3 @@
-export { FILE_MAX_BYTES } from '@/services/chat/codecs/media-limits';
-export { isForwardable } from '@/services/chat/view/is-forwardable';
-
 /** How high the composer is taken to be until it has been measured. */
 export const BAR_H = 56;
 /** Between the keyboard and the newest message, beside the composer. */

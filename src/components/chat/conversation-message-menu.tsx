@@ -1,4 +1,5 @@
 import type { MessageContext } from '@/components/chat/hooks/use-message-context';
+import { FAILURE, type ShowToast } from '@/hooks/use-toast';
 import { useT } from '@/i18n/i18n';
 import { logFailure } from '@/lib/errors';
 import { formatEditedNote } from '@/lib/time-format';
@@ -27,7 +28,7 @@ interface Props {
   contextOf: (message: ChatMessage) => MessageContext;
   /** The others are carried out here. Those that are missing aren't offered. */
   handlers: Partial<Record<MessageMenuKey, (message: ChatMessage) => void>>;
-  showToast: (text: string) => void;
+  showToast: ShowToast;
   onClose: () => void;
 }
 
@@ -43,7 +44,7 @@ export function ConversationMessageMenu({ target, contextOf, onClose, ...props }
         () => showToast(t('已复制')),
         (error) => {
           logFailure('[chat] 复制失败:')(error);
-          showToast(t('操作失败，请重试'));
+          showToast(t('操作失败，请重试'), FAILURE);
         },
       ),
     del({ id }) {

@@ -7,6 +7,7 @@ import { BlurTarget, BlurTargetProvider } from '@/components/ui/glass-surface';
 import { PermissionSheet } from '@/components/ui/permission-sheet';
 import { Toast } from '@/components/ui/toast';
 import { useKeyboard } from '@/hooks/use-keyboard';
+import { FAILURE } from '@/hooks/use-toast';
 import { useT } from '@/i18n/i18n';
 import type { ChatMessage } from '@/services/chat/chat-records';
 import { ChatKeyboardGestureArea } from './chat-keyboard-gesture-area';
@@ -43,7 +44,9 @@ export function ConversationView({ page, header, banner, barrier, onCall, ...pro
   const t = useT();
   const { top, bottom } = useSafeAreaInsets();
   const [composerHeight, setComposerHeight] = useState(BAR_H);
-  const coveredBottom = useCoveredBottom(composerHeight, composer.panel === 'emoji');
+  // What stands in the composer's place hides what it had open.
+  const panel = selectMode || barrier ? null : composer.panel;
+  const coveredBottom = useCoveredBottom(composerHeight, panel === 'emoji');
 
   return (
     <View style={styles.fill}>
@@ -61,7 +64,7 @@ export function ConversationView({ page, header, banner, barrier, onCall, ...pro
       <ChatKeyboardGestureArea
         height={composerHeight}
         bottomInset={bottom}
-        enabled={!selectMode && composer.panel === null}
+        enabled={!selectMode && panel === null}
       >
         <BlurTargetProvider style={styles.fill}>
           <BlurTarget style={styles.fill}>
@@ -74,7 +77,7 @@ export function ConversationView({ page, header, banner, barrier, onCall, ...pro
               callBack={onCall}
               openMenu={page.openMenu}
               toggle={selection.toggle}
-              onQuotedMissing={() => showToast(t('原消息不在当前范围'))}
+              onQuotedMissing={() => showToast(t('原消息不在当前范围'), FAILURE)}
             />
           </BlurTarget>
           {selectMode ? (
@@ -119,7 +122,7 @@ export function ConversationView({ page, header, banner, barrier, onCall, ...pro
         onDismiss={() => page.setMissingPermission(undefined)}
       />
       <AlbumPicker
-        visible={composer.panel === 'attach'}
+        visible={panel === 'attach'}
         onClose={() => composer.showPanel('attach', false)}
         onSendCard={(did, name) => composer.sendCard({ did, name })}
       />

@@ -1,5 +1,6 @@
 import { router } from 'expo-router';
 import { useEffect, useRef, useState } from 'react';
+import { INVALID_INVITE } from '@/components/groups/show-join-failure';
 import { useIsOpen } from '@/hooks/use-is-open';
 import { useT } from '@/i18n/i18n';
 import { scannedDid } from '@/lib/contacts/contact-card-link';
@@ -7,10 +8,8 @@ import type { Did } from '@/lib/did';
 import { messageOf } from '@/lib/errors';
 import { showAlert } from '@/platform/alert';
 import { parseGroupInvite } from '@/services/groups/group-invite-qr';
-import {
-  type GroupInvitation,
-  prepareGroupInvite,
-} from '@/services/groups/invites/group-invite-join';
+import type { GroupInvitation } from '@/services/groups/invites/create-group-invite-join';
+import { prepareGroupInvite } from '@/services/groups/invites/group-invite-join';
 import { isInviteInvalidError } from '@/services/groups/invites/invite-errors';
 import { parsePrivacyInvite } from '@/services/groups/privacy/privacy-invite-link';
 import type { ServiceError } from '@/services/http/service-error';
@@ -21,8 +20,6 @@ import {
   getGroupInvitePreview,
   subscribeGroupInvitePreview,
 } from '@/state/group-invite-preview';
-
-const INVALID_INVITE = '邀请链接可能已失效或已过期,请向群主索取新链接。';
 
 export const leaveScanner = (): void => router.replace('/contact-add');
 

@@ -1,13 +1,12 @@
 import { router, usePathname } from 'expo-router';
 import { useEffect, useState } from 'react';
-import { useT } from '@/i18n/i18n';
+import { useScreenSignal } from '@/hooks/use-screen-signal';
 import { logFailure, messageOf } from '@/lib/errors';
-import { showAlert } from '@/platform/alert';
+import { completeGroupInviteJoin } from '@/services/groups/invites/group-invite-join';
 import {
-  completeGroupInviteJoin,
   isInviteInvalidError,
   isInviteRevokedError,
-} from '@/services/groups/invites/group-invite-join';
+} from '@/services/groups/invites/invite-errors';
 import { useAuth } from '@/state/chats';
 import {
   closeGroupInvitePreview,
@@ -16,6 +15,7 @@ import {
 } from '@/state/group-invite-preview';
 import { markInviteCardRevoked } from '@/state/invite-cards';
 import { GroupJoinPreviewSheet } from './group-join-preview-sheet';
+import { showJoinFailure } from './show-join-failure';
 
 /** Shows the invitation to a group above every page, until another page comes. */
 export function GroupJoinPreviewHost() {
@@ -29,9 +29,9 @@ export function GroupJoinPreviewHost() {
 }
 
 function Invitation({ preview }: { preview: GroupInvitePreview }) {
-  const t = useT();
   const { did } = useAuth();
   const [busy, setBusy] = useState(false);
+  const closing = useScreenSignal();
 
   async function join(): Promise<void> {
     if (busy) return;
@@ -39,6 +39,8 @@ function Invitation({ preview }: { preview: GroupInvitePreview }) {
     try {
       const { groupId, ver, link, cardId } = preview;
       const id = await completeGroupInviteJoin({ groupId, ver, link, cardId, selfDid: did });
+      // Whoever has gone on meanwhile finds the group in the chat list.
+      if (closing.aborted) return;
       closeGroupInvitePreview();
       router.replace({ pathname: '/group/[id]', params: { id } });
     } catch (error) {
@@ -46,7 +48,7 @@ function Invitation({ preview }: { preview: GroupInvitePreview }) {
       console.warn('[group-invite-preview] 入群失败:', code, status, messageOf(error));
       if (isInviteInvalidError(error)) giveUp(error);
       setBusy(false);
-      showAlert(t('无法加入'), t('邀请链接可能已失效或已过期,请向群主索取新链接。'));
+      showJoinFailure(error);
     }
   }
 
@@ -58,7 +60,7 @@ function Invitation({ preview }: { preview: GroupInvitePreview }) {
         logFailure('[group-invite-preview] 失效状态保存失败:'),
       );
     }
-    closeGroupInvitePreview();
+    if (!closing.aborted) closeGroupInvitePreview();
   }
 
   return (

@@ -1,19 +1,18 @@
 import { router } from 'expo-router';
 import { useEffect, useState } from 'react';
-import { useT } from '@/i18n/i18n';
+import { showJoinFailure } from '@/components/groups/show-join-failure';
 import { bodyOf, type Did } from '@/lib/did';
 import { hasCode, logFailure, messageOf } from '@/lib/errors';
 import { useFrontScreen } from '@/navigation/front-screen';
-import { showAlert } from '@/platform/alert';
 import { keyboard } from '@/platform/input/keyboard';
 import type { MessageRowId } from '@/services/chat/chat-records';
 import type { InviteCardPayload } from '@/services/chat/codecs/cards';
 import {
   existingInviteConversation,
   isInviteCardInvalid,
-  isInviteRevokedError,
   prepareGroupInviteCard,
 } from '@/services/groups/invites/group-invite-join';
+import { isInviteRevokedError } from '@/services/groups/invites/invite-errors';
 import { useAuth } from '@/state/chats';
 import { useGroupMembers } from '@/state/groups';
 import {
@@ -34,7 +33,6 @@ export interface InviteCardOptions {
 /** What has become of an invitation, and what a tap on it does. */
 export function useInviteCard({ payload, mine, msgId, peerDid }: InviteCardOptions) {
   const { gid, ver, link, expiry } = payload;
-  const t = useT();
   const { did } = useAuth();
   const { ifInFront } = useFrontScreen();
   const [busy, setBusy] = useState(false);
@@ -74,7 +72,7 @@ export function useInviteCard({ payload, mine, msgId, peerDid }: InviteCardOptio
     } catch (error) {
       warn('[group-invite-card] 无法核实邀请:')(error);
       if (isInviteRevokedError(error)) return revoke();
-      if (!hasCode(error, 'ERR_SESSION_CHANGED')) showAlert(t('无法加入'), t('请重试'));
+      if (!hasCode(error, 'ERR_SESSION_CHANGED')) showJoinFailure(error);
       return;
     }
     if (!look.actionable) return;

@@ -57,9 +57,11 @@ export function NavBar({
 interface BackButtonProps {
   onPress: () => void;
   disabled?: boolean;
+  /** Beside the arrow. */
+  children?: ReactNode;
 }
 
-export function BackButton({ onPress, disabled = false }: BackButtonProps) {
+export function BackButton({ onPress, disabled = false, children }: BackButtonProps) {
   const t = useT();
   return (
     <Pressable
@@ -68,9 +70,10 @@ export function BackButton({ onPress, disabled = false }: BackButtonProps) {
       disabled={disabled}
       hitSlop={8}
       onPress={onPress}
-      style={styles.slot}
+      style={styles.back}
     >
       <IconChevronLeft24 color={C.textSlate} />
+      {children}
     </Pressable>
   );
 }
@@ -87,6 +90,13 @@ const styles = StyleSheet.create({
   },
   title: { color: C.ink, fontSize: 17, fontWeight: '500', lineHeight: 20.4 },
   slot: { alignItems: 'center', height: NAV_SLOT, justifyContent: 'center', width: NAV_SLOT },
+  back: {
+    alignItems: 'center',
+    flexDirection: 'row',
+    height: NAV_SLOT,
+    minWidth: NAV_SLOT,
+    paddingLeft: 10,
+  },
   left: {
     alignItems: 'flex-start',
     flexShrink: 0,

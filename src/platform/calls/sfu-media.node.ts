@@ -1,1 +1,4 @@
-export * from './sfu-media.web';
+export * from './sfu-media.missing';
+
+/** Nothing is missed before somebody calls. */
+export function registerMediaGlobals(): void {}

@@ -1,4 +1,2 @@
-/** Throws where media are missing. Loading this module never does. */
-export function registerMediaGlobals(): void {
-  throw new Error('This build has no packages for calls.');
-}
+/** Phones have no packages for calls yet. */
+export * from './sfu-media.missing';

@@ -160,6 +160,14 @@ test('pages lead back to the first message, in the order of the screen', async (
   expect(pages.flat()).toEqual(written);
 });
 
+test('a text gets its final id beside one of another own device that has the same', async () => {
+  const [id, own] = [`${'ab'.repeat(32)}:1`, { fromMe: true }];
+  const { db, read } = await withChat(text(id, 1, own), text('draft', 2, own));
+  const sent = text(id, 2, { ...own, text: 'from here' });
+  const rowId = await replaceMessageRow(db, 'c', 'draft', sent);
+  expect(await read()).toEqual([text(id, 1, own), { ...sent, id: rowId }]);
+});
+
 test('a message that arrives again changes only what could not be opened', async () => {
   const closed = text('b', 2, { text: '', undecryptable: true });
   const { db, read } = await withChat(text('a', 1, { editedAt: 5 }), closed);

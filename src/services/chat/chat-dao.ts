@@ -211,26 +211,29 @@ function createMessageTable({ dbWrite }: ChatDaoPorts) {
         return ids;
       }, conversationId),
 
-    /** Gives a message its final id. Wherever it is cut off, there is one row of the two. */
+    /**
+     * Gives a message its final id. Wherever it is cut off, there is one row of the two. Gives the id
+     * of that row, as `upsertMessage` does.
+     */
     replaceMessageRow: (
       db: AccountDb,
       conversationId: string,
       formerId: MessageRowId,
       message: ChatMessage,
-    ): Promise<void> =>
-      dbWrite(
-        () =>
-          db.withTransactionAsync(async () => {
-            // A row that is only renamed keeps its entries in the search index.
-            const { changes } = await db.runAsync(
-              'UPDATE OR IGNORE message SET id = ? WHERE id = ? AND conv_id = ?',
-              [message.id, formerId, conversationId],
-            );
-            if (changes === 0) await db.runAsync('DELETE FROM message WHERE id = ?', [formerId]);
-            await writeRow(db, conversationId, message);
-          }),
-        conversationId,
-      ),
+    ): Promise<MessageRowId> =>
+      dbWrite(async () => {
+        const id = await freeIdOf(db, conversationId, message);
+        await db.withTransactionAsync(async () => {
+          // A row that is only renamed keeps its entries in the search index.
+          const { changes } = await db.runAsync(
+            'UPDATE OR IGNORE message SET id = ? WHERE id = ? AND conv_id = ?',
+            [id, formerId, conversationId],
+          );
+          if (changes === 0) await db.runAsync('DELETE FROM message WHERE id = ?', [formerId]);
+          await writeRow(db, conversationId, { ...message, id });
+        });
+        return id;
+      }, conversationId),
 
     conversationHasMessages: (db: AccountDb, conversationId: string): Promise<boolean> =>
       dbWrite(async () => {
@@ -256,14 +259,22 @@ async function writeNew(
   message: ChatMessage,
 ): Promise<MessageRowId> {
   if (await writeRow(db, conversationId, message, true)) return message.id;
-  const row = await db.getFirstAsync<MessageRow & { conv_id: string }>(
-    'SELECT * FROM message WHERE id = ?',
-    [message.id],
-  );
-  const isHere = row?.conv_id === conversationId;
-  const id = isHere ? freeRowId(message, messageOfRow(row)) : besideTaken(message);
+  const id = await freeIdOf(db, conversationId, message);
   if (id !== message.id) await writeRow(db, conversationId, { ...message, id }, true);
   return id;
+}
+
+/** The message's own id, unless another message has it. */
+async function freeIdOf(
+  db: AccountDb,
+  conversationId: string,
+  message: ChatMessage,
+): Promise<MessageRowId> {
+  const sql = 'SELECT * FROM message WHERE id = ?';
+  const row = await db.getFirstAsync<MessageRow & { conv_id: string }>(sql, [message.id]);
+  if (!row) return message.id;
+  const isHere = row.conv_id === conversationId;
+  return isHere ? freeRowId(message, messageOfRow(row)) : besideTaken(message);
 }
 
 /** Whether anything was written. */

@@ -42,6 +42,14 @@ test('the people in a list are asked for together, and then have names', async (
   expect([personDisplayName(ANN), nameForOthers(ANN)]).toEqual(['Annie', 'aaa…aaa']);
 });
 
+test('a line for others waits for the name of somebody unknown, and does without it offline', async () => {
+  const { lookUpNameForOthers, ports } = setUp();
+  ports.fetchPeerCardsMany.mockRejectedValueOnce(new Error('offline'));
+  expect(await lookUpNameForOthers(ANN)).toBe('aaa…aaa');
+  ports.fetchPeerCardsMany.mockResolvedValue(new Map([[BODY, { nickname: 'Ann' }]]));
+  expect(await lookUpNameForOthers(BODY)).toBe('Ann');
+});
+
 test('nobody is asked for twice in half a minute, even when that failed', async () => {
   const { warmPeerCards, ensureFresh, getPeerCard, ports } = setUp();
   ports.fetchPeerCardsMany.mockRejectedValueOnce(new Error('offline'));

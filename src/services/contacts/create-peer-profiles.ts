@@ -61,6 +61,10 @@ export function createPeerProfiles(ports: PeerProfilePorts) {
     return person;
   }
 
+  /** For whatever leaves the device. Remarks are between the user and their own devices. */
+  const nameForOthers = (did: Did): string =>
+    personName({ ...findPerson(did), remark: undefined }, shortDid(did));
+
   async function fetchMany(dids: readonly Did[]): Promise<void> {
     const fetched = await ports.fetchPeerCardsMany(dids);
     const news = dids.filter((did) => keep(did, fetched.get(bodyOf(did).toLowerCase())));
@@ -120,9 +124,15 @@ export function createPeerProfiles(ports: PeerProfilePorts) {
     /** For the screen only: it may be what the user privately calls the person. */
     personDisplayName: (did: Did): string => personName(findPerson(did), shortDid(did)),
 
-    /** For whatever leaves the device. Remarks are between the user and their own devices. */
-    nameForOthers: (did: Did): string =>
-      personName({ ...findPerson(did), remark: undefined }, shortDid(did)),
+    nameForOthers,
+
+    /** The same for a line that stays as it is sent: somebody unknown is looked up first. */
+    async lookUpNameForOthers(did: Did): Promise<string> {
+      if (!ports.getContact(did) && !cardOf(did)) {
+        await fetchMany([normalizeDid(did)]).catch(logFailure('[peer-profiles] 资料查询失败:'));
+      }
+      return nameForOthers(did);
+    },
   };
 }
 

@@ -10,8 +10,14 @@ const PASSING_MS = 150;
 
 const profiles = createPeerProfiles({ ...contacts, fetchPeerCardsMany, serverTimeNow });
 
-export const { notePeerCardMiss, warmPeerCards, personDisplayName, nameForOthers, getPeerCard } =
-  profiles;
+export const {
+  notePeerCardMiss,
+  warmPeerCards,
+  personDisplayName,
+  nameForOthers,
+  lookUpNameForOthers,
+  getPeerCard,
+} = profiles;
 
 /** For screens that read `getPeerCard` for many people. */
 export const usePeerCardsVersion = (): number =>

@@ -2,12 +2,16 @@ import { hydrateAnnouncementSeen } from '@/services/groups/announcements/announc
 import { refreshGroupState } from '@/services/groups/normal/normal-group-service';
 import { refreshPrivacyGroupState } from '@/services/groups/privacy/privacy-group-service';
 import { getMyGroup, isMyGroupsReady } from '@/state/groups';
+import { refreshPrivacyMemberCount } from '@/state/privacy-member-count';
 import { createVisibleGroupRefresh } from './create-visible-group-refresh';
 
 export const watchVisibleGroup = createVisibleGroupRefresh({
   isMyGroupsReady: () => isMyGroupsReady(),
   getMyGroup: (groupId) => getMyGroup(groupId),
   refreshGroupState: (groupId, did) => refreshGroupState(groupId, did),
-  refreshPrivacyGroupState: (groupId, did) => refreshPrivacyGroupState(groupId, did),
+  refreshPrivacyGroupState(groupId, did) {
+    void refreshPrivacyMemberCount(did, groupId);
+    return refreshPrivacyGroupState(groupId, did);
+  },
   hydrateAnnouncementSeen,
 });

@@ -48,7 +48,7 @@ export function createRelayRuntime(ports: RelayRuntimePorts) {
     privacyGroups: ports.privacyGroups,
     announcements: ports.announcements,
     groupTransport: ports.groupTransport,
-    nameForOthers: ports.nameForOthers,
+    lookUpNameForOthers: ports.lookUpNameForOthers,
     sendPlaintext: sending.sendPlaintext,
     calls: sending.calls,
   });

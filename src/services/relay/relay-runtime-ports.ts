@@ -20,7 +20,7 @@ export interface RelayRuntimePorts
     Pick<MessageLifecyclePorts, 'loadGroupVisibleFrom' | 'prewarmRelays'>,
     Pick<
       GroupFlowPorts,
-      'normalGroups' | 'privacyGroups' | 'announcements' | 'groupTransport' | 'nameForOthers'
+      'normalGroups' | 'privacyGroups' | 'announcements' | 'groupTransport' | 'lookUpNameForOthers'
     > {
   chats: MessageApi;
   chatStore: typeof ChatStore;

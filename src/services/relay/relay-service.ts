@@ -5,7 +5,7 @@ import * as callRefs from '@/services/call/signals/call-ref-links';
 import * as meetingAnswers from '@/services/call/signals/meeting-answers';
 import * as contactService from '@/services/contacts/contact-service';
 import * as contactsSync from '@/services/contacts/contacts-sync';
-import { nameForOthers } from '@/services/contacts/peer-profiles';
+import { lookUpNameForOthers } from '@/services/contacts/peer-profiles';
 import * as devices from '@/services/e2ee/device-session';
 import * as announcements from '@/services/groups/announcements/announcement-service';
 import * as normalGroups from '@/services/groups/normal/normal-group-service';
@@ -30,7 +30,7 @@ export const relayService = createRelayRuntime({
   privacyGroups,
   announcements,
   groupTransport,
-  nameForOthers: (did) => nameForOthers(did),
+  lookUpNameForOthers: (did) => lookUpNameForOthers(did),
   contactService,
   contactsSync,
   prefNotice,

@@ -7,7 +7,8 @@ import { IconLock16 } from '@/components/icons';
 import { AppText } from '@/components/ui/app-text';
 import { GlassSurface } from '@/components/ui/glass-surface';
 import { BackButton } from '@/components/ui/nav-bar';
-import { useT } from '@/i18n/i18n';
+import { useLocale, useT } from '@/i18n/i18n';
+import { formatGroupJoinPreviewMembers } from '@/lib/group-member-count';
 import { goBack } from '@/navigation/go-back';
 import type { Conversation } from '@/services/chat/chat-records';
 import { displayName, useTotalUnread } from '@/state/chats';
@@ -22,8 +23,9 @@ interface Props {
 }
 
 export function GroupConversationHeader({ conversation, group }: Props) {
-  const { groupId, isPrivate, isOutsider, memberCount } = group;
+  const { groupId, isPrivate, memberCount } = group;
   const t = useT();
+  const locale = useLocale();
   const { top } = useSafeAreaInsets();
   const unread = useTotalUnread();
   const name = displayName(conversation);
@@ -32,12 +34,13 @@ export function GroupConversationHeader({ conversation, group }: Props) {
   return (
     <GlassSurface {...Glass.chatHeader} style={{ paddingTop: top }}>
       <View style={styles.bar}>
-        <BackButton onPress={goBack} />
-        {unread > 0 && (
-          <AppText raw style={styles.unread}>
-            {unread > 99 ? '99+' : unread}
-          </AppText>
-        )}
+        <BackButton onPress={goBack}>
+          {unread > 0 && (
+            <AppText raw style={styles.unread}>
+              {unread > 99 ? '99+' : unread}
+            </AppText>
+          )}
+        </BackButton>
         <Pressable role="button" onPress={openInfo} style={styles.texts}>
           <View style={styles.title}>
             {isPrivate && <IconLock16 color={C.inkAccent} />}
@@ -45,9 +48,9 @@ export function GroupConversationHeader({ conversation, group }: Props) {
               {name}
             </AppText>
           </View>
-          {!isOutsider && (
+          {memberCount > 0 && (
             <AppText raw numberOfLines={1} style={styles.count}>
-              {t('{n} 名成员', { n: memberCount })}
+              {formatGroupJoinPreviewMembers(memberCount, locale, t)}
             </AppText>
           )}
         </Pressable>
@@ -67,7 +70,7 @@ const styles = StyleSheet.create({
     paddingLeft: 6,
     paddingRight: S.lg,
   },
-  unread: { color: C.textSlate, fontSize: 14, lineHeight: 16.8, marginLeft: -S.sm },
+  unread: { color: C.textSlate, fontSize: 14, lineHeight: 16.8, marginLeft: S.xxs },
   texts: { flex: 1, gap: S.xxs, marginHorizontal: 10, minWidth: 0 },
   title: { alignItems: 'center', flexDirection: 'row', gap: S.xs },
   name: { color: C.ink, flexShrink: 1, fontSize: 17, fontWeight: '500', lineHeight: 20.4 },

@@ -41,7 +41,7 @@ export function useGroupConversation(conversation: Conversation) {
   });
 
   return {
-    ...{ groupId, isPrivate, isMember, isOwner, isOutsider, isRecovering, members, memberCount },
+    ...{ groupId, isPrivate, isMember, isOwner, isRecovering, members, memberCount },
     /** In a private group, once they are known. */
     self: signPub ? { signPub, pseudonym: pseudonymFromSignPubHex(groupId, signPub) } : undefined,
     /** Why the user can't write. */

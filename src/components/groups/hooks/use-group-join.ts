@@ -1,10 +1,9 @@
 import { router } from 'expo-router';
 import { useEffect, useState } from 'react';
-import { useT } from '@/i18n/i18n';
+import { showJoinFailure } from '@/components/groups/show-join-failure';
 import type { Did } from '@/lib/did';
 import { logFailure, messageOf } from '@/lib/errors';
 import { useFrontScreen } from '@/navigation/front-screen';
-import { showAlert } from '@/platform/alert';
 import type { MessageRowId } from '@/services/chat/chat-records';
 import { isOpenTo } from '@/services/groups/invites/create-group-invite-join';
 import { completeGroupInviteJoin } from '@/services/groups/invites/group-invite-join';
@@ -45,7 +44,6 @@ type Finding = 'looking' | 'unreachable' | 'expired' | GroupRecord;
  *                       --- apply --> waiting --> the same, once the owner has agreed
  */
 export function useGroupJoin({ groupId, ver, link, card }: Invitation) {
-  const t = useT();
   const { did } = useAuth();
   const { whenInFront } = useFrontScreen();
   const [finding, setFinding] = useState<Finding>(groupId ? 'looking' : 'expired');
@@ -96,7 +94,7 @@ export function useGroupJoin({ groupId, ver, link, card }: Invitation) {
       console.warn('[group-join] 入群或申请失败:', messageOf(error));
       if (isInviteInvalidError(error)) setFinding('expired');
       if (isInviteRevokedError(error)) revokeCard(did, card);
-      showAlert(t('无法加入'), t(isInviteInvalidError(error) ? INVALID_INVITE : '请重试'));
+      showJoinFailure(error);
     }
     setBusy(false);
   }
@@ -123,8 +121,6 @@ export function useGroupJoin({ groupId, ver, link, card }: Invitation) {
       }),
   };
 }
-
-const INVALID_INVITE = '邀请链接可能已失效或已过期,请向群主索取新链接。';
 
 const openGroup = (id: string): void => router.replace({ pathname: '/group/[id]', params: { id } });
 

@@ -4,10 +4,13 @@ import type { ShowToast } from '@/hooks/use-toast';
 import { useT } from '@/i18n/i18n';
 import { messageOf } from '@/lib/errors';
 import { relayService } from '@/services/relay/relay-service';
+import { useAuth } from '@/state/chats';
+import { refreshPrivacyMemberCount } from '@/state/privacy-member-count';
 
 /** Lets the owner of a private group remove somebody whose message they see. */
 export function usePrivacyKick(groupId: string, showToast: ShowToast) {
   const t = useT();
+  const { did } = useAuth();
   const [target, setTarget] = useState<KickTarget | null>(null);
 
   return {
@@ -21,6 +24,7 @@ export function usePrivacyKick(groupId: string, showToast: ShowToast) {
       setTarget(null);
       try {
         await relayService.kickAndRotatePrivacyGroup(groupId, signPub);
+        void refreshPrivacyMemberCount(did, groupId);
         showToast(t('已将 {pseudonym} 移出群聊', { pseudonym }));
       } catch (error) {
         console.warn('[group] 隐私群移出失败:', messageOf(error));

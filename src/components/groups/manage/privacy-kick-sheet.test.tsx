@@ -6,6 +6,8 @@ import { PrivacyKickSheet } from './privacy-kick-sheet';
 const member = { signPub: 'c'.repeat(64), pseudonym: 'gblpk' };
 const relay = vi.hoisted(() => ({ kickAndRotatePrivacyGroup: vi.fn() }));
 vi.mock('@/services/relay/relay-service', () => ({ relayService: relay }));
+const count = vi.hoisted(() => ({ refreshPrivacyMemberCount: vi.fn() }));
+vi.mock('@/state/privacy-member-count', () => count);
 vi.mock('@/components/avatar/avatar', () => ({ Avatar: () => null }));
 vi.mock('react-native-safe-area-context', () => ({ useSafeAreaInsets: () => ({ bottom: 0 }) }));
 
@@ -35,18 +37,25 @@ async function askToRemove() {
 }
 
 test.each([
-  ['a member is removed', () => Promise.resolve(), ['已将 gblpk 移出群聊']],
+  [
+    'a member is removed, and the others counted',
+    () => Promise.resolve(),
+    ['已将 gblpk 移出群聊'],
+    1,
+  ],
   [
     'a removal that fails says so',
     () => Promise.reject(new Error('offline')),
     ['移出失败,请重试', { kind: 'err' }],
+    0,
   ],
-])('%s', async (_name, remove, toast) => {
+])('%s', async (_name, remove, toast, counts) => {
   relay.kickAndRotatePrivacyGroup.mockImplementation(remove);
   const screen = await askToRemove();
   await screen.getByRole('button', { name: '移出群聊' }).click();
   await expect.poll(() => showToast.mock.calls).toEqual([toast]);
   expect(relay.kickAndRotatePrivacyGroup.mock.calls).toEqual([['group', member.signPub]]);
+  expect(count.refreshPrivacyMemberCount).toHaveBeenCalledTimes(counts);
   await expect.element(screen.getByText('将 gblpk 移出群聊？')).not.toBeInTheDocument();
 });
 

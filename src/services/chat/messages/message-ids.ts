@@ -18,7 +18,8 @@ export function anchorFromLocalId(id: MessageRowId): MessageAnchor | null {
 }
 
 /** What edits leave alone. */
-export const sourceTextOf = ({ edits, text }: ChatMessage): string => edits?.[0]?.text ?? text;
+export const sourceTextOf = ({ edits, text }: Pick<ChatMessage, 'edits' | 'text'>): string =>
+  edits?.[0]?.text ?? text;
 
 const sha256Hex = (text: string): string => bytesToHex(primitives.sha256(utf8ToBytes(text)));
 
@@ -54,8 +55,8 @@ type Authored = Partial<Pick<ChatMessage, 'fromMe' | 'senderDid'>>;
 const authorOf = ({ fromMe, senderDid }: Authored): string | undefined =>
   fromMe ? 'me' : senderDid;
 
-export const besideTaken = ({ id, text }: Pick<ChatMessage, 'id' | 'text'>): MessageRowId =>
-  `${id}~${sha256Hex(text)}`;
+export const besideTaken = (message: Pick<ChatMessage, 'id' | 'text' | 'edits'>): MessageRowId =>
+  `${message.id}~${sha256Hex(sourceTextOf(message))}`;
 
 /** As above, for a message of any conversation. */
 export const freeRowId = (message: ChatMessage, existing: ChatMessage): MessageRowId =>

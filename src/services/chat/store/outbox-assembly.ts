@@ -58,8 +58,9 @@ export function assembleOutbox(
     },
     {
       message: find,
-      persistSequence: (db, conversationId, message, mediaSendSeq) =>
-        upsertMessage(db, conversationId, { ...message, mediaSendSeq }),
+      async persistSequence(db, conversationId, message, mediaSendSeq) {
+        await upsertMessage(db, conversationId, { ...message, mediaSendSeq });
+      },
       applySequence(conversationId, id, mediaSendSeq) {
         const message = find(conversationId, id);
         if (message) replaceMessage(state, conversationId, id, { ...message, mediaSendSeq });

@@ -178,9 +178,11 @@ export function createMessageWrites(state: MessageState, ports: MessageWritePort
 
     persistReplacement(conversationId: string, formerId: MessageRowId, message: ChatMessage): void {
       const row = rowFor(conversationId);
-      if (row) {
-        ports.replaceMessageRow(row.db, row.id, formerId, message).catch(logWriteFailure);
-      }
+      if (!row) return;
+      ports
+        .replaceMessageRow(row.db, row.id, formerId, message)
+        .then((rowId) => noteIds(row.id, [message], [rowId]))
+        .catch(noteUnwritten(row.id));
     },
 
     persistDelMsg(id: MessageRowId): void {

@@ -17,10 +17,6 @@ import { markInviteCardUsed } from '@/state/invite-cards';
 import { createGroupInviteJoin, type GroupInvitation } from './create-group-invite-join';
 import { existingInviteConversationWith } from './invite-membership';
 
-export type { GroupInvitation, InvitePrepareOutcome } from './create-group-invite-join';
-export { isInviteInvalidError, isInviteRevokedError } from './invite-errors';
-export { isMemberForInviteCard } from './invite-membership';
-
 export const {
   prepareGroupInvite,
   prepareGroupInviteCard,
@@ -28,8 +24,13 @@ export const {
   completeGroupInviteJoin,
 } = createGroupInviteJoin({
   relayService,
-  ...{ joinGroupByInvite, joinPrivacyByInvite, getGroup, upsertMyGroupRef, getPrivacyGroup },
-  ...{ markInviteCardUsed, setGroupAvatarRef },
+  joinGroupByInvite,
+  joinPrivacyByInvite,
+  getGroup,
+  upsertMyGroupRef,
+  getPrivacyGroup,
+  markInviteCardUsed,
+  setGroupAvatarRef,
   showPreview: showGroupInvitePreview,
 });
 
@@ -39,8 +40,13 @@ export const existingInviteConversation = (
 ): Promise<string | undefined> =>
   existingInviteConversationWith(
     {
-      ...{ checkGroupMember, getGk, amIStillMember, getMyGroup },
-      ...{ authSnapshot, conversationIdForGroup, addGroupConversation },
+      checkGroupMember,
+      getGk,
+      amIStillMember,
+      getMyGroup,
+      authSnapshot,
+      conversationIdForGroup,
+      addGroupConversation,
     },
     invitation,
     did,

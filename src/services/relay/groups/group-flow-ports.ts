@@ -16,7 +16,7 @@ export interface GroupFlowPorts {
   chats: MessageApi;
   chatStore: Pick<typeof ChatStore, 'notifyMeetingEnded' | 'waitForLocalAccountData'>;
   /** Without what the identity privately calls them: whole groups read it. */
-  nameForOthers(did: Did): string;
+  lookUpNameForOthers(did: Did): Promise<string>;
   /** The own groups, their members, and which of them miss a key. */
   groupStore: typeof GroupStore;
   normalGroups: Pick<typeof NormalGroups, 'refreshGroupState' | 'confirmInviteApplication'>;

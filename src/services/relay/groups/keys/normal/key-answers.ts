@@ -14,7 +14,7 @@ import type { KeyGiving } from './key-giving';
 const LINK_SOURCES = ['invite-v2', 'invite'];
 
 interface KeyAnswersPorts
-  extends Pick<GroupFlowPorts, 'account' | 'announcements' | 'groupStore' | 'nameForOthers'> {
+  extends Pick<GroupFlowPorts, 'account' | 'announcements' | 'groupStore' | 'lookUpNameForOthers'> {
   broadcastGroupSystem(groupId: string, line: string): Promise<void>;
   giving: Pick<KeyGiving, 'serve' | 'giveCurrentKey'>;
   recoverMissingGroupKey(groupId: string): Promise<void>;
@@ -58,7 +58,8 @@ export function createKeyAnswers(ports: KeyAnswersPorts) {
     const { source = '' } = (await getMembership(groupId, member)) ?? {};
     if (!LINK_SOURCES.includes(source)) return;
     if (!(await markAnnouncedJoin(self, groupId, member))) return;
-    const line = t('{who} 通过邀请链接加入群组', { who: ports.nameForOthers(member) });
+    const who = await ports.lookUpNameForOthers(member);
+    const line = t('{who} 通过邀请链接加入群组', { who });
     await ports.broadcastGroupSystem(groupId, line);
   }
 

@@ -17,12 +17,12 @@ export function createNormalKeyFlows(
   const giving = createKeyGiving(ports, messages);
   const recovery = createKeyRecovery(ports, messages, { recoveries, requests, giving });
   const ingest = createKeyIngest(ports, messages, { recoveries, requests });
-  const { account, announcements, groupStore, nameForOthers } = ports;
+  const { account, announcements, groupStore, lookUpNameForOthers } = ports;
   const onGroupKeyReq = createKeyAnswers({
     account,
     announcements,
     groupStore,
-    nameForOthers,
+    lookUpNameForOthers,
     broadcastGroupSystem: messages.broadcastGroupSystem,
     giving,
     recoverMissingGroupKey: recovery.recoverMissingGroupKey,

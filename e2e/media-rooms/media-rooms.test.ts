@@ -1,0 +1,305 @@
+import { once } from 'node:events';
+import { fileURLToPath } from 'node:url';
+import { build } from 'esbuild';
+import { type Browser, chromium, type Page } from 'playwright';
+import { afterAll, beforeAll, expect, onTestFinished, test, vi } from 'vitest';
+import { WebSocket } from 'ws';
+import { type Listening, listenOnLoopback } from '../../localnet/loopback.ts';
+import { createMediaRooms } from '../../localnet/media-rooms/server.ts';
+import { createTickets, type Rights, type Tickets } from '../../localnet/media-rooms/tickets.ts';
+import { launchOptions } from '../../test/chromium.ts';
+import type {} from './test-page.ts';
+
+const ROOM = 'room';
+const EVERYBODY = ['ann', 'bob', 'cat', 'dan', 'eve'];
+const ALL = { canPublish: true, canSubscribe: true };
+const NONE = { canPublish: false, canSubscribe: false };
+const TICKET = { ...ALL, room: ROOM, identity: 'ann' };
+
+let browser: Browser;
+let site: Listening;
+
+beforeAll(async () => {
+  site = await serveTestPage();
+  const args = [
+    ...launchOptions.args,
+    '--use-fake-device-for-media-stream=fps=10',
+    // For a machine without any network, where the browser would make no connection at all.
+    '--allow-loopback-in-peer-connection',
+  ];
+  browser = await chromium.launch({ ...launchOptions, args });
+});
+
+afterAll(async () => {
+  await browser?.close();
+  await site?.stop();
+});
+
+interface Person {
+  identity: string;
+  page: Page;
+}
+
+interface Joining {
+  rights?: Rights;
+  secret?: string;
+  autoSubscribe?: boolean;
+  publishes?: boolean;
+  hasLargeCamera?: boolean;
+}
+
+async function setUp() {
+  const onPresence = vi.fn();
+  const tickets = createTickets(Date.now);
+  const rooms = createMediaRooms({ tickets, onPresence });
+  const http = await listenOnLoopback((_, response) => response.end(), 0, rooms.upgrade);
+  const url = `ws://127.0.0.1:${http.port}`;
+  onTestFinished(http.stop);
+
+  async function connect(person: Person, joining: Joining = {}) {
+    const { identity, page } = person;
+    const { rights = ALL, secret = 'first', autoSubscribe = true } = joining;
+    const jwt = tickets.write({ ...rights, room: ROOM, identity }, Date.now() + 600_000);
+    await page.evaluate(() => device.prepare());
+    await setKeys(person, secret, 0);
+    await page.evaluate(({ url, jwt, ...options }) => device.room().connect(url, jwt, options), {
+      url,
+      jwt,
+      autoSubscribe,
+    });
+    if (joining.publishes ?? rights.canPublish) {
+      await page.evaluate((isLarge) => device.publish(isLarge), joining.hasLargeCamera);
+    }
+    return person;
+  }
+
+  async function join(identity: string, joining: Joining = {}) {
+    // Also for those who only listen: else the browser announces mDNS names beyond this machine.
+    const page = await browser.newPage({ permissions: ['camera', 'microphone'] });
+    onTestFinished(() => page.close());
+    await page.goto(`http://localhost:${site.port}`);
+    return connect({ identity, page }, joining);
+  }
+
+  return { rooms, tickets, url, onPresence, connect, join };
+}
+
+test('two hear and see each other, also after one has left and come back', async () => {
+  const { rooms, onPresence, connect, join } = await setUp();
+  const [ann, bob] = await Promise.all([join('ann', { hasLargeCamera: true }), join('bob')]);
+  await allReceive([ann, bob]);
+  await expect.poll(() => eventsOf(ann)).toContain('bob speaks');
+  expect(await ann.page.evaluate(() => device.peerConnection()?.connectionState)).toBe('connected');
+
+  await bob.page.evaluate(() => device.leave());
+  await expect.poll(() => viewOf(ann)).toEqual({});
+  await expect.poll(() => bob.page.workers()).toEqual([]);
+  expect(rooms.identitiesIn(ROOM)).toEqual(['ann']);
+  expect(onPresence).toHaveBeenLastCalledWith(ROOM, 'bob', false);
+
+  await connect(bob);
+  await allReceive([ann, bob]);
+  expect(onPresence).toHaveBeenLastCalledWith(ROOM, 'bob', true);
+});
+
+test('four receive each other, and a fifth, who needs more sections, receives them', async () => {
+  const { join } = await setUp();
+  const four = await Promise.all(EVERYBODY.slice(0, 4).map((identity) => join(identity)));
+  await allReceive(four);
+  const eve = await join('eve', { publishes: false });
+  await Promise.all(four.map((sender) => receives(eve, sender)));
+});
+
+test('only the right key decodes, and a new one takes over', async () => {
+  const { join } = await setUp();
+  const [ann, bob, cat] = await Promise.all([
+    join('ann'),
+    join('bob', { publishes: false }),
+    join('cat', { publishes: false, secret: 'wrong' }),
+  ]);
+  await receives(bob, ann);
+  expect(await decodedOfNextPackets(cat, ann)).toEqual({ pictures: 0, sound: 0 });
+
+  // The index is past the end of the key ring, and the others get the key late.
+  await setKeys(ann, 'second', 17);
+  await expect.poll(() => decodedOfNextPackets(bob, ann)).toMatchObject({ pictures: 0 });
+  await Promise.all([setKeys(bob, 'second', 17), setKeys(cat, 'second', 17)]);
+  await Promise.all([receives(bob, ann), receives(cat, ann)]);
+});
+
+test('tracks come when they are asked for, and a camera can pause or go', async () => {
+  const { join } = await setUp();
+  const [ann, bob] = await Promise.all([
+    join('ann', { hasLargeCamera: true }),
+    join('bob', { autoSubscribe: false }),
+  ]);
+  const subscribe = (source: string, wanted: boolean) =>
+    bob.page.evaluate(
+      ({ source, wanted }) => device.publicationOf('ann', source)?.setSubscribed(wanted),
+      { source, wanted },
+    );
+  const turnCamera = (on: boolean) =>
+    ann.page.evaluate(
+      async (on) => void (await device.room().localParticipant.setCameraEnabled(on)),
+      on,
+    );
+  const bobHas = (ann: object) => expect.poll(() => viewOf(bob)).toEqual({ ann });
+
+  await receives(ann, bob);
+  await bobHas({ microphone: 'offered', camera: 'offered' });
+  await Promise.all([subscribe('microphone', true), subscribe('camera', true)]);
+  await receives(bob, ann);
+
+  await subscribe('camera', false);
+  await bobHas({ microphone: 'received', camera: 'offered' });
+  await subscribe('camera', true);
+  await receives(bob, ann);
+
+  await turnCamera(false);
+  await bobHas({ microphone: 'received', camera: 'muted' });
+  await turnCamera(true);
+  await receives(bob, ann);
+
+  await ann.page.evaluate(() => device.unpublishCamera());
+  await bobHas({ microphone: 'received' });
+  await turnCamera(true);
+  await bobHas({ microphone: 'received', camera: 'offered' });
+  await subscribe('camera', true);
+  await receives(bob, ann);
+});
+
+test('rights come and go in the room, and outlast a lost socket', async () => {
+  const { rooms, join } = await setUp();
+  const [ann, bob] = await Promise.all([join('ann'), join('bob', { rights: NONE })]);
+  const grant = async () => {
+    rooms.setRights(ROOM, 'bob', ALL);
+    await bob.page.waitForFunction(() => device.room().localParticipant.permissions?.canPublish);
+    await bob.page.evaluate(() => device.publish());
+    await allReceive([ann, bob]);
+  };
+  // By the time that a latecomer receives, the one without rights would too.
+  await receives(await join('cat', { publishes: false }), ann);
+  rooms.remove(ROOM, 'cat');
+  await expect
+    .poll(() => viewOf(bob))
+    .toEqual({ ann: { microphone: 'offered', camera: 'offered' } });
+  await grant();
+
+  rooms.cutOff(ROOM, 'bob');
+  await expect.poll(async () => (await eventsOf(bob)).join()).toMatch(/,reconnecting,connected/);
+  await allReceive([ann, bob]);
+
+  rooms.setRights(ROOM, 'bob', { canPublish: false, canSubscribe: true });
+  await expect.poll(() => viewOf(ann)).toEqual({ bob: {} });
+  await receives(bob, ann);
+  await grant();
+});
+
+test('who has to go is told why', async () => {
+  const { rooms, join } = await setUp();
+  const listen = (identity: string) => join(identity, { publishes: false });
+  const [ann, bob] = await Promise.all([listen('ann'), listen('bob')]);
+
+  rooms.remove(ROOM, 'bob');
+  await expect.poll(() => eventsOf(bob)).toContain('PARTICIPANT_REMOVED');
+  const annAgain = await listen('ann');
+  await expect.poll(() => eventsOf(ann)).toContain('DUPLICATE_IDENTITY');
+  expect(rooms.identitiesIn(ROOM)).toEqual(['ann']);
+  rooms.closeRoom(ROOM);
+  await expect.poll(() => eventsOf(annAgain)).toContain('ROOM_DELETED');
+  expect(rooms.identitiesIn(ROOM)).toEqual([]);
+});
+
+test('a bare socket with a ticket is in the room until it sends nonsense', async () => {
+  const { rooms, tickets, url } = await setUp();
+  vi.spyOn(console, 'error').mockImplementationOnce(() => {});
+  const socket = socketTo(url, tickets.write(TICKET, Date.now() + 600_000));
+  await once(socket, 'message');
+  expect(rooms.identitiesIn(ROOM)).toEqual(['ann']);
+  socket.send(Buffer.of(0xff));
+  await once(socket, 'close');
+  expect(rooms.identitiesIn(ROOM)).toEqual([]);
+});
+
+test.each<[string, (write: Tickets['write']) => string]>([
+  ['is missing', () => ''],
+  ['has expired', (write) => write(TICKET, Date.now() - 1)],
+  [
+    'has the signature of another',
+    (write) => {
+      const later = Date.now() + 600_000;
+      const [, , signature] = write({ ...TICKET, ...NONE }, later).split('.');
+      return write(TICKET, later).replace(/[^.]+$/, `${signature}`);
+    },
+  ],
+])('a ticket that %s is refused', async (_, ticketFrom) => {
+  const { tickets, url } = await setUp();
+  await expect(once(socketTo(url, ticketFrom(tickets.write)), 'open')).rejects.toThrow('401');
+});
+
+const socketTo = (url: string, jwt: string) => new WebSocket(`${url}/rtc/v1?access_token=${jwt}`);
+
+const eventsOf = ({ page }: Person) => page.evaluate(() => device.events);
+const viewOf = ({ page }: Person) => page.evaluate(() => device.view());
+
+const setKeys = ({ page }: Person, secret: string, keyIndex: number) =>
+  page.evaluate((all) => device.setKeys(...all), [EVERYBODY, secret, keyIndex] as const);
+
+/** Waits for sound and pictures to arrive, and tells how much of them was decoded. */
+async function decodedOfNextPackets({ page }: Person, { identity }: Person) {
+  const read = () => page.evaluate((identity) => device.receivedFrom(identity), identity);
+  const before = await read();
+  let after = before;
+  await expect
+    .poll(async () => {
+      after = await read();
+      return Math.min(
+        after.videoPackets - before.videoPackets,
+        after.audioPackets - before.audioPackets,
+      );
+    })
+    .toBeGreaterThan(50);
+  return { pictures: after.pictures - before.pictures, sound: after.sound - before.sound };
+}
+
+/** Both go on growing: a picture that froze after its first frame isn't enough. */
+async function receives({ page }: Person, { identity }: Person) {
+  const read = () => page.evaluate((identity) => device.receivedFrom(identity), identity);
+  let least = await read();
+  await expect
+    .poll(async () => {
+      const { pictures, sound } = await read();
+      // The counts begin again with a new subscription.
+      least = {
+        ...least,
+        pictures: Math.min(least.pictures, pictures),
+        sound: Math.min(least.sound, sound),
+      };
+      return { sees: pictures > least.pictures + 10, hears: sound > least.sound + 0.01 };
+    })
+    .toEqual({ sees: true, hears: true });
+}
+
+const allReceive = (people: Person[]) =>
+  Promise.all(
+    people.flatMap((one) => people.map((other) => one !== other && receives(one, other))),
+  );
+
+async function serveTestPage(): Promise<Listening> {
+  const pathOf = (file: string) => fileURLToPath(new URL(file, import.meta.url));
+  const { outputFiles } = await build({
+    entryPoints: {
+      page: pathOf('./test-page.ts'),
+      'sfu-media.worker': pathOf('../../src/platform/calls/sfu-media.worker.ts'),
+    },
+    bundle: true,
+    format: 'esm',
+    outdir: '/',
+    write: false,
+  });
+  return listenOnLoopback(({ url }, response) => {
+    const script = outputFiles.find(({ path }) => path.endsWith(`${url?.slice(1)}.js`));
+    response.setHeader('Content-Type', url === '/' ? 'text/html' : 'text/javascript');
+    response.end(url === '/' ? '<script type="module" src="page"></script>' : script?.contents);
+  });
+}

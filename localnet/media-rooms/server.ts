@@ -1,0 +1,121 @@
+import type { IncomingMessage } from 'node:http';
+import type { Duplex } from 'node:stream';
+import { DisconnectReason, LeaveRequest_Action } from '@livekit/protocol';
+import { WebSocketServer } from 'ws';
+import { refuseUpgrade } from '../loopback.ts';
+import type { Member } from './member.ts';
+import { createRoom, type Room } from './room.ts';
+import { createSignalling, readJoinRequest, type Signalling } from './signalling.ts';
+import type { Rights, Ticket, Tickets } from './tickets.ts';
+
+/** Of the ticket that a member is given for coming back after a lost socket. */
+const RETURN_TICKET_MS = 24 * 60 * 60 * 1000;
+
+export interface MediaRoomsPorts {
+  now?(): number;
+  tickets: Tickets;
+  /** What somebody may do who shows a ticket, which may be older than the last decision about them. */
+  rightsOf?(ticket: Ticket): Rights | undefined;
+  /** Somebody is in a room for as long as their socket is open. */
+  onPresence?(room: string, identity: string, isIn: boolean): void;
+}
+
+export type MediaRooms = ReturnType<typeof createMediaRooms>;
+
+/**
+ * Plays a LiveKit server for sockets that somebody else's HTTP server hands over. A room comes with
+ * its first member and goes with its last. Operations on somebody who isn't there do nothing.
+ */
+export function createMediaRooms({
+  now = Date.now,
+  tickets,
+  rightsOf = (ticket) => ticket,
+  onPresence,
+}: MediaRoomsPorts) {
+  const sockets = new WebSocketServer({ noServer: true });
+  const rooms = new Map<string, Room>();
+
+  const memberOf = (room: string, identity: string) => rooms.get(room)?.members.get(identity);
+  const membersOf = (room: string) => [...(rooms.get(room)?.members.values() ?? [])];
+
+  function openRoom(name: string): Room {
+    const room = createRoom(name, (identity) => {
+      if (room.members.size === 0) rooms.delete(name);
+      onPresence?.(name, identity, false);
+    });
+    rooms.set(name, room);
+    return room;
+  }
+
+  function join(ticket: Ticket, rights: Rights, url: URL, signalling: Signalling): void {
+    const { room, identity } = ticket;
+    const request = readJoinRequest(url);
+    if (request.reconnect) {
+      // Nothing is kept of a lost socket, so the client has to begin again.
+      const action = LeaveRequest_Action.RECONNECT;
+      signalling.send({
+        case: 'leave',
+        value: { reason: DisconnectReason.STATE_MISMATCH, action },
+      });
+      signalling.close();
+      return;
+    }
+    memberOf(room, identity)?.leave(DisconnectReason.DUPLICATE_IDENTITY);
+    const member = (rooms.get(room) ?? openRoom(room)).admit(identity, rights, request, signalling);
+    renewTicket(member, { room, identity, ...rights });
+    onPresence?.(room, identity, true);
+  }
+
+  function renewTicket(member: Member, ticket: Ticket): void {
+    member.send({ case: 'refreshToken', value: tickets.write(ticket, now() + RETURN_TICKET_MS) });
+  }
+
+  return {
+    upgrade(request: IncomingMessage, stream: Duplex, head: Buffer): void {
+      const url = new URL(request.url ?? '/', 'http://localhost');
+      const ticket = tickets.shownBy(url, request.headers);
+      const rights = ticket && rightsOf(ticket);
+      if (!rights || url.pathname !== '/rtc/v1') {
+        refuseUpgrade(stream, rights ? '404 Not Found' : '401 Unauthorized');
+        return;
+      }
+      sockets.handleUpgrade(request, stream, head, (socket) => {
+        const signalling = createSignalling(socket);
+        try {
+          join(ticket, rights, url, signalling);
+        } catch (error) {
+          console.error('[media rooms] a join failed:', error);
+          signalling.cutOff();
+        }
+      });
+    },
+
+    countPeople: () => [...rooms.keys()].flatMap(membersOf).length,
+    identitiesIn: (room: string) => membersOf(room).map(({ identity }) => identity),
+
+    /** Without the right to publish, its microphone and camera are taken away. */
+    setRights(room: string, identity: string, rights: Rights): void {
+      const member = memberOf(room, identity);
+      if (!member || member.has(rights)) return;
+      renewTicket(member, { room, identity, ...rights });
+      member.setRights(rights);
+    },
+
+    remove(room: string, identity: string): void {
+      memberOf(room, identity)?.leave(DisconnectReason.PARTICIPANT_REMOVED);
+    },
+
+    closeRoom(room: string): void {
+      for (const member of membersOf(room)) member.leave(DisconnectReason.ROOM_DELETED);
+    },
+
+    /** Breaks sockets as a bad network would: one, or those of everybody. */
+    cutOff(room?: string, identity?: string): void {
+      for (const name of room ? [room] : [...rooms.keys()]) {
+        for (const member of membersOf(name)) {
+          if (!identity || member.identity === identity) member.cutOff();
+        }
+      }
+    },
+  };
+}
