@@ -15,10 +15,11 @@ const watchers = new Set<() => void>();
 
 export const LISTS_PICTURES: typeof Phones.LISTS_PICTURES = false;
 
+/** All that there is. With less, a file dialog would open wherever pictures are about to be chosen. */
 export const getMediaPermission: typeof Phones.getMediaPermission = async () => ({
   granted: true,
   canAskAgain: true,
-  accessPrivileges: 'limited',
+  accessPrivileges: 'all',
 });
 
 export const requestMediaPermission = getMediaPermission;
