@@ -1,8 +1,9 @@
 import { expect } from 'vitest';
+import { WAIT_MS } from '../test/patience.ts';
 import { join, type Person } from './headless/person.ts';
 import { test } from './kit.ts';
 
-const SLOW = { timeout: 20_000 };
+const SLOW = { timeout: WAIT_MS };
 
 async function groupsOf({ phone }: Person) {
   await phone.sync();

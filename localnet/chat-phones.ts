@@ -176,6 +176,9 @@ async function startChatPhone(session: DeviceSession, { network, modules, turnOn
     catchUp,
     recovery,
     unreadable,
+    on,
+    deps,
+    send,
 
     lastPublished: () => published.at(-1) ?? new Uint8Array(),
 

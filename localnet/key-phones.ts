@@ -141,6 +141,7 @@ export function startKeyPhones() {
         refreshGroupSubs() {},
         pullGroup: async () => true,
         broadcastGroupSystem: async (_groupId, line) => void self.lines.push(line),
+        async sendOwedLines() {},
       },
     );
     const member = Object.assign(self, { flows });

@@ -9,11 +9,13 @@ import * as contacts from '@/state/contacts';
 import { identityContext } from '@/state/identity';
 import * as profile from '@/state/my-profile';
 import { getPrivacyPrefsSnapshot, updatePrivacyPrefs } from '@/state/privacy-prefs';
+import * as calls from './calls.ts';
 import * as talks from './chats.ts';
 import { watchDevice } from './device-watch.ts';
 import * as faults from './faults.ts';
 import * as groups from './groups.ts';
 import * as identities from './identities.ts';
+import * as meetings from './meetings.ts';
 import type { PhoneEvent } from './messages.ts';
 import * as pairing from './pairing.ts';
 import * as pictures from './pictures.ts';
@@ -32,7 +34,9 @@ export const commands = {
   wake,
 
   ...talks,
+  ...calls,
   ...groups,
+  ...meetings,
   ...pairing,
   ...pictures,
   ...faults,

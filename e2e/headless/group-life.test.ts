@@ -10,18 +10,10 @@ import {
 import type { LocalNetwork } from '../../localnet/network.ts';
 import { test } from '../kit.ts';
 import { join, type Person } from './person.ts';
+import { seededRandom } from './seeded-random.ts';
 
 const STEPS = 60;
 const SLOW = { timeout: 40_000, interval: 1000 };
-
-/** The same seed gives the same life. */
-function seededRandom(seed: number) {
-  let state = seed;
-  return (below: number) => {
-    state = (Math.imul(state, 1_664_525) + 1_013_904_223) >>> 0;
-    return Math.floor((state / 2 ** 32) * below);
-  };
-}
 
 /** Under which key each text was sent, by its id. */
 function watchEpochs(network: LocalNetwork): Map<string, number> {

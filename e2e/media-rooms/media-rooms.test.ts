@@ -1,6 +1,5 @@
 import { once } from 'node:events';
 import { fileURLToPath } from 'node:url';
-import { build } from 'esbuild';
 import { type Browser, chromium, type Page } from 'playwright';
 import { afterAll, beforeAll, expect, onTestFinished, test, vi } from 'vitest';
 import { WebSocket } from 'ws';
@@ -8,6 +7,7 @@ import { type Listening, listenOnLoopback } from '../../localnet/loopback.ts';
 import { createMediaRooms } from '../../localnet/media-rooms/server.ts';
 import { createTickets, type Rights, type Tickets } from '../../localnet/media-rooms/tickets.ts';
 import { launchOptions } from '../../test/chromium.ts';
+import { MEDIA_ARGS, servePage } from './serve-page.ts';
 import type {} from './test-page.ts';
 
 const ROOM = 'room';
@@ -20,13 +20,8 @@ let browser: Browser;
 let site: Listening;
 
 beforeAll(async () => {
-  site = await serveTestPage();
-  const args = [
-    ...launchOptions.args,
-    '--use-fake-device-for-media-stream=fps=10',
-    // For a machine without any network, where the browser would make no connection at all.
-    '--allow-loopback-in-peer-connection',
-  ];
+  site = await servePage(fileURLToPath(new URL('test-page.ts', import.meta.url)));
+  const args = [...launchOptions.args, ...MEDIA_ARGS];
   browser = await chromium.launch({ ...launchOptions, args });
 });
 
@@ -284,22 +279,3 @@ const allReceive = (people: Person[]) =>
   Promise.all(
     people.flatMap((one) => people.map((other) => one !== other && receives(one, other))),
   );
-
-async function serveTestPage(): Promise<Listening> {
-  const pathOf = (file: string) => fileURLToPath(new URL(file, import.meta.url));
-  const { outputFiles } = await build({
-    entryPoints: {
-      page: pathOf('./test-page.ts'),
-      'sfu-media.worker': pathOf('../../src/platform/calls/sfu-media.worker.ts'),
-    },
-    bundle: true,
-    format: 'esm',
-    outdir: '/',
-    write: false,
-  });
-  return listenOnLoopback(({ url }, response) => {
-    const script = outputFiles.find(({ path }) => path.endsWith(`${url?.slice(1)}.js`));
-    response.setHeader('Content-Type', url === '/' ? 'text/html' : 'text/javascript');
-    response.end(url === '/' ? '<script type="module" src="page"></script>' : script?.contents);
-  });
-}

@@ -21,6 +21,8 @@ export interface MemberPorts {
   identity: string;
   rights: Rights;
   autoSubscribe: boolean;
+  /** One without media never makes an offer. Its tracks are published at once, and stay silent. */
+  hasMedia: boolean;
   signalling: Signalling;
   /** Something that the others see, or what it wants to receive. */
   onChange(): void;
@@ -29,12 +31,12 @@ export interface MemberPorts {
 
 /** One device in a room, for as long as its socket lasts. */
 export function createMember(ports: MemberPorts) {
-  const { identity, autoSubscribe, signalling, onChange } = ports;
+  const { identity, autoSubscribe, hasMedia, signalling, onChange } = ports;
   const { send } = signalling;
   const sid = newSid('PA');
   const joinedAtMs = BigInt(Date.now());
   let { rights } = ports;
-  let state = ParticipantInfo_State.JOINED;
+  let state = hasMedia ? ParticipantInfo_State.JOINED : ParticipantInfo_State.ACTIVE;
   let version = 0;
   /** A track is announced first, and published once an offer has a section for it. */
   const announced = new Set<Track>();
@@ -87,8 +89,9 @@ export function createMember(ports: MemberPorts) {
       return;
     }
     const track = createTrack(sid, request, connection.sendRtcp);
-    announced.add(track);
+    (hasMedia ? announced : published).add(track);
     send({ case: 'trackPublished', value: { cid: request.cid, track: track.info } });
+    if (!hasMedia) onChange();
   }
 
   /** The client needs no answer to any other request. */

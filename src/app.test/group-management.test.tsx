@@ -95,7 +95,7 @@ test('a mute lasts as long as was chosen, and can be lifted', async () => {
   expect(requests.setGroupMute).toHaveBeenLastCalledWith(groupId, null, PERMANENT_UNTIL);
 
   await button('添加禁言成员').click();
-  await screen.getByRole('textbox', { name: '搜索成员' }).fill('ca');
+  await screen.getByRole('textbox', { name: '搜索成员' }).fill('cat');
   await expect.element(screen.getByRole('checkbox', { name: 'Ben' })).not.toBeInTheDocument();
   await screen.getByRole('checkbox', { name: 'Cat' }).click();
   await button('继续').click();

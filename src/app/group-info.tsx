@@ -1,15 +1,18 @@
 import { router } from 'expo-router';
-import { useState } from 'react';
+import { useRef, useState } from 'react';
 import { ScrollView, StyleSheet, View } from 'react-native';
+import { AV_MENU_GAP, AvCallMenu } from '@/components/contacts/av-call-menu';
 import { GroupInfoCard } from '@/components/groups/group-info-card';
 import { GroupInfoHeader } from '@/components/groups/group-info-header';
 import { GroupInfoRow } from '@/components/groups/group-info-row';
 import { useGroup } from '@/components/groups/hooks/use-group';
 import { useGroupExit } from '@/components/groups/hooks/use-group-exit';
+import { useGroupMeeting } from '@/components/groups/hooks/use-group-meeting';
 import { useGroupRefresh } from '@/components/groups/hooks/use-group-refresh';
 import { useJoinRequests } from '@/components/groups/hooks/use-join-requests';
 import { useMemberCount } from '@/components/groups/hooks/use-member-count';
 import {
+  IconActAvCall22,
   IconActBell22,
   IconActBellSlash22,
   IconActMessage22,
@@ -24,6 +27,7 @@ import { SettingsCard } from '@/components/ui/settings-card';
 import { TextButton } from '@/components/ui/text-button';
 import { Toast } from '@/components/ui/toast';
 import { useIsMuted } from '@/hooks/use-is-muted';
+import { usePageLayer } from '@/hooks/use-page-layer';
 import { useRouteConversation } from '@/hooks/use-route-conversation';
 import { useToast } from '@/hooks/use-toast';
 import { useLocale, useT } from '@/i18n/i18n';
@@ -63,12 +67,18 @@ function GroupInfo({ conversation }: { conversation: Conversation }) {
   const [toast, showToast] = useToast();
   const { exit, isBusy } = useGroupExit(group, showToast);
   const [isLeaving, setLeaving] = useState(false);
+  const { layer, locate } = usePageLayer();
+  const [callMenu, setCallMenu] = useState<{ top: number; left: number }>();
+  const canMeet = isMember && groupCapabilities(kind).meeting;
+  const startMeeting = useGroupMeeting(canMeet ? groupId : '', showToast);
   useGroupRefresh(isMember ? groupId : undefined, isPrivate);
 
   if (!isReady) return <Screen title={TITLE} />;
   const manage = () => router.push({ pathname: '/group-manage', params: { id } });
+  const openCallMenu = (tile: View | null) =>
+    locate(tile, ({ x, y, height }) => setCallMenu({ top: y + height + AV_MENU_GAP, left: x }));
   return (
-    <View style={styles.page}>
+    <View ref={layer} style={styles.page}>
       <Screen title={TITLE} right={isOwner && <TextButton label="编辑" onPress={manage} />}>
         <ScrollView contentContainerStyle={styles.content}>
           <GroupInfoHeader
@@ -77,7 +87,13 @@ function GroupInfo({ conversation }: { conversation: Conversation }) {
             isPrivate={isPrivate}
             members={isMember ? members : undefined}
           />
-          {isMember && <GroupActions conversationId={id} onMore={() => setLeaving(true)} />}
+          {isMember && (
+            <GroupActions
+              conversationId={id}
+              onCall={canMeet ? openCallMenu : undefined}
+              onMore={() => setLeaving(true)}
+            />
+          )}
           <GroupInfoCard conversation={conversation} group={group} members={members} />
           {asksOwner && joinRequests !== undefined && (
             <SettingsCard>
@@ -100,6 +116,16 @@ function GroupInfo({ conversation }: { conversation: Conversation }) {
         onConfirm={() => exit().finally(() => setLeaving(false))}
         onCancel={() => isBusy || setLeaving(false)}
       />
+      {callMenu && canMeet && (
+        <AvCallMenu
+          {...callMenu}
+          onClose={() => setCallMenu(undefined)}
+          onPick={(media) => {
+            setCallMenu(undefined);
+            void startMeeting(media);
+          }}
+        />
+      )}
       <Toast {...toast} />
     </View>
   );
@@ -107,10 +133,13 @@ function GroupInfo({ conversation }: { conversation: Conversation }) {
 
 interface ActionsProps {
   conversationId: string;
+  /** With the tile that was pressed. Only where groups can meet. */
+  onCall?: (tile: View | null) => void;
   onMore: () => void;
 }
 
-function GroupActions({ conversationId: id, onMore }: ActionsProps) {
+function GroupActions({ conversationId: id, onCall, onMore }: ActionsProps) {
+  const callTile = useRef<View>(null);
   const isMuted = useIsMuted(id);
   return (
     <ActionBar>
@@ -119,6 +148,14 @@ function GroupActions({ conversationId: id, onMore }: ActionsProps) {
         label="发消息"
         onPress={() => router.dismissTo({ pathname: '/group/[id]', params: { id } })}
       />
+      {onCall && (
+        <ActionTile
+          ref={callTile}
+          Icon={IconActAvCall22}
+          label="音视频"
+          onPress={() => onCall(callTile.current)}
+        />
+      )}
       <ActionTile
         Icon={isMuted ? IconActBellSlash22 : IconActBell22}
         label={isMuted ? '取消静音' : '静音'}

@@ -1,1 +1,10 @@
-export * from './permissions.web';
+import type * as Phones from './permissions';
+
+/** Nobody is there who could refuse. */
+export const getPermission: typeof Phones.getPermission = async () => ({
+  granted: true,
+  canAskAgain: true,
+  status: 'granted',
+});
+
+export const requestPermission: typeof Phones.requestPermission = getPermission;

@@ -1,13 +1,8 @@
 import { type Did, didHex } from '@/lib/did';
 import { CodedError, logFailure, messageOf } from '@/lib/errors';
 import { whileCurrent } from '@/lib/while-current';
-import {
-  type AccountLifecycleDeps,
-  type AccountSession,
-  AUTH_ID_KEY,
-  AUTH_SESSION_KEY,
-  isSameIdentity,
-} from './account-session';
+import { AUTH_ID_KEY, AUTH_SESSION_KEY } from '@/services/account/auth-keys';
+import { type AccountLifecycleDeps, type AccountSession, isSameIdentity } from './account-session';
 import { isSignedInAt, type SignOutResult } from './account-sign-out';
 import { type IdentityContext, SIGNED_OUT } from './identity-context';
 

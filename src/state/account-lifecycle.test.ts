@@ -1,11 +1,7 @@
 import { afterEach, beforeEach, expect, test, vi } from 'vitest';
 import { type AccountEntry, createAccountList } from '@/services/account/account-list';
-import {
-  type AccountLifecycleDeps,
-  AUTH_ID_KEY,
-  AUTH_SESSION_KEY,
-  createAccountLifecycle,
-} from './account-lifecycle';
+import { AUTH_ID_KEY, AUTH_SESSION_KEY } from '@/services/account/auth-keys';
+import { type AccountLifecycleDeps, createAccountLifecycle } from './account-lifecycle';
 import { createIdentityContext } from './identity-context';
 
 const A: AccountEntry = { did: 'did:zq:aa', method: 'google', owner: 'ada@example.org' };

@@ -2,12 +2,11 @@ import { serverTimeNow } from '@/core/server-clock';
 import { type Did, didHex } from '@/lib/did';
 import { logFailure } from '@/lib/errors';
 import { isAccountEntry } from '@/services/account/account-list';
+import { AUTH_ID_KEY, AUTH_SESSION_KEY } from '@/services/account/auth-keys';
 import { createAccountRevocation, createIdentityRemoval } from './account-cleanup';
 import {
   type AccountLifecycleDeps,
   type AccountSession,
-  AUTH_ID_KEY,
-  AUTH_SESSION_KEY,
   createAccountSession,
   isSameIdentity,
   type StoredIdentity,
@@ -15,12 +14,7 @@ import {
 import { createAccountSignOut } from './account-sign-out';
 import type { CreationChain, IdentityContext } from './identity-context';
 
-export {
-  type AccountLifecycleDeps,
-  AUTH_ID_KEY,
-  AUTH_SESSION_KEY,
-  type StoredIdentity,
-} from './account-session';
+export type { AccountLifecycleDeps, StoredIdentity } from './account-session';
 export type { SignOutResult } from './account-sign-out';
 
 export type AccountLifecycle = ReturnType<typeof createAccountLifecycle>;

@@ -3,17 +3,13 @@ import { type Did, didHex } from '@/lib/did';
 import { logFailure, messageOf } from '@/lib/errors';
 import { createQueue } from '@/lib/queue';
 import type { AccountEntry } from '@/services/account/account-list';
+import { AUTH_ID_KEY, AUTH_SESSION_KEY } from '@/services/account/auth-keys';
 import {
   type AuthMethod,
   type CreationChain,
   type IdentityContext,
   SIGNED_OUT,
 } from './identity-context';
-
-/** The record of the last signed-in identity; it outlives a logout and makes the next login quick. */
-export const AUTH_ID_KEY = 'auth.identity.v1';
-/** True while somebody is signed in. Push reads both entries while the app sleeps. */
-export const AUTH_SESSION_KEY = 'auth.session.v1';
 
 export type StoredIdentity = AccountEntry;
 

@@ -1,12 +1,7 @@
 import { type Did, didHex } from '@/lib/did';
 import { logFailure } from '@/lib/errors';
-import {
-  type AccountLifecycleDeps,
-  type AccountSession,
-  AUTH_ID_KEY,
-  AUTH_SESSION_KEY,
-  isSameIdentity,
-} from './account-session';
+import { AUTH_ID_KEY, AUTH_SESSION_KEY } from '@/services/account/auth-keys';
+import { type AccountLifecycleDeps, type AccountSession, isSameIdentity } from './account-session';
 import type { IdentityContext } from './identity-context';
 
 export type SignOutResult =

@@ -1,2 +1,2 @@
-export { AUTH_ID_KEY, AUTH_SESSION_KEY, createAccountLifecycle } from './account-lifecycle';
+export { createAccountLifecycle } from './account-lifecycle';
 export { createIdentityContext, identityContext } from './identity-context';

@@ -34,11 +34,8 @@ function ConversationPage({ conversation }: { conversation: Conversation }) {
     nameOf: () => peerName,
   });
   // The page is new at each key. Whatever held it would have the messages drawn again.
-  const { showToast, setMissingPermission } = page;
-  const call = useConversationCall({
-    ...{ peerDid, showToast },
-    onNoPermission: () => setMissingPermission('mic'),
-  });
+  const { showToast } = page;
+  const call = useConversationCall({ peerDid, showToast });
 
   function unblock(): void {
     unblockPeer(peerDid);

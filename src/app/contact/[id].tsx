@@ -25,7 +25,6 @@ import {
 import { useFreshCard } from '@/components/contacts/use-fresh-card';
 import { requireGroupMembership } from '@/components/groups/group-membership-gate';
 import { ConfirmSheet } from '@/components/ui/confirm-sheet';
-import { PermissionSheet } from '@/components/ui/permission-sheet';
 import { Screen, ScreenMessageText } from '@/components/ui/screen';
 import { Toast } from '@/components/ui/toast';
 import { useConversationCall } from '@/hooks/use-conversation-call';
@@ -60,7 +59,7 @@ function ContactInfoScreen() {
 }
 
 type Overlay =
-  | { kind: 'edit' | 'search' | 'block' | 'permission' }
+  | { kind: 'edit' | 'search' | 'block' }
   | { kind: 'more'; top: number }
   | { kind: 'call'; top: number; left: number }
   | { kind: 'picture'; origin: LightboxOrigin | null };
@@ -167,11 +166,7 @@ function Overlays({ conversation, profile, uri, overlay, onChange, tell }: Overl
   const { title, subtitle, remark, nickname } = profile;
   const t = useT();
   const close = () => onChange(undefined);
-  const call = useConversationCall({
-    peerDid: did,
-    showToast: tell,
-    onNoPermission: () => onChange({ kind: 'permission' }),
-  });
+  const call = useConversationCall({ peerDid: did, showToast: tell });
 
   switch (overlay?.kind) {
     case 'picture':
@@ -245,8 +240,6 @@ function Overlays({ conversation, profile, uri, overlay, onChange, tell }: Overl
           }}
         />
       );
-    case 'permission':
-      return <PermissionSheet visible scene="mic" onDismiss={close} />;
     default:
       return null;
   }

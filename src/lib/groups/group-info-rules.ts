@@ -3,6 +3,7 @@ import type { Conversation } from '@/services/chat/chat-records';
 type Kind = Conversation['kind'];
 
 export interface GroupCapabilities {
+  meeting: boolean;
   memberList: boolean;
   addMember: boolean;
   /** The owner can reserve the decision who gets in. */
@@ -11,11 +12,13 @@ export interface GroupCapabilities {
   inviteLink: 'all' | 'owner';
 }
 
+const NOTHING = { meeting: false, memberList: false, addMember: false, joinApproval: false };
+
 /** In a private group nobody learns who the others are. */
 export const groupCapabilities = (kind: Kind): GroupCapabilities =>
   kind === 'privacy'
-    ? { memberList: false, addMember: false, joinApproval: false, inviteLink: 'owner' }
-    : { memberList: true, addMember: true, joinApproval: true, inviteLink: 'all' };
+    ? { ...NOTHING, inviteLink: 'owner' }
+    : { meeting: true, memberList: true, addMember: true, joinApproval: true, inviteLink: 'all' };
 
 export const canSeeInviteLink = (capabilities: GroupCapabilities, isOwner: boolean): boolean =>
   capabilities.inviteLink === 'all' || isOwner;

@@ -1,4 +1,29 @@
-export * from './sfu-media.missing';
+import type * as Phones from './sfu-media';
+import { createSilentRoom } from './silent-room/silent-room';
+import { startSilentDevice } from './silent-room/silent-track';
 
-/** Nothing is missed before somebody calls. */
+export * from './sfu-media.names';
+export type * from './sfu-media.types';
+
+/** Calls connect, and nobody hears anything. */
+
 export function registerMediaGlobals(): void {}
+export const hasPeerConnection = () => true;
+export async function loadSfuMedia(): Promise<void> {}
+
+export const createKeyProvider: typeof Phones.createKeyProvider = () => ({
+  async setKey() {},
+  dispose() {},
+});
+export const createSfuRoom: typeof Phones.createSfuRoom = () => createSilentRoom();
+
+export const createLocalAudioTrack: typeof Phones.createLocalAudioTrack = async () =>
+  startSilentDevice('audio');
+export const createLocalVideoTrack: typeof Phones.createLocalVideoTrack = async () =>
+  startSilentDevice('video');
+
+export const loadAudioSession: typeof Phones.loadAudioSession = async () => ({
+  async start() {},
+  async stop() {},
+  async selectOutput() {},
+});

@@ -1,2 +1,54 @@
-/** Phones have no packages for calls yet. */
-export * from './sfu-media.missing';
+import { NativeModules } from 'react-native';
+import { CodedError } from '@/lib/errors';
+import type {
+  CameraOptions,
+  SfuAudioSession,
+  SfuKeyProvider,
+  SfuLocalTrack,
+  SfuRoom,
+} from './sfu-media.types';
+
+export * from './sfu-media.names';
+export type * from './sfu-media.types';
+
+let loaded: typeof import('./phone-rooms') | undefined;
+
+/** Fails in a build without the native half. The rest is registered before the first call. */
+export function registerMediaGlobals(): void {
+  if (!hasPeerConnection()) {
+    throw new CodedError('ERR_MEDIA_MISSING', 'This build has no native part for calls.');
+  }
+}
+
+export const hasPeerConnection = (): boolean => Boolean(NativeModules.WebRTCModule);
+
+/** Comes before keys and rooms are made. Whoever makes no call never evaluates the packages. */
+export async function loadSfuMedia(): Promise<void> {
+  loaded ??= await import('./phone-rooms');
+}
+
+export const createKeyProvider = (options: { failureTolerance: number }): SfuKeyProvider =>
+  rooms().createKeyProvider(options);
+
+/** Takes keys that no other room has. */
+export const createSfuRoom = (keys: SfuKeyProvider): SfuRoom => rooms().createSfuRoom(keys);
+
+export async function createLocalAudioTrack(): Promise<SfuLocalTrack> {
+  await loadSfuMedia();
+  return rooms().createLocalAudioTrack();
+}
+
+export async function createLocalVideoTrack(options?: CameraOptions): Promise<SfuLocalTrack> {
+  await loadSfuMedia();
+  return rooms().createLocalVideoTrack(options);
+}
+
+export async function loadAudioSession(): Promise<SfuAudioSession> {
+  await loadSfuMedia();
+  return rooms().audioSession;
+}
+
+function rooms() {
+  if (!loaded) throw new CodedError('ERR_MEDIA_NOT_LOADED', 'loadSfuMedia has to finish first');
+  return loaded;
+}

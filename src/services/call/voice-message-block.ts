@@ -4,7 +4,8 @@ import {
   conferenceState,
   subscribeConference,
 } from '@/services/conference/conference-store';
-import { type CallPhase, currentCallState, subscribeCallState } from './store/call-store';
+import type { CallPhase } from './manager/call-manager-types';
+import { currentCallState, subscribeCallState } from './store/call-store';
 
 const PHASES_WITH_SOUND: ReadonlySet<CallPhase> = new Set([
   'connecting',
@@ -13,11 +14,13 @@ const PHASES_WITH_SOUND: ReadonlySet<CallPhase> = new Set([
   'ending',
 ]);
 
-/** While a call or a meeting has the microphone, no voice message can be recorded or sent. */
-export const voiceMessageBlocked = (phase: CallPhase, conference: ConferenceState): boolean =>
-  PHASES_WITH_SOUND.has(phase) || isInMeeting(conference);
+type Meeting = Pick<ConferenceState, 'meetingId' | 'seededFromInvite' | 'conn'>;
 
-const isInMeeting = ({ meetingId, seededFromInvite, conn }: ConferenceState): boolean =>
+/** While a call or a meeting has the microphone, no voice message can be recorded or sent. */
+export const voiceMessageBlocked = (phase: CallPhase, meeting: Meeting): boolean =>
+  PHASES_WITH_SOUND.has(phase) || isInMeeting(meeting);
+
+const isInMeeting = ({ meetingId, seededFromInvite, conn }: Meeting): boolean =>
   meetingId !== '' &&
   !seededFromInvite &&
   (conn === 'connecting' || conn === 'connected' || conn === 'reconnecting');

@@ -1,20 +1,284 @@
+import { useSyncExternalStore } from 'react';
+import { serverTimeNow } from '@/core/server-time';
+import { pushLog } from '@/diagnostics/push-diag-log';
+import type { Did } from '@/lib/did';
 import { createSnapshot } from '@/lib/snapshot';
 
-// Meetings are not available yet: there is none.
+const MAX_STACK_LENGTH = 1800;
+
+export interface ConferenceMember {
+  did: Did;
+  name: string;
+  isSelf: boolean;
+  micOn: boolean;
+  videoOn: boolean;
+  speaking: boolean;
+  /** Only for this user, who doesn't want to hear the member. */
+  locallyMuted: boolean;
+  mutedByHost: boolean;
+  reconnecting: boolean;
+  /** The link is poor or lost. */
+  weak: boolean;
+  mediaLost: boolean;
+}
+
+const NO_FLAGS = {
+  locallyMuted: false,
+  mutedByHost: false,
+  reconnecting: false,
+  weak: false,
+  mediaLost: false,
+};
+
+/** The flags of the member stay as they were where they are left out. */
+export type ConferenceMemberUpdate = Omit<ConferenceMember, keyof typeof NO_FLAGS> &
+  Partial<typeof NO_FLAGS>;
+
+export interface ConferenceNotice {
+  text: string;
+  kind: 'joined' | 'left';
+}
 
 export interface ConferenceState {
   /** Empty without a meeting. */
   meetingId: string;
+  /** Where it was started; may be empty. */
+  groupId: string;
+  /** Server time; 0 if unknown. */
+  startedAt: number;
+  hostDid: Did;
+  /** In the order in which they appeared. */
+  members: readonly ConferenceMember[];
+  /** Of the sound and picture. */
+  conn: 'idle' | 'connecting' | 'connected' | 'reconnecting';
+  notice: ConferenceNotice | null;
+  /** Why the last meeting ended, until somebody has told the user. */
+  endedReason: string | null;
+  /** It goes on while its screen is closed. */
+  minimized: boolean;
   /** It only stands for an invitation that wasn't accepted. */
   seededFromInvite: boolean;
-  conn: 'idle' | 'connecting' | 'connected' | 'reconnecting';
+  /** The media server that the invitation named. */
+  sfu: { wsUrl: string; peerId: string } | null;
+  mediaType: 'audio' | 'video';
+  /** The camera used last. */
+  cameraFacing: 'front' | 'back';
 }
 
-const conference = createSnapshot<ConferenceState>({
+const NO_MEETING: ConferenceState = {
   meetingId: '',
-  seededFromInvite: false,
+  groupId: '',
+  startedAt: 0,
+  hostDid: '',
+  members: [],
   conn: 'idle',
+  notice: null,
+  endedReason: null,
+  minimized: false,
+  seededFromInvite: false,
+  sfu: null,
+  mediaType: 'audio',
+  cameraFacing: 'front',
+};
+
+/** What was decided when the meeting came into the store. */
+interface BeginOptions {
+  seededFromInvite?: boolean;
+  mediaType?: ConferenceState['mediaType'];
+}
+
+interface ConferenceStorePorts {
+  pushLog: typeof pushLog;
+  serverTimeNow(): number;
+}
+
+/**
+ * The one group meeting that this device is in or may answer:
+ *
+ *   none ── beginConference ─────────────────────────────► joined ── endConference ──► none
+ *   none ── beginConference({ seededFromInvite: true }) ─► seeded ── markConferenceJoined ─► joined
+ *                                                          seeded ── endConference ──► none
+ *
+ * Nothing of it is stored: after a restart there is no meeting.
+ */
+export function createConferenceStore(ports: ConferenceStorePorts) {
+  const conference = createSnapshot(NO_MEETING);
+
+  const change = (fields: Partial<ConferenceState>): void =>
+    conference.set({ ...conference.get(), ...fields });
+
+  const memberOf = (did: Did) => conference.get().members.find((member) => member.did === did);
+
+  const changeMember = (did: Did, fields: Partial<ConferenceMember>): void =>
+    change({
+      members: conference
+        .get()
+        .members.map((member) => (member.did === did ? { ...member, ...fields } : member)),
+    });
+
+  return {
+    conferenceState: conference.get,
+    subscribeConference: conference.subscribe,
+
+    /** Takes the place of any meeting before it. This user is its first member. */
+    beginConference(
+      meetingId: string,
+      startedAt: number,
+      { did, name }: Pick<ConferenceMember, 'did' | 'name'>,
+      hostDid: Did,
+      groupId = '',
+      { seededFromInvite = false, mediaType = 'audio' }: BeginOptions = {},
+    ): void {
+      const media = { micOn: false, videoOn: false, speaking: false };
+      const members = [{ did, name, isSelf: true, ...media, ...NO_FLAGS }];
+      conference.set({
+        ...NO_MEETING,
+        ...{ meetingId, groupId, startedAt, hostDid, members, seededFromInvite, mediaType },
+      });
+    },
+
+    setConferenceSfu(sfu: ConferenceState['sfu']): void {
+      const before = conference.get().sfu;
+      if (before?.wsUrl !== sfu?.wsUrl || before?.peerId !== sfu?.peerId) change({ sfu });
+    },
+
+    markConferenceJoined(): void {
+      if (conference.get().seededFromInvite) change({ seededFromInvite: false });
+    },
+
+    isHostingConference(): boolean {
+      const state = conference.get();
+      return state.meetingId !== '' && isHostedBySelf(state);
+    },
+
+    setConferenceHost(hostDid: Did): void {
+      if (hostDid && hostDid !== conference.get().hostDid) change({ hostDid });
+    },
+
+    /** The reason is for people, the source for whoever reads the log. */
+    endConference(reason?: string, source = 'unspecified'): void {
+      const state = conference.get();
+      if (state.meetingId) {
+        ports.pushLog('voip', 'warn', '[conference-diag] end', {
+          ctx: {
+            source,
+            meeting: state.meetingId.slice(0, 8),
+            conn: state.conn,
+            isHost: isHostedBySelf(state),
+            members: state.members.length,
+            videos: state.members.filter(({ videoOn }) => videoOn).length,
+            elapsedMs: state.startedAt && Math.max(0, ports.serverTimeNow() - state.startedAt),
+            minimized: state.minimized,
+            seeded: state.seededFromInvite,
+            hasUiReason: Boolean(reason),
+            stack: new Error().stack?.slice(0, MAX_STACK_LENGTH) || 'unavailable',
+          },
+        });
+      }
+      conference.set({ ...NO_MEETING, endedReason: reason ?? null });
+    },
+
+    /** Gives the reason away once. */
+    takeEndedReason(): string | null {
+      const { endedReason } = conference.get();
+      if (endedReason !== null) change({ endedReason: null });
+      return endedReason;
+    },
+
+    upsertMember(update: ConferenceMemberUpdate): void {
+      const { members } = conference.get();
+      const before = memberOf(update.did);
+      const member = { ...(before ? flagsOf(before) : NO_FLAGS), ...update };
+      change({
+        members: before
+          ? members.map((other) => (other === before ? member : other))
+          : [...members, member],
+      });
+    },
+
+    removeMember(did: Did): void {
+      if (!memberOf(did)) return;
+      change({ members: conference.get().members.filter((member) => member.did !== did) });
+    },
+
+    /** Who speaks now. Somebody whose link is down never does. */
+    setSpeaking(dids: readonly Did[]): void {
+      const { members } = conference.get();
+      const next = members.map((member) => {
+        const speaking = !member.reconnecting && dids.includes(member.did);
+        return speaking === member.speaking ? member : { ...member, speaking };
+      });
+      if (next.some((member, index) => member !== members[index])) change({ members: next });
+    },
+
+    toggleLocalMute(did: Did): void {
+      const member = memberOf(did);
+      if (member) changeMember(did, { locallyMuted: !member.locallyMuted });
+    },
+
+    setMutedByHost(did: Did, mutedByHost: boolean): void {
+      const member = memberOf(did);
+      if (member && member.mutedByHost !== mutedByHost) changeMember(did, { mutedByHost });
+    },
+
+    setConferenceConn(conn: ConferenceState['conn']): void {
+      if (conn !== conference.get().conn) change({ conn });
+    },
+
+    setConferenceNotice: (notice: ConferenceNotice | null): void => change({ notice }),
+
+    setConferenceMinimized(minimized: boolean): void {
+      if (minimized !== conference.get().minimized) change({ minimized });
+    },
+
+    setConferenceCameraFacing(
+      meetingId: string,
+      cameraFacing: ConferenceState['cameraFacing'],
+    ): void {
+      const state = conference.get();
+      if (!meetingId || meetingId !== state.meetingId) return;
+      if (cameraFacing !== state.cameraFacing) change({ cameraFacing });
+    },
+  };
+}
+
+const isHostedBySelf = ({ members, hostDid }: ConferenceState): boolean =>
+  hostDid !== '' && members.some(({ isSelf, did }) => isSelf && did === hostDid);
+
+const flagsOf = ({
+  locallyMuted,
+  mutedByHost,
+  reconnecting,
+  weak,
+  mediaLost,
+}: ConferenceMember) => ({
+  locallyMuted,
+  mutedByHost,
+  reconnecting,
+  weak,
+  mediaLost,
 });
 
-export const conferenceState = conference.get;
-export const subscribeConference = conference.subscribe;
+export const {
+  conferenceState,
+  subscribeConference,
+  beginConference,
+  setConferenceSfu,
+  markConferenceJoined,
+  isHostingConference,
+  setConferenceHost,
+  endConference,
+  takeEndedReason,
+  upsertMember,
+  removeMember,
+  setSpeaking,
+  toggleLocalMute,
+  setMutedByHost,
+  setConferenceConn,
+  setConferenceNotice,
+  setConferenceMinimized,
+  setConferenceCameraFacing,
+} = createConferenceStore({ pushLog, serverTimeNow });
+
+export const useConference = (): ConferenceState =>
+  useSyncExternalStore(subscribeConference, conferenceState);

@@ -1,4 +1,5 @@
 import { appCore } from '@/core/app-core';
+import { logFailure } from '@/lib/errors';
 import * as prefNotice from '@/services/account/conv-prefs/pref-notice';
 import * as callTiming from '@/services/call/call-timing';
 import * as callRefs from '@/services/call/signals/call-ref-links';
@@ -41,6 +42,10 @@ export const relayService = createRelayRuntime({
   loadGroupVisibleFrom,
   prewarmRelays,
   requestDeviceCheck,
-  // There are no pushes yet that would wait for it.
-  notePushedRefDecoded() {},
+  notePushedRefDecoded(ref, kind) {
+    // It looks at all calls, which in turn need this service.
+    import('@/services/call/signals/call-ref-resolve')
+      .then(({ notePushedRefDecoded }) => notePushedRefDecoded(ref, kind))
+      .catch(logFailure('[relay-service] call ref link failed (ignored):'));
+  },
 });

@@ -10,6 +10,7 @@ import { bytesToHex, concatBytes, hexToBytes } from '@noble/hashes/utils.js';
 import { equals } from 'uint8arrays/equals';
 import { didHex } from '@/lib/did';
 import type { RatchetHeader, SealedEnvelope, X3dhInitMessage } from '@/services/crypto';
+import { grantToWire } from '@/services/wire/grant-to-wire';
 import type { Bundle, HelloParams, Wrap } from '@/services/wire/relay-codec';
 import { helloFromInit } from './hello-params';
 
@@ -42,11 +43,7 @@ export function sdkBundleToWire(
     body,
     wraps: wraps.map((wrap, index) => packWrap(wrap, targets[index])),
     sigSigner,
-    grant: {
-      signerPub: hexToBytes(grant.signerPub),
-      did: hexToBytes(didHex(grant.did)),
-      sigAcctIk: hexToBytes(grant.sigAcctIK),
-    },
+    grant: grantToWire(grant),
     bodyNonce,
   };
 }

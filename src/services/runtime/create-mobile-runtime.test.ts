@@ -11,6 +11,7 @@ function setUp() {
   const epoch = createSnapshot(0);
   const screen = createSnapshot<AppState>('active');
   const running: string[] = [];
+  const bound: (string | null)[] = [];
   const calls: string[] = [];
   const note = (name: string) => async () => void calls.push(name);
   const online = createSnapshot(false);
@@ -23,6 +24,7 @@ function setUp() {
       running.push(who);
       return () => void running.splice(running.indexOf(who), 1);
     },
+    bindAccount: (who) => void bound.push(who),
     appState: {
       get current() {
         return screen.get();
@@ -43,16 +45,17 @@ function setUp() {
     hydrateMyProfileFromServer: note('profile'),
     refreshContactsFromStore: note('contacts'),
   });
-  return { did, epoch, screen, running, calls, isOnline: online.get, startMobileRuntime };
+  return { did, epoch, screen, running, bound, calls, isOnline: online.get, startMobileRuntime };
 }
 
 test('one identity runs at a time, and begins anew when its keys change', () => {
-  const { did, epoch, running, isOnline, startMobileRuntime } = setUp();
+  const { did, epoch, running, bound, isOnline, startMobileRuntime } = setUp();
   const end = startMobileRuntime();
   expect([running, isOnline()]).toEqual([[''], false]);
   did.set(ANN);
   epoch.set(1);
   expect([running, isOnline()]).toEqual([[ANN], true]);
+  expect(bound).toEqual([null, ANN]);
   end();
   did.set('');
   expect([running, isOnline()]).toEqual([[], false]);

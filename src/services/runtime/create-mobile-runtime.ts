@@ -15,6 +15,8 @@ interface MobileRuntimePorts {
   deviceSessionEpoch(): number;
   subscribeDeviceSessionEpoch(listener: () => void): () => void;
   startAccountRuntime(did: Did): () => void;
+  /** Makes calls and meetings ring for that identity, or for nobody. */
+  bindAccount(did: Did | null): void;
   appState: typeof appState;
 
   watchReturn(callback: () => void): () => void;
@@ -38,6 +40,7 @@ export function createMobileRuntime(ports: MobileRuntimePorts) {
 
   function followIdentity(): () => void {
     let running = '';
+    let bound: Did | undefined;
     let end = () => {};
     const update = () => {
       const did = signedInDid();
@@ -47,6 +50,9 @@ export function createMobileRuntime(ports: MobileRuntimePorts) {
       running = next;
       end();
       end = ports.startAccountRuntime(did);
+      if (did === bound) return;
+      bound = did;
+      ports.bindAccount(did || null);
     };
     const ends = [ports.subscribeAuth(update), ports.subscribeDeviceSessionEpoch(update)];
     update();

@@ -1,7 +1,11 @@
 import { useEffect } from 'react';
+import type { Did } from '@/lib/did';
+import { logFailure } from '@/lib/errors';
 import { appState } from '@/platform/app-state';
 import { watchNetwork } from '@/platform/network';
 import { wakuTransport } from '@/platform/waku';
+import { bindCallAccount } from '@/services/call/store/call-store';
+import { bindConferenceAccount } from '@/services/conference/invites/pending-conference-invites';
 import { refreshContactsFromStore } from '@/services/contacts/contacts-sync';
 import * as devices from '@/services/e2ee/device-session';
 import { startErrorUpload } from '@/services/errlog/error-upload';
@@ -39,7 +43,14 @@ const { startAccountRuntime } = createAccountRuntime({
   switchMessaging: () => messageRuntime.onMessageAccountChanged(wakuTransport),
 });
 
+function bindAccount(did: Did | null): void {
+  bindCallAccount(did).catch(logFailure('[call] 通话运行时装配失败(不影响聊天):'));
+  const text = '会议邀请监听装配失败(不影响聊天)';
+  bindConferenceAccount(did).catch(logFailure(`[conference] ${text}:`));
+}
+
 const runtime = createMobileRuntime({
+  bindAccount,
   ...{ appState, watchReturn, presence, startAccountRuntime, syncOffline, refreshRealtimeIfLost },
   ...{ hydrateMyProfileFromServer, refreshContactsFromStore },
   signedInDid: () => identityContext.auth().did,
@@ -58,9 +69,6 @@ const runtime = createMobileRuntime({
  */
 export function startMobileRuntime(): () => void {
   chats.setForegroundChecker(() => appState.current === 'active');
-  // There are no calls yet. If nobody took their signals, the messages would be kept and come again.
-  relayService.setCallSignalHandler(async () => {});
-  relayService.setMeetingDirectHandler(async () => {});
   relayService.setMyGroupsSyncHandler(syncGroupsFromIndex);
   startNetDiag();
   startErrorUpload();

@@ -1,5 +1,46 @@
-// Calls are not available yet, so there is no way to them that could be prepared.
+/** The app's one way to media servers: finding them, and the room in which its media is. */
 
-export async function prewarmSfu(): Promise<void> {}
+import { SFU_STATIC_CANDIDATES } from '@/core/build-config';
+import { pushLog } from '@/diagnostics/push-diag-log';
+import { measureCallStep } from '@/services/call-media/call-step-timing';
+import { liveKitClient } from '@/services/call-media/media-client';
+import { controlChannelPrewarmer } from './control-prewarm';
+import { callNetworkPrewarmer } from './network-prewarm';
+import { roomTokenCache } from './room-token';
+import { createSelfConnect } from './self-connect';
+import { createSfuConnect } from './sfu-connect';
+import { sfuDirectory } from './sfu-discovery';
+import { createSfuLocator } from './sfu-locator';
+import { sfuSelector } from './sfu-selector';
 
-export function invalidateCallPrewarm(): void {}
+const locator = createSfuLocator({
+  directory: sfuDirectory,
+  staticCandidates: () => SFU_STATIC_CANDIDATES,
+  selector: sfuSelector,
+  networkPrewarmer: callNetworkPrewarmer,
+  controlPrewarmer: controlChannelPrewarmer,
+  measureCallStep,
+});
+
+export const { locateSfu, prewarmSfu, invalidateCallPrewarm } = locator;
+
+const connect = createSfuConnect({ media: liveKitClient, measureCallStep });
+
+export const {
+  getConnSnapshot,
+  subscribeConn,
+  connectMeetingMedia,
+  promoteStandbyMedia,
+  disconnectFromSfu,
+  disconnectFromSfuIfMeeting,
+} = connect;
+
+export const { connectToSfu } = createSelfConnect({
+  room: connect.room,
+  discoverCandidates: locator.discoverCandidates,
+  selector: sfuSelector,
+  tokens: roomTokenCache,
+  measureCallStep,
+  // Looked up when called: that module belongs to a load cycle.
+  pushLog: (...entry) => pushLog(...entry),
+});

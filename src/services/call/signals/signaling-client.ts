@@ -1,11 +1,30 @@
+import { hexToBytes } from '@noble/hashes/utils.js';
+import { serverTimeNow } from '@/core/server-clock';
+import { callTag, pushLog } from '@/diagnostics/push-diag-log';
 import type { Did } from '@/lib/did';
+import { logFailure, messageOf } from '@/lib/errors';
+import { pause } from '@/lib/wait';
+import { hangupTrace } from '@/services/call/call-timing';
 import {
+  CALL_GROUP_MSG_TYPE,
   CALL_MSG_TYPE,
   type CallSignal,
+  type CallSignalBody,
+  callTypeOf,
   decodeCallSignal,
   encodeCallSignal,
+  isInviteExpired,
 } from '@/services/relay/call-signal';
 import type { InboundCall } from '@/services/relay/dispatch/message-dispatcher';
+import { CallResult, CallTerminal } from '@/services/wire/gen/signal-v1-meeting';
+
+export const DEFAULT_INVITE_TTL_MS = 60_000;
+
+/** Meetings whose invites are remembered, so that none rings twice. */
+export const SEEN_CALLS_CAPACITY = 64;
+
+/** Before each further attempt, when the relay found that this device says too much. */
+const THROTTLE_DELAYS_MS = [200, 500];
 
 /** What another device says about a call. */
 export interface InboundCallSignal extends CallSignal {
@@ -16,28 +35,210 @@ export interface InboundCallSignal extends CallSignal {
   groupId?: string;
 }
 
+type MediaType = NonNullable<CallSignal['mediaType']>;
+
+/** Where the call meets, and the secret that its media keys come from. */
+type MeetingDetails = Pick<
+  CallSignalBody,
+  | 'meetingId'
+  | 'sfuWsUrl'
+  | 'sfuPeerId'
+  | 'sfuApiUrl'
+  | 'instanceId'
+  | 'inviteWindow'
+  | 'mms'
+  | 'generation'
+>;
+
 interface SignalingPorts {
-  send(peer: Did, payload: Uint8Array, messageType: number): Promise<unknown>;
+  /** Gives the number of the message, or a negative one when there was nobody to send it to. */
+  send(
+    peer: Did,
+    payload: Uint8Array,
+    messageType: number,
+    meetingGroupId?: Uint8Array,
+  ): Promise<number>;
+  /** Reads ahead what sending to the peer needs, and by default to the own other devices. */
+  warmInviteTargets(peer: Did, options?: { includeSelf?: boolean }): void;
   onSignal(signal: InboundCallSignal, context: InboundCall['context']): Promise<void>;
+  now?(): number;
+  sleep?(ms: number): Promise<void>;
 }
 
 export type SignalingClient = ReturnType<typeof createSignalingClient>;
 
-/** Calls can't be made yet: this reads what others send, and says that a meeting was answered. */
-export function createSignalingClient({ send, onSignal }: SignalingPorts) {
+/** Says to other devices what happens to a call, and reads what they say. */
+export function createSignalingClient(ports: SignalingPorts) {
+  const { send, warmInviteTargets, onSignal, now = serverTimeNow, sleep = pause } = ports;
+  /** Meetings to which this device was invited or has invited, the oldest first. */
+  const seen = new Set<string>();
+
+  function remember(meetingId: string): void {
+    const [oldest] = seen;
+    if (oldest !== undefined && seen.size >= SEEN_CALLS_CAPACITY) seen.delete(oldest);
+    seen.add(meetingId);
+  }
+
+  async function say(
+    peer: Did,
+    messageType: number,
+    details: Omit<CallSignalBody, 'ts'> & { ts?: number | undefined },
+    meetingGroupId?: Uint8Array,
+  ): Promise<number> {
+    const { meetingId } = details;
+    const isEnd = messageType === CALL_MSG_TYPE.HANGUP || messageType === CALL_MSG_TYPE.CANCEL;
+    const mark = isEnd ? hangupTrace(meetingId, 'signal') : () => {};
+    mark('start');
+    const payload = encodeCallSignal({ ...details, ts: details.ts ?? now() });
+    const about = { mt: messageType, mid: callTag(meetingId) };
+    const startedAt = now();
+
+    for (let attempt = 0; ; attempt += 1) {
+      mark('attempt_start', { attempt });
+      try {
+        const seq = await send(peer, payload, messageType, meetingGroupId);
+        mark('attempt_done', { attempt, seq });
+        const ctx = { ...about, peer: callTag(peer, 12), ms: now() - startedAt, attempt };
+        pushLog('call', 'info', 'signal sent', { ctx });
+        return seq;
+      } catch (error) {
+        mark('attempt_failed', { attempt });
+        if (!isThrottled(error)) {
+          const err = messageOf(error).slice(0, 160);
+          console.warn(`[signaling] 发送失败 type=${messageType} → ${peer.slice(0, 16)}…:`, err);
+          const ctx = { ...about, ms: now() - startedAt, err };
+          pushLog('call', 'warn', 'signal send failed', { ctx });
+          throw error;
+        }
+        const delay = THROTTLE_DELAYS_MS[attempt];
+        const giveUp = delay === undefined;
+        pushLog('call', 'warn', 'signal throttled', { ctx: { ...about, attempt, giveUp } });
+        const next = giveUp ? '放弃' : `${delay}ms 后重试`;
+        console.warn(`[signaling] RLN 限频 type=${messageType} 第 ${attempt + 1} 次,${next}`);
+        if (giveUp) throw error;
+        await sleep(delay);
+        mark('retry_wait_done', { attempt });
+      }
+    }
+  }
+
+  /** Nothing for what can't be read, and for an invite that was seen before. */
+  function read(call: InboundCall): InboundCallSignal | undefined {
+    const { messageType, plaintext, peerDid, fromSelf, groupId } = call;
+    if (!plaintext) {
+      console.warn(`[signaling] 呼叫信令未解密(type=${messageType}),跳过`);
+      const ctx = { mt: messageType, peer: callTag(peerDid, 12) };
+      pushLog('call', 'warn', 'signal undecrypted', { ctx });
+      return undefined;
+    }
+    const decoded = decodeCallSignal(messageType, plaintext);
+    if (!decoded) return undefined;
+
+    const signal = { ...decoded, peerDid, fromSelf, ...(groupId && { groupId }) };
+    const { type } = signal;
+    const { meetingId, ts, ttlMs } = signal.signal;
+    if (type === 'call.hangup' || type === 'call.cancel') {
+      hangupTrace(meetingId, 'receive')('decoded', { type, fromSelf });
+    }
+    if (type !== 'call.invite') return signal;
+
+    const mid = callTag(meetingId);
+    if (seen.has(meetingId)) {
+      console.log(`[signaling] 重复 invite meeting=${meetingId.slice(0, 8)}…,已忽略`);
+      pushLog('call', 'info', 'invite duplicate', { ctx: { mid } });
+      return undefined;
+    }
+    remember(meetingId);
+    if (!isInviteExpired(signal.signal, now())) return signal;
+
+    console.log(`[signaling] invite 已过期(ts=${ts} ttl=${ttlMs}),转未接`);
+    pushLog('call', 'warn', 'invite expired', { ctx: { mid, ageMs: now() - ts, ttlMs } });
+    return { ...signal, type: 'call.missed' };
+  }
+
   return {
-    /** For the next identity. Invites aren't remembered yet. */
-    reset(): void {},
+    /** For the next identity. */
+    reset: (): void => seen.clear(),
 
     /** What can't be read is done with. Fails when the signal couldn't be handed on. */
     async handleInboundSettled(call: InboundCall): Promise<void> {
-      const { messageType, plaintext, peerDid, fromSelf, groupId, context } = call;
-      const decoded = plaintext && decodeCallSignal(messageType, plaintext);
-      const origin = { peerDid, fromSelf, ...(groupId && { groupId }) };
-      if (decoded) await onSignal({ ...decoded, ...origin }, context);
+      const signal = read(call);
+      if (!signal) return;
+      try {
+        await onSignal(signal, call.context);
+      } catch (error) {
+        // The message comes again, and then its invite mustn't pass for a repeat.
+        if (callTypeOf(call.messageType) === 'call.invite') seen.delete(signal.signal.meetingId);
+        throw error;
+      }
     },
 
-    accept: (peer: Did, meetingId: string, deviceId: Uint8Array, ts: number): Promise<unknown> =>
-      send(peer, encodeCallSignal({ meetingId, ts, deviceId }), CALL_MSG_TYPE.ACCEPT),
+    /** To be called shortly before an invite. Never fails. */
+    warmInvite(peer: Did, options?: { includeSelf?: boolean }): void {
+      try {
+        warmInviteTargets(peer, options);
+      } catch (error) {
+        logFailure('[signaling] invite warm-up failed:')(error);
+      }
+    },
+
+    async invite(
+      peer: Did,
+      mediaType: MediaType,
+      { ttlMs = DEFAULT_INVITE_TTL_MS, ...meeting }: MeetingDetails & { ttlMs?: number },
+    ): Promise<number> {
+      const type = mediaType === 'video' ? CALL_MSG_TYPE.INVITE_VIDEO : CALL_MSG_TYPE.INVITE_AUDIO;
+      // Its copy comes back from the relay.
+      remember(meeting.meetingId);
+      return say(peer, type, { ...meeting, ttlMs, ts: openedAt(meeting) });
+    },
+    ringing: (peer: Did, meetingId: string): Promise<number> =>
+      say(peer, CALL_MSG_TYPE.RINGING, { meetingId }),
+    accept: (peer: Did, meetingId: string, deviceId: Uint8Array, ts?: number): Promise<number> =>
+      say(peer, CALL_MSG_TYPE.ACCEPT, { meetingId, ts, deviceId }),
+    reject: (peer: Did, meetingId: string, reason?: string): Promise<number> =>
+      say(peer, CALL_MSG_TYPE.REJECT, { meetingId, reason }),
+    busy: (peer: Did, meetingId: string): Promise<number> =>
+      say(peer, CALL_MSG_TYPE.BUSY, { meetingId, reason: 'busy' }),
+    cancel: (peer: Did, meetingId: string, reason?: string): Promise<number> =>
+      say(peer, CALL_MSG_TYPE.CANCEL, { meetingId, reason }),
+    hangup: (peer: Did, meetingId: string, durationMs?: number): Promise<number> =>
+      say(peer, CALL_MSG_TYPE.HANGUP, { meetingId, durationMs }),
+    missed: (peer: Did, meetingId: string): Promise<number> =>
+      say(peer, CALL_MSG_TYPE.MISSED, { meetingId }),
+
+    /** How a call ended. It is sent once: whoever has to get it through sends it again. */
+    terminal(peer: Did, record: CallTerminal): Promise<number> {
+      const isMissed = record.result === CallResult.CALL_RESULT_MISSED;
+      const type = isMissed ? CALL_MSG_TYPE.MISSED : CALL_MSG_TYPE.HANGUP;
+      return send(peer, CallTerminal.encode(record).finish(), type);
+    },
+
+    /** Invites one person to a group's meeting. `groupId` is missing when it belongs to no group. */
+    groupInviteDirect(
+      peer: Did,
+      mediaType: MediaType,
+      meeting: MeetingDetails & { hostDid: Uint8Array; groupId?: string },
+    ): Promise<number> {
+      const { GROUP_INVITE_VIDEO, GROUP_INVITE_AUDIO } = CALL_GROUP_MSG_TYPE;
+      const type = mediaType === 'video' ? GROUP_INVITE_VIDEO : GROUP_INVITE_AUDIO;
+      const groupId = meeting.groupId ? hexToBytes(meeting.groupId) : undefined;
+      return say(peer, type, { ...meeting, ts: openedAt(meeting) }, groupId);
+    },
+    groupRekey: (
+      peer: Did,
+      meetingId: string,
+      mms: Uint8Array,
+      generation: number,
+    ): Promise<number> =>
+      say(peer, CALL_GROUP_MSG_TYPE.GROUP_REKEY, { meetingId, mms, generation }),
   };
 }
+
+/** When the server began to let the invited answer, for whom its clock counts. */
+const openedAt = ({ inviteWindow }: MeetingDetails): number | undefined =>
+  inviteWindow && Number(inviteWindow.startedAtMs);
+
+/** By its text, since it comes from servers of several kinds. */
+const isThrottled = (error: unknown): boolean =>
+  /rln|rate|limit|429|too many/i.test(messageOf(error));

@@ -1,37 +1,65 @@
 import { useSyncExternalStore } from 'react';
-import { t } from '@/i18n/i18n';
-import type { Did } from '@/lib/did';
-import { createSnapshot } from '@/lib/snapshot';
+import * as prompt from '@/services/call/call-permission-prompt';
+import type { CallDeviceState } from '@/services/call/device-controller';
+import type { CallEndResult, CallState } from '@/services/call/manager/call-manager-types';
+import { callForeground } from '@/services/call/ringing/call-foreground';
+import { incomingCallHints } from '@/services/call/signals/incoming-call-hints';
+import { redialThrottle } from '@/services/call/view/redial-throttle';
+import * as permissions from '@/services/call-media/call-permissions';
+import { personDisplayName } from '@/services/contacts/peer-profiles';
+import { isBlocked } from '@/state/contacts';
+import { callNetworkText } from './call-network-text';
+import type { CallStoreView } from './call-store-state';
+import { createCallStore } from './create-call-store';
 
-// Calls are not available yet: there is none, and whoever wants to start one is told so.
+const store = createCallStore({
+  foreground: callForeground,
+  hints: incomingCallHints,
+  prompt,
+  permissions,
+  redialThrottle,
+  isBlocked: (did) => isBlocked(did),
+  nameOf: (did) => personDisplayName(did),
+  // Nobody can change how calls ring yet.
+  ringPrefs: async () => ({ rings: true, sound: true, vibrate: true }),
+  // It reads this store too.
+  readViewSources: async () =>
+    (await import('@/services/call/signals/local-call-view-sources')).readViewSources(),
+  async loadMachinery() {
+    const [runtime, manager, devices] = await Promise.all([
+      import('@/services/call/runtime/call-runtime'),
+      import('@/services/call/call-manager'),
+      import('@/services/call/device-controller'),
+    ]);
+    return { ...runtime, ...manager, ...devices };
+  },
+});
 
-export type CallPhase =
-  'idle' | 'calling' | 'ringing' | 'connecting' | 'connected' | 'rekeying' | 'ending' | 'ended';
+export const { bindCallAccount, callActions, ringForIncomingPush, noteCallScreenExit } = store;
 
-export interface CallState {
-  phase: CallPhase;
-}
+export const subscribeCallState = store.subscribe;
+export const currentCallState = (): CallState => store.view().call;
+export const currentDeviceState = (): CallDeviceState => store.view().devices;
 
-const call = createSnapshot<CallState>({ phase: 'idle' });
-const startBlocked = createSnapshot<string | null>(null);
-const permissionBlocked = createSnapshot<'mic' | null>(null);
+/** How the last call ended that this device knows of. */
+export const peekLastCallResult = (): CallEndResult | null => store.view().lastResult;
 
-export const currentCallState = call.get;
-export const subscribeCallState = call.subscribe;
+const useView = <T>(pick: (view: CallStoreView) => T): T =>
+  useSyncExternalStore(store.subscribe, () => pick(store.view()));
 
-export const callActions = {
-  start: (_peer: Did, _media: 'audio' | 'video'): void => startBlocked.set(t('功能开发中')),
-  clearStartBlocked: (): void => startBlocked.set(null),
-  clearPermissionBlocked: (): void => permissionBlocked.set(null),
-};
-
-export const useCallState = (): CallState =>
-  useSyncExternalStore(subscribeCallState, currentCallState);
-
+export const useCallState = () => useView(({ call }) => call);
+/** A call that waits behind the first. */
+export const useSecondCall = () => useView(({ call }) => call.pendingInvite);
+export const useDeviceState = () => useView(({ devices }) => devices);
+/** Why a call came to nothing, until the user has seen it. */
+export const useCallOutcome = () => useView(({ outcome }) => outcome);
+export const useCallReconnecting = () => useView(({ isReconnecting }) => isReconnecting);
+export const useCallPeerWeak = () => useView(({ isPeerWeak }) => isPeerWeak);
+export const useCallPeerMediaLost = () => useView(({ health }) => health.peerLost);
+/** Chinese, and translated where it is shown. */
+export const useCallNetworkText = () =>
+  useView(({ isReconnecting, health }) => callNetworkText(isReconnecting, health));
+export const useRemoteVideoOn = () => useView(({ isRemoteVideoOn }) => isRemoteVideoOn);
+export const useOtherDeviceBusy = () => useView(({ isOtherDeviceBusy }) => isOtherDeviceBusy);
 /** Why the last call didn't start, as people are to read it. */
-export const useStartBlocked = (): string | null =>
-  useSyncExternalStore(startBlocked.subscribe, startBlocked.get);
-
-/** The permission that a call lacked. */
-export const usePermissionBlocked = (): 'mic' | null =>
-  useSyncExternalStore(permissionBlocked.subscribe, permissionBlocked.get);
+export const useStartBlocked = () => useView(({ startBlocked }) => startBlocked);

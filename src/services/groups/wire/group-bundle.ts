@@ -7,7 +7,8 @@ import { openGroupText, sealGroupText } from '@/services/crypto/social-crypto';
 import { utf8Decode } from '@/services/crypto/utf8';
 import type { GroupSigner } from '@/services/groups/requests/group-types';
 import { u64BE } from '@/services/store/bytes';
-import type { GroupBundle, WireGrant } from '@/services/wire/relay-codec';
+import { grantToWire } from '@/services/wire/grant-to-wire';
+import type { GroupBundle } from '@/services/wire/relay-codec';
 import { type GroupHead, groupNonceOf } from './group-head';
 
 // The content of every message to a normal group. Its signature covers these, one after another:
@@ -98,15 +99,10 @@ function signed(signer: GroupSigner, head: GroupHead, bundle: Unsigned): GroupBu
   const { did, deviceIdHex, signerSk, signerPub, grant } = signer;
   const keyPair = { secretKey: hexToBytes(signerSk), publicKey: hexToBytes(signerPub) };
   const sender = { did, deviceIdHex, seq: head.messageId?.senderSeq ?? 0 };
-  const wireGrant: WireGrant = {
-    signerPub: hexToBytes(grant.signerPub),
-    did: hexToBytes(bodyOf(grant.did)),
-    sigAcctIk: hexToBytes(grant.sigAcctIK),
-  };
   return {
     ...bundle,
     sigEnvelope: signPayload(keyPair, signedBytes(bundle, sender)),
-    grant: wireGrant,
+    grant: grantToWire(grant),
   };
 }
 

@@ -1,10 +1,11 @@
 import { expect, test, vi } from 'vitest';
+import { serverTimeNow } from '@/core/server-clock';
 import { createCallEventIngress } from '@/services/call/signals/call-event-ingress';
+import { createCallTerminalStore } from '@/services/call/signals/call-terminal-store';
 import type { InboundCallSignal } from '@/services/call/signals/signaling-client';
 import { createCallSignalIntake } from './call-signal-intake';
 
 const ME = `did:zq:${'a'.repeat(32)}`;
-const context = { accountDid: ME, ref: `0a10${'d'.repeat(32)}1001`, receivedAt: 0 };
 
 const signal = (type: InboundCallSignal['type']): InboundCallSignal => ({
   ...{ type, peerDid: 'did:zq:b', fromSelf: false },
@@ -12,27 +13,34 @@ const signal = (type: InboundCallSignal['type']): InboundCallSignal => ({
 });
 
 test('a signal waits until somebody is there for its kind', async () => {
-  const ingress = createCallEventIngress();
+  const kv = { get: async () => null, set: async () => {} };
+  const ingress = createCallEventIngress({ terminals: createCallTerminalStore({ kv }) });
   const { takeSignal, ...handlers } = createCallSignalIntake(ingress);
-  const take = (type: InboundCallSignal['type']) =>
-    takeSignal(signal(type), { ...context, source: 'waku' });
+  const take = (ref: string, type: InboundCallSignal['type']) =>
+    takeSignal(signal(type), { accountDid: ME, ref, source: 'waku', receivedAt: serverTimeNow() });
   const onCall = vi.fn(async () => {});
   const onMeeting = vi.fn(async () => {});
 
   // For somebody who isn't signed in any more.
-  await take('call.invite');
-  ingress.activateAccount(ME);
-  await expect(take('call.invite')).rejects.toThrow('not bound yet');
+  await take('1', 'call.invite');
+  await ingress.activateAccount(ME);
+  // Its message stays, in case this process ends before anybody comes.
+  await expect(take('2', 'call.ringing')).rejects.toThrow('not bound yet');
+  await expect(take('3', 'call.group_invite')).rejects.toThrow('not bound yet');
 
   handlers.setCallSignalHandler(onCall);
-  await take('call.invite');
-  await expect(take('call.group_invite')).rejects.toThrow('not bound yet');
+  await vi.waitFor(() => expect(onCall).toHaveBeenCalledOnce());
+  expect(onCall.mock.lastCall).toEqual([{ ...signal('call.ringing'), notificationRef: '2' }]);
+  await take('2', 'call.ringing');
+  expect(onCall).toHaveBeenCalledOnce();
+
   handlers.setMeetingDirectHandler(onMeeting);
-  await take('call.group_rekey');
-  const notificationRef = context.ref;
-  expect(onCall.mock.calls).toEqual([[{ ...signal('call.invite'), notificationRef }]]);
-  expect(onMeeting.mock.calls).toEqual([[{ ...signal('call.group_rekey'), notificationRef }]]);
+  await take('4', 'call.group_rekey');
+  expect(onMeeting.mock.calls).toMatchObject([
+    [{ type: 'call.group_invite', notificationRef: '3' }],
+    [{ type: 'call.group_rekey', notificationRef: '4' }],
+  ]);
 
   onCall.mockRejectedValue(new Error('busy'));
-  await expect(take('call.hangup')).rejects.toThrow('busy');
+  await expect(take('5', 'call.hangup')).rejects.toThrow('busy');
 });

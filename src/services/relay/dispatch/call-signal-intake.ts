@@ -1,6 +1,6 @@
 import { serverTimeNow } from '@/core/server-time';
 import { callTag, pushLog } from '@/diagnostics/push-diag-log';
-import { messageOf } from '@/lib/errors';
+import { logFailure, messageOf } from '@/lib/errors';
 import type { CallEvent, createCallEventIngress } from '@/services/call/signals/call-event-ingress';
 import type { InboundCallSignal } from '@/services/call/signals/signaling-client';
 
@@ -9,7 +9,7 @@ export type CallEventHandler = (
   signal: InboundCallSignal & { notificationRef: string },
 ) => Promise<void>;
 
-type Ingress = Pick<ReturnType<typeof createCallEventIngress>, 'accept' | 'bind'>;
+type Ingress = Pick<ReturnType<typeof createCallEventIngress>, 'accept' | 'bind' | 'flush'>;
 
 /** The start of a reference, before the sending device. */
 const REF_HEAD = '0a10';
@@ -32,6 +32,11 @@ export function createCallSignalIntake(ingress: Ingress) {
       await handle({ ...event.signal, notificationRef: event.ref });
     },
   });
+
+  /** What came before its handler. */
+  function handOver(): void {
+    ingress.flush().catch(logFailure('[call-ingress] flush failed:'));
+  }
 
   return {
     /** Fails while nobody takes the signal, so that its message stays in the journal. */
@@ -60,10 +65,12 @@ export function createCallSignalIntake(ingress: Ingress) {
 
     setCallSignalHandler(handler: CallEventHandler | null): void {
       callSignalHandler = handler;
+      if (handler) handOver();
     },
     /** For invites to meetings and their media keys. */
     setMeetingDirectHandler(handler: CallEventHandler | null): void {
       meetingDirectHandler = handler;
+      if (handler) handOver();
     },
   };
 }

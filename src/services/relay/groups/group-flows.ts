@@ -28,13 +28,19 @@ export function createGroupFlows(ports: GroupFlowPorts) {
   const { normalGroups, privacyGroups } = ports;
   const normalSenders = createNormalSenders({ account, groupTransport });
   const { sendGroup } = normalSenders;
-  const broadcasts = createGroupBroadcasts({ chats, groupStore, sendGroup });
+  const { sendOwedLines, ...broadcasts } = createGroupBroadcasts({
+    account,
+    chats,
+    groupStore,
+    sendGroup,
+  });
   // A key makes messages readable, and a message shows that a key is missing.
   const keys: GroupKeyFlows = createGroupKeyFlows(ports, {
     refreshGroupSubs: () => topics.refreshGroupSubs(),
     // A new key may mean that somebody was removed, who isn't heard any more.
     pullGroup: (groupId) => history.pullWithMembers(groupId),
     broadcastGroupSystem: broadcasts.broadcastGroupSystem,
+    sendOwedLines,
   });
   const normal = createNormalIntake({
     ...{ account, chats, chatStore, groupStore, groupTransport, calls, keys },

@@ -39,7 +39,8 @@ export async function asPseudonym(
   return { transport, identity, groupId, ...(await stampFor(counter, groupId, former)) };
 }
 
-async function stampFor(
+/** `counter` is this device in hex, or the signing key of a private group's member. */
+export async function stampFor(
   counter: string,
   groupId: string,
   { seq, hlc, takeClock = (next) => next() }: FormerStamp = {},

@@ -1,4 +1,4 @@
-import type { Did } from '@/lib/did';
+import { bodyOf, type Did } from '@/lib/did';
 import { createSignalingClient } from '@/services/call/signals/signaling-client';
 import type { SendConfirmation, TextAttempt } from '@/services/chat/chat-records';
 import { frameText } from '@/services/chat/codecs/payloads';
@@ -9,6 +9,7 @@ import { createPlaintextSender, type SentMessage } from '@/services/relay/plaint
 import { createReceiptDispatcher } from '@/services/relay/receipts/receipt-dispatcher';
 import * as receiptLedger from '@/services/relay/receipts/receipt-ledger';
 import type { RelayRuntimePorts } from '@/services/relay/relay-runtime-ports';
+import { warmStoreDevices } from '@/services/store/device-roster';
 import { createOwnDeviceNotices } from './own-device-notices';
 import { createSideWires } from './side-wires';
 
@@ -27,7 +28,15 @@ export function createRelaySending(
     requestDeviceCheck,
   });
   const calls = createSignalingClient({
-    send: (peer, payload, messageType) => sendPlaintext(peer, payload, { messageType }),
+    async send(peer, payload, messageType, meetingGroupId) {
+      const sent = await sendPlaintext(peer, payload, { messageType, meetingGroupId });
+      return sent?.seq ?? -1;
+    },
+    warmInviteTargets(peer, { includeSelf = true } = {}) {
+      const own = account.session()?.did;
+      warmStoreDevices(peer);
+      if (includeSelf && own && bodyOf(own) !== bodyOf(peer)) warmStoreDevices(own);
+    },
     onSignal: takeSignal,
   });
 

@@ -11,6 +11,8 @@ export interface GroupMessageDoors {
   pullGroup(groupId: string): Promise<boolean>;
   /** Never fails. */
   broadcastGroupSystem(groupId: string, line: string): Promise<void>;
+  /** Those that an interruption or a missing key has kept from the members. Never fails. */
+  sendOwedLines(groupId: string): Promise<void>;
 }
 
 export type GroupKeyFlows = ReturnType<typeof createGroupKeyFlows>;

@@ -1,39 +1,71 @@
 import { expect, test, vi } from 'vitest';
-import type { SendConfirmation } from '@/services/chat/chat-records';
+import { newGroupId } from '@/services/groups/normal/group-id';
+import { noteOwedLine } from '@/services/groups/normal/owed-lines';
 import { createGroupBroadcasts } from './group-broadcasts';
 
-const GROUP = 'a1'.repeat(16);
-const sent: SendConfirmation = { seq: 7, deviceHex: 'dd'.repeat(16) };
+const session = { did: `did:zq:${'b2'.repeat(16)}`, deviceId: 'dd'.repeat(16) };
 
-function setUp(sendGroup: () => Promise<SendConfirmation>) {
+function setUp() {
   vi.spyOn(console, 'warn').mockReturnValue();
-  const chats = { appendIncomingGroupMessage: vi.fn(), appendLocalGroupSystemMessage: vi.fn() };
-  const getMyGroup = vi.fn((): object | undefined => ({}));
-  const broadcasts = createGroupBroadcasts({
-    chats,
-    groupStore: { getMyGroup },
-    sendGroup,
-  } as never);
-  return { ...chats, getMyGroup, ...broadcasts };
+  const phone = {
+    groupId: newGroupId(),
+    isOnline: true,
+    isInGroup: true,
+    signedIn: true,
+    /** Texts by id. */
+    shown: new Map<string, string>(),
+    sent: [] as string[],
+    local: vi.fn(),
+  };
+  const ports = {
+    account: { session: () => (phone.signedIn ? session : null), sameAccount: () => true },
+    chats: {
+      appendIncomingGroupMessage: (_: string, row: { id: string; text: string }) =>
+        void phone.shown.set(row.id, row.text),
+      appendLocalGroupSystemMessage: phone.local,
+    },
+    groupStore: { getMyGroup: () => (phone.isInGroup ? {} : undefined) },
+    async sendGroup(_: string, text: string, { order }: { order: { dev: string; seq: number } }) {
+      if (!phone.isOnline) throw new Error('offline');
+      phone.sent.push(`${order.dev}:${order.seq} ${text}`);
+    },
+  };
+  const start = () => createGroupBroadcasts(ports as never);
+  return { phone, start, ...start() };
 }
 
-test('a line shows here as the message that the others get, or on this phone only', async () => {
-  const online = setUp(async () => sent);
-  await online.broadcastGroupSystem(GROUP, 'Ann is here');
-  const row = { id: `${sent.deviceHex}:7`, text: 'Ann is here', system: true };
-  expect(online.appendIncomingGroupMessage.mock.lastCall).toMatchObject([GROUP, row]);
-  expect(online.appendLocalGroupSystemMessage).not.toHaveBeenCalled();
+test('a line shows here at once, and is sent as that message when it can be', async () => {
+  const { phone, start, broadcastGroupSystem } = setUp();
+  phone.isOnline = false;
+  await broadcastGroupSystem(phone.groupId, 'Ann is here');
+  await broadcastGroupSystem(phone.groupId, 'Ben is here');
+  expect([...phone.shown.values()]).toEqual(['Ann is here', 'Ben is here']);
 
-  const offline = setUp(() => Promise.reject(new Error('offline')));
-  await offline.broadcastGroupSystem(GROUP, 'Ann is here');
-  expect(offline.appendLocalGroupSystemMessage.mock.calls).toEqual([[GROUP, 'Ann is here']]);
+  phone.isOnline = true;
+  const { sendOwedLines } = start();
+  await Promise.all([sendOwedLines(phone.groupId), sendOwedLines(phone.groupId)]);
+  const lines = [...phone.shown].map(([id, text]) => expect.stringMatching(`^${id} .*${text}`));
+  expect(phone.sent).toEqual(lines);
 });
 
-test('a line shows nowhere when another identity signs in while it is sent', async () => {
-  const { getMyGroup, broadcastGroupSystem, appendIncomingGroupMessage } = setUp(async () => {
-    getMyGroup.mockReturnValue(undefined);
-    return sent;
-  });
-  await broadcastGroupSystem(GROUP, 'Ann is here');
-  expect(appendIncomingGroupMessage).not.toHaveBeenCalled();
+test('a line that was noted before its time shows and is sent once', async () => {
+  const { phone, broadcastGroupSystem, sendOwedLines } = setUp();
+  const note = () => noteOwedLine(session.did, phone.groupId, { text: 'Ann began' });
+  await note();
+  await sendOwedLines(phone.groupId);
+  expect([phone.shown.size, phone.sent.length]).toEqual([1, 1]);
+  await note();
+  await broadcastGroupSystem(phone.groupId, 'Ann began');
+  await sendOwedLines(phone.groupId);
+  expect([phone.shown.size, phone.sent.length]).toEqual([2, 2]);
+});
+
+test('a line shows nowhere once the group is left, and on this phone only before messaging runs', async () => {
+  const { phone, broadcastGroupSystem } = setUp();
+  phone.isInGroup = false;
+  await broadcastGroupSystem(phone.groupId, 'Ann is here');
+  expect(phone.shown.size).toBe(0);
+  phone.signedIn = false;
+  await broadcastGroupSystem(phone.groupId, 'Ann is here');
+  expect(phone.local.mock.calls).toEqual([[phone.groupId, 'Ann is here']]);
 });

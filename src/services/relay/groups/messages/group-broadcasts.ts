@@ -1,37 +1,92 @@
 import type { MessageApi } from '@/core/message-api';
 import { serverTimeNow } from '@/core/server-time';
 import { logFailure } from '@/lib/errors';
-import type { MeetingRecord, SendConfirmation } from '@/services/chat/chat-records';
+import { createKeyedQueue } from '@/lib/keyed-queue';
+import type {
+  MeetingRecord,
+  MessageOrder,
+  SendConfirmation,
+  TextAttempt,
+} from '@/services/chat/chat-records';
+import type { DeviceSession } from '@/services/e2ee/device-record';
+import { noteOwedLine, owedLines, settleOwedLine } from '@/services/groups/normal/owed-lines';
 import { frameGroupSystem, frameMeetingRecord } from '@/services/groups/wire/group-system-frames';
 import type { GroupFlowPorts } from '@/services/relay/groups/group-flow-ports';
+import { stampFor } from '@/services/relay/groups/group-sending';
 import { meetingRow } from './meeting-row';
 
-interface GroupBroadcastsPorts extends Pick<GroupFlowPorts, 'chats' | 'groupStore'> {
-  sendGroup(groupId: string, text: string): Promise<SendConfirmation>;
+interface GroupBroadcastsPorts extends Pick<GroupFlowPorts, 'account' | 'chats' | 'groupStore'> {
+  sendGroup(groupId: string, text: string, attempt?: TextAttempt): Promise<SendConfirmation>;
 }
 
 type GroupRow = Parameters<MessageApi['appendIncomingGroupMessage']>[1];
 
-/** What the app itself says in normal groups. It shows here at once, as the message that it is. */
-export function createGroupBroadcasts({ chats, groupStore, sendGroup }: GroupBroadcastsPorts) {
-  const placeOf = ({ seq, deviceHex: dev, order }: SendConfirmation) => {
-    const ts = serverTimeNow();
-    return { id: `${dev}:${seq}`, ts, order: order ?? { l: ts, c: 0, dev, seq } };
-  };
+/**
+ * What the app itself says in normal groups. A line shows here at once, as the message that the others
+ * get, and is owed to them until it is out:
+ *
+ *     noted ──> placed, shown ──> sent ──> forgotten
+ *                            └──> failed ──> with the group's key, or the next look at the group
+ */
+export function createGroupBroadcasts({
+  account,
+  chats,
+  groupStore,
+  sendGroup,
+}: GroupBroadcastsPorts) {
+  const inTurn = createKeyedQueue();
+
+  const placeOf = (order: MessageOrder) => ({
+    id: `${order.dev}:${order.seq}`,
+    ts: serverTimeNow(),
+    order,
+  });
 
   /** Nowhere once the group was left, or another identity signed in. */
   function show(groupId: string, row: GroupRow): void {
     if (groupStore.getMyGroup(groupId)) chats.appendIncomingGroupMessage(groupId, row);
   }
 
+  async function place(
+    { did, deviceId: dev }: DeviceSession,
+    groupId: string,
+    text: string,
+  ): Promise<void> {
+    const { seq, hlc } = await stampFor(dev, groupId);
+    const order = { ...hlc, dev, seq };
+    await noteOwedLine(did, groupId, { text, order });
+    show(groupId, { ...placeOf(order), text, system: true });
+  }
+
+  /** Never fails. */
+  async function sendOwedLines(groupId: string): Promise<void> {
+    const session = account.session();
+    if (!session) return;
+    const sendAll = async () => {
+      for (const { text, order } of await owedLines(session.did, groupId)) {
+        if (!order) await place(session, groupId, text);
+      }
+      for (const line of await owedLines(session.did, groupId)) {
+        if (!account.sameAccount(session)) return;
+        const attempt = line.order && { order: line.order };
+        await sendGroup(groupId, frameGroupSystem(line.text), attempt);
+        await settleOwedLine(session.did, groupId, line);
+      }
+    };
+    await inTurn(`${session.did}/${groupId}`, sendAll).catch(
+      logFailure('[relay-service] 群系统消息广播失败(稍后补发):'),
+    );
+  }
+
   return {
-    /** Never fails. What can't be sent still shows on this device. */
+    sendOwedLines,
+
+    /** Never fails. */
     async broadcastGroupSystem(groupId: string, text: string): Promise<void> {
-      const sent = await sendGroup(groupId, frameGroupSystem(text)).catch(
-        logFailure('[relay-service] 群系统消息广播失败(仅本机显示):'),
-      );
-      if (!sent) return chats.appendLocalGroupSystemMessage(groupId, text);
-      show(groupId, { ...placeOf(sent), text, system: true });
+      const session = account.session();
+      if (!session) return chats.appendLocalGroupSystemMessage(groupId, text);
+      await place(session, groupId, text).catch(logFailure('[relay-service] 群系统消息保存失败:'));
+      await sendOwedLines(groupId);
     },
 
     /** Never fails. */
@@ -39,7 +94,10 @@ export function createGroupBroadcasts({ chats, groupStore, sendGroup }: GroupBro
       const sent = await sendGroup(groupId, frameMeetingRecord(meeting)).catch(
         logFailure('[relay-service] 群会议记录广播失败(忽略):'),
       );
-      if (sent) show(groupId, meetingRow(placeOf(sent), meeting));
+      if (!sent) return;
+      const { seq, deviceHex: dev } = sent;
+      const order = sent.order ?? { l: serverTimeNow(), c: 0, dev, seq };
+      show(groupId, meetingRow(placeOf(order), meeting));
     },
   };
 }

@@ -6,7 +6,7 @@ import { canSpeak } from '@/services/groups/store/group-mute-rules';
 import { isBeforeVisibleFrom } from '@/services/groups/store/group-visible-from';
 import { parseGroupSystem, parseMeetingRecord } from '@/services/groups/wire/group-system-frames';
 import type { NormalGroupItem } from '@/services/groups/wire/normal-group-transport';
-import { isAnyCallMessageType } from '@/services/relay/call-signal';
+import { isAnyCallMessageType, isCallMessageType } from '@/services/relay/call-signal';
 import { decodeOrLog } from '@/services/relay/dispatch/received-message';
 import type { GroupFlowPorts } from '@/services/relay/groups/group-flow-ports';
 import { decodeEdit, decodeReaction } from '@/services/relay/message-changes';
@@ -63,6 +63,10 @@ export function createNormalMerge({
     const session = account.session();
     if (!session) throw new Error('[call-ingress] group event arrived without an active account');
     const { rawGroupId: groupId, id: ref, messageType, raw, fromMe, senderDidHex } = item;
+    if (isCallMessageType(messageType)) {
+      // Nobody may let all members' phones ring at once.
+      return console.warn('[merge] 群里不收一对一呼叫信令,已丢弃 id=', ref);
+    }
     const origin = { peerDid: normalizeDid(senderDidHex), fromSelf: fromMe, groupId };
     const context = { accountDid: session.did, ref, source, receivedAt: serverTimeNow() };
     await calls.handleInboundSettled({ messageType, plaintext: raw, ...origin, context });

@@ -19,12 +19,8 @@ import { getMembership } from '@/services/groups/requests/group-requests';
 import { cachedGroupMembers, listMembers } from '@/services/groups/requests/group-roster';
 import type { GroupMember, GroupMembership } from '@/services/groups/requests/group-types';
 import type { GroupFlowPorts } from '@/services/relay/groups/group-flow-ports';
+import type { GroupMessageDoors } from '@/services/relay/groups/keys/group-key-flows';
 import { MSG_TYPE } from '@/services/wire/message-types';
-
-interface KeyGivingDoors {
-  /** Never fails. */
-  broadcastGroupSystem(groupId: string, line: string): Promise<void>;
-}
 
 interface Newcomer {
   did: Did;
@@ -42,7 +38,10 @@ export function createKeyGiving(
     groupStore,
     sendPlaintext,
   }: Pick<GroupFlowPorts, 'account' | 'announcements' | 'groupStore' | 'sendPlaintext'>,
-  { broadcastGroupSystem }: KeyGivingDoors,
+  {
+    broadcastGroupSystem,
+    sendOwedLines,
+  }: Pick<GroupMessageDoors, 'broadcastGroupSystem' | 'sendOwedLines'>,
 ) {
   const send = (did: Did, frame: Uint8Array) =>
     sendPlaintext(did, frame, { messageType: MSG_TYPE.GROUP_KEY_DIST });
@@ -135,8 +134,11 @@ export function createKeyGiving(
     return sent;
   }
 
-  /** To those who were let in just before an interruption. */
-  async function giveOwedKeys(session: DeviceSession, groupId: string): Promise<void> {
+  /**
+   * Makes up for what an interruption kept from the members, or the want of a key: the keys of those who
+   * were let in, and then the lines that tell of them.
+   */
+  async function giveWhatIsOwed(session: DeviceSession, groupId: string): Promise<void> {
     const owed = await owedAdmissions(session.did, groupId);
     const members = owed.length > 0 ? await listMembers(groupId) : [];
     for (const did of owed) {
@@ -145,12 +147,13 @@ export function createKeyGiving(
       else if (GROUP_KEY_STEP) await serve(session, groupId, known.memberRef, { known });
       else await giveCurrentKey(session, groupId, [known.memberRef]);
     }
+    if (account.sameAccount(session)) await sendOwedLines(groupId);
   }
 
   return {
     giveCurrentKey,
     giveNewKey,
-    giveOwedKeys,
+    giveWhatIsOwed,
     drawKey,
     serve,
 

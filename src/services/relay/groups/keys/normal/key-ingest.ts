@@ -5,6 +5,7 @@ import { bodyOf, type Did, normalizeDid } from '@/lib/did';
 import { hasCode, logFailure } from '@/lib/errors';
 import { createSharedRuns } from '@/lib/shared-runs';
 import { whileCurrent } from '@/lib/while-current';
+import type { DeviceSession } from '@/services/e2ee/device-record';
 import {
   acceptAnnouncementKey,
   applyAnnouncement,
@@ -16,6 +17,7 @@ import { checkGroupMember, getGroup } from '@/services/groups/requests/group-req
 import type { GroupRecord, KeyDistFrame } from '@/services/groups/requests/group-types';
 import type { GroupFlowPorts } from '@/services/relay/groups/group-flow-ports';
 import type { KeyRecoveries } from '@/services/relay/groups/keys/key-recoveries';
+import type { KeyGiving } from './key-giving';
 import type { KeyRequests } from './key-requests';
 
 const KEY_LENGTH = 32;
@@ -29,24 +31,31 @@ interface KeyIngestDoors {
 export function createKeyIngest(
   { account, chats, groupStore, normalGroups }: GroupFlowPorts,
   doors: KeyIngestDoors,
-  { recoveries, requests }: { recoveries: KeyRecoveries; requests: KeyRequests },
+  neighbours: {
+    recoveries: KeyRecoveries;
+    requests: KeyRequests;
+    giving: Pick<KeyGiving, 'giveWhatIsOwed'>;
+  },
 ) {
+  const { recoveries, requests, giving } = neighbours;
   const groups = createSharedRuns<GroupRecord | null>();
   /** What became possible with the key of an epoch: sending what waited, and reading. */
   const followUps = new Map<string, Promise<boolean>>();
 
   /** A new key often means that somebody was removed, who is no longer to be heard. */
-  async function catchUp(self: Did, groupId: string): Promise<boolean> {
-    await normalGroups.refreshGroupState(groupId, self);
+  async function catchUp(session: DeviceSession, groupId: string): Promise<boolean> {
+    await normalGroups.refreshGroupState(groupId, session.did);
     const [hasPulled] = await Promise.all([
       doors.pullGroup(groupId),
       chats.flushOutboxForGroup(groupId),
+      // An owner can let people in before this device has the key for them.
+      giving.giveWhatIsOwed(session, groupId),
     ]);
     return hasPulled;
   }
 
-  function followUp(self: Did, groupId: string, entry: string): void {
-    const work = catchUp(self, groupId).catch((error) => {
+  function followUp(session: DeviceSession, groupId: string, entry: string): void {
+    const work = catchUp(session, groupId).catch((error) => {
       logFailure('[relay-service] group key recovery failed:')(error);
       return false;
     });
@@ -129,7 +138,7 @@ export function createKeyIngest(
           recoveries.clearKeyRecovery(groupId);
           recoveries.allowNext(self, groupId, keyEpoch);
           await step(requests.noteReceived(session, groupId, keyEpoch));
-          followUp(self, groupId, entry);
+          followUp(session, groupId, entry);
         },
       );
     },

@@ -44,7 +44,7 @@ export function createKeyRecovery(
   neighbours: {
     recoveries: KeyRecoveries;
     requests: KeyRequests;
-    giving: Pick<KeyGiving, 'drawKey' | 'giveNewKey' | 'giveOwedKeys'>;
+    giving: Pick<KeyGiving, 'drawKey' | 'giveNewKey' | 'giveWhatIsOwed'>;
   },
 ) {
   const { recoveries, requests, giving } = neighbours;
@@ -85,7 +85,7 @@ export function createKeyRecovery(
       if (await step(isHeld())) {
         recoveries.clearKeyRecovery(groupId);
         if (isOwed) await step(giving.giveNewKey(session, groupId));
-        if (isOwner) await step(giving.giveOwedKeys(session, groupId));
+        if (isOwner) await step(giving.giveWhatIsOwed(session, groupId));
         return;
       }
       // Nobody else can have the key that this device was about to make.
@@ -110,6 +110,7 @@ export function createKeyRecovery(
       await giving.drawKey(session, groupId, newEpoch);
       void announcements.resealAnnouncementIfNeeded(self, groupId, false);
       recoveries.clearKeyRecovery(groupId);
+      await giving.giveWhatIsOwed(session, groupId);
     } catch (error) {
       logFailure('[relay-service] 群主重钥失败(下轮再试):')(error);
     }

@@ -58,6 +58,16 @@ test('whoever is added hears of it later when the owner is interrupted', async (
   expect([cat.names.get(groupId), await cat.keysOf(groupId)]).toEqual(['Walks', [2]]);
 });
 
+test('whoever is let in before a new phone of the owner has the key gets it with the phone', async () => {
+  const groupId = await aGroup(ben);
+  await ann.clearKeys(groupId);
+  await ann.normalGroups.addGroupMembers(groupId, [cat.did]);
+  await ann.flows.admitMembers(groupId, [{ did: cat.did }]);
+  expect(await cat.keysOf(groupId)).toEqual([]);
+  await ann.flows.recoverMissingGroupKey(groupId);
+  await vi.waitFor(async () => expect(await cat.keysOf(groupId)).toEqual([2]));
+});
+
 test('whoever joins by a link asks the owner, who tells the group once', async () => {
   const groupId = await aGroup(ben);
   const ver = await ann.normalGroups.ensureInvite(groupId, ann.did);

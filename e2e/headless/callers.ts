@@ -1,0 +1,33 @@
+import { expect } from 'vitest';
+import type { Person } from './person.ts';
+
+const SLOW = { timeout: 40_000 };
+
+export const expectPhase = (phase: string, ...people: Pick<Person, 'phone'>[]) =>
+  Promise.all(
+    people.map(({ phone }) =>
+      expect.poll(async () => (await phone.ownCall()).phase, SLOW).toBe(phase),
+    ),
+  );
+
+/** One calls the other, who answers. */
+export async function startTalk(caller: Person, callee: Person): Promise<void> {
+  await caller.phone.call(callee.did);
+  await expectPhase('ringing', callee);
+  await callee.phone.answer();
+  await expectPhase('connected', caller, callee);
+}
+
+/**
+ * Both are free again and heard by nobody, and have records with these results of their calls with
+ * each other, in any order.
+ */
+export async function expectEnd(people: [Person, Person], ...results: string[]): Promise<void> {
+  await expectPhase('idle', ...people);
+  const [one, other] = people;
+  for (const [{ phone }, { did }] of [people, [other, one] as const]) {
+    expect(await phone.isInRoom()).toBe(false);
+    const recorded = async () => (await phone.callRecords(did)).map(({ result }) => result).sort();
+    await expect.poll(recorded, SLOW).toEqual(results);
+  }
+}

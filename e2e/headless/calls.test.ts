@@ -1,0 +1,137 @@
+import { expect } from 'vitest';
+import { test } from '../kit.ts';
+import { expectEnd, expectPhase, startTalk } from './callers.ts';
+import { join } from './person.ts';
+
+test('two people talk, and both have the same call in their chat', async ({ startPhone }) => {
+  const [ann, ben] = await join(startPhone, 'ann', 'ben');
+  await ann.phone.call(ben.did, 'video');
+  await expectPhase('ringing', ben);
+  await ben.phone.answer();
+  await expectPhase('connected', ann, ben);
+  for (const { phone } of [ann, ben]) {
+    await expect.poll(phone.callDevices).toMatchObject({ micOn: true, cameraOn: true });
+  }
+
+  await ann.phone.hangUp();
+  await expectEnd([ann, ben], 'answered');
+  const durations = async () => {
+    const records = [
+      ...(await ann.phone.callRecords(ben.did)),
+      ...(await ben.phone.callRecords(ann.did)),
+    ];
+    return new Set(records.map(({ durationMs }) => durationMs)).size;
+  };
+  // The server's word on it comes last.
+  await expect.poll(durations).toBe(1);
+});
+
+test('a call is declined', async ({ startPhone }) => {
+  const [ann, ben] = await join(startPhone, 'al', 'bo');
+  await ann.phone.call(ben.did);
+  await expectPhase('ringing', ben);
+  await ben.phone.decline();
+  await expectEnd([ann, ben], 'rejected');
+});
+
+test('both call each other at once', async ({ startPhone }) => {
+  const [ann, ben] = await join(startPhone, 'amy', 'bob');
+  await Promise.all([ann.phone.call(ben.did), ben.phone.call(ann.did)]);
+  await expectEnd([ann, ben], 'busy', 'busy');
+});
+
+test('a third person calls while two talk', async ({ startPhone }) => {
+  const [ann, ben, cem] = await join(startPhone, 'ada', 'bea', 'cem');
+  await startTalk(ann, ben);
+  await cem.phone.call(ben.did);
+  await expect.poll(() => cem.phone.callRecords(ben.did)).toMatchObject([{ result: 'busy' }]);
+  await expectPhase('connected', ann, ben);
+  await ben.phone.hangUp();
+  await expectEnd([ann, ben], 'answered');
+  await expectEnd([ben, cem], 'busy');
+});
+
+test('of the two devices of the callee one answers', async ({ startPhone }) => {
+  const [ann, ben] = await join(startPhone, 'ali', 'bud');
+  const tablet = { did: ben.did, phone: await startPhone('tablet') };
+  await ben.phone.letIn(await tablet.phone.showCode());
+  await expect.poll(tablet.phone.auth).toMatchObject({ loggedIn: true });
+
+  await ann.phone.call(ben.did);
+  await expectPhase('ringing', ben, tablet);
+  await tablet.phone.answer();
+  await expectPhase('connected', ann, tablet);
+  await expectPhase('idle', ben);
+  await ann.phone.hangUp();
+  await expectEnd([ann, tablet], 'answered');
+  // In the end every device shows the same.
+  await expectEnd([ann, ben], 'answered');
+});
+
+test('the caller gives up while the callee accepts', async ({ startPhone }) => {
+  const [ann, ben] = await join(startPhone, 'art', 'bel');
+  await ann.phone.call(ben.did);
+  await expectPhase('ringing', ben);
+  await Promise.all([ann.phone.hangUp(), ben.phone.answer()]);
+  await expectPhase('idle', ann, ben);
+  // Whoever was first: both see it alike.
+  const [{ result } = { result: '' }] = await ann.phone.callRecords(ben.did);
+  expect(['canceled', 'answered']).toContain(result);
+  await expectEnd([ann, ben], result);
+});
+
+test('an invitation that comes after the caller has given up does not ring', async ({
+  startPhone,
+}) => {
+  const [ann, ben] = await join(startPhone, 'abe', 'bix');
+  await ben.phone.stop();
+  await ann.phone.call(ben.did);
+  await expect.poll(ann.phone.log).toContain('signal sent');
+  await ann.phone.hangUp();
+  await ben.phone.start();
+  await expectEnd([ann, ben], 'canceled');
+  expect(ben.phone.log()).not.toContain('→ ringing');
+});
+
+test('an invitation that comes again and again rings once', async ({ startPhone }) => {
+  const [ann, ben, spy] = await join(startPhone, 'ava', 'ben2', 'spy');
+  await spy.phone.overhear(ben.did);
+  await ann.phone.call(ben.did);
+  await expectPhase('ringing', ben);
+  const [invite = new Uint8Array()] = await spy.phone.heard(1);
+  await spy.phone.publish(ben.did, invite);
+  await ben.phone.receivePush(invite);
+  await ben.phone.answer();
+  await expectPhase('connected', ann, ben);
+  await spy.phone.publish(ben.did, invite);
+  await ann.phone.hangUp();
+  await spy.phone.publish(ben.did, invite);
+  await expectEnd([ann, ben], 'answered');
+  expect(ben.phone.log().split('→ ringing')).toHaveLength(2);
+});
+
+test('a phone whose clock is ten minutes off calls and is called', async ({ startPhone }) => {
+  const [ann, ben] = await join(startPhone, 'ana', 'bat');
+  await ben.phone.setClockAhead(10 * 60_000);
+  await startTalk(ann, ben);
+  await ben.phone.hangUp();
+  await expectEnd([ann, ben], 'answered');
+  await startTalk(ben, ann);
+  await ben.phone.hangUp();
+  await expectEnd([ann, ben], 'answered', 'answered');
+});
+
+test('somebody who may not call neither rings nor leaves a record', async ({ startPhone }) => {
+  const [ann, ben] = await join(startPhone, 'aga', 'bix2');
+  await ben.phone.setPrivacy({ whoCanCall: 'contacts' });
+  await ann.phone.call(ben.did);
+  await expect.poll(() => ann.phone.callRecords(ben.did)).toMatchObject([{ result: 'missed' }]);
+  await ben.phone.addContact(ann.did);
+  await ben.phone.block(ann.did);
+  await new Promise((resolve) => setTimeout(resolve, 3000));
+  await ann.phone.call(ben.did);
+  await expect.poll(() => ann.phone.callRecords(ben.did)).toHaveLength(2);
+  await expectPhase('idle', ann);
+  expect(await ben.phone.callRecords(ann.did)).toEqual([]);
+  expect(ben.phone.log()).not.toContain('→ ringing');
+});

@@ -1,0 +1,31 @@
+import type { Did } from '@/lib/did';
+import type { CallMediaType } from '@/services/call/manager/call-manager-types';
+import {
+  callActions,
+  currentCallState,
+  currentDeviceState,
+} from '@/services/call/store/call-store';
+import { liveKitClient } from '@/services/call-media/media-client';
+import { talk } from './chats.ts';
+
+// What the call screens do.
+
+export const call = (peer: Did, mediaType: CallMediaType = 'audio'): void =>
+  callActions.start(peer, mediaType);
+
+/** The call of this phone, if there is one. */
+export const ownCall = currentCallState;
+export const callDevices = currentDeviceState;
+
+const meetingId = () => currentCallState().meetingId;
+
+export const answer = (): void => callActions.accept(meetingId());
+export const decline = (): Promise<void> => callActions.reject(meetingId());
+export const hangUp = (): Promise<void> => callActions.hangup(meetingId());
+
+/** Whether the phone is in a room, where it could be heard. */
+export const isInRoom = (): boolean => liveKitClient.raw !== null;
+
+/** What the talk with the peer says of calls. */
+export const callRecords = (peer: Did) =>
+  talk(peer).flatMap(({ call, fromMe }) => (call ? [{ ...call, fromMe }] : []));

@@ -1,0 +1,121 @@
+import { expect } from 'vitest';
+import { enterRoom } from '../../localnet/meetings/test-device.ts';
+import { test } from '../kit.ts';
+import { join, type Person } from './person.ts';
+import { seededRandom } from './seeded-random.ts';
+
+const membersOf = async ({ phone }: Person) =>
+  (await phone.meeting()).members.map(({ did }) => did).sort();
+
+const all = (...people: Person[]) => people.map(({ did }) => did).sort();
+
+test('a group meets: the host invites, mutes, removes and ends', async ({ startPhone }) => {
+  const [ann, ben, cat] = await join(startPhone, 'ann', 'ben', 'cat');
+  const walks = await ann.phone.makeGroup('Walks', [ben.did, cat.did]);
+  const meetingId = await ann.phone.startMeeting(walks, 'video');
+  for (const { did, phone } of [ben, cat]) {
+    expect(await ann.phone.inviteToMeeting(did)).toBe(true);
+    await expect.poll(phone.invitedTo).toBe(meetingId);
+    expect(await phone.joinMeeting()).toBe(true);
+  }
+  for (const person of [ann, ben, cat]) {
+    await expect.poll(() => membersOf(person)).toEqual(all(ann, ben, cat));
+    await expect
+      .poll(async () => (await person.phone.meeting()).members.every(({ micOn }) => micOn))
+      .toBe(true);
+  }
+
+  const isBenMuted = async () =>
+    (await cat.phone.meeting()).members.find(({ did }) => did === ben.did)?.mutedByHost;
+  expect(await ann.phone.muteInMeeting(ben.did)).toEqual({ ok: true });
+  await expect.poll(isBenMuted).toBe(true);
+  expect(await cat.phone.muteInMeeting(ben.did)).toMatchObject({ ok: false });
+
+  const ticket = await cat.phone.meetingTicket();
+  expect(await ann.phone.removeFromMeeting(cat.did)).toEqual({ ok: true });
+  await expect.poll(() => cat.phone.meeting()).toMatchObject({ meetingId: '' });
+  await expect(enterRoom(ticket)).rejects.toThrow();
+  await expect(cat.phone.roomToken(meetingId)).rejects.toMatchObject({ code: 'ERR_NOT_ELIGIBLE' });
+  await expect.poll(() => membersOf(ben)).toEqual(all(ann, ben));
+
+  await ann.phone.leaveMeeting();
+  await expect.poll(() => ben.phone.meeting()).toMatchObject({ meetingId: '' });
+  for (const { phone } of [ann, ben, cat]) {
+    await expect
+      .poll(async () => (await phone.talk(walks)).map(({ meeting }) => meeting?.kind))
+      .toEqual(expect.arrayContaining(['started', 'ended']));
+  }
+});
+
+const ROUNDS = 6;
+
+/** After an outage, people try again. */
+const insist = (attempt: () => Promise<boolean>) => expect.poll(attempt).toBe(true);
+
+test('eight phones come and go in one meeting, and all lists of members agree', async ({
+  network,
+  startPhone,
+}) => {
+  const [host, ...guests] = await join(
+    startPhone,
+    ...(['host', 'bo', 'cy', 'di', 'ed', 'fay', 'gus', 'hal'] as const),
+  );
+  const group = await host.phone.makeGroup('Eight', all(...guests));
+  const meetingId = await host.phone.startMeeting(group);
+  const random = seededRandom(Number(process.env.LIFE_SEED ?? 7));
+  const muted = new Map([[host.did, false]]);
+  const life: string[] = [];
+
+  const acts = {
+    async leaves({ did, phone }: Person) {
+      muted.delete(did);
+      await phone.leaveMeeting();
+    },
+    async isRemoved({ did }: Person) {
+      muted.delete(did);
+      await insist(async () => {
+        await host.phone.removeFromMeeting(did);
+        return !(did in (await listOf(host)));
+      });
+    },
+    async isMuted({ did }: Person) {
+      const isMuted = !muted.get(did);
+      muted.set(did, isMuted);
+      await insist(async () => {
+        if ((await listOf(host))[did] !== isMuted) await host.phone.muteInMeeting(did);
+        return (await listOf(host))[did] === isMuted;
+      });
+    },
+    async stays() {},
+  };
+  async function comes({ did, phone }: Person): Promise<void> {
+    await insist(() => host.phone.inviteToMeeting(did));
+    await expect.poll(phone.invitedTo).toBe(meetingId);
+    await insist(phone.joinMeeting);
+    muted.set(did, false);
+  }
+  const listOf = async ({ phone }: Person) =>
+    Object.fromEntries(
+      (await phone.meeting()).members.map(({ did, mutedByHost }) => [did, mutedByHost]),
+    );
+
+  for (let round = 0; round < ROUNDS; round += 1) {
+    const lost = (['control channels', 'rooms'] as const)[round % 4];
+    const bringBack = lost && (await network.takeAway(lost));
+    await bringBack?.();
+    await Promise.all(
+      guests.map(async (guest, index) => {
+        const names = Object.keys(acts) as (keyof typeof acts)[];
+        const act = names[random(names.length)] ?? 'stays';
+        const isInside = muted.has(guest.did);
+        life.push(`${round}: ${index} ${isInside ? act : 'comes'}`);
+        await (isInside ? acts[act] : comes)(guest);
+      }),
+    );
+    for (const person of [host, ...guests]) {
+      const isInside = muted.has(person.did);
+      const expected = isInside ? Object.fromEntries(muted) : {};
+      await expect.poll(() => listOf(person), { message: life.join('\n') }).toEqual(expected);
+    }
+  }
+});

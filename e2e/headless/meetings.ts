@@ -1,0 +1,81 @@
+import type { Did } from '@/lib/did';
+import { conferenceActions } from '@/services/conference/conference-actions';
+import { inviteToConference } from '@/services/conference/conference-control';
+import * as host from '@/services/conference/conference-host';
+import { connectConference, setConferenceMedia } from '@/services/conference/conference-media';
+import { conferenceRuntime } from '@/services/conference/conference-runtime';
+import { beginConference, conferenceState } from '@/services/conference/conference-store';
+import {
+  clearPendingInvite,
+  joinPendingInvite,
+  pendingInvite,
+} from '@/services/conference/invites/pending-conference-invites';
+import { loadDeviceSession } from '@/services/e2ee/device-session';
+import { createTokenSigner, exchangeToken } from '@/services/sfu/room-token';
+import { locateSfu } from '@/services/sfu/sfu-connection';
+import { currentIdentity } from '@/state/accounts';
+import { profileSnapshot } from '@/state/my-profile';
+
+// What the screens of group meetings do.
+
+const self = () => ({ did: currentIdentity() ?? '', name: profileSnapshot().nickname ?? '' });
+
+/** Gives the meeting's id once the host is in it, with the microphone on. */
+export async function startMeeting(
+  groupId: string,
+  mediaType: 'audio' | 'video' = 'audio',
+): Promise<string> {
+  const meetingId = await conferenceActions.host({ groupId, mediaType, self: self() });
+  await enter();
+  return meetingId;
+}
+
+/** Over the meeting's group, or directly to somebody else. Says whether it was sent. */
+export const inviteToMeeting = (did: Did, channel: 'group' | 'direct' = 'group') =>
+  inviteToConference(did, channel);
+
+/** The meeting to which this phone is invited. */
+export const invitedTo = () => pendingInvite()?.invite.meetingId;
+
+/** Says whether it worked. */
+export async function joinMeeting(): Promise<boolean> {
+  const pending = pendingInvite();
+  if (!pending) return false;
+  const { meetingId, ts, hostDid, mediaType } = pending.invite;
+  const options = { seededFromInvite: true, mediaType };
+  beginConference(meetingId, ts, self(), hostDid, pending.originGroupId, options);
+  if (!(await joinPendingInvite())) return false;
+  await enter();
+  return true;
+}
+
+export const ignoreMeeting = clearPendingInvite;
+
+async function enter(): Promise<void> {
+  const connected = await connectConference(conferenceState().meetingId);
+  const microphone = await setConferenceMedia('audio', true);
+  if (connected !== 'ok' || !microphone.ok)
+    throw new Error(`The meeting has no media: ${connected}`);
+}
+
+export const meeting = conferenceState;
+
+export const leaveMeeting = (): Promise<void> => conferenceActions.leave();
+
+/** Mutes somebody, or lets them speak again. */
+export const muteInMeeting = host.hostToggleMute;
+export const removeFromMeeting = host.hostRemove;
+
+/** What opens the room to this phone. */
+export async function meetingTicket() {
+  const channel = conferenceRuntime()?.session.channel;
+  const answer = await channel?.request({ refreshTicket: { operation: channel.operation() } });
+  return answer?.result?.ticket;
+}
+
+/** Asks for a way into the room that leads past the meeting. */
+export async function roomToken(meetingId: string) {
+  const own = await loadDeviceSession();
+  if (!own) throw new Error('nobody is signed in');
+  return exchangeToken([await locateSfu()], meetingId, own.did, createTokenSigner(own));
+}

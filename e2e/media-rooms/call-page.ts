@@ -1,0 +1,69 @@
+/** Runs in the browser: the app's own media, for tests. */
+
+import type * as LiveKit from 'livekit-client';
+import type { SfuTrack } from '@/platform/calls/sfu-media';
+import { liveKitClient } from '@/services/call-media/media-client';
+import { createMediaCrypto, meetingIdBytes } from '@/services/call-media/media-crypto';
+
+declare global {
+  var call: typeof page;
+}
+
+const page = {
+  client: liveKitClient,
+
+  /** Enters the room of a call, in which nobody is heard yet. Without a secret there is no key, and no gate. */
+  async join(url: string, ticket: string, meetingId: string, dids: string[], secret?: number[]) {
+    const keyProvider = await liveKitClient.prepare();
+    if (secret) {
+      liveKitClient.gateCallAudio(meetingId);
+      const mms = Uint8Array.from(secret);
+      await createMediaCrypto().rekey(keyProvider, mms, meetingIdBytes(meetingId), dids, 0);
+    }
+    liveKitClient.raw?.on('trackSubscribed', (track) => track.kind === 'video' && show(track));
+    await liveKitClient.connect(url, ticket, meetingId);
+  },
+
+  /** From "accept" until both are heard. */
+  async talk(meetingId: string, peer: string) {
+    const { signal } = new AbortController();
+    await liveKitClient.prepareCallAudio(meetingId, signal);
+    await liveKitClient.publishLocal('video', 'front');
+    await liveKitClient.waitForCallAudio(meetingId, peer, signal);
+    liveKitClient.openCallAudio(meetingId);
+  },
+
+  devicesOn: () => [...devices].filter(({ readyState }) => readyState === 'live').length,
+
+  async received(peer: string) {
+    const person = liveKitClient.raw?.remoteParticipants.get(peer);
+    const read = async (source: string) => {
+      const report = await person?.getTrackPublication(source)?.track?.getRTCStatsReport();
+      return [...(report?.values() ?? [])].find(({ type }) => type === 'inbound-rtp');
+    };
+    const [video, audio] = [await read('camera'), await read('microphone')];
+    return {
+      pictures: Number(video?.framesDecoded ?? 0),
+      sound: Number(audio?.totalAudioEnergy ?? 0),
+      packets: Number(video?.packetsReceived ?? 0) + Number(audio?.packetsReceived ?? 0),
+    };
+  },
+};
+
+/** Only what is seen is sent. */
+function show(track: SfuTrack): void {
+  const video = (track as SfuTrack & LiveKit.Track).attach();
+  video.style.cssText = 'position: fixed; top: 0; width: 320px; height: 180px';
+  document.body.append(video);
+}
+
+/** All that was ever turned on, to see whether anything stays so. */
+const devices = new Set<MediaStreamTrack>();
+const { mediaDevices } = navigator;
+const getUserMedia = mediaDevices.getUserMedia.bind(mediaDevices);
+mediaDevices.getUserMedia = async (wanted) => {
+  const stream = await getUserMedia(wanted);
+  for (const track of stream.getTracks()) devices.add(track);
+  return stream;
+};
+globalThis.call = page;

@@ -1,0 +1,6 @@
+import { lazyCallScreen } from '@/components/call/lazy-call-screen';
+
+export default lazyCallScreen(async () => {
+  const screen = await import('@/components/call/conference/conference-screen');
+  return screen.ConferenceScreen;
+});

@@ -1,0 +1,89 @@
+import type { ReactNode } from 'react';
+import { Modal, Pressable, StyleSheet, View, type ViewStyle } from 'react-native';
+import { AppText } from '@/components/ui/app-text';
+import { Backdrop } from '@/components/ui/backdrop';
+import { ConfColors } from '@/theme/call-design';
+import { S } from '@/theme/tokens';
+
+/** Until the menu has faded: what an item opens would go with it on some phones. */
+const FADE_MS = 260;
+const SCRIM = 'rgba(170,170,170,0.60)';
+
+export interface ActionMenuItem {
+  key: string;
+  label: string;
+  icon?: ReactNode;
+  danger?: boolean;
+  onPress: () => void;
+}
+
+interface Props {
+  visible: boolean;
+  items: readonly ActionMenuItem[];
+  onDismiss: () => void;
+  radius?: number;
+  /** Where it stands on the screen; in the middle, if left out. */
+  anchor?: ViewStyle;
+  /** Tints the page behind it. */
+  scrim?: boolean;
+}
+
+export function ConferenceActionMenu({
+  visible,
+  items,
+  onDismiss,
+  radius = 14,
+  anchor,
+  scrim = false,
+}: Props) {
+  return (
+    <Modal
+      animationType="fade"
+      onRequestClose={onDismiss}
+      statusBarTranslucent
+      transparent
+      visible={visible}
+    >
+      <Backdrop
+        onPress={onDismiss}
+        style={{ ...styles.backdrop, backgroundColor: scrim ? SCRIM : undefined }}
+      >
+        <Backdrop
+          style={{
+            ...styles.panel,
+            borderRadius: radius,
+            ...(anchor && { position: 'absolute', ...anchor }),
+          }}
+        >
+          <View role="menu" style={styles.items}>
+            {items.map(({ key, label, icon, danger, onPress }) => (
+              <Pressable
+                key={key}
+                role="menuitem"
+                onPress={() => {
+                  onDismiss();
+                  setTimeout(onPress, FADE_MS);
+                }}
+                style={({ pressed }) => [styles.item, pressed && styles.pressed]}
+              >
+                <View style={styles.icon}>{icon}</View>
+                <AppText style={[styles.label, danger && styles.danger]}>{label}</AppText>
+              </Pressable>
+            ))}
+          </View>
+        </Backdrop>
+      </Backdrop>
+    </Modal>
+  );
+}
+
+const styles = StyleSheet.create({
+  backdrop: { alignItems: 'center', flex: 1, justifyContent: 'center' },
+  panel: { backgroundColor: '#090D14', padding: 20, width: 180 },
+  items: { gap: S.xl },
+  item: { alignItems: 'center', flexDirection: 'row', gap: S.md },
+  pressed: { opacity: 0.6 },
+  icon: { height: 20, width: 20 },
+  label: { color: ConfColors.text, flexShrink: 1, fontSize: 17, lineHeight: 20.4 },
+  danger: { color: ConfColors.leave },
+});

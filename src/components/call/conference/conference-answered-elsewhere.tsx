@@ -1,0 +1,59 @@
+import { useEffect, useEffectEvent, useState } from 'react';
+import { StyleSheet, View } from 'react-native';
+import { AppText } from '@/components/ui/app-text';
+import { useCover } from '@/hooks/use-cover';
+import { appState } from '@/platform/app-state';
+import { ConfColors } from '@/theme/call-design';
+import { S, T } from '@/theme/tokens';
+
+const SEEN_MS = 2000;
+
+interface Props {
+  /** The meeting's screen is in front. */
+  focused: boolean;
+  /** Called once the notice has been seen for long enough. */
+  onElapsed: () => void;
+}
+
+/** Covers the meeting that another device of this user has joined. */
+export function ConferenceAnsweredElsewhere({ focused, onElapsed }: Props) {
+  const cover = useCover();
+  const [isActive, setActive] = useState(appState.current === 'active');
+  useEffect(() => appState.subscribe((state) => setActive(state === 'active')), []);
+
+  const elapse = useEffectEvent(onElapsed);
+  const isSeen = focused && isActive;
+  useEffect(() => {
+    if (!isSeen) return;
+    const timer = setTimeout(() => elapse(), SEEN_MS);
+    return () => clearTimeout(timer);
+  }, [isSeen]);
+
+  return (
+    <View ref={cover} role="alertdialog" aria-modal style={styles.cover}>
+      <View style={styles.card}>
+        <AppText style={styles.text}>已在其它设备加入会议</AppText>
+      </View>
+    </View>
+  );
+}
+
+const styles = StyleSheet.create({
+  cover: {
+    ...StyleSheet.absoluteFill,
+    alignItems: 'center',
+    backgroundColor: 'rgba(0,0,0,0.70)',
+    elevation: 100,
+    zIndex: 100,
+  },
+  card: {
+    backgroundColor: ConfColors.card,
+    borderRadius: 22,
+    marginTop: -204,
+    maxWidth: '90%',
+    paddingHorizontal: S.xl,
+    paddingVertical: S.lg,
+    top: '50%',
+  },
+  text: { ...T.bodyMedium, color: ConfColors.text, textAlign: 'center' },
+});

@@ -1,0 +1,147 @@
+import { router } from 'expo-router';
+import type { ReactNode } from 'react';
+import { Pressable, ScrollView, StyleSheet, View } from 'react-native';
+import { useSafeAreaInsets } from 'react-native-safe-area-context';
+import { IconMemberAdd16 } from '@/components/icons';
+import { AppText } from '@/components/ui/app-text';
+import { useT } from '@/i18n/i18n';
+import { layoutVideoTiles, rowsOfVideoTiles } from '@/services/chat/view/meeting-view';
+import type { ConferenceMember, ConferenceState } from '@/services/conference/conference-store';
+import { ConfColors, ConfMetrics } from '@/theme/call-design';
+import { FontFamily, S } from '@/theme/tokens';
+import { ConferenceMemberRow } from './conference-member-row';
+import { ConferenceVideoTile } from './conference-video-tile';
+import type { ConferenceControls } from './hooks/use-conference-controls';
+import type { ConferenceMembers } from './hooks/use-conference-members';
+import { isSelfReconnecting } from './reconnect-text';
+
+interface Props {
+  conference: ConferenceState;
+  groupId: string;
+  joined: boolean;
+  isHost: boolean;
+  controls: ConferenceControls;
+  people: ConferenceMembers;
+  /** Below everybody. */
+  children?: ReactNode;
+}
+
+/** Whoever has the camera on in tiles, and the others below them in a card. */
+export function ConferenceListView(props: Props) {
+  const { conference, joined, isHost, controls } = props;
+  const { bottom } = useSafeAreaInsets();
+  const hasVideo = ({ isSelf, videoOn }: ConferenceMember) => (isSelf ? controls.cameraOn : videoOn);
+  const seen = joined ? conference.members.filter(hasVideo) : [];
+  const unseen = conference.members.filter((member) => !seen.includes(member));
+  return (
+    <ScrollView contentContainerStyle={[styles.content, { paddingBottom: 220 + bottom }]}>
+      {seen.length > 0 && <Tiles {...props} members={seen} />}
+      {(unseen.length > 0 || isHost) && <Rows {...props} members={unseen} />}
+      {props.children}
+    </ScrollView>
+  );
+}
+
+interface PartProps extends Props {
+  members: readonly ConferenceMember[];
+}
+
+function Tiles({ conference, controls, people: { setStageDid }, members }: PartProps) {
+  const isAlone = isSelfReconnecting(conference);
+  const rows = rowsOfVideoTiles(layoutVideoTiles(members.map(({ did }) => did)));
+  return (
+    <View style={styles.tiles}>
+      {rows.map((row) => (
+        <View key={row[0]?.did} style={styles.tileRow}>
+          {members
+            .filter(({ did }) => row.some((tile) => tile.did === did))
+            .map(({ did, name, isSelf, micOn, mutedByHost, speaking, reconnecting }) => (
+              <ConferenceVideoTile
+                key={did}
+                did={did}
+                name={name}
+                isSelf={isSelf}
+                micOn={isSelf ? controls.micOn : micOn && !mutedByHost}
+                speaking={speaking}
+                muted={mutedByHost}
+                mirror={isSelf && conference.cameraFacing === 'front'}
+                reconnecting={!isSelf && (reconnecting || isAlone)}
+                style={styles.tile}
+                onPress={() => setStageDid(did)}
+              />
+            ))}
+        </View>
+      ))}
+    </View>
+  );
+}
+
+function Rows({ groupId, joined, isHost, controls, people, members }: PartProps) {
+  const t = useT();
+  const { setStageDid, openMenu, menuMember, toggleMute } = people;
+  const invite = () => router.push({ pathname: '/call/conference-invite', params: { groupId } });
+  return (
+    <View style={styles.card}>
+      {members.map((member) => {
+        const { did, isSelf } = member;
+        const mute = isHost ? () => toggleMute(did) : undefined;
+        return (
+          <ConferenceMemberRow
+            key={did}
+            member={isSelf ? { ...member, micOn: controls.micOn } : member}
+            onPress={joined ? () => setStageDid(did) : undefined}
+            onLongPress={joined && !isSelf ? () => openMenu(did) : undefined}
+            onToggleMic={joined ? (isSelf ? controls.toggleMic : mute) : undefined}
+            highlighted={menuMember?.did === did}
+          />
+        );
+      })}
+      {isHost && (
+        <Pressable
+          role="button"
+          aria-label={t('添加成员')}
+          onPress={invite}
+          style={({ pressed }) => [styles.add, pressed && styles.pressed]}
+        >
+          <View style={styles.addIcon}>
+            <IconMemberAdd16 size={24} color={ConfColors.text} />
+          </View>
+          <AppText numberOfLines={1} style={styles.addLabel}>
+            添加成员
+          </AppText>
+        </Pressable>
+      )}
+    </View>
+  );
+}
+
+const styles = StyleSheet.create({
+  content: { gap: ConfMetrics.videoRowGap, paddingHorizontal: ConfMetrics.padH },
+  tiles: { gap: ConfMetrics.videoRowGap },
+  tileRow: { flexDirection: 'row', gap: ConfMetrics.videoColGap },
+  tile: { flex: 1 },
+  card: {
+    backgroundColor: ConfColors.card,
+    borderRadius: ConfMetrics.cardRadius,
+    gap: ConfMetrics.rowGap,
+    paddingHorizontal: ConfMetrics.cardPad,
+    paddingVertical: ConfMetrics.cardPadV,
+  },
+  add: { alignItems: 'center', flexDirection: 'row', gap: ConfMetrics.rowAvatarGap },
+  pressed: { opacity: 0.75 },
+  addIcon: {
+    alignItems: 'center',
+    backgroundColor: ConfColors.addBg,
+    borderRadius: ConfMetrics.avatar / 2,
+    height: ConfMetrics.avatar,
+    justifyContent: 'center',
+    width: ConfMetrics.avatar,
+  },
+  addLabel: {
+    color: ConfColors.text,
+    flexShrink: 1,
+    fontFamily: FontFamily.bold,
+    fontSize: ConfMetrics.rowName.size,
+    lineHeight: ConfMetrics.rowName.lh,
+  },
+});

@@ -1,0 +1,107 @@
+import { useRef, useState } from 'react';
+import type { PermissionScene } from '@/components/ui/permission-copy';
+import { FAILURE, type ShowToast } from '@/hooks/use-toast';
+import { ensureCamera } from '@/services/call-media/call-permissions';
+import { useConferenceAudioRoute } from '@/services/conference/audio-route';
+import { conferenceActions } from '@/services/conference/conference-actions';
+import { setConferenceMedia, setConferenceSpeaker } from '@/services/conference/conference-media';
+import { type ConferenceState, conferenceState } from '@/services/conference/conference-store';
+
+type Facing = ConferenceState['cameraFacing'];
+
+const DEVICES = {
+  audio: { scene: 'mic', failure: '麦克风切换失败' },
+  video: { scene: 'video', failure: '摄像头切换失败' },
+} as const;
+
+/** So that the preview has given the camera back. */
+const CAMERA_PAUSE_MS = 120;
+
+/** This user's microphone, camera and loudspeaker. They show at once what was asked of them. */
+export function useConferenceControls(conference: ConferenceState, showToast: ShowToast) {
+  const self = conference.members.find(({ isSelf }) => isSelf);
+  const [micWanted, setMicWanted] = useFollowing(self?.micOn ?? false);
+  const [cameraOn, setCameraOn] = useFollowing(self?.videoOn ?? false);
+  const [permission, setPermission] = useState<PermissionScene>();
+  const [isPreviewing, setPreviewing] = useState(false);
+  const route = useConferenceAudioRoute();
+  const isSwitching = useRef(false);
+  const isMutedByHost = self?.mutedByHost ?? false;
+
+  async function turn(kind: 'audio' | 'video', on: boolean, facing?: Facing): Promise<void> {
+    const show = kind === 'audio' ? setMicWanted : setCameraOn;
+    const { scene, failure } = DEVICES[kind];
+    show(on);
+    const result = await setConferenceMedia(kind, on, facing);
+    if (result.ok) return;
+    show(!on);
+    if (result.denied) setPermission(scene);
+    else showToast(failure, FAILURE);
+  }
+
+  /** The user first sees what the others will see. */
+  async function openPreview(): Promise<void> {
+    if (await ensureCamera()) {
+      setPreviewing(true);
+      return;
+    }
+    console.warn('[conference] 摄像头权限未授予,不进预览');
+    setPermission('video');
+  }
+
+  const isSpeakerOn = route.route === 'speaker';
+  const isSpeakerFixed = route.busy || !route.ready;
+
+  return {
+    micOn: micWanted && !isMutedByHost,
+    isMutedByHost,
+    toggleMic(): void {
+      if (isMutedByHost) showToast('你已被禁言', FAILURE);
+      else void turn('audio', !micWanted);
+    },
+
+    cameraOn,
+    openPreview,
+    toggleCamera(): void {
+      if (cameraOn) void turn('video', false);
+      else void openPreview();
+    },
+    isPreviewing,
+    cancelPreview: (): void => setPreviewing(false),
+    confirmPreview(facing: Facing): void {
+      setPreviewing(false);
+      setCameraOn(true);
+      setTimeout(() => void turn('video', true, facing), CAMERA_PAUSE_MS);
+    },
+
+    isSpeakerOn,
+    isSpeakerFixed,
+    async toggleSpeaker(): Promise<void> {
+      if (isSwitching.current || isSpeakerFixed) return;
+      isSwitching.current = true;
+      const { meetingId } = conference;
+      const isDone = await setConferenceSpeaker(!isSpeakerOn);
+      isSwitching.current = false;
+      const isSame = conferenceState().meetingId === meetingId;
+      if (!isDone && isSame) showToast('切换扬声器失败', FAILURE);
+    },
+
+    leave: (): void => void conferenceActions.leave('screen-leave'),
+
+    permission,
+    closePermission: (): void => setPermission(undefined),
+  };
+}
+
+export type ConferenceControls = ReturnType<typeof useConferenceControls>;
+
+/** Follows a value, and may run ahead of it. */
+function useFollowing(value: boolean) {
+  const [seen, setSeen] = useState(value);
+  const [shown, setShown] = useState(value);
+  if (value !== seen) {
+    setSeen(value);
+    setShown(value);
+  }
+  return [shown, setShown] as const;
+}

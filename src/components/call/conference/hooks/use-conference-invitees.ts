@@ -1,0 +1,42 @@
+import { useContactPresence } from '@/components/contacts/use-contact-presence';
+import { usePersonNameResolver } from '@/hooks/use-person';
+import { useT } from '@/i18n/i18n';
+import { type Did, didHex } from '@/lib/did';
+import { useConference } from '@/services/conference/conference-store';
+import { isCanonicalDid } from '@/services/meeting/meeting-join';
+import { peerPresenceLabel } from '@/services/store/peer-presence';
+import { useContacts } from '@/state/contacts';
+import { useGroupMembers } from '@/state/groups';
+
+export interface Invitee {
+  did: Did;
+  name: string;
+  /** When the person was last here, translated. */
+  sub?: string;
+}
+
+/** Who isn't in the meeting yet, of its group and of one's contacts. */
+export function useConferenceInvitees(groupId: string): { group: Invitee[]; contact: Invitee[] } {
+  const t = useT();
+  const nameOf = usePersonNameResolver();
+  const present = new Set(useConference().members.map(({ did }) => did));
+  const contacts = useContacts().filter(({ did }) => !present.has(did));
+  const presence = useContactPresence(contacts.map(({ did }) => did));
+
+  const members = useGroupMembers(groupId)
+    // Where members go by pseudonyms, nobody can be invited as one.
+    .filter(({ status, memberRef }) => status === 'active' && isCanonicalDid(memberRef))
+    .filter(({ memberRef }) => !present.has(memberRef));
+
+  return {
+    group: members.map(({ memberRef: did }) => ({ did, name: nameOf(did) })),
+    contact: contacts.map(({ did }) => {
+      const seen = presence.get(didHex(did));
+      return {
+        did,
+        name: nameOf(did),
+        sub: seen && t(peerPresenceLabel(seen.coarse, seen.visible)),
+      };
+    }),
+  };
+}

@@ -1,0 +1,38 @@
+import { type StyleProp, StyleSheet, View, type ViewStyle } from 'react-native';
+import { IconCallMicOff30, IconCallMicOn30 } from '@/components/icons';
+import { AppText } from '@/components/ui/app-text';
+import { ConfColors, ConfMetrics } from '@/theme/call-design';
+import { T } from '@/theme/tokens';
+
+interface Props {
+  name: string;
+  micOn: boolean;
+  color: string;
+  style: StyleProp<ViewStyle>;
+}
+
+/** Along the bottom of somebody's picture. */
+export function NameBar({ name, micOn, color, style }: Props) {
+  const Mic = micOn ? IconCallMicOn30 : IconCallMicOff30;
+  return (
+    <View style={[styles.bar, style]}>
+      <Mic size={ConfMetrics.rowIcon} color={color} />
+      <AppText raw numberOfLines={1} style={[T.captionMedium, styles.name, { color }]}>
+        {name}
+      </AppText>
+    </View>
+  );
+}
+
+const styles = StyleSheet.create({
+  bar: {
+    alignItems: 'center',
+    backgroundColor: ConfColors.videoNameBar,
+    bottom: 0,
+    flexDirection: 'row',
+    left: 0,
+    position: 'absolute',
+    right: 0,
+  },
+  name: { flexShrink: 1 },
+});

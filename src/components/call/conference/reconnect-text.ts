@@ -1,0 +1,17 @@
+import type { t } from '@/i18n/i18n';
+import type { ConferenceState } from '@/services/conference/conference-store';
+
+/** Without a link this device knows nothing of the others' links. */
+export const isSelfReconnecting = ({ conn, members }: ConferenceState): boolean =>
+  conn === 'reconnecting' || members.some(({ isSelf, mediaLost }) => isSelf && mediaLost);
+
+/** Whose link is down, the most important first. */
+export function reconnectText(conference: ConferenceState, translate: typeof t): string | null {
+  const { members, hostDid } = conference;
+  if (isSelfReconnecting(conference)) return translate('正在重连…');
+  const away = members.filter(({ isSelf, reconnecting }) => !isSelf && reconnecting);
+  const [first] = away;
+  if (away.some(({ did }) => did === hostDid)) return translate('主持人正在重连…');
+  if (first) return translate('{name} 正在重连…', { name: first.name });
+  return members.some(({ weak }) => weak) ? translate('网络信号弱') : null;
+}

@@ -1,0 +1,67 @@
+import { Pressable, StyleSheet, View } from 'react-native';
+import { useRecoveredRemoteVideo } from '@/components/call/hooks/use-recovered-remote-video';
+import { CallVideoView } from '@/components/call/video/call-video-view';
+import { StageThumb as Size, stageThumbLook } from '@/services/chat/view/meeting-view';
+import type { ConferenceMember } from '@/services/conference/conference-store';
+import { ConfColors } from '@/theme/call-design';
+import { ConferenceAvatar } from './conference-avatar';
+import { NameBar } from './name-bar';
+
+interface Props {
+  /** With microphone and camera as they are to be shown. */
+  member: ConferenceMember;
+  selected: boolean;
+  mirror: boolean;
+  onPress: () => void;
+  onLongPress?: () => void;
+}
+
+/** Somebody in the strip below the stage. */
+export function StageThumb({ member, selected, mirror, onPress, onLongPress }: Props) {
+  const { did, name, isSelf, micOn, speaking, mutedByHost: muted, reconnecting } = member;
+  const isReady = useRecoveredRemoteVideo(isSelf ? '' : did, reconnecting);
+  const videoOn = member.videoOn && isReady;
+  const { border, nameColor } = stageThumbLook({ muted, selected, speaking, videoOn });
+  return (
+    <Pressable
+      role="button"
+      aria-label={name}
+      onPress={onPress}
+      onLongPress={onLongPress}
+      style={styles.thumb}
+    >
+      {videoOn ? (
+        <CallVideoView
+          identity={isSelf ? undefined : did}
+          layer="overlay"
+          mirror={mirror}
+          style={StyleSheet.absoluteFill}
+        />
+      ) : (
+        <View style={styles.avatar}>
+          <ConferenceAvatar did={did} size={Size.avatarInner} ring={Size.avatar} />
+        </View>
+      )}
+      <NameBar name={name} micOn={micOn} color={nameColor} style={styles.name} />
+      {border && <View style={[styles.ring, { borderColor: border }]} />}
+    </Pressable>
+  );
+}
+
+const styles = StyleSheet.create({
+  thumb: {
+    backgroundColor: ConfColors.card,
+    borderRadius: Size.radius,
+    height: Size.size,
+    overflow: 'hidden',
+    width: Size.size,
+  },
+  avatar: { position: 'absolute', ...Size.avatarAt },
+  name: { gap: Size.barGap, height: Size.barH, paddingHorizontal: Size.barPadH },
+  ring: {
+    ...StyleSheet.absoluteFill,
+    borderRadius: Size.radius,
+    borderWidth: Size.border,
+    pointerEvents: 'none',
+  },
+});

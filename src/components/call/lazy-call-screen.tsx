@@ -1,0 +1,15 @@
+import { type ComponentType, lazy, Suspense } from 'react';
+import { View } from 'react-native';
+import { ConfColors } from '@/theme/call-design';
+
+/** Fetches a screen when it is first opened: whoever never calls needs nothing of calls. */
+export function lazyCallScreen(load: () => Promise<ComponentType>): ComponentType {
+  const Screen = lazy(async () => ({ default: await load() }));
+  return function CallRoute() {
+    return (
+      <Suspense fallback={<View style={{ backgroundColor: ConfColors.bg, flex: 1 }} />}>
+        <Screen />
+      </Suspense>
+    );
+  };
+}

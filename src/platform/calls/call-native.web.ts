@@ -1,0 +1,52 @@
+import ringbackSound from '@/assets/sounds/ringback.wav';
+import ringtoneSound from '@/assets/sounds/ringtone.wav';
+import type * as Phones from './call-native';
+
+/** A page lives as long as its tab. */
+export const callService: typeof Phones.callService = null;
+
+export const ringtone: typeof Phones.ringtone = {
+  async start({ sound, vibrate }) {
+    // Browsers of computers lack it.
+    if (vibrate) navigator.vibrate?.(Array.from({ length: 60 }, (_, i) => (i % 2 ? 1100 : 900)));
+    if (sound) await ringtonePlayer.start();
+  },
+  async stop() {
+    navigator.vibrate?.(0);
+    ringtonePlayer.stop();
+  },
+};
+
+/** The browser chooses where it sounds. */
+export const ringback: typeof Phones.ringback = {
+  start: () => ringbackPlayer.start(),
+  setSpeaker: async () => {},
+  async stop() {
+    ringbackPlayer.stop();
+  },
+};
+
+const ringtonePlayer = createLoop(ringtoneSound);
+const ringbackPlayer = createLoop(ringbackSound);
+
+function createLoop(sound: number | string) {
+  let player: HTMLAudioElement | undefined;
+
+  return {
+    /** Fails where the browser wants the user to touch the page first. */
+    async start(): Promise<void> {
+      player?.pause();
+      const current = new Audio(String(sound));
+      player = current;
+      current.loop = true;
+      await current.play().catch((error) => {
+        // Stopping before it plays is no failure.
+        if (player === current) throw error;
+      });
+    },
+    stop(): void {
+      player?.pause();
+      player = undefined;
+    },
+  };
+}

@@ -1,0 +1,134 @@
+import type {
+  RTCFrameCryptor,
+  RTCFrameCryptorFactory,
+  RTCRtpReceiver,
+  RTCRtpSender,
+} from '@livekit/react-native-webrtc';
+import type * as LiveKit from 'livekit-client';
+import { logFailure } from '@/lib/errors';
+import type { SfuKeyProvider } from './sfu-media.types';
+
+/** As in the browser. Frames name their key by its place in this ring; a higher one aborts the app. */
+const KEY_RING_SIZE = 16;
+
+type Manager = Extract<LiveKit.E2EEOptions, { e2eeManager: unknown }>['e2eeManager'];
+type Factory = Pick<
+  typeof RTCFrameCryptorFactory,
+  'createDefaultKeyProvider' | 'createFrameCryptorForRtpSender' | 'createFrameCryptorForRtpReceiver'
+>;
+
+export type FrameEncryption = ReturnType<typeof createFrameEncryption>;
+
+/**
+ * Encrypts what phones send, and decrypts what they receive, in their native half. The package has a
+ * manager of its own, but that begins only after a track is published, and keeps a sender's old key.
+ */
+export function createFrameEncryption(
+  factory: Factory,
+  { failureTolerance }: { failureTolerance: number },
+) {
+  const keys = factory.createDefaultKeyProvider({
+    sharedKey: false,
+    ratchetSalt: 'LKFrameEncryptionKey',
+    ratchetWindowSize: 0,
+    keyRingSize: KEY_RING_SIZE,
+    failureTolerance,
+    // A frame is dropped rather than sent as it is.
+    discardFrameWhenCryptorNotReady: true,
+  });
+  /** The place of the newest key, by identity. */
+  const places = new Map<string, number>();
+  const senders = new Map<LiveKit.LocalTrack, RTCFrameCryptor>();
+  const receivers = new Map<LiveKit.RemoteTrack, RTCFrameCryptor>();
+  const listeners = new Map<string, Set<(...values: never[]) => void>>();
+  let room: LiveKit.Room | undefined;
+
+  function start(cryptor: RTCFrameCryptor): void {
+    const onFailure = logFailure('[livekit] 帧加密启动失败:');
+    cryptor.setKeyIndex(places.get(cryptor.participantId) ?? 0).catch(onFailure);
+    cryptor.setEnabled(true).catch(onFailure);
+  }
+
+  function end<Track>(cryptors: Map<Track, RTCFrameCryptor>, track: Track): void {
+    cryptors.get(track)?.dispose().catch(logFailure('[livekit] 帧加密释放失败:'));
+    cryptors.delete(track);
+  }
+
+  /** Before the offer that would let the first frame out. If it fails, so does the publishing. */
+  function encrypt(sender: RTCRtpSender, track: LiveKit.LocalTrack): void {
+    end(senders, track);
+    const identity = room?.localParticipant.identity ?? '';
+    const cryptor = factory.createFrameCryptorForRtpSender(identity, sender, 0, keys);
+    senders.set(track, cryptor);
+    start(cryptor);
+  }
+
+  function decrypt(track: LiveKit.RemoteTrack, identity: string): void {
+    end(receivers, track);
+    const receiver = track.receiver as unknown as RTCRtpReceiver;
+    const cryptor = factory.createFrameCryptorForRtpReceiver(identity, receiver, 0, keys);
+    receivers.set(track, cryptor);
+    start(cryptor);
+  }
+
+  const manager: Manager = {
+    isEnabled: true,
+    // Nothing but sound and pictures is sent.
+    isDataChannelEncryptionEnabled: false,
+    encryptData: () => Promise.reject(new Error('no data is sent')),
+    handleEncryptedData: () => Promise.reject(new Error('no data is received')),
+    setupEngine() {},
+    setSifTrailer: (trailer) =>
+      void keys.setSifTrailer(trailer).catch(logFailure('[livekit] SIF:')),
+
+    setup(newRoom) {
+      room = newRoom as LiveKit.Room;
+      room.localParticipant
+        .on('localSenderCreated', (sender, track) =>
+          encrypt(sender as unknown as RTCRtpSender, track as LiveKit.LocalTrack),
+        )
+        .on('localTrackUnpublished', ({ track }) => track && end(senders, track));
+      room
+        .on('trackSubscribed', (track, _publication, { identity }) => decrypt(track, identity))
+        .on('trackUnsubscribed', (track) => end(receivers, track));
+    },
+
+    setLocalParticipantCryptorEnabled: tellRoom,
+    setParticipantCryptorEnabled: tellRoom,
+
+    on(event, listener) {
+      listeners.set(event, (listeners.get(event) ?? new Set()).add(listener));
+      return manager;
+    },
+    off(event, listener) {
+      listeners.get(event)?.delete(listener);
+      return manager;
+    },
+  };
+
+  /** The room marks what it publishes as encrypted only once it has heard this. */
+  function tellRoom(isEnabled: boolean): void {
+    const told = listeners.get('participantEncryptionStatusChanged') as
+      | Set<LiveKit.E2EEManagerCallbacks['participantEncryptionStatusChanged']>
+      | undefined;
+    for (const listener of told ?? []) if (room) listener(isEnabled, room.localParticipant);
+  }
+
+  return {
+    manager,
+
+    async setKey(identity, key, keyIndex) {
+      const place = keyIndex % KEY_RING_SIZE;
+      await keys.setKey(identity, key, place);
+      places.set(identity, place);
+      const own = [...senders.values()].filter(({ participantId }) => participantId === identity);
+      await Promise.all(own.map((cryptor) => cryptor.setKeyIndex(place)));
+    },
+
+    dispose() {
+      for (const track of [...senders.keys()]) end(senders, track);
+      for (const track of [...receivers.keys()]) end(receivers, track);
+      keys.dispose().catch(logFailure('[livekit] 密钥释放失败:'));
+    },
+  } satisfies SfuKeyProvider & { manager: Manager };
+}

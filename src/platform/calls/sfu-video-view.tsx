@@ -1,0 +1,36 @@
+import { VideoTrack, type VideoTrackProps } from '@livekit/react-native';
+import type { StyleProp, ViewStyle } from 'react-native';
+import { StyleSheet } from 'react-native';
+import type { SfuTrack } from './sfu-media.types';
+
+export interface SfuVideoViewProps {
+  track: SfuTrack;
+  fit: 'cover' | 'contain';
+  /** Views of a higher layer cover the others. */
+  layer?: 0 | 1;
+  /** Cuts it off at its container, which phones don't do by themselves. */
+  clipToContainer?: boolean;
+  mirror?: boolean;
+  style?: StyleProp<ViewStyle>;
+}
+
+/** Draws a participant's video, or a local track before it is sent. */
+export function SfuVideoView(props: SfuVideoViewProps) {
+  const { track, fit, layer = 0, clipToContainer, mirror, style } = props;
+  // The view reads no more of a publication than this.
+  const reference = { publication: { track, trackSid: track.sid } } as VideoTrackProps['trackRef'];
+
+  return (
+    <VideoTrack
+      // It remembers the first track that it has drawn.
+      key={track.sid ?? track.mediaStreamTrack.id}
+      trackRef={reference}
+      objectFit={fit}
+      zOrder={layer}
+      mirror={mirror}
+      style={StyleSheet.flatten([style, clipToContainer && styles.clipped])}
+    />
+  );
+}
+
+const styles = StyleSheet.create({ clipped: { overflow: 'hidden' } });

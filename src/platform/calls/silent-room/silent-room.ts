@@ -1,0 +1,387 @@
+import { EventEmitter, once } from 'node:events';
+import {
+  DisconnectReason,
+  Encryption_Type,
+  type JoinResponse,
+  LeaveRequest_Action,
+  type ParticipantInfo,
+  ParticipantInfo_State,
+  type TrackInfo,
+  TrackSource,
+  TrackType,
+} from '@livekit/protocol';
+import { pause } from '@/lib/wait';
+import type {
+  SfuLocalParticipant,
+  SfuLocalPublication,
+  SfuLocalTrack,
+  SfuParticipant,
+  SfuRemotePublication,
+  SfuRoom,
+  SfuRoomEvents,
+} from '../sfu-media.types';
+import { openSignalling, type RoomMessage, type Signalling } from './signalling';
+import { createPerson, describeTrack, qualityName, rightsOf, type Writable } from './silent-people';
+import { createSilentTrack, startSilentDevice } from './silent-track';
+
+/** A lost socket is opened anew after these times; then the room counts as lost. */
+const RETURN_AFTER_MS = [0, 300, 1200, 2700, 4800, 7000, 7000, 7000, 7000, 7000];
+
+/**
+ * A room as the app sees it, with everybody in it and their tracks, of which none makes a sound. Its
+ * socket is all that the server needs to count a device as being there.
+ *
+ *   connecting ─ join ─→ connected ─ socket lost ─→ reconnecting ─ join ─→ connected
+ *                            └── left, sent away, or the last try failed ──→ disconnected
+ */
+export function createSilentRoom(): SfuRoom {
+  const emitter = new EventEmitter().setMaxListeners(0);
+  const emit = <Name extends keyof SfuRoomEvents>(name: Name, ...values: SfuRoomEvents[Name]) =>
+    emitter.emit(name, ...values);
+
+  const people = new Map<string, SfuParticipant>();
+  /** By sid, which is how the room names everybody after the first time. */
+  const identities = new Map<string, string>();
+  /** Local tracks that the room hasn't taken yet, by the name that they have here. */
+  const waiting = new Map<string, { resolve(info: TrackInfo): void; reject(error: Error): void }>();
+  const me = createMe();
+
+  let name = '';
+  let state = 'disconnected';
+  let isEncrypted = false;
+  let autoSubscribe = true;
+  let access = { url: '', token: '' };
+  let signalling: Signalling | undefined;
+  /** Counts connections: what an earlier one still says is void. */
+  let connection = 0;
+
+  function setState(next: string): void {
+    if (state === next) return;
+    state = next;
+    emit('connectionStateChanged', next);
+  }
+
+  /** Ends when the room has let this device in. */
+  async function enter(): Promise<void> {
+    connection += 1;
+    const own = connection;
+    let joined: (() => void) | undefined;
+    let refused: ((error: Error) => void) | undefined;
+    const join = new Promise<void>((resolve, reject) => {
+      joined = resolve;
+      refused = reject;
+    });
+    join.catch(() => {});
+
+    const opened = await openSignalling(access.url, access.token, {
+      message(message) {
+        if (own !== connection) return;
+        take(message);
+        if (message.case === 'join') joined?.();
+      },
+      closed() {
+        refused?.(new Error('the room closed the connection'));
+        if (own === connection && state === 'connected') void comeBack();
+      },
+    });
+    if (own !== connection) {
+      opened.close();
+      throw new Error('left while connecting');
+    }
+    signalling = opened;
+    await join;
+  }
+
+  async function comeBack(): Promise<void> {
+    setState('reconnecting');
+    emit('reconnecting');
+    for (const delay of RETURN_AFTER_MS) {
+      await pause(delay);
+      if (state !== 'reconnecting') return;
+      const isBack = await enter().then(
+        () => true,
+        () => false,
+      );
+      if (state !== 'reconnecting') return;
+      if (!isBack) continue;
+      setState('connected');
+      await publishAgain();
+      return;
+    }
+    end(DisconnectReason.SIGNAL_CLOSE);
+  }
+
+  async function publishAgain(): Promise<void> {
+    const publications = [...me.trackPublications.values()];
+    me.trackPublications.clear();
+    for (const { track, source, isMuted } of publications) {
+      if (track) await announce(track, source, isMuted).catch(() => track.stop());
+    }
+  }
+
+  function end(reason: DisconnectReason): void {
+    if (state === 'disconnected') return;
+    connection += 1;
+    signalling?.close();
+    signalling = undefined;
+    for (const { reject } of waiting.values()) reject(new Error('the room has ended'));
+    waiting.clear();
+    for (const { track } of me.trackPublications.values()) track?.stop();
+    me.trackPublications.clear();
+    for (const identity of [...people.keys()]) remove(identity);
+    setState('disconnected');
+    emit('disconnected', reason);
+  }
+
+  function take({ case: kind, value }: RoomMessage): void {
+    switch (kind) {
+      case 'join':
+        takeJoin(value);
+        break;
+      case 'update':
+        for (const info of value.participants) takePerson(info);
+        break;
+      case 'trackPublished':
+        if (value.track) waiting.get(value.cid)?.resolve(value.track);
+        break;
+      case 'requestResponse':
+        if (value.request.case === 'addTrack') {
+          waiting.get(value.request.value.cid)?.reject(new Error('not allowed to publish'));
+        }
+        break;
+      case 'trackUnpublished': {
+        const publication = me.trackPublications.get(value.trackSid);
+        if (!publication) break;
+        me.trackPublications.delete(value.trackSid);
+        publication.track?.stop();
+        emit('localTrackUnpublished', publication, me);
+        break;
+      }
+      case 'connectionQuality':
+        for (const { participantSid, quality } of value.updates) {
+          const person = personOf(participantSid);
+          if (!person || person.connectionQuality === qualityName(quality)) continue;
+          person.connectionQuality = qualityName(quality);
+          emit('connectionQualityChanged', person.connectionQuality, person);
+        }
+        break;
+      case 'refreshToken':
+        access = { ...access, token: value };
+        break;
+      case 'leave':
+        // Else the closed socket brings it back.
+        if (value.action === LeaveRequest_Action.DISCONNECT) end(value.reason);
+    }
+  }
+
+  function personOf(sid: string): Writable<SfuParticipant> | typeof me | undefined {
+    const identity = identities.get(sid) ?? '';
+    return identity === me.identity ? me : people.get(identity);
+  }
+
+  function takeJoin({ room, participant, otherParticipants }: JoinResponse): void {
+    name = room?.name ?? '';
+    if (participant) takePerson(participant);
+    for (const info of otherParticipants) takePerson(info);
+    const present = new Set(otherParticipants.map(({ identity }) => identity));
+    for (const identity of [...people.keys()]) if (!present.has(identity)) remove(identity);
+  }
+
+  function takePerson(info: ParticipantInfo): void {
+    if (!me.identity || info.identity === me.identity) {
+      me.identity = info.identity;
+      identities.set(info.sid, info.identity);
+      takeOwnRights(info);
+      return;
+    }
+    if (info.state === ParticipantInfo_State.DISCONNECTED) {
+      // Somebody who came back has another sid by then.
+      if (identities.get(info.sid) === info.identity) remove(info.identity);
+      return;
+    }
+    for (const [sid, identity] of identities) {
+      if (identity === info.identity && sid !== info.sid) remove(identity);
+    }
+    identities.set(info.sid, info.identity);
+    const known = people.get(info.identity);
+    const person = known ?? createPerson<SfuRemotePublication>(info.identity);
+    Object.assign(person, { permissions: rightsOf(info) });
+    people.set(info.identity, person);
+    if (!known) emit('participantConnected', person);
+    takeTracks(person, info.tracks);
+  }
+
+  function takeOwnRights(info: ParticipantInfo): void {
+    const before = me.permissions;
+    me.permissions = rightsOf(info);
+    if (JSON.stringify(before) === JSON.stringify(me.permissions)) return;
+    emit('participantPermissionsChanged', before, me);
+    for (const person of people.values()) {
+      for (const publication of person.trackPublications.values()) receive(publication, person);
+    }
+  }
+
+  function takeTracks(person: SfuParticipant, tracks: TrackInfo[]): void {
+    for (const publication of [...person.trackPublications.values()]) {
+      if (!tracks.some(({ sid }) => sid === publication.trackSid)) drop(publication, person);
+    }
+    for (const info of tracks) {
+      const known = person.trackPublications.get(info.sid) as
+        | Writable<SfuRemotePublication>
+        | undefined;
+      if (!known) {
+        const publication = createRemotePublication(info, person);
+        person.trackPublications.set(info.sid, publication);
+        emit('trackPublished', publication, person);
+        receive(publication, person);
+      } else if (known.isMuted !== info.muted) {
+        known.isMuted = info.muted;
+        emit(info.muted ? 'trackMuted' : 'trackUnmuted', known, person);
+      }
+    }
+  }
+
+  function createRemotePublication(info: TrackInfo, person: SfuParticipant): SfuRemotePublication {
+    let isWanted = autoSubscribe;
+    const publication: Writable<SfuRemotePublication> = {
+      ...describeTrack(info),
+      get isSubscribed() {
+        return isWanted;
+      },
+      setSubscribed(subscribed) {
+        isWanted = subscribed;
+        receive(publication, person);
+      },
+      setVideoQuality() {},
+    };
+    return publication;
+  }
+
+  /** Begins or ends receiving a track, as the wishes and rights of this device are now. */
+  function receive(publication: Writable<SfuRemotePublication>, person: SfuParticipant): void {
+    const isDue = publication.isSubscribed && me.permissions?.canSubscribe === true;
+    const { track } = publication;
+    if (isDue === (track !== undefined)) return;
+    if (track) {
+      publication.track = undefined;
+      emit('trackUnsubscribed', track, publication, person);
+    } else {
+      const kind = publication.kind === 'audio' ? 'audio' : 'video';
+      const received = createSilentTrack(kind, publication.trackSid);
+      publication.track = received;
+      emit('trackSubscribed', received, publication, person);
+    }
+  }
+
+  function drop(publication: SfuRemotePublication, person: SfuParticipant): void {
+    person.trackPublications.delete(publication.trackSid);
+    if (publication.track) emit('trackUnsubscribed', publication.track, publication, person);
+    emit('trackUnpublished', publication, person);
+  }
+
+  function remove(identity: string): void {
+    const person = people.get(identity);
+    for (const [sid, known] of identities) if (known === identity) identities.delete(sid);
+    if (!person) return;
+    people.delete(identity);
+    for (const publication of [...person.trackPublications.values()]) drop(publication, person);
+    emit('participantDisconnected', person);
+  }
+
+  function createMe() {
+    const person = createPerson<SfuLocalPublication>('');
+    return Object.assign(person, {
+      setMicrophoneEnabled: (enabled: boolean) => setEnabled('microphone', enabled),
+      setCameraEnabled: (enabled: boolean) => setEnabled('camera', enabled),
+      publishTrack: (track: SfuLocalTrack, { source }: { source: string }) =>
+        announce(track, source, false),
+    }) satisfies SfuLocalParticipant;
+  }
+
+  async function setEnabled(source: string, enabled: boolean): Promise<void> {
+    const publication = me.getTrackPublication(source) as Writable<SfuLocalPublication> | undefined;
+    if (!publication) {
+      if (enabled) await announce(startSilentDevice(kindOf(source)), source, false);
+      return;
+    }
+    if (publication.isMuted !== enabled) return;
+    publication.isMuted = !enabled;
+    // A camera that is off takes no pictures; a microphone goes on running.
+    if (source === 'camera' && !enabled) publication.track?.stop();
+    if (source === 'camera' && enabled) await publication.track?.restartTrack({});
+    const value = { sid: publication.trackSid, muted: !enabled };
+    signalling?.send({ case: 'mute', value });
+    emit(enabled ? 'trackUnmuted' : 'trackMuted', publication, me);
+  }
+
+  async function announce(track: SfuLocalTrack, source: string, muted: boolean): Promise<void> {
+    // Like the package, which waits so for a room that is being opened anew.
+    while (state !== 'connected') await once(emitter, 'connectionStateChanged');
+    const cid = crypto.randomUUID();
+    const taken = new Promise<TrackInfo>((resolve, reject) => {
+      waiting.set(cid, { resolve, reject });
+    });
+    const isAudio = kindOf(source) === 'audio';
+    signalling?.send({
+      case: 'addTrack',
+      value: {
+        cid,
+        muted,
+        type: isAudio ? TrackType.AUDIO : TrackType.VIDEO,
+        source: isAudio ? TrackSource.MICROPHONE : TrackSource.CAMERA,
+        encryption: isEncrypted ? Encryption_Type.GCM : Encryption_Type.NONE,
+      },
+    });
+    const info = await taken.finally(() => waiting.delete(cid));
+    const publication = { ...describeTrack(info), track };
+    me.trackPublications.set(info.sid, publication);
+    emit('localTrackPublished', publication, me);
+  }
+
+  return {
+    get name() {
+      return name;
+    },
+    get state() {
+      return state;
+    },
+    get isE2EEEnabled() {
+      return isEncrypted;
+    },
+    metadata: undefined,
+    localParticipant: me,
+    remoteParticipants: people,
+
+    async setE2EEEnabled(enabled) {
+      isEncrypted = enabled;
+    },
+
+    async connect(url, token, options = {}) {
+      access = { url, token };
+      autoSubscribe = options.autoSubscribe ?? true;
+      setState('connecting');
+      try {
+        await enter();
+      } catch (error) {
+        connection += 1;
+        signalling?.close();
+        setState('disconnected');
+        throw error;
+      }
+      setState('connected');
+      emit('signalConnected');
+      emit('connected');
+    },
+
+    async disconnect() {
+      signalling?.send({ case: 'leave', value: {} });
+      end(DisconnectReason.CLIENT_INITIATED);
+    },
+
+    on: (event, listener) => emitter.on(event, listener),
+    off: (event, listener) => emitter.off(event, listener),
+    removeAllListeners: () => emitter.removeAllListeners(),
+  };
+}
+
+const kindOf = (source: string) => (source === 'camera' ? 'video' : 'audio');

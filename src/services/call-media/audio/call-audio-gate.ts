@@ -1,0 +1,177 @@
+import type { pushLog } from '@/diagnostics/push-diag-log';
+import type { Did } from '@/lib/did';
+import { logFailure } from '@/lib/errors';
+import {
+  type createLocalAudioTrack,
+  type SfuRemotePublication,
+  type SfuRoom,
+  Track,
+} from '@/platform/calls/sfu-media';
+import type { LocalPublishing } from '@/services/call-media/local-publishing';
+import type { MediaEvents } from '@/services/call-media/media-events';
+import { isLive, type MediaState, meetingTag } from '@/services/call-media/media-state';
+import { participantsOfDid } from '@/services/call-media/participant-identity';
+import { type AudioProbes, microphoneOf, remoteAudioTracks } from './audio-probes';
+import type { WarmAudio } from './warm-audio';
+
+/** After so many milliseconds a wait says what it waits for. */
+export const AUDIO_WAIT_SLOW_MS = 5000;
+
+export type MissingAudio = 'local_mic' | 'peer_audio' | 'peer_not_in_room';
+
+interface CallAudioGatePorts {
+  state: MediaState;
+  events: Pick<MediaEvents, 'emitParticipants' | 'onParticipantChange'>;
+  publishing: Pick<LocalPublishing, 'send'>;
+  warmAudio: Pick<WarmAudio, 'take'>;
+  probes: Pick<AudioProbes, 'start'>;
+  createLocalAudioTrack: typeof createLocalAudioTrack;
+  pushLog: typeof pushLog;
+}
+
+/**
+ * Neither side of a 1:1 call hears anything before both are really there:
+ *
+ *   gateCallAudio ─ prepareCallAudio ─ waitForCallAudio ─ openCallAudio ─ silenceCallAudio
+ *   nobody heard    microphone sent,   both sides have    everybody       silent for good
+ *                   but disabled       sound to play      heard at once
+ */
+export function createCallAudioGate(ports: CallAudioGatePorts) {
+  const { state, events, publishing, warmAudio, probes, createLocalAudioTrack, pushLog } = ports;
+
+  function subscribeQuietly(publication: SfuRemotePublication): void {
+    try {
+      publication.setSubscribed(true);
+    } catch (error) {
+      logFailure('[livekit] 释放对端订阅失败:')(error);
+    }
+  }
+
+  return {
+    gateCallAudio(meetingId: string): void {
+      const { room } = state;
+      if (!room) throw new Error('call audio gate requires a room');
+      state.audioGate = { meetingId, room, isMuted: false };
+    },
+
+    /** Publishes the microphone, disabled, so that opening the gate is all that is left. */
+    async prepareCallAudio(meetingId: string, signal: AbortSignal): Promise<void> {
+      const gate = state.audioGate;
+      if (gate?.meetingId !== meetingId) throw new Error('call audio gate mismatch');
+      const requireActive = () => {
+        if (signal.aborted || state.audioGate !== gate || !isLive(state, gate.room)) {
+          throw new Error('call audio preparation canceled');
+        }
+      };
+
+      requireActive();
+      const track = (await warmAudio.take(gate.room)) ?? (await createLocalAudioTrack());
+      try {
+        track.mediaStreamTrack.enabled = false;
+        requireActive();
+        await publishing.send(gate.room, Track.Source.Microphone, track);
+        requireActive();
+      } catch (error) {
+        track.stop();
+        requireActive();
+        throw error;
+      }
+      events.emitParticipants();
+    },
+
+    /** Until this device sends its microphone and receives that of the peer. */
+    waitForCallAudio(
+      meetingId: string,
+      peerDid: Did,
+      signal: AbortSignal,
+      onSlow?: (missing: MissingAudio) => void,
+    ): Promise<void> {
+      const { room } = state;
+      return new Promise((resolve, reject) => {
+        const slow =
+          room &&
+          onSlow &&
+          setTimeout(() => onSlow(whatIsMissing(room, peerDid)), AUDIO_WAIT_SLOW_MS);
+        const leave = events.onParticipantChange(check);
+        signal.addEventListener('abort', check);
+        check();
+
+        function check(): void {
+          const isWanted =
+            !signal.aborted &&
+            room &&
+            isLive(state, room) &&
+            state.audioGate?.meetingId === meetingId;
+          if (isWanted && !(microphoneOf(room)?.track && hearsPeer(room, peerDid))) return;
+
+          clearTimeout(slow ?? undefined);
+          leave();
+          signal.removeEventListener('abort', check);
+          if (isWanted) resolve();
+          else reject(new Error('call audio wait canceled'));
+        }
+      });
+    },
+
+    openCallAudio(meetingId: string): void {
+      const gate = state.audioGate;
+      if (gate?.meetingId !== meetingId || !isLive(state, gate.room)) {
+        throw new Error('call audio gate mismatch');
+      }
+      const { room, isMuted } = gate;
+      const microphone = microphoneOf(room)?.track;
+      if (!microphone) throw new Error('call microphone publication missing');
+
+      state.audioGate = null;
+      if (isMuted) {
+        // The track stays disabled meanwhile.
+        room.localParticipant.setMicrophoneEnabled(false).catch(logFailure('[livekit] 静音失败:'));
+      } else {
+        microphone.mediaStreamTrack.enabled = true;
+      }
+      for (const track of remoteAudioTracks(room)) track.setVolume?.(1);
+      probes.start(room, meetingId);
+    },
+
+    /** For platforms whose own call audio comes first. */
+    holdRemoteAudio(meetingId: string): void {
+      const { room } = state;
+      if (room) state.remoteHold = { meetingId, room, isReleased: false };
+    },
+
+    releaseRemoteAudio(meetingId: string): void {
+      const hold = state.remoteHold;
+      if (hold?.meetingId !== meetingId || hold.isReleased) return;
+      hold.isReleased = true;
+      if (!isLive(state, hold.room)) return;
+
+      const publications = [...hold.room.remoteParticipants.values()].flatMap(
+        ({ trackPublications }) => [...trackPublications.values()],
+      );
+      publications.forEach(subscribeQuietly);
+      pushLog('call', 'info', 'connect-timing', {
+        ctx: {
+          mid: meetingTag(meetingId),
+          stage: 'remote_audio_released',
+          publications: publications.length,
+        },
+      });
+    },
+
+    subscribeQuietly,
+  };
+}
+
+export type CallAudioGate = ReturnType<typeof createCallAudioGate>;
+
+const hearsPeer = (room: SfuRoom, peerDid: Did): boolean =>
+  participantsOfDid(room.remoteParticipants.values(), peerDid).some((participant) => {
+    const microphone = participant.getTrackPublication(Track.Source.Microphone);
+    return microphone?.isSubscribed && microphone.track?.kind === Track.Kind.Audio;
+  });
+
+function whatIsMissing(room: SfuRoom, peerDid: Did): MissingAudio {
+  if (!microphoneOf(room)?.track) return 'local_mic';
+  const isPeerThere = participantsOfDid(room.remoteParticipants.values(), peerDid).length > 0;
+  return isPeerThere ? 'peer_audio' : 'peer_not_in_room';
+}

@@ -1,0 +1,82 @@
+import type { pushLog } from '@/diagnostics/push-diag-log';
+import { logFailure } from '@/lib/errors';
+import { RoomEvent, type SfuRoom } from '@/platform/calls/sfu-media';
+import { type MediaState, meetingTag } from '@/services/call-media/media-state';
+import type { CallAudioSession } from './call-audio-session';
+import type { WarmAudio } from './warm-audio';
+
+interface StandbyAudioPorts {
+  state: MediaState;
+  audioSession: Pick<CallAudioSession, 'start'>;
+  warmAudio: Pick<WarmAudio, 'start'>;
+  pushLog: typeof pushLog;
+}
+
+/**
+ * A callee joins the room while it still rings, without rights. At the answer the room grants them;
+ * sound and microphone start in the meantime.
+ */
+export function createStandbyAudio({ state, audioSession, warmAudio, pushLog }: StandbyAudioPorts) {
+  return {
+    /** In the background: if it fails, publishing starts everything itself. */
+    warmCallAudio(meetingId: string): void {
+      const { room, audioGate } = state;
+      if (room?.name !== meetingId || audioGate?.meetingId !== meetingId) return;
+      audioSession
+        .start(meetingId)
+        .then(() => state.room === room && warmAudio.start(room, meetingId))
+        .catch(logFailure('[livekit] audio warm-up skipped:'));
+    },
+
+    /** Whether the room has come to let this device send and receive. */
+    async promoteStandby(meetingId: string, timeoutMs: number): Promise<boolean> {
+      const { room } = state;
+      const refuse = (reason: string): false => {
+        const { canPublish = false, canSubscribe = false } =
+          room?.localParticipant.permissions ?? {};
+        pushLog('call', 'warn', 'connect-timing', {
+          ctx: {
+            mid: meetingTag(meetingId),
+            stage: 'standby_promote_failed',
+            reason,
+            canPublish,
+            canSubscribe,
+            timeoutMs,
+          },
+        });
+        return false;
+      };
+
+      if (room?.name !== meetingId) return refuse('room_mismatch');
+      await audioSession.start(meetingId);
+      if (hasRights(room)) return true;
+      warmAudio.start(room, meetingId);
+      const outcome = await untilRights(room, timeoutMs);
+      return outcome === 'granted' || refuse(outcome);
+    },
+  };
+}
+
+const hasRights = ({ localParticipant: { permissions } }: SfuRoom): boolean =>
+  permissions?.canPublish === true && permissions.canSubscribe === true;
+
+function untilRights(
+  room: SfuRoom,
+  timeoutMs: number,
+): Promise<'granted' | 'disconnected' | 'timeout'> {
+  return new Promise((resolve) => {
+    const timer = setTimeout(() => end('timeout'), timeoutMs);
+    const onRights = () => hasRights(room) && end('granted');
+    const onDisconnected = () => end('disconnected');
+    room.on(RoomEvent.ParticipantPermissionsChanged, onRights);
+    room.on(RoomEvent.Disconnected, onDisconnected);
+    onRights();
+
+    function end(outcome: 'granted' | 'disconnected' | 'timeout'): void {
+      clearTimeout(timer);
+      room.off(RoomEvent.ParticipantPermissionsChanged, onRights);
+      room.off(RoomEvent.Disconnected, onDisconnected);
+      resolve(outcome);
+    }
+  });
+}

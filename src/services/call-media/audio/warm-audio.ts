@@ -1,0 +1,57 @@
+import type { serverTimeNow } from '@/core/server-clock';
+import type { pushLog } from '@/diagnostics/push-diag-log';
+import { logFailure } from '@/lib/errors';
+import type { createLocalAudioTrack, SfuLocalTrack, SfuRoom } from '@/platform/calls/sfu-media';
+import { isLive, type MediaState, meetingTag } from '@/services/call-media/media-state';
+
+interface WarmAudioPorts {
+  state: MediaState;
+  createLocalAudioTrack: typeof createLocalAudioTrack;
+  pushLog: typeof pushLog;
+  serverTimeNow: typeof serverTimeNow;
+}
+
+type MaybeTrack = Promise<SfuLocalTrack | undefined>;
+
+/** A microphone that runs, disabled, before it may be published: starting one takes a while. */
+export function createWarmAudio(ports: WarmAudioPorts) {
+  const { state, createLocalAudioTrack, pushLog, serverTimeNow } = ports;
+  let warm: { room: SfuRoom; track: MaybeTrack } | null = null;
+
+  function take(room: SfuRoom): MaybeTrack | undefined {
+    if (warm?.room !== room) return undefined;
+    const { track } = warm;
+    warm = null;
+    return track;
+  }
+
+  return {
+    start(room: SfuRoom, meetingId: string): void {
+      if (warm?.room === room || state.silenced.has(room)) return;
+      const startedAt = serverTimeNow();
+      // Whoever takes or drops it decides about it; a room that is gone drops it here.
+      const track = createLocalAudioTrack().then((created) => {
+        created.mediaStreamTrack.enabled = false;
+        if (!isLive(state, room)) {
+          created.stop();
+          return undefined;
+        }
+        const ms = serverTimeNow() - startedAt;
+        pushLog('call', 'info', 'connect-timing', {
+          ctx: { mid: meetingTag(meetingId), stage: 'mic_warm', ms },
+        });
+        return created;
+      }, logFailure('[livekit] mic warm-up failed (publish creates the track itself):'));
+      warm = { room, track };
+    },
+
+    /** The caller publishes or stops it. */
+    take,
+
+    drop(room: SfuRoom): void {
+      void take(room)?.then((track) => track?.stop());
+    },
+  };
+}
+
+export type WarmAudio = ReturnType<typeof createWarmAudio>;

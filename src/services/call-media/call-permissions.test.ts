@@ -1,0 +1,65 @@
+import { beforeEach, expect, test, vi } from 'vitest';
+import type { Permission } from '@/platform/permissions';
+import { createCallPermissions } from './call-permissions';
+
+const GRANTED: Permission = { granted: true, canAskAgain: true, status: 'granted' };
+const NEW: Permission = { granted: false, canAskAgain: true, status: 'undetermined' };
+const DENIED: Permission = { granted: false, canAskAgain: true, status: 'denied' };
+
+beforeEach(() => {
+  for (const level of ['log', 'warn'] as const) vi.spyOn(console, level).mockReturnValue();
+});
+
+function setUp(known: Record<'microphone' | 'camera', Permission>, answer = DENIED) {
+  const getPermission = vi.fn(async (device: keyof typeof known) => known[device]);
+  const requestPermission = vi.fn(async (_device: string) => answer);
+  const permissions = createCallPermissions({
+    systemUi: {
+      askMicPermission: () => requestPermission('microphone'),
+      withSystemUI: (operation) => operation(),
+    },
+    permissions: async () => ({ getPermission, requestPermission }),
+    settings: async () => ({ openAppSettings: () => Promise.reject(new Error('none')) }),
+  });
+  const asked = () => requestPermission.mock.calls.flat();
+  return { ...permissions, getPermission, asked };
+}
+
+test.each([
+  ['was refused before', DENIED, [], { ok: false, blocked: 'microphone', needsSettings: true }],
+  [
+    'is refused now',
+    NEW,
+    ['microphone'],
+    { ok: false, blocked: 'microphone', needsSettings: false },
+  ],
+  ['is there', GRANTED, [], { ok: true }],
+])('a call whose microphone %s', async (_, microphone, asked, result) => {
+  const permissions = setUp({ microphone, camera: NEW });
+  expect(await permissions.ensureCallPermissions('audio')).toEqual(result);
+  expect(permissions.asked()).toEqual(asked);
+});
+
+test('a video call goes on without its camera', async () => {
+  const refused = setUp({ microphone: GRANTED, camera: DENIED });
+  expect(await refused.ensureCallPermissions('video')).toEqual({
+    ...{ ok: true, cameraAllowed: false, cameraNeedsSettings: true },
+  });
+  expect(refused.asked()).toEqual([]);
+
+  const granted = setUp({ microphone: DENIED, camera: NEW }, GRANTED);
+  expect(await granted.ensureCallPermissions('video', true)).toMatchObject({ cameraAllowed: true });
+  expect(granted.getPermission).not.toHaveBeenCalledWith('microphone');
+});
+
+test('permissions that are broken count as refused', async () => {
+  const { getPermission, openAppSettings, ...permissions } = setUp({
+    microphone: NEW,
+    camera: NEW,
+  });
+  getPermission.mockRejectedValue(new Error('no such module'));
+  expect(await permissions.ensureMicrophone()).toBe(false);
+  expect(await permissions.ensureCamera()).toBe(false);
+  expect(await permissions.micPermissionGranted()).toBe(false);
+  await openAppSettings();
+});

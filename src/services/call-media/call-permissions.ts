@@ -1,0 +1,110 @@
+import { logFailure } from '@/lib/errors';
+import type * as Settings from '@/platform/app-settings';
+import type * as Permissions from '@/platform/permissions';
+import type { Permission } from '@/platform/permissions';
+import type { SystemUi } from '@/services/app-lock/create-system-ui';
+import * as systemUi from '@/services/app-lock/system-ui';
+
+/** Without a microphone there is no call; without a camera there is one without an own picture. */
+export type CallPermissionResult =
+  | { ok: false; blocked: 'microphone'; needsSettings: boolean }
+  | { ok: true; cameraAllowed?: boolean; cameraNeedsSettings?: boolean };
+
+/** The platform's modules are loaded when they are first needed. */
+interface CallPermissionsPorts {
+  systemUi: Pick<SystemUi, 'askMicPermission' | 'withSystemUI'>;
+  permissions(): Promise<Pick<typeof Permissions, 'getPermission' | 'requestPermission'>>;
+  settings(): Promise<Pick<typeof Settings, 'openAppSettings'>>;
+}
+
+/** Whether a call may use microphone and camera. Only the system asks here, and at most once. */
+export function createCallPermissions({ systemUi, permissions, settings }: CallPermissionsPorts) {
+  const read = async (device: 'microphone' | 'camera') =>
+    (await permissions()).getPermission(device);
+
+  const askCamera = () =>
+    systemUi.withSystemUI(async () => (await permissions()).requestPermission('camera'));
+
+  const ensureMicrophone = (): Promise<boolean> =>
+    ensure(() => read('microphone'), systemUi.askMicPermission, {
+      barred: '[call-runtime] 麦克风权限已被永久拒绝(canAskAgain=false),需去系统设置开启',
+      refused: '[call-runtime] 用户拒绝了麦克风权限 —— 本次通话将没有上行音频',
+      failed: '[call-runtime] 取麦克风权限失败:',
+    });
+
+  const ensureCamera = (): Promise<boolean> =>
+    ensure(() => read('camera'), askCamera, {
+      barred: '[call-runtime] 摄像头权限已被永久拒绝(canAskAgain=false),需去系统设置开启',
+      refused: '[call-runtime] 用户拒绝了摄像头权限 —— 本次通话没有本地画面',
+      failed: '[call-runtime] 取摄像头权限失败:',
+    });
+
+  return {
+    ensureMicrophone,
+    ensureCamera,
+
+    async micPermissionGranted(): Promise<boolean> {
+      const known = await read('microphone').catch(logFailure('[call-runtime] 读麦克风权限失败:'));
+      return known?.granted ?? false;
+    },
+
+    cameraPermissionGranted: async (): Promise<boolean> => (await read('camera')).granted,
+
+    /** What was refused before isn't asked for again, even where the system would. */
+    async ensureCallPermissions(
+      mediaType: 'audio' | 'video',
+      skipMicrophone = false,
+    ): Promise<CallPermissionResult> {
+      if (!skipMicrophone) {
+        const microphone = await read('microphone');
+        const needsSettings = onlySettingsHelp(microphone);
+        const isAllowed = microphone.granted || (!needsSettings && (await ensureMicrophone()));
+        if (!isAllowed) return { ok: false, blocked: 'microphone', needsSettings };
+      }
+      if (mediaType !== 'video') return { ok: true };
+
+      const camera = await read('camera');
+      const cameraNeedsSettings = onlySettingsHelp(camera);
+      const cameraAllowed = camera.granted || (!cameraNeedsSettings && (await ensureCamera()));
+      return { ok: true, cameraAllowed, cameraNeedsSettings };
+    },
+
+    async openAppSettings(): Promise<void> {
+      const open = async () => (await settings()).openAppSettings();
+      await open().catch(logFailure('[call-runtime] 打不开系统设置:'));
+    },
+  };
+}
+
+const onlySettingsHelp = ({ granted, status, canAskAgain }: Permission): boolean =>
+  !granted && (status === 'denied' || !canAskAgain);
+
+async function ensure(
+  read: () => Promise<Permission>,
+  ask: () => Promise<Permission>,
+  texts: { barred: string; refused: string; failed: string },
+): Promise<boolean> {
+  try {
+    const known = await read();
+    if (known.granted) return true;
+    const { granted } = known.canAskAgain ? await ask() : known;
+    if (!granted) console.warn(known.canAskAgain ? texts.refused : texts.barred);
+    return granted;
+  } catch (error) {
+    logFailure(texts.failed)(error);
+    return false;
+  }
+}
+
+export const {
+  ensureMicrophone,
+  ensureCamera,
+  micPermissionGranted,
+  cameraPermissionGranted,
+  ensureCallPermissions,
+  openAppSettings,
+} = createCallPermissions({
+  systemUi,
+  permissions: () => import('@/platform/permissions'),
+  settings: () => import('@/platform/app-settings'),
+});

@@ -1,0 +1,71 @@
+import { callTag, type DiagLevel, type DiagOptions } from '@/diagnostics/create-push-diag-log';
+import { pushLog } from '@/diagnostics/push-diag-log';
+import { nowMonotonic } from '@/lib/monotonic-clock';
+
+type Fields = Record<string, unknown>;
+
+interface CallStepTimingPorts {
+  nowMonotonic(): number;
+  pushLog(stage: string, level: DiagLevel, msg: string, options: DiagOptions): void;
+}
+
+/**
+ * Shows in the call diagnostics how long each step of connecting took. All entries share one
+ * message, so that one filter shows the whole connection.
+ */
+export function createCallStepTiming({ nowMonotonic, pushLog }: CallStepTimingPorts) {
+  let spans = 0;
+  let last: { step: string; status: string; at: number } | undefined;
+
+  /** Gives the function that ends the step, such as with "done", "failed" or "canceled". */
+  function beginCallStep(callId: string, step: string, extra: Fields = {}) {
+    spans += 1;
+    const context = { ...extra, mid: callTag(callId), callId, step, span: spans };
+    const startedAt = nowMonotonic();
+    let isOver = false;
+
+    last = { step, status: 'start', at: startedAt };
+    pushLog('call', 'info', 'connect-timing', { ctx: { ...context, status: 'start' } });
+
+    return (status: string, extraAtEnd: Fields = {}): void => {
+      if (isOver) return;
+      isOver = true;
+
+      const at = nowMonotonic();
+      last = { step, status, at };
+      pushLog('call', status === 'failed' ? 'warn' : 'info', 'connect-timing', {
+        ctx: { ...context, ...extraAtEnd, status, elapsedMs: Math.round(at - startedAt) },
+      });
+    };
+  }
+
+  return {
+    beginCallStep,
+
+    async measureCallStep<T>(
+      callId: string,
+      step: string,
+      task: () => Promise<T>,
+      extra: Fields = {},
+    ): Promise<T> {
+      const finish = beginCallStep(callId, step, extra);
+      try {
+        const result = await task();
+        finish('done', typeof result === 'boolean' ? { result } : {});
+        return result;
+      } catch (error) {
+        finish('failed', { errorType: error instanceof Error ? error.name : typeof error });
+        throw error;
+      }
+    },
+
+    /** What ran when the thread stalled. */
+    getLastCallStep: () => last,
+  };
+}
+
+export const { beginCallStep, measureCallStep, getLastCallStep } = createCallStepTiming({
+  nowMonotonic,
+  // Looked up when called: that module belongs to a load cycle.
+  pushLog: (...entry) => pushLog(...entry),
+});

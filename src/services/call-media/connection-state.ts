@@ -1,0 +1,14 @@
+import { ConnectionState } from '@/platform/calls/sfu-media';
+
+/** "failed" comes only from a failed connect, right before the room is given up. */
+export type MediaConnState = 'idle' | 'connecting' | 'connected' | 'reconnecting' | 'failed';
+
+const STATES: Record<string, MediaConnState> = {
+  [ConnectionState.Connecting]: 'connecting',
+  [ConnectionState.Connected]: 'connected',
+  // Sound and picture flow on while only the signalling is lost.
+  [ConnectionState.SignalReconnecting]: 'connected',
+  [ConnectionState.Reconnecting]: 'reconnecting',
+};
+
+export const mapState = (roomState: string): MediaConnState => STATES[roomState] ?? 'idle';

@@ -1,0 +1,174 @@
+import type { serverTimeNow } from '@/core/server-clock';
+import type { pushLog } from '@/diagnostics/push-diag-log';
+import { logFailure } from '@/lib/errors';
+import { createKeyedQueue } from '@/lib/keyed-queue';
+import { oncePer } from '@/lib/once-per';
+import type * as SfuMedia from '@/platform/calls/sfu-media';
+import { type SfuLocalTrack, type SfuRoom, Track } from '@/platform/calls/sfu-media';
+import { microphoneOf } from './audio/audio-probes';
+import type { measureCallStep } from './call-step-timing';
+import { type CameraFacing, needsFacingRestart } from './facing-restart';
+import type { MediaEvents } from './media-events';
+import { isLive, type MediaState, meetingTag } from './media-state';
+import { stopTracks } from './room-silence';
+
+interface LocalPublishingPorts {
+  state: MediaState;
+  events: Pick<MediaEvents, 'emitParticipants'>;
+  media: Pick<typeof SfuMedia, 'createLocalAudioTrack' | 'createLocalVideoTrack'>;
+  measureCallStep: typeof measureCallStep;
+  pushLog: typeof pushLog;
+  serverTimeNow: typeof serverTimeNow;
+}
+
+export interface MediaStats {
+  txKbps?: number;
+  rttMs?: number;
+  packetLoss?: number;
+}
+
+const SIDES = { front: 'user', back: 'environment' } as const;
+
+/** This device's microphone and camera. */
+export function createLocalPublishing(ports: LocalPublishingPorts) {
+  const { state, events, media, measureCallStep, pushLog, serverTimeNow } = ports;
+  /** A device that is turned off while it still starts has to be off in the end. */
+  const turnsIn = oncePer((_room: SfuRoom) => createKeyedQueue());
+
+  /**
+   * Sends a device that has just started. People hang up meanwhile; it must not stay on then, as it
+   * would for as long as the package waits for a room.
+   */
+  async function send(room: SfuRoom, source: string, track: SfuLocalTrack): Promise<void> {
+    state.starting.add(track);
+    try {
+      requireLive(room, source);
+      await room.localParticipant.publishTrack(track, { source });
+      requireLive(room, source);
+    } catch (error) {
+      track.stop();
+      throw error;
+    } finally {
+      state.starting.delete(track);
+    }
+  }
+
+  function requireLive(room: SfuRoom, source: string): void {
+    if (!isLive(state, room)) {
+      throw new Error(`[livekit] ${source} publication completed after hangup`);
+    }
+  }
+
+  /** A device that was only turned off is still in the room. */
+  async function resume(room: SfuRoom, track: SfuLocalTrack, start: () => Promise<unknown>) {
+    await start();
+    if (!isLive(state, room)) track.stop();
+  }
+
+  async function publishCamera(room: SfuRoom, facing: CameraFacing | undefined): Promise<void> {
+    const participant = room.localParticipant;
+    const camera = participant.getTrackPublication(Track.Source.Camera)?.track;
+    const options = facing && { facingMode: SIDES[facing] };
+    if (camera) await resume(room, camera, () => participant.setCameraEnabled(true, options));
+    else await send(room, Track.Source.Camera, await media.createLocalVideoTrack(options));
+
+    if (facing && needsFacingRestart(camera !== undefined, facing, state.cameraFacing)) {
+      await switchCamera(facing);
+    }
+    if (facing) state.cameraFacing = facing;
+    console.log('[livekit] 摄像头已发布', facing ?? '');
+  }
+
+  async function publishMicrophone(room: SfuRoom): Promise<void> {
+    const startedAt = serverTimeNow();
+    const participant = room.localParticipant;
+    const microphone = microphoneOf(room)?.track;
+    if (state.audioGate?.room === room) {
+      if (!microphone) throw new Error('call microphone not prepared');
+      state.audioGate.isMuted = false;
+    } else {
+      await measureCallStep(room.name, 'microphone_publish', async () =>
+        microphone
+          ? resume(room, microphone, () => participant.setMicrophoneEnabled(true))
+          : send(room, Track.Source.Microphone, await media.createLocalAudioTrack()),
+      );
+    }
+    const ms = serverTimeNow() - startedAt;
+    pushLog('call', 'info', 'connect-timing', {
+      ctx: { mid: meetingTag(room.name), stage: 'local_audio_published', ms },
+    });
+  }
+
+  async function switchCamera(facing: CameraFacing): Promise<void> {
+    const { room } = state;
+    const track = room?.localParticipant.getTrackPublication(Track.Source.Camera)?.track;
+    if (!room || !track?.restartTrack) {
+      console.warn('[livekit] 取不到本地摄像头轨,前后置切换跳过');
+      return;
+    }
+    await track.restartTrack({ facingMode: SIDES[facing] });
+    if (!isLive(state, room)) {
+      track.stop();
+      return;
+    }
+    state.cameraFacing = facing;
+    console.log('[livekit] 摄像头已切换', facing);
+  }
+
+  return {
+    send,
+    switchCamera,
+
+    async publishLocal(kind: 'audio' | 'video', facing?: CameraFacing): Promise<void> {
+      const { room } = state;
+      if (!room) throw new Error('[livekit] publishLocal: 未连接');
+      if (state.silenced.has(room)) throw new Error('[livekit] publishLocal: room ending');
+
+      await turnsIn(room)(kind, () =>
+        kind === 'audio' ? publishMicrophone(room) : publishCamera(room, facing),
+      );
+      events.emitParticipants();
+    },
+
+    async unpublishLocal(kind: 'audio' | 'video'): Promise<void> {
+      const { room } = state;
+      if (!room) return;
+      if (state.silenced.has(room)) return stopTracks(room, state);
+
+      await turnsIn(room)(kind, async () => {
+        if (kind === 'video') await room.localParticipant.setCameraEnabled(false);
+        else if (state.audioGate?.room === room) state.audioGate.isMuted = true;
+        else await room.localParticipant.setMicrophoneEnabled(false);
+      });
+      events.emitParticipants();
+    },
+
+    /** Of what this device sends. Empty where there is nothing to tell. */
+    async getStats(): Promise<MediaStats> {
+      const stats: MediaStats = {};
+      try {
+        for (const { track } of state.room?.localParticipant.trackPublications.values() ?? []) {
+          const report = await track?.getRTCStatsReport();
+          for (const entry of report?.values() ?? []) addStats(stats, entry);
+        }
+        return stats;
+      } catch (error) {
+        logFailure('[livekit] 取统计失败:')(error);
+        return {};
+      }
+    },
+  };
+}
+
+export type LocalPublishing = ReturnType<typeof createLocalPublishing>;
+
+function addStats(stats: MediaStats, entry: Record<string, unknown>): void {
+  const { type, bytesSent, roundTripTime, fractionLost } = entry;
+  if (type === 'outbound-rtp' && typeof bytesSent === 'number') {
+    stats.txKbps = Math.round((bytesSent * 8) / 1000);
+  }
+  if (type === 'remote-inbound-rtp') {
+    if (typeof roundTripTime === 'number') stats.rttMs = Math.round(roundTripTime * 1000);
+    if (typeof fractionLost === 'number') stats.packetLoss = fractionLost;
+  }
+}

@@ -1,0 +1,204 @@
+import { expect, onTestFinished, test, vi } from 'vitest';
+import * as media from '@/platform/calls/sfu-media.node';
+import { runningDevices, type SilentTrack } from '@/platform/calls/silent-room/silent-track';
+import { listenOnLoopback } from '../../../localnet/loopback.ts';
+import { createMediaRooms } from '../../../localnet/media-rooms/server.ts';
+import { createTickets, type Rights } from '../../../localnet/media-rooms/tickets.ts';
+import { createLiveKitClient, type LiveKitClientPorts } from './media-client';
+
+const CALL = 'ABEiM0RVZneImaq7zN3u_w';
+const ANN = `did:zq:${'a'.repeat(32)}`;
+const BEN = `did:zq:${'b'.repeat(32)}`;
+const ALL = { canPublish: true, canSubscribe: true };
+const NONE = { canPublish: false, canSubscribe: false };
+const going = new AbortController().signal;
+
+/** A server, and clients that know nothing of each other but what it tells them. */
+async function setUp() {
+  const tickets = createTickets(Date.now);
+  const rooms = createMediaRooms({ tickets });
+  const http = await listenOnLoopback((_, response) => response.end(), 0, rooms.upgrade);
+  const url = `ws://127.0.0.1:${http.port}`;
+  onTestFinished(http.stop);
+  onTestFinished(() => runningDevices.clear());
+  vi.spyOn(console, 'log').mockImplementation(() => {});
+  const pushLog = vi.fn<LiveKitClientPorts['pushLog']>();
+
+  function createPhone(changes: Partial<typeof media> = {}) {
+    const client = createLiveKitClient({
+      missing: null,
+      media: { ...media, ...changes },
+      measureCallStep: (_call, _step, task) => task(),
+      observeLiveKitConnect: () => () => {},
+      hangupTrace: () => () => {},
+      pushLog,
+      serverTimeNow: Date.now,
+    });
+    onTestFinished(client.disconnect);
+    return client;
+  }
+
+  const ticketOf = (identity: string, rights: Rights = ALL) =>
+    tickets.write({ ...rights, room: CALL, identity }, Date.now() + 600_000);
+
+  /** In the room of the call, in which nobody hears anything yet. */
+  async function join(identity: string, { rights = ALL, ...changes }: Joining = {}) {
+    const phone = createPhone(changes);
+    await phone.prepare();
+    phone.gateCallAudio(CALL);
+    await phone.connect(url, ticketOf(identity, rights), CALL, { standby: rights === NONE });
+    return phone;
+  }
+
+  return { rooms, url, pushLog, createPhone, ticketOf, join };
+}
+
+type Joining = { rights?: Rights } & Partial<typeof media>;
+type Phone = Awaited<ReturnType<Awaited<ReturnType<typeof setUp>>['join']>>;
+
+const microphoneOf = (phone: Phone) =>
+  phone.raw?.localParticipant.getTrackPublication('microphone')?.track;
+const heardBy = (phone: Phone, identity: string) =>
+  phone.raw?.remoteParticipants.get(identity)?.getTrackPublication('microphone')?.track as
+    | SilentTrack
+    | undefined;
+
+test('nobody hears anything before both are there, nor after one has hung up', async () => {
+  const { join } = await setUp();
+  const [ann, ben] = await Promise.all([join(`${ANN}#01`), join(`${BEN}#02`)]);
+  await ann.prepareCallAudio(CALL, going);
+  const annWaits = ann.waitForCallAudio(CALL, BEN, going);
+  await expect.poll(() => heardBy(ben, `${ANN}#01`)?.volume).toBe(0);
+  expect(microphoneOf(ann)?.mediaStreamTrack.enabled).toBe(false);
+
+  await ben.prepareCallAudio(CALL, going);
+  await Promise.all([annWaits, ben.waitForCallAudio(CALL, ANN, going)]);
+  ann.openCallAudio(CALL);
+  expect(microphoneOf(ann)?.mediaStreamTrack.enabled).toBe(true);
+  expect(heardBy(ann, `${BEN}#02`)?.volume).toBe(1);
+  expect(() => ann.openCallAudio(CALL)).toThrow('call audio gate mismatch');
+
+  ann.silenceCallAudio('another meeting');
+  expect(heardBy(ann, `${BEN}#02`)?.volume).toBe(1);
+  ann.silenceCallAudio(CALL);
+  expect(heardBy(ann, `${BEN}#02`)?.volume).toBe(0);
+  expect(microphoneOf(ann)?.mediaStreamTrack.enabled).toBe(false);
+  await expect(ann.publishLocal('audio')).rejects.toThrow('room ending');
+
+  const heard = vi.fn();
+  ann.onParticipantChange(heard);
+  await ann.disconnect();
+  expect(heard).toHaveBeenLastCalledWith([]);
+  expect(ann.connectionStateSnapshot()).toBe('idle');
+  await expect.poll(() => ben.participantsSnapshot().map(({ did }) => did)).toEqual([BEN]);
+  expect(runningDevices.size).toBe(1);
+});
+
+test('who was muted while it rang stays so when the call opens', async () => {
+  const { join } = await setUp();
+  const ann = await join(ANN);
+  await ann.prepareCallAudio(CALL, going);
+  await ann.unpublishLocal('audio');
+  ann.openCallAudio(CALL);
+  expect(microphoneOf(ann)?.mediaStreamTrack.enabled).toBe(false);
+  await expect.poll(() => ann.participantsSnapshot()[0]?.audioEnabled).toBe(false);
+
+  await ann.publishLocal('audio');
+  expect(ann.participantsSnapshot()[0]?.audioEnabled).toBe(true);
+});
+
+test.each([
+  ['the camera', (phone: Phone) => phone.publishLocal('video', 'front')],
+  ['the microphone', (phone: Phone) => phone.prepareCallAudio(CALL, going)],
+  ['a warm microphone', async (phone: Phone) => phone.warmCallAudio(CALL)],
+])('%s that starts while somebody hangs up is off afterwards', async (_, start) => {
+  const { join } = await setUp();
+  let release = () => {};
+  const released = new Promise<void>((resolve) => {
+    release = resolve;
+  });
+  const late = () => released.then(() => media.createLocalAudioTrack());
+  const ann = await join(ANN, { createLocalAudioTrack: late, createLocalVideoTrack: late });
+  const started = start(ann).catch((error) => error);
+  await ann.disconnect();
+  release();
+  await started;
+  await new Promise(setImmediate);
+  expect([...runningDevices]).toEqual([]);
+});
+
+test('a callee on standby hears and sends only once the room lets it', async () => {
+  const { rooms, pushLog, join } = await setUp();
+  const [ann, ben] = await Promise.all([join(ANN), join(BEN, { rights: NONE })]);
+  await ann.prepareCallAudio(CALL, going);
+  await expect(ben.promoteStandby(CALL, 20)).resolves.toBe(false);
+  expect(pushLog.mock.lastCall?.[3]?.ctx).toMatchObject({ reason: 'timeout', canPublish: false });
+  expect(heardBy(ben, ANN)).toBeUndefined();
+
+  const promoted = ben.promoteStandby(CALL, 60_000);
+  rooms.setRights(CALL, BEN, ALL);
+  await expect(promoted).resolves.toBe(true);
+  await ben.prepareCallAudio(CALL, going);
+  await ben.waitForCallAudio(CALL, ANN, going);
+  expect(runningDevices.size).toBe(2);
+});
+
+test('a wait for the other side says what is missing, and ends with the call', async () => {
+  const { join } = await setUp();
+  const ann = await join(ANN);
+  const onSlow = vi.fn();
+  vi.useFakeTimers({ toFake: ['setTimeout', 'clearTimeout'] });
+  onTestFinished(() => void vi.useRealTimers());
+  const canceled = new AbortController();
+  const waits = ann.waitForCallAudio(CALL, BEN, canceled.signal, onSlow);
+  vi.advanceTimersByTime(5000);
+  expect(onSlow.mock.calls).toEqual([['local_mic']]);
+  canceled.abort();
+  await expect(waits).rejects.toThrow('call audio wait canceled');
+});
+
+test('a room that is given up while it is made is never joined', async () => {
+  const { rooms, url, createPhone, ticketOf } = await setUp();
+  const phone = createPhone();
+  const prepared = phone.prepare();
+  await phone.disconnect();
+  await expect(prepared).rejects.toThrow();
+
+  await phone.prepare();
+  const connected = phone.connect(url, ticketOf(ANN), CALL);
+  await phone.disconnect();
+  await expect(connected).rejects.toThrow('[livekit] connect 失败');
+  expect(rooms.countPeople()).toBe(0);
+
+  await phone.prepare();
+  const states: string[] = [];
+  phone.onConnectionState((state) => states.push(state));
+  await expect(phone.connect(url, 'no ticket', CALL)).rejects.toThrow('[livekit] connect 失败');
+  expect(states).toEqual(['connecting', 'idle', 'failed', 'idle']);
+  expect(phone.raw).toBeNull();
+});
+
+test('people in a meeting see who comes, goes, speaks to them and is cut off', async () => {
+  const { rooms, join } = await setUp();
+  const [ann, ben] = await Promise.all([join(ANN), join(BEN)]);
+  await ben.publishLocal('video', 'back');
+  await expect
+    .poll(() => ann.participantsSnapshot())
+    .toMatchObject([
+      { did: ANN, isLocal: true, videoEnabled: false },
+      { did: BEN, isLocal: false, videoEnabled: true },
+    ]);
+  ann.setVideoSubscription(BEN, false);
+  const camera = ann.raw?.remoteParticipants.get(BEN)?.getTrackPublication('camera');
+  expect(camera?.track).toBeUndefined();
+  expect(ann.connectionQualitySnapshot()).toHaveLength(2);
+
+  const states: string[] = [];
+  ben.onConnectionState((state) => states.push(state));
+  rooms.cutOff(CALL, BEN);
+  await expect.poll(() => states).toEqual(['reconnecting', 'connected']);
+  await expect.poll(() => ann.participantsSnapshot()[1]?.videoEnabled).toBe(true);
+  rooms.remove(CALL, BEN);
+  await expect.poll(() => states.at(-1)).toBe('idle');
+  expect(ann.participantsSnapshot()).toHaveLength(1);
+});

@@ -1,0 +1,290 @@
+import { liveKitGlobalsError, liveKitGlobalsReady } from '@/boot/media-globals';
+import { serverTimeNow } from '@/core/server-clock';
+import { pushLog } from '@/diagnostics/push-diag-log';
+import { logFailure, messageOf } from '@/lib/errors';
+import { applyAudioOutput, requestConferenceAudioOutput } from '@/platform/calls/audio-output';
+import * as SfuMedia from '@/platform/calls/sfu-media';
+import { type SfuKeyProvider, type SfuRoom, Track, VideoQuality } from '@/platform/calls/sfu-media';
+import { hangupTrace } from '@/services/call/call-timing';
+import { createAudioProbes } from './audio/audio-probes';
+import { createCallAudioGate } from './audio/call-audio-gate';
+import { createCallAudioSession } from './audio/call-audio-session';
+import { createStandbyAudio } from './audio/standby-audio';
+import { createWarmAudio } from './audio/warm-audio';
+import { measureCallStep } from './call-step-timing';
+import { createLocalPublishing } from './local-publishing';
+import { createMediaEvents } from './media-events';
+import { createMediaState, meetingTag } from './media-state';
+import { bindRoomEvents } from './room-events';
+import { createRoomSilence, stopTracks } from './room-silence';
+import { observeLiveKitConnect } from './transport-diagnostics';
+
+const QUALITIES = {
+  low: VideoQuality.LOW,
+  medium: VideoQuality.MEDIUM,
+  high: VideoQuality.HIGH,
+} as const;
+
+export interface LiveKitClientPorts {
+  /** Why this build can't call, or null. */
+  missing: unknown;
+  media: typeof SfuMedia;
+  measureCallStep: typeof measureCallStep;
+  observeLiveKitConnect: typeof observeLiveKitConnect;
+  hangupTrace: typeof hangupTrace;
+  pushLog: typeof pushLog;
+  serverTimeNow: typeof serverTimeNow;
+}
+
+/**
+ * Owns all media of this device. There is one room at most, and every frame in it is encrypted.
+ *
+ *   prepare ────────────── connect ─────── publishLocal … ─────── disconnect
+ *   a room, its events,    encryption,     devices; the gate of   silence, devices off,
+ *   and its keys, which    then the        a 1:1 call stands in   room left, keys and
+ *   the caller installs    server          `audio`                audio session ended
+ */
+export function createLiveKitClient(ports: LiveKitClientPorts) {
+  const { missing, media, measureCallStep, observeLiveKitConnect } = ports;
+  const { hangupTrace, pushLog, serverTimeNow } = ports;
+  const { createLocalAudioTrack, loadAudioSession } = media;
+
+  const state = createMediaState();
+  const events = createMediaEvents(state);
+  const probes = createAudioProbes({ state, pushLog, serverTimeNow });
+  const warmAudio = createWarmAudio({ state, createLocalAudioTrack, pushLog, serverTimeNow });
+  const audioSession = createCallAudioSession({ loadAudioSession, measureCallStep });
+  const silence = createRoomSilence({ state, warmAudio, probes, hangupTrace });
+  const publishing = createLocalPublishing({
+    state,
+    events,
+    media,
+    measureCallStep,
+    pushLog,
+    serverTimeNow,
+  });
+  const gate = createCallAudioGate({
+    state,
+    events,
+    publishing,
+    warmAudio,
+    probes,
+    createLocalAudioTrack,
+    pushLog,
+  });
+  const standby = createStandbyAudio({ state, audioSession, warmAudio, pushLog });
+
+  /** Counts what makes and ends rooms, so that none is made after it was given up. */
+  let turn = 0;
+
+  const isAvailable = (): boolean => missing === null && media.hasPeerConnection();
+
+  function requireMedia(): void {
+    if (!isAvailable()) {
+      throw new Error(`[livekit] 缺少 WebRTC 全局对象,音视频不可用:${messageOf(missing)}`);
+    }
+  }
+
+  async function disconnect(): Promise<void> {
+    turn += 1;
+    const { room, keyProvider } = state;
+    const mark = hangupTrace(room?.name ?? '', 'media');
+    mark('start');
+    if (room) {
+      const stack = new Error('disconnect').stack?.slice(0, 1800) ?? 'unavailable';
+      pushLog('voip', 'warn', '[conference-diag] local-media-disconnect', {
+        ctx: { meeting: meetingTag(room.name), stack },
+      });
+      silence.silenceRoom(room);
+    }
+
+    // From here on nothing that the room still says counts.
+    state.room = null;
+    state.audioGate = null;
+    state.keyProvider = null;
+    state.cameraFacing = null;
+
+    if (room) {
+      stopTracks(room, state);
+      mark('tracks_stopped');
+      mark('room_disconnect_start');
+      await room.disconnect().then(
+        () => mark('room_disconnect_done'),
+        (error) => {
+          logFailure('[livekit] 断开房间失败:')(error);
+          mark('room_disconnect_failed');
+        },
+      );
+      room.removeAllListeners();
+    }
+    keyProvider?.dispose();
+    mark('key_provider_disposed');
+
+    try {
+      if (!audioSession.isOn()) return;
+      mark('audio_session_stop_start');
+      await audioSession.stop();
+      mark('audio_session_stop_done');
+    } finally {
+      // The next meeting may have its room already.
+      if (!state.room) events.emitState('idle');
+      events.emitParticipants();
+      mark('done');
+    }
+  }
+
+  async function join(room: SfuRoom, wsUrl: string, token: string, meetingId: string) {
+    const finish = observeLiveKitConnect(room, meetingId);
+    const isHeld = state.remoteHold?.room === room && !state.remoteHold.isReleased;
+    const options = isHeld ? { autoSubscribe: false } : undefined;
+    try {
+      await measureCallStep(meetingId, 'livekit_connect', () =>
+        room.connect(wsUrl, token, options),
+      );
+      finish('done');
+    } catch (error) {
+      finish('failed');
+      throw error;
+    }
+  }
+
+  return {
+    isAvailable,
+
+    /** The current room, to draw its pictures and to look into it. */
+    get raw(): SfuRoom | null {
+      return state.room;
+    },
+    /** Takes the keys of the current room. */
+    get rawKeyProvider(): SfuKeyProvider | null {
+      return state.keyProvider;
+    },
+
+    /** Makes a room, and gives what takes its keys. A former room has to be left first. */
+    async prepare({ failureTolerance = 5 } = {}): Promise<SfuKeyProvider> {
+      requireMedia();
+      turn += 1;
+      const own = turn;
+      await media.loadSfuMedia();
+      if (own !== turn) throw new Error('[livekit] 准备期间通话已结束');
+
+      const keyProvider = media.createKeyProvider({ failureTolerance });
+      const room = media.createSfuRoom(keyProvider);
+      Object.assign(state, { keyProvider, room, audioGate: null, remoteHold: null });
+      probes.clear();
+      bindRoomEvents(room, { state, events, silence, gate, pushLog, hangupTrace });
+      return keyProvider;
+    },
+
+    /** On standby, the audio session starts only with the answer. */
+    async connect(
+      wsUrl: string,
+      token: string,
+      meetingId: string,
+      { standby = false } = {},
+    ): Promise<void> {
+      requireMedia();
+      const { room } = state;
+      if (!room) {
+        throw new Error(
+          '[livekit] 必须先调 prepare() 创建带 e2ee 配置的 Room —— 否则媒体不会被加密',
+        );
+      }
+      if (!standby) await audioSession.start(meetingId);
+      try {
+        await measureCallStep(meetingId, 'e2ee_enable', () => room.setE2EEEnabled(true));
+        // A room that has been left is never joined: nobody would leave it again.
+        if (state.room !== room) throw new Error('canceled');
+        await join(room, wsUrl, token, meetingId);
+      } catch (error) {
+        if (state.room === room) {
+          events.emitState('failed');
+          await disconnect();
+        }
+        throw new Error(`[livekit] connect 失败 meetingId=${meetingId}: ${messageOf(error)}`);
+      }
+      events.emitParticipants();
+    },
+
+    disconnect,
+
+    silenceCallAudio: silence.silenceCallAudio,
+
+    publishLocal: publishing.publishLocal,
+    unpublishLocal: publishing.unpublishLocal,
+    switchCamera: publishing.switchCamera,
+    getStats: publishing.getStats,
+
+    gateCallAudio: gate.gateCallAudio,
+    prepareCallAudio: gate.prepareCallAudio,
+    waitForCallAudio: gate.waitForCallAudio,
+    openCallAudio: gate.openCallAudio,
+    holdRemoteAudio: gate.holdRemoteAudio,
+    releaseRemoteAudio: gate.releaseRemoteAudio,
+    warmCallAudio: standby.warmCallAudio,
+    promoteStandby: standby.promoteStandby,
+
+    async setSpeakerphone(on: boolean): Promise<void> {
+      const output = on ? 'speaker' : 'earpiece';
+      await applyAudioOutput(await loadAudioSession(), output);
+      console.log('[livekit] 音频出口', output);
+    },
+
+    /** Hears of the whole identity, not the DID alone. */
+    setVideoSubscription(
+      identity: string,
+      subscribed: boolean,
+      quality: keyof typeof QUALITIES = 'high',
+    ): void {
+      const publication = publicationOf(identity, Track.Source.Camera);
+      try {
+        publication?.setSubscribed(subscribed);
+        if (subscribed) publication?.setVideoQuality(QUALITIES[quality]);
+      } catch (error) {
+        logFailure('[livekit] 设置视频订阅失败:', { identity, subscribed })(error);
+      }
+    },
+
+    setAudioSubscription(identity: string, subscribed: boolean): void {
+      try {
+        publicationOf(identity, Track.Source.Microphone)?.setSubscribed(subscribed);
+      } catch (error) {
+        logFailure('[livekit] 设置音频订阅失败:', { identity, subscribed })(error);
+      }
+    },
+
+    onConnectionState: events.onConnectionState,
+    onParticipantChange: events.onParticipantChange,
+    onActiveSpeakers: events.onActiveSpeakers,
+    onConnectionQuality: events.onConnectionQuality,
+    onRoomMetadata: events.onRoomMetadata,
+    connectionStateSnapshot: events.connectionStateSnapshot,
+    participantsSnapshot: events.participantsSnapshot,
+    connectionQualitySnapshot: events.connectionQualitySnapshot,
+    roomMetadata: events.roomMetadata,
+  };
+
+  function publicationOf(identity: string, source: string) {
+    return state.room?.remoteParticipants.get(identity)?.getTrackPublication(source);
+  }
+}
+
+export type LiveKitClient = ReturnType<typeof createLiveKitClient>;
+
+export const liveKitClient = createLiveKitClient({
+  missing: liveKitGlobalsReady ? null : liveKitGlobalsError,
+  media: SfuMedia,
+  measureCallStep,
+  observeLiveKitConnect,
+  hangupTrace,
+  // Looked up when called: that module belongs to a load cycle.
+  pushLog: (...entry) => pushLog(...entry),
+  serverTimeNow,
+});
+
+/** Hands the wish to the phone, unless the meeting has given it up. */
+export const requestConferenceSpeaker = async (
+  speakerOn: boolean,
+  isActive: () => boolean,
+): Promise<void> =>
+  requestConferenceAudioOutput(await SfuMedia.loadAudioSession(), speakerOn, isActive);

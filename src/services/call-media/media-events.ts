@@ -1,0 +1,94 @@
+import type { Did } from '@/lib/did';
+import type { SfuParticipant, SfuPublication } from '@/platform/calls/sfu-media';
+import { type MediaConnState, mapState } from './connection-state';
+import type { MediaState } from './media-state';
+import { didOfIdentity } from './participant-identity';
+
+export interface MediaParticipant {
+  did: Did;
+  identity: string;
+  isLocal: boolean;
+  audioEnabled: boolean;
+  videoEnabled: boolean;
+}
+
+export interface ConnectionQualityEvent {
+  meetingId: string;
+  did: Did;
+  isLocal: boolean;
+  /** "excellent", "good", "poor", "lost" or "unknown". */
+  quality: string;
+}
+
+type Anyone = SfuParticipant<SfuPublication>;
+
+/** What the app is told of the current room. */
+export function createMediaEvents(state: MediaState) {
+  const states = createListeners<MediaConnState>();
+  const participants = createListeners<MediaParticipant[]>();
+  const speakers = createListeners<string[]>();
+  const qualities = createListeners<ConnectionQualityEvent>();
+  const metadata = createListeners<string | null>();
+
+  const everybody = (): Anyone[] =>
+    state.room ? [state.room.localParticipant, ...state.room.remoteParticipants.values()] : [];
+
+  const isLocal = (participant: Anyone) => participant === state.room?.localParticipant;
+
+  const participantsSnapshot = (): MediaParticipant[] =>
+    everybody().map((participant) => ({
+      did: didOfIdentity(participant.identity),
+      identity: participant.identity,
+      isLocal: isLocal(participant),
+      audioEnabled: participant.isMicrophoneEnabled,
+      videoEnabled: participant.isCameraEnabled,
+    }));
+
+  const connectionStateSnapshot = (): MediaConnState =>
+    state.room ? mapState(state.room.state) : 'idle';
+
+  const qualityOf = (participant: Anyone): ConnectionQualityEvent => ({
+    meetingId: state.room?.name ?? '',
+    did: didOfIdentity(participant.identity),
+    isLocal: isLocal(participant),
+    quality: participant.connectionQuality,
+  });
+
+  return {
+    onConnectionState: states.add,
+    onParticipantChange: participants.add,
+    /** Hears the identities of those who speak. */
+    onActiveSpeakers: speakers.add,
+    onConnectionQuality: qualities.add,
+    onRoomMetadata: metadata.add,
+
+    connectionStateSnapshot,
+    /** This device comes first. */
+    participantsSnapshot,
+    connectionQualitySnapshot: (): ConnectionQualityEvent[] =>
+      connectionStateSnapshot() === 'connected' ? everybody().map(qualityOf) : [],
+    roomMetadata: (): string | null => state.room?.metadata ?? null,
+
+    emitState: states.emit,
+    emitParticipants: () => participants.emit(participantsSnapshot()),
+    emitSpeakers: speakers.emit,
+    emitQuality: (participant: Anyone) => qualities.emit(qualityOf(participant)),
+    emitMetadata: metadata.emit,
+  };
+}
+
+export type MediaEvents = ReturnType<typeof createMediaEvents>;
+
+/** They are called in the order in which they came, and may leave while they are. */
+function createListeners<Value>() {
+  const listeners = new Set<(value: Value) => void>();
+  return {
+    add(listener: (value: Value) => void): () => void {
+      listeners.add(listener);
+      return () => void listeners.delete(listener);
+    },
+    emit(value: Value): void {
+      for (const listener of listeners) listener(value);
+    },
+  };
+}

@@ -1,0 +1,80 @@
+/** How often the channel and the media of a meeting are looked at. */
+export const CALL_HEARTBEAT_MS = 2000;
+/** How long either may be away before the meeting counts as lost. */
+export const CALL_LOSS_TIMEOUT_MS = 20_000;
+/** A quality counts only once it has lasted, because it flickers. */
+export const CALL_POOR_HOLD_MS = 5000;
+export const CALL_HEALTHY_HOLD_MS = 4001;
+
+export interface CallNetworkHealth {
+  selfWeak: boolean;
+  peerWeak: boolean;
+  peerLost: boolean;
+}
+
+export const HEALTHY_CALL: CallNetworkHealth = {
+  selfWeak: false,
+  peerWeak: false,
+  peerLost: false,
+};
+
+export type CallNetworkHealthFilter = ReturnType<typeof createCallNetworkHealthFilter>;
+
+/** Judges both ends of one call. All times come from one monotonic clock, in milliseconds. */
+export function createCallNetworkHealthFilter() {
+  const self = createQualityHold();
+  const peer = createQualityHold();
+
+  return {
+    update(
+      selfQuality: string | undefined,
+      peerQuality: string | undefined,
+      isPeerConnected: boolean | undefined,
+      now: number,
+    ): CallNetworkHealth {
+      const peerLost = peerQuality === 'lost' || isPeerConnected === false;
+      return {
+        selfWeak: self.update(selfQuality, now),
+        peerWeak: peer.update(peerLost ? 'lost' : peerQuality, now),
+        peerLost,
+      };
+    },
+
+    /** After so many milliseconds `update` gives another answer, even if nothing new is heard. */
+    nextDelay(now: number): number | undefined {
+      const next = Math.min(self.deadline(), peer.deadline());
+      return next === Number.POSITIVE_INFINITY ? undefined : Math.max(1, Math.ceil(next - now));
+    },
+  };
+}
+
+/** One end. "lost" counts at once; anything unknown ends what had begun to last. */
+function createQualityHold() {
+  let weak = false;
+  let candidate: { weak: boolean; dueAt: number } | null = null;
+
+  return {
+    update(quality: string | undefined, now: number): boolean {
+      const seemsWeak = quality === 'poor';
+      const isKnown = seemsWeak || quality === 'good' || quality === 'excellent';
+
+      if (quality === 'lost') weak = true;
+      if (!isKnown || seemsWeak === weak) {
+        candidate = null;
+        return weak;
+      }
+
+      candidate ??= {
+        weak: seemsWeak,
+        dueAt: now + (seemsWeak ? CALL_POOR_HOLD_MS : CALL_HEALTHY_HOLD_MS),
+      };
+      if (now >= candidate.dueAt) {
+        weak = candidate.weak;
+        candidate = null;
+      }
+      return weak;
+    },
+
+    deadline: (): number => candidate?.dueAt ?? Number.POSITIVE_INFINITY,
+  };
+}

@@ -1,0 +1,90 @@
+import { serverTimeNow } from '@/core/server-clock';
+import { bodyOf, type Did } from '@/lib/did';
+import type { CallPhase } from '@/services/call/manager/call-manager-types';
+
+/** How long somebody may be away from the room before they count as gone. */
+export const PEER_GONE_GRACE_MS = 3000;
+
+export interface ObservedCall {
+  phase: CallPhase;
+  meetingId: string;
+  peerDid: Did;
+}
+
+interface PeerPresencePorts {
+  onPeerGone(meetingId: string): void;
+}
+
+export type PeerPresenceWatch = ReturnType<typeof createPeerPresenceWatch>;
+
+/** People talk, or would if the connection let them. */
+export const isLiveCall = (call: ObservedCall | null): call is ObservedCall =>
+  call?.phase === 'connected' || call?.phase === 'rekeying';
+
+/**
+ * Tells when the other side of a call has left the room. It counts only while this device's own
+ * connection stands, so a fault here is never put down to the other side.
+ */
+export function createPeerPresenceWatch({ onPeerGone }: PeerPresencePorts) {
+  let call: ObservedCall | null = null;
+  let isInRoom = false;
+  let hasJoined = false;
+  let conn = 'idle';
+  let goneSince: number | null = null;
+  let timer: ReturnType<typeof setTimeout> | undefined;
+
+  function forgetPeer(): void {
+    isInRoom = false;
+    hasJoined = false;
+    goneSince = null;
+  }
+
+  function evaluate(): void {
+    clearTimeout(timer);
+    if (!isLiveCall(call) || isInRoom || !hasJoined || conn !== 'connected') {
+      goneSince = null;
+      return;
+    }
+    const now = serverTimeNow();
+    if (goneSince === null) {
+      goneSince = now;
+      console.log('[peer-presence] 对端已离开 SFU 房间,开始计时');
+    }
+    const goneForMs = now - goneSince;
+    if (goneForMs < PEER_GONE_GRACE_MS) {
+      timer = setTimeout(evaluate, PEER_GONE_GRACE_MS - goneForMs);
+      return;
+    }
+    console.warn(`[peer-presence] 对端已离开房间超过 ${goneForMs}ms,判定失联,结束通话`);
+    goneSince = null;
+    onPeerGone(call.meetingId);
+  }
+
+  return {
+    observeCall(next: ObservedCall): void {
+      if (next.meetingId !== call?.meetingId) forgetPeer();
+      call = next;
+      evaluate();
+    },
+
+    /** Takes everybody else in the room. */
+    observePeers(dids: readonly Did[]): void {
+      const peer = bodyOf(call?.peerDid ?? '');
+      isInRoom = peer !== '' && dids.some((did) => bodyOf(did) === peer);
+      hasJoined ||= isInRoom;
+      evaluate();
+    },
+
+    observeConn(state: string): void {
+      conn = state;
+      evaluate();
+    },
+
+    /** For the next call. The connection stays as it was last seen. */
+    reset(): void {
+      call = null;
+      forgetPeer();
+      clearTimeout(timer);
+    },
+  };
+}

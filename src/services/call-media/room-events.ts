@@ -1,0 +1,139 @@
+import type { pushLog } from '@/diagnostics/push-diag-log';
+import {
+  DisconnectReason,
+  RoomEvent,
+  type SfuPublication,
+  type SfuRoom,
+  Track,
+} from '@/platform/calls/sfu-media';
+import type { hangupTrace } from '@/services/call/call-timing';
+import type { CallAudioGate } from './audio/call-audio-gate';
+import { mapState } from './connection-state';
+import type { MediaEvents } from './media-events';
+import { type MediaState, meetingTag } from './media-state';
+import type { RoomSilence } from './room-silence';
+
+interface RoomEventPorts {
+  state: MediaState;
+  events: MediaEvents;
+  silence: Pick<RoomSilence, 'silenceTrack'>;
+  gate: Pick<CallAudioGate, 'subscribeQuietly'>;
+  pushLog: typeof pushLog;
+  hangupTrace: typeof hangupTrace;
+}
+
+/** Once for each room. What a former room still says doesn't count. */
+export function bindRoomEvents(room: SfuRoom, ports: RoomEventPorts): void {
+  const { state, events, silence, gate, pushLog, hangupTrace } = ports;
+  const isCurrent = () => state.room === room;
+  const isSilenced = () => state.silenced.has(room);
+  const emitParticipants = () => events.emitParticipants();
+
+  /** Answers whether it was one of those that come after the end. */
+  function silenceLate({ track }: SfuPublication, isRemote: boolean): boolean {
+    if (!isSilenced() || !track) return false;
+    silence.silenceTrack(track, isRemote);
+    return true;
+  }
+
+  room.on(RoomEvent.Disconnected, (reason) => {
+    if (!isCurrent()) return;
+    pushLog('voip', 'warn', '[conference-diag] sfu-disconnected', {
+      ctx: {
+        meeting: meetingTag(room.name),
+        reason: reason === undefined ? 'unspecified' : (DisconnectReason[reason] ?? String(reason)),
+        code: reason ?? -1,
+      },
+    });
+  });
+
+  room.on(RoomEvent.ConnectionStateChanged, (rawState) => {
+    if (!isCurrent()) return;
+    const mapped = mapState(rawState);
+    pushLog('voip', 'info', '[conference-diag] sfu-state', {
+      ctx: {
+        meeting: meetingTag(room.name),
+        state: mapped,
+        rawState,
+        remoteParticipants: room.remoteParticipants.size,
+      },
+    });
+    events.emitState(mapped);
+    if (mapped === 'connected') {
+      for (const participant of room.remoteParticipants.values()) events.emitQuality(participant);
+    }
+  });
+
+  room.on(RoomEvent.ConnectionQualityChanged, (_quality, participant) => {
+    if (isCurrent()) events.emitQuality(participant);
+  });
+
+  room.on(RoomEvent.EncryptionError, (error) => {
+    console.warn('[livekit] 端到端加密出错,正在丢帧:', error.message);
+  });
+  room.on(RoomEvent.ParticipantEncryptionStatusChanged, (isEncrypted, participant) => {
+    console.log('[livekit] 加密状态', participant?.identity, isEncrypted);
+  });
+
+  room.on(RoomEvent.ParticipantConnected, (participant) => {
+    console.log('[livekit] 参会者加入', participant.identity);
+    emitParticipants();
+    if (isCurrent()) events.emitQuality(participant);
+  });
+  room.on(RoomEvent.ParticipantDisconnected, (participant) => {
+    console.log('[livekit] 参会者离开', participant.identity);
+    emitParticipants();
+  });
+
+  room.on(RoomEvent.TrackSubscribed, (track, publication, participant) => {
+    if (isSilenced()) {
+      silence.silenceTrack(track, true);
+      hangupTrace(room.name, 'media')('late_remote_track_silenced');
+      return;
+    }
+    if (!publication.isEncrypted) {
+      // Only the server could have made this, in somebody's name.
+      console.warn('[livekit] 拒收未加密的媒体', track.kind, participant.identity);
+      silence.silenceTrack(track, true);
+      publication.setSubscribed(false);
+      return;
+    }
+    if (track.kind === Track.Kind.Audio) {
+      if (state.audioGate?.room === room) track.setVolume?.(0);
+      pushLog('call', 'info', 'connect-timing', {
+        ctx: { mid: meetingTag(room.name), callId: room.name, stage: 'remote_audio_subscribed' },
+      });
+    }
+    console.log('[livekit] 已订阅', track.kind, participant.identity);
+    emitParticipants();
+  });
+  room.on(RoomEvent.TrackUnsubscribed, (track, _publication, participant) => {
+    console.log('[livekit] 已退订', track.kind, participant.identity);
+    emitParticipants();
+  });
+
+  room.on(RoomEvent.TrackPublished, (publication) => {
+    if (state.remoteHold?.room === room && state.remoteHold.isReleased) {
+      gate.subscribeQuietly(publication);
+    }
+    emitParticipants();
+  });
+  room.on(RoomEvent.TrackUnmuted, (publication, participant) => {
+    if (!silenceLate(publication, participant !== room.localParticipant)) emitParticipants();
+  });
+  room.on(RoomEvent.LocalTrackPublished, (publication) => {
+    if (silenceLate(publication, false)) {
+      hangupTrace(room.name, 'media')('late_local_track_silenced');
+    } else {
+      emitParticipants();
+    }
+  });
+  room.on(RoomEvent.TrackUnpublished, emitParticipants);
+  room.on(RoomEvent.TrackMuted, emitParticipants);
+  room.on(RoomEvent.LocalTrackUnpublished, emitParticipants);
+
+  room.on(RoomEvent.ActiveSpeakersChanged, (speakers) => {
+    events.emitSpeakers(speakers.map(({ identity }) => identity));
+  });
+  room.on(RoomEvent.RoomMetadataChanged, (metadata) => events.emitMetadata(metadata ?? null));
+}

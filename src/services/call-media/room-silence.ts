@@ -1,0 +1,74 @@
+import { messageOf } from '@/lib/errors';
+import { type SfuRoom, type SfuTrack, Track } from '@/platform/calls/sfu-media';
+import type { hangupTrace } from '@/services/call/call-timing';
+import type { AudioProbes } from './audio/audio-probes';
+import type { WarmAudio } from './audio/warm-audio';
+import type { MediaState } from './media-state';
+
+export interface RoomSilencePorts {
+  state: MediaState;
+  warmAudio: Pick<WarmAudio, 'drop'>;
+  probes: Pick<AudioProbes, 'clear'>;
+  hangupTrace: typeof hangupTrace;
+}
+
+/**
+ * A call falls silent the moment it ends. Leaving its room takes longer, and until then nothing may
+ * be heard or sent.
+ */
+export function createRoomSilence({ state, warmAudio, probes, hangupTrace }: RoomSilencePorts) {
+  function silenceTrack(track: SfuTrack, isRemote: boolean): void {
+    if (track.kind !== Track.Kind.Audio) return;
+    if (isRemote) attempt(() => track.setVolume?.(0));
+    attempt(() => {
+      track.mediaStreamTrack.enabled = false;
+    });
+  }
+
+  function silenceRoom(room: SfuRoom): void {
+    state.silenced.add(room);
+    probes.clear();
+    warmAudio.drop(room);
+    for (const { track } of room.localParticipant.trackPublications.values()) {
+      if (track) silenceTrack(track, false);
+    }
+    for (const participant of room.remoteParticipants.values()) {
+      for (const { track } of participant.trackPublications.values()) {
+        if (track) silenceTrack(track, true);
+      }
+    }
+    hangupTrace(room.name, 'media')('local_audio_silence_requested');
+  }
+
+  return {
+    silenceTrack,
+    silenceRoom,
+
+    /** Leaves the room of any other meeting audible. */
+    silenceCallAudio(meetingId: string): void {
+      const { room, audioGate } = state;
+      if (room && (room.name === meetingId || audioGate?.meetingId === meetingId)) {
+        silenceRoom(room);
+      }
+    },
+  };
+}
+
+export type RoomSilence = ReturnType<typeof createRoomSilence>;
+
+/** Turns the microphone and the camera off, and ends what others send. */
+export function stopTracks(room: SfuRoom, { starting }: MediaState): void {
+  for (const participant of [room.localParticipant, ...room.remoteParticipants.values()]) {
+    for (const { track } of participant.trackPublications.values()) attempt(() => track?.stop());
+  }
+  for (const track of starting) attempt(() => track.stop());
+}
+
+/** One track that fails doesn't keep the others running. */
+function attempt(step: () => void): void {
+  try {
+    step();
+  } catch (error) {
+    console.warn('[livekit] 停止媒体轨失败:', messageOf(error));
+  }
+}

@@ -1,0 +1,397 @@
+import { afterEach, beforeEach, expect, test, vi } from 'vitest';
+import { CodedError } from '@/lib/errors';
+import { MeetingChannelError } from '@/services/meeting/meeting-error';
+import {
+  CallResult,
+  CallTerminal,
+  EndReason,
+  MeetingState,
+  ResultCode,
+} from '@/services/wire/gen/signal-v1-meeting';
+import {
+  inviteOf,
+  ME,
+  MEETING,
+  MY_DEVICE,
+  OTHER_DEVICE,
+  PEER,
+  setUpManager,
+  windowFrom,
+} from './manager/call-manager-fixture';
+
+const START = 1_700_000_000_000;
+const { MEETING_STATE_ACTIVE, MEETING_STATE_ENDED } = MeetingState;
+const OTHER_MEETING = 'AAAAAAAAAAAAAAAAAAAAAA';
+
+beforeEach(() => {
+  vi.useFakeTimers({ now: START });
+});
+afterEach(() => {
+  vi.useRealTimers();
+});
+
+type Outcome = { result: string; lastError?: string };
+
+const never = () => new Promise<never>(() => {});
+
+test('a call is placed, answered, and recorded with the time talked', async () => {
+  const call = setUpManager();
+  await call.talk();
+  expect(call.manager.getState()).toMatchObject({ phase: 'connected', connectedAt: START });
+
+  await call.flush(5000);
+  await call.manager.hangup(call.manager.getState().meetingId);
+  expect(call.records).toMatchObject([
+    { direction: 'outgoing', result: 'answered', peerDid: PEER, durationMs: 5000 },
+  ]);
+  expect(call.phases).toEqual(['calling', 'connecting', 'connected', 'ending', 'ended', 'idle']);
+  expect(call.steps).toEqual(['create', 'room', 'devices', 'hangup', 'leave room', 'close']);
+});
+
+test('an incoming call rings, is answered, and counts as dealt with', async () => {
+  const call = setUpManager();
+  await call.ring();
+  expect(call.manager.getState()).toMatchObject({ phase: 'ringing', peerDid: PEER });
+
+  expect(call.manager.captureAcceptClick(MEETING)).toBe(true);
+  await call.manager.accept(MEETING);
+  await call.flush();
+  expect(call.recovery.participate).toHaveBeenCalledWith(MEETING);
+  expect(call.manager.getState().phase).toBe('connected');
+
+  const endedAtMs = BigInt(START + 3000);
+  const connectedAtMs = BigInt(START);
+  const endReason = EndReason.END_REASON_HANGUP;
+  await call.tell({ state: MEETING_STATE_ENDED, connectedAtMs, endedAtMs, endReason });
+  expect(call.records).toMatchObject([
+    { direction: 'incoming', result: 'answered', durationMs: 3000, handled: true },
+  ]);
+  expect(call.notices).toEqual([]);
+});
+
+test.each<[string, (call: ReturnType<typeof setUpManager>) => void, Outcome]>([
+  [
+    'no media server answers',
+    ({ media }) => media.locate.mockRejectedValue(new Error('offline')),
+    { result: 'failed', lastError: 'sfu_unreachable' },
+  ],
+  [
+    'the control channel times out',
+    ({ meetings }) => meetings.open.mockRejectedValue(new MeetingChannelError('TIMEOUT', 'late')),
+    { result: 'failed', lastError: 'sfu_unreachable' },
+  ],
+  [
+    'the room can never be entered',
+    ({ media }) => media.connect.mockRejectedValue(new Error('no route')),
+    { result: 'failed', lastError: 'sfu_unreachable' },
+  ],
+  [
+    'the invite reaches no device',
+    ({ signaling }) => signaling.invite.mockResolvedValue(-1),
+    { result: 'failed' },
+  ],
+  [
+    'the other side takes no calls from this one',
+    ({ signaling }) =>
+      signaling.invite.mockRejectedValue(new CodedError('X', 'refused: ERR_CALL_NOT_ALLOWED')),
+    { result: 'missed' },
+  ],
+])('a call ends when %s', async (_, breakIt, { result, lastError }) => {
+  const call = setUpManager();
+  breakIt(call);
+  void call.manager.startCall(PEER, 'video');
+  await call.flush(2000);
+  expect(call.manager.getState()).toMatchObject({ phase: 'idle' });
+  expect(call.manager.getState().lastError).toBe(lastError);
+  expect(call.records).toMatchObject([{ result, direction: 'outgoing', mediaType: 'video' }]);
+});
+
+test('the room is tried three times, and the window until the server knows of the room', async () => {
+  const call = setUpManager();
+  call.media.connect.mockRejectedValueOnce(new Error('no route'));
+  const early = new MeetingChannelError(ResultCode.RESULT_CODE_INVALID_STATE, 'not in the room');
+  call.meetings.invite.mockRejectedValueOnce(early).mockRejectedValueOnce(early);
+  void call.manager.startCall(PEER, 'audio');
+  await call.flush(1000);
+  expect(call.media.connect).toHaveBeenCalledTimes(2);
+  expect(call.signaling.invite).toHaveBeenCalledOnce();
+  expect(call.manager.getState().phase).toBe('calling');
+});
+
+test('hanging up while the media server is looked up leaves nothing behind', async () => {
+  const call = setUpManager();
+  let found = () => {};
+  call.media.locate.mockReturnValue(
+    new Promise((resolve) => {
+      found = () => resolve({ wsUrl: 'w', apiUrl: 'a', peerId: 'p' });
+    }),
+  );
+  void call.manager.startCall(PEER, 'audio');
+  await call.flush();
+  await call.manager.hangup(call.manager.getState().meetingId);
+  found();
+  await call.flush(1000);
+  expect(call.meetings.open).not.toHaveBeenCalled();
+  expect(call.records).toMatchObject([{ result: 'canceled' }]);
+});
+
+test('no second call starts, nor one beside a group meeting', async () => {
+  const call = setUpManager();
+  call.state.isInMeeting = true;
+  await call.manager.startCall(PEER, 'audio');
+  expect(call.phases).toEqual([]);
+
+  call.state.isInMeeting = false;
+  await call.talk();
+  await call.manager.startCall(PEER, 'audio');
+  expect(call.media.locate).toHaveBeenCalledOnce();
+});
+
+test.each([
+  ['END_REASON_CANCELED', 'canceled'],
+  ['END_REASON_REJECTED', 'rejected'],
+  ['END_REASON_BUSY', 'busy'],
+  ['END_REASON_TIMEOUT', 'missed'],
+  ['END_REASON_FAILED', 'failed'],
+] as const)('a meeting that ends with %s makes the call "%s"', async (reason, result) => {
+  const call = setUpManager();
+  void call.manager.startCall(PEER, 'audio');
+  await call.flush();
+  await call.tell({ state: MEETING_STATE_ENDED, endReason: EndReason[reason] });
+  expect(call.records).toMatchObject([{ result }]);
+  expect(call.manager.getState().phase).toBe('idle');
+});
+
+test('a connected call that is cut tells the user so', async () => {
+  const call = setUpManager();
+  await call.talk();
+  await call.flush(2000);
+  await call.tell(null);
+  expect(call.records).toMatchObject([{ result: 'answered', durationMs: 2000 }]);
+  expect(call.notices).toEqual(['通话已中断']);
+});
+
+test('nobody answers', async () => {
+  const caller = setUpManager();
+  void caller.manager.startCall(PEER, 'audio');
+  await caller.flush(60_500);
+  // The server may still take an answer that was given in time.
+  expect(caller.manager.getState().phase).toBe('calling');
+  await caller.flush(5000);
+  expect(caller.records).toMatchObject([{ result: 'missed' }]);
+
+  const callee = setUpManager();
+  await callee.ring();
+  await callee.flush(60_000);
+  expect(callee.records).toMatchObject([{ result: 'missed', direction: 'incoming' }]);
+  expect(callee.records[0]?.handled).toBeUndefined();
+});
+
+test('a call whose sound never comes ends after a minute', async () => {
+  const call = setUpManager();
+  call.media.waitForAudio.mockImplementation(never);
+  await call.talk();
+  await call.flush(60_000);
+  expect(call.manager.getState()).toMatchObject({ phase: 'idle', lastError: 'connect_timeout' });
+  expect(call.records).toMatchObject([{ result: 'failed' }]);
+});
+
+test.each<[string, Parameters<typeof inviteOf>[1], (string | undefined)[]]>([
+  ['with half a secret', { mms: new Uint8Array(16) }, []],
+  [
+    'that rings longer than others',
+    { inviteWindow: { ...windowFrom(START), deadlineMs: BigInt(START + 90_000) } },
+    [],
+  ],
+  ['that comes too late', { inviteWindow: windowFrom(START - 61_000) }, ['missed']],
+  ['of another meeting instance', { instanceId: new Uint8Array(16) }, ['failed']],
+  ['with a window that the meeting has not', { inviteWindow: windowFrom(START - 5) }, ['failed']],
+])('an invite %s does not ring', async (_, fields, results) => {
+  const call = setUpManager();
+  await call.ring(inviteOf(MEETING, fields));
+  expect(call.phases).toEqual([]);
+  expect(call.records.map(({ result }) => result)).toEqual(results);
+});
+
+test('an invite of somebody who may not call leaves no trace', async () => {
+  const call = setUpManager();
+  call.state.isGated = true;
+  await call.ring();
+  expect([call.steps, call.records, call.phases]).toEqual([[], [], []]);
+});
+
+test('an invite to a meeting that is over takes over how it ended', async () => {
+  const call = setUpManager();
+  await call.meetings.open(MEETING, PEER, '', '', false);
+  await call.tell(
+    { state: MEETING_STATE_ENDED, endReason: EndReason.END_REASON_CANCELED },
+    MEETING,
+  );
+  await call.ring();
+  expect(call.records).toMatchObject([{ result: 'canceled', direction: 'incoming' }]);
+});
+
+test('a second call is told "busy", and the first goes on', async () => {
+  const call = setUpManager();
+  await call.talk();
+  await call.ring();
+  expect(call.steps.slice(-2)).toEqual(['busy', 'close']);
+  expect(call.records).toMatchObject([{ result: 'busy', meetingId: MEETING }]);
+  expect(call.manager.getState().phase).toBe('connected');
+});
+
+test('an invite whose server is dead holds up neither the call nor other invites', async () => {
+  const call = setUpManager();
+  call.meetings.open.mockImplementationOnce(never);
+  await call.ring(inviteOf(OTHER_MEETING));
+  await call.ring();
+  expect(call.manager.getState()).toMatchObject({ phase: 'ringing', meetingId: MEETING });
+});
+
+test('an invite that the journal cannot take is refused alone', async () => {
+  const call = setUpManager();
+  await call.talk();
+  call.recovery.track.mockRejectedValueOnce(new Error('disk full'));
+  await call.ring();
+  expect(call.records).toMatchObject([{ result: 'failed', meetingId: MEETING }]);
+  expect(call.manager.getState().phase).toBe('connected');
+});
+
+test('a call that ends while its invite is looked at does not ring', async () => {
+  const call = setUpManager();
+  call.meetings.open.mockImplementationOnce(async () => {
+    throw new MeetingChannelError(ResultCode.RESULT_CODE_BUSY, 'busy');
+  });
+  await call.ring();
+  expect(call.records).toMatchObject([{ result: 'busy' }]);
+
+  const other = setUpManager();
+  const opened = await other.meetings.open(MEETING, PEER, '', '', false);
+  let resume = () => {};
+  other.meetings.open.mockReturnValueOnce(
+    new Promise((resolve) => {
+      resume = () => resolve(opened);
+    }),
+  );
+  await other.ring();
+  await other.manager.onSignal({ ...inviteOf(), type: 'call.missed' });
+  resume();
+  await other.flush();
+  expect(other.phases).toEqual([]);
+  expect(other.records).toMatchObject([{ result: 'missed' }]);
+});
+
+test('another device of this account answers', async () => {
+  const call = setUpManager();
+  await call.ring();
+  const answeredBy = { did: ME, deviceId: OTHER_DEVICE };
+  await call.tell({ state: MEETING_STATE_ACTIVE, answeredBy });
+  expect(call.records).toMatchObject([{ result: 'answered_elsewhere' }]);
+  expect(call.records[0]?.handled).toBeUndefined();
+});
+
+test.each([
+  [ResultCode.RESULT_CODE_ANSWERED_ELSEWHERE, 'answered_elsewhere'],
+  [ResultCode.RESULT_CODE_INVITE_EXPIRED, 'failed'],
+])('an answer refused with %s ends as "%s"', async (code, result) => {
+  const call = setUpManager();
+  await call.ring();
+  call.meetings.signal.mockRejectedValueOnce(new MeetingChannelError(code, 'no'));
+  await call.manager.accept(MEETING);
+  expect(call.records).toMatchObject([{ result, handled: true }]);
+});
+
+test('whether an uncertain answer has arrived, the meeting tells', async () => {
+  const call = setUpManager();
+  await call.ring();
+  call.meetings.signal.mockRejectedValueOnce(new MeetingChannelError('TIMEOUT', 'unknown'));
+  await call.manager.accept(MEETING);
+  expect(call.manager.getState().phase).toBe('connecting');
+  await call.tell({
+    state: MEETING_STATE_ACTIVE,
+    answeredBy: { did: ME, deviceId: MY_DEVICE },
+  });
+  expect(call.manager.getState().phase).toBe('connected');
+});
+
+test('a tap in time counts though the user is asked for the microphone first', async () => {
+  const call = setUpManager();
+  await call.ring();
+  await call.flush(59_000);
+  expect(call.manager.captureAcceptClick(MEETING)).toBe(true);
+  await call.flush(3000);
+  expect(call.manager.markAccepting(MEETING, 'banner')).toBe(true);
+  await call.manager.accept(MEETING);
+  expect(call.meetings.signal).toHaveBeenLastCalledWith(MEETING, expect.anything(), START + 59_000);
+});
+
+test('after a failed attempt to answer it rings for what is left of the minute', async () => {
+  const call = setUpManager();
+  await call.ring();
+  await call.flush(50_000);
+  call.manager.captureAcceptClick(MEETING);
+  call.manager.markAccepting(MEETING, 'in-app');
+  expect(call.manager.markAcceptFailed(MEETING)).toBe(true);
+  expect(call.manager.getState()).toMatchObject({ phase: 'ringing' });
+  expect(call.manager.getState().accepting).toBeUndefined();
+  await call.flush(10_000);
+  expect(call.records).toMatchObject([{ result: 'missed' }]);
+});
+
+test('a call is declined', async () => {
+  const call = setUpManager();
+  await call.ring();
+  await call.manager.reject(MEETING);
+  expect(call.steps.slice(-2)).toEqual(['reject', 'close']);
+  expect(call.records).toMatchObject([{ result: 'rejected' }]);
+});
+
+test('messages tell of calls that this device missed, once each', async () => {
+  const call = setUpManager();
+  const missed = { ...inviteOf(), type: 'call.missed', notificationRef: 'ref' } as const;
+  await call.manager.onSignal(missed);
+  await call.manager.onSignal(missed);
+  await call.manager.onSignal({ ...inviteOf(OTHER_MEETING), fromSelf: true });
+  const talked = { ...inviteOf(OTHER_MEETING, { durationMs: 7000 }), type: 'call.hangup' } as const;
+  await call.manager.onSignal(talked);
+  expect(call.records).toMatchObject([
+    { result: 'missed', direction: 'incoming', notificationRef: 'ref' },
+    { result: 'answered', direction: 'outgoing', durationMs: 7000 },
+  ]);
+});
+
+test('the end that the other side has told ends the call here', async () => {
+  const call = setUpManager();
+  await call.ring();
+  const terminal = CallTerminal.fromPartial({ result: CallResult.CALL_RESULT_CANCELED });
+  await call.manager.onSignal({
+    ...inviteOf(MEETING, { terminal } as object),
+    type: 'call.hangup',
+  });
+  expect(call.records).toMatchObject([{ result: 'canceled' }]);
+});
+
+test('what fails on the way out does not keep the phone busy', async () => {
+  const call = setUpManager();
+  await call.talk();
+  const broken = () => Promise.reject(new Error('broken'));
+  call.recovery.local.mockImplementation(broken);
+  call.media.disconnect.mockImplementation(broken);
+  call.meetings.close.mockImplementation(broken);
+  call.media.silenceAudio.mockImplementation(() => {
+    throw new Error('broken');
+  });
+  await call.manager.hangup(call.manager.getState().meetingId);
+  expect(call.manager.getState().phase).toBe('idle');
+  expect(call.records).toHaveLength(1);
+});
+
+test('for another account the call is dropped without a record', async () => {
+  const call = setUpManager();
+  await call.talk();
+  call.manager.reset();
+  await call.flush(60_000);
+  expect(call.manager.getState().phase).toBe('idle');
+  expect(call.records).toEqual([]);
+  expect(call.steps.at(-1)).toBe('close');
+});

@@ -1,0 +1,184 @@
+import { pushLog } from '@/diagnostics/push-diag-log';
+import type { Did } from '@/lib/did';
+import { logFailure, messageOf } from '@/lib/errors';
+import { createMediaCrypto } from '@/services/call-media/media-crypto';
+import type { OneToOneMeetings } from '@/services/meeting/one-to-one-meetings';
+import { createAdmission } from './manager/admission';
+import { createAnswering } from './manager/answering';
+import { createCallEvents } from './manager/call-events';
+import type { CallEndRecord, CallMediaPort, CallState } from './manager/call-manager-types';
+import { createCallMedia } from './manager/call-media';
+import { createCallQueue } from './manager/call-queue';
+import { createCallRecords } from './manager/call-records';
+import { createCallTimers } from './manager/call-timers';
+import { createCurrentCall, noCall } from './manager/current-call';
+import { createDial } from './manager/dial';
+import { createFinishCall, type FinishCall } from './manager/finish-call';
+import { createLocalEnd } from './manager/local-end';
+import type { CallTerminalRecovery } from './runtime/call-terminal-recovery';
+import type { SignalingClient } from './signals/signaling-client';
+import { createStallMonitor } from './stall-monitor';
+
+/** Everything that the runtime of an account puts together for its calls. */
+export interface CallManagerPorts {
+  /** Canonical. */
+  selfDid: Did;
+  /** 16 bytes. */
+  deviceId: Uint8Array;
+  meetings: Pick<
+    OneToOneMeetings,
+    'subscribe' | 'open' | 'invite' | 'signal' | 'snapshot' | 'now' | 'close'
+  >;
+  signaling: Pick<SignalingClient, 'warmInvite' | 'invite'>;
+  media: CallMediaPort;
+  /** Keeps how the call ended until the other side and the chats have it. */
+  recovery: Pick<CallTerminalRecovery, 'track' | 'participate' | 'local'>;
+  /** Turns on microphone, camera and loudspeaker. */
+  startDevices(state: CallState): Promise<void>;
+  notify(text: string): void;
+  onRecord(record: CallEndRecord): void;
+  /** Whether that person may call. */
+  shouldRing(peer: Did): boolean;
+  /** Whether this device is in a group meeting. */
+  isInMeeting(): boolean;
+}
+
+export type CallManager = ReturnType<typeof createCallManager>;
+
+/**
+ * The one 1:1 call that a device can have:
+ *
+ *   idle ─ startCall → calling ─ the meeting names who answered ─┐
+ *     └─── invite ───→ ringing ─ accept ──────────────────────────┴→ connecting ─ sound → connected
+ *
+ *   any of them ─ hang-up, end of the meeting, time over, failure → ending → ended → idle
+ *
+ * The meeting on the media server decides who answered and when the call is over; messages only invite
+ * and tell of what was missed. What happens to the call takes its turn in a queue.
+ */
+export function createCallManager(ports: CallManagerPorts) {
+  const { selfDid, deviceId, meetings, signaling, media, recovery } = ports;
+  const { startDevices, notify, shouldRing, isInMeeting } = ports;
+  const crypto = createMediaCrypto();
+  const call = createCurrentCall({ stallMonitor: createStallMonitor() });
+  // Whatever goes wrong on the way ends the call, and its end needs what is on the way.
+  const finish: FinishCall = (end) => finishCall(end);
+
+  const queue = createCallQueue({ onFailure: endAfterFailure });
+  const records = createCallRecords({ onRecord: ports.onRecord, shouldRing });
+  const timers = createCallTimers({ call, queue, meetings, finish });
+  const callMedia = createCallMedia({
+    selfDid,
+    call,
+    queue,
+    timers,
+    media,
+    meetings,
+    crypto,
+    startDevices,
+    finish,
+  });
+  const answering = createAnswering({
+    call,
+    queue,
+    timers,
+    callMedia,
+    media,
+    meetings,
+    recovery,
+    finish,
+  });
+  const { isAnswered } = answering;
+  const finishCall = createFinishCall({
+    call,
+    timers,
+    callMedia,
+    records,
+    meetings,
+    recovery,
+    isAnswered,
+  });
+  const localEnd = createLocalEnd({ call, queue, callMedia, meetings, recovery, finish });
+  const startCall = createDial({
+    selfDid,
+    call,
+    queue,
+    timers,
+    callMedia,
+    localEnd,
+    media,
+    meetings,
+    signaling,
+    recovery,
+    crypto,
+    isInMeeting,
+  });
+  const admit = createAdmission({
+    selfDid,
+    call,
+    queue,
+    timers,
+    callMedia,
+    records,
+    media,
+    meetings,
+    recovery,
+    isInMeeting,
+  });
+  const events = createCallEvents({
+    deviceId,
+    call,
+    queue,
+    timers,
+    callMedia,
+    records,
+    finish,
+    admit,
+    shouldRing,
+    notify,
+  });
+  meetings.subscribe(events.onMeeting);
+
+  async function endAfterFailure(label: string, error: unknown): Promise<void> {
+    const lastError = messageOf(error);
+    console.warn('[call] 事件处理异常,强制收尾:', lastError);
+    const ctx = { label, err: lastError.slice(0, 160) };
+    pushLog('call', 'warn', 'handler threw', { ctx });
+    await finish({ result: 'failed', lastError }).catch((worse) => {
+      logFailure('[call] 收尾也失败,直接重置:')(worse);
+      call.set(noCall());
+    });
+  }
+
+  return {
+    getState: call.get,
+    onStateChange: call.onChange,
+
+    startCall,
+    captureAcceptClick: answering.captureAcceptClick,
+    markAccepting: answering.markAccepting,
+    markAcceptFailed: answering.markAcceptFailed,
+    accept: answering.accept,
+    reject: localEnd.reject,
+    hangup: localEnd.hangup,
+
+    /** There is no way yet to give others the new keys, so the call stays as it is. */
+    async addParticipant(meetingId: string, did: Did): Promise<void> {
+      console.warn('[call] addParticipant: no key distribution', meetingId.slice(0, 8), did);
+    },
+
+    onSignal: events.onSignal,
+
+    /** For an account that goes: the call ends without a trace. */
+    reset(): void {
+      const { meetingId } = call.get();
+      if (meetingId) meetings.close(meetingId).catch(logFailure('[call] meeting reset failed'));
+      timers.stopRinging();
+      timers.stopConnecting();
+      callMedia.reset();
+      records.clear();
+      events.forget();
+      call.set(noCall());
+    },
+  };
+}

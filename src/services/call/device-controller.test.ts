@@ -1,0 +1,122 @@
+import { expect, test, vi } from 'vitest';
+import { createDeviceController } from './device-controller';
+
+function setUp() {
+  const media = {
+    setMicrophoneEnabled: vi.fn(async (_on: boolean) => {}),
+    setCameraEnabled: vi.fn(async (_on: boolean) => {}),
+    switchCamera: vi.fn(async () => {}),
+    setSpeakerphone: vi.fn(async (_on: boolean) => {}),
+    getStats: async () => ({}),
+  };
+  const permissions = {
+    ensureMicrophone: vi.fn(async () => true),
+    ensureCamera: vi.fn(async () => true),
+  };
+  const notices: string[] = [];
+  const devices = createDeviceController({
+    media,
+    permissions,
+    notify: (text) => notices.push(text),
+  });
+  return { devices, media, permissions, notices };
+}
+
+/** Answers later, so that something can happen meanwhile. */
+function heldBack(mock: ReturnType<typeof setUp>['permissions']['ensureMicrophone']) {
+  let answer = (_granted: boolean) => {};
+  mock.mockReturnValueOnce(
+    new Promise((resolve) => {
+      answer = resolve;
+    }),
+  );
+  return (granted: boolean) => answer(granted);
+}
+
+test('a video call begins with microphone, loudspeaker and camera', async () => {
+  const { devices, media } = setUp();
+  await devices.start('video');
+  expect(devices.getState()).toMatchObject({ micOn: true, cameraOn: true, audioOutput: 'speaker' });
+  expect(media.setSpeakerphone).toHaveBeenCalledWith(true);
+
+  await devices.start('video', { deferCamera: true, audioOutput: 'earpiece' });
+  expect(devices.getState()).toMatchObject({ cameraOn: false, audioOutput: 'earpiece' });
+});
+
+test('what the user mutes while the microphone is asked for stays muted', async () => {
+  const { devices, media, permissions } = setUp();
+  const answer = heldBack(permissions.ensureMicrophone);
+  const started = devices.start('audio');
+  await devices.setMic(false);
+  answer(true);
+  await started;
+  expect(devices.getState().micOn).toBe(false);
+  expect(media.setMicrophoneEnabled).not.toHaveBeenCalledWith(true);
+});
+
+test('nothing of a call that is over turns a device on', async () => {
+  const { devices, media, permissions } = setUp();
+  const answer = heldBack(permissions.ensureMicrophone);
+  const started = devices.start('video');
+  await devices.stop();
+  answer(true);
+  await started;
+  expect(media.setMicrophoneEnabled).not.toHaveBeenCalledWith(true);
+  expect(media.setCameraEnabled).not.toHaveBeenCalledWith(true);
+});
+
+test('a refused microphone shows until the call is forgotten', async () => {
+  const { devices, permissions } = setUp();
+  permissions.ensureMicrophone.mockResolvedValue(false);
+  await devices.start('audio');
+  expect(devices.getState()).toMatchObject({ micOn: false, permissionDenied: 'microphone' });
+
+  await devices.stop();
+  expect(devices.getState().permissionDenied).toBe('microphone');
+  devices.resetState();
+  expect(devices.getState()).not.toHaveProperty('permissionDenied');
+});
+
+test('what a device refuses is taken back', async () => {
+  const { devices, media } = setUp();
+  await devices.start('audio');
+  const broken = new Error('busy');
+  media.setMicrophoneEnabled.mockRejectedValueOnce(broken);
+  await devices.toggleMic();
+  media.setCameraEnabled.mockRejectedValueOnce(broken);
+  await devices.toggleCamera();
+  media.setSpeakerphone.mockRejectedValueOnce(broken);
+  await devices.toggleAudioOutput();
+  expect(devices.getState()).toMatchObject({
+    micOn: true,
+    cameraOn: false,
+    audioOutput: 'earpiece',
+  });
+});
+
+test('a weak network turns the camera off, and only the user turns it on again', async () => {
+  const { devices, notices } = setUp();
+  await devices.onQuality('poor');
+  await devices.onQuality('poor');
+  await devices.start('video');
+  for (const quality of ['poor', 'good', 'poor'] as const) await devices.onQuality(quality);
+  expect(devices.getState().cameraOn).toBe(true);
+
+  for (const quality of ['unknown', 'poor', 'excellent'] as const) await devices.onQuality(quality);
+  expect(devices.getState()).toMatchObject({
+    cameraOn: false,
+    quality: 'audio-only',
+    degraded: true,
+  });
+  expect(notices).toHaveLength(1);
+
+  await devices.setCamera(true);
+  expect(devices.getState()).toMatchObject({ quality: 'video', degraded: false });
+});
+
+test('with the camera off, the side is only chosen for later', async () => {
+  const { devices, media } = setUp();
+  await devices.switchCamera();
+  expect(devices.getState().facing).toBe('back');
+  expect(media.switchCamera).not.toHaveBeenCalled();
+});

@@ -1,0 +1,220 @@
+import { logFailure } from '@/lib/errors';
+import { createListeners } from '@/lib/listeners';
+import type { CallMediaType } from './manager/call-manager-types';
+
+/** So many poor reports in a row turn the camera off. Only the user turns it on again. */
+export const DEGRADE_AFTER_POOR = 2;
+
+export type CameraFacing = 'front' | 'back';
+export type AudioOutput = 'earpiece' | 'speaker';
+
+export interface CallDeviceState {
+  readonly micOn: boolean;
+  readonly cameraOn: boolean;
+  readonly facing: CameraFacing;
+  readonly audioOutput: AudioOutput;
+  readonly quality: 'video' | 'audio-only';
+  /** The camera was turned off because the network is weak. */
+  readonly degraded: boolean;
+  readonly permissionDenied?: 'microphone' | 'camera';
+}
+
+export interface DeviceControllerPorts {
+  media: {
+    setMicrophoneEnabled(on: boolean): Promise<unknown>;
+    setCameraEnabled(on: boolean): Promise<unknown>;
+    switchCamera(facing: CameraFacing): Promise<unknown>;
+    setSpeakerphone(on: boolean): Promise<unknown>;
+    getStats(): Promise<object>;
+  };
+  /** Each asks the user if it must, and answers whether the device may be used. */
+  permissions: { ensureMicrophone(): Promise<boolean>; ensureCamera(): Promise<boolean> };
+  /** Takes a Chinese text, and translates it. */
+  notify(text: string): void;
+}
+
+export type DeviceController = ReturnType<typeof createDeviceController>;
+
+export const INITIAL_DEVICES: CallDeviceState = {
+  micOn: true,
+  cameraOn: false,
+  facing: 'front',
+  audioOutput: 'earpiece',
+  quality: 'video',
+  degraded: false,
+};
+
+/**
+ * Microphone, camera and loudspeaker of one call. What the user chooses shows at once, and is taken
+ * back when the device refuses.
+ */
+export function createDeviceController({ media, permissions, notify }: DeviceControllerPorts) {
+  let state = INITIAL_DEVICES;
+  const listeners = createListeners<[state: CallDeviceState]>('[device] 状态订阅者抛错:');
+  /** A new one for each start and stop: what an older call began changes nothing any more. */
+  let run = {};
+  /** A new one for each wish about the microphone: only the latest counts. */
+  let micWish = {};
+  let poorReports = 0;
+
+  function patch(change: Partial<CallDeviceState>): void {
+    state = { ...state, ...change };
+    if (!state.permissionDenied) {
+      const { permissionDenied: _, ...rest } = state;
+      state = rest;
+    }
+    listeners.tell(state);
+  }
+
+  const pending = () => ({ permissionDenied: state.permissionDenied });
+
+  async function attempt(label: string, operate: () => Promise<unknown>): Promise<boolean> {
+    try {
+      await operate();
+      return true;
+    } catch (error) {
+      logFailure(`[device] ${label} 失败:`)(error);
+      return false;
+    }
+  }
+
+  async function setMic(on: boolean): Promise<void> {
+    micWish = {};
+    const wish = micWish;
+    const inRun = run;
+    const isLatest = () => micWish === wish && run === inRun;
+
+    const granted = !on || (await permissions.ensureMicrophone());
+    if (!isLatest()) return;
+    if (!granted) return patch({ micOn: false, permissionDenied: 'microphone' });
+
+    const { micOn } = state;
+    patch({ micOn: on });
+    const done = await attempt(on ? '取消静音' : '静音', () => media.setMicrophoneEnabled(on));
+    if (!done && isLatest()) patch({ micOn });
+  }
+
+  async function setCamera(on: boolean): Promise<void> {
+    const inRun = run;
+    const granted = !on || (await permissions.ensureCamera());
+    if (run !== inRun) return;
+    if (!granted) return noteCameraDenied();
+
+    const { cameraOn } = state;
+    patch({ cameraOn: on, ...(on && { permissionDenied: undefined }) });
+    const done = await attempt(on ? '开摄像头' : '关摄像头', () => media.setCameraEnabled(on));
+    if (run !== inRun) return;
+    if (!done) patch({ cameraOn });
+    else if (on && state.quality === 'audio-only') patch({ quality: 'video', degraded: false });
+  }
+
+  const noteCameraDenied = () => patch({ cameraOn: false, permissionDenied: 'camera' });
+
+  async function setAudioOutput(output: AudioOutput): Promise<void> {
+    const { audioOutput } = state;
+    const inRun = run;
+    patch({ audioOutput: output });
+    const done = await attempt('切换音频出口', () => media.setSpeakerphone(output === 'speaker'));
+    if (!done && run === inRun) patch({ audioOutput });
+  }
+
+  async function openMicrophone(): Promise<void> {
+    micWish = {};
+    const wish = micWish;
+    const inRun = run;
+    const granted = await permissions.ensureMicrophone();
+    // What the user has chosen meanwhile stays.
+    if (run !== inRun || micWish !== wish) return;
+    if (!granted) return patch({ micOn: false, permissionDenied: 'microphone' });
+
+    await attempt('开麦克风', () => media.setMicrophoneEnabled(true));
+    if (run === inRun && micWish === wish) patch({ micOn: true });
+  }
+
+  async function leaveVideo(): Promise<void> {
+    const inRun = run;
+    if (!state.cameraOn) return;
+    const done = await attempt('弱网回退纯语音', () => media.setCameraEnabled(false));
+    if (!done || run !== inRun) return;
+    patch({ quality: 'audio-only', cameraOn: false, degraded: true });
+    notify('网络不佳,已切换到语音通话');
+  }
+
+  return {
+    getState: () => state,
+
+    onChange: listeners.add,
+
+    async start(
+      mediaType: CallMediaType,
+      {
+        audioOutput = mediaType === 'video' ? 'speaker' : 'earpiece',
+        deferCamera = false,
+      }: { audioOutput?: AudioOutput; deferCamera?: boolean } = {},
+    ): Promise<void> {
+      run = {};
+      const inRun = run;
+      poorReports = 0;
+      patch({ ...INITIAL_DEVICES, ...pending(), audioOutput });
+      await openMicrophone();
+      if (run !== inRun) return;
+      await attempt('设音频出口', () => media.setSpeakerphone(audioOutput === 'speaker'));
+      if (run === inRun && mediaType === 'video' && !deferCamera) await setCamera(true);
+    },
+
+    /** Also for the next call. Devices go off even if the call never got as far as using them. */
+    async stop(): Promise<void> {
+      run = {};
+      micWish = {};
+      poorReports = 0;
+      const inRun = run;
+      await attempt('关麦克风', () => media.setMicrophoneEnabled(false));
+      await attempt('关摄像头', () => media.setCameraEnabled(false));
+      if (run === inRun) patch({ ...INITIAL_DEVICES, ...pending() });
+    },
+
+    resetState(): void {
+      poorReports = 0;
+      patch({ ...INITIAL_DEVICES, permissionDenied: undefined });
+    },
+
+    setMic,
+    toggleMic: () => setMic(!state.micOn),
+    setCamera,
+    toggleCamera: () => setCamera(!state.cameraOn),
+    noteCameraDenied,
+
+    /** With the camera off this only chooses for later. */
+    async switchCamera(): Promise<void> {
+      const { facing } = state;
+      const next = facing === 'front' ? 'back' : 'front';
+      const inRun = run;
+      patch({ facing: next });
+      if (!state.cameraOn) return;
+      const done = await attempt('切换前后置', () => media.switchCamera(next));
+      if (!done && run === inRun) patch({ facing });
+    },
+
+    setAudioOutput,
+    toggleAudioOutput: () =>
+      setAudioOutput(state.audioOutput === 'speaker' ? 'earpiece' : 'speaker'),
+
+    async onQuality(quality: 'excellent' | 'good' | 'poor' | 'lost' | 'unknown'): Promise<void> {
+      if (quality === 'unknown') return;
+      poorReports = quality === 'poor' ? poorReports + 1 : 0;
+      if (poorReports < DEGRADE_AFTER_POOR) return;
+      poorReports = 0;
+      await leaveVideo();
+    },
+
+    stats: (): Promise<object> =>
+      media.getStats().catch((error) => {
+        logFailure('[device] 取通话统计失败:')(error);
+        return {};
+      }),
+
+    clearPermissionDenied(): void {
+      if (state.permissionDenied) patch({ permissionDenied: undefined });
+    },
+  };
+}

@@ -1,0 +1,229 @@
+import { equals } from 'uint8arrays/equals';
+import { serverTimeNow } from '@/core/server-clock';
+import { canonicalDid, type Did } from '@/lib/did';
+import { hasCode, logFailure } from '@/lib/errors';
+import { nowMonotonic } from '@/lib/monotonic-clock';
+import type { CallTerminalRecovery } from '@/services/call/runtime/call-terminal-recovery';
+import type { InboundCallSignal } from '@/services/call/signals/signaling-client';
+import { isTerminalSnapshot } from '@/services/meeting/meeting-frames';
+import type { OneToOneMeetings } from '@/services/meeting/one-to-one-meetings';
+import {
+  type InviteWindow,
+  ResultCode,
+  SignalType,
+  type Snapshot,
+} from '@/services/wire/gen/signal-v1-meeting';
+import { goOn, logConnectStage } from './call-log';
+import { DEFAULT_RING_TIMEOUT_MS } from './call-manager-limits';
+import type { CallEndRecord, CallMediaPort, CallMediaType } from './call-manager-types';
+import type { CallMedia } from './call-media';
+import type { CallQueue } from './call-queue';
+import type { CallRecords } from './call-records';
+import type { CallTimers } from './call-timers';
+import { type CurrentCall, noCall } from './current-call';
+import { endOfMeeting } from './meeting-end';
+
+const ID_BYTES = 16;
+const SECRET_BYTES = 32;
+
+interface AdmissionPorts {
+  selfDid: Did;
+  call: CurrentCall;
+  queue: CallQueue;
+  timers: CallTimers;
+  callMedia: CallMedia;
+  records: CallRecords;
+  media: Pick<CallMediaPort, 'prewarm' | 'standby'>;
+  meetings: Pick<OneToOneMeetings, 'open' | 'signal' | 'snapshot' | 'now' | 'close'>;
+  recovery: Pick<CallTerminalRecovery, 'track'>;
+  /** Whether this device is in a group meeting. */
+  isInMeeting(): boolean;
+}
+
+/** All that an invite must have. */
+interface Invite {
+  meetingId: string;
+  /** Canonical. */
+  caller: Did;
+  mediaType: CallMediaType;
+  apiUrl: string;
+  peerId: string;
+  wsUrl: string | undefined;
+  instanceId: Uint8Array;
+  window: InviteWindow;
+  mms: Uint8Array;
+  generation: number;
+}
+
+type Refusal = Pick<CallEndRecord, 'result' | 'durationMs'>;
+
+/**
+ * The callee's side, until the phone rings:
+ *
+ *   whole and fresh? → journal → does the meeting confirm it? → is this phone free? → ring
+ *
+ * Only the last two wait for their turn among what happens to the current call: a media server that
+ * doesn't answer holds up nobody but its own invite.
+ */
+export function createAdmission(ports: AdmissionPorts) {
+  const { selfDid, call, queue, timers, callMedia, records, media, meetings, recovery } = ports;
+  const { isInMeeting } = ports;
+
+  function refuse({ meetingId, caller, mediaType }: Invite, refusal: Refusal): void {
+    const ts = serverTimeNow();
+    const about = { meetingId, peerDid: caller, mediaType, direction: 'incoming' } as const;
+    records.write({ ...about, ts, ...refusal });
+  }
+
+  async function fail(invite: Invite, error: unknown): Promise<void> {
+    const { meetingId } = invite;
+    logFailure('[call] centralized invite admission failed', { meetingId })(error);
+    refuse(invite, { result: hasCode(error, ResultCode.RESULT_CODE_BUSY) ? 'busy' : 'failed' });
+    await meetings.close(meetingId).catch(goOn);
+  }
+
+  async function enterMeeting(invite: Invite): Promise<void> {
+    const { meetingId, caller, apiUrl, peerId } = invite;
+    const opened = await meetings.open(meetingId, caller, apiUrl, peerId, false);
+    await queue('invite', () =>
+      // What the meeting has told meanwhile counts as well.
+      ringOrLeave(invite, meetings.snapshot(meetingId) ?? opened).catch((error) =>
+        fail(invite, error),
+      ),
+    );
+  }
+
+  async function ringOrLeave(invite: Invite, snapshot: Snapshot): Promise<void> {
+    const { meetingId } = invite;
+    const refusal = reasonToRefuse(invite, snapshot);
+    if (!refusal && !records.has(meetingId)) return ring(invite);
+    if (refusal?.result === 'busy' && !isTerminalSnapshot(snapshot)) {
+      await meetings.signal(meetingId, SignalType.SIGNAL_TYPE_BUSY).catch(goOn);
+    }
+    if (refusal) refuse(invite, refusal);
+    await meetings.close(meetingId).catch(goOn);
+  }
+
+  /** Fails when the invite isn't that of the meeting. */
+  function reasonToRefuse(invite: Invite, snapshot: Snapshot): Refusal | undefined {
+    if (isTerminalSnapshot(snapshot)) return endOfMeeting(snapshot);
+    checkBinding(invite, snapshot);
+    if (snapshot.answeredBy) return { result: 'answered_elsewhere' };
+    if (call.get().phase !== 'idle' || isInMeeting()) return { result: 'busy' };
+    const isLate = meetings.now(invite.meetingId) > Number(invite.window.deadlineMs);
+    return isLate ? { result: 'missed' } : undefined;
+  }
+
+  function checkBinding({ caller, instanceId, window }: Invite, snapshot: Snapshot): void {
+    const { creator, calleeDid, invitations } = snapshot;
+    const isBound =
+      equals(snapshot.instanceId, instanceId) && creator?.did === caller && calleeDid === selfDid;
+    if (!isBound) throw new Error('invite snapshot binding mismatch');
+
+    const { inviteId, startedAtMs, deadlineMs } = window;
+    const isOpen = invitations.some(
+      (open) =>
+        equals(open.inviteId, inviteId) &&
+        open.startedAtMs === startedAtMs &&
+        open.deadlineMs === deadlineMs,
+    );
+    if (!isOpen) throw new Error('invite window mismatch');
+  }
+
+  function ring(invite: Invite): void {
+    const { meetingId, caller, mediaType, wsUrl, mms, generation, window } = invite;
+    if (wsUrl) void media.prewarm(wsUrl, meetingId).catch(goOn);
+    callMedia.rememberSecret(generation, mms);
+    call.set({
+      ...noCall(),
+      phase: 'ringing',
+      meetingId,
+      peerDid: caller,
+      mediaType,
+      startedAt: serverTimeNow(),
+      generation,
+      mmsRecipients: new Set([selfDid, caller]),
+    });
+    timers.ring(meetingId, Number(window.deadlineMs) - meetings.now(meetingId));
+    void meetings.signal(meetingId, SignalType.SIGNAL_TYPE_RINGING).catch(goOn);
+    void startStandby(meetingId);
+  }
+
+  /** With the room entered while it rings, an answer is heard at once. Without, it just takes longer. */
+  async function startStandby(meetingId: string): Promise<void> {
+    if (!media.standby) return;
+    const startedAt = nowMonotonic();
+    const checkLive = () => {
+      if (!call.isCurrent(meetingId)) throw new Error('standby canceled');
+    };
+    const onKeyProvider = callMedia.giveKeys(meetingId, checkLive);
+    let reason = 'refused';
+    const isUp = await media.standby({ meetingId, onKeyProvider }).catch((error) => {
+      reason = 'threw';
+      logFailure('[call] standby failed (answer falls back to the normal join):')(error);
+      return false;
+    });
+    const fields = { ms: Math.round(nowMonotonic() - startedAt), role: 'callee' };
+    if (isUp) logConnectStage(meetingId, 'standby_ready', fields);
+    else logConnectStage(meetingId, 'standby_unavailable', { ...fields, reason }, 'warn');
+  }
+
+  /**
+   * Ends as soon as the call is in the journal, which sees to its record whatever comes. Whether it
+   * rings is found out beside other invites.
+   */
+  return async (signal: InboundCallSignal): Promise<void> => {
+    const { meetingId } = signal.signal;
+    if (records.has(meetingId)) return;
+    const invite = readInvite(signal);
+    if (!invite) {
+      console.warn('[call] invalid centralized invite', meetingId);
+      return;
+    }
+    const { caller, mediaType, apiUrl, peerId, instanceId, window } = invite;
+    const deadlineMs = Number(window.deadlineMs);
+    if (serverTimeNow() > deadlineMs) return refuse(invite, { result: 'missed' });
+    try {
+      await recovery.track({
+        meetingId,
+        peerDid: caller,
+        callerDid: caller,
+        mediaType,
+        apiUrl,
+        peerId,
+        deadlineMs,
+        instanceId: [...instanceId],
+        connectedAtMs: 0,
+        lastObservedMs: serverTimeNow(),
+        participant: false,
+      });
+    } catch (error) {
+      return fail(invite, error);
+    }
+    void enterMeeting(invite).catch((error) => fail(invite, error));
+  };
+}
+
+function readInvite({ peerDid, mediaType = 'audio', signal }: InboundCallSignal): Invite | null {
+  const { meetingId, sfuApiUrl, sfuPeerId, sfuWsUrl, instanceId, inviteWindow, mms } = signal;
+  if (!sfuApiUrl || !sfuPeerId || !instanceId || !inviteWindow || !mms) return null;
+  const { inviteId, startedAtMs, deadlineMs } = inviteWindow;
+  const isSound =
+    mms.length === SECRET_BYTES &&
+    inviteId.length === ID_BYTES &&
+    deadlineMs - startedAtMs === BigInt(DEFAULT_RING_TIMEOUT_MS);
+  if (!isSound) return null;
+  return {
+    meetingId,
+    caller: canonicalDid(peerDid),
+    mediaType,
+    apiUrl: sfuApiUrl,
+    peerId: sfuPeerId,
+    wsUrl: sfuWsUrl,
+    instanceId,
+    window: inviteWindow,
+    // Overwritten when the call ends, while the signal may still be needed.
+    mms: mms.slice(),
+    generation: signal.generation ?? 0,
+  };
+}

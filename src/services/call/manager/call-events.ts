@@ -1,0 +1,177 @@
+import { bytesToHex } from '@noble/hashes/utils.js';
+import { equals } from 'uint8arrays/equals';
+import { serverTimeNow } from '@/core/server-clock';
+import { callTag, pushLog } from '@/diagnostics/push-diag-log';
+import { canonicalDid, type Did } from '@/lib/did';
+import type { InboundCallSignal } from '@/services/call/signals/signaling-client';
+import { isTerminalSnapshot } from '@/services/meeting/meeting-frames';
+import { CallResult, EndReason, type Snapshot } from '@/services/wire/gen/signal-v1-meeting';
+import { createBoundedSet } from './bounded-set';
+import { logConnectStage } from './call-log';
+import type { CallEndResult } from './call-manager-types';
+import type { CallMedia } from './call-media';
+import type { CallQueue } from './call-queue';
+import { type CallRecords, talkedMs } from './call-records';
+import type { CallTimers } from './call-timers';
+import type { CurrentCall } from './current-call';
+import type { FinishCall } from './finish-call';
+import { endOfMeeting } from './meeting-end';
+
+/** What relay, push and store say of calls. */
+export type CallManagerEvent = InboundCallSignal & { notificationRef?: string };
+
+interface CallEventsPorts {
+  deviceId: Uint8Array;
+  call: CurrentCall;
+  queue: CallQueue;
+  timers: CallTimers;
+  callMedia: CallMedia;
+  records: CallRecords;
+  finish: FinishCall;
+  admit(invite: InboundCallSignal): Promise<void>;
+  shouldRing(peer: Did): boolean;
+  notify(text: string): void;
+}
+
+const TERMINAL_RESULTS: Partial<Record<CallResult, CallEndResult>> = {
+  [CallResult.CALL_RESULT_ANSWERED]: 'answered',
+  [CallResult.CALL_RESULT_CANCELED]: 'canceled',
+  [CallResult.CALL_RESULT_REJECTED]: 'rejected',
+  [CallResult.CALL_RESULT_BUSY]: 'busy',
+  [CallResult.CALL_RESULT_MISSED]: 'missed',
+};
+
+/** What others do to a call: the meeting decides, and messages tell of what was missed. */
+export function createCallEvents(ports: CallEventsPorts) {
+  const { deviceId, call, queue, timers, callMedia, records, finish } = ports;
+  const { admit, shouldRing, notify } = ports;
+  const seen = createBoundedSet();
+  /** Meetings to which another device of this account has invited. */
+  const ownInvites = createBoundedSet();
+
+  function isRepeated({ type, signal, fromSelf }: CallManagerEvent): boolean {
+    const { meetingId } = signal;
+    const device = signal.deviceId ? bytesToHex(signal.deviceId) : '';
+    const key = `${meetingId}|${type}|${device}`;
+    const mid = callTag(meetingId);
+    if (seen.has(key)) {
+      console.log(`[call] 重复信令 ${type} meeting=${meetingId.slice(0, 8)}…,已忽略`);
+      pushLog('call', 'info', 'signal duplicate', { ctx: { type, mid } });
+      return true;
+    }
+    const ctx = { type, mid, phase: call.get().phase, self: fromSelf };
+    pushLog('call', 'info', 'signal dispatch', { ctx });
+    seen.add(key);
+    return false;
+  }
+
+  async function takeInvite(invite: CallManagerEvent): Promise<void> {
+    const { peerDid, fromSelf, signal } = invite;
+    if (fromSelf) {
+      ownInvites.add(signal.meetingId);
+    } else if (shouldRing(peerDid)) {
+      await admit(invite);
+    } else {
+      const peer = peerDid.slice(0, 20);
+      console.log(`[call] 来电被本端门控拒绝,不振铃、不回信令 peer=${peer}…`);
+      const ctx = { mid: callTag(signal.meetingId), peer: callTag(peerDid, 12) };
+      pushLog('call', 'info', 'invite gated', { ctx });
+    }
+  }
+
+  async function takeEnd(event: CallManagerEvent): Promise<void> {
+    const { type, signal, notificationRef, fromSelf } = event;
+    const { meetingId, terminal } = signal;
+    if (terminal) {
+      if (!call.isCurrent(meetingId)) return;
+      const result = TERMINAL_RESULTS[terminal.result] ?? 'failed';
+      return finish({ result, durationMs: Number(terminal.durationMs), notificationRef });
+    }
+    if (isRepeated(event)) return;
+    const { phase } = call.get();
+
+    if (!call.isCurrent(meetingId)) {
+      if (!fromSelf) noteMissed(event);
+    } else if (type === 'call.missed') {
+      await finish({ result: 'missed', notificationRef });
+    } else if (phase === 'connected' || phase === 'rekeying') {
+      const durationMs = signal.durationMs ?? talkedMs(call.get());
+      await finish({ result: 'answered', durationMs });
+    } else {
+      await finish({ result: 'canceled' });
+    }
+  }
+
+  /** Of a call that this device isn't in. */
+  function noteMissed({ type, signal, peerDid, mediaType, notificationRef }: CallManagerEvent) {
+    const { meetingId, durationMs = 0 } = signal;
+    const wasAnswered = type === 'call.hangup' && durationMs > 0;
+    records.write({
+      meetingId,
+      peerDid: canonicalDid(peerDid),
+      mediaType: mediaType ?? 'audio',
+      direction: ownInvites.has(meetingId) ? 'outgoing' : 'incoming',
+      ts: serverTimeNow(),
+      ...(wasAnswered ? { result: 'answered', durationMs } : { result: 'missed' }),
+      ...(type === 'call.missed' && notificationRef && { notificationRef }),
+    });
+  }
+
+  async function followMeeting(snapshot: Snapshot): Promise<void> {
+    const { phase, meetingId, isCaller } = call.get();
+    const { answeredBy, connectedAtMs } = snapshot;
+    if (answeredBy && !isCaller && !equals(answeredBy.deviceId, deviceId)) {
+      return finish({ result: 'answered_elsewhere' });
+    }
+    if (answeredBy && (phase === 'calling' || phase === 'ringing' || phase === 'connecting')) {
+      if (phase === 'calling') logConnectStage(meetingId, 'accept_received');
+      timers.stopRinging();
+      callMedia.startConnecting();
+    }
+    if (connectedAtMs > 0n && phase === 'connected') {
+      call.patch({ connectedAt: Number(connectedAtMs) });
+    }
+  }
+
+  /** Without a snapshot, the meeting was lost before it ended. */
+  async function endWithMeeting(snapshot: Snapshot | undefined): Promise<void> {
+    const state = call.get();
+    const isTalked = state.connectedAt !== undefined;
+    const isCut =
+      !snapshot ||
+      snapshot.endReason === EndReason.END_REASON_DISCONNECTED ||
+      snapshot.endReason === EndReason.END_REASON_FAILED;
+    const durationMs = talkedMs(state);
+    await finish(
+      snapshot
+        ? { durationMs, ...endOfMeeting(snapshot) }
+        : { durationMs, result: isTalked ? 'answered' : 'failed' },
+    );
+    if (isTalked && isCut) notify('通话已中断');
+  }
+
+  return {
+    async onSignal(event: CallManagerEvent): Promise<void> {
+      const { type, signal } = event;
+      if (!signal.meetingId) return;
+      if (type === 'call.invite') {
+        if (!isRepeated(event)) await takeInvite(event);
+      } else if (type === 'call.hangup' || type === 'call.missed') {
+        await queue(`signal:${type}`, () => takeEnd(event));
+      }
+    },
+
+    onMeeting(meetingId: string, snapshot: Snapshot | undefined): void {
+      void queue('meeting', async () => {
+        if (!call.isWanted(meetingId)) return;
+        if (snapshot && !isTerminalSnapshot(snapshot)) await followMeeting(snapshot);
+        else await endWithMeeting(snapshot);
+      });
+    },
+
+    forget(): void {
+      seen.clear();
+      ownInvites.clear();
+    },
+  };
+}

@@ -1,0 +1,33 @@
+import { hasCode, messageOf } from '@/lib/errors';
+
+/** How often each step towards a media server is tried. */
+export const SFU_CONNECT_ATTEMPTS = 3;
+export const SFU_RETRY_MS = 300;
+
+/** How long an invite rings. Each says so itself, and one with another time is refused. */
+export const DEFAULT_RING_TIMEOUT_MS = 60_000;
+/** How long it may take from the answer until sound flows. */
+export const CALL_CONNECT_TIMEOUT_MS = 60_000;
+
+/** So many signals, records and own invites are remembered. */
+export const SEEN_EVENTS_CAPACITY = 512;
+
+/** `lastError` of calls that couldn't be connected. */
+export const CALL_CONNECT_TIMEOUT_REASON = 'connect_timeout';
+export const SFU_UNREACHABLE_REASON = 'sfu_unreachable';
+
+export class SfuUnreachableError extends Error {
+  override name = 'SfuUnreachableError';
+
+  constructor(readonly reason: unknown) {
+    super(`SFU unreachable after ${SFU_CONNECT_ATTEMPTS} attempts: ${messageOf(reason)}`);
+  }
+}
+
+/** What `lastError` says of a failed dial: nothing, unless the media server couldn't be reached. */
+export const unreachableReason = (error: unknown): string | undefined =>
+  error instanceof SfuUnreachableError ||
+  // The meeting's control channel has given up.
+  ['TIMEOUT', 'DISCONNECTED', 'CLOSED'].some((code) => hasCode(error, code))
+    ? SFU_UNREACHABLE_REASON
+    : undefined;

@@ -1,0 +1,35 @@
+import { serverTimeNow } from '@/core/server-clock';
+import { createQueue } from '@/lib/queue';
+
+export type CallQueue = ReturnType<typeof createCallQueue>;
+
+interface CallQueuePorts {
+  /** Ends the call that a failed task leaves behind. */
+  onFailure(label: string, error: unknown): Promise<void>;
+}
+
+/** Runs what changes the call one after another. What a task waits for holds up the next. */
+export function createCallQueue({ onFailure }: CallQueuePorts) {
+  const inTurn = createQueue();
+  let depth = 0;
+
+  /** Never fails. */
+  return <T>(label: string, task: () => Promise<T>): Promise<T | undefined> => {
+    const queuedAt = serverTimeNow();
+    depth += 1;
+    return inTurn(async () => {
+      const startedAt = serverTimeNow();
+      const depthAtStart = depth;
+      try {
+        return await task();
+      } catch (error) {
+        await onFailure(label, error);
+        return undefined;
+      } finally {
+        depth -= 1;
+        const times = { waitMs: startedAt - queuedAt, runMs: serverTimeNow() - startedAt };
+        console.log(`[call] ${label}`, { ...times, depth: depthAtStart });
+      }
+    });
+  };
+}

@@ -1,0 +1,53 @@
+import { serverTimeNow } from '@/core/server-clock';
+import type { Did } from '@/lib/did';
+import { createBoundedSet } from './bounded-set';
+import type { CallEndRecord, CallState } from './call-manager-types';
+
+interface CallRecordsPorts {
+  onRecord(record: CallEndRecord): void;
+  /** Whether that person may call. */
+  shouldRing(peer: Did): boolean;
+}
+
+export type CallRecords = ReturnType<typeof createCallRecords>;
+
+/** One record for each meeting. */
+export function createCallRecords({ onRecord, shouldRing }: CallRecordsPorts) {
+  const recorded = createBoundedSet();
+
+  return {
+    has: recorded.has,
+
+    write(record: CallEndRecord): void {
+      const { meetingId, direction, peerDid } = record;
+      if (!meetingId || recorded.has(meetingId)) return;
+      if (direction === 'incoming' && !shouldRing(peerDid)) {
+        console.log(`[call] 来电记录被本端门控拦下,不落库 peer=${peerDid.slice(0, 20)}…`);
+        return;
+      }
+      recorded.add(meetingId);
+      onRecord(record);
+    },
+
+    clear: recorded.clear,
+  };
+}
+
+/** Of the call on this device, as it stands now. */
+export const recordOf = (
+  { meetingId, peerDid, mediaType, isCaller }: CallState,
+  end: Pick<CallEndRecord, 'result' | 'durationMs' | 'handled' | 'notificationRef'> & {
+    ts?: number;
+  },
+): CallEndRecord => ({
+  meetingId,
+  peerDid,
+  mediaType,
+  direction: isCaller ? 'outgoing' : 'incoming',
+  ts: serverTimeNow(),
+  ...end,
+});
+
+/** How long both have talked, as far as this device knows. */
+export const talkedMs = ({ connectedAt }: CallState): number | undefined =>
+  connectedAt === undefined ? undefined : serverTimeNow() - connectedAt;

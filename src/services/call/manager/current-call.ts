@@ -1,0 +1,72 @@
+import { callTag, pushLog } from '@/diagnostics/push-diag-log';
+import { logFailure } from '@/lib/errors';
+import { createListeners } from '@/lib/listeners';
+import type { StallMonitor } from '@/services/call/stall-monitor';
+import type { CallPhase, CallState } from './call-manager-types';
+
+export const noCall = (): CallState => ({
+  phase: 'idle',
+  meetingId: '',
+  peerDid: '',
+  mediaType: 'audio',
+  isCaller: false,
+  startedAt: 0,
+  generation: 0,
+  mmsRecipients: new Set(),
+  participants: [],
+});
+
+export type CurrentCall = ReturnType<typeof createCurrentCall>;
+
+/** The one call of this device, or none, and those who follow it. */
+export function createCurrentCall({ stallMonitor }: { stallMonitor: StallMonitor }) {
+  let state = noCall();
+  const listeners = createListeners<[state: CallState]>('[call] 状态订阅者抛错:');
+
+  function set({ accepting, peerSlow, ...rest }: CallState): void {
+    const before = state;
+    const { phase } = rest;
+    state = {
+      ...rest,
+      ...(accepting && (phase === 'ringing' || phase === 'connecting') && { accepting }),
+      ...(peerSlow && phase === 'connecting' && { peerSlow }),
+    };
+    if (phase !== before.phase) notePhase(before, state);
+    listeners.tell(state);
+  }
+
+  function notePhase(before: CallState, { phase, ...after }: CallState): void {
+    try {
+      if (before.phase === 'idle') {
+        stallMonitor.start(() => ({ meetingId: state.meetingId, phase: state.phase }));
+      }
+      if (phase === 'idle') stallMonitor.stop();
+    } catch (error) {
+      logFailure('[call] stall monitor failed:')(error);
+    }
+    // Idle knows no call any more: then it is about the one that was.
+    const { isCaller, mediaType, meetingId } = phase === 'idle' ? before : { ...before, ...after };
+    const err = after.lastError?.slice(0, 160);
+    const about = `${isCaller ? '主叫' : '被叫'} ${mediaType} meeting=${meetingId.slice(0, 8)}…`;
+    console.log(`[call] ${before.phase} → ${phase} (${about}${err ? ` err=${err}` : ''})`);
+    const ctx = { from: before.phase, to: phase, caller: isCaller, mid: callTag(meetingId) };
+    pushLog('call', 'info', 'phase', { ctx: { ...ctx, ...(err && { err }) } });
+  }
+
+  const isCurrent = (meetingId: string): boolean =>
+    state.phase !== 'idle' && state.meetingId === meetingId;
+
+  return {
+    get: (): CallState => state,
+    /** In place of everything that was known. */
+    set,
+    patch: (change: Partial<CallState>): void => set({ ...state, ...change }),
+    onChange: listeners.add,
+
+    isCurrent,
+    isIn: (meetingId: string, ...phases: CallPhase[]): boolean =>
+      isCurrent(meetingId) && phases.includes(state.phase),
+    /** Not hung up here either. */
+    isWanted: (meetingId: string): boolean => isCurrent(meetingId) && !state.localHangup,
+  };
+}

@@ -1,0 +1,186 @@
+import { serverTimeNow } from '@/core/server-clock';
+import { canonicalDid, type Did } from '@/lib/did';
+import { hasCode, messageOf } from '@/lib/errors';
+import { nowMonotonic } from '@/lib/monotonic-clock';
+import { pause } from '@/lib/wait';
+import { isCallGateRejection } from '@/services/call/call-gate-rejection';
+import type { CallTerminalRecovery } from '@/services/call/runtime/call-terminal-recovery';
+import type { SignalingClient } from '@/services/call/signals/signaling-client';
+import { measureCallStep } from '@/services/call-media/call-step-timing';
+import type { MediaCrypto } from '@/services/call-media/media-crypto';
+import type { OneToOneMeetings } from '@/services/meeting/one-to-one-meetings';
+import { type InviteWindow, ResultCode, SignalType } from '@/services/wire/gen/signal-v1-meeting';
+import { goOn, logConnectStage } from './call-log';
+import { unreachableReason } from './call-manager-limits';
+import type { CallMediaPort, CallMediaType } from './call-manager-types';
+import type { CallMedia } from './call-media';
+import type { CallQueue } from './call-queue';
+import type { CallTimers } from './call-timers';
+import { type CurrentCall, noCall } from './current-call';
+import type { LocalEnd } from './local-end';
+import { attemptSfu } from './sfu-attempts';
+
+const INVITE_RETRIES = 25;
+const INVITE_RETRY_MS = 200;
+
+interface DialPorts {
+  selfDid: Did;
+  call: CurrentCall;
+  queue: CallQueue;
+  timers: CallTimers;
+  callMedia: CallMedia;
+  localEnd: LocalEnd;
+  media: Pick<CallMediaPort, 'locate' | 'prewarm'>;
+  meetings: Pick<OneToOneMeetings, 'open' | 'invite' | 'snapshot' | 'now'>;
+  signaling: Pick<SignalingClient, 'warmInvite' | 'invite'>;
+  recovery: Pick<CallTerminalRecovery, 'track'>;
+  crypto: Pick<MediaCrypto, 'newMeetingSecret'>;
+  /** Whether this device is in a group meeting. */
+  isInMeeting(): boolean;
+}
+
+interface Dialed {
+  meetingId: string;
+  peerDid: Did;
+  mediaType: CallMediaType;
+  mms: Uint8Array;
+}
+
+/**
+ * The caller's side, until somebody answers:
+ *
+ *   media server → meeting → invite window → journal → invite to all devices of the peer
+ *                      └──→ own room, muted, which the window waits for
+ *
+ * Hanging up ends it at the next step.
+ */
+export function createDial(ports: DialPorts) {
+  const { selfDid, call, queue, timers, callMedia, localEnd, media, meetings } = ports;
+  const { signaling, recovery, crypto, isInMeeting } = ports;
+
+  function begin(peer: Did, mediaType: CallMediaType, askedAt: number): Dialed | undefined {
+    if (call.get().phase !== 'idle' || isInMeeting()) return undefined;
+    const peerDid = canonicalDid(peer);
+    const { mms, meetingIdStr: meetingId } = crypto.newMeetingSecret();
+    const queuedMs = Math.round(nowMonotonic() - askedAt);
+    logConnectStage(meetingId, 'dial_started', { role: 'caller', mediaType, queuedMs });
+    callMedia.rememberSecret(0, mms);
+    call.set({
+      ...noCall(),
+      phase: 'calling',
+      meetingId,
+      peerDid,
+      mediaType,
+      isCaller: true,
+      startedAt: serverTimeNow(),
+      mmsRecipients: new Set([selfDid, peerDid]),
+    });
+    return { meetingId, peerDid, mediaType, mms };
+  }
+
+  async function reach({ meetingId, peerDid, mediaType, mms }: Dialed): Promise<void> {
+    const isWanted = () => call.isWanted(meetingId);
+    const step = async <T>(name: string, run: () => Promise<T>): Promise<T> => {
+      const result = await measureCallStep(meetingId, name, run);
+      if (!isWanted()) throw new Error('call is over');
+      return result;
+    };
+
+    signaling.warmInvite(peerDid);
+    const locate = () => step('caller_locate', () => media.locate(meetingId));
+    const { wsUrl, peerId, apiUrl } = await attemptSfu({
+      name: 'locate',
+      meetingId,
+      isWanted,
+      run: locate,
+    });
+    void media.prewarm(wsUrl, meetingId).catch(goOn);
+    if (!apiUrl) throw new Error('SFU missing api_url');
+    await step('caller_control_open', () =>
+      meetings.open(meetingId, peerDid, apiUrl, peerId, true),
+    );
+
+    const { room, done } = callMedia.prepare();
+    done.catch((error) => giveUp(meetingId, error));
+    const window = await step('caller_invite_window', () =>
+      requestInviteWindow(meetingId, peerDid, room),
+    );
+    const { startedAtMs, deadlineMs, acceptUntilMs } = window;
+    const instanceId = meetings.snapshot(meetingId)?.instanceId ?? new Uint8Array();
+    await step('caller_recovery_save', () =>
+      recovery.track({
+        meetingId,
+        peerDid,
+        callerDid: selfDid,
+        mediaType,
+        apiUrl,
+        peerId,
+        deadlineMs: Number(deadlineMs),
+        instanceId: [...instanceId],
+        connectedAtMs: 0,
+        lastObservedMs: serverTimeNow(),
+        participant: true,
+      }),
+    );
+
+    const seq = await signaling.invite(peerDid, mediaType, {
+      meetingId,
+      sfuWsUrl: wsUrl,
+      sfuApiUrl: apiUrl,
+      sfuPeerId: peerId,
+      mms,
+      generation: 0,
+      instanceId,
+      inviteWindow: window,
+      ttlMs: Number(deadlineMs - startedAtMs),
+    });
+    if (seq < 0) throw new Error('invite not delivered');
+    if (isWanted()) timers.ring(meetingId, Number(acceptUntilMs) - meetings.now(meetingId) + 1);
+  }
+
+  /** The server opens none before this device is in the room, which may be about to happen. */
+  async function requestInviteWindow(
+    meetingId: string,
+    peerDid: Did,
+    room: Promise<void>,
+  ): Promise<InviteWindow> {
+    let isEntering = true;
+    const entered = room
+      .catch(() => {})
+      .then(() => {
+        isEntering = false;
+      });
+
+    for (let retry = 1; ; retry += 1) {
+      try {
+        return await meetings.invite(meetingId, peerDid);
+      } catch (error) {
+        const isTooEarly = hasCode(error, ResultCode.RESULT_CODE_INVALID_STATE);
+        if (!isTooEarly || !call.isWanted(meetingId) || retry > INVITE_RETRIES) throw error;
+        const about = `${meetingId.slice(0, 8)} ${retry}`;
+        console.log('[call] invite window refused before room entry, retrying', about);
+        // Once it is in the room, the server may still need a moment to hear of it.
+        await (isEntering
+          ? Promise.race([pause(INVITE_RETRY_MS), entered])
+          : pause(INVITE_RETRY_MS));
+        if (!call.isWanted(meetingId)) throw error;
+      }
+    }
+  }
+
+  async function giveUp(meetingId: string, error: unknown): Promise<void> {
+    if (!call.isWanted(meetingId)) return;
+    console.warn('[call] centralized dial failed', meetingId, messageOf(error));
+    await localEnd.end(meetingId, SignalType.SIGNAL_TYPE_CANCEL, {
+      result: isCallGateRejection(error) ? 'missed' : 'failed',
+      lastError: unreachableReason(error),
+    });
+  }
+
+  /** Ends when the invite has gone out, or the call is over. Does nothing during another call. */
+  return async (peer: Did, mediaType: CallMediaType): Promise<void> => {
+    const askedAt = nowMonotonic();
+    const dialed = await queue('dial', async () => begin(peer, mediaType, askedAt));
+    if (dialed) await reach(dialed).catch((error) => giveUp(dialed.meetingId, error));
+  };
+}

@@ -1,0 +1,68 @@
+import { beforeEach, expect, test, vi } from 'vitest';
+import { createCallForeground } from './call-foreground';
+
+beforeEach(() => {
+  vi.spyOn(console, 'warn').mockReturnValue();
+});
+
+const CALL = { title: 'Call', text: 'Ann', withCamera: false };
+
+function setUp() {
+  const callService = {
+    start: vi.fn(async (_notification: object) => {}),
+    stop: vi.fn(async () => {}),
+    areNotificationsEnabled: vi.fn(async () => true),
+  };
+  const sound = () => ({ start: vi.fn(async () => {}), stop: vi.fn(async () => {}) });
+  const [ringtone, ringback] = [sound(), { ...sound(), setSpeaker: async () => {} }];
+  const isInFront = vi.fn(() => true);
+  const foreground = createCallForeground({
+    native: { callService, ringtone, ringback },
+    requestNotificationPermission: async () => {},
+    isInFront,
+  });
+  const uses = () => callService.start.mock.calls.map(([shown]) => Reflect.get(shown, 'uses'));
+  return { foreground, callService, ringtone, isInFront, uses };
+}
+
+test('the phone lets the app use no more than the call needs now', async () => {
+  const { foreground, callService, isInFront, uses } = setUp();
+  await foreground.begin({ ...CALL, ringing: true });
+  await foreground.begin(CALL);
+  await foreground.begin(CALL);
+  expect(uses()).toEqual(['nothing', 'microphone']);
+
+  isInFront.mockReturnValueOnce(false);
+  await foreground.updateCamera(true, CALL);
+  await foreground.updateCamera(true, CALL);
+  await foreground.updateCamera(true, CALL);
+  expect(uses()).toEqual(['nothing', 'microphone', 'camera']);
+
+  await foreground.end();
+  expect([callService.stop.mock.calls.length, foreground.getStatus().running]).toEqual([1, false]);
+});
+
+test('what the phone refuses is told, and the call goes on', async () => {
+  const { foreground, callService } = setUp();
+  await foreground.begin({ ...CALL, micGranted: false });
+  expect(foreground.getStatus()).toMatchObject({ running: false, failed: true });
+  callService.start.mockRejectedValueOnce(new Error('in the background'));
+  await foreground.begin(CALL);
+  expect(foreground.getStatus()).toMatchObject({ failed: true, reason: 'in the background' });
+
+  callService.areNotificationsEnabled.mockResolvedValueOnce(false);
+  await foreground.begin(CALL);
+  expect(foreground.getStatus()).toMatchObject({ running: true, notificationsDisabled: true });
+});
+
+test('a ringtone plays once, and again after a refusal', async () => {
+  const { foreground, ringtone } = setUp();
+  ringtone.start.mockRejectedValueOnce(new Error('touch the page first'));
+  await foreground.ring();
+  await foreground.ring(false);
+  await foreground.ring();
+  const all = { sound: true, vibrate: true };
+  expect(ringtone.start.mock.calls).toEqual([[all], [{ ...all, sound: false }]]);
+  await foreground.stopRing();
+  expect(ringtone.stop).toHaveBeenCalledOnce();
+});

@@ -1,0 +1,168 @@
+import { pushLog } from '@/diagnostics/push-diag-log';
+import { t } from '@/i18n/i18n';
+import { logFailure, messageOf } from '@/lib/errors';
+import { createQueue } from '@/lib/queue';
+import { createSnapshot } from '@/lib/snapshot';
+import { appState } from '@/platform/app-state';
+import * as native from '@/platform/calls/call-native';
+import { requestNotificationPermissionBestEffort } from '@/platform/push/notification-permission';
+
+export interface CallForegroundStatus {
+  running: boolean;
+  /** It was refused, so the call may end when the user leaves the app. */
+  failed: boolean;
+  /** It runs, but the user sees no way back to the call. */
+  notificationsDisabled: boolean;
+  /** Of a failure. */
+  reason?: string;
+}
+
+interface CallText {
+  title: string;
+  text: string;
+}
+
+interface CallForegroundPorts {
+  native: Pick<typeof native, 'callService' | 'ringtone' | 'ringback'>;
+  requestNotificationPermission(): Promise<void>;
+  isInFront(): boolean;
+}
+
+export type CallForeground = ReturnType<typeof createCallForeground>;
+
+const IDLE: CallForegroundStatus = { running: false, failed: false, notificationsDisabled: false };
+const NO_MICROPHONE =
+  '麦克风权限未授予,不起 microphone 类型前台服务(Android 14+ 会抛 SecurityException)';
+
+/**
+ * What a call needs of the phone beside sound and picture: it rings, it lets the caller hear that it
+ * rings, and it keeps the app alive while the user is elsewhere. Nothing here fails: a call goes on
+ * without.
+ *
+ *   off ── begin, it rings ──> for the ringing ── begin, it is live ──> with microphone ── camera on ──> with both
+ *    └─────────── begin, it is live ──────────────────────────────────────────┘      every one ── end ──> off
+ */
+export function createCallForeground(ports: CallForegroundPorts) {
+  const { callService, ringtone, ringback } = ports.native;
+  const status = createSnapshot(IDLE);
+  /** What the running service may use. */
+  let uses: native.CallNotification['uses'] = 'nothing';
+  /** A new one whenever it begins or ends: what an older one learns doesn't count. */
+  let run = {};
+  let isRinging = false;
+  /** The service mustn't start after its end. */
+  const inTurn = createQueue();
+
+  async function start(call: CallText): Promise<void> {
+    const notification = { ...call, channel: t('通话'), uses };
+    await inTurn(async () => callService?.start(notification));
+  }
+
+  async function stopRing(): Promise<void> {
+    pushLog('call', 'info', 'stop ring', { ctx: { wasRinging: isRinging } });
+    isRinging = false;
+    await ringtone.stop().catch(logFailure('[foreground] 停来电铃声失败:'));
+  }
+
+  async function stopRingback(): Promise<void> {
+    await ringback.stop().catch(logFailure('[foreground] 停回铃音失败:'));
+  }
+
+  return {
+    getStatus: status.get,
+    onChange: status.subscribe,
+
+    /** For a call that rings here, and again for one in which people talk. */
+    async begin({
+      withCamera,
+      ringing = false,
+      micGranted = true,
+      ...call
+    }: CallText & { withCamera: boolean; ringing?: boolean; micGranted?: boolean }): Promise<void> {
+      const { running } = status.get();
+      const upgrade = running && uses === 'nothing' && !ringing;
+      const ctx = { ringing, camera: withCamera, running, upgrade };
+      pushLog('call', 'info', 'fgs begin', { ctx });
+      if (running && !upgrade) return;
+      if (!micGranted && !ringing) {
+        console.warn('[foreground]', NO_MICROPHONE);
+        return status.set({ ...IDLE, failed: true, reason: NO_MICROPHONE });
+      }
+      if (!callService) return console.log('[foreground] 当前平台无前台服务,跳过');
+
+      const current = {};
+      run = current;
+      uses = ringing ? 'nothing' : withCamera ? 'camera' : 'microphone';
+      status.set({ ...IDLE, running: true });
+      try {
+        await start(call);
+        await ports.requestNotificationPermission();
+        if ((await callService.areNotificationsEnabled()) || run !== current) return;
+        console.warn('[foreground] 通知被关闭 —— 前台服务仍在跑,但用户看不到回到通话的入口');
+        status.set({ ...IDLE, running: true, notificationsDisabled: true });
+      } catch (error) {
+        logFailure('[foreground] 起前台服务失败,通话切后台可能被杀:')(error);
+        if (run === current) status.set({ ...IDLE, failed: true, reason: messageOf(error) });
+      }
+    },
+
+    /** Android lets only an app in front begin to use the camera. */
+    async updateCamera(cameraOn: boolean, call: CallText): Promise<void> {
+      if (!status.get().running || !cameraOn || uses === 'camera') return;
+      if (!ports.isInFront()) {
+        return console.log(
+          '[foreground] app in background, FGS type left as is (no CAMERA re-type)',
+        );
+      }
+      uses = 'camera';
+      await start(call).catch(logFailure('[foreground] 更新前台服务类型失败:'));
+    },
+
+    async ring(sound = true, vibrate = true): Promise<void> {
+      pushLog('call', 'info', 'ring', { ctx: { sound, vibrate, already: isRinging } });
+      if (isRinging) return;
+      isRinging = true;
+      try {
+        await ringtone.start({ sound, vibrate });
+      } catch (error) {
+        isRinging = false;
+        pushLog('call', 'warn', 'ring failed', { ctx: { err: messageOf(error).slice(0, 160) } });
+        logFailure('[foreground] 响铃失败:')(error);
+      }
+    },
+    stopRing,
+
+    /** What the caller hears while it rings at the other side. */
+    async ringback(speaker: boolean, meetingId: string): Promise<void> {
+      pushLog('voip', 'info', '主叫回铃音:开始', { ctx: { speaker, meetingId } });
+      await ringback.start(speaker).catch((error) => {
+        pushLog('voip', 'warn', `回铃音失败:${messageOf(error)}`, { cat: 'bug' });
+        logFailure('[foreground] 回铃音失败:')(error);
+      });
+    },
+    async setRingbackSpeaker(speaker: boolean): Promise<void> {
+      pushLog('voip', 'info', '回铃音:切出口', { ctx: { on: speaker } });
+      await ringback.setSpeaker(speaker).catch(logFailure('[foreground] 切回铃音出口失败:'));
+    },
+    stopRingback,
+
+    async end(): Promise<void> {
+      const { running } = status.get();
+      pushLog('call', 'info', 'fgs end', { ctx: { running } });
+      run = {};
+      if (running) {
+        const stopped = inTurn(async () => callService?.stop());
+        await stopped.catch(logFailure('[foreground] 停前台服务失败:'));
+      }
+      await stopRing();
+      await stopRingback();
+      status.set(IDLE);
+    },
+  };
+}
+
+export const callForeground = createCallForeground({
+  native,
+  requestNotificationPermission: requestNotificationPermissionBestEffort,
+  isInFront: () => appState.current === 'active',
+});

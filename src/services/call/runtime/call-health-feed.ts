@@ -1,0 +1,92 @@
+import { trace } from '@/diagnostics/app-log';
+import { bodyOf } from '@/lib/did';
+import { nowMonotonic } from '@/lib/monotonic-clock';
+import type { CallRuntimeHost } from '@/services/call/store/call-store-types';
+import type { LiveKitClient } from '@/services/call-media/media-client';
+import type { ConnectionQualityEvent } from '@/services/call-media/media-events';
+import {
+  CALL_HEARTBEAT_MS,
+  createCallNetworkHealthFilter,
+  HEALTHY_CALL,
+} from '@/services/call-media/network-health';
+import type { OneToOneMeetings } from '@/services/meeting/one-to-one-meetings';
+import type * as SfuConnection from '@/services/sfu/sfu-connection';
+
+interface HealthFeedPorts {
+  host: Pick<CallRuntimeHost, 'getState' | 'noteNetworkHealth' | 'noteReconnecting'>;
+  meetings: Pick<OneToOneMeetings, 'subscribe' | 'snapshot'>;
+  media: Pick<LiveKitClient, 'onConnectionQuality' | 'connectionQualitySnapshot'>;
+  sfu: Pick<typeof SfuConnection, 'getConnSnapshot' | 'subscribeConn'>;
+}
+
+/** Tells the store how well both ends of the call are connected. Gives the function that ends it. */
+export function startCallHealthFeed({ host, meetings, media, sfu }: HealthFeedPorts): () => void {
+  let meetingId = '';
+  let filter = createCallNetworkHealthFilter();
+  let logged = '';
+  let recheck: ReturnType<typeof setTimeout> | undefined;
+
+  function refresh(news?: ConnectionQualityEvent): void {
+    clearTimeout(recheck);
+    const call = host.getState();
+    if (call.meetingId !== meetingId) {
+      meetingId = call.meetingId;
+      filter = createCallNetworkHealthFilter();
+      logged = '';
+    }
+    if (call.phase !== 'connected' && call.phase !== 'rekeying') {
+      filter = createCallNetworkHealthFilter();
+      host.noteNetworkHealth(HEALTHY_CALL);
+      return;
+    }
+
+    const peer = bodyOf(call.peerDid);
+    const known = [...media.connectionQualitySnapshot(), ...(news ? [news] : [])].filter(
+      (event) => event.meetingId === meetingId,
+    );
+    const selfQuality = known.findLast(({ isLocal }) => isLocal)?.quality ?? 'unknown';
+    const peerQuality =
+      known.findLast(({ isLocal, did }) => !isLocal && bodyOf(did) === peer)?.quality ?? 'unknown';
+    const conn = sfu.getConnSnapshot().state;
+    const peerConnected = meetings
+      .snapshot(meetingId)
+      ?.mediaMembers.find(({ device }) => device && bodyOf(device.did) === peer)?.connected;
+
+    const now = nowMonotonic();
+    const selfLink = conn === 'reconnecting' ? 'lost' : selfQuality;
+    const health = filter.update(selfLink, peerQuality, peerConnected, now);
+    host.noteNetworkHealth(health);
+    host.noteReconnecting(conn !== 'connected' || selfQuality === 'lost');
+
+    const fields = {
+      selfQuality,
+      peerQuality,
+      peerConnected: peerConnected ?? null,
+      conn,
+      ...health,
+    };
+    const key = JSON.stringify(fields);
+    if (key !== logged) {
+      logged = key;
+      trace('call.network-health', { meeting: meetingId.slice(0, 8), ...fields });
+    }
+    const delay = filter.nextDelay(now);
+    if (delay !== undefined) recheck = setTimeout(refresh, delay);
+  }
+
+  const heartbeat = setInterval(refresh, CALL_HEARTBEAT_MS);
+  const unsubscribe = [
+    meetings.subscribe(() => refresh()),
+    media.onConnectionQuality((event) => {
+      if (event.meetingId === host.getState().meetingId) refresh(event);
+    }),
+    sfu.subscribeConn(() => refresh()),
+  ];
+
+  return () => {
+    for (const end of unsubscribe) end();
+    clearInterval(heartbeat);
+    clearTimeout(recheck);
+    host.noteNetworkHealth(HEALTHY_CALL);
+  };
+}

@@ -1,0 +1,148 @@
+import { serverTimeNow } from '@/core/server-clock';
+import { canonicalDid, type Did } from '@/lib/did';
+import { logFailure, nothingIfDamaged } from '@/lib/errors';
+import type { PrivacyPrefs } from '@/services/account/privacy-requests';
+import { callGateVerdict } from '@/services/call/call-gate';
+import { hangupTrace } from '@/services/call/call-timing';
+import type { CallEndRecord } from '@/services/call/manager/call-manager-types';
+import type { CallRuntimeHost } from '@/services/call/store/call-store-types';
+import type { WriteCallRecord } from '@/services/call-media/call-record-writer';
+import type { TerminalObservation } from '@/services/chat/call-terminal';
+import type { CallTerminal, Snapshot } from '@/services/wire/gen/signal-v1-meeting';
+import { createCallTerminalRecovery } from './call-terminal-recovery';
+import { createRecoveryJoin, type RecoveryJoinPorts } from './recovery-join';
+
+const FLUSH_MS = 5000;
+
+type CallSignalEvent = Parameters<CallRuntimeHost['onSignal']>[0];
+
+interface CallRecoveryRuntimePorts extends RecoveryJoinPorts {
+  storage: {
+    kvGet(key: string): Promise<unknown>;
+    kvSet(key: string, value: unknown): Promise<void>;
+  };
+  /** The 1:1 meetings whose control channels are open. */
+  meetings: {
+    subscribe(listener: (meetingId: string, snapshot?: Snapshot) => void): () => void;
+  };
+  ingress: { noteMeetingEnded(account: Did, meetingId: string): Promise<unknown> };
+  /** What goes to the peer over the relay. */
+  calls: { terminal(peer: Did, terminal: CallTerminal): Promise<number> };
+  contacts: {
+    contactsLoadedFor(did: Did): boolean;
+    isBlocked(did: Did): boolean;
+    isContact(did: Did): boolean;
+  };
+  privacyPrefs: {
+    privacyPrefsLoadedFor(did: Did): boolean;
+    getPrivacyPrefsSnapshot(): PrivacyPrefs;
+  };
+  host: Pick<CallRuntimeHost, 'noteCallResult' | 'onSignal'>;
+  writeCallRecord: WriteCallRecord;
+}
+
+/** The journal of calls of one signed-in device, with everybody whom it hears and tells. */
+export function createCallRecoveryRuntime(ports: CallRecoveryRuntimePorts) {
+  const { self, storage, meetings, ingress, calls, contacts, privacyPrefs, host } = ports;
+  const key = `call.recovery.v1:${self.did}`;
+  const join = createRecoveryJoin(ports);
+  let flushTimer: ReturnType<typeof setInterval> | undefined;
+  let isStopped = false;
+
+  const recovery = createCallTerminalRecovery({
+    selfDid: self.did,
+    now: serverTimeNow,
+    load: () => storage.kvGet(key).catch(nothingIfDamaged),
+    save: (entries) => storage.kvSet(key, entries),
+    ended: (meetingId) => ingress.noteMeetingEnded(self.did, meetingId),
+    record: writeObserved,
+    send: calls.terminal,
+    recover: join.recover,
+  });
+
+  /** Somebody who may not call leaves no record either. */
+  async function writeObserved(
+    record: CallEndRecord,
+    observation: TerminalObservation,
+  ): Promise<void> {
+    if (isStopped || (record.direction === 'incoming' && !mayCall(record.peerDid))) return;
+    await ports.writeCallRecord(record, observation, self.did);
+  }
+
+  function mayCall(peer: Did): boolean {
+    if (!contacts.contactsLoadedFor(self.did) || !privacyPrefs.privacyPrefsLoadedFor(self.did)) {
+      throw new Error('call record privacy context not loaded');
+    }
+    const { whoCanCall, callAllowlist } = privacyPrefs.getPrivacyPrefsSnapshot();
+    const verdict = callGateVerdict({
+      blocked: contacts.isBlocked(peer),
+      isContact: contacts.isContact(peer),
+      scope: whoCanCall,
+      allowlist: callAllowlist,
+      callerDid: peer,
+    });
+    return verdict === 'allowed';
+  }
+
+  const flushRecovery = (): void =>
+    void recovery.flush().catch(logFailure('[call] recovery flush failed'));
+
+  async function writeOwn(record: CallEndRecord): Promise<void> {
+    const trace = hangupTrace(record.meetingId, 'record');
+    trace('start');
+    try {
+      await ports.writeCallRecord(record, undefined, self.did);
+      trace('done');
+    } catch (error) {
+      trace('failed');
+      logFailure('[call-runtime] 写通话记录失败:')(error);
+    }
+  }
+
+  return {
+    recovery,
+    flushRecovery,
+
+    /** Settles from now on whatever the meetings show. Gives the function that ends it. */
+    watchSnapshots(): () => void {
+      flushTimer = setInterval(flushRecovery, FLUSH_MS);
+      return meetings.subscribe((meetingId, snapshot) => {
+        if (!snapshot) return;
+        const failed = logFailure('[call] snapshot recovery persistence failed', { meetingId });
+        recovery.snapshot(meetingId, snapshot).then(flushRecovery).catch(failed);
+      });
+    },
+
+    /** Takes how the peer saw a call end. The manager hears of it once it has been found credible. */
+    async receiveTerminal(event: CallSignalEvent): Promise<void> {
+      const { peerDid, signal, notificationRef } = event;
+      if (!signal.terminal) return;
+      const peer = canonicalDid(peerDid);
+      const isAccepted = await recovery.receive(peer, signal.terminal, notificationRef);
+      if (!isAccepted || isStopped) return;
+      await host.onSignal(event);
+      flushRecovery();
+    },
+
+    /** Takes how the manager saw a call end. */
+    onRecord(record: CallEndRecord): void {
+      const { meetingId, result } = record;
+      recovery
+        .local(record)
+        .then(flushRecovery)
+        .catch(logFailure('[call] record recovery persistence failed', { meetingId }));
+      ingress
+        .noteMeetingEnded(self.did, meetingId)
+        .catch(logFailure('[call] terminal ingress persistence failed'));
+      host.noteCallResult(result);
+      void writeOwn(record);
+    },
+
+    stop(): void {
+      isStopped = true;
+      clearInterval(flushTimer);
+      recovery.stop();
+      join.stop();
+    },
+  };
+}

@@ -1,0 +1,132 @@
+import { t } from '@/i18n/i18n';
+import { logFailure } from '@/lib/errors';
+import type { DeviceControllerPorts } from '@/services/call/device-controller';
+import type { CallMediaPort, KeyProviderHandler } from '@/services/call/manager/call-manager-types';
+import type { CallForeground } from '@/services/call/ringing/call-foreground';
+import {
+  CALLEE_MIC_WARMUP,
+  CALLEE_STANDBY,
+  CALLER_MIC_BEFORE_ANSWER,
+} from '@/services/call-media/call-audio-phases';
+import type * as CallPermissions from '@/services/call-media/call-permissions';
+import { measureCallStep } from '@/services/call-media/call-step-timing';
+import type { LiveKitClient } from '@/services/call-media/media-client';
+import type { OneToOneMeetings } from '@/services/meeting/one-to-one-meetings';
+import type { callNetworkPrewarmer } from '@/services/sfu/network-prewarm';
+import type * as SfuConnection from '@/services/sfu/sfu-connection';
+
+export interface CallMediaPorts {
+  meetings: Pick<OneToOneMeetings, 'connect' | 'standby' | 'close'>;
+  media: LiveKitClient;
+  sfu: Pick<typeof SfuConnection, 'locateSfu' | 'disconnectFromSfu' | 'getConnSnapshot'>;
+  prewarmer: Pick<typeof callNetworkPrewarmer, 'warm'>;
+  permissions: Pick<
+    typeof CallPermissions,
+    'ensureMicrophone' | 'ensureCamera' | 'micPermissionGranted'
+  >;
+  foreground: Pick<CallForeground, 'begin' | 'end'>;
+}
+
+/** Room and sound of a call, over the meetings and the media client. */
+export function createCallMediaPort(ports: CallMediaPorts): CallMediaPort {
+  const { meetings, media, sfu, prewarmer, permissions, foreground } = ports;
+
+  /** Nobody is heard from the moment the room exists. */
+  const quietly =
+    (meetingId: string, giveKeys: KeyProviderHandler): KeyProviderHandler =>
+    async (keyProvider, ownIdentity) => {
+      media.gateCallAudio(meetingId);
+      await giveKeys(keyProvider, ownIdentity);
+    };
+
+  return {
+    locate: (meetingId) => sfu.locateSfu({ meetingId }),
+    prewarm: (wsUrl, meetingId) => prewarmer.warm(wsUrl, meetingId),
+
+    ...(CALLEE_STANDBY && {
+      standby: ({ meetingId, onKeyProvider }) =>
+        meetings.standby(meetingId, quietly(meetingId, onKeyProvider)),
+    }),
+    ...(CALLEE_STANDBY &&
+      CALLEE_MIC_WARMUP && { warmAudio: (meetingId) => media.warmCallAudio(meetingId) }),
+
+    onParticipantIdentities: (listener) =>
+      media.onParticipantChange((participants) =>
+        listener(participants.filter(({ isLocal }) => !isLocal).map(({ identity }) => identity)),
+      ),
+
+    async connect({ meetingId, signal, onKeyProvider }) {
+      const micGranted = await permissions.micPermissionGranted();
+      checkWanted(signal);
+      await foreground.begin({ title: t('语音通话中'), text: '', withCamera: false, micGranted });
+      checkWanted(signal);
+      const leave = () => {
+        meetings.close(meetingId).catch(logFailure('[call] canceled preparation cleanup failed'));
+      };
+      signal.addEventListener('abort', leave);
+      try {
+        await meetings.connect(meetingId, quietly(meetingId, onKeyProvider));
+      } finally {
+        signal.removeEventListener('abort', leave);
+      }
+    },
+
+    disconnect: () => sfu.disconnectFromSfu().finally(() => foreground.end()),
+
+    audioAfterAnswer: !CALLER_MIC_BEFORE_ANSWER,
+
+    async prepareAudio(meetingId, signal) {
+      if (!(await unlessAborted(permissions.ensureMicrophone(), signal))) return;
+      await measureCallStep(meetingId, 'muted_audio_publish', () =>
+        media.prepareCallAudio(meetingId, signal),
+      );
+    },
+
+    waitForAudio: media.waitForCallAudio,
+    openAudio: media.openCallAudio,
+    silenceAudio: media.silenceCallAudio,
+  };
+}
+
+/** What the user turns on and off during a call. */
+export function createDeviceDeps(
+  { media, sfu, permissions }: Pick<CallMediaPorts, 'media' | 'sfu' | 'permissions'>,
+  notify: (text: string) => void,
+): DeviceControllerPorts {
+  const step = <T>(name: string, run: () => Promise<T>): Promise<T> =>
+    measureCallStep(sfu.getConnSnapshot().meetingId ?? '', name, run);
+
+  return {
+    media: {
+      setMicrophoneEnabled: (on) =>
+        on ? media.publishLocal('audio') : media.unpublishLocal('audio'),
+      setCameraEnabled: (on) =>
+        on
+          ? step('camera_publish', () => media.publishLocal('video'))
+          : step('camera_stop', () => media.unpublishLocal('video')),
+      switchCamera: media.switchCamera,
+      setSpeakerphone: (on) =>
+        step(on ? 'route_speaker' : 'route_earpiece', () => media.setSpeakerphone(on)),
+      getStats: media.getStats,
+    },
+    permissions: {
+      ensureMicrophone: () => step('microphone_permission', permissions.ensureMicrophone),
+      ensureCamera: () => step('camera_permission', permissions.ensureCamera),
+    },
+    notify,
+  };
+}
+
+function checkWanted(signal: AbortSignal): void {
+  if (signal.aborted) throw new Error('call preparation canceled');
+}
+
+/** Nobody waits for a user who hangs up instead of answering the system's question. */
+function unlessAborted<T>(work: Promise<T>, signal: AbortSignal): Promise<T> {
+  return new Promise((resolve, reject) => {
+    const abort = () => reject(new Error('call preparation canceled'));
+    if (signal.aborted) abort();
+    signal.addEventListener('abort', abort);
+    work.then(resolve, reject).finally(() => signal.removeEventListener('abort', abort));
+  });
+}

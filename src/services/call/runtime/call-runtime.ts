@@ -1,0 +1,44 @@
+import { callForeground } from '@/services/call/ringing/call-foreground';
+import { callEventIngress } from '@/services/call/signals/call-event-ingress';
+import * as permissions from '@/services/call-media/call-permissions';
+import { createCallRecordWriter } from '@/services/call-media/call-record-writer';
+import { liveKitClient } from '@/services/call-media/media-client';
+import { conferenceState } from '@/services/conference/conference-store';
+import { loadDeviceSession } from '@/services/e2ee/device-session';
+import { createMeetingChannel } from '@/services/meeting/meeting-channel';
+import { createMeetingJoinSigner } from '@/services/meeting/meeting-join';
+import { createMeetingRuntime } from '@/services/meeting/meeting-runtime';
+import { defaultDecryptorDeps } from '@/services/relay/decryptor-deps';
+import { relayService } from '@/services/relay/relay-service';
+import { callNetworkPrewarmer } from '@/services/sfu/network-prewarm';
+import * as sfu from '@/services/sfu/sfu-connection';
+import { appendCallRecord } from '@/state/chats';
+import * as contacts from '@/state/contacts';
+import { kvGet, kvSet } from '@/state/persist';
+import * as privacyPrefs from '@/state/privacy-prefs';
+import { createCallRuntimes } from './create-call-runtime';
+
+/** Holds all that calls need, so it is loaded only once somebody is signed in. */
+export const { buildCallRuntime, teardownCallRuntime } = createCallRuntimes({
+  loadDeviceSession,
+  defaultDecryptorDeps,
+  relay: relayService,
+  createMeetingRuntime,
+  createMeetingChannel,
+  createMeetingJoinSigner,
+  media: liveKitClient,
+  sfu,
+  prewarmer: callNetworkPrewarmer,
+  permissions,
+  foreground: callForeground,
+  contacts,
+  privacyPrefs,
+  storage: { kvGet, kvSet },
+  ingress: callEventIngress,
+  writeCallRecord: createCallRecordWriter({ appendCallRecord }),
+  // One that only rings leaves this device free.
+  isInMeeting() {
+    const { meetingId, seededFromInvite } = conferenceState();
+    return meetingId !== '' && !seededFromInvite;
+  },
+});

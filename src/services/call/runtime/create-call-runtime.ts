@@ -1,0 +1,218 @@
+import { hexToBytes } from '@noble/hashes/utils.js';
+import { canonicalDid, type Did } from '@/lib/did';
+import { logFailure } from '@/lib/errors';
+import { callGateVerdict } from '@/services/call/call-gate';
+import type { CallManagerPorts } from '@/services/call/call-manager';
+import type { DeviceControllerPorts } from '@/services/call/device-controller';
+import { createMeetingEnvelopeCodec } from '@/services/call/meeting-envelope-codec';
+import type { CallRuntimeHost } from '@/services/call/store/call-store-types';
+import { ONE_TO_ONE_CLIENT_VERSION } from '@/services/call-media/participant-identity';
+import { createPeerLinkWatch, type PeerLinkWatch } from '@/services/call-media/peer-link-watch';
+import {
+  createPeerPresenceWatch,
+  type PeerPresenceWatch,
+} from '@/services/call-media/peer-presence-watch';
+import type { DeviceSession } from '@/services/e2ee/create-device-session';
+import type { createMeetingRuntime } from '@/services/meeting/meeting-runtime';
+import { createOneToOneMeetings } from '@/services/meeting/one-to-one-meetings';
+import type { DecryptorDeps } from '@/services/relay/decryptor-deps';
+import type { relayService } from '@/services/relay/relay-service';
+import type * as SfuConnection from '@/services/sfu/sfu-connection';
+import { startCallHealthFeed } from './call-health-feed';
+import { createCallRecoveryRuntime } from './call-recovery-runtime';
+import { type CallMediaPorts, createCallMediaPort, createDeviceDeps } from './call-runtime-media';
+
+interface CallRuntimePorts
+  extends Omit<CallMediaPorts, 'meetings' | 'sfu'>,
+    Pick<
+      Parameters<typeof createCallRecoveryRuntime>[0],
+      | 'storage'
+      | 'ingress'
+      | 'contacts'
+      | 'privacyPrefs'
+      | 'writeCallRecord'
+      | 'createMeetingChannel'
+      | 'createMeetingJoinSigner'
+    > {
+  loadDeviceSession(): Promise<DeviceSession | null>;
+  defaultDecryptorDeps(): Promise<DecryptorDeps | null>;
+  relay: Pick<typeof relayService, 'calls' | 'prepareMeetingEnvelope' | 'setCallSignalHandler'>;
+  sfu: typeof SfuConnection;
+  createMeetingRuntime: typeof createMeetingRuntime;
+  /** Whether this device is in a group meeting. */
+  isInMeeting(): boolean;
+}
+
+/** What the call store makes the calls of an identity from. */
+export interface CallRuntime {
+  managerDeps: Omit<CallManagerPorts, 'startDevices'>;
+  deviceDeps: DeviceControllerPorts;
+  peerWatch: PeerPresenceWatch;
+  peerLinkWatch: PeerLinkWatch;
+}
+
+/**
+ * Puts together what the calls of the signed-in identity need:
+ *
+ *   relay ─ signals, ends of calls ─→ journal ─→ manager (in the store) ─→ 1:1 meetings ─→ media
+ *   room and meeting ─ network, who is there ─→ store
+ *
+ * There is one runtime at a time, and the last is torn down before the next is built.
+ */
+export function createCallRuntimes(ports: CallRuntimePorts) {
+  const { relay, media, sfu, contacts, privacyPrefs } = ports;
+  let cleanups: (() => void)[] = [];
+
+  /** What can't be judged rings: the relay applies the same rules before it takes an invite. */
+  function mayRing(selfDid: Did, peer: Did): boolean {
+    if (!contacts.contactsLoadedFor(selfDid) || !privacyPrefs.privacyPrefsLoadedFor(selfDid)) {
+      const why = '本端门控缺判据(通讯录/隐私偏好未载入),不拦截振铃';
+      console.log(`[call] ${why} —— 服务端 CheckCallAllowed 已判过`);
+      return true;
+    }
+    const callerDid = canonicalDid(peer);
+    const { whoCanCall, callAllowlist } = privacyPrefs.getPrivacyPrefsSnapshot();
+    const verdict = callGateVerdict({
+      isSelf: callerDid === selfDid,
+      blocked: contacts.isBlocked(callerDid),
+      isContact: contacts.isContact(callerDid),
+      scope: whoCanCall,
+      allowlist: callAllowlist,
+      callerDid,
+    });
+    return verdict === 'allowed';
+  }
+
+  function watchPeer(host: CallRuntimeHost) {
+    // Neither ends a call: the meeting decides that.
+    const peerWatch = createPeerPresenceWatch({
+      onPeerGone: (meetingId) =>
+        console.log('[call] media peer absent; awaiting sidecar lifecycle decision', meetingId),
+    });
+    const peerLinkWatch = createPeerLinkWatch({
+      onWeakChange: host.notePeerWeak,
+      onLost: (meetingId) =>
+        console.log('[call] media peer link lost; awaiting sidecar lifecycle decision', meetingId),
+      qualitySnapshot: media.connectionQualitySnapshot,
+    });
+    cleanups.push(
+      peerWatch.reset,
+      peerLinkWatch.reset,
+      media.onConnectionQuality(peerLinkWatch.observeQuality),
+      sfu.subscribeConn(() => {
+        const { state } = sfu.getConnSnapshot();
+        host.noteReconnecting(state === 'reconnecting');
+        peerWatch.observeConn(state);
+        peerLinkWatch.observeConn(state);
+      }),
+      media.onParticipantChange((participants) => {
+        const others = participants.filter(({ isLocal }) => !isLocal);
+        host.noteRemoteVideo(others.some(({ videoEnabled }) => videoEnabled));
+        peerWatch.observePeers(others.map(({ did }) => did));
+      }),
+    );
+    return { peerWatch, peerLinkWatch };
+  }
+
+  return {
+    /** Null when nobody is signed in on this device. */
+    async buildCallRuntime(host: CallRuntimeHost): Promise<CallRuntime | null> {
+      const deviceSession = await ports.loadDeviceSession();
+      if (!deviceSession) {
+        console.log('[call-runtime] 无设备会话,通话运行时不装配');
+        return null;
+      }
+      const decryptor = await ports.defaultDecryptorDeps();
+      if (!decryptor) return null;
+
+      const { signerSk, signerPub, grant } = deviceSession;
+      const selfDid = canonicalDid(deviceSession.did);
+      const self = { did: selfDid, deviceId: hexToBytes(deviceSession.deviceId) };
+      host.noteOtherDeviceBusy(false);
+
+      const meetings = createOneToOneMeetings({
+        createMeetingRuntime: ports.createMeetingRuntime,
+        identity: {
+          self,
+          clientVersion: ONE_TO_ONE_CLIENT_VERSION,
+          signer: { secretKey: hexToBytes(signerSk), publicKey: hexToBytes(signerPub) },
+          grant,
+        },
+        codec: (meetingId, instanceId) =>
+          createMeetingEnvelopeCodec({
+            meetingId,
+            instanceId,
+            self,
+            prepare: relay.prepareMeetingEnvelope,
+            decryptor,
+          }),
+      });
+      cleanups.push(() => {
+        meetings.dispose().catch(logFailure('[call] meeting teardown failed'));
+        decryptor.dispose();
+      });
+
+      const journal = createCallRecoveryRuntime({
+        self,
+        deviceSession,
+        meetings,
+        calls: relay.calls,
+        host,
+        contacts,
+        privacyPrefs,
+        storage: ports.storage,
+        ingress: ports.ingress,
+        writeCallRecord: ports.writeCallRecord,
+        createMeetingChannel: ports.createMeetingChannel,
+        createMeetingJoinSigner: ports.createMeetingJoinSigner,
+      });
+      await journal.recovery.load();
+      cleanups.push(journal.watchSnapshots(), journal.stop);
+      journal.flushRecovery();
+
+      relay.setCallSignalHandler((event) =>
+        event.signal.terminal ? journal.receiveTerminal(event) : host.onSignal(event),
+      );
+      cleanups.push(() => relay.setCallSignalHandler(null));
+      const watches = watchPeer(host);
+      cleanups.push(startCallHealthFeed({ host, meetings, media, sfu }));
+
+      const { prewarmer, permissions, foreground, isInMeeting } = ports;
+      return {
+        managerDeps: {
+          selfDid,
+          deviceId: self.deviceId,
+          meetings,
+          signaling: relay.calls,
+          media: createCallMediaPort({
+            meetings,
+            media,
+            sfu,
+            prewarmer,
+            permissions,
+            foreground,
+          }),
+          recovery: journal.recovery,
+          notify: host.notify,
+          onRecord: journal.onRecord,
+          shouldRing: (peer) => mayRing(selfDid, peer),
+          isInMeeting,
+        },
+        deviceDeps: createDeviceDeps({ media, sfu, permissions }, host.notify),
+        ...watches,
+      };
+    },
+
+    teardownCallRuntime(): void {
+      const last = cleanups;
+      cleanups = [];
+      for (const cleanup of last) {
+        try {
+          cleanup();
+        } catch (error) {
+          logFailure('[call-runtime] 解绑失败:')(error);
+        }
+      }
+    },
+  };
+}

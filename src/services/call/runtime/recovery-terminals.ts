@@ -1,0 +1,94 @@
+import type { Did } from '@/lib/did';
+import type { CallEndRecord, CallEndResult } from '@/services/call/manager/call-manager-types';
+import {
+  CallMediaType,
+  CallResult,
+  CallTerminal,
+  EndReason,
+  type Snapshot,
+  TerminalSource,
+} from '@/services/wire/gen/signal-v1-meeting';
+import type { CallRecoveryContext } from './recovery-entries';
+
+const RESULTS = new Map<CallEndResult, CallResult>([
+  ['answered', CallResult.CALL_RESULT_ANSWERED],
+  ['canceled', CallResult.CALL_RESULT_CANCELED],
+  ['rejected', CallResult.CALL_RESULT_REJECTED],
+  ['busy', CallResult.CALL_RESULT_BUSY],
+  ['missed', CallResult.CALL_RESULT_MISSED],
+]);
+
+const RESULT_OF_REASON: Partial<Record<EndReason, CallResult>> = {
+  [EndReason.END_REASON_CANCELED]: CallResult.CALL_RESULT_CANCELED,
+  [EndReason.END_REASON_REJECTED]: CallResult.CALL_RESULT_REJECTED,
+  [EndReason.END_REASON_BUSY]: CallResult.CALL_RESULT_BUSY,
+  [EndReason.END_REASON_TIMEOUT]: CallResult.CALL_RESULT_MISSED,
+};
+
+type Outcome = Omit<CallTerminal, 'meetingId' | 'callerDid' | 'mediaType' | 'durationMs'>;
+
+/** The record that a terminal makes in the chat. */
+export function terminalDraft(
+  { peerDid }: CallRecoveryContext,
+  terminal: CallTerminal,
+  selfDid: Did,
+): CallEndRecord {
+  const { meetingId, callerDid, mediaType, result, endedAtMs, durationMs } = terminal;
+  return {
+    meetingId,
+    peerDid,
+    direction: callerDid === selfDid ? 'outgoing' : 'incoming',
+    mediaType: mediaType === CallMediaType.CALL_MEDIA_TYPE_VIDEO ? 'video' : 'audio',
+    result: [...RESULTS].find(([, number]) => number === result)?.[0] ?? 'failed',
+    ts: Number(endedAtMs),
+    durationMs: Number(durationMs),
+  };
+}
+
+/** How the media server saw the call end. */
+export const terminalFromSnapshot = (
+  context: CallRecoveryContext,
+  { instanceId, stateVersion, answeredBy, answeredAtMs, ...snapshot }: Snapshot,
+): CallTerminal =>
+  terminalOf(context, {
+    ...{ instanceId, stateVersion, answeredBy, answeredAtMs },
+    connectedAtMs: snapshot.connectedAtMs,
+    endedAtMs: snapshot.endedAtMs,
+    result: RESULT_OF_REASON[snapshot.endReason] ?? CallResult.CALL_RESULT_FAILED,
+    source: TerminalSource.TERMINAL_SOURCE_SIDECAR,
+  });
+
+/** How this device saw it end. Only the server knows whether both were connected. */
+export const terminalFromRecord = (
+  context: CallRecoveryContext,
+  { ts, result }: Pick<CallEndRecord, 'ts' | 'result'>,
+): CallTerminal =>
+  terminalOf(context, {
+    instanceId: Uint8Array.from(context.instanceId),
+    stateVersion: 0n,
+    answeredBy: undefined,
+    answeredAtMs: 0n,
+    connectedAtMs: BigInt(Math.trunc(context.connectedAtMs)),
+    endedAtMs: BigInt(Math.trunc(ts)),
+    result: RESULTS.get(result) ?? CallResult.CALL_RESULT_FAILED,
+    source: TerminalSource.TERMINAL_SOURCE_LOCAL,
+  });
+
+/** A call was answered if it was connected, and only then. */
+function terminalOf(context: CallRecoveryContext, outcome: Outcome): CallTerminal {
+  const { meetingId, callerDid, mediaType } = context;
+  const { connectedAtMs, endedAtMs, result } = outcome;
+  const { CALL_RESULT_ANSWERED: answered, CALL_RESULT_FAILED: failed } = CallResult;
+  const wasConnected = connectedAtMs > 0n;
+  return CallTerminal.fromPartial({
+    ...outcome,
+    meetingId,
+    callerDid,
+    mediaType:
+      mediaType === 'video'
+        ? CallMediaType.CALL_MEDIA_TYPE_VIDEO
+        : CallMediaType.CALL_MEDIA_TYPE_AUDIO,
+    result: wasConnected ? answered : result === answered ? failed : result,
+    durationMs: wasConnected ? endedAtMs - connectedAtMs : 0n,
+  });
+}

@@ -1,0 +1,145 @@
+import type { Did } from '@/lib/did';
+import type { CallEndRecord } from '@/services/call/manager/call-manager-types';
+import {
+  mergeTerminal,
+  type TerminalObservation,
+  validTerminal,
+} from '@/services/chat/call-terminal';
+import {
+  CallMediaType,
+  CallTerminal,
+  MeetingState,
+  type Snapshot,
+} from '@/services/wire/gen/signal-v1-meeting';
+import type { CallRecoveryContext, CallRecoveryEntry } from './recovery-entries';
+import type { RecoveryJournal } from './recovery-journal';
+import { terminalFromRecord, terminalFromSnapshot } from './recovery-terminals';
+
+/** The caller tells the peer at once; if nobody has by then, the callee does. */
+const CALLEE_SENDS_AFTER_MS = 5000;
+
+const MEDIA_TYPES: Partial<Record<CallMediaType, 'audio' | 'video'>> = {
+  [CallMediaType.CALL_MEDIA_TYPE_AUDIO]: 'audio',
+  [CallMediaType.CALL_MEDIA_TYPE_VIDEO]: 'video',
+};
+
+interface RecoveryWitnessesPorts {
+  /** Canonical. */
+  selfDid: Did;
+  now(): number;
+}
+
+/** Takes in what the media server, the peer and this device say of a call's end. */
+export function createRecoveryWitnesses(
+  journal: RecoveryJournal,
+  { selfDid, now }: RecoveryWitnessesPorts,
+) {
+  async function observe(
+    entry: CallRecoveryEntry,
+    observation: TerminalObservation,
+    isOwed: boolean,
+  ): Promise<void> {
+    const { origin, terminal } = observation;
+    if (!validTerminal(terminal)) throw new Error('invalid terminal observation');
+
+    const held = entry.observation?.terminal;
+    if (origin === 'peer' && held && textOf(held) === textOf(terminal)) entry.pendingSend = false;
+    const { decision } = mergeTerminal(entry.observation, observation);
+    if (decision === 'conflict') {
+      console.warn('[call-recovery] terminal conflict', terminal.meetingId);
+    }
+    if (decision === 'replace') {
+      const isCaller = entry.context.callerDid === selfDid;
+      entry.observation = observation;
+      delete entry.settledAt;
+      entry.pendingSend = isOwed;
+      entry.sendAfter = now() + (isCaller ? 0 : CALLEE_SENDS_AFTER_MS);
+    }
+    await journal.save();
+  }
+
+  function isAcceptable(peer: Did, terminal: CallTerminal): boolean {
+    const { meetingId, callerDid, mediaType, instanceId } = terminal;
+    const isPlausible =
+      validTerminal(terminal) && [selfDid, peer].includes(callerDid) && mediaType in MEDIA_TYPES;
+    if (!isPlausible) {
+      console.warn('[call-recovery] rejected terminal metadata', meetingId);
+      return false;
+    }
+    const known = journal.entries.get(meetingId)?.context;
+    const isSameCall =
+      !known ||
+      (known.peerDid === peer &&
+        known.callerDid === callerDid &&
+        known.mediaType === MEDIA_TYPES[mediaType] &&
+        !isOtherInstance(known, instanceId));
+    if (!isSameCall) console.warn('[call-recovery] terminal context mismatch', meetingId);
+    return isSameCall;
+  }
+
+  return {
+    /** What the meeting's control channel shows. */
+    snapshot: (meetingId: string, seen: Snapshot): Promise<void> =>
+      journal.change(meetingId, async (entry) => {
+        if (isOtherInstance(entry.context, seen.instanceId)) return;
+        const context = {
+          ...entry.context,
+          instanceId: [...seen.instanceId],
+          connectedAtMs: Number(seen.connectedAtMs),
+          lastObservedMs: now(),
+        };
+        entry.context = context;
+        if (seen.state !== MeetingState.MEETING_STATE_ENDED) return journal.save();
+
+        const terminal = terminalFromSnapshot(context, seen);
+        const isOwed = context.callerDid === selfDid || context.participant;
+        await observe(entry, { origin: 'sidecar', terminal }, isOwed);
+      }),
+
+    /** How this device saw the call end. */
+    local: (
+      record: Pick<CallEndRecord, 'meetingId' | 'result' | 'ts' | 'handled'>,
+    ): Promise<void> =>
+      journal.change(record.meetingId, async (entry) => {
+        if (record.result === 'answered_elsewhere') {
+          journal.entries.delete(record.meetingId);
+          return journal.save();
+        }
+        if (record.handled) entry.handled = true;
+        const terminal = terminalFromRecord(entry.context, record);
+        await observe(entry, { origin: 'local', terminal }, entry.context.participant);
+      }),
+
+    /** How the peer saw it end. Answers whether that can be. */
+    receive: (peer: Did, terminal: CallTerminal, notificationRef?: string): Promise<boolean> =>
+      journal.inTurn(async () => {
+        if (journal.isStopped() || !isAcceptable(peer, terminal)) return false;
+        const { meetingId } = terminal;
+        const context = contextOf(peer, terminal, now());
+        const untold = { context, pendingSend: false, sendAfter: 0 };
+        const entry: CallRecoveryEntry = journal.entries.get(meetingId) ?? untold;
+        journal.entries.set(meetingId, entry);
+        if (notificationRef) entry.notificationRef = notificationRef;
+        await observe(entry, { origin: 'peer', terminal }, false);
+        journal.recovering.delete(meetingId);
+        return true;
+      }),
+  };
+}
+
+const textOf = (terminal: CallTerminal): string => JSON.stringify(CallTerminal.toJSON(terminal));
+
+const isOtherInstance = ({ instanceId }: CallRecoveryContext, other: Uint8Array): boolean =>
+  instanceId.length > 0 && instanceId.join() !== other.join();
+
+const contextOf = (peerDid: Did, terminal: CallTerminal, now: number): CallRecoveryContext => ({
+  meetingId: terminal.meetingId,
+  peerDid,
+  callerDid: terminal.callerDid,
+  mediaType: MEDIA_TYPES[terminal.mediaType] ?? 'audio',
+  ...{ apiUrl: '', peerId: '', deadlineMs: 0 },
+  instanceId: [...terminal.instanceId],
+  connectedAtMs: Number(terminal.connectedAtMs),
+  lastObservedMs: now,
+  participant: false,
+});

@@ -1,0 +1,179 @@
+import { serverTimeNow } from '@/core/server-clock';
+import { bodyOf, type Did } from '@/lib/did';
+import { createListeners } from '@/lib/listeners';
+
+export const INCOMING_CALL_HINT_TTL_MS = 120_000;
+export const INCOMING_CALL_HINT_CAPACITY = 64;
+
+/** What the user pressed on the banner of a call. */
+export interface BannerPress {
+  kind: 'accept' | 'reject';
+  /** In server time, like all times here. */
+  at: number;
+  /** It has been carried out. */
+  redeemed?: true;
+}
+
+/** A push said that a call is coming. The invite itself follows over the relay. */
+export interface IncomingCallHint {
+  /** Of the message with the invite. */
+  ref: string;
+  accountDid: Did;
+  receivedAt: number;
+  /** As the push tells it. */
+  eventAt: number;
+  media: 'audio' | 'video';
+  /** The road by which it came. */
+  source: string;
+  /** "presented": a banner was shown for it. */
+  lease: 'pending' | 'presented';
+  action: BannerPress | null;
+}
+
+/** Whether two names mean one call: `sameCallRef`. */
+type SameCall = (ref: string, key: string) => boolean;
+
+export type IncomingCallHints = ReturnType<typeof createIncomingCallHints>;
+
+/**
+ * Joins the push of a call, what the user pressed on its banner, and the call itself. The press may
+ * come first: it then waits for its hint.
+ */
+export function createIncomingCallHints({ now = serverTimeNow }: { now?(): number } = {}) {
+  let account: Did | null = null;
+  let firstPresentedAt = 0;
+  const hints = new Map<string, IncomingCallHint>();
+  /** By ref: presses on the banners of calls that have no hint yet. */
+  const early = new Map<string, BannerPress>();
+  const listeners = createListeners('[call] hint listener failed:');
+
+  function prune(at = now()): void {
+    const before = hints.size + early.size;
+    keepRecent(hints, ({ receivedAt }) => at - receivedAt);
+    keepRecent(early, (press) => at - press.at);
+    if (hints.size + early.size < before) listeners.tell();
+  }
+
+  const pressOf = (ref: string): BannerPress | null =>
+    hints.get(ref)?.action ?? early.get(ref) ?? null;
+
+  function keepPress(ref: string, press: BannerPress | null): void {
+    const hint = hints.get(ref);
+    if (hint) hints.set(ref, { ...hint, action: press });
+    else if (press) early.set(ref, press);
+    else early.delete(ref);
+    listeners.tell();
+  }
+
+  function peekMatchingAction(key: string, same: SameCall): (BannerPress & { ref: string }) | null {
+    prune();
+    const ref = [...hints.keys(), ...early.keys()].find((ref) => pressOf(ref) && same(ref, key));
+    const press = ref === undefined ? null : pressOf(ref);
+    return ref === undefined || !press ? null : { ...press, ref };
+  }
+
+  function withdrawMatching(key: string, same: SameCall): string[] {
+    prune();
+    const refs = [...new Set([...hints.keys(), ...early.keys()])].filter((ref) => same(ref, key));
+    for (const ref of refs) {
+      hints.delete(ref);
+      early.delete(ref);
+    }
+    if (refs.length > 0) listeners.tell();
+    return refs;
+  }
+
+  return {
+    /** What was pressed before anybody was signed in stays. */
+    activateAccount(did: Did | null): void {
+      if (did === account) return;
+      const isFirst = account === null;
+      account = did;
+      const isEmpty = hints.size === 0 && (isFirst || early.size === 0);
+      hints.clear();
+      if (!isFirst) early.clear();
+      if (!isEmpty) listeners.tell();
+    },
+
+    /** Refuses what is for another identity than the signed-in one. */
+    offer(hint: Omit<IncomingCallHint, 'lease' | 'action'>): boolean {
+      prune();
+      const { ref, accountDid } = hint;
+      if (!account || bodyOf(accountDid) !== bodyOf(account) || !ref) return false;
+      const lease = hints.get(ref)?.lease ?? 'pending';
+      const action = pressOf(ref);
+      hints.delete(ref);
+      early.delete(ref);
+      hints.set(ref, { ...hint, lease, action });
+      prune();
+      listeners.tell();
+      return true;
+    },
+
+    /** Its banner is shown. */
+    markPresented(ref: string): boolean {
+      prune();
+      const hint = hints.get(ref);
+      if (!hint) return false;
+      if (hint.lease === 'presented') return true;
+      hints.set(ref, { ...hint, lease: 'presented' });
+      firstPresentedAt ||= now();
+      listeners.tell();
+      return true;
+    },
+
+    /** A "reject" is final. */
+    recordAction(ref: string, kind: BannerPress['kind'], at = now()): boolean {
+      prune(at);
+      const former = pressOf(ref)?.kind;
+      if (former === kind || former === 'reject') return false;
+      keepPress(ref, { kind, at });
+      return true;
+    },
+
+    peekMatchingAction,
+
+    /** Gives a press to whoever carries it out, and to nobody else. */
+    redeemMatchingAction(key: string, same: SameCall): (BannerPress & { ref: string }) | null {
+      const found = peekMatchingAction(key, same);
+      if (!found || found.redeemed) return null;
+      const { ref, ...press } = found;
+      keepPress(ref, { ...press, redeemed: true });
+      return { ...found, redeemed: true };
+    },
+
+    takeMatchingAction(key: string, same: SameCall): BannerPress | null {
+      const found = peekMatchingAction(key, same);
+      if (!found) return null;
+      const { ref, ...press } = found;
+      keepPress(ref, null);
+      return press;
+    },
+
+    presentedRefs(): string[] {
+      prune();
+      const shown = [...hints.values()].filter(({ lease }) => lease === 'presented');
+      return shown.map(({ ref }) => ref);
+    },
+    snapshot(): IncomingCallHint[] {
+      prune();
+      return [...hints.values()];
+    },
+    /** Of this process, or 0. */
+    firstPresentedAt: (): number => firstPresentedAt,
+
+    withdraw: (ref: string): boolean => withdrawMatching(ref, (a, b) => a === b).length > 0,
+    withdrawMatching,
+    subscribe: listeners.add,
+  };
+}
+
+/** Drops what is too old, then the first while there are too many. */
+function keepRecent<T>(entries: Map<string, T>, ageOf: (entry: T) => number): void {
+  for (const [ref, entry] of entries) {
+    const isTooOld = ageOf(entry) > INCOMING_CALL_HINT_TTL_MS;
+    if (isTooOld || entries.size > INCOMING_CALL_HINT_CAPACITY) entries.delete(ref);
+  }
+}
+
+export const incomingCallHints = createIncomingCallHints();

@@ -1,0 +1,33 @@
+import { serverTimeNow } from '@/core/server-clock';
+import type { Did } from '@/lib/did';
+import { type IncomingCallHint, incomingCallHints } from './incoming-call-hints';
+import { type AccountFacts, mayPresentPush, pushDeliveryStance } from './push-delivery-stance';
+
+interface CallPush extends Pick<IncomingCallHint, 'ref' | 'eventAt' | 'media' | 'source'> {
+  targetDid: Did;
+  receivedAt?: number;
+  facts: AccountFacts;
+}
+
+interface RoutingPorts {
+  registry?: Pick<typeof incomingCallHints, 'activateAccount' | 'offer' | 'withdraw'>;
+  /** Ends what the phone's own call screen already shows for the push. */
+  endNative(ref: string): void;
+}
+
+/** Takes in the push of a call, unless it is for another identity than the signed-in one. */
+export function routeIncomingCallHint(
+  { targetDid, facts, receivedAt = serverTimeNow(), ...push }: CallPush,
+  { registry = incomingCallHints, endNative }: RoutingPorts,
+): 'accepted' | 'foreign' {
+  if (!mayPresentPush(pushDeliveryStance(facts, targetDid))) {
+    registry.activateAccount(facts.activeDid);
+    registry.withdraw(push.ref);
+    endNative(push.ref);
+    return 'foreign';
+  }
+  const accountDid = facts.activeDid || targetDid;
+  registry.activateAccount(accountDid);
+  registry.offer({ ...push, accountDid, receivedAt });
+  return 'accepted';
+}

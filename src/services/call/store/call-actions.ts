@@ -1,0 +1,158 @@
+import { serverTimeNow } from '@/core/server-clock';
+import { t } from '@/i18n/i18n';
+import { canonicalDid, type Did } from '@/lib/did';
+import { logFailure } from '@/lib/errors';
+import type { CallManager } from '@/services/call/call-manager';
+import type { AnswerSource, CallMediaType } from '@/services/call/manager/call-manager-types';
+import { outgoingGuardMessage } from '@/services/call/outgoing-guard';
+import { canStartOutgoing } from '@/services/call/view/call-view-rules';
+import { deriveLocalCallView } from '@/services/call/view/local-call-view';
+import type { CallAnswering } from './call-answering';
+import type { CallCamera } from './call-camera';
+import type { CallDevices } from './call-devices';
+import type { CallMachines, CallStoreState } from './call-store-state';
+import type { CallStorePorts } from './call-store-types';
+
+interface CallActionsPorts
+  extends Pick<
+    CallStorePorts,
+    'foreground' | 'permissions' | 'prompt' | 'redialThrottle' | 'isBlocked' | 'readViewSources'
+  > {
+  state: CallStoreState;
+  devices: CallDevices;
+  camera: CallCamera;
+  answering: CallAnswering;
+}
+
+/**
+ * What the user can do about the 1:1 call, from screens, notifications and the phone's own call screen.
+ * All of it returns at once; what comes of it shows in the store.
+ */
+export function createCallActions(ports: CallActionsPorts) {
+  const { state, devices, camera, answering, foreground, permissions, prompt } = ports;
+  let isStarting = false;
+
+  /** Without a signed-in identity there is nothing to act on. */
+  function machinesFor(command: string): CallMachines | null {
+    const machines = state.machines();
+    if (!machines) console.log('[call.store] 通话运行时尚未装配,忽略:', command);
+    return machines;
+  }
+
+  /** Why there can be no call now, as people are to read it. */
+  async function refusalOf(peer: Did): Promise<string | null> {
+    const view = deriveLocalCallView(await ports.readViewSources(), serverTimeNow());
+    const isFree = state.get().call.phase === 'idle' && canStartOutgoing(view);
+    if (!isFree) return t('当前正在通话中');
+    const blocked = outgoingGuardMessage(ports.isBlocked(peer));
+    if (blocked) return blocked;
+    const turn = ports.redialThrottle.check(peer, serverTimeNow());
+    if (turn.ok) return null;
+    return t('操作过于频繁，请 {sec} 秒后再试', { sec: Math.ceil(turn.waitMs / 1000) });
+  }
+
+  async function call(manager: CallManager, did: Did, mediaType: CallMediaType): Promise<void> {
+    const isCurrent = () => state.machines()?.manager === manager;
+    const peer = canonicalDid(did);
+    const startBlocked = await refusalOf(peer);
+    if (startBlocked) {
+      console.log('[call.store] 主叫前置拦下:', startBlocked);
+      return state.patch({ startBlocked });
+    }
+    if (!isCurrent()) return;
+    const microphone = await permissions.ensureCallPermissions('audio');
+    if (!isCurrent()) return;
+    if (!microphone.ok) {
+      console.log('[call.store] 缺麦克风权限,不发起通话');
+      // Whoever has just refused it knows.
+      if (!microphone.needsSettings) return;
+      const choice = await prompt.askCallPermissionSettings('mic');
+      if (choice === 'settings') await permissions.openAppSettings();
+      return;
+    }
+    ports.redialThrottle.note(peer, serverTimeNow());
+    state.patch({ outcome: null });
+    await manager.startCall(peer, mediaType);
+  }
+
+  function start(peer: Did, mediaType: CallMediaType): void {
+    const machines = machinesFor('startCall');
+    if (!machines || isStarting) return;
+    isStarting = true;
+    call(machines.manager, peer, mediaType)
+      .catch(logFailure('[call] outgoing permission/start failed:'))
+      .finally(() => {
+        isStarting = false;
+      });
+  }
+
+  const isLive = (): boolean => state.isLive(state.get().call.meetingId);
+
+  return {
+    start,
+
+    /** Calls again whom the card is about. */
+    redial(): void {
+      const { outcome } = state.get();
+      if (outcome) start(outcome.peerDid, outcome.mediaType);
+    },
+
+    accept(meetingId: string, source: AnswerSource = 'in-app'): void {
+      const machines = machinesFor('accept');
+      if (machines) answering.accept(machines.manager, meetingId, source);
+    },
+    reject: async (meetingId: string): Promise<void> =>
+      machinesFor('reject')?.manager.reject(meetingId),
+    hangup: async (meetingId: string): Promise<void> =>
+      machinesFor('hangup')?.manager.hangup(meetingId),
+    addParticipant: async (meetingId: string, did: Did): Promise<void> =>
+      machinesFor('addParticipant')?.manager.addParticipant(meetingId, did),
+
+    /** A second call is answered busy today, so none ever waits for these. */
+    acceptSecond: (): void => {},
+    rejectSecond: (): void => {},
+
+    toggleMic(): void {
+      const machines = machinesFor('toggleMic');
+      if (machines && isLive()) void machines.devices.toggleMic();
+    },
+    /** Answers whether the microphone now is as wanted. */
+    async setMic(on: boolean): Promise<boolean> {
+      const machines = machinesFor('setMic');
+      if (!machines || !isLive()) return false;
+      await machines.devices.setMic(on);
+      return machines.devices.getState().micOn === on;
+    },
+
+    toggleCamera(): void {
+      const machines = machinesFor('toggleCamera');
+      if (!machines || !isLive()) return;
+      const { cameraOn } = machines.devices.getState();
+      const turned = cameraOn
+        ? machines.devices.setCamera(false)
+        : camera.enable(state.get().call.meetingId);
+      turned.catch(logFailure('[call] camera toggle failed:'));
+    },
+    /** To be called whenever the user comes back to the app. */
+    resumeCameraFromSettings(): void {
+      camera.resumeFromSettings().catch(logFailure('[call] camera settings return failed:'));
+    },
+    switchCamera: (): void => void machinesFor('switchCamera')?.devices.switchCamera(),
+
+    async toggleAudioOutput(): Promise<void> {
+      const machines = machinesFor('toggleAudioOutput');
+      if (!machines) return;
+      await machines.devices.toggleAudioOutput();
+      const { audioOutput } = machines.devices.getState();
+      const { phase } = state.get().call;
+      if (phase === 'calling' || phase === 'connecting') devices.chooseOutput(audioOutput);
+      if (phase === 'calling') await foreground.setRingbackSpeaker(audioOutput === 'speaker');
+    },
+
+    clearPermissionDenied: (): void => state.machines()?.devices.clearPermissionDenied(),
+    dismissOutcome: (): void => state.patch({ outcome: null }),
+    clearStartBlocked: (): void => state.patch({ startBlocked: null }),
+    dismissOtherDevice: (): void => state.patch({ isOtherDeviceBusy: false }),
+    openSettings: (): void => void permissions.openAppSettings(),
+  };
+}

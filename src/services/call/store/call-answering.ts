@@ -1,0 +1,95 @@
+import { logFailure } from '@/lib/errors';
+import type { CallManager } from '@/services/call/call-manager';
+import type { AnswerSource } from '@/services/call/manager/call-manager-types';
+import { measureCallStep } from '@/services/call-media/call-step-timing';
+import type { CallCamera } from './call-camera';
+import type { CallRinger } from './call-ringer';
+import type { CallStoreState } from './call-store-state';
+import type { CallStorePorts } from './call-store-types';
+
+interface CallAnsweringPorts extends Pick<CallStorePorts, 'permissions' | 'prompt'> {
+  state: Pick<CallStoreState, 'get' | 'machines'>;
+  ringer: CallRinger;
+  camera: CallCamera;
+}
+
+/** "wait": it rings on, for the user is in the system's settings, or somebody else has decided. */
+type Decision = 'accept' | 'reject' | 'wait';
+
+export type CallAnswering = ReturnType<typeof createCallAnswering>;
+
+/** Answers a call that rings, once the user has allowed what it needs. */
+export function createCallAnswering(ports: CallAnsweringPorts) {
+  const { state, ringer, camera, permissions, prompt } = ports;
+  /** Meetings whose answer is under way. */
+  const underWay = new Set<string>();
+
+  /** There is no call without a microphone, but one without a camera. */
+  async function decide(meetingId: string, isActive: () => boolean): Promise<Decision> {
+    const microphone = await permissions.ensureCallPermissions('audio');
+    if (!isActive()) return 'wait';
+    if (!microphone.ok) {
+      return microphone.needsSettings ? offerSettings('mic', 'reject', isActive) : 'reject';
+    }
+    if (state.get().call.mediaType !== 'video') return 'accept';
+
+    const result = await permissions.ensureCallPermissions('video', true);
+    if (!isActive()) return 'wait';
+    const isAllowed = result.ok && result.cameraAllowed !== false;
+    if (!isAllowed && result.ok && result.cameraNeedsSettings) {
+      if ((await offerSettings('video', 'accept', isActive)) === 'wait') return 'wait';
+    }
+    camera.noteAnswer(meetingId, isAllowed);
+    return 'accept';
+  }
+
+  async function offerSettings(
+    scene: 'mic' | 'video',
+    whenDeclined: Decision,
+    isActive: () => boolean,
+  ): Promise<Decision> {
+    const choice = await prompt.askCallPermissionSettings(scene);
+    if (choice === 'canceled' || !isActive()) return 'wait';
+    if (choice === 'decline') return whenDeclined;
+    await permissions.openAppSettings();
+    return 'wait';
+  }
+
+  async function answer(
+    manager: CallManager,
+    meetingId: string,
+    source: AnswerSource,
+  ): Promise<void> {
+    const isActive = () => {
+      const { call } = state.get();
+      const isSame = state.machines()?.manager === manager && call.meetingId === meetingId;
+      return isSame && call.phase === 'ringing';
+    };
+    // The time of the tap counts, not that of the user's last answer to the system.
+    if (!manager.captureAcceptClick(meetingId)) return;
+    void ringer.stop();
+    try {
+      const decision = await measureCallStep(meetingId, 'accept_permissions', () =>
+        decide(meetingId, isActive),
+      );
+      if (decision === 'wait' || !isActive()) manager.markAcceptFailed(meetingId);
+      else if (decision === 'reject') await manager.reject(meetingId);
+      else {
+        manager.markAccepting(meetingId, source);
+        await manager.accept(meetingId);
+      }
+    } catch (error) {
+      logFailure('[call] 接听失败,已复位接听态并恢复响铃:')(error);
+      if (isActive() && manager.markAcceptFailed(meetingId)) await ringer.ring();
+    }
+  }
+
+  return {
+    /** Does nothing once the call no longer rings. */
+    accept(manager: CallManager, meetingId: string, source: AnswerSource): void {
+      if (underWay.has(meetingId)) return;
+      underWay.add(meetingId);
+      void answer(manager, meetingId, source).finally(() => underWay.delete(meetingId));
+    },
+  };
+}

@@ -1,0 +1,85 @@
+import { t } from '@/i18n/i18n';
+import type { CallStoreState } from './call-store-state';
+import type { CallStorePorts } from './call-store-types';
+
+interface CallCameraPorts
+  extends Pick<CallStorePorts, 'foreground' | 'permissions' | 'prompt' | 'nameOf'> {
+  state: Pick<CallStoreState, 'get' | 'machines' | 'isLive'>;
+}
+
+export type CallCamera = ReturnType<typeof createCallCamera>;
+
+/** Turns the camera of a live call on, as far as the user allows it. */
+export function createCallCamera(ports: CallCameraPorts) {
+  const { state, foreground, permissions, prompt, nameOf } = ports;
+  /** Calls for which this is under way. */
+  const starting = new Set<string>();
+  /** What the user said about the camera when answering, so that nobody asks twice. */
+  let answer: { meetingId: string; allowed: boolean } | null = null;
+  /** The call whose user went to the system's settings to allow the camera. */
+  let awaitsSettings = '';
+
+  async function turnOn(meetingId: string, asAnswered: boolean): Promise<void> {
+    const machines = state.machines();
+    const isActive = () => state.machines() === machines && state.isLive(meetingId);
+    if (!machines || !isActive()) return;
+
+    const known = asAnswered && answer?.meetingId === meetingId ? answer : null;
+    const { allowed, needsSettings } = known ? { ...known, needsSettings: false } : await ask();
+    if (!isActive()) return;
+    if (allowed) {
+      await machines.devices.setCamera(true);
+      if (isActive()) await keepInBackground();
+      return;
+    }
+
+    machines.devices.noteCameraDenied();
+    if (!needsSettings || (await prompt.askCallPermissionSettings('video')) !== 'settings') return;
+    if (!isActive()) return;
+    awaitsSettings = meetingId;
+    await permissions.openAppSettings();
+  }
+
+  async function ask(): Promise<{ allowed: boolean; needsSettings: boolean }> {
+    const result = await permissions.ensureCallPermissions('video', true);
+    if (!result.ok) return { allowed: false, needsSettings: result.needsSettings };
+    const { cameraAllowed = false, cameraNeedsSettings = false } = result;
+    return { allowed: cameraAllowed, needsSettings: cameraNeedsSettings };
+  }
+
+  async function enable(meetingId: string, { asAnswered = false } = {}): Promise<void> {
+    if (starting.has(meetingId)) return;
+    starting.add(meetingId);
+    await turnOn(meetingId, asAnswered).finally(() => starting.delete(meetingId));
+  }
+
+  /** Lets the phone know that the camera is on, or it goes off with the app. */
+  async function keepInBackground(): Promise<void> {
+    const { call, devices } = state.get();
+    if (!devices.cameraOn || !state.isLive(call.meetingId)) return;
+    await foreground.updateCamera(true, { title: t('视频通话中'), text: nameOf(call.peerDid) });
+  }
+
+  return {
+    enable,
+    keepInBackground,
+
+    noteAnswer(meetingId: string, allowed: boolean): void {
+      answer = { meetingId, allowed };
+    },
+
+    /** The user is back in the app. */
+    async resumeFromSettings(): Promise<void> {
+      const meetingId = awaitsSettings;
+      awaitsSettings = '';
+      const isCurrent = () => meetingId !== '' && state.get().call.meetingId === meetingId;
+      if (!isCurrent() || !(await permissions.cameraPermissionGranted())) return;
+      if (isCurrent()) await enable(meetingId);
+    },
+
+    forget(): void {
+      answer = null;
+      awaitsSettings = '';
+    },
+  };
+}

@@ -1,0 +1,11 @@
+import type { CallNetworkHealth } from '@/services/call-media/network-health';
+
+/** Chinese, and translated where it is shown. */
+export function callNetworkText(
+  isReconnecting: boolean,
+  { selfWeak, peerWeak }: CallNetworkHealth,
+): string | undefined {
+  if (isReconnecting) return '正在重连…';
+  if (selfWeak) return '网络信号弱';
+  return peerWeak ? '对方网络信号弱' : undefined;
+}

@@ -1,0 +1,102 @@
+import { bodyOf, type Did, type DidHex } from '@/lib/did';
+import { logFailure } from '@/lib/errors';
+import { createQueue } from '@/lib/queue';
+import type { CallState } from '@/services/call/manager/call-manager-types';
+import type { CallRuntime } from '@/services/call/runtime/create-call-runtime';
+import type { CallCamera } from './call-camera';
+import type { CallDevices } from './call-devices';
+import { showCallNotice } from './call-notice';
+import type { CallStateEffects } from './call-state-effects';
+import type { CallStoreState } from './call-store-state';
+import type { CallMachinery, CallRuntimeHost, CallStorePorts } from './call-store-types';
+
+interface CallBindingPorts extends Pick<CallStorePorts, 'foreground' | 'prompt' | 'loadMachinery'> {
+  state: CallStoreState;
+  devices: CallDevices;
+  camera: CallCamera;
+  effects: CallStateEffects;
+}
+
+/** Makes calls possible for whoever is signed in, one identity after another. */
+export function createCallRuntimeBinding(ports: CallBindingPorts) {
+  const { state, devices, camera, effects, foreground, prompt } = ports;
+  const inTurn = createQueue();
+  let machinery: CallMachinery | undefined;
+  let boundTo: DidHex | null = null;
+  let stopListening = () => {};
+
+  /** Ends what runs for the former identity, and its call without a trace. */
+  function release(): void {
+    boundTo = null;
+    machinery?.teardownCallRuntime();
+    const machines = state.machines();
+    if (!machines) return;
+    prompt.cancelCallPermissionSettings();
+    // It is still listened to, so that its sounds and devices end with it.
+    machines.manager.reset();
+    stopListening();
+    camera.forget();
+    devices.stop().catch(logFailure('[call] 关设备失败:'));
+    void foreground.end();
+    state.replaceMachines(null);
+  }
+
+  function install(
+    { managerDeps, deviceDeps, peerWatch, peerLinkWatch }: CallRuntime,
+    { createCallManager, createDeviceController }: CallMachinery,
+  ): void {
+    const controller = createDeviceController(deviceDeps);
+    const manager = createCallManager({
+      ...managerDeps,
+      async startDevices(call: CallState) {
+        if (state.machines()?.devices !== controller) throw new Error('call runtime replaced');
+        await devices.start(call);
+      },
+    });
+    state.replaceMachines({ manager, devices: controller, peerWatch, peerLinkWatch });
+    const ends = [
+      manager.onStateChange(effects.follow),
+      controller.onChange((next) => state.patch({ devices: next })),
+    ];
+    stopListening = () => {
+      for (const end of ends) end();
+    };
+  }
+
+  async function bind(did: Did | null, host: CallRuntimeHost): Promise<void> {
+    const body = did === null ? null : bodyOf(did);
+    if (body === boundTo && (state.machines() || !body)) return;
+    release();
+    if (!body) return;
+    machinery ??= await ports.loadMachinery();
+    const runtime = await machinery.buildCallRuntime(host);
+    if (!runtime) return;
+    install(runtime, machinery);
+    boundTo = body;
+  }
+
+  return {
+    /** Null once nobody is signed in. Fails when no calls are possible; the next binding tries again. */
+    bindCallAccount(did: Did | null): Promise<void> {
+      const host: CallRuntimeHost = {
+        getState: () => state.get().call,
+        async onSignal(signal) {
+          // The runtime hands over what has waited for it before there is a manager.
+          await bound;
+          const manager = boundTo === bodyOf(did ?? '') && state.machines()?.manager;
+          if (!manager) throw new Error('[call] no call runtime for this signal');
+          await manager.onSignal(signal);
+        },
+        notify: showCallNotice,
+        noteCallResult: effects.noteCallResult,
+        noteReconnecting: (isReconnecting) => state.patch({ isReconnecting }),
+        notePeerWeak: (isPeerWeak) => state.patch({ isPeerWeak }),
+        noteNetworkHealth: (health) => state.patch({ health }),
+        noteOtherDeviceBusy: (isOtherDeviceBusy) => state.patch({ isOtherDeviceBusy }),
+        noteRemoteVideo: (isRemoteVideoOn) => state.patch({ isRemoteVideoOn }),
+      };
+      const bound = inTurn(() => bind(did, host));
+      return bound;
+    },
+  };
+}

@@ -1,0 +1,123 @@
+import { t } from '@/i18n/i18n';
+import { logFailure } from '@/lib/errors';
+import type { CallEndResult, CallState } from '@/services/call/manager/call-manager-types';
+import { isConnectionFailedReason } from '@/services/call/view/call-texts';
+import { HEALTHY_CALL } from '@/services/call-media/network-health';
+import type { CallCamera } from './call-camera';
+import type { CallDevices } from './call-devices';
+import type { CallRinger } from './call-ringer';
+import { type CallStoreState, isLivePhase } from './call-store-state';
+import type { CallOutcome, CallStorePorts } from './call-store-types';
+
+interface CallEffectsPorts extends Pick<CallStorePorts, 'foreground' | 'prompt' | 'nameOf'> {
+  state: CallStoreState;
+  ringer: CallRinger;
+  devices: CallDevices;
+  camera: CallCamera;
+}
+
+export type CallStateEffects = ReturnType<typeof createCallStateEffects>;
+
+/**
+ * Everything that follows from the phase of the call:
+ *
+ *   ringing      ringtone
+ *   calling      what the caller hears meanwhile
+ *   live         microphone, then the camera of a video call, then the phone's notification
+ *   over         all of it off, and for a call in vain a card that says why
+ */
+export function createCallStateEffects(ports: CallEffectsPorts) {
+  const { state, ringer, devices, camera, foreground, prompt, nameOf } = ports;
+  /** Of the call that is about to end. */
+  let result: CallEndResult | null = null;
+  /** A new one whenever the call becomes live or stops being so. */
+  let liveRun = {};
+
+  /** What the card says from now on. A new call hides what became of the last. */
+  function outcomeAfter(before: CallState, next: CallState): CallOutcome | null {
+    const { phase, lastError } = next;
+    if (phase === 'idle') return state.get().outcome;
+    if (phase !== 'ending' && phase !== 'ended') return null;
+
+    const ended = phase === 'ended' ? result : null;
+    if (ended) result = null;
+    const { peerDid, mediaType, isCaller } = before;
+    if (isConnectionFailedReason(lastError)) {
+      return { result: 'failed', connectionFailed: true, peerDid, mediaType };
+    }
+    return isCaller && isInVain(ended) ? { result: ended, peerDid, mediaType } : null;
+  }
+
+  async function goLive(call: CallState): Promise<void> {
+    const run = liveRun;
+    await devices.start(call);
+    if (run !== liveRun) {
+      return console.log('[call] left live during device.start; skip the foreground service');
+    }
+    if (call.mediaType === 'video') {
+      const started = camera.enable(call.meetingId, { asAnswered: true });
+      started.catch(logFailure('[call] camera startup failed:'));
+    }
+    const { cameraOn, permissionDenied } = state.get().devices;
+    await foreground.begin({
+      title: t(call.mediaType === 'video' ? '视频通话中' : '语音通话中'),
+      text: nameOf(call.peerDid),
+      withCamera: cameraOn,
+      micGranted: permissionDenied !== 'microphone',
+    });
+    if (run === liveRun) await camera.keepInBackground();
+  }
+
+  async function onPhase(before: CallState, next: CallState): Promise<void> {
+    const entered = (phase: CallState['phase']) => next.phase === phase && before.phase !== phase;
+    const left = (phase: CallState['phase']) => before.phase === phase && next.phase !== phase;
+
+    if (entered('ringing') && !next.accepting) void ringer.ringFor(next.meetingId);
+    if (left('ringing')) void ringer.stop();
+    if (entered('calling')) {
+      const isOnSpeaker = state.get().devices.audioOutput === 'speaker';
+      const ringing = ringer.ringBack(next.meetingId, isOnSpeaker);
+      ringing.catch(logFailure('[call] ringback failed:'));
+    }
+    if (left('calling')) void foreground.stopRingback();
+    if (entered('idle')) devices.reset();
+
+    const [wasLive, isLive] = [isLivePhase(before.phase), isLivePhase(next.phase)];
+    if (wasLive !== isLive) liveRun = {};
+    const failedBefore = next.phase === 'ending' && devices.hasStarted(next.meetingId);
+    if ((wasLive && !isLive) || failedBefore) {
+      await devices.stop();
+      await foreground.end();
+    }
+    if (isLive && !wasLive) await goLive(next);
+  }
+
+  return {
+    noteCallResult(next: CallEndResult): void {
+      result = next;
+      state.patch({ lastResult: next });
+    },
+
+    /** For every change that the manager tells. */
+    follow(next: CallState): void {
+      const { call: before } = state.get();
+      const isOther = next.meetingId !== before.meetingId || next.phase === 'idle';
+      if (next.phase === 'ending' || next.phase === 'idle') {
+        prompt.cancelCallPermissionSettings();
+        camera.forget();
+      }
+      const machines = state.machines();
+      machines?.peerWatch.observeCall(next);
+      machines?.peerLinkWatch.observeCall(next);
+      state.patch({
+        call: next,
+        outcome: outcomeAfter(before, next),
+        ...(isOther && { health: HEALTHY_CALL, isReconnecting: false }),
+      });
+      onPhase(before, next).catch(logFailure('[call] 相位副作用失败:'));
+    },
+  };
+}
+
+const isInVain = (result: CallEndResult | null): result is CallOutcome['result'] =>
+  result === 'busy' || result === 'missed' || result === 'failed' || result === 'rejected';

@@ -1,0 +1,95 @@
+import { createSnapshot } from '@/lib/snapshot';
+import type { CallManager } from '@/services/call/call-manager';
+import {
+  type CallDeviceState,
+  type DeviceController,
+  INITIAL_DEVICES,
+} from '@/services/call/device-controller';
+import type {
+  CallEndResult,
+  CallPhase,
+  CallState,
+} from '@/services/call/manager/call-manager-types';
+import { noCall } from '@/services/call/manager/current-call';
+import type { CallRuntime } from '@/services/call/runtime/create-call-runtime';
+import { type CallNetworkHealth, HEALTHY_CALL } from '@/services/call-media/network-health';
+import type { CallOutcome } from './call-store-types';
+
+/** Everything that screens watch of the 1:1 call. */
+export interface CallStoreView {
+  call: CallState;
+  devices: CallDeviceState;
+  outcome: CallOutcome | null;
+  /** How the last call ended that this device knows of. */
+  lastResult: CallEndResult | null;
+  isReconnecting: boolean;
+  isPeerWeak: boolean;
+  health: CallNetworkHealth;
+  isRemoteVideoOn: boolean;
+  isOtherDeviceBusy: boolean;
+  /** Why the last call didn't start, as people are to read it. */
+  startBlocked: string | null;
+}
+
+/** What runs the calls of the signed-in identity. */
+export interface CallMachines extends Pick<CallRuntime, 'peerWatch' | 'peerLinkWatch'> {
+  manager: CallManager;
+  devices: DeviceController;
+}
+
+export type CallStoreState = ReturnType<typeof createCallStoreState>;
+
+const WITHOUT_CALL = {
+  devices: INITIAL_DEVICES,
+  outcome: null,
+  isReconnecting: false,
+  isPeerWeak: false,
+  health: HEALTHY_CALL,
+  isRemoteVideoOn: false,
+};
+
+/** People talk. */
+export const isLivePhase = (phase: CallPhase): boolean =>
+  phase === 'connected' || phase === 'rekeying';
+
+export function createCallStoreState() {
+  const view = createSnapshot<CallStoreView>({
+    ...WITHOUT_CALL,
+    call: noCall(),
+    lastResult: null,
+    isOtherDeviceBusy: false,
+    startBlocked: null,
+  });
+  let machines: CallMachines | null = null;
+
+  /** Tells nobody when nothing changes: much of it is reported again and again. */
+  function patch(change: Partial<CallStoreView>): void {
+    const before = view.get();
+    const next = { ...before, ...change };
+    if (isSameHealth(before.health, next.health)) next.health = before.health;
+    const keys = Object.keys(change) as (keyof CallStoreView)[];
+    if (keys.some((key) => next[key] !== before[key])) view.set(next);
+  }
+
+  return {
+    get: view.get,
+    subscribe: view.subscribe,
+    patch,
+
+    /** Null while nobody is signed in on this device. */
+    machines: (): CallMachines | null => machines,
+
+    replaceMachines(next: CallMachines | null): void {
+      machines = next;
+      patch({ ...WITHOUT_CALL, call: noCall() });
+    },
+
+    isLive(meetingId: string): boolean {
+      const { call } = view.get();
+      return call.meetingId === meetingId && isLivePhase(call.phase);
+    },
+  };
+}
+
+const isSameHealth = (a: CallNetworkHealth, b: CallNetworkHealth): boolean =>
+  a.selfWeak === b.selfWeak && a.peerWeak === b.peerWeak && a.peerLost === b.peerLost;

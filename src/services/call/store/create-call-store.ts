@@ -1,0 +1,80 @@
+import { hangupTrace } from '@/services/call/call-timing';
+import type { CallPhase } from '@/services/call/manager/call-manager-types';
+import { createCallActions } from './call-actions';
+import { createCallAnswering } from './call-answering';
+import { createCallCamera } from './call-camera';
+import { createCallDevices } from './call-devices';
+import { createCallRinger } from './call-ringer';
+import { createCallRuntimeBinding } from './call-runtime-binding';
+import { createCallStateEffects } from './call-state-effects';
+import { createCallStoreState } from './call-store-state';
+import type { CallStorePorts } from './call-store-types';
+
+/**
+ * The 1:1 call, as the rest of the app sees it:
+ *
+ *   sign-in ─ binding ─> manager and devices of that identity
+ *   screens, banners ─ actions ─> manager ─ its state ─> effects ─> sound, devices, notification
+ *                                              └────────> what screens watch
+ *
+ * The manager and what it needs are loaded when somebody signs in.
+ */
+export function createCallStore(ports: CallStorePorts) {
+  const { foreground, prompt, permissions, nameOf } = ports;
+  const state = createCallStoreState();
+  const devices = createCallDevices(state);
+  const ringer = createCallRinger({
+    state,
+    foreground,
+    hints: ports.hints,
+    ringPrefs: ports.ringPrefs,
+  });
+  const camera = createCallCamera({ state, foreground, permissions, prompt, nameOf });
+  const effects = createCallStateEffects({
+    state,
+    ringer,
+    devices,
+    camera,
+    foreground,
+    prompt,
+    nameOf,
+  });
+  const { bindCallAccount } = createCallRuntimeBinding({
+    state,
+    devices,
+    camera,
+    effects,
+    foreground,
+    prompt,
+    loadMachinery: ports.loadMachinery,
+  });
+
+  return {
+    bindCallAccount,
+    subscribe: state.subscribe,
+    view: state.get,
+
+    callActions: createCallActions({
+      state,
+      devices,
+      camera,
+      answering: createCallAnswering({ state, ringer, camera, permissions, prompt }),
+      foreground,
+      permissions,
+      prompt,
+      redialThrottle: ports.redialThrottle,
+      isBlocked: ports.isBlocked,
+      readViewSources: ports.readViewSources,
+    }),
+
+    /** For a push that comes before its call. */
+    ringForIncomingPush: ringer.ringFor,
+
+    /** The user has closed the screen of the call. */
+    noteCallScreenExit: (meetingId: string, phase: CallPhase): void =>
+      hangupTrace(meetingId, 'navigation')('back_requested', { phase }),
+
+    /** Shows a call that there isn't, for whoever works on its screens. */
+    show: state.patch,
+  };
+}

@@ -1,0 +1,272 @@
+import type { SystemCallEndReason, SystemCallEntry } from '@/platform/calls/system-call-ui';
+import type { CallEndResult } from '@/services/call/manager/call-manager-types';
+import {
+  aliasesOf,
+  type DesiredSystemCall,
+  type Links,
+  type PresentedCall,
+  type PresentedCalls,
+  type ReconcileMemo,
+  type SeenCall,
+  type SystemCallOp,
+} from './system-call-types';
+
+interface DesiredOptions {
+  /** Only the primary call ever stands on the system's screen. */
+  centralized: boolean;
+  /** Whether the system shows incoming calls now, and whether it shows a certain one. */
+  owns: boolean;
+  ownsCall?(key: string): boolean | undefined;
+  suppressed?(key: string): boolean;
+  nameFor?(call: PresentedCall): string;
+}
+
+interface ReconcileInput {
+  centralized: boolean;
+  desired: readonly DesiredSystemCall[];
+  /** The system's own list. */
+  snapshot: readonly SystemCallEntry[];
+  view: PresentedCalls;
+  links: Links;
+  memo: ReconcileMemo;
+  /** How the last 1:1 call ended. */
+  lastResult: CallEndResult | null;
+  /** Whether the system shows incoming calls now. */
+  owns: boolean;
+  /** Whether a call has ended for good. */
+  terminated?(key: string): boolean;
+  conferenceAnsweredElsewhere?(key: string): boolean;
+  /** Keys of calls that are left alone. */
+  hold?: ReadonlySet<string>;
+}
+
+interface Reconciliation {
+  ops: SystemCallOp[];
+  /** Somebody has answered on the system's screen, and the app hasn't followed yet. */
+  answeredPending: boolean;
+  /** A second call rings there. */
+  waitingOnSystem: boolean;
+}
+
+type EndOp = Extract<SystemCallOp, { op: 'end' }>;
+
+/** The calls that should stand on the system's screen. */
+export const desired = (
+  { calls, live }: PresentedCalls,
+  { centralized, owns, ownsCall, suppressed, nameFor }: DesiredOptions,
+): DesiredSystemCall[] =>
+  calls.flatMap((call) => {
+    const { key, kind, dir, stage, role, isVideo } = call;
+    const isPrimary = role === 'primary';
+    const isOwned = dir === 'out' || (ownsCall?.(key) ?? owns);
+    if ((centralized && !isPrimary) || suppressed?.(key) || !isOwned) return [];
+
+    const rings = dir === 'in' && (stage === 'hint' || stage === 'ringing');
+    const isSecond = stage === 'hint' ? live !== null : kind === '1v1';
+    const isWanted = stage === 'ending' || isPrimary || (rings && isSecond);
+    if (!isWanted) return [];
+    return [
+      {
+        ...{ key, kind, dir, stage, role, isVideo },
+        ...{ answered: !rings, name: nameFor?.(call) ?? '', keepOnly: stage === 'ending' },
+      },
+    ];
+  });
+
+/**
+ * Compares what should stand on the system's screen with what does:
+ *
+ *     stands for a wanted call ........ told what has changed since
+ *     stands for one that has another . ended: the answered one stays
+ *     stands for none ................. ended with its reason, or left alone while that isn't known
+ *     wanted, and not there ........... reported, unless that is under way or was refused
+ */
+export function reconcile(input: ReconcileInput): Reconciliation {
+  const { centralized, snapshot, links, memo } = input;
+  const isOver = (key: string) => {
+    const id = links(key) ?? key;
+    return input.terminated?.(id) || input.conferenceAnsweredElsewhere?.(id);
+  };
+  const wanted = input.desired.filter(({ key }) => !isOver(key));
+  const { matches, doubles, strangers } = match(wanted, snapshot, links);
+  const linkOps = snapshot.flatMap(({ ref, linked }): SystemCallOp[] => {
+    const meetingId = links(ref);
+    const isNews = meetingId && meetingId !== ref && meetingId !== linked;
+    return isNews ? [{ op: 'link', ref, meetingId }] : [];
+  });
+  const adopted = centralized ? null : findAdoption(input, wanted, matches, strangers);
+  if (adopted) {
+    linkOps.push({ op: 'link', ref: adopted.entry.ref, meetingId: adopted.call.key });
+    matches.set(adopted.call, adopted.entry);
+    strangers.delete(adopted.entry);
+  }
+
+  const ends = new Map<string, EndOp>();
+  for (const { ref } of doubles) ends.set(ref, endOp(ref, 'elsewhere', true));
+  for (const entry of strangers) {
+    const end = endOf(entry, input);
+    if (end && !ends.has(end.ref)) ends.set(end.ref, end);
+  }
+  const callOf = new Map(Array.from(matches, ([call, entry]) => [entry, call]));
+  const present = wanted.filter(({ keepOnly }) => !keepOnly);
+  const matched = present.flatMap((call) => {
+    const entry = matches.get(call);
+    return entry?.answered === call.answered ? [{ call, entry }] : [];
+  });
+  return {
+    ops: [
+      ...linkOps,
+      ...ends.values(),
+      ...present.filter((call) => !matches.has(call)).flatMap((call) => reportOf(call, memo)),
+      ...matched.flatMap((pair) => updateOf(pair, memo)),
+      ...matched.flatMap((pair) => progressOf(pair, memo)),
+    ],
+    answeredPending: snapshot.some((entry) => {
+      const stage = callOf.get(entry)?.stage ?? 'hint';
+      const isBehind = ['hint', 'ringing', 'answering'].includes(stage);
+      return entry.answered && entry.dir === 'in' && !ends.has(entry.ref) && isBehind;
+    }),
+    waitingOnSystem: wanted.some(
+      ({ key, kind, role, stage, answered }) =>
+        role === 'waiting' &&
+        kind === '1v1' &&
+        stage === 'ringing' &&
+        !answered &&
+        !memo.refused.has(key),
+    ),
+  };
+}
+
+/** Why a system call ended, from how it was last shown. */
+export function endReason(
+  seen: SeenCall | undefined,
+  lastResult: CallEndResult | null,
+): SystemCallEndReason {
+  if (!seen || seen.kind === 'conf') return 'remote';
+  if (seen.stage === 'hint') return 'unanswered';
+  switch (lastResult) {
+    case 'answered_elsewhere':
+      return 'elsewhere';
+    case 'rejected':
+      return seen.dir === 'in' ? 'declined' : 'remote';
+    case 'missed':
+      return 'unanswered';
+    case 'failed':
+      return 'failed';
+    default:
+      return 'remote';
+  }
+}
+
+/** Finds the system's entry for each wanted call. Answered entries go first. */
+function match(
+  wanted: readonly DesiredSystemCall[],
+  snapshot: readonly SystemCallEntry[],
+  links: Links,
+) {
+  const matches = new Map<DesiredSystemCall, SystemCallEntry>();
+  const doubles: SystemCallEntry[] = [];
+  const strangers = new Set<SystemCallEntry>();
+  const answered = snapshot.filter((entry) => entry.answered);
+  for (const entry of new Set([...answered, ...snapshot])) {
+    const call = aliasesOf(entry, links)
+      .map((alias) => wanted.find(({ key }) => key === alias))
+      .find((found) => found !== undefined);
+    if (!call) strangers.add(entry);
+    else if (matches.has(call)) doubles.push(entry);
+    else matches.set(call, entry);
+  }
+  return { matches, doubles, strangers };
+}
+
+/** A lone answered entry that nobody knows must stand for the lone answered call without one. */
+function findAdoption(
+  { view, links, memo }: ReconcileInput,
+  wanted: readonly DesiredSystemCall[],
+  matches: ReadonlyMap<DesiredSystemCall, SystemCallEntry>,
+  strangers: ReadonlySet<SystemCallEntry>,
+) {
+  const isUnknown = (alias: string) =>
+    [view.calls.find(({ key }) => key === alias), memo.seen.get(alias)].every(
+      (call) => !call || call.stage === 'hint',
+    );
+  const orphans = [...strangers].filter(
+    (entry) => entry.answered && entry.dir === 'in' && aliasesOf(entry, links).every(isUnknown),
+  );
+  const candidates = wanted.filter(
+    (call) =>
+      call.answered &&
+      call.dir === 'in' &&
+      !call.keepOnly &&
+      !matches.has(call) &&
+      !memo.inFlight.has(call.key),
+  );
+  const [[entry, ...others], [call, ...rivals]] = [orphans, candidates];
+  return entry && call && others.length + rivals.length === 0 ? { entry, call } : null;
+}
+
+/** Null for an entry that stays although no wanted call claims it. */
+function endOf(entry: SystemCallEntry, input: ReconcileInput): EndOp | null {
+  const { centralized, view, links, memo, lastResult, owns, hold } = input;
+  const { ref, dir, answered } = entry;
+  const aliases = aliasesOf(entry, links);
+  const canonical = (key: string) => links(key) ?? key;
+  const seen = aliases.map((alias) => memo.seen.get(alias)).find((call) => call !== undefined);
+
+  if (aliases.some((alias) => input.conferenceAnsweredElsewhere?.(alias))) {
+    return endOp(ref, 'elsewhere');
+  }
+  if (aliases.some((alias) => input.terminated?.(canonical(alias)))) {
+    return endOp(ref, endReason(seen, lastResult));
+  }
+  const live = view.live?.key;
+  const isOther = live && ![live, canonical(live)].some((key) => aliases.includes(key));
+  if (centralized && isOther && dir === 'in') return endOp(ref, 'declined');
+  if (aliases.some((alias) => hold?.has(alias))) return null;
+  if (view.calls.some(({ key }) => aliases.includes(key))) return endOp(ref, 'elsewhere', true);
+  if (seen) return endOp(ref, endReason(seen, lastResult));
+  return dir === 'in' && !answered && !owns ? endOp(ref, 'remote', true) : null;
+}
+
+const endOp = (ref: string, reason: SystemCallEndReason, onlyIfRinging = false): EndOp => ({
+  op: 'end',
+  ref,
+  reason,
+  onlyIfRinging,
+});
+
+function reportOf(
+  { key, dir, answered, isVideo, name }: DesiredSystemCall,
+  { inFlight, refused }: ReconcileMemo,
+): SystemCallOp[] {
+  if (inFlight.has(key) || refused.has(key)) return [];
+  if (!answered) return [{ op: 'reportIncoming', key, isVideo, name }];
+  return dir === 'out' ? [{ op: 'startOutgoing', key, isVideo, name }] : [];
+}
+
+interface Matched {
+  call: DesiredSystemCall;
+  entry: SystemCallEntry;
+}
+
+function updateOf({ call, entry }: Matched, { video }: ReconcileMemo): SystemCallOp[] {
+  const { key, stage, isVideo } = call;
+  if (stage === 'hint' || video.get(key) === isVideo) return [];
+  const name = entry.dir === 'out' ? call.name : '';
+  return [{ op: 'update', ref: entry.ref, key, name, isVideo }];
+}
+
+function progressOf(
+  { call: { stage }, entry }: Matched,
+  { confirmed, readied }: ReconcileMemo,
+): SystemCallOp[] {
+  const { ref, dir, answered } = entry;
+  if (!answered) return [];
+  const isLive = stage === 'live';
+  const isNews = !confirmed.has(ref);
+  if (dir === 'out') return isLive && isNews ? [{ op: 'reportOutgoingConnected', ref }] : [];
+  return [
+    ...(isLive && !readied.has(ref) ? [{ op: 'answerReady', ref } as const] : []),
+    ...((isLive || stage === 'connecting') && isNews ? [{ op: 'confirm', ref } as const] : []),
+  ];
+}

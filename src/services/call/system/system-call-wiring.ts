@@ -1,0 +1,120 @@
+import { t } from '@/i18n/i18n';
+import { logFailure } from '@/lib/errors';
+import { appState } from '@/platform/app-state';
+import { resolveSystemCallUi } from '@/platform/calls/system-call-ui';
+import { callEventIngress } from '@/services/call/signals/call-event-ingress';
+import { sameCallRef, snapshotCallRefLinks } from '@/services/call/signals/call-ref-links';
+import { incomingCallHints } from '@/services/call/signals/incoming-call-hints';
+import {
+  readViewSources,
+  subscribeViewSources,
+} from '@/services/call/signals/local-call-view-sources';
+import { bindCallKitAudioGate } from '@/services/call/store/call-audio-gate';
+import {
+  callActions,
+  currentCallState,
+  currentDeviceState,
+  peekLastCallResult,
+  ringForIncomingPush,
+} from '@/services/call/store/call-store';
+import { conferenceActions } from '@/services/conference/conference-actions';
+import { conferenceLeaveSettled } from '@/services/conference/conference-control';
+import { conferenceState } from '@/services/conference/conference-store';
+import {
+  clearPendingInvite,
+  conferenceAnsweredElsewhere,
+  markPendingInviteAutoJoin,
+} from '@/services/conference/invites/pending-conference-invites';
+import { createIncomingOwnership, type IncomingOwnershipPorts } from './incoming-ownership';
+import { bindSystemCallReconciler } from './system-call-reconciler';
+
+/** The push layer, which starts all this. */
+interface PushNeighbour
+  extends Pick<IncomingOwnershipPorts, 'currentIdentity' | 'wantsCalls' | 'registeredWithVoip'> {
+  /** Takes what the user does with the banner of a call push. */
+  bannerAction(action: 'accept' | 'reject', id: string): Promise<unknown>;
+  /** Tells when one of the two answers may have changed. */
+  subscribe(listener: () => void): () => void;
+  /** Who calls, as notifications name them. Empty while that isn't known. */
+  callerName(meetingId: string): string;
+}
+
+/** Call phases in which there is a microphone. */
+const WITH_MICROPHONE: readonly string[] = ['connecting', 'connected', 'rekeying'];
+
+/** Brings the phone's own call screen together with the app's calls, where there is such a screen. */
+export function wireSystemCallUi(push: PushNeighbour, native = resolveSystemCallUi()): void {
+  if (!native) return;
+  const appActive = () => appState.current === 'active';
+  const { currentIdentity, wantsCalls, registeredWithVoip } = push;
+  const { ownsIncoming, recomputeOwns } = createIncomingOwnership({
+    ...{ native, currentIdentity, readViewSources, appActive, wantsCalls, registeredWithVoip },
+  });
+
+  function subscribe(listener: () => void): () => void {
+    const refresh = () => void recomputeOwns().then(listener);
+    refresh();
+    const stops = [
+      subscribeViewSources(listener),
+      incomingCallHints.subscribe(listener),
+      callEventIngress.subscribeHandover(listener),
+      callEventIngress.subscribeSuppressed(listener),
+      appState.subscribe(listener),
+      push.subscribe(refresh),
+    ];
+    return () => {
+      for (const stop of stops) stop();
+    };
+  }
+
+  const runner = bindSystemCallReconciler({
+    ...{ native, centralized: true, appActive, subscribe },
+    sources: readViewSources,
+    hints: incomingCallHints.snapshot,
+    callRefLinks: snapshotCallRefLinks,
+    owns: ownsIncoming,
+    held: callEventIngress.holds,
+    terminated: callEventIngress.hasTerminated,
+    conferenceAnsweredElsewhere: (key) =>
+      conferenceAnsweredElsewhere()?.pending.invite.meetingId === key,
+    rejectedByUser: (key) =>
+      incomingCallHints.peekMatchingAction(key, sameCallRef)?.kind === 'reject',
+    lastResult: peekLastCallResult,
+    nameFor({ key, dir, isVideo }) {
+      if (dir === 'in') return push.callerName(key);
+      return t(isVideo ? '视频通话中' : '语音通话中');
+    },
+    readyForCall: async () =>
+      (await import('@/services/relay/relay-service')).relayService.whenSettled(),
+    onAppRinging: (key) =>
+      void ringForIncomingPush(key).catch(logFailure('[callkit] app ring handoff failed:')),
+    bannerAction: push.bannerAction,
+
+    accept: (key) => callActions.accept(key, 'banner'),
+    // A second call is answered busy, so none ever waits.
+    acceptSecond() {},
+    rejectSecond() {},
+    reject: callActions.reject,
+    hangup: callActions.hangup,
+    markAutoJoin: markPendingInviteAutoJoin,
+    clearInvite: clearPendingInvite,
+    leaveConference: () =>
+      Promise.all([conferenceActions.leave('system-call-ui'), conferenceLeaveSettled()]),
+
+    micOn: () =>
+      WITH_MICROPHONE.includes(currentCallState().phase) ? currentDeviceState().micOn : null,
+    setMic: callActions.setMic,
+    conferenceMic() {
+      const { meetingId, members } = conferenceState();
+      const self = meetingId && members.find(({ isSelf }) => isSelf);
+      return self ? { on: self.micOn, mutedByHost: self.mutedByHost } : null;
+    },
+    setConferenceMic: async (on) =>
+      (
+        await (
+          await import('@/services/conference/conference-media')
+        ).setConferenceMedia('audio', on)
+      ).ok,
+  });
+  if (runner) bindCallKitAudioGate(runner);
+}

@@ -1,0 +1,161 @@
+import type { AnswerSource, CallPhase } from '@/services/call/manager/call-manager-types';
+import { isCallRoute, isNamedCallScreen } from './call-entry-rules';
+
+/** Whether "connecting" may cover what is on the screen: not another meeting. */
+export const callConnectingMayCover = (pathname: string): boolean => !isNamedCallScreen(pathname);
+
+interface ColdStart {
+  onCallRoute: boolean;
+  /** The last answer. */
+  prev: boolean | null;
+  sinceMountMs: number;
+  graceMs: number;
+  /** A push has announced a call that isn't here yet. */
+  pushPending: boolean;
+}
+
+/** Whether the app was started by a call. Null while that isn't certain. */
+export function coldStartLatch(start: ColdStart): boolean | null {
+  if (start.onCallRoute) return false;
+  if (start.prev !== null) return start.prev;
+  if (start.sinceMountMs >= start.graceMs) return false;
+  return start.pushPending ? true : null;
+}
+
+/** Since when people wait for the call that started the app, or 0. */
+export function callConnectingSince(wait: {
+  coldStartWindow: boolean;
+  prev: number;
+  pushPending: boolean;
+  now: number;
+}): number {
+  if (!wait.coldStartWindow) return 0;
+  if (wait.prev > 0) return wait.prev;
+  return wait.pushPending ? wait.now : 0;
+}
+
+interface ConnectingPage {
+  pathname: string;
+  phase: CallPhase;
+  accepting: AnswerSource | undefined;
+  isCaller: boolean;
+  systemOwnsIncoming: boolean;
+  /** The user has answered on the phone's own call screen. */
+  systemAnswered: boolean;
+  coldStartWindow: boolean;
+  elapsedMs: number;
+  maxWaitMs: number;
+}
+
+/** Whether "connecting" covers the app because a call was answered outside of it. */
+export function shouldShowCallConnecting(page: ConnectingPage): boolean {
+  const { pathname, phase, accepting, isCaller, systemOwnsIncoming } = page;
+  if (!callConnectingMayCover(pathname)) return false;
+
+  const isConnecting = phase === 'connecting';
+  const isOnItsScreen = pathname.startsWith('/call/');
+  if (isOnItsScreen && (isConnecting || (phase === 'ringing' && accepting))) return false;
+
+  const isComing = phase === 'idle' || phase === 'ringing';
+  if (isCaller) return false;
+  if (systemOwnsIncoming && page.systemAnswered && (isComing || isConnecting)) return true;
+  if (accepting === 'banner' && (phase === 'ringing' || isConnecting)) return true;
+  if (systemOwnsIncoming || isCallRoute(pathname)) return false;
+  return page.coldStartWindow && isComing && page.elapsedMs < page.maxWaitMs;
+}
+
+/** Whether "connecting" shows for a push whose call isn't here yet. */
+export const shouldShowCallConnectingOverlay = (page: {
+  pushPending: boolean;
+  phase: CallPhase;
+  pathname: string;
+}): boolean => page.pushPending && page.phase === 'idle' && !isCallRoute(page.pathname);
+
+interface CallScreenStep {
+  /** The meeting whose screen has already gone back. */
+  leftRoute: string | null;
+  routeMeetingId: string;
+  stateMeetingId: string;
+  phase: CallPhase;
+  localHangup: boolean;
+  systemOwnsIncoming: boolean;
+  hasOutcome: boolean;
+}
+
+/** Whether the screen of a call stays, goes, or follows the next call. */
+export function callScreenNavStep(step: CallScreenStep): 'stay' | 'back' | 'replace' {
+  const { routeMeetingId, stateMeetingId, phase } = step;
+  if (step.leftRoute === routeMeetingId) return 'stay';
+  if (phase === 'ending' && step.localHangup) return 'back';
+
+  const isRunning = phase !== 'idle' && phase !== 'ended';
+  if (isRunning && stateMeetingId && stateMeetingId !== routeMeetingId) {
+    return step.systemOwnsIncoming && phase === 'ringing' ? 'back' : 'replace';
+  }
+  return phase !== 'idle' || step.hasOutcome ? 'stay' : 'back';
+}
+
+/** The meeting that the buttons of the call's screen act on. */
+export const callScreenActionTarget = (stateMeetingId: string, routeMeetingId: string): string =>
+  stateMeetingId || routeMeetingId;
+
+/** "choice": the screen offers to answer. "system": the phone's own call screen does. */
+export function callScreenRinging(call: {
+  phase: CallPhase;
+  accepting: AnswerSource | undefined;
+  systemOwnsIncoming: boolean;
+}): 'choice' | 'system' | null {
+  if (call.phase !== 'ringing' || call.accepting) return null;
+  return call.systemOwnsIncoming ? 'system' : 'choice';
+}
+
+interface SecondCall {
+  hasSecondCall: boolean;
+  /** The phone's own call screen sees to it. */
+  waitingOnSystem: boolean;
+}
+
+export const shouldShowSecondCallBanner = ({
+  hasSecondCall,
+  waitingOnSystem,
+}: SecondCall): boolean => hasSecondCall && !waitingOnSystem;
+
+/** The screens of calls have a banner of their own. */
+export const shouldShowOverlaySecondCall = ({
+  pathname,
+  ...call
+}: SecondCall & { pathname: string }): boolean =>
+  !isCallRoute(pathname) && shouldShowSecondCallBanner(call);
+
+/** Whoever hosts the meeting can't leave it for a call. */
+export const secondCallMayAccept = (call: {
+  /** It waits behind a group meeting. */
+  overExternal: boolean;
+  hostingMeeting: boolean;
+}): boolean => !(call.overExternal && call.hostingMeeting);
+
+interface MeetingInvite {
+  invite: { meetingId: string };
+  /** It was accepted outside the app. */
+  autoJoin: boolean;
+}
+
+/** Whether the screen of a group meeting's invite opens. `prev` is the invite of the last time. */
+export function shouldOpenConferenceInvite({
+  invite,
+  prev,
+  pathname,
+  fresh,
+  systemOwnsIncoming,
+}: {
+  invite: MeetingInvite | null;
+  prev: MeetingInvite | null;
+  pathname: string;
+  fresh: boolean;
+  systemOwnsIncoming: boolean;
+}): boolean {
+  if (!invite || !fresh || isCallRoute(pathname)) return false;
+  const wasShown = prev?.invite.meetingId === invite.invite.meetingId;
+  if (systemOwnsIncoming) return invite.autoJoin && !(wasShown && prev?.autoJoin);
+  return !wasShown;
+}

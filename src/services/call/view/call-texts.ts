@@ -1,0 +1,67 @@
+import type { CallMediaType, CallPhase } from '@/services/call/manager/call-manager-types';
+import type { CallOutcome } from '@/services/call/store/call-store-types';
+
+/** What the screens of a 1:1 call say. Chinese, and translated where it is shown. */
+export const CallText = {
+  incomingVoice: '来电…',
+  incomingVideo: '邀请您视频通话…',
+  outgoing: '呼叫中...',
+  peerMicOff: '对方的麦克风未打开',
+  selfMicOff: '您的麦克风已关闭',
+  invite: '＋',
+  busy: '线路繁忙',
+  noAnswer: '无人接听',
+  failed: '未接通',
+  connectionFailed: '呼叫失败',
+  connecting: '接通中...',
+  rejected: '已拒接',
+  retry: '重拨',
+  cancel: '取消',
+  bannerVoice: '语音通话来电…',
+  bannerVideo: '视频通话来电…',
+  reconnecting: '正在重连…',
+  peerWeak: '对方网络信号弱',
+  otherDeviceTitle: '其他设备正在通话',
+  otherDeviceOk: '知道了',
+} as const;
+
+const OUTCOME_TEXTS: Record<CallOutcome['result'], string> = {
+  busy: CallText.busy,
+  rejected: CallText.rejected,
+  failed: CallText.failed,
+  missed: CallText.noAnswer,
+};
+
+export const callOutcomeText = (result: CallOutcome['result']): string => OUTCOME_TEXTS[result];
+
+/** Whether that `lastError` of a call means that its two sides found no way to each other. */
+export const isConnectionFailedReason = (lastError: string | undefined): boolean =>
+  lastError === 'connect_timeout' || lastError === 'sfu_unreachable';
+
+/** Minutes and seconds, from one hour on with hours. */
+export function formatCallDuration(ms: number): string {
+  const seconds = Math.max(0, Math.floor(ms / 1000));
+  const hours = Math.floor(seconds / 3600);
+  const rest = [Math.floor(seconds / 60) % 60, seconds % 60].map((part) =>
+    String(part).padStart(2, '0'),
+  );
+  return [...(hours > 0 ? [hours] : []), ...rest].join(':');
+}
+
+interface CallPictures {
+  connected: boolean;
+  localCameraOn: boolean;
+  remoteVideoOn: boolean;
+  mediaType: CallMediaType;
+}
+
+/** Whether the screen is that of a video call. */
+export const shouldShowVideo = ({
+  connected,
+  localCameraOn,
+  remoteVideoOn,
+  mediaType,
+}: CallPictures): boolean => (connected ? localCameraOn || remoteVideoOn : mediaType === 'video');
+
+/** There is a call, or still one that ends. */
+export const isCallLive = (phase: CallPhase): boolean => phase !== 'idle' && phase !== 'ended';

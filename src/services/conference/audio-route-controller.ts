@@ -1,0 +1,156 @@
+import { messageOf } from '@/lib/errors';
+import { limitTime } from '@/lib/limit-time';
+import { createSnapshot } from '@/lib/snapshot';
+import { pause } from '@/lib/wait';
+
+const API_TIMEOUT_MS = 2000;
+const POLLS = 20;
+const POLL_PAUSE_MS = 100;
+/** A route may show for a moment and then fall back. */
+const POLLS_TO_CONFIRM = 2;
+
+export interface AudioRouteSnapshot {
+  /** "speaker", "earpiece", another output, or "unknown". */
+  route: string;
+  /** A switch is under way. */
+  busy: boolean;
+  /** The route is known. */
+  ready: boolean;
+}
+
+const STOPPED: AudioRouteSnapshot = { route: 'unknown', busy: false, ready: false };
+
+export interface AudioRoutePort {
+  read(): Promise<string>;
+  /** Gives the function that ends it. */
+  watch(listener: (route: string) => void): () => void;
+  /** Asks for the loudspeaker or the earpiece. The platform may be slow, or not follow. */
+  request(speakerOn: boolean, isActive: () => boolean): Promise<unknown>;
+  log(event: string, context: Record<string, unknown>): void;
+}
+
+/**
+ * Switches between loudspeaker and earpiece, and believes only what it observes:
+ *
+ *   stopped ── start ──► unknown ── first route ──► ready ── select ──► busy ──► ready
+ *      ▲                                              any state ── stop ──┐
+ *      └──────────────────────────────────────────────────────────────────┘
+ *
+ * Each start and stop begins a new generation. What an older one still waits for changes nothing.
+ */
+export function createAudioRouteController({ sleep = pause } = {}) {
+  const snapshot = createSnapshot(STOPPED);
+  let port: AudioRoutePort | null = null;
+  let unwatch: (() => void) | null = null;
+  let generation = 0;
+  let observations = 0;
+  let lastRead = 0;
+
+  const update = (patch: Partial<AudioRouteSnapshot>): void =>
+    snapshot.set({ ...snapshot.get(), ...patch });
+
+  const showRoute = (route: string): void => update({ route, ready: route !== 'unknown' });
+
+  async function refresh(to: AudioRoutePort, own: number): Promise<void> {
+    const observed = observations;
+    const read = ++lastRead;
+    const route = await bounded(to.read());
+    // Something newer is known by now.
+    if (own === generation && observed === observations && read === lastRead) showRoute(route);
+  }
+
+  async function isConfirmed(
+    to: AudioRoutePort,
+    target: string,
+    isActive: () => boolean,
+  ): Promise<boolean> {
+    const own = generation;
+    let hits = 0;
+    for (let poll = 0; poll < POLLS && isActive(); poll++) {
+      await refresh(to, own);
+      if (!isActive()) return false;
+      hits = snapshot.get().route === target ? hits + 1 : 0;
+      if (hits === POLLS_TO_CONFIRM) return true;
+      await sleep(POLL_PAUSE_MS);
+    }
+    return false;
+  }
+
+  /** After a failed switch nobody knows what plays. */
+  async function lookAgain(to: AudioRoutePort, own: number): Promise<void> {
+    try {
+      await refresh(to, own);
+    } catch (error) {
+      to.log('read-failed', { error: messageOf(error) });
+      if (own === generation) showRoute('unknown');
+    }
+  }
+
+  function stop(): void {
+    generation += 1;
+    unwatch?.();
+    unwatch = null;
+    port = null;
+    snapshot.set(STOPPED);
+  }
+
+  return {
+    getSnapshot: snapshot.get,
+    subscribe: snapshot.subscribe,
+    stop,
+
+    /** Chooses the loudspeaker: phones name no route before one was chosen. */
+    start(next: AudioRoutePort): void {
+      stop();
+      port = next;
+      const own = generation;
+      try {
+        unwatch = next.watch((route) => {
+          if (own !== generation) return;
+          observations += 1;
+          showRoute(route);
+          next.log('observed', { actual: route });
+        });
+      } catch (error) {
+        next.log('watch-failed', { error: messageOf(error) });
+      }
+      refresh(next, own).catch((error) => next.log('read-failed', { error: messageOf(error) }));
+      next
+        .request(true, () => own === generation)
+        .catch((error) => next.log('request-failed', { error: messageOf(error) }));
+    },
+
+    /** Whether the sound has moved there. One switch at a time. */
+    async select(speakerOn: boolean): Promise<boolean> {
+      const { busy, ready } = snapshot.get();
+      if (!port || busy || !ready) return false;
+
+      const to = port;
+      const own = generation;
+      const target = speakerOn ? 'speaker' : 'earpiece';
+      const actual = () => snapshot.get().route;
+      let isWanted = true;
+      const isActive = () => isWanted && own === generation;
+      update({ busy: true });
+      to.log('requested', { target, actual: actual() });
+      try {
+        await bounded(to.request(speakerOn, isActive));
+        const confirmed = await isConfirmed(to, target, isActive);
+        if (isActive()) to.log(confirmed ? 'confirmed' : 'timeout', { target, actual: actual() });
+        return confirmed;
+      } catch (error) {
+        if (!isActive()) return false;
+        isWanted = false;
+        to.log('request-failed', { target, actual: actual(), error: messageOf(error) });
+        await lookAgain(to, own);
+        return false;
+      } finally {
+        isWanted = false;
+        if (own === generation) update({ busy: false });
+      }
+    },
+  };
+}
+
+const bounded = <T>(call: Promise<T>): Promise<T> =>
+  limitTime(call, API_TIMEOUT_MS, () => new Error('AUDIO_ROUTE_API_TIMEOUT'));

@@ -1,0 +1,12 @@
+import { serverTimeNow } from '@/core/server-time';
+import { t } from '@/i18n/i18n';
+import { broadcastGroupMeetingRecord } from '@/state/chats';
+import * as control from './conference-control';
+import * as store from './conference-store';
+import { createConferenceActions } from './create-conference-actions';
+import * as sessions from './sessions/conference-sessions';
+
+export const conferenceActions = createConferenceActions({
+  ...{ store, control, sessions, broadcastGroupMeetingRecord, serverTimeNow, t },
+  loadMedia: () => import('./conference-media'),
+});

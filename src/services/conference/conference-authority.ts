@@ -1,0 +1,146 @@
+import type { Did } from '@/lib/did';
+import { showCallNotice } from '@/services/call/store/call-notice';
+import { isTerminalSnapshot } from '@/services/meeting/meeting-frames';
+import {
+  EndReason,
+  type MediaMember,
+  MeetingState,
+  PeerEventKind,
+  type ServerFrame,
+  type Snapshot,
+} from '@/services/wire/gen/signal-v1-meeting';
+import type { ConferenceNotice } from './conference-store';
+import * as conferenceStore from './conference-store';
+import type { GroupMeetingSession } from './sessions/group-meeting-session';
+
+/** Ends of which the user is told. Whoever leaves, or sees the host leave, knows why. */
+const END_TEXTS: { [Reason in EndReason]?: string } = {
+  [EndReason.END_REASON_HOST_DISCONNECTED]: '主持人已离线，会议已结束',
+  [EndReason.END_REASON_FAILED]: '通话已中断',
+};
+const INTERRUPTED = '通话已中断';
+
+type Session = Pick<GroupMeetingSession, 'channel' | 'self' | 'ownMember'>;
+
+interface Binding {
+  session: Session;
+  resolveName(did: Did): string;
+  announce?(name: string, kind: ConferenceNotice['kind']): void;
+}
+
+interface ConferenceAuthorityPorts {
+  store: Pick<
+    typeof conferenceStore,
+    | 'conferenceState'
+    | 'endConference'
+    | 'removeMember'
+    | 'setConferenceHost'
+    | 'setMutedByHost'
+    | 'upsertMember'
+  >;
+  showCallNotice(text: string): void;
+}
+
+/**
+ * The media server decides who is in a meeting, who hosts it, who may speak and when it is over. What
+ * it says on the meeting's channel goes into the store. Sound and picture only add to it.
+ */
+export function createConferenceAuthority({ store, showCallNotice }: ConferenceAuthorityPorts) {
+  let current: Session | null = null;
+
+  function tellMembers({ mediaMembers }: Snapshot, binding: Binding): void {
+    const present = new Set(mediaMembers.map(({ device }) => device?.did));
+    for (const { did, name, isSelf } of store.conferenceState().members) {
+      if (present.has(did)) continue;
+      store.removeMember(did);
+      if (!isSelf) binding.announce?.(name, 'left');
+    }
+    for (const member of mediaMembers) {
+      if (member.device) tellMember(member.device.did, member, binding);
+    }
+  }
+
+  function tellMember(
+    did: Did,
+    { connected, publishAllowed }: MediaMember,
+    binding: Binding,
+  ): void {
+    const { session, resolveName, announce } = binding;
+    const known = store.conferenceState().members.find((member) => member.did === did);
+    const isSelf = did === session.self.did;
+    if (!known && !isSelf) announce?.(resolveName(did), 'joined');
+    const isLinked = connected && !known?.mediaLost;
+    store.upsertMember({
+      did,
+      name: known?.name ?? resolveName(did),
+      isSelf,
+      micOn: known?.micOn ?? false,
+      videoOn: known?.videoOn ?? false,
+      reconnecting: !isLinked,
+      speaking: isLinked && (known?.speaking ?? false),
+    });
+    store.setMutedByHost(did, !publishAllowed);
+  }
+
+  return {
+    conferenceAuthority: (): Session | null => current,
+
+    /** Gives the function that unbinds the meeting. */
+    bindConferenceAuthority(binding: Binding): () => void {
+      const { session } = binding;
+      const { channel, self } = session;
+      const meetingId = channel.getSnapshot()?.meetingId;
+      const isCurrent = () => store.conferenceState().meetingId === meetingId;
+      current = session;
+
+      function applySnapshot(): void {
+        if (!isCurrent()) return;
+        const snapshot = channel.getSnapshot();
+        if (!snapshot || channel.getStatus() === 'closed' || isTerminalSnapshot(snapshot)) {
+          const text = snapshot && END_TEXTS[snapshot.endReason];
+          if (text) showCallNotice(text);
+          store.endConference(text, 'sidecar-ended');
+        } else if (!session.ownMember()) {
+          store.endConference(undefined, 'sidecar-membership-ended');
+        } else {
+          store.setConferenceHost(snapshot.ownerDid);
+          tellMembers(snapshot, binding);
+        }
+      }
+
+      function onFrame({ peer, joinAck, state }: ServerFrame): void {
+        const isKicked = peer?.kind === PeerEventKind.PEER_EVENT_KIND_KICKED;
+        if (isKicked && peer.device?.did === self.did && isCurrent()) {
+          store.endConference('你已被主持人移出会议', 'sidecar-kicked');
+        } else if (joinAck || state) applySnapshot();
+      }
+
+      function onClosed(): void {
+        if (!isCurrent()) return;
+        if (channel.getSnapshot()?.state === MeetingState.MEETING_STATE_ENDED) {
+          applySnapshot();
+          return;
+        }
+        showCallNotice(INTERRUPTED);
+        store.endConference(INTERRUPTED, 'sidecar-closed');
+      }
+
+      const stops = [
+        channel.subscribe(onFrame),
+        channel.subscribeStatus((status) => {
+          if (status === 'closed') onClosed();
+        }),
+      ];
+      applySnapshot();
+      return () => {
+        for (const stop of stops) stop();
+        if (current === session) current = null;
+      };
+    },
+  };
+}
+
+export const { conferenceAuthority, bindConferenceAuthority } = createConferenceAuthority({
+  store: conferenceStore,
+  showCallNotice,
+});

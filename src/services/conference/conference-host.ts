@@ -1,0 +1,6 @@
+import { conferenceRuntime } from './conference-runtime';
+import { conferenceState } from './conference-store';
+import { createConferenceHost } from './create-conference-host';
+
+export const { bindConferenceHost, buildConferenceHost, hostToggleMute, hostRemove } =
+  createConferenceHost({ conferenceRuntime, conferenceState });

@@ -1,0 +1,28 @@
+import { serverTimeNow } from '@/core/server-time';
+import { t } from '@/i18n/i18n';
+import * as permissions from '@/services/call-media/call-permissions';
+import { liveKitClient, requestConferenceSpeaker } from '@/services/call-media/media-client';
+import * as sfu from '@/services/sfu/sfu-connection';
+import * as audioRoute from './audio-route';
+import * as authority from './conference-authority';
+import * as host from './conference-host';
+import * as runtimes from './conference-runtime';
+import * as store from './conference-store';
+import { createConferenceMedia } from './create-conference-media';
+
+export const {
+  setNameResolver,
+  mergeParticipants,
+  connectConference,
+  disconnectConference,
+  disconnectEndedConference,
+  releaseConference,
+  setConferenceMedia,
+  setConferenceViewMode,
+  applyConferenceLocalMute,
+  setConferenceSpeaker,
+} = createConferenceMedia({
+  ...{ store, authority, host, runtimes, sfu, audioRoute, permissions },
+  media: liveKitClient,
+  ...{ requestConferenceSpeaker, serverTimeNow, t },
+});

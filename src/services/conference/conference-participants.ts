@@ -1,0 +1,98 @@
+import type { t } from '@/i18n/i18n';
+import type { Did } from '@/lib/did';
+import type { ConnectionQualityEvent, MediaParticipant } from '@/services/call-media/media-events';
+import type * as ConferenceAuthority from './conference-authority';
+import type * as ConferenceStore from './conference-store';
+import type { ConferenceNotice } from './conference-store';
+
+const NOTICE_MS = 3000;
+
+interface ConferenceParticipantsPorts {
+  store: Pick<
+    typeof ConferenceStore,
+    'conferenceState' | 'removeMember' | 'setConferenceNotice' | 'upsertMember'
+  >;
+  authority: Pick<typeof ConferenceAuthority, 'conferenceAuthority'>;
+  t: typeof t;
+}
+
+/**
+ * Adds to the members of a meeting what the media room knows of them. While the meeting's channel says
+ * who is a member, the room neither adds nor removes anybody.
+ */
+export function createConferenceParticipants({ store, authority, t }: ConferenceParticipantsPorts) {
+  let resolveName = (did: Did): string => did;
+  let noticeTimer: ReturnType<typeof setTimeout> | undefined;
+
+  const memberOf = (did: Did) =>
+    store.conferenceState().members.find((member) => member.did === did);
+
+  /** As the meeting's channel has it. Nothing without a channel. */
+  const mediaMembers = () =>
+    authority.conferenceAuthority()?.channel.getSnapshot()?.mediaMembers ?? null;
+
+  function announce(name: string, kind: ConferenceNotice['kind']): void {
+    const text =
+      kind === 'joined' ? t('{who} 已加入', { who: name }) : t('{name} 已离开', { name });
+    store.setConferenceNotice({ text, kind });
+    clearTimeout(noticeTimer);
+    noticeTimer = setTimeout(() => store.setConferenceNotice(null), NOTICE_MS);
+  }
+
+  return {
+    announce,
+    nameOf: (did: Did): string => resolveName(did),
+
+    setNameResolver(resolver: (did: Did) => string): void {
+      resolveName = resolver;
+    },
+
+    mergeParticipants(participants: readonly MediaParticipant[]): void {
+      const before = store.conferenceState().members;
+      const isBound = authority.conferenceAuthority() !== null;
+      const admitted = new Set(mediaMembers()?.map(({ device }) => device?.did));
+      const merged = new Set<Did>();
+      for (const { did, isLocal, audioEnabled, videoEnabled } of participants) {
+        if (isBound && !admitted.has(did)) continue;
+        merged.add(did);
+        const known = before.find((member) => member.did === did);
+        const ownName = isLocal ? before.find(({ isSelf }) => isSelf)?.name : undefined;
+        const name = ownName ?? resolveName(did);
+        store.upsertMember({
+          ...{ did, name },
+          isSelf: isLocal,
+          micOn: audioEnabled,
+          // The picture of somebody whose link is down comes back with it.
+          videoOn: !isLocal && known?.reconnecting ? known.videoOn : videoEnabled,
+          speaking: memberOf(did)?.speaking ?? false,
+        });
+        if (!isBound && !known && !isLocal) announce(name, 'joined');
+      }
+      if (isBound) return;
+      for (const { did, name, isSelf } of before) {
+        if (isSelf || merged.has(did)) continue;
+        store.removeMember(did);
+        announce(name, 'left');
+      }
+    },
+
+    applyQuality({ meetingId, did, quality }: ConnectionQualityEvent): void {
+      const member = memberOf(did);
+      if (!member || meetingId !== store.conferenceState().meetingId) return;
+      const mediaLost = quality === 'lost';
+      const isGone = mediaMembers()?.some(
+        ({ device, connected }) => device?.did === did && !connected,
+      );
+      store.upsertMember({
+        ...member,
+        weak: quality === 'poor' || mediaLost,
+        mediaLost,
+        reconnecting: mediaLost || isGone === true,
+        speaking: member.speaking && !mediaLost,
+      });
+    },
+
+    /** A notice that is on the screen stays there. */
+    stopNotices: (): void => clearTimeout(noticeTimer),
+  };
+}

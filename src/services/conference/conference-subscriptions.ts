@@ -1,0 +1,83 @@
+import type { Did } from '@/lib/did';
+import type { liveKitClient } from '@/services/call-media/media-client';
+import { participantsOfDid } from '@/services/call-media/participant-identity';
+import type * as ConferenceStore from './conference-store';
+import {
+  type ConferenceView,
+  diffSubscriptions,
+  planVideoSubscriptions,
+  type VideoSubscription,
+} from './video-subscription-plan';
+
+const LIST: ConferenceView = { mode: 'list', stageDid: null };
+
+interface ConferenceSubscriptionsPorts {
+  store: Pick<typeof ConferenceStore, 'conferenceState'>;
+  media: Pick<
+    typeof liveKitClient,
+    'participantsSnapshot' | 'setAudioSubscription' | 'setVideoSubscription'
+  >;
+}
+
+/** What this device receives of the others in the room. */
+export function createConferenceSubscriptions({ store, media }: ConferenceSubscriptionsPorts) {
+  let view = LIST;
+  let plan: VideoSubscription[] = [];
+  let unheard = new Set<Did>();
+
+  function forEachDevice(did: Did, act: (identity: string) => void): void {
+    const others = media.participantsSnapshot().filter(({ isLocal }) => !isLocal);
+    for (const { identity } of participantsOfDid(others, did)) act(identity);
+  }
+
+  const hear = (did: Did, isHeard: boolean): void =>
+    forEachDevice(did, (identity) => media.setAudioSubscription(identity, isHeard));
+
+  function updateVideo(): void {
+    const { members } = store.conferenceState();
+    const next = planVideoSubscriptions({ members, ...view, current: plan.map(({ did }) => did) });
+    const { subscribe, unsubscribe } = diffSubscriptions(plan, next);
+    if (subscribe.length === 0 && unsubscribe.length === 0) return;
+
+    for (const did of unsubscribe) {
+      forEachDevice(did, (identity) => media.setVideoSubscription(identity, false));
+    }
+    for (const { did, quality } of subscribe) {
+      forEachDevice(did, (identity) => media.setVideoSubscription(identity, true, quality));
+    }
+    plan = next;
+    const changes = `(新增/改层 ${subscribe.length}、退订 ${unsubscribe.length})`;
+    console.log(`[conference-media] 视频订阅 ${view.mode}:订 ${plan.length} 路${changes}`);
+  }
+
+  return {
+    updateVideo,
+
+    /** Nothing comes from those whom this user doesn't want to hear. */
+    updateAudio(): void {
+      const { members } = store.conferenceState();
+      const muted = members.filter(({ isSelf, locallyMuted }) => !isSelf && locallyMuted);
+      const wanted = new Set(muted.map(({ did }) => did));
+      for (const did of unheard) if (!wanted.has(did)) hear(did, true);
+      // Each time again: whoever has come back into the room is received anew.
+      for (const did of wanted) hear(did, false);
+
+      const isSame = wanted.size === unheard.size && [...wanted].every((did) => unheard.has(did));
+      if (!isSame) console.log(`[conference-media] 本地静音 ${wanted.size} 人(已退订其音频)`);
+      unheard = wanted;
+    },
+
+    /** Whether the view has changed. */
+    setView({ mode, stageDid }: ConferenceView): boolean {
+      if (mode === view.mode && stageDid === view.stageDid) return false;
+      view = { mode, stageDid };
+      return true;
+    },
+
+    reset(): void {
+      view = LIST;
+      plan = [];
+      unheard = new Set();
+    },
+  };
+}

@@ -1,0 +1,58 @@
+import { expect, test, vi } from 'vitest';
+import { t } from '@/i18n/i18n';
+import { createConferenceControl } from './conference-control';
+import { createConferenceActions } from './create-conference-actions';
+import { GROUP, HOST, ME, SELF, startGroupMeeting } from './group-meeting-fixture';
+import type { startGroupMeeting as start } from './sessions/conference-sessions';
+
+function setUp(hostDid: string) {
+  vi.spyOn(console, 'warn').mockImplementation(() => {});
+  const { store } = startGroupMeeting();
+  store.beginConference('meeting', 1000, ME, hostDid, GROUP);
+  const records = vi.fn();
+  const disconnectEndedConference = vi.fn(async () => true);
+  const startMeeting = vi.fn<typeof start>();
+  const actions = createConferenceActions({
+    ...{ store, broadcastGroupMeetingRecord: records, serverTimeNow: () => 62_600, t },
+    control: createConferenceControl({ store }),
+    sessions: { startGroupMeeting: startMeeting },
+    loadMedia: async () => ({ disconnectEndedConference }),
+  });
+  return { store, actions, records, disconnectEndedConference, startMeeting };
+}
+
+test.each([
+  { who: 'the host', hostDid: SELF, told: 1 },
+  { who: 'a guest', hostDid: HOST, told: 0 },
+])('$who leaves: $told record in the group', async ({ hostDid, told }) => {
+  const { store, actions, records, disconnectEndedConference } = setUp(hostDid);
+  await actions.leave();
+  expect(store.conferenceState().meetingId).toBe('');
+  expect(disconnectEndedConference).toHaveBeenCalledWith('meeting');
+  const record = { kind: 'ended', hostDid, durationSec: 62, participants: 1, mediaType: 'audio' };
+  expect(records.mock.calls).toEqual(told ? [[GROUP, record]] : []);
+});
+
+test('the next meeting keeps its media', async () => {
+  const { store, actions, disconnectEndedConference } = setUp(SELF);
+  const left = actions.leave();
+  store.beginConference('next', 0, ME, SELF);
+  await left;
+  expect(disconnectEndedConference).not.toHaveBeenCalled();
+});
+
+test('a host without sound and picture has no meeting', async () => {
+  const { store, actions, records, startMeeting } = setUp(HOST);
+  let fail = (_error: Error) => {};
+  const media = new Promise<void>((_, reject) => {
+    fail = reject;
+  });
+  const started = { meetingIdStr: 'new', startedAt: 5, runtime: {}, media, mediaType: 'video' };
+  startMeeting.mockResolvedValue(started as unknown as Awaited<ReturnType<typeof start>>);
+  const request = { groupId: GROUP, mediaType: 'video', self: ME } as const;
+  expect(await actions.host(request)).toBe('new');
+  expect(store.conferenceState()).toMatchObject({ meetingId: 'new', hostDid: SELF, startedAt: 5 });
+  expect(records.mock.calls).toEqual([[GROUP, expect.objectContaining({ kind: 'started' })]]);
+  fail(new Error('no way'));
+  await vi.waitFor(() => expect(store.conferenceState().endedReason).toBe('发起会议失败'));
+});

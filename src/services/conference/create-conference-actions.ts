@@ -1,0 +1,87 @@
+import type { t } from '@/i18n/i18n';
+import type { Did } from '@/lib/did';
+import { logFailure } from '@/lib/errors';
+import type { MeetingRecord } from '@/services/chat/chat-records';
+import type * as ConferenceControl from './conference-control';
+import type * as ConferenceMedia from './conference-media';
+import type * as ConferenceStore from './conference-store';
+import type { ConferenceState } from './conference-store';
+import type * as ConferenceSessions from './sessions/conference-sessions';
+
+interface HostRequest {
+  groupId: string;
+  mediaType: ConferenceState['mediaType'];
+  self: { did: Did; name: string };
+}
+
+interface ConferenceActionsPorts {
+  store: Pick<typeof ConferenceStore, 'beginConference' | 'conferenceState' | 'endConference'>;
+  control: Pick<
+    typeof ConferenceControl,
+    | 'bindConferenceCtrl'
+    | 'bindConferenceDirectInvite'
+    | 'bindConferenceKeyReq'
+    | 'sendConferenceLeave'
+  >;
+  sessions: Pick<typeof ConferenceSessions, 'startGroupMeeting'>;
+  loadMedia(): Promise<Pick<typeof ConferenceMedia, 'disconnectEndedConference'>>;
+  broadcastGroupMeetingRecord(groupId: string, meeting: MeetingRecord): void;
+  serverTimeNow(): number;
+  t: typeof t;
+}
+
+export function createConferenceActions(ports: ConferenceActionsPorts) {
+  const { store, control, sessions, loadMedia, broadcastGroupMeetingRecord } = ports;
+
+  async function releaseMedia(meetingId: string): Promise<void> {
+    const { disconnectEndedConference } = await loadMedia();
+    // The next meeting has the media by now.
+    if (!store.conferenceState().meetingId) await disconnectEndedConference(meetingId);
+  }
+
+  /** Of the host's meeting in a group, which ends with the host's leaving. */
+  function recordOf(state: ConferenceState): MeetingRecord | null {
+    const { hostDid, groupId, startedAt, members, mediaType } = state;
+    const isHost = hostDid !== '' && members.find(({ isSelf }) => isSelf)?.did === hostDid;
+    if (!isHost || !groupId || !startedAt) return null;
+    const durationSec = Math.max(0, Math.round((ports.serverTimeNow() - startedAt) / 1000));
+    return { kind: 'ended', hostDid, durationSec, participants: members.length, mediaType };
+  }
+
+  return {
+    /**
+     * Begins a meeting in a group, tells the group, and gives the meeting's id. Sound and picture
+     * follow; if they don't, the meeting ends with a reason.
+     */
+    async host({ groupId, mediaType, self }: HostRequest): Promise<string> {
+      const { did } = self;
+      const started = await sessions.startGroupMeeting({ groupId, mediaType, selfDid: did });
+      const { meetingIdStr: meetingId, runtime, startedAt, media } = started;
+      control.bindConferenceCtrl(runtime.signaling);
+      control.bindConferenceKeyReq(runtime.distributor);
+      control.bindConferenceDirectInvite(runtime);
+      store.beginConference(meetingId, startedAt, self, did, groupId, { mediaType });
+      const about = { hostDid: did, durationSec: 0, participants: 0, mediaType };
+      broadcastGroupMeetingRecord(groupId, { kind: 'started', ...about });
+      media.catch((error) => {
+        logFailure('[conference-actions] 主持人入房失败,结束本地会议:')(error);
+        if (store.conferenceState().meetingId !== meetingId) return;
+        store.endConference(ports.t('发起会议失败'), 'host-media-failed');
+      });
+      return meetingId;
+    },
+
+    /** Ends when the meeting's media are free again, and never fails. The source is for the log. */
+    async leave(source = 'leave-action'): Promise<void> {
+      const state = store.conferenceState();
+      const record = recordOf(state);
+      if (record) broadcastGroupMeetingRecord(state.groupId, record);
+      void control.sendConferenceLeave();
+      store.endConference(undefined, source);
+      if (!state.meetingId) return;
+      await releaseMedia(state.meetingId).catch(
+        logFailure('[conference-actions] media drop after leave failed:'),
+      );
+    },
+  };
+}

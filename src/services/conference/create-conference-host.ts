@@ -1,0 +1,81 @@
+import type { Did } from '@/lib/did';
+import { logFailure } from '@/lib/errors';
+import { MeetingChannelError } from '@/services/meeting/meeting-error';
+import { CtrlAction, ResultCode } from '@/services/wire/gen/signal-v1-meeting';
+import type { conferenceRuntime } from './conference-runtime';
+import type { conferenceState } from './conference-store';
+import type { GroupMeetingSession } from './sessions/group-meeting-session';
+
+const ACTIONS = {
+  mute: CtrlAction.CTRL_ACTION_MUTE,
+  unmute: CtrlAction.CTRL_ACTION_UNMUTE,
+  kick: CtrlAction.CTRL_ACTION_KICK,
+};
+type Action = keyof typeof ACTIONS;
+
+/** The message is for people, in Chinese, and translated where it is shown. */
+export type HostResult = { ok: true } | { ok: false; message: string };
+
+interface HostControls {
+  session: Pick<GroupMeetingSession, 'control'>;
+  /** Somebody else turned out to be the host. */
+  onNotHost(): void;
+}
+
+interface ConferenceHostPorts {
+  conferenceRuntime: typeof conferenceRuntime;
+  conferenceState: typeof conferenceState;
+}
+
+/**
+ * What the host may do to others. The media server decides, and its next snapshot shows the result in
+ * the store, so nothing is changed here.
+ */
+export function createConferenceHost(ports: ConferenceHostPorts) {
+  let controls: HostControls | null = null;
+
+  async function run(action: Action, did: Did): Promise<HostResult> {
+    if (!controls) {
+      console.warn(`[conference-host] 主持控制未装配,${action} 未发出`);
+      return { ok: false, message: '操作不可用' };
+    }
+    const { session, onNotHost } = controls;
+    try {
+      await session.control(ACTIONS[action], did);
+      return { ok: true };
+    } catch (error) {
+      logFailure('[conference-host] sidecar control failed', { action })(error);
+      if (!isNotHost(error)) return { ok: false, message: '操作失败，请重试' };
+      onNotHost();
+      return { ok: false, message: '你不是主持人' };
+    }
+  }
+
+  return {
+    bindConferenceHost(next: HostControls | null): void {
+      controls = next;
+    },
+
+    /** For the current meeting. False if it is another one. */
+    buildConferenceHost(meetingId: string, onNotHost: () => void): boolean {
+      const session = ports.conferenceRuntime()?.session;
+      if (session?.channel.getSnapshot()?.meetingId !== meetingId) {
+        console.warn('[conference-host] central runtime unavailable');
+        return false;
+      }
+      controls = { session, onNotHost };
+      console.log('[conference-host] 主持控制已装配', meetingId.slice(0, 8));
+      return true;
+    },
+
+    hostToggleMute(did: Did): Promise<HostResult> {
+      const member = ports.conferenceState().members.find((other) => other.did === did);
+      return run(member?.mutedByHost ? 'unmute' : 'mute', did);
+    },
+
+    hostRemove: (did: Did): Promise<HostResult> => run('kick', did),
+  };
+}
+
+const isNotHost = (error: unknown): boolean =>
+  error instanceof MeetingChannelError && error.code === ResultCode.RESULT_CODE_NOT_HOST;

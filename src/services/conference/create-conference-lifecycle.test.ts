@@ -1,0 +1,88 @@
+import { expect, test, vi } from 'vitest';
+import { t } from '@/i18n/i18n';
+import { createSnapshot } from '@/lib/snapshot';
+import type { CallPhase } from '@/services/call/manager/call-manager-types';
+import { createConferenceControl } from './conference-control';
+import {
+  type ConferenceLifecyclePorts,
+  createConferenceLifecycle,
+} from './create-conference-lifecycle';
+import { MEETING, startGroupMeeting } from './group-meeting-fixture';
+
+const settled = () => new Promise((resolve) => setTimeout(resolve));
+
+function setUp() {
+  const { store } = startGroupMeeting();
+  const call = createSnapshot<{ phase: CallPhase }>({ phase: 'idle' });
+  const events: string[] = [];
+  const control = createConferenceControl({ store });
+  const ports = {
+    ...{ store, control, t },
+    runtimes: {
+      detachConferenceRuntime: (meetingId: string) => {
+        events.push(`detach ${meetingId === MEETING}`);
+        return () => void events.push('dispose');
+      },
+    },
+    loadMedia: async () => ({
+      disconnectEndedConference: async () => events.push('release') > 0,
+    }),
+    calls: { currentCallState: call.get, subscribeCallState: call.subscribe },
+    permissions: { micPermissionGranted: async () => true },
+    foreground: {
+      begin: async ({ title }: { title: string }) => void events.push(`begin ${title}`),
+      end: async () => void events.push('end'),
+    },
+  };
+  const lifecycle = createConferenceLifecycle(ports as unknown as ConferenceLifecyclePorts);
+  lifecycle.installConferenceLifecycle();
+  lifecycle.installConferenceLifecycle();
+  return { store, call, control, events };
+}
+
+test('the service runs while sound and picture do', async () => {
+  const { store, events } = setUp();
+  for (const conn of ['connecting', 'connected', 'reconnecting'] as const) {
+    store.setConferenceConn(conn);
+    await settled();
+  }
+  expect(events).toEqual(['begin 语音通话中']);
+  store.setConferenceConn('idle');
+  await settled();
+  expect(events).toEqual(['begin 语音通话中', 'end']);
+});
+
+test.each([
+  { phase: 'connected' as const, next: 'connected' as const, ends: 0 },
+  { phase: 'ringing' as const, next: 'connected' as const, ends: 0 },
+  { phase: 'ringing' as const, next: 'idle' as const, ends: 1 },
+])('a call that is $phase, then $next', async ({ phase, next, ends }) => {
+  const { store, call, events } = setUp();
+  store.setConferenceConn('connected');
+  await settled();
+  call.set({ phase });
+  store.setConferenceConn('idle');
+  await settled();
+  expect(events).not.toContain('end');
+  call.set({ phase: next });
+  await settled();
+  expect(events.filter((event) => event === 'end')).toHaveLength(ends);
+});
+
+test.each([{ minimized: true }, { minimized: false }])(
+  'the runtime goes once the meeting was left; minimized: $minimized',
+  async ({ minimized }) => {
+    const { store, control, events } = setUp();
+    let sent = () => {};
+    const send = vi.fn(() => new Promise<void>((resolve) => (sent = resolve)));
+    control.bindConferenceCtrl({ send });
+    store.setConferenceMinimized(minimized);
+    void control.sendConferenceLeave();
+    store.endConference();
+    await settled();
+    expect(events).toEqual(['detach true', ...(minimized ? ['release'] : [])]);
+    sent();
+    await settled();
+    expect(events.at(-1)).toBe('dispose');
+  },
+);

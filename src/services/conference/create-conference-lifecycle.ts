@@ -1,0 +1,119 @@
+import type { t } from '@/i18n/i18n';
+import { logFailure } from '@/lib/errors';
+import type { CallPhase } from '@/services/call/manager/call-manager-types';
+import type { CallForeground } from '@/services/call/ringing/call-foreground';
+import type * as CallStore from '@/services/call/store/call-store';
+import type * as CallPermissions from '@/services/call-media/call-permissions';
+import type * as ConferenceControl from './conference-control';
+import type * as ConferenceMedia from './conference-media';
+import type * as ConferenceRuntimes from './conference-runtime';
+import type * as ConferenceStore from './conference-store';
+import type { ConferenceState } from './conference-store';
+
+/** In these a 1:1 call needs the foreground service itself. */
+const TALKING: ReadonlySet<CallPhase> = new Set(['connected', 'rekeying']);
+/** These may still lead to a call. */
+const RINGING: ReadonlySet<CallPhase> = new Set(['ringing', 'calling']);
+
+export interface ConferenceLifecyclePorts {
+  store: Pick<typeof ConferenceStore, 'conferenceState' | 'subscribeConference'>;
+  control: Pick<
+    typeof ConferenceControl,
+    | 'bindConferenceCtrl'
+    | 'bindConferenceDirectInvite'
+    | 'bindConferenceKeyReq'
+    | 'conferenceLeaveSettled'
+  >;
+  runtimes: Pick<typeof ConferenceRuntimes, 'detachConferenceRuntime'>;
+  loadMedia(): Promise<Pick<typeof ConferenceMedia, 'disconnectEndedConference'>>;
+  calls: Pick<typeof CallStore, 'currentCallState' | 'subscribeCallState'>;
+  permissions: Pick<typeof CallPermissions, 'micPermissionGranted'>;
+  foreground: Pick<CallForeground, 'begin' | 'end'>;
+  t: typeof t;
+}
+
+/**
+ * Follows the meeting in the store, whether or not a screen shows it:
+ *
+ *   media connected ──► foreground service, so that the phone lets the app live
+ *   media gone ───────► no service, unless a 1:1 call needs it
+ *   meeting over ─────► LEAVE has gone out ──► its runtime is disposed
+ */
+export function createConferenceLifecycle(ports: ConferenceLifecyclePorts) {
+  const { store, control, runtimes, calls, foreground } = ports;
+  let stopFollowing: (() => void) | undefined;
+  let isLive = false;
+
+  async function beginForeground({ mediaType }: ConferenceState): Promise<void> {
+    const withCamera = mediaType === 'video';
+    const title = ports.t(withCamera ? '视频通话中' : '语音通话中');
+    const micGranted = await ports.permissions.micPermissionGranted();
+    // Else nobody would end the service of a meeting that is over by now.
+    if (isLive) await foreground.begin({ title, text: '', withCamera, micGranted });
+  }
+
+  async function endForeground(): Promise<void> {
+    const phase = (): CallPhase => calls.currentCallState().phase;
+    if (RINGING.has(phase())) {
+      await new Promise<void>((resolve) => {
+        const stop = calls.subscribeCallState(() => {
+          if (RINGING.has(phase())) return;
+          stop();
+          resolve();
+        });
+      });
+    }
+    if (!isLive && !TALKING.has(phase())) await foreground.end();
+  }
+
+  async function releaseMedia(meetingId: string): Promise<void> {
+    const { disconnectEndedConference } = await ports.loadMedia();
+    // The next meeting has the media by now.
+    if (store.conferenceState().meetingId) return;
+    const dropped = await disconnectEndedConference(meetingId);
+    const result = `media released, sfu dropped=${dropped} ${meetingId.slice(0, 8)}`;
+    console.log(`[conference-lifecycle] ended while minimized -> ${result}`);
+  }
+
+  async function finish(meetingId: string): Promise<void> {
+    control.bindConferenceCtrl(null);
+    control.bindConferenceKeyReq(null);
+    control.bindConferenceDirectInvite(null);
+    const left = control.conferenceLeaveSettled();
+    const dispose = runtimes.detachConferenceRuntime(meetingId);
+    await left;
+    dispose();
+    const meeting = meetingId.slice(0, 8);
+    console.log(`[conference-lifecycle] meeting runtime torn down meeting=${meeting}`);
+  }
+
+  function follow(before: ConferenceState, state: ConferenceState): void {
+    const wasLive = isLive;
+    isLive =
+      state.meetingId !== '' && (state.conn === 'connected' || state.conn === 'reconnecting');
+    if (isLive !== wasLive) {
+      const change = isLive ? beginForeground(state) : endForeground();
+      change.catch(logFailure('[conference-lifecycle] foreground service failed:'));
+    }
+    if (!before.meetingId || state.meetingId) return;
+    // An open screen releases the media itself.
+    if (before.minimized) {
+      const text = 'media disconnect after minimized end failed';
+      releaseMedia(before.meetingId).catch(logFailure(`[conference-lifecycle] ${text}:`));
+    }
+    finish(before.meetingId).catch(logFailure('[conference-lifecycle] end failed:'));
+  }
+
+  return {
+    /** Once for the life of the app. */
+    installConferenceLifecycle(): void {
+      if (stopFollowing) return;
+      let before = store.conferenceState();
+      stopFollowing = store.subscribeConference(() => {
+        const last = before;
+        before = store.conferenceState();
+        follow(last, before);
+      });
+    },
+  };
+}

@@ -1,0 +1,139 @@
+import { expect, test, vi } from 'vitest';
+import { t } from '@/i18n/i18n';
+import { createConferenceAuthority } from './conference-authority';
+import { type ConferenceMediaPorts, createConferenceMedia } from './create-conference-media';
+import { BOB, HOST, MEETING, SELF, startGroupMeeting } from './group-meeting-fixture';
+
+type Person = { did: string; audioEnabled?: boolean; videoEnabled?: boolean };
+
+function setUp({ numParticipants = 0 } = {}) {
+  vi.useFakeTimers();
+  const meeting = startGroupMeeting();
+  const { store, session } = meeting;
+  session.runtime.connectMedia.mockResolvedValue({ token: { numParticipants } });
+  const listeners = new Map<string, (value: unknown) => void>();
+  const on = (name: string) => (listener: (value: never) => void) => {
+    listeners.set(name, listener as (value: unknown) => void);
+    return () => void listeners.delete(name);
+  };
+  let present: readonly Person[] = [{ did: SELF }, { did: HOST }];
+  const received: string[] = [];
+  const media = {
+    onConnectionState: on('state'),
+    onConnectionQuality: on('quality'),
+    onParticipantChange: on('participants'),
+    onActiveSpeakers: on('speakers'),
+    connectionStateSnapshot: () => 'connected',
+    connectionQualitySnapshot: () => [],
+    participantsSnapshot: () =>
+      present.map(({ did, audioEnabled = false, videoEnabled = false }) => {
+        return { did, identity: `${did}#1`, isLocal: did === SELF, audioEnabled, videoEnabled };
+      }),
+    setAudioSubscription: (identity: string, on: boolean) =>
+      void received.push(`audio ${identity.at(-3)} ${on}`),
+    setVideoSubscription: (identity: string, on: boolean, quality = '') =>
+      void received.push(`video ${identity.at(-3)} ${on} ${quality}`.trim()),
+    publishLocal: vi.fn(async () => {}),
+    unpublishLocal: vi.fn(async () => {}),
+  };
+  const distributor = { setParticipants: vi.fn() };
+  const sfu = { disconnectFromSfu: vi.fn(), disconnectFromSfuIfMeeting: vi.fn(async () => true) };
+  const host = { bindConferenceHost: vi.fn(), buildConferenceHost: vi.fn() };
+  const permissions = { ensureMicrophone: async () => true, ensureCamera: async () => false };
+  const conference = createConferenceMedia({
+    ...{ store, media, sfu, host, permissions, t },
+    authority: createConferenceAuthority({ store, showCallNotice() {} }),
+    runtimes: { conferenceRuntime: () => ({ session }), conferenceDistributor: () => distributor },
+    audioRoute: {
+      startConferenceAudioRoute() {},
+      stopConferenceAudioRoute() {},
+      selectConferenceAudioRoute: async () => true,
+    },
+    requestConferenceSpeaker: async () => {},
+    serverTimeNow: () => 0,
+  } as unknown as ConferenceMediaPorts);
+
+  return {
+    ...{ ...meeting, conference, distributor, sfu, host, media, received },
+    memberOf: (did: string) => meeting.members().find((member) => member.did === did),
+    tell: (event: string, value?: unknown) => listeners.get(event)?.(value),
+    enter(...people: Person[]) {
+      present = [{ did: SELF }, ...people];
+      listeners.get('participants')?.(undefined);
+    },
+  };
+}
+
+test('the room shows who has microphone and camera on, among the members', async () => {
+  const { conference, store, memberOf, enter, tell, distributor, received } = setUp();
+  expect(await conference.connectConference(MEETING)).toBe('ok');
+  enter({ did: HOST, audioEnabled: true, videoEnabled: true }, { did: BOB });
+  expect(memberOf(HOST)).toMatchObject({ micOn: true, videoOn: true });
+  expect([memberOf(BOB), store.conferenceState().conn]).toEqual([undefined, 'connected']);
+  expect(distributor.setParticipants).toHaveBeenLastCalledWith([HOST, BOB]);
+  expect(received).toEqual(['video 2 true high']);
+  tell('speakers', [`${HOST}#1`]);
+  expect(memberOf(HOST)?.speaking).toBe(true);
+  tell('state', 'failed');
+  expect(store.conferenceState().conn).toBe('reconnecting');
+});
+
+test('a lost link shows until it is back', async () => {
+  const { conference, memberOf, tell, say } = setUp();
+  await conference.connectConference(MEETING);
+  const quality = (name: string) =>
+    tell('quality', { meetingId: MEETING, did: HOST, quality: name });
+  quality('lost');
+  expect(memberOf(HOST)).toMatchObject({ weak: true, mediaLost: true, reconnecting: true });
+  say([{ did: SELF }, { did: HOST, connected: false }]);
+  quality('good');
+  expect(memberOf(HOST)).toMatchObject({ weak: false, mediaLost: false, reconnecting: true });
+});
+
+test('whom the user has silenced stays silent after coming back into the room', async () => {
+  const { conference, store, enter, received } = setUp();
+  await conference.connectConference(MEETING);
+  store.toggleLocalMute(HOST);
+  conference.applyConferenceLocalMute();
+  enter();
+  enter({ did: HOST });
+  store.toggleLocalMute(HOST);
+  conference.applyConferenceLocalMute();
+  expect(received).toEqual(['audio 2 false', 'audio 2 false', 'audio 2 true']);
+});
+
+test.each([
+  { why: 'the room is full', numParticipants: 20, result: 'room-full' },
+  { why: 'the connection fails', fail: true, result: 'failed' },
+  { why: 'the meeting has ended meanwhile', end: true, result: 'failed' },
+])('$why: $result', async ({ numParticipants, fail, end, result }) => {
+  const { conference, store, session, sfu, host } = setUp({ numParticipants });
+  if (fail) session.runtime.connectMedia.mockRejectedValue(new Error('no way'));
+  const connected = conference.connectConference(MEETING);
+  if (end) store.endConference();
+  expect(await connected).toBe(result);
+  expect(host.buildConferenceHost).not.toHaveBeenCalled();
+  expect(sfu.disconnectFromSfu).toHaveBeenCalledTimes(numParticipants ? 1 : 0);
+  expect(sfu.disconnectFromSfuIfMeeting).toHaveBeenCalledTimes(end ? 1 : 0);
+});
+
+test('a device is turned on only with permission, and for the meeting that asked', async () => {
+  const { conference, store, media } = setUp();
+  expect(await conference.setConferenceMedia('video', true)).toEqual({ ok: false, denied: true });
+  expect(await conference.setConferenceMedia('audio', true)).toEqual({ ok: true });
+  const late = conference.setConferenceMedia('audio', true);
+  store.endConference();
+  expect(await late).toEqual({ ok: false, denied: false });
+  expect(media.publishLocal).toHaveBeenCalledTimes(1);
+});
+
+test('nothing reaches the store after the release', async () => {
+  const { conference, store, tell, members, say } = setUp();
+  await conference.connectConference(MEETING);
+  expect(await conference.setConferenceSpeaker(true)).toBe(true);
+  expect(await conference.disconnectEndedConference(MEETING)).toBe(true);
+  tell('state', 'idle');
+  say([{ did: SELF }]);
+  expect([members().length, store.conferenceState().conn]).toEqual([2, 'connected']);
+  expect(await conference.setConferenceSpeaker(true)).toBe(false);
+});

@@ -1,0 +1,253 @@
+import type { t } from '@/i18n/i18n';
+import type { Did } from '@/lib/did';
+import { logFailure, messageOf } from '@/lib/errors';
+import type * as CallPermissions from '@/services/call-media/call-permissions';
+import type { MediaConnState } from '@/services/call-media/connection-state';
+import type { CameraFacing } from '@/services/call-media/facing-restart';
+import type { liveKitClient, requestConferenceSpeaker } from '@/services/call-media/media-client';
+import { didOfIdentity } from '@/services/call-media/participant-identity';
+import type { SfuConnection } from '@/services/sfu/sfu-connect';
+import type * as SfuConnections from '@/services/sfu/sfu-connection';
+import type * as AudioRoute from './audio-route';
+import type * as ConferenceAuthority from './conference-authority';
+import type * as ConferenceHost from './conference-host';
+import { createConferenceParticipants } from './conference-participants';
+import type * as ConferenceRuntimes from './conference-runtime';
+import type * as ConferenceStore from './conference-store';
+import { createConferenceSubscriptions } from './conference-subscriptions';
+import type { ConferenceRuntime } from './create-conference-runtime';
+import { MEETING_CAPACITY } from './meeting-limits';
+import type { ConferenceView } from './video-subscription-plan';
+
+/** Stands for a host whom nobody knows: this user isn't it. */
+const UNKNOWN_HOST = '-';
+
+export type ConferenceConnectResult = 'ok' | 'failed' | 'room-full';
+/** Denied: the system forbids the device, and only its settings help. */
+export type ConferenceDeviceResult = { ok: true } | { ok: false; denied: boolean };
+
+export interface ConferenceMediaPorts {
+  store: typeof ConferenceStore;
+  authority: typeof ConferenceAuthority;
+  host: Pick<typeof ConferenceHost, 'bindConferenceHost' | 'buildConferenceHost'>;
+  runtimes: Pick<typeof ConferenceRuntimes, 'conferenceRuntime' | 'conferenceDistributor'>;
+  sfu: Pick<typeof SfuConnections, 'disconnectFromSfu' | 'disconnectFromSfuIfMeeting'>;
+  audioRoute: Pick<
+    typeof AudioRoute,
+    'startConferenceAudioRoute' | 'stopConferenceAudioRoute' | 'selectConferenceAudioRoute'
+  >;
+  permissions: Pick<typeof CallPermissions, 'ensureMicrophone' | 'ensureCamera'>;
+  media: typeof liveKitClient;
+  requestConferenceSpeaker: typeof requestConferenceSpeaker;
+  serverTimeNow(): number;
+  t: typeof t;
+}
+
+/**
+ * Sound and picture of the meeting in the store:
+ *
+ *   unbound ── connectConference ──► bound: the room's events go into the store, and the store's members
+ *      ▲                               │    decide what is received
+ *      └──── release, disconnect ──────┘
+ */
+export function createConferenceMedia(ports: ConferenceMediaPorts) {
+  const { store, authority, host, runtimes, sfu, audioRoute, permissions, media } = ports;
+  const participants = createConferenceParticipants({ store, authority, t: ports.t });
+  const subscriptions = createConferenceSubscriptions({ store, media });
+  let isBound = false;
+  let stops: (() => void)[] = [];
+
+  const isCurrent = (meetingId: string) => store.conferenceState().meetingId === meetingId;
+
+  function unsubscribe(): void {
+    audioRoute.stopConferenceAudioRoute();
+    const ending = stops;
+    stops = [];
+    for (const stop of ending) {
+      try {
+        stop();
+      } catch (error) {
+        logFailure('[conference-media] 退订抛错(忽略):')(error);
+      }
+    }
+  }
+
+  /** Leaves the room itself as it is. */
+  function releaseConference(): void {
+    unsubscribe();
+    isBound = false;
+    subscriptions.reset();
+    participants.stopNotices();
+    host.bindConferenceHost(null);
+  }
+
+  async function disconnectConference(): Promise<void> {
+    releaseConference();
+    await sfu.disconnectFromSfu();
+  }
+
+  function runtimeOf(meetingId: string): ConferenceRuntime | null {
+    const runtime = runtimes.conferenceRuntime();
+    const isIts = runtime?.session.channel.getSnapshot()?.meetingId === meetingId;
+    return isIts ? runtime : null;
+  }
+
+  /** Tells the store how the meeting is connected. */
+  function watchConnection(meetingId: string): (state: MediaConnState) => void {
+    let before: MediaConnState = 'idle';
+    return (state) => {
+      const isDown = state === 'idle' || state === 'failed';
+      store.setConferenceConn(isDown ? 'reconnecting' : state);
+      if (isDown && (before === 'connected' || before === 'reconnecting')) {
+        const { startedAt } = store.conferenceState();
+        console.warn('[conference-media] media unavailable; waiting for sidecar', {
+          state,
+          meeting: meetingId.slice(0, 8),
+          isHost: store.isHostingConference(),
+          elapsedMs: ports.serverTimeNow() - startedAt,
+        });
+      }
+      before = state;
+    };
+  }
+
+  /** Brings the room's state into the store, now and with each change. */
+  function follow(meetingId: string, { session }: ConferenceRuntime): void {
+    const applyState = watchConnection(meetingId);
+    const applyParticipants = () => {
+      if (!isCurrent(meetingId)) return;
+      const present = media.participantsSnapshot();
+      participants.mergeParticipants(present);
+      const others = present.filter(({ isLocal }) => !isLocal).map(({ did }) => did);
+      runtimes.conferenceDistributor()?.setParticipants(others);
+      subscriptions.updateVideo();
+      subscriptions.updateAudio();
+    };
+    stops.push(
+      media.onConnectionState(applyState),
+      media.onConnectionQuality(participants.applyQuality),
+      session.channel.subscribeStatus(() => {
+        if (isCurrent(meetingId)) applyState(media.connectionStateSnapshot());
+      }),
+      media.onParticipantChange(applyParticipants),
+      media.onActiveSpeakers((identities) => {
+        store.setSpeaking(identities.map(didOfIdentity));
+        subscriptions.updateVideo();
+      }),
+    );
+    for (const event of media.connectionQualitySnapshot()) participants.applyQuality(event);
+    applyState(media.connectionStateSnapshot());
+    applyParticipants();
+  }
+
+  function buildHost(meetingId: string, { session }: ConferenceRuntime): void {
+    host.buildConferenceHost(meetingId, () => {
+      const owner = session.channel.getSnapshot()?.ownerDid;
+      const text = `room owner = ${owner || '(metadata 为空)'}`;
+      console.warn(`[conference-media] 服务端回 ERR_NOT_HOST;${text}`);
+      store.setConferenceHost(owner || UNKNOWN_HOST);
+    });
+  }
+
+  return {
+    setNameResolver: participants.setNameResolver,
+    mergeParticipants: participants.mergeParticipants,
+    releaseConference,
+    disconnectConference,
+
+    /** For the meeting in the store, whose runtime exists. Never fails. */
+    async connectConference(
+      meetingId: string,
+      resolveName: (did: Did) => string = (did) => did,
+    ): Promise<ConferenceConnectResult> {
+      participants.setNameResolver(resolveName);
+      if (!isCurrent(meetingId)) return 'failed';
+      const runtime = runtimeOf(meetingId);
+      if (!runtime) {
+        console.warn('[conference-media] central runtime unavailable');
+        return 'failed';
+      }
+      let connection: SfuConnection;
+      try {
+        connection = await runtime.session.runtime.connectMedia();
+      } catch (error) {
+        logFailure('[conference-media] 建连失败:')(error);
+        return 'failed';
+      }
+      if (!isCurrent(meetingId)) {
+        await sfu.disconnectFromSfuIfMeeting(meetingId);
+        return 'failed';
+      }
+      const { numParticipants } = connection.token;
+      if (numParticipants >= MEETING_CAPACITY) {
+        const count = `${numParticipants}/${MEETING_CAPACITY}`;
+        console.warn(`[conference-media] 会议人数已满(${count}),退出`);
+        await disconnectConference();
+        return 'room-full';
+      }
+
+      unsubscribe();
+      const { announce } = participants;
+      stops.push(
+        authority.bindConferenceAuthority({ session: runtime.session, resolveName, announce }),
+      );
+      // Binding it may have shown that the meeting is over.
+      if (!isCurrent(meetingId)) {
+        unsubscribe();
+        return 'failed';
+      }
+      isBound = true;
+      audioRoute.startConferenceAudioRoute(ports.requestConferenceSpeaker);
+      follow(meetingId, runtime);
+      buildHost(meetingId, runtime);
+      return 'ok';
+    },
+
+    /** Whether the media still belonged to that meeting. */
+    async disconnectEndedConference(meetingId: string): Promise<boolean> {
+      releaseConference();
+      return sfu.disconnectFromSfuIfMeeting(meetingId);
+    },
+
+    /** Turns this device's microphone or camera on or off. */
+    async setConferenceMedia(
+      kind: 'audio' | 'video',
+      on: boolean,
+      facing?: CameraFacing,
+    ): Promise<ConferenceDeviceResult> {
+      const { meetingId } = store.conferenceState();
+      const ask = kind === 'audio' ? permissions.ensureMicrophone : permissions.ensureCamera;
+      if (on && !(await ask())) {
+        console.warn(`[conference-media] ${kind} 权限未授予,不推流`);
+        return { ok: false, denied: true };
+      }
+      if (!meetingId || !isCurrent(meetingId)) {
+        console.warn(`[conference-media] ${kind} 操作所属会议已结束或替换`);
+        return { ok: false, denied: false };
+      }
+      try {
+        if (on) await media.publishLocal(kind, kind === 'video' ? facing : undefined);
+        else await media.unpublishLocal(kind);
+        if (on && kind === 'video' && facing) store.setConferenceCameraFacing(meetingId, facing);
+        return { ok: true };
+      } catch (error) {
+        const text = `${on ? '开' : '关'}${kind} 失败:`;
+        console.warn(`[conference-media] ${text}`, messageOf(error));
+        return { ok: false, denied: false };
+      }
+    },
+
+    setConferenceViewMode(mode: ConferenceView['mode'], stageDid: Did | null): void {
+      if (subscriptions.setView({ mode, stageDid }) && isBound) subscriptions.updateVideo();
+    },
+
+    /** After the user has silenced somebody for themselves, or wants to hear them again. */
+    applyConferenceLocalMute(): void {
+      if (isBound) subscriptions.updateAudio();
+    },
+
+    /** Whether the sound has moved to the loudspeaker, or to the earpiece. */
+    setConferenceSpeaker: async (on: boolean): Promise<boolean> =>
+      isBound && audioRoute.selectConferenceAudioRoute(on),
+  };
+}

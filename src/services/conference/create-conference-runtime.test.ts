@@ -1,0 +1,93 @@
+import { expect, test, vi } from 'vitest';
+import { decodeMeetingId } from '@/services/crypto';
+import { MEETING_CTRL_KIND } from '@/services/relay/call-signal';
+import type { CallEventHandler } from '@/services/relay/dispatch/call-signal-intake';
+import { InviteWindow } from '@/services/wire/gen/signal-v1-meeting';
+import { createConferenceRuntimes } from './create-conference-runtime';
+import { BOB, GROUP, HOST, MEETING, startGroupMeeting } from './group-meeting-fixture';
+
+const MMS = new Uint8Array(32).fill(3);
+const SFU = { wsUrl: 'wss://sfu', peerId: 'peer', apiUrl: 'https://sfu/sfu/v1' };
+
+function setUp() {
+  vi.spyOn(console, 'warn').mockImplementation(() => {});
+  const { session } = startGroupMeeting();
+  session.invite.mockResolvedValue(InviteWindow.fromPartial({ startedAtMs: 5n }));
+  const setMeetingDirectHandler = vi.fn<(handler: CallEventHandler | null) => void>();
+  const calls = { warmInvite: vi.fn(), groupInviteDirect: vi.fn(async () => 1) };
+  const runtimes = createConferenceRuntimes({
+    relay: { calls, setMeetingDirectHandler },
+    media: { rawKeyProvider: null, silenceCallAudio: vi.fn() },
+    nowMonotonic: () => 0,
+  });
+  const build = () =>
+    runtimes.buildConferenceRuntime({
+      ...{ meetingIdStr: MEETING, meetingId: decodeMeetingId(MEETING), hostDid: HOST },
+      ...{ originGroupId: GROUP, sfu: SFU, session, mediaType: 'video' },
+    });
+  const receive = async (signal: object, event: object = {}) =>
+    setMeetingDirectHandler.mock.lastCall?.[0]?.({
+      ...{ type: 'call.group_invite', mediaType: 'video', peerDid: BOB, fromSelf: false },
+      signal: {
+        ...{ meetingId: MEETING, ts: 5, mms: MMS, sfuWsUrl: SFU.wsUrl, sfuPeerId: SFU.peerId },
+        ...signal,
+      },
+      notificationRef: '',
+      ...event,
+    });
+  return { session, calls, runtimes, build, receive };
+}
+
+test.each([
+  { channel: 'group' as const, groupId: GROUP },
+  { channel: 'direct' as const, groupId: undefined },
+])('invites over "$channel", once there are keys', async ({ channel, groupId }) => {
+  const { session, calls, build } = setUp();
+  const runtime = build();
+  expect(await runtime?.inviteDirect(BOB, channel)).toBe(false);
+  expect(session.invite).not.toHaveBeenCalled();
+  await runtime?.distributor.seedInitialMms(MMS, 2);
+  expect(await runtime?.inviteDirect(BOB, channel)).toBe(true);
+  const invite = { meetingId: MEETING, mms: MMS, generation: 2, groupId, sfuApiUrl: SFU.apiUrl };
+  expect(calls.groupInviteDirect).toHaveBeenCalledWith(
+    BOB,
+    'video',
+    expect.objectContaining({ ...invite, hostDid: new Uint8Array(16).fill(0x22) }),
+  );
+});
+
+test('a runtime makes room for the next one before it is disposed', async () => {
+  const { session, runtimes, build } = setUp();
+  const first = build();
+  runtimes.detachConferenceRuntime('another')();
+  expect(runtimes.conferenceRuntime()).toBe(first);
+  const dispose = runtimes.detachConferenceRuntime(MEETING);
+  const next = build();
+  expect(session.runtime.dispose).not.toHaveBeenCalled();
+  dispose();
+  if (first) runtimes.discardConferenceRuntime(first);
+  expect(runtimes.conferenceRuntime()).toBe(next);
+  expect(session.runtime.dispose).toHaveBeenCalledTimes(2);
+});
+
+test('only LEAVE goes out', async () => {
+  const { session, build } = setUp();
+  const signaling = build()?.signaling;
+  await expect(signaling?.send(MEETING_CTRL_KIND.KEYREQ)).rejects.toThrow('disabled');
+  await signaling?.send(MEETING_CTRL_KIND.LEAVE);
+  expect(session.leave).toHaveBeenCalledTimes(1);
+});
+
+test('an invitation rings unless it came to the whole group, and a damaged one is dropped', async () => {
+  const { runtimes, receive } = setUp();
+  const onInvite = vi.fn();
+  runtimes.installMeetingListener(onInvite);
+  await receive({ hostDid: new Uint8Array(5) });
+  await receive({ hostDid: new Uint8Array(16) }, { type: 'call.group_rekey' });
+  expect(runtimes.conferenceInvites().size()).toBe(0);
+  await receive({ hostDid: new Uint8Array(16) }, { groupId: GROUP });
+  expect([runtimes.conferenceInvites().size(), onInvite.mock.calls.length]).toEqual([1, 0]);
+  await receive({ hostDid: new Uint8Array(16) });
+  const invite = { meetingId: MEETING, mediaType: 'video', mms: MMS };
+  expect(onInvite).toHaveBeenCalledWith(expect.objectContaining(invite), '', BOB);
+});

@@ -1,0 +1,63 @@
+import type { Did } from '@/lib/did';
+import type { installConferenceLifecycle } from '@/services/conference/conference-lifecycle';
+import type * as ConferenceRuntimes from '@/services/conference/conference-runtime';
+import type * as ConferenceSessions from '@/services/conference/sessions/conference-sessions';
+import type * as Admissions from './conference-admissions';
+import { createPendingInviteIntake, type InviteIntakePorts } from './pending-invite-intake';
+import { createPendingInviteJoin, type InviteJoinPorts } from './pending-invite-join';
+import { createPendingInviteState, type PendingInvitePorts } from './pending-invite-state';
+
+interface AccountPorts {
+  admissions: Pick<typeof Admissions, 'restoreConferenceAdmissions'>;
+  sessions: Pick<typeof ConferenceSessions, 'closeAllConferenceSessions'>;
+  loadRuntime(): Promise<
+    Pick<typeof ConferenceRuntimes, 'installMeetingListener' | 'uninstallMeetingListener'>
+  >;
+  loadLifecycle(): Promise<{ installConferenceLifecycle: typeof installConferenceLifecycle }>;
+  setMeetingEndedNotifier(notifier: ((groupId: string) => void) | null): void;
+}
+
+export type ConferenceInvitesPorts = PendingInvitePorts &
+  InviteIntakePorts &
+  InviteJoinPorts &
+  AccountPorts;
+
+/** The invite to a group meeting that waits on this device, for whoever is signed in. */
+export function createConferenceInvites(ports: ConferenceInvitesPorts) {
+  const { admissions, sessions, setMeetingEndedNotifier } = ports;
+  const state = createPendingInviteState(ports);
+  const intake = createPendingInviteIntake(state, ports);
+  const { joinPendingInvite } = createPendingInviteJoin(state, ports);
+  let bindings = 0;
+
+  /** Null for nobody. Fails when nothing rings for that identity: binding it again is another try. */
+  async function bindConferenceAccount(account: Did | null): Promise<void> {
+    bindings += 1;
+    const own = bindings;
+    const isLatest = (): boolean => bindings === own;
+
+    if (account !== state.account() || (account && !intake.isReceiving())) {
+      intake.stopReceiving();
+      state.bindAccount(account);
+      await sessions.closeAllConferenceSessions();
+      if (!isLatest()) return;
+      await admissions.restoreConferenceAdmissions(account ?? '');
+    }
+    const { installMeetingListener, uninstallMeetingListener } = await ports.loadRuntime();
+    const { installConferenceLifecycle } = await ports.loadLifecycle();
+    if (!isLatest()) return;
+
+    if (account) {
+      installConferenceLifecycle();
+      intake.startReceiving();
+      installMeetingListener(intake.receiveInvite);
+      setMeetingEndedNotifier(state.clearInviteForEndedMeeting);
+    } else {
+      uninstallMeetingListener();
+      setMeetingEndedNotifier(null);
+      state.bindAccount(null);
+    }
+  }
+
+  return { ...state, joinPendingInvite, bindConferenceAccount };
+}

@@ -1,0 +1,377 @@
+import { randomBytes } from 'node:crypto';
+import { afterEach, beforeEach, expect, test, vi } from 'vitest';
+import { createIncomingCallHints } from '@/services/call/signals/incoming-call-hints';
+import { createMeetingAnswers } from '@/services/call/signals/meeting-answers';
+import { createConferenceStore } from '@/services/conference/conference-store';
+import type { ConferenceSession } from '@/services/conference/sessions/create-conference-session';
+import { MeetingChannelError } from '@/services/meeting/meeting-error';
+import {
+  InviteWindow,
+  MeetingState,
+  ResultCode,
+  Snapshot,
+} from '@/services/wire/gen/signal-v1-meeting';
+import { createConferenceAdmissions } from './conference-admissions';
+import type { OnGroupInvite } from './conference-inbound';
+import { createConferenceInvites } from './create-pending-conference-invites';
+import type { GroupMeetingInvite } from './group-invites';
+
+const [SELF, ANN, HOST] = ['a', 'b', 'c'].map((digit) => `did:zq:${digit.repeat(32)}`) as [
+  string,
+  string,
+  string,
+];
+const START = 1_800_000_000_000;
+const DEADLINE = START + 60_000;
+
+beforeEach(() => void vi.useFakeTimers({ now: START }));
+afterEach(() => void vi.useRealTimers());
+
+/** A meeting that Ann invites to, as its server shows it. */
+function meet(meetingId: string, changes: Partial<GroupMeetingInvite> = {}) {
+  const window = InviteWindow.create({
+    inviteId: randomBytes(16),
+    inviter: { did: ANN, deviceId: randomBytes(16) },
+    inviteeDids: [SELF],
+    startedAtMs: BigInt(START),
+    deadlineMs: BigInt(DEADLINE),
+    acceptUntilMs: BigInt(DEADLINE + 5000),
+  });
+  const snapshot = Snapshot.create({
+    meetingId,
+    instanceId: randomBytes(16),
+    ownerDid: HOST,
+    state: MeetingState.MEETING_STATE_ACTIVE,
+    invitations: [window],
+  });
+  const watchers = new Set<() => void>();
+  const subscribe = (watcher: () => void) => {
+    watchers.add(watcher);
+    return () => watchers.delete(watcher);
+  };
+  const joined = { elsewhere: false, here: undefined };
+  const session = {
+    channel: {
+      ...{ subscribe, subscribeStatus: subscribe },
+      getSnapshot: () => snapshot,
+      getStatus: () => 'ready',
+      serverNow: Date.now,
+    },
+    otherDeviceJoined: () => joined.elsewhere,
+    ownMember: () => joined.here,
+  };
+  const invite: GroupMeetingInvite = {
+    ...{ meetingId, mediaType: 'video', generation: 0, hostDid: ANN, ts: 1 },
+    ...{ sfuWsUrl: 'wss://sfu', sfuPeerId: 'sfu', sfuApiUrl: 'https://sfu/sfu/v1' },
+    mms: randomBytes(32),
+    instanceId: snapshot.instanceId,
+    inviteWindow: window,
+    ...changes,
+  };
+  return {
+    invite,
+    snapshot,
+    joined,
+    watchers,
+    conference: { session } as unknown as ConferenceSession,
+    tell: () => {
+      for (const watcher of [...watchers]) watcher();
+    },
+  };
+}
+
+type Meeting = ReturnType<typeof meet>;
+
+async function setUp() {
+  const stored = new Map<string, unknown>();
+  const admissions = createConferenceAdmissions({
+    kvGet: vi.fn(async (key: string) => stored.get(key)),
+    kvSet: async (key, value) => void stored.set(key, value),
+  });
+  const meetings = new Map<string, Meeting>();
+  const sessions = {
+    openConferenceSession: vi.fn(async ({ meetingId }: { meetingId: string }) => {
+      const meeting = meetings.get(meetingId);
+      if (!meeting) throw new MeetingChannelError(ResultCode.RESULT_CODE_ENDED, 'over');
+      return meeting.conference;
+    }),
+    closeConferenceSession: vi.fn(async (_meetingId: string, _expected?: ConferenceSession) => {}),
+    closeAllConferenceSessions: vi.fn(async () => {}),
+  };
+  const conference = createConferenceStore({ pushLog() {}, serverTimeNow: Date.now });
+  const hints = createIncomingCallHints({ now: Date.now });
+  const call = { phase: 'idle' };
+  const callEventIngress = {
+    noteMeetingEnded: vi.fn(async () => {}),
+    noteVerifiedGroupInvite: vi.fn(async () => {}),
+  };
+  const joinGroupMeeting = vi.fn();
+  const control = {
+    bindConferenceCtrl: vi.fn(),
+    bindConferenceDirectInvite: vi.fn(),
+    bindConferenceKeyReq: vi.fn(),
+  };
+  let listener: OnGroupInvite | null = null;
+  const invites = createConferenceInvites({
+    ...{ admissions, conference, control, hints, sessions, serverTimeNow: Date.now },
+    answers: createMeetingAnswers(),
+    sameCallRef: (a, b) => a === b,
+    loadCall: async () => ({ currentCallState: () => call as never }),
+    loadIngress: async () => ({ callEventIngress }),
+    loadJoin: async () => ({ joinGroupMeeting }),
+    loadLifecycle: async () => ({ installConferenceLifecycle() {} }),
+    loadRuntime: async () => ({
+      installMeetingListener(onInvite) {
+        listener = onInvite;
+      },
+      uninstallMeetingListener() {
+        listener = null;
+      },
+    }),
+    setMeetingEndedNotifier() {},
+  });
+  await invites.bindConferenceAccount(SELF);
+
+  /** The invite to a meeting comes over the relay. */
+  async function receive(meeting: Meeting, sender = ANN): Promise<void> {
+    meetings.set(meeting.invite.meetingId, meeting);
+    listener?.(meeting.invite, 'group', sender);
+    await vi.advanceTimersByTimeAsync(0);
+  }
+  const see = (meetingId: string, seededFromInvite: boolean) =>
+    conference.beginConference(meetingId, 0, {} as never, '', '', { seededFromInvite });
+  const withdrawn = () => callEventIngress.noteMeetingEnded.mock.calls.length;
+
+  return {
+    ...{ ...invites, admissions, call, conference, control, hints, joinGroupMeeting, meetings },
+    ...{ receive, see, sessions, stored, withdrawn, isListening: () => listener !== null },
+  };
+}
+
+test('an invite rings once its meeting has confirmed it, up to its deadline', async () => {
+  const phone = await setUp();
+  const meeting = meet('first');
+  await phone.receive(meeting);
+  const record = phone.pendingInvite();
+  expect(record).toMatchObject({
+    ...{ originGroupId: 'group', inviterDid: ANN, autoJoin: false },
+    invite: { meetingId: 'first', hostDid: HOST, ts: START },
+  });
+  await phone.receive(meeting);
+  expect(phone.pendingInvite()).toBe(record);
+
+  vi.advanceTimersByTime(60_000);
+  expect(record && phone.conferenceInviteRinging(record, Date.now())).toBe(true);
+  vi.advanceTimersByTime(1);
+  expect(phone.pendingInvite()).toBeNull();
+  expect(meeting.watchers.size).toBe(0);
+  expect(phone.sessions.closeConferenceSession).toHaveBeenCalledWith('first');
+});
+
+type Phone = Awaited<ReturnType<typeof setUp>>;
+
+test.each<
+  [string, (phone: Phone, meeting: Meeting) => unknown, { opened?: true; sender?: string }]
+>([
+  ['is too old', () => vi.advanceTimersByTime(60_001), {}],
+  ['is for somebody else', (_, { invite }) => invite.inviteWindow?.inviteeDids.pop(), {}],
+  ['is not from the inviter', () => {}, { sender: HOST }],
+  ['comes during a call', ({ call }) => Object.assign(call, { phase: 'connected' }), {}],
+  ['comes during another meeting', ({ see }) => see('other', false), {}],
+  ['was declined on its banner', ({ hints }) => void hints.recordAction('first', 'reject'), {}],
+  [
+    'is none for its meeting',
+    (_, { snapshot }) => Object.assign(snapshot, { invitations: [] }),
+    { opened: true },
+  ],
+  [
+    'is for an earlier meeting',
+    (_, { snapshot }) => Object.assign(snapshot, { instanceId: randomBytes(16) }),
+    { opened: true },
+  ],
+  [
+    'was answered on another device',
+    (_, { joined }) => Object.assign(joined, { elsewhere: true }),
+    { opened: true },
+  ],
+])('an invite that %s does not ring', async (_name, change, { opened, sender }) => {
+  const phone = await setUp();
+  const meeting = meet('first');
+  change(phone, meeting);
+  await phone.receive(meeting, sender);
+  expect(phone.pendingInvite()).toBeNull();
+  const { openConferenceSession, closeConferenceSession } = phone.sessions;
+  expect(openConferenceSession).toHaveBeenCalledTimes(opened ? 1 : 0);
+  expect(closeConferenceSession).toHaveBeenCalledTimes(opened ? 1 : 0);
+});
+
+test('a meeting that is over by now takes its banner down', async () => {
+  const phone = await setUp();
+  phone.sessions.openConferenceSession.mockRejectedValueOnce(
+    new MeetingChannelError(ResultCode.RESULT_CODE_NOT_FOUND, 'gone'),
+  );
+  await phone.receive(meet('first'));
+  expect(phone.withdrawn()).toBe(1);
+});
+
+test('who has said yes on the banner joins at once, unless that was long ago', async () => {
+  const phone = await setUp();
+  phone.hints.recordAction('first', 'accept');
+  await phone.receive(meet('first'));
+  const record = phone.pendingInvite();
+  expect(record?.autoJoin).toBe(true);
+  expect(record && phone.conferenceInviteRinging(record, Date.now())).toBe(false);
+  vi.advanceTimersByTime(70_000);
+  expect(phone.freshPendingInvite()).toBe(record);
+
+  const other = await setUp();
+  await other.receive(meet('second', { inviteWindow: undefined } as never));
+  expect(other.pendingInvite()).toBeNull();
+  other.hints.recordAction('third', 'accept', Date.now() - 60_001);
+  other.noteInvite({
+    invite: meet('third', { ts: Date.now(), inviteWindow: undefined } as never).invite,
+    ...{ originGroupId: '', inviterDid: ANN },
+  });
+  expect(other.pendingInvite()?.autoJoin).toBe(false);
+  other.clearInviteForEndedMeeting('any');
+  expect(other.pendingInvite()).toBeNull();
+});
+
+test('another device answers while the invite rings', async () => {
+  const phone = await setUp();
+  const meeting = meet('first');
+  await phone.receive(meeting);
+  phone.see('first', true);
+  const heard = vi.fn(() => [phone.pendingInvite(), phone.conferenceAnsweredElsewhere()]);
+  phone.subscribePendingInvite(heard);
+  meeting.joined.elsewhere = true;
+  meeting.tell();
+  const conference = expect.objectContaining({ meetingId: 'first' });
+  expect(heard).toHaveReturnedWith([null, expect.objectContaining({ conference })]);
+  expect(phone.conference.conferenceState().meetingId).toBe('');
+
+  meeting.joined.elsewhere = false;
+  await phone.receive(meeting);
+  expect(phone.pendingInvite()).toBeNull();
+  phone.clearConferenceAnsweredElsewhere('first');
+  expect(phone.conferenceAnsweredElsewhere()).toBeNull();
+});
+
+test('the end of its meeting ends an invite', async () => {
+  const phone = await setUp();
+  const meeting = meet('first');
+  await phone.receive(meeting);
+  meeting.snapshot.state = MeetingState.MEETING_STATE_ENDED;
+  meeting.tell();
+  expect(phone.pendingInvite()).toBeNull();
+});
+
+test('a newer invite takes the place of one that nobody has answered', async () => {
+  const phone = await setUp();
+  await phone.receive(meet('first'));
+  await phone.receive(meet('second'));
+  expect(phone.pendingInvite()?.invite.meetingId).toBe('second');
+  phone.answerPendingConference();
+  await phone.receive(meet('third'));
+  expect(phone.pendingInvite()?.invite.meetingId).toBe('second');
+
+  const twice = await setUp();
+  const meeting = meet('first');
+  await Promise.all([twice.receive(meeting), twice.receive(meeting)]);
+  expect(twice.pendingInvite()?.invite.meetingId).toBe('first');
+  expect(twice.sessions.closeConferenceSession).not.toHaveBeenCalled();
+});
+
+const distributor = { reinjectCurrent: vi.fn(async () => false) };
+const RUNTIME = { distributor, signaling: {} };
+
+test('joins with the time of the first answer, and the meeting is on', async () => {
+  const phone = await setUp();
+  const meeting = meet('first');
+  await phone.receive(meeting);
+  phone.see('first', true);
+  phone.answerPendingConference();
+  vi.advanceTimersByTime(61_000);
+  phone.joinGroupMeeting.mockResolvedValue({ hostDid: HOST, runtime: RUNTIME });
+  expect(await phone.joinPendingInvite()).toBe(true);
+
+  expect(phone.joinGroupMeeting.mock.calls[0]?.[0]).toMatchObject({ answeredAtMs: START });
+  expect(phone.pendingInvite()).toBeNull();
+  expect(phone.conference.conferenceState()).toMatchObject({
+    ...{ meetingId: 'first', hostDid: HOST, seededFromInvite: false },
+    sfu: { wsUrl: 'wss://sfu', peerId: 'sfu' },
+  });
+  expect(phone.control.bindConferenceDirectInvite).toHaveBeenCalledWith(RUNTIME);
+  await expect(meeting.conference.keys?.()).rejects.toThrow('conference keys unavailable');
+  expect(phone.sessions.closeConferenceSession).not.toHaveBeenCalled();
+  const key = `first:${Buffer.from(meeting.invite.inviteWindow?.inviteId ?? []).toString('hex')}`;
+  expect([...phone.stored]).toEqual([[`conference-consumed:v1:${SELF}`, [key]]]);
+});
+
+test.each<[string, () => unknown, boolean]>([
+  ['whose answer is lost', () => new MeetingChannelError('TIMEOUT', 'lost'), true],
+  [
+    'that comes too late',
+    () => new MeetingChannelError(ResultCode.RESULT_CODE_INVITE_EXPIRED, 'late'),
+    false,
+  ],
+  [
+    'that fails after the last moment',
+    () => {
+      vi.advanceTimersByTime(70_000);
+      return new Error('offline');
+    },
+    false,
+  ],
+])('a join %s', async (_name, fail, isKept) => {
+  const phone = await setUp();
+  expect(await phone.joinPendingInvite()).toBe(false);
+  await phone.receive(meet('first'));
+  phone.joinGroupMeeting.mockImplementation(async () => {
+    throw fail();
+  });
+  expect(await phone.joinPendingInvite()).toBe(false);
+  expect(phone.pendingInvite() !== null).toBe(isKept);
+});
+
+test('an invite that goes while it is being joined is not joined', async () => {
+  const phone = await setUp();
+  await phone.receive(meet('first'));
+  phone.joinGroupMeeting.mockImplementation(async ({ isCurrent }) => {
+    expect(isCurrent()).toBe(true);
+    phone.clearPendingInvite();
+    expect(isCurrent()).toBe(false);
+    return { hostDid: HOST, runtime: RUNTIME };
+  });
+  expect(await phone.joinPendingInvite()).toBe(false);
+  expect(phone.control.bindConferenceCtrl).not.toHaveBeenCalled();
+});
+
+test('a newer secret of the host waits with the invite', async () => {
+  const phone = await setUp();
+  await phone.receive(meet('first'));
+  const rekey = { meetingId: 'first', mms: randomBytes(32), generation: 1 };
+  expect(phone.noteEarlyRekey(ANN, rekey)).toBe(false);
+  expect(phone.noteEarlyRekey(HOST, rekey)).toBe(true);
+  expect(phone.noteEarlyRekey(HOST, rekey)).toBe(false);
+  expect(phone.pendingInvite()?.invite.mms).toBe(rekey.mms);
+});
+
+test('invites are for whoever is signed in last', async () => {
+  const phone = await setUp();
+  await phone.receive(meet('first'));
+  const other = phone.bindConferenceAccount(ANN);
+  expect(phone.pendingInvite()).toBeNull();
+  await Promise.all([other, phone.bindConferenceAccount(null)]);
+  expect(phone.isListening()).toBe(false);
+
+  phone.stored.get = () => {
+    throw new Error('locked');
+  };
+  await expect(phone.bindConferenceAccount(SELF)).rejects.toThrow('locked');
+  expect(phone.isListening()).toBe(false);
+  phone.stored.get = Map.prototype.get;
+  await phone.bindConferenceAccount(SELF);
+  await phone.receive(meet('second'));
+  expect(phone.pendingInvite()?.invite.meetingId).toBe('second');
+});

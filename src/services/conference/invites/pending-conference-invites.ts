@@ -1,0 +1,43 @@
+import { useSyncExternalStore } from 'react';
+import { serverTimeNow } from '@/core/server-time';
+import { sameCallRef } from '@/services/call/signals/call-ref-links';
+import { incomingCallHints } from '@/services/call/signals/incoming-call-hints';
+import * as answers from '@/services/call/signals/meeting-answers';
+import * as control from '@/services/conference/conference-control';
+import * as conference from '@/services/conference/conference-store';
+import * as sessions from '@/services/conference/sessions/conference-sessions';
+import * as chats from '@/state/chats';
+import * as admissions from './conference-admissions';
+import { createConferenceInvites } from './create-pending-conference-invites';
+
+export const {
+  pendingInvite,
+  subscribePendingInvite,
+  conferenceAnsweredElsewhere,
+  clearConferenceAnsweredElsewhere,
+  freshPendingInvite,
+  conferenceInviteRinging,
+  noteInvite,
+  answerPendingConference,
+  markPendingInviteAutoJoin,
+  clearPendingInvite,
+  clearInviteForEndedMeeting,
+  noteEarlyRekey,
+  joinPendingInvite,
+  bindConferenceAccount,
+} = createConferenceInvites({
+  ...{ admissions, answers, conference, control, sessions, sameCallRef, serverTimeNow },
+  hints: incomingCallHints,
+  // A phone that nobody invites needs none of these.
+  loadCall: () => import('@/services/call/store/call-store'),
+  loadIngress: () => import('@/services/call/signals/call-event-ingress'),
+  loadJoin: () => import('@/services/conference/sessions/conference-join'),
+  loadLifecycle: () => import('@/services/conference/conference-lifecycle'),
+  loadRuntime: () => import('@/services/conference/conference-runtime'),
+  setMeetingEndedNotifier: (notifier) => chats.setMeetingEndedNotifier(notifier),
+});
+
+export const usePendingInvite = () => useSyncExternalStore(subscribePendingInvite, pendingInvite);
+
+export const useConferenceAnsweredElsewhere = () =>
+  useSyncExternalStore(subscribePendingInvite, conferenceAnsweredElsewhere);

@@ -1,0 +1,301 @@
+import { equalBytes } from '@noble/curves/utils.js';
+import { canonicalDid, type Did } from '@/lib/did';
+import { logFailure } from '@/lib/errors';
+import type { callEventIngress } from '@/services/call/signals/call-event-ingress';
+import type { currentCallState } from '@/services/call/store/call-store';
+import type * as ConferenceStore from '@/services/conference/conference-store';
+import type * as ConferenceSessions from '@/services/conference/sessions/conference-sessions';
+import type { ConferenceSession } from '@/services/conference/sessions/create-conference-session';
+import { MeetingChannelError } from '@/services/meeting/meeting-error';
+import { isTerminalSnapshot } from '@/services/meeting/meeting-frames';
+import {
+  type InviteWindow,
+  ResultCode,
+  type Snapshot,
+} from '@/services/wire/gen/signal-v1-meeting';
+import type * as Admissions from './conference-admissions';
+import type { GroupMeetingInvite } from './group-invites';
+import type { PendingConferenceInvite, PendingInviteState } from './pending-invite-state';
+
+const ID_LENGTH = 16;
+
+/** With these the meeting's server says that there is nothing to ring for. */
+const GONE: readonly unknown[] = [
+  ResultCode.RESULT_CODE_ENDED,
+  ResultCode.RESULT_CODE_NOT_FOUND,
+  ResultCode.RESULT_CODE_BUSY,
+];
+
+export interface InviteIntakePorts {
+  admissions: Pick<typeof Admissions, 'conferenceAdmissionConsumed' | 'consumeConferenceAdmission'>;
+  conference: Pick<typeof ConferenceStore, 'conferenceState'>;
+  sessions: Pick<typeof ConferenceSessions, 'closeConferenceSession' | 'openConferenceSession'>;
+  loadCall(): Promise<{ currentCallState: typeof currentCallState }>;
+  loadIngress(): Promise<{
+    callEventIngress: Pick<typeof callEventIngress, 'noteVerifiedGroupInvite'>;
+  }>;
+  serverTimeNow(): number;
+}
+
+/** An invite on its way in, with what must still hold after each wait. */
+interface Arrival {
+  invite: GroupMeetingInvite;
+  originGroupId: string;
+  inviterDid: Did;
+  account: Did;
+}
+
+/**
+ * Lets invites ring only after their meeting's server has confirmed them:
+ *
+ *   invite → cheap checks → channel of the meeting → its window is open there → pending → watched
+ *
+ * A newer invite supersedes an older one that is still on its way.
+ */
+export function createPendingInviteIntake(state: PendingInviteState, ports: InviteIntakePorts) {
+  const { admissions, conference, sessions, serverTimeNow } = ports;
+  let isReceiving = false;
+  let sequence = 0;
+  let latestMeeting = '';
+
+  function skip(invite: GroupMeetingInvite, reason: string, details: object = {}): void {
+    const about = { reason, mid: invite.meetingId.slice(0, 8), ...details };
+    console.log('[conference-invite] invite not surfaced', about);
+  }
+
+  const consume = ({ meetingId, inviteWindow }: GroupMeetingInvite): Promise<void> =>
+    admissions.consumeConferenceAdmission(meetingId, inviteWindow?.inviteId);
+
+  const isPending = ({ meetingId }: GroupMeetingInvite): boolean =>
+    state.pendingInvite()?.invite.meetingId === meetingId;
+
+  /** Whether the invite may ring as far as this device can tell by itself. */
+  async function passes({ invite, inviterDid, account }: Arrival): Promise<boolean> {
+    const { meetingId, inviteWindow } = invite;
+    if (admissions.conferenceAdmissionConsumed(meetingId, inviteWindow?.inviteId)) {
+      if (!isPending(invite)) state.withdrawPlaceholder(meetingId);
+      skip(invite, 'admission-consumed');
+      return false;
+    }
+    const facts = windowFacts(invite, inviterDid, account, serverTimeNow());
+    if (!facts.isValid) {
+      skip(invite, 'invalid-window', facts.details);
+      return false;
+    }
+    const press = state.peekPress(meetingId);
+    if (press?.kind === 'reject' && press.at >= Number(inviteWindow?.startedAtMs)) {
+      await consume(invite);
+      if (state.account() === account) state.withdrawPlaceholder(meetingId);
+      skip(invite, 'rejected-before-arrival');
+      return false;
+    }
+    const current = conference.conferenceState();
+    if (current.meetingId && !current.seededFromInvite) {
+      const same = current.meetingId === meetingId;
+      if (!same) state.withdrawPlaceholder(meetingId);
+      skip(invite, 'already-in-meeting', { same });
+      return false;
+    }
+    const pending = state.pendingInvite();
+    if (pending && (isPending(invite) || state.answeredAt(pending) !== undefined)) {
+      skip(invite, 'duplicate-or-answering', { same: isPending(invite) });
+      return false;
+    }
+    return true;
+  }
+
+  async function isFreeOfCalls({ invite, account }: Arrival): Promise<boolean> {
+    const { currentCallState } = await ports.loadCall();
+    if (state.account() !== account || !isReceiving) {
+      skip(invite, 'account-changed');
+      return false;
+    }
+    const { phase } = currentCallState();
+    if (phase === 'idle' || phase === 'ended') return true;
+    state.withdrawPlaceholder(invite.meetingId);
+    skip(invite, 'busy-in-call', { phase });
+    return false;
+  }
+
+  async function attend({ invite, account }: Arrival): Promise<ConferenceSession> {
+    const { meetingId, sfuApiUrl: apiUrl = '', sfuPeerId: peerId } = invite;
+    try {
+      return await sessions.openConferenceSession({ meetingId, apiUrl, peerId });
+    } catch (error) {
+      const isGone = error instanceof MeetingChannelError && GONE.includes(error.code);
+      if (isGone && state.account() === account) state.withdrawPlaceholder(meetingId);
+      throw error;
+    }
+  }
+
+  /** Whether the meeting's server still waits for this identity. */
+  async function isWanted(
+    { invite, account }: Arrival,
+    { session }: ConferenceSession,
+  ): Promise<boolean> {
+    const { meetingId } = invite;
+    const snapshot = session.channel.getSnapshot();
+    const expired = session.channel.serverNow() > Number(invite.inviteWindow?.deadlineMs);
+    if (expired || !holdsWindow(snapshot, invite)) {
+      const windows = snapshot?.invitations.length ?? -1;
+      skip(invite, 'window-not-in-snapshot', { snapshot: !!snapshot, expired, windows });
+    } else if (session.otherDeviceJoined() || session.ownMember()) {
+      await consume(invite);
+      if (state.account() === account) state.withdrawPlaceholder(meetingId);
+      skip(invite, 'joined-elsewhere', { otherDevice: session.otherDeviceJoined() });
+    } else return true;
+    await sessions.closeConferenceSession(meetingId);
+    return false;
+  }
+
+  async function take(arrival: Arrival): Promise<void> {
+    const { invite, originGroupId, inviterDid, account } = arrival;
+    const { meetingId, inviteWindow } = invite;
+    if (!(await passes(arrival)) || !(await isFreeOfCalls(arrival))) return;
+
+    sequence += 1;
+    const own = sequence;
+    latestMeeting = meetingId;
+    state.clearPendingInvite();
+    const conference = await attend(arrival);
+    const { session } = conference;
+
+    /** A newer invite to the same meeting has the same session, which therefore stays open. */
+    async function giveWay(reason: string, details?: object): Promise<void> {
+      skip(invite, reason, details);
+      const isShared = latestMeeting === meetingId && state.account() === account;
+      if (!isShared) await sessions.closeConferenceSession(meetingId, conference);
+    }
+    const isLatest = (): boolean => sequence === own && state.account() === account;
+
+    if (!isLatest()) {
+      await giveWay('superseded-after-attend', { sameMeeting: latestMeeting === meetingId });
+      return;
+    }
+    if (!(await isWanted(arrival, conference))) return;
+
+    state.observe(session);
+    const { callEventIngress } = await ports.loadIngress();
+    await callEventIngress.noteVerifiedGroupInvite(account, meetingId);
+    if (!isLatest() || !isReceiving) {
+      await giveWay('superseded-after-verify');
+      return;
+    }
+
+    const hostDid = session.channel.getSnapshot()?.ownerDid ?? invite.hostDid;
+    const noted = { ...invite, hostDid, ts: Number(inviteWindow?.startedAtMs) };
+    state.noteInvite({ invite: noted, originGroupId, inviterDid }, session.channel.serverNow());
+    const record = state.pendingInvite();
+    if (record?.invite !== noted) {
+      skip(invite, 'noteInvite-declined');
+      await sessions.closeConferenceSession(meetingId);
+      return;
+    }
+    watch(record, conference);
+  }
+
+  /** Drops the invite when it is answered elsewhere or late, and when the meeting ends. */
+  function watch({ invite }: PendingConferenceInvite, { session }: ConferenceSession): void {
+    const { meetingId, inviteWindow } = invite;
+    const { channel } = session;
+    const current = () => {
+      const record = state.pendingInvite();
+      return record?.invite === invite ? record : null;
+    };
+
+    function update(): void {
+      const record = current();
+      if (!record) return;
+      const snapshot = channel.getSnapshot();
+      if (session.otherDeviceJoined()) {
+        state.noteAnsweredElsewhere(record);
+        state.takePress(meetingId);
+        consume(invite).catch(logFailure('[conference] admission persistence failed'));
+      } else if (!(snapshot && isTerminalSnapshot(snapshot)) && channel.getStatus() !== 'closed') {
+        return;
+      }
+      state.withdrawPlaceholder(meetingId);
+      state.clearPendingInvite();
+    }
+
+    const leftMs = Math.max(0, Number(inviteWindow?.deadlineMs) - channel.serverNow());
+    const timer = setTimeout(() => {
+      const record = current();
+      if (record && state.answeredAt(record) === undefined) state.clearPendingInvite();
+    }, leftMs + 1);
+    const stops = [channel.subscribe(update), channel.subscribeStatus(update)];
+    state.whenDropped(() => {
+      clearTimeout(timer);
+      for (const stop of stops) stop();
+    });
+    update();
+  }
+
+  return {
+    /** Of the meeting listener, which doesn't wait for it. */
+    receiveInvite(invite: GroupMeetingInvite, originGroupId: string, inviterDid: Did): void {
+      const account = state.account();
+      if (!account || !isReceiving) {
+        skip(invite, 'not-receiving', { account: account !== null, enabled: isReceiving });
+        return;
+      }
+      take({ invite, originGroupId, inviterDid, account }).catch(
+        logFailure('[conference-invite] observer preparation failed'),
+      );
+    },
+
+    isReceiving: (): boolean => isReceiving,
+    startReceiving(): void {
+      isReceiving = true;
+    },
+    /** Whatever is on its way in doesn't arrive. */
+    stopReceiving(): void {
+      isReceiving = false;
+      sequence += 1;
+    },
+  };
+}
+
+function windowFacts(
+  { sfuApiUrl, instanceId, inviteWindow: window }: GroupMeetingInvite,
+  inviterDid: Did,
+  account: Did,
+  now: number,
+) {
+  const inviterOk = window?.inviter?.did === canonicalDid(inviterDid);
+  const inviteeOk = window?.inviteeDids.includes(canonicalDid(account)) ?? false;
+  const expired = window !== undefined && now > Number(window.deadlineMs);
+  const isWhole =
+    !!sfuApiUrl && instanceId?.length === ID_LENGTH && window?.inviteId.length === ID_LENGTH;
+  return {
+    isValid: isWhole && inviterOk && inviteeOk && !expired,
+    details: {
+      sfuUrl: !!sfuApiUrl,
+      instanceLen: instanceId?.length ?? -1,
+      window: window !== undefined,
+      ...{ inviterOk: window !== undefined && inviterOk, inviteeOk, expired },
+    },
+  };
+}
+
+function holdsWindow(
+  snapshot: Snapshot | undefined,
+  { instanceId, inviteWindow: window }: GroupMeetingInvite,
+): boolean {
+  if (!snapshot || !instanceId || !window) return false;
+  return (
+    equalBytes(snapshot.instanceId, instanceId) &&
+    snapshot.invitations.some((open) => isSameWindow(open, window))
+  );
+}
+
+/** The invitees may differ. */
+const isSameWindow = (a: InviteWindow, b: InviteWindow): boolean =>
+  equalBytes(a.inviteId, b.inviteId) &&
+  a.startedAtMs === b.startedAtMs &&
+  a.deadlineMs === b.deadlineMs &&
+  a.acceptUntilMs === b.acceptUntilMs &&
+  a.inviter !== undefined &&
+  b.inviter !== undefined &&
+  a.inviter.did === b.inviter.did &&
+  equalBytes(a.inviter.deviceId, b.inviter.deviceId);

@@ -1,0 +1,98 @@
+import { logFailure } from '@/lib/errors';
+import type * as ConferenceControl from '@/services/conference/conference-control';
+import type * as ConferenceStore from '@/services/conference/conference-store';
+import type { joinGroupMeeting } from '@/services/conference/sessions/conference-join';
+import type * as ConferenceSessions from '@/services/conference/sessions/conference-sessions';
+import { mediaKeyReinjector } from '@/services/conference/sessions/media-key-reinjector';
+import { MeetingChannelError } from '@/services/meeting/meeting-error';
+import { ResultCode } from '@/services/wire/gen/signal-v1-meeting';
+import type * as Admissions from './conference-admissions';
+import type { PendingConferenceInvite, PendingInviteState } from './pending-invite-state';
+
+export interface InviteJoinPorts {
+  admissions: Pick<typeof Admissions, 'consumeConferenceAdmission'>;
+  conference: Pick<
+    typeof ConferenceStore,
+    'markConferenceJoined' | 'setConferenceHost' | 'setConferenceSfu'
+  >;
+  control: Pick<
+    typeof ConferenceControl,
+    'bindConferenceCtrl' | 'bindConferenceDirectInvite' | 'bindConferenceKeyReq'
+  >;
+  sessions: Pick<typeof ConferenceSessions, 'closeConferenceSession' | 'openConferenceSession'>;
+  loadJoin(): Promise<{ joinGroupMeeting: typeof joinGroupMeeting }>;
+}
+
+/** Leads from a yes into the meeting. */
+export function createPendingInviteJoin(state: PendingInviteState, ports: InviteJoinPorts) {
+  const { admissions, conference, control, sessions } = ports;
+
+  /** `noteAdmitted` is called once this device is a member. */
+  async function join(record: PendingConferenceInvite, noteAdmitted: () => void): Promise<boolean> {
+    const { invite, originGroupId } = record;
+    const { meetingId, inviteWindow, sfuApiUrl: apiUrl, sfuPeerId: peerId, sfuWsUrl } = invite;
+    const isCurrent = () => state.pendingInvite() === record;
+    const answeredAtMs = state.answeredAt(record);
+    if (!apiUrl || !inviteWindow || answeredAtMs === undefined) {
+      throw new Error('group invite is unavailable or expired');
+    }
+
+    const meeting = await sessions.openConferenceSession({ meetingId, apiUrl, peerId });
+    const { joinGroupMeeting } = await ports.loadJoin();
+    if (!isCurrent()) return false;
+    const { hostDid, runtime } = await joinGroupMeeting({
+      ...{ invite, originGroupId, answeredAtMs, isCurrent },
+      session: meeting.session,
+    });
+    noteAdmitted();
+    if (!isCurrent()) return false;
+    meeting.keys = mediaKeyReinjector(runtime.distributor);
+    await admissions.consumeConferenceAdmission(meetingId, inviteWindow.inviteId);
+    if (!isCurrent()) {
+      await sessions.closeConferenceSession(meetingId);
+      return false;
+    }
+
+    control.bindConferenceCtrl(runtime.signaling);
+    control.bindConferenceKeyReq(runtime.distributor);
+    control.bindConferenceDirectInvite(runtime);
+    conference.setConferenceHost(hostDid);
+    conference.setConferenceSfu({ wsUrl: sfuWsUrl, peerId });
+    conference.markConferenceJoined();
+    state.clearPendingInvite();
+    return true;
+  }
+
+  /** Whether another try is of no use. */
+  const isTooLate = (error: unknown, { invite }: PendingConferenceInvite): boolean =>
+    invite.inviteWindow !== undefined &&
+    ((error instanceof MeetingChannelError &&
+      error.code === ResultCode.RESULT_CODE_INVITE_EXPIRED) ||
+      state.meetingNow() > Number(invite.inviteWindow.acceptUntilMs));
+
+  return {
+    /**
+     * False when this device didn't get into the meeting. The invite then stays for another try, unless
+     * it is too late for one. To be called once at a time.
+     */
+    async joinPendingInvite(): Promise<boolean> {
+      const record = state.pendingInvite();
+      if (!record) {
+        console.warn('[conference-invite] 无待处理邀请,忽略加入');
+        return false;
+      }
+      state.answerPendingConference();
+      let isAdmitted = false;
+      try {
+        return await join(record, () => {
+          isAdmitted = true;
+        });
+      } catch (error) {
+        logFailure('[conference-invite] 加入会议失败:')(error);
+        const isOwn = state.pendingInvite() === record;
+        if (!isAdmitted && isOwn && isTooLate(error, record)) state.clearPendingInvite();
+        return false;
+      }
+    },
+  };
+}

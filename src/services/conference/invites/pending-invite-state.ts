@@ -1,0 +1,275 @@
+import { canonicalDid, type Did } from '@/lib/did';
+import { logFailure } from '@/lib/errors';
+import { createSnapshot } from '@/lib/snapshot';
+import type { callEventIngress } from '@/services/call/signals/call-event-ingress';
+import type { sameCallRef } from '@/services/call/signals/call-ref-links';
+import type { IncomingCallHints } from '@/services/call/signals/incoming-call-hints';
+import type * as MeetingAnswers from '@/services/call/signals/meeting-answers';
+import type * as ConferenceStore from '@/services/conference/conference-store';
+import type { ConferenceState } from '@/services/conference/conference-store';
+import type * as ConferenceSessions from '@/services/conference/sessions/conference-sessions';
+import type { GroupMeetingSession } from '@/services/conference/sessions/group-meeting-session';
+import type * as Admissions from './conference-admissions';
+import type { GroupMeetingInvite } from './group-invites';
+
+/** For how long an invite without a window counts, and how old the press on a banner may be. */
+export const INVITE_FRESH_MS = 60_000;
+
+/** The invite to a group meeting that waits for the user. A change makes a new record of the same invite. */
+export interface PendingConferenceInvite {
+  invite: GroupMeetingInvite;
+  /** Empty when the invite named none. */
+  originGroupId: string;
+  inviterDid: Did;
+  /** The user has said yes outside the app: the meeting's screen joins by itself. */
+  autoJoin: boolean;
+}
+
+export interface AnsweredElsewhere {
+  pending: PendingConferenceInvite;
+  /** The meeting as the invitation showed it. */
+  conference: ConferenceState;
+}
+
+export interface PendingInvitePorts {
+  hints: Pick<IncomingCallHints, 'peekMatchingAction' | 'takeMatchingAction'>;
+  sameCallRef: typeof sameCallRef;
+  answers: Pick<typeof MeetingAnswers, 'answeredOnOtherDevice' | 'forgetMeetingAnswerBefore'>;
+  conference: Pick<typeof ConferenceStore, 'conferenceState' | 'endConference'>;
+  sessions: Pick<typeof ConferenceSessions, 'closeConferenceSession'>;
+  admissions: Pick<typeof Admissions, 'consumeConferenceAdmission'>;
+  loadIngress(): Promise<{
+    callEventIngress: Pick<typeof callEventIngress, 'noteMeetingEnded' | 'noteVerifiedGroupInvite'>;
+  }>;
+  serverTimeNow(): number;
+}
+
+export type PendingInviteState = ReturnType<typeof createPendingInviteState>;
+
+/**
+ * The one invite that waits, and what the user says to it.
+ *
+ *   noted → ringing ─ answered → joined
+ *                 └──────────┴─ dropped: too late, ended, answered elsewhere, ignored, replaced
+ *
+ * Who works with an invite checks after each wait that it is still there, by the record or by its
+ * `invite`: both are the same object for as long as they mean the same.
+ */
+export function createPendingInviteState(ports: PendingInvitePorts) {
+  const { hints, sameCallRef, answers, conference, sessions, admissions, serverTimeNow } = ports;
+  const pending = createSnapshot<PendingConferenceInvite | null>(null);
+  const answeredAt = new WeakMap<PendingConferenceInvite, number>();
+  let elsewhere: AnsweredElsewhere | null = null;
+  let account: Did | null = null;
+  /** Of the meeting whose invite was verified last. Its clock counts. */
+  let observed: GroupMeetingSession | null = null;
+  let stopObserving = (): void => {};
+
+  const notify = (): void => pending.set(pending.get());
+  const meetingNow = (otherwise = serverTimeNow()): number =>
+    observed?.channel.serverNow() ?? otherwise;
+  const short = (meetingId: string): string => meetingId.slice(0, 8);
+
+  /** What the user pressed on the banner of the meeting. Taking it keeps others from doing it too. */
+  const peekPress = (meetingId: string) => hints.peekMatchingAction(meetingId, sameCallRef);
+  const takePress = (meetingId: string) => hints.takeMatchingAction(meetingId, sameCallRef);
+
+  /** Takes down what a push has shown of the meeting. */
+  function withdrawPlaceholder(meetingId: string): void {
+    const owner = account;
+    if (!owner) return;
+    ports
+      .loadIngress()
+      .then(({ callEventIngress }) => callEventIngress.noteMeetingEnded(owner, meetingId))
+      .catch(logFailure('[conference-invite] native placeholder cleanup failed'));
+  }
+
+  function drop(): void {
+    const dropped = pending.get();
+    stopObserving();
+    stopObserving = () => {};
+    observed = null;
+    pending.set(null);
+
+    const { meetingId, seededFromInvite } = conference.conferenceState();
+    if (dropped?.invite.inviteWindow) {
+      const invited = dropped.invite.meetingId;
+      const isJoined = meetingId === invited && !seededFromInvite;
+      if (!isJoined) {
+        void sessions.closeConferenceSession(invited);
+        withdrawPlaceholder(invited);
+      }
+    }
+    if (meetingId && seededFromInvite) {
+      const text = 'invite cleared while CV33 was seeded but not joined -> end meeting=';
+      console.log(`[conference-invite] ${text}${short(meetingId)}`);
+      conference.endConference(undefined, 'pending-invite-cleared');
+    }
+  }
+
+  function clearPendingInvite(): void {
+    if (pending.get()) drop();
+  }
+
+  /** Counts only up to the deadline, and the first time. */
+  function answerPendingConference(): void {
+    const record = pending.get();
+    const window = record?.invite.inviteWindow;
+    if (!window || answeredAt.has(record)) return;
+    const now = meetingNow();
+    if (now > Number(window.deadlineMs)) return;
+    answeredAt.set(record, now);
+    notify();
+  }
+
+  /** Whether the user, here or elsewhere, has said already what becomes of the invite. */
+  function isSettled({ meetingId, inviteWindow, ts }: GroupMeetingInvite, now: number): boolean {
+    const press = peekPress(meetingId);
+    if (inviteWindow && press?.kind === 'reject' && press.at >= Number(inviteWindow.startedAtMs)) {
+      withdrawPlaceholder(meetingId);
+      admissions
+        .consumeConferenceAdmission(meetingId, inviteWindow.inviteId)
+        .catch(logFailure('[conference-invite] declined admission persistence failed'));
+      return true;
+    }
+    if (now - ts > INVITE_FRESH_MS) {
+      console.log(`[conference-invite] 邀请已过期,丢弃 meeting=${short(meetingId)}`);
+      return true;
+    }
+    if (inviteWindow) return false;
+    answers.forgetMeetingAnswerBefore(meetingId, ts);
+    if (!answers.answeredOnOtherDevice(meetingId, ts, now)) return false;
+    takePress(meetingId);
+    console.log(`[conference-invite] late invite already answered elsewhere meeting=${meetingId}`);
+    return true;
+  }
+
+  return {
+    pendingInvite: pending.get,
+    subscribePendingInvite: pending.subscribe,
+    clearPendingInvite,
+    answerPendingConference,
+
+    account: (): Did | null => account,
+    /** The next identity begins with nothing. */
+    bindAccount(did: Did | null): void {
+      account = did;
+      elsewhere = null;
+      clearPendingInvite();
+    },
+
+    meetingNow,
+    peekPress,
+    takePress,
+    withdrawPlaceholder,
+
+    /** By the clock of its meeting. Nothing before the user has answered. */
+    answeredAt: (record: PendingConferenceInvite): number | undefined => answeredAt.get(record),
+
+    observe(session: GroupMeetingSession): void {
+      observed = session;
+    },
+    /** The function is called when the pending invite goes. */
+    whenDropped(stop: () => void): void {
+      stopObserving = stop;
+    },
+
+    /** Makes an invite the pending one, unless it is settled already. */
+    noteInvite(record: Omit<PendingConferenceInvite, 'autoJoin'>, now = serverTimeNow()): void {
+      const { invite, originGroupId } = record;
+      const { meetingId, inviteWindow } = invite;
+      if (isSettled(invite, now)) return;
+      elsewhere = null;
+
+      const current = conference.conferenceState();
+      if (current.meetingId === meetingId) {
+        takePress(meetingId);
+        console.log(`[conference-invite] 已在本场会议中,忽略邀请 meeting=${short(meetingId)}`);
+        return;
+      }
+      if (current.meetingId && current.seededFromInvite) {
+        const text =
+          'new invite while CV33 seeded (not joined) for another meeting -> end it first';
+        const meetings = `seeded=${short(current.meetingId)} new=${short(meetingId)}`;
+        console.log(`[conference-invite] ${text} ${meetings}`);
+        conference.endConference(undefined, 'pending-invite-replaced');
+      }
+      const group = originGroupId || '(empty: DR direct-send path carries no group id)';
+      console.log(`[conference-invite] 记下待处理邀请 meeting=${short(meetingId)} group=${group}`);
+
+      const press = takePress(meetingId);
+      const autoJoin =
+        press?.kind === 'accept' &&
+        press.at >= Number(inviteWindow?.startedAtMs ?? 0) &&
+        now - press.at <= INVITE_FRESH_MS;
+      if (autoJoin) {
+        const text = '命中横幅接听意图 → 自动加入,跳过 CV33';
+        console.log(`[conference-invite] ${text} meeting=${short(meetingId)}`);
+      }
+      pending.set({ ...record, autoJoin });
+      if (autoJoin) answerPendingConference();
+    },
+
+    /** The user has said yes outside the app. */
+    markPendingInviteAutoJoin(): void {
+      const record = pending.get();
+      if (!record || record.autoJoin || answeredAt.has(record)) return;
+      const text = '横幅接听:邀请已在桌上 → 标记自动加入';
+      console.log(`[conference-invite] ${text} meeting=${short(record.invite.meetingId)}`);
+      pending.set({ ...record, autoJoin: true });
+      answerPendingConference();
+    },
+
+    /** The group's record says that its meeting has ended. An invite with a window knows better. */
+    clearInviteForEndedMeeting(groupId: string): void {
+      const record = pending.get();
+      if (!record || record.invite.inviteWindow) return;
+      if (record.originGroupId && record.originGroupId !== groupId) return;
+      const meeting = short(record.invite.meetingId);
+      console.log(`[conference-invite] 本群会议已结束,清掉待处理邀请 meeting=${meeting}`);
+      drop();
+    },
+
+    /** While the meeting's screen may still be opened for it. */
+    freshPendingInvite(now = serverTimeNow()): PendingConferenceInvite | null {
+      const record = pending.get();
+      if (!record) return null;
+      const { inviteWindow, ts } = record.invite;
+      const isFresh = inviteWindow
+        ? answeredAt.has(record) || now <= Number(inviteWindow.deadlineMs)
+        : now - ts <= INVITE_FRESH_MS;
+      return isFresh ? record : null;
+    },
+
+    conferenceInviteRinging(record: PendingConferenceInvite, now: number): boolean {
+      const { inviteWindow, ts } = record.invite;
+      if (answeredAt.has(record)) return false;
+      return inviteWindow
+        ? meetingNow(now) <= Number(inviteWindow.deadlineMs)
+        : now - ts <= INVITE_FRESH_MS;
+    },
+
+    conferenceAnsweredElsewhere: (): AnsweredElsewhere | null => elsewhere,
+    /** Whoever watches hears of it when the invite is dropped. */
+    noteAnsweredElsewhere(record: PendingConferenceInvite): void {
+      elsewhere = { pending: record, conference: conference.conferenceState() };
+    },
+    clearConferenceAnsweredElsewhere(meetingId: string): void {
+      if (elsewhere?.pending.invite.meetingId !== meetingId) return;
+      elsewhere = null;
+      notify();
+    },
+
+    /** A newer secret for the meeting, sent before it was joined. Says whether it was of use. */
+    noteEarlyRekey(
+      sender: Did,
+      { meetingId, mms, generation }: Pick<GroupMeetingInvite, 'meetingId' | 'mms' | 'generation'>,
+    ): boolean {
+      const invite = pending.get()?.invite;
+      if (invite?.meetingId !== meetingId || generation <= invite.generation) return false;
+      if (canonicalDid(sender) !== canonicalDid(invite.hostDid)) return false;
+      Object.assign(invite, { mms, generation });
+      return true;
+    },
+  };
+}

@@ -1,0 +1,329 @@
+import { serverTimeNow } from '@/core/server-time';
+import { canonicalDid, type Did } from '@/lib/did';
+import { logFailure, messageOf } from '@/lib/errors';
+import type { MediaCrypto } from '@/services/call-media/media-crypto';
+import { createRekeyCoalescer } from './rekey-coalescer';
+
+/** A meeting's media secret (MMS) on its way to who takes part. */
+export interface Rekey {
+  meetingId: string;
+  mms: Uint8Array;
+  generation: number;
+  /** In server time. */
+  ts: number;
+}
+
+/** Over the meeting's group, or to the person alone. */
+export type KeyChannel = 'group' | 'direct';
+
+export interface KeyRecipient {
+  did: Did;
+  channel: KeyChannel;
+}
+
+export type MmsEvent =
+  | { kind: 'keyreq-denied'; peerDid: Did }
+  | { kind: 'rekey-rolled-back'; reason: string }
+  | {
+      kind: 'rekeyed';
+      generation: number;
+      recipients: number;
+      directSent: number;
+      directFailed: Did[];
+    }
+  | { kind: 'inbound-rejected'; reason: string; hostDid: Did; generation: number }
+  | { kind: 'no-key'; generation: number };
+
+export type InboundRekeyResult = { applied: true } | { applied: false; reason: string };
+
+export interface MmsDistributorPorts {
+  selfDid: Did;
+  /** In base64url. */
+  meetingIdStr: string;
+  meetingId: Uint8Array;
+  /** Nothing while it isn't known. */
+  hostDid(): Did | undefined;
+  originGroupId?: string | undefined;
+  /** Whether a rekey draws a new secret, or only repeats the current one. */
+  rotationEnabled?: boolean;
+  crypto: Pick<MediaCrypto, 'activeGenerations' | 'mmsOf' | 'newMms' | 'rekey' | 'remember'>;
+  /** Of the room, once this device has entered it. */
+  keyProvider(): Parameters<MediaCrypto['rekey']>[0] | null | undefined;
+  direct: { sendRekey(did: Did, rekey: Rekey, signature: Uint8Array): Promise<unknown> };
+  broadcast: {
+    broadcastRekey(groupId: string, rekey: Rekey, signature: Uint8Array): Promise<unknown>;
+  };
+  signer: {
+    signRekey(rekey: Rekey): Promise<Uint8Array>;
+    verifyRekey(hostDid: Did, rekey: Rekey, signature: Uint8Array): Promise<boolean>;
+  };
+  windowMs?: number;
+  now?(): number;
+  onEvent?(event: MmsEvent): void;
+  onGeneration?(generation: number): void;
+}
+
+export type MmsDistributor = ReturnType<typeof createMmsDistributor>;
+
+/**
+ * Keeps the media secret of one group meeting, and the keys of all who are in its room.
+ *
+ *   host    admit, evict, onKeyReq ─ gathered for 3 s → sign → group → one by one → own keys
+ *   others  applyInboundRekey: from the host, signed, newer → own keys
+ *   all     who comes into the room gets a key here, whether on the list or not
+ *
+ * The generation moves on only once the keys are in place, so a rekey that failed changes nothing.
+ */
+export function createMmsDistributor(ports: MmsDistributorPorts) {
+  const { crypto, direct, broadcast, signer, now = serverTimeNow } = ports;
+  const { originGroupId, rotationEnabled = true } = ports;
+  const selfDid = canonicalDid(ports.selfDid);
+  /** Who may have the secret. This identity is never in it. */
+  const roster = new Map<Did, KeyChannel>();
+  let observed = new Set<Did>();
+  let generation = 0;
+
+  const coalescer = createRekeyCoalescer({
+    run: runRekey,
+    ...(ports.windowMs !== undefined && { windowMs: ports.windowMs }),
+  });
+
+  const tell = (event: MmsEvent): void => ports.onEvent?.(event);
+
+  function isHost(): boolean {
+    const host = ports.hostDid();
+    return host !== undefined && canonicalDid(host) === selfDid;
+  }
+
+  function mayChangeRoster(did: Did): boolean {
+    if (isHost()) return true;
+    console.warn(`[mms] 非主持人,忽略名单变更 ${short(did)}`);
+    return false;
+  }
+
+  const localRecipients = (): Did[] => [...new Set([...roster.keys(), ...observed])];
+
+  async function applyLocally(mms: Uint8Array, next: number, dids: readonly Did[]): Promise<void> {
+    const keyProvider = ports.keyProvider();
+    if (!keyProvider) {
+      crypto.remember(next, mms);
+      console.log(`[mms] 尚无 KeyProvider(未入 room),第 ${next} 代 MMS 已记入内存窗,待入会后注入`);
+      return;
+    }
+    const others = new Set(dids.map(canonicalDid));
+    others.delete(selfDid);
+    await crypto.rekey(keyProvider, mms, ports.meetingId, [...others, selfDid], next);
+  }
+
+  function moveTo(next: number): void {
+    generation = next;
+    ports.onGeneration?.(next);
+  }
+
+  function rollBack(reason: string): void {
+    console.warn(`[mms] ${reason}`);
+    tell({ kind: 'rekey-rolled-back', reason });
+  }
+
+  async function sendToEach(dids: readonly Did[], rekey: Rekey, signature: Uint8Array) {
+    const failed: Did[] = [];
+    for (const did of dids) {
+      await direct.sendRekey(did, rekey, signature).catch((error) => {
+        failed.push(did);
+        logFailure(`[mms] 给群外参会者 ${short(did)} 单发新钥失败(他将靠 keyreq 自愈):`)(error);
+      });
+    }
+    return failed;
+  }
+
+  async function runRekey(triggers: string[]): Promise<void> {
+    if (!isHost()) return;
+    const recipients = [...roster];
+    const on = (channel: KeyChannel) => recipients.filter(([, its]) => its === channel);
+    const [inGroup, alone] = [on('group'), on('direct').map(([did]) => did)];
+    const next = rotationEnabled ? generation + 1 : generation;
+    const mms = rotationEnabled ? crypto.newMms() : crypto.mmsOf(generation);
+    if (!mms) {
+      const reason = `不轮换模式取不到当前第 ${generation} 代 MMS,跳过本次重发(疑似未 seed / 已 reset)`;
+      return rollBack(reason);
+    }
+
+    const rekey = { meetingId: ports.meetingIdStr, mms, generation: next, ts: now() };
+    let signature: Uint8Array;
+    try {
+      signature = await signer.signRekey(rekey);
+    } catch (error) {
+      return rollBack(`主持人签名失败,本次 rekey 取消:${messageOf(error)}`);
+    }
+    if (inGroup.length > 0) {
+      const count = inGroup.length;
+      if (!originGroupId) {
+        return rollBack(`名单内有 ${count} 个群成员,但没有 originGroupId,无法广播;已回滚`);
+      }
+      try {
+        await broadcast.broadcastRekey(originGroupId, rekey, signature);
+      } catch (error) {
+        const state = `(${count} 个群成员收不到新钥),已回滚到第 ${generation} 代`;
+        return rollBack(`群广播失败${state}:${messageOf(error)}`);
+      }
+    }
+    const directFailed = await sendToEach(alone, rekey, signature);
+
+    await applyLocally(mms, next, localRecipients());
+    moveTo(next);
+    console.log(
+      `[mms] rekey → 第 ${next} 代(${rotationEnabled ? '已轮换' : '未轮换'}) 触发=${triggers.join(',')}`,
+      `名单 ${recipients.length} 人(群 ${inGroup.length} / 单发 ${alone.length})`,
+      `单发失败 ${directFailed.map(short).join(',') || '无'}`,
+    );
+    tell({
+      kind: 'rekeyed',
+      generation: next,
+      recipients: recipients.length,
+      directSent: alone.length - directFailed.length,
+      directFailed,
+    });
+  }
+
+  /** Why a rekey isn't taken. Nothing when it is. */
+  async function objectionTo(
+    signerDid: Did,
+    rekey: Rekey,
+    signature: Uint8Array,
+  ): Promise<string | undefined> {
+    if (rekey.meetingId !== ports.meetingIdStr) {
+      return `会议不匹配(本端 ${ports.meetingIdStr} / 消息 ${rekey.meetingId})`;
+    }
+    const host = ports.hostDid();
+    if (!host) return '主持人未知(room metadata 尚未同步),无法判定 rekey 来源';
+    const [expected, actual] = [canonicalDid(host), canonicalDid(signerDid)];
+    if (actual !== expected) {
+      return `签名者不是本会议主持人(期望 ${short(expected)} / 实际 ${short(actual)})`;
+    }
+    try {
+      if (!(await signer.verifyRekey(expected, rekey, signature))) {
+        return '主持人签名验证不通过(可能是伪造的 rekey)';
+      }
+    } catch (error) {
+      return `验签抛错:${messageOf(error)}`;
+    }
+    if (crypto.activeGenerations().length > 0 && rekey.generation <= generation) {
+      return `代数不新(本端第 ${generation} 代),按幂等/乱序丢弃`;
+    }
+    try {
+      await applyLocally(rekey.mms, rekey.generation, localRecipients());
+    } catch (error) {
+      return `本端重派生/重注入失败,保持第 ${generation} 代:${messageOf(error)}`;
+    }
+    return undefined;
+  }
+
+  /** Needed once the device has entered the room. False when there is no secret to take keys from. */
+  async function reinjectCurrent(): Promise<boolean> {
+    if (!ports.keyProvider()) {
+      console.log('[mms] 补注入:尚无 KeyProvider(未入 room),跳过');
+      return false;
+    }
+    const mms = crypto.mmsOf(generation);
+    if (mms) {
+      await applyLocally(mms, generation, localRecipients());
+      return true;
+    }
+    const text = `内存窗里没有第 ${generation} 代 MMS —— 本端解不开任何画面,请求补钥`;
+    console.warn(`[mms] 补注入:${text}`);
+    tell({ kind: 'no-key', generation });
+    return false;
+  }
+
+  return {
+    isHost,
+    generation: (): number => generation,
+    currentMms: (): Uint8Array | undefined => crypto.mmsOf(generation),
+    roster: (): KeyRecipient[] => Array.from(roster, ([did, channel]) => ({ did, channel })),
+    hasMms: (did: Did): boolean => roster.has(canonicalDid(did)),
+    localRecipients,
+    applyLocally,
+    reinjectCurrent,
+    runRekey,
+    flush: coalescer.flush,
+    pendingRekeys: coalescer.pendingCount,
+
+    /** For the host: this person gets the secret from now on. */
+    admit(someone: Did, channel: KeyChannel): void {
+      const did = canonicalDid(someone);
+      if (!mayChangeRoster(did) || did === selfDid) return;
+      roster.set(did, channel);
+      coalescer.add(`join:${did}`);
+    },
+
+    /** For the host: this person gets no further secret. */
+    evict(someone: Did): void {
+      const did = canonicalDid(someone);
+      if (mayChangeRoster(did) && roster.delete(did)) coalescer.add(`leave:${did}`);
+    },
+
+    /** Somebody can't see the others and asks for the secret again. Only who has a right to it gets it. */
+    onKeyReq(from: Did): void {
+      if (!isHost()) return;
+      const did = canonicalDid(from);
+      if (roster.has(did)) {
+        coalescer.add(`keyreq:${did}`);
+        return;
+      }
+      console.warn(
+        `[mms] 拒绝 ${short(did)} 的补钥请求:不在 mmsRecipients 名单内(未授权 / 已被移出)`,
+      );
+      tell({ kind: 'keyreq-denied', peerDid: did });
+    },
+
+    /** Sends nothing to anybody. */
+    setRoster(recipients: readonly KeyRecipient[]): void {
+      roster.clear();
+      for (const { did, channel } of recipients) roster.set(canonicalDid(did), channel);
+      roster.delete(selfDid);
+    },
+
+    async applyInboundRekey(
+      signerDid: Did,
+      rekey: Rekey,
+      signature: Uint8Array,
+    ): Promise<InboundRekeyResult> {
+      const reason = await objectionTo(signerDid, rekey, signature);
+      if (reason !== undefined) {
+        console.warn(`[mms] 丢弃收到的 rekey(第 ${rekey.generation} 代):${reason}`);
+        const { generation } = rekey;
+        tell({ kind: 'inbound-rejected', reason, hostDid: signerDid, generation });
+        return { applied: false, reason };
+      }
+      moveTo(rekey.generation);
+      const people = `分发名单 ${roster.size} 人 / 在场 ${observed.size} 人`;
+      console.log(`[mms] 已应用主持人 rekey → 第 ${rekey.generation} 代(${people})`);
+      return { applied: true };
+    },
+
+    /** Keeps the secret itself, and may overwrite it: hand over a copy of what is still needed. */
+    async seedInitialMms(mms: Uint8Array, first = 0): Promise<void> {
+      generation = first;
+      await applyLocally(mms, first, localRecipients());
+    },
+
+    /** The others in the room. */
+    setParticipants(dids: readonly Did[]): void {
+      const present = new Set(dids.map(canonicalDid));
+      present.delete(selfDid);
+      if (present.size === observed.size && [...present].every((did) => observed.has(did))) return;
+      observed = present;
+      console.log(`[mms] 在场者更新 → ${present.size} 人,重注入本代密钥`);
+      reinjectCurrent().catch(logFailure('[mms] 在场者密钥注入失败:'));
+    },
+
+    reset(): void {
+      coalescer.reset();
+      roster.clear();
+      observed = new Set();
+      generation = 0;
+    },
+  };
+}
+
+const short = (did: Did): string => `${did.slice(0, 16)}…`;

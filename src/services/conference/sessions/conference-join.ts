@@ -1,0 +1,4 @@
+import * as runtimes from '@/services/conference/conference-runtime';
+import { createConferenceJoin } from './create-conference-join';
+
+export const joinGroupMeeting = createConferenceJoin({ runtimes });

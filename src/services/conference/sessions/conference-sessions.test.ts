@@ -1,0 +1,53 @@
+import { expect, test, vi } from 'vitest';
+import { createConferenceSessions } from './conference-sessions';
+import type { ConferenceSession } from './create-conference-session';
+
+const REQUEST = { meetingId: 'first', apiUrl: '', peerId: '' };
+
+function setUp() {
+  const closed: (() => void)[] = [];
+  const createConferenceSession = vi.fn(async (_request: object, onClosed: () => void) => {
+    closed.push(onClosed);
+    return { dispose: vi.fn(async () => {}) } as unknown as ConferenceSession;
+  });
+  const loadSession = async () => ({ createConferenceSession });
+  const closeLast = () => closed.at(-1)?.();
+  return { createConferenceSession, closeLast, ...createConferenceSessions({ loadSession }) };
+}
+
+test('a meeting is open once, until it closes here or there', async () => {
+  const sessions = setUp();
+  const open = () => sessions.openConferenceSession(REQUEST);
+  const [first, same] = await Promise.all([open(), open()]);
+  expect(same).toBe(first);
+
+  sessions.closeLast();
+  const second = await open();
+  expect(second).not.toBe(first);
+  await sessions.closeConferenceSession('first', first);
+  expect(second.dispose).not.toHaveBeenCalled();
+  await sessions.closeAllConferenceSessions();
+  expect(second.dispose).toHaveBeenCalledOnce();
+  expect(await open()).not.toBe(second);
+});
+
+test('closing a meeting while it opens leaves the next one alone', async () => {
+  const sessions = setUp();
+  const first = sessions.openConferenceSession(REQUEST);
+  const closing = sessions.closeConferenceSession('first');
+  const second = sessions.openConferenceSession(REQUEST);
+  await closing;
+  expect((await first).dispose).toHaveBeenCalledOnce();
+  expect(await sessions.openConferenceSession(REQUEST)).toBe(await second);
+});
+
+test('a meeting that failed to open is tried again', async () => {
+  const sessions = setUp();
+  sessions.createConferenceSession.mockRejectedValueOnce(new Error('offline'));
+  const failing = sessions.openConferenceSession(REQUEST);
+  await Promise.all([
+    expect(failing).rejects.toThrow('offline'),
+    sessions.closeConferenceSession('other'),
+  ]);
+  expect(await sessions.openConferenceSession(REQUEST)).toBeDefined();
+});

@@ -1,0 +1,78 @@
+import { logFailure } from '@/lib/errors';
+import type {
+  ConferenceSession,
+  ConferenceSessionRequest,
+  CreateConferenceSession,
+} from './create-conference-session';
+import type { StartedMeeting, StartRequest } from './create-conference-start';
+
+interface ConferenceSessionsPorts {
+  /** Brings all of the meeting machinery, so it is loaded with the first meeting. */
+  loadSession(): Promise<{ createConferenceSession: CreateConferenceSession }>;
+}
+
+/**
+ * The meetings whose channel is open on this device, each of them once:
+ *
+ *   open → being made ─ fails → gone
+ *                     └ open ─ closed here or by the server → gone, and the next `open` makes a new one
+ */
+export function createConferenceSessions({ loadSession }: ConferenceSessionsPorts) {
+  const sessions = new Map<string, Promise<ConferenceSession>>();
+
+  function forget(meetingId: string, session: Promise<ConferenceSession> | undefined): void {
+    if (sessions.get(meetingId) === session) sessions.delete(meetingId);
+  }
+
+  async function closeConferenceSession(
+    meetingId: string,
+    expected?: ConferenceSession,
+  ): Promise<void> {
+    const entry = sessions.get(meetingId);
+    if (!entry) return;
+    // So that whoever opens it now gets another one.
+    if (!expected) forget(meetingId, entry);
+    try {
+      const session = await entry;
+      if (expected && session !== expected) return;
+      forget(meetingId, entry);
+      await session.dispose();
+    } catch (error) {
+      logFailure('[conference-session] cleanup failed', { meetingId })(error);
+    }
+  }
+
+  return {
+    /** Where the meeting is open already, the rest of the request doesn't count. */
+    openConferenceSession(request: ConferenceSessionRequest): Promise<ConferenceSession> {
+      const { meetingId } = request;
+      const known = sessions.get(meetingId);
+      if (known) return known;
+
+      const opening = loadSession().then(({ createConferenceSession }) =>
+        createConferenceSession(request, () => forget(meetingId, opening)),
+      );
+      sessions.set(meetingId, opening);
+      opening.catch(() => forget(meetingId, opening));
+      return opening;
+    },
+
+    /** With an expected session, only if the meeting has that one. Never fails. */
+    closeConferenceSession,
+
+    async closeAllConferenceSessions(): Promise<void> {
+      await Promise.all([...sessions.keys()].map((meetingId) => closeConferenceSession(meetingId)));
+    },
+  };
+}
+
+export const { openConferenceSession, closeConferenceSession, closeAllConferenceSessions } =
+  createConferenceSessions({ loadSession: () => import('./conference-session') });
+
+/** Begins a meeting in a group. Resolves before the host's sound and picture are there. */
+export async function startGroupMeeting(
+  request: Omit<StartRequest, 'openSession'>,
+): Promise<StartedMeeting> {
+  const { startGroupMeetingWith } = await import('./conference-start');
+  return startGroupMeetingWith({ ...request, openSession: openConferenceSession });
+}

@@ -1,0 +1,72 @@
+import { equalBytes } from '@noble/curves/utils.js';
+import type { Did } from '@/lib/did';
+import {
+  createMediaCrypto,
+  type MediaCrypto,
+  meetingIdBytes,
+} from '@/services/call-media/media-crypto';
+import type * as ConferenceRuntimes from '@/services/conference/conference-runtime';
+import type { ConferenceRuntime } from '@/services/conference/create-conference-runtime';
+import type { GroupMeetingInvite } from '@/services/conference/invites/group-invites';
+import type { GroupMeetingSession } from './group-meeting-session';
+
+export interface JoinRequest {
+  invite: GroupMeetingInvite;
+  /** Empty for an invite that came from no group. */
+  originGroupId: string;
+  /** Open for the meeting of the invite. */
+  session: GroupMeetingSession;
+  /** By the clock of the meeting's server. */
+  answeredAtMs: number;
+  /** Whether the user still wants to join. */
+  isCurrent?(): boolean;
+  crypto?: MediaCrypto;
+}
+
+export interface JoinedMeeting {
+  meetingIdStr: string;
+  mediaType: 'audio' | 'video';
+  /** As the meeting's server names it, whatever the invite said. */
+  hostDid: Did;
+  runtime: ConferenceRuntime;
+}
+
+interface ConferenceJoinPorts {
+  runtimes: Pick<typeof ConferenceRuntimes, 'buildConferenceRuntime' | 'discardConferenceRuntime'>;
+}
+
+/** Leaves the session open when it fails, unless a runtime was built on it. */
+export const createConferenceJoin =
+  ({ runtimes }: ConferenceJoinPorts) =>
+  async (request: JoinRequest): Promise<JoinedMeeting> => {
+    const { invite, originGroupId, session, answeredAtMs, isCurrent = () => true } = request;
+    const { mediaType, sfuApiUrl: apiUrl, sfuWsUrl: wsUrl, sfuPeerId: peerId } = invite;
+    const { instanceId, inviteWindow, meetingId: meetingIdStr } = invite;
+    const snapshot = session.channel.getSnapshot();
+    const isBound = snapshot && instanceId && equalBytes(snapshot.instanceId, instanceId);
+    if (!apiUrl || !inviteWindow || !isBound) throw new Error('invalid group invitation binding');
+    const { ownerDid: hostDid } = snapshot;
+
+    function requireCurrent(): void {
+      if (!isCurrent()) throw new Error('conference join canceled');
+    }
+    await session.join(inviteWindow, answeredAtMs);
+    requireCurrent();
+    const runtime = runtimes.buildConferenceRuntime({
+      ...{ meetingIdStr, hostDid, originGroupId, session, mediaType, isCurrent },
+      meetingId: meetingIdBytes(meetingIdStr),
+      crypto: request.crypto ?? createMediaCrypto(),
+      sfu: { apiUrl, wsUrl, peerId },
+    });
+    if (!runtime) throw new Error('[conference-join] 无设备会话,无法加入会议');
+    try {
+      requireCurrent();
+      // The invite is needed again when this fails.
+      await runtime.distributor.seedInitialMms(invite.mms.slice(), invite.generation);
+      requireCurrent();
+    } catch (error) {
+      runtimes.discardConferenceRuntime(runtime);
+      throw error;
+    }
+    return { meetingIdStr, mediaType, hostDid, runtime };
+  };

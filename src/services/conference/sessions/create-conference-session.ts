@@ -1,0 +1,138 @@
+import { hexToBytes } from '@noble/hashes/utils.js';
+import { canonicalDid } from '@/lib/did';
+import { logFailure } from '@/lib/errors';
+import { createMeetingEnvelopeCodec } from '@/services/call/meeting-envelope-codec';
+import type { DeviceSession } from '@/services/e2ee/device-session';
+import { MeetingChannelError } from '@/services/meeting/meeting-error';
+import { isTerminalSnapshot } from '@/services/meeting/meeting-frames';
+import type * as MeetingRuntimes from '@/services/meeting/meeting-runtime';
+import { openMeetingSignal } from '@/services/meeting/meeting-signals';
+import type { DecryptorDeps } from '@/services/relay/decryptor-deps';
+import type { SideWires } from '@/services/relay/outbound/side-wires';
+import {
+  type DeviceIdentity,
+  MeetingKind,
+  MeetingState,
+  ResultCode,
+  type ServerFrame,
+  type Snapshot,
+} from '@/services/wire/gen/signal-v1-meeting';
+import { createGroupMeetingSession, type GroupMeetingSession } from './group-meeting-session';
+
+const CLIENT_VERSION = '0.6.0';
+
+export interface ConferenceSessionRequest {
+  meetingId: string;
+  apiUrl: string;
+  peerId: string;
+  /** For the host, whose meeting doesn't exist yet. */
+  create?: boolean;
+}
+
+/** What this device has open for one group meeting. */
+export interface ConferenceSession {
+  session: GroupMeetingSession;
+  /** Gives the room its keys. Whoever starts or joins the meeting brings it. */
+  keys?: () => Promise<void>;
+  dispose(): Promise<void>;
+}
+
+interface ConferenceSessionPorts {
+  loadDeviceSession(): Promise<DeviceSession | null>;
+  defaultDecryptorDeps(): Promise<DecryptorDeps | null>;
+  relay: Pick<SideWires, 'prepareMeetingEnvelope'>;
+  createMeetingRuntime: typeof MeetingRuntimes.createMeetingRuntime;
+}
+
+export type CreateConferenceSession = ReturnType<typeof createConferenceSessionMaker>;
+
+export function createConferenceSessionMaker(ports: ConferenceSessionPorts) {
+  const { relay, createMeetingRuntime } = ports;
+
+  /** Enters the channel of a meeting that runs. `onClosed` hears when the channel has closed. */
+  return async (
+    { meetingId, apiUrl, peerId, create }: ConferenceSessionRequest,
+    onClosed: () => void,
+  ): Promise<ConferenceSession> => {
+    const own = await ports.loadDeviceSession();
+    const decryptor = own && (await ports.defaultDecryptorDeps());
+    if (!own || !decryptor) throw new Error('conference identity unavailable');
+
+    const self = { did: canonicalDid(own.did), deviceId: hexToBytes(own.deviceId) };
+    let conference: ConferenceSession | undefined;
+    let runtime: MeetingRuntimes.MeetingRuntime | undefined;
+    try {
+      runtime = createMeetingRuntime({
+        ...{ meetingId, apiUrl, peerId, self },
+        clientVersion: CLIENT_VERSION,
+        grant: own.grant,
+        signer: { secretKey: hexToBytes(own.signerSk), publicKey: hexToBytes(own.signerPub) },
+        ...(create && { create: { kind: MeetingKind.MEETING_KIND_GROUP } }),
+        async onKeyProvider() {
+          if (!conference?.keys) throw new Error('conference media keys unavailable');
+          await conference.keys();
+        },
+      });
+      const { instanceId } = requireRunning(await runtime.channel.open());
+      conference = bind(runtime, self, decryptor, instanceId, onClosed);
+      return conference;
+    } catch (error) {
+      decryptor.dispose();
+      await runtime?.dispose();
+      throw error;
+    }
+  };
+
+  function bind(
+    runtime: MeetingRuntimes.MeetingRuntime,
+    self: DeviceIdentity,
+    decryptor: DecryptorDeps,
+    instanceId: Uint8Array,
+    onClosed: () => void,
+  ): ConferenceSession {
+    const { channel } = runtime;
+    const codec = runtime.ownCodec(
+      createMeetingEnvelopeCodec({
+        ...{ meetingId: channel.getSnapshot()?.meetingId ?? '', instanceId, self, decryptor },
+        prepare: relay.prepareMeetingEnvelope,
+      }),
+    );
+
+    /** Nobody needs what it says, but the ratchet with its sender has to move on. */
+    async function open({ signal }: ServerFrame): Promise<void> {
+      if (signal) await openMeetingSignal(codec, signal);
+    }
+    const stopOpening = channel.subscribe((frame) => {
+      open(frame).catch(logFailure('[conference-session] rejected encrypted event'));
+    });
+    function release(): void {
+      stopOpening();
+      decryptor.dispose();
+    }
+    channel.subscribeStatus((status) => {
+      if (status !== 'closed') return;
+      release();
+      onClosed();
+    });
+    return {
+      session: createGroupMeetingSession({ runtime, self, codec }),
+      dispose(): Promise<void> {
+        release();
+        return runtime.dispose();
+      },
+    };
+  }
+}
+
+function requireRunning(snapshot: Snapshot): Snapshot {
+  if (isTerminalSnapshot(snapshot)) {
+    const hasEnded = snapshot.state === MeetingState.MEETING_STATE_ENDED;
+    const code = hasEnded ? ResultCode.RESULT_CODE_ENDED : ResultCode.RESULT_CODE_NOT_FOUND;
+    throw new MeetingChannelError(code, 'conference no longer exists');
+  }
+  const isGroup = snapshot.kind === MeetingKind.MEETING_KIND_GROUP;
+  if (!isGroup || snapshot.state !== MeetingState.MEETING_STATE_ACTIVE) {
+    throw new Error('conference is not active');
+  }
+  return snapshot;
+}

@@ -1,0 +1,81 @@
+import type { Did } from '@/lib/did';
+import { logFailure } from '@/lib/errors';
+import { createMediaCrypto, type MediaCrypto } from '@/services/call-media/media-crypto';
+import type * as ConferenceRuntimes from '@/services/conference/conference-runtime';
+import type { ConferenceRuntime } from '@/services/conference/create-conference-runtime';
+import type { SfuEndpoint } from '@/services/sfu/sfu-connect';
+import type { openConferenceSession } from './conference-sessions';
+import { mediaKeyReinjector } from './media-key-reinjector';
+
+export interface StartRequest {
+  /** Where it starts. */
+  groupId: string;
+  mediaType: 'audio' | 'video';
+  selfDid: Did;
+  crypto?: MediaCrypto;
+  openSession: typeof openConferenceSession;
+}
+
+export interface StartedMeeting {
+  meetingIdStr: string;
+  mediaType: 'audio' | 'video';
+  runtime: ConferenceRuntime;
+  /** By the clock of the meeting's server. */
+  startedAt: number;
+  /** Resolves once the host's sound and picture are connected. If that fails, the meeting is over. */
+  media: Promise<void>;
+}
+
+interface ConferenceStartPorts {
+  runtimes: Pick<typeof ConferenceRuntimes, 'buildConferenceRuntime' | 'discardConferenceRuntime'>;
+  locateSfu(): Promise<SfuEndpoint>;
+}
+
+export const createConferenceStart =
+  ({ runtimes, locateSfu }: ConferenceStartPorts) =>
+  async ({
+    groupId,
+    mediaType,
+    selfDid,
+    crypto = createMediaCrypto(),
+    openSession,
+  }: StartRequest): Promise<StartedMeeting> => {
+    const sfu = await locateSfu();
+    const { mms, meetingId, meetingIdStr } = crypto.newMeetingSecret();
+    const { apiUrl, peerId } = sfu;
+    const conference = await openSession({ meetingId: meetingIdStr, apiUrl, peerId, create: true });
+    const { session } = conference;
+    const { connectMedia, dispose } = session.runtime;
+
+    let runtime: ConferenceRuntime | null = null;
+    try {
+      runtime = runtimes.buildConferenceRuntime({
+        ...{ meetingIdStr, meetingId, crypto, sfu, session, mediaType },
+        hostDid: selfDid,
+        originGroupId: groupId,
+      });
+      if (!runtime) throw new Error('[conference-start] 无设备会话,无法发起会议');
+      await runtime.distributor.seedInitialMms(mms, 0);
+      conference.keys = mediaKeyReinjector(runtime.distributor);
+      const media = connectHost(runtime);
+      // Whoever doesn't wait for it learns of the end from the meeting itself.
+      media.catch(() => {});
+      const startedAt = Number(session.channel.getSnapshot()?.createdAtMs ?? 0);
+      return { meetingIdStr, mediaType, runtime, startedAt, media };
+    } catch (error) {
+      if (runtime) runtimes.discardConferenceRuntime(runtime);
+      await dispose();
+      throw error;
+    }
+
+    async function connectHost(started: ConferenceRuntime): Promise<void> {
+      try {
+        await connectMedia();
+      } catch (error) {
+        logFailure('[conference-start] host media connection failed')(error);
+        runtimes.discardConferenceRuntime(started);
+        await dispose().catch(logFailure('[conference-start] dispose after media failure failed'));
+        throw error;
+      }
+    }
+  };

@@ -1,0 +1,547 @@
+/**
+ * A device's connection to one meeting: who takes part, and what they tell each other.
+ *
+ *   idle → joining → ready ⇄ syncing
+ *             ↑        ↓ lost
+ *             └─ reconnecting → closed: after 20 s, unless sound and picture still flow
+ *
+ * Every state leads to "closed" when the meeting is over, when the server breaks the protocol or
+ * refuses the join, and by `close`. A closed channel stays so.
+ */
+
+import { equals } from 'uint8arrays/equals';
+import { serverTimeNow } from '@/core/server-clock';
+import { callTag } from '@/diagnostics/create-push-diag-log';
+import { pushLog } from '@/diagnostics/push-diag-log';
+import { logFailure } from '@/lib/errors';
+import { createListeners } from '@/lib/listeners';
+import { nowMonotonic } from '@/lib/monotonic-clock';
+import { appState } from '@/platform/app-state';
+import { openSocket } from '@/platform/calls/websocket';
+import type * as CallStepTiming from '@/services/call-media/call-step-timing';
+import { beginCallStep, measureCallStep } from '@/services/call-media/call-step-timing';
+import { CALL_HEARTBEAT_MS, CALL_LOSS_TIMEOUT_MS } from '@/services/call-media/network-health';
+import {
+  type ClientFrame,
+  Join,
+  JoinMode,
+  type MediaTicket,
+  MeetingKind,
+  MeetingState,
+  type Operation,
+  ResultCode,
+  type ServerFrame,
+  type Snapshot,
+} from '@/services/wire/gen/signal-v1-meeting';
+import { MeetingChannelError } from './meeting-error';
+import {
+  copyServerFrame,
+  copySnapshot,
+  decodeServerFrame,
+  encodeClientFrame,
+  isTerminalSnapshot,
+} from './meeting-frames';
+import {
+  MEETING_JOIN_HEADER,
+  MEETING_JOIN_SUBPROTOCOL,
+  meetingChannelUrl,
+  meetingJoinHeaderValue,
+  meetingRequestId,
+  type SignJoin,
+} from './meeting-join';
+import { createMeetingRequests, REQUEST_TIMEOUT_MS } from './meeting-requests';
+import { createRoundTripTimes, type PushLog } from './round-trip-times';
+
+const RECONNECT_DELAY_MS = 500;
+/** Without an answer for so long, the connection counts as lost. */
+const IDLE_MS = 2 * CALL_HEARTBEAT_MS;
+
+export type MeetingChannelStatus =
+  'idle' | 'joining' | 'reconnecting' | 'ready' | 'syncing' | 'closed';
+
+export interface MeetingChannelOptions {
+  apiUrl: string;
+  /** What stays the same in every join of this channel. */
+  join: Pick<Join, 'meetingId' | 'did' | 'deviceId' | 'mode' | 'clientVersion'> & Partial<Join>;
+  signJoin: SignJoin;
+  /** While it says so, the channel goes on trying to come back. */
+  mediaAlive?(): boolean;
+}
+
+interface MeetingChannelPorts {
+  openSocket: typeof openSocket;
+  appState: Pick<typeof appState, 'subscribe'>;
+  steps: Pick<typeof CallStepTiming, 'beginCallStep' | 'measureCallStep'>;
+  pushLog: PushLog;
+  now(): number;
+  nowMonotonic(): number;
+}
+
+export type MeetingChannel = ReturnType<ReturnType<typeof createMeetingChannels>>;
+
+export function createMeetingChannels(ports: MeetingChannelPorts) {
+  const { openSocket, appState, steps, pushLog, now, nowMonotonic } = ports;
+
+  /** Opens nothing yet, but fails for an impossible address. */
+  return function createMeetingChannel({
+    apiUrl,
+    join: template,
+    signJoin,
+    mediaAlive = () => false,
+  }: MeetingChannelOptions) {
+    const join = Join.fromPartial(template);
+    const { meetingId } = join;
+    const address = meetingChannelUrl(apiUrl, meetingId);
+    const frames = createListeners<[frame: ServerFrame]>('[meeting] event consumer failed');
+    const statuses = createListeners<[status: MeetingChannelStatus]>(
+      '[meeting] status consumer failed',
+    );
+    const roundTrips = createRoundTripTimes(meetingId, pushLog);
+
+    let status: MeetingChannelStatus = 'idle';
+    /** The running attempt to connect: what an older one still reports no longer counts. */
+    let attempt = 0;
+    let isClosed = false;
+    /** The server may know of the join, so from now on there is nothing left to create. */
+    let hasReachedServer = false;
+    let socket: WebSocket | undefined;
+    let snapshot: Snapshot | undefined;
+    let ticket: MediaTicket | undefined;
+    let opening: Opening | undefined;
+    /** The server's clock minus ours. */
+    let offsetMs = 0;
+    let lastPongAt = 0;
+    let lastTickAt = 0;
+    let lossAt: number | undefined;
+    let joinTimer: Timer;
+    let heartbeat: Timer;
+    let reconnectTimer: Timer;
+    let recoveryTimer: Timer;
+    let endWatch: (() => void) | undefined;
+    let endStep: ReturnType<typeof steps.beginCallStep> | undefined;
+
+    const requests = createMeetingRequests({
+      send: (bytes) => socket?.send(bytes as Uint8Array<ArrayBuffer>),
+      lose: (reason) => lose(attempt, reason),
+    });
+
+    const isCurrent = (which: number): boolean => which === attempt && !isClosed;
+    const getStatus = (): MeetingChannelStatus => status;
+    const serverNow = (): number => now() + offsetMs;
+    const isJoining = (): boolean => status === 'joining' || status === 'reconnecting';
+    const isExpired = (): boolean =>
+      lossAt !== undefined && !mediaAlive() && now() - lossAt >= CALL_LOSS_TIMEOUT_MS;
+
+    function setStatus(next: MeetingChannelStatus): void {
+      status = next;
+      statuses.tell(next);
+    }
+
+    // Connecting.
+
+    function open(): Promise<Snapshot> {
+      if (isClosed) return Promise.reject(closedError());
+      endWatch ??= appState.subscribe((state) => state === 'active' && resume());
+      if (status === 'syncing') return openAfterSync();
+      if (status === 'ready' && snapshot) return Promise.resolve(copySnapshot(snapshot));
+      opening ??= createOpening();
+      const { promise } = opening;
+      if (status === 'idle') connect();
+      return promise;
+    }
+
+    async function openAfterSync(): Promise<Snapshot> {
+      await afterSync();
+      if (status !== 'syncing') return open();
+      throw new MeetingChannelError('DISCONNECTED', 'meeting snapshot sync in progress');
+    }
+
+    function connect(): void {
+      attempt += 1;
+      const which = attempt;
+      setStatus(hasReachedServer ? 'reconnecting' : 'joining');
+      if (!isCurrent(which)) return;
+      joinTimer = setTimeout(() => lose(which, 'join timeout'), REQUEST_TIMEOUT_MS);
+      knock(which).catch((error) => {
+        logFailure('[meeting] Join preparation failed')(error);
+        if (!isCurrent(which)) return;
+        close(new MeetingChannelError('PROTOCOL', 'Join preparation failed'));
+      });
+    }
+
+    async function knock(which: number): Promise<void> {
+      const unsigned: Join = {
+        ...join,
+        ...(hasReachedServer && ATTEND),
+        nonce: meetingRequestId(),
+        ts: BigInt(Math.trunc(serverNow())),
+      };
+      const fields = { attempt: which, mode: JoinMode[unsigned.mode] };
+      const signed = await steps.measureCallStep(
+        meetingId,
+        'control_join_sign',
+        () => signJoin(unsigned),
+        fields,
+      );
+      if (!isCurrent(which)) return;
+
+      endStep = steps.beginCallStep(meetingId, 'control_websocket', { attempt: which });
+      const opened = openSocket(address, {
+        protocols: [MEETING_JOIN_SUBPROTOCOL],
+        headers: { [MEETING_JOIN_HEADER]: meetingJoinHeaderValue(signed) },
+      });
+      socket = opened;
+      opened.onerror = () => lose(which, 'socket error');
+      opened.onclose = () => lose(which, 'socket closed');
+      opened.onmessage = ({ data }) => {
+        if (isCurrent(which)) take(data);
+      };
+      opened.onopen = () => {
+        if (!isCurrent(which)) return;
+        endStep?.('done');
+        // Selected, it tells that the server took the join from the handshake.
+        const inHandshake = opened.protocol === MEETING_JOIN_SUBPROTOCOL;
+        const more = inHandshake ? { inHandshake } : {};
+        endStep = steps.beginCallStep(meetingId, 'control_join_ack', { ...fields, ...more });
+        hasReachedServer = true;
+        if (inHandshake) return;
+        try {
+          opened.send(encodeClientFrame({ join: signed }) as Uint8Array<ArrayBuffer>);
+        } catch (error) {
+          logFailure('[meeting] Join send failed')(error);
+          lose(which, 'join send failed');
+        }
+      };
+    }
+
+    // What the server says.
+
+    function take(data: unknown): void {
+      try {
+        receive(decodeServerFrame(data));
+      } catch (error) {
+        logFailure('[meeting] protocol frame rejected')(error);
+        close(new MeetingChannelError('PROTOCOL', 'invalid meeting frame'));
+      }
+    }
+
+    function receive(frame: ServerFrame): void {
+      const { joinAck, error } = frame;
+      if (joinAck) {
+        if (isJoining()) enter(frame, joinAck);
+      } else if (error) {
+        const { code, traceId, requestId } = error;
+        const text = `meeting error code=${code} trace=${traceId}`;
+        console.warn('[meeting]', text);
+        const refusal = new MeetingChannelError(code, text);
+        requests.refuse(requestId, refusal);
+        if (isJoining()) close(refusal);
+      } else {
+        if (!snapshot || isJoining()) throw new Error('event before JoinAck');
+        if (!apply(frame, snapshot)) return;
+        frames.tell(frame);
+        if (isTerminalSnapshot(snapshot)) close();
+      }
+    }
+
+    function enter(frame: ServerFrame, joinAck: NonNullable<ServerFrame['joinAck']>): void {
+      const serverTimeMs = Number(joinAck.serverTimeMs);
+      if (serverTimeMs <= 0 || !Number.isSafeInteger(serverTimeMs)) {
+        throw new Error('invalid server time');
+      }
+      const next = joinAck.snapshot;
+      if (!next || !applySnapshot(next)) throw new Error('invalid JoinAck snapshot');
+      const isOver = isTerminalSnapshot(next);
+      const creates = join.mode === JoinMode.JOIN_MODE_CREATE;
+      if (creates && !isOver && !equals(next.createId, join.createId)) {
+        throw new Error('CREATE reconciliation mismatch');
+      }
+
+      endStep?.('done');
+      clearTimeout(joinTimer);
+      clearTimeout(recoveryTimer);
+      offsetMs = serverTimeMs - now();
+      ticket = isOver ? undefined : joinAck.ticket;
+      lossAt = undefined;
+      frames.tell(frame);
+      if (isClosed) return;
+      setStatus('ready');
+      if (isClosed) return;
+      opening?.resolve(copySnapshot(next));
+      opening = undefined;
+      if (isOver) {
+        close();
+        return;
+      }
+      lastPongAt = now();
+      lastTickAt = nowMonotonic();
+      heartbeat = setInterval(beat, CALL_HEARTBEAT_MS);
+    }
+
+    /** False for what is old or was meant for another instance of the meeting. */
+    function apply(frame: ServerFrame, held: Snapshot): boolean {
+      const { state, result, signal, peer, pong } = frame;
+      if (state) {
+        if (!state.snapshot) throw new Error('missing state snapshot');
+        if (!applySnapshot(state.snapshot)) return false;
+        requests.answer(state.requestId, frame);
+      } else if (pong) {
+        if (!requests.has(pong.requestId)) return false;
+        lastPongAt = now();
+        offsetMs = Number(pong.serverTimeMs) - lastPongAt;
+        requests.answer(pong.requestId, frame);
+      } else if (result) {
+        const isExpected = requests.has(result.requestId);
+        if (!isExpected || !equals(result.instanceId, held.instanceId)) return false;
+        // A newer snapshot may have taken the rights that an older ticket grants.
+        if (result.stateVersion < held.stateVersion) result.ticket = undefined;
+        else if (result.code === ResultCode.RESULT_CODE_OK) ticket = result.ticket ?? ticket;
+        requests.answer(result.requestId, frame);
+      } else {
+        const event = signal ?? peer;
+        return (
+          event !== undefined &&
+          equals(event.instanceId, held.instanceId) &&
+          event.stateVersion >= held.stateVersion
+        );
+      }
+      return true;
+    }
+
+    /** False for a snapshot that is older than the one held. Fails for an impossible one. */
+    function applySnapshot(next: Snapshot): boolean {
+      const isMissing = next.state === MeetingState.MEETING_STATE_NOT_FOUND;
+      if (next.meetingId !== meetingId) throw new Error('snapshot meeting mismatch');
+      if (!STATES.includes(next.state)) throw new Error('invalid meeting state');
+      if (!isMissing && (next.instanceId.length !== 16 || next.stateVersion < 1n)) {
+        throw new Error('invalid snapshot');
+      }
+      if (snapshot) {
+        if (isTerminalSnapshot(snapshot)) return false;
+        if (!isMissing) {
+          if (!equals(next.instanceId, snapshot.instanceId)) {
+            throw new Error('meeting instance replaced');
+          }
+          if (next.stateVersion < snapshot.stateVersion) return false;
+        }
+        if (next.stateVersion > snapshot.stateVersion) ticket = undefined;
+      }
+      snapshot = copySnapshot(next);
+      if (isTerminalSnapshot(next)) ticket = undefined;
+      return true;
+    }
+
+    // Asking.
+
+    async function request(command: Partial<ClientFrame>): Promise<ServerFrame> {
+      if (status !== 'ready' || !snapshot) {
+        throw new MeetingChannelError('DISCONNECTED', 'synchronize before meeting commands');
+      }
+      return requests.ask(command, snapshot.instanceId);
+    }
+
+    async function sync(): Promise<Snapshot> {
+      const wasReady = status === 'ready';
+      const asked = request({ sync: { requestId: meetingRequestId() } });
+      if (wasReady && getStatus() === 'ready') setStatus('syncing');
+      try {
+        const { state } = await asked;
+        if (state?.snapshot) return copySnapshot(state.snapshot);
+        throw new MeetingChannelError('PROTOCOL', 'missing sync snapshot');
+      } finally {
+        if (wasReady && getStatus() === 'syncing') setStatus('ready');
+      }
+    }
+
+    function afterSync(): Promise<void> {
+      if (status !== 'syncing') return Promise.resolve();
+      return new Promise((resolve) => {
+        const timer = setTimeout(end, REQUEST_TIMEOUT_MS);
+        const unsubscribe = statuses.add((next) => next !== 'syncing' && end());
+        function end() {
+          clearTimeout(timer);
+          unsubscribe();
+          resolve();
+        }
+      });
+    }
+
+    function beat(): void {
+      const tickAt = nowMonotonic();
+      const sinceTickMs = Math.round(tickAt - lastTickAt);
+      const sincePongMs = now() - lastPongAt;
+      lastTickAt = tickAt;
+      if (sincePongMs > IDLE_MS) {
+        const lateTick = sinceTickMs > 2 * CALL_HEARTBEAT_MS;
+        const times = { sincePongMs, sinceTickMs, periodMs: CALL_HEARTBEAT_MS, lateTick };
+        const ctx = { mid: callTag(meetingId), ...times, status };
+        pushLog('call', 'warn', 'heartbeat-timeout', { ctx });
+        lose(attempt, 'heartbeat timeout');
+      } else if (status === 'ready') {
+        request({ ping: { requestId: meetingRequestId() } }).then(
+          () => roundTrips.add(nowMonotonic() - tickAt),
+          ({ code }) => console.warn('[meeting] heartbeat failed', code),
+        );
+      }
+    }
+
+    // Losing the connection, coming back and ending.
+
+    function lose(which: number, reason: string): void {
+      if (!isCurrent(which)) return;
+      console.warn('[meeting] connection lost', reason);
+      endStep?.('failed', { reason });
+      disconnect();
+      ticket = undefined;
+      requests.refuseAll(
+        new MeetingChannelError('DISCONNECTED', 'meeting result unknown; reconcile snapshot'),
+      );
+      if (lossAt === undefined) {
+        lossAt = lastPongAt || now();
+        armRecoveryDeadline();
+      }
+      if (isExpired()) {
+        close(expiredError());
+        return;
+      }
+      setStatus('reconnecting');
+      if (!isClosed) reconnectTimer = setTimeout(connect, RECONNECT_DELAY_MS);
+    }
+
+    function armRecoveryDeadline(): void {
+      clearTimeout(recoveryTimer);
+      const leftMs = (lossAt ?? now()) + CALL_LOSS_TIMEOUT_MS - now();
+      recoveryTimer = setTimeout(
+        () => {
+          if (!mediaAlive()) {
+            close(expiredError());
+            return;
+          }
+          lossAt = now();
+          armRecoveryDeadline();
+        },
+        Math.max(1, leftMs),
+      );
+    }
+
+    function disconnect(): void {
+      attempt += 1;
+      clearTimeout(joinTimer);
+      clearInterval(heartbeat);
+      const closing = socket;
+      socket = undefined;
+      if (!closing) return;
+      closing.onopen = closing.onmessage = closing.onerror = closing.onclose = null;
+      try {
+        closing.close();
+      } catch (error) {
+        logFailure('[meeting] socket close failed')(error);
+      }
+    }
+
+    function close(error: MeetingChannelError = closedError()): void {
+      if (isClosed) return;
+      endStep?.(error.code === 'CLOSED' ? 'canceled' : 'failed', { code: String(error.code) });
+      endWatch?.();
+      isClosed = true;
+      clearTimeout(reconnectTimer);
+      clearTimeout(recoveryTimer);
+      disconnect();
+      ticket = undefined;
+      requests.forgetOperations();
+      roundTrips.summarize();
+      requests.refuseAll(error);
+      opening?.reject(error);
+      opening = undefined;
+      setStatus('closed');
+    }
+
+    /** Back at the front: timers stood still while the app slept. */
+    function resume(): void {
+      if (isExpired()) {
+        const text = 'meeting recovery expired during suspension';
+        close(new MeetingChannelError('TIMEOUT', text));
+      } else if (status === 'ready') {
+        sync().catch(logFailure('[meeting] foreground snapshot sync failed'));
+      }
+    }
+
+    return {
+      /** Resolves once the server has let the device in, however often it takes to get there. */
+      open,
+      close,
+      getStatus,
+      getSnapshot: (): Snapshot | undefined => snapshot && copySnapshot(snapshot),
+      /** Only while it is sure to hold. */
+      getTicket: (): MediaTicket | undefined =>
+        status === 'ready' && ticket ? { ...ticket } : undefined,
+      dropTicket(): void {
+        ticket = undefined;
+      },
+      /** The clock of the meeting's server. */
+      serverNow,
+      /** Everybody gets a copy of their own. */
+      subscribe: (listener: (frame: ServerFrame) => void) =>
+        frames.add((frame) => listener(copyServerFrame(frame))),
+      /** Also hears when a status is set again. */
+      subscribeStatus: statuses.add,
+
+      /** Names a new command. */
+      operation(): Operation {
+        if (!snapshot || isTerminalSnapshot(snapshot)) {
+          throw new MeetingChannelError('CLOSED', 'meeting is not active');
+        }
+        return { instanceId: snapshot.instanceId.slice(), requestId: meetingRequestId() };
+      },
+
+      /** Fails with a `MeetingChannelError`, of which `isOutcomeUncertain` tells more. */
+      request,
+      /** Asks for a fresh snapshot. Nothing else can be asked meanwhile. */
+      sync,
+      afterSync,
+    };
+  };
+}
+
+/** For those who wait for the server to let the device in. */
+interface Opening {
+  promise: Promise<Snapshot>;
+  resolve(snapshot: Snapshot): void;
+  reject(error: MeetingChannelError): void;
+}
+
+function createOpening(): Opening {
+  const opening = {} as Opening;
+  opening.promise = new Promise((resolve, reject) => Object.assign(opening, { resolve, reject }));
+  return opening;
+}
+
+type Timer = ReturnType<typeof setTimeout> | undefined;
+
+const ATTEND = {
+  mode: JoinMode.JOIN_MODE_ATTEND,
+  kind: MeetingKind.MEETING_KIND_UNSPECIFIED,
+  calleeDid: '',
+  createId: new Uint8Array(16),
+};
+
+const STATES: readonly MeetingState[] = [
+  MeetingState.MEETING_STATE_RINGING,
+  MeetingState.MEETING_STATE_ACTIVE,
+  MeetingState.MEETING_STATE_ENDED,
+  MeetingState.MEETING_STATE_NOT_FOUND,
+];
+
+const closedError = () => new MeetingChannelError('CLOSED', 'meeting channel closed');
+
+const expiredError = () => new MeetingChannelError('TIMEOUT', 'meeting recovery expired');
+
+export const createMeetingChannel = createMeetingChannels({
+  openSocket,
+  appState,
+  steps: { beginCallStep, measureCallStep },
+  // Looked up when called: that module belongs to a load cycle.
+  pushLog: (...entry) => pushLog(...entry),
+  now: serverTimeNow,
+  nowMonotonic,
+});

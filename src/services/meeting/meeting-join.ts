@@ -1,0 +1,120 @@
+/**
+ * With a signed join a device asks a media server to let it into a meeting. It travels in the
+ * handshake of the control channel, or as its first frame. What is signed may never change:
+ *
+ *   tag · meeting id · DID · device id · mode · kind · callee · create id · nonce · time · version
+ *
+ * The callee and the version have their length in front, as four bytes.
+ */
+
+import { concatBytes, utf8ToBytes } from '@noble/hashes/utils.js';
+import { type Grant, signPayload } from '@/services/crypto/account-keys';
+import { base64UrlEncode } from '@/services/crypto/base64url';
+import { type KeyPair, randomBytes } from '@/services/crypto/primitives';
+import { isBareAddress, isSafeAddress } from '@/services/sfu/server-address';
+import { u64BE } from '@/services/store/bytes';
+import { Join, JoinMode, MeetingKind } from '@/services/wire/gen/signal-v1-meeting';
+import { grantToWire } from '@/services/wire/grant-to-wire';
+
+const SIGN_TAG = 'quenda:sfu-meeting-join:v1';
+export const MEETING_JOIN_SUBPROTOCOL = 'quenda-meeting-join.v1';
+export const MEETING_JOIN_HEADER = 'X-Meeting-Join';
+
+const ID_LENGTH = 16;
+const MAX_VERSION_BYTES = 64;
+const MAX_TIME = 2n ** 63n - 1n;
+const MEETING_ID = /^[\w-]{22}$/;
+const CANONICAL_DID = /^did:zq:[0-9a-f]{32}$/;
+const API_PATH = '/sfu/v1';
+
+export type SignJoin = (join: Partial<Join>) => Promise<Join>;
+
+export const isMeetingId = (text: string): boolean => MEETING_ID.test(text);
+
+export const isCanonicalDid = (text: string): boolean => CANONICAL_DID.test(text);
+
+/** Whether these are 16 bytes, not all of them zero. */
+export const isRequestId = (bytes: Uint8Array): boolean =>
+  bytes.length === ID_LENGTH && bytes.some(Boolean);
+
+/** Names a request, a new meeting, an attempt to join or an invitation. */
+export function meetingRequestId(): Uint8Array {
+  const id = randomBytes(ID_LENGTH);
+  if (!isRequestId(id)) throw new Error('meeting: random request id is zero');
+  return id;
+}
+
+/** Gives the signed bytes of a join, or fails when the server would refuse it. */
+export function meetingJoinBytes(join: Join): Uint8Array {
+  if (!isValid(join)) throw new Error('meeting Join: invalid signed fields');
+  return concatBytes(
+    utf8ToBytes(SIGN_TAG + join.meetingId + join.did),
+    join.deviceId,
+    Uint8Array.of(join.mode, join.kind),
+    measured(join.calleeDid),
+    join.createId,
+    join.nonce,
+    u64BE(join.ts),
+    measured(join.clientVersion),
+  );
+}
+
+export function createMeetingJoinSigner(signer: KeyPair, grant: Grant): SignJoin {
+  return async (fields) => {
+    const join = Join.fromPartial(fields);
+    if (grant.did !== join.did) throw new Error('meeting: Grant DID mismatch');
+    join.grant = grantToWire(grant);
+    join.sigSigner = signPayload(signer, meetingJoinBytes(join));
+    return join;
+  };
+}
+
+export const meetingJoinHeaderValue = (join: Join): string =>
+  base64UrlEncode(Join.encode(join).finish());
+
+/** The WebSocket address of a meeting on the server with that API address. */
+export function meetingChannelUrl(apiUrl: string, meetingId: string): string {
+  if (!isMeetingId(meetingId)) throw new Error('meeting: invalid id');
+  const url = new URL(apiUrl);
+  const path = url.pathname.replace(/\/$/, '');
+  if (!isSafeAddress(url, 'https') || !isBareAddress(url) || path !== API_PATH) {
+    throw new Error('meeting: expected HTTPS sidecar api_url');
+  }
+  url.protocol = url.protocol === 'https:' ? 'wss:' : 'ws:';
+  url.pathname = `${API_PATH}/meeting/${meetingId}`;
+  return url.href;
+}
+
+function isValid(join: Join): boolean {
+  const version = utf8ToBytes(join.clientVersion);
+  return (
+    isMeetingId(join.meetingId) &&
+    isCanonicalDid(join.did) &&
+    [join.deviceId, join.createId, join.nonce].every(({ length }) => length === ID_LENGTH) &&
+    fitsTogether(join) &&
+    join.ts > 0n &&
+    join.ts <= MAX_TIME &&
+    version.length > 0 &&
+    version.length <= MAX_VERSION_BYTES &&
+    // Half a surrogate pair would arrive as another text.
+    new TextDecoder().decode(version) === join.clientVersion
+  );
+}
+
+/** Who creates a meeting says of which kind and, for a call, with whom. Who attends says nothing. */
+function fitsTogether({ mode, kind, did, calleeDid, createId }: Join): boolean {
+  if (mode === JoinMode.JOIN_MODE_ATTEND) {
+    return kind === MeetingKind.MEETING_KIND_UNSPECIFIED && !calleeDid && !isRequestId(createId);
+  }
+  if (mode !== JoinMode.JOIN_MODE_CREATE || !isRequestId(createId)) return false;
+  return kind === MeetingKind.MEETING_KIND_ONE_TO_ONE
+    ? isCanonicalDid(calleeDid) && calleeDid !== did
+    : kind === MeetingKind.MEETING_KIND_GROUP && !calleeDid;
+}
+
+function measured(text: string): Uint8Array {
+  const bytes = utf8ToBytes(text);
+  const length = new Uint8Array(4);
+  new DataView(length.buffer).setUint32(0, bytes.length);
+  return concatBytes(length, bytes);
+}

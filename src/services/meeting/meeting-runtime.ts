@@ -1,0 +1,324 @@
+/**
+ * All that a device holds while it takes part in a meeting: the channel, the way into the room with
+ * sound and pictures, the codec for sealed signals, and their common end.
+ *
+ *   channel ready ─ startStandby ─► waiting in the room, unheard ─┐
+ *         └──────── connectMedia ──────── promoted, or entered ───┴─► in the room
+ *
+ * It ends when the channel closes, when the device is removed, or by `dispose`: then all of it goes.
+ */
+
+import { equals } from 'uint8arrays/equals';
+import { callTag } from '@/diagnostics/create-push-diag-log';
+import { pushLog } from '@/diagnostics/push-diag-log';
+import type { Did } from '@/lib/did';
+import { logFailure, messageOf } from '@/lib/errors';
+import { nowMonotonic } from '@/lib/monotonic-clock';
+import { wait } from '@/lib/wait';
+import type { MeetingEnvelopeCodec } from '@/services/call/meeting-envelope-codec';
+import type * as CallStepTiming from '@/services/call-media/call-step-timing';
+import { measureCallStep } from '@/services/call-media/call-step-timing';
+import { liveKitClient } from '@/services/call-media/media-client';
+import { CALL_HEARTBEAT_MS, CALL_LOSS_TIMEOUT_MS } from '@/services/call-media/network-health';
+import { isDeviceIdentity, isOwnIdentity } from '@/services/call-media/participant-identity';
+import type { Grant } from '@/services/crypto/account-keys';
+import type { KeyPair } from '@/services/crypto/primitives';
+import type { OnKeyProvider, SfuConnection } from '@/services/sfu/sfu-connect';
+import * as sfuConnection from '@/services/sfu/sfu-connection';
+import {
+  JoinMode,
+  type MediaTicket,
+  type MeetingKind,
+  PeerEventKind,
+  type Snapshot,
+} from '@/services/wire/gen/signal-v1-meeting';
+import { createMeetingChannel } from './meeting-channel';
+import { MeetingChannelError } from './meeting-error';
+import { createMeetingJoinSigner, meetingRequestId } from './meeting-join';
+import type { PushLog } from './round-trip-times';
+
+/** How long a device that answers waits for the room that it began to enter while it rang. */
+const STANDBY_WAIT_MS = 2500;
+const PROMOTION_WAIT_MS = 1500;
+
+/** Who takes part, with which device. */
+export interface MeetingIdentity {
+  /** The DID in its canonical spelling. */
+  self: { did: Did; deviceId: Uint8Array };
+  clientVersion: string;
+  signer: KeyPair;
+  grant: Grant;
+}
+
+export interface MeetingRuntimeOptions extends MeetingIdentity {
+  meetingId: string;
+  /** Of the server that hosts the meeting. */
+  apiUrl: string;
+  peerId: string;
+  /** Left out by whoever attends a meeting that exists. */
+  create?: { kind: MeetingKind; calleeDid?: Did };
+  /** Puts the meeting's keys in place before the room is entered. */
+  onKeyProvider: OnKeyProvider;
+}
+
+interface MeetingRuntimePorts {
+  createMeetingChannel: typeof createMeetingChannel;
+  sfu: Pick<
+    typeof sfuConnection,
+    'connectMeetingMedia' | 'disconnectFromSfuIfMeeting' | 'promoteStandbyMedia'
+  >;
+  media: Pick<
+    typeof liveKitClient,
+    'raw' | 'connectionStateSnapshot' | 'connectionQualitySnapshot' | 'silenceCallAudio'
+  >;
+  steps: Pick<typeof CallStepTiming, 'measureCallStep'>;
+  pushLog: PushLog;
+  nowMonotonic(): number;
+}
+
+export type MeetingRuntime = ReturnType<ReturnType<typeof createMeetingRuntimes>>;
+
+export function createMeetingRuntimes(ports: MeetingRuntimePorts) {
+  const { createMeetingChannel, sfu, media, steps, pushLog, nowMonotonic } = ports;
+
+  /** Opens nothing yet: that is up to `channel.open`. */
+  return function createMeetingRuntime(options: MeetingRuntimeOptions) {
+    const { meetingId, apiUrl, peerId, self, onKeyProvider } = options;
+    const channel = createMeetingChannel({
+      apiUrl,
+      join: joinOf(options),
+      signJoin: createMeetingJoinSigner(options.signer, options.grant),
+      mediaAlive,
+    });
+    const end = new AbortController();
+    const codecs: Pick<MeetingEnvelopeCodec, 'dispose'>[] = [];
+    let standby: { stop: AbortController; task: Promise<SfuConnection | undefined> } | undefined;
+    let connecting: Promise<SfuConnection> | undefined;
+    let hasAskedForMedia = false;
+    let disposal: Promise<void> | undefined;
+    /** Not before the media has been there once. */
+    let mediaSeenAt: number | undefined;
+
+    const watchdog = setInterval(() => {
+      if (mediaAlive()) noteMedia();
+      else if (mediaSeenAt !== undefined && nowMonotonic() - mediaSeenAt >= CALL_LOSS_TIMEOUT_MS) {
+        channel.close(new MeetingChannelError('TIMEOUT', 'media recovery expired'));
+      }
+    }, CALL_HEARTBEAT_MS);
+    channel.subscribeStatus((status) => {
+      if (status === 'closed') dispose().catch(logFailure('[meeting] terminal cleanup failed'));
+    });
+    channel.subscribe(({ peer }) => {
+      if (peer?.kind !== PeerEventKind.PEER_EVENT_KIND_KICKED || !peer.device) return;
+      const { did, deviceId } = peer.device;
+      // Without a device, all of the identity's are meant.
+      const isOurs = deviceId.length === 0 || equals(deviceId, self.deviceId);
+      if (did !== self.did || !isOurs) return;
+      dispose().catch(logFailure('[meeting] kicked cleanup failed'));
+    });
+
+    function noteMedia(): void {
+      mediaSeenAt = nowMonotonic();
+    }
+
+    function mediaAlive(): boolean {
+      return (
+        media.raw?.name === meetingId &&
+        media.connectionStateSnapshot() === 'connected' &&
+        !media
+          .connectionQualitySnapshot()
+          .some(({ isLocal, quality }) => isLocal && quality === 'lost')
+      );
+    }
+
+    function logTiming(level: 'info' | 'warn', fields: Record<string, unknown>): void {
+      pushLog('call', level, 'connect-timing', { ctx: { mid: callTag(meetingId), ...fields } });
+    }
+
+    function assertAlive(): void {
+      if (end.signal.aborted) throw new Error('meeting disposed');
+    }
+
+    async function newTicket(): Promise<MediaTicket | undefined> {
+      const { result } = await channel.request({
+        refreshTicket: { operation: channel.operation() },
+      });
+      return result?.ticket;
+    }
+
+    function enterRoom(ticket: MediaTicket, signal: AbortSignal, isStandby = false) {
+      if (!isOwnIdentity(ticket.identity, self.did, self.deviceId)) {
+        throw new Error('meeting ticket identity is not this device');
+      }
+      return sfu.connectMeetingMedia({
+        meetingId,
+        identity: ticket.identity,
+        peerId,
+        ticket,
+        signal,
+        now: channel.serverNow(),
+        onKeyProvider,
+        standby: isStandby,
+      });
+    }
+
+    // Waiting in the room while it rings.
+
+    function startStandby(): Promise<SfuConnection | undefined> {
+      if (standby) return standby.task;
+      if (end.signal.aborted || hasAskedForMedia || channel.getStatus() !== 'ready') {
+        return Promise.resolve(undefined);
+      }
+      const stop = new AbortController();
+      standby = { stop, task: waitInRoom(stop.signal) };
+      return standby.task;
+    }
+
+    async function waitInRoom(signal: AbortSignal): Promise<SfuConnection | undefined> {
+      try {
+        const ticket = await steps.measureCallStep(meetingId, 'standby_ticket', newTicket);
+        // Whoever answers gets a ticket with more rights.
+        channel.dropTicket();
+        if (!ticket || signal.aborted) return undefined;
+        const perDevice = isDeviceIdentity(ticket.identity);
+        logTiming('info', { stage: 'standby_identity', perDevice });
+        return await enterRoom(ticket, signal, true);
+      } catch (error) {
+        const code = String(Object(error).code ?? '');
+        const message = messageOf(error).slice(0, 160);
+        console.warn('[meeting] standby unavailable', code, message);
+        logTiming('warn', { stage: 'standby_failed', code, message, aborted: signal.aborted });
+        return undefined;
+      }
+    }
+
+    /** Gives the waiting connection its rights, or clears it away for a new one. */
+    async function promote(): Promise<SfuConnection | undefined> {
+      if (!standby) return undefined;
+      const { stop, task } = standby;
+      const patience = new AbortController();
+      const waiting = await Promise.race([task, wait(STANDBY_WAIT_MS, patience.signal)]);
+      patience.abort();
+      if (waiting && !end.signal.aborted) {
+        if (await sfu.promoteStandbyMedia(meetingId, PROMOTION_WAIT_MS)) {
+          logTiming('info', { stage: 'standby_promoted' });
+          return waiting;
+        }
+      }
+      stop.abort();
+      await sfu.disconnectFromSfuIfMeeting(meetingId);
+      await task;
+      const failure = waiting ? 'promote_failed' : 'standby_not_up';
+      const reason = end.signal.aborted ? 'aborted' : failure;
+      logTiming('warn', { stage: 'standby_fallback', reason, graceMs: STANDBY_WAIT_MS });
+      standby = undefined;
+      return undefined;
+    }
+
+    // Taking part with sound and pictures.
+
+    /** Whoever calls meanwhile gets the same connection. After a failure the next call tries anew. */
+    async function connectMedia(): Promise<SfuConnection> {
+      assertAlive();
+      if (!connecting && channel.getStatus() === 'syncing') {
+        await channel.afterSync();
+        assertAlive();
+      }
+      if (connecting) return connecting;
+      if (channel.getStatus() !== 'ready') throw new Error('meeting channel not ready');
+
+      hasAskedForMedia = true;
+      const task = joinRoom();
+      connecting = task;
+      task.catch(() => {
+        connecting = undefined;
+      });
+      return task;
+    }
+
+    async function joinRoom(): Promise<SfuConnection> {
+      const connection = (await promote()) ?? (await enterWithTicket());
+      noteMedia();
+      return connection;
+    }
+
+    async function enterWithTicket(): Promise<SfuConnection> {
+      if (!isAdmitted(channel.getSnapshot()) && !isAdmitted(await channel.sync())) {
+        throw new Error('meeting device is not an admitted member');
+      }
+      assertAlive();
+      const held = channel.getTicket();
+      const isGood = held && Number(held.expiresAtMs) > channel.serverNow();
+      const ticket = isGood ? held : await newTicket();
+      if (!ticket) throw new Error('meeting device has no media admission');
+      assertAlive();
+      return enterRoom(ticket, end.signal);
+    }
+
+    const isAdmitted = (snapshot: Snapshot | undefined): boolean =>
+      snapshot?.mediaMembers.some(
+        ({ device }) => device?.did === self.did && equals(device.deviceId, self.deviceId),
+      ) ?? false;
+
+    // The end.
+
+    function dispose(): Promise<void> {
+      disposal ??= tearDown();
+      return disposal;
+    }
+
+    async function tearDown(): Promise<void> {
+      end.abort();
+      // Nobody may be heard any more, however long the rest takes.
+      media.silenceCallAudio(meetingId);
+      standby?.stop.abort();
+      clearInterval(watchdog);
+      for (const codec of codecs.splice(0)) codec.dispose();
+
+      // Closing comes back here, where the first run has to be known by then.
+      await undefined;
+      channel.close();
+      await connecting?.catch(logFailure('[meeting] canceled media preparation'));
+      await standby?.task;
+      await sfu.disconnectFromSfuIfMeeting(meetingId);
+    }
+
+    return {
+      channel,
+      dispose,
+      startStandby,
+      connectMedia,
+
+      /** From now on the codec ends with the meeting. */
+      ownCodec<Codec extends Pick<MeetingEnvelopeCodec, 'dispose'>>(codec: Codec): Codec {
+        if (end.signal.aborted) codec.dispose();
+        assertAlive();
+        codecs.push(codec);
+        return codec;
+      },
+    };
+  };
+}
+
+function joinOf({ meetingId, self, clientVersion, create }: MeetingRuntimeOptions) {
+  const common = { meetingId, ...self, clientVersion };
+  return create
+    ? {
+        ...common,
+        mode: JoinMode.JOIN_MODE_CREATE,
+        kind: create.kind,
+        calleeDid: create.calleeDid ?? '',
+        createId: meetingRequestId(),
+      }
+    : { ...common, mode: JoinMode.JOIN_MODE_ATTEND, createId: new Uint8Array(16) };
+}
+
+export const createMeetingRuntime = createMeetingRuntimes({
+  createMeetingChannel,
+  sfu: sfuConnection,
+  media: liveKitClient,
+  steps: { measureCallStep },
+  // Looked up when called: that module belongs to a load cycle.
+  pushLog: (...entry) => pushLog(...entry),
+  nowMonotonic,
+});

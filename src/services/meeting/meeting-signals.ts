@@ -1,0 +1,53 @@
+import type { Did } from '@/lib/did';
+import type { MeetingEnvelopeCodec } from '@/services/call/meeting-envelope-codec';
+import type { Signal, SignalEvent, SignalType } from '@/services/wire/gen/signal-v1-meeting';
+import type { MeetingChannel } from './meeting-channel';
+
+type Sealing = Parameters<MeetingEnvelopeCodec['seal']>;
+type Opened = NonNullable<Awaited<ReturnType<MeetingEnvelopeCodec['open']>>>;
+
+interface SignalDraft {
+  channel: Pick<MeetingChannel, 'operation'>;
+  codec: Pick<MeetingEnvelopeCodec, 'seal'>;
+  recipients: readonly Did[];
+  type: SignalType;
+  content: Sealing[3];
+  inviteId?: Uint8Array;
+  /** In the time of the meeting's server. */
+  clickedAtMs?: bigint;
+  /** Only this one of the single recipient's devices can read it. */
+  toDevice?: Uint8Array;
+}
+
+/** What the server can pass on, but not read: each recipient gets an envelope. */
+export async function prepareMeetingSignal(draft: SignalDraft): Promise<Signal> {
+  const { channel, codec, recipients, type, content, toDevice } = draft;
+  if (recipients.length === 0 || new Set(recipients).size < recipients.length) {
+    throw new Error('meeting signal needs distinct recipients');
+  }
+  if (toDevice && recipients.length > 1) {
+    throw new Error('meeting signal: toDevice needs exactly one recipient');
+  }
+  const operation = channel.operation();
+  const envelopes = await Promise.all(
+    recipients.map(async (did) => ({
+      to: { did, deviceId: new Uint8Array() },
+      payload: await codec.seal(did, operation, type, content, toDevice),
+    })),
+  );
+  const { inviteId = new Uint8Array(), clickedAtMs = 0n } = draft;
+  return { operation, type, envelopes, inviteId, clickedAtMs };
+}
+
+/** Leaves out what is for other devices, or came before. */
+export async function openMeetingSignal(
+  codec: Pick<MeetingEnvelopeCodec, 'open'>,
+  event: SignalEvent,
+): Promise<Opened[]> {
+  const opened: Opened[] = [];
+  for (const { payload } of event.signal?.envelopes ?? []) {
+    const signal = await codec.open(event, payload);
+    if (signal) opened.push(signal);
+  }
+  return opened;
+}

@@ -1,0 +1,279 @@
+/**
+ * The meetings behind 1:1 calls. The caller creates one and invites, the other side attends:
+ *
+ *   caller: open ─ invite ──────────────► signal CANCEL │ connect … signal HANGUP
+ *   callee: open ─ signal RINGING ─ standby ─ signal ACCEPT ─ connect … signal HANGUP
+ *                                           └ signal REJECT, BUSY
+ *
+ * How a call stands is what the server's snapshot says; listeners hear of each.
+ */
+
+import { equals } from 'uint8arrays/equals';
+import { canonicalDid, type Did } from '@/lib/did';
+import { logFailure } from '@/lib/errors';
+import { createListeners } from '@/lib/listeners';
+import type { MeetingEnvelopeCodec } from '@/services/call/meeting-envelope-codec';
+import type * as CallStepTiming from '@/services/call-media/call-step-timing';
+import { measureCallStep } from '@/services/call-media/call-step-timing';
+import type { OnKeyProvider } from '@/services/sfu/sfu-connect';
+import {
+  type InviteWindow,
+  MeetingKind,
+  MeetingState,
+  ResultCode,
+  type Signal,
+  SignalType,
+  type Snapshot,
+} from '@/services/wire/gen/signal-v1-meeting';
+import { isOutcomeUncertain, MeetingChannelError } from './meeting-error';
+import { isTerminalSnapshot } from './meeting-frames';
+import { isRequestId, meetingRequestId } from './meeting-join';
+import type { createMeetingRuntime, MeetingIdentity, MeetingRuntime } from './meeting-runtime';
+import { openMeetingSignal, prepareMeetingSignal } from './meeting-signals';
+
+interface OneToOneMeetingPorts {
+  createMeetingRuntime: typeof createMeetingRuntime;
+  identity: MeetingIdentity;
+  /** Makes what seals this device's signals in one meeting. */
+  codec(meetingId: string, instanceId: Uint8Array): MeetingEnvelopeCodec;
+  steps?: Pick<typeof CallStepTiming, 'measureCallStep'>;
+}
+
+interface Session {
+  runtime: MeetingRuntime;
+  peer: Did;
+  unsubscribe: (() => void)[];
+  /** Once the meeting rings or runs. */
+  codec?: MeetingEnvelopeCodec;
+  keys?: OnKeyProvider;
+}
+
+/** Without a snapshot, the channel closed and nobody knows how the call ended. */
+type SnapshotListener = (meetingId: string, snapshot: Snapshot | undefined) => void;
+
+export type OneToOneMeetings = ReturnType<typeof createOneToOneMeetings>;
+
+/** One for each signed-in device. */
+export function createOneToOneMeetings({
+  createMeetingRuntime,
+  identity,
+  codec: codecFor,
+  steps = { measureCallStep },
+}: OneToOneMeetingPorts) {
+  const { self } = identity;
+  const sessions = new Map<string, Session>();
+  const listeners = createListeners<Parameters<SnapshotListener>>(
+    '[1v1-meeting] snapshot consumer failed',
+  );
+
+  function session(meetingId: string): Session {
+    const found = sessions.get(meetingId);
+    if (!found) throw new Error('meeting session missing');
+    return found;
+  }
+
+  /** Resolves with the first snapshot, of which listeners have heard by then. */
+  async function open(
+    meetingId: string,
+    peerDid: Did,
+    apiUrl: string,
+    peerId: string,
+    create: boolean,
+  ): Promise<Snapshot> {
+    const running = sessions.get(meetingId);
+    if (running) return running.runtime.channel.open();
+
+    const kind = MeetingKind.MEETING_KIND_ONE_TO_ONE;
+    const runtime = createMeetingRuntime({
+      ...identity,
+      meetingId,
+      apiUrl,
+      peerId,
+      create: create ? { kind, calleeDid: peerDid } : undefined,
+      onKeyProvider: async (keyProvider, ownIdentity) => {
+        const { keys } = session(meetingId);
+        if (!keys) throw new Error('meeting media keys not installed');
+        await keys(keyProvider, ownIdentity);
+      },
+    });
+    const opened: Session = { runtime, peer: peerDid, unsubscribe: [] };
+    sessions.set(meetingId, opened);
+    opened.unsubscribe = listen(meetingId, opened);
+
+    try {
+      const snapshot = await runtime.channel.open();
+      if (sessions.get(meetingId) !== opened) throw new Error('meeting locally closed');
+      if (isRunning(snapshot)) {
+        opened.codec = runtime.ownCodec(codecFor(meetingId, snapshot.instanceId));
+      }
+      return snapshot;
+    } catch (error) {
+      // Another may have opened it again meanwhile.
+      if (sessions.get(meetingId) === opened) await close(meetingId);
+      throw error;
+    }
+  }
+
+  function listen(meetingId: string, opened: Session): (() => void)[] {
+    const { channel } = opened.runtime;
+    return [
+      channel.subscribe(({ state, joinAck, signal }) => {
+        if (state || joinAck) listeners.tell(meetingId, channel.getSnapshot());
+        if (!signal || !opened.codec) return;
+        // The snapshot says what has happened. This only finds out who forges signals.
+        openMeetingSignal(opened.codec, signal).catch(
+          logFailure('[1v1-meeting] encrypted event rejected', { meetingId }),
+        );
+      }),
+      channel.subscribeStatus((status) => {
+        if (status !== 'closed') return;
+        const last = channel.getSnapshot();
+        listeners.tell(meetingId, last && isTerminalSnapshot(last) ? last : undefined);
+      }),
+    ];
+  }
+
+  /** Answers from the snapshot when the person was invited before. */
+  async function invite(meetingId: string, inviteeDid: Did): Promise<InviteWindow> {
+    const { channel } = session(meetingId).runtime;
+    const { createId, invitations = [] } = channel.getSnapshot() ?? {};
+    const inviteId = createId && isRequestId(createId) ? createId : meetingRequestId();
+    const known = invitations.find((window) => equals(window.inviteId, inviteId));
+    if (known) return known;
+
+    const { result } = await channel.request({
+      startInvite: { operation: channel.operation(), inviteId, inviteeDids: [inviteeDid] },
+    });
+    if (!result?.invite) throw new Error('StartInvite missing window');
+    return result.invite;
+  }
+
+  /** `clickedAtMs` is when the user answered, in the time of the meeting's server. */
+  async function signal(meetingId: string, type: SignalType, clickedAtMs?: number): Promise<void> {
+    const { runtime, codec, peer } = session(meetingId);
+    const { channel } = runtime;
+    if (type === SignalType.SIGNAL_TYPE_HANGUP || type === SignalType.SIGNAL_TYPE_CANCEL) {
+      await channel.request({ leave: { operation: channel.operation() } });
+      return;
+    }
+    if (!codec) throw new Error('meeting envelope unavailable');
+
+    const { creator, invitations = [] } = channel.getSnapshot() ?? {};
+    const [invitation] = invitations;
+    // The device that calls, and not the caller's others.
+    const isCaller = creator?.deviceId.length === 16 && isSamePerson(creator.did, peer);
+    const fields = { type: SignalType[type] };
+    const sealed = await steps.measureCallStep(
+      meetingId,
+      'signal_seal',
+      () =>
+        prepareMeetingSignal({
+          channel,
+          codec,
+          recipients: [peer],
+          type,
+          content: { meetingId, ts: channel.serverNow() },
+          inviteId: invitation?.inviteId,
+          clickedAtMs: clickedAtMs === undefined ? undefined : BigInt(Math.trunc(clickedAtMs)),
+          toDevice: isCaller ? creator.deviceId : undefined,
+        }),
+      { ...fields, pinned: isCaller },
+    );
+    const send = () => channel.request({ signal: sealed });
+    try {
+      await steps.measureCallStep(meetingId, 'signal_ack', send, fields);
+    } catch (error) {
+      const isAccept = type === SignalType.SIGNAL_TYPE_ACCEPT;
+      if (!isAccept || !isOutcomeUncertain(error)) throw error;
+      await reconcileAccept(meetingId, runtime, sealed, invitation, error);
+    }
+  }
+
+  /** The answer may have arrived although nothing came back: a call is not to be lost over that. */
+  async function reconcileAccept(
+    meetingId: string,
+    { channel }: MeetingRuntime,
+    accept: Signal,
+    invitation: InviteWindow | undefined,
+    error: MeetingChannelError,
+  ): Promise<void> {
+    const status = channel.getStatus();
+    console.warn('[1v1-meeting] reconcile uncertain accept', meetingId, error.code, status);
+    await channel.afterSync();
+    const { answeredBy, state } = await (channel.getStatus() === 'ready'
+      ? channel.sync()
+      : channel.open());
+    if (answeredBy?.did) {
+      if (answeredBy.did === self.did && equals(answeredBy.deviceId, self.deviceId)) return;
+      const code = ResultCode.RESULT_CODE_ANSWERED_ELSEWHERE;
+      throw new MeetingChannelError(code, 'answered elsewhere');
+    }
+    const isRinging = state === MeetingState.MEETING_STATE_RINGING;
+    const isLate = !invitation || channel.serverNow() > Number(invitation.acceptUntilMs);
+    if (!isRinging || isLate) throw error;
+    await channel.request({ signal: accept });
+  }
+
+  /** Leaves for good. Listeners hear nothing of it. */
+  async function close(meetingId: string): Promise<void> {
+    const closing = sessions.get(meetingId);
+    if (!closing) return;
+    sessions.delete(meetingId);
+    for (const unsubscribe of closing.unsubscribe) unsubscribe();
+
+    const { channel } = closing.runtime;
+    const snapshot = channel.getSnapshot();
+    if (channel.getStatus() === 'ready' && snapshot && isRunning(snapshot)) {
+      await channel.request({ leave: { operation: channel.operation() } }).catch(({ code }) => {
+        const text = '[1v1-meeting] leave acknowledgement unavailable after local close';
+        console.warn(text, meetingId, code);
+      });
+    }
+    await closing.runtime.dispose();
+  }
+
+  return {
+    subscribe: (listener: SnapshotListener) => listeners.add(listener),
+    open,
+    session,
+    snapshot: (meetingId: string): Snapshot | undefined =>
+      sessions.get(meetingId)?.runtime.channel.getSnapshot(),
+    /** The clock of the meeting's server. */
+    now: (meetingId: string): number => session(meetingId).runtime.channel.serverNow(),
+
+    /** Enters the room with sound and pictures. After a failure it may be called again. */
+    async connect(meetingId: string, keys: OnKeyProvider) {
+      const entering = session(meetingId);
+      entering.keys = keys;
+      return entering.runtime.connectMedia();
+    },
+
+    /** Waits in the room while it rings. Answers whether that worked. */
+    async standby(meetingId: string, keys: OnKeyProvider): Promise<boolean> {
+      const waiting = sessions.get(meetingId);
+      if (!waiting) return false;
+      waiting.keys = keys;
+      return (await waiting.runtime.startStandby()) !== undefined;
+    },
+
+    invite,
+    signal,
+    close,
+
+    async dispose(): Promise<void> {
+      await Promise.all([...sessions.keys()].map(close));
+      listeners.clear();
+    },
+  };
+}
+
+const isRunning = ({ state }: Snapshot): boolean =>
+  state === MeetingState.MEETING_STATE_RINGING || state === MeetingState.MEETING_STATE_ACTIVE;
+
+function isSamePerson(a: Did, b: Did): boolean {
+  try {
+    return canonicalDid(a) === canonicalDid(b);
+  } catch {
+    return a === b;
+  }
+}

@@ -1,0 +1,67 @@
+import { nowMonotonic } from '@/lib/monotonic-clock';
+import { measureCallStep } from '@/services/call-media/call-step-timing';
+import { isBareAddress, isSafeAddress } from './server-address';
+import { createWarmUps } from './warm-ups';
+import { normalizeWsUrl } from './ws-url';
+
+const TIMEOUT_MS = 2000;
+
+interface NetworkPrewarmPorts {
+  fetch: typeof fetch;
+  measureCallStep: typeof measureCallStep;
+  nowMonotonic(): number;
+}
+
+export type CallNetworkPrewarmer = ReturnType<typeof createNetworkPrewarmer>;
+
+/** Looks up the name of a media server and shakes hands with it, before a call needs that. */
+export function createNetworkPrewarmer(ports: NetworkPrewarmPorts) {
+  const { fetch, measureCallStep, nowMonotonic } = ports;
+  const warmUps = createWarmUps(nowMonotonic);
+
+  async function ask(address: string, stop: AbortController): Promise<void> {
+    const timer = setTimeout(() => stop.abort(), TIMEOUT_MS);
+    try {
+      // Any answer will do, also one that a browser may not read.
+      await fetch(address, { method: 'HEAD', mode: 'no-cors', signal: stop.signal });
+    } finally {
+      clearTimeout(timer);
+    }
+  }
+
+  return {
+    invalidate: warmUps.invalidate,
+
+    /** Never fails. */
+    async warm(wsUrl: string, meetingId = ''): Promise<void> {
+      try {
+        const address = httpAddressOf(wsUrl);
+        await warmUps.run(
+          address,
+          (stop) => measureCallStep(meetingId, 'livekit_network_prewarm', () => ask(address, stop)),
+          warn('network warmup skipped'),
+        );
+      } catch (error) {
+        warn('endpoint rejected')(error);
+      }
+    },
+  };
+}
+
+function httpAddressOf(wsUrl: string): string {
+  const url = new URL(normalizeWsUrl(wsUrl));
+  if (!isSafeAddress(url, 'wss') || !isBareAddress(url)) {
+    throw new Error('invalid prewarm endpoint');
+  }
+  url.protocol = url.protocol === 'wss:' ? 'https:' : 'http:';
+  return url.href;
+}
+
+const warn = (what: string) => (error: unknown) =>
+  console.warn(`[call-prewarm] ${what}`, error instanceof Error ? error.name : typeof error);
+
+export const callNetworkPrewarmer = createNetworkPrewarmer({
+  fetch: (...request) => fetch(...request),
+  measureCallStep,
+  nowMonotonic,
+});

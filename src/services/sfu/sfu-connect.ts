@@ -1,0 +1,198 @@
+/**
+ * The one connection to a media server's room. Microphone and camera belong to one meeting at a time:
+ *
+ *   nobody's ── connectMeetingMedia ──► the meeting's: connecting → connected ⇄ reconnecting
+ *      ▲                                                  │ failed, left, canceled
+ *      └──────────────────────────────────────────────────┘
+ *
+ * On standby, a device is in the room without being heard until `promoteStandbyMedia`.
+ */
+
+import { messageOf } from '@/lib/errors';
+import type { SfuKeyProvider } from '@/platform/calls/sfu-media.types';
+import type { measureCallStep } from '@/services/call-media/call-step-timing';
+import type { liveKitClient } from '@/services/call-media/media-client';
+import type { MediaTicket } from '@/services/wire/gen/signal-v1-meeting';
+import { describeErr, type RoomToken, roomTokenFromMeetingTicket } from './room-token';
+import { createSfuConnState } from './sfu-conn-state';
+
+/** Where a meeting takes place. */
+export interface SfuEndpoint {
+  wsUrl: string;
+  peerId: string;
+  apiUrl: string;
+}
+
+export interface SfuConnection {
+  /** The server's. */
+  peerId: string;
+  wsUrl: string;
+  token: RoomToken;
+}
+
+/** Installs the keys of a meeting, before anything is sent or received. */
+export type OnKeyProvider = (keyProvider: SfuKeyProvider, identity: string) => Promise<void>;
+
+interface MeetingMediaRequest {
+  meetingId: string;
+  /** Of this device in the room. */
+  identity: string;
+  peerId: string;
+  ticket: MediaTicket;
+  signal: AbortSignal;
+  /** In server time. */
+  now: number;
+  onKeyProvider: OnKeyProvider;
+  standby?: boolean;
+}
+
+export interface RoomEntry {
+  meetingId: string;
+  token: RoomToken;
+  onKeyProvider?: OnKeyProvider;
+  standby?: boolean;
+  /** Fails once the meeting is given up. */
+  assertWanted(): void;
+}
+
+interface ConnectPorts {
+  media: Pick<
+    typeof liveKitClient,
+    'prepare' | 'connect' | 'disconnect' | 'promoteStandby' | 'onConnectionState'
+  >;
+  measureCallStep: typeof measureCallStep;
+}
+
+export type SfuConnect = ReturnType<typeof createSfuConnect>;
+
+export function createSfuConnect({ media, measureCallStep }: ConnectPorts) {
+  const conn = createSfuConnState();
+  const { getConnSnapshot, subscribeConn } = conn;
+  let owner: string | undefined;
+  let connection: SfuConnection | undefined;
+  let isFollowing = false;
+
+  /** From the first connection on, the state also follows what the room says. */
+  function followRoom(): void {
+    if (isFollowing) return;
+    isFollowing = true;
+    media.onConnectionState((roomState) => {
+      const { state } = getConnSnapshot();
+      if (roomState === 'reconnecting' || roomState === 'connected') {
+        conn.update({ state: roomState });
+      } else if (roomState === 'failed' && state === 'connected') {
+        conn.update({ state: 'failed', error: '[connect] 连接中断' });
+      } else if (roomState === 'idle' && (state === 'connected' || state === 'reconnecting')) {
+        conn.reset();
+      }
+    });
+  }
+
+  async function enterRoom(entry: RoomEntry): Promise<SfuConnection> {
+    const { meetingId, token, onKeyProvider, standby, assertWanted } = entry;
+    const { peerId, wsUrl, jwt, identity } = token;
+    const keyProvider = await media.prepare();
+    assertWanted();
+    if (onKeyProvider) {
+      await measureCallStep(meetingId, 'media_keys', () => onKeyProvider(keyProvider, identity));
+    }
+    assertWanted();
+    await media.connect(wsUrl, jwt, meetingId, { standby });
+    assertWanted();
+    connection = { peerId, wsUrl, token };
+    return connection;
+  }
+
+  async function closeRoom(): Promise<void> {
+    connection = undefined;
+    await media.disconnect().catch((error) => {
+      console.warn(`[connect] disconnect 异常(忽略):${describeErr(error)}`);
+    });
+  }
+
+  async function leaveRoom(): Promise<void> {
+    const leaving = owner;
+    await closeRoom();
+    // The next meeting may have begun.
+    if (owner === leaving) conn.reset();
+  }
+
+  async function disconnectFromSfu(): Promise<void> {
+    owner = undefined;
+    await leaveRoom();
+  }
+
+  async function disconnectFromSfuIfMeeting(meetingId: string | undefined): Promise<boolean> {
+    if (!meetingId || owner !== meetingId) return false;
+    await disconnectFromSfu();
+    return true;
+  }
+
+  return {
+    getConnSnapshot,
+    subscribeConn,
+
+    /** Fails, and leaves all as it was, while another meeting has microphone and camera. */
+    async connectMeetingMedia(request: MeetingMediaRequest): Promise<SfuConnection> {
+      const { meetingId, identity, peerId, ticket, signal, now, onKeyProvider } = request;
+      const token = roomTokenFromMeetingTicket(ticket, { now, identity, meetingId, peerId });
+      const assertWanted = () => {
+        if (signal.aborted || owner !== meetingId) throw canceledError();
+      };
+      if (signal.aborted) throw canceledError();
+      if (owner !== undefined && owner !== meetingId) {
+        throw new Error('another meeting owns the local media');
+      }
+      owner = meetingId;
+      followRoom();
+      conn.begin({ state: 'connecting', meetingId, peerId, attempt: 1 });
+      try {
+        const { standby } = request;
+        const entry = { meetingId, token, onKeyProvider, standby, assertWanted };
+        const entered = await enterRoom(entry);
+        conn.update({ state: 'connected' });
+        return entered;
+      } catch (error) {
+        console.warn('[meeting] media connection failed', messageOf(error));
+        await disconnectFromSfuIfMeeting(meetingId);
+        throw error;
+      }
+    },
+
+    /** Leaves the room when it doesn't let the device speak and hear in time. */
+    async promoteStandbyMedia(meetingId: string, timeoutMs: number): Promise<boolean> {
+      if (owner !== meetingId) return false;
+      const promote = () => media.promoteStandby(meetingId, timeoutMs);
+      const isPromoted = await measureCallStep(meetingId, 'standby_promote', promote).catch(
+        (error) => {
+          console.warn('[meeting] standby promote failed', messageOf(error));
+          return false;
+        },
+      );
+      if (!isPromoted) await disconnectFromSfuIfMeeting(meetingId);
+      return isPromoted;
+    },
+
+    disconnectFromSfu,
+    /** True when the room was that meeting's. */
+    disconnectFromSfuIfMeeting,
+
+    /** For connecting without a meeting, as the call diagnostics do. */
+    room: {
+      conn,
+      current: (): SfuConnection | undefined => connection,
+      isOwner: (meetingId: string): boolean => owner === meetingId,
+      /** From whoever had it. */
+      takeOver(meetingId: string): void {
+        owner = meetingId;
+        followRoom();
+      },
+      enter: enterRoom,
+      /** For another attempt. */
+      close: closeRoom,
+      leave: leaveRoom,
+    },
+  };
+}
+
+const canceledError = () => new Error('meeting media connection canceled');

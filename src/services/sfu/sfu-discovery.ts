@@ -1,0 +1,151 @@
+import { serverTimeNow } from '@/core/server-clock';
+import { messageOf } from '@/lib/errors';
+import { beginCallStep, measureCallStep } from '@/services/call-media/call-step-timing';
+import { ServiceError } from '@/services/http/service-error';
+import { b64ToBytes } from '@/services/store/bytes';
+import { postProto } from '@/services/store/post-proto';
+import { base58Encode } from './peer-id';
+import { getRelayRestUrlsRanked } from './relay-selector';
+import { type RejectedSfu, type SfuCandidate, verifySfuRecords } from './sfu-record';
+
+const LIMIT = 20;
+const MAX_LIMIT = 50;
+/** For so long nobody asks again while there is no media server. */
+const EMPTY_RESULT_TTL_MS = 5000;
+
+export interface SfuLookupResult {
+  /** In the relay's order. */
+  candidates: readonly SfuCandidate[];
+  rejected: readonly RejectedSfu[];
+  ttlSeconds: number;
+}
+
+interface LookupOptions {
+  limit?: number;
+  timeoutMs?: number;
+  now?: number;
+  /** Under which the call diagnostics show it. */
+  diagnosticMeetingId?: string;
+}
+
+interface LookupReply {
+  sfus: { peer_id: string; record: string }[];
+  ttl_seconds: number;
+}
+
+interface DiscoveryPorts {
+  getRelayRestUrlsRanked(): Promise<readonly string[]>;
+  postProto: typeof postProto;
+  steps: { beginCallStep: typeof beginCallStep; measureCallStep: typeof measureCallStep };
+  now(): number;
+}
+
+/** Finds the media servers through the relays, and remembers them for as long as the relay says. */
+export function createSfuDirectory(ports: DiscoveryPorts) {
+  const { getRelayRestUrlsRanked, postProto, steps, now: clock } = ports;
+  let cached: { at: number; result: SfuLookupResult } | undefined;
+  let running: Promise<SfuLookupResult> | undefined;
+
+  /** The first relay that answers decides. */
+  async function discover(options: LookupOptions): Promise<SfuLookupResult> {
+    const { limit = LIMIT, timeoutMs, diagnosticMeetingId: id = '' } = options;
+    const body = { limit: Math.min(Math.max(1, limit), MAX_LIMIT) };
+    const relays = await steps.measureCallStep(id, 'sfu_relay_rank', async () =>
+      getRelayRestUrlsRanked(),
+    );
+    let failure: unknown;
+    for (const [attempt, relay] of relays.entries()) {
+      const ask = () => postProto<LookupReply>(relay, '/v1/sfu-lookup', body, timeoutMs);
+      try {
+        const reply = await steps.measureCallStep(id, 'sfu_lookup_http', ask, { attempt });
+        return read(relay, reply, options);
+      } catch (error) {
+        failure = error;
+        const why = detailOf(error);
+        console.warn(`[sfu-discovery] ${relay} 的 /v1/sfu-lookup 失败(${why}),试下一台 relay`);
+      }
+    }
+    throw failure instanceof Error
+      ? failure
+      : new ServiceError(
+          'ERR_UPSTREAM',
+          '[sfu-discovery] 所有 relay 的 /v1/sfu-lookup 均不可用(≠ 网里没有 SFU)',
+        );
+  }
+
+  function read(
+    relay: string,
+    { sfus = [], ttl_seconds: ttlSeconds = 0 }: Partial<LookupReply>,
+    { now, diagnosticMeetingId: id = '' }: LookupOptions,
+  ): SfuLookupResult {
+    const fields = { candidateCount: sfus.length };
+    const finish = steps.beginCallStep(id, 'sfu_record_verify', fields);
+    try {
+      const reported = sfus.map(({ peer_id, record }) => ({
+        peerId: base58Encode(b64ToBytes(peer_id)),
+        record: b64ToBytes(record),
+      }));
+      const { candidates, rejected } = verifySfuRecords(reported, now);
+      finish('done', { rejected: rejected.length });
+      if (sfus.length === 0) {
+        console.warn(
+          `[sfu-discovery] ${relay} 返回空候选 —— 网里当前没有已注册的 SFU 节点(非错误)`,
+        );
+      }
+      return { candidates, rejected, ttlSeconds };
+    } catch (error) {
+      finish('failed');
+      throw error;
+    }
+  }
+
+  const isFresh = (now = clock()): boolean =>
+    cached !== undefined && now - cached.at < ttlMsOf(cached.result);
+
+  return {
+    isFresh,
+
+    /** Whoever asks while a look-up runs gets that one. */
+    get(options: LookupOptions = {}): Promise<SfuLookupResult> {
+      const at = options.now ?? clock();
+      if (cached && isFresh(at)) return Promise.resolve(cached.result);
+      if (running) return running;
+
+      const lookup: Promise<SfuLookupResult> = discover(options).then(
+        (result) => {
+          if (running !== lookup) {
+            throw new ServiceError('ERR_NETWORK', 'SFU discovery network changed');
+          }
+          running = undefined;
+          cached = { at, result };
+          return result;
+        },
+        (error) => {
+          if (running === lookup) running = undefined;
+          throw error;
+        },
+      );
+      running = lookup;
+      return lookup;
+    },
+
+    /** For another network, on which all may be different. */
+    invalidate(): void {
+      running = undefined;
+      cached = undefined;
+    },
+  };
+}
+
+const ttlMsOf = ({ candidates, ttlSeconds }: SfuLookupResult): number =>
+  candidates.length === 0 ? EMPTY_RESULT_TTL_MS : Math.max(0, ttlSeconds) * 1000;
+
+const detailOf = (error: unknown): string =>
+  error instanceof ServiceError ? `code=${error.code} status=${error.status}` : messageOf(error);
+
+export const sfuDirectory = createSfuDirectory({
+  getRelayRestUrlsRanked,
+  postProto,
+  steps: { beginCallStep, measureCallStep },
+  now: serverTimeNow,
+});

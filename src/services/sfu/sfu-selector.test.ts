@@ -1,0 +1,71 @@
+import { expect, test, vi } from 'vitest';
+import { createSfuSelector, scoreCandidate } from './sfu-selector';
+
+const candidateOf = (peerId: string) => ({ peerId, wsUrl: '', apiUrl: peerId, region: 'eu' });
+const CANDIDATES = ['a', 'b', 'c'].map(candidateOf);
+const IDLE = { livekit_up: true, accepting: true, participants: 0, cpu: 0 };
+
+/** Servers answer at once; their load makes the order: a, b, c. */
+function setUp(answers: Record<string, object | Error> = {}) {
+  let now = 1_700_000_000_000;
+  vi.spyOn(console, 'warn').mockReturnValue();
+  const httpGetJson = vi.fn(async (peerId: string) => {
+    const answer = answers[peerId] ?? {};
+    if (answer instanceof Error) throw answer;
+    return { ...IDLE, participants: peerId.charCodeAt(0), ...answer };
+  });
+  const selector = createSfuSelector({
+    httpGetJson,
+    measureCallStep: (_id, _step, task) => task(),
+    now: () => now,
+  });
+  const pass = (ms: number) => {
+    now += ms;
+  };
+  const selected = async (forNewMeeting?: boolean) =>
+    (await selector.select(CANDIDATES, { forNewMeeting }))?.peerId;
+  return { ...selector, selected, httpGetJson, pass };
+}
+
+test.each([
+  ['half a load', { cpu: 0.5 }, 35],
+  ['half a load in percent', { cpu: 50 }, 35],
+  ['more than all', { cpu: 150 }, 60],
+  ['less than nothing', { cpu: -1 }, 10],
+  ['25 people', { participants: 25 }, 15],
+  ['another region', { region: 'us' }, 90],
+  ['nothing', { cpu: undefined }, Number.MAX_VALUE],
+])('scores a server that tells of %s', (_, told, score) => {
+  const stat = { ...IDLE, ...told } as typeof IDLE;
+  expect(scoreCandidate({ rttMs: 10, stat, candidate: { region: 'eu' } }, 'eu')).toBe(score);
+});
+
+test('picks the best that runs and takes the meeting, and passes over whoever failed', async () => {
+  const { selected, reportFailure, pass, httpGetJson } = setUp({
+    a: { accepting: false },
+    b: { livekit_up: false },
+  });
+  expect(await selected()).toBe('c');
+  expect(await selected(false)).toBe('a');
+  reportFailure('c');
+  expect(await selected()).toBeUndefined();
+  pass(300_000);
+  expect(await selected()).toBe('c');
+  expect(httpGetJson).toHaveBeenCalledTimes(3);
+  pass(300_000);
+  await selected();
+  expect(httpGetJson).toHaveBeenCalledTimes(6);
+});
+
+test('measures anew when nobody answered, and after a change of network', async () => {
+  const answers: Record<string, Error> = { a: new Error(), b: new Error(), c: new Error() };
+  const { selected, invalidate } = setUp(answers);
+  expect(await selected()).toBeUndefined();
+  for (const { peerId } of CANDIDATES) delete answers[peerId];
+  expect(await selected()).toBe('a');
+
+  invalidate();
+  const measured = selected();
+  invalidate();
+  await expect(measured).rejects.toThrow('SFU probe network changed');
+});

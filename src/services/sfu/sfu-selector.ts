@@ -1,0 +1,160 @@
+import { serverTimeNow } from '@/core/server-clock';
+import { messageOf } from '@/lib/errors';
+import { measureCallStep } from '@/services/call-media/call-step-timing';
+import { httpGetJson } from '@/services/http/json-client';
+import { ServiceError } from '@/services/http/service-error';
+import type { SfuCandidate } from './sfu-record';
+
+const PROBE_TTL_MS = 600_000;
+const DEPRIORITIZE_MS = 300_000;
+const PROBE_TIMEOUT_MS = 1500;
+
+const REGION_PENALTY = 80;
+const PARTICIPANTS_WEIGHT = 10 / 50;
+const CPU_WEIGHT = 50;
+
+/** What a media server tells of itself. */
+interface SfuStat {
+  livekit_up: boolean;
+  /** Whether it takes new meetings. */
+  accepting: boolean;
+  participants: number;
+  /** From 0 to 1; above that, in percent. */
+  cpu: number;
+  region?: string;
+}
+
+interface SfuProbe {
+  candidate: SfuCandidate;
+  /** The lower, the better. */
+  score: number;
+  stat: SfuStat;
+}
+
+interface SelectOptions {
+  /** True, if left out. */
+  forNewMeeting?: boolean;
+  preferRegion?: string;
+  diagnosticMeetingId?: string;
+}
+
+interface SelectorPorts {
+  httpGetJson(baseUrl: string, path: string, options: { timeoutMs: number }): Promise<unknown>;
+  measureCallStep: typeof measureCallStep;
+  now(): number;
+}
+
+/** Measures the media servers now and then, and picks the one for a meeting. */
+export function createSfuSelector({ httpGetJson, measureCallStep, now }: SelectorPorts) {
+  let probed: readonly SfuProbe[] = [];
+  let probedAt = 0;
+  let measuring: Promise<void> | undefined;
+  /** By peer id: until when a server that has failed is passed over. */
+  const pushedBack = new Map<string, number>();
+
+  const isFresh = (at = now()): boolean => probed.length > 0 && at - probedAt < PROBE_TTL_MS;
+
+  /** Null, with a line in the log, for a server that gives no answer. */
+  async function probe(
+    candidate: SfuCandidate,
+    { preferRegion, diagnosticMeetingId = '' }: SelectOptions,
+  ): Promise<SfuProbe | null> {
+    const { peerId, apiUrl } = candidate;
+    const ask = () => httpGetJson(apiUrl, '/stat', { timeoutMs: PROBE_TIMEOUT_MS });
+    const fields = { node: peerId.slice(0, 12) };
+    const sentAt = now();
+    try {
+      const answer = await measureCallStep(diagnosticMeetingId, 'sfu_stat_probe', ask, fields);
+      const rttMs = now() - sentAt;
+      const stat = Object(answer) as SfuStat;
+      return { candidate, stat, score: scoreCandidate({ rttMs, stat, candidate }, preferRegion) };
+    } catch (error) {
+      const code = error instanceof ServiceError ? error.code : 'UNKNOWN';
+      const text = `[sfu-select] 探测失败(${code}),已跳过该候选:`;
+      console.warn(text, peerId, apiUrl, messageOf(error));
+      return null;
+    }
+  }
+
+  /** Whoever asks while a measurement runs gets that one. */
+  function measure(candidates: readonly SfuCandidate[], options: SelectOptions): Promise<void> {
+    if (measuring) return measuring;
+    const measurement: Promise<void> = Promise.all(
+      candidates.map((candidate) => probe(candidate, options)),
+    ).then((probes) => {
+      if (measuring !== measurement) {
+        throw new ServiceError('ERR_NETWORK', 'SFU probe network changed');
+      }
+      measuring = undefined;
+      probed = probes.filter((probe) => probe !== null);
+      probedAt = now();
+    });
+    measuring = measurement;
+    return measurement;
+  }
+
+  async function prewarm(
+    candidates: readonly SfuCandidate[],
+    options: SelectOptions = {},
+  ): Promise<void> {
+    if (!isFresh()) await measure(candidates, options);
+  }
+
+  return {
+    isFresh,
+    prewarm,
+
+    /** Nothing when no server is fit. Other candidates count only with the next measurement. */
+    async select(
+      candidates: readonly SfuCandidate[],
+      options: SelectOptions = {},
+    ): Promise<SfuCandidate | undefined> {
+      await prewarm(candidates, options);
+      const { forNewMeeting = true } = options;
+      const at = now();
+      const fit = probed.filter(
+        ({ stat, candidate }) =>
+          stat.livekit_up === true &&
+          (stat.accepting === true || !forNewMeeting) &&
+          (pushedBack.get(candidate.peerId) ?? 0) <= at,
+      );
+      return fit.sort((a, b) => a.score - b.score)[0]?.candidate;
+    },
+
+    reportFailure(peerId: string): void {
+      pushedBack.set(peerId, now() + DEPRIORITIZE_MS);
+    },
+
+    /** For another network, on which all may be different. Whoever has failed stays pushed back. */
+    invalidate(): void {
+      probed = [];
+      probedAt = 0;
+      measuring = undefined;
+    },
+  };
+}
+
+/** In milliseconds, as it were. A server that hides its load comes last. */
+export function scoreCandidate(
+  {
+    rttMs,
+    stat,
+    candidate,
+  }: { rttMs: number; stat: SfuStat; candidate: Pick<SfuCandidate, 'region'> },
+  preferRegion?: string,
+): number {
+  const { participants, cpu } = stat;
+  if (!Number.isFinite(participants) || !Number.isFinite(cpu)) return Number.MAX_VALUE;
+  const region = stat.region || candidate.region;
+  const isFar = Boolean(preferRegion && region && region !== preferRegion);
+  const load = cpu > 1 ? Math.min(cpu / 100, 1) : Math.max(cpu, 0);
+  return (
+    rttMs + (isFar ? REGION_PENALTY : 0) + participants * PARTICIPANTS_WEIGHT + load * CPU_WEIGHT
+  );
+}
+
+export const sfuSelector = createSfuSelector({
+  httpGetJson,
+  measureCallStep,
+  now: serverTimeNow,
+});

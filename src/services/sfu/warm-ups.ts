@@ -1,0 +1,55 @@
+import { nowMonotonic } from '@/lib/monotonic-clock';
+
+const MAX_WARM_UPS = 8;
+const FRESH_MS = 30_000;
+
+interface WarmUp {
+  /** Until when a success counts. */
+  until: number;
+  task: Promise<void>;
+  stop: AbortController;
+}
+
+/** Does each once: whoever wants the same meanwhile joins in, and soon after there is nothing to do. */
+export function createWarmUps(now = nowMonotonic) {
+  const warmUps = new Map<string, WarmUp>();
+
+  function stop(key: string): void {
+    warmUps.get(key)?.stop.abort();
+    warmUps.delete(key);
+  }
+
+  return {
+    /** Never fails. The attempt ends when its controller aborts. */
+    run(
+      key: string,
+      attempt: (stop: AbortController) => Promise<unknown>,
+      onFailure: (error: unknown) => void,
+    ): Promise<void> {
+      const known = warmUps.get(key);
+      if (known && known.until > now()) return known.task;
+      warmUps.delete(key);
+      const [oldest] = warmUps.keys();
+      if (oldest !== undefined && warmUps.size >= MAX_WARM_UPS) stop(oldest);
+
+      const controller = new AbortController();
+      const task = attempt(controller).then(
+        () => {
+          warmUp.until = now() + FRESH_MS;
+        },
+        (error) => {
+          onFailure(error);
+          if (warmUps.get(key) === warmUp) warmUps.delete(key);
+        },
+      );
+      const warmUp: WarmUp = { until: Number.POSITIVE_INFINITY, task, stop: controller };
+      warmUps.set(key, warmUp);
+      return task;
+    },
+
+    /** For another network. */
+    invalidate(): void {
+      for (const key of [...warmUps.keys()]) stop(key);
+    },
+  };
+}

@@ -1,0 +1,5 @@
+declare module '*.wav' {
+  /** In the browser its address. */
+  const source: number | string;
+  export default source;
+}
