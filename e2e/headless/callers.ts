@@ -1,7 +1,7 @@
 import { expect } from 'vitest';
 import type { Person } from './person.ts';
 
-const SLOW = { timeout: 40_000 };
+export const SLOW = { timeout: 40_000 };
 
 export const expectPhase = (phase: string, ...people: Pick<Person, 'phone'>[]) =>
   Promise.all(

@@ -1,7 +1,7 @@
 import { expect } from 'vitest';
 import { test } from '../kit.ts';
-import { expectEnd, expectPhase, startTalk } from './callers.ts';
-import { join } from './person.ts';
+import { expectEnd, expectPhase, SLOW, startTalk } from './callers.ts';
+import { join, type Person } from './person.ts';
 
 test('two people talk, and both have the same call in their chat', async ({ startPhone }) => {
   const [ann, ben] = await join(startPhone, 'ann', 'ben');
@@ -34,10 +34,25 @@ test('a call is declined', async ({ startPhone }) => {
   await expectEnd([ann, ben], 'rejected');
 });
 
-test('both call each other at once', async ({ startPhone }) => {
-  const [ann, ben] = await join(startPhone, 'amy', 'bob');
+test('both call each other at once', async ({ startPhone, network }) => {
+  const people = await join(startPhone, 'amy', 'bob');
+  const [ann, ben] = people;
+  const before = network.meetings().length;
   await Promise.all([ann.phone.call(ben.did), ben.phone.call(ann.did)]);
-  await expectEnd([ann, ben], 'busy', 'busy');
+
+  // Each finds the other busy. Only whose own call is over by then, or hasn't begun, is still rung.
+  const results = async ({ phone }: Person, peer: Person) => {
+    if ((await phone.ownCall()).phase === 'ringing') await phone.decline();
+    return (await phone.callRecords(peer.did)).map(({ result }) => result).sort();
+  };
+  await expect
+    .poll(async () => {
+      const [own, other] = [await results(ann, ben), await results(ben, ann)];
+      const calls = network.meetings().length - before;
+      return calls > 0 && own.length === calls && own.join() === other.join();
+    }, SLOW)
+    .toBe(true);
+  await expectEnd(people, ...(await results(ann, ben)));
 });
 
 test('a third person calls while two talk', async ({ startPhone }) => {

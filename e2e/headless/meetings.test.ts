@@ -11,10 +11,11 @@ const all = (...people: Person[]) => people.map(({ did }) => did).sort();
 
 test('a group meets: the host invites, mutes, removes and ends', async ({ startPhone }) => {
   const [ann, ben, cat] = await join(startPhone, 'ann', 'ben', 'cat');
-  const walks = await ann.phone.makeGroup('Walks', [ben.did, cat.did]);
+  const walks = await ann.phone.makeGroup('Walks', [ben.did]);
   const meetingId = await ann.phone.startMeeting(walks, 'video');
   for (const { did, phone } of [ben, cat]) {
-    expect(await ann.phone.inviteToMeeting(did)).toBe(true);
+    const channel = did === ben.did ? 'group' : 'direct';
+    expect(await ann.phone.inviteToMeeting(did, channel)).toBe(true);
     await expect.poll(phone.invitedTo).toBe(meetingId);
     expect(await phone.joinMeeting()).toBe(true);
   }
@@ -29,18 +30,21 @@ test('a group meets: the host invites, mutes, removes and ends', async ({ startP
     (await cat.phone.meeting()).members.find(({ did }) => did === ben.did)?.mutedByHost;
   expect(await ann.phone.muteInMeeting(ben.did)).toEqual({ ok: true });
   await expect.poll(isBenMuted).toBe(true);
-  expect(await cat.phone.muteInMeeting(ben.did)).toMatchObject({ ok: false });
+  const refusal = { ok: false, message: '你不是主持人' };
+  expect(await cat.phone.muteInMeeting(ben.did)).toEqual(refusal);
 
   const ticket = await cat.phone.meetingTicket();
   expect(await ann.phone.removeFromMeeting(cat.did)).toEqual({ ok: true });
-  await expect.poll(() => cat.phone.meeting()).toMatchObject({ meetingId: '' });
+  await expect
+    .poll(() => cat.phone.meeting())
+    .toMatchObject({ meetingId: '', endedReason: '你已被主持人移出会议' });
   await expect(enterRoom(ticket)).rejects.toThrow();
   await expect(cat.phone.roomToken(meetingId)).rejects.toMatchObject({ code: 'ERR_NOT_ELIGIBLE' });
   await expect.poll(() => membersOf(ben)).toEqual(all(ann, ben));
 
   await ann.phone.leaveMeeting();
   await expect.poll(() => ben.phone.meeting()).toMatchObject({ meetingId: '' });
-  for (const { phone } of [ann, ben, cat]) {
+  for (const { phone } of [ann, ben]) {
     await expect
       .poll(async () => (await phone.talk(walks)).map(({ meeting }) => meeting?.kind))
       .toEqual(expect.arrayContaining(['started', 'ended']));
@@ -48,6 +52,8 @@ test('a group meets: the host invites, mutes, removes and ends', async ({ startP
 });
 
 const ROUNDS = 6;
+/** Whoever leaves during an outage is missed only after 20 s. */
+const UNTIL_MISSED = { timeout: 60_000 };
 
 /** After an outage, people try again. */
 const insist = (attempt: () => Promise<boolean>) => expect.poll(attempt).toBe(true);
@@ -115,7 +121,9 @@ test('eight phones come and go in one meeting, and all lists of members agree', 
     for (const person of [host, ...guests]) {
       const isInside = muted.has(person.did);
       const expected = isInside ? Object.fromEntries(muted) : {};
-      await expect.poll(() => listOf(person), { message: life.join('\n') }).toEqual(expected);
+      await expect
+        .poll(() => listOf(person), { ...UNTIL_MISSED, message: life.join('\n') })
+        .toEqual(expected);
     }
   }
 });

@@ -1,4 +1,5 @@
 import type { Did } from '@/lib/did';
+import { runningDevices } from '@/platform/calls/silent-room/silent-track';
 import { conferenceActions } from '@/services/conference/conference-actions';
 import { inviteToConference } from '@/services/conference/conference-control';
 import * as host from '@/services/conference/conference-host';
@@ -65,6 +66,9 @@ export const leaveMeeting = (): Promise<void> => conferenceActions.leave();
 /** Mutes somebody, or lets them speak again. */
 export const muteInMeeting = host.hostToggleMute;
 export const removeFromMeeting = host.hostRemove;
+
+/** How many microphones and cameras are on. */
+export const devicesInUse = (): number => runningDevices.size;
 
 /** What opens the room to this phone. */
 export async function meetingTicket() {

@@ -32,7 +32,7 @@ test('the groups of an identity come to its other phones', async ({ startPhone }
 
 test('a group whose making was interrupted works, or nobody sees it', async ({ startPhone }) => {
   const [dan, eve] = await join(startPhone, 'dan', 'eve');
-  for (let write = 1; write <= 8; write += 1) {
+  for (let write = 1; write <= 9; write += 1) {
     await dan.phone.stopAtWrite(write);
     dan.phone.makeGroup(`Ends at ${write}`, [eve.did]).catch(() => {});
     await Promise.race([dan.phone.ended, new Promise((resolve) => setTimeout(resolve, 1500))]);
@@ -45,4 +45,11 @@ test('a group whose making was interrupted works, or nobody sees it', async ({ s
   await expect
     .poll(async () => ({ dan: await idsOn(dan), eve: await idsOn(eve) }), SLOW)
     .toSatisfy(({ dan, eve }) => dan.join() === eve.join());
+  // The chat list leaves out what is empty.
+  for (const groupId of await idsOn(dan)) {
+    const linesOn = async ({ phone }: typeof dan) =>
+      (await phone.talk(groupId)).map(({ text }) => text);
+    await expect.poll(() => linesOn(dan), SLOW).toContain('群主创建了群聊');
+    await expect.poll(() => linesOn(eve), SLOW).toContain('群主创建了群聊');
+  }
 });

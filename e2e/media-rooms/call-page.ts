@@ -1,6 +1,7 @@
 /** Runs in the browser: the app's own media, for tests. */
 
 import type * as LiveKit from 'livekit-client';
+import { watchRemoteVideoRecovery } from '@/components/call/video/video-recovery';
 import type { SfuTrack } from '@/platform/calls/sfu-media';
 import { liveKitClient } from '@/services/call-media/media-client';
 import { createMediaCrypto, meetingIdBytes } from '@/services/call-media/media-crypto';
@@ -33,6 +34,20 @@ const page = {
     liveKitClient.openCallAudio(meetingId);
   },
 
+  /** As a screen does that draws something else in their place. */
+  hidePictures() {
+    for (const track of shown) track.detach();
+  },
+
+  /** Ends when the video of somebody runs again. */
+  recover: (peer: string) =>
+    new Promise<void>((resolve) => {
+      const stop = watchRemoteVideoRecovery(peer, () => {
+        stop();
+        resolve();
+      });
+    }),
+
   devicesOn: () => [...devices].filter(({ readyState }) => readyState === 'live').length,
 
   async received(peer: string) {
@@ -50,9 +65,13 @@ const page = {
   },
 };
 
+const shown = new Set<LiveKit.Track>();
+
 /** Only what is seen is sent. */
-function show(track: SfuTrack): void {
-  const video = (track as SfuTrack & LiveKit.Track).attach();
+function show(received: SfuTrack): void {
+  const track = received as SfuTrack & LiveKit.Track;
+  shown.add(track);
+  const video = track.attach();
   video.style.cssText = 'position: fixed; top: 0; width: 320px; height: 180px';
   document.body.append(video);
 }

@@ -29,7 +29,7 @@ afterAll(async () => {
   await site?.stop();
 });
 
-test('two talk, a third with a ticket but no key gets nothing, and the end turns all off', async () => {
+test('two see and hear each other, a third without the key gets nothing, and the end turns all off', async () => {
   const tickets = createTickets(Date.now);
   const rooms = createMediaRooms({ tickets });
   const http = await listenOnLoopback((_, response) => response.end(), 0, rooms.upgrade);
@@ -72,6 +72,20 @@ test('two talk, a third with a ticket but no key gets nothing, and the end turns
 
   await expect.poll(async () => (await receivedBy(eve, ANN)).packets).toBeGreaterThan(100);
   expect(await receivedBy(eve, ANN)).toMatchObject({ pictures: 0, sound: 0 });
+
+  await ann.evaluate(() => call.hidePictures());
+  let last = -1;
+  await expect
+    .poll(
+      async () => {
+        const before = last;
+        last = (await receivedBy(ann, BEN)).pictures;
+        return last - before;
+      },
+      { interval: 1000 },
+    )
+    .toBe(0);
+  await ann.evaluate((peer) => call.recover(peer), BEN);
 
   expect(await ann.evaluate(() => call.devicesOn())).toBe(2);
   await ann.evaluate(() => call.client.disconnect());

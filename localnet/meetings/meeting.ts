@@ -114,9 +114,8 @@ export function createMeeting(join: Join, { now, wsUrl, tickets, rooms }: Meetin
     }
   }
 
-  function tellOf(device: Device, kind: PeerEventKind): void {
-    const { instanceId, stateVersion } = snapshot;
-    sendAll({ peer: { instanceId, stateVersion, device, kind } });
+  function tellOf(device: Device, kind: PeerEventKind, stateVersion = snapshot.stateVersion): void {
+    sendAll({ peer: { instanceId: snapshot.instanceId, stateVersion, device, kind } });
   }
 
   function end(reason: EndReason): void {
@@ -131,10 +130,11 @@ export function createMeeting(join: Join, { now, wsUrl, tickets, rooms }: Meetin
   }
 
   function removeMember(device: Device, kind: PeerEventKind): void {
+    // Comes first, or the device would only see that it is missing, and not why.
+    tellOf(device, kind, snapshot.stateVersion + 1n);
     change(() => {
       snapshot.mediaMembers = snapshot.mediaMembers.filter((m) => !isSame(m.device, device));
     });
-    tellOf(device, kind);
   }
 
   const isLost = (device: Device) =>

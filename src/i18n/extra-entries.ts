@@ -18,6 +18,8 @@ export const EXTRA_ENTRIES: Partial<Record<LocaleCode, Catalog>> = {
     '添加 {name}为联系人': 'Add {name} to your contacts',
     '1 名成员': '1 member',
     联系人都已在群里: 'All your contacts are in the group',
+    '{name} 邀请你加入视频会议': '{name} invites you to a video meeting',
+    '{name} 邀请你加入语音会议': '{name} invites you to a voice meeting',
     此设备从现在起显示群消息: 'This device shows the group from now on',
     未查询到支付记录: 'No payment found',
     只能使用英文字母和数字: 'Use only letters and numbers',
@@ -65,5 +67,6 @@ export const EXTRA_ENTRIES: Partial<Record<LocaleCode, Catalog>> = {
       'Press the icon beside the address, allow it for this site, and come back here.',
     应用已在另一个标签页中打开: 'The app is open in another tab',
     '关闭那个标签页后，这里会自动继续': 'Close that tab, and it goes on here',
+    切换画面: 'Swap pictures',
   },
 };

@@ -1,6 +1,3 @@
 import { lazyCallScreen } from '@/components/call/lazy-call-screen';
 
-export default lazyCallScreen(async () => {
-  const screen = await import('@/components/call/conference/conference-screen');
-  return screen.ConferenceScreen;
-});
+export default lazyCallScreen(({ ConferenceScreen }) => ConferenceScreen);

@@ -1,2 +1,57 @@
-/** Shows a running call above every page. There are none yet. */
-export const CallOverlay = () => null;
+import { usePathname } from 'expo-router';
+import { useEffect, useState, useSyncExternalStore } from 'react';
+import { logFailure } from '@/lib/errors';
+import { appState } from '@/platform/app-state';
+import { RINGING_WAIT_MS } from '@/services/call/signals/pushed-invites';
+import { useCallState } from '@/services/call/store/call-store';
+import { isCallRoute } from '@/services/call/view/call-entry-rules';
+import { shouldShowCallConnecting } from '@/services/call/view/call-overlay-rules';
+import { isCallLive } from '@/services/call/view/call-texts';
+import { useConference } from '@/services/conference/conference-store';
+import type { CallLayer } from './call-layer';
+import { useCallNavigation } from './hooks/use-call-navigation';
+import { useConnectingWindow } from './hooks/use-connecting-window';
+import { useSystemCallUiState } from './hooks/use-system-call-ui-state';
+
+/**
+ * Watches calls, meetings and invites from above every screen: opens theirs when they need the user,
+ * and shows those that go on while the user is elsewhere.
+ */
+export function CallOverlay() {
+  const pathname = usePathname();
+  const { phase, accepting, isCaller } = useCallState();
+  const { minimized, meetingId } = useConference();
+  const { ownsIncoming: systemOwnsIncoming, answeredPending } = useSystemCallUiState();
+  const appVisible = useSyncExternalStore(appState.subscribe, isAppVisible);
+  const isOnCallRoute = isCallRoute(pathname);
+  const { coldStart, elapsedMs } = useConnectingWindow(isOnCallRoute);
+  useCallNavigation({ systemOwnsIncoming, appVisible });
+
+  const isConnecting = shouldShowCallConnecting({
+    ...{ pathname, phase, accepting, isCaller, systemOwnsIncoming, elapsedMs },
+    systemAnswered: answeredPending,
+    coldStartWindow: coldStart === true,
+    maxWaitMs: RINGING_WAIT_MS,
+  });
+  const isRunning = isConnecting || isCallLive(phase) || (minimized && meetingId !== '');
+  const Layer = useCallLayer(isRunning);
+  return Layer && isRunning && (isConnecting || !isOnCallRoute) ? (
+    <Layer isConnecting={isConnecting} />
+  ) : null;
+}
+
+const isAppVisible = (): boolean => appState.current === 'active';
+
+/** Whoever never calls needs nothing of what calls show. */
+function useCallLayer(isNeeded: boolean): typeof CallLayer | undefined {
+  const [layer, setLayer] = useState<typeof CallLayer>();
+
+  useEffect(() => {
+    if (!isNeeded) return;
+    import('./call-screens')
+      .then((module) => setLayer(() => module.CallLayer))
+      .catch(logFailure('[call] call screens not loaded:'));
+  }, [isNeeded]);
+
+  return layer;
+}

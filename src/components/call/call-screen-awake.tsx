@@ -1,2 +1,12 @@
-/** Keeps the screen on during calls. There are none yet. */
-export const CallScreenAwake = () => null;
+import { useEffect } from 'react';
+import { keepAwake } from '@/platform/calls/keep-awake';
+import { useCallState } from '@/services/call/store/call-store';
+import { useConference } from '@/services/conference/conference-store';
+import { shouldKeepCallScreenAwake } from './keep-awake-rule';
+
+/** Keeps the screen on during calls and meetings, also while the app lock covers them. */
+export function CallScreenAwake() {
+  const isNeeded = shouldKeepCallScreenAwake(useCallState(), useConference());
+  useEffect(() => (isNeeded ? keepAwake() : undefined), [isNeeded]);
+  return null;
+}

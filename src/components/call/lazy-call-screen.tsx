@@ -2,9 +2,11 @@ import { type ComponentType, lazy, Suspense } from 'react';
 import { View } from 'react-native';
 import { ConfColors } from '@/theme/call-design';
 
+type CallScreens = typeof import('./call-screens');
+
 /** Fetches a screen when it is first opened: whoever never calls needs nothing of calls. */
-export function lazyCallScreen(load: () => Promise<ComponentType>): ComponentType {
-  const Screen = lazy(async () => ({ default: await load() }));
+export function lazyCallScreen(pick: (screens: CallScreens) => ComponentType): ComponentType {
+  const Screen = lazy(async () => ({ default: pick(await import('./call-screens')) }));
   return function CallRoute() {
     return (
       <Suspense fallback={<View style={{ backgroundColor: ConfColors.bg, flex: 1 }} />}>

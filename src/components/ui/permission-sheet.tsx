@@ -1,7 +1,7 @@
 import { Image, Pressable, StyleSheet } from 'react-native';
 import { useSafeAreaInsets } from 'react-native-safe-area-context';
 import { logFailure } from '@/lib/errors';
-import { goToSettings } from '@/navigation/go-to-settings';
+import { HAS_APP_SETTINGS, openAppSettings } from '@/platform/app-settings';
 import { STATE_ILLUSTRATION } from '@/theme/state-illustrations';
 import { C } from '@/theme/tokens';
 import { AnimatedBottomSheet } from './animated-bottom-sheet';
@@ -12,7 +12,10 @@ interface Props {
   visible: boolean;
   scene: PermissionScene;
   onDismiss: () => void;
-  /** Takes the place of opening the system's settings, and of the `onDismiss` after it. */
+  /**
+   * Takes the place of opening the system's settings, and of the `onDismiss` after it. In the browser
+   * it says that the user has read where the permission can be given.
+   */
   onOpenSettings?: () => void;
 }
 
@@ -22,7 +25,7 @@ export function PermissionSheet({ visible, scene, onDismiss, onOpenSettings }: P
   const { title, sub } = PERMISSION_COPY[scene];
 
   async function openSettings() {
-    await goToSettings().catch(logFailure('[permission] 打开系统设置失败:'));
+    await openAppSettings().catch(logFailure('[permission] 打开系统设置失败:'));
     onDismiss();
   }
 
@@ -44,16 +47,23 @@ export function PermissionSheet({ visible, scene, onDismiss, onOpenSettings }: P
         {title}
       </AppText>
       <AppText style={styles.sub}>{sub}</AppText>
+      {!HAS_APP_SETTINGS && (
+        <AppText style={styles.sub}>
+          点按地址栏旁的图标，在网站权限中选择允许，然后回到这里。
+        </AppText>
+      )}
       <Pressable
         role="button"
         onPress={onOpenSettings ?? openSettings}
         style={({ pressed }) => [styles.settings, pressed && styles.pressed]}
       >
-        <AppText style={styles.settingsLabel}>前往设置</AppText>
+        <AppText style={styles.settingsLabel}>{HAS_APP_SETTINGS ? '前往设置' : '知道了'}</AppText>
       </Pressable>
-      <Pressable role="button" onPress={onDismiss} style={styles.decline}>
-        <AppText style={styles.declineLabel}>暂不</AppText>
-      </Pressable>
+      {HAS_APP_SETTINGS && (
+        <Pressable role="button" onPress={onDismiss} style={styles.decline}>
+          <AppText style={styles.declineLabel}>暂不</AppText>
+        </Pressable>
+      )}
     </AnimatedBottomSheet>
   );
 }

@@ -143,6 +143,20 @@ test('a callee on standby hears and sends only once the room lets it', async () 
   expect(runningDevices.size).toBe(2);
 });
 
+test('what nobody has encrypted is not played', async () => {
+  const { url, ticketOf, join } = await setUp();
+  const ann = await join(ANN);
+  vi.spyOn(console, 'warn').mockImplementation(() => {});
+  const server = media.createSfuRoom(media.createKeyProvider({ failureTolerance: 5 }));
+  await server.connect(url, ticketOf(BEN));
+  await server.localParticipant.setMicrophoneEnabled(true);
+
+  const microphone = () => ann.raw?.remoteParticipants.get(BEN)?.getTrackPublication('microphone');
+  await expect.poll(() => microphone()?.isSubscribed).toBe(false);
+  expect(microphone()?.track).toBeUndefined();
+  await server.disconnect();
+});
+
 test('a wait for the other side says what is missing, and ends with the call', async () => {
   const { join } = await setUp();
   const ann = await join(ANN);

@@ -6,8 +6,6 @@ import { createConferenceRuntimes } from './create-conference-runtime';
 export const {
   conferenceRuntime,
   conferenceInvites,
-  conferenceSignaling,
-  conferenceDistributor,
   buildConferenceRuntime,
   detachConferenceRuntime,
   teardownConferenceRuntime,

@@ -43,7 +43,7 @@ function setUp({ numParticipants = 0 } = {}) {
   const conference = createConferenceMedia({
     ...{ store, media, sfu, host, permissions, t },
     authority: createConferenceAuthority({ store, showCallNotice() {} }),
-    runtimes: { conferenceRuntime: () => ({ session }), conferenceDistributor: () => distributor },
+    runtimes: { conferenceRuntime: () => ({ session, distributor }) },
     audioRoute: {
       startConferenceAudioRoute() {},
       stopConferenceAudioRoute() {},
@@ -70,7 +70,8 @@ test('the room shows who has microphone and camera on, among the members', async
   enter({ did: HOST, audioEnabled: true, videoEnabled: true }, { did: BOB });
   expect(memberOf(HOST)).toMatchObject({ micOn: true, videoOn: true });
   expect([memberOf(BOB), store.conferenceState().conn]).toEqual([undefined, 'connected']);
-  expect(distributor.setParticipants).toHaveBeenLastCalledWith([HOST, BOB]);
+  const withKeys = new Set(distributor.setParticipants.mock.lastCall?.[0]);
+  expect(withKeys).toEqual(new Set([SELF, HOST, BOB]));
   expect(received).toEqual(['video 2 true high']);
   tell('speakers', [`${HOST}#1`]);
   expect(memberOf(HOST)?.speaking).toBe(true);

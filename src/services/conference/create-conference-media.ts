@@ -6,6 +6,7 @@ import type { MediaConnState } from '@/services/call-media/connection-state';
 import type { CameraFacing } from '@/services/call-media/facing-restart';
 import type { liveKitClient, requestConferenceSpeaker } from '@/services/call-media/media-client';
 import { didOfIdentity } from '@/services/call-media/participant-identity';
+import { isCanonicalDid } from '@/services/meeting/meeting-join';
 import type { SfuConnection } from '@/services/sfu/sfu-connect';
 import type * as SfuConnections from '@/services/sfu/sfu-connection';
 import type * as AudioRoute from './audio-route';
@@ -30,7 +31,7 @@ export interface ConferenceMediaPorts {
   store: typeof ConferenceStore;
   authority: typeof ConferenceAuthority;
   host: Pick<typeof ConferenceHost, 'bindConferenceHost' | 'buildConferenceHost'>;
-  runtimes: Pick<typeof ConferenceRuntimes, 'conferenceRuntime' | 'conferenceDistributor'>;
+  runtimes: Pick<typeof ConferenceRuntimes, 'conferenceRuntime'>;
   sfu: Pick<typeof SfuConnections, 'disconnectFromSfu' | 'disconnectFromSfuIfMeeting'>;
   audioRoute: Pick<
     typeof AudioRoute,
@@ -111,21 +112,32 @@ export function createConferenceMedia(ports: ConferenceMediaPorts) {
     };
   }
 
+  /** Members get their keys before they are in the room, so that nothing of theirs is lost. */
+  function shareKeys({ session, distributor }: ConferenceRuntime): void {
+    const members = session.channel.getSnapshot()?.mediaMembers ?? [];
+    const present = [...members.map(({ device }) => device), ...media.participantsSnapshot()];
+    distributor.setParticipants(
+      present.flatMap((person) => person?.did ?? []).filter(isCanonicalDid),
+    );
+  }
+
   /** Brings the room's state into the store, now and with each change. */
-  function follow(meetingId: string, { session }: ConferenceRuntime): void {
+  function follow(meetingId: string, runtime: ConferenceRuntime): void {
+    const { session } = runtime;
     const applyState = watchConnection(meetingId);
     const applyParticipants = () => {
       if (!isCurrent(meetingId)) return;
-      const present = media.participantsSnapshot();
-      participants.mergeParticipants(present);
-      const others = present.filter(({ isLocal }) => !isLocal).map(({ did }) => did);
-      runtimes.conferenceDistributor()?.setParticipants(others);
+      participants.mergeParticipants(media.participantsSnapshot());
+      shareKeys(runtime);
       subscriptions.updateVideo();
       subscriptions.updateAudio();
     };
     stops.push(
       media.onConnectionState(applyState),
       media.onConnectionQuality(participants.applyQuality),
+      session.channel.subscribe(({ state }) => {
+        if (state) shareKeys(runtime);
+      }),
       session.channel.subscribeStatus(() => {
         if (isCurrent(meetingId)) applyState(media.connectionStateSnapshot());
       }),
@@ -168,6 +180,7 @@ export function createConferenceMedia(ports: ConferenceMediaPorts) {
         return 'failed';
       }
       let connection: SfuConnection;
+      shareKeys(runtime);
       try {
         connection = await runtime.session.runtime.connectMedia();
       } catch (error) {

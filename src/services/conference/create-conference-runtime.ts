@@ -166,8 +166,6 @@ export function createConferenceRuntimes({ relay, media, nowMonotonic }: Confere
   return {
     conferenceRuntime: (): ConferenceRuntime | null => current,
     conferenceInvites: (): GroupInviteRegistry => invites,
-    conferenceSignaling: () => current?.signaling ?? null,
-    conferenceDistributor: (): MmsDistributor | null => current?.distributor ?? null,
 
     /** Takes the place of the current one, which whoever built it disposes. */
     buildConferenceRuntime(input: ConferenceRuntimeInput): ConferenceRuntime | null {

@@ -1,9 +1,9 @@
-import { t } from '@/i18n/i18n';
 import type { Did } from '@/lib/did';
 import { logFailure } from '@/lib/errors';
 import type { uploadAvatar } from '@/services/avatar/avatar-media';
 import type { AvatarRef } from '@/services/avatar/avatar-ref';
 import type { relayService } from '@/services/relay/relay-service';
+import { creationLine } from './normal/create-normal-group-service';
 import type { createGroup } from './normal/normal-group-service';
 import type { createPrivacyGroup } from './privacy/privacy-group-service';
 
@@ -61,7 +61,7 @@ export function createGroupForm({ groups, chats, avatars, relay }: GroupFormPort
     await groups.createGroup({ ownerDid, memberDids, name, avatarRef, groupId });
     if (avatarUri) avatars.setGroupAvatar(groupId, avatarUri);
     const conversation = chats.addGroupConversation(groupId, name);
-    chats.broadcastGroupSystemMessage(groupId, t('群主创建了群聊'));
+    chats.broadcastGroupSystemMessage(groupId, creationLine());
     relay
       .distributeGroupKey(groupId, memberDids)
       .catch(logFailure('[group-new] 群钥发放失败:', { groupId }));

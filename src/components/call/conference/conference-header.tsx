@@ -1,7 +1,7 @@
 import { Pressable, StyleSheet, View } from 'react-native';
+import { useCallElapsed } from '@/components/call/hooks/use-call-elapsed';
 import { IconCallMinimize24, IconConfMore16 } from '@/components/icons';
 import { AppText } from '@/components/ui/app-text';
-import { useCallElapsed } from '@/components/call/hooks/use-call-elapsed';
 import { useT } from '@/i18n/i18n';
 import { participantsLine } from '@/services/chat/view/meeting-view';
 import type { ConferenceState } from '@/services/conference/conference-store';
@@ -37,15 +37,13 @@ export function ConferenceHeader({ conference, groupId, joined, onMinimize, onMo
         </AppText>
         {joined && <Attendance conference={conference} />}
       </View>
-      <Pressable
-        role="button"
-        aria-label={t('更多')}
-        hitSlop={S.md}
-        onPress={onMore}
-        style={styles.more}
-      >
-        <IconConfMore16 size={24} color={ConfColors.text} />
-      </Pressable>
+      <View style={styles.more}>
+        {joined && (
+          <Pressable role="button" aria-label={t('更多')} hitSlop={S.md} onPress={onMore}>
+            <IconConfMore16 size={24} color={ConfColors.text} />
+          </Pressable>
+        )}
+      </View>
     </View>
   );
 }
@@ -74,6 +72,7 @@ const styles = StyleSheet.create({
     alignItems: 'center',
     flex: 1,
     gap: ConfMetrics.headerLineGap,
+    justifyContent: 'center',
     minHeight: 44,
     minWidth: 0,
     paddingHorizontal: S.md,

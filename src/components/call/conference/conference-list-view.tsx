@@ -8,7 +8,7 @@ import { useT } from '@/i18n/i18n';
 import { layoutVideoTiles, rowsOfVideoTiles } from '@/services/chat/view/meeting-view';
 import type { ConferenceMember, ConferenceState } from '@/services/conference/conference-store';
 import { ConfColors, ConfMetrics } from '@/theme/call-design';
-import { FontFamily, S } from '@/theme/tokens';
+import { FontFamily } from '@/theme/tokens';
 import { ConferenceMemberRow } from './conference-member-row';
 import { ConferenceVideoTile } from './conference-video-tile';
 import type { ConferenceControls } from './hooks/use-conference-controls';
@@ -30,7 +30,8 @@ interface Props {
 export function ConferenceListView(props: Props) {
   const { conference, joined, isHost, controls } = props;
   const { bottom } = useSafeAreaInsets();
-  const hasVideo = ({ isSelf, videoOn }: ConferenceMember) => (isSelf ? controls.cameraOn : videoOn);
+  const hasVideo = ({ isSelf, videoOn }: ConferenceMember) =>
+    isSelf ? controls.cameraOn : videoOn;
   const seen = joined ? conference.members.filter(hasVideo) : [];
   const unseen = conference.members.filter((member) => !seen.includes(member));
   return (

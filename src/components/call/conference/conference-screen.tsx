@@ -24,8 +24,7 @@ import { useConferenceMembers } from './hooks/use-conference-members';
 import { useShownConference } from './hooks/use-shown-conference';
 import { isSelfReconnecting, reconnectText } from './reconnect-text';
 
-interface Params {
-  [name: string]: string | undefined;
+type Params = {
   meetingId?: string;
   /** Where the meeting was started. */
   groupId?: string;
@@ -33,7 +32,7 @@ interface Params {
   /** Only for an invitation: the name of whoever called. */
   invitedBy?: string;
   returnTo?: string;
-}
+};
 
 /** A group meeting: for its host, for whoever is invited, and for whoever comes back to it. */
 export function ConferenceScreen() {
@@ -118,7 +117,9 @@ export function ConferenceScreen() {
         </View>
       )}
       {linkText && (
-        <View style={[styles.notice, { bottom: bottom + (isStaged ? ABOVE_STRIP : ABOVE_CONTROLS) }]}>
+        <View
+          style={[styles.notice, { bottom: bottom + (isStaged ? ABOVE_STRIP : ABOVE_CONTROLS) }]}
+        >
           <CallReconnectPill text={linkText} />
         </View>
       )}

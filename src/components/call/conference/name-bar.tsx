@@ -34,5 +34,5 @@ const styles = StyleSheet.create({
     position: 'absolute',
     right: 0,
   },
-  name: { flexShrink: 1 },
+  name: { flex: 1 },
 });

@@ -57,6 +57,8 @@ interface Invite {
 
 type Refusal = Pick<CallEndRecord, 'result' | 'durationMs'>;
 
+const BUSY: Refusal = { result: 'busy' };
+
 /**
  * The callee's side, until the phone rings:
  *
@@ -82,43 +84,58 @@ export function createAdmission(ports: AdmissionPorts) {
     await meetings.close(meetingId).catch(goOn);
   }
 
+  const isBusy = (): boolean => call.get().phase !== 'idle' || isInMeeting();
+
   async function enterMeeting(invite: Invite): Promise<void> {
     const { meetingId, caller, apiUrl, peerId } = invite;
-    const opened = await meetings.open(meetingId, caller, apiUrl, peerId, false);
-    await queue('invite', () =>
-      // What the meeting has told meanwhile counts as well.
-      ringOrLeave(invite, meetings.snapshot(meetingId) ?? opened).catch((error) =>
-        fail(invite, error),
-      ),
-    );
-  }
-
-  async function ringOrLeave(invite: Invite, snapshot: Snapshot): Promise<void> {
-    const { meetingId } = invite;
-    const refusal = reasonToRefuse(invite, snapshot);
-    if (!refusal && !records.has(meetingId)) return ring(invite);
-    if (refusal?.result === 'busy' && !isTerminalSnapshot(snapshot)) {
+    // It counts even if that call ends while the server is asked.
+    const wasBusy = isBusy();
+    await meetings.open(meetingId, caller, apiUrl, peerId, false);
+    const answer = await queue('invite', async () => decide(invite, wasBusy));
+    if (answer === 'rings') return;
+    if (answer === BUSY) {
       await meetings.signal(meetingId, SignalType.SIGNAL_TYPE_BUSY).catch(goOn);
     }
-    if (refusal) refuse(invite, refusal);
     await meetings.close(meetingId).catch(goOn);
   }
 
-  /** Fails when the invite isn't that of the meeting. */
-  function reasonToRefuse(invite: Invite, snapshot: Snapshot): Refusal | undefined {
+  /** Must not fail, or the current call would end in its place. Nothing: it needs no record. */
+  function decide(invite: Invite, wasBusy: boolean): Refusal | 'rings' | undefined {
+    const { meetingId } = invite;
+    const snapshot = meetings.snapshot(meetingId);
+    if (!snapshot || records.has(meetingId)) return undefined;
+    const refusal = reasonToRefuse(invite, snapshot, wasBusy);
+    if (refusal) refuse(invite, refusal);
+    else ring(invite);
+    return refusal ?? 'rings';
+  }
+
+  function reasonToRefuse(
+    invite: Invite,
+    snapshot: Snapshot,
+    wasBusy: boolean,
+  ): Refusal | undefined {
     if (isTerminalSnapshot(snapshot)) return endOfMeeting(snapshot);
-    checkBinding(invite, snapshot);
+    const difference = differenceOf(invite, snapshot);
+    if (difference) {
+      console.warn('[call] centralized invite admission failed', invite.meetingId, difference);
+      return { result: 'failed' };
+    }
     if (snapshot.answeredBy) return { result: 'answered_elsewhere' };
-    if (call.get().phase !== 'idle' || isInMeeting()) return { result: 'busy' };
+    if (wasBusy || isBusy()) return BUSY;
     const isLate = meetings.now(invite.meetingId) > Number(invite.window.deadlineMs);
     return isLate ? { result: 'missed' } : undefined;
   }
 
-  function checkBinding({ caller, instanceId, window }: Invite, snapshot: Snapshot): void {
+  /** An invite counts only if the meeting that it names tells the same. */
+  function differenceOf(
+    { caller, instanceId, window }: Invite,
+    snapshot: Snapshot,
+  ): string | undefined {
     const { creator, calleeDid, invitations } = snapshot;
     const isBound =
       equals(snapshot.instanceId, instanceId) && creator?.did === caller && calleeDid === selfDid;
-    if (!isBound) throw new Error('invite snapshot binding mismatch');
+    if (!isBound) return 'invite snapshot binding mismatch';
 
     const { inviteId, startedAtMs, deadlineMs } = window;
     const isOpen = invitations.some(
@@ -127,7 +144,7 @@ export function createAdmission(ports: AdmissionPorts) {
         open.startedAtMs === startedAtMs &&
         open.deadlineMs === deadlineMs,
     );
-    if (!isOpen) throw new Error('invite window mismatch');
+    return isOpen ? undefined : 'invite window mismatch';
   }
 
   function ring(invite: Invite): void {

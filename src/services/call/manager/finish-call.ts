@@ -56,8 +56,8 @@ export function createFinishCall(ports: FinishPorts): FinishCall {
 
     timers.stopConnecting();
     await callMedia.stop(mark);
-    // Who hangs up here has told the meeting so, and closes it afterwards.
-    if (!localHangup) await meetings.close(meetingId).catch(goOn);
+    // Who hangs up here has told the meeting so, and closes it afterwards. A dead one takes its time.
+    if (!localHangup) void meetings.close(meetingId).catch(goOn);
     callMedia.forgetKeys();
     mark('keys_cleared');
 

@@ -44,8 +44,11 @@ test('the phone lets the app use no more than the call needs now', async () => {
 
 test('what the phone refuses is told, and the call goes on', async () => {
   const { foreground, callService } = setUp();
+  await foreground.begin({ ...CALL, ringing: true });
   await foreground.begin({ ...CALL, micGranted: false });
   expect(foreground.getStatus()).toMatchObject({ running: false, failed: true });
+  await foreground.end();
+  expect(callService.stop).toHaveBeenCalledOnce();
   callService.start.mockRejectedValueOnce(new Error('in the background'));
   await foreground.begin(CALL);
   expect(foreground.getStatus()).toMatchObject({ failed: true, reason: 'in the background' });

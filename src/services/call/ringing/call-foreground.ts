@@ -2,7 +2,6 @@ import { pushLog } from '@/diagnostics/push-diag-log';
 import { t } from '@/i18n/i18n';
 import { logFailure, messageOf } from '@/lib/errors';
 import { createQueue } from '@/lib/queue';
-import { createSnapshot } from '@/lib/snapshot';
 import { appState } from '@/platform/app-state';
 import * as native from '@/platform/calls/call-native';
 import { requestNotificationPermissionBestEffort } from '@/platform/push/notification-permission';
@@ -44,18 +43,26 @@ const NO_MICROPHONE =
  */
 export function createCallForeground(ports: CallForegroundPorts) {
   const { callService, ringtone, ringback } = ports.native;
-  const status = createSnapshot(IDLE);
-  /** What the running service may use. */
-  let uses: native.CallNotification['uses'] = 'nothing';
+  let status = IDLE;
+  /** What the service may use. Null once it was stopped, for even a refused one may be there. */
+  let uses: native.CallNotification['uses'] | null = null;
   /** A new one whenever it begins or ends: what an older one learns doesn't count. */
   let run = {};
   let isRinging = false;
   /** The service mustn't start after its end. */
   const inTurn = createQueue();
 
-  async function start(call: CallText): Promise<void> {
-    const notification = { ...call, channel: t('通话'), uses };
+  async function start(call: CallText, toUse: native.CallNotification['uses']): Promise<void> {
+    uses = toUse;
+    const notification = { ...call, channel: t('通话'), uses: toUse };
     await inTurn(async () => callService?.start(notification));
+  }
+
+  async function stopService(): Promise<void> {
+    if (!uses) return;
+    uses = null;
+    const stopped = inTurn(async () => callService?.stop());
+    await stopped.catch(logFailure('[foreground] 停前台服务失败:'));
   }
 
   async function stopRing(): Promise<void> {
@@ -69,8 +76,7 @@ export function createCallForeground(ports: CallForegroundPorts) {
   }
 
   return {
-    getStatus: status.get,
-    onChange: status.subscribe,
+    getStatus: (): CallForegroundStatus => status,
 
     /** For a call that rings here, and again for one in which people talk. */
     async begin({
@@ -79,43 +85,42 @@ export function createCallForeground(ports: CallForegroundPorts) {
       micGranted = true,
       ...call
     }: CallText & { withCamera: boolean; ringing?: boolean; micGranted?: boolean }): Promise<void> {
-      const { running } = status.get();
+      const { running } = status;
       const upgrade = running && uses === 'nothing' && !ringing;
       const ctx = { ringing, camera: withCamera, running, upgrade };
       pushLog('call', 'info', 'fgs begin', { ctx });
       if (running && !upgrade) return;
       if (!micGranted && !ringing) {
         console.warn('[foreground]', NO_MICROPHONE);
-        return status.set({ ...IDLE, failed: true, reason: NO_MICROPHONE });
+        status = { ...IDLE, failed: true, reason: NO_MICROPHONE };
+        return;
       }
       if (!callService) return console.log('[foreground] 当前平台无前台服务,跳过');
 
       const current = {};
       run = current;
-      uses = ringing ? 'nothing' : withCamera ? 'camera' : 'microphone';
-      status.set({ ...IDLE, running: true });
+      status = { ...IDLE, running: true };
       try {
-        await start(call);
+        await start(call, ringing ? 'nothing' : withCamera ? 'camera' : 'microphone');
         await ports.requestNotificationPermission();
         if ((await callService.areNotificationsEnabled()) || run !== current) return;
         console.warn('[foreground] 通知被关闭 —— 前台服务仍在跑,但用户看不到回到通话的入口');
-        status.set({ ...IDLE, running: true, notificationsDisabled: true });
+        status = { ...IDLE, running: true, notificationsDisabled: true };
       } catch (error) {
         logFailure('[foreground] 起前台服务失败,通话切后台可能被杀:')(error);
-        if (run === current) status.set({ ...IDLE, failed: true, reason: messageOf(error) });
+        if (run === current) status = { ...IDLE, failed: true, reason: messageOf(error) };
       }
     },
 
     /** Android lets only an app in front begin to use the camera. */
     async updateCamera(cameraOn: boolean, call: CallText): Promise<void> {
-      if (!status.get().running || !cameraOn || uses === 'camera') return;
+      if (!status.running || !cameraOn || uses === 'camera') return;
       if (!ports.isInFront()) {
         return console.log(
           '[foreground] app in background, FGS type left as is (no CAMERA re-type)',
         );
       }
-      uses = 'camera';
-      await start(call).catch(logFailure('[foreground] 更新前台服务类型失败:'));
+      await start(call, 'camera').catch(logFailure('[foreground] 更新前台服务类型失败:'));
     },
 
     async ring(sound = true, vibrate = true): Promise<void> {
@@ -146,17 +151,12 @@ export function createCallForeground(ports: CallForegroundPorts) {
     },
     stopRingback,
 
+    /** All of it stops at once, for the next call may already ring. */
     async end(): Promise<void> {
-      const { running } = status.get();
-      pushLog('call', 'info', 'fgs end', { ctx: { running } });
+      pushLog('call', 'info', 'fgs end', { ctx: { running: status.running } });
       run = {};
-      if (running) {
-        const stopped = inTurn(async () => callService?.stop());
-        await stopped.catch(logFailure('[foreground] 停前台服务失败:'));
-      }
-      await stopRing();
-      await stopRingback();
-      status.set(IDLE);
+      status = IDLE;
+      await Promise.all([stopRing(), stopRingback(), stopService()]);
     },
   };
 }

@@ -108,10 +108,6 @@ export function createCallActions(ports: CallActionsPorts) {
     addParticipant: async (meetingId: string, did: Did): Promise<void> =>
       machinesFor('addParticipant')?.manager.addParticipant(meetingId, did),
 
-    /** A second call is answered busy today, so none ever waits for these. */
-    acceptSecond: (): void => {},
-    rejectSecond: (): void => {},
-
     toggleMic(): void {
       const machines = machinesFor('toggleMic');
       if (machines && isLive()) void machines.devices.toggleMic();

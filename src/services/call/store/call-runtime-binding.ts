@@ -1,6 +1,7 @@
 import { bodyOf, type Did, type DidHex } from '@/lib/did';
 import { logFailure } from '@/lib/errors';
 import { createQueue } from '@/lib/queue';
+import { createDeviceController } from '@/services/call/device-controller';
 import type { CallState } from '@/services/call/manager/call-manager-types';
 import type { CallRuntime } from '@/services/call/runtime/create-call-runtime';
 import type { CallCamera } from './call-camera';
@@ -43,7 +44,7 @@ export function createCallRuntimeBinding(ports: CallBindingPorts) {
 
   function install(
     { managerDeps, deviceDeps, peerWatch, peerLinkWatch }: CallRuntime,
-    { createCallManager, createDeviceController }: CallMachinery,
+    { createCallManager }: CallMachinery,
   ): void {
     const controller = createDeviceController(deviceDeps);
     const manager = createCallManager({

@@ -86,8 +86,7 @@ export function createCallStateEffects(ports: CallEffectsPorts) {
     if (wasLive !== isLive) liveRun = {};
     const failedBefore = next.phase === 'ending' && devices.hasStarted(next.meetingId);
     if ((wasLive && !isLive) || failedBefore) {
-      await devices.stop();
-      await foreground.end();
+      await Promise.all([devices.stop(), foreground.end()]);
     }
     if (isLive && !wasLive) await goLive(next);
   }

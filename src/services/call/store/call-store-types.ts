@@ -1,6 +1,5 @@
 import type { Did } from '@/lib/did';
 import type * as CallPermissionPrompt from '@/services/call/call-permission-prompt';
-import type { createDeviceController } from '@/services/call/device-controller';
 import type {
   CallEndResult,
   CallMediaType,
@@ -72,5 +71,4 @@ export interface CallMachinery
     'buildCallRuntime' | 'teardownCallRuntime'
   > {
   createCallManager: typeof import('@/services/call/call-manager').createCallManager;
-  createDeviceController: typeof createDeviceController;
 }

@@ -26,16 +26,18 @@ const store = createCallStore({
   readViewSources: async () =>
     (await import('@/services/call/signals/local-call-view-sources')).readViewSources(),
   async loadMachinery() {
-    const [runtime, manager, devices] = await Promise.all([
+    const [runtime, manager] = await Promise.all([
       import('@/services/call/runtime/call-runtime'),
       import('@/services/call/call-manager'),
-      import('@/services/call/device-controller'),
     ]);
-    return { ...runtime, ...manager, ...devices };
+    return { ...runtime, ...manager };
   },
 });
 
 export const { bindCallAccount, callActions, ringForIncomingPush, noteCallScreenExit } = store;
+
+/** Shows a call that there isn't, for whoever works on its screens. */
+export const showCall = store.show;
 
 export const subscribeCallState = store.subscribe;
 export const currentCallState = (): CallState => store.view().call;

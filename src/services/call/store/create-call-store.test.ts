@@ -5,7 +5,6 @@ import {
   askCallPermissionSettings,
   cancelCallPermissionSettings,
 } from '@/services/call/call-permission-prompt';
-import { createDeviceController } from '@/services/call/device-controller';
 import type { CallState } from '@/services/call/manager/call-manager-types';
 import { noCall } from '@/services/call/manager/current-call';
 import { createIncomingCallHints } from '@/services/call/signals/incoming-call-hints';
@@ -93,7 +92,7 @@ async function setUp() {
       links: () => null,
     }),
     loadMachinery: async () => ({
-      ...{ buildCallRuntime, createDeviceController },
+      buildCallRuntime,
       teardownCallRuntime() {},
       createCallManager: () => manager,
     }),

@@ -7,7 +7,9 @@ import { wireSystemCallUi } from './system-call-wiring';
 const RINGING: SystemCallEntry = { ref: 'a', dir: 'in', answered: false };
 const ANSWERED: SystemCallEntry = { ref: 'a', dir: 'in', answered: true };
 
-beforeEach(() => void vi.spyOn(console, 'warn').mockReturnValue());
+beforeEach(() => {
+  for (const level of ['log', 'warn'] as const) vi.spyOn(console, level).mockReturnValue();
+});
 
 interface Phone {
   calls?: SystemCallEntry[];

@@ -109,31 +109,6 @@ export function callScreenRinging(call: {
   return call.systemOwnsIncoming ? 'system' : 'choice';
 }
 
-interface SecondCall {
-  hasSecondCall: boolean;
-  /** The phone's own call screen sees to it. */
-  waitingOnSystem: boolean;
-}
-
-export const shouldShowSecondCallBanner = ({
-  hasSecondCall,
-  waitingOnSystem,
-}: SecondCall): boolean => hasSecondCall && !waitingOnSystem;
-
-/** The screens of calls have a banner of their own. */
-export const shouldShowOverlaySecondCall = ({
-  pathname,
-  ...call
-}: SecondCall & { pathname: string }): boolean =>
-  !isCallRoute(pathname) && shouldShowSecondCallBanner(call);
-
-/** Whoever hosts the meeting can't leave it for a call. */
-export const secondCallMayAccept = (call: {
-  /** It waits behind a group meeting. */
-  overExternal: boolean;
-  hostingMeeting: boolean;
-}): boolean => !(call.overExternal && call.hostingMeeting);
-
 interface MeetingInvite {
   invite: { meetingId: string };
   /** It was accepted outside the app. */

@@ -25,6 +25,7 @@ import { createGroupMessageSealing } from './group-message-sealing';
 import { createGroupRefresh, type GroupRefreshPorts } from './group-refresh';
 import { createNormalGroupInvites, type NormalGroupInvitesPorts } from './normal-group-invites';
 import { createNormalGroupMembers, type NormalGroupMembersPorts } from './normal-group-members';
+import { noteOwedLine } from './owed-lines';
 
 const MEMBER_CAP = 500;
 
@@ -49,6 +50,9 @@ interface GroupMetaPatch {
   /** Sealed. */
   announcementEnc?: string;
 }
+
+/** The first in a group. Without it, the owner's chat list wouldn't show the group. */
+export const creationLine = (): string => t('群主创建了群聊');
 
 /**
  * What the identity does with groups whose members are known by DID. Each operation asks the group's
@@ -101,6 +105,7 @@ export function createNormalGroupService(ports: NormalGroupServicePorts) {
         await putGroupKey(owner, groupId, 0, newGroupKey());
       }
       await noteOwedAdmissions(owner, groupId, initialMemberDids.slice(1));
+      await noteOwedLine(owner, groupId, { text: creationLine() });
       await createGroup({
         groupId,
         ownerDid: owner,

@@ -53,7 +53,6 @@ export function useConferenceMembers({ conference, joined, isHost, showToast }: 
     }
   });
   const isSilencing = muteOnJoin && isHost;
-  // biome-ignore lint/correctness/useExhaustiveDependencies: whoever turns the microphone on counts
   useEffect(() => {
     if (isSilencing) silence();
   }, [isSilencing, members]);

@@ -1,0 +1,83 @@
+import { expect } from 'vitest';
+import { pause } from '@/lib/wait';
+import type { LocalNetwork } from '../../localnet/network.ts';
+import { test } from '../kit.ts';
+import { join, type Person } from './person.ts';
+
+/** Meetings outlast an outage of 20 s. */
+const UNTIL_GIVEN_UP = { timeout: 60_000 };
+
+const isIn = async ({ phone }: Person) => (await phone.meeting()).meetingId !== '';
+const namesIn = async ({ phone }: Person) => (await phone.meeting()).members.length;
+const why = async ({ phone }: Person) => (await phone.meeting()).endedReason;
+
+/** The first starts a meeting, which the others join. */
+async function meet(host: Person, ...guests: Person[]): Promise<string> {
+  const group = await host.phone.makeGroup(
+    'Meeting',
+    guests.map(({ did }) => did),
+  );
+  const meetingId = await host.phone.startMeeting(group);
+  for (const { did, phone } of guests) {
+    await host.phone.inviteToMeeting(did);
+    await expect.poll(phone.invitedTo).toBe(meetingId);
+    expect(await phone.joinMeeting()).toBe(true);
+  }
+  for (const person of [host, ...guests]) {
+    await expect.poll(() => namesIn(person)).toBe(1 + guests.length);
+  }
+  return meetingId;
+}
+
+async function takeAll(network: LocalNetwork): Promise<() => Promise<void>> {
+  const back = [await network.takeAway('control channels'), await network.takeAway('rooms')];
+  return async () => {
+    for (const bringBack of back) await bringBack();
+  };
+}
+
+/** Nobody hears or sees the person any more. */
+async function expectOut(person: Person, reason: string | null): Promise<void> {
+  await expect.poll(() => isIn(person), UNTIL_GIVEN_UP).toBe(false);
+  expect(await why(person)).toBe(reason);
+  await expect.poll(person.phone.isInRoom).toBe(false);
+  await expect.poll(person.phone.devicesInUse).toBe(0);
+}
+
+test('a meeting outlasts a short outage and ends with a long one, in which none can start', async ({
+  network,
+  startPhone,
+}) => {
+  const [ann, ben, cat] = await join(startPhone, 'ann', 'ben', 'cat');
+  const alone = await cat.phone.makeGroup('Alone');
+  await meet(ann, ben);
+  const bringBack = await takeAll(network);
+  await pause(3000);
+  await bringBack();
+  for (const { phone } of [ann, ben]) {
+    const members = [{ reconnecting: false }, { reconnecting: false }];
+    await expect.poll(phone.meeting).toMatchObject({ conn: 'connected', members });
+  }
+
+  const bringBackLater = await takeAll(network);
+  await expect(cat.phone.startMeeting(alone)).rejects.toThrow();
+  for (const person of [ann, ben]) await expectOut(person, '通话已中断');
+  await expectOut(cat, null);
+  await bringBackLater();
+  await cat.phone.startMeeting(alone);
+});
+
+test('who goes without a word is missed, and the meeting ends with its host', async ({
+  startPhone,
+}) => {
+  const [host, dan, eve, fay] = await join(startPhone, 'host', 'dan', 'eve', 'fay');
+  await meet(host, dan, eve, fay);
+  await eve.phone.stop();
+  await fay.phone.signOut();
+  await expectOut(fay, '通话已中断');
+  await expect.poll(() => namesIn(host), UNTIL_GIVEN_UP).toBe(2);
+  await eve.phone.start();
+  await expectOut(eve, null);
+  await host.phone.stop();
+  await expectOut(dan, '主持人已离线，会议已结束');
+});

@@ -1,0 +1,115 @@
+import { router, Stack } from 'expo-router';
+import { beforeEach, expect, test, vi } from 'vitest';
+import { CallOverlay } from '@/components/call/call-overlay';
+import { CallScreen } from '@/components/call/call-screen';
+import type { CallState } from '@/services/call/manager/call-manager-types';
+import { noCall } from '@/services/call/manager/current-call';
+import { callActions, currentDeviceState, showCall } from '@/services/call/store/call-store';
+import { newDid } from './new-did';
+import { openRoutes } from './open-route';
+
+const BEN = newDid('b');
+const MEETING = 'ABEiM0RVZneImaq7zN3u_w';
+const Nothing = () => null;
+
+beforeEach(() => {
+  vi.spyOn(console, 'log').mockReturnValue();
+  showCall({ call: noCall(), outcome: null, isRemoteVideoOn: false });
+});
+
+/** The call store tells of a change. */
+const call = (changes: Partial<CallState>) =>
+  showCall({ call: { ...noCall(), meetingId: MEETING, peerDid: BEN, ...changes } });
+
+async function open() {
+  const screen = await openRoutes(
+    {
+      './_layout.tsx': () => (
+        <>
+          <Stack screenOptions={{ headerShown: false }} />
+          <CallOverlay />
+        </>
+      ),
+      './index.tsx': Nothing,
+      './chat.tsx': Nothing,
+      './call/[meetingId].tsx': CallScreen,
+    },
+    '/chat',
+  );
+  const button = (name: string) => screen.getByRole('button', { name, exact: true });
+  const isAt = (path: string) => expect.poll(() => location.pathname).toBe(path);
+  return { screen, button, isAt };
+}
+
+test('a call that rings comes to the front, and can be answered or declined', async () => {
+  const accept = vi.spyOn(callActions, 'accept').mockReturnValue();
+  const reject = vi.spyOn(callActions, 'reject').mockResolvedValue();
+  const { screen, button, isAt } = await open();
+  call({ phase: 'ringing', mediaType: 'video' });
+  await isAt(`/call/${MEETING}`);
+  await expect.element(screen.getByText('邀请您视频通话…')).toBeVisible();
+  await button('接听').click();
+  await button('拒接').click();
+  expect([accept.mock.calls, reject.mock.calls]).toEqual([[[MEETING]], [[MEETING]]]);
+
+  call({ phase: 'ringing', accepting: 'in-app' });
+  await expect.element(screen.getByText('接通中...')).toBeVisible();
+  await expect.element(button('静音')).toBeDisabled();
+  call({ phase: 'ending', localHangup: true });
+  await isAt('/chat');
+});
+
+test('the user can go on elsewhere while a call rings or runs, and come back', async () => {
+  const { button, isAt } = await open();
+  call({ phase: 'calling', isCaller: true });
+  await isAt(`/call/${MEETING}`);
+  await button('缩小通话窗口').click();
+  await isAt('/chat');
+  await button('返回通话').click();
+  await isAt(`/call/${MEETING}`);
+
+  call({ phase: 'connected', connectedAt: Date.now() });
+  await button('缩小通话窗口').click();
+  await expect.element(button('返回通话')).toHaveTextContent(/^00:0\d$/);
+  call({ phase: 'idle', meetingId: '' });
+  await expect.element(button('返回通话')).not.toBeInTheDocument();
+});
+
+test('the end of a call closes its screen, not the one above it', async () => {
+  const { isAt } = await open();
+  call({ phase: 'connected', connectedAt: Date.now() });
+  await isAt(`/call/${MEETING}`);
+  router.push('/?above');
+  await isAt('/');
+  call({ phase: 'idle', meetingId: '' });
+  await new Promise((resolve) => setTimeout(resolve, 100));
+  expect(location.pathname).toBe('/');
+  router.back();
+  await isAt('/chat');
+});
+
+test('whoever calls in vain learns why, and can call again', async () => {
+  const redial = vi.spyOn(callActions, 'redial').mockReturnValue();
+  const { screen, button, isAt } = await open();
+  call({ phase: 'calling', isCaller: true });
+  await isAt(`/call/${MEETING}`);
+  const outcome = { result: 'busy', peerDid: BEN, mediaType: 'audio' } as const;
+  showCall({ outcome, call: noCall() });
+  await expect.element(screen.getByText('线路繁忙')).toBeVisible();
+  await button('重拨').click();
+  expect(redial).toHaveBeenCalledOnce();
+  await isAt('/chat');
+});
+
+test("the small picture shows whoever isn't on the large one", async () => {
+  const { screen, button, isAt } = await open();
+  call({ phase: 'connected', connectedAt: Date.now(), mediaType: 'video' });
+  await isAt(`/call/${MEETING}`);
+  await expect.element(button('切换画面')).not.toBeInTheDocument();
+  showCall({ devices: { ...currentDeviceState(), cameraOn: true, micOn: false } });
+  await expect.element(screen.getByText('您的麦克风已关闭')).toBeVisible();
+  await button('切换画面').click();
+  // Nobody else sends a picture, so the own one fills the screen.
+  await expect.element(screen.getByRole('img', { name: BEN })).not.toBeInTheDocument();
+  await expect.element(button('切换前后置摄像头')).toBeEnabled();
+});

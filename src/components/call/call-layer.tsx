@@ -1,0 +1,78 @@
+import { router } from 'expo-router';
+import { StyleSheet, useWindowDimensions, View } from 'react-native';
+import { useSafeAreaInsets } from 'react-native-safe-area-context';
+import { usePageWidth } from '@/hooks/use-page-width';
+import { useCallState } from '@/services/call/store/call-store';
+import { formatCallDuration } from '@/services/call/view/call-texts';
+import { useConference } from '@/services/conference/conference-store';
+import { S } from '@/theme/tokens';
+import { CallConnecting } from './call-connecting';
+import { CallStatusBand } from './call-status-band';
+import { CallFloatingWindow, ConferenceFloatingWindow } from './floating-windows';
+import { useCallElapsed } from './hooks/use-call-elapsed';
+import { openCall } from './hooks/use-call-navigation';
+import { useSystemCallUiState } from './hooks/use-system-call-ui-state';
+import type { FloatingBounds } from './snap-to-edge';
+
+/** Where the call's window first is, in parts of the screen's height. */
+const FIRST_TOP = 390 / 874;
+
+/** What a call draws above every screen but its own. */
+export const CallLayer = ({ isConnecting }: { isConnecting: boolean }) =>
+  isConnecting ? (
+    <View style={StyleSheet.absoluteFill}>
+      <CallConnecting />
+    </View>
+  ) : (
+    <View style={styles.layer}>
+      <WayBack />
+    </View>
+  );
+
+/** Leads back to the meeting or the call that goes on. */
+function WayBack() {
+  const { phase, meetingId } = useCallState();
+  const conference = useConference();
+  const { ownsIncoming } = useSystemCallUiState();
+  const width = usePageWidth();
+  const { height } = useWindowDimensions();
+  const { top, bottom } = useSafeAreaInsets();
+  const bounds = { width, height, top: top + S.sm, bottom: bottom + S.sm };
+  // Another size of the screen may leave the old place outside.
+  const key = `${width} ${height}`;
+
+  if (conference.minimized && conference.meetingId) {
+    return <ConferenceWindow key={key} bounds={bounds} />;
+  }
+  if (phase === 'connected' || phase === 'rekeying')
+    return <CallWindow key={key} bounds={bounds} />;
+  if (phase !== 'calling' && (phase !== 'ringing' || ownsIncoming)) return null;
+  return (
+    <CallStatusBand width={width} minHeight={top + S.md} onPress={() => openCall(meetingId)} />
+  );
+}
+
+function ConferenceWindow({ bounds }: { bounds: FloatingBounds }) {
+  const { meetingId, startedAt } = useConference();
+  const duration = formatCallDuration(useCallElapsed(startedAt));
+  const open = () => router.push({ pathname: '/call/conference', params: { meetingId } });
+  return <ConferenceFloatingWindow {...{ duration, bounds }} onPress={open} />;
+}
+
+function CallWindow({ bounds }: { bounds: FloatingBounds }) {
+  const { meetingId, peerDid, mediaType, connectedAt } = useCallState();
+  return (
+    <CallFloatingWindow
+      did={peerDid}
+      video={mediaType === 'video'}
+      duration={formatCallDuration(useCallElapsed(connectedAt))}
+      top={Math.round(bounds.height * FIRST_TOP)}
+      bounds={bounds}
+      onPress={() => openCall(meetingId)}
+    />
+  );
+}
+
+const styles = StyleSheet.create({
+  layer: { ...StyleSheet.absoluteFill, pointerEvents: 'box-none' },
+});

@@ -1,0 +1,64 @@
+import type { ReactNode } from 'react';
+import { Animated, Pressable, StyleSheet, useWindowDimensions } from 'react-native';
+import { usePageWidth } from '@/hooks/use-page-width';
+import { useT } from '@/i18n/i18n';
+import { CallColors, CallMetrics } from '@/theme/call-design';
+import { useDraggable } from './hooks/use-draggable';
+
+const { w, h, radius, right, bottom } = CallMetrics.pip;
+
+/** So far it stays from the top of the window, and from what lies below it. */
+const ROOM_ABOVE = 80;
+const ROOM_BELOW = 24;
+
+interface Props {
+  /** The picture. Without one the window is empty. */
+  children?: ReactNode;
+  onPress?: () => void;
+  /** Height of the controls at the foot of the window, which it doesn't cover. */
+  foot?: number;
+}
+
+/** The small picture of a video call, which can be moved out of the way. */
+export function CallPip({ children, onPress, foot = 0 }: Props) {
+  const t = useT();
+  const width = usePageWidth();
+  const { height } = useWindowDimensions();
+  const { handlers, style } = useDraggable({
+    ...{ initial: { x: 0, y: 0 }, friction: 8 },
+    rest: ({ x, y }) => ({
+      x: clamp(x, right + w - width, right),
+      y: clamp(y, foot + bottom + h + ROOM_ABOVE - height, bottom - ROOM_BELOW),
+    }),
+  });
+
+  return (
+    <Animated.View {...handlers} style={[styles.window, { bottom: foot + bottom }, style]}>
+      <Pressable
+        role="button"
+        aria-label={t('切换画面')}
+        disabled={!onPress}
+        onPress={onPress}
+        style={styles.fill}
+      >
+        {children}
+      </Pressable>
+    </Animated.View>
+  );
+}
+
+const clamp = (value: number, from: number, to: number): number =>
+  Math.min(Math.max(value, from), to);
+
+const styles = StyleSheet.create({
+  window: {
+    backgroundColor: CallColors.bar,
+    borderRadius: radius,
+    height: h,
+    overflow: 'hidden',
+    position: 'absolute',
+    right,
+    width: w,
+  },
+  fill: { flex: 1 },
+});

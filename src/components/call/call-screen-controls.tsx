@@ -1,0 +1,171 @@
+import type { ReactNode } from 'react';
+import { StyleSheet, View } from 'react-native';
+import { useSafeAreaInsets } from 'react-native-safe-area-context';
+import {
+  IconCallAnswer30,
+  IconCallCancel30,
+  IconCallFlip30,
+  IconCallHangup30,
+  IconCallMicOff30,
+  IconCallMicOn30,
+  IconCallSpeakerOn30,
+  IconCallVideoOff30,
+  IconCallVideoOn30,
+} from '@/components/icons';
+import { AppText } from '@/components/ui/app-text';
+import { useT } from '@/i18n/i18n';
+import { callActions, useDeviceState } from '@/services/call/store/call-store';
+import { CallColors, CallMetrics, CallType } from '@/theme/call-design';
+import { CallControlButton } from './call-control-button';
+import { callFont } from './call-font';
+
+/**
+ * What the user can do now: "outcome" after a call that came to nothing, "choice" while one rings,
+ * "none" where the phone's own call screen has the buttons.
+ */
+export type CallControlsMode = 'outcome' | 'choice' | 'call' | 'none';
+
+interface Props {
+  mode: CallControlsMode;
+  /** The call that was on the screen when a button was pressed. */
+  meetingId: string;
+  /** People talk, so camera and microphone can be turned on and off. */
+  connected: boolean;
+  hasOutcome: boolean;
+}
+
+/** The row of round buttons at the foot of the call's screen. */
+export function CallScreenControls({ mode, meetingId, connected, hasOutcome }: Props) {
+  const { bottom } = useSafeAreaInsets();
+  const above = hasOutcome ? CallMetrics.retryRow.btnBottom : CallMetrics.ctlRowBottom;
+  return (
+    <View style={[styles.row, styles[mode], { marginBottom: bottom + above }]}>
+      {mode === 'outcome' && <OutcomeButtons />}
+      {mode === 'choice' && <ChoiceButtons meetingId={meetingId} />}
+      {mode === 'call' && <CallButtons {...{ meetingId, connected }} />}
+    </View>
+  );
+}
+
+function OutcomeButtons() {
+  const t = useT();
+  return (
+    <>
+      <Labelled label="重拨">
+        <CallControlButton
+          tone="answer"
+          halo={false}
+          aria-label={t('重拨')}
+          onPress={callActions.redial}
+        >
+          <IconCallAnswer30 color={CallColors.white} />
+        </CallControlButton>
+      </Labelled>
+      <Labelled label="取消">
+        <CallControlButton
+          tone="hangup"
+          aria-label={t('取消')}
+          onPress={callActions.dismissOutcome}
+        >
+          <IconCallCancel30 color={CallColors.white} />
+        </CallControlButton>
+      </Labelled>
+    </>
+  );
+}
+
+const Labelled = ({ label, children }: { label: string; children: ReactNode }) => (
+  <View style={styles.labelled}>
+    {children}
+    <AppText aria-hidden style={styles.label}>
+      {label}
+    </AppText>
+  </View>
+);
+
+function ChoiceButtons({ meetingId }: { meetingId: string }) {
+  const t = useT();
+  return (
+    <>
+      <CallControlButton
+        tone="hangup"
+        aria-label={t('拒接')}
+        onPress={() => void callActions.reject(meetingId)}
+      >
+        <IconCallHangup30 color={CallColors.white} />
+      </CallControlButton>
+      <CallControlButton
+        tone="answer"
+        aria-label={t('接听')}
+        onPress={() => callActions.accept(meetingId)}
+      >
+        <IconCallAnswer30 color={CallColors.white} />
+      </CallControlButton>
+    </>
+  );
+}
+
+function CallButtons({ meetingId, connected }: { meetingId: string; connected: boolean }) {
+  const t = useT();
+  const { micOn, cameraOn, audioOutput } = useDeviceState();
+  const isMuted = connected && !micOn;
+  const isOnSpeaker = audioOutput === 'speaker';
+  return (
+    <>
+      {cameraOn ? (
+        <CallControlButton aria-label={t('切换前后置摄像头')} onPress={callActions.switchCamera}>
+          <IconCallFlip30 color={CallColors.white} />
+        </CallControlButton>
+      ) : (
+        <CallControlButton
+          tone={isOnSpeaker ? 'on' : 'normal'}
+          aria-label={t(isOnSpeaker ? '免提已开' : '听筒')}
+          onPress={() => void callActions.toggleAudioOutput()}
+        >
+          <IconCallSpeakerOn30 color={CallColors.white} />
+        </CallControlButton>
+      )}
+      <CallControlButton
+        tone={cameraOn ? 'on' : 'normal'}
+        aria-label={t(cameraOn ? '关闭摄像头' : '开启摄像头')}
+        disabled={!connected}
+        onPress={callActions.toggleCamera}
+      >
+        {cameraOn ? (
+          <IconCallVideoOn30 color={CallColors.white} />
+        ) : (
+          <IconCallVideoOff30 color={CallColors.white} />
+        )}
+      </CallControlButton>
+      <CallControlButton
+        tone={connected && micOn ? 'on' : 'normal'}
+        aria-label={t(isMuted ? '取消静音' : '静音')}
+        disabled={!connected}
+        onPress={callActions.toggleMic}
+      >
+        {isMuted ? (
+          <IconCallMicOff30 color={CallColors.white} />
+        ) : (
+          <IconCallMicOn30 color={CallColors.white} />
+        )}
+      </CallControlButton>
+      <CallControlButton
+        tone="hangup"
+        aria-label={t('挂断')}
+        onPress={() => void callActions.hangup(meetingId)}
+      >
+        <IconCallHangup30 color={CallColors.white} />
+      </CallControlButton>
+    </>
+  );
+}
+
+const styles = StyleSheet.create({
+  row: { flexDirection: 'row', minHeight: CallMetrics.ctlSize },
+  outcome: { gap: 40, justifyContent: 'center' },
+  choice: { alignItems: 'center', gap: 80, justifyContent: 'center' },
+  call: { justifyContent: 'space-between', paddingHorizontal: CallMetrics.ctlRowPadH },
+  none: {},
+  labelled: { alignItems: 'center', gap: CallMetrics.retryRow.labelGap },
+  label: { ...callFont(CallType.ctlLabel), color: CallColors.text },
+});

@@ -1,0 +1,243 @@
+import { useLocalSearchParams } from 'expo-router';
+import { useEffect, useState } from 'react';
+import { Pressable, type StyleProp, StyleSheet, type TextStyle, View } from 'react-native';
+import { useSafeAreaInsets } from 'react-native-safe-area-context';
+import { IconCallMinimize24 } from '@/components/icons';
+import { AppText } from '@/components/ui/app-text';
+import { Toast } from '@/components/ui/toast';
+import { usePersonAvatar, usePersonName } from '@/hooks/use-person';
+import { useT } from '@/i18n/i18n';
+import type { Did } from '@/lib/did';
+import { goBack } from '@/navigation/go-back';
+import {
+  callActions,
+  useCallNetworkText,
+  useCallOutcome,
+  useCallPeerMediaLost,
+  useCallReconnecting,
+  useCallState,
+  useDeviceState,
+  useOtherDeviceBusy,
+  useRemoteVideoOn,
+  useStartBlocked,
+} from '@/services/call/store/call-store';
+import { callScreenActionTarget, callScreenRinging } from '@/services/call/view/call-overlay-rules';
+import { CallText, formatCallDuration, shouldShowVideo } from '@/services/call/view/call-texts';
+import { CallColors, CallMetrics, CallType } from '@/theme/call-design';
+import { CallAvatarBackdrop } from './call-avatar-backdrop';
+import { callFont } from './call-font';
+import { CallHeaderInfo } from './call-header-info';
+import { CallOtherDeviceModal } from './call-other-device-modal';
+import { CallHintPill, CallReconnectPill } from './call-pills';
+import { type CallControlsMode, CallScreenControls } from './call-screen-controls';
+import { callStatusLine } from './call-status-line';
+import { useCallElapsed } from './hooks/use-call-elapsed';
+import { useCallExit } from './hooks/use-call-exit';
+import { useRecoveredRemoteVideo } from './hooks/use-recovered-remote-video';
+import { useSystemCallUiState } from './hooks/use-system-call-ui-state';
+import { CallVideoBlock } from './video/call-video-block';
+
+const START_BLOCKED_MS = 2000;
+
+/** A voice or video call with one person, from the first ring until its end has been seen. */
+export function CallScreen() {
+  const { meetingId: routeMeetingId = '' } = useLocalSearchParams<{ meetingId?: string }>();
+  const { top, bottom } = useSafeAreaInsets();
+  const { phase, accepting, meetingId, peerDid, mediaType, peerSlow } = useCallState();
+  const outcome = useCallOutcome();
+  const { micOn } = useDeviceState();
+  const { ownsIncoming: systemOwnsIncoming } = useSystemCallUiState();
+  const networkText = useCallNetworkText();
+  useCallExit(routeMeetingId);
+
+  const connected = phase === 'connected' || phase === 'rekeying';
+  const { isShown, isFull, ...pictures } = usePictures(connected);
+  const ringing = callScreenRinging({ phase, accepting, systemOwnsIncoming });
+  const status = callStatusLine({
+    call: { phase, accepting, peerSlow, mediaType: outcome?.mediaType ?? mediaType },
+    outcome,
+    isChoice: ringing === 'choice',
+  });
+  return (
+    <View style={styles.page}>
+      <Peer did={outcome?.peerDid || peerDid} isFull={isFull} active={connected} status={status} />
+      <View style={[styles.topRow, { top: top + TOP_ROW }]}>
+        {connected && <Duration style={isFull && styles.fullDuration} />}
+        <Minimize />
+      </View>
+      {isShown && (
+        <CallVideoBlock
+          {...pictures}
+          foot={bottom + CallMetrics.ctlRowBottom + CallMetrics.ctlSize}
+        />
+      )}
+      {connected && networkText && (
+        <View style={[styles.pill, { top: top + CallMetrics.reconnect.top }]}>
+          <CallReconnectPill text={networkText} />
+        </View>
+      )}
+      <View style={styles.space} />
+      {isShown && !micOn && (
+        <View style={styles.hint}>
+          <CallHintPill text={CallText.selfMicOff} />
+        </View>
+      )}
+      <CallScreenControls
+        mode={controlsFor(ringing, outcome !== null, phase === 'ended' || phase === 'idle')}
+        meetingId={callScreenActionTarget(meetingId, routeMeetingId)}
+        connected={connected}
+        hasOutcome={outcome !== null}
+      />
+      <Notices />
+    </View>
+  );
+}
+
+function controlsFor(
+  ringing: ReturnType<typeof callScreenRinging>,
+  hasOutcome: boolean,
+  isOver: boolean,
+): CallControlsMode {
+  if (hasOutcome) return isOver ? 'outcome' : 'none';
+  if (ringing) return ringing === 'choice' ? 'choice' : 'none';
+  return 'call';
+}
+
+/** Which pictures there are, and which of them fills the screen. */
+function usePictures(connected: boolean) {
+  const { peerDid, mediaType } = useCallState();
+  const { cameraOn, permissionDenied } = useDeviceState();
+  const remoteVideoOn = useRemoteVideoOn();
+  const isReconnecting = useCallReconnecting();
+  const isPeerLost = useCallPeerMediaLost();
+  const isPeerFlowing = useRecoveredRemoteVideo(peerDid, isReconnecting || isPeerLost);
+  const [isSwapped, setSwapped] = useState(false);
+
+  const isVideo =
+    connected && shouldShowVideo({ connected, mediaType, remoteVideoOn, localCameraOn: cameraOn });
+  const peer = remoteVideoOn && isPeerFlowing ? 'peer' : null;
+  const main = isSwapped && cameraOn ? 'self' : peer;
+  const lacksCamera = connected && mediaType === 'video' && permissionDenied === 'camera';
+  return {
+    main,
+    isPeerFlowing,
+    onSwap: () => setSwapped(!isSwapped),
+    isFull: isVideo && main !== null,
+    isShown: isVideo || lacksCamera,
+  } as const;
+}
+
+interface PeerProps {
+  did: Did;
+  /** A picture fills the screen, between two bars. */
+  isFull: boolean;
+  active: boolean;
+  status: string | undefined;
+}
+
+/** Who the other one is, unless their picture says so. */
+function Peer({ did, isFull, active, status }: PeerProps) {
+  const { top } = useSafeAreaInsets();
+  const name = usePersonName(did);
+  const avatar = usePersonAvatar(did);
+  if (isFull) {
+    return (
+      <>
+        <View style={[styles.bar, { top: 0 }]} />
+        <View style={[styles.bar, { bottom: 0 }]} />
+      </>
+    );
+  }
+  return (
+    <>
+      <CallAvatarBackdrop {...avatar} />
+      <View style={{ marginTop: top + HEADER_TOP }}>
+        <CallHeaderInfo {...{ name, active, status }} {...avatar} />
+      </View>
+    </>
+  );
+}
+
+/** Apart from the screen, as it is drawn anew each second. */
+function Duration({ style }: { style: StyleProp<TextStyle> }) {
+  const { connectedAt } = useCallState();
+  return (
+    <AppText raw style={[styles.duration, style]}>
+      {formatCallDuration(useCallElapsed(connectedAt))}
+    </AppText>
+  );
+}
+
+function Minimize() {
+  const t = useT();
+  return (
+    <Pressable
+      role="button"
+      aria-label={t('缩小通话窗口')}
+      onPress={goBack}
+      style={styles.minimize}
+    >
+      <IconCallMinimize24 size={CallMetrics.minimize} color={CallColors.text} />
+    </Pressable>
+  );
+}
+
+/** What interrupts: another device talks, or a call couldn't be started. */
+function Notices() {
+  const isOtherDeviceBusy = useOtherDeviceBusy();
+  const startBlocked = useStartBlocked();
+
+  useEffect(() => {
+    if (!startBlocked) return;
+    const timer = setTimeout(callActions.clearStartBlocked, START_BLOCKED_MS);
+    return () => clearTimeout(timer);
+  }, [startBlocked]);
+
+  return (
+    <>
+      <CallOtherDeviceModal
+        visible={isOtherDeviceBusy}
+        onDismiss={callActions.dismissOtherDevice}
+      />
+      <Toast message={startBlocked ?? undefined} kind="err" />
+    </>
+  );
+}
+
+/** The row is as high as a finger needs, around an icon of the height that was drawn. */
+const TOUCH = 48;
+const TOUCH_MARGIN = (TOUCH - CallMetrics.minimize) / 2;
+const TOP_ROW = CallMetrics.topBarOffset - TOUCH_MARGIN;
+const HEADER_TOP = CallMetrics.topBarOffset + CallMetrics.minimize + CallMetrics.headerTop;
+
+const styles = StyleSheet.create({
+  page: { backgroundColor: CallColors.bg, flex: 1 },
+  bar: {
+    backgroundColor: CallColors.bar,
+    height: CallMetrics.videoBar,
+    left: 0,
+    position: 'absolute',
+    right: 0,
+  },
+  topRow: {
+    alignItems: 'center',
+    height: TOUCH,
+    justifyContent: 'center',
+    left: 0,
+    position: 'absolute',
+    right: 0,
+  },
+  minimize: {
+    alignItems: 'center',
+    height: TOUCH,
+    justifyContent: 'center',
+    left: CallMetrics.minimizeLeft - TOUCH_MARGIN,
+    position: 'absolute',
+    width: TOUCH,
+  },
+  duration: { ...callFont(CallType.duration), color: CallColors.text },
+  fullDuration: { marginTop: 2 * TOUCH_MARGIN + 25 },
+  pill: { left: 0, position: 'absolute', right: 0 },
+  space: { flex: 1 },
+  hint: { marginBottom: CallMetrics.pill.gapV },
+});

@@ -1,0 +1,21 @@
+import type { CallState } from '@/services/call/manager/call-manager-types';
+import type { CallOutcome } from '@/services/call/store/call-store-types';
+import { CallText, callOutcomeText } from '@/services/call/view/call-texts';
+
+interface Shown {
+  call: Pick<CallState, 'phase' | 'accepting' | 'peerSlow' | 'mediaType'>;
+  outcome: Pick<CallOutcome, 'result' | 'connectionFailed'> | null;
+  /** The screen offers to answer. */
+  isChoice: boolean;
+}
+
+/** How a call stands that nobody talks in, in Chinese. While people talk, its duration says it. */
+export function callStatusLine({ call, outcome, isChoice }: Shown): string | undefined {
+  if (outcome?.connectionFailed) return CallText.connectionFailed;
+  if (outcome) return callOutcomeText(outcome.result);
+  if (isChoice) return call.mediaType === 'video' ? CallText.incomingVideo : CallText.incomingVoice;
+  if (call.phase === 'calling') return CallText.outgoing;
+  const isAnswered = call.phase === 'connecting' || call.accepting !== undefined;
+  if (!isAnswered) return undefined;
+  return call.peerSlow ? CallText.peerWeak : CallText.connecting;
+}

@@ -1,0 +1,53 @@
+import { router } from 'expo-router';
+import { useEffect, useEffectEvent, useRef } from 'react';
+import { useFrontScreen } from '@/navigation/front-screen';
+import { goBack } from '@/navigation/go-back';
+import {
+  callActions,
+  noteCallScreenExit,
+  useCallOutcome,
+  useCallState,
+} from '@/services/call/store/call-store';
+import { callScreenNavStep } from '@/services/call/view/call-overlay-rules';
+import { useSystemCallUiState } from './use-system-call-ui-state';
+
+/** For so long the screen says why a call came to nothing. */
+const OUTCOME_MS = 2000;
+
+/** Leaves the screen when its call is over, or follows the call that takes its place. */
+export function useCallExit(routeMeetingId: string): void {
+  const { phase, meetingId, localHangup = false, mmsRecipients } = useCallState();
+  const { ownsIncoming: systemOwnsIncoming } = useSystemCallUiState();
+  const outcome = useCallOutcome();
+  const { whenInFront } = useFrontScreen();
+  /** The meeting whose screen has gone back, which it does once. */
+  const left = useRef<string | null>(null);
+  const hasOutcome = outcome !== null;
+
+  const leave = useEffectEvent(() => {
+    left.current = routeMeetingId;
+    noteCallScreenExit(meetingId || routeMeetingId, phase);
+    whenInFront(goBack);
+  });
+  useEffect(() => {
+    const call = { phase, stateMeetingId: meetingId, localHangup, hasOutcome, systemOwnsIncoming };
+    const step = callScreenNavStep({ leftRoute: left.current, routeMeetingId, ...call });
+    if (step === 'stay') return;
+    const ids = `route=${routeMeetingId.slice(0, 8)} state=${meetingId.slice(0, 8)}`;
+    console.log(`[call-nav] 通话屏 ${step} ${ids} phase=${phase}`);
+    if (step === 'back') leave();
+    else router.setParams({ meetingId });
+  }, [routeMeetingId, phase, meetingId, localHangup, hasOutcome, systemOwnsIncoming]);
+
+  const isGroup = mmsRecipients.size > 2;
+  useEffect(() => {
+    if (isGroup) whenInFront(() => router.replace('/call/group'));
+  }, [isGroup, whenInFront]);
+
+  const isOver = phase === 'ended' || phase === 'idle';
+  useEffect(() => {
+    if (!outcome || !isOver) return;
+    const timer = setTimeout(callActions.dismissOutcome, OUTCOME_MS);
+    return () => clearTimeout(timer);
+  }, [outcome, isOver]);
+}

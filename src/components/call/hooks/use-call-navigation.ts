@@ -1,0 +1,104 @@
+import { router, usePathname } from 'expo-router';
+import { useEffect, useEffectEvent, useRef } from 'react';
+import {
+  conferenceInviteNavStep,
+  conferenceReturnTarget,
+} from '@/components/call/conference/conference-navigation';
+import { serverTimeNow } from '@/core/server-time';
+import { usePersonNameResolver } from '@/hooks/use-person';
+import { readViewSources } from '@/services/call/signals/local-call-view-sources';
+import { useCallState } from '@/services/call/store/call-store';
+import {
+  type CallEntryMemo,
+  callEntryStep,
+  mountNavStep,
+} from '@/services/call/view/call-entry-rules';
+import { deriveLocalCallView } from '@/services/call/view/local-call-view';
+import { useConference } from '@/services/conference/conference-store';
+import {
+  freshPendingInvite,
+  usePendingInvite,
+} from '@/services/conference/invites/pending-conference-invites';
+import type { PendingConferenceInvite } from '@/services/conference/invites/pending-invite-state';
+
+interface Surroundings {
+  /** The phone's own call screen shows incoming calls. */
+  systemOwnsIncoming: boolean;
+  appVisible: boolean;
+}
+
+export const openCall = (meetingId: string): void =>
+  router.push({ pathname: '/call/[meetingId]', params: { meetingId } });
+
+/** Opens the screen of a call or an invite that needs the user. */
+export function useCallNavigation({ systemOwnsIncoming, appVisible }: Surroundings): void {
+  const pathname = usePathname();
+  const { phase, meetingId } = useCallState();
+  const entry = useRef<CallEntryMemo>({ prevPhase: phase });
+  const mountedAt = useRef(0);
+  const hasOpened = useRef(false);
+
+  // A call begins.
+  useEffect(() => {
+    const now = { phase, meetingId, pathname, systemOwnsIncoming, appVisible };
+    const { push, memo } = callEntryStep(entry.current, now);
+    logStep(`规则一(跃迁) prev=${entry.current.prevPhase}`, now, push ? '推' : '不推');
+    entry.current = memo;
+    if (!push) return;
+    hasOpened.current = true;
+    openCall(meetingId);
+  }, [phase, meetingId, pathname, systemOwnsIncoming, appVisible]);
+
+  // It began before there was anything on the screen.
+  useEffect(() => {
+    if (hasOpened.current) return;
+    mountedAt.current ||= serverTimeNow();
+    const now = { phase, meetingId, pathname, systemOwnsIncoming, appVisible };
+    const step = mountNavStep({ ...now, elapsedMs: serverTimeNow() - mountedAt.current });
+    logStep('规则二(挂载补偿)', now, step);
+    if (step === 'done') hasOpened.current = true;
+    if (step === 'push') openCall(meetingId);
+  }, [phase, meetingId, pathname, systemOwnsIncoming, appVisible]);
+
+  useInviteNavigation(pathname, systemOwnsIncoming);
+}
+
+function useInviteNavigation(pathname: string, systemOwnsIncoming: boolean): void {
+  const { phase, meetingId } = useCallState();
+  const { meetingId: conferenceId, conn } = useConference();
+  const pending = usePendingInvite();
+  const nameOf = usePersonNameResolver();
+  const last = useRef<PendingConferenceInvite | null>(null);
+
+  const look = useEffectEvent(() => {
+    const { open, prev } = conferenceInviteNavStep({
+      ...{ prev: last.current, invite: pending, pathname, systemOwnsIncoming },
+      fresh: freshPendingInvite() !== null,
+      view: deriveLocalCallView(readViewSources(), serverTimeNow()),
+    });
+    last.current = prev;
+    if (!open || !pending) return;
+    const { invite, originGroupId } = pending;
+    router.push({
+      pathname: '/call/conference',
+      params: {
+        ...{ meetingId: invite.meetingId, groupId: originGroupId, media: invite.mediaType },
+        invitedBy: nameOf(invite.hostDid),
+        returnTo: conferenceReturnTarget(pathname),
+      },
+    });
+  });
+  // With these, what it reads from the stores may have changed too.
+  useEffect(() => {
+    look();
+  }, [pending, pathname, systemOwnsIncoming, phase, meetingId, conferenceId, conn]);
+}
+
+function logStep(
+  rule: string,
+  { phase, pathname, appVisible, meetingId }: Record<string, unknown>,
+  step: string,
+): void {
+  const call = `phase=${phase} path=${pathname} visible=${appVisible}`;
+  console.log(`[call-nav] ${rule} ${call} mid=${String(meetingId).slice(0, 8)} → ${step}`);
+}

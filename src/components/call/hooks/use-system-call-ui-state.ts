@@ -1,0 +1,10 @@
+import { useSyncExternalStore } from 'react';
+import {
+  subscribeSystemCallUiState,
+  systemCallUiState,
+} from '@/services/call/system/system-call-reconciler';
+import type { SystemCallUiState } from '@/services/call/system/system-call-status';
+
+/** What the phone's own call screen shows. */
+export const useSystemCallUiState = (): SystemCallUiState =>
+  useSyncExternalStore(subscribeSystemCallUiState, systemCallUiState);

@@ -1,0 +1,66 @@
+import { StyleSheet, View } from 'react-native';
+import { Avatar } from '@/components/avatar/avatar';
+import { CallPip } from '@/components/call/call-pip';
+import { usePersonAvatar } from '@/hooks/use-person';
+import type { Did } from '@/lib/did';
+import { useCallState, useDeviceState } from '@/services/call/store/call-store';
+import { CallMetrics } from '@/theme/call-design';
+import { CallVideoView } from './call-video-view';
+
+interface Props {
+  /** What fills the screen, if there is a picture for it. */
+  main: 'self' | 'peer' | null;
+  isPeerFlowing: boolean;
+  onSwap: () => void;
+  /** Height of the controls at the foot of the screen. */
+  foot: number;
+}
+
+/** The large and the small picture of a call. */
+export function CallVideoBlock({ main, isPeerFlowing, onSwap, foot }: Props) {
+  const { peerDid } = useCallState();
+  const { cameraOn, facing, permissionDenied } = useDeviceState();
+  const own = { mirror: facing === 'front', enabled: cameraOn };
+  const small = { layer: 'overlay', clipToContainer: true, style: styles.fill } as const;
+  const hasSmall = main === 'self' || cameraOn || permissionDenied === 'camera';
+  return (
+    <>
+      {main === 'self' && <CallVideoView layer="main" {...own} style={styles.main} />}
+      {main === 'peer' && <CallVideoView layer="main" identity={peerDid} style={styles.main} />}
+      {hasSmall && (
+        <CallPip onPress={onSwap} foot={foot}>
+          {main === 'self' ? (
+            isPeerFlowing ? (
+              <CallVideoView identity={peerDid} {...small} />
+            ) : (
+              <PeerAvatar did={peerDid} />
+            )
+          ) : cameraOn ? (
+            <CallVideoView {...own} {...small} />
+          ) : (
+            <View style={[styles.fill, styles.dark]} />
+          )}
+        </CallPip>
+      )}
+    </>
+  );
+}
+
+const PeerAvatar = ({ did }: { did: Did }) => (
+  <View style={[styles.fill, styles.centred]}>
+    <Avatar {...usePersonAvatar(did)} size={40} />
+  </View>
+);
+
+const styles = StyleSheet.create({
+  main: {
+    bottom: CallMetrics.videoBar,
+    left: 0,
+    position: 'absolute',
+    right: 0,
+    top: CallMetrics.videoBar,
+  },
+  fill: { flex: 1 },
+  centred: { alignItems: 'center', justifyContent: 'center' },
+  dark: { backgroundColor: '#000000' },
+});

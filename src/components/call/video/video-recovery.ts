@@ -1,0 +1,77 @@
+import type { Did } from '@/lib/did';
+import { logFailure } from '@/lib/errors';
+import { type SfuTrack, Track } from '@/platform/calls/sfu-media';
+import { requestPicture } from '@/platform/calls/unseen-picture';
+import type { LiveKitClient } from '@/services/call-media/media-client';
+import { participantsOfDid } from '@/services/call-media/participant-identity';
+
+const POLL_INTERVAL_MS = 250;
+
+interface VideoRecoveryPorts {
+  loadClient(): Promise<{ liveKitClient: Pick<LiveKitClient, 'raw'> }>;
+  requestPicture: typeof requestPicture;
+}
+
+/**
+ * After an interruption a video stands still, or shows what was left of it. Only when more frames of
+ * it have been decoded is it worth showing.
+ */
+export function createVideoRecovery({ loadClient, requestPicture }: VideoRecoveryPorts) {
+  /** Gives the function that ends it. `onReady` may be called more than once until then. */
+  return function watchRemoteVideoRecovery(did: Did, onReady: () => void): () => void {
+    const frames = new Map<SfuTrack, number>();
+    /** Nobody sees the picture meanwhile, so it wouldn't be sent. */
+    const requests = new Map<SfuTrack, () => void>();
+    let isReading = false;
+    let isOver = false;
+    let warn = logFailure('[call-video] recovery stats unavailable');
+
+    async function read(): Promise<void> {
+      const { liveKitClient } = await loadClient();
+      for (const track of videosOf(liveKitClient.raw, did)) {
+        if (isOver) return;
+        if (!requests.has(track)) requests.set(track, requestPicture(track));
+        const decoded = await countFrames(track);
+        if (isOver || decoded === undefined) continue;
+        if (decoded > (frames.get(track) ?? Number.POSITIVE_INFINITY)) onReady();
+        frames.set(track, decoded);
+      }
+    }
+
+    async function poll(): Promise<void> {
+      if (isReading) return;
+      isReading = true;
+      await read().catch((error) => {
+        warn(error);
+        warn = () => undefined;
+      });
+      isReading = false;
+    }
+
+    void poll();
+    const timer = setInterval(poll, POLL_INTERVAL_MS);
+    return () => {
+      isOver = true;
+      clearInterval(timer);
+      for (const end of requests.values()) end();
+    };
+  };
+}
+
+const videosOf = (room: LiveKitClient['raw'], did: Did): SfuTrack[] =>
+  participantsOfDid(room?.remoteParticipants.values() ?? [], did)
+    .flatMap(({ trackPublications }) => [...trackPublications.values()])
+    .flatMap(({ kind, isMuted, isSubscribed, track }) =>
+      kind === Track.Kind.Video && !isMuted && isSubscribed && track ? [track] : [],
+    );
+
+async function countFrames(track: SfuTrack): Promise<number | undefined> {
+  const report = await track.getRTCStatsReport();
+  const received = [...(report?.values() ?? [])].find(({ type }) => type === 'inbound-rtp');
+  return typeof received?.framesDecoded === 'number' ? received.framesDecoded : undefined;
+}
+
+export const watchRemoteVideoRecovery = createVideoRecovery({
+  loadClient: () => import('@/services/call-media/media-client'),
+  requestPicture,
+});

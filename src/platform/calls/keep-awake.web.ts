@@ -1,0 +1,22 @@
+import { logFailure } from '@/lib/errors';
+import type * as Phones from './keep-awake';
+
+export const keepAwake: typeof Phones.keepAwake = () => {
+  const end = new AbortController();
+  let lock: WakeLockSentinel | undefined;
+
+  /** Browsers drop the lock whenever the page is hidden. */
+  async function hold(): Promise<void> {
+    if (document.hidden) return;
+    lock = await navigator.wakeLock?.request('screen');
+    if (end.signal.aborted) await lock?.release();
+  }
+  const holdIfPossible = () => void hold().catch(logFailure('[call] screen may go dark:'));
+
+  holdIfPossible();
+  document.addEventListener('visibilitychange', holdIfPossible, end);
+  return () => {
+    end.abort();
+    void lock?.release();
+  };
+};
