@@ -8,6 +8,7 @@ import { type LocalNetwork, startLocalNetwork } from '../localnet/network.ts';
 import { serveWebApp } from '../localnet/web-app.ts';
 import { launchOptions } from '../test/chromium.ts';
 import { type HeadlessPhone, startPhone } from './headless/start-phone.ts';
+import { MEDIA_ARGS } from './media-rooms/serve-page.ts';
 
 const BUILD = 'dist';
 const FAILURES = 'e2e/failures';
@@ -53,7 +54,8 @@ export const test = base.extend<Kit>({
   },
 
   openPhone: async ({ appAddress, failures, task }, use) => {
-    const browser = await chromium.launch(launchOptions);
+    const args = [...launchOptions.args, ...MEDIA_ARGS];
+    const browser = await chromium.launch({ ...launchOptions, args });
     const phones: Phone[] = [];
     await use(async (name, path = '/') => {
       const context = await browser.newContext({

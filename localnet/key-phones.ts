@@ -60,6 +60,7 @@ export function startKeyPhones() {
         return groupId;
       },
       conversationIdForGroup: (groupId: string) => (names.has(groupId) ? groupId : undefined),
+      getConversation: () => undefined,
       removeConversation: (id: string) => void names.delete(id),
       updateRemark: (id: string, name: string) => void names.set(id, name),
       appendSystemMessage() {},

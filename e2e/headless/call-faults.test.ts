@@ -12,36 +12,50 @@ test('a call outlives a control channel and a room that break for some seconds',
   await startTalk(ann, ben);
   for (const part of ['control channels', 'rooms'] as const) {
     const bringBack = await network.takeAway(part);
-    await pause(4000);
+    await pause(3000);
     await bringBack();
-    await pause(2000);
+    await pause(1000);
     await expectPhase('connected', ann, ben);
   }
   await ben.phone.hangUp();
   await expectEnd([ann, ben], 'answered');
 });
 
-test('a call ends when the media server stays away', async ({ startPhone, network }) => {
-  const [ann, ben] = await join(startPhone, 'abe', 'bea');
+test('a media server that stays away ends calls, and begins none', async ({
+  startPhone,
+  network,
+}) => {
+  const [ann, ben, cem] = await join(startPhone, 'abe', 'bea', 'cid');
   await startTalk(ann, ben);
   const bringBack = [await network.takeAway('rooms'), await network.takeAway('control channels')];
+  await cem.phone.call(ben.did);
   await expectPhase('idle', ann, ben);
+  await expect
+    .poll(() => cem.phone.callRecords(ben.did), SLOW)
+    .toMatchObject([{ result: 'failed' }]);
+  expect(await cem.phone.ownCall()).toMatchObject({ phase: 'idle', lastError: 'sfu_unreachable' });
+
   for (const bring of bringBack) await bring();
   await expectEnd([ann, ben], 'answered');
+  await startTalk(cem, ann);
 });
 
-test('a phone that dies during a call ends it when it starts again', async ({ startPhone }) => {
-  const [ann, ben] = await join(startPhone, 'ada', 'bob');
-  await startTalk(ann, ben);
-  await ben.phone.stop();
+test('a phone that dies during a call ends it, whether it starts again or not', async ({
+  startPhone,
+}) => {
+  const [ann, ben, cem, dan] = await join(startPhone, 'ada', 'bob', 'cem', 'dan');
+  const people = [
+    [ann, ben],
+    [cem, dan],
+  ] as const;
+  await Promise.all(people.map((pair) => startTalk(...pair)));
+  await Promise.all([ben.phone.stop(), cem.phone.stop()]);
   await ben.phone.start();
   await expectEnd([ann, ben], 'answered');
 
-  await startTalk(ben, ann);
-  await ben.phone.stop();
-  await expectPhase('idle', ann);
-  await ben.phone.start();
-  await expectEnd([ann, ben], 'answered', 'answered');
+  await expectPhase('idle', dan);
+  await cem.phone.start();
+  await expectEnd([cem, dan], 'answered');
 });
 
 test('a phone that dies while it rings misses the call', async ({ startPhone }) => {
@@ -52,18 +66,6 @@ test('a phone that dies while it rings misses the call', async ({ startPhone }) 
   await ann.phone.hangUp();
   await ben.phone.start();
   await expectEnd([ann, ben], 'canceled');
-});
-
-test('without a media server there is no call', async ({ startPhone, network }) => {
-  const [ann, ben] = await join(startPhone, 'ali', 'bud');
-  const bringBack = await network.takeAway('control channels');
-  await ann.phone.call(ben.did);
-  await expect
-    .poll(() => ann.phone.callRecords(ben.did), SLOW)
-    .toMatchObject([{ result: 'failed' }]);
-  expect(await ann.phone.ownCall()).toMatchObject({ phase: 'idle', lastError: 'sfu_unreachable' });
-  await bringBack();
-  await startTalk(ann, ben);
 });
 
 test('a call ends with the identity that it belongs to', async ({ startPhone }) => {

@@ -1,4 +1,7 @@
 import { expect } from 'vitest';
+import { didHex } from '@/lib/did';
+import { hexToB64 } from '@/services/store/bytes';
+import { allows } from '../../localnet/servers/privacy.ts';
 import { test } from '../kit.ts';
 import { expectEnd, expectPhase, SLOW, startTalk } from './callers.ts';
 import { join, type Person } from './person.ts';
@@ -136,17 +139,22 @@ test('a phone whose clock is ten minutes off calls and is called', async ({ star
   await expectEnd([ann, ben], 'answered', 'answered');
 });
 
-test('somebody who may not call neither rings nor leaves a record', async ({ startPhone }) => {
-  const [ann, ben] = await join(startPhone, 'aga', 'bix2');
+test('who may not call neither rings nor leaves a record', async ({ startPhone, network }) => {
+  const [ann, ben, cem] = await join(startPhone, 'aga', 'bix2', 'cis');
+  const mayCall = ({ did }: Person) =>
+    allows(network.state, hexToB64(didHex(ben.did)), 'whoCanCall', hexToB64(didHex(did)));
+  await ben.phone.addContact(cem.did);
   await ben.phone.setPrivacy({ whoCanCall: 'contacts' });
-  await ann.phone.call(ben.did);
-  await expect.poll(() => ann.phone.callRecords(ben.did)).toMatchObject([{ result: 'missed' }]);
-  await ben.phone.addContact(ann.did);
-  await ben.phone.block(ann.did);
-  await new Promise((resolve) => setTimeout(resolve, 3000));
-  await ann.phone.call(ben.did);
-  await expect.poll(() => ann.phone.callRecords(ben.did)).toHaveLength(2);
-  await expectPhase('idle', ann);
-  expect(await ben.phone.callRecords(ann.did)).toEqual([]);
+  await ben.phone.block(cem.did);
+  await expect.poll(() => mayCall(ann) || mayCall(cem)).toBe(false);
+
+  for (const caller of [ann, cem]) {
+    await caller.phone.call(ben.did);
+    await expect
+      .poll(() => caller.phone.callRecords(ben.did))
+      .toMatchObject([{ result: 'missed' }]);
+    await expectPhase('idle', caller);
+    expect(await ben.phone.callRecords(caller.did)).toEqual([]);
+  }
   expect(ben.phone.log()).not.toContain('→ ringing');
 });

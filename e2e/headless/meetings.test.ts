@@ -51,6 +51,25 @@ test('a group meets: the host invites, mutes, removes and ends', async ({ startP
   }
 });
 
+test('an invitation rings on all devices of a person, also one that was off, until one joins', async ({
+  startPhone,
+}) => {
+  const [ida, jon] = await join(startPhone, 'ida', 'jon');
+  const tablet = await startPhone('tablet');
+  expect(await tablet.recover('google', 'jon@example.com')).toBe(jon.did);
+  const group = await ida.phone.makeGroup('Devices', [jon.did]);
+  const meetingId = await ida.phone.startMeeting(group);
+  await tablet.stop();
+  expect(await ida.phone.inviteToMeeting(jon.did)).toBe(true);
+  await tablet.start();
+  for (const device of [jon.phone, tablet]) await expect.poll(device.invitedTo).toBe(meetingId);
+
+  expect(await tablet.joinMeeting()).toBe(true);
+  await expect.poll(jon.phone.invitedTo).toBeUndefined();
+  expect(await jon.phone.joinMeeting()).toBe(false);
+  await expect.poll(() => membersOf(ida)).toEqual(all(ida, jon));
+});
+
 const ROUNDS = 6;
 /** Whoever leaves during an outage is missed only after 20 s. */
 const UNTIL_MISSED = { timeout: 60_000 };

@@ -2,6 +2,7 @@ import { router, Stack } from 'expo-router';
 import { beforeEach, expect, test, vi } from 'vitest';
 import { CallOverlay } from '@/components/call/call-overlay';
 import { CallScreen } from '@/components/call/call-screen';
+import { shortDid } from '@/lib/did';
 import type { CallState } from '@/services/call/manager/call-manager-types';
 import { noCall } from '@/services/call/manager/current-call';
 import { callActions, currentDeviceState, showCall } from '@/services/call/store/call-store';
@@ -108,8 +109,10 @@ test("the small picture shows whoever isn't on the large one", async () => {
   await expect.element(button('切换画面')).not.toBeInTheDocument();
   showCall({ devices: { ...currentDeviceState(), cameraOn: true, micOn: false } });
   await expect.element(screen.getByText('您的麦克风已关闭')).toBeVisible();
+  const peer = screen.getByText(shortDid(BEN));
+  await expect.element(peer).toBeVisible();
   await button('切换画面').click();
   // Nobody else sends a picture, so the own one fills the screen.
-  await expect.element(screen.getByRole('img', { name: BEN })).not.toBeInTheDocument();
+  await expect.element(peer).not.toBeInTheDocument();
   await expect.element(button('切换前后置摄像头')).toBeEnabled();
 });

@@ -56,8 +56,10 @@ export type Variants = [
     typeof import('./push/notification-permission.web')
   >,
   Fits<typeof import('./views/page-width'), typeof import('./views/page-width.web')>,
+  Fits<typeof import('./storage/picked-files'), typeof import('./storage/picked-files.web')>,
   Fits<typeof import('./permissions'), typeof import('./permissions.node')>,
   Fits<typeof import('./permissions'), typeof import('./permissions.web')>,
+  Fits<typeof import('./primitives/large-boxes'), typeof import('./primitives/large-boxes.web')>,
   Fits<typeof import('./primitives/primitives'), typeof import('./primitives/primitives.node')>,
   Fits<typeof import('./primitives/primitives'), typeof import('./primitives/primitives.web')>,
   Fits<typeof import('./storage/secure-store'), typeof import('./storage/secure-store.node')>,

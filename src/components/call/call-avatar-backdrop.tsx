@@ -35,7 +35,7 @@ export function CallAvatarBackdrop({ did, avatarRef, uri }: Props) {
           )
         )}
       </BlurTarget>
-      <BackdropBlur radius={BLUR_RADIUS} />
+      <BackdropBlur radius={BLUR_RADIUS} style={styles.blur} />
       <View style={styles.dim} />
     </BlurTargetProvider>
   );
@@ -49,5 +49,7 @@ const styles = StyleSheet.create({
     pointerEvents: 'none',
   },
   picture: { ...StyleSheet.absoluteFill, alignItems: 'center', justifyContent: 'center' },
+  // At its edges a browser blurs a reflection.
+  blur: { inset: -2 * BLUR_RADIUS },
   dim: { ...StyleSheet.absoluteFill, backgroundColor: CallColors.bg, opacity: 0.5 },
 });

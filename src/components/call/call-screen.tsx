@@ -238,6 +238,7 @@ const styles = StyleSheet.create({
   duration: { ...callFont(CallType.duration), color: CallColors.text },
   fullDuration: { marginTop: 2 * TOUCH_MARGIN + 25 },
   pill: { left: 0, position: 'absolute', right: 0 },
-  space: { flex: 1 },
+  // The small picture lies behind it.
+  space: { flex: 1, pointerEvents: 'none' },
   hint: { marginBottom: CallMetrics.pill.gapV },
 });

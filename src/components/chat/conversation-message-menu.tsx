@@ -10,6 +10,7 @@ import {
   MSG_MENU_PRESENTATION,
   messageMenuKeys,
 } from '@/services/chat/message-menu';
+import { canReactTo } from '@/services/chat/message-menu-keys';
 import { deleteMessageLocal, messagePreviewText, sendReaction } from '@/state/chats';
 import { StillMessage } from './conversation-message-row';
 import type { MenuAnchor } from './msg-menu-anchor';
@@ -72,7 +73,7 @@ export function ConversationMessageMenu({ target, contextOf, onClose, ...props }
       preview={<StillMessage {...contextOf(message)} />}
       actions={actions}
       editedNote={message.editedAt ? formatEditedNote(message.editedAt) : undefined}
-      onReact={react}
+      onReact={canReactTo(message) ? react : undefined}
       onClose={onClose}
     />
   );

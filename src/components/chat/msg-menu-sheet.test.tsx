@@ -7,7 +7,7 @@ import { MsgMenuSheet } from './msg-menu-sheet';
 
 const NO_INSETS = { top: 0, bottom: 0, left: 0, right: 0 };
 
-async function show() {
+async function show({ canReact = true } = {}) {
   const calls: string[] = [];
   const call = (name: string) => () => calls.push(name);
   const menu = (visible: boolean) => (
@@ -18,7 +18,7 @@ async function show() {
         anchor={{ x: 0, y: 0, width: 402, height: 60 }}
         preview={<AppText raw>lifted</AppText>}
         actions={[{ key: 'reply', label: '回复', onPress: call('reply') }]}
-        onReact={(emoji) => calls.push(emoji)}
+        onReact={canReact ? (emoji) => calls.push(emoji) : undefined}
         onClose={call('close')}
       />
     </SafeAreaInsetsContext>
@@ -39,6 +39,12 @@ test('an action or a reaction ends the menu, and so does the way back', async ()
   await button('👍').click();
   await userEvent.keyboard('{Escape}');
   expect(calls).toEqual(['reply', 'close', '👍', 'close', 'close']);
+});
+
+test('where nobody could be told of a reaction, none is offered', async () => {
+  const { button } = await show({ canReact: false });
+  await expect.element(button('回复')).toBeVisible();
+  await expect.element(button('👍')).not.toBeInTheDocument();
 });
 
 test('lifts the message between reactions and actions; all emoji take their place', async () => {

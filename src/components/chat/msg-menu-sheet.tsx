@@ -51,6 +51,7 @@ interface BodyProps {
   actions: readonly MsgMenuAction[];
   /** Stands above the actions. */
   editedNote?: string;
+  /** Without it, no reactions are offered. */
   onReact?: (emoji: string) => void;
   onClose: () => void;
 }
@@ -108,16 +109,18 @@ export function MenuBody({
           { alignItems: mine ? 'flex-end' : 'flex-start' },
           gridOpen && { paddingBottom: bottom + EDGE_PAD, paddingTop: top + EDGE_PAD },
           // Where it belongs is known once it is measured.
-          anchor && !(barH && cardH) && styles.unmeasured,
+          anchor && !((barH || !onReact) && cardH) && styles.unmeasured,
         ]}
       >
-        <View
-          onLayout={({ nativeEvent }) => setBarH(nativeEvent.layout.height)}
-          style={[styles.bar, pinned && [styles.pinned, side, { top: pinned.barTop }]]}
-        >
-          <QuickReactions onReact={react} />
-          <MoreToggle open={gridOpen} onPress={() => setGridOpen(!gridOpen)} />
-        </View>
+        {onReact && (
+          <View
+            onLayout={({ nativeEvent }) => setBarH(nativeEvent.layout.height)}
+            style={[styles.bar, pinned && [styles.pinned, side, { top: pinned.barTop }]]}
+          >
+            <QuickReactions onReact={react} />
+            <MoreToggle open={gridOpen} onPress={() => setGridOpen(!gridOpen)} />
+          </View>
+        )}
         {gridOpen ? (
           <MoreReactions onReact={react} />
         ) : (

@@ -1,6 +1,6 @@
-import { VideoTrack, type VideoTrackProps } from '@livekit/react-native';
-import type { StyleProp, ViewStyle } from 'react-native';
-import { StyleSheet } from 'react-native';
+import type { VideoTrackProps } from '@livekit/react-native';
+import { lazy, Suspense } from 'react';
+import { type StyleProp, StyleSheet, type ViewStyle } from 'react-native';
 import type { SfuTrack } from './sfu-media.types';
 
 export interface SfuVideoViewProps {
@@ -14,6 +14,11 @@ export interface SfuVideoViewProps {
   style?: StyleProp<ViewStyle>;
 }
 
+/** A call without video does without the package's part that draws. */
+const VideoTrack = lazy(async () => ({
+  default: (await import('@livekit/react-native')).VideoTrack,
+}));
+
 /** Draws a participant's video, or a local track before it is sent. */
 export function SfuVideoView(props: SfuVideoViewProps) {
   const { track, fit, layer = 0, clipToContainer, mirror, style } = props;
@@ -21,15 +26,17 @@ export function SfuVideoView(props: SfuVideoViewProps) {
   const reference = { publication: { track, trackSid: track.sid } } as VideoTrackProps['trackRef'];
 
   return (
-    <VideoTrack
-      // It remembers the first track that it has drawn.
-      key={track.sid ?? track.mediaStreamTrack.id}
-      trackRef={reference}
-      objectFit={fit}
-      zOrder={layer}
-      mirror={mirror}
-      style={StyleSheet.flatten([style, clipToContainer && styles.clipped])}
-    />
+    <Suspense>
+      <VideoTrack
+        // It remembers the first track that it has drawn.
+        key={track.sid ?? track.mediaStreamTrack.id}
+        trackRef={reference}
+        objectFit={fit}
+        zOrder={layer}
+        mirror={mirror}
+        style={StyleSheet.flatten([style, clipToContainer && styles.clipped])}
+      />
+    </Suspense>
   );
 }
 

@@ -1,4 +1,5 @@
-import { chooseFiles, keepFile } from '@/platform/storage/browser-files';
+import { chooseFiles } from '@/platform/storage/browser-files';
+import { addPickedFile } from '@/platform/storage/file-system.web';
 import type * as Phones from './image-picker';
 import { measureMedia } from './measure-media';
 
@@ -12,5 +13,5 @@ async function pickImage(options: { camera?: boolean }): Promise<Phones.PickedIm
   const [file] = await chooseFiles({ accept: 'image/*', ...options });
   if (!file) return null;
   const { width, height } = await measureMedia(file);
-  return { uri: await keepFile(file), mimeType: file.type || null, width, height };
+  return { uri: addPickedFile(file), mimeType: file.type || null, width, height };
 }

@@ -1,4 +1,5 @@
-import { chooseFiles, downloadFile, fileAt, keepFile } from '@/platform/storage/browser-files';
+import { chooseFiles, downloadFile, fileAt } from '@/platform/storage/browser-files';
+import { addPickedFile } from '@/platform/storage/file-system.web';
 import { measureMedia } from './measure-media';
 import type * as Phones from './media-library';
 
@@ -77,7 +78,7 @@ export const listMediaAlbums: typeof Phones.listMediaAlbums = async () => [];
 export const mediaFileUri: typeof Phones.mediaFileUri = async (assetId) => {
   const selected = selection.find(({ asset }) => asset.id === assetId);
   if (!selected) throw new Error('The asset is no longer selected.');
-  return keepFile(selected.file);
+  return addPickedFile(selected.file);
 };
 
 export const saveToMediaLibrary: typeof Phones.saveToMediaLibrary = async (uri) =>

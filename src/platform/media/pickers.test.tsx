@@ -44,11 +44,10 @@ async function picture(name: string, lastModified = 0): Promise<File> {
   return new File([await canvas.convertToBlob()], name, { type: 'image/png', lastModified });
 }
 
-test('a document is copied into the cache folder', async () => {
+test('a document stays where it lies', async () => {
   chooses(new File(['hello'], 'ä 1%.txt', { type: 'text/plain' }));
   const picked = await afterClick(pickDocument);
   expect(picked).toMatchObject({ name: 'ä 1%.txt', size: 5, mimeType: 'text/plain' });
-  expect(picked?.uri.startsWith(fileSystem.cacheFolder)).toBe(true);
   expect(new TextDecoder().decode(fileSystem.read(picked?.uri ?? ''))).toBe('hello');
 });
 

@@ -1,6 +1,4 @@
-import { bytesToHex } from '@noble/hashes/utils.js';
-import { primitives } from '@/platform/primitives';
-import { fileBlob, fileSystem } from './file-system.web';
+import { fileBlob } from './file-system.web';
 
 interface FileChoice {
   accept?: string;
@@ -27,20 +25,6 @@ export async function chooseFiles({ accept = '', multiple = false, camera }: Fil
   } finally {
     input.remove();
   }
-}
-
-/** Copies the file into the cache folder, as the pickers of phones do, and gives its address there. */
-export async function keepFile(file: File): Promise<string> {
-  const folder = `${fileSystem.cacheFolder}picked/${bytesToHex(primitives.randomBytes(8))}/`;
-  const uri = folder + encodeURIComponent(file.name);
-  const source = URL.createObjectURL(file);
-  try {
-    fileSystem.makeFolder(folder);
-    await fileSystem.copy(source, uri);
-  } finally {
-    URL.revokeObjectURL(source);
-  }
-  return uri;
 }
 
 export const fileAt = (uri: string, type?: string): File =>

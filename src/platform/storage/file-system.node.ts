@@ -14,10 +14,11 @@ import {
   writeFileSync,
   writeSync,
 } from 'node:fs';
+import { readFile } from 'node:fs/promises';
 import { fileURLToPath, pathToFileURL } from 'node:url';
 import type * as Phones from './file-system';
 import { nodeFolder } from './node-folder';
-import { startTransfer } from './transfer';
+import { startTransfer, startUpload } from './transfer';
 
 export const fileSystem: Phones.FileSystem = {
   get documentFolder() {
@@ -45,6 +46,7 @@ export const fileSystem: Phones.FileSystem = {
   move: (from, to) => renameSync(fileURLToPath(from), fileURLToPath(to)),
   copy: async (from, to) => copyFileSync(fileURLToPath(from), fileURLToPath(to)),
   read: (uri) => new Uint8Array(readFileSync(fileURLToPath(uri))),
+  readAsync: async (uri) => new Uint8Array(await readFile(fileURLToPath(uri))),
   write: (uri, bytes) => writeFileSync(fileURLToPath(uri), bytes),
   open: (uri, mode) => toHandle(openSync(fileURLToPath(uri), mode === 'read' ? 'r' : 'w+')),
 
@@ -54,24 +56,41 @@ export const fileSystem: Phones.FileSystem = {
   },
 
   upload: (uri, url, { method, headers, onProgress }) =>
-    startTransfer(async (signal) => {
+    startUpload(onProgress, async (signal, report) => {
       const body = readFileSync(fileURLToPath(uri));
       const answer = await fetch(url, { method, headers, body, signal });
-      onProgress?.(body.length, body.length);
+      report(body.length, body.length);
       return { status: answer.status, body: await answer.text() };
     }),
 
   download: (url, uri, { onProgress } = {}) =>
     startTransfer(async (signal) => {
       const answer = await fetch(url, { signal });
-      if (answer.ok) {
-        const bytes = new Uint8Array(await answer.arrayBuffer());
-        onProgress?.(bytes.length, bytes.length);
-        writeFileSync(fileURLToPath(uri), bytes);
-      }
+      if (answer.ok) await writeBody(answer, fileURLToPath(uri), onProgress);
       return { status: answer.status, body: '' };
     }),
 };
+
+async function writeBody(
+  { headers, body }: Response,
+  path: string,
+  onProgress?: Phones.TransferOptions['onProgress'],
+): Promise<void> {
+  const part = `${path}.download`;
+  const file = openSync(part, 'w');
+  try {
+    let done = 0;
+    for await (const piece of body ?? []) {
+      writeSync(file, piece);
+      done += piece.length;
+      onProgress?.(done, Number(headers.get('content-length')));
+    }
+    renameSync(part, path);
+  } finally {
+    closeSync(file);
+    rmSync(part, { force: true });
+  }
+}
 
 function toHandle(file: number): Phones.FileHandle {
   return {
@@ -84,6 +103,9 @@ function toHandle(file: number): Phones.FileHandle {
       readSync(file, bytes, 0, bytes.length, this.offset);
       this.offset += bytes.length;
       return bytes;
+    },
+    async readAsync(length) {
+      return this.read(length);
     },
     write(bytes) {
       writeSync(file, bytes, 0, bytes.length, this.offset);

@@ -1,6 +1,6 @@
 import { Directory, File, FileMode, Paths } from 'expo-file-system';
 import { CodedError } from '@/lib/errors';
-import { startTransfer } from './transfer';
+import { startTransfer, startUpload } from './transfer';
 
 export interface FileInfo {
   isDirectory: boolean;
@@ -17,6 +17,8 @@ export interface FileHandle {
   offset: number;
   /** Gives fewer bytes only at the end of the file. */
   read(length: number): Uint8Array;
+  /** For large pieces: the page goes on meanwhile. */
+  readAsync(length: number): Promise<Uint8Array>;
   write(bytes: Uint8Array): void;
   close(): void;
 }
@@ -59,6 +61,8 @@ export interface FileSystem {
   /** Also takes the addresses that pickers and the photo library give. */
   copy(from: string, to: string): Promise<void>;
   read(uri: string): Uint8Array;
+  /** For what may be large: the page goes on meanwhile. */
+  readAsync(uri: string): Promise<Uint8Array>;
   write(uri: string, bytes: Uint8Array): void;
   /** "write" makes the file, or empties it. */
   open(uri: string, mode: 'read' | 'write'): FileHandle;
@@ -115,6 +119,7 @@ export const fileSystem: FileSystem = {
       .catch((error) => failReading(from, error)),
 
   read: (uri) => reading(uri, () => new File(uri).bytesSync()),
+  readAsync: (uri) => new File(uri).bytes().catch((error) => failReading(uri, error)),
   write: (uri, bytes) => writing(bytes.length, () => new File(uri).write(bytes)),
 
   open(uri, mode) {
@@ -131,14 +136,14 @@ export const fileSystem: FileSystem = {
   freeSpace: () => Paths.availableDiskSpace,
 
   upload: (uri, url, { method, headers, foreground, onProgress }) =>
-    startTransfer((signal) =>
+    startUpload(onProgress, (signal, report) =>
       new File(uri)
         .createUploadTask(url, {
           httpMethod: method,
           headers,
           signal,
           sessionType: foreground ? 'foreground' : 'background',
-          onProgress: ({ bytesSent, totalBytes }) => onProgress?.(bytesSent, totalOf(totalBytes)),
+          onProgress: ({ bytesSent, totalBytes }) => report(bytesSent, totalOf(totalBytes)),
         })
         .uploadAsync()
         .catch((error) => failReading(uri, error)),
@@ -185,6 +190,7 @@ function toHandle(handle: ReturnType<File['open']>): FileHandle {
       handle.offset = offset;
     },
     read: (length) => handle.readBytes(length),
+    readAsync: async (length) => handle.readBytes(length),
     write: (bytes) => writing(bytes.length, () => handle.writeBytes(bytes)),
     close: () => handle.close(),
   };

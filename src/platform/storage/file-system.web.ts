@@ -3,7 +3,7 @@ import { CodedError, logFailure } from '@/lib/errors';
 import { createQueue } from '@/lib/queue';
 import type * as Phones from './file-system';
 import { readBlob } from './read-blob';
-import { startTransfer } from './transfer';
+import { startTransfer, startUpload } from './transfer';
 
 /** The browser keeps the bytes of a `Blob` elsewhere until somebody reads them. */
 interface Entry {
@@ -13,7 +13,13 @@ interface Entry {
   modifiedAt: number;
 }
 
-const ROOTS = ['/documents', '/cache'];
+/** Files that the user chose. They stay where they lie on the disk, and nothing here is stored. */
+const PICKED = '/picked';
+
+const ROOTS = ['/documents', '/cache', PICKED];
+
+/** So that the browser never takes what strangers sent for a page or a script of the app. */
+const NEUTRAL_TYPE = 'application/octet-stream';
 
 /**
  * All entries by their path. The file system answers at once, the browser's storage doesn't: so
@@ -38,10 +44,20 @@ export async function loadFiles(): Promise<void> {
 
 /** For what the browser itself draws or plays. */
 export function fileBlob(uri: string): Blob {
-  const content = tree.get(pathOf(uri))?.content;
-  if (!content) throw missing(uri);
-  return content;
+  const content = contentOf(uri);
+  return content.slice(0, content.size, NEUTRAL_TYPE);
 }
+
+/** Gives a chosen file its address. It is read piece by piece, and never copied before it is sent. */
+export function addPickedFile(file: File): string {
+  const folder = `${PICKED}/${crypto.randomUUID()}`;
+  const [createdAt, modifiedAt] = [file.lastModified, file.lastModified];
+  tree.set(folder, { content: null, createdAt, modifiedAt });
+  tree.set(`${folder}/${file.name}`, { content: file, createdAt, modifiedAt });
+  return `file://${folder}/${encodeURIComponent(file.name)}`;
+}
+
+export const pickedFolder = `file://${PICKED}/`;
 
 export const fileSystem: Phones.FileSystem = {
   documentFolder: 'file:///documents/',
@@ -66,13 +82,13 @@ export const fileSystem: Phones.FileSystem = {
       added.unshift(path);
     const now = Date.now();
     for (const path of added) tree.set(path, { content: null, createdAt: now, modifiedAt: now });
-    keep(added);
+    keepBehind(added);
   },
 
   remove(uri) {
     const paths = within(pathOf(uri));
     for (const path of paths) tree.delete(path);
-    keep(paths);
+    keepBehind(paths);
   },
 
   move(from, to) {
@@ -87,29 +103,38 @@ export const fileSystem: Phones.FileSystem = {
       tree.set(places[index] as string, tree.get(path) as Entry);
       tree.delete(path);
     });
-    keep([...moved, ...places]);
+    keepBehind([...moved, ...places]);
   },
 
   async copy(from, to) {
     const own = from.startsWith('file:');
-    put(to, own ? fileBlob(from) : await (await fetch(from)).blob());
+    const copy = put(to, own ? contentOf(from) : await (await fetch(from)).blob());
+    // A chosen file may have vanished, or not fit: whoever copies has to hear of it.
+    await keep([pathOf(to)]).catch((error) => {
+      const known = asSystemError(from, error);
+      if (known === error) return logStoring(error);
+      if (tree.get(pathOf(to)) === copy) tree.delete(pathOf(to));
+      throw known;
+    });
   },
 
-  read: (uri) => readBlob(fileBlob(uri)),
-  write: (uri, bytes) => put(uri, new Blob([new Uint8Array(bytes)])),
+  read: (uri) => readBlob(contentOf(uri)),
+  readAsync: (uri) => bytesOf(uri, contentOf(uri)),
+  write: (uri, bytes) => replace(uri, new Blob([new Uint8Array(bytes)])),
 
   open(uri, mode) {
-    if (mode === 'write') put(uri, new Blob());
+    if (mode === 'write') replace(uri, new Blob());
     return createHandle(uri);
   },
 
   freeSpace: () => freeBytes,
 
   upload: (uri, url, { method, headers, onProgress }) =>
-    startTransfer(async (signal) => {
+    startUpload(onProgress, async (signal, report) => {
       const { status, response } = await request({
-        ...{ method, url, headers, signal, onProgress },
-        body: fileBlob(uri),
+        ...{ method, url, headers, signal, onProgress: report },
+        // A slice has no type, so that the request gets no header beyond those asked for.
+        body: contentOf(uri).slice(),
       });
       return { status, body: await response.text() };
     }),
@@ -117,7 +142,7 @@ export const fileSystem: Phones.FileSystem = {
   download: (url, uri, { onProgress } = {}) =>
     startTransfer(async (signal) => {
       const { status, response } = await request({ method: 'GET', url, signal, onProgress });
-      if (status >= 200 && status < 300) put(uri, response);
+      if (status >= 200 && status < 300) replace(uri, response);
       return { status, body: '' };
     }),
 };
@@ -132,39 +157,77 @@ const within = (path: string) =>
   [...tree.keys()].filter((key) => key === path || key.startsWith(`${path}/`));
 
 const missing = (uri: string) => new CodedError('ENOENT', `There is no ${uri}`);
+const diskFull = () => new CodedError('ENOSPC', 'No space left on device');
+
+/** The browser's names for what phones tell by codes. */
+function asSystemError(uri: string, error: unknown): unknown {
+  const { name } = Object(error);
+  if (name === 'QuotaExceededError') return diskFull();
+  // The user has changed or removed the chosen file since.
+  return name === 'NotReadableError' || name === 'NotFoundError' ? missing(uri) : error;
+}
+
+function contentOf(uri: string): Blob {
+  const content = tree.get(pathOf(uri))?.content;
+  if (!content) throw missing(uri);
+  return content;
+}
+
+async function bytesOf(uri: string, content: Blob): Promise<Uint8Array> {
+  try {
+    return new Uint8Array(await content.arrayBuffer());
+  } catch (error) {
+    throw asSystemError(uri, error);
+  }
+}
 
 function requireFolder(path: string, uri: string): void {
   if (tree.get(path)?.content !== null) throw missing(uri);
 }
 
-function put(uri: string, content: Blob, stored = true): void {
+function replace(uri: string, content: Blob): void {
+  put(uri, content);
+  keepBehind([pathOf(uri)]);
+}
+
+/** Only in the tree: the caller stores it. */
+function put(uri: string, content: Blob): Entry {
   const path = pathOf(uri);
   requireFolder(parentOf(path), uri);
   const old = tree.get(path);
-  if (freeBytes !== null && content.size - (old?.content?.size ?? 0) > freeBytes)
-    throw new CodedError('ENOSPC', 'No space left on device');
+  if (freeBytes !== null && content.size - (old?.content?.size ?? 0) > freeBytes) throw diskFull();
 
   const now = Date.now();
-  tree.set(path, { content, createdAt: old?.createdAt ?? now, modifiedAt: now });
-  if (stored) keep([path]);
+  const entry = { content, createdAt: old?.createdAt ?? now, modifiedAt: now };
+  tree.set(path, entry);
+  return entry;
 }
 
 /** Stores what the tree now holds at these paths, in one step. */
-function keep(paths: string[]): void {
-  inOrder(async () => {
-    const present = paths.flatMap((path): [string, Entry][] => {
+function keep(paths: string[]): Promise<void> {
+  const kept = paths.filter((path) => !path.startsWith(PICKED));
+  return inOrder(async () => {
+    const present = kept.flatMap((path): [string, Entry][] => {
       const entry = tree.get(path);
       return entry ? [[path, entry]] : [];
     });
-    await delMany(
-      paths.filter((path) => !tree.has(path)),
-      store,
-    );
-    await setMany(present, store);
-    for (const [path, entry] of present) await letGoOfBytes(path, entry);
-    await measureFreeSpace();
-  }).catch(logFailure('[files] 写入浏览器存储失败:'));
+    try {
+      await delMany(
+        kept.filter((path) => !tree.has(path)),
+        store,
+      );
+      await setMany(present, store);
+      for (const [path, entry] of present) await letGoOfBytes(path, entry);
+    } finally {
+      await measureFreeSpace();
+    }
+  });
 }
+
+const keepBehind = (paths: string[]): void => void keep(paths).catch(logStoring);
+
+/** The file is there until the page is closed. */
+const logStoring = logFailure('[files] 写入浏览器存储失败:');
 
 /** What was just written lies in memory; the stored file can take its place. */
 async function letGoOfBytes(path: string, entry: Entry): Promise<void> {
@@ -179,29 +242,35 @@ async function measureFreeSpace(): Promise<void> {
 
 function createHandle(uri: string): Phones.FileHandle {
   let changed = false;
-  fileBlob(uri);
+  contentOf(uri);
 
   return {
     offset: 0,
     get size() {
-      return fileBlob(uri).size;
+      return contentOf(uri).size;
     },
     read(length) {
-      const bytes = readBlob(fileBlob(uri).slice(this.offset, this.offset + length));
+      const bytes = readBlob(contentOf(uri).slice(this.offset, this.offset + length));
       this.offset += bytes.length;
       return bytes;
     },
+    async readAsync(length) {
+      const start = this.offset;
+      const bytes = await bytesOf(uri, contentOf(uri).slice(start, start + length));
+      this.offset = start + bytes.length;
+      return bytes;
+    },
     write(bytes) {
-      const content = fileBlob(uri);
+      const content = contentOf(uri);
       const end = this.offset + bytes.length;
       const gap = new Uint8Array(Math.max(this.offset - content.size, 0));
       const before = content.slice(0, this.offset);
-      put(uri, new Blob([before, gap, new Uint8Array(bytes), content.slice(end)]), false);
+      put(uri, new Blob([before, gap, new Uint8Array(bytes), content.slice(end)]));
       this.offset = end;
       changed = true;
     },
     close() {
-      if (changed) keep([pathOf(uri)]);
+      if (changed) keepBehind([pathOf(uri)]);
       changed = false;
     },
   };

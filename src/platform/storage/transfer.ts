@@ -1,6 +1,10 @@
-import type { Transfer } from './file-system';
+import { CodedError } from '@/lib/errors';
+import type { Transfer, TransferOptions } from './file-system';
 
 type Answer = { status: number; body: string };
+
+/** Long enough for the last bytes, which wait in the system's buffers while the line is slow. */
+const SILENCE_MS = 120_000;
 
 /** Starts a task that ends when its signal aborts. */
 export function startTransfer(task: (signal: AbortSignal) => Promise<Answer>): Transfer {
@@ -21,4 +25,35 @@ export function startTransfer(task: (signal: AbortSignal) => Promise<Answer>): T
       await response.catch(() => {});
     },
   };
+}
+
+/** No system notices in time that nobody answers any more, and others may wait for the upload. */
+export function startUpload(
+  onProgress: TransferOptions['onProgress'],
+  task: (signal: AbortSignal, onProgress: (done: number, total: number) => void) => Promise<Answer>,
+): Transfer {
+  let timer: ReturnType<typeof setTimeout> | undefined;
+  let isLost = false;
+  const listen = () => {
+    clearTimeout(timer);
+    timer = setTimeout(() => {
+      isLost = true;
+      void cancel();
+    }, SILENCE_MS);
+  };
+
+  const { response, cancel } = startTransfer((signal) =>
+    task(signal, (done, total) => {
+      listen();
+      onProgress?.(done, total);
+    }),
+  );
+  listen();
+
+  async function answer() {
+    const found = await response.finally(() => clearTimeout(timer));
+    if (isLost) throw new CodedError('ERR_TIMEOUT', 'The upload has come to a halt');
+    return found;
+  }
+  return { response: answer(), cancel };
 }

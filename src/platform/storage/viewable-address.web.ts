@@ -20,6 +20,11 @@ export const viewableAddress: typeof Phones.viewableAddress = (uri) => {
   return address;
 };
 
+/** Of all files in a folder. */
+export function forgetAddresses(folder: string): void {
+  for (const uri of [...kept.keys()]) if (uri.startsWith(folder)) forget(uri);
+}
+
 function forget(uri: string): void {
   const entry = kept.get(uri);
   if (entry) URL.revokeObjectURL(entry.address);

@@ -94,6 +94,17 @@ test('nobody hears anything before both are there, nor after one has hung up', a
   expect(runningDevices.size).toBe(1);
 });
 
+test('a microphone that comes back before the call opens is still not heard', async () => {
+  const { rooms, join } = await setUp();
+  const ann = await join(ANN);
+  await ann.prepareCallAudio(CALL, going);
+  const before = ann.raw?.localParticipant.getTrackPublication('microphone');
+  rooms.cutOff(CALL, ANN);
+  const publication = () => ann.raw?.localParticipant.getTrackPublication('microphone');
+  await expect.poll(() => publication() !== undefined && publication() !== before).toBe(true);
+  expect(microphoneOf(ann)?.mediaStreamTrack.enabled).toBe(false);
+});
+
 test('who was muted while it rang stays so when the call opens', async () => {
   const { join } = await setUp();
   const ann = await join(ANN);

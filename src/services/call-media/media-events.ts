@@ -1,4 +1,5 @@
 import type { Did } from '@/lib/did';
+import { createListeners } from '@/lib/listeners';
 import type { SfuParticipant, SfuPublication } from '@/platform/calls/sfu-media';
 import { type MediaConnState, mapState } from './connection-state';
 import type { MediaState } from './media-state';
@@ -20,15 +21,17 @@ export interface ConnectionQualityEvent {
   quality: string;
 }
 
+const FAILURE = '[livekit] 订阅者抛错:';
+
 type Anyone = SfuParticipant<SfuPublication>;
 
 /** What the app is told of the current room. */
 export function createMediaEvents(state: MediaState) {
-  const states = createListeners<MediaConnState>();
-  const participants = createListeners<MediaParticipant[]>();
-  const speakers = createListeners<string[]>();
-  const qualities = createListeners<ConnectionQualityEvent>();
-  const metadata = createListeners<string | null>();
+  const states = createListeners<[MediaConnState]>(FAILURE);
+  const participants = createListeners<[MediaParticipant[]]>(FAILURE);
+  const speakers = createListeners<[string[]]>(FAILURE);
+  const qualities = createListeners<[ConnectionQualityEvent]>(FAILURE);
+  const metadata = createListeners<[string | null]>(FAILURE);
 
   const everybody = (): Anyone[] =>
     state.room ? [state.room.localParticipant, ...state.room.remoteParticipants.values()] : [];
@@ -69,26 +72,12 @@ export function createMediaEvents(state: MediaState) {
       connectionStateSnapshot() === 'connected' ? everybody().map(qualityOf) : [],
     roomMetadata: (): string | null => state.room?.metadata ?? null,
 
-    emitState: states.emit,
-    emitParticipants: () => participants.emit(participantsSnapshot()),
-    emitSpeakers: speakers.emit,
-    emitQuality: (participant: Anyone) => qualities.emit(qualityOf(participant)),
-    emitMetadata: metadata.emit,
+    emitState: states.tell,
+    emitParticipants: () => participants.tell(participantsSnapshot()),
+    emitSpeakers: speakers.tell,
+    emitQuality: (participant: Anyone) => qualities.tell(qualityOf(participant)),
+    emitMetadata: metadata.tell,
   };
 }
 
 export type MediaEvents = ReturnType<typeof createMediaEvents>;
-
-/** They are called in the order in which they came, and may leave while they are. */
-function createListeners<Value>() {
-  const listeners = new Set<(value: Value) => void>();
-  return {
-    add(listener: (value: Value) => void): () => void {
-      listeners.add(listener);
-      return () => void listeners.delete(listener);
-    },
-    emit(value: Value): void {
-      for (const listener of listeners) listener(value);
-    },
-  };
-}

@@ -124,9 +124,13 @@ export function bindRoomEvents(room: SfuRoom, ports: RoomEventPorts): void {
   room.on(RoomEvent.LocalTrackPublished, (publication) => {
     if (silenceLate(publication, false)) {
       hangupTrace(room.name, 'media')('late_local_track_silenced');
-    } else {
-      emitParticipants();
+      return;
     }
+    // After a lost connection the room starts the microphone anew, and enabled.
+    if (state.audioGate?.room === room && publication.track) {
+      silence.silenceTrack(publication.track, false);
+    }
+    emitParticipants();
   });
   room.on(RoomEvent.TrackUnpublished, emitParticipants);
   room.on(RoomEvent.TrackMuted, emitParticipants);

@@ -118,6 +118,28 @@ test('the room is tried three times, and the window until the server knows of th
   expect(call.manager.getState().phase).toBe('calling');
 });
 
+test('every attempt to enter the room gets the keys of both, and of the devices in it', async () => {
+  const call = setUpManager();
+  const keys: string[][] = [];
+  let tellIdentities = (_identities: string[]) => {};
+  call.media.onParticipantIdentities.mockImplementation((listener) => {
+    tellIdentities = listener;
+    return () => {};
+  });
+  call.media.connect.mockImplementation(async ({ onKeyProvider }) => {
+    const given: string[] = [];
+    keys.push(given);
+    const keyProvider = { setKey: async (identity: string) => void given.push(identity) };
+    await onKeyProvider(keyProvider, `${ME}#01`);
+    tellIdentities([PEER, `${PEER}#02`, `did:zq:${'3'.repeat(32)}#03`]);
+    if (keys.length === 1) throw new Error('no route');
+  });
+  void call.manager.startCall(PEER, 'audio');
+  await call.flush(1000);
+  const all = [`${ME}#01`, PEER, `${PEER}#02`];
+  expect(keys).toEqual([all, all]);
+});
+
 test('hanging up while the media server is looked up leaves nothing behind', async () => {
   const call = setUpManager();
   let found = () => {};
@@ -369,6 +391,17 @@ test('the end that the other side has told ends the call here', async () => {
     type: 'call.hangup',
   });
   expect(call.records).toMatchObject([{ result: 'canceled' }]);
+});
+
+test('nobody but the other side can end the call by a message', async () => {
+  const call = setUpManager();
+  await call.talk();
+  const { meetingId } = call.manager.getState();
+  const hangup = { ...inviteOf(meetingId), type: 'call.hangup' } as const;
+  await call.manager.onSignal({ ...hangup, peerDid: `did:zq:${'3'.repeat(32)}` });
+  expect(call.manager.getState().phase).toBe('connected');
+  await call.manager.onSignal(hangup);
+  expect(call.manager.getState().phase).toBe('idle');
 });
 
 test('what fails on the way out does not keep the phone busy', async () => {

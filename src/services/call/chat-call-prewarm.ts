@@ -55,6 +55,6 @@ const warn = (what: string) => (error: unknown) =>
   console.warn(`[call-prewarm] ${what}`, error instanceof Error ? error.name : typeof error);
 
 export const { startChatCallPrewarm } = createChatCallPrewarm({
-  loadConnection: () => import('@/services/sfu/sfu-connection'),
+  loadConnection: () => import('@/boot/calls'),
   loadNetwork: () => import('./call-network'),
 });

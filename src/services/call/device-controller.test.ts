@@ -4,7 +4,7 @@ import { createDeviceController } from './device-controller';
 function setUp() {
   const media = {
     setMicrophoneEnabled: vi.fn(async (_on: boolean) => {}),
-    setCameraEnabled: vi.fn(async (_on: boolean) => {}),
+    setCameraEnabled: vi.fn(async (_on: boolean, _facing?: string) => {}),
     switchCamera: vi.fn(async () => {}),
     setSpeakerphone: vi.fn(async (_on: boolean) => {}),
     getStats: async () => ({}),
@@ -62,7 +62,7 @@ test('nothing of a call that is over turns a device on', async () => {
   answer(true);
   await started;
   expect(media.setMicrophoneEnabled).not.toHaveBeenCalledWith(true);
-  expect(media.setCameraEnabled).not.toHaveBeenCalledWith(true);
+  expect(media.setCameraEnabled).not.toHaveBeenCalledWith(true, 'front');
 });
 
 test('a refused microphone shows until the call is forgotten', async () => {
@@ -119,4 +119,6 @@ test('with the camera off, the side is only chosen for later', async () => {
   await devices.switchCamera();
   expect(devices.getState().facing).toBe('back');
   expect(media.switchCamera).not.toHaveBeenCalled();
+  await devices.setCamera(true);
+  expect(media.setCameraEnabled).toHaveBeenLastCalledWith(true, 'back');
 });

@@ -22,7 +22,7 @@ export interface CallDeviceState {
 export interface DeviceControllerPorts {
   media: {
     setMicrophoneEnabled(on: boolean): Promise<unknown>;
-    setCameraEnabled(on: boolean): Promise<unknown>;
+    setCameraEnabled(on: boolean, facing?: CameraFacing): Promise<unknown>;
     switchCamera(facing: CameraFacing): Promise<unknown>;
     setSpeakerphone(on: boolean): Promise<unknown>;
     getStats(): Promise<object>;
@@ -102,7 +102,9 @@ export function createDeviceController({ media, permissions, notify }: DeviceCon
 
     const { cameraOn } = state;
     patch({ cameraOn: on, ...(on && { permissionDenied: undefined }) });
-    const done = await attempt(on ? '开摄像头' : '关摄像头', () => media.setCameraEnabled(on));
+    const done = await attempt(on ? '开摄像头' : '关摄像头', () =>
+      media.setCameraEnabled(on, state.facing),
+    );
     if (run !== inRun) return;
     if (!done) patch({ cameraOn });
     else if (on && state.quality === 'audio-only') patch({ quality: 'video', degraded: false });

@@ -1,7 +1,7 @@
 import type { ChatMessage } from './chat-records';
 import { parseContactCard, parseInviteCard } from './codecs/cards';
 import { isMediaPayload } from './codecs/media-frame';
-import { anchorFromLocalId } from './messages/message-ids';
+import { anchorFromLocalId, canonicalIdOf } from './messages/message-ids';
 import { isForwardable } from './view/is-forwardable';
 
 /** What the menu of a message offers. */
@@ -13,6 +13,9 @@ export function messageMenuKeys(message: ChatMessage): MessageMenuKey[] {
   const edit = canEditMessage(message) ? (['edit'] as const) : [];
   return ['reply', 'copy', 'fwd', 'translate', ...edit, 'sel', 'del'];
 }
+
+/** Not where several messages go by one id, and nobody could be told which one is meant. */
+export const canReactTo = ({ id }: ChatMessage): boolean => canonicalIdOf(id) === id;
 
 /** Only own texts, and only once they are sent: an edit names the message by its final id. */
 export function canEditMessage(message: ChatMessage): boolean {

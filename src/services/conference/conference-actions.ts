@@ -1,5 +1,4 @@
 import { serverTimeNow } from '@/core/server-time';
-import { t } from '@/i18n/i18n';
 import { broadcastGroupMeetingRecord } from '@/state/chats';
 import * as control from './conference-control';
 import * as store from './conference-store';
@@ -7,6 +6,6 @@ import { createConferenceActions } from './create-conference-actions';
 import * as sessions from './sessions/conference-sessions';
 
 export const conferenceActions = createConferenceActions({
-  ...{ store, control, sessions, broadcastGroupMeetingRecord, serverTimeNow, t },
-  loadMedia: () => import('./conference-media'),
+  ...{ store, control, sessions, broadcastGroupMeetingRecord, serverTimeNow },
+  loadMedia: () => import('@/boot/calls'),
 });

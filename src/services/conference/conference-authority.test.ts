@@ -10,15 +10,15 @@ import { BOB, HOST, ME, SELF, startGroupMeeting } from './group-meeting-fixture'
 
 function setUp() {
   const meeting = startGroupMeeting();
-  const [showCallNotice, announce] = [vi.fn(), vi.fn()];
-  const authority = createConferenceAuthority({ store: meeting.store, showCallNotice });
+  const announce = vi.fn();
+  const authority = createConferenceAuthority({ store: meeting.store });
   const bind = () =>
     authority.bindConferenceAuthority({
       session: meeting.session,
       resolveName: (did) => did.slice(-1),
       announce,
     });
-  return { ...meeting, authority, bind, showCallNotice, announce };
+  return { ...meeting, authority, bind, announce };
 }
 
 test('the server says who is there, who hosts and who may speak', () => {
@@ -52,12 +52,11 @@ test.each([
   },
   { why: 'this device is no member any more', present: [{ did: HOST }] },
 ])('over, because $why', ({ fields, text, present = [{ did: SELF }] }) => {
-  const { store, say, bind, showCallNotice } = setUp();
+  const { store, say, bind } = setUp();
   bind();
   say(present, fields);
   const { meetingId, endedReason } = store.conferenceState();
   expect([meetingId, endedReason]).toEqual(['', text ?? null]);
-  expect(showCallNotice.mock.calls).toEqual(text ? [[text]] : []);
 });
 
 test('whoever is removed is told so, and a lost channel ends the meeting', () => {

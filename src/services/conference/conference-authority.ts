@@ -1,5 +1,4 @@
 import type { Did } from '@/lib/did';
-import { showCallNotice } from '@/services/call/store/call-notice';
 import { isTerminalSnapshot } from '@/services/meeting/meeting-frames';
 import {
   EndReason,
@@ -13,12 +12,13 @@ import type { ConferenceNotice } from './conference-store';
 import * as conferenceStore from './conference-store';
 import type { GroupMeetingSession } from './sessions/group-meeting-session';
 
+const INTERRUPTED = '通话已中断';
+
 /** Ends of which the user is told. Whoever leaves, or sees the host leave, knows why. */
 const END_TEXTS: { [Reason in EndReason]?: string } = {
   [EndReason.END_REASON_HOST_DISCONNECTED]: '主持人已离线，会议已结束',
-  [EndReason.END_REASON_FAILED]: '通话已中断',
+  [EndReason.END_REASON_FAILED]: INTERRUPTED,
 };
-const INTERRUPTED = '通话已中断';
 
 type Session = Pick<GroupMeetingSession, 'channel' | 'self' | 'ownMember'>;
 
@@ -38,14 +38,13 @@ interface ConferenceAuthorityPorts {
     | 'setMutedByHost'
     | 'upsertMember'
   >;
-  showCallNotice(text: string): void;
 }
 
 /**
  * The media server decides who is in a meeting, who hosts it, who may speak and when it is over. What
  * it says on the meeting's channel goes into the store. Sound and picture only add to it.
  */
-export function createConferenceAuthority({ store, showCallNotice }: ConferenceAuthorityPorts) {
+export function createConferenceAuthority({ store }: ConferenceAuthorityPorts) {
   let current: Session | null = null;
 
   function tellMembers({ mediaMembers }: Snapshot, binding: Binding): void {
@@ -97,9 +96,7 @@ export function createConferenceAuthority({ store, showCallNotice }: ConferenceA
         if (!isCurrent()) return;
         const snapshot = channel.getSnapshot();
         if (!snapshot || channel.getStatus() === 'closed' || isTerminalSnapshot(snapshot)) {
-          const text = snapshot && END_TEXTS[snapshot.endReason];
-          if (text) showCallNotice(text);
-          store.endConference(text, 'sidecar-ended');
+          store.endConference(snapshot && END_TEXTS[snapshot.endReason], 'sidecar-ended');
         } else if (!session.ownMember()) {
           store.endConference(undefined, 'sidecar-membership-ended');
         } else {
@@ -119,10 +116,7 @@ export function createConferenceAuthority({ store, showCallNotice }: ConferenceA
         if (!isCurrent()) return;
         if (channel.getSnapshot()?.state === MeetingState.MEETING_STATE_ENDED) {
           applySnapshot();
-          return;
-        }
-        showCallNotice(INTERRUPTED);
-        store.endConference(INTERRUPTED, 'sidecar-closed');
+        } else store.endConference(INTERRUPTED, 'sidecar-closed');
       }
 
       const stops = [
@@ -142,5 +136,4 @@ export function createConferenceAuthority({ store, showCallNotice }: ConferenceA
 
 export const { conferenceAuthority, bindConferenceAuthority } = createConferenceAuthority({
   store: conferenceStore,
-  showCallNotice,
 });

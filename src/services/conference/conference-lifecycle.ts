@@ -1,5 +1,6 @@
 import { t } from '@/i18n/i18n';
 import { callForeground } from '@/services/call/ringing/call-foreground';
+import { showCallNotice } from '@/services/call/store/call-notice';
 import * as calls from '@/services/call/store/call-store';
 import * as permissions from '@/services/call-media/call-permissions';
 import * as control from './conference-control';
@@ -15,7 +16,7 @@ export const meetingAsExternalCall = (
   meetingId && !seededFromInvite ? { meetingId, hosting } : null;
 
 export const { installConferenceLifecycle } = createConferenceLifecycle({
-  ...{ store, control, runtimes, calls, permissions, t },
-  loadMedia: () => import('./conference-media'),
+  ...{ store, control, runtimes, calls, permissions, showCallNotice, t },
+  loadMedia: () => import('@/boot/calls'),
   foreground: callForeground,
 });

@@ -52,7 +52,7 @@ export interface ConferenceState {
   /** Of the sound and picture. */
   conn: 'idle' | 'connecting' | 'connected' | 'reconnecting';
   notice: ConferenceNotice | null;
-  /** Why the last meeting ended, until somebody has told the user. */
+  /** Why the last meeting ended, until the user was told. Chinese, and translated where it is shown. */
   endedReason: string | null;
   /** It goes on while its screen is closed. */
   minimized: boolean;

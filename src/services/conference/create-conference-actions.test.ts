@@ -1,5 +1,4 @@
 import { expect, test, vi } from 'vitest';
-import { t } from '@/i18n/i18n';
 import { createConferenceControl } from './conference-control';
 import { createConferenceActions } from './create-conference-actions';
 import { GROUP, HOST, ME, SELF, startGroupMeeting } from './group-meeting-fixture';
@@ -13,7 +12,7 @@ function setUp(hostDid: string) {
   const disconnectEndedConference = vi.fn(async () => true);
   const startMeeting = vi.fn<typeof start>();
   const actions = createConferenceActions({
-    ...{ store, broadcastGroupMeetingRecord: records, serverTimeNow: () => 62_600, t },
+    ...{ store, broadcastGroupMeetingRecord: records, serverTimeNow: () => 62_600 },
     control: createConferenceControl({ store }),
     sessions: { startGroupMeeting: startMeeting },
     loadMedia: async () => ({ disconnectEndedConference }),

@@ -1,4 +1,3 @@
-import type { t } from '@/i18n/i18n';
 import type { Did } from '@/lib/did';
 import { logFailure } from '@/lib/errors';
 import type { MeetingRecord } from '@/services/chat/chat-records';
@@ -27,7 +26,6 @@ interface ConferenceActionsPorts {
   loadMedia(): Promise<Pick<typeof ConferenceMedia, 'disconnectEndedConference'>>;
   broadcastGroupMeetingRecord(groupId: string, meeting: MeetingRecord): void;
   serverTimeNow(): number;
-  t: typeof t;
 }
 
 export function createConferenceActions(ports: ConferenceActionsPorts) {
@@ -66,7 +64,7 @@ export function createConferenceActions(ports: ConferenceActionsPorts) {
       media.catch((error) => {
         logFailure('[conference-actions] 主持人入房失败,结束本地会议:')(error);
         if (store.conferenceState().meetingId !== meetingId) return;
-        store.endConference(ports.t('发起会议失败'), 'host-media-failed');
+        store.endConference('发起会议失败', 'host-media-failed');
       });
       return meetingId;
     },

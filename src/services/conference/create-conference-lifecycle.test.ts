@@ -18,6 +18,7 @@ function setUp() {
   const control = createConferenceControl({ store });
   const ports = {
     ...{ store, control, t },
+    showCallNotice: (text: string) => void events.push(text),
     runtimes: {
       detachConferenceRuntime: (meetingId: string) => {
         events.push(`detach ${meetingId === MEETING}`);
@@ -78,9 +79,9 @@ test.each([{ minimized: true }, { minimized: false }])(
     control.bindConferenceCtrl({ send });
     store.setConferenceMinimized(minimized);
     void control.sendConferenceLeave();
-    store.endConference();
+    store.endConference('通话已中断');
     await settled();
-    expect(events).toEqual(['detach true', ...(minimized ? ['release'] : [])]);
+    expect(events).toEqual(['通话已中断', 'detach true', ...(minimized ? ['release'] : [])]);
     sent();
     await settled();
     expect(events.at(-1)).toBe('dispose');

@@ -16,7 +16,10 @@ const TALKING: ReadonlySet<CallPhase> = new Set(['connected', 'rekeying']);
 const RINGING: ReadonlySet<CallPhase> = new Set(['ringing', 'calling']);
 
 export interface ConferenceLifecyclePorts {
-  store: Pick<typeof ConferenceStore, 'conferenceState' | 'subscribeConference'>;
+  store: Pick<
+    typeof ConferenceStore,
+    'conferenceState' | 'subscribeConference' | 'takeEndedReason'
+  >;
   control: Pick<
     typeof ConferenceControl,
     | 'bindConferenceCtrl'
@@ -29,6 +32,7 @@ export interface ConferenceLifecyclePorts {
   calls: Pick<typeof CallStore, 'currentCallState' | 'subscribeCallState'>;
   permissions: Pick<typeof CallPermissions, 'micPermissionGranted'>;
   foreground: Pick<CallForeground, 'begin' | 'end'>;
+  showCallNotice(text: string): void;
   t: typeof t;
 }
 
@@ -37,7 +41,7 @@ export interface ConferenceLifecyclePorts {
  *
  *   media connected ──► foreground service, so that the phone lets the app live
  *   media gone ───────► no service, unless a 1:1 call needs it
- *   meeting over ─────► LEAVE has gone out ──► its runtime is disposed
+ *   meeting over ─────► the user learns why; LEAVE has gone out ──► its runtime is disposed
  */
 export function createConferenceLifecycle(ports: ConferenceLifecyclePorts) {
   const { store, control, runtimes, calls, foreground } = ports;
@@ -96,6 +100,8 @@ export function createConferenceLifecycle(ports: ConferenceLifecyclePorts) {
       change.catch(logFailure('[conference-lifecycle] foreground service failed:'));
     }
     if (!before.meetingId || state.meetingId) return;
+    const reason = store.takeEndedReason();
+    if (reason) ports.showCallNotice(reason);
     // An open screen releases the media itself.
     if (before.minimized) {
       const text = 'media disconnect after minimized end failed';

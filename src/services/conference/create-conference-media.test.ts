@@ -42,7 +42,7 @@ function setUp({ numParticipants = 0 } = {}) {
   const permissions = { ensureMicrophone: async () => true, ensureCamera: async () => false };
   const conference = createConferenceMedia({
     ...{ store, media, sfu, host, permissions, t },
-    authority: createConferenceAuthority({ store, showCallNotice() {} }),
+    authority: createConferenceAuthority({ store }),
     runtimes: { conferenceRuntime: () => ({ session, distributor }) },
     audioRoute: {
       startConferenceAudioRoute() {},

@@ -1,6 +1,6 @@
 import { expect, test } from 'vitest';
 import { MEDIA_MAX_BYTES } from './constants';
-import { openMedia, sealMedia } from './media';
+import { openLargeMedia, openMedia, sealLargeMedia, sealMedia } from './media';
 import { randomBytes } from './primitives';
 
 const failsWith = (message: RegExp) =>
@@ -27,6 +27,19 @@ test('tells a damaged object from a wrong key', () => {
   );
   expect(() => openMedia(ciphertext, { ...ref, ck: randomBytes(32) })).toThrow(
     failsWith(/^媒体解密失败（错 CK \/ nonce 或密文被篡改）：./),
+  );
+});
+
+test('large ones open either way', async () => {
+  const plaintext = randomBytes(1000);
+  const { ciphertext, ref } = await sealLargeMedia(plaintext);
+  expect(openMedia(ciphertext, ref)).toEqual(plaintext);
+  expect(await openLargeMedia(ciphertext, ref)).toEqual(plaintext);
+
+  const damaged = ciphertext.map((byte, index) => (index === 50 ? byte ^ 1 : byte));
+  await expect(openLargeMedia(damaged, ref)).rejects.toEqual(failsWith(/^媒体密文哈希与/));
+  await expect(openLargeMedia(ciphertext, { ...ref, ck: randomBytes(32) })).rejects.toEqual(
+    failsWith(/^媒体解密失败/),
   );
 });
 

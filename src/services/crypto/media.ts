@@ -1,5 +1,7 @@
 import { bytesToHex, utf8ToBytes } from '@noble/hashes/utils.js';
+import { messageOf } from '@/lib/errors';
 import { primitives } from '@/platform/primitives';
+import { largeBoxes } from '@/platform/primitives/large-boxes';
 import { failingAs } from './checks';
 import { MEDIA_MAX_BYTES } from './constants';
 import { CryptoError } from './errors';
@@ -19,30 +21,61 @@ export interface MediaRef {
   size: number;
 }
 
-export function sealMedia(plaintext: Uint8Array): { ciphertext: Uint8Array; ref: MediaRef } {
-  const size = plaintext.length;
-  if (size > MEDIA_MAX_BYTES) {
-    throw new CryptoError(
-      'INVALID_INPUT',
-      `媒体明文 ${size}B 超过一次性加密上限 ${MEDIA_MAX_BYTES}B（分块流式后置）。`,
-    );
-  }
-  const ck = randomBytes(CONTENT_KEY_LENGTH);
-  const nonce = randomBytes(NONCE_LENGTH);
-  const ciphertext = aeadEncrypt(ck, nonce, plaintext, MEDIA_CONTEXT);
-  return { ciphertext, ref: { ck, nonce, sha256: hashOf(ciphertext), size } };
+export interface SealedMedia {
+  ciphertext: Uint8Array;
+  ref: MediaRef;
+}
+
+export function sealMedia(plaintext: Uint8Array): SealedMedia {
+  const { key, nonce } = newKeys(plaintext);
+  const ciphertext = aeadEncrypt(key, nonce, plaintext, MEDIA_CONTEXT);
+  const sha256 = bytesToHex(primitives.sha256(ciphertext));
+  return { ciphertext, ref: { ck: key, nonce, sha256, size: plaintext.length } };
+}
+
+/** For pictures and chunks of files: the page goes on meanwhile. */
+export async function sealLargeMedia(plaintext: Uint8Array): Promise<SealedMedia> {
+  const { key, nonce } = newKeys(plaintext);
+  const options = { key, nonce, associatedData: MEDIA_CONTEXT };
+  const ciphertext = await largeBoxes.seal(plaintext, options);
+  const sha256 = bytesToHex(await largeBoxes.sha256(ciphertext));
+  return { ciphertext, ref: { ck: key, nonce, sha256, size: plaintext.length } };
 }
 
 export function openMedia(ciphertext: Uint8Array, { ck, nonce, sha256 }: MediaRef): Uint8Array {
-  if (hashOf(ciphertext) !== sha256) {
-    throw new CryptoError(
-      'MEDIA_DECRYPT_FAILED',
-      '媒体密文哈希与 MediaRef.sha256 不符（取错对象 / 损坏 / 篡改）。',
-    );
-  }
-  return failingAs('MEDIA_DECRYPT_FAILED', '媒体解密失败（错 CK / nonce 或密文被篡改）：', () =>
+  requireHash(sha256, primitives.sha256(ciphertext));
+  return failingAs('MEDIA_DECRYPT_FAILED', NOT_OPENED, () =>
     aeadDecrypt(ck, nonce, ciphertext, MEDIA_CONTEXT),
   );
 }
 
-const hashOf = (ciphertext: Uint8Array): string => bytesToHex(primitives.sha256(ciphertext));
+export async function openLargeMedia(
+  ciphertext: Uint8Array,
+  { ck, nonce, sha256 }: MediaRef,
+): Promise<Uint8Array> {
+  requireHash(sha256, await largeBoxes.sha256(ciphertext));
+  const options = { key: ck, nonce, associatedData: MEDIA_CONTEXT };
+  return largeBoxes.open(ciphertext, options).catch((error) => {
+    throw new CryptoError('MEDIA_DECRYPT_FAILED', NOT_OPENED + messageOf(error));
+  });
+}
+
+const NOT_OPENED = '媒体解密失败（错 CK / nonce 或密文被篡改）：';
+
+function newKeys({ length }: Uint8Array): { key: Uint8Array; nonce: Uint8Array } {
+  if (length > MEDIA_MAX_BYTES) {
+    throw new CryptoError(
+      'INVALID_INPUT',
+      `媒体明文 ${length}B 超过一次性加密上限 ${MEDIA_MAX_BYTES}B（分块流式后置）。`,
+    );
+  }
+  return { key: randomBytes(CONTENT_KEY_LENGTH), nonce: randomBytes(NONCE_LENGTH) };
+}
+
+function requireHash(expected: string, found: Uint8Array): void {
+  if (bytesToHex(found) === expected) return;
+  throw new CryptoError(
+    'MEDIA_DECRYPT_FAILED',
+    '媒体密文哈希与 MediaRef.sha256 不符（取错对象 / 损坏 / 篡改）。',
+  );
+}

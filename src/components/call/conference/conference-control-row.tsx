@@ -18,7 +18,10 @@ import { ConfColors, ConfMetrics } from '@/theme/call-design';
 import type { ConferenceControls } from './hooks/use-conference-controls';
 
 interface JoinedProps {
-  controls: ConferenceControls;
+  controls: Pick<
+    ConferenceControls,
+    'cameraOn' | 'toggleCamera' | 'micOn' | 'isMutedByHost' | 'toggleMic' | 'leave'
+  >;
 }
 
 /** Camera, microphone and the way out, at the foot of the list of members. */

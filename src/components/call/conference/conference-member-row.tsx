@@ -4,6 +4,7 @@ import { IconCallMicOff30, IconCallMicOn30 } from '@/components/icons';
 import { AppText } from '@/components/ui/app-text';
 import { usePersonAvatar } from '@/hooks/use-person';
 import { useT } from '@/i18n/i18n';
+import { MenuArea } from '@/platform/views/menu-area';
 import type { ConferenceMember } from '@/services/conference/conference-store';
 import { ConfColors, ConfMetrics } from '@/theme/call-design';
 import { FontFamily, S } from '@/theme/tokens';
@@ -32,7 +33,11 @@ export function ConferenceMemberRow({
   const isMicOn = member.micOn && !mutedByHost;
   const Mic = isMicOn ? IconCallMicOn30 : IconCallMicOff30;
   return (
-    <View style={[styles.row, highlighted && styles.highlighted]}>
+    <MenuArea
+      onMenu={onLongPress}
+      isPressable
+      style={[styles.row, highlighted && styles.highlighted]}
+    >
       <Pressable
         role="button"
         aria-label={status ? `${name},${t(status.text)}` : name}
@@ -65,7 +70,7 @@ export function ConferenceMemberRow({
       >
         <Mic size={ConfMetrics.rowIcon} color={mutedByHost ? ConfColors.leave : ConfColors.text} />
       </Pressable>
-    </View>
+    </MenuArea>
   );
 }
 

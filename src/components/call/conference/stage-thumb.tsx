@@ -1,6 +1,7 @@
 import { Pressable, StyleSheet, View } from 'react-native';
 import { useRecoveredRemoteVideo } from '@/components/call/hooks/use-recovered-remote-video';
 import { CallVideoView } from '@/components/call/video/call-video-view';
+import { MenuArea } from '@/platform/views/menu-area';
 import { StageThumb as Size, stageThumbLook } from '@/services/chat/view/meeting-view';
 import type { ConferenceMember } from '@/services/conference/conference-store';
 import { ConfColors } from '@/theme/call-design';
@@ -23,28 +24,30 @@ export function StageThumb({ member, selected, mirror, onPress, onLongPress }: P
   const videoOn = member.videoOn && isReady;
   const { border, nameColor } = stageThumbLook({ muted, selected, speaking, videoOn });
   return (
-    <Pressable
-      role="button"
-      aria-label={name}
-      onPress={onPress}
-      onLongPress={onLongPress}
-      style={styles.thumb}
-    >
-      {videoOn ? (
-        <CallVideoView
-          identity={isSelf ? undefined : did}
-          layer="overlay"
-          mirror={mirror}
-          style={StyleSheet.absoluteFill}
-        />
-      ) : (
-        <View style={styles.avatar}>
-          <ConferenceAvatar did={did} size={Size.avatarInner} ring={Size.avatar} />
-        </View>
-      )}
-      <NameBar name={name} micOn={micOn} color={nameColor} style={styles.name} />
-      {border && <View style={[styles.ring, { borderColor: border }]} />}
-    </Pressable>
+    <MenuArea onMenu={onLongPress} isPressable>
+      <Pressable
+        role="button"
+        aria-label={name}
+        onPress={onPress}
+        onLongPress={onLongPress}
+        style={styles.thumb}
+      >
+        {videoOn ? (
+          <CallVideoView
+            identity={isSelf ? undefined : did}
+            layer="overlay"
+            mirror={mirror}
+            style={StyleSheet.absoluteFill}
+          />
+        ) : (
+          <View style={styles.avatar}>
+            <ConferenceAvatar did={did} size={Size.avatarInner} ring={Size.avatar} />
+          </View>
+        )}
+        <NameBar name={name} micOn={micOn} color={nameColor} style={styles.name} />
+        {border && <View style={[styles.ring, { borderColor: border }]} />}
+      </Pressable>
+    </MenuArea>
   );
 }
 

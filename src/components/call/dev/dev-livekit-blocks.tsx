@@ -79,20 +79,18 @@ export const Btn = ({ label, onPress, disabled, danger }: ButtonProps) => (
   </Pressable>
 );
 
-const mono = { fontFamily: FontFamily.monoRegular };
-
 const styles = StyleSheet.create({
   card: { backgroundColor: CallColors.bar, borderRadius: R.lg, gap: S.sm, padding: S.lg },
   title: { ...T.bodyMedium, color: CallColors.text },
   note: { ...T.tiny, color: CallColors.subText },
   bad: { color: CallColors.hangup },
   row: { flexDirection: 'row', gap: S.md, justifyContent: 'space-between' },
-  label: { ...T.caption, color: CallColors.subText },
-  value: { ...T.caption, ...mono, color: CallColors.answer, flexShrink: 1 },
+  label: { ...T.caption, color: CallColors.subText, flexShrink: 0 },
+  value: { ...T.caption, color: CallColors.answer, flexShrink: 1 },
   field: { gap: S.xs },
   input: {
     ...T.caption,
-    ...mono,
+    fontFamily: FontFamily.monoRegular,
     backgroundColor: CallColors.bg,
     borderRadius: R.sm,
     color: CallColors.text,

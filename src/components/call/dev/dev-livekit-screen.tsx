@@ -4,7 +4,7 @@ import { liveKitGlobalsError, liveKitGlobalsReady } from '@/boot/media-globals';
 import { AppText } from '@/components/ui/app-text';
 import { useT } from '@/i18n/i18n';
 import { CallColors } from '@/theme/call-design';
-import { FontFamily, S, T } from '@/theme/tokens';
+import { S, T } from '@/theme/tokens';
 import { Btn, Card, Fault, Field, Note, Row } from './dev-livekit-blocks';
 import { VideoTiles } from './dev-livekit-tiles';
 import { type DevLiveKit, useDevLiveKit } from './use-dev-livekit';
@@ -22,7 +22,7 @@ export function DevLiveKitScreen() {
         <Parameters {...dev} />
         <Connection {...dev} />
         <Actions {...dev} />
-        <VideoTiles key={dev.participants.length} preview={dev.preview} />
+        <VideoTiles preview={dev.preview} videos={dev.videos} />
         <Card title="⑥ 日志">
           {dev.lines.map((line, index) => (
             // Newest first: a line's place from the end stays the same.
@@ -145,5 +145,5 @@ const styles = StyleSheet.create({
   page: { backgroundColor: CallColors.bg, flex: 1 },
   cards: { gap: S.lg, padding: S.lg },
   title: { ...T.titleSm, color: CallColors.text },
-  line: { ...T.tiny, color: CallColors.subText, fontFamily: FontFamily.monoRegular },
+  line: { ...T.tiny, color: CallColors.subText },
 });

@@ -13,17 +13,49 @@ import { CallColors } from '@/theme/call-design';
 import { S, T } from '@/theme/tokens';
 import { Card, Note } from './dev-livekit-blocks';
 
-/** All videos of the room, and the camera before it is sent. */
-export function VideoTiles({ preview }: { preview: SfuTrack | undefined }) {
-  const t = useT();
+export interface RoomVideo {
+  key: string;
+  identity: string;
+  isLocal: boolean;
+  track: SfuTrack;
+}
+
+/** All that are sent to the room or received from it. */
+export function roomVideos(): RoomVideo[] {
   const { localParticipant, remoteParticipants } = liveKitClient.raw ?? {};
-  const tiles = [
-    ...(preview
-      ? [{ key: 'preview', label: t('本地预览(未发布、不经 room)'), track: preview }]
-      : []),
-    ...(localParticipant ? videosOf(localParticipant, t('本机')) : []),
-    ...[...(remoteParticipants?.values() ?? [])].flatMap((other) => videosOf(other, t('远端'))),
+  const others = [...(remoteParticipants?.values() ?? [])];
+  return [
+    ...(localParticipant ? videosOf(localParticipant, true) : []),
+    ...others.flatMap((other) => videosOf(other, false)),
   ];
+}
+
+const videosOf = (
+  { identity, trackPublications }: SfuParticipant<SfuPublication>,
+  isLocal: boolean,
+): RoomVideo[] =>
+  [...trackPublications.values()].flatMap(({ kind, track, trackSid }) =>
+    track && kind === Track.Kind.Video
+      ? [{ key: `${identity}:${trackSid}`, identity, isLocal, track }]
+      : [],
+  );
+
+interface Props {
+  /** The camera before it is sent. */
+  preview: SfuTrack | undefined;
+  videos: readonly RoomVideo[];
+}
+
+export function VideoTiles({ preview, videos }: Props) {
+  const t = useT();
+  const tiles = videos.map(({ key, identity, isLocal, track }) => ({
+    key,
+    label: `${t(isLocal ? '本机' : '远端')} ${identity.slice(0, 16)}…`,
+    track,
+  }));
+  if (preview) {
+    tiles.unshift({ key: 'preview', label: t('本地预览(未发布、不经 room)'), track: preview });
+  }
   return (
     <Card title={t('⑤ 画面({count} 路)', { count: tiles.length })}>
       {tiles.length === 0 && (
@@ -38,14 +70,6 @@ export function VideoTiles({ preview }: { preview: SfuTrack | undefined }) {
         </View>
       ))}
     </Card>
-  );
-}
-
-function videosOf({ identity, trackPublications }: SfuParticipant<SfuPublication>, who: string) {
-  return [...trackPublications.values()].flatMap(({ kind, track, trackSid }) =>
-    track && kind === Track.Kind.Video
-      ? [{ key: `${identity}:${trackSid}`, label: `${who} ${identity.slice(0, 16)}…`, track }]
-      : [],
   );
 }
 

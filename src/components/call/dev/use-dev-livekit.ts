@@ -11,6 +11,7 @@ import {
 } from '@/services/call-media/call-diagnostics';
 import { liveKitClient } from '@/services/call-media/media-client';
 import { getConnSnapshot, subscribeConn } from '@/services/sfu/sfu-connection';
+import { roomVideos } from './dev-livekit-tiles';
 
 const MAX_LINES = 120;
 const NO_IDENTITY = 'loadDeviceSession() 返回空 —— 本机还没注册身份,请先走注册/登录流程';
@@ -28,6 +29,7 @@ export function useDevLiveKit() {
   const [preview, setPreview] = useState<SfuLocalTrack>();
   const [media, setMedia] = useState(liveKitClient.connectionStateSnapshot);
   const [participants, setParticipants] = useState(liveKitClient.participantsSnapshot);
+  const [videos, setVideos] = useState(roomVideos);
   const conn = useSyncExternalStore(subscribeConn, getConnSnapshot);
 
   const [log] = useState(() => (text: string): void => {
@@ -50,6 +52,7 @@ export function useDevLiveKit() {
     });
     const endParticipants = liveKitClient.onParticipantChange((people) => {
       setParticipants(people);
+      setVideos(roomVideos());
       const names = people.map(
         ({ did, isLocal }) => `${did.slice(0, 14)}…${isLocal ? '(本机)' : ''}`,
       );
@@ -85,8 +88,8 @@ export function useDevLiveKit() {
     identity,
     conn,
     media,
-    participants,
     preview,
+    videos,
     lines,
     withKeys,
     toggleKeys: (): void => setWithKeys(!withKeys),

@@ -16,7 +16,9 @@ const OUTCOME_MS = 2000;
 
 /** Leaves the screen when its call is over, or follows the call that takes its place. */
 export function useCallExit(routeMeetingId: string): void {
-  const { phase, meetingId, localHangup = false, mmsRecipients } = useCallState();
+  const { phase, meetingId, localHangup, inVain, mmsRecipients } = useCallState();
+  /** At once, as the user has ended it. */
+  const mayGo = localHangup === true && !inVain;
   const { ownsIncoming: systemOwnsIncoming } = useSystemCallUiState();
   const outcome = useCallOutcome();
   const { whenInFront } = useFrontScreen();
@@ -30,14 +32,18 @@ export function useCallExit(routeMeetingId: string): void {
     whenInFront(goBack);
   });
   useEffect(() => {
-    const call = { phase, stateMeetingId: meetingId, localHangup, hasOutcome, systemOwnsIncoming };
-    const step = callScreenNavStep({ leftRoute: left.current, routeMeetingId, ...call });
+    const call = { phase, stateMeetingId: meetingId, hasOutcome, systemOwnsIncoming };
+    const step = callScreenNavStep({
+      ...{ ...call, routeMeetingId },
+      leftRoute: left.current,
+      localHangup: mayGo,
+    });
     if (step === 'stay') return;
     const ids = `route=${routeMeetingId.slice(0, 8)} state=${meetingId.slice(0, 8)}`;
     console.log(`[call-nav] 通话屏 ${step} ${ids} phase=${phase}`);
     if (step === 'back') leave();
     else router.setParams({ meetingId });
-  }, [routeMeetingId, phase, meetingId, localHangup, hasOutcome, systemOwnsIncoming]);
+  }, [routeMeetingId, phase, meetingId, mayGo, hasOutcome, systemOwnsIncoming]);
 
   const isGroup = mmsRecipients.size > 2;
   useEffect(() => {

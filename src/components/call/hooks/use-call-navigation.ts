@@ -99,6 +99,7 @@ function logStep(
   { phase, pathname, appVisible, meetingId }: Record<string, unknown>,
   step: string,
 ): void {
+  if (phase === 'idle') return;
   const call = `phase=${phase} path=${pathname} visible=${appVisible}`;
   console.log(`[call-nav] ${rule} ${call} mid=${String(meetingId).slice(0, 8)} → ${step}`);
 }

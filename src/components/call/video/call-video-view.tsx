@@ -1,8 +1,10 @@
 import { useEffect, useSyncExternalStore } from 'react';
 import { type StyleProp, StyleSheet, View, type ViewStyle } from 'react-native';
 import type { Did } from '@/lib/did';
+import { SfuVideoView } from '@/platform/calls/sfu-video-view';
+import { liveKitClient } from '@/services/call-media/media-client';
 import { CallColors } from '@/theme/call-design';
-import { type CallVideoPresentation, callVideo, findCamera } from './call-video-presentation';
+import { findCamera } from './find-camera';
 
 interface Props {
   /** Whose camera. Without a DID it is that of this device. */
@@ -17,36 +19,24 @@ interface Props {
 }
 
 /** Draws a camera as soon as there is a picture, and until then a plain field. */
-export function CallVideoView({ enabled = true, ...props }: Props) {
-  const presentation = useSyncExternalStore(callVideo.subscribe, callVideo.peek);
-  useEffect(() => void callVideo.load(), []);
-
-  return enabled && presentation ? (
-    <Camera presentation={presentation} {...props} />
-  ) : (
-    <View style={[styles.empty, props.style]} />
-  );
-}
-
-function Camera(props: Omit<Props, 'enabled'> & { presentation: CallVideoPresentation }) {
-  const { presentation, identity, objectFit = 'cover', mirror, layer, clipToContainer } = props;
-  const { SfuVideoView, client } = presentation;
-  const camera = useSyncExternalStore(client.onParticipantChange, () =>
-    findCamera(client.raw, identity),
+export function CallVideoView(props: Props) {
+  const { identity, objectFit = 'cover', layer = 'main', enabled = true, style } = props;
+  const camera = useSyncExternalStore(liveKitClient.onParticipantChange, () =>
+    enabled ? findCamera(liveKitClient.raw, identity) : 'disabled(本端已关摄像头)',
   );
 
   const state = typeof camera === 'string' ? `暂无轨:${camera}` : '已取到轨,开始渲染';
   useEffect(() => logOnce(`[call-video] ${identity || '本地'} ${state}`), [identity, state]);
 
-  if (typeof camera === 'string') return <View style={[styles.empty, props.style]} />;
+  if (typeof camera === 'string') return <View style={[styles.empty, style]} />;
   return (
     <SfuVideoView
       track={camera}
       fit={objectFit}
       layer={layer === 'overlay' ? 1 : 0}
-      clipToContainer={clipToContainer}
-      mirror={mirror}
-      style={props.style}
+      clipToContainer={props.clipToContainer}
+      mirror={props.mirror}
+      style={style}
     />
   );
 }

@@ -23,7 +23,7 @@ test('a video counts as running once more frames of one track are decoded', asyn
   const remoteParticipants = new Map([['x', { identity: `${PEER}#01`, trackPublications }]]);
   const endRequest = vi.fn();
   const watch = createVideoRecovery({
-    loadClient: async () => ({ liveKitClient: { raw: { remoteParticipants } as never } }),
+    client: { raw: { remoteParticipants } as never },
     requestPicture: () => endRequest,
   });
 

@@ -2,13 +2,13 @@ import type { Did } from '@/lib/did';
 import { logFailure } from '@/lib/errors';
 import { type SfuTrack, Track } from '@/platform/calls/sfu-media';
 import { requestPicture } from '@/platform/calls/unseen-picture';
-import type { LiveKitClient } from '@/services/call-media/media-client';
+import { type LiveKitClient, liveKitClient } from '@/services/call-media/media-client';
 import { participantsOfDid } from '@/services/call-media/participant-identity';
 
 const POLL_INTERVAL_MS = 250;
 
 interface VideoRecoveryPorts {
-  loadClient(): Promise<{ liveKitClient: Pick<LiveKitClient, 'raw'> }>;
+  client: Pick<LiveKitClient, 'raw'>;
   requestPicture: typeof requestPicture;
 }
 
@@ -16,7 +16,7 @@ interface VideoRecoveryPorts {
  * After an interruption a video stands still, or shows what was left of it. Only when more frames of
  * it have been decoded is it worth showing.
  */
-export function createVideoRecovery({ loadClient, requestPicture }: VideoRecoveryPorts) {
+export function createVideoRecovery({ client, requestPicture }: VideoRecoveryPorts) {
   /** Gives the function that ends it. `onReady` may be called more than once until then. */
   return function watchRemoteVideoRecovery(did: Did, onReady: () => void): () => void {
     const frames = new Map<SfuTrack, number>();
@@ -27,8 +27,7 @@ export function createVideoRecovery({ loadClient, requestPicture }: VideoRecover
     let warn = logFailure('[call-video] recovery stats unavailable');
 
     async function read(): Promise<void> {
-      const { liveKitClient } = await loadClient();
-      for (const track of videosOf(liveKitClient.raw, did)) {
+      for (const track of videosOf(client.raw, did)) {
         if (isOver) return;
         if (!requests.has(track)) requests.set(track, requestPicture(track));
         const decoded = await countFrames(track);
@@ -72,6 +71,6 @@ async function countFrames(track: SfuTrack): Promise<number | undefined> {
 }
 
 export const watchRemoteVideoRecovery = createVideoRecovery({
-  loadClient: () => import('@/services/call-media/media-client'),
+  client: liveKitClient,
   requestPicture,
 });

@@ -115,7 +115,10 @@ export function createSilentRoom(): SfuRoom {
     const publications = [...me.trackPublications.values()];
     me.trackPublications.clear();
     for (const { track, source, isMuted } of publications) {
-      if (track) await announce(track, source, isMuted).catch(() => track.stop());
+      if (!track) continue;
+      // Like the package, which starts devices anew.
+      track.mediaStreamTrack.enabled = !isMuted;
+      await announce(track, source, isMuted).catch(() => track.stop());
     }
   }
 

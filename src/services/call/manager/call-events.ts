@@ -8,13 +8,14 @@ import { isTerminalSnapshot } from '@/services/meeting/meeting-frames';
 import { CallResult, EndReason, type Snapshot } from '@/services/wire/gen/signal-v1-meeting';
 import { createBoundedSet } from './bounded-set';
 import { logConnectStage } from './call-log';
+import { SFU_UNREACHABLE_REASON } from './call-manager-limits';
 import type { CallEndResult } from './call-manager-types';
 import type { CallMedia } from './call-media';
 import type { CallQueue } from './call-queue';
 import { type CallRecords, talkedMs } from './call-records';
 import type { CallTimers } from './call-timers';
 import type { CurrentCall } from './current-call';
-import type { FinishCall } from './finish-call';
+import type { CallEnd, FinishCall } from './finish-call';
 import { endOfMeeting } from './meeting-end';
 
 /** What relay, push and store say of calls. */
@@ -87,10 +88,15 @@ export function createCallEvents(ports: CallEventsPorts) {
       const result = TERMINAL_RESULTS[terminal.result] ?? 'failed';
       return finish({ result, durationMs: Number(terminal.durationMs), notificationRef });
     }
+    const { phase, peerDid } = call.get();
+    const isCurrent = call.isCurrent(meetingId);
+    if (isCurrent && canonicalDid(event.peerDid) !== peerDid) {
+      console.warn('[call] somebody else wants to end the call, ignored', meetingId.slice(0, 8));
+      return;
+    }
     if (isRepeated(event)) return;
-    const { phase } = call.get();
 
-    if (!call.isCurrent(meetingId)) {
+    if (!isCurrent) {
       if (!fromSelf) noteMissed(event);
     } else if (type === 'call.missed') {
       await finish({ result: 'missed', notificationRef });
@@ -141,12 +147,11 @@ export function createCallEvents(ports: CallEventsPorts) {
       !snapshot ||
       snapshot.endReason === EndReason.END_REASON_DISCONNECTED ||
       snapshot.endReason === EndReason.END_REASON_FAILED;
-    const durationMs = talkedMs(state);
-    await finish(
-      snapshot
-        ? { durationMs, ...endOfMeeting(snapshot) }
-        : { durationMs, result: isTalked ? 'answered' : 'failed' },
-    );
+    const lost: CallEnd = isTalked
+      ? { result: 'answered' }
+      : { result: 'failed', lastError: SFU_UNREACHABLE_REASON };
+    const end = snapshot ? endOfMeeting(snapshot) : lost;
+    await finish({ durationMs: talkedMs(state), ...end });
     if (isTalked && isCut) notify('通话已中断');
   }
 

@@ -8,7 +8,7 @@ import {
   SignalType,
   Snapshot,
 } from '@/services/wire/gen/signal-v1-meeting';
-import type { CallEndRecord, CallPhase } from './call-manager-types';
+import type { CallEndRecord, CallMediaPort, CallPhase } from './call-manager-types';
 
 export const ME = `did:zq:${'1'.repeat(32)}`;
 export const PEER = `did:zq:${'2'.repeat(32)}`;
@@ -96,7 +96,7 @@ export function setUpManager() {
     standby: vi.fn(async () => true),
     warmAudio() {},
     onParticipantIdentities: vi.fn((_listener: (identities: string[]) => void) => () => {}),
-    connect: vi.fn(async (_: { signal: AbortSignal }) => void steps.push('room')),
+    connect: vi.fn(async (_: Parameters<CallMediaPort['connect']>[0]) => void steps.push('room')),
     disconnect: vi.fn(async () => void steps.push('leave room')),
     audioAfterAnswer: false,
     prepareAudio: vi.fn(async () => {}),

@@ -58,6 +58,8 @@ export interface CallState {
   };
   /** This side has hung up, so the meeting no longer steers the call. */
   readonly localHangup?: true;
+  /** With `localHangup`: the call couldn't be placed, which the user has still to learn. */
+  readonly inVain?: true;
   /** Only while ringing and connecting: the answer that is under way. */
   readonly accepting?: AnswerSource;
   /** Only while connecting: the sound of the other side is late. */

@@ -53,7 +53,7 @@ export function createCallMedia(ports: CallMediaPorts) {
   const { selfDid, call, queue, timers, media, meetings, crypto, startDevices, finish } = ports;
   let preparation: Preparation | undefined;
   let keyProvider: Parameters<KeyProviderHandler>[0] | undefined;
-  /** Devices of others that have their keys. */
+  /** Devices of others whose keys that provider has. */
   const served = new Set<string>();
   /** The call that is being connected. */
   let connecting = '';
@@ -72,7 +72,6 @@ export function createCallMedia(ports: CallMediaPorts) {
       if (!isLive()) throw new Error('call preparation canceled');
     };
 
-    served.clear();
     const unsubscribe = media.onParticipantIdentities((identities) => {
       void serveDevices(meetingId, identities);
     });
@@ -117,6 +116,8 @@ export function createCallMedia(ports: CallMediaPorts) {
 
     return async (provider, ownIdentity) => {
       checkLive();
+      // A further attempt to enter the room begins without any keys.
+      if (provider !== keyProvider) served.clear();
       keyProvider = provider;
       if (!mms) {
         console.warn('[call] 缺 MMS,跳过 K_send 注入 —— 双方画面都会冻住');

@@ -37,7 +37,8 @@ export function createLocalEnd(ports: LocalEndPorts) {
     const { ts } = record;
     callMedia.silence(meetingId);
     callMedia.cancel();
-    call.patch({ phase: 'ending', localHangup: true });
+    const isInVain = result === 'failed' || result === 'missed';
+    call.patch({ phase: 'ending', localHangup: true, ...(isInVain && { inVain: true }) });
 
     const tell = async () => {
       await recovery.local(record).catch(goOn);
@@ -54,9 +55,7 @@ export function createLocalEnd(ports: LocalEndPorts) {
     reject: (meetingId: string): Promise<void> =>
       end(meetingId, SignalType.SIGNAL_TYPE_REJECT, { result: 'rejected' }),
 
-    /** The last look at whether it is still wanted comes right before the call ends. */
-    async hangup(meetingId: string, isStillWanted: () => boolean = () => true): Promise<void> {
-      if (!isStillWanted()) return;
+    async hangup(meetingId: string): Promise<void> {
       const { isCaller, connectedAt } = call.get();
       const isActive = meetings.snapshot(meetingId)?.state === MeetingState.MEETING_STATE_ACTIVE;
       const giveUp = isCaller ? SignalType.SIGNAL_TYPE_CANCEL : SignalType.SIGNAL_TYPE_REJECT;

@@ -100,9 +100,9 @@ export function createDeviceDeps(
     media: {
       setMicrophoneEnabled: (on) =>
         on ? media.publishLocal('audio') : media.unpublishLocal('audio'),
-      setCameraEnabled: (on) =>
+      setCameraEnabled: (on, facing) =>
         on
-          ? step('camera_publish', () => media.publishLocal('video'))
+          ? step('camera_publish', () => media.publishLocal('video', facing))
           : step('camera_stop', () => media.unpublishLocal('video')),
       switchCamera: media.switchCamera,
       setSpeakerphone: (on) =>

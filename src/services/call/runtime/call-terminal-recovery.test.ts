@@ -133,6 +133,16 @@ test('the server knows better than this device, and both than a silent peer', as
   expect(record).toHaveBeenCalledTimes(2);
 });
 
+test('a call that could not be placed was not called off by the user', async () => {
+  const { track, local, snapshot, flush, record } = await setUp();
+  await track(contextOf());
+  await local({ meetingId: MEETING, result: 'failed', ts: START });
+  const endReason = EndReason.END_REASON_CANCELED;
+  await snapshot(MEETING, ended({ connectedAtMs: 0n, endReason }));
+  await flush();
+  expect(record).toHaveBeenLastCalledWith(...recorded('failed'));
+});
+
 test('a peer tells of calls that this device has missed, but not of those of others', async () => {
   const { receive, flush, record, send } = await setUp();
   expect(await receive(BEN, told({ callerDid: CEM }))).toBe(false);

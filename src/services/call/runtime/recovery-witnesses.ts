@@ -7,6 +7,7 @@ import {
 } from '@/services/chat/call-terminal';
 import {
   CallMediaType,
+  CallResult,
   CallTerminal,
   MeetingState,
   type Snapshot,
@@ -91,7 +92,7 @@ export function createRecoveryWitnesses(
         entry.context = context;
         if (seen.state !== MeetingState.MEETING_STATE_ENDED) return journal.save();
 
-        const terminal = terminalFromSnapshot(context, seen);
+        const terminal = withOwnReason(terminalFromSnapshot(context, seen), entry.observation);
         const isOwed = context.callerDid === selfDid || context.participant;
         await observe(entry, { origin: 'sidecar', terminal }, isOwed);
       }),
@@ -125,6 +126,14 @@ export function createRecoveryWitnesses(
         return true;
       }),
   };
+}
+
+/** Of a caller who gave up, the server merely knows that it did: not that the call couldn't be placed. */
+function withOwnReason(terminal: CallTerminal, own: TerminalObservation | undefined): CallTerminal {
+  const { CALL_RESULT_CANCELED: canceled, CALL_RESULT_FAILED: failed } = CallResult;
+  const result = own?.origin === 'local' && terminal.result === canceled && own.terminal.result;
+  const isReason = result === failed || result === CallResult.CALL_RESULT_MISSED;
+  return isReason ? { ...terminal, result } : terminal;
 }
 
 const textOf = (terminal: CallTerminal): string => JSON.stringify(CallTerminal.toJSON(terminal));

@@ -114,6 +114,8 @@ test('nobody hears of damaged ends, own group invites and other identities', asy
 test('events wait for whoever takes them, in their order, but not for ever', async () => {
   const { ingress, isThere, consume, refs } = await setUp();
   isThere.value = false;
+  const results = [ingress.accept(anEvent('old')), ingress.accept(anEvent('old'))];
+  expect(await Promise.all(results)).toEqual(['buffered', 'buffered']);
   expect(await ingress.accept(anEvent('old'))).toBe('buffered');
   vi.advanceTimersByTime(CALL_EVENT_RETENTION_MS + 1);
   for (let n = 0; n <= CALL_EVENT_BUFFER_CAPACITY; n += 1) {
@@ -131,6 +133,10 @@ test('events wait for whoever takes them, in their order, but not for ever', asy
   await ingress.flush();
   expect(refs().at(-1)).toBe('1');
   expect(ingress.holds('1')).toBe(false);
+
+  // Their messages are still in the journal.
+  vi.advanceTimersByTime(10 * CALL_EVENT_RETENTION_MS);
+  expect(await ingress.accept(anEvent('1', 'call.missed'))).toBe('duplicate');
 });
 
 test('an identity that signs out meanwhile hears of nothing', async () => {

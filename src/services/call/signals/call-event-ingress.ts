@@ -70,7 +70,7 @@ export function createCallEventIngress({
   let buffer: CallEvent[] = [];
   /** Out of the buffer, but not handed over yet. */
   const leaving = new Set<CallEvent>();
-  /** When each event was first taken in. */
+  /** When each event was last taken in. */
   const seen = new Map<string, number>();
   const underWay = createSharedRuns<CallIngressResult>();
   const inTurn = createQueue();
@@ -84,6 +84,8 @@ export function createCallEventIngress({
     seen.clear();
     underWay.forgetAll();
   }
+
+  const waiting = (): CallEvent[] => [...buffer, ...leaving];
 
   const isCurrent = (did: Did): boolean => account !== null && bodyOf(did) === bodyOf(account);
 
@@ -108,7 +110,13 @@ export function createCallEventIngress({
 
   async function takeIn(event: CallEvent): Promise<CallIngressResult> {
     const key = keyOf(event);
-    if (!event.ref || seen.has(key)) return 'duplicate';
+    if (!event.ref) return 'duplicate';
+    if (seen.has(key)) {
+      // Until somebody has it, its message must stay in the journal.
+      if (waiting().some((held) => keyOf(held) === key)) return 'buffered';
+      seen.set(key, now());
+      return 'duplicate';
+    }
     const current = epoch;
     const { signal } = event;
     const { meetingId } = signal.signal;
@@ -152,7 +160,7 @@ export function createCallEventIngress({
     if (running) {
       const result = await running.catch(() => null);
       if (result === null) return accept(event);
-      return result === 'foreign' ? 'foreign' : 'duplicate';
+      return result === 'foreign' || result === 'buffered' ? result : 'duplicate';
     }
     if (isInvite(signal)) linkCallRef(ref, meetingId);
     return underWay.run(key, () => takeIn(event)).finally(handedOver.tell);
@@ -185,6 +193,9 @@ export function createCallEventIngress({
         leaving.add(event);
         try {
           await deliver(event);
+          // Its message stayed in the journal and comes again, maybe after hours: by then an invite
+          // would pass for a missed call, and end the one in which people talk.
+          if (epoch === current) seen.set(keyOf(event), Number.POSITIVE_INFINITY);
         } catch (error) {
           if (epoch === current) buffer.push(event);
           throw error;
@@ -215,7 +226,7 @@ export function createCallEventIngress({
 
     /** Whether an event of this message waits or is being taken in. */
     holds: (ref: string): boolean =>
-      [...buffer, ...leaving].some((event) => event.ref === ref) || underWay.get(ref) !== undefined,
+      waiting().some((event) => event.ref === ref) || underWay.get(ref) !== undefined,
 
     /** Hears whenever `holds` may have changed. */
     subscribeHandover: handedOver.add,

@@ -25,13 +25,7 @@ const store = createCallStore({
   // It reads this store too.
   readViewSources: async () =>
     (await import('@/services/call/signals/local-call-view-sources')).readViewSources(),
-  async loadMachinery() {
-    const [runtime, manager] = await Promise.all([
-      import('@/services/call/runtime/call-runtime'),
-      import('@/services/call/call-manager'),
-    ]);
-    return { ...runtime, ...manager };
-  },
+  loadMachinery: () => import('@/boot/calls'),
 });
 
 export const { bindCallAccount, callActions, ringForIncomingPush, noteCallScreenExit } = store;
@@ -50,8 +44,6 @@ const useView = <T>(pick: (view: CallStoreView) => T): T =>
   useSyncExternalStore(store.subscribe, () => pick(store.view()));
 
 export const useCallState = () => useView(({ call }) => call);
-/** A call that waits behind the first. */
-export const useSecondCall = () => useView(({ call }) => call.pendingInvite);
 export const useDeviceState = () => useView(({ devices }) => devices);
 /** Why a call came to nothing, until the user has seen it. */
 export const useCallOutcome = () => useView(({ outcome }) => outcome);

@@ -112,7 +112,7 @@ export function wireSystemCallUi(push: PushNeighbour, native = resolveSystemCall
     setConferenceMic: async (on) =>
       (
         await (
-          await import('@/services/conference/conference-media')
+          await import('@/boot/calls')
         ).setConferenceMedia('audio', on)
       ).ok,
   });

@@ -32,6 +32,8 @@ export function createConferenceInvites(ports: ConferenceInvitesPorts) {
 
   /** Null for nobody. Fails when nothing rings for that identity: binding it again is another try. */
   async function bindConferenceAccount(account: Did | null): Promise<void> {
+    // Who opens the app for the first time loads nothing of meetings.
+    if (account === null && state.account() === null) return;
     bindings += 1;
     const own = bindings;
     const isLatest = (): boolean => bindings === own;

@@ -31,9 +31,9 @@ export const {
   // A phone that nobody invites needs none of these.
   loadCall: () => import('@/services/call/store/call-store'),
   loadIngress: () => import('@/services/call/signals/call-event-ingress'),
-  loadJoin: () => import('@/services/conference/sessions/conference-join'),
-  loadLifecycle: () => import('@/services/conference/conference-lifecycle'),
-  loadRuntime: () => import('@/services/conference/conference-runtime'),
+  loadJoin: () => import('@/boot/calls'),
+  loadLifecycle: () => import('@/boot/calls'),
+  loadRuntime: () => import('@/boot/calls'),
   setMeetingEndedNotifier: (notifier) => chats.setMeetingEndedNotifier(notifier),
 });
 

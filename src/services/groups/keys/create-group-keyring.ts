@@ -12,6 +12,7 @@ import {
 } from '@/services/crypto';
 import type { SecretStore } from '@/services/groups/secret-store';
 import type { EpochKey } from './epoch-key';
+import { chainPosition, stepChain } from './group-key-chain';
 
 export type { GroupKeyRing } from '@/services/crypto';
 
@@ -101,6 +102,10 @@ export function createGroupKeyring(store: SecretStore) {
     putGroupKey: (did: Did, groupId: string, epoch: number, key: Uint8Array) =>
       putGroupKeys(did, groupId, [{ epoch, key }]),
 
+    /** In place of a held one that turned out false. What was derived from that goes too. */
+    replaceGroupKey: (did: Did, groupId: string, epoch: number, key: Uint8Array) =>
+      change(did, groupId, (ring) => addGroupKey(withoutChain(ring, groupId, epoch), epoch, key)),
+
     async saveGroupKeyRing(did: Did, groupId: string, ring: GroupKeyRing): Promise<void> {
       await write(did, groupId, ring).catch(logFailure('[group-keyring] save 失败:'));
     },
@@ -131,6 +136,21 @@ export function createGroupKeyring(store: SecretStore) {
 }
 
 const keyOf = (did: Did, groupId: string): string => `groupkeys.${didHex(did)}.${groupId}`;
+
+/** Without the key of the epoch, and those that follow from it. */
+function withoutChain(ring: GroupKeyRing, groupId: string, epoch: number): GroupKeyRing {
+  const key = selectGroupKey(ring, epoch);
+  if (!key) return ring;
+  const first = chainPosition('normal', epoch);
+  const chain = stepChain(key, first, Math.max(...ring.keys()), groupId);
+  const derived = new Map(chain.map((each) => [each.epoch, bytesToHex(each.key)]));
+  const isKept = ([other, held]: [number, Uint8Array]) =>
+    other !== epoch && derived.get(other) !== bytesToHex(held);
+  return pruneGroupKeys(
+    ring,
+    [...ring].filter(isKept).map(([other]) => other),
+  );
+}
 
 // Stored as one JSON object from epoch to key in hex.
 

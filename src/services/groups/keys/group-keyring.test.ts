@@ -2,6 +2,8 @@ import { expect, test, vi } from 'vitest';
 import { hasCode } from '@/lib/errors';
 import { memorySecrets } from '@/services/groups/secret-store-fixture';
 import { createGroupKeyring } from './create-group-keyring';
+import type { EpochKey } from './epoch-key';
+import { stepChain } from './group-key-chain';
 
 const BODY = 'ab'.repeat(16);
 const DID = `did:zq:${BODY}`;
@@ -49,6 +51,21 @@ test('a key that contradicts a held one stores nothing of its put', async () => 
   );
   expect(hasCode(await put.catch((error) => error), 'ERR_GROUP_KEY_CONFLICT')).toBe(true);
   expect(await ring.heldGroupKeys(DID, GROUP)).toEqual([{ epoch: 3, key: key(1) }]);
+});
+
+test('a key that takes the place of a false one takes with it what was derived from that', async () => {
+  const { ring } = setUp();
+  const [stepped] = stepChain(key(1), 3, 4, GROUP);
+  const held = [
+    { epoch: 2, key: key(2) },
+    { epoch: 3, key: key(1) },
+    stepped,
+    { epoch: 5, key: key(5) },
+  ];
+  await ring.putGroupKeys(DID, GROUP, held as EpochKey[]);
+  await ring.replaceGroupKey(DID, GROUP, 3, key(3));
+  const left = [2, 3, 5].map((epoch) => ({ epoch, key: key(epoch) }));
+  expect(await ring.heldGroupKeys(DID, GROUP)).toEqual(left);
 });
 
 test('puts at the same time all land, also after one that failed', async () => {

@@ -8,6 +8,7 @@ export const {
   saveGroupKeyRing,
   putGroupKeys,
   putGroupKey,
+  replaceGroupKey,
   heldGroupKeys,
   getGroupKey,
   currentGroupKey,

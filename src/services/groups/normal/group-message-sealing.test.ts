@@ -1,5 +1,6 @@
 import { beforeEach, expect, test, vi } from 'vitest';
 import { configureBuild } from '@/core/build-config';
+import { putMembersKey, putOwnersKey } from '@/services/groups/keys/doubtful-keys';
 import { stepChain } from '@/services/groups/keys/group-key-chain';
 import { heldGroupKeys, putGroupKey } from '@/services/groups/keys/group-keyring';
 import { cachedGroupMembers, listMembers } from '@/services/groups/requests/group-roster';
@@ -44,7 +45,7 @@ async function setUp() {
     return openGroupIncoming(ME, groupId, encodeGroupBundle(bundle), from, accountKey);
   }
   const epochs = async () => (await heldGroupKeys(ME, groupId)).map(({ epoch }) => epoch);
-  return { receive, epochs };
+  return { groupId, receive, epochs };
 }
 
 test('somebody who was removed makes nobody take a key that they know', async () => {
@@ -70,6 +71,16 @@ test('who has joined meanwhile is asked for once an epoch, and not for a strange
   expect((await receive(3)).status).toBe('held');
   expect((await receive(3)).status).toBe('held');
   expect(listMembers).toHaveBeenCalledTimes(3);
+});
+
+test('what the key of a member does not open waits for that of the owner', async () => {
+  const { groupId, receive } = await setUp();
+  await putMembersKey(ME, groupId, 2, new Uint8Array(32).fill(9));
+  expect(await receive(2)).toEqual({ status: 'held', keyEpoch: 2 });
+  await expect(receive(2, { ...sender, seq: 2 })).rejects.toThrow();
+  const [key] = stepChain(KEY, 1, 2, groupId);
+  await putOwnersKey(ME, groupId, 2, key?.key ?? KEY);
+  expect(await receive(2)).toMatchObject({ status: 'ok', text: 'hi' });
 });
 
 test('without stepping, a key has to come', async () => {

@@ -4,6 +4,7 @@ import { type Did, normalizeDid } from '@/lib/did';
 import { logFailure } from '@/lib/errors';
 import { openGroupText } from '@/services/crypto/social-crypto';
 import { utf8Decode } from '@/services/crypto/utf8';
+import { isKeyInDoubt } from '@/services/groups/keys/doubtful-keys';
 import type { EpochKey } from '@/services/groups/keys/epoch-key';
 import { adoptByProof, isInReach } from '@/services/groups/keys/group-key-chain';
 import { joinEpochsOf } from '@/services/groups/keys/group-key-serving';
@@ -101,8 +102,16 @@ export function createGroupMessageSealing() {
       const bundle = decodeGroupBundle(content);
       const { keyEpoch } = bundle;
       const key = await getGroupKey(self, groupId, keyEpoch);
-      if (key) return opened(openGroupBundleRaw(bundle, key, sender, accountKey));
-
+      if (key) {
+        try {
+          return opened(openGroupBundleRaw(bundle, key, sender, accountKey));
+        } catch (error) {
+          // The message may be right, and the key false.
+          const isSigned = verifyGroupBundleSig(bundle, sender, accountKey);
+          if (!isSigned || !(await isKeyInDoubt(self, groupId, keyEpoch))) throw error;
+          return { status: 'held', keyEpoch };
+        }
+      }
       if (!GROUP_KEY_STEP) return { status: 'held', keyEpoch };
       if (!verifyGroupBundleSig(bundle, sender, accountKey)) throw new Error('群消息鉴权无效');
       const raw = await stepAndOpen(self, groupId, bundle);

@@ -125,7 +125,11 @@ export async function publishKeyUpdate(
 export async function parsePrivacyGroupMessage(
   message: Message,
   ownSignPubHex: string,
-  keyOf: (groupId: string, keyEpoch: number) => Promise<Uint8Array | null>,
+  keyOf: (
+    groupId: string,
+    keyEpoch: number,
+    opens: (key: Uint8Array) => boolean,
+  ) => Promise<Uint8Array | null>,
   adopt?: (
     groupId: string,
     keyEpoch: number,
@@ -149,7 +153,7 @@ export async function parsePrivacyGroupMessage(
       return false;
     }
   };
-  const key = (await keyOf(groupId, keyEpoch)) ?? (await adopt?.(groupId, keyEpoch, opens));
+  const key = (await keyOf(groupId, keyEpoch, opens)) ?? (await adopt?.(groupId, keyEpoch, opens));
   if (!key) return { status: 'held', groupId, keyEpoch };
 
   try {

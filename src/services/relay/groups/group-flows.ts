@@ -44,6 +44,7 @@ export function createGroupFlows(ports: GroupFlowPorts) {
   });
   const normal = createNormalIntake({
     ...{ account, chats, chatStore, groupStore, groupTransport, calls, keys },
+    lookUpNameForOthers: ports.lookUpNameForOthers,
   });
   const privacy = createPrivacyIntake({ account, chats, groupStore, keys });
   const history: GroupHistory = createGroupHistory({

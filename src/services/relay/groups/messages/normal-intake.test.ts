@@ -1,4 +1,5 @@
 import { beforeEach, expect, test, vi } from 'vitest';
+import type { ChatMessage } from '@/services/chat/chat-records';
 import { utf8Decode } from '@/services/crypto/utf8';
 import { getGroup } from '@/services/groups/requests/group-requests';
 import { listMembers } from '@/services/groups/requests/group-roster';
@@ -36,6 +37,7 @@ function setUp() {
     ({ memberRef: person?.signer.did, role: 'member', status: 'active', ...row }) as GroupMember;
   const members = [rowOf(ann, { role: 'owner' }), rowOf(ben, {}), rowOf(cat, { status: 'left' })];
   const texts: string[] = [];
+  const messages: Partial<ChatMessage>[] = [];
   const mutes = { all: 0 };
   const getMyGroup = vi.fn((): object | undefined => ({ role: 'member' }));
   const markGroupSentRead = vi.fn();
@@ -61,8 +63,12 @@ function setUp() {
   const intake = createNormalIntake({
     account: { session: () => session, sameAccount: () => true },
     chats: {
-      appendIncomingGroupMessage: (_groupId: string, { text }: { text: string }) =>
-        void texts.push(text),
+      appendIncomingGroupMessage(_groupId: string, message: ChatMessage) {
+        texts.push(message.text);
+        messages.push(message);
+      },
+      conversationIdForGroup: (groupId: string) => groupId,
+      getConversation: () => ({ messages }),
       markGroupSentRead,
     },
     chatStore: { notifyMeetingEnded() {} },
@@ -73,6 +79,7 @@ function setUp() {
     },
     groupTransport,
     keys: { recoverMissingGroupKey },
+    lookUpNameForOthers: async () => 'Dan',
   } as never);
   const to = { session, deps: { getPeerAccountIk } } as never;
   const reader = intake.readerOf(GROUP, to);
@@ -89,6 +96,7 @@ function setUp() {
   return {
     ...{
       texts,
+      messages,
       mutes,
       getMyGroup,
       getPeerAccountIk,
@@ -165,6 +173,25 @@ test('the app speaks through the owner, and of a meeting through its host', asyn
   const record = frameMeetingRecord({ kind: 'ended', hostDid, ...details });
   for (const person of [ann, ben]) await reader.process(await write(person, record));
   expect(texts).toHaveLength(2);
+});
+
+test('a line that says nothing new is left out', async () => {
+  const { texts, messages, write, hear } = setUp();
+  const tablet = ann && { ...ann, signer: { ...ann.signer, deviceIdHex: 'f0'.repeat(16) } };
+  for (const phone of [ann, tablet, ann]) {
+    await hear(await write(phone, frameGroupSystem('群主更新了群头像')));
+  }
+  expect(texts).toHaveLength(2);
+
+  messages.push({ ...messages.at(-1), text: '你加入了群聊' });
+  for (const line of [
+    'Dan 加入了群组',
+    'Dan joined the group via an invite link',
+    'Fay 加入了群组',
+  ]) {
+    await hear(await write(ann, frameGroupSystem(line)));
+  }
+  expect(texts.slice(2)).toEqual(['Fay 加入了群组']);
 });
 
 test('a receipt counts when its sender has signed it', async () => {

@@ -14,6 +14,7 @@ import { UNKNOWN_MSG_TYPE } from '@/services/store/message-type-names';
 import { MSG_TYPE } from '@/services/wire/message-types';
 import { absorbGroupHlc } from './group-clock';
 import { meetingRow } from './meeting-row';
+import { isToldAlready } from './told-lines';
 
 /** "waku": as it was sent, and nobody has looked at it yet. "store": kept by a store, which has. */
 export type GroupSource = 'waku' | 'store';
@@ -23,7 +24,7 @@ type Merged = 'done' | 'muted';
 
 export type NormalMergePorts = Pick<
   GroupFlowPorts,
-  'account' | 'chats' | 'chatStore' | 'groupStore' | 'calls'
+  'account' | 'chats' | 'chatStore' | 'groupStore' | 'calls' | 'lookUpNameForOthers'
 >;
 
 /** Puts what a member of a normal group has sent where it belongs. Fails for calls nobody takes. */
@@ -33,6 +34,7 @@ export function createNormalMerge({
   chatStore,
   groupStore,
   calls,
+  lookUpNameForOthers,
 }: NormalMergePorts) {
   function applyEdit({ rawGroupId, raw, ts, senderDidHex }: NormalGroupItem): void {
     const log = logFailure('[merge] 群 EDIT 解析失败:');
@@ -72,7 +74,16 @@ export function createNormalMerge({
     await calls.handleInboundSettled({ messageType, plaintext: raw, ...origin, context });
   }
 
-  function mergeText(item: NormalGroupItem, { role }: Speaker): void {
+  async function mergeLine(groupId: string, line: Line): Promise<void> {
+    const session = account.session();
+    const ports = { chats, lookUpNameForOthers };
+    if (!session || (await isToldAlready(ports, groupId, line, session.did))) return;
+    // The look-up takes its time.
+    if (!account.sameAccount(session) || !groupStore.getMyGroup(groupId)) return;
+    chats.appendIncomingGroupMessage(groupId, { ...line, system: true });
+  }
+
+  async function mergeText(item: NormalGroupItem, { role }: Speaker): Promise<void> {
     const { rawGroupId: groupId, id, text, ts, order, senderDidHex, fromMe } = item;
     const place = { id, ts, order };
     const meeting = parseMeetingRecord(text);
@@ -87,7 +98,7 @@ export function createNormalMerge({
       if (meeting.kind === 'ended') chatStore.notifyMeetingEnded(groupId);
       chats.appendIncomingGroupMessage(groupId, meetingRow(place, meeting));
     } else if (line !== null) {
-      chats.appendIncomingGroupMessage(groupId, { ...place, text: line, system: true });
+      await mergeLine(groupId, { ...place, text: line });
     } else {
       const senderDid = normalizeDid(senderDidHex);
       chats.appendIncomingGroupMessage(groupId, { ...place, text, senderDid, fromMe });
@@ -111,9 +122,10 @@ export function createNormalMerge({
     // about what is older.
     else if (source === 'waku' && !fromMe && isMuted(groupId, sender)) return 'muted';
     else if (isAnyCallMessageType(messageType)) await mergeCall(item, source);
-    else mergeText(item, sender);
+    else await mergeText(item, sender);
     return 'done';
   };
 }
 
 type Speaker = Pick<GroupMember, 'role' | 'muteUntil'>;
+type Line = Pick<NormalGroupItem, 'id' | 'text' | 'ts' | 'order'>;

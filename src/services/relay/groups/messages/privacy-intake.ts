@@ -1,8 +1,10 @@
 import { bytesToHex } from '@noble/hashes/utils.js';
+import { equals } from 'uint8arrays/equals';
 import { GROUP_KEY_STEP } from '@/core/build-config';
 import { logFailure } from '@/lib/errors';
 import type { GroupIdentity } from '@/services/crypto';
 import type { DeviceSession } from '@/services/e2ee/device-record';
+import { isKeyCertain, isKeyInDoubt } from '@/services/groups/keys/doubtful-keys';
 import {
   adoptByProof,
   heldMessageDisposition,
@@ -78,11 +80,14 @@ export function createPrivacyIntake(ports: PrivacyIntakePorts) {
     const update = attempt(() => decodeKeyUpdate(message.messageContent));
     if (!update || bytesToHex(update.groupId) !== to.groupId) return 'done';
     const { keyEpoch } = update;
-    const isHeld = () => getGroupKey(to.session.did, to.groupId, keyEpoch);
-    if (await isHeld()) return 'done';
+    const { did } = to.session;
+    if (await isKeyCertain(did, to.groupId, keyEpoch)) return 'done';
+    const heldKey = () => getGroupKey(did, to.groupId, keyEpoch);
+    const former = await heldKey();
     const outcome = await keys.claimPrivacyKeyUpdate(message, false);
     if (outcome === 'wait') return { held: keyEpoch };
-    return (await isHeld()) ? 'key' : 'done';
+    const key = await heldKey();
+    return key && !(former && equals(former, key)) ? 'key' : 'done';
   }
 
   /** One that doesn't open is done with. */
@@ -147,7 +152,12 @@ export function createPrivacyIntake(ports: PrivacyIntakePorts) {
     const received = await parsePrivacyGroupMessage(
       message,
       bytesToHex(identity.sign.publicKey),
-      (_, keyEpoch) => getGroupKey(session.did, groupId, keyEpoch),
+      async (_, keyEpoch, opens) => {
+        const key = await getGroupKey(session.did, groupId, keyEpoch);
+        // The message may be right, and the key false.
+        const isFalse = key && (await isKeyInDoubt(session.did, groupId, keyEpoch)) && !opens(key);
+        return isFalse ? null : key;
+      },
       GROUP_KEY_STEP ? (_, ...proof) => adopt(to, ...proof, readRoster) : undefined,
     );
     if (!account.sameAccount(session)) throw new Error('privacy group pull cancelled');
@@ -219,7 +229,7 @@ export function createPrivacyIntake(ports: PrivacyIntakePorts) {
           const members = cachedPrivacyRoster(groupId, identity);
           for (const epoch of epochs) {
             const isOver = !isReadable(epoch, members, identity);
-            if (isOver || (await getGroupKey(session.did, groupId, epoch))) return true;
+            if (isOver || (await isKeyCertain(session.did, groupId, epoch))) return true;
             if (!(await keys.noteMissingPrivacyKey(groupId, epoch))) return true;
           }
           return false;

@@ -9,12 +9,16 @@ import { currentGroupKey } from '@/services/groups/keys/group-keyring';
 import { hasAnnouncedJoin, markAnnouncedJoin } from '@/services/groups/normal/announced-joins';
 import { checkGroupMember, getMembership } from '@/services/groups/requests/group-requests';
 import type { GroupFlowPorts } from '@/services/relay/groups/group-flow-ports';
+import { linesIn } from '@/services/relay/groups/messages/told-lines';
 import type { KeyGiving } from './key-giving';
 
 const LINK_SOURCES = ['invite-v2', 'invite'];
 
 interface KeyAnswersPorts
-  extends Pick<GroupFlowPorts, 'account' | 'announcements' | 'groupStore' | 'lookUpNameForOthers'> {
+  extends Pick<
+    GroupFlowPorts,
+    'account' | 'announcements' | 'chats' | 'groupStore' | 'lookUpNameForOthers'
+  > {
   broadcastGroupSystem(groupId: string, line: string): Promise<void>;
   giving: Pick<KeyGiving, 'serve' | 'giveCurrentKey'>;
   recoverMissingGroupKey(groupId: string): Promise<void>;
@@ -60,7 +64,9 @@ export function createKeyAnswers(ports: KeyAnswersPorts) {
     if (!(await markAnnouncedJoin(self, groupId, member))) return;
     const who = await ports.lookUpNameForOthers(member);
     const line = t('{who} 通过邀请链接加入群组', { who });
-    await ports.broadcastGroupSystem(groupId, line);
+    // Another phone of the owner may have answered before.
+    const isTold = linesIn(ports.chats, groupId).some(({ text }) => text === line);
+    if (!isTold) await ports.broadcastGroupSystem(groupId, line);
   }
 
   return async function onGroupKeyReq(sender: Uint8Array, frame: Uint8Array): Promise<void> {

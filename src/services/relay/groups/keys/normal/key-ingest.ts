@@ -10,9 +10,9 @@ import {
   acceptAnnouncementKey,
   applyAnnouncement,
 } from '@/services/groups/announcements/announcement-reader';
+import { isKeyCertain, putMembersKey, putOwnersKey } from '@/services/groups/keys/doubtful-keys';
 import { ingestKeyDist } from '@/services/groups/keys/group-key-dist';
 import { decodeKeyDistFrame } from '@/services/groups/keys/group-key-frames';
-import { getGroupKey, putGroupKey } from '@/services/groups/keys/group-keyring';
 import { checkGroupMember, getGroup } from '@/services/groups/requests/group-requests';
 import type { GroupRecord, KeyDistFrame } from '@/services/groups/requests/group-types';
 import type { GroupFlowPorts } from '@/services/relay/groups/group-flow-ports';
@@ -66,7 +66,7 @@ export function createKeyIngest(
     });
   }
 
-  /** The owner may always give keys, members only such as this device lacks and the group has. */
+  /** The owner may always give keys, members only such as the owner hasn't given and the group has. */
   async function mayGive(sender: Did, group: GroupRecord, frame: KeyDistFrame, isHeld: boolean) {
     const { groupId, keyEpoch } = frame;
     if (bodyOf(sender) === bodyOf(group.ownerDid)) return true;
@@ -107,7 +107,7 @@ export function createKeyIngest(
             return;
           }
           if (!(await step(belongsTo(group, self)))) return;
-          const isHeld = !!(await step(getGroupKey(self, groupId, keyEpoch)));
+          const isHeld = await step(isKeyCertain(self, groupId, keyEpoch));
           if (!isHeld || !groupStore.getMyGroup(groupId)) followUps.delete(entry);
           const isAllowed = await step(mayGive(sender, group, frame, isHeld));
           const people = {
@@ -116,8 +116,10 @@ export function createKeyIngest(
             owner: group.ownerDid,
             allowed: isAllowed ? [sender] : [],
           };
+          // Nobody else could tell an owner which key is right.
+          const isFinal = [sender, self].some((did) => bodyOf(did) === bodyOf(group.ownerDid));
           const taken = await step(
-            ingestKeyDist(putGroupKey, people, bytes).catch((error) => {
+            ingestKeyDist(isFinal ? putOwnersKey : putMembersKey, people, bytes).catch((error) => {
               // A key that only couldn't be stored, as on a locked phone, has to come again.
               if (isAllowed && !hasCode(error, 'ERR_GROUP_KEY_CONFLICT')) throw error;
               logFailure('[relay-service] GroupKeyDist 拒收:')(error);

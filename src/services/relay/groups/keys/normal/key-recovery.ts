@@ -3,9 +3,10 @@ import { logFailure } from '@/lib/errors';
 import { pause } from '@/lib/wait';
 import { whileCurrent } from '@/lib/while-current';
 import type { DeviceSession } from '@/services/e2ee/device-record';
+import { isKeyCertain } from '@/services/groups/keys/doubtful-keys';
 import { chainPosition, isSteppedTo } from '@/services/groups/keys/group-key-chain';
 import { joinEpochsOf } from '@/services/groups/keys/group-key-serving';
-import { currentGroupKey, getGroupKey } from '@/services/groups/keys/group-keyring';
+import { currentGroupKey } from '@/services/groups/keys/group-keyring';
 import { isRotationOwed, noteOwedRotation } from '@/services/groups/keys/owed-rotation';
 import { getGk } from '@/services/groups/privacy/privacy-gk';
 import { getGroup, rekeyGroup } from '@/services/groups/requests/group-requests';
@@ -118,7 +119,7 @@ export function createKeyRecovery(
 
   const requestEpochKey = (session: DeviceSession, groupId: string, epoch: number): Promise<void> =>
     inGroup(session, groupId, async (step) => {
-      const isHeld = async () => !!(await getGroupKey(session.did, groupId, epoch));
+      const isHeld = () => isKeyCertain(session.did, groupId, epoch);
       if (await step(isHeld())) return;
       const owner =
         groupStore

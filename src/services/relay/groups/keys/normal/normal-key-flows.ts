@@ -17,10 +17,11 @@ export function createNormalKeyFlows(
   const giving = createKeyGiving(ports, messages);
   const recovery = createKeyRecovery(ports, messages, { recoveries, requests, giving });
   const ingest = createKeyIngest(ports, messages, { recoveries, requests, giving });
-  const { account, announcements, groupStore, lookUpNameForOthers } = ports;
+  const { account, announcements, chats, groupStore, lookUpNameForOthers } = ports;
   const onGroupKeyReq = createKeyAnswers({
     account,
     announcements,
+    chats,
     groupStore,
     lookUpNameForOthers,
     broadcastGroupSystem: messages.broadcastGroupSystem,

@@ -126,6 +126,18 @@ test('members give only keys that are missing and that the group has', async () 
   await expect(give(groupId, ann, cat, 3)).rejects.toThrow();
 });
 
+test('a false key of a member gives way to that of the owner', async () => {
+  const dan = await signIn(network.config, 'false-dan');
+  const groupId = await aGroup(ben, cat, dan);
+  const epoch = await ann.normalGroups.removeGroupMember(groupId, dan.did);
+  expect(await give(groupId, ben, cat, epoch)).toContain(epoch);
+  await ann.flows.rotateGroupKeyAfterKick(groupId, epoch, dan.did);
+  const right = await ann.keyOf(groupId, epoch);
+  expect(await cat.keyOf(groupId, epoch)).toEqual(right);
+  await give(groupId, ben, cat, epoch);
+  expect(await cat.keyOf(groupId, epoch)).toEqual(right);
+});
+
 test('a key that comes late brings nobody back into a group', async () => {
   const groupId = await aGroup(ben);
   await ben.normalGroups.leaveGroup(groupId, ben.did);

@@ -5,8 +5,9 @@ import { logFailure } from '@/lib/errors';
 import type { GroupIdentity } from '@/services/crypto';
 import { acceptAnnouncementKey } from '@/services/groups/announcements/announcement-reader';
 import { getAnnouncement } from '@/services/groups/announcements/announcement-state';
+import { isKeyCertain, putMembersKey, putOwnersKey } from '@/services/groups/keys/doubtful-keys';
 import type { EpochKey } from '@/services/groups/keys/epoch-key';
-import { getGroupKey, putGroupKey } from '@/services/groups/keys/group-keyring';
+import { getGroupKey } from '@/services/groups/keys/group-keyring';
 import { readPrivacyKeyStep, setPrivacyKeyStep } from '@/services/groups/keys/privacy-key-step';
 import { getGroupOwnerAnon } from '@/services/groups/privacy/privacy-gk';
 import type { PrivacyGroupMember } from '@/services/groups/requests/group-types';
@@ -39,7 +40,7 @@ type Claim = 'wait' | undefined;
 /**
  * Takes keys that others have sealed for this member:
  *
- *     by the owner ....... any that isn't held yet
+ *     by the owner ....... any that isn't held yet, or came from a member
  *     by a member ........ only while the store has them as active, and no epoch that it hasn't begun
  *     by anybody else .... none
  *
@@ -90,7 +91,7 @@ export function createKeyClaims(ports: KeyClaimsPorts) {
     const { did, groupId, identity, signPub, isOwner } = member;
     const isForMe = update.entries.some(({ boxPub }) => equals(boxPub, identity.box.publicKey));
     if (GROUP_KEY_STEP ? !isForMe : isOwner) return undefined;
-    if (await step(getGroupKey(did, groupId, update.keyEpoch))) return undefined;
+    if (await step(isKeyCertain(did, groupId, update.keyEpoch))) return undefined;
     const owner = await step(getGroupOwnerAnon(did, groupId));
     if (!owner) return undefined;
 
@@ -98,6 +99,7 @@ export function createKeyClaims(ports: KeyClaimsPorts) {
     const isSealer = (each: PrivacyGroupMember) =>
       each.status === 'active' && each.signPub.startsWith(deviceId);
     const isByOwner = !GROUP_KEY_STEP || owner.startsWith(deviceId);
+    if (!isByOwner && (await step(getGroupKey(did, groupId, update.keyEpoch)))) return undefined;
     const claimFrom = (sealer: string) => claimKeyUpdate(message, identity.box, hexToBytes(sealer));
     // The store isn't asked for what a stranger made up.
     if (isByOwner && claimFrom(owner).status === 'invalid') return undefined;
@@ -118,7 +120,9 @@ export function createKeyClaims(ports: KeyClaimsPorts) {
       if (keyEpoch > newest) return undefined;
     }
 
-    await step(putGroupKey(did, groupId, keyEpoch, key));
+    // Nobody else could tell an owner which key is right.
+    const put = isByOwner || isOwner ? putOwnersKey : putMembersKey;
+    await step(put(did, groupId, keyEpoch, key));
     const joins = members?.map(({ joinedEpoch }) => joinedEpoch) ?? [];
     const isNewest = joins.length > 0 && keyEpoch >= Math.max(1, ...joins);
     // Others may have joined meanwhile. They follow from the key of the own joining.

@@ -83,11 +83,11 @@ test.each([
 });
 
 /** A key that the sealer made up, as it would come from the group's topic. */
-async function sealed(sealer: KeyPhone, to: KeyPhone, groupId: string, epoch: number) {
+async function sealed(sealer: KeyPhone, to: KeyPhone, groupId: string, epoch: number, byte = 9) {
   const publish = vi.fn(async (_topic: string, _payload: Uint8Array) => {});
   const stamp = { seq: 1, hlc: { l: 1, c: 0 }, timestamp: 1 };
   const identity = await sealer.identityIn(groupId);
-  const key = { keyEpoch: epoch, key: new Uint8Array(32).fill(9) };
+  const key = { keyEpoch: epoch, key: new Uint8Array(32).fill(byte) };
   const { box } = await to.identityIn(groupId);
   await publishKeyUpdate({ transport: { publish }, identity, groupId, ...stamp }, key, [
     box.publicKey,
@@ -109,6 +109,16 @@ test('a key counts only from members, and for epochs that have begun', async () 
   failing.clear();
   expect(await ben.flows.claimPrivacyKeyUpdate(early, false)).toBeUndefined();
   expect(await ben.keysOf(groupId)).toEqual([2]);
+});
+
+test('a false key of a member gives way to that of the owner', async () => {
+  const groupId = await aGroup(ben, cat);
+  const hear = async (from: KeyPhone, byte: number) => {
+    await cat.flows.claimPrivacyKeyUpdate(await sealed(from, cat, groupId, 4, byte), false);
+    return (await cat.keyOf(groupId, 4))?.[0];
+  };
+  await join(await signIn(network.config, 'dan'), groupId);
+  expect([await hear(ben, 1), await hear(ann, 2), await hear(ben, 3)]).toEqual([1, 2, 2]);
 });
 
 test('a missing key tells who was removed, and what is junk', async () => {

@@ -1,0 +1,92 @@
+import { expect } from 'vitest';
+import { expectPhase, SLOW } from './headless/callers.ts';
+import { join } from './headless/person.ts';
+import { type Phone, test } from './kit.ts';
+import { watchMedia } from './media-watch.ts';
+
+const TALKING = /^00:\d\d$/;
+
+const allow = ({ page }: Phone) => page.context().grantPermissions(['camera', 'microphone']);
+
+/** Waits until the number has grown. */
+async function grows(read: () => Promise<number>): Promise<void> {
+  const before = await read();
+  await expect.poll(read).toBeGreaterThan(before);
+}
+
+test('two people call each other, hear and see each other, and go on chatting', async ({
+  openPhone,
+}) => {
+  const [ann, ben] = await Promise.all([openPhone('ann'), openPhone('ben')]);
+  const [, did] = await Promise.all([ann.signUp(), ben.signUp()]);
+  await Promise.all([allow(ann), allow(ben)]);
+  const [annMedia, benMedia] = await Promise.all([watchMedia(ann.page), watchMedia(ben.page)]);
+
+  await ann.press('新建聊天');
+  await ann.press('新建联系人');
+  await ann.write('搜索 DID / 用户名', did);
+  await ann.press(did.slice(-3));
+  await ann.press('完成');
+  await ann.press('发消息');
+
+  await ann.press('语音通话');
+  await ben.press('接听');
+  await Promise.all([ann.see(TALKING), ben.see(TALKING)]);
+  await Promise.all(
+    [annMedia, benMedia].map(({ received }) => grows(async () => (await received()).sound)),
+  );
+
+  await ben.press('开启摄像头');
+  await grows(async () => (await annMedia.received()).pictures);
+  await ben.press('关闭摄像头');
+  await expect.poll(benMedia.recording).toEqual(['audio']);
+
+  await ann.press('缩小通话窗口');
+  await ann.write('输入消息', 'Look at this');
+  await ann.press('发送');
+  await ann.press('返回通话');
+  await ann.press('挂断');
+  await ann.see('通话时长');
+  await ben.press('Look at this');
+  await ben.see('通话时长');
+  for (const { recording } of [annMedia, benMedia]) await expect.poll(recording).toEqual([]);
+
+  await ben.press('视频通话');
+  await ann.press('接听');
+  for (const { received } of [annMedia, benMedia]) {
+    await grows(async () => (await received()).sound);
+    await grows(async () => (await received()).pictures);
+  }
+  await ann.press('挂断');
+  for (const { recording } of [annMedia, benMedia]) await expect.poll(recording).toEqual([]);
+});
+
+test('whoever calls in vain learns why', async ({ openPhone, startPhone }) => {
+  const cat = await openPhone('cat');
+  const [did, [dan]] = await Promise.all([cat.signUp(), join(startPhone, 'dan')]);
+  await dan.phone.write(did, 'Call me');
+  await cat.press('Call me');
+
+  // Refuses all others.
+  await cat.page.context().grantPermissions(['notifications']);
+  await cat.press('语音通话');
+  await cat.see('开启麦克风');
+  await cat.press('知道了');
+
+  await allow(cat);
+  await cat.press('语音通话');
+  await expectPhase('ringing', dan);
+  await Promise.all([cat.see('已拒接'), dan.phone.decline()]);
+  await cat.see('对方已拒绝');
+
+  await cat.press('语音通话');
+  await expectPhase('ringing', dan);
+  await cat.press('挂断');
+  await cat.see('已取消');
+  await expect.poll(() => dan.phone.callRecords(did), SLOW).toHaveLength(2);
+
+  await dan.phone.setPrivacy({ whoCanCall: 'allowlist' });
+  await cat.press('语音通话');
+  await cat.see('无人接听');
+  await expect.poll(() => dan.phone.callRecords(did), SLOW).toHaveLength(2);
+});

@@ -1,0 +1,52 @@
+import type { Page } from 'playwright';
+
+declare global {
+  var watchedMedia: { connections: RTCPeerConnection[]; devices: MediaStreamTrack[] };
+}
+
+/** Loads the page again, and measures from then on what its calls really hear, see and record. */
+export async function watchMedia(page: Page) {
+  await page.addInitScript(() => {
+    const watched = { connections: [] as RTCPeerConnection[], devices: [] as MediaStreamTrack[] };
+    globalThis.watchedMedia = watched;
+    globalThis.RTCPeerConnection = new Proxy(RTCPeerConnection, {
+      construct(Connection, args: ConstructorParameters<typeof RTCPeerConnection>) {
+        const connection = new Connection(...args);
+        watched.connections.push(connection);
+        return connection;
+      },
+    });
+    const devices = navigator.mediaDevices;
+    const open = devices.getUserMedia.bind(devices);
+    devices.getUserMedia = async (wishes) => {
+      const stream = await open(wishes);
+      watched.devices.push(...stream.getTracks());
+      return stream;
+    };
+  });
+  await page.reload();
+
+  return {
+    /** Since the page was loaded: the energy of decoded sound, and decoded pictures. */
+    received: () =>
+      page.evaluate(async () => {
+        const sum = { sound: 0, pictures: 0 };
+        for (const connection of watchedMedia.connections) {
+          for (const stats of (await connection.getStats()).values()) {
+            if (stats.type !== 'inbound-rtp') continue;
+            sum.sound += stats.totalAudioEnergy ?? 0;
+            sum.pictures += stats.framesDecoded ?? 0;
+          }
+        }
+        return sum;
+      }),
+
+    /** The microphones and cameras that are on. */
+    recording: () =>
+      page.evaluate(() =>
+        watchedMedia.devices.flatMap(({ kind, readyState }) =>
+          readyState === 'live' ? [kind] : [],
+        ),
+      ),
+  };
+}

@@ -1,0 +1,3 @@
+import { lazyCallScreen } from '@/components/call/lazy-call-screen';
+
+export default lazyCallScreen(({ CallInviteScreen }) => CallInviteScreen);

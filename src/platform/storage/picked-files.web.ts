@@ -1,0 +1,9 @@
+import { fileSystem, pickedFolder } from './file-system.web';
+import type * as Phones from './picked-files';
+import { forgetAddresses } from './viewable-address.web';
+
+/** What one identity has chosen is no business of the next. */
+export const forgetPickedFiles: typeof Phones.forgetPickedFiles = () => {
+  forgetAddresses(pickedFolder);
+  for (const name of fileSystem.list(pickedFolder)) fileSystem.remove(`${pickedFolder}${name}`);
+};

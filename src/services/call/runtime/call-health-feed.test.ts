@@ -1,0 +1,81 @@
+import { afterEach, beforeEach, expect, test, vi } from 'vitest';
+import type { CallPhase } from '@/services/call/manager/call-manager-types';
+import { noCall } from '@/services/call/manager/current-call';
+import type { ConnectionQualityEvent } from '@/services/call-media/media-events';
+import { type CallNetworkHealth, HEALTHY_CALL } from '@/services/call-media/network-health';
+import { Snapshot } from '@/services/wire/gen/signal-v1-meeting';
+import { startCallHealthFeed } from './call-health-feed';
+
+const PEER = `did:zq:${'2'.repeat(32)}`;
+
+beforeEach(() => {
+  vi.useFakeTimers();
+});
+afterEach(() => {
+  vi.useRealTimers();
+});
+
+function setUp() {
+  const told: { health?: CallNetworkHealth; isReconnecting?: boolean } = {};
+  const call = { phase: 'connected' as CallPhase, meetingId: 'now', peerDid: PEER };
+  const peer = { did: PEER, deviceId: new Uint8Array() };
+  const member = { device: peer, publishAllowed: true, connected: true };
+  const conn = { state: 'connected' as const, attempt: 1, timings: {} };
+  let hear = (_event: ConnectionQualityEvent) => {};
+  const stop = startCallHealthFeed({
+    host: {
+      getState: () => ({ ...noCall(), ...call }),
+      noteNetworkHealth: (health) => Object.assign(told, { health }),
+      noteReconnecting: (isReconnecting) => Object.assign(told, { isReconnecting }),
+    },
+    meetings: {
+      subscribe: () => () => {},
+      snapshot: () => ({ ...Snapshot.fromPartial({}), mediaMembers: [member] }),
+    },
+    media: {
+      onConnectionQuality(listener) {
+        hear = listener;
+        return () => {};
+      },
+      connectionQualitySnapshot: () => [],
+    },
+    sfu: { getConnSnapshot: () => conn, subscribeConn: () => () => {} },
+  });
+  return {
+    ...{ told, call, member, conn, stop },
+    hear: (quality: string, event: Partial<ConnectionQualityEvent> = {}) =>
+      hear({ meetingId: 'now', did: PEER, isLocal: false, quality, ...event }),
+  };
+}
+
+test('what is heard of the peer counts for this call only', () => {
+  const { told, hear } = setUp();
+  hear('lost', { meetingId: 'before' });
+  expect(told.health).toBeUndefined();
+  hear('lost');
+  expect(told.health).toEqual({ selfWeak: false, peerWeak: true, peerLost: true });
+});
+
+test('a peer whom the meeting misses is lost, and a new call begins healthy', () => {
+  const { told, call, member } = setUp();
+  member.connected = false;
+  vi.advanceTimersByTime(2000);
+  expect(told.health).toMatchObject({ peerLost: true });
+
+  member.connected = true;
+  call.phase = 'calling';
+  vi.advanceTimersByTime(2000);
+  expect(told.health).toEqual(HEALTHY_CALL);
+});
+
+test('without an own link the call is coming back', () => {
+  const { told, hear, stop } = setUp();
+  hear('lost', { isLocal: true });
+  expect(told).toMatchObject({ isReconnecting: true, health: { selfWeak: true } });
+  hear('good', { isLocal: true });
+  expect(told.isReconnecting).toBe(false);
+
+  stop();
+  expect(told.health).toEqual(HEALTHY_CALL);
+  expect(vi.getTimerCount()).toBe(0);
+});

@@ -1,0 +1,130 @@
+import { serverTimeNow } from '@/core/server-time';
+import { logFailure } from '@/lib/errors';
+import { type FileHandle, fileSystem } from '@/platform/storage/file-system';
+import { ServiceError } from '@/services/http/service-error';
+import {
+  type StorageSnapshot,
+  TRANSFER_STORAGE_RESERVE_BYTES,
+  TransferStorageError,
+} from './transfer-storage';
+import type { TransferWorkspace } from './transfer-workspace';
+
+/** The files that a transfer reads, and those that it makes on the way. */
+export function createTransferIo(files: typeof fileSystem) {
+  let count = 0;
+
+  const newFile = (extension: 'bin' | 'source') =>
+    `${files.cacheFolder}mvideo-${serverTimeNow()}-${count++}.${extension}`;
+
+  /** Unknown where the system doesn't tell. */
+  function availableTransferBytes(): number | undefined {
+    try {
+      const available = files.freeSpace();
+      if (Number.isSafeInteger(available) && (available as number) >= 0) return available as number;
+      console.warn('[transfer-io] storage_query_invalid', { available });
+    } catch (error) {
+      console.warn('[transfer-io] storage_query_failed', { error: String(error) });
+    }
+  }
+
+  function removeTransferTemp(file: string): void {
+    try {
+      files.remove(file);
+    } catch (error) {
+      logFailure('[transfer-io] 清理临时文件失败:')(error);
+    }
+  }
+
+  /** Makes the file and opens it. A failure leaves none behind. */
+  function openNew(file: string): FileHandle {
+    try {
+      return files.open(file, 'write');
+    } catch (error) {
+      removeTransferTemp(file);
+      throw error;
+    }
+  }
+
+  return {
+    availableTransferBytes,
+    removeTransferTemp,
+
+    assertTransferSpace(requiredBytes: number, stage: string): StorageSnapshot {
+      const availableBytes = availableTransferBytes();
+      const storage = { stage, requiredBytes, availableBytes };
+      if (availableBytes !== undefined && availableBytes < requiredBytes) {
+        throw new TransferStorageError('ERR_MEDIA_STORAGE_FULL', storage);
+      }
+      return storage;
+    },
+
+    assertTransferFile(file: string, expectedBytes: number, stage: string, message: string): void {
+      const info = files.info(file);
+      if (!info) throw missing(stage, expectedBytes);
+      if (info.size !== expectedBytes) throw new ServiceError('ERR_VIDEO_SIZE', message);
+    },
+
+    /** What can't be read where it lies, such as a picture of the phone's library, is copied first. */
+    async openTransferInput(uri: string) {
+      try {
+        const handle = files.open(uri, 'read');
+        return { handle, dispose: () => handle.close() };
+      } catch (error) {
+        logFailure('[transfer-io] 直接打开失败，复制到缓存后读取:')(error);
+      }
+      const copy = newFile('source');
+      try {
+        await files.copy(uri, copy);
+        const handle = files.open(copy, 'read');
+        const dispose = () => {
+          try {
+            handle.close();
+          } finally {
+            removeTransferTemp(copy);
+          }
+        };
+        return { handle, dispose };
+      } catch (error) {
+        removeTransferTemp(copy);
+        throw error;
+      }
+    },
+
+    /** Uploads take files, not bytes. */
+    stageTransferBytes(bytes: Uint8Array): string {
+      const file = newFile('bin');
+      try {
+        files.write(file, bytes);
+        return file;
+      } catch (error) {
+        removeTransferTemp(file);
+        throw error;
+      }
+    },
+
+    async readTransferBytes(file: string, length: number): Promise<Uint8Array> {
+      const info = files.info(file);
+      if (!info) throw missing('read_cipher_chunk', length);
+      if (info.size !== length) {
+        throw new ServiceError('ERR_VIDEO_SIZE', 'video file read is incomplete');
+      }
+      const bytes = await files.readAsync(file);
+      if (bytes.length === length) return bytes;
+      throw new ServiceError('ERR_VIDEO_SIZE', 'video 文件读取不完整');
+    },
+
+    /** The file that the decrypted chunks are put together in. */
+    createTransferOutput(workspace: Pick<TransferWorkspace, 'file'>) {
+      const file = workspace.file('part');
+      return { file, handle: openNew(file) };
+    },
+  };
+}
+
+const missing = (stage: string, expectedBytes: number) =>
+  new TransferStorageError('ERR_VIDEO_TEMP_MISSING', {
+    stage,
+    requiredBytes: expectedBytes + TRANSFER_STORAGE_RESERVE_BYTES,
+  });
+
+export const transferIo = createTransferIo(fileSystem);

@@ -1,0 +1,59 @@
+import { messageOf } from '@/lib/errors';
+import { hideUrls } from '@/lib/hide-urls';
+import { nextTurn } from '@/platform/next-turn';
+import { assertTransferActive, waitTransferRetry } from './transfer-cancellation';
+import { isRetryableTransferNetworkError } from './transfer-storage';
+
+const MOST_ATTEMPTS = 3;
+const RETRY_MS = 500;
+
+export interface NetworkStage<T> {
+  /** Resolves when the first request is on its way. */
+  started: Promise<void>;
+  result: Promise<T>;
+}
+
+/**
+ * One step over the network, tried again while that may help. The caller works on the neighbouring
+ * chunk meanwhile, so neither promise has to be awaited for the other's failure to be harmless.
+ */
+export function startTransferNetwork<T>(
+  stage: 'upload_chunk' | 'download_chunk',
+  work: (onBegun: () => void) => Promise<T>,
+  signal: AbortSignal,
+): NetworkStage<T> {
+  let onBegun = () => {};
+  const begun = new Promise<void>((resolve) => {
+    onBegun = resolve;
+  });
+  const result = retryTransferNetwork(stage, () => work(onBegun), signal);
+  const started = Promise.race([begun, result.then(() => {})]);
+  for (const promise of [started, result]) promise.catch(() => {});
+  return { started, result };
+}
+
+/** Work on the thread may follow: the request gets a turn first, so that it goes on meanwhile. */
+export async function yieldTransferNetwork(started: Promise<void>): Promise<void> {
+  await started;
+  await nextTurn();
+}
+
+async function retryTransferNetwork<T>(
+  stage: string,
+  work: () => Promise<T>,
+  signal: AbortSignal,
+): Promise<T> {
+  for (let attempt = 1; ; attempt += 1) {
+    assertTransferActive(signal);
+    try {
+      return await work();
+    } catch (error) {
+      const { code, status } = Object(error);
+      const message = hideUrls(messageOf(error));
+      console.warn('[transfer-network] 网络阶段失败:', { stage, attempt, code, status, message });
+      assertTransferActive(signal);
+      if (attempt === MOST_ATTEMPTS || !isRetryableTransferNetworkError(error)) throw error;
+    }
+    await waitTransferRetry(attempt * RETRY_MS, signal);
+  }
+}

@@ -1,0 +1,42 @@
+import type { MessageApi } from '@/core/message-api';
+import { t } from '@/i18n/i18n';
+import type { Did } from '@/lib/did';
+import type { ChatMessage, MessageOrder } from '@/services/chat/chat-records';
+import { retranslateSystem } from '@/services/chat-list/retranslate-system';
+import type { GroupFlowPorts } from '@/services/relay/groups/group-flow-ports';
+
+/** Lines so close to each other speak of the same thing. */
+const TOGETHER_MS = 5 * 60_000;
+
+interface Line {
+  text: string;
+  ts: number;
+  order: MessageOrder;
+}
+
+/** What the app has written into a group's conversation. */
+export function linesIn(
+  chats: Pick<MessageApi, 'conversationIdForGroup' | 'getConversation'>,
+  groupId: string,
+): ChatMessage[] {
+  const conversation = chats.getConversation(chats.conversationIdForGroup(groupId) ?? '');
+  return conversation?.messages.filter(({ system }) => system) ?? [];
+}
+
+/**
+ * Whether a line says nothing new: two phones of the owner can tell of the same thing, and newcomers
+ * have been told of themselves in other words.
+ */
+export async function isToldAlready(
+  { chats, lookUpNameForOthers }: Pick<GroupFlowPorts, 'chats' | 'lookUpNameForOthers'>,
+  groupId: string,
+  { text, ts, order }: Line,
+  self: Did,
+): Promise<boolean> {
+  const near = linesIn(chats, groupId).filter((line) => Math.abs(line.ts - ts) < TOGETHER_MS);
+  if (near.some((line) => line.text === text && line.order?.dev !== order.dev)) return true;
+  if (!near.some((line) => line.text === t('你加入了群聊'))) return false;
+  const who = await lookUpNameForOthers(self);
+  const own = [t('{who} 加入了群组', { who }), t('{who} 通过邀请链接加入群组', { who })];
+  return own.includes(retranslateSystem(text));
+}
