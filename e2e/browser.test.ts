@@ -1,6 +1,7 @@
 import { expect } from 'vitest';
+import type { Phone } from './browser-phone.ts';
 import { join } from './headless/person.ts';
-import { type Phone, test } from './kit.ts';
+import { test } from './kit.ts';
 
 async function signUp(phone: Phone): Promise<string> {
   await phone.press('创建身份');

@@ -1,7 +1,8 @@
 import { expect } from 'vitest';
+import type { Phone } from './browser-phone.ts';
 import { expectPhase, SLOW } from './headless/callers.ts';
 import { join } from './headless/person.ts';
-import { type Phone, test } from './kit.ts';
+import { test } from './kit.ts';
 import { watchMedia } from './media-watch.ts';
 
 const TALKING = /^00:\d\d$/;

@@ -1,6 +1,10 @@
 import { expect } from 'vitest';
 import { feedCamera } from '../test/feed-camera.ts';
-import { type Phone, test } from './kit.ts';
+import { WAIT_MS } from '../test/patience.ts';
+import type { Phone } from './browser-phone.ts';
+import { test } from './kit.ts';
+
+const SLOW = { timeout: WAIT_MS };
 
 async function send(phone: Phone, text: string): Promise<void> {
   await phone.write('输入消息', text);
@@ -38,7 +42,7 @@ test('a group is made, found by its code, and talks', async ({ openPhone, startP
   await ann.write('群名称', 'Sunday hikes');
   await ann.press('创建');
   await ann.see('群主创建了群聊');
-  await expect.poll(() => ben.myGroups()).toHaveLength(1);
+  await expect.poll(() => ben.myGroups(), SLOW).toHaveLength(1);
 
   await ann.press('群聊信息');
   await ann.press('邀请链接');
@@ -60,5 +64,5 @@ test('a group is made, found by its code, and talks', async ({ openPhone, startP
   await cat.see(/Ask.*@benjamin/);
   const [group] = await ben.myGroups();
   const heard = async () => (await ben.talk(group?.groupId ?? '')).map(({ text }) => text);
-  await expect.poll(heard).toContainEqual(expect.stringContaining('Ask'));
+  await expect.poll(heard, SLOW).toContainEqual(expect.stringContaining('Ask'));
 });

@@ -1,12 +1,13 @@
-import { mkdir, rm, writeFile } from 'node:fs/promises';
+import { rm } from 'node:fs/promises';
 import { join } from 'node:path';
-import { chromium, type Page } from 'playwright';
+import { chromium } from 'playwright';
 import { test as base, inject } from 'vitest';
 import type { BuildSettings } from '@/core/build-settings';
-import type { Did } from '@/lib/did';
 import { type LocalNetwork, startLocalNetwork } from '../localnet/network.ts';
 import { serveWebApp } from '../localnet/web-app.ts';
 import { launchOptions } from '../test/chromium.ts';
+import { WAIT_MS } from '../test/patience.ts';
+import { createPhone, keepLog, type Phone } from './browser-phone.ts';
 import { type HeadlessPhone, startPhone } from './headless/start-phone.ts';
 import { MEDIA_ARGS } from './media-rooms/serve-page.ts';
 
@@ -63,6 +64,7 @@ export const test = base.extend<Kit>({
         locale: 'zh-CN',
         viewport: PHONE,
       });
+      context.setDefaultTimeout(WAIT_MS);
       const phone = createPhone(name, await context.newPage());
       phones.push(phone);
       await phone.page.goto(path);
@@ -88,70 +90,3 @@ export const test = base.extend<Kit>({
     }
   },
 });
-
-async function keepLog(folder: string, name: string, text: string): Promise<void> {
-  await mkdir(folder, { recursive: true });
-  await writeFile(join(folder, `${name}.log`), text);
-}
-
-export type Phone = ReturnType<typeof createPhone>;
-
-/** Does what a person does: reads what stands on the screen, presses and writes. */
-function createPhone(name: string, page: Page) {
-  const log: string[] = [];
-  page.on('console', (message) => log.push(`${message.type()} ${message.text()}`));
-  page.on('pageerror', (error) => log.push(`uncaught ${error.stack ?? error}`));
-  page.on('requestfailed', (request) => {
-    log.push(`request failed: ${request.url()} ${request.failure()?.errorText}`);
-  });
-
-  // Screens further down the stack stay in the page, unseen.
-  const seen = { visible: true } as const;
-
-  return {
-    name,
-    /** For whatever the operations below can't do. */
-    page,
-
-    press: (button: string) => page.getByRole('button', { name: button }).filter(seen).click(),
-
-    /** Presses what opens a sign-in page, and types an address there. */
-    async signIn(button: string, address: string): Promise<void> {
-      const [signInPage] = await Promise.all([page.waitForEvent('popup'), this.press(button)]);
-      await signInPage.getByLabel('Email address').fill(address);
-      await signInPage.getByRole('button').click();
-    },
-
-    /** Gives the new identity. */
-    async signUp(): Promise<Did> {
-      await this.press('创建身份');
-      await this.signIn('使用 Google 账号创建', `${name}@example.com`);
-      const did = await page.getByText(/^[0-9a-f]{32}$/).textContent();
-      await this.press('开始聊天');
-      await this.see('还没有聊天');
-      return `did:zq:${did}`;
-    },
-
-    write: (field: string, text: string) =>
-      page.getByRole('textbox', { name: field }).filter(seen).fill(text),
-
-    /** Opens the menu of a message, and takes one of its lines. */
-    async choose(message: string, action: string): Promise<void> {
-      const shown = page.getByLabel(message, { exact: true }).filter(seen);
-      await shown.last().click({ button: 'right' });
-      await this.press(action);
-    },
-
-    /** Waits until a message has this mark: "已送达", for example. */
-    seeMark: (mark: string) => page.getByRole('img', { name: mark }).filter(seen).last().waitFor(),
-
-    /** Waits until the text stands on the screen. */
-    see: (text: string | RegExp) => page.getByText(text).filter(seen).first().waitFor(),
-
-    /** Keeps a picture and the log. */
-    async keep(folder: string): Promise<void> {
-      await keepLog(folder, name, `${log.join('\n')}\n`);
-      await page.screenshot({ path: join(folder, `${name}.png`) });
-    },
-  };
-}

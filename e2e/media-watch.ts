@@ -41,6 +41,20 @@ export async function watchMedia(page: Page) {
         return sum;
       }),
 
+    /** How many others are really heard, and how many are seen. */
+    others: () =>
+      page.evaluate(async () => {
+        const count = { heard: 0, seen: 0 };
+        for (const connection of watchedMedia.connections) {
+          for (const stats of (await connection.getStats()).values()) {
+            if (stats.type !== 'inbound-rtp') continue;
+            if (stats.totalAudioEnergy > 0) count.heard += 1;
+            if (stats.framesDecoded > 0) count.seen += 1;
+          }
+        }
+        return count;
+      }),
+
     /** The microphones and cameras that are on. */
     recording: () =>
       page.evaluate(() =>

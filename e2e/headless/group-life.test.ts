@@ -8,12 +8,13 @@ import {
   decodePrivacyGroupMessage,
 } from '@/services/wire/relay-codec';
 import type { LocalNetwork } from '../../localnet/network.ts';
+import { WAIT_MS } from '../../test/patience.ts';
 import { test } from '../kit.ts';
 import { join, type Person } from './person.ts';
 import { seededRandom } from './seeded-random.ts';
 
 const STEPS = 60;
-const SLOW = { timeout: 40_000, interval: 1000 };
+const SLOW = { timeout: WAIT_MS, interval: 1000 };
 
 /** Under which key each text was sent, by its id. */
 function watchEpochs(network: LocalNetwork): Map<string, number> {

@@ -1,6 +1,9 @@
 import { expect } from 'vitest';
+import { WAIT_MS } from '../../test/patience.ts';
 import { test } from '../kit.ts';
 import { join } from './person.ts';
+
+const SLOW = { timeout: WAIT_MS };
 
 test('people come into groups of both kinds, and go again', async ({ startPhone }) => {
   const [ann, ben, cat] = await join(startPhone, 'ann', 'ben', 'cat');
@@ -28,4 +31,23 @@ test('people come into groups of both kinds, and go again', async ({ startPhone 
   expect((await cat.phone.myGroups()).map(({ groupId }) => groupId)).not.toContain(masks);
   await ann.phone.dissolveGroup(masks);
   await expect(cat.phone.joinGroup(link)).rejects.toMatchObject({ code: 'ERR_GROUP_DISSOLVED' });
+});
+
+test('what an owner did without the relay reaches the group later', async ({
+  network,
+  startPhone,
+}) => {
+  const [dan, eve, fay] = await join(startPhone, 'dan', 'eve', 'fay');
+  const group = await dan.phone.makeGroup('Trains', [eve.did, fay.did]);
+  const linesOnEve = async () => (await eve.phone.talk(group)).map(({ text }) => text);
+  await expect.poll(linesOnEve, SLOW).toEqual(['群主创建了群聊']);
+
+  const bringBack = await network.takeAway('relay');
+  await dan.phone.removeFromGroup(group, fay.did);
+  await dan.phone.stop();
+  await bringBack();
+  await dan.phone.start();
+  await expect
+    .poll(linesOnEve, SLOW)
+    .toEqual(['群主创建了群聊', expect.stringMatching('^群主移除了 ')]);
 });

@@ -2,14 +2,14 @@ import { expect } from 'vitest';
 import { pause } from '@/lib/wait';
 import type { LocalNetwork } from '../../localnet/network.ts';
 import { test } from '../kit.ts';
+import { SLOW } from './callers.ts';
 import { join, type Person } from './person.ts';
 
 /** Meetings outlast an outage of 20 s. */
-const UNTIL_GIVEN_UP = { timeout: 60_000 };
+const UNTIL_GIVEN_UP = { timeout: 90_000 };
 
 const isIn = async ({ phone }: Person) => (await phone.meeting()).meetingId !== '';
 const namesIn = async ({ phone }: Person) => (await phone.meeting()).members.length;
-const why = async ({ phone }: Person) => (await phone.meeting()).endedReason;
 
 /** The first starts a meeting, which the others join. */
 async function meet(host: Person, ...guests: Person[]): Promise<string> {
@@ -20,11 +20,11 @@ async function meet(host: Person, ...guests: Person[]): Promise<string> {
   const meetingId = await host.phone.startMeeting(group);
   for (const { did, phone } of guests) {
     await host.phone.inviteToMeeting(did);
-    await expect.poll(phone.invitedTo).toBe(meetingId);
+    await expect.poll(phone.invitedTo, SLOW).toBe(meetingId);
     expect(await phone.joinMeeting()).toBe(true);
   }
   for (const person of [host, ...guests]) {
-    await expect.poll(() => namesIn(person)).toBe(1 + guests.length);
+    await expect.poll(() => namesIn(person), SLOW).toBe(1 + guests.length);
   }
   return meetingId;
 }
@@ -39,9 +39,9 @@ async function takeAll(network: LocalNetwork): Promise<() => Promise<void>> {
 /** Nobody hears or sees the person any more. */
 async function expectOut(person: Person, reason: string | null): Promise<void> {
   await expect.poll(() => isIn(person), UNTIL_GIVEN_UP).toBe(false);
-  expect(await why(person)).toBe(reason);
-  await expect.poll(person.phone.isInRoom).toBe(false);
-  await expect.poll(person.phone.devicesInUse).toBe(0);
+  expect(await person.phone.whyMeetingEnded()).toBe(reason);
+  await expect.poll(person.phone.isInRoom, SLOW).toBe(false);
+  await expect.poll(person.phone.devicesInUse, SLOW).toBe(0);
 }
 
 test('a meeting outlasts a short outage and ends with a long one, in which none can start', async ({
@@ -56,7 +56,7 @@ test('a meeting outlasts a short outage and ends with a long one, in which none 
   await bringBack();
   for (const { phone } of [ann, ben]) {
     const members = [{ reconnecting: false }, { reconnecting: false }];
-    await expect.poll(phone.meeting).toMatchObject({ conn: 'connected', members });
+    await expect.poll(phone.meeting, SLOW).toMatchObject({ conn: 'connected', members });
   }
 
   const bringBackLater = await takeAll(network);

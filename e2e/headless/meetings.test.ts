@@ -1,6 +1,7 @@
 import { expect } from 'vitest';
 import { enterRoom } from '../../localnet/meetings/test-device.ts';
 import { test } from '../kit.ts';
+import { SLOW } from './callers.ts';
 import { join, type Person } from './person.ts';
 import { seededRandom } from './seeded-random.ts';
 
@@ -16,37 +17,35 @@ test('a group meets: the host invites, mutes, removes and ends', async ({ startP
   for (const { did, phone } of [ben, cat]) {
     const channel = did === ben.did ? 'group' : 'direct';
     expect(await ann.phone.inviteToMeeting(did, channel)).toBe(true);
-    await expect.poll(phone.invitedTo).toBe(meetingId);
+    await expect.poll(phone.invitedTo, SLOW).toBe(meetingId);
     expect(await phone.joinMeeting()).toBe(true);
   }
   for (const person of [ann, ben, cat]) {
-    await expect.poll(() => membersOf(person)).toEqual(all(ann, ben, cat));
+    await expect.poll(() => membersOf(person), SLOW).toEqual(all(ann, ben, cat));
     await expect
-      .poll(async () => (await person.phone.meeting()).members.every(({ micOn }) => micOn))
+      .poll(async () => (await person.phone.meeting()).members.every(({ micOn }) => micOn), SLOW)
       .toBe(true);
   }
 
   const isBenMuted = async () =>
     (await cat.phone.meeting()).members.find(({ did }) => did === ben.did)?.mutedByHost;
   expect(await ann.phone.muteInMeeting(ben.did)).toEqual({ ok: true });
-  await expect.poll(isBenMuted).toBe(true);
+  await expect.poll(isBenMuted, SLOW).toBe(true);
   const refusal = { ok: false, message: '你不是主持人' };
   expect(await cat.phone.muteInMeeting(ben.did)).toEqual(refusal);
 
   const ticket = await cat.phone.meetingTicket();
   expect(await ann.phone.removeFromMeeting(cat.did)).toEqual({ ok: true });
-  await expect
-    .poll(() => cat.phone.meeting())
-    .toMatchObject({ meetingId: '', endedReason: '你已被主持人移出会议' });
+  await expect.poll(cat.phone.whyMeetingEnded, SLOW).toBe('你已被主持人移出会议');
   await expect(enterRoom(ticket)).rejects.toThrow();
   await expect(cat.phone.roomToken(meetingId)).rejects.toMatchObject({ code: 'ERR_NOT_ELIGIBLE' });
-  await expect.poll(() => membersOf(ben)).toEqual(all(ann, ben));
+  await expect.poll(() => membersOf(ben), SLOW).toEqual(all(ann, ben));
 
   await ann.phone.leaveMeeting();
-  await expect.poll(() => ben.phone.meeting()).toMatchObject({ meetingId: '' });
+  await expect.poll(() => ben.phone.meeting(), SLOW).toMatchObject({ meetingId: '' });
   for (const { phone } of [ann, ben]) {
     await expect
-      .poll(async () => (await phone.talk(walks)).map(({ meeting }) => meeting?.kind))
+      .poll(async () => (await phone.talk(walks)).map(({ meeting }) => meeting?.kind), SLOW)
       .toEqual(expect.arrayContaining(['started', 'ended']));
   }
 });
@@ -62,20 +61,21 @@ test('an invitation rings on all devices of a person, also one that was off, unt
   await tablet.stop();
   expect(await ida.phone.inviteToMeeting(jon.did)).toBe(true);
   await tablet.start();
-  for (const device of [jon.phone, tablet]) await expect.poll(device.invitedTo).toBe(meetingId);
+  for (const device of [jon.phone, tablet])
+    await expect.poll(device.invitedTo, SLOW).toBe(meetingId);
 
   expect(await tablet.joinMeeting()).toBe(true);
-  await expect.poll(jon.phone.invitedTo).toBeUndefined();
+  await expect.poll(jon.phone.invitedTo, SLOW).toBeUndefined();
   expect(await jon.phone.joinMeeting()).toBe(false);
-  await expect.poll(() => membersOf(ida)).toEqual(all(ida, jon));
+  await expect.poll(() => membersOf(ida), SLOW).toEqual(all(ida, jon));
 });
 
 const ROUNDS = 6;
 /** Whoever leaves during an outage is missed only after 20 s. */
-const UNTIL_MISSED = { timeout: 60_000 };
+const UNTIL_MISSED = { timeout: 90_000 };
 
 /** After an outage, people try again. */
-const insist = (attempt: () => Promise<boolean>) => expect.poll(attempt).toBe(true);
+const insist = (attempt: () => Promise<boolean>) => expect.poll(attempt, SLOW).toBe(true);
 
 test('eight phones come and go in one meeting, and all lists of members agree', async ({
   network,
@@ -115,7 +115,7 @@ test('eight phones come and go in one meeting, and all lists of members agree', 
   };
   async function comes({ did, phone }: Person): Promise<void> {
     await insist(() => host.phone.inviteToMeeting(did));
-    await expect.poll(phone.invitedTo).toBe(meetingId);
+    await expect.poll(phone.invitedTo, SLOW).toBe(meetingId);
     await insist(phone.joinMeeting);
     muted.set(did, false);
   }

@@ -61,6 +61,9 @@ async function enter(): Promise<void> {
 
 export const meeting = conferenceState;
 
+/** What the user was told at the end of the last meeting. */
+export const whyMeetingEnded = () => conferenceState().endedReason;
+
 export const leaveMeeting = (): Promise<void> => conferenceActions.leave();
 
 /** Mutes somebody, or lets them speak again. */

@@ -1,5 +1,6 @@
 import { router, Stack } from 'expo-router';
 import { beforeAll, expect, test } from 'vitest';
+import { userEvent } from 'vitest/browser';
 import ConversationScreen from '@/app/chat/[id]';
 import GroupConversationScreen from '@/app/group/[id]';
 import { frameMention, parseMention } from '@/services/chat/codecs/mentions';
@@ -88,6 +89,16 @@ test('who is mentioned or answered is called by the name that everybody knows', 
   await expect.poll(() => parseReply(lastText())?.quote.sender).toBe('Benjamin');
 });
 
+test('at a desk the arrow keys and Enter take whom to mention', async () => {
+  const { field, screen } = await setUp('owner');
+  await field.fill('Hello @');
+  await expect.element(screen.getByText('所有人')).toBeVisible();
+  await userEvent.keyboard('{ArrowDown}{ArrowDown}{ArrowUp}{Enter}');
+  await expect.element(field).toHaveValue('Hello @Benjamin ');
+  await userEvent.keyboard('and{Enter}you');
+  await expect.element(field).toHaveValue('Hello @Benjamin and\nyou');
+});
+
 test('a mention opens a person, however they are spelled, and nothing else', async () => {
   const { screen, hear } = await setUp();
   const id = addConversation(BEN);
@@ -110,12 +121,13 @@ test('a mute takes the composer away until it ends', async () => {
   const { groupId, field, screen } = await setUp();
   await field.fill('But');
   await screen.getByRole('button', { name: '表情' }).click();
-  setMuteAllUntil(groupId, Date.now() + 1500);
+  setMuteAllUntil(groupId, Date.now() + 3_600_000);
   const reason = screen.getByText('全员禁言');
   await expect.element(reason).toBeVisible();
   const placeOf = (text: typeof reason) => text.element().getBoundingClientRect();
   const gap = () => placeOf(reason).top - placeOf(screen.getByText('Ahoy')).bottom;
   await expect.poll(gap).toBeLessThan(100);
+  setMuteAllUntil(groupId, Date.now() + 500);
   await expect.element(field).toHaveValue('But');
 });
 

@@ -46,7 +46,11 @@ function Manage({ conversation }: { conversation: Conversation }) {
     <View style={styles.page}>
       <Screen title={TITLE}>
         <ScrollView contentContainerStyle={styles.content}>
-          <AvatarButton label="设置群头像" onPress={() => setChoosing(true)}>
+          <AvatarButton
+            label="设置群头像"
+            isBadgeLeft={isPrivate}
+            onPress={() => setChoosing(true)}
+          >
             <GroupAvatar groupId={groupId} size={84} isPrivacy={isPrivate} />
           </AvatarButton>
           <SettingsCard>

@@ -51,7 +51,11 @@ export default function GroupNewMetaScreen() {
       {phase === 'form' && (
         <Screen title={title} right={<TextButton label="创建" disabled={!name} onPress={submit} />}>
           <ScrollView contentContainerStyle={styles.content} keyboardShouldPersistTaps="handled">
-            <AvatarButton label="点击设置群头像" onPress={() => setChoosing(true)}>
+            <AvatarButton
+              label="点击设置群头像"
+              isBadgeLeft={isPrivate}
+              onPress={() => setChoosing(true)}
+            >
               <GroupAvatarView
                 size={84}
                 uri={avatarUri}

@@ -9,6 +9,11 @@ import type {
 import type { FrameMediaRef, MediaItem } from '@/services/chat/codecs/media-items';
 import type { ReceiptExclusions, ReceiptMark } from '@/services/chat/codecs/payloads';
 import type { LinkPreview } from '@/services/chat/link-preview';
+import type {
+  AlbumItem,
+  MediaSendMeta,
+  MediaSendResult,
+} from '@/services/media/sending/media-outgoing-types';
 
 /**
  * Everything that the app may ask of the message domain. Each service puts its share into the table
@@ -57,9 +62,6 @@ interface SendOptions {
 
 type SendText = (conversationId: string, text: string, options?: SendOptions) => void;
 
-type MediaSendResult =
-  { ok: true } | { ok: false; reason: 'unavailable' | 'too-large'; maxBytes?: number };
-
 /** The outcome of a message shows in its status. */
 interface SendingCommands {
   sendMessage: SendText;
@@ -77,17 +79,11 @@ interface SendingCommands {
     mime: string,
     width: number,
     height: number,
-    details?: {
-      kind: 'image' | 'video' | 'voice' | 'file';
-      name?: string;
-      size?: number;
-      durationMs?: number;
-      reuseMsgId?: MessageRowId;
-    },
+    details?: MediaSendMeta,
   ): Promise<MediaSendResult>;
   sendAlbumMessage(
     conversationId: string,
-    items: readonly { uri: string; mime: string; w: number; h: number; durationMs?: number }[],
+    items: readonly AlbumItem[],
     caption?: string,
     reuseMsgId?: MessageRowId,
   ): Promise<MediaSendResult>;

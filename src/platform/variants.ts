@@ -82,6 +82,8 @@ export type Variants = [
     typeof import('./storage/viewable-address'),
     typeof import('./storage/viewable-address.web')
   >,
+  Fits<typeof import('./media/video-frames'), typeof import('./media/video-frames.node')>,
+  Fits<typeof import('./media/video-frames'), typeof import('./media/video-frames.web')>,
   Fits<typeof import('./waku/waku-native'), typeof import('./waku/waku-native.node')>,
   Fits<
     typeof import('./wallet/wallet-kit-provider'),

@@ -46,6 +46,7 @@ export function createAccountRevocation(
         ['wallet-identity', secrets.clearWalletIdentity(did)],
         ['database', deleteDatabase(did, loaded)],
         ['avatar-files', deps.removeAvatarFiles(did)],
+        ['media-files', deps.removeMediaFiles(did)],
       );
     }
     stages.push(['accounts', accounts.flush()]);
@@ -170,6 +171,7 @@ export function createIdentityRemoval(
     if (isSignedIn) await attempt('清会话状态', () => deps.clearCurrentSessionState());
     await attempt('删加密库', () => deps.deleteAccountDb(did));
     await attempt('avatar file cleanup', () => deps.removeAvatarFiles(did));
+    await attempt('media file cleanup', () => deps.removeMediaFiles(did));
     accounts.remove(did);
   }
 

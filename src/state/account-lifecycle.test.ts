@@ -81,6 +81,7 @@ async function setUp({ listed = [A, B], signedIn, keys = [A.did, B.did], unbind 
     clearCursors: async () => {},
     deleteAccountDb: vi.fn(note('delete database')),
     removeAvatarFiles: async () => {},
+    removeMediaFiles: async () => {},
     wallet: { syncCreationChain: vi.fn(), remember: note('remember') },
     telemetry: { timed: (_, step) => step(), markHydrateSub: vi.fn() },
     chatOwnerDid: () => context.auth().did,

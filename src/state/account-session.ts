@@ -56,6 +56,7 @@ export interface AccountLifecycleDeps extends AccountDataHooks {
   clearCursors: ForDid;
   deleteAccountDb: ForDid;
   removeAvatarFiles: ForDid;
+  removeMediaFiles: ForDid;
   wallet: {
     syncCreationChain(
       did: Did,

@@ -19,7 +19,7 @@ export default function ConversationScreen() {
   const t = useT();
   // What is written before that lives in memory only, and would be lost with the app.
   if (!isLoaded) return null;
-  if (!conversation) return <ScreenMessage>{t('会话不存在')}</ScreenMessage>;
+  if (!conversation) return <ScreenMessage title="">{t('会话不存在')}</ScreenMessage>;
   // The address can change in place: what was written to one person must not go to the next.
   return <ConversationPage key={conversation.id} conversation={conversation} />;
 }

@@ -15,6 +15,7 @@ import { RecoveryBar } from '@/components/groups/chat/recovery-bar';
 import { useGroupConversation } from '@/components/groups/hooks/use-group-conversation';
 import { useGroupMentions } from '@/components/groups/hooks/use-group-mentions';
 import { GroupPeople, useGroupPeople } from '@/components/groups/hooks/use-group-people';
+import { useMentionKeys } from '@/components/groups/hooks/use-mention-keys';
 import { usePrivacyKick } from '@/components/groups/hooks/use-privacy-kick';
 import { PrivacyKickSheet } from '@/components/groups/manage/privacy-kick-sheet';
 import { ScreenMessage } from '@/components/ui/screen';
@@ -36,7 +37,7 @@ export default function GroupConversationScreen() {
   const t = useT();
   useHomeOnceGone(conversation?.id);
   if (!isLoaded) return null;
-  if (!conversation?.groupId) return <ScreenMessage>{t('群聊不存在')}</ScreenMessage>;
+  if (!conversation?.groupId) return <ScreenMessage title="">{t('群聊不存在')}</ScreenMessage>;
   // The address can change in place: what was written to one group must not go to the next.
   return <GroupPage key={conversation.id} conversation={conversation} />;
 }
@@ -60,6 +61,7 @@ function GroupPage({ conversation }: { conversation: Conversation }) {
     askToRemove: kick.ask,
   });
   const { candidates, onPickMention } = useGroupMentions(composer, group);
+  const { onKeyPress, chosenIndex } = useMentionKeys(candidates, onPickMention);
   const barrier = membershipText ?? muteText;
 
   return (
@@ -79,7 +81,7 @@ function GroupPage({ conversation }: { conversation: Conversation }) {
         }
         barrier={barrier && <MuteBar text={barrier} showIcon={!membershipText} />}
         notice={isRecovering && <RecoveryBar />}
-        picker={<MentionPicker candidates={candidates} onPick={onPickMention} />}
+        picker={<MentionPicker {...{ candidates, chosenIndex }} onPick={onPickMention} />}
         field={{
           group: true,
           disabled: isRecovering,
@@ -87,6 +89,7 @@ function GroupPage({ conversation }: { conversation: Conversation }) {
           rich: !editing && <DraftText text={text} mentions={mentions.spans} />,
           selection: mentions.selection,
           onSelectionChange: mentions.moveCaret,
+          onKeyPress,
         }}
       />
       <PrivacyKickSheet target={kick.target} onConfirm={kick.doKick} onClose={kick.close} />

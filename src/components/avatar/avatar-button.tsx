@@ -6,6 +6,8 @@ import { C, R, S, T } from '@/theme/tokens';
 
 interface Props {
   label: string;
+  /** For an avatar that has a badge of its own at its right. */
+  isBadgeLeft?: boolean;
   /** A new one is being saved. */
   isBusy?: boolean;
   onPress: () => void;
@@ -14,7 +16,13 @@ interface Props {
 }
 
 /** An avatar that can be changed. */
-export const AvatarButton = ({ label, isBusy = false, onPress, children }: Props) => (
+export const AvatarButton = ({
+  label,
+  isBadgeLeft = false,
+  isBusy = false,
+  onPress,
+  children,
+}: Props) => (
   <Pressable
     role="button"
     aria-busy={isBusy}
@@ -24,7 +32,7 @@ export const AvatarButton = ({ label, isBusy = false, onPress, children }: Props
   >
     <View>
       {children}
-      <View style={styles.badge}>
+      <View style={[styles.badge, isBadgeLeft ? styles.left : styles.right]}>
         <IconCameraOutline32 size={18} color={C.white} />
       </View>
     </View>
@@ -44,8 +52,9 @@ const styles = StyleSheet.create({
     height: 32,
     justifyContent: 'center',
     position: 'absolute',
-    right: 0,
     width: 32,
   },
+  left: { left: 0 },
+  right: { right: 0 },
   label: { ...T.bodyMedium, color: C.inkAccent },
 });

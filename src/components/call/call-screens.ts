@@ -1,7 +1,4 @@
-/**
- * The screens of calls and meetings, as one file for the browser: what several such files share would
- * be loaded with the first page.
- */
+/** For `boot/calls`, with which all of them are loaded. */
 export { CallLayer } from './call-layer';
 export { CallScreen } from './call-screen';
 export { ConferenceInviteScreen } from './conference/conference-invite-screen';

@@ -46,6 +46,8 @@ interface Props {
   /** Text components that show `value` with colours, in place of it. */
   rich?: ReactNode;
   selection?: TextInputProps['selection'];
+  /** Keys that are dealt with here prevent their default. */
+  onKeyPress?: TextInputProps['onKeyPress'];
   /** Tells where the selection begins. */
   onSelectionChange?: (caret: number) => void;
   placeholder?: string;
@@ -209,6 +211,7 @@ function MessageField({
   rich,
   selection,
   onSelectionChange,
+  onKeyPress,
   placeholder = '输入消息',
   disabled,
   ...props
@@ -243,6 +246,7 @@ function MessageField({
             props.onAttachOpenChange(false);
             props.onEmojiOpenChange(false);
           }}
+          onKeyPress={onKeyPress}
           onLayout={(event) => measure(fieldHeights(event))}
           onScroll={(event) => measure({ scrollY: fieldScrollY(event) })}
           onSelectionChange={(event) => onSelectionChange?.(event.nativeEvent.selection.start)}

@@ -5,19 +5,21 @@ import { AppText } from './app-text';
 interface Props {
   title: string;
   sub?: string | null;
+  /** What there is to say may take so many lines. */
+  subLines?: number;
   titleStyle: StyleProp<TextStyle>;
   subStyle: StyleProp<TextStyle>;
   style?: StyleProp<ViewStyle>;
 }
 
-/** A name, and below it what else there is to say. Both are shown as they are, in a line each. */
-export const TwoLines = ({ title, sub, titleStyle, subStyle, style }: Props) => (
+/** A name, and below it what else there is to say. Both are shown as they are. */
+export const TwoLines = ({ title, sub, subLines = 1, titleStyle, subStyle, style }: Props) => (
   <View style={[styles.texts, style]}>
     <AppText raw numberOfLines={1} style={titleStyle}>
       {title}
     </AppText>
     {sub ? (
-      <AppText raw numberOfLines={1} style={subStyle}>
+      <AppText raw numberOfLines={subLines} style={subStyle}>
         {sub}
       </AppText>
     ) : null}

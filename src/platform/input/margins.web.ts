@@ -4,8 +4,18 @@ import { pressCover } from './covered-page.web';
 const isBeside = (target: EventTarget | null): boolean =>
   target === document.body || target === document.documentElement;
 
+// A click between two windows also counts for the body, as after a long press that opened the second.
+let hasBegunBeside = false;
+document.addEventListener(
+  'pointerdown',
+  ({ target }) => {
+    hasBegunBeside = isBeside(target);
+  },
+  true,
+);
+
 document.addEventListener('click', ({ target }) => {
-  if (isBeside(target)) pressCover();
+  if (hasBegunBeside && isBeside(target)) pressCover();
 });
 
 document.addEventListener(

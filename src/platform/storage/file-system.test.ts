@@ -89,5 +89,6 @@ test('downloads into a file, or tells why not', async () => {
   await stopped.cancel();
   expect(await stopped.response).toBeNull();
   expect(textOf(file)).toBe('hello');
-  await expect(files.download('http://127.0.0.1:1/', file).response).rejects.toThrow();
+  const unanswered = files.download('http://127.0.0.1:1/', file).response;
+  await expect(unanswered).rejects.toMatchObject({ code: 'ERR_NETWORK' });
 });

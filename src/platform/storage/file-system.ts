@@ -33,7 +33,7 @@ export interface TransferOptions {
 export interface Transfer {
   /**
    * Any status is an answer, after which only a successful download has written its file. `null`
-   * after `cancel`; fails when no answer came.
+   * after `cancel`; fails with "ERR_NETWORK" or "ERR_TIMEOUT" when no answer came.
    */
   response: Promise<{ status: number; body: string } | null>;
   /** Settles when nothing is written any more. */

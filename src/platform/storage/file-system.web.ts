@@ -295,7 +295,7 @@ function request({ method, url, signal, headers = {}, body, onProgress }: Reques
     (body ? exchange.upload : exchange).onprogress = ({ loaded, total }) =>
       onProgress?.(loaded, total);
     exchange.onload = () => resolve(exchange);
-    exchange.onerror = () => reject(new CodedError('ERR_NETWORK', `No answer from ${url}`));
+    exchange.onerror = () => reject(new CodedError('ERR_NETWORK', 'No answer from the server'));
     exchange.onabort = () => reject(signal.reason);
     signal.addEventListener('abort', () => exchange.abort());
     exchange.send(body);

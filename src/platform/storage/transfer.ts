@@ -1,4 +1,4 @@
-import { CodedError } from '@/lib/errors';
+import { CodedError, messageOf } from '@/lib/errors';
 import type { Transfer, TransferOptions } from './file-system';
 
 type Answer = { status: number; body: string };
@@ -14,7 +14,7 @@ export function startTransfer(task: (signal: AbortSignal) => Promise<Answer>): T
     (answer) => (signal.aborted ? null : answer),
     (error) => {
       if (signal.aborted) return null;
-      throw error;
+      throw isFileFailure(error) ? error : new CodedError('ERR_NETWORK', messageOf(error));
     },
   );
 
@@ -26,6 +26,9 @@ export function startTransfer(task: (signal: AbortSignal) => Promise<Answer>): T
     },
   };
 }
+
+/** Such as ENOENT and ENOSPC. Broken connections have other codes everywhere, or only a text. */
+const isFileFailure = (error: unknown): boolean => /^E[A-Z]+$/.test(Object(error).code);
 
 /** No system notices in time that nobody answers any more, and others may wait for the upload. */
 export function startUpload(

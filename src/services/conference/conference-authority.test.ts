@@ -68,12 +68,12 @@ test('whoever is removed is told so, and a lost channel ends the meeting', () =>
   expect(removed.store.conferenceState().meetingId).not.toBe('');
   removed.send({ peer: kicked(SELF) });
   removed.setStatus('closed');
-  expect(removed.store.takeEndedReason()).toBe('你已被主持人移出会议');
+  expect(removed.store.conferenceState().endedReason).toBe('你已被主持人移出会议');
 
   const cutOff = setUp();
   cutOff.bind();
   cutOff.setStatus('closed');
-  expect(cutOff.store.takeEndedReason()).toBe('通话已中断');
+  expect(cutOff.store.conferenceState().endedReason).toBe('通话已中断');
 });
 
 test('says nothing of another meeting, nor after it was unbound', () => {

@@ -36,7 +36,7 @@ test('a member keeps its flags until an update names them', () => {
   expect([memberOf(ANN)?.speaking, memberOf(BOB)?.speaking]).toEqual([true, false]);
 });
 
-test('the end leaves nothing but its reason, which is told once', () => {
+test('the end leaves nothing but its reason', () => {
   const { store, pushLog, begin } = setUp();
   store.endConference('早已结束');
   expect(pushLog).not.toHaveBeenCalled();
@@ -45,8 +45,8 @@ test('the end leaves nothing but its reason, which is told once', () => {
   store.endConference('通话已中断', 'test');
   const ctx = { source: 'test', meeting: 'meeting-', isHost: true, videos: 1, elapsedMs: 60_000 };
   expect(pushLog.mock.lastCall?.[3].ctx).toMatchObject(ctx);
-  expect(store.conferenceState()).toMatchObject({ meetingId: '', members: [], mediaType: 'audio' });
-  expect([store.takeEndedReason(), store.takeEndedReason()]).toEqual(['通话已中断', null]);
+  const rest = { meetingId: '', members: [], mediaType: 'audio', endedReason: '通话已中断' };
+  expect(store.conferenceState()).toMatchObject(rest);
 });
 
 test('what changes nothing is told to nobody', () => {

@@ -52,7 +52,7 @@ export interface ConferenceState {
   /** Of the sound and picture. */
   conn: 'idle' | 'connecting' | 'connected' | 'reconnecting';
   notice: ConferenceNotice | null;
-  /** Why the last meeting ended, until the user was told. Chinese, and translated where it is shown. */
+  /** Why the last meeting ended. Chinese, and translated where it is shown. */
   endedReason: string | null;
   /** It goes on while its screen is closed. */
   minimized: boolean;
@@ -178,13 +178,6 @@ export function createConferenceStore(ports: ConferenceStorePorts) {
       conference.set({ ...NO_MEETING, endedReason: reason ?? null });
     },
 
-    /** Gives the reason away once. */
-    takeEndedReason(): string | null {
-      const { endedReason } = conference.get();
-      if (endedReason !== null) change({ endedReason: null });
-      return endedReason;
-    },
-
     upsertMember(update: ConferenceMemberUpdate): void {
       const { members } = conference.get();
       const before = memberOf(update.did);
@@ -268,7 +261,6 @@ export const {
   isHostingConference,
   setConferenceHost,
   endConference,
-  takeEndedReason,
   upsertMember,
   removeMember,
   setSpeaking,

@@ -16,10 +16,7 @@ const TALKING: ReadonlySet<CallPhase> = new Set(['connected', 'rekeying']);
 const RINGING: ReadonlySet<CallPhase> = new Set(['ringing', 'calling']);
 
 export interface ConferenceLifecyclePorts {
-  store: Pick<
-    typeof ConferenceStore,
-    'conferenceState' | 'subscribeConference' | 'takeEndedReason'
-  >;
+  store: Pick<typeof ConferenceStore, 'conferenceState' | 'subscribeConference'>;
   control: Pick<
     typeof ConferenceControl,
     | 'bindConferenceCtrl'
@@ -100,8 +97,7 @@ export function createConferenceLifecycle(ports: ConferenceLifecyclePorts) {
       change.catch(logFailure('[conference-lifecycle] foreground service failed:'));
     }
     if (!before.meetingId || state.meetingId) return;
-    const reason = store.takeEndedReason();
-    if (reason) ports.showCallNotice(reason);
+    if (state.endedReason) ports.showCallNotice(state.endedReason);
     // An open screen releases the media itself.
     if (before.minimized) {
       const text = 'media disconnect after minimized end failed';

@@ -57,6 +57,7 @@ export function createConferenceMedia(ports: ConferenceMediaPorts) {
   const subscriptions = createConferenceSubscriptions({ store, media });
   let isBound = false;
   let stops: (() => void)[] = [];
+  let connecting: Promise<unknown> = Promise.resolve();
 
   const isCurrent = (meetingId: string) => store.conferenceState().meetingId === meetingId;
 
@@ -161,6 +162,50 @@ export function createConferenceMedia(ports: ConferenceMediaPorts) {
     });
   }
 
+  async function connect(
+    meetingId: string,
+    resolveName: (did: Did) => string,
+  ): Promise<ConferenceConnectResult> {
+    participants.setNameResolver(resolveName);
+    if (!isCurrent(meetingId)) return 'failed';
+    const runtime = runtimeOf(meetingId);
+    if (!runtime) {
+      console.warn('[conference-media] central runtime unavailable');
+      return 'failed';
+    }
+    unsubscribe();
+    const { announce } = participants;
+    // Already now: without sound and picture, too, a meeting has an end.
+    stops.push(
+      authority.bindConferenceAuthority({ session: runtime.session, resolveName, announce }),
+    );
+    shareKeys(runtime);
+    let connection: SfuConnection;
+    try {
+      connection = await runtime.session.runtime.connectMedia();
+    } catch (error) {
+      logFailure('[conference-media] 建连失败:')(error);
+      return 'failed';
+    }
+    if (!isCurrent(meetingId)) {
+      await sfu.disconnectFromSfuIfMeeting(meetingId);
+      return 'failed';
+    }
+    const { numParticipants } = connection.token;
+    if (numParticipants >= MEETING_CAPACITY) {
+      const count = `${numParticipants}/${MEETING_CAPACITY}`;
+      console.warn(`[conference-media] 会议人数已满(${count}),退出`);
+      await disconnectConference();
+      return 'room-full';
+    }
+
+    isBound = true;
+    audioRoute.startConferenceAudioRoute(ports.requestConferenceSpeaker);
+    follow(meetingId, runtime);
+    buildHost(meetingId, runtime);
+    return 'ok';
+  }
+
   return {
     setNameResolver: participants.setNameResolver,
     mergeParticipants: participants.mergeParticipants,
@@ -168,52 +213,13 @@ export function createConferenceMedia(ports: ConferenceMediaPorts) {
     disconnectConference,
 
     /** For the meeting in the store, whose runtime exists. Never fails. */
-    async connectConference(
+    connectConference(
       meetingId: string,
       resolveName: (did: Did) => string = (did) => did,
     ): Promise<ConferenceConnectResult> {
-      participants.setNameResolver(resolveName);
-      if (!isCurrent(meetingId)) return 'failed';
-      const runtime = runtimeOf(meetingId);
-      if (!runtime) {
-        console.warn('[conference-media] central runtime unavailable');
-        return 'failed';
-      }
-      let connection: SfuConnection;
-      shareKeys(runtime);
-      try {
-        connection = await runtime.session.runtime.connectMedia();
-      } catch (error) {
-        logFailure('[conference-media] 建连失败:')(error);
-        return 'failed';
-      }
-      if (!isCurrent(meetingId)) {
-        await sfu.disconnectFromSfuIfMeeting(meetingId);
-        return 'failed';
-      }
-      const { numParticipants } = connection.token;
-      if (numParticipants >= MEETING_CAPACITY) {
-        const count = `${numParticipants}/${MEETING_CAPACITY}`;
-        console.warn(`[conference-media] 会议人数已满(${count}),退出`);
-        await disconnectConference();
-        return 'room-full';
-      }
-
-      unsubscribe();
-      const { announce } = participants;
-      stops.push(
-        authority.bindConferenceAuthority({ session: runtime.session, resolveName, announce }),
-      );
-      // Binding it may have shown that the meeting is over.
-      if (!isCurrent(meetingId)) {
-        unsubscribe();
-        return 'failed';
-      }
-      isBound = true;
-      audioRoute.startConferenceAudioRoute(ports.requestConferenceSpeaker);
-      follow(meetingId, runtime);
-      buildHost(meetingId, runtime);
-      return 'ok';
+      const connected = connect(meetingId, resolveName);
+      connecting = connected;
+      return connected;
     },
 
     /** Whether the media still belonged to that meeting. */
@@ -234,6 +240,8 @@ export function createConferenceMedia(ports: ConferenceMediaPorts) {
         console.warn(`[conference-media] ${kind} 权限未授予,不推流`);
         return { ok: false, denied: true };
       }
+      // People press while the room is still being entered.
+      await connecting;
       if (!meetingId || !isCurrent(meetingId)) {
         console.warn(`[conference-media] ${kind} 操作所属会议已结束或替换`);
         return { ok: false, denied: false };

@@ -1,11 +1,76 @@
 import type { Did } from '@/lib/did';
+import { createSharedRuns } from '@/lib/shared-runs';
+import { fileSystem } from '@/platform/storage/file-system';
 import type { FrameMediaRef } from '@/services/chat/codecs/media-items';
+import { ServiceError } from '@/services/http/service-error';
+import { imageCacheKey } from './cache-keys';
+import { cachedCopy } from './media-folders';
+import { isReadable, placeFile } from './place-file';
 
-/** The address of the decrypted picture, if it is whole. */
-export declare function readCachedImage(owner: Did, ref: FrameMediaRef): string | null;
-export declare function saveCachedImage(
+// Decrypted pictures, so that each is fetched once, and the sender's own never.
+
+const saves = createSharedRuns<string>();
+
+const entryOf = (owner: Did, ref: FrameMediaRef): string =>
+  cachedCopy('images-v1', `${imageCacheKey(owner, ref)}.img`);
+
+const aboutOf = ({ sha256 }: FrameMediaRef) => ({ sha: sha256.slice(0, 12) });
+
+/** A damaged copy is removed. */
+export function readCachedImage(owner: Did, ref: FrameMediaRef): string | null {
+  const entry = entryOf(owner, ref);
+  try {
+    if (isReadable(entry, ref.size)) return entry;
+  } catch (error) {
+    console.warn('[image-cache] read_failed', { ...aboutOf(ref), error });
+  }
+  try {
+    fileSystem.remove(entry);
+  } catch (error) {
+    warnOfCleanup(error);
+  }
+  return null;
+}
+
+export async function saveCachedImage(
   owner: Did,
   ref: FrameMediaRef,
   bytes: Uint8Array,
-): Promise<string>;
-export declare function invalidateImageCache(owner: Did, ref: FrameMediaRef): void;
+): Promise<string> {
+  if (bytes.length !== ref.size) {
+    throw new ServiceError('ERR_IMAGE_SIZE', 'Image cache size does not match reference');
+  }
+  const target = entryOf(owner, ref);
+  return saves.run(target, async () => {
+    try {
+      const fill = (staging: string) => fileSystem.write(staging, bytes);
+      const unfinished = () => failure('Image staging file is incomplete');
+      const unreadable = () => failure('Image cache file is unreadable');
+      return (
+        readCachedImage(owner, ref) ??
+        (await placeFile({
+          ...{ target, size: ref.size, fill, unfinished, unreadable },
+          onCleanupFailure: warnOfCleanup,
+        }))
+      );
+    } catch (error) {
+      console.warn('[image-cache] save_failed', { ...aboutOf(ref), error });
+      throw error;
+    }
+  });
+}
+
+/** For a picture that can't be shown. */
+export function invalidateImageCache(owner: Did, ref: FrameMediaRef): void {
+  const entry = entryOf(owner, ref);
+  fileSystem.remove(entry);
+  if (!fileSystem.info(entry)) return;
+  throw new ServiceError(
+    'ERR_IMAGE_CACHE_INVALIDATE',
+    'Image cache file still exists after deletion',
+  );
+}
+
+const failure = (message: string) => new ServiceError('ERR_IMAGE_CACHE', message);
+
+const warnOfCleanup = (error: unknown) => console.warn('[image-cache] cleanup_failed', { error });

@@ -1,4 +1,90 @@
-import type { LinkPreview } from '@/services/chat/link-preview';
+import { logFailure } from '@/lib/errors';
+import type { FrameMediaRef } from '@/services/chat/codecs/media-items';
+import {
+  FETCH_MAX_BYTES,
+  FETCH_TIMEOUT_MS,
+  IMAGE_MAX_BYTES,
+  isPreviewWorthSending,
+  type LinkPreview,
+  ogImageUrl,
+  parseOgTags,
+} from '@/services/chat/link-preview';
+import { sealLargeMedia } from '@/services/crypto/media';
+import { bytesToB64 } from '@/services/store/bytes';
+import { mediaKey, presignMedia } from './objects/media-gateway';
+import { uploadCiphertext } from './objects/media-io';
 
-/** Not available yet: links have no cards. */
-export const fetchLinkPreview = async (_url: string): Promise<LinkPreview | null> => null;
+const PAGE_MAX_BYTES = 4 * 1024 * 1024;
+
+interface LinkPreviewPorts {
+  fetch: typeof fetch;
+  presignMedia: typeof presignMedia;
+  uploadCiphertext: typeof uploadCiphertext;
+}
+
+/** The sender reads the page, so that receivers show its card without telling anybody who they are. */
+export function createLinkPreviewFetcher(ports: LinkPreviewPorts) {
+  async function request<T>(
+    url: string,
+    init: RequestInit,
+    read: (response: Response) => Promise<T | null>,
+  ): Promise<T | null> {
+    const controller = new AbortController();
+    const timer = setTimeout(() => controller.abort(), FETCH_TIMEOUT_MS);
+    try {
+      const response = await ports.fetch(url, { ...init, signal: controller.signal });
+      return response.ok ? await read(response) : null;
+    } finally {
+      clearTimeout(timer);
+    }
+  }
+
+  const fetchPage = (url: string) =>
+    request(url, { headers: { Accept: 'text/html' } }, async (response) => {
+      const type = response.headers.get('content-type') ?? '';
+      if (!/text\/html|application\/xhtml/i.test(type)) return null;
+      if (announcedBytes(response) > PAGE_MAX_BYTES) return null;
+      return (await response.text()).slice(0, FETCH_MAX_BYTES);
+    });
+
+  async function fetchImage(url: string): Promise<FrameMediaRef | undefined> {
+    const picture = await request(url, {}, async (response) =>
+      announcedBytes(response) > IMAGE_MAX_BYTES
+        ? null
+        : new Uint8Array(await response.arrayBuffer()),
+    );
+    if (!picture || picture.length > IMAGE_MAX_BYTES) return;
+    const { ciphertext, ref } = await sealLargeMedia(picture);
+    const { ck, nonce, sha256, size } = ref;
+    const address = await ports.presignMedia(mediaKey(sha256), 'put');
+    await ports.uploadCiphertext(address, ciphertext);
+    return { ck: bytesToB64(ck), nonce: bytesToB64(nonce), sha256, size };
+  }
+
+  return {
+    /** Null when there is nothing to show, whatever the cause. */
+    async fetchLinkPreview(url: string): Promise<LinkPreview | null> {
+      try {
+        const page = await fetchPage(url);
+        if (!page) return null;
+        const preview = parseOgTags(page, url);
+        const address = ogImageUrl(page, url);
+        const image =
+          address && (await fetchImage(address).catch(logFailure('[link] 缩略图处理失败:')));
+        const found = image ? { ...preview, image } : preview;
+        return isPreviewWorthSending(found) ? found : null;
+      } catch (error) {
+        logFailure('[link] 抓预览失败:')(error);
+        return null;
+      }
+    },
+  };
+}
+
+const announcedBytes = ({ headers }: Response): number => Number(headers.get('content-length'));
+
+export const { fetchLinkPreview } = createLinkPreviewFetcher({
+  fetch: (...request) => fetch(...request),
+  presignMedia,
+  uploadCiphertext,
+});

@@ -1,18 +1,162 @@
+import { messageOf } from '@/lib/errors';
+import { wait } from '@/lib/wait';
+import { saveFirstFrame } from '@/platform/media/video-frames';
+import { fileSystem } from '@/platform/storage/file-system';
+
 export const VIDEO_COVER_CANCELLED = 'VIDEO_COVER_CANCELLED';
 
+/** Phones have few video decoders. */
+const MOST_AT_ONCE = 2;
+const FIRST_RETRY_MS = 500;
+const RETRY_MS = 1500;
+const MOST_KEPT = 64;
+const COVER = { maxSide: 400, quality: 0.75, timeoutMs: 15_000 };
+
 export interface CoverOptions {
+  /** One by default. */
   attempts?: number;
   signal?: AbortSignal;
 }
 
-export declare function extractWithRetry(
-  uri: string,
-  attempts: number,
-  signal: AbortSignal,
-): Promise<string>;
-export declare function shareCoverTask(
-  key: string,
-  run: (signal: AbortSignal) => Promise<string>,
-  signal?: AbortSignal,
-): Promise<string>;
-export declare function resolveVideoCover(uri: string, options?: CoverOptions): Promise<string>;
+interface CoverTask {
+  cover: Promise<string>;
+  controller: AbortController;
+  /** It is given up when the last of them leaves. */
+  waiters: number;
+}
+
+interface VideoCoverPorts {
+  extractCover(uri: string): Promise<string>;
+  coverExists(cover: string): boolean;
+}
+
+/** First frames of videos, as JPEG files. Whoever asks for one that is being made waits for it. */
+export function createVideoCovers({ extractCover, coverExists }: VideoCoverPorts) {
+  const queue = new Set<() => void>();
+  const known = new Map<string, string>();
+  const tasks = new Map<string, CoverTask>();
+  let running = 0;
+
+  async function takeSlot(signal: AbortSignal): Promise<void> {
+    assertWanted(signal);
+    if (running < MOST_AT_ONCE) {
+      running += 1;
+      return;
+    }
+    // The slot is handed over, so that nobody else takes it in between.
+    await new Promise<void>((resolve, reject) => {
+      const onAbort = () => {
+        queue.delete(take);
+        reject(cancelled());
+      };
+      const take = () => {
+        signal.removeEventListener('abort', onAbort);
+        resolve();
+      };
+      queue.add(take);
+      signal.addEventListener('abort', onAbort, { once: true });
+    });
+  }
+
+  function releaseSlot(): void {
+    const [next] = queue;
+    if (!next) {
+      running -= 1;
+      return;
+    }
+    queue.delete(next);
+    next();
+  }
+
+  async function extractWithRetry(
+    uri: string,
+    attempts: number,
+    signal: AbortSignal,
+  ): Promise<string> {
+    for (let attempt = 1; ; attempt += 1) {
+      await takeSlot(signal);
+      try {
+        return await extractCover(uri);
+      } catch (error) {
+        if (attempt >= attempts) throw error;
+        const details = { attempt, attempts, message: messageOf(error) };
+        console.warn('[video-cover] extract failed, retrying', details);
+      } finally {
+        releaseSlot();
+      }
+      await wait(attempt === 1 ? FIRST_RETRY_MS : RETRY_MS, signal);
+      assertWanted(signal);
+    }
+  }
+
+  function startTask(key: string, run: (signal: AbortSignal) => Promise<string>): CoverTask {
+    const controller = new AbortController();
+    const task = { cover: run(controller.signal), controller, waiters: 0 };
+    tasks.set(key, task);
+    const end = () => {
+      if (tasks.get(key) === task) tasks.delete(key);
+    };
+    task.cover.then(end, end);
+    return task;
+  }
+
+  async function shareCoverTask(
+    key: string,
+    run: (signal: AbortSignal) => Promise<string>,
+    signal?: AbortSignal,
+  ): Promise<string> {
+    if (signal) assertWanted(signal);
+    const task = tasks.get(key) ?? startTask(key, run);
+    task.waiters += 1;
+    if (!signal) return task.cover;
+
+    return new Promise((resolve, reject) => {
+      const onAbort = () => {
+        task.waiters -= 1;
+        if (task.waiters === 0) {
+          task.controller.abort();
+          if (tasks.get(key) === task) tasks.delete(key);
+        }
+        reject(cancelled());
+      };
+      signal.addEventListener('abort', onAbort, { once: true });
+      task.cover.finally(() => signal.removeEventListener('abort', onAbort)).then(resolve, reject);
+    });
+  }
+
+  function remember(uri: string, cover: string): void {
+    const [oldest] = known.keys();
+    if (oldest !== undefined && known.size >= MOST_KEPT) known.delete(oldest);
+    known.set(uri, cover);
+  }
+
+  return {
+    extractWithRetry,
+    shareCoverTask,
+
+    async resolveVideoCover(uri: string, { attempts = 1, signal }: CoverOptions = {}) {
+      const cover = known.get(uri);
+      if (cover && coverExists(cover)) return cover;
+      return shareCoverTask(
+        uri,
+        async (taskSignal) => {
+          const made = await extractWithRetry(uri, Math.max(1, attempts), taskSignal);
+          remember(uri, made);
+          return made;
+        },
+        signal,
+      );
+    },
+  };
+}
+
+const cancelled = () => new Error(VIDEO_COVER_CANCELLED);
+
+function assertWanted(signal: AbortSignal): void {
+  if (signal.aborted) throw cancelled();
+}
+
+export const { extractWithRetry, shareCoverTask, resolveVideoCover } = createVideoCovers({
+  extractCover: (uri) => saveFirstFrame(uri, COVER),
+  coverExists: (cover) => !!fileSystem.info(cover),
+});

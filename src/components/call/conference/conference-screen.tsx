@@ -36,7 +36,7 @@ type Params = {
 
 /** A group meeting: for its host, for whoever is invited, and for whoever comes back to it. */
 export function ConferenceScreen() {
-  const { meetingId, groupId = '', media, invitedBy, returnTo } = useLocalSearchParams<Params>();
+  const { meetingId, media, invitedBy, returnTo, ...params } = useLocalSearchParams<Params>();
   const isInvited = invitedBy !== undefined;
   const t = useT();
   const { top, bottom } = useSafeAreaInsets();
@@ -45,6 +45,8 @@ export function ConferenceScreen() {
 
   const shown = useShownConference(meetingId);
   const { conference, isElsewhere } = shown;
+  // The way back from the small window doesn't name the group.
+  const groupId = conference.groupId || (params.groupId ?? '');
   const self = conference.members.find(({ isSelf }) => isSelf);
   const isHost = self !== undefined && self.did === conference.hostDid;
 

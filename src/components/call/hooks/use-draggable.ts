@@ -22,8 +22,10 @@ interface Draggable {
 /** For a small window above a screen, which can be moved out of the way. A press inside still counts. */
 export function useDraggable({ initial, friction, rest }: Draggable) {
   const [position] = useState(() => new Animated.ValueXY(initial));
+  const [isMoving, setMoving] = useState(false);
 
   const settle = useEffectEvent(() => {
+    setMoving(false);
     position.flattenOffset();
     position.stopAnimation((at) => {
       const spring = { toValue: rest(at), friction, useNativeDriver: NATIVE_DRIVER };
@@ -37,12 +39,20 @@ export function useDraggable({ initial, friction, rest }: Draggable) {
       onMoveShouldSetPanResponder: isDrag,
       // Before the press inside claims it.
       onMoveShouldSetPanResponderCapture: isDrag,
-      onPanResponderGrant: () => position.extractOffset(),
+      onPanResponderGrant() {
+        setMoving(true);
+        position.extractOffset();
+      },
       onPanResponderMove: (_, { dx, dy }) => position.setValue({ x: dx, y: dy }),
       onPanResponderRelease: () => settle(),
       onPanResponderTerminate: () => settle(),
     }).panHandlers;
   });
 
-  return { handlers, style: { transform: position.getTranslateTransform() } };
+  const style = {
+    transform: position.getTranslateTransform(),
+    // A browser takes the end of the way for a click on what lies under the mouse.
+    pointerEvents: isMoving ? 'box-only' : 'auto',
+  } as const;
+  return { handlers, style };
 }

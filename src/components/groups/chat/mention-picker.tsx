@@ -1,3 +1,4 @@
+import { useEffect, useRef } from 'react';
 import { FlatList, Pressable, StyleSheet, View } from 'react-native';
 import { Avatar } from '@/components/avatar/avatar';
 import { CHAT_KEYBOARD_PROTECTED } from '@/components/chat/chat-keyboard-ids';
@@ -8,6 +9,8 @@ import { C, R, S } from '@/theme/tokens';
 
 const MAX_H = 305;
 const ROW_H = 50;
+/** With the line between two rows. */
+const ROW_PITCH = ROW_H + StyleSheet.hairlineWidth;
 const PICTURE = 34;
 
 export interface MentionPickerCandidate extends MentionCandidate {
@@ -18,35 +21,48 @@ export interface MentionPickerCandidate extends MentionCandidate {
 
 interface Props {
   candidates: readonly MentionPickerCandidate[];
+  /** Whom the keyboard would take. */
+  chosenIndex?: number;
   onPick: (candidate: MentionPickerCandidate) => void;
 }
 
 /** Whom one can mention. It stands above the text being written. */
-export const MentionPicker = ({ candidates, onPick }: Props) =>
-  candidates.length > 0 && (
+export function MentionPicker({ candidates, chosenIndex, onPick }: Props) {
+  const list = useRef<FlatList>(null);
+  useEffect(() => {
+    if (chosenIndex) list.current?.scrollToIndex({ index: chosenIndex, viewPosition: 0.5 });
+  }, [chosenIndex]);
+  if (candidates.length === 0) return null;
+  return (
     <View id={`${CHAT_KEYBOARD_PROTECTED}-mentions`} style={styles.panel}>
       <FlatList
+        ref={list}
         data={candidates}
         keyExtractor={({ did }) => did}
-        renderItem={({ item }) => <Row candidate={item} onPress={() => onPick(item)} />}
+        renderItem={({ item, index }) => (
+          <Row candidate={item} isChosen={index === chosenIndex} onPress={() => onPick(item)} />
+        )}
+        getItemLayout={(_, index) => ({ length: ROW_H, offset: index * ROW_PITCH, index })}
         ItemSeparatorComponent={Divider}
         keyboardShouldPersistTaps="always"
       />
     </View>
   );
+}
 
 const Divider = () => <View style={styles.divider} />;
 
 interface RowProps {
   candidate: MentionPickerCandidate;
+  isChosen: boolean;
   onPress: () => void;
 }
 
-const Row = ({ candidate: { did, label, avatarSeed, avatarRef }, onPress }: RowProps) => (
+const Row = ({ candidate: { did, label, avatarSeed, avatarRef }, isChosen, onPress }: RowProps) => (
   <Pressable
     role="button"
     onPress={onPress}
-    style={({ pressed }) => [styles.row, pressed && styles.pressed]}
+    style={({ pressed }) => [styles.row, (pressed || isChosen) && styles.pressed]}
   >
     {did === MENTION_ALL ? (
       <>

@@ -10,6 +10,9 @@ import { formatListTime } from '@/lib/time-format';
 import type { JoinApplication } from '@/services/groups/requests/group-types';
 import { C, R, S, T } from '@/theme/tokens';
 
+/** Enough for all that one can write. */
+const MEMO_LINES = 6;
+
 interface Props {
   application: JoinApplication;
   isBusy: boolean;
@@ -25,7 +28,13 @@ export function JoinRequestCard({ application, isBusy, onDecide }: Props) {
   return (
     <View style={styles.card}>
       <Avatar {...avatar} size={40} />
-      <TwoLines title={name} sub={memo} titleStyle={styles.name} subStyle={styles.memo} />
+      <TwoLines
+        title={name}
+        sub={memo}
+        subLines={MEMO_LINES}
+        titleStyle={styles.name}
+        subStyle={styles.memo}
+      />
       <View style={styles.end}>
         <AppText raw style={styles.time}>
           {appliedAt ? formatListTime(appliedAt) : ''}

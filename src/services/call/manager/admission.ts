@@ -3,6 +3,7 @@ import { serverTimeNow } from '@/core/server-clock';
 import { canonicalDid, type Did } from '@/lib/did';
 import { hasCode, logFailure } from '@/lib/errors';
 import { nowMonotonic } from '@/lib/monotonic-clock';
+import { pause } from '@/lib/wait';
 import type { CallTerminalRecovery } from '@/services/call/runtime/call-terminal-recovery';
 import type { InboundCallSignal } from '@/services/call/signals/signaling-client';
 import { isTerminalSnapshot } from '@/services/meeting/meeting-frames';
@@ -58,6 +59,8 @@ interface Invite {
 type Refusal = Pick<CallEndRecord, 'result' | 'durationMs'>;
 
 const BUSY: Refusal = { result: 'busy' };
+/** Entering a room holds the thread for a while, and first of all the phone has to ring. */
+const STANDBY_AFTER_MS = 300;
 
 /**
  * The callee's side, until the phone rings:
@@ -168,7 +171,8 @@ export function createAdmission(ports: AdmissionPorts) {
 
   /** With the room entered while it rings, an answer is heard at once. Without, it just takes longer. */
   async function startStandby(meetingId: string): Promise<void> {
-    if (!media.standby) return;
+    await pause(STANDBY_AFTER_MS);
+    if (!media.standby || !call.isIn(meetingId, 'ringing')) return;
     const startedAt = nowMonotonic();
     const checkLive = () => {
       if (!call.isCurrent(meetingId)) throw new Error('standby canceled');

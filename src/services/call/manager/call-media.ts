@@ -58,12 +58,16 @@ export function createCallMedia(ports: CallMediaPorts) {
   /** The call that is being connected. */
   let connecting = '';
 
-  function prepare(): Preparation {
+  /** The microphone may wait for what is more urgent: starting it holds the thread for a while. */
+  function prepare(beforeAudio?: Promise<unknown>): Preparation {
     const { meetingId, phase, isCaller } = call.get();
     if (preparation?.meetingId === meetingId) return preparation;
 
     const abort = new AbortController();
     const { signal } = abort;
+    const aborted = new Promise<void>((resolve) => {
+      signal.addEventListener('abort', () => resolve());
+    });
     const startedAt = nowMonotonic();
     const elapsed = () => ({ ms: Math.round(nowMonotonic() - startedAt) });
     const audioDeferred = media.audioAfterAnswer && isCaller && phase === 'calling';
@@ -90,6 +94,8 @@ export function createCallMedia(ports: CallMediaPorts) {
     const getReady = async () => {
       await room;
       if (!audioDeferred) {
+        await Promise.race([beforeAudio, aborted]);
+        checkLive();
         await media.awaitSystemAudio?.(meetingId, signal);
         checkLive();
         await media.prepareAudio(meetingId, signal);

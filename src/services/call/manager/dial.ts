@@ -78,7 +78,10 @@ export function createDial(ports: DialPorts) {
     return { meetingId, peerDid, mediaType, mms };
   }
 
-  async function reach({ meetingId, peerDid, mediaType, mms }: Dialed): Promise<void> {
+  async function reach(
+    { meetingId, peerDid, mediaType, mms }: Dialed,
+    invited: Promise<void>,
+  ): Promise<void> {
     const isWanted = () => call.isWanted(meetingId);
     const step = async <T>(name: string, run: () => Promise<T>): Promise<T> => {
       const result = await measureCallStep(meetingId, name, run);
@@ -100,7 +103,7 @@ export function createDial(ports: DialPorts) {
       meetings.open(meetingId, peerDid, apiUrl, peerId, true),
     );
 
-    const { room, done } = callMedia.prepare();
+    const { room, done } = callMedia.prepare(invited);
     done.catch((error) => giveUp(meetingId, error));
     const window = await step('caller_invite_window', () =>
       requestInviteWindow(meetingId, peerDid, room),
@@ -181,6 +184,13 @@ export function createDial(ports: DialPorts) {
   return async (peer: Did, mediaType: CallMediaType): Promise<void> => {
     const askedAt = nowMonotonic();
     const dialed = await queue('dial', async () => begin(peer, mediaType, askedAt));
-    if (dialed) await reach(dialed).catch((error) => giveUp(dialed.meetingId, error));
+    if (!dialed) return;
+    let tellInvited = () => {};
+    const invited = new Promise<void>((resolve) => {
+      tellInvited = resolve;
+    });
+    await reach(dialed, invited)
+      .catch((error) => giveUp(dialed.meetingId, error))
+      .finally(tellInvited);
   };
 }

@@ -92,8 +92,10 @@ export function createRecoveryWitnesses(
         entry.context = context;
         if (seen.state !== MeetingState.MEETING_STATE_ENDED) return journal.save();
 
-        const terminal = withOwnReason(terminalFromSnapshot(context, seen), entry.observation);
-        const isOwed = context.callerDid === selfDid || context.participant;
+        const isCaller = context.callerDid === selfDid;
+        const ending = terminalFromSnapshot(context, seen);
+        const terminal = isCaller ? withOwnReason(ending, entry.observation) : ending;
+        const isOwed = isCaller || context.participant;
         await observe(entry, { origin: 'sidecar', terminal }, isOwed);
       }),
 

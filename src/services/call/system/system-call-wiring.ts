@@ -110,11 +110,7 @@ export function wireSystemCallUi(push: PushNeighbour, native = resolveSystemCall
       return self ? { on: self.micOn, mutedByHost: self.mutedByHost } : null;
     },
     setConferenceMic: async (on) =>
-      (
-        await (
-          await import('@/boot/calls')
-        ).setConferenceMedia('audio', on)
-      ).ok,
+      (await (await import('@/boot/calls')).setConferenceMedia('audio', on)).ok,
   });
   if (runner) bindCallKitAudioGate(runner);
 }

@@ -9,7 +9,7 @@ import {
 const MANIFEST_VERSION = 2;
 const VIDEO_MAX_REFS = 128;
 const FILE_MAX_REFS = Math.ceil(FILE_TRANSFER_MAX_BYTES / MEDIA_CHUNK_BYTES);
-const THUMBNAIL_MAX_BYTES = 1024 * 1024;
+export const THUMBNAIL_MAX_BYTES = 1024 * 1024;
 
 /** Where an encrypted object lies and what opens it: key and nonce in base64. */
 export interface FrameMediaRef {

@@ -142,5 +142,5 @@ export function createOutgoingMessages(state: MessageState, ports: OutgoingMessa
     },
   };
 
-  return { ...commands, ...delivery, leaveGivenUp: waiting.leaveGivenUp };
+  return { ...commands, ...delivery, waiting, leaveGivenUp: waiting.leaveGivenUp };
 }

@@ -2,6 +2,7 @@ import type { MessageState } from '@/core/message-state';
 import { serverTimeNow } from '@/core/server-clock';
 import { trace } from '@/diagnostics/app-log';
 import type { Did } from '@/lib/did';
+import { CodedError } from '@/lib/errors';
 import type {
   ChatMessage,
   Conversation,
@@ -10,6 +11,7 @@ import type {
   SendConfirmation,
   TextAttempt,
 } from '@/services/chat/chat-records';
+import { isMediaPayload } from '@/services/chat/codecs/media-frame';
 import { MADE_HERE } from '@/services/chat/message-order';
 import { conversationById, messageById, replaceMessage } from './in-memory';
 import { sourceTextOf } from './message-ids';
@@ -50,6 +52,11 @@ type Outcome = { rowId: MessageRowId | null } | { error: unknown };
 
 type Returned = Pick<ChatMessage, 'id' | 'text'> & { order: MessageOrder };
 
+interface Published {
+  rowId: MessageRowId;
+  confirmation: SendConfirmation;
+}
+
 interface Attempt {
   conversation: Conversation;
   id: MessageRowId;
@@ -66,14 +73,15 @@ export function createTextDelivery(
   waiting: ReturnType<typeof createWaitingTexts>,
 ) {
   /** Texts of this conversation that failed and have yet to be tried again. */
-  const isAnyLeft = ({ id }: Conversation): boolean =>
-    conversationById(state, id)?.messages.some(
-      (message) => message.status === 'sending' && !ports.outbox.isUnderWay(message.id),
+  const isAnyLeft = (conversation: Conversation): boolean =>
+    conversationById(state, conversation.id)?.messages.some(
+      ({ id, status, text }) =>
+        status === 'sending' && !ports.outbox.isUnderWay(id) && !isMediaPayload(text),
     ) ?? false;
 
   /** The new id of the message; null when it is there already, or gone. */
   function confirm(
-    { conversation, id }: Attempt,
+    { conversation, id }: Pick<Attempt, 'conversation' | 'id'>,
     rowId: MessageRowId,
     { seq, deviceHex, order }: SendConfirmation,
   ): MessageRowId | null {
@@ -81,8 +89,15 @@ export function createTextDelivery(
     const sent = messageById(current, id);
     const known = { id: rowId, sentSeq: seq, sentDev: deviceHex, ...(order && { order }) };
     // The relay gives groups their own messages back, sometimes before it confirms them.
-    const isNew = sent && !messageById(current, rowId);
+    const returned = messageById(current, rowId);
+    const isNew = sent && !returned;
     const confirmed: ChatMessage | null = isNew ? { ...sent, ...known, status: 'sent' } : null;
+    if (returned && sent?.mediaUri) {
+      const { mediaUri, mediaUris } = sent;
+      const withFiles = { ...returned, mediaUri, mediaUris };
+      replaceMessage(state, conversation.id, rowId, withFiles);
+      void ports.writeMessage(conversation.id, withFiles);
+    }
     if (confirmed) {
       waiting.place(conversation.id, confirmed, id);
       ports.replaceRow(conversation.id, id, confirmed);
@@ -98,51 +113,59 @@ export function createTextDelivery(
   }
 
   /** A phone that ends before the confirmation sends the message again, as the same one. */
-  async function keepOrder({ conversation, id }: Attempt, order: MessageOrder): Promise<void> {
-    const message = messageById(conversationById(state, conversation.id), id);
+  async function keepOrder(
+    conversationId: string,
+    id: MessageRowId,
+    order: MessageOrder,
+  ): Promise<void> {
+    const message = messageById(conversationById(state, conversationId), id);
     if (!message) return;
     const placed = { ...message, order };
-    waiting.place(conversation.id, placed);
-    await ports.writeMessage(conversation.id, placed);
+    waiting.place(conversationId, placed);
+    await ports.writeMessage(conversationId, placed);
+  }
+
+  /**
+   * Hands a message to the relay, once. A failure that comes after it had its number has that as
+   * `sentSeq`.
+   */
+  async function publish({ conversation, id, text, reuseSeq }: Attempt): Promise<Published> {
+    const { groupId, did, kind } = conversation;
+    const send = groupId ? ports.groupSender(kind === 'privacy') : ports.sender();
+    if (!send) {
+      const code = 'ERR_SEND_HANDLER_MISSING';
+      console.warn(`${areaOf(conversation)} sender_unavailable`, { code, id });
+      throw new CodedError(code, `${groupId ? 'group sender' : 'message sender'} is not ready`);
+    }
+    const { order } = messageById(conversationById(state, conversation.id), id) ?? {};
+    const confirmation = await send(groupId ?? did, text, {
+      ...(reuseSeq !== undefined && { reuseSeq }),
+      ...(order && order.dev !== MADE_HERE && { order }),
+      takeClock: (next) => waiting.takeClock(conversation.id, id, next),
+      keepOrder: (taken) => keepOrder(conversation.id, id, taken),
+    });
+    const current = conversationById(state, conversation.id) ?? conversation;
+    return { confirmation, rowId: confirmedConversationRowId(confirmation, current, text) };
   }
 
   async function deliver(attempt: Attempt): Promise<Outcome> {
-    const { conversation, id, text, reuseSeq, isRepeated } = attempt;
+    const { conversation, id, isRepeated } = attempt;
     // The connection may be back, and they were written before.
     if (!isRepeated && isAnyLeft(conversation)) await ports.outbox.flush(conversation.id);
     const begun = serverTimeNow();
     const outcome = () => ({ ms: serverTimeNow() - begun, ...(isRepeated && { resend: true }) });
-    const { groupId, did, kind } = conversation;
-    const send = groupId ? ports.groupSender(kind === 'privacy') : ports.sender();
-    const area = groupId ? '[group]' : '[chat]';
-    if (!send) {
-      const code = 'ERR_SEND_HANDLER_MISSING';
-      console.warn(`${area} sender_unavailable`, { code, id });
-      const sender = groupId ? 'group sender' : 'message sender';
-      ports.outbox.fail(conversation.id, id, `${code}: ${sender} is not ready`);
-      return { error: { code } };
-    }
-
-    let rowId: MessageRowId;
-    let confirmation: SendConfirmation;
+    let published: Published;
     try {
-      const { order } = messageById(conversationById(state, conversation.id), id) ?? {};
-      confirmation = await send(groupId ?? did, text, {
-        ...(reuseSeq !== undefined && { reuseSeq }),
-        ...(order && order.dev !== MADE_HERE && { order }),
-        takeClock: (next) => waiting.takeClock(conversation.id, id, next),
-        keepOrder: (taken) => keepOrder(attempt, taken),
-      });
-      const current = conversationById(state, conversation.id) ?? conversation;
-      rowId = confirmedConversationRowId(confirmation, current, text);
+      published = await publish(attempt);
     } catch (error) {
       const reason = reasonOf(error);
-      console.warn(`${area} 发送失败:`, reason);
+      console.warn(`${areaOf(conversation)} 发送失败:`, reason);
       trace('tx.fail', { id, err: reason.slice(0, 160), ...outcome() });
       ports.outbox.rememberSeq(id, error);
       ports.outbox.fail(conversation.id, id, reason);
       return { error };
     }
+    const { rowId, confirmation } = published;
     trace('tx.ok', { id, ref: rowId, ...outcome() });
     const confirmed = confirm(attempt, rowId, confirmation);
     if (isAnyLeft(conversation)) void ports.outbox.flush(conversation.id);
@@ -151,6 +174,8 @@ export function createTextDelivery(
 
   return {
     deliver,
+    publish,
+    confirm,
 
     /**
      * Whether a message that a group gives back is a text of this phone that nobody has confirmed. Now
@@ -181,12 +206,7 @@ export function createTextDelivery(
       if (!conversation || !message) return;
 
       const ts = serverTimeNow();
-      const { error: _, ...again } = { ...message, ts, status: 'sending' as const };
-      if (message.status === 'failed' && message.order?.dev === MADE_HERE) {
-        again.order = waiting.endOf(conversationId, ts, message.order.seq);
-      }
-      waiting.place(conversationId, again);
-      ports.writeMessage(conversationId, again);
+      waiting.beginAgain(conversationId, { ...message, ts });
       const reuseSeq = message.mediaSendSeq ?? seq;
       const conv = conversationId.slice(0, 8);
       trace('tx.resend', { id, conv, ts, ol: message.order?.l, reuse: reuseSeq });
@@ -197,6 +217,8 @@ export function createTextDelivery(
     },
   };
 }
+
+const areaOf = ({ groupId }: Conversation): string => (groupId ? '[group]' : '[chat]');
 
 /** The outbox reads it, to tell what is worth another attempt. */
 export function reasonOf(error: unknown): string {

@@ -40,11 +40,24 @@ export function createWaitingTexts(state: MessageState, { writeMessage }: Waitin
     });
   }
 
+  const endOf = (conversationId: string, ts: number, seq: number): MessageOrder =>
+    orderAtTheEnd(messagesOf(conversationId), ts, seq);
+
   return {
     place,
+    endOf,
 
-    endOf: (conversationId: string, ts: number, seq: number): MessageOrder =>
-      orderAtTheEnd(messagesOf(conversationId), ts, seq),
+    /** One that was given up without a place goes to the end. */
+    beginAgain(conversationId: string, { error: _, ...message }: ChatMessage): void {
+      const { ts, order, status } = message;
+      const isGivenUp = status === 'failed' && order?.dev === MADE_HERE;
+      const again: ChatMessage = {
+        ...{ ...message, status: 'sending' },
+        ...(isGivenUp && { order: endOf(conversationId, ts, order.seq) }),
+      };
+      place(conversationId, again);
+      void writeMessage(conversationId, again);
+    },
 
     /** For `TextAttempt`. The text itself gets its place with the number that it is sealed under. */
     async takeClock(

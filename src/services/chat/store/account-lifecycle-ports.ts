@@ -139,6 +139,8 @@ export function accountLifecycleDeps(
       const files = await import('@/services/avatar/avatar-files');
       await files.removeAvatarAccountFiles(bodyOf(did));
     },
+    removeMediaFiles: async (did) =>
+      (await import('@/services/media/media-folders')).removeMediaFiles(did),
     wallet: { syncCreationChain: syncWalletCreationChain, remember: rememberWalletCreationChain },
     telemetry: { timed: timedHydrate, markHydrateSub },
   };

@@ -53,7 +53,9 @@ export function assembleChatStore(
   const incoming = assembleIncoming(state, lent, neighbours, storage, timeline, {
     confirmReturned: (...item) => outgoing.confirmReturned(...item),
   });
-  const outgoing = assembleOutgoing(state, lent, { incoming, storage, timeline, outbox });
+  const outgoing = assembleOutgoing(state, lent, {
+    ...{ incoming, storage, timeline, outbox, fileSends },
+  });
 
   state.bindCommands({
     ...{ ...storage, ...timeline, ...incoming, ...outgoing },

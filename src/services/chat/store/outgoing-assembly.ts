@@ -1,11 +1,14 @@
 import type { MessageState } from '@/core/message-state';
+import { upsertMessage } from '@/services/chat/chat-dao';
 import type { ConversationTimeline } from '@/services/chat/conversation-timeline';
 import type { MessageStorage } from '@/services/chat/message-storage';
 import { createMessageMutations } from '@/services/chat/messages/message-mutations';
 import { createOutgoingMessages } from '@/services/chat/messages/outgoing-messages';
 import type { Outbox } from '@/services/chat/outbox';
+import { outboxHoldInfoOf, removeOutbox } from '@/services/chat/outbox-dao';
 import { requestDeviceCheck } from '@/services/identity/device-removal-watch';
 import { createMediaOutgoing } from '@/services/media/sending/media-outgoing';
+import type { MediaSendTasks } from '@/services/media/sending/media-send-tasks';
 import type { ChatRegistry } from './chat-registry';
 import type { assembleIncoming } from './incoming-assembly';
 
@@ -17,13 +20,14 @@ interface OutgoingSurroundings {
   storage: MessageStorage;
   timeline: ConversationTimeline;
   outbox: Outbox;
+  fileSends: MediaSendTasks;
 }
 
 /** Whatever people write, send or change. */
 export function assembleOutgoing(
   state: MessageState,
   lent: ChatRegistry['lent'],
-  { incoming, storage, timeline, outbox }: OutgoingSurroundings,
+  { incoming, storage, timeline, outbox, fileSends }: OutgoingSurroundings,
 ) {
   const { persistMsg, persistDelMsg } = storage;
 
@@ -36,7 +40,7 @@ export function assembleOutgoing(
     fetchLinkPreview: async (url) =>
       (await import('@/services/media/link-preview')).fetchLinkPreview(url),
   });
-  const { resendText, ...texts } = createOutgoingMessages(state, {
+  const { waiting, publish, confirm, resendText, ...texts } = createOutgoingMessages(state, {
     nextId() {
       const id = state.nextLocalId('m');
       return { id, sequence: state.idSequence };
@@ -61,8 +65,12 @@ export function assembleOutgoing(
     revokeIdentity: () => requestDeviceCheck('did-revoked'),
   });
   const media = createMediaOutgoing(state, {
-    ...{ persistMsg, persistDelMsg, resendText },
+    ...{ fileTasks: fileSends, outbox, texts: { waiting, publish, confirm, resendText } },
+    ...{ upsertMessage, outboxHoldInfo: outboxHoldInfoOf, removeOutbox },
+    ...{ persistMsg, persistDelMsg, persistable: storage.persistable },
+    reviveConvOnSend: timeline.reviveConvOnSend,
     retryHandler: () => lent('retryHandler'),
+    loadSender: async () => (await import('@/services/media/media-sender')).mediaSender,
   });
   return { ...mutations, ...texts, ...media };
 }

@@ -4,10 +4,10 @@ import { createInviteCardState } from './invite-card-state';
 const ANN = `did:zq:${'a'.repeat(32)}`;
 const BEN = `did:zq:${'b'.repeat(32)}`;
 
-function setUp(stored = new Map<string, unknown>()) {
+function setUp(stored = new Map<string, unknown>(), now = Date.now) {
   const kvGet = vi.fn(async (key: string) => stored.get(key) ?? null);
   const kvSet = async (key: string, value: unknown) => void stored.set(key, value);
-  return { stored, kvGet, ...createInviteCardState({ kvGet, kvSet }) };
+  return { stored, kvGet, ...createInviteCardState({ kvGet, kvSet, now }) };
 }
 
 test('cards stay as they were left, each identity for itself', async () => {
@@ -54,4 +54,16 @@ test('an application goes out once, until the owner has decided', async () => {
   check.mockResolvedValueOnce(() => true);
   await settle();
   expect(await cards.hasPendingInviteApplication(ANN, 'g')).toBe(false);
+});
+
+test('whoever hears nothing for a day can apply once more', async () => {
+  const { stored, submitInviteApplication } = setUp();
+  await submitInviteApplication(ANN, 'G', 'm1', async () => {});
+  const standsAfter = async (hours: number) => {
+    const later = setUp(stored, () => Date.now() + hours * 3_600_000);
+    await later.hydrateInviteCardUsed(ANN);
+    return [await later.hasPendingInviteApplication(ANN, 'g'), later.inviteCardLocalStatus('m1')];
+  };
+  expect(await standsAfter(23)).toEqual([true, 'pending']);
+  expect(await standsAfter(25)).toEqual([false, 'open']);
 });

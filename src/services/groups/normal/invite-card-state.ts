@@ -1,3 +1,4 @@
+import { serverTimeNow } from '@/core/server-time';
 import { type Did, type DidHex, didHex } from '@/lib/did';
 import { nothingIfDamaged } from '@/lib/errors';
 import { createQueue } from '@/lib/queue';
@@ -6,9 +7,13 @@ import { createSnapshot } from '@/lib/snapshot';
 import type { MessageRowId } from '@/services/chat/chat-records';
 import type { InviteCardStatuses } from '@/services/groups/requests/group-types';
 
+/** Nobody tells whoever was declined. After this they can apply once more. */
+const WAIT_MS = 24 * 3_600_000;
+
 interface InviteCardPorts {
   kvGet(key: string): Promise<unknown>;
   kvSet(key: string, value: unknown): Promise<void>;
+  now?(): number;
 }
 
 interface Cards {
@@ -16,31 +21,38 @@ interface Cards {
   used: ReadonlySet<MessageRowId>;
   /** Of cards, and of applications to groups. */
   statuses: InviteCardStatuses;
+  /** When, by the entries of those that wait. */
+  appliedAt: Partial<Record<string, number>>;
 }
 
 /** "open": nothing speaks against it here. */
 export type InviteCardLocalStatus = InviteCardStatuses[string] | 'open';
 
-const NOBODYS: Cards = { owner: null, used: new Set(), statuses: {} };
+const NOBODYS: Cards = { owner: null, used: new Set(), statuses: {}, appliedAt: {} };
 
 /**
  * What an identity did with the invitations in its chats, and at which groups it has applied. The
  * signed-in identity's are in memory.
  */
-export function createInviteCardState({ kvGet, kvSet }: InviteCardPorts) {
+export function createInviteCardState({ kvGet, kvSet, now = serverTimeNow }: InviteCardPorts) {
   const inTurn = createQueue();
   const submissions = createSharedRuns<void>();
   const loaded = createSnapshot(NOBODYS);
 
   async function read(owner: DidHex): Promise<Cards> {
-    const [used, statuses] = await Promise.all(
-      [usedKey(owner), statusKey(owner)].map((key) => kvGet(key).catch(nothingIfDamaged)),
+    const [used, statuses, times] = await Promise.all(
+      [usedKey, statusKey, appliedKey].map((keyOf) => kvGet(keyOf(owner)).catch(nothingIfDamaged)),
     );
-    const entries = Object.entries(Object(statuses)).filter(([, status]) => isStatus(status));
+    const appliedAt: Cards['appliedAt'] = Object(times);
+    const isOver = (entry: string) => now() - (appliedAt[entry] ?? now()) > WAIT_MS;
+    const entries = Object.entries(Object(statuses)).filter(
+      ([entry, status]) => isStatus(status) && !(status === 'pending' && isOver(entry)),
+    );
     return {
       owner,
       used: new Set(Array.isArray(used) ? used : []),
       statuses: Object.fromEntries(entries) as InviteCardStatuses,
+      appliedAt,
     };
   }
 
@@ -55,6 +67,7 @@ export function createInviteCardState({ kvGet, kvSet }: InviteCardPorts) {
       const owner = didHex(did);
       if (loaded.get().owner === owner) loaded.set(changed);
       if (changed.used !== cards.used) await kvSet(usedKey(owner), [...changed.used]);
+      if (changed.appliedAt !== cards.appliedAt) await kvSet(appliedKey(owner), changed.appliedAt);
       if (changed.statuses !== cards.statuses) await kvSet(statusKey(owner), changed.statuses);
     });
 
@@ -69,10 +82,16 @@ export function createInviteCardState({ kvGet, kvSet }: InviteCardPorts) {
   ): Promise<void> {
     if (await hasPendingInviteApplication(did, groupId)) return;
     await request();
-    await change(did, (cards) => {
-      const applied = withStatus(cards, slotOf(groupId), 'pending');
-      return card ? withStatus(applied, card, 'pending') : applied;
-    });
+    const entries = [slotOf(groupId), ...(card ? [card] : [])];
+    await change(did, (cards) =>
+      entries.reduce((applied, entry) => withStatus(applied, entry, 'pending'), {
+        ...cards,
+        appliedAt: {
+          ...cards.appliedAt,
+          ...Object.fromEntries(entries.map((entry) => [entry, now()])),
+        },
+      }),
+    );
   }
 
   return {
@@ -148,3 +167,4 @@ const slotOf = (groupId: string): string => `\u0000application:${groupId.toLower
 
 const usedKey = (owner: DidHex): string => `chat.invite_card_used.v1.${owner}`;
 const statusKey = (owner: DidHex): string => `chat.invite_card_status.v1.${owner}`;
+const appliedKey = (owner: DidHex): string => `chat.invite_applied_at.v1.${owner}`;

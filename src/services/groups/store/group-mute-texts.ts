@@ -31,7 +31,7 @@ export function muteDeadline(until: number, now = serverTimeNow()): string {
 export function muteBarText({ now = serverTimeNow(), ...mutes }: Mutes): string | null {
   if (canSpeak({ ...mutes, now })) return null;
   const { myMuteUntil = 0 } = mutes;
-  if (!isMuteActive(myMuteUntil, now)) return '全员禁言';
+  if (!isMuteActive(myMuteUntil, now)) return '全员禁言中';
   if (isPermanent(myMuteUntil, now)) return '你已被永久禁言';
   return t('你已被禁言至 {until}', { until: muteDeadline(myMuteUntil, now) });
 }

@@ -26,7 +26,7 @@ const people = [
   ['nobody is muted', 0, now, false, null],
   ['they are muted', later, 0, true, '你已被禁言至 今天 23:41'],
   ['they are muted for ever', PERMANENT_UNTIL, later, false, '你已被永久禁言'],
-  ['everybody is muted', 0, later, false, '全员禁言'],
+  ['everybody is muted', 0, later, false, '全员禁言中'],
   ['everybody but them, the owner, is muted', 0, later, true, null],
 ] as const;
 

@@ -1,6 +1,7 @@
 import { serverTimeNow } from '@/core/server-time';
 import { fileSystem, type Transfer } from '@/platform/storage/file-system';
 import { ServiceError } from '@/services/http/service-error';
+import { assertTransferActive } from '@/services/media/transfer/transfer-cancellation';
 import { withTemporaryFile } from './temporary-file';
 
 // Whole objects to and from presigned addresses. Nothing is tried twice here.
@@ -11,12 +12,18 @@ let files = 0;
 const newFile = (kind: 'mup' | 'mdl'): string =>
   `${fileSystem.cacheFolder}${kind}-${serverTimeNow()}-${files++}.bin`;
 
-/** `onProgress` hears a number from 0 to 1. With an `id` the log tells how it goes. */
+export interface UploadOptions {
+  /** Hears a number from 0 to 1. */
+  onProgress?: ((done: number) => void) | undefined;
+  signal?: AbortSignal | undefined;
+  /** The log tells how it goes. */
+  id?: string | undefined;
+}
+
 export async function uploadCiphertext(
   url: string,
   bytes: Uint8Array,
-  onProgress?: (done: number) => void,
-  id?: string,
+  { onProgress, signal, id }: UploadOptions = {},
 ): Promise<void> {
   const begun = serverTimeNow();
   const ms = () => serverTimeNow() - begun;
@@ -35,11 +42,17 @@ export async function uploadCiphertext(
 
   const file = newFile('mup');
   try {
+    assertTransferActive(signal);
     await withTemporaryFile(file, '[media] upload_cleanup_failed', async () => {
       fileSystem.write(file, bytes);
       log('upload_start', { bytes: bytes.length, temporaryWriteMs: ms() });
       const options = { method: 'PUT', onProgress: onProgress && report } as const;
-      const status = await success(fileSystem.upload(file, url, options), 'UPLOAD', 'media 上传');
+      const transfer = fileSystem.upload(file, url, options);
+      const cancel = () => void transfer.cancel();
+      signal?.addEventListener('abort', cancel, { once: true });
+      const status = await success(transfer, 'UPLOAD', 'media 上传').finally(() =>
+        signal?.removeEventListener('abort', cancel),
+      );
       log('upload_ok', { status, ms: ms() });
     });
   } catch (error) {

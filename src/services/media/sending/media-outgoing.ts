@@ -1,58 +1,176 @@
 import type { MessageCommands } from '@/core/message-commands';
 import type { MessageState } from '@/core/message-state';
+import { serverTimeNow } from '@/core/server-time';
+import { trace } from '@/diagnostics/app-log';
+import { t } from '@/i18n/i18n';
 import type { Did } from '@/lib/did';
-import type { ChatMessage, MessageRowId } from '@/services/chat/chat-records';
+import { logFailure, messageOf } from '@/lib/errors';
+import type { MessageRowId } from '@/services/chat/chat-records';
 import { isMediaPayload, mediaFrameReady, parseMedia } from '@/services/chat/codecs/media-frame';
-import { conversationById, messageById } from '@/services/chat/messages/in-memory';
-import { createMediaRowActions, type MediaRowPorts } from './media-row-actions';
-
-interface MediaOutgoingPorts extends MediaRowPorts {
-  resendText(conversationId: string, id: MessageRowId, seq?: number): void;
-}
+import { isSequenceNumber } from '@/services/chat/message-payload';
+import { conversationById } from '@/services/chat/messages/in-memory';
+import { reasonOf } from '@/services/chat/messages/text-delivery';
+import { prepareAlbum } from './album-media-send';
+import { createMediaFrameCompletion } from './media-frame-completion';
+import type { MediaOutgoingPorts, MediaSendResult } from './media-outgoing-types';
+import { createMediaRowActions } from './media-row-actions';
+import { createMediaSends, type MediaSend } from './media-send';
+import { createMessageResend } from './message-resend';
+import type { Prepare, PreparedMedia } from './prepared-media';
+import { prepareFile, prepareVoiceNote } from './single-media-send';
 
 type Commands = Pick<MessageCommands, 'sendMediaMessage' | 'sendAlbumMessage' | 'resend'>;
 
 /**
- * Uploads are not available yet. Media that are uploaded already, such as those of a forwarded
- * message, go out like a text.
+ * Sends pictures, videos, voice notes and files:
+ *
+ *   small enough? ──> copied, if it must outlive the app ──> on screen ──> uploaded
+ *     └─ no: the caller is told                                              │
+ *                                       confirmed <── relay <── the message says where it lies
+ *
+ * Whatever fails from the screen on leaves a failed message, and `resend` begins where that stopped.
  */
 export function createMediaOutgoing(state: MessageState, ports: MediaOutgoingPorts) {
+  const { texts, fileTasks } = ports;
+  const beginSend = createMediaSends(state, ports);
+  const completeMediaFrame = createMediaFrameCompletion(ports);
   const rows = createMediaRowActions(state, ports);
 
-  const commands: Commands = {
-    sendMediaMessage: async () => ({ ok: false, reason: 'unavailable' }),
-    sendAlbumMessage: async () => ({ ok: false, reason: 'unavailable' }),
+  async function upload(send: MediaSend, media: PreparedMedia): Promise<void> {
+    const { pendingMediaUris } = send.requireMessage();
+    if (pendingMediaUris) await send.save();
+    const sender = await ports.loadSender();
+    send.requireMessage();
+    const text = await media.upload?.(sender, {
+      ...{ id: send.id, owner: send.owner, signal: send.task.signal },
+      onProgress: eachPercent((progress) => send.change({ progress })),
+    });
+    await completeMediaFrame(send, text ?? media.text);
+  }
 
-    resend(conversationId, id, seq) {
-      const message = messageById(conversationById(state, conversationId), id);
-      if (!message) return;
-      if (isIncomplete(message.text)) {
-        rows.markSendFailed(conversationId, id, 'MEDIA_SOURCE_UNAVAILABLE');
-      } else {
-        ports.resendText(conversationId, id, seq);
+  async function publish(send: MediaSend): Promise<void> {
+    const { id, conversationId } = send;
+    const { text, mediaSendSeq: reuseSeq } = send.requireMessage();
+    const conversation = conversationById(state, conversationId);
+    if (!conversation) return;
+    const begun = serverTimeNow();
+    trace('media.publish_start', { id });
+    try {
+      const { rowId, confirmation } = await texts.publish({ conversation, id, text, reuseSeq });
+      if (!send.find()) return;
+      trace('media.publish_ok', { id, ms: serverTimeNow() - begun });
+      texts.confirm({ conversation, id }, rowId, confirmation);
+    } catch (error) {
+      const { sentSeq } = Object(error);
+      if (send.find() && isSequenceNumber(sentSeq)) {
+        send.change({ mediaSendSeq: sentSeq });
+        await send.save().catch(logFailure('[chat] 写库失败:'));
       }
+      throw error;
+    }
+  }
+
+  async function run(send: MediaSend, media: PreparedMedia): Promise<void> {
+    const { id } = send;
+    const begun = serverTimeNow();
+    const fail = (stage: 'upload' | 'publish', reason: string) => {
+      console.warn('[chat] 媒体发送失败:', { id, stage, ms: serverTimeNow() - begun, reason });
+      send.fail(reason);
+    };
+    try {
+      if (isUploaded(send.requireMessage().text)) await send.save();
+      else await upload(send, media);
+    } catch (error) {
+      const message = messageOf(error);
+      return fail('upload', message ? t('上传失败: {message}', { message }) : t('上传失败'));
+    }
+    await publish(send).catch((error) => fail('publish', reasonOf(error)));
+  }
+
+  /** Ends as soon as the message is on screen. */
+  async function start(
+    conversationId: string,
+    prepare: Prepare,
+    reuseMsgId?: MessageRowId,
+  ): Promise<MediaSendResult> {
+    if (!conversationById(state, conversationId)) return { ok: false, reason: 'unavailable' };
+    const send = beginSend(conversationId, reuseMsgId);
+    const { task } = send;
+    try {
+      await task.turn;
+      const media = await prepare(send);
+      if ('ok' in media) {
+        task.finish();
+        return media;
+      }
+      send.requireCurrent();
+      ports.reviveConvOnSend(conversationId);
+      send.show(media.text, media.files);
+      void run(send, media).finally(task.finish);
+      return { ok: true };
+    } catch (error) {
+      task.finish();
+      const { code } = Object(error);
+      const details = { messageId: send.id, code, message: messageOf(error) };
+      console.warn('[chat] 保留待发送源文件失败:', details);
+      return { ok: false, reason: 'unavailable' };
+    }
+  }
+
+  const commands: Commands = {
+    async sendMediaMessage(conversationId, uri, mime, w, h, meta = {}) {
+      const { kind = 'image', durationMs, name, caption, reuseMsgId } = meta;
+      const prepare = {
+        image: () => prepareAlbum([{ uri, mime, w, h }]),
+        video: () => prepareAlbum([{ uri, mime, w, h, durationMs: durationMs ?? 0 }]),
+        voice: () => prepareVoiceNote({ uri, mime, durationMs }),
+        file: () => prepareFile({ uri, mime, name, caption }),
+      }[kind];
+      return start(conversationId, prepare(), reuseMsgId);
     },
+
+    async sendAlbumMessage(conversationId, items, caption, reuseMsgId) {
+      if (items.length === 0) return { ok: false, reason: 'unavailable' };
+      return start(conversationId, prepareAlbum(items, caption), reuseMsgId);
+    },
+
+    resend: createMessageResend(state, ports, { start, rows }),
   };
 
   return {
     ...rows,
     ...commands,
 
-    /** Whether the text was taken care of here. */
+    /** Whether the text was taken care of here, such as that of a forwarded message. */
     sendExistingMedia(conversationId: string, text: string): boolean {
-      if (!isIncomplete(text)) return false;
-      const details = { convId: conversationId, code: 'MEDIA_UPLOAD_INCOMPLETE' };
-      console.warn('[chat] reject_incomplete_media_forward', details);
+      if (!isMediaPayload(text)) return false;
+      if (isUploaded(text)) {
+        void start(conversationId, async () => ({ text, files: {} }));
+      } else {
+        const details = { convId: conversationId, code: 'MEDIA_UPLOAD_INCOMPLETE' };
+        console.warn('[chat] reject_incomplete_media_forward', details);
+      }
       return true;
     },
 
-    isMediaInFlight: (_owner: Did | null, _conversationId: string, _id: MessageRowId) => false,
-    discardMediaSources: (_id: string, _messages: readonly ChatMessage[], _owner: Did | null) => {},
+    isMediaInFlight: (owner: Did | null, conversationId: string, id: MessageRowId): boolean =>
+      fileTasks.isSending(owner, conversationId, id),
   };
 }
 
-function isIncomplete(text: string): boolean {
-  if (!isMediaPayload(text)) return false;
+/** Whether it may go out. */
+export function isUploaded(text: string): boolean {
   const frame = parseMedia(text);
-  return !frame || !mediaFrameReady(frame);
+  return frame !== null && mediaFrameReady(frame);
+}
+
+/** Tells each whole percent once. The last one comes with the confirmation. */
+function eachPercent(tell: (progress: number) => void) {
+  let reached = 0;
+  return (progress: number): void => {
+    const percent = Math.min(99, Math.round(progress * 100));
+    if (percent <= reached) return;
+    reached = percent;
+    tell(percent / 100);
+  };
 }

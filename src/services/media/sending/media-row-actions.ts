@@ -1,36 +1,60 @@
 import type { MessageState } from '@/core/message-state';
 import type { Did } from '@/lib/did';
+import { logFailure } from '@/lib/errors';
 import type { ChatMessage, MessageRowId } from '@/services/chat/chat-records';
 import { conversationById, messageById, replaceMessage } from '@/services/chat/messages/in-memory';
 import { withUnread } from '@/services/chat/unread';
+import { removePendingSources } from '@/services/media/pending-sources';
+import type { MediaOutgoingPorts } from './media-outgoing-types';
 
-export interface MediaRowPorts {
-  persistMsg(conversationId: string, message: ChatMessage): void;
-  persistDelMsg(id: MessageRowId): void;
-  /** Asks for the messages of a peer again. Null while the relay service isn't running. */
-  retryHandler(): ((peer: Did) => unknown) | null;
-}
+type Ports = Pick<
+  MediaOutgoingPorts,
+  'fileTasks' | 'persistMsg' | 'persistDelMsg' | 'retryHandler'
+>;
 
 /** What people do with a message that didn't make it, and what becomes of it. */
-export function createMediaRowActions(state: MessageState, ports: MediaRowPorts) {
+export function createMediaRowActions(state: MessageState, ports: Ports) {
+  /** Stops what is being sent, and deletes the copies of it once nobody reads them any more. */
+  function discardMediaSources(
+    conversationId: string,
+    messages: readonly ChatMessage[],
+    owner: Did | null = state.ownerDid,
+  ): void {
+    const ends = messages.map(({ id }) => ports.fileTasks.stopFileSend(owner, conversationId, id));
+    const copies = messages.flatMap(({ pendingMediaUris = [], mediaUri }) => [
+      ...pendingMediaUris,
+      // A video stays where it was sent from.
+      ...(mediaUri ? [mediaUri] : []),
+    ]);
+    if (copies.length === 0) return;
+    Promise.all(ends)
+      .then(() => removePendingSources(copies))
+      .catch(logFailure('[chat] 清理已删除消息的待发送副本失败:'));
+  }
+
   return {
+    discardMediaSources,
+
     markSendFailed(conversationId: string, id: MessageRowId, error: string): void {
       console.warn(`[chat] 消息落失败态 conv=${conversationId} msg=${id}:`, error);
       const message = messageById(conversationById(state, conversationId), id);
       if (!message) return;
       const failed: ChatMessage = { ...message, status: 'failed', error };
       replaceMessage(state, conversationId, id, failed);
-      ports.persistMsg(conversationId, failed);
+      void ports.persistMsg(conversationId, failed);
     },
 
-    deleteMessageLocal(conversationId: string, id: MessageRowId): void {
-      if (!messageById(conversationById(state, conversationId), id)) return;
-      state.replace(conversationId, (conversation) => {
+    deleteMessageLocal(name: string, id: MessageRowId): void {
+      const conversation = conversationById(state, name);
+      const message = messageById(conversation, id);
+      if (!conversation || !message) return;
+      discardMediaSources(conversation.id, [message]);
+      state.replace(name, (conversation) => {
         const messages = conversation.messages.filter((message) => message.id !== id);
         return withUnread({ ...conversation, messages });
       });
       ports.persistDelMsg(id);
-      state.persistConversation(conversationId);
+      state.persistConversation(name);
     },
 
     retryUndecryptable(conversationId: string): void {

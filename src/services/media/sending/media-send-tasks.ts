@@ -1,4 +1,5 @@
 import type { Did } from '@/lib/did';
+import { CodedError } from '@/lib/errors';
 
 interface FileSend {
   owner: Did | null;
@@ -9,12 +10,16 @@ interface FileSend {
 
 export interface FileSendTask {
   signal: AbortSignal;
+  /** Resolves when an earlier send of the message, which was stopped, has ended. */
+  turn: Promise<void>;
   /** Resolves with `finish`. */
   done: Promise<void>;
   finish(): void;
 }
 
-/** The files that are being sent, so that each goes out once and can be stopped. */
+export type MediaSendTasks = ReturnType<typeof createMediaSendTasks>;
+
+/** The media that are being sent, so that each goes out once and can be stopped. */
 export function createMediaSendTasks() {
   const sends = new Map<string, FileSend>();
 
@@ -28,20 +33,28 @@ export function createMediaSendTasks() {
   return {
     beginFileSend(owner: Did | null, conversationId: string, messageId: string): FileSendTask {
       const key = keyOf(owner, conversationId, messageId);
-      if (sends.has(key)) throw new Error('ERR_MEDIA_ALREADY_SENDING');
+      const earlier = sends.get(key);
+      if (earlier && !earlier.controller.signal.aborted) {
+        throw new CodedError('ERR_MEDIA_ALREADY_SENDING');
+      }
 
       const controller = new AbortController();
       let finish = () => {};
       const done = new Promise<void>((resolve) => {
         finish = () => {
-          sends.delete(key);
+          if (sends.get(key)?.controller === controller) sends.delete(key);
           resolve();
         };
       });
-      const task = { signal: controller.signal, done, finish };
+      const turn = earlier?.task.done ?? Promise.resolve();
+      const task = { signal: controller.signal, turn, done, finish };
       sends.set(key, { owner, conversationId, controller, task });
       return task;
     },
+
+    /** One that was stopped doesn't count, though it may not have ended yet. */
+    isSending: (owner: Did | null, conversationId: string, messageId: string): boolean =>
+      sends.get(keyOf(owner, conversationId, messageId))?.controller.signal.aborted === false,
 
     /** Resolves when the send has ended. */
     async stopFileSend(owner: Did | null, conversationId: string, messageId: string) {

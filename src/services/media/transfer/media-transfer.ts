@@ -1,26 +1,44 @@
 import type { Did } from '@/lib/did';
-import type { ChunkManifest, FrameMediaRef } from '@/services/chat/codecs/media-items';
+import { checkLocalMediaSize } from '@/services/media/media-size';
+import { presignMedia } from '@/services/media/objects/media-gateway';
+import {
+  createTransferDownload,
+  type DownloadOptions,
+  type DownloadPorts,
+} from './transfer-download';
+import { transferIo } from './transfer-io';
+import { createTransferScheduler } from './transfer-queue';
+import { transferRequests } from './transfer-requests';
+import { createTransferUpload, type UploadOptions, type UploadPorts } from './transfer-upload';
+import { createTransferWorkspace } from './transfer-workspace';
 
-export interface UploadOptions {
-  kind: 'video' | 'file';
-  maxBytes: number;
-  signal?: AbortSignal;
-  /** From 0 to 1, never less than before. */
-  onProgress?: (progress: number) => void;
+/**
+ * Videos and files travel in chunks of 8 MiB, each an object of its own with its own key:
+ *
+ *   source ── read ── seal ── temporary file ── PUT ──▶ media store
+ *                       ▲ the next chunk, meanwhile       │
+ *   cache ◀── publish ── merged file ◀── open ◀── file ◀── GET
+ *
+ * One transfer runs at a time. Only requests are tried again; any other failure ends the transfer,
+ * and nothing of it stays behind.
+ */
+export function createMediaTransfer(ports: UploadPorts & DownloadPorts) {
+  const { runMediaTransfer } = createTransferScheduler();
+  const upload = createTransferUpload(ports);
+  const download = createTransferDownload(ports);
+
+  return {
+    uploadMediaChunks: (uri: string, options: UploadOptions) =>
+      runMediaTransfer(() => upload(uri, options), options.signal),
+    downloadMediaChunks: (owner: Did, options: DownloadOptions): Promise<string> =>
+      runMediaTransfer(() => download(owner, options), options.signal),
+  };
 }
 
-export interface DownloadOptions<T> {
-  kind: 'video' | 'file';
-  refs: readonly FrameMediaRef[];
-  /** Of all chunks together, decrypted. */
-  size: number;
-  signal?: AbortSignal;
-  onProgress?: (progress: number) => void;
-  /** Moves the finished file to where it stays. */
-  publish(file: string): Promise<T> | T;
-}
-
-export declare const mediaTransfer: {
-  uploadMediaChunks(uri: string, options: UploadOptions): Promise<ChunkManifest>;
-  downloadMediaChunks<T>(owner: Did, options: DownloadOptions<T>): Promise<T>;
-};
+export const mediaTransfer = createMediaTransfer({
+  io: transferIo,
+  requests: transferRequests,
+  checkLocalMediaSize,
+  createTransferWorkspace,
+  presignMedia,
+});

@@ -21,5 +21,9 @@ export function linkedController(outer?: AbortSignal) {
   const abort = () => controller.abort();
   if (outer?.aborted) abort();
   outer?.addEventListener('abort', abort, { once: true });
-  return { signal: controller.signal, abort, unlink: () => outer?.removeEventListener('abort', abort) };
+  return {
+    signal: controller.signal,
+    abort,
+    unlink: () => outer?.removeEventListener('abort', abort),
+  };
 }

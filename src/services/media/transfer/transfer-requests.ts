@@ -1,19 +1,22 @@
-import { hasCode, messageOf } from '@/lib/errors';
+import { messageOf } from '@/lib/errors';
 import { hideUrls } from '@/lib/hide-urls';
 import { fileSystem } from '@/platform/storage/file-system';
 import { VIDEO_DOWNLOAD_IDLE_TIMEOUT_MS } from '@/services/chat/codecs/media-limits';
 import { ServiceError } from '@/services/http/service-error';
-import { assertTransferActive } from './transfer-cancellation';
-import { createTransferIo } from './transfer-io';
+import { assertTransferActive, transferCancelled } from './transfer-cancellation';
+import { transferIo } from './transfer-io';
 import type { TransferWorkspace } from './transfer-workspace';
 
 /** From 0 to 1. */
 type OnProgress = (progress: number) => void;
 
-/** One sealed chunk to or from its presigned address. */
-export function createTransferRequests(files: typeof fileSystem) {
-  const io = createTransferIo(files);
+interface RequestPorts {
+  files: Pick<typeof fileSystem, 'info' | 'upload' | 'download'>;
+  io: Pick<typeof transferIo, 'assertTransferFile' | 'removeTransferTemp'>;
+}
 
+/** One sealed chunk to or from its presigned address. */
+export function createTransferRequests({ files, io }: RequestPorts) {
   return {
     async uploadTransferFile(
       url: string,
@@ -59,34 +62,33 @@ export function createTransferRequests(files: typeof fileSystem) {
       assertTransferActive(signal);
       const file = workspace.file('bin');
       let received = 0;
-      let failure: unknown;
+      let failure: ServiceError | undefined;
       let cancelling: Promise<void> | undefined;
       let timer: ReturnType<typeof setTimeout> | undefined;
 
       const download = files.download(url, file, {
         foreground: true,
         onProgress(written) {
-          if (failure || !Number.isFinite(written) || written <= received) return;
+          if (failure || signal.aborted || !Number.isFinite(written) || written <= received) return;
           received = written;
-          // Nobody reads it any more, and it could fill the disk.
+          // The rest would only fill the disk.
           if (received > expectedBytes) return stop(wrongSize());
           watch();
-          onProgress(Math.min(1, received / expectedBytes));
+          onProgress(received / expectedBytes);
         },
       });
 
       function watch(): void {
         clearTimeout(timer);
         timer = setTimeout(() => {
-          const state = `${VIDEO_DOWNLOAD_IDLE_TIMEOUT_MS}ms 无新增字节，已接收 ${received}/${expectedBytes}`;
-          stop(new ServiceError('ERR_TIMEOUT', `video 下载连续 ${state}`));
+          const idle = `${VIDEO_DOWNLOAD_IDLE_TIMEOUT_MS}ms 无新增字节，已接收 ${received}/${expectedBytes}`;
+          stop(new ServiceError('ERR_TIMEOUT', `video 下载连续 ${idle}`));
         }, VIDEO_DOWNLOAD_IDLE_TIMEOUT_MS);
       }
 
-      function stop(reason: unknown): void {
+      function stop(reason: ServiceError): void {
         if (failure) return;
         failure = reason;
-        clearTimeout(timer);
         cancelling = download.cancel().catch((error) => {
           const details = { code: Object(error).code, message: hideUrls(messageOf(error)) };
           console.warn('[transfer-io] 取消超时下载失败:', details);
@@ -94,20 +96,12 @@ export function createTransferRequests(files: typeof fileSystem) {
         });
       }
 
-      const cancel = () => {
-        try {
-          assertTransferActive(signal);
-        } catch (error) {
-          stop(error);
-        }
-      };
-      signal.addEventListener('abort', cancel, { once: true });
+      const onAbort = () => stop(transferCancelled());
+      signal.addEventListener('abort', onAbort, { once: true });
       watch();
       try {
         const answer = await download.response;
-        await cancelling;
         if (failure) throw failure;
-        assertTransferActive(signal);
         requireSuccess(answer, 'ERR_DOWNLOAD', 'video 下载失败 HTTP', '(无响应)');
         io.assertTransferFile(file, expectedBytes, 'validate_cipher_chunk', WRONG_SIZE);
         onProgress(1);
@@ -118,8 +112,24 @@ export function createTransferRequests(files: typeof fileSystem) {
         throw failure ?? error;
       } finally {
         clearTimeout(timer);
-        signal.removeEventListener('abort', cancel);
+        signal.removeEventListener('abort', onAbort);
       }
     },
   };
 }
+
+const WRONG_SIZE = 'video ciphertext size does not match manifest';
+const wrongSize = () => new ServiceError('ERR_VIDEO_SIZE', WRONG_SIZE);
+
+function requireSuccess(
+  answer: { status: number } | null,
+  code: string,
+  message: string,
+  noAnswer: string,
+): void {
+  const status = answer?.status;
+  if (status && status >= 200 && status < 300) return;
+  throw new ServiceError(code, `${message} ${status ?? noAnswer}`, status);
+}
+
+export const transferRequests = createTransferRequests({ files: fileSystem, io: transferIo });

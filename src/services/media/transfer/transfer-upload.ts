@@ -1,15 +1,12 @@
-import {
-  type ChunkManifest,
-  type FrameMediaRef,
-} from '@/services/chat/codecs/media-items';
+import type { ChunkManifest, FrameMediaRef } from '@/services/chat/codecs/media-items';
 import { MEDIA_CHUNK_BYTES } from '@/services/chat/codecs/media-limits';
 import { ServiceError } from '@/services/http/service-error';
-import type { checkLocalMediaSize } from '../media-size';
-import { mediaKey, type presignMedia } from '../objects/media-gateway';
+import type { checkLocalMediaSize } from '@/services/media/media-size';
+import { mediaKey, type presignMedia } from '@/services/media/objects/media-gateway';
 import { assertTransferActive, linkedController } from './transfer-cancellation';
 import { createTransferChunks, type SealedChunk } from './transfer-chunks';
 import type { transferIo } from './transfer-io';
-import { type NetworkStage, startTransferNetwork, yieldTransferNetwork } from './transfer-network';
+import { startTransferNetwork, yieldTransferNetwork } from './transfer-network';
 import { startMediaTransferPerf } from './transfer-perf';
 import { risingProgress } from './transfer-progress';
 import type { transferRequests } from './transfer-requests';
@@ -30,12 +27,10 @@ export interface UploadOptions {
   onProgress?: (progress: number) => void;
 }
 
-type Stage = 'inspect_size' | 'open_local' | 'seal_stage_chunk' | 'upload_chunk';
-
-/** While a chunk is on its way, the next one is sealed. */
+/** Seals a file chunk by chunk. While one is on its way, the next is made ready. */
 export function createTransferUpload(ports: UploadPorts) {
-  const { io, requests } = ports;
-  const chunks = createTransferChunks(io);
+  const { io, requests, presignMedia } = ports;
+  const { sealTransferChunk } = createTransferChunks(io);
 
   return async function upload(uri: string, options: UploadOptions): Promise<ChunkManifest> {
     const { kind, maxBytes } = options;
@@ -43,20 +38,23 @@ export function createTransferUpload(ports: UploadPorts) {
     const report = risingProgress(options.onProgress, signal);
     const perf = startMediaTransferPerf(kind, 'send');
     const startedAt = performance.now();
-    const staged = new Set<SealedChunk>();
-    let stage: Stage = 'inspect_size';
+    const staged = new Set<string>();
+    let stage = 'inspect_size';
     let input: Awaited<ReturnType<typeof io.openTransferInput>> | undefined;
-    let sending: NetworkStage<void> | undefined;
+    let sending: Promise<void> | undefined;
+    let size = 0;
 
-    async function inspectSize(): Promise<number> {
+    async function inspectSize(): Promise<void> {
       const check = await ports.checkLocalMediaSize(uri, maxBytes);
       assertTransferActive(signal);
       const isFit = check.ok && Number.isSafeInteger(check.size) && check.size >= 0;
-      if (isFit && (check.size > 0 || kind === 'file')) return check.size;
-      throw wrongSize('Media size unavailable or over limit');
+      if (!isFit || (check.size === 0 && kind === 'video')) {
+        throw wrongSize('Media size unavailable or over limit');
+      }
+      size = check.size;
     }
 
-    async function open(size: number) {
+    async function openSource() {
       stage = 'open_local';
       input = await io.openTransferInput(uri);
       assertTransferActive(signal);
@@ -64,53 +62,79 @@ export function createTransferUpload(ports: UploadPorts) {
       return input.handle;
     }
 
-    async function send({ file, ref }: SealedChunk, offset: number, size: number): Promise<void> {
+    async function seal(source: Awaited<ReturnType<typeof openSource>>, offset: number) {
+      assertTransferActive(signal);
+      stage = 'seal_stage_chunk';
       const begunAt = performance.now();
-      sending = startTransferNetwork(
-        'upload_chunk',
-        async (onBegun) => {
-          const url = await ports.presignMedia(mediaKey(ref.sha256), 'put');
-          assertTransferActive(signal);
-          const uploaded = requests.uploadTransferFile(
-            url,
-            file,
-            (done) => report(size ? (offset + ref.size * done) / size : done),
-            signal,
-          );
-          onBegun();
-          await uploaded;
-          perf.mark('upload_chunk', begunAt, ref.size, offset / MEDIA_CHUNK_BYTES + 1);
-        },
-        signal,
-      );
+      // One that is being sent, and this one.
+      const sealedBytes = 2 * (Math.min(MEDIA_CHUNK_BYTES, size) + SEAL_BYTES);
+      io.assertTransferSpace(sealedBytes + TRANSFER_STORAGE_RESERVE_BYTES, stage);
+      const length = Math.min(MEDIA_CHUNK_BYTES, size - offset);
+      const chunk = await sealTransferChunk(source, length, perf, chunkNumber(offset));
+      staged.add(chunk.file);
+      perf.mark(stage, begunAt, length, chunkNumber(offset));
+      return chunk;
     }
 
-    async function run(): Promise<ChunkManifest> {
-      const size = await inspectSize();
-      const source = await open(size);
-      const wholeChunk = Math.min(MEDIA_CHUNK_BYTES, size) + SEAL_BYTES;
-
-      async function seal(offset: number): Promise<SealedChunk> {
+    function send({ file, ref }: SealedChunk, offset: number) {
+      const begunAt = performance.now();
+      const work = async (onBegun: () => void) => {
+        const url = await presignMedia(mediaKey(ref.sha256), 'put');
         assertTransferActive(signal);
-        stage = 'seal_stage_chunk';
-        const begunAt = performance.now();
-        // One that is being sent, and this one.
-        io.assertTransferSpace(2 * wholeChunk + TRANSFER_STORAGE_RESERVE_BYTES, stage);
-        const length = Math.min(MEDIA_CHUNK_BYTES, size - offset);
-        const index = offset / MEDIA_CHUNK_BYTES + 1;
-        const chunk = await chunks.sealTransferChunk(source, length, perf, index);
-        staged.add(chunk);
-        perf.mark(stage, begunAt, length, index);
-        return chunk;
-      }
+        const onProgress = (done: number) =>
+          report(size ? (offset + ref.size * done) / size : done);
+        const sent = requests.uploadTransferFile(url, file, onProgress, signal);
+        onBegun();
+        await sent;
+        perf.mark('upload_chunk', begunAt, ref.size, chunkNumber(offset));
+      };
+      return startTransferNetwork('upload_chunk', work, signal);
+    }
 
+    async function sendAll(): Promise<ChunkManifest> {
+      await inspectSize();
+      const source = await openSource();
       const refs: FrameMediaRef[] = [];
-      let next: SealedChunk | undefined = await seal(0);
-      for (let offset = 0; next; offset += MEDIA_CHUNK_BYTES) {
-        const chunk: SealedChunk = next;
-        next = undefined;
+      let chunk: SealedChunk | undefined = await seal(source, 0);
+      for (let offset = 0; chunk; offset += MEDIA_CHUNK_BYTES) {
+        const { started, result } = send(chunk, offset);
+        sending = result;
+        let next: SealedChunk | undefined;
+        if (offset + MEDIA_CHUNK_BYTES < size) {
+          await yieldTransferNetwork(started);
+          next = await seal(source, offset + MEDIA_CHUNK_BYTES);
+        }
+        stage = 'upload_chunk';
+        await result;
+        assertTransferActive(signal);
+        io.removeTransferTemp(chunk.file);
+        staged.delete(chunk.file);
+        refs.push(chunk.ref);
+        report(size ? (offset + chunk.ref.size) / size : 1);
+        chunk = next;
       }
+      if (source.size !== size) throw wrongSize('Media source changed during upload');
       return { version: 2, size, chunkSize: MEDIA_CHUNK_BYTES, refs };
+    }
+
+    try {
+      const manifest = await sendAll();
+      perf.mark('total', startedAt, size);
+      return manifest;
+    } catch (error) {
+      abort();
+      perf.fail(stage, error);
+      perf.mark('total_failed', startedAt);
+      throw error;
+    } finally {
+      await sending?.catch(() => {});
+      for (const file of staged) io.removeTransferTemp(file);
+      input?.dispose();
+      unlink();
     }
   };
 }
+
+const chunkNumber = (offset: number): number => offset / MEDIA_CHUNK_BYTES + 1;
+
+const wrongSize = (message: string) => new ServiceError('ERR_MEDIA_SIZE', message);

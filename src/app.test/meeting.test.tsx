@@ -1,0 +1,146 @@
+import { beforeAll, beforeEach, expect, test, vi } from 'vitest';
+import ConferenceRoute from '@/app/call/conference';
+import ConferenceInviteRoute from '@/app/call/conference-invite';
+import GroupInfoScreen from '@/app/group-info';
+import { conferenceActions } from '@/services/conference/conference-actions';
+import * as control from '@/services/conference/conference-control';
+import * as media from '@/services/conference/conference-media';
+import {
+  beginConference,
+  conferenceState,
+  endConference,
+  setConferenceConn,
+  upsertMember,
+} from '@/services/conference/conference-store';
+import { addContact } from '@/state/contacts';
+import { setGroupMembers } from '@/state/groups';
+import { newDid } from './new-did';
+import { openRoutes } from './open-route';
+import { addOwnGroup } from './own-group';
+import { signIn } from './sign-in';
+
+vi.mock('@/services/conference/conference-media', async (original) => ({
+  ...(await original<typeof media>()),
+  connectConference: vi.fn(async () => 'ok'),
+  setConferenceMedia: vi.fn(async () => ({ ok: true })),
+}));
+vi.mock('@/services/conference/conference-control', async (original) => ({
+  ...(await original<typeof control>()),
+  inviteToConference: vi.fn(),
+}));
+
+const [ME, BEN, CAT] = ['a', 'b', 'c'].map((digit) => newDid(digit)) as [string, string, string];
+
+beforeAll(async () => {
+  await signIn(ME);
+  addContact(BEN, 'Ben');
+  addContact(CAT, 'Cat');
+});
+
+beforeEach(() => {
+  vi.clearAllMocks();
+  endConference();
+});
+
+async function open(page: string) {
+  const routes = {
+    './call/conference.tsx': ConferenceRoute,
+    './call/conference-invite.tsx': ConferenceInviteRoute,
+    './group-info.tsx': GroupInfoScreen,
+    './index.tsx': () => null,
+  };
+  const screen = await openRoutes(routes, page);
+  const button = (name: string) => screen.getByRole('button', { name, exact: true });
+  return { screen, button };
+}
+
+function begin(hostDid: string, options?: Parameters<typeof beginConference>[5]): string {
+  const { groupId } = addOwnGroup('owner');
+  const member = { groupId, joinedEpoch: 0, status: 'active', role: 'member' } as const;
+  setGroupMembers(
+    groupId,
+    [BEN, CAT].map((memberRef) => ({ ...member, memberRef })),
+  );
+  beginConference('meeting', Date.now(), { did: ME, name: 'Me' }, hostDid, groupId, options);
+  const devices = { micOn: true, videoOn: false, speaking: false };
+  upsertMember({ did: BEN, name: 'Ben', isSelf: false, ...devices });
+  return groupId;
+}
+
+test('a group meets when somebody calls it', async () => {
+  const { id, groupId } = addOwnGroup('member');
+  const host = vi.spyOn(conferenceActions, 'host').mockRejectedValueOnce(new Error('no server'));
+  const { screen, button } = await open(`/group-info?id=${id}`);
+  await button('音视频').click();
+  await button('视频通话').click();
+  await expect.element(screen.getByText('发起会议失败')).toBeVisible();
+  host.mockResolvedValueOnce('meeting');
+  await button('音视频').click();
+  await button('语音通话').click();
+  await expect.poll(() => location.pathname).toBe('/call/conference');
+  expect(new URLSearchParams(location.search).get('media')).toBe('audio');
+  expect(host).toHaveBeenLastCalledWith(expect.objectContaining({ groupId, mediaType: 'audio' }));
+});
+
+test('the host talks, and leaves', async () => {
+  const groupId = begin(ME);
+  const { screen, button } = await open(`/call/conference?groupId=${groupId}`);
+  await expect.poll(() => vi.mocked(media.connectConference).mock.calls.length).toBe(1);
+  await expect.element(screen.getByText(/^2 人参与/)).toBeVisible();
+  await button('开启麦克风').click();
+  expect(media.setConferenceMedia).toHaveBeenCalledWith('audio', true, undefined);
+  await expect.element(button('您正在发言')).toBeVisible();
+
+  vi.mocked(media.setConferenceMedia).mockResolvedValueOnce({ ok: false, denied: false });
+  await button('您正在发言').click();
+  await expect.element(screen.getByText('麦克风切换失败')).toBeVisible();
+  await expect.element(button('您正在发言')).toBeVisible();
+
+  await button('离开').click();
+  await expect.poll(() => conferenceState().meetingId).toBe('');
+  await expect.poll(() => location.pathname).toBe('/');
+});
+
+test('whoever comes back to a meeting finds it as it was', async () => {
+  begin(BEN);
+  upsertMember({ did: ME, name: 'Me', isSelf: true, micOn: true, videoOn: false, speaking: false });
+  setConferenceConn('connected');
+  const { button } = await open('/call/conference');
+  await expect.element(button('您正在发言')).toBeVisible();
+  await expect.element(button('添加成员')).not.toBeInTheDocument();
+  expect(media.connectConference).not.toHaveBeenCalled();
+  await button('缩小').click();
+  await expect.poll(() => location.pathname).toBe('/');
+  expect(conferenceState()).toMatchObject({ meetingId: 'meeting', minimized: true });
+});
+
+test('an invitation can be ignored', async () => {
+  begin(BEN, { seededFromInvite: true });
+  const { screen, button } = await open('/call/conference?invitedBy=Ben&media=video');
+  await expect.element(screen.getByText('Ben 邀请你加入视频会议')).toBeVisible();
+  await expect.element(button('更多')).not.toBeInTheDocument();
+  await button('忽略').click();
+  await expect.poll(() => location.pathname).toBe('/');
+  expect([conferenceState().meetingId, vi.mocked(media.connectConference).mock.calls]).toEqual([
+    '',
+    [],
+  ]);
+});
+
+test('people are invited once, and again when it failed', async () => {
+  const groupId = begin(ME);
+  const { screen, button } = await open(`/call/conference-invite?groupId=${groupId}`);
+  await expect.element(button('邀请 Ben')).not.toBeInTheDocument();
+  vi.mocked(control.inviteToConference).mockResolvedValueOnce(false).mockResolvedValueOnce(true);
+  await button('邀请 Cat').click();
+  await expect.element(screen.getByText('邀请发送失败，请重试')).toBeVisible();
+  await screen.getByRole('tab', { name: '联系人' }).click();
+  await button('邀请 Cat').click();
+  await expect.element(screen.getByText('已邀请')).toBeVisible();
+  await expect.element(button('邀请 Cat')).toBeDisabled();
+  const sent = vi.mocked(control.inviteToConference).mock.calls;
+  expect(sent).toEqual([
+    [CAT, 'group'],
+    [CAT, 'direct'],
+  ]);
+});

@@ -1,0 +1,31 @@
+import { useState } from 'react';
+import type { TextInputKeyPressEvent } from 'react-native';
+import { keyboard } from '@/platform/input/keyboard';
+
+const STEPS: Partial<Record<string, number>> = { ArrowDown: 1, ArrowUp: -1 };
+
+/** At a desk, the arrow keys lead through the candidates for a mention, and Enter takes one. */
+export function useMentionKeys<Candidate extends { did: string }>(
+  candidates: readonly Candidate[],
+  onPick: (candidate: Candidate) => void,
+) {
+  // Other candidates begin at the top again.
+  const list = candidates.map(({ did }) => did).join();
+  const [chosen, setChosen] = useState({ list, index: 0 });
+  const index = chosen.list === list ? chosen.index : 0;
+  const candidate = keyboard.isAlwaysThere() ? candidates[index] : undefined;
+
+  function onKeyPress(event: TextInputKeyPressEvent): void {
+    const { key } = event.nativeEvent;
+    const step = STEPS[key];
+    // While a word is being composed, the keys belong to that.
+    const { isComposing } = event.nativeEvent as { isComposing?: boolean };
+    if (!candidate || isComposing || !(step || key === 'Enter')) return;
+    event.preventDefault();
+    const { length } = candidates;
+    if (step) setChosen({ list, index: (index + step + length) % length });
+    else onPick(candidate);
+  }
+
+  return { onKeyPress, chosenIndex: candidate && index };
+}

@@ -1,0 +1,51 @@
+import { ImageManipulator, SaveFormat } from 'expo-image-manipulator';
+import { createVideoPlayer, type VideoPlayer } from 'expo-video';
+import { CodedError } from '@/lib/errors';
+
+export interface VideoFrameOptions {
+  /** Longest side in pixels. */
+  maxSide: number;
+  /** Of the JPEG, from 0 to 1. */
+  quality: number;
+  timeoutMs: number;
+}
+
+/**
+ * Saves the first frame as a JPEG in the cache folder. Fails with the code
+ * "VIDEO_COVER_LOAD_FAILED", "VIDEO_COVER_LOAD_TIMEOUT" or "VIDEO_COVER_UNAVAILABLE" (no picture).
+ */
+export async function saveFirstFrame(
+  uri: string,
+  { maxSide, quality, timeoutMs }: VideoFrameOptions,
+): Promise<string> {
+  const player = createVideoPlayer(uri);
+  try {
+    await whenReady(player, timeoutMs);
+    const sides = { maxWidth: maxSide, maxHeight: maxSide };
+    const [frame] = await player.generateThumbnailsAsync(0, sides);
+    if (!frame) throw new CodedError('VIDEO_COVER_UNAVAILABLE');
+    const image = await ImageManipulator.manipulate(frame).renderAsync();
+    try {
+      return (await image.saveAsync({ compress: quality, format: SaveFormat.JPEG })).uri;
+    } finally {
+      image.release();
+      frame.release();
+    }
+  } finally {
+    player.release();
+  }
+}
+
+function whenReady(player: VideoPlayer, timeoutMs: number): Promise<void> {
+  return new Promise((resolve, reject) => {
+    const timer = setTimeout(() => reject(new CodedError('VIDEO_COVER_LOAD_TIMEOUT')), timeoutMs);
+    const settle = (status: VideoPlayer['status']) => {
+      if (status !== 'readyToPlay' && status !== 'error') return;
+      clearTimeout(timer);
+      if (status === 'error') reject(new CodedError('VIDEO_COVER_LOAD_FAILED'));
+      else resolve();
+    };
+    player.addListener('statusChange', ({ status }) => settle(status));
+    settle(player.status);
+  });
+}

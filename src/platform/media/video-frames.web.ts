@@ -1,0 +1,45 @@
+import { CodedError } from '@/lib/errors';
+import { fileBlob, fileSystem } from '@/platform/storage/file-system.web';
+import type * as Phones from './video-frames';
+
+export const saveFirstFrame: typeof Phones.saveFirstFrame = async (
+  uri,
+  { maxSide, quality, timeoutMs },
+) => {
+  const source = uri.startsWith('file:') ? URL.createObjectURL(fileBlob(uri)) : uri;
+  const video = document.createElement('video');
+  try {
+    await load(video, source, timeoutMs);
+    const { videoWidth: width, videoHeight: height } = video;
+    const scale = Math.min(1, maxSide / Math.max(width, height));
+    const canvas = new OffscreenCanvas(Math.round(width * scale), Math.round(height * scale));
+    const drawing = canvas.getContext('2d');
+    // A file with sound alone has no size.
+    if (!drawing || !width || !height) throw new CodedError('VIDEO_COVER_UNAVAILABLE');
+    drawing.drawImage(video, 0, 0, canvas.width, canvas.height);
+    const jpeg = await canvas.convertToBlob({ type: 'image/jpeg', quality });
+
+    const file = `${fileSystem.cacheFolder}cover-${crypto.randomUUID()}.jpg`;
+    fileSystem.write(file, new Uint8Array(await jpeg.arrayBuffer()));
+    return file;
+  } finally {
+    video.removeAttribute('src');
+    video.load();
+    if (source !== uri) URL.revokeObjectURL(source);
+  }
+};
+
+function load(video: HTMLVideoElement, source: string, timeoutMs: number): Promise<void> {
+  return new Promise((resolve, reject) => {
+    const timer = setTimeout(() => reject(new CodedError('VIDEO_COVER_LOAD_TIMEOUT')), timeoutMs);
+    video.onloadeddata = () => {
+      clearTimeout(timer);
+      resolve();
+    };
+    video.onerror = () => {
+      clearTimeout(timer);
+      reject(new CodedError('VIDEO_COVER_LOAD_FAILED'));
+    };
+    Object.assign(video, { muted: true, playsInline: true, preload: 'auto', src: source });
+  });
+}

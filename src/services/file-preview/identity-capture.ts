@@ -1,0 +1,31 @@
+import type { Did } from '@/lib/did';
+import type { IdentityContext } from '@/state/identity-context';
+
+export type CurrentIdentity = Pick<
+  IdentityContext,
+  'currentIdentity' | 'currentIdentityGeneration' | 'subscribeCurrentIdentity'
+>;
+
+export interface IdentityCapture {
+  owner: Did;
+  generation: number;
+  isCurrent(): boolean;
+  /** What belongs to one identity is never handed to another. */
+  assertCurrent(): void;
+}
+
+export function captureIdentity(identity: CurrentIdentity): IdentityCapture {
+  const owner = identity.currentIdentity();
+  const generation = identity.currentIdentityGeneration();
+  if (!owner) throw new Error('ERR_FILE_ACCOUNT_REQUIRED');
+  const isCurrent = () =>
+    identity.currentIdentity() === owner && identity.currentIdentityGeneration() === generation;
+  return {
+    owner,
+    generation,
+    isCurrent,
+    assertCurrent() {
+      if (!isCurrent()) throw new Error('ERR_FILE_ACCOUNT_CHANGED');
+    },
+  };
+}

@@ -1,0 +1,27 @@
+import { expect, test } from 'vitest';
+import { fileSaveName } from './file-save-name';
+
+const a = (count: number) => 'a'.repeat(count);
+
+test.each([
+  ['report.pdf', 2, 'report (2).pdf'],
+  ['a/b:c?.txt', 0, 'a_b_c_.txt'],
+  ['../../x', 0, '.._.._x'],
+  ['.bashrc', 1, '.bashrc (1)'],
+  ['archive.', 1, 'archive. (1)'],
+  ['a\u0007\ud800b', 0, 'a__b'],
+  [' ', 0, '文件'],
+  ['..', 0, '文件'],
+  [`${a(300)}.pdf`, 0, `${a(248)}….pdf`],
+  [`${'文'.repeat(100)}.txt`, 0, `${'文'.repeat(82)}….txt`],
+  [`${a(247)}👍🏽👍🏽`, 0, `${a(247)}…`],
+  [`b${a(5)}.${a(250)}`, 0, `b….${a(250)}`],
+])('%j, number %d, is saved as %j', (name, sequence, saved) => {
+  expect(fileSaveName(name, '文件', sequence)).toBe(saved);
+});
+
+test('what has no name at all is a file, and some names are hopeless', () => {
+  expect(fileSaveName('..', '')).toBe('file');
+  expect(() => fileSaveName(`b.${a(254)}`, '')).toThrow('ERR_FILE_NAME_TOO_LONG');
+  expect(() => fileSaveName('a', '', -1)).toThrow('ERR_FILE_NAME_SEQUENCE');
+});

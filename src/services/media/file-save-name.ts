@@ -1,0 +1,38 @@
+import { splitGraphemes } from '@/lib/graphemes';
+import { utf8 } from '@/services/store/bytes';
+
+/** Systems take no longer names. */
+const MOST_BYTES = 255;
+
+// biome-ignore lint/suspicious/noControlCharactersInRegex: they are what must go
+const FORBIDDEN = /[\u0000-\u001f\u007f\p{Surrogate}/\\<>:"|?*]/gu;
+
+const bytesIn = (text: string): number => utf8(text).length;
+
+const clean = (name: string): string => name.replace(FORBIDDEN, '_').trim();
+
+const isUsable = (name: string): boolean => !['', '.', '..'].includes(name);
+
+/** A name under which every system keeps the file. The sequence tells files of one name apart. */
+export function fileSaveName(name: string, fallbackName: string, sequence = 0): string {
+  if (!Number.isSafeInteger(sequence) || sequence < 0) throw new Error('ERR_FILE_NAME_SEQUENCE');
+  const base = [clean(name), clean(fallbackName)].find(isUsable) ?? 'file';
+  const dot = base.lastIndexOf('.');
+  const hasExtension = dot > 0 && dot < base.length - 1;
+  const stem = hasExtension ? base.slice(0, dot) : base;
+  const suffix = (sequence ? ` (${sequence})` : '') + (hasExtension ? base.slice(dot) : '');
+  return bytesIn(stem + suffix) <= MOST_BYTES ? stem + suffix : shorten(stem, `…${suffix}`);
+}
+
+/** Cuts whole characters, as people see them. */
+function shorten(stem: string, suffix: string): string {
+  let left = MOST_BYTES - bytesIn(suffix);
+  let kept = '';
+  for (const character of splitGraphemes(stem)) {
+    left -= bytesIn(character);
+    if (left < 0) break;
+    kept += character;
+  }
+  if (!kept) throw new Error('ERR_FILE_NAME_TOO_LONG');
+  return kept + suffix;
+}

@@ -1,0 +1,53 @@
+import type { Did } from '@/lib/did';
+import { CodedError, logFailure } from '@/lib/errors';
+import { fileSystem } from '@/platform/storage/file-system';
+import { readableImageUri } from './media-reader';
+
+// Messages name the app's own copies without the documents folder, which moves when the app is updated.
+
+/** Copies of what is being sent, by message. A single video stays as what its sender plays. */
+export const OWN_COPY_FOLDERS = { media: 'pending-media/', video: 'pending-video/' };
+
+const OWN_COPY = /^pending-(media|video)\//;
+const LEADS_OUT = /(^|\/)(\.|%2e){2}(\/|$)/i;
+
+/** Any other address stands for itself. */
+export function resolveLocalVideo(uri: string): string {
+  if (!OWN_COPY.test(uri)) return uri;
+  if (LEADS_OUT.test(uri)) throw new CodedError('ERR_VIDEO_PATH');
+  return fileSystem.documentFolder + uri;
+}
+
+export const readableLocalVideo = (uri: string): string | null =>
+  readableImageUri(resolveLocalVideo(uri));
+
+export const withoutDocumentFolder = (uri: string): string =>
+  uri.startsWith(fileSystem.documentFolder) ? uri.slice(fileSystem.documentFolder.length) : uri;
+
+/** Copies a video that is to be sent, unless it is such a copy already. Gives the copy's short name. */
+export async function retainLocalVideo(owner: Did, id: string, uri: string): Promise<string> {
+  const source = readableLocalVideo(uri);
+  if (!source) throw new CodedError('ERR_VIDEO_LOCAL_MISSING');
+  const own = withoutDocumentFolder(source);
+  if (OWN_COPY.test(own)) return own;
+
+  const folder = `${OWN_COPY_FOLDERS.video}${encodeURIComponent(owner)}/`;
+  const copy = `${folder}${encodeURIComponent(id)}.${videoExtensionOf(uri)}`;
+  const target = resolveLocalVideo(copy);
+  const staging = `${target}.partial`;
+  fileSystem.makeFolder(resolveLocalVideo(folder));
+  try {
+    await fileSystem.copy(source, staging);
+    fileSystem.move(staging, target);
+    return copy;
+  } finally {
+    try {
+      fileSystem.remove(staging);
+    } catch (error) {
+      logFailure('[media.video] temporary_cleanup_failed', { id })(error);
+    }
+  }
+}
+
+const videoExtensionOf = (uri: string): string =>
+  /\.(mp4|mov|m4v|webm|3gp)(?:[?#].*)?$/i.exec(uri)?.[1]?.toLowerCase() ?? 'mp4';

@@ -1,0 +1,18 @@
+import { bodyOf, canonicalDid, type Did } from '@/lib/did';
+import { fileSystem } from '@/platform/storage/file-system';
+import { OWN_COPY_FOLDERS } from './local-video';
+
+const CACHES = ['images-v1', 'received-video-v1', 'files-v1', 'file-shares-v1'] as const;
+
+/** A decrypted copy. Keys begin with the folder of their identity. */
+export const cachedCopy = (cache: (typeof CACHES)[number], key: string): string =>
+  `${fileSystem.cacheFolder}${cache}/${key}`;
+
+/** Everything readable that an identity leaves on this device. */
+export async function removeMediaFiles(owner: Did): Promise<void> {
+  const own = `${bodyOf(canonicalDid(owner))}/`;
+  for (const cache of CACHES) fileSystem.remove(cachedCopy(cache, own));
+  for (const folder of [...Object.values(OWN_COPY_FOLDERS), 'video-transfer-v1/']) {
+    fileSystem.remove(`${fileSystem.documentFolder}${folder}${encodeURIComponent(owner)}/`);
+  }
+}

@@ -1,0 +1,173 @@
+import { serverTimeNow } from '@/core/server-time';
+import type { Did } from '@/lib/did';
+import { CodedError, logFailure, messageOf } from '@/lib/errors';
+import { fileSystem } from '@/platform/storage/file-system';
+import { frameMedia } from '@/services/chat/codecs/media-frame';
+import type { FrameMediaRef } from '@/services/chat/codecs/media-items';
+import {
+  FILE_TRANSFER_MAX_BYTES,
+  MEDIA_CHUNK_BYTES,
+  VIDEO_MAX_BYTES,
+} from '@/services/chat/codecs/media-limits';
+import { saveCachedImage } from './image-cache';
+import { imagePreviewBytes } from './image-preview';
+import { checkLocalMediaSize } from './media-size';
+import { uploadSealed } from './objects/sealed-upload';
+import { mediaTransfer } from './transfer/media-transfer';
+import { resolveVideoCover } from './video-covers';
+import { uploadVideoChunks } from './video-transfer';
+
+/** A file on this phone, and what its picker knew. */
+export interface LocalMedia {
+  uri: string;
+  mime?: string | undefined;
+  /** Pixels; 0 when unknown. */
+  w?: number | undefined;
+  h?: number | undefined;
+  durationMs?: number | undefined;
+}
+
+export interface SendOptions {
+  /** Of the message, for the log. */
+  id?: string;
+  /** Whoever sends a picture gets its copies as well. */
+  owner?: Did | null;
+  /** From 0 to 1. */
+  onProgress?: ((progress: number) => void) | undefined;
+  signal?: AbortSignal | undefined;
+}
+
+interface MediaSenderPorts {
+  checkLocalMediaSize: typeof checkLocalMediaSize;
+  uploadSealed: typeof uploadSealed;
+  uploadMediaChunks: typeof mediaTransfer.uploadMediaChunks;
+  uploadVideoChunks: typeof uploadVideoChunks;
+  resolveVideoCover(uri: string): Promise<string>;
+  imagePreviewBytes: typeof imagePreviewBytes;
+  saveCachedImage: typeof saveCachedImage;
+}
+
+/** Stores a file, sealed, where its receivers can fetch it. Gives the text that tells them how. */
+export function createMediaSender(ports: MediaSenderPorts) {
+  async function requireSize(uri: string, maxBytes?: number): Promise<void> {
+    const check = await ports.checkLocalMediaSize(uri, maxBytes);
+    if (check.ok) return;
+    const isLarge = check.reason === 'too-large';
+    throw new CodedError(isLarge ? 'MEDIA_TOO_LARGE' : 'MEDIA_SIZE_UNAVAILABLE');
+  }
+
+  /** For pictures and voice notes, which lie in one object. */
+  async function readWhole(uri: string): Promise<Uint8Array> {
+    await requireSize(uri);
+    return fileSystem.readAsync(uri);
+  }
+
+  /** What others see until they have the picture. It goes without one when that fails. */
+  async function sendThumbnail(
+    { w, h }: LocalMedia,
+    ref: FrameMediaRef,
+    bytes: Uint8Array,
+    { owner, signal }: SendOptions,
+  ): Promise<FrameMediaRef | undefined> {
+    if (!owner) return;
+    const about = { sha: ref.sha256.slice(0, 12) };
+    const copy = await ports
+      .saveCachedImage(owner, ref, bytes)
+      .catch(logFailure('[image] sent_cache_failed', about));
+    if (!copy) return;
+    const send = async () => {
+      const preview = await ports.imagePreviewBytes(copy, w, h);
+      const thumbnail = await ports.uploadSealed(preview, { signal });
+      await ports
+        .saveCachedImage(owner, thumbnail, preview)
+        .catch(logFailure('[image] preview_failed', { ...about, stage: 'cache' }));
+      return thumbnail;
+    };
+    return send().catch(logFailure('[image] preview_failed', about));
+  }
+
+  return {
+    async prepareImageFrame(picture: LocalMedia, options: SendOptions = {}): Promise<string> {
+      const { onProgress, signal } = options;
+      const { uri, mime, w, h } = picture;
+      const bytes = await readWhole(uri);
+      const ref = await ports.uploadSealed(bytes, {
+        signal,
+        onProgress: onProgress && ((progress) => onProgress(Math.min(0.99, progress))),
+      });
+      const thumbnail = await sendThumbnail(picture, ref, bytes, options);
+      onProgress?.(1);
+      return frameMedia({
+        ...{ ref, mediaType: 'image', mime: mime || 'image/jpeg' },
+        ...sidesOf({ w, h }),
+        ...(thumbnail && { thumbnail }),
+      });
+    },
+
+    async prepareVideoFrame(video: LocalMedia, options: SendOptions = {}): Promise<string> {
+      const { uri, mime, durationMs, w, h } = video;
+      const { id, onProgress, signal } = options;
+      const timed = async <T>(stage: string, work: () => Promise<T>): Promise<T> => {
+        const begun = serverTimeNow();
+        const about = () => ({ id, stage, ms: serverTimeNow() - begun });
+        try {
+          const result = await work();
+          console.info('[media.video] stage_complete', about());
+          return result;
+        } catch (error) {
+          console.warn('[media.video] prepare_failed', { ...about(), error: messageOf(error) });
+          throw error;
+        }
+      };
+
+      await timed('size', () => requireSize(uri, VIDEO_MAX_BYTES));
+      const thumbnail = await timed('cover', async () => {
+        const cover = await ports.resolveVideoCover(uri);
+        return ports.uploadSealed(await readWhole(cover), { signal });
+      });
+      const videoChunks = await timed('chunks', () =>
+        ports.uploadVideoChunks(uri, onProgress, signal),
+      );
+      return frameMedia({
+        ...{ videoChunks, thumbnail, mediaType: 'video', mime: mime || 'video/mp4' },
+        ...(durationMs !== undefined && { durationMs }),
+        ...sidesOf({ w, h }),
+      });
+    },
+
+    async prepareVoiceFrame(
+      { uri, mime, durationMs }: LocalMedia,
+      { onProgress, signal }: SendOptions = {},
+    ): Promise<string> {
+      const ref = await ports.uploadSealed(await readWhole(uri), { onProgress, signal });
+      return frameMedia({
+        ...{ ref, mediaType: 'voice', mime: mime || 'audio/m4a' },
+        ...(durationMs && { durationMs }),
+      });
+    },
+
+    async prepareFileFrame(
+      { uri, mime, name, caption }: LocalMedia & { name?: string; caption?: string },
+      { onProgress, signal }: SendOptions = {},
+    ): Promise<string> {
+      const chunks = await ports.uploadMediaChunks(uri, {
+        ...{ kind: 'file', maxBytes: FILE_TRANSFER_MAX_BYTES, onProgress, signal },
+      });
+      const [ref] = chunks.refs;
+      return frameMedia({
+        // Earlier versions of the app only know files in one piece.
+        ...(chunks.size <= MEDIA_CHUNK_BYTES ? { ref } : { fileChunks: chunks }),
+        ...{ mediaType: 'file', mime: mime || 'application/octet-stream', name: name || '文件' },
+        ...(caption !== undefined && { caption }),
+      });
+    },
+  };
+}
+
+const sidesOf = ({ w, h }: Pick<LocalMedia, 'w' | 'h'>) => ({ ...(w && { w }), ...(h && { h }) });
+
+export const mediaSender = createMediaSender({
+  ...{ checkLocalMediaSize, uploadSealed, imagePreviewBytes, saveCachedImage },
+  ...{ resolveVideoCover, uploadVideoChunks },
+  uploadMediaChunks: mediaTransfer.uploadMediaChunks,
+});

@@ -1,0 +1,16 @@
+import type { FrameMediaRef } from '@/services/chat/codecs/media-items';
+import { sealLargeMedia } from '@/services/crypto/media';
+import { bytesToB64 } from '@/services/store/bytes';
+import { mediaKey, presignMedia } from './media-gateway';
+import { type UploadOptions, uploadCiphertext } from './media-io';
+
+/** Stores bytes as one object that only the reference opens. */
+export async function uploadSealed(
+  bytes: Uint8Array,
+  options?: UploadOptions,
+): Promise<FrameMediaRef> {
+  const { ciphertext, ref } = await sealLargeMedia(bytes);
+  const { ck, nonce, sha256, size } = ref;
+  await uploadCiphertext(await presignMedia(mediaKey(sha256), 'put'), ciphertext, options);
+  return { ck: bytesToB64(ck), nonce: bytesToB64(nonce), sha256, size };
+}

@@ -1,0 +1,49 @@
+import type { Did } from '@/lib/did';
+import { CodedError, messageOf } from '@/lib/errors';
+import type { MediaItem } from '@/services/chat/codecs/media-items';
+import { storeFile } from './file-cache';
+import { readCachedImage } from './image-cache';
+import { resolveLocalVideo } from './local-video';
+import { isPendingSource } from './pending-sources';
+import { cacheSentVideo } from './video-cache';
+
+/**
+ * Puts what was sent where what is received lies too, and gives its addresses there. What can't be
+ * put there keeps its own.
+ */
+export async function archivePendingSources(
+  uris: readonly string[],
+  owner: Did | null,
+  items: readonly MediaItem[],
+  kind?: 'file',
+): Promise<string[]> {
+  if (uris.length !== items.length) throw new CodedError('MEDIA_SOURCE_COUNT_MISMATCH');
+  const archived: string[] = [];
+  for (const [index, item] of items.entries()) {
+    const uri = uris[index] ?? '';
+    try {
+      const source = resolveLocalVideo(uri);
+      archived.push(isPendingSource(source) ? await archive(source, owner, item, kind) : uri);
+    } catch (error) {
+      const { code } = Object(error);
+      console.warn('[pending-media] archive_failed', { index, code, message: messageOf(error) });
+      archived.push(uri);
+    }
+  }
+  return archived;
+}
+
+async function archive(
+  source: string,
+  owner: Did | null,
+  item: MediaItem,
+  kind?: 'file',
+): Promise<string> {
+  if (!owner) throw new CodedError('MEDIA_ACCOUNT_REQUIRED');
+  if (kind === 'file') return storeFile(owner, item, source);
+  if (item.mime.startsWith('video/')) return cacheSentVideo(owner, item, source);
+  // Sending a picture has put it there already.
+  const cached = item.ref && readCachedImage(owner, item.ref);
+  if (cached) return cached;
+  throw new CodedError('MEDIA_SENT_CACHE_MISSING');
+}

@@ -1,0 +1,102 @@
+import { CodedError } from '@/lib/errors';
+import {
+  frameAlbum,
+  type MediaFrame,
+  mediaFrameItems,
+  parseMedia,
+} from '@/services/chat/codecs/media-frame';
+import type { MediaItem } from '@/services/chat/codecs/media-items';
+import {
+  ALBUM_UPLOAD_CONCURRENCY,
+  FILE_MAX_BYTES,
+  VIDEO_MAX_BYTES,
+} from '@/services/chat/codecs/media-limits';
+import { resolveLocalVideo, retainLocalVideo } from '@/services/media/local-video';
+import type { mediaSender, SendOptions } from '@/services/media/media-sender';
+import { partitionMediaBySize } from '@/services/media/media-size';
+import { retainPendingSources } from '@/services/media/pending-sources';
+import { mapConcurrent } from './map-concurrent';
+import type { AlbumItem } from './media-outgoing-types';
+import { copyWhileCurrent, type Prepare, placeholderRef } from './prepared-media';
+
+/** Pictures and videos, one or several, with or without a caption. */
+export const prepareAlbum =
+  (picked: readonly AlbumItem[], caption?: string): Prepare =>
+  async (send) => {
+    const items = picked.map(withDuration);
+    const { rejected } = await partitionMediaBySize(
+      items,
+      ({ uri }) => resolveLocalVideo(uri),
+      undefined,
+      (item) => (isVideo(item) ? VIDEO_MAX_BYTES : FILE_MAX_BYTES),
+    );
+    const [refused] = rejected;
+    if (refused) {
+      const { reason, maxBytes } = refused;
+      console.warn('[chat] 相册发送前大小校验失败:', { reason, itemCount: items.length });
+      return { ok: false, reason, maxBytes };
+    }
+
+    const picks = items.map(({ uri }) => uri);
+    // Pictures are small, and go at once.
+    const copies = items.some(isVideo)
+      ? await copyWhileCurrent(send, picks, () => copyAll(send.owner ?? 'local', send.id, picks))
+      : undefined;
+    const uris = copies ?? picks;
+    const kind: MediaFrame['mediaType'] = items[0] && isVideo(items[0]) ? 'video' : 'image';
+    const placeholders = items.map(({ mime, w, h, durationMs }) => ({
+      ...{ ref: placeholderRef(), mime, durationMs },
+      ...{ w: w || undefined, h: h || undefined },
+    }));
+
+    return {
+      text: frameAlbum(kind, placeholders, caption),
+      files: {
+        mediaUri: uris[0],
+        ...(uris.length > 1 && { mediaUris: uris }),
+        ...(copies && { pendingMediaUris: copies }),
+      },
+      async upload(sender, options) {
+        const local = items.map((item, index) => ({
+          ...{ ...item, uri: resolveLocalVideo(uris[index] ?? '') },
+        }));
+        return frameAlbum(kind, await uploadAll(sender, local, options), caption);
+      },
+    };
+  };
+
+async function copyAll(owner: string, id: string, uris: readonly string[]): Promise<string[]> {
+  const [uri = ''] = uris;
+  if (uris.length === 1) return [await retainLocalVideo(owner, id, uri)];
+  return retainPendingSources(owner, id, uris);
+}
+
+function uploadAll(
+  sender: typeof mediaSender,
+  items: readonly AlbumItem[],
+  options: SendOptions,
+): Promise<MediaItem[]> {
+  const progress = items.map(() => 0);
+  return mapConcurrent(items, ALBUM_UPLOAD_CONCURRENCY, async (item, index) => {
+    const prepare = isVideo(item) ? sender.prepareVideoFrame : sender.prepareImageFrame;
+    const text = await prepare(item, {
+      ...options,
+      onProgress(done) {
+        progress[index] = done;
+        options.onProgress?.(progress.reduce((sum, each) => sum + each, 0) / items.length);
+      },
+    });
+    const frame = parseMedia(text);
+    const [sent] = frame ? mediaFrameItems(frame) : [];
+    if (sent) return sent;
+    throw new CodedError('MEDIA_UPLOAD_INCOMPLETE', `第 ${index + 1} 张的帧解析不出来`);
+  });
+}
+
+const isVideo = ({ durationMs }: AlbumItem): boolean => durationMs !== undefined;
+
+/** Receivers know the videos of an album by it. */
+const withDuration = ({ durationMs, ...item }: AlbumItem): AlbumItem =>
+  item.mime.startsWith('video/') || durationMs !== undefined
+    ? { ...item, durationMs: durationMs ?? 0 }
+    : item;

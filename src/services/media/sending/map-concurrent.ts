@@ -1,0 +1,35 @@
+import { CodedError } from '@/lib/errors';
+
+/**
+ * Works on at most so many items at once, and answers in their order. After a failure nothing new
+ * begins, and whoever waits hears of it once all that was under way has ended.
+ */
+export async function mapConcurrent<Item, Result>(
+  items: readonly Item[],
+  concurrency: number,
+  work: (item: Item, index: number) => Promise<Result>,
+): Promise<Result[]> {
+  if (!Number.isSafeInteger(concurrency) || concurrency < 1) {
+    throw new CodedError('INVALID_CONCURRENCY');
+  }
+  const results: Result[] = [];
+  const left = items.entries();
+  let hasFailed = false;
+  const lane = async () => {
+    while (!hasFailed) {
+      const { value, done } = left.next();
+      if (done) return;
+      const [index, item] = value;
+      try {
+        results[index] = await work(item, index);
+      } catch (error) {
+        hasFailed = true;
+        throw error;
+      }
+    }
+  };
+  const lanes = Array.from({ length: Math.min(concurrency, items.length) }, lane);
+  const failure = (await Promise.allSettled(lanes)).find(({ status }) => status === 'rejected');
+  if (failure) throw (failure as PromiseRejectedResult).reason;
+  return results;
+}

@@ -1,0 +1,105 @@
+import type { MessageState } from '@/core/message-state';
+import { serverTimeNow } from '@/core/server-time';
+import type { Did } from '@/lib/did';
+import { CodedError } from '@/lib/errors';
+import type { ChatMessage, MessageOrder, MessageRowId } from '@/services/chat/chat-records';
+import { conversationById, messageById, replaceMessage } from '@/services/chat/messages/in-memory';
+import { transferCancelled } from '@/services/media/transfer/transfer-cancellation';
+import type { MediaOutgoingPorts } from './media-outgoing-types';
+
+type Ports = Pick<
+  MediaOutgoingPorts,
+  'fileTasks' | 'texts' | 'outbox' | 'persistable' | 'upsertMessage' | 'persistMsg'
+>;
+
+export type MediaSend = ReturnType<ReturnType<typeof createMediaSends>>;
+
+type LocalFiles = Pick<ChatMessage, 'mediaUri' | 'mediaUris' | 'pendingMediaUris'>;
+
+/**
+ * One message with media on its way, for the identity that sends it. Whatever it waits for, it ends
+ * there when the identity changes or the message is deleted, and changes nothing any more.
+ */
+export function createMediaSends(state: MessageState, ports: Ports) {
+  const { waiting } = ports.texts;
+
+  return function beginSend(name: string, reuseMsgId?: MessageRowId) {
+    const conversationId = conversationById(state, name)?.id ?? name;
+    const id = reuseMsgId ?? state.nextLocalId('m');
+    const owner: Did | null = state.ownerDid;
+    const { generation } = ports.outbox;
+    const task = ports.fileTasks.beginFileSend(owner, conversationId, id);
+    const { signal } = task;
+    // Its place is behind what was written before, however long its files take.
+    const ts = serverTimeNow();
+    const order: MessageOrder = waiting.endOf(conversationId, ts, state.idSequence);
+
+    const isCurrent = () => state.ownerDid === owner && ports.outbox.generation === generation;
+    const find = () =>
+      isCurrent() ? messageById(conversationById(state, conversationId), id) : undefined;
+
+    function requireCurrent(): void {
+      if (signal.aborted) throw transferCancelled();
+      if (!isCurrent() || !conversationById(state, conversationId)) {
+        throw new CodedError('ERR_MEDIA_CONTEXT_CHANGED');
+      }
+    }
+
+    function requireMessage(): ChatMessage {
+      requireCurrent();
+      const message = find();
+      if (message) return message;
+      throw new CodedError('MEDIA_MESSAGE_REMOVED');
+    }
+
+    return {
+      conversationId,
+      id,
+      owner,
+      task,
+      find,
+      requireCurrent,
+      requireMessage,
+
+      /** A message that is sent again keeps its text, which says how far the last attempt came. */
+      show(text: string, files: LocalFiles): void {
+        const former = find();
+        if (former) {
+          waiting.beginAgain(conversationId, { ...former, ...files, ts, progress: 0 });
+          return;
+        }
+        const message: ChatMessage = {
+          ...{ id, fromMe: true, text, ts, status: 'sending', progress: 0, order },
+          ...files,
+        };
+        waiting.place(conversationId, message);
+        void ports.persistMsg(conversationId, message);
+        state.persistConversation(conversationId);
+      },
+
+      /** In memory only. */
+      change(changes: Partial<ChatMessage>): void {
+        const message = find();
+        if (message) replaceMessage(state, conversationId, id, { ...message, ...changes });
+      },
+
+      /** For what must outlive the app before the next step. */
+      async save(): Promise<void> {
+        const message = requireMessage();
+        const db = ports.persistable();
+        if (db) await ports.upsertMessage(db, conversationId, message);
+        else if (owner) throw new CodedError('ERR_MEDIA_STORAGE_NOT_READY');
+        requireMessage();
+      },
+
+      fail(error: string): void {
+        const message = find();
+        if (!message) return;
+        const failed: ChatMessage = { ...message, status: 'failed', error };
+        replaceMessage(state, conversationId, id, failed);
+        void ports.persistMsg(conversationId, failed);
+        waiting.leaveGivenUp(conversationId);
+      },
+    };
+  };
+}

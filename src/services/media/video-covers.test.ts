@@ -1,0 +1,78 @@
+import { expect, test, vi } from 'vitest';
+import { createVideoCovers, VIDEO_COVER_CANCELLED } from './video-covers';
+
+function setUp() {
+  const running: { uri: string; end(): void; fail(): void }[] = [];
+  const extractCover = vi.fn(
+    (uri: string) =>
+      new Promise<string>((resolve, reject) => {
+        const end = () => resolve(`${uri}.jpg`);
+        running.push({ uri, end, fail: () => reject(new Error('no frame')) });
+      }),
+  );
+  const coverExists = vi.fn(() => true);
+  vi.spyOn(console, 'warn').mockReturnValue();
+  return {
+    running,
+    extractCover,
+    coverExists,
+    covers: createVideoCovers({ extractCover, coverExists }),
+  };
+}
+
+const settled = () => new Promise((resolve) => setTimeout(resolve));
+
+test('two covers are made at once, each for all who ask, and then known', async () => {
+  const { running, extractCover, coverExists, covers } = setUp();
+  const asked = ['a', 'b', 'c', 'a'].map((uri) => covers.resolveVideoCover(uri));
+  await settled();
+  expect(running.map(({ uri }) => uri)).toEqual(['a', 'b']);
+  running[0]?.end();
+  await settled();
+  expect(running.map(({ uri }) => uri)).toEqual(['a', 'b', 'c']);
+  for (const { end } of running) end();
+  expect(await Promise.all(asked)).toEqual(['a.jpg', 'b.jpg', 'c.jpg', 'a.jpg']);
+
+  await covers.resolveVideoCover('a');
+  expect(extractCover).toHaveBeenCalledTimes(3);
+  coverExists.mockReturnValueOnce(false);
+  void covers.resolveVideoCover('a');
+  await settled();
+  expect(extractCover).toHaveBeenCalledTimes(4);
+});
+
+test('a cover is given up when the last who waits has left', async () => {
+  const { running, extractCover, covers } = setUp();
+  for (const uri of ['a', 'b']) void covers.resolveVideoCover(uri);
+  const controllers = [new AbortController(), new AbortController(), new AbortController()];
+  const [first, second, third] = controllers.map(({ signal }, index) =>
+    covers.resolveVideoCover(index < 2 ? 'c' : 'd', { signal }),
+  );
+  const cancelled = { message: VIDEO_COVER_CANCELLED };
+  controllers[0]?.abort();
+  await expect(first).rejects.toMatchObject(cancelled);
+  controllers[2]?.abort();
+  await expect(third).rejects.toMatchObject(cancelled);
+  for (const { end } of running) end();
+  await settled();
+  running.at(-1)?.end();
+  expect(await second).toBe('c.jpg');
+  expect(extractCover).toHaveBeenCalledTimes(3);
+});
+
+test('a failure is tried again after a pause, as often as was asked', async () => {
+  vi.useFakeTimers();
+  const { running, covers } = setUp();
+  const cover = covers.resolveVideoCover('a', { attempts: 3 });
+  const failure = expect(cover).rejects.toThrow('no frame');
+  const counts: number[] = [];
+  for (const pause of [499, 1, 1499, 1]) {
+    running.at(-1)?.fail();
+    await vi.advanceTimersByTimeAsync(pause);
+    counts.push(running.length);
+  }
+  expect(counts).toEqual([1, 2, 2, 3]);
+  running.at(-1)?.fail();
+  await failure;
+  vi.useRealTimers();
+});
