@@ -12,21 +12,25 @@ async function open(openPhone: (name: string) => Promise<Phone>, name: string) {
   return { phone, did, media: await watchMedia(phone.page) };
 }
 
-/** The host has somebody on the stage, and does something about one of those below. */
+/** The host does something about one of those below the stage. */
 async function choose({ page }: Phone, member: Did, action: string): Promise<void> {
   const name = { name: shortDid(member) };
   await page.getByRole('button', name).filter({ visible: true }).last().click({ button: 'right' });
   await page.getByRole('menuitem', { name: action }).click();
 }
 
-test('a group meets, and all hear and see each other', async ({ openPhone, startPhone }) => {
-  const [ann, ben, cat, dan] = await Promise.all([
-    ...['ann', 'ben', 'cat'].map((name) => open(openPhone, name)),
-    startPhone('dan'),
-  ] as const);
-  if (!ann || !ben || !cat) return;
-  const danDid = await dan.create('google', 'dan@example.com');
-  const group = await dan.makeGroup('Hikes', [ann.did, ben.did, cat.did]);
+test('a group meets, and its members hear and see each other', async ({
+  openPhone,
+  startPhone,
+}) => {
+  const [ann, ben, cat] = await Promise.all([
+    open(openPhone, 'ann'),
+    open(openPhone, 'ben'),
+    startPhone('cat'),
+  ]);
+  const catDid = await cat.create('google', 'cat@example.com');
+  const group = await cat.makeGroup('Hikes', [ann.did, ben.did]);
+  await cat.write(group, 'Let us talk');
 
   await ann.phone.press('Hikes');
   await ann.phone.press('群聊信息');
@@ -34,37 +38,30 @@ test('a group meets, and all hear and see each other', async ({ openPhone, start
   await ann.phone.press('视频通话');
   await ann.phone.press('继续');
   await ann.phone.press('添加成员');
-  for (const { phone, did } of [ben, cat]) {
-    await ann.phone.press(`邀请 ${shortDid(did)}`);
-    await phone.press('加入');
-    await phone.press('继续');
-  }
+  await ann.phone.press(`邀请 ${shortDid(ben.did)}`);
+  await ann.phone.press(`邀请 ${shortDid(catDid)}`);
+  await ben.phone.press('加入');
+  await ben.phone.press('继续');
+  await expect.poll(cat.invitedTo, SLOW).toBeDefined();
+  expect(await cat.joinMeeting()).toBe(true);
   await ann.phone.press('返回');
-  const all = [ann, ben, cat];
-  for (const { phone } of all) await phone.press('开启麦克风');
-  for (const { media } of all) {
-    await expect.poll(media.others, SLOW).toEqual({ heard: 2, seen: 2 });
+  await ann.phone.see('3 人参与');
+  for (const { phone } of [ann, ben]) await phone.press('开启麦克风');
+  // Cat's phone is silent, and has no camera.
+  for (const { media } of [ann, ben]) {
+    await expect.poll(media.others, SLOW).toEqual({ heard: 1, seen: 1 });
   }
 
   await ann.phone.press(shortDid(ben.did));
   await choose(ann.phone, ben.did, '静音');
   await ben.phone.see('静音中');
   await expect.poll(ben.media.recording, SLOW).toEqual([]);
-  await choose(ann.phone, cat.did, '移除');
-  await cat.phone.see('你已被主持人移出会议');
-  await expect.poll(cat.media.recording, SLOW).toEqual([]);
+  await choose(ann.phone, catDid, '移除');
+  await expect.poll(cat.whyMeetingEnded, SLOW).toBe('你已被主持人移出会议');
 
   await ann.phone.press('返回列表');
-  await ann.phone.press('添加成员');
-  await ann.phone.press(`邀请 ${shortDid(danDid)}`);
-  await expect.poll(dan.invitedTo, SLOW).toBeDefined();
-  expect(await dan.joinMeeting()).toBe(true);
-  await ann.phone.press('返回');
-  await ann.phone.see('3 人参与');
-
   await ann.phone.press('离开');
   await ben.phone.see('群会议已结束');
-  await expect.poll(dan.meeting, SLOW).toMatchObject({ meetingId: '' });
-  await expect.poll(async () => (await dan.talk(group)).at(-1)?.meeting?.kind, SLOW).toBe('ended');
-  for (const { media } of all) await expect.poll(media.recording, SLOW).toEqual([]);
+  await expect.poll(async () => (await cat.talk(group)).at(-1)?.meeting?.kind, SLOW).toBe('ended');
+  await expect.poll(ann.media.recording, SLOW).toEqual([]);
 });

@@ -6,9 +6,13 @@ import { dbWrite } from '@/state/db/account-db';
 
 // What the chat screens do. In place of a peer, all take a group's id.
 
+/** Its id. */
+export const conversationOf = (peer: Did): string =>
+  chats.conversationIdForGroup(peer) ?? chats.addConversation(peer);
+
 /** Gives the conversation's id. */
 export function write(peer: Did, text: string): string {
-  const id = chats.conversationIdForGroup(peer) ?? chats.addConversation(peer);
+  const id = conversationOf(peer);
   chats.sendMessage(id, text);
   return id;
 }

@@ -15,6 +15,8 @@ import { watchDevice } from './device-watch.ts';
 import * as faults from './faults.ts';
 import * as groups from './groups.ts';
 import * as identities from './identities.ts';
+import * as largeFiles from './large-files.ts';
+import * as media from './media.ts';
 import * as meetings from './meetings.ts';
 import type { PhoneEvent } from './messages.ts';
 import * as pairing from './pairing.ts';
@@ -34,6 +36,8 @@ export const commands = {
   wake,
 
   ...talks,
+  ...media,
+  ...largeFiles,
   ...calls,
   ...groups,
   ...meetings,

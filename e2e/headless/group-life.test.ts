@@ -118,14 +118,17 @@ test.for(['normal', 'private'])(
 
     async function shown(person: Person) {
       const own = await nameOf(person);
-      const isByMember = (author = own) => isActive(author === 'me' ? own : didHex(author));
+      const bodyOf = (author = own) => (author === 'me' ? own : didHex(author));
+      const isByMember = (author?: string) => isActive(bodyOf(author));
       return (await person.phone.talk(group))
         .filter(({ system, status }) => !system && status !== 'failed')
         .map(({ id, text, senderDid, reactions = {} }) => {
           // Who comes back to a private group is somebody else there.
           const author = kind === 'normal' ? senderDid : id.split(':')[0];
           const present = Object.entries(reactions).filter(([actor]) => isByMember(actor));
-          const emojis = present.flatMap(([, each]) => each).sort();
+          const emojis = present
+            .flatMap(([actor, each]) => each.map((emoji) => emoji + bodyOf(actor).slice(0, 4)))
+            .sort();
           const line = `${text} ${emojis.join('')} ${id}`;
           return { id, line, isByMember: isByMember(author) };
         });

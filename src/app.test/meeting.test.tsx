@@ -1,3 +1,5 @@
+import { router, Stack } from 'expo-router';
+import type { ComponentType } from 'react';
 import { beforeAll, beforeEach, expect, test, vi } from 'vitest';
 import ConferenceRoute from '@/app/call/conference';
 import ConferenceInviteRoute from '@/app/call/conference-invite';
@@ -42,8 +44,10 @@ beforeEach(() => {
   endConference();
 });
 
-async function open(page: string) {
+async function open(page: string, more: Record<string, ComponentType> = {}) {
   const routes = {
+    ...more,
+    './chat.tsx': () => null,
     './call/conference.tsx': ConferenceRoute,
     './call/conference-invite.tsx': ConferenceInviteRoute,
     './group-info.tsx': GroupInfoScreen,
@@ -78,13 +82,12 @@ test('a group meets when somebody calls it', async () => {
   await button('音视频').click();
   await button('语音通话').click();
   await expect.poll(() => location.pathname).toBe('/call/conference');
-  expect(new URLSearchParams(location.search).get('media')).toBe('audio');
   expect(host).toHaveBeenLastCalledWith(expect.objectContaining({ groupId, mediaType: 'audio' }));
 });
 
 test('the host talks, and leaves', async () => {
-  const groupId = begin(ME);
-  const { screen, button } = await open(`/call/conference?groupId=${groupId}`);
+  begin(ME);
+  const { screen, button } = await open('/call/conference');
   await expect.poll(() => vi.mocked(media.connectConference).mock.calls.length).toBe(1);
   await expect.element(screen.getByText(/^2 人参与/)).toBeVisible();
   await button('开启麦克风').click();
@@ -114,9 +117,23 @@ test('whoever comes back to a meeting finds it as it was', async () => {
   expect(conferenceState()).toMatchObject({ meetingId: 'meeting', minimized: true });
 });
 
+test('a chat that was opened above the meeting outlasts it', async () => {
+  begin(BEN);
+  await open('/', { './_layout.tsx': () => <Stack screenOptions={{ headerShown: false }} /> });
+  router.push('/call/conference');
+  await expect.poll(() => vi.mocked(media.connectConference).mock.calls.length).toBe(1);
+  router.push('/chat');
+  await expect.poll(() => location.pathname).toBe('/chat');
+  endConference();
+  await new Promise((resolve) => setTimeout(resolve, 100));
+  expect(location.pathname).toBe('/chat');
+  router.back();
+  await expect.poll(() => location.pathname).toBe('/');
+});
+
 test('an invitation can be ignored', async () => {
-  begin(BEN, { seededFromInvite: true });
-  const { screen, button } = await open('/call/conference?invitedBy=Ben&media=video');
+  begin(BEN, { seededFromInvite: true, mediaType: 'video' });
+  const { screen, button } = await open('/call/conference?invitedBy=Ben');
   await expect.element(screen.getByText('Ben 邀请你加入视频会议')).toBeVisible();
   await expect.element(button('更多')).not.toBeInTheDocument();
   await button('忽略').click();
@@ -125,6 +142,11 @@ test('an invitation can be ignored', async () => {
     '',
     [],
   ]);
+});
+
+test('after a reload there is no meeting to show', async () => {
+  await open('/call/conference?invitedBy=Ben');
+  await expect.poll(() => location.pathname).toBe('/');
 });
 
 test('people are invited once, and again when it failed', async () => {

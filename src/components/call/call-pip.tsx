@@ -54,6 +54,7 @@ const styles = StyleSheet.create({
   window: {
     backgroundColor: CallColors.bar,
     borderRadius: radius,
+    boxShadow: '0px 2px 12px rgba(0, 0, 0, 0.35)',
     height: h,
     overflow: 'hidden',
     position: 'absolute',

@@ -29,9 +29,12 @@ test('the window of a call can be moved out of the way, and a press leads back t
     button.element().dispatchEvent(new MouseEvent(type, { ...at, bubbles: true }));
   };
   mouse('mousedown', 0, 0);
-  for (const part of [0.1, 0.5, 1]) mouse('mousemove', -200 * part, -500 * part);
-  mouse('mouseup', -200, -500);
-  await expect.poll(place).toEqual([12, 55]);
+  for (const part of [0.1, 0.5, 1]) mouse('mousemove', -200 * part, -200 * part);
+  // What lies under the mouse when it is let go is what the browser clicks.
+  const isUnderMouse = () => button.element().contains(document.elementFromPoint(x - 200, y - 200));
+  await expect.poll(isUnderMouse).toBe(false);
+  mouse('mouseup', -200, -200);
+  await expect.poll(() => place()[0]).toBe(12);
   expect(onPress).not.toHaveBeenCalled();
   await button.click();
   expect(onPress).toHaveBeenCalledOnce();

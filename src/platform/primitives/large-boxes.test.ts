@@ -1,18 +1,19 @@
+import { bytesToHex } from '@noble/hashes/utils.js';
 import { expect, test } from 'vitest';
 import { primitives } from './index';
 import { largeBoxes } from './large-boxes';
 
-test('does what the primitives do', async () => {
-  const [data, key, nonce] = [1000, 32, 24].map(primitives.randomBytes) as [
-    Uint8Array,
-    Uint8Array,
-    Uint8Array,
-  ];
+test('large boxes are those of the primitives', async () => {
+  const data = primitives.randomBytes(1000);
+  const [key, nonce] = [primitives.randomBytes(32), primitives.randomBytes(24)];
   const options = { key, nonce, associatedData: Uint8Array.of(1) };
-  const sealed = await largeBoxes.seal(data, options);
+  const { bytes: sealed, sha256 } = await largeBoxes.seal(data, options);
   expect(sealed).toEqual(primitives.xchacha20poly1305.seal(data, options));
-  expect(await largeBoxes.sha256(data)).toEqual(primitives.sha256(data));
-  expect(await largeBoxes.open(sealed, options)).toEqual(data);
-  await expect(largeBoxes.open(sealed, { key, nonce })).rejects.toThrow();
+  expect(sha256).toBe(bytesToHex(primitives.sha256(sealed)));
   expect(data).toHaveLength(1000);
+
+  expect((await largeBoxes.open(sealed, sha256.slice(1), options)).bytes).toBeUndefined();
+  await expect(largeBoxes.open(sealed, sha256, { key, nonce })).rejects.toThrow();
+  const { bytes } = await largeBoxes.open(sealed, sha256, { ...options, consume: true });
+  expect(bytes).toEqual(data);
 });

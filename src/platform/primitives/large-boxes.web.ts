@@ -10,14 +10,15 @@ interface Helper {
 let helper: Helper | undefined;
 
 export const largeBoxes: typeof Phones.largeBoxes = {
-  seal: (bytes, options) => run({ method: 'seal', bytes, options }),
-  open: (bytes, options) => run({ method: 'open', bytes, options }),
-  // The browser's own is several times as fast, and has a thread of its own.
-  sha256: async (data) =>
-    new Uint8Array(await crypto.subtle.digest('SHA-256', new Uint8Array(data))),
+  async seal(plaintext, options) {
+    const { bytes, sha256 } = await run({ bytes: plaintext, options });
+    if (!bytes) throw new Error('The worker has sealed nothing.');
+    return { bytes, sha256 };
+  },
+  open: (bytes, sha256, options) => run({ bytes, sha256, options }),
 };
 
-async function run(task: Task): Promise<Uint8Array> {
+async function run(task: Task) {
   helper ??= startWorker();
   const { worker, failure } = helper;
   const { port1, port2 } = new MessageChannel();
@@ -25,10 +26,13 @@ async function run(task: Task): Promise<Uint8Array> {
     const answered = new Promise<Answer>((resolve) => {
       port1.onmessage = ({ data }: MessageEvent<Answer>) => resolve(data);
     });
-    worker.postMessage(task, [port2]);
+    const { bytes, options } = task;
+    // A view of something larger would take all of it along.
+    const isWhole = bytes.byteLength === bytes.buffer.byteLength;
+    worker.postMessage(task, options.consume && isWhole ? [port2, bytes.buffer] : [port2]);
     const answer = await Promise.race([answered, failure]);
     if ('error' in answer) throw new Error(answer.error);
-    return answer.bytes;
+    return answer;
   } finally {
     port1.close();
   }

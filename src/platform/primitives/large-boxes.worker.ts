@@ -1,41 +1,40 @@
 import sodium from 'libsodium-wrappers-sumo';
+import type { LargeBoxOptions } from './large-boxes';
 
 export interface Task {
-  method: 'seal' | 'open';
   bytes: Uint8Array;
-  options: { key: Uint8Array; nonce: Uint8Array; associatedData?: Uint8Array };
+  options: LargeBoxOptions;
+  /** Of the sealed bytes, which are to be opened. Without it the bytes are sealed. */
+  sha256?: string;
 }
 
-export type Answer = { bytes: Uint8Array } | { error: string };
+export type Answer = { bytes?: Uint8Array; sha256: string } | { error: string };
 
 self.onmessage = async ({ data, ports }: MessageEvent<Task>) => {
   await sodium.ready;
-  const answer = carryOut(data);
-  ports[0]?.postMessage(answer, 'bytes' in answer ? [answer.bytes.buffer] : []);
+  const answer = await carryOut(data).catch((error) => ({ error: String(error) }));
+  const moved = 'bytes' in answer && answer.bytes ? [answer.bytes.buffer] : [];
+  ports[0]?.postMessage(answer, moved);
 };
 
-function carryOut({ method, bytes, options }: Task): Answer {
+async function carryOut({ bytes, options, sha256 }: Task): Promise<Answer> {
   const { key, nonce, associatedData = null } = options;
-  try {
-    return {
-      bytes:
-        method === 'seal'
-          ? sodium.crypto_aead_xchacha20poly1305_ietf_encrypt(
-              bytes,
-              associatedData,
-              null,
-              nonce,
-              key,
-            )
-          : sodium.crypto_aead_xchacha20poly1305_ietf_decrypt(
-              null,
-              bytes,
-              associatedData,
-              nonce,
-              key,
-            ),
-    };
-  } catch (error) {
-    return { error: String(error) };
+  if (sha256 === undefined) {
+    const sealed = sodium.crypto_aead_xchacha20poly1305_ietf_encrypt(
+      ...([bytes, associatedData, null, nonce, key] as const),
+    );
+    return { bytes: sealed, sha256: await hashOf(sealed) };
   }
+  const found = await hashOf(bytes);
+  if (found !== sha256) return { sha256: found };
+  const opened = sodium.crypto_aead_xchacha20poly1305_ietf_decrypt(
+    ...([null, bytes, associatedData, nonce, key] as const),
+  );
+  return { bytes: opened, sha256 };
 }
+
+/** The browser's own is several times as fast. */
+const hashOf = async (bytes: Uint8Array): Promise<string> =>
+  sodium.to_hex(
+    new Uint8Array(await crypto.subtle.digest('SHA-256', bytes as Uint8Array<ArrayBuffer>)),
+  );

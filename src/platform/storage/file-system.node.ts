@@ -14,7 +14,7 @@ import {
   writeFileSync,
   writeSync,
 } from 'node:fs';
-import { readFile } from 'node:fs/promises';
+import { readFile, writeFile } from 'node:fs/promises';
 import { fileURLToPath, pathToFileURL } from 'node:url';
 import type * as Phones from './file-system';
 import { nodeFolder } from './node-folder';
@@ -48,6 +48,7 @@ export const fileSystem: Phones.FileSystem = {
   read: (uri) => new Uint8Array(readFileSync(fileURLToPath(uri))),
   readAsync: async (uri) => new Uint8Array(await readFile(fileURLToPath(uri))),
   write: (uri, bytes) => writeFileSync(fileURLToPath(uri), bytes),
+  writeAsync: (uri, bytes) => writeFile(fileURLToPath(uri), bytes),
   open: (uri, mode) => toHandle(openSync(fileURLToPath(uri), mode === 'read' ? 'r' : 'w+')),
 
   freeSpace() {
@@ -110,6 +111,9 @@ function toHandle(file: number): Phones.FileHandle {
     write(bytes) {
       writeSync(file, bytes, 0, bytes.length, this.offset);
       this.offset += bytes.length;
+    },
+    async writeAsync(bytes) {
+      this.write(bytes);
     },
     close: () => closeSync(file),
   };

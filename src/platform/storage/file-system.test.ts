@@ -44,7 +44,7 @@ test('lists, moves, copies and removes files and folders', async () => {
   expect(files.info(`${folder}c/b/one%20two`)).toBeNull();
 });
 
-test('reads and writes parts of a file', () => {
+test('reads and writes parts of a file', async () => {
   const file = `${newFolder()}file`;
   const writer = files.open(file, 'write');
   writer.write(bytesOf('hello '));
@@ -54,9 +54,16 @@ test('reads and writes parts of a file', () => {
   writer.close();
   expect(textOf(file)).toBe('hallo world');
 
+  await files.writeAsync(file, bytesOf('hello '));
+  const later = files.open(file, 'write');
+  await later.writeAsync(bytesOf('hallo '));
+  await later.writeAsync(bytesOf('world'));
+  later.close();
+  expect(await files.readAsync(file)).toEqual(bytesOf('hallo world'));
+
   const reader = files.open(file, 'read');
   reader.offset = 6;
-  const parts = [reader.read(3), reader.read(10), reader.read(10)];
+  const parts = [reader.read(3), await reader.readAsync(10), reader.read(10)];
   expect(parts.map((part) => new TextDecoder().decode(part))).toEqual(['wor', 'ld', '']);
   expect([reader.offset, reader.size]).toEqual([11, 11]);
   reader.close();

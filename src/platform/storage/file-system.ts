@@ -20,6 +20,7 @@ export interface FileHandle {
   /** For large pieces: the page goes on meanwhile. */
   readAsync(length: number): Promise<Uint8Array>;
   write(bytes: Uint8Array): void;
+  writeAsync(bytes: Uint8Array): Promise<void>;
   close(): void;
 }
 
@@ -64,6 +65,7 @@ export interface FileSystem {
   /** For what may be large: the page goes on meanwhile. */
   readAsync(uri: string): Promise<Uint8Array>;
   write(uri: string, bytes: Uint8Array): void;
+  writeAsync(uri: string, bytes: Uint8Array): Promise<void>;
   /** "write" makes the file, or empties it. */
   open(uri: string, mode: 'read' | 'write'): FileHandle;
   /** Bytes, or `null` when the system doesn't tell. */
@@ -121,6 +123,7 @@ export const fileSystem: FileSystem = {
   read: (uri) => reading(uri, () => new File(uri).bytesSync()),
   readAsync: (uri) => new File(uri).bytes().catch((error) => failReading(uri, error)),
   write: (uri, bytes) => writing(bytes.length, () => new File(uri).write(bytes)),
+  writeAsync: async (uri, bytes) => fileSystem.write(uri, bytes),
 
   open(uri, mode) {
     const file = new File(uri);
@@ -192,6 +195,7 @@ function toHandle(handle: ReturnType<File['open']>): FileHandle {
     read: (length) => handle.readBytes(length),
     readAsync: async (length) => handle.readBytes(length),
     write: (bytes) => writing(bytes.length, () => handle.writeBytes(bytes)),
+    writeAsync: async (bytes) => writing(bytes.length, () => handle.writeBytes(bytes)),
     close: () => handle.close(),
   };
 }

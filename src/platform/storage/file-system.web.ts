@@ -1,6 +1,7 @@
 import { createStore, delMany, entries, get, setMany } from 'idb-keyval';
 import { CodedError, logFailure } from '@/lib/errors';
 import { createQueue } from '@/lib/queue';
+import { nextTurn } from '@/platform/next-turn';
 import type * as Phones from './file-system';
 import { readBlob } from './read-blob';
 import { startTransfer, startUpload } from './transfer';
@@ -17,6 +18,9 @@ interface Entry {
 const PICKED = '/picked';
 
 const ROOTS = ['/documents', '/cache', PICKED];
+
+/** The thread is held for no longer piece when large files are read and written. */
+const PIECE_BYTES = 1024 * 1024;
 
 /** So that the browser never takes what strangers sent for a page or a script of the app. */
 const NEUTRAL_TYPE = 'application/octet-stream';
@@ -120,7 +124,8 @@ export const fileSystem: Phones.FileSystem = {
 
   read: (uri) => readBlob(contentOf(uri)),
   readAsync: (uri) => bytesOf(uri, contentOf(uri)),
-  write: (uri, bytes) => replace(uri, new Blob([new Uint8Array(bytes)])),
+  write: (uri, bytes) => replace(uri, new Blob([bytes as BlobPart])),
+  writeAsync: async (uri, bytes) => replace(uri, await asBlob(bytes)),
 
   open(uri, mode) {
     if (mode === 'write') replace(uri, new Blob());
@@ -174,11 +179,25 @@ function contentOf(uri: string): Blob {
 }
 
 async function bytesOf(uri: string, content: Blob): Promise<Uint8Array> {
+  const bytes = new Uint8Array(content.size);
   try {
-    return new Uint8Array(await content.arrayBuffer());
+    for (let start = 0; start < bytes.length; start += PIECE_BYTES) {
+      const piece = await content.slice(start, start + PIECE_BYTES).arrayBuffer();
+      bytes.set(new Uint8Array(piece), start);
+    }
+    return bytes;
   } catch (error) {
     throw asSystemError(uri, error);
   }
+}
+
+async function asBlob(bytes: Uint8Array): Promise<Blob> {
+  const pieces: Blob[] = [];
+  for (let start = 0; start < bytes.length; start += PIECE_BYTES) {
+    pieces.push(new Blob([bytes.subarray(start, start + PIECE_BYTES) as BlobPart]));
+    await nextTurn();
+  }
+  return new Blob(pieces);
 }
 
 function requireFolder(path: string, uri: string): void {
@@ -244,6 +263,15 @@ function createHandle(uri: string): Phones.FileHandle {
   let changed = false;
   contentOf(uri);
 
+  function insert(bytes: Blob, offset: number): number {
+    const content = contentOf(uri);
+    const end = offset + bytes.size;
+    const gap = new Uint8Array(Math.max(offset - content.size, 0));
+    put(uri, new Blob([content.slice(0, offset), gap, bytes, content.slice(end)]));
+    changed = true;
+    return end;
+  }
+
   return {
     offset: 0,
     get size() {
@@ -261,13 +289,10 @@ function createHandle(uri: string): Phones.FileHandle {
       return bytes;
     },
     write(bytes) {
-      const content = contentOf(uri);
-      const end = this.offset + bytes.length;
-      const gap = new Uint8Array(Math.max(this.offset - content.size, 0));
-      const before = content.slice(0, this.offset);
-      put(uri, new Blob([before, gap, new Uint8Array(bytes), content.slice(end)]));
-      this.offset = end;
-      changed = true;
+      this.offset = insert(new Blob([bytes as BlobPart]), this.offset);
+    },
+    async writeAsync(bytes) {
+      this.offset = insert(await asBlob(bytes), this.offset);
     },
     close() {
       if (changed) keepBehind([pathOf(uri)]);

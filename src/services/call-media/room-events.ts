@@ -75,6 +75,8 @@ export function bindRoomEvents(room: SfuRoom, ports: RoomEventPorts): void {
     console.log('[livekit] 加密状态', participant?.identity, isEncrypted);
   });
 
+  // The server has let this device in, and told who else is there.
+  room.on(RoomEvent.SignalConnected, emitParticipants);
   room.on(RoomEvent.ParticipantConnected, (participant) => {
     console.log('[livekit] 参会者加入', participant.identity);
     emitParticipants();

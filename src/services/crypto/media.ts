@@ -33,17 +33,25 @@ export function sealMedia(plaintext: Uint8Array): SealedMedia {
   return { ciphertext, ref: { ck: key, nonce, sha256, size: plaintext.length } };
 }
 
+/** With `consume` the bytes may be gone afterwards, which saves a copy. */
+interface LargeMediaOptions {
+  consume?: boolean;
+}
+
 /** For pictures and chunks of files: the page goes on meanwhile. */
-export async function sealLargeMedia(plaintext: Uint8Array): Promise<SealedMedia> {
+export async function sealLargeMedia(
+  plaintext: Uint8Array,
+  { consume }: LargeMediaOptions = {},
+): Promise<SealedMedia> {
   const { key, nonce } = newKeys(plaintext);
-  const options = { key, nonce, associatedData: MEDIA_CONTEXT };
-  const ciphertext = await largeBoxes.seal(plaintext, options);
-  const sha256 = bytesToHex(await largeBoxes.sha256(ciphertext));
-  return { ciphertext, ref: { ck: key, nonce, sha256, size: plaintext.length } };
+  const { length: size } = plaintext;
+  const options = { key, nonce, associatedData: MEDIA_CONTEXT, consume };
+  const { bytes: ciphertext, sha256 } = await largeBoxes.seal(plaintext, options);
+  return { ciphertext, ref: { ck: key, nonce, sha256, size } };
 }
 
 export function openMedia(ciphertext: Uint8Array, { ck, nonce, sha256 }: MediaRef): Uint8Array {
-  requireHash(sha256, primitives.sha256(ciphertext));
+  if (bytesToHex(primitives.sha256(ciphertext)) !== sha256) throw wrongHash();
   return failingAs('MEDIA_DECRYPT_FAILED', NOT_OPENED, () =>
     aeadDecrypt(ck, nonce, ciphertext, MEDIA_CONTEXT),
   );
@@ -52,12 +60,14 @@ export function openMedia(ciphertext: Uint8Array, { ck, nonce, sha256 }: MediaRe
 export async function openLargeMedia(
   ciphertext: Uint8Array,
   { ck, nonce, sha256 }: MediaRef,
+  { consume }: LargeMediaOptions = {},
 ): Promise<Uint8Array> {
-  requireHash(sha256, await largeBoxes.sha256(ciphertext));
-  const options = { key: ck, nonce, associatedData: MEDIA_CONTEXT };
-  return largeBoxes.open(ciphertext, options).catch((error) => {
+  const options = { key: ck, nonce, associatedData: MEDIA_CONTEXT, consume };
+  const { bytes } = await largeBoxes.open(ciphertext, sha256, options).catch((error) => {
     throw new CryptoError('MEDIA_DECRYPT_FAILED', NOT_OPENED + messageOf(error));
   });
+  if (!bytes) throw wrongHash();
+  return bytes;
 }
 
 const NOT_OPENED = '媒体解密失败（错 CK / nonce 或密文被篡改）：';
@@ -72,10 +82,8 @@ function newKeys({ length }: Uint8Array): { key: Uint8Array; nonce: Uint8Array }
   return { key: randomBytes(CONTENT_KEY_LENGTH), nonce: randomBytes(NONCE_LENGTH) };
 }
 
-function requireHash(expected: string, found: Uint8Array): void {
-  if (bytesToHex(found) === expected) return;
-  throw new CryptoError(
+const wrongHash = () =>
+  new CryptoError(
     'MEDIA_DECRYPT_FAILED',
     '媒体密文哈希与 MediaRef.sha256 不符（取错对象 / 损坏 / 篡改）。',
   );
-}

@@ -63,7 +63,7 @@ export async function storeFile(
     size,
     async fill(staging) {
       if (typeof source !== 'string') {
-        if (source.length === size) return fileSystem.write(staging, source);
+        if (source.length === size) return fileSystem.writeAsync(staging, source);
         throw new ServiceError('ERR_FILE_SIZE', 'File size does not match reference');
       }
       if (consume) return fileSystem.move(source, staging);

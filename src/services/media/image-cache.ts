@@ -43,7 +43,7 @@ export async function saveCachedImage(
   const target = entryOf(owner, ref);
   return saves.run(target, async () => {
     try {
-      const fill = (staging: string) => fileSystem.write(staging, bytes);
+      const fill = (staging: string) => fileSystem.writeAsync(staging, bytes);
       const unfinished = () => failure('Image staging file is incomplete');
       const unreadable = () => failure('Image cache file is unreadable');
       return (

@@ -1,10 +1,9 @@
 import { expect, test, vi } from 'vitest';
-import { openMedia } from '@/services/crypto/media';
-import { b64ToBytes } from '@/services/store/bytes';
 import { createLinkPreviewFetcher } from './link-preview';
 
 const URL = 'https://www.example.org/page';
 const TITLE = '<title>A page</title>';
+const REF = { ck: 'ck', nonce: 'nonce', sha256: 'a', size: 4 };
 const IMAGE = '<meta property="og:image" content="/a.jpg">';
 
 function setUp(page: Response | Error, image = new Response('')) {
@@ -14,29 +13,19 @@ function setUp(page: Response | Error, image = new Response('')) {
     if (page instanceof Error) throw page;
     return page;
   });
-  const uploadCiphertext = vi.fn(async (_url: string, _bytes: Uint8Array) => {});
-  const presignMedia = vi.fn(async (key: string) => `presigned:${key}`);
-  const { fetchLinkPreview } = createLinkPreviewFetcher({
-    fetch,
-    uploadCiphertext,
-    presignMedia,
-  });
-  return { fetchLinkPreview, fetch, uploadCiphertext };
+  const uploadSealed = vi.fn(async () => REF);
+  const { fetchLinkPreview } = createLinkPreviewFetcher({ fetch, uploadSealed });
+  return { fetchLinkPreview, fetch, uploadSealed };
 }
 
 const html = (body: string, headers: Record<string, string> = {}) =>
   new Response(body, { headers: { 'content-type': 'text/html; charset=utf-8', ...headers } });
 
-test('the picture of a page travels sealed', async () => {
-  const { fetchLinkPreview, fetch, uploadCiphertext } = setUp(html(IMAGE), new Response('jpeg'));
-  const preview = await fetchLinkPreview(URL);
-  expect(preview).toMatchObject({ url: URL, siteName: 'example.org', image: { size: 4 } });
+test('the picture of a page travels as an object of its own', async () => {
+  const { fetchLinkPreview, fetch, uploadSealed } = setUp(html(IMAGE), new Response('jpeg'));
+  expect(await fetchLinkPreview(URL)).toEqual({ url: URL, siteName: 'example.org', image: REF });
   expect(fetch.mock.calls[1]?.[0]).toBe('https://www.example.org/a.jpg');
-  const { ck = '', nonce = '', sha256 = '', size = 0 } = preview?.image ?? {};
-  const [address, sealed = new Uint8Array()] = uploadCiphertext.mock.calls[0] ?? [];
-  expect(address).toBe(`presigned:media/${sha256}`);
-  const ref = { ck: b64ToBytes(ck), nonce: b64ToBytes(nonce), sha256, size };
-  expect(new TextDecoder().decode(openMedia(sealed, ref))).toBe('jpeg');
+  expect(uploadSealed).toHaveBeenCalledWith(new TextEncoder().encode('jpeg'));
 });
 
 test('a picture too large is left out', async () => {

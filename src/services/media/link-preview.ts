@@ -9,17 +9,13 @@ import {
   ogImageUrl,
   parseOgTags,
 } from '@/services/chat/link-preview';
-import { sealLargeMedia } from '@/services/crypto/media';
-import { bytesToB64 } from '@/services/store/bytes';
-import { mediaKey, presignMedia } from './objects/media-gateway';
-import { uploadCiphertext } from './objects/media-io';
+import { uploadSealed } from './objects/sealed-upload';
 
 const PAGE_MAX_BYTES = 4 * 1024 * 1024;
 
 interface LinkPreviewPorts {
   fetch: typeof fetch;
-  presignMedia: typeof presignMedia;
-  uploadCiphertext: typeof uploadCiphertext;
+  uploadSealed: typeof uploadSealed;
 }
 
 /** The sender reads the page, so that receivers show its card without telling anybody who they are. */
@@ -53,12 +49,7 @@ export function createLinkPreviewFetcher(ports: LinkPreviewPorts) {
         ? null
         : new Uint8Array(await response.arrayBuffer()),
     );
-    if (!picture || picture.length > IMAGE_MAX_BYTES) return;
-    const { ciphertext, ref } = await sealLargeMedia(picture);
-    const { ck, nonce, sha256, size } = ref;
-    const address = await ports.presignMedia(mediaKey(sha256), 'put');
-    await ports.uploadCiphertext(address, ciphertext);
-    return { ck: bytesToB64(ck), nonce: bytesToB64(nonce), sha256, size };
+    if (picture && picture.length <= IMAGE_MAX_BYTES) return ports.uploadSealed(picture);
   }
 
   return {
@@ -85,6 +76,5 @@ const announcedBytes = ({ headers }: Response): number => Number(headers.get('co
 
 export const { fetchLinkPreview } = createLinkPreviewFetcher({
   fetch: (...request) => fetch(...request),
-  presignMedia,
-  uploadCiphertext,
+  uploadSealed,
 });

@@ -40,7 +40,7 @@ async function archive(
   kind?: 'file',
 ): Promise<string> {
   if (!owner) throw new CodedError('MEDIA_ACCOUNT_REQUIRED');
-  if (kind === 'file') return storeFile(owner, item, source);
+  if (kind === 'file') return storeFile(owner, item, source, { consume: true });
   if (item.mime.startsWith('video/')) return cacheSentVideo(owner, item, source);
   // Sending a picture has put it there already.
   const cached = item.ref && readCachedImage(owner, item.ref);

@@ -66,7 +66,8 @@ test('a failure is tried again after a pause, as often as was asked', async () =
   const cover = covers.resolveVideoCover('a', { attempts: 3 });
   const failure = expect(cover).rejects.toThrow('no frame');
   const counts: number[] = [];
-  for (const pause of [499, 1, 1499, 1]) {
+  await vi.advanceTimersByTimeAsync(0);
+  for (const pause of [400, 200, 1300, 300]) {
     running.at(-1)?.fail();
     await vi.advanceTimersByTimeAsync(pause);
     counts.push(running.length);

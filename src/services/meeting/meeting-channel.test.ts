@@ -259,6 +259,10 @@ test('comes back after a silence as one who attends, and says what became uncert
   const { server } = await join();
   await pass(6000, server);
   expect(statuses).toEqual(['joining', 'ready']);
+  // The page stood still for so long, and the server's answers with it.
+  vi.setSystemTime(Date.now() + 8000);
+  await pass(4000, server);
+  expect(statuses).toEqual(['joining', 'ready']);
 
   const operation = channel.operation();
   const asked = channel.request(leave(operation));

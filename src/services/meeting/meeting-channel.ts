@@ -371,9 +371,10 @@ export function createMeetingChannels(ports: MeetingChannelPorts) {
       const sinceTickMs = Math.round(tickAt - lastTickAt);
       const sincePongMs = now() - lastPongAt;
       lastTickAt = tickAt;
-      if (sincePongMs > IDLE_MS) {
-        const lateTick = sinceTickMs > 2 * CALL_HEARTBEAT_MS;
-        const times = { sincePongMs, sinceTickMs, periodMs: CALL_HEARTBEAT_MS, lateTick };
+      // After a pause of the app itself, an answer may still wait to be read.
+      const hasPaused = sinceTickMs > 2 * CALL_HEARTBEAT_MS;
+      if (sincePongMs > IDLE_MS && !hasPaused) {
+        const times = { sincePongMs, sinceTickMs, periodMs: CALL_HEARTBEAT_MS };
         const ctx = { mid: callTag(meetingId), ...times, status };
         pushLog('call', 'warn', 'heartbeat-timeout', { ctx });
         lose(attempt, 'heartbeat timeout');

@@ -11,15 +11,14 @@ import { FontFamily, S } from '@/theme/tokens';
 
 interface Props {
   conference: ConferenceState;
-  groupId: string;
   joined: boolean;
   onMinimize: () => void;
   onMore: () => void;
 }
 
-export function ConferenceHeader({ conference, groupId, joined, onMinimize, onMore }: Props) {
+export function ConferenceHeader({ conference, joined, onMinimize, onMore }: Props) {
   const t = useT();
-  const group = useConversation(conversationIdForGroup(groupId) ?? '');
+  const group = useConversation(conversationIdForGroup(conference.groupId) ?? '');
   return (
     <View style={styles.header}>
       <Pressable

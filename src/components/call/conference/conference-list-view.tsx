@@ -17,7 +17,6 @@ import { isSelfReconnecting } from './reconnect-text';
 
 interface Props {
   conference: ConferenceState;
-  groupId: string;
   joined: boolean;
   isHost: boolean;
   controls: ConferenceControls;
@@ -77,7 +76,7 @@ function Tiles({ conference, controls, people: { setStageDid }, members }: PartP
   );
 }
 
-function Rows({ groupId, joined, isHost, controls, people, members }: PartProps) {
+function Rows({ conference: { groupId }, joined, isHost, controls, people, members }: PartProps) {
   const t = useT();
   const { setStageDid, openMenu, menuMember, toggleMute } = people;
   const invite = () => router.push({ pathname: '/call/conference-invite', params: { groupId } });

@@ -26,9 +26,6 @@ import { isSelfReconnecting, reconnectText } from './reconnect-text';
 
 type Params = {
   meetingId?: string;
-  /** Where the meeting was started. */
-  groupId?: string;
-  media?: 'audio' | 'video';
   /** Only for an invitation: the name of whoever called. */
   invitedBy?: string;
   returnTo?: string;
@@ -36,7 +33,7 @@ type Params = {
 
 /** A group meeting: for its host, for whoever is invited, and for whoever comes back to it. */
 export function ConferenceScreen() {
-  const { meetingId, media, invitedBy, returnTo, ...params } = useLocalSearchParams<Params>();
+  const { meetingId, invitedBy, returnTo } = useLocalSearchParams<Params>();
   const isInvited = invitedBy !== undefined;
   const t = useT();
   const { top, bottom } = useSafeAreaInsets();
@@ -45,20 +42,19 @@ export function ConferenceScreen() {
 
   const shown = useShownConference(meetingId);
   const { conference, isElsewhere } = shown;
-  // The way back from the small window doesn't name the group.
-  const groupId = conference.groupId || (params.groupId ?? '');
   const self = conference.members.find(({ isSelf }) => isSelf);
+  const isVideo = conference.mediaType === 'video';
   const isHost = self !== undefined && self.did === conference.hostDid;
 
   const controls = useConferenceControls(conference, showToast);
   const { openPreview } = controls;
   const way = useConferenceJoin({
     ...{ shown, isInvited, showToast },
-    onConnected: () => void (media === 'video' && openPreview()),
+    onConnected: () => void (isVideo && openPreview()),
   });
   const { joined } = way;
   const people = useConferenceMembers({ conference, joined, isHost, showToast });
-  const exit = useConferenceExit({ shown, isInvited, joined, returnTo });
+  const exit = useConferenceExit({ shown, joined, returnTo });
 
   if (way.isEntering) return <ConferenceJoining />;
 
@@ -95,12 +91,12 @@ export function ConferenceScreen() {
       ) : (
         <>
           <ConferenceHeader
-            {...{ conference, groupId, joined }}
+            {...{ conference, joined }}
             onMinimize={exit.minimize}
             onMore={() => setDialog('more')}
           />
-          <ConferenceListView {...{ conference, groupId, joined, isHost, controls, people }}>
-            {!joined && <Invitation name={invitedBy || self?.name} isVideo={media === 'video'} />}
+          <ConferenceListView {...{ conference, joined, isHost, controls, people }}>
+            {!joined && <Invitation name={invitedBy || self?.name} isVideo={isVideo} />}
           </ConferenceListView>
           {joined ? (
             <ConferenceControlRow controls={controls} />

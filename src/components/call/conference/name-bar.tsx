@@ -1,4 +1,4 @@
-import { type StyleProp, StyleSheet, View, type ViewStyle } from 'react-native';
+import { type StyleProp, StyleSheet, type TextStyle, View, type ViewStyle } from 'react-native';
 import { IconCallMicOff30, IconCallMicOn30 } from '@/components/icons';
 import { AppText } from '@/components/ui/app-text';
 import { ConfColors, ConfMetrics } from '@/theme/call-design';
@@ -9,15 +9,16 @@ interface Props {
   micOn: boolean;
   color: string;
   style: StyleProp<ViewStyle>;
+  textStyle?: StyleProp<TextStyle>;
 }
 
 /** Along the bottom of somebody's picture. */
-export function NameBar({ name, micOn, color, style }: Props) {
+export function NameBar({ name, micOn, color, style, textStyle = T.captionMedium }: Props) {
   const Mic = micOn ? IconCallMicOn30 : IconCallMicOff30;
   return (
     <View style={[styles.bar, style]}>
       <Mic size={ConfMetrics.rowIcon} color={color} />
-      <AppText raw numberOfLines={1} style={[T.captionMedium, styles.name, { color }]}>
+      <AppText raw numberOfLines={1} style={[textStyle, styles.name, { color }]}>
         {name}
       </AppText>
     </View>

@@ -5,6 +5,7 @@ import { MenuArea } from '@/platform/views/menu-area';
 import { StageThumb as Size, stageThumbLook } from '@/services/chat/view/meeting-view';
 import type { ConferenceMember } from '@/services/conference/conference-store';
 import { ConfColors } from '@/theme/call-design';
+import { T } from '@/theme/tokens';
 import { ConferenceAvatar } from './conference-avatar';
 import { NameBar } from './name-bar';
 
@@ -44,7 +45,13 @@ export function StageThumb({ member, selected, mirror, onPress, onLongPress }: P
             <ConferenceAvatar did={did} size={Size.avatarInner} ring={Size.avatar} />
           </View>
         )}
-        <NameBar name={name} micOn={micOn} color={nameColor} style={styles.name} />
+        <NameBar
+          name={name}
+          micOn={micOn}
+          color={nameColor}
+          style={styles.name}
+          textStyle={T.label}
+        />
         {border && <View style={[styles.ring, { borderColor: border }]} />}
       </Pressable>
     </MenuArea>

@@ -78,11 +78,11 @@ function useInviteNavigation(pathname: string, systemOwnsIncoming: boolean): voi
     });
     last.current = prev;
     if (!open || !pending) return;
-    const { invite, originGroupId } = pending;
+    const { invite } = pending;
     router.push({
       pathname: '/call/conference',
       params: {
-        ...{ meetingId: invite.meetingId, groupId: originGroupId, media: invite.mediaType },
+        meetingId: invite.meetingId,
         invitedBy: nameOf(invite.hostDid),
         returnTo: conferenceReturnTarget(pathname),
       },

@@ -1,5 +1,5 @@
 import { useEffectEvent, useState } from 'react';
-import { Animated, PanResponder, type PanResponderGestureState } from 'react-native';
+import { Animated, PanResponder, type PanResponderGestureState, StyleSheet } from 'react-native';
 import { NATIVE_DRIVER } from '@/platform/views/animation';
 
 /** A smaller movement is a press. */
@@ -49,10 +49,11 @@ export function useDraggable({ initial, friction, rest }: Draggable) {
     }).panHandlers;
   });
 
-  const style = {
-    transform: position.getTranslateTransform(),
-    // A browser takes the end of the way for a click on what lies under the mouse.
-    pointerEvents: isMoving ? 'box-only' : 'auto',
-  } as const;
-  return { handlers, style };
+  const transform = position.getTranslateTransform();
+  return { handlers, style: [{ transform }, isMoving && styles.moving] };
 }
+
+const styles = StyleSheet.create({
+  // A browser takes the end of the way for a click on what lies under the mouse.
+  moving: { pointerEvents: 'box-only' },
+});

@@ -22,10 +22,10 @@ interface Props {
 export function CallVideoView(props: Props) {
   const { identity, objectFit = 'cover', layer = 'main', enabled = true, style } = props;
   const camera = useSyncExternalStore(liveKitClient.onParticipantChange, () =>
-    enabled ? findCamera(liveKitClient.raw, identity) : 'disabled(本端已关摄像头)',
+    enabled ? findCamera(liveKitClient.raw, identity) : 'disabled',
   );
 
-  const state = typeof camera === 'string' ? `暂无轨:${camera}` : '已取到轨,开始渲染';
+  const state = typeof camera === 'string' ? `no picture: ${camera}` : 'drawing';
   useEffect(() => logOnce(`[call-video] ${identity || '本地'} ${state}`), [identity, state]);
 
   if (typeof camera === 'string') return <View style={[styles.empty, style]} />;

@@ -25,10 +25,7 @@ export function useGroupMeeting(groupId: string, showToast: ShowToast) {
   async function host(mediaType: 'audio' | 'video'): Promise<void> {
     const meetingId = await conferenceActions.host({ groupId, mediaType, self: { did, name } });
     // Wherever the user has gone meanwhile: by now the others are being told of the meeting.
-    router.push({
-      pathname: '/call/conference',
-      params: { meetingId, groupId, media: mediaType },
-    });
+    router.push({ pathname: '/call/conference', params: { meetingId } });
   }
 
   return async (mediaType: 'audio' | 'video'): Promise<void> => {

@@ -34,7 +34,7 @@ interface CallMediaPorts {
 interface Preparation {
   meetingId: string;
   abort: AbortController;
-  /** Settles once the room is entered, or can't be. */
+  /** Settles once the server has let this device in, or it can't enter. Media take longer. */
   room: Promise<void>;
   done: Promise<void>;
   /** The caller's microphone waits for the answer. */
@@ -76,7 +76,12 @@ export function createCallMedia(ports: CallMediaPorts) {
       if (!isLive()) throw new Error('call preparation canceled');
     };
 
+    let tellPresent = () => {};
+    const present = new Promise<void>((resolve) => {
+      tellPresent = resolve;
+    });
     const unsubscribe = media.onParticipantIdentities((identities) => {
+      tellPresent();
       void serveDevices(meetingId, identities);
     });
     signal.addEventListener('abort', unsubscribe);
@@ -111,7 +116,13 @@ export function createCallMedia(ports: CallMediaPorts) {
       logConnectStage(meetingId, 'room_failed', fields, 'warn');
     });
 
-    preparation = { meetingId, abort, room, done, audioDeferred };
+    preparation = {
+      meetingId,
+      abort,
+      room: Promise.race([room, present]),
+      done,
+      audioDeferred,
+    };
     return preparation;
   }
 

@@ -48,13 +48,13 @@ export function createMediaOutgoing(state: MessageState, ports: MediaOutgoingPor
     await completeMediaFrame(send, text ?? media.text);
   }
 
-  async function publish(send: MediaSend): Promise<void> {
+  async function publish(send: MediaSend, begunSending: number): Promise<void> {
     const { id, conversationId } = send;
     const { text, mediaSendSeq: reuseSeq } = send.requireMessage();
     const conversation = conversationById(state, conversationId);
     if (!conversation) return;
     const begun = serverTimeNow();
-    trace('media.publish_start', { id });
+    trace('media.publish_start', { id, ms: begun - begunSending });
     try {
       const { rowId, confirmation } = await texts.publish({ conversation, id, text, reuseSeq });
       if (!send.find()) return;
@@ -78,13 +78,17 @@ export function createMediaOutgoing(state: MessageState, ports: MediaOutgoingPor
       send.fail(reason);
     };
     try {
-      if (isUploaded(send.requireMessage().text)) await send.save();
-      else await upload(send, media);
+      if (isUploaded(send.requireMessage().text)) {
+        trace('media.resume_uploaded', { id });
+        await send.save();
+      } else {
+        await upload(send, media);
+      }
     } catch (error) {
       const message = messageOf(error);
       return fail('upload', message ? t('上传失败: {message}', { message }) : t('上传失败'));
     }
-    await publish(send).catch((error) => fail('publish', reasonOf(error)));
+    await publish(send, begun).catch((error) => fail('publish', reasonOf(error)));
   }
 
   /** Ends as soon as the message is on screen. */

@@ -1,4 +1,4 @@
-import { expect, test } from 'vitest';
+import { expect, test, vi } from 'vitest';
 import { createMediaSendTasks } from './media-send-tasks';
 
 test('a file goes out once at a time, until it is stopped', async () => {
@@ -10,10 +10,17 @@ test('a file goes out once at a time, until it is stopped', async () => {
 
   const stopped = tasks.stopFileSend('ann', 'chat', 'a');
   expect(first?.signal.aborted).toBe(true);
+  expect(tasks.isSending('ann', 'chat', 'a')).toBe(false);
+  // The next one waits until nobody uses the files any more.
+  const again = tasks.beginFileSend('ann', 'chat', 'a');
+  const hasTurn = vi.fn();
+  void again.turn.then(hasTurn);
+  await Promise.resolve();
+  expect(hasTurn).not.toHaveBeenCalled();
   first?.finish();
   await stopped;
-  await tasks.stopFileSend('ann', 'chat', 'a');
-  expect(tasks.beginFileSend('ann', 'chat', 'a').signal.aborted).toBe(false);
+  await again.turn;
+  expect(tasks.isSending('ann', 'chat', 'a')).toBe(true);
 
   tasks.stopConversationFileSends('ann', 'chat');
   expect([second, other].map((task) => task?.signal.aborted)).toEqual([true, false]);

@@ -161,10 +161,10 @@ test('a full disk is told as such, before and while it fills up', async () => {
     ...fileSystem,
     open(file, mode) {
       const handle = fileSystem.open(file, mode);
-      const write = () => {
+      const write = async () => {
         throw Object.assign(new Error('write'), { code: 'ENOSPC' });
       };
-      return Object.defineProperties(handle, { write: { value: write } });
+      return Object.defineProperties(handle, { writeAsync: { value: write } });
     },
   });
   const download = { kind: 'file' as const, refs, size, publish };

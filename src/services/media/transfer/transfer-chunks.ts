@@ -29,7 +29,7 @@ export function createTransferChunks(io: typeof transferIo) {
         throw new ServiceError('ERR_VIDEO_SIZE', 'video 源文件读取不完整');
       });
       const { ciphertext, ref } = await perf.measure('seal_media_chunk', length, chunkIndex, () =>
-        sealLargeMedia(plaintext),
+        sealLargeMedia(plaintext, { consume: true }),
       );
       const { length: sealedBytes } = ciphertext;
       const file = await perf.measure('write_cipher_chunk', sealedBytes, chunkIndex, () =>
@@ -52,7 +52,7 @@ export function createTransferChunks(io: typeof transferIo) {
       );
       const ref = { ck: b64ToBytes(ck), nonce: b64ToBytes(nonce), sha256, size };
       const plaintext = await perf.measure('open_media_chunk', sealedBytes, chunkIndex, () =>
-        openLargeMedia(ciphertext, ref),
+        openLargeMedia(ciphertext, ref, { consume: true }),
       );
       if (plaintext.length !== size) {
         throw new ServiceError('ERR_VIDEO_SIZE', 'video 解密大小与清单不符');
@@ -62,7 +62,10 @@ export function createTransferChunks(io: typeof transferIo) {
   };
 
   /** The file may have been cut short or removed since the last chunk. */
-  function append({ file, handle }: { file: string; handle: FileHandle }, bytes: Uint8Array): void {
+  async function append(
+    { file, handle }: { file: string; handle: FileHandle },
+    bytes: Uint8Array,
+  ): Promise<void> {
     const merged = handle.size;
     if (!Number.isSafeInteger(merged) || merged < 0) {
       throw new ServiceError('ERR_VIDEO_SIZE', 'video 合并后大小不符');
@@ -70,6 +73,6 @@ export function createTransferChunks(io: typeof transferIo) {
     const message = 'video merged size does not match expected bytes';
     io.assertTransferFile(file, merged, 'write_plain_chunk', message);
     handle.offset = merged;
-    handle.write(bytes);
+    await handle.writeAsync(bytes);
   }
 }

@@ -91,10 +91,10 @@ export function createTransferIo(files: typeof fileSystem) {
     },
 
     /** Uploads take files, not bytes. */
-    stageTransferBytes(bytes: Uint8Array): string {
+    async stageTransferBytes(bytes: Uint8Array): Promise<string> {
       const file = newFile('bin');
       try {
-        files.write(file, bytes);
+        await files.writeAsync(file, bytes);
         return file;
       } catch (error) {
         removeTransferTemp(file);

@@ -5,19 +5,21 @@ import { useBackPress } from '@/hooks/use-back-press';
 import { useFrontScreen } from '@/navigation/front-screen';
 import { goBack } from '@/navigation/go-back';
 import { conferenceState, setConferenceMinimized } from '@/services/conference/conference-store';
-import { clearConferenceAnsweredElsewhere } from '@/services/conference/invites/pending-conference-invites';
+import {
+  clearConferenceAnsweredElsewhere,
+  pendingInvite,
+} from '@/services/conference/invites/pending-conference-invites';
 import type { ShownConference } from './use-shown-conference';
 
 interface Options {
   shown: ShownConference;
-  isInvited: boolean;
   joined: boolean;
   /** For an invitation: "previous", if the screen below is one to go back to. */
   returnTo: string | undefined;
 }
 
 /** Leaves the screen when its meeting is over. A meeting that runs goes on in its small window. */
-export function useConferenceExit({ shown, isInvited, joined, returnTo }: Options) {
+export function useConferenceExit({ shown, joined, returnTo }: Options) {
   const { conference, isElsewhere } = shown;
   const { meetingId } = conference;
   const { whenInFront } = useFrontScreen();
@@ -25,12 +27,15 @@ export function useConferenceExit({ shown, isInvited, joined, returnTo }: Option
   const lastMeetingId = useRef('');
   const isClosed = useRef(false);
 
+  const isEmpty = useEffectEvent(
+    () => !conferenceState().meetingId && !pendingInvite() && !isElsewhere,
+  );
   useEffect(() => {
     setConferenceMinimized(false);
-    // After a reload of the page there is nothing to show.
-    if (!isInvited && !conferenceState().meetingId) goBack();
+    // So it is after a reload of the page.
+    if (isEmpty()) goBack();
     return () => onConferenceScreenUnmount(lastMeetingId.current);
-  }, [isInvited]);
+  }, []);
 
   const leave = useEffectEvent(() => {
     isClosed.current = true;

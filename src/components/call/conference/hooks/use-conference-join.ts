@@ -1,7 +1,6 @@
 import { useEffect, useEffectEvent, useRef, useState } from 'react';
 import { usePersonName, usePersonNameResolver } from '@/hooks/use-person';
 import { FAILURE, type ShowToast } from '@/hooks/use-toast';
-import { goBack } from '@/navigation/go-back';
 import { connectConference } from '@/services/conference/conference-media';
 import {
   beginConference,
@@ -41,6 +40,7 @@ export function useConferenceJoin({ shown, isInvited, showToast, onConnected }: 
   const name = usePersonName(did);
   const nameOf = usePersonNameResolver();
   const [isJoining, setJoining] = useState(false);
+  const [hasTried, setTried] = useState(false);
   const [isFull, setFull] = useState(false);
   const [hasMediaAnswer, setMediaAnswer] = useState(conference.conn !== 'idle');
 
@@ -67,6 +67,7 @@ export function useConferenceJoin({ shown, isInvited, showToast, onConnected }: 
     setJoining(true);
     if (!(await joinPendingInvite())) showToast('加入会议失败,请重试', FAILURE);
     setJoining(false);
+    setTried(true);
   }
 
   // Accepted outside the app. A link can't accept: only the invitation itself says so.
@@ -99,14 +100,12 @@ export function useConferenceJoin({ shown, isInvited, showToast, onConnected }: 
     joined,
     isJoining,
     /** Nothing else is to be seen until sound and picture are there. */
-    isEntering: isInvited && !isElsewhere && (joined ? !hasMediaAnswer : isAccepted),
+    isEntering: isInvited && !isElsewhere && (joined ? !hasMediaAnswer : isAccepted && !hasTried),
     join,
 
     ignore(): void {
-      const closesByItself = conferenceState().meetingId !== '';
       clearPendingInvite();
       if (conferenceState().meetingId) endConference(undefined, 'invite-ignore');
-      if (!closesByItself) goBack();
     },
 
     isFull,

@@ -1,0 +1,61 @@
+import type { Did } from '@/lib/did';
+import { fileSystem } from '@/platform/storage/file-system';
+import { mediaFrameItems, parseMedia } from '@/services/chat/codecs/media-frame';
+import { MEDIA_CHUNK_BYTES } from '@/services/chat/codecs/media-limits';
+import { openMedia, sealMedia } from '@/services/crypto/media';
+import { receiveFile } from '@/services/file-preview/file-transfer';
+import { mediaKey, presignMedia } from '@/services/media/objects/media-gateway';
+import { currentIdentity } from '@/state/accounts';
+import * as chats from '@/state/chats';
+import { conversationOf, talk } from './chats.ts';
+
+// For measuring: nothing here does more than it has to.
+
+/** Gives its address. */
+export function makeLargeFile(size: number): string {
+  const uri = `${fileSystem.documentFolder}large.bin`;
+  const file = fileSystem.open(uri, 'write');
+  for (let at = 0; at < size; at += MEDIA_CHUNK_BYTES) {
+    file.write(new Uint8Array(Math.min(MEDIA_CHUNK_BYTES, size - at)));
+  }
+  file.close();
+  return uri;
+}
+
+export const sendLargeFile = (peer: Did, uri: string, name: string) =>
+  chats.sendMediaMessage(conversationOf(peer), uri, 'application/octet-stream', 0, 0, {
+    ...{ kind: 'file', name },
+  });
+
+/** Resolves when the file of that name has come and lies on this phone. */
+export async function receiveLargeFile(peer: Did, name: string): Promise<void> {
+  const frame = await new Promise<ReturnType<typeof parseMedia>>((resolve) => {
+    const look = () => {
+      const frames = talk(peer).map(({ text }) => parseMedia(text));
+      const found = frames.find((entry) => entry?.name === name);
+      if (!found) return;
+      end();
+      resolve(found);
+    };
+    const end = chats.subscribeConversations(look);
+    look();
+  });
+  const [item] = frame ? mediaFrameItems(frame) : [];
+  if (item) await receiveFile(currentIdentity() ?? '', item);
+}
+
+/** The least that sending and receiving takes: sealing, hashing, a bare PUT and GET, and opening. */
+export async function transferBarely(size: number): Promise<void> {
+  for (let at = 0; at < size; at += MEDIA_CHUNK_BYTES) {
+    const plaintext = new Uint8Array(Math.min(MEDIA_CHUNK_BYTES, size - at));
+    const { ciphertext, ref } = sealMedia(plaintext);
+    const key = mediaKey(ref.sha256);
+    const body = ciphertext as Uint8Array<ArrayBuffer>;
+    await (await fetch(await presignMedia(key, 'put'), { method: 'PUT', body })).arrayBuffer();
+    const answer = await fetch(await presignMedia(key, 'get'));
+    openMedia(new Uint8Array(await answer.arrayBuffer()), ref);
+  }
+}
+
+/** The most memory that the phone has held so far, in bytes. */
+export const peakMemory = (): number => process.resourceUsage().maxRSS * 1024;

@@ -1,0 +1,132 @@
+import { expect } from 'vitest';
+import { WAIT_MS } from '../../test/patience.ts';
+import { test } from '../kit.ts';
+import { join, type Person } from './person.ts';
+
+const KIB = 1024;
+const MIB = 1024 * KIB;
+const SLOW = { timeout: 2 * WAIT_MS };
+
+/** Whatever has come with a media frame, fetched: what it is, and the digests of its files. */
+async function mediaOn({ phone }: Person, from: string) {
+  const messages = (await phone.talk(from)).filter(({ text }) => text.startsWith('\0\0media:'));
+  return Promise.all(
+    messages.map(async ({ id, text }) => {
+      const { mediaType, caption, name } = JSON.parse(text.slice(8));
+      return { mediaType, caption, name, files: await phone.fetchMedia(from, id) };
+    }),
+  );
+}
+
+test('media of every kind arrive as they were sent, in the order of their choice', async ({
+  startPhone,
+}) => {
+  const [ann, ben] = await join(startPhone, 'ann', 'ben');
+  const album: [string, number][] = [
+    ['a.jpg', 300 * KIB],
+    ['b.mp4', 9 * MIB],
+    ['c.png', KIB],
+  ];
+  const sent = [
+    await ann.phone.sendAlbum(ben.did, [['photo.jpg', 200 * KIB]], 'the lake'),
+    await ann.phone.sendAlbum(ben.did, album, 'all of it'),
+    await ann.phone.sendAlbum(ben.did, [['video.mp4', MIB]]),
+    await ann.phone.sendFile(ben.did, '报告.pdf', 20 * MIB),
+    await ann.phone.sendVoiceNote(ben.did, 20 * KIB),
+  ];
+  expect(sent).toEqual(sent.map(() => ({ ok: true })));
+  await ann.phone.write(ben.did, 'that was all');
+  const digest = (file: string, size: number) => ann.phone.digestOfFile(file, size);
+  const photo = { mediaType: 'image', caption: 'the lake' };
+  const expected = [
+    { ...photo, files: [await digest('photo.jpg', 200 * KIB)] },
+    {
+      ...{ mediaType: 'image', caption: 'all of it' },
+      files: await Promise.all(album.map(([name, size]) => digest(name, size))),
+    },
+    { mediaType: 'video', files: [await digest('video.mp4', MIB)] },
+    { mediaType: 'file', name: '报告.pdf', files: [await digest('报告.pdf', 20 * MIB)] },
+    { mediaType: 'voice', files: [await digest('note.m4a', 20 * KIB)] },
+  ];
+  await expect.poll(() => ben.phone.talk(ann.did), SLOW).toHaveLength(6);
+  expect(await mediaOn(ben, ann.did)).toEqual(expected);
+  const textsOf = async (person: Person, peer: Person) =>
+    (await person.phone.talk(peer.did)).map(({ text }) => text);
+  expect(await textsOf(ben, ann)).toEqual(await textsOf(ann, ben));
+  expect((await textsOf(ben, ann)).at(-1)).toBe('that was all');
+  // Only a video that was sent alone stays for its sender to play.
+  expect(await ann.phone.copiesToSend()).toEqual([expect.stringMatching(/\.mp4$/)]);
+  const tooLarge = { ok: false, reason: 'too-large', maxBytes: 25 * MIB };
+  expect(await ann.phone.sendAlbum(ben.did, [['huge.jpg', 25 * MIB + 1]])).toEqual(tooLarge);
+});
+
+test('groups of both kinds get media too', async ({ startPhone }) => {
+  const [cat, dan] = await join(startPhone, 'cat', 'dan');
+  const group = await cat.phone.makeGroup('Walks', [dan.did]);
+  const masks = await cat.phone.makePrivateGroup('Masks');
+  await dan.phone.joinGroup(await cat.phone.inviteTo(masks));
+  for (const id of [group, masks]) {
+    await cat.phone.sendAlbum(
+      id,
+      [
+        ['lake.jpg', KIB],
+        ['hill.jpg', KIB],
+      ],
+      'today',
+    );
+    await cat.phone.sendFile(id, 'map.pdf', KIB);
+    const files = await Promise.all(
+      ['lake.jpg', 'hill.jpg', 'map.pdf'].map((name) => cat.phone.digestOfFile(name, KIB)),
+    );
+    const expected = [
+      { mediaType: 'image', caption: 'today', files: files.slice(0, 2) },
+      { mediaType: 'file', name: 'map.pdf', files: files.slice(2) },
+    ];
+    await expect.poll(() => mediaOn(dan, id), SLOW).toEqual(expected);
+    const statuses = async () =>
+      (await cat.phone.talk(id)).filter(({ status }) => status === 'sending');
+    await expect.poll(statuses, SLOW).toEqual([]);
+  }
+});
+
+test('what a killed phone or a broken connection stopped is sent again', async ({
+  network,
+  startPhone,
+}) => {
+  const [eve, fay] = await join(startPhone, 'eve', 'fay');
+  const size = 64 * MIB;
+  const newest = async () => (await eve.phone.talk(fay.did)).at(-1);
+  const failsWith = (error: RegExp) =>
+    expect
+      .poll(newest, SLOW)
+      .toMatchObject({ status: 'failed', error: expect.stringMatching(error) });
+  const sendAgain = async () => eve.phone.resend(fay.did, (await newest())?.id ?? '');
+
+  await eve.phone.sendFile(fay.did, 'film.mkv', size);
+  await eve.phone.uploaded(fay.did, 0.3);
+  await eve.phone.stop();
+  await eve.phone.start();
+  await failsWith(/^上次未发送完成/);
+
+  await sendAgain();
+  await eve.phone.uploaded(fay.did, 0.3);
+  const bringBack = await network.takeAway('servers');
+  await failsWith(/^上传失败/);
+  await bringBack();
+  await sendAgain();
+  await expect.poll(newest, SLOW).toMatchObject({ status: 'delivered' });
+  const files = [await eve.phone.digestOfFile('film.mkv', size)];
+  expect(await mediaOn(fay, eve.did)).toEqual([{ mediaType: 'file', name: 'film.mkv', files }]);
+  expect(await eve.phone.copiesToSend()).toEqual([]);
+});
+
+test('deleting a message stops its upload, and nothing of it stays', async ({ startPhone }) => {
+  const [gus, hal] = await join(startPhone, 'gus', 'hal');
+  await gus.phone.sendFile(hal.did, 'film.mkv', 64 * MIB);
+  await gus.phone.uploaded(hal.did, 0.2);
+  const [message] = await gus.phone.talk(hal.did);
+  await gus.phone.deleteText(hal.did, message?.text ?? '');
+  await expect.poll(() => gus.phone.copiesToSend(), SLOW).toEqual([]);
+  await gus.phone.write(hal.did, 'never mind');
+  await expect.poll(() => hal.phone.talk(gus.did), SLOW).toMatchObject([{ text: 'never mind' }]);
+});

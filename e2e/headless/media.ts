@@ -1,0 +1,116 @@
+import { createHash } from 'node:crypto';
+import type { Did } from '@/lib/did';
+import { fileSystem } from '@/platform/storage/file-system';
+import { mediaFrameItems, parseMedia } from '@/services/chat/codecs/media-frame';
+import type { FrameMediaRef, MediaItem } from '@/services/chat/codecs/media-items';
+import { mimeFromUri } from '@/services/chat/codecs/mime';
+import { openLargeMedia } from '@/services/crypto/media';
+import { receiveFile } from '@/services/file-preview/file-transfer';
+import { mediaKey, presignMedia } from '@/services/media/objects/media-gateway';
+import { downloadCiphertext } from '@/services/media/objects/media-io';
+import type { MediaSendResult } from '@/services/media/sending/media-outgoing-types';
+import { resolveVideoUri } from '@/services/media/video-transfer';
+import { b64ToBytes } from '@/services/store/bytes';
+import { currentIdentity } from '@/state/accounts';
+import * as chats from '@/state/chats';
+import { conversationOf, talk } from './chats.ts';
+
+const PIECE = 1024 * 1024;
+
+/** Puts a file on the phone. Its name decides what it holds, so that others can tell. */
+function makeFile(name: string, size: number): string {
+  const uri = `${fileSystem.cacheFolder}${encodeURIComponent(name)}`;
+  const file = fileSystem.open(uri, 'write');
+  const seed = createHash('sha256').update(name).digest();
+  for (let at = 0; at < size; at += PIECE) {
+    file.write(
+      Buffer.alloc(Math.min(PIECE, size - at), Buffer.concat([seed, Buffer.of(at / PIECE)])),
+    );
+  }
+  file.close();
+  return uri;
+}
+
+/** The name's extension says what it is. Gives its digest. */
+export const digestOfFile = (name: string, size: number): string => digestOf(makeFile(name, size));
+
+export function sendAlbum(
+  peer: Did,
+  files: readonly [name: string, size: number][],
+  caption?: string,
+): Promise<MediaSendResult> {
+  const items = files.map(([name, size]) => {
+    const mime = mimeFromUri(name);
+    const isVideo = mime.startsWith('video/');
+    return { uri: makeFile(name, size), mime, w: 40, h: 30, ...(isVideo && { durationMs: 1000 }) };
+  });
+  return chats.sendAlbumMessage(conversationOf(peer), items, caption);
+}
+
+export const sendFile = (peer: Did, name: string, size: number): Promise<MediaSendResult> =>
+  chats.sendMediaMessage(conversationOf(peer), makeFile(name, size), mimeFromUri(name), 0, 0, {
+    ...{ kind: 'file', name },
+  });
+
+export const sendVoiceNote = (peer: Did, size: number): Promise<MediaSendResult> =>
+  chats.sendMediaMessage(conversationOf(peer), makeFile('note.m4a', size), 'audio/m4a', 0, 0, {
+    ...{ kind: 'voice', durationMs: 1500 },
+  });
+
+/** Resolves once so much of the newest message is uploaded, from 0 to 1. */
+export const uploaded = (peer: Did, progress: number): Promise<void> =>
+  new Promise((resolve) => {
+    const look = () => {
+      if ((talk(peer).at(-1)?.progress ?? 0) < progress) return;
+      end();
+      resolve();
+    };
+    const end = chats.subscribeConversations(look);
+    look();
+  });
+
+export const resend = (peer: Did, id: string): void => chats.resend(conversationOf(peer), id);
+
+/** Fetches what a message brings. Gives the digest of each item. */
+export async function fetchMedia(peer: Did, id: string): Promise<string[]> {
+  const frame = parseMedia(talk(peer).find((message) => message.id === id)?.text ?? '');
+  if (!frame) throw new Error(`${id} has no media`);
+  const digests: string[] = [];
+  for (const item of mediaFrameItems(frame)) {
+    digests.push(
+      await (frame.mediaType === 'file'
+        ? digestOf(await receiveFile(self(), item))
+        : fetchItem(item)),
+    );
+  }
+  return digests;
+}
+
+async function fetchItem(item: MediaItem): Promise<string> {
+  if (!item.ref) return digestOf(await resolveVideoUri(self(), item));
+  return hashOf(await fetchObject(item.ref));
+}
+
+async function fetchObject({ ck, nonce, sha256, size }: FrameMediaRef): Promise<Uint8Array> {
+  const ciphertext = await downloadCiphertext(await presignMedia(mediaKey(sha256), 'get'));
+  return openLargeMedia(ciphertext, { ck: b64ToBytes(ck), nonce: b64ToBytes(nonce), sha256, size });
+}
+
+/** What was copied to be sent and lies there still. */
+export function copiesToSend(): string[] {
+  const filesIn = (folder: string): string[] =>
+    fileSystem.list(folder).flatMap((name) => {
+      const uri = `${folder}${encodeURIComponent(name)}`;
+      return fileSystem.info(uri)?.isDirectory ? filesIn(`${uri}/`) : [name];
+    });
+  const folders = ['pending-media/', 'pending-video/'].map(
+    (name) => fileSystem.documentFolder + name,
+  );
+  return folders.filter((folder) => fileSystem.info(folder)).flatMap(filesIn);
+}
+
+const self = (): Did => currentIdentity() ?? '';
+
+const hashOf = (bytes: Uint8Array): string => createHash('sha256').update(bytes).digest('hex');
+
+const digestOf = (uri: string): string => hashOf(fileSystem.read(uri));
