@@ -55,7 +55,7 @@ for (let round = -1; round < ROUNDS; round++) {
 
   const ring = await timed(async () => {
     await ann.phone.press('语音通话');
-    await ben.phone.page.getByRole('button', { name: '接听' }).waitFor();
+    await see(ben.phone.page, '接听');
   });
   await pause(1000);
   const accept = await timed(() =>
@@ -165,7 +165,12 @@ async function sendText(): Promise<void> {
   const text = `Now ${performance.now()}`;
   await ann.phone.write('输入消息', text);
   await ann.phone.press('发送');
-  await ben.phone.see(text);
+  await see(ben.phone.page, text);
+}
+
+/** At once: locators look only now and then. */
+async function see(page: Page, text: string): Promise<void> {
+  await page.waitForFunction((text) => document.body.innerText.includes(text), text);
 }
 
 /** A second of a note, which the browser repeats: its own fake microphone only beeps now and then. */

@@ -48,8 +48,8 @@ test('two people call each other, hear and see each other, and go on chatting', 
   await ann.press('返回通话');
   await ann.press('挂断');
   await ann.see('通话时长');
-  await ben.press('Look at this');
-  await ben.see('通话时长');
+  await ben.press('通话时长');
+  await ben.see('Look at this');
   for (const { recording } of [annMedia, benMedia]) await expect.poll(recording).toEqual([]);
 
   await ben.press('视频通话');

@@ -1,5 +1,6 @@
 import { createHash } from 'node:crypto';
 import type { Did } from '@/lib/did';
+import { imageSize } from '@/platform/media/image';
 import { fileSystem } from '@/platform/storage/file-system';
 import { mediaFrameItems, parseMedia } from '@/services/chat/codecs/media-frame';
 import type { FrameMediaRef, MediaItem } from '@/services/chat/codecs/media-items';
@@ -45,6 +46,21 @@ export function sendAlbum(
     return { uri: makeFile(name, size), mime, w: 40, h: 30, ...(isVideo && { durationMs: 1000 }) };
   });
   return chats.sendAlbumMessage(conversationOf(peer), items, caption);
+}
+
+/** Pictures that can be looked at, where the others only have the names of some. */
+export async function sendPictures(
+  peer: Did,
+  pictures: readonly Uint8Array[],
+  caption?: string,
+): Promise<MediaSendResult> {
+  const items = pictures.map(async (bytes, index) => {
+    const uri = `${fileSystem.cacheFolder}picture-${index}.png`;
+    fileSystem.write(uri, bytes);
+    const { width: w, height: h } = await imageSize(uri);
+    return { uri, mime: 'image/png', w, h };
+  });
+  return chats.sendAlbumMessage(conversationOf(peer), await Promise.all(items), caption);
 }
 
 export const sendFile = (peer: Did, name: string, size: number): Promise<MediaSendResult> =>

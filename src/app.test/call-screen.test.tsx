@@ -94,6 +94,8 @@ test('whoever calls in vain learns why, and can call again', async () => {
   const { screen, button, isAt } = await open();
   call({ phase: 'calling', isCaller: true });
   await isAt(`/call/${MEETING}`);
+  // The phone gives up, not its user.
+  call({ phase: 'ending', isCaller: true, localHangup: true, inVain: true });
   const outcome = { result: 'busy', peerDid: BEN, mediaType: 'audio' } as const;
   showCall({ outcome, call: noCall() });
   await expect.element(screen.getByText('线路繁忙')).toBeVisible();

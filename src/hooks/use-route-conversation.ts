@@ -4,9 +4,9 @@ import type { Conversation } from '@/services/chat/chat-records';
 import { useConversation } from '@/state/chats';
 
 /** The conversation that the screen's address names. */
-export function useRouteConversation(): Conversation | undefined {
-  const { id = '' } = useLocalSearchParams<{ id?: string }>();
-  const navigation = useNavigation<{ setParams(params: { id: string }): void }>();
+export function useRouteConversation(parameter: 'id' | 'convId' = 'id'): Conversation | undefined {
+  const { [parameter]: id = '' } = useLocalSearchParams<{ id?: string; convId?: string }>();
+  const navigation = useNavigation<{ setParams(params: Record<string, string>): void }>();
   const conversation = useConversation(id);
   const lastingId = conversation?.id ?? id;
 
@@ -15,9 +15,9 @@ export function useRouteConversation(): Conversation | undefined {
     if (lastingId === id) return;
     // The browser's history brings the old id back. Changed before the router has taken note of
     // that step, the address would count as a step of the app's own, and the browser take a second.
-    const timer = setTimeout(() => navigation.setParams({ id: lastingId }));
+    const timer = setTimeout(() => navigation.setParams({ [parameter]: lastingId }));
     return () => clearTimeout(timer);
-  }, [navigation, id, lastingId]);
+  }, [navigation, parameter, id, lastingId]);
 
   return conversation;
 }

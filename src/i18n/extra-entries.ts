@@ -9,6 +9,7 @@ export const EXTRA_ENTRIES: Partial<Record<LocaleCode, Catalog>> = {
     附件: 'Attach',
     表情: 'Emoji',
     发送中: 'Sending',
+    上传中: 'Uploading',
     已发送: 'Sent',
     已送达: 'Delivered',
     已读: 'Read',

@@ -26,6 +26,7 @@ import { useFreshCard } from '@/components/contacts/use-fresh-card';
 import { requireGroupMembership } from '@/components/groups/group-membership-gate';
 import { ConfirmSheet } from '@/components/ui/confirm-sheet';
 import { Screen, ScreenMessageText } from '@/components/ui/screen';
+import { SettingsCard, SettingsRow } from '@/components/ui/settings-card';
 import { Toast } from '@/components/ui/toast';
 import { useConversationCall } from '@/hooks/use-conversation-call';
 import { usePageLayer } from '@/hooks/use-page-layer';
@@ -114,6 +115,14 @@ function Profile({ conversation }: { conversation: Conversation }) {
             }
           />
           <ContactInfoCard did={did} profile={profile} onCopy={copy} />
+          <SettingsCard>
+            <SettingsRow
+              label="媒体文件"
+              chevron
+              last
+              onPress={() => router.push({ pathname: '/media-hub', params: { convId: id } })}
+            />
+          </SettingsCard>
           <ContactRelationCard
             relation={profile.relation}
             onAdd={() => router.push({ pathname: '/contact-confirm', params: { did } })}

@@ -9,6 +9,7 @@ import { Backdrop } from '@/components/ui/backdrop';
 import { SheetGrabber } from '@/components/ui/sheet-grabber';
 import { useBackPress } from '@/hooks/use-back-press';
 import { usePageWidth } from '@/hooks/use-page-width';
+import { useSheetDrag } from '@/hooks/use-sheet-drag';
 import { useRecentPhotos } from '@/hooks/use-recent-photos';
 import { useT } from '@/i18n/i18n';
 import { logFailure } from '@/lib/errors';
@@ -16,7 +17,6 @@ import { LISTS_PICTURES, type MediaAsset } from '@/platform/media/media-library'
 import { ImageView } from '@/platform/views/image-view';
 import { pickFromLibrary } from '@/services/app-lock/system-ui';
 import { C, R, S, T } from '@/theme/tokens';
-import { useSheetDrag } from './use-sheet-drag';
 
 const COLUMNS = 3;
 const GAP = 2;

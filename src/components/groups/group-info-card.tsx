@@ -3,6 +3,7 @@ import { useSyncExternalStore } from 'react';
 import {
   IconGroupBadge12,
   IconGroupDesc17,
+  IconMediaGrid22,
   IconMegaphone22,
   IconMemberAdd16,
   IconQrcode24,
@@ -58,6 +59,11 @@ export function GroupInfoCard({ conversation: { id, kind }, group, members }: Pr
         };
       case 'inviteLink':
         return { Icon: IconQrcode24, label: '邀请链接', onPress: open('/group-invite') };
+      case 'media':
+        return {
+          ...{ Icon: IconMediaGrid22, label: '媒体文件' },
+          onPress: open('/media-hub', { convId: id }),
+        };
       case 'desc':
         return {
           ...{ Icon: IconGroupDesc17, label: '群描述', isSubRaw: !!note },

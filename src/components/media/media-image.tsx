@@ -1,7 +1,14 @@
-import { MessageReceipt } from '@/components/message/message-receipt';
+import { useState } from 'react';
+import { StyleSheet, View } from 'react-native';
 import type { MessageStatus } from '@/services/chat/chat-records';
 import type { MediaFrame } from '@/services/chat/codecs/media-frame';
-import { UnshownMedia } from './unshown-media';
+import { mediaItemKey } from '@/services/chat/codecs/media-items';
+import { BUBBLE_R, BUBBLE_R_TAIL } from '@/theme/bubble-metrics';
+import { C } from '@/theme/tokens';
+import { ImageViewerModal } from './image-viewer';
+import { ImageMessageMeta } from './tiles/image-message-meta';
+import { MediaImageTile } from './tiles/media-image-tile';
+import { mediaPreviewSize } from './tiles/media-preview-size';
 
 interface Props {
   frame: MediaFrame;
@@ -9,17 +16,43 @@ interface Props {
   mine: boolean;
   onLongPress?: () => void;
   time: string;
-  /** Of an own message. */
   status?: MessageStatus;
 }
 
-/** Received pictures can't be shown yet. */
-export const MediaImage = ({ frame, mine, time, status, onLongPress }: Props) => (
-  <UnshownMedia
-    frame={frame}
-    mine={mine}
-    time={time}
-    receipt={mine && <MessageReceipt status={status} />}
-    onLongPress={onLongPress}
-  />
-);
+const SIDE = 200;
+
+/** A message that is one picture. */
+export function MediaImage({ frame, localUri, mine, onLongPress, time, status }: Props) {
+  const [opened, setOpened] = useState<string>();
+  const close = () => setOpened(undefined);
+  return (
+    <View
+      style={[
+        styles.box,
+        mine ? styles.mine : styles.theirs,
+        mediaPreviewSize(frame.w, frame.h, SIDE, SIDE),
+      ]}
+    >
+      <MediaImageTile
+        item={frame}
+        localUri={localUri}
+        onOpen={setOpened}
+        onLongPress={onLongPress}
+        transferring={status === 'sending' || status === 'failed'}
+        renderViewer={(uri) =>
+          uri === opened && (
+            <ImageViewerModal visible pages={[{ key: mediaItemKey(frame), uri }]} onClose={close} />
+          )
+        }
+      >
+        {time !== '' && <ImageMessageMeta time={time} status={mine ? status : undefined} />}
+      </MediaImageTile>
+    </View>
+  );
+}
+
+const styles = StyleSheet.create({
+  box: { backgroundColor: C.divider, borderRadius: BUBBLE_R, overflow: 'hidden' },
+  mine: { borderBottomRightRadius: BUBBLE_R_TAIL },
+  theirs: { borderBottomLeftRadius: BUBBLE_R_TAIL },
+});

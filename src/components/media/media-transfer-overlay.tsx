@@ -1,11 +1,130 @@
+import type { ReactNode } from 'react';
+import { Pressable, StyleSheet, View } from 'react-native';
+import { IconCloseThin20, IconSave24 } from '@/components/icons';
+import { FailBang } from '@/components/message/fail-bang';
+import { AppText } from '@/components/ui/app-text';
+import { useT } from '@/i18n/i18n';
+import { C, R } from '@/theme/tokens';
+
 interface Props {
-  /** The picture below stays visible. */
-  allowPreview: boolean;
   /** Of the transfer, from 0 to 1. */
   progress?: number;
-  failed: boolean;
-  onRetry: () => void;
+  failed?: boolean;
+  onRetry?: () => void;
+  /** What lies below stays usable after a failure. */
+  allowPreview?: boolean;
+  /** Invites to fetch it. Whoever shows this takes the press. */
+  downloadSize?: string;
+  onCancel?: () => void;
 }
 
-/** Nothing to show yet: media can't be sent so far. */
-export const MediaTransferOverlay = (_props: Props) => null;
+/** Lies over a picture and tells how its transfer goes, if there is one. */
+export function MediaTransferOverlay({
+  progress,
+  failed = false,
+  onRetry,
+  allowPreview = false,
+  downloadSize,
+  onCancel,
+}: Props) {
+  const t = useT();
+  if (failed) {
+    const mark = (
+      <>
+        <View style={[styles.disc, styles.failedDisc]}>
+          <FailBang />
+        </View>
+        <AppText style={styles.retry}>重试</AppText>
+      </>
+    );
+    const button = { role: 'button', 'aria-label': t('重试'), onPress: onRetry } as const;
+    return allowPreview ? (
+      <Layer shade={0.28}>
+        <Pressable {...button} style={styles.column}>
+          {mark}
+        </Pressable>
+      </Layer>
+    ) : (
+      <Pressable {...button} style={[styles.layer, shadeOf(0.28)]}>
+        {mark}
+      </Pressable>
+    );
+  }
+
+  if (progress !== undefined) {
+    return (
+      <Layer shade={0.4}>
+        <Pressable
+          role="button"
+          aria-label={t('取消')}
+          disabled={!onCancel}
+          onPress={onCancel}
+          style={[styles.disc, styles.cancelDisc, !onCancel && styles.untouchable]}
+        >
+          <IconCloseThin20 size={18} color={C.white} />
+        </Pressable>
+        <AppText raw style={styles.percent}>
+          {`${Math.round(progress * 100)}%`}
+        </AppText>
+      </Layer>
+    );
+  }
+
+  if (!downloadSize) return null;
+  return (
+    <Layer shade={0.2}>
+      <View style={[styles.disc, styles.downloadDisc]}>
+        <IconSave24 size={20} color={C.white} />
+      </View>
+      <AppText raw style={styles.size}>
+        {downloadSize}
+      </AppText>
+    </Layer>
+  );
+}
+
+/** Touches pass it by, but for those on a button. */
+const Layer = ({ shade, children }: { shade: number; children: ReactNode }) => (
+  <View style={[styles.layer, styles.passing, shadeOf(shade)]}>{children}</View>
+);
+
+const shadeOf = (alpha: number) => ({ backgroundColor: `rgba(0,0,0,${alpha})` });
+
+const styles = StyleSheet.create({
+  layer: {
+    ...StyleSheet.absoluteFill,
+    alignItems: 'center',
+    gap: 6,
+    justifyContent: 'center',
+  },
+  passing: { pointerEvents: 'box-none' },
+  untouchable: { pointerEvents: 'none' },
+  column: { alignItems: 'center', gap: 6 },
+  disc: { alignItems: 'center', borderRadius: R.pill, justifyContent: 'center' },
+  failedDisc: { backgroundColor: C.danger, height: 40, width: 40 },
+  retry: { color: C.white, fontSize: 11, lineHeight: 13.2 },
+  cancelDisc: {
+    backgroundColor: 'rgba(0,0,0,0.3)',
+    borderColor: 'rgba(255,255,255,0.9)',
+    borderWidth: 2,
+    height: 44,
+    width: 44,
+  },
+  percent: { color: C.white, fontSize: 13, lineHeight: 15.6, pointerEvents: 'none' },
+  downloadDisc: {
+    backgroundColor: 'rgba(0,0,0,0.42)',
+    height: 46,
+    pointerEvents: 'none',
+    width: 46,
+  },
+  size: {
+    backgroundColor: 'rgba(0,0,0,0.42)',
+    borderRadius: R.pill,
+    color: C.white,
+    fontSize: 10,
+    lineHeight: 12,
+    paddingHorizontal: 6,
+    paddingVertical: 2,
+    pointerEvents: 'none',
+  },
+});

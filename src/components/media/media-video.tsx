@@ -9,11 +9,21 @@ interface Props {
   localUri?: string;
   mine: boolean;
   onLongPress?: () => void;
+  fill?: boolean;
+  contentFit?: 'contain' | 'cover';
+  onOpen?: (uri: string) => void;
+  asPage?: boolean;
+  active?: boolean;
+  onPagingLockChange?: (locked: boolean) => void;
 }
 
 /** Videos can't be shown yet. */
-export const MediaVideo = ({ onLongPress }: Props) => (
-  <Pressable delayLongPress={280} onLongPress={onLongPress} style={styles.box}>
+export const MediaVideo = ({ onLongPress, fill }: Props) => (
+  <Pressable
+    delayLongPress={280}
+    onLongPress={onLongPress}
+    style={[styles.box, fill && styles.fill]}
+  >
     <IconVideo16 size={28} color={C.textTertiary} />
     <AppText style={styles.label}>暂不可用</AppText>
   </Pressable>
@@ -28,5 +38,6 @@ const styles = StyleSheet.create({
     justifyContent: 'center',
     width: 200,
   },
+  fill: { height: '100%', width: '100%' },
   label: { color: C.textSecondary, fontSize: 12, lineHeight: 14.4 },
 });

@@ -1,10 +1,21 @@
 import type { FrameMediaRef } from '@/services/chat/codecs/media-items';
+import { type DecryptedMediaState, useDecryptedMedia } from './use-decrypted-media';
 
-/** Nothing to show yet: received pictures can't be fetched so far. */
+/** A small picture of a picture. The full one stands in only when it needn't be fetched. */
 export function useImagePreview(
-  _preview?: FrameMediaRef,
-  _full?: FrameMediaRef,
+  preview?: FrameMediaRef,
+  full?: FrameMediaRef,
   localUri?: string,
-): { uri: string | null; onError: () => void } {
-  return { uri: localUri ?? null, onError: () => {} };
+): Pick<DecryptedMediaState, 'uri' | 'onError'> {
+  const small = useDecryptedMedia(preview);
+  const fallsBack =
+    !preview || small.failed || (small.uri === null && small.progress === undefined);
+  const large = useDecryptedMedia(
+    fallsBack ? full : undefined,
+    fallsBack ? localUri : undefined,
+    FROM_DEVICE,
+  );
+  return fallsBack ? large : small;
 }
+
+const FROM_DEVICE = { autoDownload: false };

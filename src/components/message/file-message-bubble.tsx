@@ -1,22 +1,52 @@
-import type { ReactNode } from 'react';
-import { UnshownMedia } from '@/components/media/unshown-media';
-import type { MediaFrame } from '@/services/chat/codecs/media-frame';
+import { StyleSheet, View } from 'react-native';
+import {
+  CAPTION_COLOR,
+  CAPTION_EMOJI_SIZE,
+  CAPTION_FONT_SIZE,
+  CAPTION_LINE_HEIGHT,
+  CAPTION_PADDING_H,
+  CAPTION_PADDING_V,
+} from '@/components/media/tiles/caption-metrics';
+import { AppText } from '@/components/ui/app-text';
+import {
+  BUBBLE_BG_THEIRS,
+  BUBBLE_R,
+  BUBBLE_R_TAIL,
+  BUBBLE_SHADOW_THEIRS,
+  FILE_BUBBLE_MAX_W,
+} from '@/theme/bubble-metrics';
+import { C } from '@/theme/tokens';
+import { renderFluentEmojiText } from './fluent-emoji';
+import { MediaFileCard, type MediaFileCardProps } from './media-file-card';
 
-interface Props {
-  frame: MediaFrame;
-  localUri?: string;
-  /** The time. */
-  meta: string;
-  /** Of the upload. */
-  progress?: number;
-  mine: boolean;
-  receipt: ReactNode;
-  failed: boolean;
-  onResend?: () => void;
-  onLongPress?: () => void;
+/** A message that brings a file, and perhaps some words about it. */
+export function FileMessageBubble(props: Omit<MediaFileCardProps, 'presentation'>) {
+  const { caption } = props.frame;
+  return (
+    <View style={[styles.bubble, props.mine ? styles.mine : styles.theirs]}>
+      <MediaFileCard {...props} presentation="bubble" />
+      {caption && (
+        <AppText raw aria-label={caption} style={styles.caption}>
+          {renderFluentEmojiText(caption, CAPTION_EMOJI_SIZE, 'file-caption')}
+        </AppText>
+      )}
+    </View>
+  );
 }
 
-/** Files can't be opened yet. */
-export const FileMessageBubble = ({ frame, mine, meta, receipt, onLongPress }: Props) => (
-  <UnshownMedia frame={frame} mine={mine} time={meta} receipt={receipt} onLongPress={onLongPress} />
-);
+const styles = StyleSheet.create({
+  bubble: { borderRadius: BUBBLE_R, maxWidth: FILE_BUBBLE_MAX_W, overflow: 'hidden' },
+  mine: { backgroundColor: C.surfaceLilac, borderBottomRightRadius: BUBBLE_R_TAIL },
+  theirs: {
+    backgroundColor: BUBBLE_BG_THEIRS,
+    borderBottomLeftRadius: BUBBLE_R_TAIL,
+    boxShadow: BUBBLE_SHADOW_THEIRS,
+  },
+  caption: {
+    color: CAPTION_COLOR,
+    fontSize: CAPTION_FONT_SIZE,
+    lineHeight: CAPTION_LINE_HEIGHT,
+    paddingBottom: CAPTION_PADDING_V,
+    paddingHorizontal: CAPTION_PADDING_H,
+  },
+});

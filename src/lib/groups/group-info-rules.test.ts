@@ -8,6 +8,8 @@ test.each([
   ['the private owner', 'privacy', { isMember: true, isOwner: true }, 'members inviteLink'],
   ['a private member', 'privacy', { isMember: true, isOwner: false }, 'members'],
 ] as const)('%s can reach what is theirs', (_, kind, standing, rows) => {
-  const own = groupInfoRows(kind, standing).filter((row) => row !== 'desc' && row !== 'announce');
+  const own = groupInfoRows(kind, standing).filter(
+    (row) => !['media', 'desc', 'announce'].includes(row),
+  );
   expect(own.join(' ')).toBe(rows);
 });

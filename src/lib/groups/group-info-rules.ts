@@ -23,7 +23,8 @@ export const groupCapabilities = (kind: Kind): GroupCapabilities =>
 export const canSeeInviteLink = (capabilities: GroupCapabilities, isOwner: boolean): boolean =>
   capabilities.inviteLink === 'all' || isOwner;
 
-export type GroupInfoRowKey = 'members' | 'addMember' | 'inviteLink' | 'desc' | 'announce';
+export type GroupInfoRowKey =
+  'members' | 'addMember' | 'inviteLink' | 'media' | 'desc' | 'announce';
 
 /** What there is to see and to do in a group, from the top. Former members can still read. */
 export function groupInfoRows(
@@ -35,6 +36,7 @@ export function groupInfoRows(
     members: isMember,
     addMember: isOwner && capabilities.addMember,
     inviteLink: isMember && canSeeInviteLink(capabilities, isOwner),
+    media: true,
     desc: true,
     announce: true,
   };

@@ -4,6 +4,7 @@ import { AudioSession, registerGlobals, setupIOSAudioManagement } from '@livekit
 import { RTCFrameCryptorFactory } from '@livekit/react-native-webrtc';
 import { createLocalAudioTrack, createLocalVideoTrack, Room, setLogLevel } from 'livekit-client';
 import { Platform } from 'react-native';
+import { leaveSoundToCall } from '@/platform/media/sound-mode';
 import { createFrameEncryption, type FrameEncryption } from './frame-encryption';
 import type { SfuAudioSession, SfuKeyProvider, SfuRoom } from './sfu-media.types';
 
@@ -31,8 +32,14 @@ export function createSfuRoom(keys: SfuKeyProvider): SfuRoom {
 const QUIET_OUTPUTS = ['bluetooth', 'headset', 'earpiece'];
 
 export const audioSession: SfuAudioSession = {
-  start: AudioSession.startAudioSession,
-  stop: AudioSession.stopAudioSession,
+  async start() {
+    leaveSoundToCall(true);
+    await AudioSession.startAudioSession();
+  },
+  async stop() {
+    await AudioSession.stopAudioSession();
+    leaveSoundToCall(false);
+  },
 
   async selectOutput(output) {
     const isLoud = output === 'speaker';

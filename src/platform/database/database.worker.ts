@@ -1,3 +1,4 @@
+import '@/platform/worker-address';
 import * as SQLite from '@journeyapps/wa-sqlite';
 import createModule from '@journeyapps/wa-sqlite/dist/mc-wa-sqlite.mjs';
 import wasmUrl from '@journeyapps/wa-sqlite/dist/mc-wa-sqlite.wasm';
@@ -13,9 +14,6 @@ const LOOK_MS = 4 * 60_000;
 const FILES_PER_DATABASE = 3;
 /** Without shared memory the log needs exclusive mode before the first read. Temporary files would not be encrypted. */
 const BEFORE_FIRST_READ = 'PRAGMA locking_mode = exclusive; PRAGMA temp_store = memory;';
-
-/** The bundler turns `import.meta` into this global, which it defines for pages only. */
-Object.assign(globalThis, { __ExpoImportMetaRegistry: { url: self.location.href } });
 
 async function loadEngine() {
   const module = await createModule({ locateFile: () => wasmUrl });

@@ -88,6 +88,9 @@ export const canReselectMedia =
 export const reselectMedia = (kinds: MediaKind[]): Promise<void> =>
   MediaLibrary.presentPermissionsPickerAsync(kinds);
 
+/** Files that were chosen since it was last asked. Phones only widen what may be seen. */
+export const takeChosenMedia = (): MediaAsset[] => [];
+
 /** Gives the function that stops watching. */
 export function watchMediaLibrary(onChange: () => void): () => void {
   const subscription = MediaLibrary.addListener(() => onChange());

@@ -1,5 +1,5 @@
 import { chooseFiles, downloadFile, fileAt } from '@/platform/storage/browser-files';
-import { addPickedFile } from '@/platform/storage/file-system.web';
+import { addPickedFile, fileSystem } from '@/platform/storage/file-system.web';
 import { measureMedia } from './measure-media';
 import type * as Phones from './media-library';
 
@@ -10,8 +10,9 @@ interface Selected {
   asset: Phones.MediaAsset;
 }
 
-/** What the user last chose in the file dialog, in the place of a limited selection. */
-let selection: Selected[] = [];
+/** What the user chose in the file dialog, the last choice first. Gone with the files themselves. */
+let library: Selected[] = [];
+let chosen: Phones.MediaAsset[] = [];
 const watchers = new Set<() => void>();
 
 export const LISTS_PICTURES: typeof Phones.LISTS_PICTURES = false;
@@ -31,13 +32,17 @@ export const reselectMedia: typeof Phones.reselectMedia = async (kinds) => {
   const accept = kinds.map((kind) => ACCEPT[kind]).join();
   const files = await chooseFiles({ accept, multiple: true });
   if (files.length === 0) return;
-  selection = await Promise.all(files.map(select));
+  const selected = await Promise.all(files.map(select));
+  const added = selected.filter((entry) => !library.includes(entry));
+  library = [...added.sort((a, b) => b.file.lastModified - a.file.lastModified), ...library];
+  chosen.push(...selected.map(({ asset }) => asset));
   for (const onChange of watchers) onChange();
 };
 
 async function select(file: File): Promise<Selected> {
-  // Never revoked: screens may still show it after the next selection. It holds no copy.
-  const uri = URL.createObjectURL(file);
+  const known = readable().find((entry) => isSame(entry.file, file));
+  if (known) return known;
+  const uri = addPickedFile(file);
   const asset = {
     id: uri,
     uri,
@@ -49,6 +54,17 @@ async function select(file: File): Promise<Selected> {
   return { file, asset };
 }
 
+const readable = () => library.filter(({ asset }) => fileSystem.info(asset.uri));
+
+const isSame = (a: File, b: File) =>
+  a.name === b.name && a.size === b.size && a.lastModified === b.lastModified;
+
+export const takeChosenMedia: typeof Phones.takeChosenMedia = () => {
+  const taken = chosen;
+  chosen = [];
+  return taken;
+};
+
 export const watchMediaLibrary: typeof Phones.watchMediaLibrary = (onChange) => {
   const watcher = () => onChange();
   watchers.add(watcher);
@@ -57,11 +73,10 @@ export const watchMediaLibrary: typeof Phones.watchMediaLibrary = (onChange) => 
   };
 };
 
-export const queryMedia: typeof Phones.queryMedia = async ({ kinds, sortBy, first, after }) => {
-  const found = selection
+export const queryMedia: typeof Phones.queryMedia = async ({ kinds, first, after }) => {
+  const found = readable()
     .map(({ asset }) => asset)
-    .filter(({ mediaType }) => kinds.includes(mediaType))
-    .sort((a, b) => b[sortBy] - a[sortBy]);
+    .filter(({ mediaType }) => kinds.includes(mediaType));
   // An unknown cursor is at -1, so that the first page follows it.
   const start = found.findIndex(({ id }) => id === after) + 1;
   const assets = found.slice(start, start + first);
@@ -76,9 +91,8 @@ export const queryMedia: typeof Phones.queryMedia = async ({ kinds, sortBy, firs
 export const listMediaAlbums: typeof Phones.listMediaAlbums = async () => [];
 
 export const mediaFileUri: typeof Phones.mediaFileUri = async (assetId) => {
-  const selected = selection.find(({ asset }) => asset.id === assetId);
-  if (!selected) throw new Error('The asset is no longer selected.');
-  return addPickedFile(selected.file);
+  if (!fileSystem.info(assetId)) throw new Error('The file was forgotten.');
+  return assetId;
 };
 
 export const saveToMediaLibrary: typeof Phones.saveToMediaLibrary = async (uri) =>

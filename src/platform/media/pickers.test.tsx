@@ -1,6 +1,7 @@
 import { beforeEach, expect, test, vi } from 'vitest';
 import { userEvent } from 'vitest/browser';
 import { fileSystem } from '@/platform/storage/file-system';
+import { forgetPickedFiles } from '@/platform/storage/picked-files';
 import { pickDocument } from './document-picker';
 import { pickPicture } from './image-picker';
 import {
@@ -8,6 +9,7 @@ import {
   queryMedia,
   reselectMedia,
   saveToMediaLibrary,
+  takeChosenMedia,
   watchMediaLibrary,
 } from './media-library';
 
@@ -68,7 +70,7 @@ test('a closed dialog gives nothing', async () => {
   expect(document.querySelector('input[type=file]')).toBeNull();
 });
 
-test('the media library is what was chosen last', async () => {
+test('the media library is what was chosen, until the identity changes', async () => {
   const onChange = vi.fn();
   const stop = watchMediaLibrary(onChange);
   chooses(await picture('old.png', 1), await picture('new.png', 3), await picture('mid.png', 2));
@@ -87,8 +89,17 @@ test('the media library is what was chosen last', async () => {
   const [first] = page.assets;
   const uri = await mediaFileUri(first?.id ?? '');
   expect(uri).toMatch(/new\.png$/);
-  chooses(await picture('other.png'));
+  expect(takeChosenMedia()).toHaveLength(3);
+  chooses(await picture('other.png'), await picture('old.png', 1));
   await afterClick(() => reselectMedia(['photo']));
+  expect(takeChosenMedia().map(({ uri }) => uri.split('/').at(-1))).toEqual([
+    'other.png',
+    'old.png',
+  ]);
+  expect(await queryMedia(query)).toMatchObject({ totalCount: 4 });
+
+  forgetPickedFiles();
+  expect(await queryMedia(query)).toMatchObject({ totalCount: 0, assets: [] });
   await expect(mediaFileUri(first?.id ?? '')).rejects.toThrow();
 });
 

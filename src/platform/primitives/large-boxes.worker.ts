@@ -1,3 +1,4 @@
+import '@/platform/worker-address';
 import sodium from 'libsodium-wrappers-sumo';
 import type { LargeBoxOptions } from './large-boxes';
 
@@ -11,13 +12,13 @@ export interface Task {
 export type Answer = { bytes?: Uint8Array; sha256: string } | { error: string };
 
 self.onmessage = async ({ data, ports }: MessageEvent<Task>) => {
-  await sodium.ready;
   const answer = await carryOut(data).catch((error) => ({ error: String(error) }));
   const moved = 'bytes' in answer && answer.bytes ? [answer.bytes.buffer] : [];
   ports[0]?.postMessage(answer, moved);
 };
 
 async function carryOut({ bytes, options, sha256 }: Task): Promise<Answer> {
+  await sodium.ready;
   const { key, nonce, associatedData = null } = options;
   if (sha256 === undefined) {
     const sealed = sodium.crypto_aead_xchacha20poly1305_ietf_encrypt(

@@ -14,7 +14,6 @@ import {
   writeFileSync,
   writeSync,
 } from 'node:fs';
-import { readFile, writeFile } from 'node:fs/promises';
 import { fileURLToPath, pathToFileURL } from 'node:url';
 import type * as Phones from './file-system';
 import { nodeFolder } from './node-folder';
@@ -45,10 +44,14 @@ export const fileSystem: Phones.FileSystem = {
   remove: (uri) => rmSync(fileURLToPath(uri), { recursive: true, force: true }),
   move: (from, to) => renameSync(fileURLToPath(from), fileURLToPath(to)),
   copy: async (from, to) => copyFileSync(fileURLToPath(from), fileURLToPath(to)),
-  read: (uri) => new Uint8Array(readFileSync(fileURLToPath(uri))),
-  readAsync: async (uri) => new Uint8Array(await readFile(fileURLToPath(uri))),
+  read(uri) {
+    const { buffer, byteOffset, length } = readFileSync(fileURLToPath(uri));
+    return new Uint8Array(buffer, byteOffset, length);
+  },
+  // Node's own would take several times as long, and there is no page to wait for it.
+  readAsync: async (uri) => fileSystem.read(uri),
   write: (uri, bytes) => writeFileSync(fileURLToPath(uri), bytes),
-  writeAsync: (uri, bytes) => writeFile(fileURLToPath(uri), bytes),
+  writeAsync: async (uri, bytes) => fileSystem.write(uri, bytes),
   open: (uri, mode) => toHandle(openSync(fileURLToPath(uri), mode === 'read' ? 'r' : 'w+')),
 
   freeSpace() {

@@ -1,4 +1,5 @@
 import type { Did } from '@/lib/did';
+import type { LoadOptions } from '@/lib/joined-loads';
 import { validFileChunks } from '@/services/chat/codecs/media-items';
 import { FILE_TRANSFER_MAX_BYTES } from '@/services/chat/codecs/media-limits';
 import { ServiceError } from '@/services/http/service-error';
@@ -11,7 +12,6 @@ import {
 import { readCachedFile, storeFile } from '@/services/media/file-cache';
 import { mediaTransfer } from '@/services/media/transfer/media-transfer';
 import { assertTransferActive } from '@/services/media/transfer/transfer-cancellation';
-import type { LoadOptions } from './file-load-jobs';
 
 /** Fetches a file into the cache, unless it is there. */
 export const createFileTransfer = (transfer: Pick<typeof mediaTransfer, 'downloadMediaChunks'>) =>

@@ -14,10 +14,14 @@ export interface IdentityCapture {
   assertCurrent(): void;
 }
 
-export function captureIdentity(identity: CurrentIdentity): IdentityCapture {
+/** Its failures name what was asked for. */
+export function captureIdentity(
+  identity: CurrentIdentity,
+  what: 'FILE' | 'IMAGE' | 'VIDEO' = 'FILE',
+): IdentityCapture {
   const owner = identity.currentIdentity();
   const generation = identity.currentIdentityGeneration();
-  if (!owner) throw new Error('ERR_FILE_ACCOUNT_REQUIRED');
+  if (!owner) throw new Error(`ERR_${what}_ACCOUNT_REQUIRED`);
   const isCurrent = () =>
     identity.currentIdentity() === owner && identity.currentIdentityGeneration() === generation;
   return {
@@ -25,7 +29,7 @@ export function captureIdentity(identity: CurrentIdentity): IdentityCapture {
     generation,
     isCurrent,
     assertCurrent() {
-      if (!isCurrent()) throw new Error('ERR_FILE_ACCOUNT_CHANGED');
+      if (!isCurrent()) throw new Error(`ERR_${what}_ACCOUNT_CHANGED`);
     },
   };
 }

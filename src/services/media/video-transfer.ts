@@ -1,4 +1,5 @@
 import type { Did } from '@/lib/did';
+import { createJoinedLoads } from '@/lib/joined-loads';
 import { fileSystem } from '@/platform/storage/file-system';
 import {
   type ChunkManifest,
@@ -11,41 +12,22 @@ import { VIDEO_MAX_BYTES } from '@/services/chat/codecs/media-limits';
 import { ServiceError } from '@/services/http/service-error';
 import { videoCacheKey } from './cache-keys';
 import { mediaTransfer } from './transfer/media-transfer';
+import { transferCancelled } from './transfer/transfer-cancellation';
 import { readCachedVideo, removeCachedVideo, saveCachedVideo, videoExtension } from './video-cache';
 
-/** From 0 to 1, never less than before. */
 type OnProgress = (progress: number) => void;
-
-interface Running {
-  file: Promise<string>;
-  progress: number;
-  listeners: Set<OnProgress>;
-}
 
 /** Whoever asks for a video that is under way already waits for the same download. */
 export function createVideoTransfer(transfer: typeof mediaTransfer) {
-  const running = new Map<string, Running>();
+  // Nobody can leave, so none is ever given up.
+  const downloads = createJoinedLoads<string>(transferCancelled);
 
-  async function follow(download: Running, onProgress?: OnProgress): Promise<string> {
-    if (!onProgress) return download.file;
-    download.listeners.add(onProgress);
-    onProgress(download.progress);
-    try {
-      return await download.file;
-    } finally {
-      download.listeners.delete(onProgress);
-    }
-  }
-
-  function start(owner: Did, item: MediaItem, key: string): Running {
-    const file = transfer.downloadMediaChunks(owner, {
+  const download = (owner: Did, item: MediaItem, onProgress: OnProgress): Promise<string> =>
+    transfer.downloadMediaChunks(owner, {
       kind: 'video',
       refs: mediaItemRefs(item),
       size: mediaItemSize(item),
-      onProgress(progress) {
-        download.progress = Math.max(download.progress, progress);
-        for (const listener of download.listeners) listener(download.progress);
-      },
+      onProgress,
       publish(merged) {
         // Players go by the extension, and may have to play it from here.
         const named = merged.replace(/part$/, videoExtension(item.mime));
@@ -53,24 +35,10 @@ export function createVideoTransfer(transfer: typeof mediaTransfer) {
         return saveCachedVideo(owner, item, named);
       },
     });
-    const download: Running = {
-      file: file.finally(() => running.delete(key)),
-      progress: 0,
-      listeners: new Set(),
-    };
-    running.set(key, download);
-    return download;
-  }
 
   return {
-    uploadVideoChunks(
-      uri: string,
-      onProgress?: OnProgress,
-      signal?: AbortSignal,
-    ): Promise<ChunkManifest> {
-      const options = { kind: 'video', maxBytes: VIDEO_MAX_BYTES, onProgress, signal } as const;
-      return transfer.uploadMediaChunks(uri, options);
-    },
+    uploadVideoChunks: (uri: string, onProgress?: OnProgress): Promise<ChunkManifest> =>
+      transfer.uploadMediaChunks(uri, { kind: 'video', maxBytes: VIDEO_MAX_BYTES, onProgress }),
 
     /** The address of the decrypted video, fetched only when this device doesn't have it. */
     async resolveVideoUri(owner: Did, item: MediaItem, onProgress?: OnProgress): Promise<string> {
@@ -80,8 +48,9 @@ export function createVideoTransfer(transfer: typeof mediaTransfer) {
         onProgress?.(1);
         return cached;
       }
-      const key = videoCacheKey(owner, item);
-      return follow(running.get(key) ?? start(owner, item, key), onProgress);
+      return downloads.load(videoCacheKey(owner, item), { onProgress }, (load) =>
+        download(owner, item, load.onProgress),
+      );
     },
 
     invalidateVideoCache: removeCachedVideo,

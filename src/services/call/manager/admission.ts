@@ -60,7 +60,7 @@ type Refusal = Pick<CallEndRecord, 'result' | 'durationMs'>;
 
 const BUSY: Refusal = { result: 'busy' };
 /** Entering a room holds the thread for a while, and first of all the phone has to ring. */
-const STANDBY_AFTER_MS = 300;
+const STANDBY_AFTER_MS = 600;
 
 /**
  * The callee's side, until the phone rings:

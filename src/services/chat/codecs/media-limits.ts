@@ -8,6 +8,12 @@ export const FILE_TRANSFER_MAX_BYTES = 100 * MIB;
 
 export const VIDEO_MAX_BYTES = 100 * MIB;
 
+/** Pictures and videos in one message. */
+export const ALBUM_MAX = 9;
+
+/** Of the text below them, in UTF-16 units. */
+export const CAPTION_MAX_LEN = 1000;
+
 /** Files are cut into chunks of exactly this size. */
 export const MEDIA_CHUNK_BYTES = 8 * MIB;
 

@@ -18,48 +18,51 @@ const keyOf = (did: Did, groupId: string): string => `group-doubts.${didHex(did)
 const known = new Map<string, readonly number[]>();
 
 async function read(key: string): Promise<readonly number[]> {
-  const held = known.get(key);
-  if (held) return held;
-  const stored = await kvGet(key).catch(nothingIfDamaged);
-  const epochs = Array.isArray(stored) ? stored : [];
+  const stored = known.has(key) ? null : await kvGet(key).catch(nothingIfDamaged);
+  const epochs = known.get(key) ?? (Array.isArray(stored) ? stored : []);
   known.set(key, epochs);
   return epochs;
 }
 
 /** Never fails. */
-const setDoubt = (did: Did, groupId: string, epoch: number, isInDoubt: boolean): Promise<void> =>
-  inTurn(keyOf(did, groupId), async () => {
-    const former = await read(keyOf(did, groupId));
-    if (former.includes(epoch) === isInDoubt) return;
-    const epochs = isInDoubt ? [...former, epoch] : former.filter((other) => other !== epoch);
-    known.set(keyOf(did, groupId), epochs);
-    await (epochs.length > 0 ? kvSet(keyOf(did, groupId), epochs) : kvRemove(keyOf(did, groupId)));
-  }).catch(logFailure('[group-key] 待群主确认的代次保存失败:'));
+async function setDoubt(entry: string, epoch: number, isInDoubt: boolean): Promise<void> {
+  const former = await read(entry);
+  if (former.includes(epoch) === isInDoubt) return;
+  const epochs = isInDoubt ? [...former, epoch] : former.filter((other) => other !== epoch);
+  known.set(entry, epochs);
+  await (epochs.length > 0 ? kvSet(entry, epochs) : kvRemove(entry)).catch(
+    logFailure('[group-key] 待群主确认的代次保存失败:'),
+  );
+}
 
-export const isKeyInDoubt = (did: Did, groupId: string, epoch: number): Promise<boolean> =>
-  inTurn(keyOf(did, groupId), async () => (await read(keyOf(did, groupId))).includes(epoch));
+export const isKeyInDoubt = async (did: Did, groupId: string, epoch: number): Promise<boolean> =>
+  (await read(keyOf(did, groupId))).includes(epoch);
 
 /** Whether the key is held, and nobody but its owner could have made it up. */
 export const isKeyCertain = async (did: Did, groupId: string, epoch: number): Promise<boolean> =>
   !!(await getGroupKey(did, groupId, epoch)) && !(await isKeyInDoubt(did, groupId, epoch));
 
-export async function putMembersKey(
+/** A key that is held already gets into no doubt by a member who gives it again. */
+export const putMembersKey = (
   did: Did,
   groupId: string,
   epoch: number,
   key: Uint8Array,
-): Promise<void> {
-  await putGroupKey(did, groupId, epoch, key);
-  await setDoubt(did, groupId, epoch, true);
-}
+): Promise<void> =>
+  inTurn(keyOf(did, groupId), async () => {
+    const isHeld = !!(await getGroupKey(did, groupId, epoch));
+    await putGroupKey(did, groupId, epoch, key);
+    if (!isHeld) await setDoubt(keyOf(did, groupId), epoch, true);
+  });
 
-export async function putOwnersKey(
+export const putOwnersKey = (
   did: Did,
   groupId: string,
   epoch: number,
   key: Uint8Array,
-): Promise<void> {
-  const isInDoubt = await isKeyInDoubt(did, groupId, epoch);
-  await (isInDoubt ? replaceGroupKey : putGroupKey)(did, groupId, epoch, key);
-  await setDoubt(did, groupId, epoch, false);
-}
+): Promise<void> =>
+  inTurn(keyOf(did, groupId), async () => {
+    const isInDoubt = await isKeyInDoubt(did, groupId, epoch);
+    await (isInDoubt ? replaceGroupKey : putGroupKey)(did, groupId, epoch, key);
+    await setDoubt(keyOf(did, groupId), epoch, false);
+  });

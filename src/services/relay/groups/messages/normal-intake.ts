@@ -3,9 +3,9 @@ import { bodyOf, type Did, type DidHex } from '@/lib/did';
 import { logFailure } from '@/lib/errors';
 import { inParallel } from '@/lib/in-parallel';
 import type { DeviceSession } from '@/services/e2ee/device-record';
-import { isKeyCertain } from '@/services/groups/keys/doubtful-keys';
 import { heldMessageDisposition } from '@/services/groups/keys/group-key-chain';
 import { firstReadableEpoch } from '@/services/groups/keys/group-key-serving';
+import { getGroupKey } from '@/services/groups/keys/group-keyring';
 import { getGroup } from '@/services/groups/requests/group-requests';
 import { cachedGroupMembers, listMembers } from '@/services/groups/requests/group-roster';
 import type { GroupMember } from '@/services/groups/requests/group-types';
@@ -162,7 +162,7 @@ export function createNormalIntake(ports: NormalIntakePorts) {
           const { did } = to.session;
           for (const epoch of epochs) {
             const isOver = !isReadable(groupId, epoch, did);
-            if (isOver || (await isKeyCertain(did, groupId, epoch))) return true;
+            if (isOver || (await getGroupKey(did, groupId, epoch))) return true;
             askForKey(groupId, epoch);
           }
           return false;

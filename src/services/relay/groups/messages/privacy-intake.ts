@@ -229,7 +229,7 @@ export function createPrivacyIntake(ports: PrivacyIntakePorts) {
           const members = cachedPrivacyRoster(groupId, identity);
           for (const epoch of epochs) {
             const isOver = !isReadable(epoch, members, identity);
-            if (isOver || (await isKeyCertain(session.did, groupId, epoch))) return true;
+            if (isOver || (await getGroupKey(session.did, groupId, epoch))) return true;
             if (!(await keys.noteMissingPrivacyKey(groupId, epoch))) return true;
           }
           return false;

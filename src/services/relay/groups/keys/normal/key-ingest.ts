@@ -1,4 +1,5 @@
 import { bytesToHex } from '@noble/hashes/utils.js';
+import { equals } from 'uint8arrays/equals';
 import { GROUP_KEY_STEP } from '@/core/build-config';
 import { serverTimeNow } from '@/core/server-time';
 import { bodyOf, type Did, normalizeDid } from '@/lib/did';
@@ -10,9 +11,10 @@ import {
   acceptAnnouncementKey,
   applyAnnouncement,
 } from '@/services/groups/announcements/announcement-reader';
-import { isKeyCertain, putMembersKey, putOwnersKey } from '@/services/groups/keys/doubtful-keys';
+import { putMembersKey, putOwnersKey } from '@/services/groups/keys/doubtful-keys';
 import { ingestKeyDist } from '@/services/groups/keys/group-key-dist';
 import { decodeKeyDistFrame } from '@/services/groups/keys/group-key-frames';
+import { getGroupKey } from '@/services/groups/keys/group-keyring';
 import { checkGroupMember, getGroup } from '@/services/groups/requests/group-requests';
 import type { GroupRecord, KeyDistFrame } from '@/services/groups/requests/group-types';
 import type { GroupFlowPorts } from '@/services/relay/groups/group-flow-ports';
@@ -66,7 +68,7 @@ export function createKeyIngest(
     });
   }
 
-  /** The owner may always give keys, members only such as the owner hasn't given and the group has. */
+  /** The owner may always give keys, members only such as this device lacks and the group has. */
   async function mayGive(sender: Did, group: GroupRecord, frame: KeyDistFrame, isHeld: boolean) {
     const { groupId, keyEpoch } = frame;
     if (bodyOf(sender) === bodyOf(group.ownerDid)) return true;
@@ -107,9 +109,9 @@ export function createKeyIngest(
             return;
           }
           if (!(await step(belongsTo(group, self)))) return;
-          const isHeld = await step(isKeyCertain(self, groupId, keyEpoch));
-          if (!isHeld || !groupStore.getMyGroup(groupId)) followUps.delete(entry);
-          const isAllowed = await step(mayGive(sender, group, frame, isHeld));
+          const former = await step(getGroupKey(self, groupId, keyEpoch));
+          if (!former || !groupStore.getMyGroup(groupId)) followUps.delete(entry);
+          const isAllowed = await step(mayGive(sender, group, frame, !!former));
           const people = {
             self,
             sender,
@@ -126,6 +128,8 @@ export function createKeyIngest(
             }),
           );
           if (!taken) return;
+          // What the former one didn't open can be read now.
+          if (former && !equals(former, frame.key)) followUps.delete(entry);
 
           if (announcement) {
             const { epoch, key } = announcement;

@@ -15,7 +15,7 @@ export function useSheetDrag({ drop, onClose }: Options) {
   const isAtTop = useRef(true);
   const close = useEffectEvent(onClose);
 
-  const [areas] = useState(() => {
+  const [{ expand, ...areas }] = useState(() => {
     const move = (_: unknown, { dy }: PanResponderGestureState) =>
       offset.setValue(Math.min(drop, Math.max(0, (isExpanded.current ? 0 : drop) + dy)));
 
@@ -39,6 +39,10 @@ export function useSheetDrag({ drop, onClose }: Options) {
       onPanResponderTerminate: stay,
     };
     return {
+      expand(): void {
+        isExpanded.current = true;
+        stay();
+      },
       head: PanResponder.create({
         ...drag,
         onMoveShouldSetPanResponder: (_, { dy }) => Math.abs(dy) > 4,
@@ -53,8 +57,7 @@ export function useSheetDrag({ drop, onClose }: Options) {
   });
 
   return {
-    ...areas,
-    offset,
+    ...{ ...areas, offset, expand },
     onScrolled(y: number): void {
       isAtTop.current = y <= 0;
     },

@@ -1,0 +1,76 @@
+import { useEffect, useState, useSyncExternalStore } from 'react';
+import { useMediaLibraryAccess } from '@/hooks/use-media-library-access';
+import { useT } from '@/i18n/i18n';
+import { useLasting } from '@/lib/use-lasting';
+import { getNativeAlbumOrder, mediaAlbumPlatform } from '@/platform/media/media-album-order';
+import * as library from '@/platform/media/media-library';
+import { createAlbumBrowser } from '@/services/chat/album/album-browser';
+import type { AlbumListEntry } from '@/services/chat/album/album-order';
+import { createAlbumSelection } from '@/services/chat/album/album-selection';
+import { pruneAlbumCovers } from '@/services/media/access/video-access';
+import type { AlbumItem } from '@/services/media/sending/media-outgoing-types';
+
+/** Old covers are thrown away when the sheet has come to rest. */
+const PRUNE_AFTER_MS = 1000;
+
+interface Options {
+  onNoPermission: () => void;
+  onProblem: (text: string) => void;
+  onSend: (items: AlbumItem[], caption: string) => void;
+}
+
+/** The phone's library, and what is picked of it. */
+export function useAlbum({ onNoPermission, onProblem, onSend }: Options) {
+  const t = useT();
+  const onFailure = () => onProblem(t('操作失败，请重试'));
+  const lasting = useLasting({ onFailure, onProblem, onSend });
+  const [browser] = useState(() =>
+    createAlbumBrowser({
+      ...{ library, getNativeAlbumOrder, platform: mediaAlbumPlatform },
+      onFailure: lasting.onFailure,
+    }),
+  );
+  const [selection] = useState(() =>
+    createAlbumSelection({
+      fileOf: library.mediaFileUri,
+      takeChosen: library.takeChosenMedia,
+      onProblem: lasting.onProblem,
+      onSend: lasting.onSend,
+    }),
+  );
+
+  const { status, revision, isCurrent } = useMediaLibraryAccess('chat', {
+    ...{ onDenied: onNoPermission, onError: onFailure },
+  });
+  const isGranted = status === 'all' || status === 'limited';
+  const isKnown = isGranted || status === 'denied';
+  const access = useLasting({ isCurrent });
+
+  useEffect(() => {
+    browser.suspend();
+    selection.suspend();
+    if (!isKnown) return;
+    const isAllowed = () => access.isCurrent(revision);
+    void selection.open(isGranted, isAllowed).then((holds) => {
+      if (holds && isGranted) browser.open(isAllowed);
+    });
+  }, [browser, selection, access, isKnown, isGranted, revision]);
+
+  useEffect(() => {
+    if (!isGranted) return;
+    const timer = setTimeout(pruneAlbumCovers, PRUNE_AFTER_MS);
+    return () => clearTimeout(timer);
+  }, [isGranted]);
+
+  return {
+    ...useSyncExternalStore(browser.state.subscribe, browser.state.get),
+    picked: useSyncExternalStore(selection.picked.subscribe, selection.picked.get),
+    ...{ isGranted, isDenied: status === 'denied' },
+    ...{ loadMore: browser.loadMore, toggle: selection.toggle, send: selection.send },
+
+    /** Another album begins with nothing picked. */
+    choose(album: AlbumListEntry): void {
+      if (browser.choose(album)) selection.clear();
+    },
+  };
+}

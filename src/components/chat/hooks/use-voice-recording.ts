@@ -1,0 +1,40 @@
+import { useEffect, useEffectEvent, useState, useSyncExternalStore } from 'react';
+import { serverTimeNow } from '@/core/server-time';
+import { useLasting } from '@/lib/use-lasting';
+import { createAudioPlayer } from '@/platform/media/audio-player';
+import { prepareRecorder } from '@/platform/media/audio-recorder';
+import { fileSystem } from '@/platform/storage/file-system';
+import { askMicPermission } from '@/services/app-lock/system-ui';
+import { canPreviewWhilePaused, VOICE_RECORDING_OPTIONS } from '@/services/chat/voice-format';
+import { createVoiceRecording, type VoiceRecordingPorts } from '@/services/chat/voice-recording';
+
+type Callbacks = Pick<VoiceRecordingPorts, 'onSend' | 'onCancel' | 'onNoPermission'>;
+
+/** Records as long as its component is there. The callbacks of the latest drawing hear of the end. */
+export function useVoiceRecording(callbacks: Callbacks, blocked: boolean) {
+  const lasting = useLasting(callbacks);
+  const [recording] = useState(() =>
+    createVoiceRecording({
+      askMicPermission,
+      prepareRecorder: () => prepareRecorder(VOICE_RECORDING_OPTIONS),
+      canPreviewWhilePaused,
+      createPlayer: createAudioPlayer,
+      removeFile: (uri) => fileSystem.remove(uri),
+      now: () => serverTimeNow(),
+      ...lasting,
+    }),
+  );
+
+  useEffect(() => {
+    void recording.start();
+    return () => void recording.leave();
+  }, [recording]);
+
+  const discard = useEffectEvent(() => void recording.discard());
+  useEffect(() => {
+    if (blocked) discard();
+  }, [blocked]);
+
+  const { state, ...actions } = recording;
+  return { ...useSyncExternalStore(state.subscribe, state.get), ...actions };
+}

@@ -1,0 +1,170 @@
+import { useState } from 'react';
+import { Pressable, StyleSheet, View } from 'react-native';
+import { useSafeAreaInsets } from 'react-native-safe-area-context';
+import {
+  IconPause24,
+  IconPlayFill24,
+  IconPlayTri16,
+  IconSend24,
+  IconTrash24,
+} from '@/components/icons';
+import { AppText } from '@/components/ui/app-text';
+import { GlassSurface } from '@/components/ui/glass-surface';
+import { useT } from '@/i18n/i18n';
+import { clipTime } from '@/lib/talk-time';
+import { barCount, resample, tailWindow, WAVE_BAR } from '@/services/chat/view/voice-levels';
+import { bottomGap } from '@/theme/layout';
+import { C, Glass, S } from '@/theme/tokens';
+import { ComposerAction, ComposerToggle, RECORD_GRADIENT } from './composer-button';
+import { useVoiceRecording } from './hooks/use-voice-recording';
+
+const BUTTON = 48;
+const PILL_H = 46;
+const WAVE_H = 24;
+
+interface Props {
+  /** Recording begins as soon as it is seen. */
+  visible: boolean;
+  /** Somebody else needs the microphone: what was recorded is thrown away. */
+  blocked?: boolean;
+  onSend: (fileUri: string, durationMs: number) => void;
+  /** Also after less than a second, or when the microphone can't be used. */
+  onCancel: () => void;
+  onNoPermission?: () => void;
+}
+
+/** Takes the place of the text field while a voice note is recorded. */
+export const VoiceRecorder = ({ visible, ...props }: Props) =>
+  visible ? <RecorderPanel {...props} /> : null;
+
+function RecorderPanel({ blocked = false, ...props }: Omit<Props, 'visible'>) {
+  const { onSend, onCancel, onNoPermission = onCancel } = props;
+  const t = useT();
+  const bottomSpace = bottomGap(16, useSafeAreaInsets().bottom);
+  const recording = useVoiceRecording({ onSend, onCancel, onNoPermission }, blocked);
+  const isRecording = recording.phase === 'recording';
+
+  const time = (
+    <AppText raw role="timer" style={styles.time}>
+      {clipTime(recording.seconds)}
+    </AppText>
+  );
+  return (
+    <View>
+      <View style={styles.pill}>
+        {isRecording ? (
+          time
+        ) : (
+          <Pressable
+            aria-label={t('试听录音')}
+            hitSlop={10}
+            onPress={recording.togglePreview}
+            role="button"
+          >
+            {recording.isPlaying ? (
+              <IconPause24 size={16} color={C.inkAccent} />
+            ) : (
+              <IconPlayTri16 color={C.inkAccent} />
+            )}
+          </Pressable>
+        )}
+        <Wave levels={recording.levels} isMoving={isRecording} />
+        {!isRecording && time}
+      </View>
+      <GlassSurface
+        {...Glass.chatInputBar}
+        style={[styles.bar, { minHeight: 72 + bottomSpace, paddingBottom: bottomSpace }]}
+      >
+        <ComposerToggle id="voice-delete" label={t('删除录音')} onPress={recording.discard}>
+          <IconTrash24 color={C.danger} />
+        </ComposerToggle>
+        {!recording.isComplete && (
+          <Pressable
+            aria-label={t(isRecording ? '暂停录音' : '继续录音')}
+            onPress={recording.togglePause}
+            role="button"
+            style={({ pressed }) => [styles.pause, pressed && styles.pressed]}
+          >
+            {isRecording ? <IconPause24 color={C.white} /> : <IconPlayFill24 color={C.white} />}
+          </Pressable>
+        )}
+        <ComposerAction
+          id="voice-send"
+          label={t('发送语音')}
+          gradient={RECORD_GRADIENT}
+          onPress={recording.send}
+        >
+          <IconSend24 size={22} color={C.white} />
+        </ComposerAction>
+      </GlassSurface>
+    </View>
+  );
+}
+
+interface WaveProps {
+  levels: readonly number[];
+  /** Shows the last moments, otherwise all of them. */
+  isMoving: boolean;
+}
+
+function Wave({ levels, isMoving }: WaveProps) {
+  const [width, setWidth] = useState(0);
+  const bars = (isMoving ? tailWindow : resample)(levels, barCount(width));
+  return (
+    <View onLayout={({ nativeEvent }) => setWidth(nativeEvent.layout.width)} style={styles.wave}>
+      {bars.map((level, place) => (
+        <View key={place} style={[styles.level, { height: Math.round(6 + level * 18) }]} />
+      ))}
+    </View>
+  );
+}
+
+const styles = StyleSheet.create({
+  pill: {
+    alignItems: 'center',
+    backgroundColor: C.dividerAlt,
+    borderRadius: PILL_H / 2,
+    flexDirection: 'row',
+    gap: S.sm,
+    height: PILL_H,
+    marginBottom: S.sm,
+    marginHorizontal: S.lg,
+    paddingHorizontal: S.lg,
+  },
+  time: {
+    color: C.textSecondary,
+    fontSize: 13,
+    fontVariant: ['tabular-nums'],
+    lineHeight: 18,
+    width: 26,
+  },
+  wave: {
+    alignItems: 'center',
+    flex: 1,
+    flexDirection: 'row',
+    gap: WAVE_BAR.gap,
+    height: WAVE_H,
+    overflow: 'hidden',
+  },
+  level: {
+    backgroundColor: C.inkAccent,
+    borderRadius: WAVE_BAR.width / 2,
+    width: WAVE_BAR.width,
+  },
+  bar: {
+    alignItems: 'flex-start',
+    flexDirection: 'row',
+    justifyContent: 'space-between',
+    paddingHorizontal: 40,
+    paddingTop: S.md,
+  },
+  pause: {
+    alignItems: 'center',
+    backgroundColor: C.inkAccent,
+    borderRadius: BUTTON / 2,
+    height: BUTTON,
+    justifyContent: 'center',
+    width: BUTTON,
+  },
+  pressed: { opacity: 0.85 },
+});

@@ -1,0 +1,28 @@
+export interface FileNameDisplay {
+  stem: string;
+  /** The ending before the last, such as ".tar". */
+  qualifier: string;
+  extension: string;
+}
+
+/** They turn the letters around, so that "exe.pdf" may be an "fdp.exe". */
+const DIRECTION_MARKS = /[\u061C\u200E\u200F\u202A-\u202E\u2066-\u2069]/g;
+
+/** Names come from others: marks that change what is read are shown instead. */
+export const formatFileNameForDisplay = (name: string): string =>
+  name.replace(DIRECTION_MARKS, (mark) => {
+    const code = mark.charCodeAt(0).toString(16).toUpperCase().padStart(4, '0');
+    return `[U+${code}]`;
+  });
+
+export function splitFileNameDisplay(name: string): FileNameDisplay {
+  const last = name.lastIndexOf('.');
+  if (last <= 0 || last === name.length - 1) return { stem: name, qualifier: '', extension: '' };
+  const before = name.lastIndexOf('.', last - 1);
+  const end = before > 0 && last - before > 1 ? before : last;
+  return {
+    stem: name.slice(0, end),
+    qualifier: name.slice(end, last),
+    extension: name.slice(last),
+  };
+}

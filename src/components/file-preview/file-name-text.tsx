@@ -1,0 +1,58 @@
+import { type StyleProp, StyleSheet, type TextStyle, View } from 'react-native';
+import { AppText } from '@/components/ui/app-text';
+import { formatFileNameForDisplay, splitFileNameDisplay } from './file-name-display';
+
+interface Props {
+  name: string;
+  style?: StyleProp<TextStyle>;
+  centered?: boolean;
+}
+
+/** A file name on one line. What tells its kind, at the end, gives up room last. */
+export function FileNameText({ name, style, centered = false }: Props) {
+  const label = formatFileNameForDisplay(name);
+  const { stem, qualifier, extension } = splitFileNameDisplay(label);
+  return (
+    <View accessible aria-label={label} style={[styles.row, centered && styles.centered]}>
+      {stem !== '' && (
+        <AppText
+          raw
+          aria-hidden
+          ellipsizeMode="middle"
+          numberOfLines={1}
+          style={[style, styles.stem]}
+        >
+          {stem}
+        </AppText>
+      )}
+      {extension !== '' && (
+        <View aria-hidden style={styles.ending}>
+          {qualifier !== '' && (
+            <AppText raw ellipsizeMode="head" numberOfLines={1} style={[style, styles.qualifier]}>
+              {qualifier}
+            </AppText>
+          )}
+          <AppText raw ellipsizeMode="head" numberOfLines={1} style={[style, styles.extension]}>
+            {extension}
+          </AppText>
+        </View>
+      )}
+    </View>
+  );
+}
+
+const styles = StyleSheet.create({
+  row: {
+    alignItems: 'center',
+    direction: 'ltr',
+    flexDirection: 'row',
+    flexShrink: 1,
+    maxWidth: '100%',
+    minWidth: 0,
+  },
+  centered: { alignSelf: 'center' },
+  stem: { flexShrink: 1, minWidth: 0 },
+  ending: { flexDirection: 'row', flexShrink: 0, maxWidth: '100%' },
+  qualifier: { flexShrink: 1, minWidth: 0 },
+  extension: { flexShrink: 0, maxWidth: '100%' },
+});

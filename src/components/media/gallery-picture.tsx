@@ -1,0 +1,54 @@
+import { useEffect, useEffectEvent } from 'react';
+import { formatBytes } from '@/lib/format-bytes';
+import type { MediaItem } from '@/services/chat/codecs/media-items';
+import { type RenderPageArgs, ZoomableImagePage } from './image-viewer';
+import { useDecryptedMedia } from './use-decrypted-media';
+
+interface Props {
+  item: MediaItem;
+  /** A file of it that whoever opened the gallery has. */
+  knownUri?: string;
+  localUri?: string;
+  /** Without it the picture isn't looked for yet. */
+  loads: boolean;
+  /** Otherwise only its small preview comes by itself. */
+  autoDownload: boolean;
+  onLoaded: () => void;
+  view: RenderPageArgs;
+}
+
+/** One picture of the gallery, which it fetches and shows. */
+export function GalleryPicture(props: Props) {
+  const { item, knownUri, localUri, loads, autoDownload, view } = props;
+  const ref = loads ? item.ref : undefined;
+  const full = useDecryptedMedia(ref, loads ? localUri : undefined, { autoDownload });
+  const preview = useDecryptedMedia(loads && !autoDownload ? item.thumbnail : undefined);
+  const uri = full.uri ?? (full.failed ? undefined : knownUri);
+
+  const onLoaded = useEffectEvent(props.onLoaded);
+  useEffect(() => {
+    if (uri) onLoaded();
+  }, [uri]);
+
+  return (
+    <ZoomableImagePage
+      page={{
+        ...{ key: view.page.key, uri },
+        previewUri: preview.uri ?? undefined,
+        onPreviewError: preview.onError,
+        ...{ failed: full.failed, progress: full.progress, onError: full.onError },
+        onCancel: full.cancel,
+        onRetry() {
+          if (preview.failed) preview.retry();
+          full.retry();
+        },
+        downloadSize: item.ref && formatBytes(item.ref.size),
+      }}
+      width={view.width}
+      height={view.height}
+      active={view.active}
+      zoomed={view.active && view.locked}
+      onZoomChange={view.onPagingLockChange}
+    />
+  );
+}

@@ -1,0 +1,70 @@
+import { Pressable, StyleSheet } from 'react-native';
+import { VideoCover } from '@/components/media/tiles/video-cover';
+import { useImagePreview } from '@/components/media/use-image-preview';
+import { AppText } from '@/components/ui/app-text';
+import { useT } from '@/i18n/i18n';
+import { ImageView } from '@/platform/views/image-view';
+import type { MediaHubEntry } from '@/services/chat/view/media-hub';
+import { MEDIA_LABEL } from '@/services/chat/view/message-labels';
+import { C, R } from '@/theme/tokens';
+
+interface Props {
+  entry: MediaHubEntry;
+  onPress: () => void;
+}
+
+/** One picture or video, as a square. */
+export function GridCell({ entry, onPress }: Props) {
+  const { item, msgId, index } = entry;
+  const t = useT();
+  const isVideo = item.mime.startsWith('video/');
+  return (
+    <Pressable
+      role="button"
+      aria-label={t(isVideo ? MEDIA_LABEL.video : MEDIA_LABEL.image)}
+      onPress={onPress}
+      style={styles.cell}
+    >
+      {isVideo ? (
+        <VideoCover
+          key={item.thumbnail?.sha256 ?? `${msgId}:${index}`}
+          thumbnail={item.thumbnail}
+        />
+      ) : (
+        <Picture entry={entry} />
+      )}
+      {item.durationMs !== undefined && (
+        <AppText raw style={styles.duration}>
+          {durationText(item.durationMs)}
+        </AppText>
+      )}
+    </Pressable>
+  );
+}
+
+function Picture({ entry: { item } }: Pick<Props, 'entry'>) {
+  const { uri, onError } = useImagePreview(item.thumbnail, item.ref);
+  return uri && <ImageView uri={uri} onError={onError} style={StyleSheet.absoluteFill} />;
+}
+
+/** "1:35" */
+function durationText(ms: number): string {
+  const seconds = Math.max(0, Math.round(ms / 1000));
+  return `${Math.floor(seconds / 60)}:${String(seconds % 60).padStart(2, '0')}`;
+}
+
+const styles = StyleSheet.create({
+  cell: { aspectRatio: 1, backgroundColor: C.mediaPlaceholder, overflow: 'hidden' },
+  duration: {
+    backgroundColor: 'rgba(0,0,0,0.5)',
+    borderRadius: R.pill,
+    bottom: 5,
+    color: C.white,
+    fontSize: 10,
+    lineHeight: 12,
+    paddingHorizontal: 6,
+    paddingVertical: 2,
+    position: 'absolute',
+    right: 5,
+  },
+});

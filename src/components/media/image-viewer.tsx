@@ -1,0 +1,222 @@
+import { memo, type ReactElement, useEffect, useEffectEvent, useRef, useState } from 'react';
+import {
+  FlatList,
+  Modal,
+  type NativeScrollEvent,
+  type NativeSyntheticEvent,
+  Pressable,
+  StyleSheet,
+  useWindowDimensions,
+  View,
+} from 'react-native';
+import { GestureHandlerRootView } from 'react-native-gesture-handler';
+import { BlurTarget, BlurTargetProvider } from '@/components/ui/glass-surface';
+import { Spinner } from '@/components/ui/spinner';
+import { useT } from '@/i18n/i18n';
+import { onSideKeys } from '@/platform/input/side-keys';
+import { ImageView } from '@/platform/views/image-view';
+import { ZoomArea } from '@/platform/views/zoom-area';
+import { C } from '@/theme/tokens';
+import { MediaTransferOverlay } from './media-transfer-overlay';
+import { ViewerBackButton } from './viewer-back-button';
+
+export interface ImageViewerPage {
+  key: string;
+  /** Of the full picture, once it is on this device. */
+  uri?: string;
+  /** Shown until the full picture is on the screen. */
+  previewUri?: string;
+  onPreviewError?: () => void;
+  onError?: () => void;
+  failed?: boolean;
+  /** Of the download, from 0 to 1. */
+  progress?: number;
+  /** Begins the download, or begins it anew. */
+  onRetry?: () => void;
+  onCancel?: () => void;
+  downloadSize?: string;
+}
+
+export interface RenderPageArgs {
+  page: ImageViewerPage;
+  index: number;
+  width: number;
+  height: number;
+  /** The page that is looked at. */
+  active: boolean;
+  /** That page or one next to it. */
+  nearby: boolean;
+  /** While locked, as for something zoomed, a swipe doesn't turn the page. */
+  locked: boolean;
+  onPagingLockChange: (locked: boolean) => void;
+}
+
+interface ViewerProps {
+  pages: readonly ImageViewerPage[];
+  /** The page on which it opens. */
+  start?: number;
+  onClose: () => void;
+  onPageChange?: (index: number) => void;
+  /** For pages that aren't pictures. Null leaves the page to the viewer. */
+  renderPage?: (args: RenderPageArgs) => ReactElement | null;
+}
+
+/** Above everything, with a window of its own. */
+export const ImageViewerModal = ({ visible, ...viewer }: ViewerProps & { visible: boolean }) => (
+  <Modal
+    animationType="fade"
+    onRequestClose={viewer.onClose}
+    statusBarTranslucent
+    transparent
+    visible={visible}
+  >
+    <GestureHandlerRootView style={styles.window}>
+      {visible && <ImageViewer {...viewer} />}
+    </GestureHandlerRootView>
+  </Modal>
+);
+
+/** Pages side by side, each as large as the window. */
+export function ImageViewer({ pages, start = 0, onClose, onPageChange, renderPage }: ViewerProps) {
+  const { width, height } = useWindowDimensions();
+  const [current, setCurrent] = useState(start);
+  // After a turn of the phone every page is new, and nothing is zoomed.
+  const place = `${width}:${height}`;
+  const [lockedPlace, setLockedPlace] = useState<string>();
+  const locked = lockedPlace === place;
+  const setLocked = (lock: boolean) => setLockedPlace(lock ? place : undefined);
+  const list = useRef<FlatList<ImageViewerPage>>(null);
+
+  function settle({ nativeEvent }: NativeSyntheticEvent<NativeScrollEvent>): void {
+    const position = nativeEvent.contentOffset.x / width;
+    const index = Math.min(pages.length - 1, Math.max(0, Math.round(position)));
+    // Only phones tell when a page has come to rest.
+    if (locked || Math.abs(position - index) > 0.01 || index === current) return;
+    setCurrent(index);
+    onPageChange?.(index);
+  }
+
+  const turn = useEffectEvent((direction: -1 | 1) => {
+    const index = current + direction;
+    if (!locked && pages[index]) list.current?.scrollToIndex({ index, animated: true });
+  });
+  useEffect(() => onSideKeys((direction) => turn(direction)), []);
+
+  function drawPage({ item: page, index }: { item: ImageViewerPage; index: number }) {
+    const active = index === current;
+    const nearby = Math.abs(index - current) <= 1;
+    const view = { page, width, height, active };
+    const args = { ...view, index, nearby, locked, onPagingLockChange: setLocked };
+    return (
+      renderPage?.(args) ?? (
+        <ZoomableImagePage {...view} zoomed={active && locked} onZoomChange={setLocked} />
+      )
+    );
+  }
+
+  return (
+    <BlurTargetProvider style={styles.window}>
+      <BlurTarget style={styles.fill}>
+        <FlatList
+          key={place}
+          ref={list}
+          data={pages}
+          extraData={`${current}:${locked}`}
+          getItemLayout={(_, index) => ({ length: width, offset: index * width, index })}
+          horizontal
+          initialNumToRender={1}
+          initialScrollIndex={current}
+          keyExtractor={({ key }) => key}
+          onMomentumScrollEnd={settle}
+          onScroll={settle}
+          pagingEnabled
+          removeClippedSubviews={renderPage ? false : undefined}
+          renderItem={drawPage}
+          scrollEnabled={!locked}
+          scrollEventThrottle={16}
+          showsHorizontalScrollIndicator={false}
+          windowSize={3}
+        />
+      </BlurTarget>
+      <ViewerBackButton onPress={onClose} />
+    </BlurTargetProvider>
+  );
+}
+
+interface PageProps {
+  page: ImageViewerPage;
+  width: number;
+  height: number;
+  active: boolean;
+  zoomed: boolean;
+  onZoomChange: (zoomed: boolean) => void;
+}
+
+const UNKNOWN = { width: 0, height: 0 };
+
+export const ZoomableImagePage = memo(
+  ({ page, width, height, active, zoomed, onZoomChange }: PageProps) => {
+    const { uri, previewUri } = page;
+    const [size, setSize] = useState(UNKNOWN);
+    /** The full picture that is on the screen. */
+    const [shown, setShown] = useState<string>();
+    const window = { width, height };
+    return (
+      <View style={window}>
+        {previewUri && (!uri || shown !== uri) && (
+          <ImageView
+            uri={previewUri}
+            fit="contain"
+            onError={page.onPreviewError}
+            style={styles.preview}
+          />
+        )}
+        {uri ? (
+          <ZoomArea viewport={window} content={size} {...{ active, zoomed, onZoomChange }}>
+            <ImageView
+              key={uri}
+              uri={uri}
+              fit="contain"
+              onLoad={setSize}
+              onDisplay={() => setShown(uri)}
+              onError={page.onError}
+              style={StyleSheet.absoluteFill}
+            />
+          </ZoomArea>
+        ) : (
+          <MissingPicture page={page} />
+        )}
+      </View>
+    );
+  },
+);
+
+/** Why there is no picture yet. */
+function MissingPicture({ page }: { page: ImageViewerPage }) {
+  const { failed, progress, onRetry, onCancel, downloadSize } = page;
+  const t = useT();
+  if (failed || progress !== undefined) {
+    return <MediaTransferOverlay {...{ failed, progress, onRetry, onCancel }} />;
+  }
+  return onRetry && downloadSize ? (
+    <Pressable
+      role="button"
+      aria-label={t('下载')}
+      onPress={onRetry}
+      style={StyleSheet.absoluteFill}
+    >
+      <MediaTransferOverlay downloadSize={downloadSize} />
+    </Pressable>
+  ) : (
+    <View style={[StyleSheet.absoluteFill, styles.centred]}>
+      <Spinner color={C.white} />
+    </View>
+  );
+}
+
+const styles = StyleSheet.create({
+  window: { backgroundColor: '#000000', flex: 1 },
+  fill: { flex: 1 },
+  preview: { ...StyleSheet.absoluteFill, pointerEvents: 'none' },
+  centred: { alignItems: 'center', justifyContent: 'center' },
+});

@@ -1,0 +1,38 @@
+import { StyleSheet, View } from 'react-native';
+import { MediaVideo } from '@/components/media/media-video';
+import type { DecryptedMediaState } from '@/components/media/use-decrypted-media';
+import type { MediaItem } from '@/services/chat/codecs/media-items';
+import { C } from '@/theme/tokens';
+import { MediaImageTile } from './media-image-tile';
+
+interface Props {
+  item: MediaItem;
+  contentFit: 'contain' | 'cover';
+  localUri?: string;
+  onOpen: (uri: string) => void;
+  onLongPress?: () => void;
+  transferring: boolean;
+  sharedDownload?: Pick<DecryptedMediaState, 'uri' | 'onError'>;
+}
+
+/** One picture or video of an album. Fills its cell. */
+export const AlbumTile = ({ item, ...tile }: Props) =>
+  item.mime.startsWith('video/') ? (
+    <MediaVideo
+      frame={{ ...item, mediaType: 'video' }}
+      fill
+      mine={false}
+      contentFit={tile.contentFit}
+      localUri={tile.localUri}
+      onLongPress={tile.onLongPress}
+      onOpen={tile.onOpen}
+    />
+  ) : (
+    <View style={styles.cell}>
+      <MediaImageTile item={item} {...tile} />
+    </View>
+  );
+
+const styles = StyleSheet.create({
+  cell: { ...StyleSheet.absoluteFill, backgroundColor: C.divider, overflow: 'hidden' },
+});

@@ -1,0 +1,15 @@
+import { META_LH, META_SIZE, META_THEIRS } from '@/theme/bubble-metrics';
+
+/** Of the text below pictures and files. Lengths are points. */
+export const CAPTION_PADDING_V = 8;
+export const CAPTION_PADDING_H = 12;
+export const CAPTION_FONT_SIZE = 16;
+export const CAPTION_LINE_HEIGHT_DESIGN = 19.2;
+/** As high as the font wants it. What the design doesn't want is taken off at the top and bottom. */
+export const CAPTION_LINE_HEIGHT = 24;
+export const CAPTION_LH_COMP = (CAPTION_LINE_HEIGHT - CAPTION_LINE_HEIGHT_DESIGN) / 2;
+export const CAPTION_COLOR = '#1A1A1A';
+export const CAPTION_EMOJI_SIZE = 19;
+export const CAPTION_TIME_SIZE = META_SIZE;
+export const CAPTION_TIME_LINE_HEIGHT = META_LH;
+export const CAPTION_TIME_COLOR = META_THEIRS;

@@ -1,0 +1,27 @@
+const MOST_HEIGHT = 260;
+
+interface Sides {
+  width: number;
+  height: number;
+}
+
+/**
+ * Fits a picture into a bubble, small ones too. The sides are what a peer claims: those that are
+ * none, or so odd that nothing could be seen, take the fallback.
+ */
+export function mediaPreviewSize(
+  w: number | undefined,
+  h: number | undefined,
+  maxWidth: number,
+  fallbackHeight: number,
+): Sides {
+  const fallback = { width: maxWidth, height: fallbackHeight };
+  if (!isSide(w) || !isSide(h)) return fallback;
+  const scale = Math.min(maxWidth / w, MOST_HEIGHT / h);
+  const size = { width: w * scale, height: h * scale };
+  const isVisible = Math.min(size.width, size.height) >= 1;
+  return isVisible && isSide(size.width) && isSide(size.height) ? size : fallback;
+}
+
+const isSide = (value: number | undefined): value is number =>
+  value !== undefined && Number.isFinite(value) && value > 0;

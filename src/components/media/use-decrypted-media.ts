@@ -1,0 +1,108 @@
+import { useEffect, useRef, useState, useSyncExternalStore } from 'react';
+import { logFailure } from '@/lib/errors';
+import type { FrameMediaRef } from '@/services/chat/codecs/media-items';
+import { invalidateImage, resolveImageUri } from '@/services/media/access/image-access';
+import { identityContext } from '@/state/identity-context';
+
+// nothing yet ──load──> loading ──> ready ──the view can't show it──> failed
+//     ^                  │    └──────────────────────────────────────> failed
+//     └──────cancel──────┘                       retry: loading, without the broken copy
+
+export interface DecryptedMediaState {
+  /** Of the decrypted picture. */
+  uri: string | null;
+  failed: boolean;
+  /** From 0 to 0.99, while the picture is fetched. */
+  progress?: number;
+  /** Fetches the picture, also where it wasn't to load by itself. */
+  retry: () => void;
+  cancel: () => void;
+  /** For the view that can't show what it was given. */
+  onError: () => void;
+}
+
+interface Options {
+  /** By default yes. Otherwise a picture shows only when it is on this device. */
+  autoDownload?: boolean;
+}
+
+/** One try to load one picture. Whatever belongs to another counts no more. */
+interface Attempt {
+  key: string;
+  attempt: number;
+}
+
+type Outcome = Pick<DecryptedMediaState, 'uri' | 'failed' | 'progress'>;
+
+const NOTHING: Outcome = { uri: null, failed: false };
+
+/** One picture: as its message names it, from this device, or both. */
+export function useDecryptedMedia(
+  ref?: FrameMediaRef,
+  localUri?: string,
+  { autoDownload = true }: Options = {},
+): DecryptedMediaState {
+  const generation = useIdentityGeneration();
+  const { sha256 = '', ck = '', nonce = '', size = 0 } = ref ?? {};
+  const key = JSON.stringify([generation, sha256, ck, nonce, size, localUri, autoDownload]);
+
+  const [asked, setAsked] = useState<Attempt & { download: boolean }>();
+  const [known, setKnown] = useState<Attempt & Outcome>();
+  const { attempt, download } = asked?.key === key ? asked : { attempt: 0, download: autoDownload };
+  const outcome = known?.key === key && known.attempt === attempt ? known : undefined;
+
+  const running = useRef<Attempt>(null);
+  const broken = useRef<{ key: string; removal: Promise<void> }>(null);
+
+  useEffect(() => {
+    if (!identityContext.currentIdentity() || !(sha256 || localUri)) return;
+    const controller = new AbortController();
+    const { signal } = controller;
+    const report = (next: Partial<Outcome>) => {
+      if (!signal.aborted) setKnown({ key, attempt, ...NOTHING, ...next });
+    };
+    const load = async () => {
+      const isBroken = broken.current?.key === key;
+      if (isBroken) await broken.current?.removal;
+      if (signal.aborted) return;
+      const uri = await resolveImageUri(
+        sha256 ? { sha256, ck, nonce, size } : undefined,
+        isBroken ? undefined : localUri,
+        { download, signal, onProgress: (progress) => report({ progress }) },
+      );
+      report({ uri });
+    };
+    running.current = { key, attempt };
+    load().catch((error) => {
+      if (signal.aborted) return;
+      logFailure('[image] load_failed', { sha: sha256.slice(0, 12) })(error);
+      report({ failed: true });
+    });
+    return () => {
+      running.current = null;
+      controller.abort();
+    };
+  }, [key, attempt, download, sha256, ck, nonce, size, localUri]);
+
+  return {
+    uri: outcome?.uri ?? null,
+    failed: outcome?.failed ?? false,
+    progress: outcome ? outcome.progress : download && sha256 ? 0 : undefined,
+    retry: () => setAsked({ key, attempt: attempt + 1, download: true }),
+    cancel: () => setAsked({ key, attempt: attempt + 1, download: false }),
+    onError() {
+      const { current } = running;
+      if (current?.key !== key || current.attempt !== attempt) return;
+      const removal = sha256 ? invalidateImage({ sha256, ck, nonce, size }) : Promise.resolve();
+      broken.current = { key, removal: removal.catch(logFailure('[image] invalidate_failed')) };
+      setKnown({ key, attempt, uri: null, failed: true });
+    },
+  };
+}
+
+/** Changes with every change of the identity, also to the same one. */
+export const useIdentityGeneration = (): number =>
+  useSyncExternalStore(
+    identityContext.subscribeCurrentIdentity,
+    identityContext.currentIdentityGeneration,
+  );

@@ -1,0 +1,41 @@
+import { StyleSheet, View } from 'react-native';
+import type { MediaItem } from '@/services/chat/codecs/media-items';
+import type { RenderPageArgs } from './image-viewer';
+import { MediaVideo } from './media-video';
+import { VideoCover } from './tiles/video-cover';
+
+interface Props {
+  item: MediaItem;
+  /** A file of it on this device. */
+  localUri?: string;
+  view: RenderPageArgs;
+}
+
+/** One video of the gallery. Phones have few players, so only pages nearby have one. */
+export const VideoPage = ({ item, localUri, view }: Props) => (
+  <View style={[styles.page, { height: view.height, width: view.width }]}>
+    <View style={styles.cover}>
+      <VideoCover
+        thumbnail={item.thumbnail}
+        contentFit="contain"
+        localUri={item.thumbnail ? undefined : localUri}
+      />
+    </View>
+    {view.nearby && (
+      <MediaVideo
+        frame={{ ...item, mediaType: 'video' }}
+        mine={false}
+        fill
+        asPage
+        active={view.active}
+        localUri={localUri}
+        onPagingLockChange={view.active ? view.onPagingLockChange : undefined}
+      />
+    )}
+  </View>
+);
+
+const styles = StyleSheet.create({
+  page: { backgroundColor: '#000000' },
+  cover: { ...StyleSheet.absoluteFill, pointerEvents: 'none' },
+});

@@ -1,0 +1,79 @@
+import { logFailure } from '@/lib/errors';
+import { addPickedFile } from '@/platform/storage/file-system.web';
+import type * as Phones from './audio-recorder';
+
+const SILENCE_DB = -160;
+/** Telling words from silence takes no more. */
+const BITS_PER_SECOND = 64_000;
+
+/** Chromium on Linux has no encoder of its own, and others write Opus, which iPhones don't play. */
+export const prepareRecorder: typeof Phones.prepareRecorder = async () => {
+  const stream = await navigator.mediaDevices.getUserMedia({ audio: true });
+  const [track] = stream.getAudioTracks() as [MediaStreamAudioTrack];
+  try {
+    return await recorderOf(track, measureLevel(stream));
+  } catch (error) {
+    track.stop();
+    throw error;
+  }
+};
+
+async function recorderOf(
+  track: MediaStreamAudioTrack,
+  meter: ReturnType<typeof measureLevel>,
+): Promise<Phones.AudioRecorder> {
+  const { BufferTarget, MediaStreamAudioTrackSource, Mp4OutputFormat, Output } =
+    await loadEncoder();
+  const output = new Output({ format: new Mp4OutputFormat(), target: new BufferTarget() });
+  const source = new MediaStreamAudioTrackSource(track, { codec: 'aac', bitrate: BITS_PER_SECOND });
+  source.errorPromise.catch(logFailure('[voice] 录音编码失败:'));
+  output.addAudioTrack(source);
+  source.pause();
+  await output.start();
+  let uri: string | null = null;
+
+  return {
+    record: () => source.resume(),
+    pause: () => source.pause(),
+    async stop() {
+      try {
+        await output.finalize();
+      } finally {
+        track.stop();
+        meter.end();
+      }
+      const { buffer } = output.target;
+      // Like a chosen file it is stored nowhere, and forgotten with the identity.
+      if (buffer) uri = addPickedFile(new File([buffer], 'voice.m4a', { type: 'audio/mp4' }));
+      return uri;
+    },
+    level: meter.level,
+    get uri() {
+      return uri;
+    },
+  };
+}
+
+/** Large, so that nobody waits for it who doesn't record. */
+async function loadEncoder() {
+  const mediabunny = await import('mediabunny');
+  if (!(await mediabunny.canEncodeAudio('aac', { bitrate: BITS_PER_SECOND }))) {
+    (await import('@mediabunny/aac-encoder')).registerAacEncoder();
+  }
+  return mediabunny;
+}
+
+function measureLevel(stream: MediaStream) {
+  const context = new AudioContext();
+  const analyser = context.createAnalyser();
+  context.createMediaStreamSource(stream).connect(analyser);
+  const samples = new Float32Array(analyser.fftSize);
+  return {
+    level(): number {
+      analyser.getFloatTimeDomainData(samples);
+      const power = samples.reduce((sum, sample) => sum + sample * sample, 0) / samples.length;
+      return Math.max(SILENCE_DB, 10 * Math.log10(power));
+    },
+    end: () => void context.close(),
+  };
+}

@@ -1,0 +1,57 @@
+import { expect, test, vi } from 'vitest';
+import { userEvent } from 'vitest/browser';
+import { fileSystem } from '@/platform/storage/file-system';
+import { type AudioStatus, createAudioPlayer } from './audio-player';
+import { prepareRecorder } from './audio-recorder';
+
+/** In the place of a microphone. */
+async function hum() {
+  // Browsers are silent until somebody has done something.
+  await userEvent.click(document.body);
+  const context = new AudioContext();
+  const tone = context.createOscillator();
+  const output = context.createMediaStreamDestination();
+  tone.connect(output);
+  tone.start();
+  vi.spyOn(navigator.mediaDevices, 'getUserMedia').mockResolvedValue(output.stream);
+  return output.stream.getAudioTracks();
+}
+
+const wait = (ms: number) => new Promise((resolve) => setTimeout(resolve, ms));
+
+test('what is recorded is AAC, lacks the pauses and can be listened to', async () => {
+  const [microphone] = await hum();
+  const recorder = await prepareRecorder('mp4');
+  recorder.record();
+  await expect.poll(() => recorder.level()).toBeGreaterThan(-10);
+  await wait(500);
+  recorder.pause();
+  await wait(1500);
+  recorder.record();
+  await wait(500);
+  const uri = (await recorder.stop()) as string;
+  expect(microphone?.readyState).toBe('ended');
+  expect(new TextDecoder('latin1').decode(fileSystem.read(uri))).toMatch(/ftyp.*mp4a/s);
+
+  const player = createAudioPlayer(uri);
+  const heard: AudioStatus[] = [];
+  player.onStatus((status) => heard.push(status));
+  player.play();
+  await expect.poll(() => heard.at(-1)?.state).toBe('finished');
+  const { currentTime } = heard.at(-1) as AudioStatus;
+  expect(currentTime).toBeGreaterThan(0.5);
+  expect(currentTime).toBeLessThan(2.5);
+  expect(heard.filter(({ state }) => state === 'playing').length).toBeGreaterThan(3);
+
+  await player.seekTo(0);
+  player.play();
+  await expect.poll(() => heard.at(-1)?.state).toBe('playing');
+  player.release();
+});
+
+test('a microphone is given back although nothing was recorded', async () => {
+  const [microphone] = await hum();
+  const recorder = await prepareRecorder('mp4');
+  await recorder.stop();
+  expect(microphone?.readyState).toBe('ended');
+});

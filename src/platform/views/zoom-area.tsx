@@ -1,0 +1,84 @@
+import { type ReactNode, useEffect } from 'react';
+import { StyleSheet, View } from 'react-native';
+import { Gesture, GestureDetector } from 'react-native-gesture-handler';
+import Animated, { useAnimatedStyle, useSharedValue, withSpring } from 'react-native-reanimated';
+import { scheduleOnRN } from 'react-native-worklets';
+import { clampImageOffset, ZOOM_AT_REST, zoomImageAtFocal } from '@/lib/image-zoom';
+
+interface Size {
+  width: number;
+  height: number;
+}
+
+export interface ZoomAreaProps {
+  viewport: Size;
+  /** Of the content itself, which is fitted into the viewport. Without one nothing moves. */
+  content: Size;
+  /** When it turns false, the content is back at its place. */
+  active: boolean;
+  zoomed: boolean;
+  /** Also true as soon as fingers begin. */
+  onZoomChange: (zoomed: boolean) => void;
+  children: ReactNode;
+}
+
+/** Two fingers zoom the content, one moves what is zoomed. In the browser also the mouse. */
+export function ZoomArea(props: ZoomAreaProps): ReactNode {
+  const { viewport, content, active, zoomed, onZoomChange, children } = props;
+  const scale = useSharedValue(1);
+  const offset = useSharedValue({ x: 0, y: 0 });
+  const pinchStart = useSharedValue({ scale: 1, offset: { x: 0, y: 0 }, focal: { x: 0, y: 0 } });
+  const panStart = useSharedValue({ x: 0, y: 0 });
+
+  useEffect(() => {
+    if (active) return;
+    scale.set(1);
+    offset.set({ x: 0, y: 0 });
+  }, [active, scale, offset]);
+
+  const { width, height } = viewport;
+  const pinch = Gesture.Pinch()
+    .enabled(active && content.width > 0)
+    .onStart(({ focalX, focalY }) => {
+      const focal = { x: focalX - width / 2, y: focalY - height / 2 };
+      pinchStart.set({ scale: scale.get(), offset: offset.get(), focal });
+      scheduleOnRN(onZoomChange, true);
+    })
+    .onUpdate((event) => {
+      const start = pinchStart.get();
+      const focal = { x: event.focalX - width / 2, y: event.focalY - height / 2 };
+      const next = zoomImageAtFocal(start, start.scale * event.scale, focal, viewport, content);
+      scale.set(next.scale);
+      offset.set(next.offset);
+    })
+    .onEnd(() => {
+      const isAtRest = scale.get() <= ZOOM_AT_REST;
+      if (isAtRest) {
+        scale.set(withSpring(1));
+        offset.set(withSpring({ x: 0, y: 0 }));
+      }
+      scheduleOnRN(onZoomChange, !isAtRest);
+    });
+  const pan = Gesture.Pan()
+    .enabled(active && zoomed)
+    .maxPointers(1)
+    .onStart(() => panStart.set(offset.get()))
+    .onUpdate(({ translationX, translationY }) => {
+      const { x, y } = panStart.get();
+      const target = { x: x + translationX, y: y + translationY };
+      offset.set(clampImageOffset(target, scale.get(), viewport, content));
+    });
+
+  const moved = useAnimatedStyle(() => {
+    const { x, y } = offset.get();
+    return { transform: [{ translateX: x }, { translateY: y }, { scale: scale.get() }] };
+  });
+  return (
+    // Fingers are measured on what stays in its place.
+    <GestureDetector gesture={Gesture.Simultaneous(pinch, pan)}>
+      <View collapsable={false} style={viewport}>
+        <Animated.View style={[StyleSheet.absoluteFill, moved]}>{children}</Animated.View>
+      </View>
+    </GestureDetector>
+  );
+}

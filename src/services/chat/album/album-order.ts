@@ -1,0 +1,41 @@
+import type { NativeAlbumOrder } from '@/platform/media/media-album-order';
+import type { MediaAlbum } from '@/platform/media/media-library';
+
+export interface AlbumCover {
+  uri: string;
+  isVideo: boolean;
+  /** When it was changed last. */
+  time: number;
+}
+
+export interface AlbumListEntry {
+  /** Missing for those that the app puts together. */
+  id?: string;
+  kind: 'recent' | 'photos' | 'videos' | 'album';
+  type?: MediaAlbum['type'];
+  title: string;
+  count: number;
+  /** Its newest item. */
+  cover?: AlbumCover;
+  /** When that came. */
+  latestTime?: number;
+}
+
+/** As the phone's own gallery has them, as far as it tells. On iPhones the system's albums lead. */
+export function orderMediaAlbums(
+  albums: readonly AlbumListEntry[],
+  platform: 'android' | 'ios',
+  order: NativeAlbumOrder | null,
+): AlbumListEntry[] {
+  const { ordered, excluded } = order ?? { ordered: [], excluded: [] };
+  const isIos = platform === 'ios';
+  const rankOf = ({ id }: AlbumListEntry) => {
+    const rank = ordered.indexOf(id ?? '');
+    return rank < 0 ? Number.MAX_SAFE_INTEGER : rank;
+  };
+  const isOrdinary = ({ type }: AlbumListEntry) => Number(isIos && type !== 'smartAlbum');
+  const age = ({ latestTime = 0 }: AlbumListEntry) => (isIos ? 0 : -latestTime);
+  return albums
+    .filter(({ id }) => !excluded.includes(id ?? ''))
+    .sort((a, b) => isOrdinary(a) - isOrdinary(b) || rankOf(a) - rankOf(b) || age(a) - age(b));
+}

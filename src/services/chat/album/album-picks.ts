@@ -1,0 +1,32 @@
+import { logFailure } from '@/lib/errors';
+import type { MediaAsset } from '@/platform/media/media-library';
+import type { AlbumItem } from '@/services/media/sending/media-outgoing-types';
+
+type ResolveLocalUri = (asset: MediaAsset) => Promise<string | null>;
+
+const isReadable = (uri: string) => /^(file|content):\/\//.test(uri);
+
+/** Where the bytes of an item of the phone's library can be read. */
+export const resolveAlbumAssetUri = async (
+  asset: MediaAsset,
+  resolveLocalUri: ResolveLocalUri,
+): Promise<string> =>
+  isReadable(asset.uri) ? asset.uri : ((await resolveLocalUri(asset)) ?? asset.uri);
+
+/** What is sent of the picked items, in their order. */
+export const resolveAlbumPicks = (
+  picked: readonly MediaAsset[],
+  resolveLocalUri: ResolveLocalUri,
+): Promise<AlbumItem[]> =>
+  Promise.all(
+    picked.map(async (asset) => {
+      const { id, width: w, height: h, duration } = asset;
+      const uri = await resolveAlbumAssetUri(asset, resolveLocalUri).catch(
+        logFailure('[album] 解析本地媒体路径失败:', { id }),
+      );
+      const item = { uri: uri ?? asset.uri, w, h };
+      return asset.mediaType === 'video'
+        ? { ...item, mime: 'video/mp4', durationMs: Math.round((duration || 0) * 1000) }
+        : { ...item, mime: 'image/jpeg' };
+    }),
+  );

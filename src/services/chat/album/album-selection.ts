@@ -1,0 +1,164 @@
+import { t } from '@/i18n/i18n';
+import { cutText } from '@/lib/cut-text';
+import { logFailure } from '@/lib/errors';
+import { createQueue } from '@/lib/queue';
+import { createSnapshot } from '@/lib/snapshot';
+import type { MediaAsset } from '@/platform/media/media-library';
+import {
+  ALBUM_MAX,
+  CAPTION_MAX_LEN,
+  FILE_MAX_BYTES,
+  VIDEO_MAX_BYTES,
+} from '@/services/chat/codecs/media-limits';
+import {
+  checkLocalMediaSize,
+  mediaSizeErrorMessage,
+  partitionMediaBySize,
+} from '@/services/media/media-size';
+import type { AlbumItem } from '@/services/media/sending/media-outgoing-types';
+import { resolveAlbumAssetUri, resolveAlbumPicks } from './album-picks';
+
+interface AlbumSelectionPorts {
+  /** Fails when the asset may no longer be read. */
+  fileOf(assetId: string): Promise<string | null>;
+  /** What the user has just chosen in the system's own screen. It arrives picked. */
+  takeChosen(): MediaAsset[];
+  /** With a text for the user. */
+  onProblem(text: string): void;
+  onSend(items: AlbumItem[], caption: string): void;
+}
+
+const limitOf = (isVideo: boolean): number => (isVideo ? VIDEO_MAX_BYTES : FILE_MAX_BYTES);
+
+/**
+ * What is picked of the phone's library, in the order in which it was picked:
+ *
+ *   access changes ──> what may still be read stays, what was just chosen joins it
+ *   touch ──> small enough? ──> picked, or away again     (one after another)
+ *   send ──> waits for the touches before it ──> whatever is small enough goes out
+ */
+export function createAlbumSelection(ports: AlbumSelectionPorts) {
+  const picked = createSnapshot<readonly MediaAsset[]>([]);
+  let isReadable = () => false;
+  let inOrder = createQueue();
+  let sending: (() => boolean) | undefined;
+  /** Chosen, but not picked yet. */
+  let arrivals: MediaAsset[] = [];
+
+  const fileOf = ({ id }: MediaAsset) => ports.fileOf(id);
+
+  /** Whether what begins now still counts later. */
+  function beginStep(): () => boolean {
+    const [isAllowed, queue] = [isReadable, inOrder];
+    return () => isAllowed() && inOrder === queue;
+  }
+
+  function isIn(list: readonly MediaAsset[], { id }: MediaAsset): boolean {
+    return list.some((asset) => asset.id === id);
+  }
+
+  async function add(asset: MediaAsset, isValid: () => boolean): Promise<void> {
+    if (picked.get().length >= ALBUM_MAX) return;
+    const limit = limitOf(asset.mediaType === 'video');
+    const check = await checkLocalMediaSize(await resolveAlbumAssetUri(asset, fileOf), limit);
+    if (!isValid()) return;
+    if (check.ok) picked.set([...picked.get(), asset]);
+    else ports.onProblem(mediaSizeErrorMessage(check.reason, limit));
+  }
+
+  async function pick(asset: MediaAsset, isValid: () => boolean): Promise<void> {
+    try {
+      await add(asset, isValid);
+    } catch (error) {
+      const { code } = Object(error);
+      logFailure('[album] 选择媒体时读取文件大小失败:', { code })(error);
+      if (isValid()) ports.onProblem(t('发送失败'));
+    }
+  }
+
+  async function isStillReadable(asset: MediaAsset): Promise<boolean> {
+    try {
+      await fileOf(asset);
+      return true;
+    } catch (error) {
+      logFailure('[album] 授权变化后核对已选媒体失败', { id: asset.id })(error);
+      return false;
+    }
+  }
+
+  async function handOver(caption: string, isValid: () => boolean): Promise<void> {
+    await inOrder(async () => {});
+    if (!isValid()) return;
+    const items = await resolveAlbumPicks(picked.get(), fileOf);
+    if (!isValid() || items.length === 0) return;
+    const { accepted, rejected } = await partitionMediaBySize(
+      items,
+      ({ uri }) => uri,
+      checkLocalMediaSize,
+      ({ mime }) => limitOf(mime.startsWith('video/')),
+    );
+    if (!isValid()) return;
+    const [first] = rejected;
+    if (first) ports.onProblem(mediaSizeErrorMessage(first.reason, first.maxBytes));
+    if (accepted.length > 0) ports.onSend(accepted, cutText(caption.trim(), CAPTION_MAX_LEN));
+  }
+
+  return {
+    picked: { get: picked.get, subscribe: picked.subscribe },
+
+    /** The access has changed: nothing that is under way counts any more. */
+    suspend(): void {
+      isReadable = () => false;
+      inOrder = createQueue();
+    },
+
+    /** Follows `suspend`. Answers whether this access still holds when all is looked through. */
+    async open(isGranted: boolean, isAllowed: () => boolean): Promise<boolean> {
+      arrivals.push(...ports.takeChosen());
+      const before = isGranted ? picked.get() : [];
+      const verdicts = await Promise.all(before.map(isStillReadable));
+      if (!isAllowed()) return false;
+      picked.set(before.filter((_, index) => verdicts[index]));
+      if (!isGranted) return true;
+
+      isReadable = isAllowed;
+      const isValid = beginStep();
+      arrivals = arrivals.filter((asset) => !isIn(picked.get(), asset));
+      for (const asset of arrivals) {
+        void inOrder(async () => {
+          await pick(asset, isValid);
+          if (isValid()) arrivals = arrivals.filter(({ id }) => id !== asset.id);
+        });
+      }
+      return true;
+    },
+
+    clear(): void {
+      inOrder = createQueue();
+      picked.set([]);
+    },
+
+    toggle(asset: MediaAsset): void {
+      const isValid = beginStep();
+      void inOrder(async () => {
+        if (!isValid()) return;
+        if (!isIn(picked.get(), asset)) return pick(asset, isValid);
+        picked.set(picked.get().filter(({ id }) => id !== asset.id));
+      });
+    },
+
+    async send(caption: string): Promise<void> {
+      const isValid = beginStep();
+      if (sending?.() || !isValid()) return;
+      sending = isValid;
+      try {
+        await handOver(caption, isValid);
+      } catch (error) {
+        const { code } = Object(error);
+        logFailure('[album] 发送前读取媒体失败:', { code })(error);
+        if (isValid()) ports.onProblem(t('发送失败'));
+      }
+      if (sending === isValid) sending = undefined;
+    },
+  };
+}

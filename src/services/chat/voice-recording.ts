@@ -1,0 +1,224 @@
+import { logFailure } from '@/lib/errors';
+import { createSnapshot } from '@/lib/snapshot';
+import type { AudioPlayer } from '@/platform/media/audio-player';
+import type { AudioRecorder } from '@/platform/media/audio-recorder';
+import type { Permission } from '@/platform/permissions';
+import { levelFrom } from './view/voice-levels';
+
+const LONGEST_MS = 60_000;
+const SHORTEST_MS = 1000;
+const TICK_MS = 120;
+
+export interface VoiceRecordingState {
+  phase: 'preparing' | 'recording' | 'paused';
+  /** Whole ones. */
+  seconds: number;
+  /** One for each tick of the recording. */
+  levels: readonly number[];
+  /** The file is complete: one can listen to it, but not go on. */
+  isComplete: boolean;
+  isPlaying: boolean;
+}
+
+export interface VoiceRecordingPorts {
+  askMicPermission(): Promise<Permission>;
+  prepareRecorder(): Promise<AudioRecorder>;
+  canPreviewWhilePaused: boolean;
+  createPlayer(uri: string): AudioPlayer;
+  removeFile(uri: string): void;
+  now(): number;
+  onSend(fileUri: string, durationMs: number): void;
+  onCancel(): void;
+  onNoPermission(): void;
+}
+
+/**
+ * One voice note, from the microphone to its file:
+ *
+ *   preparing ──> recording <──> paused ──> listening ends it where the file can't be played before
+ *       │             │             │
+ *       └─────────────┴─────────────┴──> send, discard or leave: whichever comes first
+ *
+ * Each end frees the microphone, and only sending keeps the file.
+ */
+export function createVoiceRecording(ports: VoiceRecordingPorts) {
+  const state = createSnapshot<VoiceRecordingState>({
+    ...{ phase: 'preparing', seconds: 0, levels: [], isComplete: false, isPlaying: false },
+  });
+  let recorder: AudioRecorder | undefined;
+  let completion: Promise<string | null> | undefined;
+  let player: AudioPlayer | undefined;
+  let timer: ReturnType<typeof setInterval> | undefined;
+  let isClosing = false;
+  /** Of the stretches before the one that began at `since`. */
+  let recordedMs = 0;
+  let since: number | undefined;
+
+  const show = (change: Partial<VoiceRecordingState>) => state.set({ ...state.get(), ...change });
+
+  const elapsedMs = () =>
+    Math.min(LONGEST_MS, recordedMs + (since === undefined ? 0 : ports.now() - since));
+
+  const elapsedSeconds = () => Math.floor(elapsedMs() / 1000);
+
+  async function start(): Promise<void> {
+    try {
+      const { granted, canAskAgain } = await ports.askMicPermission();
+      if (isClosing) return;
+      if (!granted) {
+        console.warn('[voice] 麦克风权限未授予,改走引导层', { granted, canAskAgain });
+        isClosing = true;
+        return ports.onNoPermission();
+      }
+      const prepared = await ports.prepareRecorder();
+      if (isClosing) return void (await prepared.stop());
+      recorder = prepared;
+      run(prepared);
+    } catch (error) {
+      logFailure('[voice] 录音启动失败')(error);
+      await discard();
+    }
+  }
+
+  function run(active: AudioRecorder): void {
+    active.record();
+    since = ports.now();
+    show({ phase: 'recording' });
+    timer = setInterval(tick, TICK_MS);
+    tick();
+  }
+
+  function tick(): void {
+    const level = levelFrom(attempt('getStatus 取 metering 失败', () => recorder?.level()));
+    show({ seconds: elapsedSeconds(), levels: [...state.get().levels, level] });
+    if (elapsedMs() >= LONGEST_MS) void send();
+  }
+
+  function endStretch(): void {
+    clearInterval(timer);
+    recordedMs = elapsedMs();
+    since = undefined;
+  }
+
+  /** Ends the recording for good. */
+  function complete(): Promise<string | null> {
+    if (!recorder) return Promise.resolve(null);
+    endStretch();
+    show({ isComplete: true });
+    completion ??= recorder.stop().catch((error) => {
+      logFailure('[voice] recorder.stop 失败')(error);
+      return null;
+    });
+    return completion;
+  }
+
+  function togglePause(): void {
+    const { phase, isComplete } = state.get();
+    if (isClosing || isComplete || phase === 'preparing') return;
+    if (phase === 'recording') {
+      endStretch();
+      attempt('recorder.pause 失败', () => recorder?.pause());
+      show({ phase: 'paused', seconds: elapsedSeconds() });
+      return;
+    }
+    removePlayer();
+    attempt('recorder.record 续录失败', () => recorder && run(recorder));
+  }
+
+  async function togglePreview(): Promise<void> {
+    const current = player;
+    if (state.get().isPlaying) {
+      attempt('试听暂停失败', () => current?.pause());
+      show({ isPlaying: false });
+    } else if (current) {
+      await replay(current).catch(logFailure('[voice] 试听重播失败'));
+    } else await listen();
+  }
+
+  async function replay(current: AudioPlayer): Promise<void> {
+    await current.seekTo(0);
+    if (player !== current) return;
+    current.play();
+    show({ isPlaying: true });
+  }
+
+  async function listen(): Promise<void> {
+    const { isComplete } = state.get();
+    const isPlayable = ports.canPreviewWhilePaused && !isComplete;
+    const uri = isPlayable ? recorder?.uri : await complete();
+    // Meanwhile it may have been sent, or somebody pressed twice.
+    if (isClosing || player) return;
+    if (!uri) {
+      const { canPreviewWhilePaused } = ports;
+      console.warn('[voice] 试听拿不到 uri', { canPreviewWhilePaused, finalized: isComplete });
+      return;
+    }
+    attempt('试听创建播放器失败', () => {
+      const created = ports.createPlayer(uri);
+      player = created;
+      created.onStatus((status) => {
+        if (player !== created || status.state !== 'finished') return;
+        show({ isPlaying: false });
+        attempt('试听播完暂停失败', () => created.pause());
+      });
+      created.play();
+      show({ isPlaying: true });
+    });
+  }
+
+  function removePlayer(): void {
+    const old = player;
+    player = undefined;
+    show({ isPlaying: false });
+    attempt('player.remove 失败', () => old?.release());
+  }
+
+  /** Null when the end has begun already. */
+  async function close(): Promise<{ uri: string | null } | null> {
+    if (isClosing) return null;
+    isClosing = true;
+    removePlayer();
+    return { uri: await complete() };
+  }
+
+  function forget(clip: { uri: string | null }): void {
+    const { uri } = clip;
+    if (uri) attempt('删除录音失败', () => ports.removeFile(uri));
+  }
+
+  async function send(): Promise<void> {
+    // What is shown counts, not how long the recorder takes to stop.
+    const durationMs = Math.max(state.get().seconds, elapsedSeconds()) * 1000;
+    const clip = await close();
+    if (!clip) return;
+    if (clip.uri && durationMs >= SHORTEST_MS) return ports.onSend(clip.uri, durationMs);
+    forget(clip);
+    ports.onCancel();
+  }
+
+  async function discard(): Promise<void> {
+    const clip = await close();
+    if (!clip) return;
+    forget(clip);
+    ports.onCancel();
+  }
+
+  return {
+    state: { get: state.get, subscribe: state.subscribe },
+    ...{ start, togglePause, togglePreview, send, discard },
+
+    /** Whoever records has gone elsewhere, or the app was locked. */
+    async leave(): Promise<void> {
+      const clip = await close();
+      if (clip) forget(clip);
+    },
+  };
+}
+
+function attempt<T>(text: string, action: () => T): T | undefined {
+  try {
+    return action();
+  } catch (error) {
+    return logFailure(`[voice] ${text}`)(error);
+  }
+}

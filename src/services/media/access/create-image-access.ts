@@ -1,0 +1,35 @@
+import type { MessageCommands } from '@/core/message-commands';
+import { type CurrentIdentity, captureIdentity } from '@/services/file-preview/identity-capture';
+import { invalidateImageCache } from '@/services/media/image-cache';
+import { readableLocalVideo } from '@/services/media/local-video';
+import { imageCancelled } from './image-download';
+import { resolveImage } from './image-transfer';
+
+type Commands = Pick<MessageCommands, 'resolveImageUri' | 'invalidateImage'>;
+
+/** Readable pictures of the current identity. No answer outlasts a change of it. */
+export function createImageAccess(identity: CurrentIdentity): Commands {
+  return {
+    async resolveImageUri(ref, localUri, options = {}) {
+      const { owner, assertCurrent } = captureIdentity(identity, 'IMAGE');
+      const { signal } = options;
+      if (signal?.aborted) throw imageCancelled();
+
+      if (ref?.sha256) {
+        const uri = await resolveImage(owner, ref, options).finally(assertCurrent);
+        if (signal?.aborted) throw imageCancelled();
+        return uri;
+      }
+      // An own picture that isn't uploaded yet.
+      if (!localUri) return null;
+      const uri = readableLocalVideo(localUri);
+      if (!uri) throw new Error('ERR_IMAGE_LOCAL_MISSING');
+      return uri;
+    },
+
+    async invalidateImage(ref) {
+      const owner = identity.currentIdentity();
+      if (owner) invalidateImageCache(owner, ref);
+    },
+  };
+}

@@ -1,0 +1,10 @@
+import { appCore } from '@/core/app-core';
+import { messageStateOf } from '@/core/create-app-core';
+import { identityContext } from '@/state/identity-context';
+import { createImageAccess } from './create-image-access';
+
+const access = createImageAccess(identityContext);
+
+messageStateOf(appCore).bindCommands(access);
+
+export const { resolveImageUri, invalidateImage } = access;

@@ -1,0 +1,65 @@
+import type { Did } from '@/lib/did';
+import { messageOf } from '@/lib/errors';
+import { hideUrls } from '@/lib/hide-urls';
+import { createJoinedLoads, type LoadOptions } from '@/lib/joined-loads';
+import type { FrameMediaRef } from '@/services/chat/codecs/media-items';
+import { openLargeMedia } from '@/services/crypto/media';
+import { imageCacheKey } from '@/services/media/cache-keys';
+import { readCachedImage, saveCachedImage } from '@/services/media/image-cache';
+import { mediaKey, presignMedia } from '@/services/media/objects/media-gateway';
+import { b64ToBytes } from '@/services/store/bytes';
+import { downloadImageCiphertext, imageCancelled } from './image-download';
+
+/** What sealing adds to a file. */
+const SEAL_BYTES = 16;
+
+/** Whoever waits sees the rest as the picture itself. */
+const MOST_PROGRESS = 0.99;
+
+export interface ImageLoadOptions extends LoadOptions {
+  /** With `false` only the cache is looked at. */
+  download?: boolean;
+}
+
+const loads = createJoinedLoads<string>(imageCancelled);
+
+/** The address of the decrypted picture, fetched once however many ask for it. */
+export async function resolveImage(
+  owner: Did,
+  ref: FrameMediaRef,
+  { download, ...options }: ImageLoadOptions = {},
+): Promise<string | null> {
+  if (options.signal?.aborted) throw imageCancelled();
+  const cached = readCachedImage(owner, ref);
+  if (cached || download === false) return cached;
+  return loads.load(imageCacheKey(owner, ref), options, (load) =>
+    fetchImage(owner, ref, load).catch((error) => {
+      if (!load.signal.aborted) warnOf(ref, error);
+      throw error;
+    }),
+  );
+}
+
+async function fetchImage(
+  owner: Did,
+  { ck, nonce, sha256, size }: FrameMediaRef,
+  { signal, onProgress }: Required<LoadOptions>,
+): Promise<string> {
+  async function step<T>(work: Promise<T>): Promise<T> {
+    const result = await work;
+    if (signal.aborted) throw imageCancelled();
+    return result;
+  }
+  const report = (progress: number) => onProgress(Math.min(MOST_PROGRESS, progress));
+  const url = await step(presignMedia(mediaKey(sha256), 'get'));
+  const ciphertext = await step(downloadImageCiphertext(url, size + SEAL_BYTES, report, signal));
+  const keys = { ck: b64ToBytes(ck), nonce: b64ToBytes(nonce), sha256, size };
+  const bytes = await step(openLargeMedia(ciphertext, keys, { consume: true }));
+  return saveCachedImage(owner, { ck, nonce, sha256, size }, bytes);
+}
+
+function warnOf({ sha256 }: FrameMediaRef, error: unknown): void {
+  const { code, status } = Object(error);
+  const message = hideUrls(messageOf(error));
+  console.warn('[image-transfer] load_failed', { sha: sha256.slice(0, 12), code, status, message });
+}
