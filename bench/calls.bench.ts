@@ -170,7 +170,11 @@ async function sendText(): Promise<void> {
 
 /** At once: locators look only now and then. */
 async function see(page: Page, text: string): Promise<void> {
-  await page.waitForFunction((text) => document.body.innerText.includes(text), text);
+  await page.waitForFunction(
+    (text) =>
+      document.querySelector(`[aria-label="${text}"]`) ?? document.body.textContent.includes(text),
+    text,
+  );
 }
 
 /** A second of a note, which the browser repeats: its own fake microphone only beeps now and then. */

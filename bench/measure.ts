@@ -21,6 +21,7 @@ export interface Figure {
   yardstickMs: number;
   ratio: number;
   atMost?: number;
+  unit: string;
 }
 
 export const figures: Figure[] = [];
@@ -46,13 +47,18 @@ export async function compare(
   report(name, { workTimes, yardstickTimes, atMost });
 }
 
-/** For times in milliseconds that were taken by other means. */
+/** For times in milliseconds that were taken by other means, and for whatever else is compared. */
 export function report(
   name: string,
-  { workTimes, yardstickTimes, atMost }: Times & Pick<Comparison, 'atMost'>,
+  {
+    workTimes,
+    yardstickTimes,
+    atMost,
+    unit = 'ms',
+  }: Times & Pick<Comparison, 'atMost'> & { unit?: string },
 ): void {
   const [workMs, yardstickMs] = [median(workTimes), median(yardstickTimes)];
-  const figure = { name, workMs, yardstickMs, ratio: workMs / yardstickMs, atMost };
+  const figure = { name, workMs, yardstickMs, ratio: workMs / yardstickMs, atMost, unit };
   figures.push(figure);
   console.log(describe(figure));
 }
@@ -60,9 +66,9 @@ export function report(
 export const isTooSlow = ({ ratio, atMost = Infinity }: Figure): boolean => ratio > atMost;
 
 function describe(figure: Figure): string {
-  const { name, workMs, yardstickMs, ratio, atMost } = figure;
+  const { name, workMs, yardstickMs, ratio, atMost, unit } = figure;
   const limit = atMost ? `, at most ${atMost}${isTooSlow(figure) ? ': TOO SLOW' : ''}` : '';
-  const times = `${workMs.toFixed(3)} ms against ${yardstickMs.toFixed(3)} ms`;
+  const times = `${workMs.toFixed(3)} ${unit} against ${yardstickMs.toFixed(3)} ${unit}`;
   return `${ratio.toFixed(2).padStart(7)} x  ${name} (${times}${limit})`;
 }
 

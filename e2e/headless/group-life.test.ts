@@ -114,23 +114,32 @@ test.for(['normal', 'private'])(
     await outage;
 
     const memberOf = (name: string) => network.state.members.get(base64(group), base64(name));
-    const isActive = (name: string) => memberOf(name)?.status === 'MEMBER_STATUS_ACTIVE';
+    /**
+     * Whether a member did it since they last came. What somebody does just before they leave can be
+     * heard by some, while the store, which tells all others, takes it no more.
+     */
+    const isOfMember = (id: string, name: string) => {
+      const member = memberOf(name);
+      const isActive = member?.status === 'MEMBER_STATUS_ACTIVE';
+      return isActive && (epochs.get(id) ?? 0) >= member.joinedEpoch;
+    };
 
     async function shown(person: Person) {
       const own = await nameOf(person);
       const bodyOf = (author = own) => (author === 'me' ? own : didHex(author));
-      const isByMember = (author?: string) => isActive(bodyOf(author));
       return (await person.phone.talk(group))
         .filter(({ system, status }) => !system && status !== 'failed')
         .map(({ id, text, senderDid, reactions = {} }) => {
           // Who comes back to a private group is somebody else there.
           const author = kind === 'normal' ? senderDid : id.split(':')[0];
-          const present = Object.entries(reactions).filter(([actor]) => isByMember(actor));
+          const present = Object.entries(reactions).filter(([actor]) =>
+            isOfMember(id, bodyOf(actor)),
+          );
           const emojis = present
             .flatMap(([actor, each]) => each.map((emoji) => emoji + bodyOf(actor).slice(0, 4)))
             .sort();
           const line = `${text} ${emojis.join('')} ${id}`;
-          return { id, line, isByMember: isByMember(author) };
+          return { id, line, isByMember: isOfMember(id, bodyOf(author)) };
         });
     }
 

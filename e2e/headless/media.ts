@@ -3,15 +3,12 @@ import type { Did } from '@/lib/did';
 import { imageSize } from '@/platform/media/image';
 import { fileSystem } from '@/platform/storage/file-system';
 import { mediaFrameItems, parseMedia } from '@/services/chat/codecs/media-frame';
-import type { FrameMediaRef, MediaItem } from '@/services/chat/codecs/media-items';
+import type { MediaItem } from '@/services/chat/codecs/media-items';
 import { mimeFromUri } from '@/services/chat/codecs/mime';
-import { openLargeMedia } from '@/services/crypto/media';
 import { receiveFile } from '@/services/file-preview/file-transfer';
-import { mediaKey, presignMedia } from '@/services/media/objects/media-gateway';
-import { downloadCiphertext } from '@/services/media/objects/media-io';
-import type { MediaSendResult } from '@/services/media/sending/media-outgoing-types';
-import { resolveVideoUri } from '@/services/media/video-transfer';
-import { b64ToBytes } from '@/services/store/bytes';
+import { resolveImageUri } from '@/services/media/access/image-access';
+import { resolveVideoUri } from '@/services/media/access/video-access';
+import type { AlbumItem, MediaSendResult } from '@/services/media/sending/media-outgoing-types';
 import { currentIdentity } from '@/state/accounts';
 import * as chats from '@/state/chats';
 import { conversationOf, talk } from './chats.ts';
@@ -54,8 +51,8 @@ export async function sendPictures(
   pictures: readonly Uint8Array[],
   caption?: string,
 ): Promise<MediaSendResult> {
-  const items = pictures.map(async (bytes, index) => {
-    const uri = `${fileSystem.cacheFolder}picture-${index}.png`;
+  const items = pictures.map(async (bytes) => {
+    const uri = `${fileSystem.cacheFolder}${hashOf(bytes)}.png`;
     fileSystem.write(uri, bytes);
     const { width: w, height: h } = await imageSize(uri);
     return { uri, mime: 'image/png', w, h };
@@ -67,6 +64,17 @@ export const sendFile = (peer: Did, name: string, size: number): Promise<MediaSe
   chats.sendMediaMessage(conversationOf(peer), makeFile(name, size), mimeFromUri(name), 0, 0, {
     ...{ kind: 'file', name },
   });
+
+/** A video or a voice note that can be played. */
+export function sendRecording(
+  peer: Did,
+  bytes: Uint8Array,
+  { mime, w, h, ...details }: Omit<AlbumItem, 'uri'> & { kind: 'video' | 'voice' },
+): Promise<MediaSendResult> {
+  const uri = `${fileSystem.cacheFolder}${hashOf(bytes)}.${mime.split('/')[1]}`;
+  fileSystem.write(uri, bytes);
+  return chats.sendMediaMessage(conversationOf(peer), uri, mime, w, h, details);
+}
 
 export const sendVoiceNote = (peer: Did, size: number): Promise<MediaSendResult> =>
   chats.sendMediaMessage(conversationOf(peer), makeFile('note.m4a', size), 'audio/m4a', 0, 0, {
@@ -103,13 +111,8 @@ export async function fetchMedia(peer: Did, id: string): Promise<string[]> {
 }
 
 async function fetchItem(item: MediaItem): Promise<string> {
-  if (!item.ref) return digestOf(await resolveVideoUri(self(), item));
-  return hashOf(await fetchObject(item.ref));
-}
-
-async function fetchObject({ ck, nonce, sha256, size }: FrameMediaRef): Promise<Uint8Array> {
-  const ciphertext = await downloadCiphertext(await presignMedia(mediaKey(sha256), 'get'));
-  return openLargeMedia(ciphertext, { ck: b64ToBytes(ck), nonce: b64ToBytes(nonce), sha256, size });
+  const uri = item.ref ? await resolveImageUri(item.ref) : await resolveVideoUri(item);
+  return digestOf(uri ?? '');
 }
 
 /** What was copied to be sent and lies there still. */

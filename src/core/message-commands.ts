@@ -77,15 +77,14 @@ interface SendingCommands {
     conversationId: string,
     uri: string,
     mime: string,
-    width: number,
-    height: number,
+    width?: number,
+    height?: number,
     details?: MediaSendMeta,
   ): Promise<MediaSendResult>;
   sendAlbumMessage(
     conversationId: string,
     items: readonly AlbumItem[],
     caption?: string,
-    reuseMsgId?: MessageRowId,
   ): Promise<MediaSendResult>;
   /** Uses a sequence number again that an earlier attempt took. */
   resend(conversationId: string, id: MessageRowId, seq?: number): void;

@@ -44,9 +44,7 @@ export function AlbumGrid({ assets, picked, isLoading, ...props }: Props) {
     }
     if (item === 'choose') {
       const { onChoose } = props;
-      return (
-        <WayCell side={side} label="从相册中选择" Icon={IconPickAlbum24} onPress={onChoose} />
-      );
+      return <WayCell side={side} label="从相册中选择" Icon={IconPickAlbum24} onPress={onChoose} />;
     }
     const index = picked.findIndex(({ id }) => id === item.id);
     return (

@@ -1,56 +1,282 @@
 import { useState } from 'react';
-import { StyleSheet } from 'react-native';
+import { Animated, Pressable, StyleSheet, useWindowDimensions, View } from 'react-native';
 import { useSafeAreaInsets } from 'react-native-safe-area-context';
-import { AnimatedBottomSheet } from '@/components/ui/animated-bottom-sheet';
+import { EMOJI_PAD_H } from '@/components/chat/composer-layout';
+import { EmojiPad } from '@/components/chat/emoji-pad';
+import { IconChevronRight16, IconCloseThin20 } from '@/components/icons';
+import { AppText } from '@/components/ui/app-text';
+import { Backdrop } from '@/components/ui/backdrop';
+import { BlurTarget, BlurTargetProvider } from '@/components/ui/glass-surface';
 import { SheetGrabber } from '@/components/ui/sheet-grabber';
+import { Toast } from '@/components/ui/toast';
+import { useBackPress } from '@/hooks/use-back-press';
+import { useKeyboard } from '@/hooks/use-keyboard';
+import { useSheetDrag } from '@/hooks/use-sheet-drag';
+import { FAILURE, useToast } from '@/hooks/use-toast';
+import { useT } from '@/i18n/i18n';
+import { cutText } from '@/lib/cut-text';
+import { logFailure } from '@/lib/errors';
+import { keyboard } from '@/platform/input/keyboard';
+import { reselectMediaLibraryPermission } from '@/services/app-lock/system-ui';
+import { CAPTION_MAX_LEN } from '@/services/chat/codecs/media-limits';
 import type { Contact } from '@/services/contacts/contact-types';
 import { nameForOthers } from '@/services/contacts/peer-profiles';
-import { C, R, S } from '@/theme/tokens';
+import type { AlbumItem } from '@/services/media/sending/media-outgoing-types';
+import { C, R, S, T } from '@/theme/tokens';
+import { AlbumGrid } from './album-grid';
+import { AlbumMenu } from './album-menu';
+import { type AttachTab, AttachTabs, CAPTION_H, CaptionBar, TABS_H } from './attach-bottom-bar';
 import { ContactPickerView } from './contact-picker';
+import { FilePickerView } from './file-picker';
 import { SendCardSheet } from './send-card-sheet';
+import { useAlbum } from './use-album';
+
+const PANEL_SHARE = 0.92;
+const DROP_SHARE = 0.26;
 
 interface Props {
   visible: boolean;
   onClose: () => void;
+  /** In the order in which they were picked. The caption may be empty. */
+  onSend: (items: AlbumItem[], caption: string) => void;
+  onCamera: () => void;
+  onSystemFile: () => void;
+  /** With the text of the message that carried it. */
+  onSendRecentFile: (payload: string) => void;
   onSendCard: (did: string, name: string) => void;
+  onNoPermission: () => void;
 }
 
-/** What can be attached to a message. Pictures and files are not available yet, only contacts. */
+/** What can be attached to a message: pictures and videos, files, and people. */
 export const AlbumPicker = ({ visible, ...props }: Props) =>
-  visible ? <ContactSheet {...props} /> : null;
+  visible ? <AlbumPickerBody {...props} /> : null;
 
-function ContactSheet({ onClose, onSendCard }: Omit<Props, 'visible'>) {
+function AlbumPickerBody(props: Omit<Props, 'visible'>) {
+  const { onClose, onSend, onNoPermission } = props;
   const { bottom } = useSafeAreaInsets();
-  const [picked, setPicked] = useState<Contact>();
-  const name = picked && nameForOthers(picked.did);
+  const { height } = useWindowDimensions();
+  const { keyboardHeight, keyboardShown } = useKeyboard();
+  const [toast, showToast] = useToast();
+  const album = useAlbum({
+    ...{ onNoPermission, onSend },
+    onProblem: (text) => showToast(text, FAILURE),
+  });
+  const [tab, setTab] = useState<AttachTab>('photo');
+  const [isMenuOpen, setMenuOpen] = useState(false);
+  const [isEmojiOpen, setEmojiOpen] = useState(false);
+  const [caption, setCaption] = useState('');
+  const [card, setCard] = useState<Contact>();
+  const [drop] = useState(Math.round(height * DROP_SHARE));
+  const sheet = useSheetDrag({ drop, onClose });
+  useBackPress(true, onClose);
+
+  const isPicking = album.picked.length > 0;
+  const hasPad = isPicking && isEmojiOpen && !keyboardShown;
+  const barBottom = keyboardShown ? keyboardHeight : hasPad ? EMOJI_PAD_H + bottom : 0;
+  const bottomInset = barBottom ? 0 : bottom;
+  const cardName = card && nameForOthers(card.did);
+
+  function changeTab(next: AttachTab): void {
+    keyboard.dismiss();
+    setMenuOpen(false);
+    setTab(next);
+  }
+
+  const content = {
+    photo: album.isGranted ? (
+      <AlbumGrid
+        assets={album.assets}
+        picked={album.picked}
+        isLoading={album.isLoading}
+        freeBottom={drop}
+        onCamera={props.onCamera}
+        onChoose={() =>
+          reselectMediaLibraryPermission('chat').catch(logFailure('[album] 选择照片失败:'))
+        }
+        onToggle={album.toggle}
+        onEndReached={album.loadMore}
+        onScrolled={sheet.onScrolled}
+      />
+    ) : (
+      <AppText style={styles.denied}>
+        {album.isDenied ? '没有相册权限,去系统设置里打开后重试' : ''}
+      </AppText>
+    ),
+    file: (
+      <FilePickerView
+        freeBottom={drop}
+        onBackToAlbum={() => changeTab('photo')}
+        onSystemFile={props.onSystemFile}
+        onSendRecentFile={props.onSendRecentFile}
+      />
+    ),
+    contact: (
+      <ContactPickerView
+        freeBottom={drop}
+        indexBarShift={sheet.offset.interpolate({
+          inputRange: [0, drop],
+          outputRange: [0, -drop / 2],
+        })}
+        onPick={setCard}
+        onSearchFocus={sheet.expand}
+      />
+    ),
+  }[tab];
 
   return (
-    <AnimatedBottomSheet
-      visible
-      backdropColor="rgba(0,0,0,0.35)"
-      onBackdropPress={onClose}
-      onRequestClose={onClose}
-      panelStyle={[styles.panel, { paddingBottom: bottom }]}
-    >
-      <SheetGrabber style={styles.grabber} />
-      <ContactPickerView onPick={setPicked} />
+    <BlurTargetProvider style={styles.layer}>
+      <BlurTarget style={styles.fill}>
+        <Backdrop onPress={onClose} style={styles.scrim} />
+        <Animated.View
+          style={[
+            styles.panel,
+            {
+              height: height * PANEL_SHARE,
+              paddingBottom: (keyboardHeight || bottom) + (isPicking ? CAPTION_H : TABS_H),
+              transform: [{ translateY: sheet.offset }],
+            },
+          ]}
+        >
+          <View {...sheet.head} style={styles.head}>
+            <SheetGrabber />
+            <Header
+              title={{ photo: album.album.title, file: '文件', contact: '联系人' }[tab]}
+              isOwnTitle={tab !== 'photo' || album.album.kind !== 'album'}
+              isMenuOpen={isMenuOpen}
+              onClose={onClose}
+              onToggleMenu={tab === 'photo' ? () => setMenuOpen(!isMenuOpen) : undefined}
+            />
+          </View>
+          <View style={styles.fill} {...(tab === 'photo' && sheet.list)}>
+            {content}
+          </View>
+          {isMenuOpen && (
+            <AlbumMenu
+              albums={album.albums}
+              onChoose={(chosen) => {
+                setMenuOpen(false);
+                album.choose(chosen);
+              }}
+              onClose={() => setMenuOpen(false)}
+            />
+          )}
+        </Animated.View>
+      </BlurTarget>
+      <View style={[styles.bar, { bottom: barBottom }]}>
+        {isPicking ? (
+          <CaptionBar
+            caption={caption}
+            bottomInset={bottomInset}
+            emojiOpen={isEmojiOpen}
+            onChange={setCaption}
+            onEmojiOpenChange={setEmojiOpen}
+            onFocus={() => {
+              setEmojiOpen(false);
+              sheet.expand();
+            }}
+            onSend={() => void album.send(caption)}
+          />
+        ) : (
+          <AttachTabs active={tab} bottomInset={bottomInset} onChange={changeTab} />
+        )}
+      </View>
+      <View style={styles.pad}>
+        <EmojiPad
+          visible={hasPad}
+          onPick={(emoji) => setCaption((text) => cutText(text + emoji, CAPTION_MAX_LEN))}
+        />
+      </View>
       <SendCardSheet
-        did={picked?.did ?? null}
-        name={name}
-        onCancel={() => setPicked(undefined)}
-        onConfirm={() => picked && onSendCard(picked.did, name ?? '')}
+        did={card?.did ?? null}
+        name={cardName}
+        onCancel={() => setCard(undefined)}
+        onConfirm={() => {
+          setCard(undefined);
+          if (card) props.onSendCard(card.did, cardName ?? '');
+        }}
       />
-    </AnimatedBottomSheet>
+      <Toast {...toast} />
+    </BlurTargetProvider>
+  );
+}
+
+interface HeaderProps {
+  title: string;
+  /** Otherwise the user gave it. */
+  isOwnTitle: boolean;
+  isMenuOpen: boolean;
+  onClose: () => void;
+  onToggleMenu?: () => void;
+}
+
+function Header({ title, isOwnTitle, isMenuOpen, onClose, onToggleMenu }: HeaderProps) {
+  const t = useT();
+  const text = (
+    <AppText raw={!isOwnTitle} numberOfLines={1} role="heading" style={styles.title}>
+      {title}
+    </AppText>
+  );
+  return (
+    <View style={styles.header}>
+      <Pressable aria-label={t('关闭')} onPress={onClose} role="button" style={styles.close}>
+        <IconCloseThin20 color={C.textSlate} />
+      </Pressable>
+      {onToggleMenu ? (
+        <Pressable
+          aria-expanded={isMenuOpen}
+          hitSlop={8}
+          onPress={onToggleMenu}
+          role="button"
+          style={styles.album}
+        >
+          {text}
+          <View style={{ transform: [{ rotate: isMenuOpen ? '-90deg' : '90deg' }] }}>
+            <IconChevronRight16 color={C.ink} />
+          </View>
+        </Pressable>
+      ) : (
+        text
+      )}
+    </View>
   );
 }
 
 const styles = StyleSheet.create({
+  layer: { ...StyleSheet.absoluteFill, overflow: 'hidden', zIndex: 120 },
+  fill: { flex: 1 },
+  scrim: { ...StyleSheet.absoluteFill, backgroundColor: 'rgba(0, 0, 0, 0.5)' },
   panel: {
-    backgroundColor: C.bgPage,
+    backgroundColor: C.white,
     borderTopLeftRadius: R.xxl,
     borderTopRightRadius: R.xxl,
-    height: '75%',
+    bottom: 0,
+    left: 0,
     overflow: 'hidden',
+    position: 'absolute',
+    right: 0,
   },
-  grabber: { height: 5, marginVertical: S.md },
+  /** A mouse that selects a text doesn't drag. */
+  head: { paddingTop: S.sm, userSelect: 'none' },
+  header: { alignItems: 'center', height: 60, justifyContent: 'center', paddingHorizontal: 68 },
+  close: {
+    alignItems: 'center',
+    backgroundColor: C.bgPage,
+    borderRadius: R.pill,
+    height: 44,
+    justifyContent: 'center',
+    left: S.lg,
+    position: 'absolute',
+    width: 44,
+  },
+  album: { alignItems: 'center', flexDirection: 'row', gap: S.xs, maxWidth: '100%' },
+  title: { ...T.itemTitle, color: C.ink, flexShrink: 1 },
+  denied: {
+    ...T.caption,
+    color: C.textTertiary,
+    marginTop: 40,
+    paddingHorizontal: S.xl,
+    textAlign: 'center',
+  },
+  bar: { left: 0, position: 'absolute', right: 0 },
+  pad: { bottom: 0, left: 0, position: 'absolute', right: 0 },
 });

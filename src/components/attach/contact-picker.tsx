@@ -17,10 +17,12 @@ interface Props {
   /** Keeps the letters in the middle of what is visible of the list. */
   indexBarShift?: number | Animated.AnimatedInterpolation<number>;
   onSearchFocus?: () => void;
+  /** Below the last contact. */
+  freeBottom?: number;
 }
 
 /** All contacts, of which one can be picked. */
-export function ContactPickerView({ onPick, indexBarShift, onSearchFocus }: Props) {
+export function ContactPickerView({ onPick, onSearchFocus, ...list }: Props) {
   const [search, setSearch] = useState('');
   const sections = groupByInitial(matches(useContacts(), search), displayContactName);
 
@@ -43,7 +45,7 @@ export function ContactPickerView({ onPick, indexBarShift, onSearchFocus }: Prop
           sections={sections}
           renderRow={(contact) => <ContactRow c={contact} onPick={onPick} />}
           headerHeight={25}
-          indexBarShift={indexBarShift}
+          {...list}
         />
       )}
     </View>

@@ -21,6 +21,8 @@ interface Props {
   hasIndexBar?: boolean;
   /** Keeps the letters in the middle of what is visible of the list. */
   indexBarShift?: number | Animated.AnimatedInterpolation<number>;
+  /** Below the last contact. */
+  freeBottom?: number;
 }
 
 /** People to pick from, with the letters beside them. */
@@ -30,6 +32,7 @@ export function ContactsByLetter({
   headerHeight,
   hasIndexBar = true,
   indexBarShift = 0,
+  freeBottom,
 }: Props) {
   const counts = sections.map(({ data }) => data.length);
   const slotAt = layoutFromLengths(
@@ -53,6 +56,7 @@ export function ContactsByLetter({
           </View>
         )}
         getItemLayout={(_, index) => slotAt(index)}
+        contentContainerStyle={{ paddingBottom: freeBottom }}
         initialNumToRender={16}
         keyboardShouldPersistTaps="always"
         onScroll={onScroll}

@@ -1,4 +1,10 @@
-import { type ComponentType, type ReactNode, useEffect, useState, useSyncExternalStore } from 'react';
+import {
+  type ComponentType,
+  type ReactNode,
+  useEffect,
+  useState,
+  useSyncExternalStore,
+} from 'react';
 import { FlatList, Pressable, StyleSheet, View } from 'react-native';
 import { FileNameText } from '@/components/file-preview/file-name-text';
 import { IconFile16, IconPickAlbum24, IconPickFile20 } from '@/components/icons';
@@ -14,6 +20,8 @@ import { identityContext } from '@/state/identity-context';
 import { C, R, S } from '@/theme/tokens';
 
 interface Props {
+  /** Below the last row. */
+  freeBottom?: number;
   onBackToAlbum: () => void;
   onSystemFile: () => void;
   /** With the text of the message that carried it. */
@@ -22,19 +30,19 @@ interface Props {
 
 /** Files to attach. Those of one identity are never shown to the next. */
 export function FilePickerView(props: Props) {
-  const { subscribeCurrentIdentity, currentIdentity } = identityContext;
-  const { generation } = useSyncExternalStore(subscribeCurrentIdentity, currentIdentity);
+  const { subscribeCurrentIdentity, currentIdentityGeneration } = identityContext;
+  const generation = useSyncExternalStore(subscribeCurrentIdentity, currentIdentityGeneration);
   return <FilePickerContent key={generation} {...props} />;
 }
 
-function FilePickerContent({ onBackToAlbum, onSystemFile, onSendRecentFile }: Props) {
+function FilePickerContent({ freeBottom, onSendRecentFile, ...props }: Props) {
   const files = useRecentSentFiles();
   return (
     <View style={styles.page}>
       <View style={styles.card}>
-        <Entry Icon={IconPickAlbum24} label="从相册中选择" onPress={onBackToAlbum} />
+        <Entry Icon={IconPickAlbum24} label="从相册中选择" onPress={props.onBackToAlbum} />
         <View style={styles.rule} />
-        <Entry Icon={IconPickFile20} label="从文件中选择" onPress={onSystemFile} />
+        <Entry Icon={IconPickFile20} label="从文件中选择" onPress={props.onSystemFile} />
       </View>
       <AppText role="heading" style={styles.heading}>
         最近发送的文件
@@ -49,6 +57,7 @@ function FilePickerContent({ onBackToAlbum, onSystemFile, onSendRecentFile }: Pr
         ListEmptyComponent={
           files ? <AppText style={styles.empty}>还没有发送过文件</AppText> : <Spinner />
         }
+        contentContainerStyle={{ paddingBottom: freeBottom }}
         keyboardShouldPersistTaps="always"
       />
     </View>

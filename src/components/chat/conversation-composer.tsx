@@ -1,4 +1,4 @@
-import type { ComponentProps, ReactNode } from 'react';
+import { type ComponentProps, type ReactNode, useEffect } from 'react';
 import { StyleSheet, View } from 'react-native';
 import { useSafeAreaInsets } from 'react-native-safe-area-context';
 import type { useConversationComposer } from '@/components/chat/hooks/use-conversation-composer';
@@ -6,11 +6,13 @@ import { SendTranslateBlock } from '@/components/translation/send-translate-bloc
 import { TranslateButton } from '@/components/translation/translate-button';
 import type { TranslatePrefs } from '@/components/translation/use-message-translation';
 import { KeyboardStickyView } from '@/platform/input/keyboard-area';
+import { useVoiceMessageBlocked } from '@/services/call/voice-message-block';
 import type { ChatMessage } from '@/services/chat/chat-records';
 import { messagePreviewText } from '@/state/chats';
 import { ChatInputBar } from './chat-input-bar';
 import { EmojiPad } from './emoji-pad';
 import { ReplyPreviewBar } from './reply-preview-bar';
+import { VoiceRecorder } from './voice-recorder';
 
 interface Props {
   composer: ReturnType<typeof useConversationComposer>;
@@ -30,14 +32,19 @@ interface Props {
 export function ConversationComposer({ composer, authorOf, translatePrefs, ...props }: Props) {
   const { bottom } = useSafeAreaInsets();
   const { text, draft, panel, editing } = composer;
+  const { isRecording, setRecording } = composer.media;
   const offersTranslation =
     translatePrefs?.sendOn && translatePrefs.sendConfirm && text.trim() !== '' && !editing;
+
+  // Whatever took the composer's place has ended the recording. It must not begin again by itself.
+  useEffect(() => () => setRecording(false), [setRecording]);
 
   return (
     <KeyboardStickyView offset={{ closed: 0, opened: bottom }} style={styles.composer}>
       {props.picker}
       <View onLayout={({ nativeEvent }) => props.onHeight(nativeEvent.layout.height)}>
         {props.notice}
+        <VoiceRecorder blocked={useVoiceMessageBlocked()} {...composer.media.recorder} />
         <ChatInputBar
           {...props.field}
           inputRef={composer.inputRef}
@@ -51,12 +58,13 @@ export function ConversationComposer({ composer, authorOf, translatePrefs, ...pr
           }
           floating={offersTranslation && <TranslateButton onPress={() => draft.translate(text)} />}
           sendLocked={draft.sendLocked}
+          hidden={isRecording}
           attachOpen={panel === 'attach'}
           emojiOpen={panel === 'emoji'}
           onAttachOpenChange={(open) => composer.showPanel('attach', open)}
           onEmojiOpenChange={(open) => composer.showPanel('emoji', open)}
           onSend={composer.send}
-          onStartRecord={composer.record}
+          onStartRecord={composer.media.record}
         />
       </View>
       <EmojiPad visible={panel === 'emoji'} onPick={composer.append} />

@@ -64,7 +64,7 @@ export function ConversationView({ page, header, banner, barrier, onCall, ...pro
       <ChatKeyboardGestureArea
         height={composerHeight}
         bottomInset={bottom}
-        enabled={!selectMode && panel === null}
+        enabled={!selectMode && panel === null && !composer.media.isRecording}
       >
         <BlurTargetProvider style={styles.fill}>
           <BlurTarget style={styles.fill}>
@@ -121,11 +121,7 @@ export function ConversationView({ page, header, banner, barrier, onCall, ...pro
         scene={page.missingPermission ?? 'mic'}
         onDismiss={() => page.setMissingPermission(undefined)}
       />
-      <AlbumPicker
-        visible={panel === 'attach'}
-        onClose={() => composer.showPanel('attach', false)}
-        onSendCard={(did, name) => composer.sendCard({ did, name })}
-      />
+      <Attachments page={page} visible={panel === 'attach'} />
       {menu && (
         <ConversationMessageMenu
           conversationId={conversation.id}
@@ -145,6 +141,30 @@ export function ConversationView({ page, header, banner, barrier, onCall, ...pro
       )}
       <MessageTooLongDialog visible={composer.isTooLong} onReturn={composer.returnToLongText} />
     </View>
+  );
+}
+
+function Attachments({ page, visible }: Pick<Props, 'page'> & { visible: boolean }) {
+  const { composer, setMissingPermission } = page;
+  const { media } = composer;
+  const close = () => composer.showPanel('attach', false);
+  const closeAnd =
+    <Args extends unknown[]>(send: (...args: Args) => unknown) =>
+    (...args: Args): void => {
+      close();
+      send(...args);
+    };
+  return (
+    <AlbumPicker
+      visible={visible}
+      onClose={close}
+      onSend={closeAnd(media.sendAlbum)}
+      onCamera={closeAnd(media.sendFromCamera)}
+      onSystemFile={closeAnd(media.sendDocument)}
+      onSendRecentFile={closeAnd(composer.sendRecentFile)}
+      onSendCard={closeAnd((did, name) => composer.sendCard({ did, name }))}
+      onNoPermission={() => setMissingPermission('photos')}
+    />
   );
 }
 

@@ -12,6 +12,7 @@ import {
 import { GestureHandlerRootView } from 'react-native-gesture-handler';
 import { BlurTarget, BlurTargetProvider } from '@/components/ui/glass-surface';
 import { Spinner } from '@/components/ui/spinner';
+import { usePageWidth } from '@/hooks/use-page-width';
 import { useT } from '@/i18n/i18n';
 import { onSideKeys } from '@/platform/input/side-keys';
 import { ImageView } from '@/platform/views/image-view';
@@ -78,7 +79,8 @@ export const ImageViewerModal = ({ visible, ...viewer }: ViewerProps & { visible
 
 /** Pages side by side, each as large as the window. */
 export function ImageViewer({ pages, start = 0, onClose, onPageChange, renderPage }: ViewerProps) {
-  const { width, height } = useWindowDimensions();
+  const width = usePageWidth();
+  const { height } = useWindowDimensions();
   const [current, setCurrent] = useState(start);
   // After a turn of the phone every page is new, and nothing is zoomed.
   const place = `${width}:${height}`;

@@ -1,43 +1,163 @@
-import { Pressable, StyleSheet } from 'react-native';
-import { IconVideo16 } from '@/components/icons';
+import { Modal, Pressable, StyleSheet, View } from 'react-native';
+import { GestureHandlerRootView } from 'react-native-gesture-handler';
+import { IconPlayFill24 } from '@/components/icons';
 import { AppText } from '@/components/ui/app-text';
+import { useT } from '@/i18n/i18n';
+import { formatBytes } from '@/lib/format-bytes';
+import { clipTime } from '@/lib/talk-time';
+import { useVideoPlayer, type VideoPlayer } from '@/platform/media/video-player';
 import type { MediaFrame } from '@/services/chat/codecs/media-frame';
-import { C, S } from '@/theme/tokens';
+import { mediaItemKey, mediaItemSize } from '@/services/chat/codecs/media-items';
+import { C, R } from '@/theme/tokens';
+import { MediaTransferOverlay } from './media-transfer-overlay';
+import { mediaPreviewSize } from './tiles/media-preview-size';
+import { VideoCover } from './tiles/video-cover';
+import { StorageSpaceDialog } from './video/storage-space-dialog';
+import { useMediaVideo } from './video/use-media-video';
+import { VideoViewer } from './video/video-viewer';
 
 interface Props {
   frame: MediaFrame;
+  /** A file of it on this device. */
   localUri?: string;
-  mine: boolean;
   onLongPress?: () => void;
+  /** Fills its parent, instead of taking the size of the video. */
   fill?: boolean;
   contentFit?: 'contain' | 'cover';
+  /** Gets the file instead of it being played here. */
   onOpen?: (uri: string) => void;
+  /** Plays in its place, as a page of a gallery. */
   asPage?: boolean;
+  /** That page is looked at. */
   active?: boolean;
   onPagingLockChange?: (locked: boolean) => void;
 }
 
-/** Videos can't be shown yet. */
-export const MediaVideo = ({ onLongPress, fill }: Props) => (
-  <Pressable
-    delayLongPress={280}
-    onLongPress={onLongPress}
-    style={[styles.box, fill && styles.fill]}
-  >
-    <IconVideo16 size={28} color={C.textTertiary} />
-    <AppText style={styles.label}>暂不可用</AppText>
-  </Pressable>
+/** One video. A tap fetches it, and then plays it over the whole screen. */
+export const MediaVideo = (props: Props) =>
+  props.onOpen ? <VideoContent key={keyOf(props)} {...props} /> : <PlayableVideo {...props} />;
+
+/** What is on this device stays the same video when it gets its keys, even while it plays. */
+const keyOf = ({ frame, localUri }: Props): string => localUri ?? mediaItemKey(frame);
+
+const PlayableVideo = (props: Props) => (
+  <VideoContent key={keyOf(props)} {...props} player={useVideoPlayer()} />
 );
 
+function VideoContent({ player, ...props }: Props & { player?: VideoPlayer }) {
+  const { frame, localUri, asPage = false, active = true, contentFit = 'contain' } = props;
+  const { onOpen, onPagingLockChange } = props;
+  const { w, h, thumbnail, durationMs = 0 } = frame;
+  const t = useT();
+  const isPage = asPage;
+  const video = useMediaVideo({ video: frame, localUri, player, onOpen, isPage, active });
+  const { uri, checking, loading, failed, shown } = video;
+
+  const viewer = player && shown && (
+    <VideoViewer
+      {...{ player, active, onPagingLockChange }}
+      {...{ width: w, height: h }}
+      autoPlay={!video.interrupted}
+      ready={video.ready}
+      onFirstFrame={video.onFirstFrame}
+      onClose={asPage ? undefined : video.close}
+      transparentBackground={asPage}
+      poster={
+        asPage ? undefined : (
+          <VideoCover
+            thumbnail={thumbnail}
+            localUri={thumbnail ? undefined : uri}
+            contentFit="contain"
+          />
+        )
+      }
+    />
+  );
+  if (asPage && viewer) return viewer;
+
+  const label = uri ? '播放' : '下载';
+  const box = props.fill ? styles.fill : [styles.box, mediaPreviewSize(w, h, 200, 150)];
+  return (
+    <View style={[box, !asPage && styles.background]}>
+      {!asPage && (
+        <VideoCover
+          key={mediaItemKey(frame)}
+          contentFit={contentFit}
+          thumbnail={thumbnail}
+          localUri={localUri ?? (thumbnail ? undefined : uri)}
+        />
+      )}
+      <Pressable
+        role="button"
+        aria-label={t(failed ? '重试' : label)}
+        delayLongPress={280}
+        disabled={!active}
+        onLongPress={props.onLongPress}
+        onPress={video.open}
+        style={[StyleSheet.absoluteFill, styles.centred]}
+      >
+        {!asPage && uri && !loading && !failed && (
+          <View style={styles.play}>
+            <IconPlayFill24 color={C.white} />
+          </View>
+        )}
+      </Pressable>
+      {!asPage && durationMs > 0 && (
+        <AppText raw numberOfLines={1} style={styles.duration}>
+          {clipTime(Math.round(durationMs / 1000))}
+        </AppText>
+      )}
+      {/* What is here already must not seem to be missing at first. */}
+      {!checking && (
+        <MediaTransferOverlay
+          progress={loading ? video.progress : undefined}
+          failed={failed}
+          onRetry={video.open}
+          downloadSize={uri ? undefined : formatBytes(mediaItemSize(frame))}
+        />
+      )}
+      <StorageSpaceDialog visible={video.isStorageFull} onClose={video.dismissNotice} />
+      {player && !asPage && (
+        <Modal
+          animationType="fade"
+          onRequestClose={video.close}
+          statusBarTranslucent
+          transparent
+          visible={shown}
+        >
+          <GestureHandlerRootView style={styles.window}>{viewer}</GestureHandlerRootView>
+        </Modal>
+      )}
+    </View>
+  );
+}
+
 const styles = StyleSheet.create({
-  box: {
+  box: { borderRadius: 12, overflow: 'hidden' },
+  fill: { height: '100%', overflow: 'hidden', width: '100%' },
+  background: { backgroundColor: C.divider },
+  centred: { alignItems: 'center', justifyContent: 'center' },
+  play: {
     alignItems: 'center',
-    backgroundColor: C.mediaPlaceholder,
-    gap: S.xs,
-    height: 150,
+    backgroundColor: 'rgba(0,0,0,0.42)',
+    borderRadius: R.pill,
+    height: 46,
     justifyContent: 'center',
-    width: 200,
+    width: 46,
   },
-  fill: { height: '100%', width: '100%' },
-  label: { color: C.textSecondary, fontSize: 12, lineHeight: 14.4 },
+  duration: {
+    backgroundColor: 'rgba(0,0,0,0.42)',
+    borderRadius: R.pill,
+    color: C.white,
+    fontSize: 10,
+    left: 6,
+    lineHeight: 12,
+    maxWidth: '60%',
+    paddingHorizontal: 6,
+    paddingVertical: 2,
+    pointerEvents: 'none',
+    position: 'absolute',
+    top: 6,
+  },
+  window: { flex: 1 },
 });

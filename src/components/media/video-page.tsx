@@ -24,7 +24,6 @@ export const VideoPage = ({ item, localUri, view }: Props) => (
     {view.nearby && (
       <MediaVideo
         frame={{ ...item, mediaType: 'video' }}
-        mine={false}
         fill
         asPage
         active={view.active}

@@ -16,7 +16,9 @@ export function ViewerBackButton({ onPress }: { onPress: () => void }) {
     <View style={[styles.band, { height: BAND + top, paddingTop: top }]}>
       <Pressable role="button" aria-label={t('返回')} onPress={onPress} style={styles.button}>
         <GlassSurface whiteAlpha={0.1} blurRadius={24} glassStyle="clear" style={styles.glass}>
-          <IconChevronLeft24 color={C.white} />
+          <View>
+            <IconChevronLeft24 color={C.white} />
+          </View>
         </GlassSurface>
       </Pressable>
     </View>

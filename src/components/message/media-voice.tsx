@@ -1,9 +1,29 @@
 import type { ReactNode } from 'react';
-import { UnshownMedia } from '@/components/media/unshown-media';
+import { Pressable, StyleSheet, View } from 'react-native';
+import { IconPause24, IconPlayTri16 } from '@/components/icons';
+import { AppText } from '@/components/ui/app-text';
+import { useT } from '@/i18n/i18n';
+import { clipTime } from '@/lib/talk-time';
 import type { MediaFrame } from '@/services/chat/codecs/media-frame';
+import {
+  BUBBLE_PAD_H,
+  BUBBLE_PAD_V,
+  META_GAP,
+  META_LH,
+  META_MINE,
+  META_SIZE,
+} from '@/theme/bubble-metrics';
+import { C } from '@/theme/tokens';
+import { FailBang } from './fail-bang';
+import { useVoiceNote } from './voice/use-voice-note';
+import { VoiceWaveform } from './voice/voice-waveform';
+
+const BUTTON = 30;
+const GLYPH = 13;
 
 interface Props {
   frame: MediaFrame;
+  /** An own recording. */
   localUri?: string;
   /** The time. */
   meta: string;
@@ -14,7 +34,86 @@ interface Props {
   onLongPress?: () => void;
 }
 
-/** Voice notes can't be played yet. */
-export const MediaVoice = ({ frame, mine, meta, receipt, onLongPress }: Props) => (
-  <UnshownMedia frame={frame} mine={mine} time={meta} receipt={receipt} onLongPress={onLongPress} />
-);
+/** A voice note, to be listened to. */
+export function MediaVoice({ frame, localUri, mine, failed, ...props }: Props) {
+  const t = useT();
+  const { playing, loading, positionMs, toggle } = useVoiceNote(frame, localUri);
+  const { durationMs = 0 } = frame;
+  const menu = { delayLongPress: 280, onLongPress: props.onLongPress };
+  const color = { color: mine ? META_MINE : C.textSecondary };
+  const label = playing ? '暂停' : '播放';
+
+  return (
+    <Pressable {...menu} style={styles.bubble}>
+      <Pressable
+        {...menu}
+        role="button"
+        aria-busy={loading}
+        aria-label={t(failed ? '重试' : label)}
+        hitSlop={6}
+        onPress={failed ? props.onResend : toggle}
+        style={[
+          styles.button,
+          !mine && styles.buttonTheirs,
+          failed && styles.buttonFailed,
+          loading && styles.loading,
+        ]}
+      >
+        {failed && <FailBang />}
+        {!failed && playing && <IconPause24 size={GLYPH} color={C.inkAccent} />}
+        {!failed && !playing && <IconPlayTri16 size={GLYPH} color={C.inkAccent} />}
+      </Pressable>
+      <View style={styles.sound}>
+        <VoiceWaveform
+          heard={durationMs > 0 ? positionMs / durationMs : 0}
+          playing={playing}
+          failed={failed}
+        />
+        <View style={styles.line}>
+          {failed ? (
+            <AppText numberOfLines={1} style={[styles.text, styles.failed]}>
+              发送失败 · 重试
+            </AppText>
+          ) : (
+            <>
+              <AppText raw numberOfLines={1} style={[styles.text, styles.left, color]}>
+                {secondsLeft(durationMs - positionMs)}
+              </AppText>
+              <AppText raw style={[styles.text, color]}>{`· ${props.meta}`}</AppText>
+              {props.receipt}
+            </>
+          )}
+        </View>
+      </View>
+    </Pressable>
+  );
+}
+
+/** Even the shortest one lasts a second. */
+const secondsLeft = (ms: number): string => clipTime(Math.max(1, Math.round(ms / 1000)));
+
+const styles = StyleSheet.create({
+  bubble: {
+    alignItems: 'center',
+    flexDirection: 'row',
+    gap: 10,
+    paddingHorizontal: BUBBLE_PAD_H,
+    paddingVertical: BUBBLE_PAD_V,
+  },
+  button: {
+    alignItems: 'center',
+    backgroundColor: C.white,
+    borderRadius: BUTTON / 2,
+    height: BUTTON,
+    justifyContent: 'center',
+    width: BUTTON,
+  },
+  buttonTheirs: { backgroundColor: '#EEF0FF' },
+  buttonFailed: { backgroundColor: C.danger },
+  loading: { opacity: 0.5 },
+  sound: { flexShrink: 1, gap: 4, width: 148 },
+  line: { alignItems: 'center', flexDirection: 'row', gap: META_GAP },
+  text: { fontSize: META_SIZE, lineHeight: META_LH },
+  left: { flex: 1 },
+  failed: { color: C.danger },
+});

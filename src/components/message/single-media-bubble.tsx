@@ -11,6 +11,7 @@ import {
   BUBBLE_BG_MINE,
   BUBBLE_BG_THEIRS,
   BUBBLE_R,
+  BUBBLE_R_TAIL,
   BUBBLE_SHADOW_THEIRS,
   IMG_META_ON_SCRIM,
   IMG_SCRIM_COLORS,
@@ -54,7 +55,7 @@ export function SingleMediaBubble({
     </View>
   );
   return (
-    <View style={[styles.bubble, mine && styles.mine]}>
+    <View style={[styles.bubble, mine ? styles.mine : styles.theirs]}>
       {isVideo && <MediaVideo frame={frame} {...shared} />}
       {frame && !isVideo && <MediaImage frame={frame} time={time} status={status} {...shared} />}
       {!frame && localUri && (
@@ -91,7 +92,12 @@ const styles = StyleSheet.create({
     maxWidth: '100%',
     overflow: 'hidden',
   },
-  mine: { backgroundColor: BUBBLE_BG_MINE, boxShadow: 'none' },
+  mine: {
+    backgroundColor: BUBBLE_BG_MINE,
+    borderBottomRightRadius: BUBBLE_R_TAIL,
+    boxShadow: 'none',
+  },
+  theirs: { borderBottomLeftRadius: BUBBLE_R_TAIL },
   localPicture: {
     backgroundColor: C.divider,
     borderRadius: 12,

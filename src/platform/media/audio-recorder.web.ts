@@ -54,9 +54,13 @@ async function recorderOf(
   };
 }
 
+/** For `aac-encoder-base`. */
+export const loaded: { mediabunny?: typeof import('mediabunny') } = {};
+
 /** Large, so that nobody waits for it who doesn't record. */
 async function loadEncoder() {
   const mediabunny = await import('mediabunny');
+  loaded.mediabunny = mediabunny;
   if (!(await mediabunny.canEncodeAudio('aac', { bitrate: BITS_PER_SECOND }))) {
     (await import('@mediabunny/aac-encoder')).registerAacEncoder();
   }

@@ -19,12 +19,16 @@ export interface ZoomAreaProps {
   zoomed: boolean;
   /** Also true as soon as fingers begin. */
   onZoomChange: (zoomed: boolean) => void;
+  /** Whether fingers move or zoom it just now. */
+  onGesture?: (isMoving: boolean) => void;
   children: ReactNode;
 }
 
+const ignore = () => {};
+
 /** Two fingers zoom the content, one moves what is zoomed. In the browser also the mouse. */
 export function ZoomArea(props: ZoomAreaProps): ReactNode {
-  const { viewport, content, active, zoomed, onZoomChange, children } = props;
+  const { viewport, content, active, zoomed, onZoomChange, onGesture = ignore, children } = props;
   const scale = useSharedValue(1);
   const offset = useSharedValue({ x: 0, y: 0 });
   const pinchStart = useSharedValue({ scale: 1, offset: { x: 0, y: 0 }, focal: { x: 0, y: 0 } });
@@ -43,6 +47,7 @@ export function ZoomArea(props: ZoomAreaProps): ReactNode {
       const focal = { x: focalX - width / 2, y: focalY - height / 2 };
       pinchStart.set({ scale: scale.get(), offset: offset.get(), focal });
       scheduleOnRN(onZoomChange, true);
+      scheduleOnRN(onGesture, true);
     })
     .onUpdate((event) => {
       const start = pinchStart.get();
@@ -58,16 +63,21 @@ export function ZoomArea(props: ZoomAreaProps): ReactNode {
         offset.set(withSpring({ x: 0, y: 0 }));
       }
       scheduleOnRN(onZoomChange, !isAtRest);
-    });
+    })
+    .onFinalize(() => scheduleOnRN(onGesture, false));
   const pan = Gesture.Pan()
     .enabled(active && zoomed)
     .maxPointers(1)
-    .onStart(() => panStart.set(offset.get()))
+    .onStart(() => {
+      panStart.set(offset.get());
+      scheduleOnRN(onGesture, true);
+    })
     .onUpdate(({ translationX, translationY }) => {
       const { x, y } = panStart.get();
       const target = { x: x + translationX, y: y + translationY };
       offset.set(clampImageOffset(target, scale.get(), viewport, content));
-    });
+    })
+    .onFinalize(() => scheduleOnRN(onGesture, false));
 
   const moved = useAnimatedStyle(() => {
     const { x, y } = offset.get();

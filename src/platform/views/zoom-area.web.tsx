@@ -48,8 +48,12 @@ export const ZoomArea: typeof Phones.ZoomArea = (props) => {
         const { scale } = zoom.current;
         show({ scale, offset: clampImageOffset({ x, y }, scale, viewport, content) });
       },
-      begin: () => props.onZoomChange(true),
+      begin() {
+        props.onZoomChange(true);
+        props.onGesture?.(true);
+      },
       end() {
+        props.onGesture?.(false);
         const isAtRest = zoom.current.scale <= ZOOM_AT_REST;
         if (isAtRest) show(AT_REST, 'transform 0.2s');
         props.onZoomChange(!isAtRest);

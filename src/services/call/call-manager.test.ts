@@ -422,9 +422,20 @@ test('what fails on the way out does not keep the phone busy', async () => {
 test('for another account the call is dropped without a record', async () => {
   const call = setUpManager();
   await call.talk();
+  const { meetingId } = call.manager.getState();
+  let resume = () => {};
+  call.recovery.track.mockReturnValueOnce(
+    new Promise((resolve) => {
+      resume = resolve;
+    }),
+  );
+  const invited = call.ring();
   call.manager.reset();
+  resume();
+  await invited;
   await call.flush(60_000);
-  expect(call.manager.getState().phase).toBe('idle');
+  expect(call.media.silenceAudio).toHaveBeenCalledWith(meetingId);
+  expect(call.phases.slice(3)).toEqual(['idle']);
   expect(call.records).toEqual([]);
   expect(call.steps.at(-1)).toBe('close');
 });

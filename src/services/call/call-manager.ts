@@ -1,5 +1,5 @@
 import { pushLog } from '@/diagnostics/push-diag-log';
-import type { Did } from '@/lib/did';
+import { canonicalDid, type Did } from '@/lib/did';
 import { logFailure, messageOf } from '@/lib/errors';
 import { createMediaCrypto } from '@/services/call-media/media-crypto';
 import type { OneToOneMeetings } from '@/services/meeting/one-to-one-meetings';
@@ -164,7 +164,16 @@ export function createCallManager(ports: CallManagerPorts) {
 
     /** There is no way yet to give others the new keys, so the call stays as it is. */
     async addParticipant(meetingId: string, did: Did): Promise<void> {
-      console.warn('[call] addParticipant: no key distribution', meetingId.slice(0, 8), did);
+      const { phase, isCaller, mmsRecipients } = call.get();
+      if (!call.isIn(meetingId, 'connected')) {
+        console.warn(`[call] addParticipant 时机不对(phase=${phase}),忽略`);
+      } else if (!isCaller) {
+        console.warn('[call] 本端不是主持人,不能加人');
+      } else if (mmsRecipients.has(canonicalDid(did))) {
+        console.warn('[call] 加人名单里没有新面孔,跳过 rekey');
+      } else {
+        console.warn('[call] addParticipant: no key distribution', meetingId.slice(0, 8));
+      }
     },
 
     onSignal: events.onSignal,
@@ -172,11 +181,15 @@ export function createCallManager(ports: CallManagerPorts) {
     /** For an account that goes: the call ends without a trace. */
     reset(): void {
       const { meetingId } = call.get();
-      if (meetingId) meetings.close(meetingId).catch(logFailure('[call] meeting reset failed'));
+      if (meetingId) {
+        // Leaving the meeting takes as long as its server does.
+        callMedia.silence(meetingId);
+        meetings.close(meetingId).catch(logFailure('[call] meeting reset failed'));
+      }
       timers.stopRinging();
       timers.stopConnecting();
       callMedia.reset();
-      records.clear();
+      records.close();
       events.forget();
       call.set(noCall());
     },

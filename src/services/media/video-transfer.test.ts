@@ -22,13 +22,15 @@ function setUp() {
       downloads.push({ options, end, fail: () => reject(new Error('no')) });
     });
   const transfer = { downloadMediaChunks, uploadMediaChunks: vi.fn() };
-  return { downloads, ...createVideoTransfer(transfer) };
+  const begun = (count: number) => vi.waitFor(() => expect(downloads).toHaveLength(count));
+  return { downloads, begun, ...createVideoTransfer(transfer) };
 }
 
 test('all who ask wait for one download, and see how far it is', async () => {
-  const { downloads, resolveVideoUri } = setUp();
+  const { downloads, begun, resolveVideoUri } = setUp();
   const [early, late, cached] = [vi.fn(), vi.fn(), vi.fn()];
   const first = resolveVideoUri(OWNER, video, early);
+  await begun(1);
   downloads[0]?.options.onProgress?.(0.5);
   const second = resolveVideoUri(OWNER, video, late);
   downloads[0]?.options.onProgress?.(0.4);
@@ -43,12 +45,14 @@ test('all who ask wait for one download, and see how far it is', async () => {
 });
 
 test('a failure reaches all, and the next request begins anew', async () => {
-  const { downloads, resolveVideoUri } = setUp();
+  const { downloads, begun, resolveVideoUri } = setUp();
   const webm = { ...video, mime: 'video/webm' };
   const both = [resolveVideoUri(OWNER, webm), resolveVideoUri(OWNER, webm)];
+  await begun(1);
   downloads[0]?.fail();
   for (const request of both) await expect(request).rejects.toThrow('no');
   const again = resolveVideoUri(OWNER, webm);
+  await begun(2);
   downloads[1]?.end();
   expect(await again).toMatch(/\.webm$/);
 });

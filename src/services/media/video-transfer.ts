@@ -37,8 +37,15 @@ export function createVideoTransfer(transfer: typeof mediaTransfer) {
     });
 
   return {
-    uploadVideoChunks: (uri: string, onProgress?: OnProgress): Promise<ChunkManifest> =>
-      transfer.uploadMediaChunks(uri, { kind: 'video', maxBytes: VIDEO_MAX_BYTES, onProgress }),
+    /** Whoever deletes the message stops it. */
+    uploadVideoChunks(
+      uri: string,
+      onProgress?: OnProgress,
+      signal?: AbortSignal,
+    ): Promise<ChunkManifest> {
+      const options = { kind: 'video', maxBytes: VIDEO_MAX_BYTES, onProgress, signal } as const;
+      return transfer.uploadMediaChunks(uri, options);
+    },
 
     /** The address of the decrypted video, fetched only when this device doesn't have it. */
     async resolveVideoUri(owner: Did, item: MediaItem, onProgress?: OnProgress): Promise<string> {

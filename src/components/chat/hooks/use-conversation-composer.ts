@@ -2,11 +2,11 @@ import { useRef, useState } from 'react';
 import type { TextInput } from 'react-native';
 import type { useMessageTranslation } from '@/components/translation/use-message-translation';
 import { useSendTranslation } from '@/components/translation/use-send-translation';
+import type { PermissionScene } from '@/components/ui/permission-copy';
 import { useBackPress } from '@/hooks/use-back-press';
-import { FAILURE, type ShowToast } from '@/hooks/use-toast';
+import type { ShowToast } from '@/hooks/use-toast';
 import { useT } from '@/i18n/i18n';
 import { keyboard } from '@/platform/input/keyboard';
-import { voiceMessageBlockedNow } from '@/services/call/voice-message-block';
 import type { ChatMessage, Conversation } from '@/services/chat/chat-records';
 import { type ContactCardPayload, frameContactCard } from '@/services/chat/codecs/cards';
 import { ownTextOf, withOwnText } from '@/services/chat/codecs/own-text';
@@ -25,6 +25,7 @@ import {
 import { clearDraft } from '@/state/conv-prefs';
 import { useConversationDraft } from './use-conversation-draft';
 import { useDraftMentions } from './use-draft-mentions';
+import { useMediaSending } from './use-media-sending';
 
 /** Of a quoted message, in UTF-16 units. */
 const DIGEST_MAX = 60;
@@ -37,11 +38,12 @@ interface Options {
   translation: ReturnType<typeof useMessageTranslation>;
   onTooLongToTranslate: () => void;
   showToast: ShowToast;
+  explainPermission: (scene: PermissionScene) => void;
 }
 
 /** What the user is writing to a person or a group, and every way of sending it. */
 export function useConversationComposer(options: Options) {
-  const { conversation, translation, onTooLongToTranslate, showToast } = options;
+  const { conversation, translation, onTooLongToTranslate } = options;
   const { id } = conversation;
   const sendBody = conversation.groupId ? sendGroupMessage : sendMessage;
   const { prefs, translateDraft } = translation;
@@ -55,11 +57,12 @@ export function useConversationComposer(options: Options) {
   const mentions = useDraftMentions(text, setText);
   const [panel, setPanel] = useState<Panel | null>(null);
   const [isTooLong, setTooLong] = useState(false);
+  const media = useMediaSending({ conversationId: id, ...options });
   const draft = useSendTranslation({
     translateDraft,
     language: prefs?.sendLang,
     confirm: !!prefs?.sendOn && prefs.sendConfirm,
-    off: editing !== undefined,
+    off: editing !== undefined || media.isRecording,
     onTooLong: onTooLongToTranslate,
   });
 
@@ -139,7 +142,7 @@ export function useConversationComposer(options: Options) {
   }
 
   return {
-    ...{ inputRef, text, mentions, replyTo, editing, panel, isTooLong, draft },
+    ...{ inputRef, text, mentions, replyTo, editing, panel, isTooLong, draft, media },
     ...{ append, send, focus, awaitTyping },
 
     showPanel: (which: Panel, open: boolean): void =>
@@ -169,13 +172,9 @@ export function useConversationComposer(options: Options) {
       requestAnimationFrame(focus);
     },
 
-    sendCard(card: ContactCardPayload): void {
-      setPanel(null);
-      sendBody(id, frameContactCard(card));
-    },
+    sendCard: (card: ContactCardPayload) => sendBody(id, frameContactCard(card)),
 
-    /** Voice notes are not available yet. */
-    record: () =>
-      showToast(t(voiceMessageBlockedNow() ? '通话中，无法发送语音' : '功能开发中'), FAILURE),
+    /** With the text of the message that carried it, which needs no second upload. */
+    sendRecentFile: (payload: string) => sendBody(id, payload),
   };
 }

@@ -30,6 +30,7 @@ export function useConversationPage(conversation: Conversation, { toastMs, ...pe
   const { authorOf, contextOf } = useMessageContext({ conversation, translation, ...people });
   const composer = useConversationComposer({
     ...{ conversation, translation, onTooLongToTranslate, showToast },
+    explainPermission: setMissingPermission,
   });
   const selection = useSelectedMessages({
     ...{ conversation, showToast },

@@ -3,6 +3,7 @@ import { VideoCover } from '@/components/media/tiles/video-cover';
 import { useImagePreview } from '@/components/media/use-image-preview';
 import { AppText } from '@/components/ui/app-text';
 import { useT } from '@/i18n/i18n';
+import { clipTime } from '@/lib/talk-time';
 import { ImageView } from '@/platform/views/image-view';
 import type { MediaHubEntry } from '@/services/chat/view/media-hub';
 import { MEDIA_LABEL } from '@/services/chat/view/message-labels';
@@ -35,7 +36,7 @@ export function GridCell({ entry, onPress }: Props) {
       )}
       {item.durationMs !== undefined && (
         <AppText raw style={styles.duration}>
-          {durationText(item.durationMs)}
+          {clipTime(Math.max(0, Math.round(item.durationMs / 1000)))}
         </AppText>
       )}
     </Pressable>
@@ -45,12 +46,6 @@ export function GridCell({ entry, onPress }: Props) {
 function Picture({ entry: { item } }: Pick<Props, 'entry'>) {
   const { uri, onError } = useImagePreview(item.thumbnail, item.ref);
   return uri && <ImageView uri={uri} onError={onError} style={StyleSheet.absoluteFill} />;
-}
-
-/** "1:35" */
-function durationText(ms: number): string {
-  const seconds = Math.max(0, Math.round(ms / 1000));
-  return `${Math.floor(seconds / 60)}:${String(seconds % 60).padStart(2, '0')}`;
 }
 
 const styles = StyleSheet.create({

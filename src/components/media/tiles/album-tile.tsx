@@ -21,7 +21,6 @@ export const AlbumTile = ({ item, ...tile }: Props) =>
     <MediaVideo
       frame={{ ...item, mediaType: 'video' }}
       fill
-      mine={false}
       contentFit={tile.contentFit}
       localUri={tile.localUri}
       onLongPress={tile.onLongPress}

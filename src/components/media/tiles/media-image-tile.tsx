@@ -63,8 +63,9 @@ export function MediaImageTile({
   return (
     <>
       <Pressable
-        role="button"
-        aria-label={t(uri ? '图片' : '下载')}
+        role={transferring ? undefined : 'button'}
+        tabIndex={transferring ? -1 : 0}
+        aria-label={transferring ? undefined : t(uri ? '图片' : '下载')}
         delayLongPress={280}
         onLongPress={onLongPress}
         onPress={transferring ? undefined : press}

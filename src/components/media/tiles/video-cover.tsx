@@ -1,21 +1,47 @@
+import { useEffect, useState } from 'react';
 import { StyleSheet } from 'react-native';
 import { useDecryptedMedia } from '@/components/media/use-decrypted-media';
+import { logFailure } from '@/lib/errors';
 import { ImageView } from '@/platform/views/image-view';
 import type { FrameMediaRef } from '@/services/chat/codecs/media-items';
+import { resolveVideoCover } from '@/services/media/access/video-access';
 
 interface Props {
   /** The picture that came with the video. */
   thumbnail?: FrameMediaRef;
+  /** With a file its own first picture shows. */
   localUri?: string;
   contentFit?: 'contain' | 'cover';
 }
 
 /** Fills its parent with a picture of the video. */
-export function VideoCover({ thumbnail, contentFit = 'cover' }: Props) {
-  const { uri, onError } = useDecryptedMedia(thumbnail);
+export function VideoCover({ thumbnail, localUri, contentFit = 'cover' }: Props) {
+  const firstFrame = useFirstFrame(localUri);
+  const sent = useDecryptedMedia(localUri ? undefined : thumbnail);
+  const uri = localUri ? firstFrame : sent.uri;
   return (
     uri && (
-      <ImageView uri={uri} fit={contentFit} onError={onError} style={StyleSheet.absoluteFill} />
+      <ImageView
+        uri={uri}
+        fit={contentFit}
+        onError={localUri ? undefined : sent.onError}
+        style={StyleSheet.absoluteFill}
+      />
     )
   );
+}
+
+function useFirstFrame(video?: string): string | undefined {
+  const [made, setMade] = useState<{ video: string; cover: string }>();
+  useEffect(() => {
+    if (!video) return;
+    const leaving = new AbortController();
+    const { signal } = leaving;
+    resolveVideoCover(video, { signal }).then(
+      (cover) => signal.aborted || setMade({ video, cover }),
+      (error) => signal.aborted || logFailure('[video] 生成第一帧封面失败:')(error),
+    );
+    return () => leaving.abort();
+  }, [video]);
+  return made?.video === video ? made?.cover : undefined;
 }

@@ -164,7 +164,9 @@ export function createAdmission(ports: AdmissionPorts) {
       generation,
       mmsRecipients: new Set([selfDid, caller]),
     });
-    timers.ring(meetingId, Number(window.deadlineMs) - meetings.now(meetingId));
+    // The caller has chosen the server, whose clock must not make it ring for hours.
+    const leftMs = Number(window.deadlineMs) - meetings.now(meetingId);
+    timers.ring(meetingId, Math.min(leftMs, DEFAULT_RING_TIMEOUT_MS));
     void meetings.signal(meetingId, SignalType.SIGNAL_TYPE_RINGING).catch(goOn);
     void startStandby(meetingId);
   }

@@ -14,13 +14,15 @@ export type CallRecords = ReturnType<typeof createCallRecords>;
 /** One record for each meeting. */
 export function createCallRecords({ onRecord, shouldRing }: CallRecordsPorts) {
   const recorded = createBoundedSet();
+  let isClosed = false;
+  const has = (meetingId: string): boolean => isClosed || recorded.has(meetingId);
 
   return {
-    has: recorded.has,
+    has,
 
     write(record: CallEndRecord): void {
       const { meetingId, direction, peerDid } = record;
-      if (!meetingId || recorded.has(meetingId)) return;
+      if (!meetingId || has(meetingId)) return;
       if (direction === 'incoming' && !shouldRing(peerDid)) {
         console.log(`[call] 来电记录被本端门控拦下,不落库 peer=${peerDid.slice(0, 20)}…`);
         return;
@@ -29,7 +31,10 @@ export function createCallRecords({ onRecord, shouldRing }: CallRecordsPorts) {
       onRecord(record);
     },
 
-    clear: recorded.clear,
+    /** For an account that goes: an invite that is still looked at neither rings nor is recorded. */
+    close(): void {
+      isClosed = true;
+    },
   };
 }
 
@@ -50,4 +55,4 @@ export const recordOf = (
 
 /** How long both have talked, as far as this device knows. */
 export const talkedMs = ({ connectedAt }: CallState): number | undefined =>
-  connectedAt === undefined ? undefined : serverTimeNow() - connectedAt;
+  connectedAt === undefined ? undefined : Math.max(0, serverTimeNow() - connectedAt);

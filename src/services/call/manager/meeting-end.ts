@@ -14,5 +14,5 @@ export function endOfMeeting({ connectedAtMs, endedAtMs, endReason }: Snapshot):
   durationMs?: number;
 } {
   if (connectedAtMs <= 0n) return { result: RESULTS[endReason] ?? 'failed' };
-  return { result: 'answered', durationMs: Number(endedAtMs - connectedAtMs) };
+  return { result: 'answered', durationMs: Math.max(0, Number(endedAtMs - connectedAtMs)) };
 }

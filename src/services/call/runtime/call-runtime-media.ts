@@ -78,7 +78,7 @@ export function createCallMediaPort(ports: CallMediaPorts): CallMediaPort {
     async prepareAudio(meetingId, signal) {
       if (!(await unlessAborted(permissions.ensureMicrophone(), signal))) return;
       await measureCallStep(meetingId, 'muted_audio_publish', () =>
-        media.prepareCallAudio(meetingId, signal),
+        unlessAborted(media.prepareCallAudio(meetingId, signal), signal),
       );
     },
 
@@ -121,7 +121,7 @@ function checkWanted(signal: AbortSignal): void {
   if (signal.aborted) throw new Error('call preparation canceled');
 }
 
-/** Nobody waits for a user who hangs up instead of answering the system's question. */
+/** Nobody who has hung up waits for the system's question, or for a server that has gone. */
 function unlessAborted<T>(work: Promise<T>, signal: AbortSignal): Promise<T> {
   return new Promise((resolve, reject) => {
     const abort = () => reject(new Error('call preparation canceled'));

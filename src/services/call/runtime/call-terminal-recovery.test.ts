@@ -147,10 +147,12 @@ test('a peer tells of calls that this device has missed, but not of those of oth
   const { receive, flush, record, send } = await setUp();
   expect(await receive(BEN, told({ callerDid: CEM }))).toBe(false);
   expect(await receive(BEN, told({ endedAtMs: 0n }))).toBe(false);
-  expect(await receive(BEN, told(), 'push')).toBe(true);
+  const tomorrow = BigInt(START + DAY_MS);
+  expect(await receive(BEN, told({ endedAtMs: tomorrow }), 'push')).toBe(true);
   expect(await receive(CEM, told({ callerDid: CEM }))).toBe(false);
   await flush();
-  expect(record.mock.calls).toMatchObject([[{ result: 'missed', notificationRef: 'push' }, {}]]);
+  const missed = { result: 'missed', notificationRef: 'push', ts: START };
+  expect(record.mock.calls).toMatchObject([[missed, {}]]);
   expect(send).not.toHaveBeenCalled();
 });
 
@@ -192,7 +194,19 @@ test.each<[string, Partial<CallRecoveryContext>, Partial<Snapshot> | null, strin
   ['called off, if the server has forgotten it', {}, FORGOTTEN, 'canceled'],
   ['missed, without a server to ask', { callerDid: BEN, apiUrl: '' }, null, 'missed'],
   ['answered, if it had connected', { connectedAtMs: START - 9, apiUrl: '' }, null, 'answered'],
+  [
+    'as this device knows it, if the server talks nonsense',
+    { lastObservedMs: START - 9 },
+    { endedAtMs: 1n },
+    'answered',
+  ],
   ['open while it still rings', {}, { state: MeetingState.MEETING_STATE_RINGING }, null],
+  [
+    'called off, though the server lets it ring for a day',
+    { lastObservedMs: START - DAY_MS - 1 },
+    { state: MeetingState.MEETING_STATE_RINGING },
+    'canceled',
+  ],
   ['open while the server is away', {}, null, null],
   [
     'called off, once the server is away for a day',

@@ -14,8 +14,8 @@ import { terminalDraft } from './recovery-terminals';
 import { createRecoveryWitnesses } from './recovery-witnesses';
 
 const KEPT_AFTER_SETTLING_MS = 120_000;
-/** A media server that can't be reached for so long has forgotten the meeting, or is gone itself. */
-const SERVER_REMEMBERS_MS = 24 * 3600_000;
+/** No call lasts longer, whatever its media server says, or if it can't be reached any more. */
+const LONGEST_CALL_MS = 24 * 3600_000;
 
 interface CallTerminalRecoveryPorts extends RecoveryJournalPorts {
   /** Canonical. */
@@ -51,18 +51,22 @@ export function createCallTerminalRecovery(ports: CallTerminalRecoveryPorts) {
   const flushes = createSharedRuns<void>();
 
   /** Finds out about a call from before the restart. One that still goes on is left for later. */
-  async function findEnd({ context }: CallRecoveryEntry): Promise<void> {
-    const { meetingId, apiUrl, callerDid, connectedAtMs, lastObservedMs } = context;
+  async function findEnd(entry: CallRecoveryEntry): Promise<void> {
+    const { meetingId, apiUrl, callerDid } = entry.context;
     if (apiUrl) {
-      const seen = await ports.recover(context).catch((error) => {
-        if (now() - lastObservedMs > SERVER_REMEMBERS_MS) return null;
+      const isLongAgo = now() - entry.context.lastObservedMs > LONGEST_CALL_MS;
+      const seen = await ports.recover(entry.context).catch((error) => {
+        if (isLongAgo) return null;
         throw error;
       });
-      if (seen?.state === MeetingState.MEETING_STATE_ENDED) await snapshot(meetingId, seen);
-      else if (seen && seen.state !== MeetingState.MEETING_STATE_NOT_FOUND) return;
+      if (seen?.state === MeetingState.MEETING_STATE_ENDED) {
+        // If what it tells of the end can't be true, this device's word has to do.
+        await snapshot(meetingId, seen).catch(() => {});
+      } else if (seen && seen.state !== MeetingState.MEETING_STATE_NOT_FOUND && !isLongAgo) return;
     }
     // It may have rung again meanwhile.
     if (!recovering.has(meetingId) || entries.get(meetingId)?.observation) return;
+    const { connectedAtMs, lastObservedMs } = entry.context;
     const unanswered = callerDid === selfDid ? 'canceled' : 'missed';
     await local({
       meetingId,
@@ -93,6 +97,8 @@ export function createCallTerminalRecovery(ports: CallTerminalRecoveryPorts) {
     terminal: CallTerminal,
   ): CallEndRecord => ({
     ...terminalDraft(context, terminal, selfDid),
+    // The peer or its server told when: a time to come would keep the chat on top, and as read.
+    ts: Math.min(Number(terminal.endedAtMs), now()),
     ...(handled && { handled }),
     ...(notificationRef && { notificationRef }),
   });

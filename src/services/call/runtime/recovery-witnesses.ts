@@ -86,7 +86,8 @@ export function createRecoveryWitnesses(
         const context = {
           ...entry.context,
           instanceId: [...seen.instanceId],
-          connectedAtMs: Number(seen.connectedAtMs),
+          // By the server's clock it may lie ahead, but no call ends before it has connected.
+          connectedAtMs: Math.max(0, Math.min(Number(seen.connectedAtMs), now())),
           lastObservedMs: now(),
         };
         entry.context = context;

@@ -3,12 +3,19 @@ import { type CurrentIdentity, captureIdentity } from '@/services/file-preview/i
 import { invalidateImageCache } from '@/services/media/image-cache';
 import { readableLocalVideo } from '@/services/media/local-video';
 import { imageCancelled } from './image-download';
-import { resolveImage } from './image-transfer';
+import type { createImageTransfer } from './image-transfer';
+
+type ResolveImage = ReturnType<typeof createImageTransfer>['resolveImage'];
 
 type Commands = Pick<MessageCommands, 'resolveImageUri' | 'invalidateImage'>;
 
+interface ImageAccessPorts {
+  identity: CurrentIdentity;
+  resolveImage: ResolveImage;
+}
+
 /** Readable pictures of the current identity. No answer outlasts a change of it. */
-export function createImageAccess(identity: CurrentIdentity): Commands {
+export function createImageAccess({ identity, resolveImage }: ImageAccessPorts): Commands {
   return {
     async resolveImageUri(ref, localUri, options = {}) {
       const { owner, assertCurrent } = captureIdentity(identity, 'IMAGE');

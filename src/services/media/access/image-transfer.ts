@@ -21,41 +21,49 @@ export interface ImageLoadOptions extends LoadOptions {
   download?: boolean;
 }
 
-const loads = createJoinedLoads<string>(imageCancelled);
-
-/** The address of the decrypted picture, fetched once however many ask for it. */
-export async function resolveImage(
-  owner: Did,
-  ref: FrameMediaRef,
-  { download, ...options }: ImageLoadOptions = {},
-): Promise<string | null> {
-  if (options.signal?.aborted) throw imageCancelled();
-  const cached = readCachedImage(owner, ref);
-  if (cached || download === false) return cached;
-  return loads.load(imageCacheKey(owner, ref), options, (load) =>
-    fetchImage(owner, ref, load).catch((error) => {
-      if (!load.signal.aborted) warnOf(ref, error);
-      throw error;
-    }),
-  );
+interface ImageTransferPorts {
+  presignMedia: typeof presignMedia;
 }
 
-async function fetchImage(
-  owner: Did,
-  { ck, nonce, sha256, size }: FrameMediaRef,
-  { signal, onProgress }: Required<LoadOptions>,
-): Promise<string> {
-  async function step<T>(work: Promise<T>): Promise<T> {
-    const result = await work;
-    if (signal.aborted) throw imageCancelled();
-    return result;
+export function createImageTransfer({ presignMedia }: ImageTransferPorts) {
+  const loads = createJoinedLoads<string>(imageCancelled);
+
+  async function fetchImage(
+    owner: Did,
+    { ck, nonce, sha256, size }: FrameMediaRef,
+    { signal, onProgress }: Required<LoadOptions>,
+  ): Promise<string> {
+    async function step<T>(work: Promise<T>): Promise<T> {
+      const result = await work;
+      if (signal.aborted) throw imageCancelled();
+      return result;
+    }
+    const report = (progress: number) => onProgress(Math.min(MOST_PROGRESS, progress));
+    const url = await step(presignMedia(mediaKey(sha256), 'get'));
+    const ciphertext = await step(downloadImageCiphertext(url, size + SEAL_BYTES, report, signal));
+    const keys = { ck: b64ToBytes(ck), nonce: b64ToBytes(nonce), sha256, size };
+    const bytes = await step(openLargeMedia(ciphertext, keys, { consume: true }));
+    return saveCachedImage(owner, { ck, nonce, sha256, size }, bytes);
   }
-  const report = (progress: number) => onProgress(Math.min(MOST_PROGRESS, progress));
-  const url = await step(presignMedia(mediaKey(sha256), 'get'));
-  const ciphertext = await step(downloadImageCiphertext(url, size + SEAL_BYTES, report, signal));
-  const keys = { ck: b64ToBytes(ck), nonce: b64ToBytes(nonce), sha256, size };
-  const bytes = await step(openLargeMedia(ciphertext, keys, { consume: true }));
-  return saveCachedImage(owner, { ck, nonce, sha256, size }, bytes);
+
+  return {
+    /** The address of the decrypted picture, fetched once however many ask for it. */
+    async resolveImage(
+      owner: Did,
+      ref: FrameMediaRef,
+      { download, ...options }: ImageLoadOptions = {},
+    ): Promise<string | null> {
+      if (options.signal?.aborted) throw imageCancelled();
+      const cached = readCachedImage(owner, ref);
+      if (cached || download === false) return cached;
+      return loads.load(imageCacheKey(owner, ref), options, (load) =>
+        fetchImage(owner, ref, load).catch((error) => {
+          if (!load.signal.aborted) warnOf(ref, error);
+          throw error;
+        }),
+      );
+    },
+  };
 }
 
 function warnOf({ sha256 }: FrameMediaRef, error: unknown): void {
@@ -63,3 +71,5 @@ function warnOf({ sha256 }: FrameMediaRef, error: unknown): void {
   const message = hideUrls(messageOf(error));
   console.warn('[image-transfer] load_failed', { sha: sha256.slice(0, 12), code, status, message });
 }
+
+export const { resolveImage } = createImageTransfer({ presignMedia });

@@ -15,8 +15,6 @@ export interface MediaSendMeta {
   name?: string;
   caption?: string;
   durationMs?: number;
-  /** Sends into this message instead of a new one. */
-  reuseMsgId?: MessageRowId;
 }
 
 /** A picture, or a video if it has a duration, even of 0. */

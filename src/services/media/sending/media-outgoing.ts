@@ -91,14 +91,14 @@ export function createMediaOutgoing(state: MessageState, ports: MediaOutgoingPor
     await publish(send, begun).catch((error) => fail('publish', reasonOf(error)));
   }
 
-  /** Ends as soon as the message is on screen. */
+  /** Ends as soon as the message is on screen. With an id, it is sent again. */
   async function start(
     conversationId: string,
     prepare: Prepare,
-    reuseMsgId?: MessageRowId,
+    id?: MessageRowId,
   ): Promise<MediaSendResult> {
     if (!conversationById(state, conversationId)) return { ok: false, reason: 'unavailable' };
-    const send = beginSend(conversationId, reuseMsgId);
+    const send = beginSend(conversationId, id);
     const { task } = send;
     try {
       await task.turn;
@@ -107,7 +107,8 @@ export function createMediaOutgoing(state: MessageState, ports: MediaOutgoingPor
         task.finish();
         return media;
       }
-      send.requireCurrent();
+      if (id) send.requireMessage();
+      else send.requireCurrent();
       ports.reviveConvOnSend(conversationId);
       send.show(media.text, media.files);
       void run(send, media).finally(task.finish);
@@ -123,19 +124,19 @@ export function createMediaOutgoing(state: MessageState, ports: MediaOutgoingPor
 
   const commands: Commands = {
     async sendMediaMessage(conversationId, uri, mime, w, h, meta = {}) {
-      const { kind = 'image', durationMs, name, caption, reuseMsgId } = meta;
+      const { kind = 'image', durationMs, name, caption } = meta;
       const prepare = {
         image: () => prepareAlbum([{ uri, mime, w, h }]),
         video: () => prepareAlbum([{ uri, mime, w, h, durationMs: durationMs ?? 0 }]),
         voice: () => prepareVoiceNote({ uri, mime, durationMs }),
         file: () => prepareFile({ uri, mime, name, caption }),
       }[kind];
-      return start(conversationId, prepare(), reuseMsgId);
+      return start(conversationId, prepare());
     },
 
-    async sendAlbumMessage(conversationId, items, caption, reuseMsgId) {
+    async sendAlbumMessage(conversationId, items, caption) {
       if (items.length === 0) return { ok: false, reason: 'unavailable' };
-      return start(conversationId, prepareAlbum(items, caption), reuseMsgId);
+      return start(conversationId, prepareAlbum(items, caption));
     },
 
     resend: createMessageResend(state, ports, { start, rows }),
@@ -163,7 +164,7 @@ export function createMediaOutgoing(state: MessageState, ports: MediaOutgoingPor
 }
 
 /** Whether it may go out. */
-export function isUploaded(text: string): boolean {
+function isUploaded(text: string): boolean {
   const frame = parseMedia(text);
   return frame !== null && mediaFrameReady(frame);
 }

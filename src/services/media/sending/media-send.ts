@@ -23,9 +23,9 @@ type LocalFiles = Pick<ChatMessage, 'mediaUri' | 'mediaUris' | 'pendingMediaUris
 export function createMediaSends(state: MessageState, ports: Ports) {
   const { waiting } = ports.texts;
 
-  return function beginSend(name: string, reuseMsgId?: MessageRowId) {
+  return function beginSend(name: string, formerId?: MessageRowId) {
     const conversationId = conversationById(state, name)?.id ?? name;
-    const id = reuseMsgId ?? state.nextLocalId('m');
+    const id = formerId ?? state.nextLocalId('m');
     const owner: Did | null = state.ownerDid;
     const { generation } = ports.outbox;
     const task = ports.fileTasks.beginFileSend(owner, conversationId, id);

@@ -24,11 +24,7 @@ type Ports = Pick<
 >;
 
 interface Sending {
-  start(
-    conversationId: string,
-    prepare: Prepare,
-    reuseMsgId: MessageRowId,
-  ): Promise<MediaSendResult>;
+  start(conversationId: string, prepare: Prepare, id: MessageRowId): Promise<MediaSendResult>;
   rows: Pick<ReturnType<typeof createMediaRowActions>, 'markSendFailed'>;
 }
 

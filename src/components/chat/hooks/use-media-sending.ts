@@ -1,0 +1,94 @@
+import { useState } from 'react';
+import type { PermissionScene } from '@/components/ui/permission-copy';
+import { FAILURE, type ShowToast } from '@/hooks/use-toast';
+import { useT } from '@/i18n/i18n';
+import { logFailure } from '@/lib/errors';
+import { ensureMicPermission } from '@/services/app-lock/system-ui';
+import { voiceMessageBlockedNow } from '@/services/call/voice-message-block';
+import { type MediaPickResult, pickDocument, pickFromCamera } from '@/services/chat/pick-media';
+import { VOICE_MIME } from '@/services/chat/voice-format';
+import { mediaSizeErrorMessage } from '@/services/media/media-size';
+import type { AlbumItem, MediaSendResult } from '@/services/media/sending/media-outgoing-types';
+import { sendAlbumMessage, sendMediaMessage } from '@/state/chats';
+
+interface Options {
+  conversationId: string;
+  showToast: ShowToast;
+  /** Says what a refused permission is for. */
+  explainPermission: (scene: PermissionScene) => void;
+}
+
+/** Every way of sending what isn't text. */
+export function useMediaSending({ conversationId, showToast, explainPermission }: Options) {
+  const t = useT();
+  const [isRecording, setRecording] = useState(false);
+
+  function isVoiceBlocked(): boolean {
+    const isBlocked = voiceMessageBlockedNow();
+    if (isBlocked) showToast(t('通话中，无法发送语音'), FAILURE);
+    return isBlocked;
+  }
+
+  async function tellFailure(sending: Promise<MediaSendResult>): Promise<void> {
+    const result = await sending;
+    if (!result.ok) showToast(mediaSizeErrorMessage(result.reason, result.maxBytes), FAILURE);
+  }
+
+  async function startRecording(): Promise<void> {
+    if (isVoiceBlocked()) return;
+    const mayRecord = await ensureMicPermission();
+    // A call may have begun while the system asked.
+    if (isVoiceBlocked()) return;
+    if (mayRecord) setRecording(true);
+    else explainPermission('mic');
+  }
+
+  function sendVoice(uri: string, durationMs: number): Promise<void> {
+    const meta = { kind: 'voice', durationMs } as const;
+    const size = undefined;
+    return tellFailure(sendMediaMessage(conversationId, uri, VOICE_MIME, size, size, meta));
+  }
+
+  async function sendPicked(picking: Promise<MediaPickResult>): Promise<void> {
+    const picked = await picking;
+    if (picked.ok) {
+      const { uri, mime, width, height, meta } = picked.media;
+      await tellFailure(sendMediaMessage(conversationId, uri, mime, width, height, meta));
+    } else if (picked.scene) explainPermission(picked.scene);
+    else if (picked.message) showToast(picked.message, { kind: 'err', duration: 1200 });
+  }
+
+  const orSayThatItFailed = (text: string) => (error: unknown) => {
+    logFailure(text)(error);
+    showToast(t('操作失败，请重试'), FAILURE);
+  };
+
+  return {
+    ...{ isRecording, setRecording },
+
+    record: () => startRecording().catch(orSayThatItFailed('[voice] 录音启动失败')),
+
+    /** For `VoiceRecorder`. */
+    recorder: {
+      visible: isRecording,
+      onSend(uri: string, durationMs: number): void {
+        setRecording(false);
+        if (!isVoiceBlocked()) void sendVoice(uri, durationMs);
+      },
+      onCancel: () => setRecording(false),
+      onNoPermission(): void {
+        setRecording(false);
+        explainPermission('mic');
+      },
+    },
+
+    sendAlbum: (items: readonly AlbumItem[], caption: string) =>
+      tellFailure(sendAlbumMessage(conversationId, items, caption || undefined)),
+
+    sendFromCamera: () =>
+      sendPicked(pickFromCamera()).catch(orSayThatItFailed('[album] 拍照失败:')),
+
+    sendDocument: () =>
+      sendPicked(pickDocument()).catch(orSayThatItFailed('[album] 选择文件失败:')),
+  };
+}

@@ -1,0 +1,43 @@
+import { Animated, Modal, StyleSheet } from 'react-native';
+import { ConfirmCard } from '@/components/ui/confirm-dialog';
+import { useModalProgress } from '@/hooks/use-modal-progress';
+import { C } from '@/theme/tokens';
+
+interface Props {
+  visible: boolean;
+  onClose: () => void;
+}
+
+/** Says that a video doesn't fit on this device. */
+export function StorageSpaceDialog({ visible, onClose }: Props) {
+  const { progress, enter, dismiss } = useModalProgress(visible, onClose);
+  return (
+    <Modal
+      animationType="none"
+      onRequestClose={dismiss}
+      onShow={enter}
+      statusBarTranslucent
+      transparent
+      visible={visible}
+    >
+      <Animated.View role="alertdialog" style={[styles.backdrop, { opacity: progress }]}>
+        <ConfirmCard
+          title="空间不足"
+          message="存储空间不足，请清理后重试"
+          confirmLabel="确认"
+          confirmColor={C.inkAccent}
+          onConfirm={dismiss}
+        />
+      </Animated.View>
+    </Modal>
+  );
+}
+
+const styles = StyleSheet.create({
+  backdrop: {
+    alignItems: 'center',
+    backgroundColor: 'rgba(0,0,0,0.40)',
+    flex: 1,
+    justifyContent: 'center',
+  },
+});

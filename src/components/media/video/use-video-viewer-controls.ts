@@ -1,0 +1,21 @@
+import { useEffect, useState, useSyncExternalStore } from 'react';
+import type { VideoPlayer } from '@/platform/media/video-player';
+import { createVideoControls } from './video-controls';
+
+interface Options {
+  enabled: boolean;
+  autoPlay: boolean;
+  ready: boolean;
+}
+
+/** For a player that its owner keeps as long as the viewer is there. */
+export function useVideoViewerControls(player: VideoPlayer, { enabled, autoPlay, ready }: Options) {
+  const [controls] = useState(() => createVideoControls(player));
+  useEffect(() => controls.follow(), [controls]);
+  useEffect(
+    () => controls.adapt({ enabled, autoPlay, ready }),
+    [controls, enabled, autoPlay, ready],
+  );
+  const { state, ...actions } = controls;
+  return { ...useSyncExternalStore(state.subscribe, state.get), ...actions };
+}

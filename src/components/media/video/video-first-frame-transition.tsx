@@ -1,0 +1,34 @@
+import { type ReactNode, useEffect, useState } from 'react';
+import { Animated, Easing, StyleSheet } from 'react-native';
+import { NATIVE_DRIVER } from '@/platform/views/animation';
+
+const FADE_MS = 200;
+
+interface Props {
+  /** There is a first picture. */
+  ready: boolean;
+  active: boolean;
+  children: ReactNode;
+}
+
+/** Brings a video in over its cover, which would else flash black in between. */
+export function VideoFirstFrameTransition({ ready, active, children }: Props) {
+  const [opacity] = useState(() => new Animated.Value(0));
+
+  useEffect(() => {
+    if (!ready) opacity.setValue(0);
+    if (!ready || !active) return;
+    const fade = Animated.timing(opacity, {
+      ...{ toValue: 1, duration: FADE_MS, easing: Easing.linear, useNativeDriver: NATIVE_DRIVER },
+    });
+    fade.start();
+    return () => fade.stop();
+  }, [ready, active, opacity]);
+
+  const pointerEvents = active && ready ? 'auto' : 'none';
+  return (
+    <Animated.View style={[StyleSheet.absoluteFill, { opacity, pointerEvents }]}>
+      {children}
+    </Animated.View>
+  );
+}

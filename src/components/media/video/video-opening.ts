@@ -1,0 +1,198 @@
+import { serverTimeNow } from '@/core/server-time';
+import { logFailure, messageOf } from '@/lib/errors';
+import { createSnapshot } from '@/lib/snapshot';
+import { whileCurrent } from '@/lib/while-current';
+import { appState } from '@/platform/app-state';
+import type { VideoPlayer } from '@/platform/media/video-player';
+import { type MediaItem, mediaItemKey, mediaItemRefs } from '@/services/chat/codecs/media-items';
+import type * as VideoAccess from '@/services/media/access/video-access';
+import { isStorageFullError } from '@/services/media/transfer/transfer-storage';
+
+interface VideoOpeningState {
+  /** Whether the video is on this device isn't known yet. */
+  checking: boolean;
+  loading: boolean;
+  /** Of the download, from 0 to 1. */
+  progress: number;
+  /** Of a file that can be played. */
+  uri?: string;
+  failed: boolean;
+  isStorageFull: boolean;
+  /** The player has the video, and is to be seen. */
+  shown: boolean;
+  /** The first picture is on the screen. */
+  ready: boolean;
+  /** Who has left the app begins to play again by a press. */
+  interrupted: boolean;
+}
+
+export interface VideoOpeningPorts {
+  access: Pick<
+    typeof VideoAccess,
+    'readableVideoUri' | 'cachedVideoUri' | 'resolveVideoUri' | 'invalidateVideoCache'
+  >;
+  /** As its message names it now: an own video gets its keys when it is uploaded. */
+  video(): MediaItem;
+  /** A file of it that its message knows. */
+  localUri?: string;
+  /** Plays it. Otherwise the file is handed on. */
+  player?: VideoPlayer;
+  onOpen(uri: string): void;
+  /** A page of a gallery, which prepares its video by itself. */
+  isPage: boolean;
+}
+
+type Step = <V>(work: Promise<V>) => Promise<V>;
+
+/**
+ * The way of one video to its player:
+ *
+ *   checking ──> missing ──a tap──> loading ──> here ──a tap──> shown ──closed──> here
+ *       └────────────────────────────────────────↑                │
+ *                  failed <──no download, file or player──────────┘
+ *
+ * A download never begins to play. On a page a video that is here shows without a tap.
+ */
+export function createVideoOpening(ports: VideoOpeningPorts) {
+  const { access, localUri, player, isPage } = ports;
+  const state = createSnapshot<VideoOpeningState>({
+    ...{ checking: true, loading: false, progress: 0, failed: false, isStorageFull: false },
+    ...{ shown: false, ready: false, interrupted: false },
+  });
+  /** Whatever began under an earlier one counts no more. */
+  let generation = 0;
+  let opening: number | undefined;
+  let isActive = true;
+  let isPrepared = false;
+
+  const show = (change: Partial<VideoOpeningState>) => state.set({ ...state.get(), ...change });
+  const sha = () => mediaItemRefs(ports.video())[0]?.sha256.slice(0, 12);
+
+  const readable = async (uri?: string) => (uri ? access.readableVideoUri(uri) : null);
+  const cached = async () =>
+    mediaItemKey(ports.video()) ? access.cachedVideoUri(ports.video()) : null;
+
+  const inTime = <T>(task: (step: Step) => Promise<T>) => whileCurrent(() => generation, task);
+
+  async function check(): Promise<void> {
+    const uri = await inTime(
+      async (step) => (await step(readable(localUri))) ?? (await step(cached())),
+    ).catch(logFailure('[media.video] availability_failed', { sha: sha() }));
+    // Whoever has tapped meanwhile looks again.
+    if (uri === 'stale' || !state.get().checking) return;
+    show({ checking: false, uri: uri ?? undefined });
+    prepare();
+  }
+
+  function prepare(): void {
+    if (!isPage || isPrepared || !state.get().uri) return;
+    isPrepared = true;
+    void open(false);
+  }
+
+  async function open(isAsked: boolean): Promise<void> {
+    const begun = generation;
+    const canOpen = !!localUri || mediaItemKey(ports.video()) !== '';
+    if (opening === begun || !canOpen) return;
+    opening = begun;
+    const since = serverTimeNow();
+    const { uri, interrupted } = state.get();
+    show({
+      ...{ checking: false, loading: !uri && !localUri, progress: 0, failed: false, ready: false },
+      interrupted: isPage && interrupted,
+    });
+    await inTime((step) => find(isAsked, step)).catch((error) => {
+      const storageFull = isStorageFullError(error);
+      const details = {
+        sha: sha(),
+        hasLocal: !!localUri,
+        ms: serverTimeNow() - since,
+        storageFull,
+      };
+      const { code } = Object(error);
+      console.warn('[media.video] preview_failed', { ...details, code, error: messageOf(error) });
+      show({ uri: undefined, failed: true, isStorageFull: storageFull });
+    });
+    if (opening === begun) opening = undefined;
+    if (generation !== begun) return;
+    show({ loading: false });
+    prepare();
+  }
+
+  async function find(isAsked: boolean, step: Step): Promise<void> {
+    const found = (await step(readable(state.get().uri ?? localUri))) ?? (await step(cached()));
+    if (found) return present(found, step);
+    isPrepared = false;
+    show({ uri: undefined, loading: isAsked });
+    if (!isAsked) return;
+    const begun = generation;
+    const onProgress = (progress: number) => {
+      if (generation === begun) show({ progress });
+    };
+    show({ uri: await step(access.resolveVideoUri(ports.video(), onProgress)) });
+  }
+
+  async function present(uri: string, step: Step): Promise<void> {
+    show({ uri });
+    if (!player) {
+      if (appState.current === 'active') ports.onOpen(uri);
+      return;
+    }
+    isPrepared = true;
+    player.pause();
+    await step(player.load(uri));
+    show({ shown: true });
+  }
+
+  function hide(change: Partial<VideoOpeningState> = {}): void {
+    generation += 1;
+    isPrepared = false;
+    show({ ...change, shown: false, ready: false });
+  }
+
+  function onPlayerError(error: Error): void {
+    console.warn('[media.video] playback_failed', { sha: sha(), error: messageOf(error) });
+    access
+      .invalidateVideoCache(ports.video())
+      .catch(logFailure('[media.video] cache_invalidate_failed'));
+    hide({ uri: undefined, failed: true, loading: false });
+  }
+
+  return {
+    state,
+
+    /** Looks for the video, until the function that this gives is called. */
+    follow(): () => void {
+      void check();
+      const stops = [
+        player?.on('error', onPlayerError),
+        appState.subscribe((now) => {
+          if (now !== 'active') show({ interrupted: true });
+        }),
+      ];
+      return () => {
+        generation += 1;
+        for (const stop of stops) stop?.();
+      };
+    },
+
+    /** Whether the page is looked at. */
+    setActive(active: boolean): void {
+      if (active === isActive) return;
+      isActive = active;
+      show({ interrupted: false });
+      if (active || !state.get().shown) return;
+      hide();
+      prepare();
+    },
+
+    open(): void {
+      if (isActive) void open(true);
+    },
+    close: () => hide(),
+    onFirstFrame(): void {
+      if (state.get().shown) show({ ready: true });
+    },
+    dismissNotice: () => show({ isStorageFull: false }),
+  };
+}

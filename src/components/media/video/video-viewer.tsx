@@ -1,0 +1,161 @@
+import { type ReactNode, useEffect, useEffectEvent, useState } from 'react';
+import { Pressable, StyleSheet, View } from 'react-native';
+import { useSafeAreaInsets } from 'react-native-safe-area-context';
+import { IconPause24, IconPlayFill24 } from '@/components/icons';
+import { ViewerBackButton } from '@/components/media/viewer-back-button';
+import { BlurTarget, BlurTargetProvider, GlassSurface } from '@/components/ui/glass-surface';
+import { useT } from '@/i18n/i18n';
+import type { VideoPlayer, VideoSize } from '@/platform/media/video-player';
+import { C, S } from '@/theme/tokens';
+import { useVideoViewerControls } from './use-video-viewer-controls';
+import { VideoFirstFrameTransition } from './video-first-frame-transition';
+import { VIDEO_SEEK_BAR_HEIGHT, VideoSeekBar } from './video-seek-bar';
+import { VideoViewport } from './video-viewport';
+
+const BUTTON = 48;
+
+interface Props {
+  /** Its owner has loaded the video, and keeps the player as long as the viewer is there. */
+  player: VideoPlayer;
+  /** Shows a button that closes it. */
+  onClose?: () => void;
+  /** As the message claims them, until the player knows better. */
+  width?: number;
+  height?: number;
+  /** It needs every touch now, so that no page may turn. */
+  onPagingLockChange?: (locked: boolean) => void;
+  onFirstFrame?: () => void;
+  /** Otherwise it is a page that nobody looks at. */
+  active?: boolean;
+  autoPlay: boolean;
+  /** There is a first picture. Until then the poster shows. */
+  ready: boolean;
+  poster?: ReactNode;
+  transparentBackground?: boolean;
+}
+
+/** Plays a video over the whole screen. A tap shows the controls. */
+export function VideoViewer(props: Props) {
+  const { player, active = true, autoPlay, ready, onClose } = props;
+  const t = useT();
+  const bottom = useSafeAreaInsets().bottom + S.lg;
+  const controls = useVideoViewerControls(player, { enabled: active, autoPlay, ready });
+  const { playing, scrubbing } = controls;
+  const size = useVideoSize(player) ?? { width: props.width ?? 0, height: props.height ?? 0 };
+  const [zoomed, setZoomed] = useState(false);
+  const [pressed, setPressed] = useState(false);
+  usePagingLock(zoomed || scrubbing || pressed, props.onPagingLockChange);
+
+  const isShown = active && controls.visible;
+  const isPausable = playing || scrubbing;
+  const background = !props.transparentBackground && styles.black;
+  return (
+    <BlurTargetProvider style={[styles.root, background, !active && styles.untouchable]}>
+      <BlurTarget style={[StyleSheet.absoluteFill, background]}>
+        {isShown && <View style={[styles.band, { bottom }]} />}
+        <View style={[StyleSheet.absoluteFill, styles.untouchable]}>{props.poster}</View>
+        <VideoFirstFrameTransition ready={ready} active={active}>
+          <VideoViewport
+            player={player}
+            size={size}
+            onTap={controls.toggleControls}
+            onInteractionStart={controls.beginInteraction}
+            onInteractionEnd={controls.endInteraction}
+            onZoomChange={setZoomed}
+            onFirstFrame={props.onFirstFrame}
+          />
+        </VideoFirstFrameTransition>
+      </BlurTarget>
+      {onClose && <ViewerBackButton onPress={onClose} />}
+      {isShown && (
+        <>
+          <View style={styles.centre}>
+            <Pressable
+              role="button"
+              aria-label={t(isPausable ? '暂停' : '播放')}
+              disabled={scrubbing}
+              onPressIn={() => {
+                setPressed(true);
+                controls.beginInteraction('button');
+              }}
+              onPressOut={() => {
+                setPressed(false);
+                controls.endInteraction('button');
+              }}
+              onPress={controls.togglePlayback}
+            >
+              <GlassSurface
+                whiteAlpha={0.1}
+                blurRadius={24}
+                glassStyle="clear"
+                style={styles.button}
+              >
+                {isPausable ? <IconPause24 color={C.white} /> : <IconPlayFill24 color={C.white} />}
+              </GlassSurface>
+            </Pressable>
+          </View>
+          <View style={[styles.seekRow, { bottom }]}>
+            <VideoSeekBar
+              position={controls.position}
+              duration={controls.duration}
+              onBegin={controls.beginScrub}
+              onSeek={controls.seek}
+              onFinish={controls.finishScrub}
+            />
+          </View>
+        </>
+      )}
+    </BlurTargetProvider>
+  );
+}
+
+function useVideoSize(player: VideoPlayer): VideoSize | null {
+  const [size, setSize] = useState(player.size);
+  useEffect(() => {
+    const stops = [
+      player.on('loaded', (loaded) => loaded.size && setSize(loaded.size)),
+      player.on('size', setSize),
+    ];
+    return () => {
+      for (const stop of stops) stop();
+    };
+  }, [player]);
+  return size;
+}
+
+function usePagingLock(locked: boolean, onChange?: (locked: boolean) => void): void {
+  const report = useEffectEvent((next: boolean) => onChange?.(next));
+  useEffect(() => report(locked), [locked]);
+  useEffect(() => () => report(false), []);
+}
+
+const styles = StyleSheet.create({
+  root: { flex: 1, overflow: 'hidden' },
+  black: { backgroundColor: C.black },
+  untouchable: { pointerEvents: 'none' },
+  band: {
+    backgroundColor: C.black,
+    height: VIDEO_SEEK_BAR_HEIGHT,
+    left: 0,
+    pointerEvents: 'none',
+    position: 'absolute',
+    right: 0,
+  },
+  centre: {
+    ...StyleSheet.absoluteFill,
+    alignItems: 'center',
+    justifyContent: 'center',
+    pointerEvents: 'box-none',
+  },
+  button: {
+    alignItems: 'center',
+    borderColor: 'rgba(255,255,255,0.1)',
+    borderRadius: BUTTON / 2,
+    borderWidth: 1,
+    height: BUTTON,
+    justifyContent: 'center',
+    overflow: 'hidden',
+    width: BUTTON,
+  },
+  seekRow: { left: S.lg, position: 'absolute', right: S.lg },
+});

@@ -1,0 +1,21 @@
+import { useFocusEffect } from 'expo-router';
+import { useState, useSyncExternalStore } from 'react';
+import { useLasting } from '@/lib/use-lasting';
+import { createAudioPlayer } from '@/platform/media/audio-player';
+import type { MediaFrame } from '@/services/chat/codecs/media-frame';
+import { readableLocalVideo } from '@/services/media/local-video';
+import { peekVoicePlaybackUri, prepareVoicePlaybackUri } from '@/services/media/voice-playback';
+import { createVoiceNote } from './voice-note';
+
+/** Plays a voice note while its screen is seen. */
+export function useVoiceNote({ ref, mime }: MediaFrame, localUri?: string) {
+  const lasting = useLasting({
+    async find(isCurrent: () => boolean): Promise<string | null> {
+      const known = (localUri && readableLocalVideo(localUri)) || peekVoicePlaybackUri(ref?.sha256);
+      return known || !ref ? known : prepareVoicePlaybackUri(ref, mime, isCurrent);
+    },
+  });
+  const [note] = useState(() => createVoiceNote({ ...lasting, createPlayer: createAudioPlayer }));
+  useFocusEffect(note.enter);
+  return { ...useSyncExternalStore(note.state.subscribe, note.state.get), toggle: note.toggle };
+}

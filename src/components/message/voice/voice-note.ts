@@ -1,0 +1,107 @@
+import { messageOf } from '@/lib/errors';
+import { createSnapshot } from '@/lib/snapshot';
+import { whileCurrent } from '@/lib/while-current';
+import type { AudioPlayer, AudioStatus } from '@/platform/media/audio-player';
+
+interface VoiceNotePorts {
+  /** A file to play, fetched if it has to be. Nothing when it is no longer wanted. */
+  find(isCurrent: () => boolean): Promise<string | null>;
+  createPlayer(uri: string): AudioPlayer;
+}
+
+/**
+ * One voice note while its screen is seen:
+ *
+ *   silent ──a tap──> loading ──> playing ──a tap──> silent, where it was
+ *     ↑                              │
+ *     └────────the end───────────────┘
+ *
+ * It always plays from the start. Leaving the screen silences it, also one that was still loading.
+ */
+export function createVoiceNote({ find, createPlayer }: VoiceNotePorts) {
+  const state = createSnapshot({ playing: false, loading: false, positionMs: 0 });
+  let player: AudioPlayer | undefined;
+  let unsubscribe: (() => void) | undefined;
+  let isActive = false;
+  /** Only the latest start counts. */
+  let request = 0;
+
+  const show = (change: Partial<ReturnType<typeof state.get>>) =>
+    state.set({ ...state.get(), ...change });
+
+  async function play(step: <V>(work: Promise<V>) => Promise<V>): Promise<void> {
+    if (player) await step(player.seekTo(0));
+    else {
+      const own = request;
+      const uri = await step(find(() => request === own));
+      if (!uri) return;
+      player = createPlayer(uri);
+      unsubscribe = player.onStatus(follow);
+    }
+    player.play();
+    show({ playing: true, positionMs: 0 });
+  }
+
+  function follow({ currentTime, state: now }: AudioStatus): void {
+    if (now === 'playing') show({ playing: true, positionMs: Math.round(currentTime * 1000) });
+    if (now === 'paused') show({ playing: false });
+    if (now !== 'finished') return;
+    show({ playing: false, positionMs: 0 });
+    attempt('播放结束后暂停失败', () => player?.pause());
+  }
+
+  return {
+    state,
+
+    async toggle(): Promise<void> {
+      const { loading, playing } = state.get();
+      if (loading || !isActive) return;
+      if (playing) {
+        attempt('暂停失败', () => {
+          player?.pause();
+          show({ playing: false });
+        });
+        return;
+      }
+      request += 1;
+      show({ loading: true });
+      const outcome = await whileCurrent(() => request, play).catch((error) => {
+        warn('播放失败', error);
+        show({ playing: false });
+      });
+      if (outcome !== 'stale') show({ loading: false });
+    },
+
+    /** The screen is seen, until the function that this gives is called. */
+    enter(): () => void {
+      isActive = true;
+      show({ playing: false, loading: false, positionMs: 0 });
+      return () => {
+        isActive = false;
+        request += 1;
+        const left = player;
+        player = undefined;
+        attempt('离开会话时暂停失败', () => left?.pause());
+        attempt('播放监听移除失败', () => unsubscribe?.());
+        attempt('播放器释放失败', () => left?.release());
+        unsubscribe = undefined;
+      };
+    },
+  };
+}
+
+function attempt(failure: string, action: () => void): void {
+  try {
+    action();
+  } catch (error) {
+    warn(failure, error);
+  }
+}
+
+/** Addresses may open the voice note to whoever reads the log. */
+function warn(text: string, error: unknown): void {
+  const message = messageOf(error)
+    .replace(/(https?|file):\/\/\S*/gi, '[uri]')
+    .replace(/\/(private|var|data)\/\S*/gi, '[path]');
+  console.warn(`[voice] ${text}`, message.slice(0, 160));
+}

@@ -1,0 +1,5 @@
+import { loaded } from './audio-recorder.web';
+
+/** What the AAC encoder takes from the package that loads it. See metro.config.cjs. */
+export const { CustomAudioEncoder, EncodedPacket, Logging, registerEncoder } =
+  loaded.mediabunny as typeof import('mediabunny');

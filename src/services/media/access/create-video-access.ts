@@ -1,0 +1,52 @@
+import type { MessageCommands } from '@/core/message-commands';
+import { type CurrentIdentity, captureIdentity } from '@/services/file-preview/identity-capture';
+import { readableLocalVideo } from '@/services/media/local-video';
+import { readCachedVideo } from '@/services/media/video-cache';
+import { resolveVideoCover } from '@/services/media/video-covers';
+import { invalidateVideoCache, resolveVideoUri } from '@/services/media/video-transfer';
+import { pruneAlbumCovers, resolveAlbumVideoCover } from './album-covers';
+
+type Commands = Pick<
+  MessageCommands,
+  | 'readableVideoUri'
+  | 'cachedVideoUri'
+  | 'invalidateVideoCache'
+  | 'resolveVideoUri'
+  | 'resolveVideoCover'
+  | 'resolveAlbumVideoCover'
+  | 'pruneAlbumCovers'
+>;
+
+/** Playable videos: those on this device, and those that the current identity received. */
+export function createVideoAccess(
+  identity: CurrentIdentity,
+  transfer = { invalidateVideoCache, resolveVideoUri },
+): Commands {
+  const ownerOf = () => captureIdentity(identity, 'VIDEO').owner;
+
+  return {
+    readableVideoUri: async (uri) => readableLocalVideo(uri),
+    cachedVideoUri: async (video) => readCachedVideo(ownerOf(), video),
+    invalidateVideoCache: async (video) => transfer.invalidateVideoCache(ownerOf(), video),
+
+    async resolveVideoUri(video, onProgress) {
+      const owner = ownerOf();
+      // Who comes back to the same identity still gets the video.
+      const isCurrent = () => identity.currentIdentity() === owner;
+      const uri = await transfer.resolveVideoUri(owner, video, (progress) => {
+        if (isCurrent()) onProgress?.(progress);
+      });
+      if (!isCurrent()) throw new Error('ERR_VIDEO_ACCOUNT_CHANGED');
+      return uri;
+    },
+
+    async resolveVideoCover(uri, options) {
+      const readable = readableLocalVideo(uri);
+      if (!readable) throw new Error('ERR_VIDEO_LOCAL_MISSING');
+      return resolveVideoCover(readable, options);
+    },
+
+    resolveAlbumVideoCover,
+    pruneAlbumCovers: async () => pruneAlbumCovers(),
+  };
+}

@@ -1,0 +1,107 @@
+import { afterAll, beforeAll, expect, test, vi } from 'vitest';
+import { fileSystem } from '@/platform/storage/file-system';
+import type { FrameMediaRef } from '@/services/chat/codecs/media-items';
+import { sealMedia } from '@/services/crypto/media';
+import { mediaKey } from '@/services/media/objects/media-gateway';
+import { playMediaStore, refuses } from '@/services/media/transfer/store-fixture';
+import { bytesToB64 } from '@/services/store/bytes';
+import { createIdentityContext } from '@/state/identity-context';
+import { createImageAccess } from './create-image-access';
+import { createImageTransfer } from './image-transfer';
+
+const ANN = `did:zq:${'a'.repeat(32)}`;
+
+let store: Awaited<ReturnType<typeof playMediaStore>>;
+beforeAll(async () => {
+  store = await playMediaStore();
+});
+afterAll(() => store.stop());
+
+function setUp() {
+  const warn = vi.spyOn(console, 'warn').mockReturnValue();
+  store.asked.length = 0;
+  const identity = createIdentityContext();
+  identity.setCurrentIdentity(ANN);
+  const { resolveImage } = createImageTransfer(store);
+  const access = createImageAccess({ identity, resolveImage });
+
+  const picture = crypto.getRandomValues(new Uint8Array(5000));
+  const { ciphertext, ref: keys } = sealMedia(picture);
+  const { ck, nonce, sha256, size } = keys;
+  const ref: FrameMediaRef = { ck: bytesToB64(ck), nonce: bytesToB64(nonce), sha256, size };
+  const put = (bytes: Uint8Array) => store.objects.set(mediaKey(sha256), Buffer.from(bytes));
+  put(ciphertext);
+  const isPicture = (uri: string | null) =>
+    !!uri && Buffer.compare(fileSystem.read(uri), picture) === 0;
+  return { ...access, identity, warn, ref, ciphertext, put, isPicture };
+}
+
+const leftovers = () =>
+  fileSystem.list(fileSystem.cacheFolder).filter((name) => name.startsWith('image-download'));
+
+test('a picture is fetched once for all who ask, and is there afterwards', async () => {
+  const { resolveImageUri, invalidateImage, ref, isPicture } = setUp();
+  expect(await resolveImageUri(ref, undefined, { download: false })).toBeNull();
+  expect(store.asked).toEqual([]);
+
+  const leaving = new AbortController();
+  const left = resolveImageUri(ref, undefined, { signal: leaving.signal });
+  const onProgress = vi.fn();
+  const staying = resolveImageUri(ref, undefined, { onProgress });
+  leaving.abort();
+  await expect(left).rejects.toThrow('ERR_IMAGE_CANCELLED');
+  expect(isPicture(await staying)).toBe(true);
+  expect(store.asked).toHaveLength(1);
+  expect(Math.max(...onProgress.mock.calls.flat())).toBeLessThan(1);
+
+  expect(isPicture(await resolveImageUri(ref, undefined, { download: false }))).toBe(true);
+  await invalidateImage(ref);
+  expect(await resolveImageUri(ref, undefined, { download: false })).toBeNull();
+  expect(leftovers()).toEqual([]);
+});
+
+test('what the server changed, cut or swelled is neither shown nor kept', async () => {
+  const { resolveImageUri, ref, ciphertext, put, warn } = setUp();
+  const read = vi.spyOn(fileSystem, 'readAsync');
+  const wrongSize = { code: 'ERR_IMAGE_SIZE' };
+  put(ciphertext.subarray(1));
+  await expect(resolveImageUri(ref)).rejects.toMatchObject(wrongSize);
+  put(new Uint8Array(9_000_000));
+  await expect(resolveImageUri(ref)).rejects.toMatchObject(wrongSize);
+  expect(read).not.toHaveBeenCalled();
+
+  put(ciphertext.map((byte, index) => (index === 9 ? byte ^ 1 : byte)));
+  await expect(resolveImageUri(ref)).rejects.toMatchObject({ code: 'MEDIA_DECRYPT_FAILED' });
+  store.faults.push(refuses(404));
+  const missing = { code: 'ERR_DOWNLOAD', status: 404, message: 'Image download HTTP 404' };
+  await expect(resolveImageUri(ref)).rejects.toMatchObject(missing);
+  const boundless = { ...ref, size: 2 ** 30 };
+  await expect(resolveImageUri(boundless)).rejects.toMatchObject({ code: 'ERR_IMAGE_REF' });
+
+  expect(leftovers()).toEqual([]);
+  expect(JSON.stringify(warn.mock.calls)).not.toContain('127.0.0.1');
+  put(ciphertext);
+  expect(await resolveImageUri(ref)).toMatch(/\.img$/);
+});
+
+test('no picture crosses a change of identity', async () => {
+  const { resolveImageUri, identity, ref } = setUp();
+  const loading = resolveImageUri(ref);
+  identity.setCurrentIdentity(null);
+  identity.setCurrentIdentity(ANN);
+  await expect(loading).rejects.toThrow('ERR_IMAGE_ACCOUNT_CHANGED');
+  identity.setCurrentIdentity(null);
+  await expect(resolveImageUri(ref)).rejects.toThrow('ERR_IMAGE_ACCOUNT_REQUIRED');
+});
+
+test('an own picture shows from where it lies until it is uploaded', async () => {
+  const { resolveImageUri } = setUp();
+  const empty = { ck: '', nonce: '', sha256: '', size: 0 };
+  fileSystem.makeFolder(`${fileSystem.documentFolder}pending-media/`);
+  fileSystem.write(`${fileSystem.documentFolder}pending-media/a.jpg`, new Uint8Array(3));
+  expect(await resolveImageUri(empty, 'pending-media/a.jpg')).toMatch(/^file:.*a\.jpg$/);
+  await expect(resolveImageUri(empty, 'pending-media/b.jpg')).rejects.toThrow(
+    'ERR_IMAGE_LOCAL_MISSING',
+  );
+  expect(await resolveImageUri(undefined)).toBeNull();
+});

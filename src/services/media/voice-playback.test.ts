@@ -1,0 +1,37 @@
+import { expect, test, vi } from 'vitest';
+import { fileSystem } from '@/platform/storage/file-system';
+import { sealMedia } from '@/services/crypto/media';
+import { bytesToB64 } from '@/services/store/bytes';
+import { createVoicePlayback } from './voice-playback';
+
+const SOUND = Uint8Array.of(1, 2, 3);
+
+function setUp() {
+  const { ciphertext, ref } = sealMedia(SOUND);
+  const sent = { ...ref, ck: bytesToB64(ref.ck), nonce: bytesToB64(ref.nonce) };
+  const download = vi.fn(async () => ciphertext.slice());
+  const playback = createVoicePlayback({ presign: async (sha256) => sha256, download });
+  return { sent, download, ...playback };
+}
+
+test.each([
+  ['AUDIO/X-WAV', 'wav'],
+  ['audio/aac; rate=1', 'm4a'],
+  ['constructor', 'm4a'],
+])('a voice note of type %s is decrypted into a .%s file', async (mime, extension) => {
+  const { sent, peekVoicePlaybackUri, prepareVoicePlaybackUri } = setUp();
+  const file = await prepareVoicePlaybackUri(sent, mime, () => true);
+  expect(file).toBe(`${fileSystem.cacheFolder}mvoi-${sent.sha256.slice(0, 24)}.${extension}`);
+  expect(fileSystem.read(file ?? '')).toEqual(SOUND);
+  expect(peekVoicePlaybackUri(sent.sha256)).toBe(file);
+  fileSystem.remove(file ?? '');
+  expect(peekVoicePlaybackUri(sent.sha256)).toBeNull();
+});
+
+test('what was given up or changed on the way is not kept', async () => {
+  const { sent, download, peekVoicePlaybackUri, prepareVoicePlaybackUri } = setUp();
+  expect(await prepareVoicePlaybackUri(sent, '', () => false)).toBeNull();
+  download.mockResolvedValue(new Uint8Array(40));
+  await expect(prepareVoicePlaybackUri(sent, '', () => true)).rejects.toThrow();
+  expect(peekVoicePlaybackUri(sent.sha256)).toBeNull();
+});

@@ -1,0 +1,62 @@
+import { fileSystem } from '@/platform/storage/file-system';
+import type { FrameMediaRef } from '@/services/chat/codecs/media-items';
+import { openLargeMedia } from '@/services/crypto/media';
+import { b64ToBytes } from '@/services/store/bytes';
+import { readableImageUri } from './media-reader';
+import { mediaKey, presignMedia } from './objects/media-gateway';
+import { downloadCiphertext } from './objects/media-io';
+
+interface VoicePlaybackPorts {
+  presign(sha256: string): Promise<string>;
+  download(url: string): Promise<Uint8Array>;
+}
+
+/** Voice notes that were listened to since the app began, decrypted. */
+export function createVoicePlayback({ presign, download }: VoicePlaybackPorts) {
+  const files = new Map<string, string>();
+
+  return {
+    peekVoicePlaybackUri(sha256 = ''): string | null {
+      const file = files.get(sha256);
+      // The system may have emptied the folder.
+      return file ? readableImageUri(file) : null;
+    },
+
+    /** Nothing when it was given up meanwhile. */
+    async prepareVoicePlaybackUri(
+      { sha256, ck, nonce, size }: FrameMediaRef,
+      mime: string,
+      isCurrent: () => boolean,
+    ): Promise<string | null> {
+      if (!sha256) return null;
+      const url = await presign(sha256);
+      if (!isCurrent()) return null;
+      const ciphertext = await download(url);
+      if (!isCurrent()) return null;
+      const ref = { sha256, ck: b64ToBytes(ck), nonce: b64ToBytes(nonce), size };
+      // Only a digest that is right gets past here, and into the name of a file.
+      const sound = await openLargeMedia(ciphertext, ref, { consume: true });
+
+      const file = `${fileSystem.cacheFolder}mvoi-${sha256.slice(0, 24)}${voiceExtFromMime(mime)}`;
+      await fileSystem.writeAsync(file, sound);
+      if (!isCurrent()) return null;
+      files.set(sha256, file);
+      return file;
+    },
+  };
+}
+
+const EXTENSIONS = new Map([
+  ['audio/aac', '.aac'],
+  ['audio/mpeg', '.mp3'],
+  ['audio/wav', '.wav'],
+  ['audio/x-wav', '.wav'],
+]);
+
+/** Players go by it. */
+export const voiceExtFromMime = (mime = ''): string => EXTENSIONS.get(mime.toLowerCase()) ?? '.m4a';
+
+export const { peekVoicePlaybackUri, prepareVoicePlaybackUri } = createVoicePlayback({
+  presign: (sha256) => presignMedia(mediaKey(sha256), 'get'),
+  download: downloadCiphertext,
+});
