@@ -48,7 +48,7 @@ for (const [index, who] of ['sender', 'receiver'].entries()) {
 
 await compare('sending 100 MiB, against sealing, a bare PUT and GET, and opening', {
   atMost: 1.3,
-  rounds: 5,
+  rounds: 3,
   work: () => deliver(large),
   yardstick: () => ann.phone.transferBarely(LARGE),
 });

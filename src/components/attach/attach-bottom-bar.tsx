@@ -127,7 +127,7 @@ const styles = StyleSheet.create({
   bar: { alignItems: 'center', flexDirection: 'row', gap: S.sm, paddingHorizontal: S.md },
   pill: {
     alignItems: 'center',
-    backgroundColor: C.white,
+    backgroundColor: C.dividerAlt,
     borderRadius: 23,
     flex: 1,
     flexDirection: 'row',

@@ -75,7 +75,6 @@ function VideoContent({ player, ...props }: Props & { player?: VideoPlayer }) {
   );
   if (asPage && viewer) return viewer;
 
-  const label = uri ? '播放' : '下载';
   const box = props.fill ? styles.fill : [styles.box, mediaPreviewSize(w, h, 200, 150)];
   return (
     <View style={[box, !asPage && styles.background]}>
@@ -89,7 +88,7 @@ function VideoContent({ player, ...props }: Props & { player?: VideoPlayer }) {
       )}
       <Pressable
         role="button"
-        aria-label={t(failed ? '重试' : label)}
+        aria-label={t(uri ? '播放' : '下载')}
         delayLongPress={280}
         disabled={!active}
         onLongPress={props.onLongPress}
@@ -110,6 +109,7 @@ function VideoContent({ player, ...props }: Props & { player?: VideoPlayer }) {
       {/* What is here already must not seem to be missing at first. */}
       {!checking && (
         <MediaTransferOverlay
+          allowPreview
           progress={loading ? video.progress : undefined}
           failed={failed}
           onRetry={video.open}

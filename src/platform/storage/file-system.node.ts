@@ -19,6 +19,8 @@ import type * as Phones from './file-system';
 import { nodeFolder } from './node-folder';
 import { startTransfer, startUpload } from './transfer';
 
+const PIECE_BYTES = 256 * 1024;
+
 export const fileSystem: Phones.FileSystem = {
   get documentFolder() {
     return `${pathToFileURL(nodeFolder('documents'))}/`;
@@ -61,10 +63,17 @@ export const fileSystem: Phones.FileSystem = {
 
   upload: (uri, url, { method, headers, onProgress }) =>
     startUpload(onProgress, async (signal, report) => {
-      const body = readFileSync(fileURLToPath(uri));
-      const answer = await fetch(url, { method, headers, body, signal });
-      report(body.length, body.length);
-      return { status: answer.status, body: await answer.text() };
+      const file = fileSystem.open(uri, 'read');
+      try {
+        const answer = await fetch(url, {
+          ...{ method, signal, duplex: 'half' },
+          headers: { ...headers, 'Content-Length': String(file.size) },
+          body: piecesOf(file, report) as unknown as ReadableStream,
+        });
+        return { status: answer.status, body: await answer.text() };
+      } finally {
+        file.close();
+      }
     }),
 
   download: (url, uri, { onProgress } = {}) =>
@@ -74,6 +83,14 @@ export const fileSystem: Phones.FileSystem = {
       return { status: answer.status, body: '' };
     }),
 };
+
+/** Large files never lie in memory as a whole. */
+async function* piecesOf(file: Phones.FileHandle, report: (done: number, total: number) => void) {
+  while (file.offset < file.size) {
+    yield file.read(PIECE_BYTES);
+    report(file.offset, file.size);
+  }
+}
 
 async function writeBody(
   { headers, body }: Response,

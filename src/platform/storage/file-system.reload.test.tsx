@@ -1,5 +1,5 @@
 import { expect, test, vi } from 'vitest';
-import { fileSystem } from './file-system.web';
+import { addPickedFile, fileBlob, fileSystem } from './file-system.web';
 
 let visits = 0;
 
@@ -30,4 +30,18 @@ test('files are there after a reload, as they were last', async () => {
     expect(files.read(`${folder}parts`)).toEqual(new Uint8Array([1, 2, 3]));
     expect(files.freeSpace()).toBeGreaterThan(0);
   });
+});
+
+test('a chosen file stays where it lies, and only its copy is kept', async () => {
+  const picked = addPickedFile(new File(['<p>page</p>'], 'ä 1%.html', { type: 'text/html' }));
+  const handle = fileSystem.open(picked, 'read');
+  handle.offset = 3;
+  expect(new TextDecoder().decode(await handle.readAsync(4))).toBe('page');
+  // Nothing that was received or chosen may become a page of the app.
+  expect(fileBlob(picked).type).toBe('application/octet-stream');
+
+  const copy = `${fileSystem.documentFolder}copy`;
+  await fileSystem.copy(picked, copy);
+  const files = (await reload()).fileSystem;
+  expect([files.info(picked), files.info(copy)?.size]).toEqual([null, 11]);
 });

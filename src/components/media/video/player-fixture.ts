@@ -18,7 +18,8 @@ export function playVideoPlayer(duration = 60) {
     tell('playing', playing);
   };
   const player = {
-    ...{ playing: false, currentTime: 0, duration, size: null, timeUpdateInterval: 0 },
+    playing: false as boolean,
+    ...{ currentTime: 0, duration, size: null, timeUpdateInterval: 0 },
     setTimeUpdateInterval: vi.fn(),
     load: vi.fn(async (_uri: string | null) => {}),
     play: vi.fn(() => setPlaying(true)),
@@ -35,6 +36,6 @@ export function playVideoPlayer(duration = 60) {
       listeners.set(event, audience.add(listener as never));
       return () => audience.delete(listener as never);
     },
-  } satisfies VideoPlayer as { -readonly [Name in keyof VideoPlayer]: VideoPlayer[Name] };
+  } satisfies VideoPlayer;
   return { player, tell };
 }

@@ -17,7 +17,10 @@ const comeTo = (state: AppState) => {
   for (const listener of app.listeners) listener(state);
 };
 
-beforeEach(() => void vi.useFakeTimers());
+beforeEach(() => {
+  vi.useFakeTimers();
+  app.listeners.clear();
+});
 afterEach(() => void vi.useRealTimers());
 
 const PLAYING = { enabled: true, autoPlay: true, ready: true };
@@ -118,9 +121,9 @@ test('a page that nobody looks at is silent, and takes no commands', () => {
 test('a player that is gone before its viewer does no harm', () => {
   const warn = vi.spyOn(console, 'warn').mockReturnValue();
   const { player, end } = setUp();
-  player.pause = () => {
+  player.pause.mockImplementation(() => {
     throw new Error('released');
-  };
+  });
   end();
   expect(warn.mock.calls).toEqual([['[video-viewer] pause_failed', { message: 'released' }]]);
   expect(app.listeners.size).toBe(0);

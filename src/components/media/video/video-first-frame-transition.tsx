@@ -1,6 +1,7 @@
 import { type ReactNode, useEffect, useState } from 'react';
 import { Animated, Easing, StyleSheet } from 'react-native';
 import { NATIVE_DRIVER } from '@/platform/views/animation';
+import { C } from '@/theme/tokens';
 
 const FADE_MS = 200;
 
@@ -27,8 +28,11 @@ export function VideoFirstFrameTransition({ ready, active, children }: Props) {
 
   const pointerEvents = active && ready ? 'auto' : 'none';
   return (
-    <Animated.View style={[StyleSheet.absoluteFill, { opacity, pointerEvents }]}>
-      {children}
-    </Animated.View>
+    <Animated.View style={[styles.layer, { opacity, pointerEvents }]}>{children}</Animated.View>
   );
 }
+
+const styles = StyleSheet.create({
+  /** A cover may have other sides than the video. */
+  layer: { ...StyleSheet.absoluteFill, backgroundColor: C.black },
+});

@@ -1,5 +1,5 @@
 import { type ReactNode, useEffect, useEffectEvent, useState } from 'react';
-import { Pressable, StyleSheet, View } from 'react-native';
+import { Pressable, StyleSheet, View, type ViewStyle } from 'react-native';
 import { useSafeAreaInsets } from 'react-native-safe-area-context';
 import { IconPause24, IconPlayFill24 } from '@/components/icons';
 import { ViewerBackButton } from '@/components/media/viewer-back-button';
@@ -90,7 +90,13 @@ export function VideoViewer(props: Props) {
                 glassStyle="clear"
                 style={styles.button}
               >
-                {isPausable ? <IconPause24 color={C.white} /> : <IconPlayFill24 color={C.white} />}
+                <View>
+                  {isPausable ? (
+                    <IconPause24 color={C.white} />
+                  ) : (
+                    <IconPlayFill24 color={C.white} />
+                  )}
+                </View>
               </GlassSurface>
             </Pressable>
           </View>
@@ -130,7 +136,8 @@ function usePagingLock(locked: boolean, onChange?: (locked: boolean) => void): v
 }
 
 const styles = StyleSheet.create({
-  root: { flex: 1, overflow: 'hidden' },
+  /** A browser turns the pages by a swipe, but must not zoom the whole screen. */
+  root: { flex: 1, overflow: 'hidden', touchAction: 'pan-x' } as ViewStyle,
   black: { backgroundColor: C.black },
   untouchable: { pointerEvents: 'none' },
   band: {

@@ -33,10 +33,6 @@ export function createPerson<Publication extends SfuPublication>(identity: strin
     get isCameraEnabled() {
       return isOn('camera');
     },
-    get isEncrypted() {
-      const all = [...trackPublications.values()];
-      return all.length > 0 && all.every(({ isEncrypted }) => isEncrypted);
-    },
   };
   return person;
 }

@@ -348,9 +348,6 @@ export function createSilentRoom(): SfuRoom {
     get state() {
       return state;
     },
-    get isE2EEEnabled() {
-      return isEncrypted;
-    },
     metadata: undefined,
     localParticipant: me,
     remoteParticipants: people,

@@ -88,9 +88,12 @@ test('the manager hears only of ends that the journal finds credible', async () 
   await vi.waitFor(() => expect(writeCallRecord).toHaveBeenCalledOnce());
 });
 
-test('the call of somebody who is blocked leaves no record', async () => {
+test.each([
+  ['the call of', BEN],
+  ['a call to', ME],
+])('%s somebody who is blocked leaves no record', async (_, callerDid) => {
   const { receiveTerminal, recovery, ingress, writeCallRecord } = setUp({ blocked: true });
-  await receiveTerminal(missedCall());
+  await receiveTerminal(missedCall(callerDid));
   await recovery.flush();
   expect(ingress.noteMeetingEnded).toHaveBeenCalledWith(ME, MEETING);
   expect(writeCallRecord).not.toHaveBeenCalled();

@@ -60,16 +60,17 @@ export function createCallRecoveryRuntime(ports: CallRecoveryRuntimePorts) {
     recover: join.recover,
   });
 
-  /** Somebody who may not call leaves no record either. */
+  /** Somebody who may not call leaves no record either, nor may they tell of a call from here. */
   async function writeObserved(
     record: CallEndRecord,
     observation: TerminalObservation,
   ): Promise<void> {
-    if (isStopped || (record.direction === 'incoming' && !mayCall(record.peerDid))) return;
+    const isHearsay = record.direction === 'incoming' || observation.origin === 'peer';
+    if (isStopped || (isHearsay && !isCredible(record))) return;
     await ports.writeCallRecord(record, observation, self.did);
   }
 
-  function mayCall(peer: Did): boolean {
+  function isCredible({ peerDid: peer, direction }: CallEndRecord): boolean {
     if (!contacts.contactsLoadedFor(self.did) || !privacyPrefs.privacyPrefsLoadedFor(self.did)) {
       throw new Error('call record privacy context not loaded');
     }
@@ -77,7 +78,8 @@ export function createCallRecoveryRuntime(ports: CallRecoveryRuntimePorts) {
     const verdict = callGateVerdict({
       blocked: contacts.isBlocked(peer),
       isContact: contacts.isContact(peer),
-      scope: whoCanCall,
+      // People call others than those who may call them, but nobody whom they have blocked.
+      scope: direction === 'outgoing' ? 'anyone' : whoCanCall,
       allowlist: callAllowlist,
       callerDid: peer,
     });

@@ -53,7 +53,7 @@ test('a cover is made once, and anew when the video has changed or the cover is 
 test.each([
   { count: 500, size: 10, left: 500 },
   { count: 501, size: 10, left: 400 },
-  { count: 49, size: 1_000_000, left: 49 },
+  { count: 49, size: 650_000, left: 49 },
   { count: 60, size: 560_000, left: 44 },
 ])('of $count covers with $size bytes each, $left stay', ({ count, size, left }) => {
   const { pruneAlbumCovers } = setUp();

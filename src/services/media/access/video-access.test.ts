@@ -3,7 +3,8 @@ import { fileSystem } from '@/platform/storage/file-system';
 import { createIdentityContext } from '@/state/identity-context';
 import { createVideoAccess } from './create-video-access';
 
-const [ANN, BOB] = ['a', 'b'].map((letter) => `did:zq:${letter.repeat(32)}`);
+const ANN = `did:zq:${'a'.repeat(32)}`;
+const BOB = `did:zq:${'b'.repeat(32)}`;
 const VIDEO = { mime: 'video/mp4', ref: { sha256: 'a', ck: 'b', nonce: 'c', size: 4 } };
 
 function setUp() {

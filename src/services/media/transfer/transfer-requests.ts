@@ -7,6 +7,9 @@ import { assertTransferActive, transferCancelled } from './transfer-cancellation
 import { transferIo } from './transfer-io';
 import type { TransferWorkspace } from './transfer-workspace';
 
+/** A server may explain a refusal at more length than the chunk has. */
+const MOST_SURPLUS_BYTES = 1024 * 1024;
+
 /** From 0 to 1. */
 type OnProgress = (progress: number) => void;
 
@@ -72,9 +75,9 @@ export function createTransferRequests({ files, io }: RequestPorts) {
           if (failure || signal.aborted || !Number.isFinite(written) || written <= received) return;
           received = written;
           // The rest would only fill the disk.
-          if (received > expectedBytes) return stop(wrongSize());
+          if (received > expectedBytes + MOST_SURPLUS_BYTES) return stop(wrongSize());
           watch();
-          onProgress(received / expectedBytes);
+          onProgress(Math.min(1, received / expectedBytes));
         },
       });
 
