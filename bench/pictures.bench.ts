@@ -17,26 +17,24 @@ async function openConversation(kind: 'pictures' | 'texts'): Promise<Page> {
       const id = chats.addConversation(peer, 'Ben');
       const now = Date.now();
 
-      async function pictureOf(seq: number): Promise<string> {
-        const canvas = new OffscreenCanvas(1200, 900);
-        const paper = canvas.getContext('2d');
+      const texts: string[] = [];
+      for (let seq = 1; seq <= COUNT; seq++) {
+        if (!arePictures) {
+          texts.push('Shall we meet at the station? '.repeat(1 + (seq % 4)));
+          continue;
+        }
+        const canvas = new OffscreenCanvas(400, 300);
+        const paper = canvas.getContext('2d', { willReadFrequently: true });
         if (!paper) throw new Error('This browser draws nothing');
         paper.fillStyle = `hsl(${seq % 360} 60% 60%)`;
-        paper.fillRect(0, 0, 1200, 900);
-        paper.strokeText(String(seq), 100, 100);
+        paper.fillRect(0, 0, 400, 300);
         const file = await canvas.convertToBlob({ type: 'image/jpeg' });
         const bytes = new Uint8Array(await file.arrayBuffer());
         const sha256 = String(seq).padStart(64, '0');
         const ref = { ck: 'ck', nonce: 'nonce', sha256, size: bytes.length };
         await images.saveCachedImage(`did:zq:${'a'.repeat(32)}`, ref, bytes);
         const frame = { ref, thumbnail: ref, mediaType: 'image', mime: 'image/jpeg', w: 4, h: 3 };
-        return `\0\0media:${JSON.stringify(frame)}`;
-      }
-
-      const texts: string[] = [];
-      for (let seq = 1; seq <= COUNT; seq++) {
-        const words = 'Shall we meet at the station? '.repeat(1 + (seq % 4));
-        texts.push(arePictures ? await pictureOf(seq) : words);
+        texts.push(`\0\0media:${JSON.stringify(frame)}`);
       }
       chats.beginMergeBatch();
       for (const [index, text] of texts.entries()) {

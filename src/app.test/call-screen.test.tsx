@@ -1,13 +1,15 @@
 import { router, Stack } from 'expo-router';
 import { beforeEach, expect, test, vi } from 'vitest';
 import { CallOverlay } from '@/components/call/call-overlay';
+import { CallPermissionOverlay } from '@/components/call/call-permission-overlay';
 import { CallScreen } from '@/components/call/call-screen';
 import { shortDid } from '@/lib/did';
+import { askCallPermissionSettings } from '@/services/call/call-permission-prompt';
 import type { CallState } from '@/services/call/manager/call-manager-types';
 import { noCall } from '@/services/call/manager/current-call';
 import { callActions, currentDeviceState, showCall } from '@/services/call/store/call-store';
 import { newDid } from './new-did';
-import { openRoutes } from './open-route';
+import { openRoute, openRoutes } from './open-route';
 
 const BEN = newDid('b');
 const MEETING = 'ABEiM0RVZneImaq7zN3u_w';
@@ -117,4 +119,16 @@ test("the small picture shows whoever isn't on the large one", async () => {
   // Nobody else sends a picture, so the own one fills the screen.
   await expect.element(peer).not.toBeInTheDocument();
   await expect.element(button('切换前后置摄像头')).toBeEnabled();
+});
+
+test('a browser has no settings page, so without a camera the call goes on', async () => {
+  const screen = await openRoute(CallPermissionOverlay, '/chat');
+  for (const [scene, then] of [
+    ['mic', 'settings'],
+    ['video', 'decline'],
+  ] as const) {
+    const answer = askCallPermissionSettings(scene);
+    await screen.getByRole('button', { name: '知道了' }).click();
+    expect(await answer).toBe(then);
+  }
 });

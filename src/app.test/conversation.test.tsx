@@ -83,6 +83,7 @@ test('a private remark stays here: others read the name that everybody knows', a
   await field.fill('Gladly');
   await send.click();
   await button('附件').click();
+  await screen.getByRole('tab', { name: '联系人' }).click();
   await screen.getByText('My dentist').last().click();
   await button('发送').last().click();
 

@@ -1,5 +1,6 @@
 import { useEffect } from 'react';
 import { PermissionSheet } from '@/components/ui/permission-sheet';
+import { HAS_APP_SETTINGS } from '@/platform/app-settings';
 import { appState } from '@/platform/app-state';
 import {
   answerCallPermissionSettings,
@@ -20,11 +21,14 @@ export function CallPermissionOverlay() {
     return appState.subscribe(resume);
   }, []);
 
+  const scene = request?.scene ?? 'mic';
+  // A browser leads nowhere, so whoever has read about the camera goes on without one.
+  const whenRead = HAS_APP_SETTINGS || scene === 'mic' ? 'settings' : 'decline';
   return (
     <PermissionSheet
       visible={request !== null}
-      scene={request?.scene ?? 'mic'}
-      onOpenSettings={() => answerCallPermissionSettings('settings')}
+      scene={scene}
+      onOpenSettings={() => answerCallPermissionSettings(whenRead)}
       onDismiss={() => answerCallPermissionSettings('decline')}
     />
   );

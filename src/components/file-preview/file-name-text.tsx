@@ -1,4 +1,4 @@
-import { type StyleProp, StyleSheet, type TextStyle, View } from 'react-native';
+import { Platform, type StyleProp, StyleSheet, type TextStyle, View } from 'react-native';
 import { AppText } from '@/components/ui/app-text';
 import { formatFileNameForDisplay, splitFileNameDisplay } from './file-name-display';
 
@@ -44,11 +44,12 @@ export function FileNameText({ name, style, centered = false }: Props) {
 const styles = StyleSheet.create({
   row: {
     alignItems: 'center',
-    direction: 'ltr',
     flexDirection: 'row',
     flexShrink: 1,
     maxWidth: '100%',
     minWidth: 0,
+    // The browser's pages always run from the left.
+    ...Platform.select({ native: { direction: 'ltr' } }),
   },
   centered: { alignSelf: 'center' },
   stem: { flexShrink: 1, minWidth: 0 },

@@ -21,6 +21,8 @@ interface Props {
   /** A file of it on this device. */
   localUri?: string;
   onLongPress?: () => void;
+  /** Its message is on its way, and tells so itself. */
+  transferring?: boolean;
   /** Fills its parent, instead of taking the size of the video. */
   fill?: boolean;
   contentFit?: 'contain' | 'cover';
@@ -35,18 +37,13 @@ interface Props {
 
 /** One video. A tap fetches it, and then plays it over the whole screen. */
 export const MediaVideo = (props: Props) =>
-  props.onOpen ? <VideoContent key={keyOf(props)} {...props} /> : <PlayableVideo {...props} />;
+  props.onOpen ? <VideoContent {...props} /> : <PlayableVideo {...props} />;
 
-/** What is on this device stays the same video when it gets its keys, even while it plays. */
-const keyOf = ({ frame, localUri }: Props): string => localUri ?? mediaItemKey(frame);
-
-const PlayableVideo = (props: Props) => (
-  <VideoContent key={keyOf(props)} {...props} player={useVideoPlayer()} />
-);
+const PlayableVideo = (props: Props) => <VideoContent {...props} player={useVideoPlayer()} />;
 
 function VideoContent({ player, ...props }: Props & { player?: VideoPlayer }) {
   const { frame, localUri, asPage = false, active = true, contentFit = 'contain' } = props;
-  const { onOpen, onPagingLockChange } = props;
+  const { onOpen, onPagingLockChange, transferring = false } = props;
   const { w, h, thumbnail, durationMs = 0 } = frame;
   const t = useT();
   const isPage = asPage;
@@ -95,7 +92,7 @@ function VideoContent({ player, ...props }: Props & { player?: VideoPlayer }) {
         onPress={video.open}
         style={[StyleSheet.absoluteFill, styles.centred]}
       >
-        {!asPage && uri && !loading && !failed && (
+        {!asPage && !transferring && uri && !loading && !failed && (
           <View style={styles.play}>
             <IconPlayFill24 color={C.white} />
           </View>
@@ -107,7 +104,7 @@ function VideoContent({ player, ...props }: Props & { player?: VideoPlayer }) {
         </AppText>
       )}
       {/* What is here already must not seem to be missing at first. */}
-      {!checking && (
+      {!checking && !transferring && (
         <MediaTransferOverlay
           allowPreview
           progress={loading ? video.progress : undefined}
@@ -133,7 +130,8 @@ function VideoContent({ player, ...props }: Props & { player?: VideoPlayer }) {
 }
 
 const styles = StyleSheet.create({
-  box: { borderRadius: 12, overflow: 'hidden' },
+  /** Its bubble has round corners. */
+  box: { overflow: 'hidden' },
   fill: { height: '100%', overflow: 'hidden', width: '100%' },
   background: { backgroundColor: C.divider },
   centred: { alignItems: 'center', justifyContent: 'center' },

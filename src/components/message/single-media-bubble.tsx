@@ -56,7 +56,13 @@ export function SingleMediaBubble({
   );
   return (
     <View style={[styles.bubble, mine ? styles.mine : styles.theirs]}>
-      {isVideo && <MediaVideo frame={frame} {...shared} />}
+      {isVideo && (
+        <MediaVideo
+          frame={frame}
+          {...shared}
+          transferring={status === 'sending' || status === 'failed'}
+        />
+      )}
       {frame && !isVideo && <MediaImage frame={frame} time={time} status={status} {...shared} />}
       {!frame && localUri && (
         <Pressable

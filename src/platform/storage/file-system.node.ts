@@ -19,7 +19,7 @@ import type * as Phones from './file-system';
 import { nodeFolder } from './node-folder';
 import { startTransfer, startUpload } from './transfer';
 
-const PIECE_BYTES = 256 * 1024;
+const PIECE_BYTES = 1024 * 1024;
 
 export const fileSystem: Phones.FileSystem = {
   get documentFolder() {

@@ -66,6 +66,7 @@ function setUp({ protocol = '', mode = JoinMode.JOIN_MODE_CREATE } = {}) {
   const connections: (ReturnType<typeof createSocket> & { headers?: object })[] = [];
   const pushLog = vi.fn();
   let mediaAlive = false;
+  let correctionMs = 0;
   let returnToFront = () => {};
   const createMeetingChannel = createMeetingChannels({
     appState: {
@@ -84,6 +85,7 @@ function setUp({ protocol = '', mode = JoinMode.JOIN_MODE_CREATE } = {}) {
     steps: { beginCallStep: () => () => {}, measureCallStep: (_id, _step, task) => task() },
     pushLog,
     now: Date.now,
+    serverTimeNow: () => Date.now() + correctionMs,
     nowMonotonic: Date.now,
   });
   const creates = mode === JoinMode.JOIN_MODE_CREATE;
@@ -125,6 +127,9 @@ function setUp({ protocol = '', mode = JoinMode.JOIN_MODE_CREATE } = {}) {
     returnToFront: () => returnToFront(),
     setMediaAlive(alive: boolean) {
       mediaAlive = alive;
+    },
+    correctClock(ms: number) {
+      correctionMs = ms;
     },
 
     async join(snapshot = snapshotOf(1)) {
@@ -286,6 +291,17 @@ test('comes back after a silence as one who attends, and says what became uncert
   const again = channel.request(leave(operation));
   next.say({ result: { ...operation, code: ResultCode.RESULT_CODE_OK, stateVersion: 2n } });
   await again;
+});
+
+test('a call that rings outlives the discovery that the clock is ten minutes off', async () => {
+  const { channel, correctClock, join, statuses } = setUp();
+  correctClock(5000);
+  const { server } = await join();
+  expect(server.sent[0]?.join?.ts).toBe(BigInt(NOW + 5000));
+  correctClock(600_000);
+  await pass(6000, server);
+  expect(statuses).toEqual(['joining', 'ready']);
+  expect(channel.serverNow()).toBe(Date.now());
 });
 
 test('gives up after 20 seconds, but not while sound and picture flow', async () => {

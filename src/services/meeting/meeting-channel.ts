@@ -73,14 +73,16 @@ interface MeetingChannelPorts {
   appState: Pick<typeof appState, 'subscribe'>;
   steps: Pick<typeof CallStepTiming, 'beginCallStep' | 'measureCallStep'>;
   pushLog: PushLog;
+  /** The device's own clock: it also runs while the app sleeps, and no server corrects it. */
   now(): number;
+  serverTimeNow(): number;
   nowMonotonic(): number;
 }
 
 export type MeetingChannel = ReturnType<ReturnType<typeof createMeetingChannels>>;
 
 export function createMeetingChannels(ports: MeetingChannelPorts) {
-  const { openSocket, appState, steps, pushLog, now, nowMonotonic } = ports;
+  const { openSocket, appState, steps, pushLog, now, serverTimeNow, nowMonotonic } = ports;
 
   /** Opens nothing yet, but fails for an impossible address. */
   return function createMeetingChannel({
@@ -108,8 +110,8 @@ export function createMeetingChannels(ports: MeetingChannelPorts) {
     let snapshot: Snapshot | undefined;
     let ticket: MediaTicket | undefined;
     let opening: Opening | undefined;
-    /** The server's clock minus ours. */
-    let offsetMs = 0;
+    /** The server's clock minus ours, once it has told the time. */
+    let offsetMs: number | undefined;
     let lastPongAt = 0;
     let lastTickAt = 0;
     let lossAt: number | undefined;
@@ -127,7 +129,7 @@ export function createMeetingChannels(ports: MeetingChannelPorts) {
 
     const isCurrent = (which: number): boolean => which === attempt && !isClosed;
     const getStatus = (): MeetingChannelStatus => status;
-    const serverNow = (): number => now() + offsetMs;
+    const serverNow = (): number => (offsetMs === undefined ? serverTimeNow() : now() + offsetMs);
     const isJoining = (): boolean => status === 'joining' || status === 'reconnecting';
     const isExpired = (): boolean =>
       lossAt !== undefined && !mediaAlive() && now() - lossAt >= CALL_LOSS_TIMEOUT_MS;
@@ -543,6 +545,7 @@ export const createMeetingChannel = createMeetingChannels({
   steps: { beginCallStep, measureCallStep },
   // Looked up when called: that module belongs to a load cycle.
   pushLog: (...entry) => pushLog(...entry),
-  now: serverTimeNow,
+  now: () => Date.now(),
+  serverTimeNow,
   nowMonotonic,
 });

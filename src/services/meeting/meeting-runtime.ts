@@ -262,12 +262,13 @@ export function createMeetingRuntimes(ports: MeetingRuntimePorts) {
 
     // The end.
 
-    function dispose(): Promise<void> {
-      disposal ??= tearDown();
+    /** The channel stays open until the farewell is over. Nothing else waits for that. */
+    function dispose(farewell?: Promise<unknown>): Promise<void> {
+      disposal ??= tearDown(farewell);
       return disposal;
     }
 
-    async function tearDown(): Promise<void> {
+    async function tearDown(farewell?: Promise<unknown>): Promise<void> {
       end.abort();
       // Nobody may be heard any more, however long the rest takes.
       media.silenceCallAudio(meetingId);
@@ -276,11 +277,15 @@ export function createMeetingRuntimes(ports: MeetingRuntimePorts) {
       for (const codec of codecs.splice(0)) codec.dispose();
 
       // Closing comes back here, where the first run has to be known by then.
-      await undefined;
-      channel.close();
+      const closed = Promise.resolve(farewell).finally(() => channel.close());
+      await Promise.all([closed, leaveRoom()]);
+    }
+
+    async function leaveRoom(): Promise<void> {
+      // First, as it also ends an attempt to enter, which may wait long for a silent server.
+      await sfu.disconnectFromSfuIfMeeting(meetingId);
       await connecting?.catch(logFailure('[meeting] canceled media preparation'));
       await standby?.task;
-      await sfu.disconnectFromSfuIfMeeting(meetingId);
     }
 
     return {

@@ -169,6 +169,32 @@ test('the room is entered at the next try, and the channel comes back by itself'
   expect(ben.media.raw).toBeNull();
 });
 
+test('hanging up waits neither for a room nor for a channel that says nothing', async () => {
+  const { id } = await ring();
+  const { runtime } = ben.meetings.session(id);
+  await ben.meetings.signal(id, SIGNAL_TYPE_ACCEPT, ben.meetings.now(id));
+  const leave = ben.media.disconnect;
+  const connect = vi.spyOn(ben.media, 'connect').mockImplementation(
+    () =>
+      new Promise((_, reject) => {
+        ben.media.disconnect = async () => reject(new Error('left'));
+      }),
+  );
+  const connecting = ben.meetings.connect(id, keys);
+  const isLeft = expect(connecting).rejects.toThrow('left');
+  await vi.waitFor(() => expect(connect).toHaveBeenCalled());
+  const request = vi.spyOn(runtime.channel, 'request').mockReturnValue(new Promise(() => {}));
+  void ben.meetings.close(id);
+  await isLeft;
+  expect(request).toHaveBeenCalledOnce();
+  expect(ben.sfu.getConnSnapshot().state).toBe('idle');
+
+  ben.media.disconnect = leave;
+  connect.mockRestore();
+  runtime.channel.close();
+  await ann.meetings.close(id);
+});
+
 test('closing a call that rings ends it for the other, and opening it meanwhile fails', async () => {
   const { id, apiUrl, peerId, seen } = await ring();
   await ann.meetings.close(id);

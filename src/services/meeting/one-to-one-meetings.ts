@@ -223,13 +223,14 @@ export function createOneToOneMeetings({
 
     const { channel } = closing.runtime;
     const snapshot = channel.getSnapshot();
-    if (channel.getStatus() === 'ready' && snapshot && isRunning(snapshot)) {
-      await channel.request({ leave: { operation: channel.operation() } }).catch(({ code }) => {
-        const text = '[1v1-meeting] leave acknowledgement unavailable after local close';
-        console.warn(text, meetingId, code);
-      });
-    }
-    await closing.runtime.dispose();
+    const isThere = channel.getStatus() === 'ready' && snapshot && isRunning(snapshot);
+    const farewell = isThere
+      ? channel.request({ leave: { operation: channel.operation() } }).catch(({ code }) => {
+          const text = '[1v1-meeting] leave acknowledgement unavailable after local close';
+          console.warn(text, meetingId, code);
+        })
+      : undefined;
+    await closing.runtime.dispose(farewell);
   }
 
   return {

@@ -41,6 +41,14 @@ test('asks one relay after another, and shares and keeps what the first one says
   expect(postProto.mock.lastCall?.[2]).toEqual({ limit: 1 });
 });
 
+test('a name without end holds nobody up', async () => {
+  const { get, postProto } = setUp();
+  const peer_id = Buffer.alloc(200_000, 7).toString('base64');
+  postProto.mockResolvedValueOnce({ sfus: [{ peer_id, record: 'WgA=' }] });
+  const { rejected } = await get();
+  expect(rejected).toMatchObject([{ reason: 'peer_id_undecodable' }]);
+});
+
 test('fails when no relay answers, and then asks again', async () => {
   const { get, postProto } = setUp();
   postProto.mockRejectedValueOnce(new Error('a')).mockRejectedValueOnce(new Error('b'));

@@ -10,6 +10,8 @@ import { type RejectedSfu, type SfuCandidate, verifySfuRecords } from './sfu-rec
 
 const LIMIT = 20;
 const MAX_LIMIT = 50;
+/** With a key inside, some 40. Base58 takes ages for a long one, and relays may send anything. */
+const MAX_PEER_ID_BYTES = 128;
 /** For so long nobody asks again while there is no media server. */
 const EMPTY_RESULT_TTL_MS = 5000;
 
@@ -82,7 +84,7 @@ export function createSfuDirectory(ports: DiscoveryPorts) {
     const finish = steps.beginCallStep(id, 'sfu_record_verify', fields);
     try {
       const reported = sfus.map(({ peer_id, record }) => ({
-        peerId: base58Encode(b64ToBytes(peer_id)),
+        peerId: base58Encode(b64ToBytes(peer_id).subarray(0, MAX_PEER_ID_BYTES)),
         record: b64ToBytes(record),
       }));
       const { candidates, rejected } = verifySfuRecords(reported, now);

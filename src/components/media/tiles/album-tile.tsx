@@ -25,6 +25,7 @@ export const AlbumTile = ({ item, ...tile }: Props) =>
       localUri={tile.localUri}
       onLongPress={tile.onLongPress}
       onOpen={tile.onOpen}
+      transferring={tile.transferring}
     />
   ) : (
     <View style={styles.cell}>

@@ -1,19 +1,27 @@
 import { useEffect, useState, useSyncExternalStore } from 'react';
 import { useLasting } from '@/lib/use-lasting';
+import { type MediaItem, mediaItemKey } from '@/services/chat/codecs/media-items';
 import * as access from '@/services/media/access/video-access';
 import { createVideoOpening, type VideoOpeningPorts } from './video-opening';
 
-interface Options extends Pick<VideoOpeningPorts, 'localUri' | 'player' | 'isPage'> {
-  video: ReturnType<VideoOpeningPorts['video']>;
+interface Options extends Pick<VideoOpeningPorts, 'player' | 'isPage'> {
+  video: MediaItem;
+  localUri?: string;
   onOpen?: (uri: string) => void;
   active: boolean;
 }
 
-/** For one video and one file of it: another one needs another component. */
-export function useMediaVideo({ video, onOpen, active, ...fixed }: Options) {
-  const latest = useLasting({ video: () => video, onOpen: (uri: string) => onOpen?.(uri) });
+/** For one video. Another one needs another component. */
+export function useMediaVideo({ video, localUri, onOpen, active, ...fixed }: Options) {
+  const latest = useLasting({
+    video: () => video,
+    localUri: () => localUri,
+    onOpen: (uri: string) => onOpen?.(uri),
+  });
   const [opening] = useState(() => createVideoOpening({ access, ...latest, ...fixed }));
+  const key = mediaItemKey(video);
   useEffect(() => opening.follow(), [opening]);
+  useEffect(() => opening.look(), [opening, key, localUri]);
   useEffect(() => opening.setActive(active), [opening, active]);
   const { state, ...actions } = opening;
   return { ...useSyncExternalStore(state.subscribe, state.get), ...actions };

@@ -34,10 +34,12 @@ async function setUp({ files = [], cached, onOpen, isPage = false, localUri }: D
   } satisfies VideoOpeningPorts['access'];
   const { player, tell } = playVideoPlayer();
   const opening = createVideoOpening({
-    ...{ access, localUri, isPage, video: () => VIDEO, onOpen: onOpen ?? (() => {}) },
+    ...{ access, isPage, video: () => VIDEO, localUri: () => localUri },
+    onOpen: onOpen ?? (() => {}),
     player: onOpen ? undefined : player,
   });
   const end = opening.follow();
+  opening.look();
   const now = opening.state.get;
   await vi.waitFor(() => expect(now().checking).toBe(false));
   const idle = () => vi.waitFor(() => expect(now().loading).toBe(false));

@@ -31,16 +31,20 @@ export interface VideoOpeningPorts {
     typeof VideoAccess,
     'readableVideoUri' | 'cachedVideoUri' | 'resolveVideoUri' | 'invalidateVideoCache'
   >;
-  /** As its message names it now: an own video gets its keys when it is uploaded. */
+  /** As its message names it now: both change when an own video is uploaded. */
   video(): MediaItem;
-  /** A file of it that its message knows. */
-  localUri?: string;
+  localUri(): string | undefined;
   /** Plays it. Otherwise the file is handed on. */
   player?: VideoPlayer;
   onOpen(uri: string): void;
   /** A page of a gallery, which prepares its video by itself. */
   isPage: boolean;
 }
+
+const UNKNOWN: VideoOpeningState = {
+  ...{ checking: true, loading: false, progress: 0, failed: false, isStorageFull: false },
+  ...{ shown: false, ready: false, interrupted: false },
+};
 
 type Step = <V>(work: Promise<V>) => Promise<V>;
 
@@ -54,11 +58,8 @@ type Step = <V>(work: Promise<V>) => Promise<V>;
  * A download never begins to play. On a page a video that is here shows without a tap.
  */
 export function createVideoOpening(ports: VideoOpeningPorts) {
-  const { access, localUri, player, isPage } = ports;
-  const state = createSnapshot<VideoOpeningState>({
-    ...{ checking: true, loading: false, progress: 0, failed: false, isStorageFull: false },
-    ...{ shown: false, ready: false, interrupted: false },
-  });
+  const { access, player, isPage } = ports;
+  const state = createSnapshot(UNKNOWN);
   /** Whatever began under an earlier one counts no more. */
   let generation = 0;
   let opening: number | undefined;
@@ -71,13 +72,14 @@ export function createVideoOpening(ports: VideoOpeningPorts) {
   const readable = async (uri?: string) => (uri ? access.readableVideoUri(uri) : null);
   const cached = async () =>
     mediaItemKey(ports.video()) ? access.cachedVideoUri(ports.video()) : null;
+  const onDevice = async () => (await readable(ports.localUri())) ?? cached();
 
   const inTime = <T>(task: (step: Step) => Promise<T>) => whileCurrent(() => generation, task);
 
   async function check(): Promise<void> {
-    const uri = await inTime(
-      async (step) => (await step(readable(localUri))) ?? (await step(cached())),
-    ).catch(logFailure('[media.video] availability_failed', { sha: sha() }));
+    const uri = await inTime((step) => step(onDevice())).catch(
+      logFailure('[media.video] availability_failed', { sha: sha() }),
+    );
     // Whoever has tapped meanwhile looks again.
     if (uri === 'stale' || !state.get().checking) return;
     show({ checking: false, uri: uri ?? undefined });
@@ -92,23 +94,18 @@ export function createVideoOpening(ports: VideoOpeningPorts) {
 
   async function open(isAsked: boolean): Promise<void> {
     const begun = generation;
-    const canOpen = !!localUri || mediaItemKey(ports.video()) !== '';
-    if (opening === begun || !canOpen) return;
+    const hasLocal = !!ports.localUri();
+    if (opening === begun || !(hasLocal || mediaItemKey(ports.video()))) return;
     opening = begun;
     const since = serverTimeNow();
     const { uri, interrupted } = state.get();
     show({
-      ...{ checking: false, loading: !uri && !localUri, progress: 0, failed: false, ready: false },
+      ...{ checking: false, loading: !uri && !hasLocal, progress: 0, failed: false, ready: false },
       interrupted: isPage && interrupted,
     });
     await inTime((step) => find(isAsked, step)).catch((error) => {
       const storageFull = isStorageFullError(error);
-      const details = {
-        sha: sha(),
-        hasLocal: !!localUri,
-        ms: serverTimeNow() - since,
-        storageFull,
-      };
+      const details = { sha: sha(), hasLocal, ms: serverTimeNow() - since, storageFull };
       const { code } = Object(error);
       console.warn('[media.video] preview_failed', { ...details, code, error: messageOf(error) });
       show({ uri: undefined, failed: true, isStorageFull: storageFull });
@@ -120,7 +117,7 @@ export function createVideoOpening(ports: VideoOpeningPorts) {
   }
 
   async function find(isAsked: boolean, step: Step): Promise<void> {
-    const found = (await step(readable(state.get().uri ?? localUri))) ?? (await step(cached()));
+    const found = (await step(readable(state.get().uri))) ?? (await step(onDevice()));
     if (found) return present(found, step);
     isPrepared = false;
     show({ uri: undefined, loading: isAsked });
@@ -161,9 +158,15 @@ export function createVideoOpening(ports: VideoOpeningPorts) {
   return {
     state,
 
-    /** Looks for the video, until the function that this gives is called. */
-    follow(): () => void {
+    /** Looks for the video, unless somebody watches it. */
+    look(): void {
+      if (state.get().shown || opening === generation) return;
+      hide({ ...UNKNOWN, uri: undefined });
       void check();
+    },
+
+    /** Hears of the player and the app, until the function that this gives is called. */
+    follow(): () => void {
       const stops = [
         player?.on('error', onPlayerError),
         appState.subscribe((now) => {

@@ -127,6 +127,8 @@ const styles = StyleSheet.create({
     flex: 1,
     height: VIDEO_SEEK_BAR_HEIGHT,
     justifyContent: 'center',
+    // The bar would cut off the ring of the focus.
+    outlineOffset: -8,
     // A browser would else scroll to the next page.
     touchAction: 'none',
     userSelect: 'none',

@@ -5,6 +5,7 @@ import {
   StyleSheet,
   useWindowDimensions,
 } from 'react-native';
+import { usePageWidth } from '@/hooks/use-page-width';
 import { useT } from '@/i18n/i18n';
 import { type VideoPlayer, type VideoSize, VideoView } from '@/platform/media/video-player';
 import { ZoomArea } from '@/platform/views/zoom-area';
@@ -26,7 +27,7 @@ interface Props {
 /** The video over the whole window, to be zoomed and moved. */
 export function VideoViewport({ player, size, onTap, onFirstFrame, ...props }: Props) {
   const t = useT();
-  const window = useWindowDimensions();
+  const viewport = { width: usePageWidth(), height: useWindowDimensions().height };
   const [zoomed, setZoomed] = useState(false);
   const start = useRef({ x: 0, y: 0 });
 
@@ -40,7 +41,7 @@ export function VideoViewport({ player, size, onTap, onFirstFrame, ...props }: P
     <ZoomArea
       active
       content={size}
-      viewport={{ width: window.width, height: window.height }}
+      viewport={viewport}
       zoomed={zoomed}
       onGesture={(isMoving) =>
         isMoving ? props.onInteractionStart('zoom') : props.onInteractionEnd('zoom')

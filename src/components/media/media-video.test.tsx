@@ -1,0 +1,62 @@
+import { beforeEach, expect, test, vi } from 'vitest';
+import { userEvent } from 'vitest/browser';
+import { render } from 'vitest-browser-react';
+import type { MediaFrame } from '@/services/chat/codecs/media-frame';
+import { longPress } from '../../../test/long-press';
+import { MediaVideo } from './media-video';
+import { VideoSeekBar } from './video/video-seek-bar';
+
+const access = vi.hoisted(() => ({
+  readableVideoUri: vi.fn(async () => null),
+  cachedVideoUri: vi.fn(async (): Promise<string | null> => null),
+  resolveVideoUri: vi.fn(),
+  invalidateVideoCache: vi.fn(),
+  resolveVideoCover: vi.fn(() => new Promise(() => {})),
+}));
+vi.mock('@/services/media/access/video-access', () => access);
+
+beforeEach(() => {
+  vi.clearAllMocks();
+  vi.spyOn(console, 'warn').mockReturnValue();
+});
+
+const FRAME: MediaFrame = {
+  ...{ mediaType: 'video', mime: 'video/mp4', w: 1e-300, h: 4, durationMs: 65_000 },
+  ref: { sha256: 'a', ck: 'b', nonce: 'c', size: 2048 },
+};
+
+test('a video that finds no room says so, and can be tried again', async () => {
+  access.resolveVideoUri.mockRejectedValueOnce({ code: 'ERR_MEDIA_STORAGE_FULL' });
+  const onLongPress = vi.fn();
+  const screen = await render(<MediaVideo frame={FRAME} onLongPress={onLongPress} />);
+  await expect.element(screen.getByText('1:05')).toBeVisible();
+  await expect.element(screen.getByText('2.0 KB')).toBeVisible();
+  await longPress(screen.getByRole('button', { name: '下载' }), 350);
+  expect(onLongPress).toHaveBeenCalledTimes(1);
+  expect(access.resolveVideoUri).not.toHaveBeenCalled();
+  await screen.getByRole('button', { name: '下载' }).click();
+  await expect.element(screen.getByText('存储空间不足，请清理后重试')).toBeVisible();
+  await screen.getByRole('button', { name: '确认' }).click();
+  await expect.element(screen.getByText('存储空间不足，请清理后重试')).not.toBeInTheDocument();
+
+  access.resolveVideoUri.mockResolvedValueOnce('file:///film.mp4');
+  await screen.getByRole('button', { name: '重试' }).click();
+  await expect.element(screen.getByRole('button', { name: '播放' })).toBeVisible();
+});
+
+test('keys move a video by five seconds, and don’t turn the page', async () => {
+  const [onBegin, onSeek, onFinish, onPageKey] = [vi.fn(), vi.fn(), vi.fn(), vi.fn()];
+  document.addEventListener('keydown', onPageKey);
+  const bar = (position: number, duration: number) => (
+    <VideoSeekBar {...{ position, duration, onBegin, onSeek, onFinish }} />
+  );
+  const screen = await render(bar(2, 60));
+  (screen.getByRole('slider').element() as HTMLElement).focus();
+  await userEvent.keyboard('{ArrowLeft}{ArrowRight}');
+  await screen.rerender(bar(0, 0));
+  await userEvent.keyboard('{ArrowRight}');
+  expect(onSeek.mock.calls).toEqual([[0], [7]]);
+  expect(onFinish.mock.calls).toEqual([[true], [true]]);
+  expect(onPageKey).not.toHaveBeenCalled();
+  document.removeEventListener('keydown', onPageKey);
+});
