@@ -128,6 +128,8 @@ export function startKeyPhones() {
         },
         lookUpNameForOthers: async (who: Did) => `${bodyOf(who).slice(0, 3)}`,
         async sendPlaintext(to: Did, frame: Uint8Array, { messageType }: { messageType: number }) {
+          // Nobody here has a second device.
+          if (bodyOf(to) === bodyOf(did)) return null;
           if (!self.isOnline) throw new Error('offline');
           const sender = hexToBytes(bodyOf(did));
           for (const other of others().filter((each) => bodyOf(each.did) === bodyOf(to))) {

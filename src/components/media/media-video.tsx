@@ -46,14 +46,17 @@ function VideoContent({ player, ...props }: Props & { player?: VideoPlayer }) {
   const { onOpen, onPagingLockChange, transferring = false } = props;
   const { w, h, thumbnail, durationMs = 0 } = frame;
   const t = useT();
-  const isPage = asPage;
-  const video = useMediaVideo({ video: frame, localUri, player, onOpen, isPage, active });
+  const video = useMediaVideo({
+    ...{ video: frame, localUri, player },
+    ...{ onOpen, active, isPage: asPage },
+  });
   const { uri, checking, loading, failed, shown } = video;
 
   const viewer = player && shown && (
     <VideoViewer
       {...{ player, active, onPagingLockChange }}
-      {...{ width: w, height: h }}
+      width={w}
+      height={h}
       autoPlay={!video.interrupted}
       ready={video.ready}
       onFirstFrame={video.onFirstFrame}

@@ -307,7 +307,7 @@ export default {
   '拒接': 'Decline',
   '拒绝 {name} 的入群申请': "Decline {name}'s request",
   '开启禁言': 'Mute member',
-  '开启麦克风': 'Turn on microphone',
+  '开启麦克风': 'Turn on mic',
   '开启摄像头': 'Turn on camera',
   '开启通知': 'Allow Notifications',
   '开启相册': 'Allow Photos',

@@ -8,40 +8,32 @@ const BITS_PER_SECOND = 64_000;
 
 /** Chromium on Linux has no encoder of its own, and others write Opus, which iPhones don't play. */
 export const prepareRecorder: typeof Phones.prepareRecorder = async () => {
-  const stream = await navigator.mediaDevices.getUserMedia({ audio: true });
-  const [track] = stream.getAudioTracks() as [MediaStreamAudioTrack];
-  try {
-    return await recorderOf(track, measureLevel(stream));
-  } catch (error) {
-    track.stop();
-    throw error;
-  }
-};
-
-async function recorderOf(
-  track: MediaStreamAudioTrack,
-  meter: ReturnType<typeof measureLevel>,
-): Promise<Phones.AudioRecorder> {
   const { BufferTarget, MediaStreamAudioTrackSource, Mp4OutputFormat, Output } =
     await loadEncoder();
+  const stream = await navigator.mediaDevices.getUserMedia({ audio: true });
+  const [track] = stream.getAudioTracks() as [MediaStreamAudioTrack];
+  const meter = measureLevel(stream);
   const output = new Output({ format: new Mp4OutputFormat(), target: new BufferTarget() });
   const source = new MediaStreamAudioTrackSource(track, { codec: 'aac', bitrate: BITS_PER_SECOND });
   source.errorPromise.catch(logFailure('[voice] 录音编码失败:'));
   output.addAudioTrack(source);
   source.pause();
-  await output.start();
   let uri: string | null = null;
 
+  function freeMicrophone(): void {
+    track.stop();
+    meter.end();
+  }
+
+  await output.start().catch((error) => {
+    freeMicrophone();
+    throw error;
+  });
   return {
     record: () => source.resume(),
     pause: () => source.pause(),
     async stop() {
-      try {
-        await output.finalize();
-      } finally {
-        track.stop();
-        meter.end();
-      }
+      await output.finalize().finally(freeMicrophone);
       const { buffer } = output.target;
       // Like a chosen file it is stored nowhere, and forgotten with the identity.
       if (buffer) uri = addPickedFile(new File([buffer], 'voice.m4a', { type: 'audio/mp4' }));
@@ -52,7 +44,7 @@ async function recorderOf(
       return uri;
     },
   };
-}
+};
 
 /** For `aac-encoder-base`. */
 export const loaded: { mediabunny?: typeof import('mediabunny') } = {};

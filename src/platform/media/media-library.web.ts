@@ -60,7 +60,7 @@ const isSame = (a: File, b: File) =>
   a.name === b.name && a.size === b.size && a.lastModified === b.lastModified;
 
 export const takeChosenMedia: typeof Phones.takeChosenMedia = () => {
-  const taken = chosen;
+  const taken = chosen.filter(({ uri }) => fileSystem.info(uri));
   chosen = [];
   return taken;
 };

@@ -24,6 +24,9 @@ function setUp() {
 test('the server says who is there, who hosts and who may speak', () => {
   const { store, members, say, bind, announce } = setUp();
   bind();
+  say([{ did: SELF }, { did: BOB, connected: false }]);
+  // On the way into the room.
+  expect(members()[1]).toMatchObject({ did: BOB, reconnecting: false });
   say([{ did: SELF }, { did: BOB, publishAllowed: false }], { ownerDid: BOB });
   expect(store.conferenceState().hostDid).toBe(BOB);
   expect(members().map(({ did, mutedByHost }) => [did, mutedByHost])).toEqual([

@@ -46,12 +46,15 @@ interface ConferenceAuthorityPorts {
  */
 export function createConferenceAuthority({ store }: ConferenceAuthorityPorts) {
   let current: Session | null = null;
+  /** Who has been in the room. The others are still coming, which is no lost link. */
+  const arrived = new Set<Did>();
 
   function tellMembers({ mediaMembers }: Snapshot, binding: Binding): void {
     const present = new Set(mediaMembers.map(({ device }) => device?.did));
     for (const { did, name, isSelf } of store.conferenceState().members) {
       if (present.has(did)) continue;
       store.removeMember(did);
+      arrived.delete(did);
       if (!isSelf) binding.announce?.(name, 'left');
     }
     for (const member of mediaMembers) {
@@ -69,13 +72,14 @@ export function createConferenceAuthority({ store }: ConferenceAuthorityPorts) {
     const isSelf = did === session.self.did;
     if (!known && !isSelf) announce?.(resolveName(did), 'joined');
     const isLinked = connected && !known?.mediaLost;
+    if (connected) arrived.add(did);
     store.upsertMember({
       did,
       name: known?.name ?? resolveName(did),
       isSelf,
       micOn: known?.micOn ?? false,
       videoOn: known?.videoOn ?? false,
-      reconnecting: !isLinked,
+      reconnecting: !isLinked && arrived.has(did),
       speaking: isLinked && (known?.speaking ?? false),
     });
     store.setMutedByHost(did, !publishAllowed);
@@ -91,6 +95,7 @@ export function createConferenceAuthority({ store }: ConferenceAuthorityPorts) {
       const meetingId = channel.getSnapshot()?.meetingId;
       const isCurrent = () => store.conferenceState().meetingId === meetingId;
       current = session;
+      arrived.clear();
 
       function applySnapshot(): void {
         if (!isCurrent()) return;

@@ -87,7 +87,8 @@ export function createConferenceParticipants({ store, authority, t }: Conference
         ...member,
         weak: quality === 'poor' || mediaLost,
         mediaLost,
-        reconnecting: mediaLost || isGone === true,
+        // Whoever is still coming hasn't lost anything.
+        reconnecting: mediaLost || (member.reconnecting && isGone === true),
         speaking: member.speaking && !mediaLost,
       });
     },

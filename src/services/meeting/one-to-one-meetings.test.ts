@@ -195,6 +195,31 @@ test('hanging up waits neither for a room nor for a channel that says nothing', 
   await ann.meetings.close(id);
 });
 
+test('a channel that breaks loses neither an invitation nor a goodbye', async () => {
+  const id = newMeetingId();
+  const { apiUrl, peerId } = await locateSfu({ meetingId: id });
+  await ann.meetings.open(id, ben.did, apiUrl, peerId, true);
+  await ann.meetings.connect(id, keys);
+  await expect.poll(() => ann.meetings.snapshot(id)?.mediaMembers[0]?.connected).toBe(true);
+  const { channel } = ann.meetings.session(id).runtime;
+  const ask = channel.request;
+  vi.spyOn(channel, 'request').mockImplementationOnce(async (command) => {
+    await ask(command);
+    throw new MeetingChannelError('DISCONNECTED', 'the answer was lost');
+  });
+  const invite = await ann.meetings.invite(id, ben.did);
+  expect(ann.meetings.snapshot(id)?.invitations).toEqual([invite]);
+
+  await ben.meetings.open(id, ann.did, apiUrl, peerId, false);
+  const bringBack = await network.takeAway('control channels');
+  await expect.poll(channel.getStatus).toBe('reconnecting');
+  const closing = ann.meetings.close(id);
+  await bringBack();
+  await closing;
+  await expect.poll(() => ben.meetings.snapshot(id)?.endReason).toBe(EndReason.END_REASON_CANCELED);
+  await ben.meetings.close(id);
+});
+
 test('closing a call that rings ends it for the other, and opening it meanwhile fails', async () => {
   const { id, apiUrl, peerId, seen } = await ring();
   await ann.meetings.close(id);

@@ -136,16 +136,27 @@ export function createOneToOneMeetings({
   /** Answers from the snapshot when the person was invited before. */
   async function invite(meetingId: string, inviteeDid: Did): Promise<InviteWindow> {
     const { channel } = session(meetingId).runtime;
-    const { createId, invitations = [] } = channel.getSnapshot() ?? {};
+    const snapshot = channel.getSnapshot();
+    const createId = snapshot?.createId;
     const inviteId = createId && isRequestId(createId) ? createId : meetingRequestId();
-    const known = invitations.find((window) => equals(window.inviteId, inviteId));
+    const windowIn = (seen: Snapshot | undefined) =>
+      seen?.invitations.find((window) => equals(window.inviteId, inviteId));
+    const known = windowIn(snapshot);
     if (known) return known;
 
-    const { result } = await channel.request({
-      startInvite: { operation: channel.operation(), inviteId, inviteeDids: [inviteeDid] },
-    });
-    if (!result?.invite) throw new Error('StartInvite missing window');
-    return result.invite;
+    const operation = channel.operation();
+    const ask = async () => {
+      const startInvite = { operation, inviteId, inviteeDids: [inviteeDid] };
+      const { result } = await channel.request({ startInvite });
+      if (!result?.invite) throw new Error('StartInvite missing window');
+      return result.invite;
+    };
+    try {
+      return await ask();
+    } catch (error) {
+      if (!isOutcomeUncertain(error)) throw error;
+      return windowIn(await lookAgain(channel)) ?? ask();
+    }
   }
 
   /** `clickedAtMs` is when the user answered, in the time of the meeting's server. */
@@ -199,10 +210,7 @@ export function createOneToOneMeetings({
   ): Promise<void> {
     const status = channel.getStatus();
     console.warn('[1v1-meeting] reconcile uncertain accept', meetingId, error.code, status);
-    await channel.afterSync();
-    const { answeredBy, state } = await (channel.getStatus() === 'ready'
-      ? channel.sync()
-      : channel.open());
+    const { answeredBy, state } = await lookAgain(channel);
     if (answeredBy?.did) {
       if (answeredBy.did === self.did && equals(answeredBy.deviceId, self.deviceId)) return;
       const code = ResultCode.RESULT_CODE_ANSWERED_ELSEWHERE;
@@ -222,14 +230,10 @@ export function createOneToOneMeetings({
     for (const unsubscribe of closing.unsubscribe) unsubscribe();
 
     const { channel } = closing.runtime;
-    const snapshot = channel.getSnapshot();
-    const isThere = channel.getStatus() === 'ready' && snapshot && isRunning(snapshot);
-    const farewell = isThere
-      ? channel.request({ leave: { operation: channel.operation() } }).catch(({ code }) => {
-          const text = '[1v1-meeting] leave acknowledgement unavailable after local close';
-          console.warn(text, meetingId, code);
-        })
-      : undefined;
+    const farewell = sayGoodbye(channel).catch(({ code }) => {
+      const text = '[1v1-meeting] leave acknowledgement unavailable after local close';
+      console.warn(text, meetingId, code);
+    });
     await closing.runtime.dispose(farewell);
   }
 
@@ -266,6 +270,20 @@ export function createOneToOneMeetings({
       listeners.clear();
     },
   };
+}
+
+/** People hang up when the connection is bad: the other side hears of it once the channel is back. */
+async function sayGoodbye(channel: MeetingRuntime['channel']): Promise<void> {
+  const last = channel.getSnapshot();
+  if (channel.getStatus() === 'closed' || !last || !isRunning(last)) return;
+  if (!isRunning(await channel.open())) return;
+  await channel.request({ leave: { operation: channel.operation() } });
+}
+
+/** What has become of a request that nobody answered, as soon as the server can be asked. */
+async function lookAgain(channel: MeetingRuntime['channel']): Promise<Snapshot> {
+  await channel.afterSync();
+  return channel.getStatus() === 'ready' ? channel.sync() : channel.open();
 }
 
 const isRunning = ({ state }: Snapshot): boolean =>

@@ -18,6 +18,7 @@ function setUp(answers: Record<string, object | Error> = {}) {
     httpGetJson,
     measureCallStep: (_id, _step, task) => task(),
     now: () => now,
+    stopwatch: () => 0,
   });
   const pass = (ms: number) => {
     now += ms;

@@ -1,5 +1,6 @@
 import { serverTimeNow } from '@/core/server-clock';
 import { messageOf } from '@/lib/errors';
+import { nowMonotonic } from '@/lib/monotonic-clock';
 import { measureCallStep } from '@/services/call-media/call-step-timing';
 import { httpGetJson } from '@/services/http/json-client';
 import { ServiceError } from '@/services/http/service-error';
@@ -42,10 +43,13 @@ interface SelectorPorts {
   httpGetJson(baseUrl: string, path: string, options: { timeoutMs: number }): Promise<unknown>;
   measureCallStep: typeof measureCallStep;
   now(): number;
+  /** Never jumps, unlike the server's time, which the first answers may correct. */
+  stopwatch(): number;
 }
 
 /** Measures the media servers now and then, and picks the one for a meeting. */
-export function createSfuSelector({ httpGetJson, measureCallStep, now }: SelectorPorts) {
+export function createSfuSelector(ports: SelectorPorts) {
+  const { httpGetJson, measureCallStep, now, stopwatch } = ports;
   let probed: readonly SfuProbe[] = [];
   let probedAt = 0;
   let measuring: Promise<void> | undefined;
@@ -62,10 +66,10 @@ export function createSfuSelector({ httpGetJson, measureCallStep, now }: Selecto
     const { peerId, apiUrl } = candidate;
     const ask = () => httpGetJson(apiUrl, '/stat', { timeoutMs: PROBE_TIMEOUT_MS });
     const fields = { node: peerId.slice(0, 12) };
-    const sentAt = now();
+    const sentAt = stopwatch();
     try {
       const answer = await measureCallStep(diagnosticMeetingId, 'sfu_stat_probe', ask, fields);
-      const rttMs = now() - sentAt;
+      const rttMs = stopwatch() - sentAt;
       const stat = Object(answer) as SfuStat;
       return { candidate, stat, score: scoreCandidate({ rttMs, stat, candidate }, preferRegion) };
     } catch (error) {
@@ -157,4 +161,5 @@ export const sfuSelector = createSfuSelector({
   httpGetJson,
   measureCallStep,
   now: serverTimeNow,
+  stopwatch: nowMonotonic,
 });

@@ -117,8 +117,17 @@ export function createVideoOpening(ports: VideoOpeningPorts) {
   }
 
   async function find(isAsked: boolean, step: Step): Promise<void> {
-    const found = (await step(readable(state.get().uri))) ?? (await step(onDevice()));
-    if (found) return present(found, step);
+    const since = serverTimeNow();
+    const known = await step(readable(state.get().uri ?? ports.localUri()));
+    const found = known ?? (await step(onDevice()));
+    if (found) {
+      await present(found, step);
+      if (!player || isPage) return;
+      const source = known ? 'local' : 'remote';
+      const details = { sha: sha(), source, ms: serverTimeNow() - since };
+      console.info('[media.video] preview_prepared', details);
+      return;
+    }
     isPrepared = false;
     show({ uri: undefined, loading: isAsked });
     if (!isAsked) return;

@@ -62,8 +62,9 @@ export function createKeyGiving(
     for (const did of members) {
       if (!account.sameAccount(session)) break;
       await send(did, frame).then(
-        () => {
-          given += 1;
+        (sent) => {
+          // The identity may have no other devices.
+          if (sent) given += 1;
           return settleOwedAdmission(session.did, groupId, did);
         },
         logFailure('[relay-service] 群钥发送失败', { member: did }),
@@ -85,10 +86,13 @@ export function createKeyGiving(
     const isNewcomer = ({ joinedEpoch }: GroupMember): boolean =>
       GROUP_KEY_STEP && joinedEpoch > chainPosition('normal', keyEpoch);
     const former = members.filter((member) => !isNewcomer(member));
-    const given = await giveCurrentKey(session, groupId, former.map(didOf));
-    for (const did of members.filter(isNewcomer).map(didOf)) await serve(session, groupId, did);
+    let given = await giveCurrentKey(session, groupId, former.map(didOf));
+    for (const did of members.filter(isNewcomer).map(didOf)) {
+      given += await serve(session, groupId, did);
+    }
+    const isAlone = members.every(({ memberRef }) => bodyOf(memberRef) === bodyOf(session.did));
     // With none given, the relay is out of reach, and it is tried again.
-    if (given > 0 || members.length === 0) await settleOwedRotation(session.did, groupId);
+    if (given > 0 || isAlone) await settleOwedRotation(session.did, groupId);
   }
 
   /** For the epoch that the store has just begun. */
