@@ -1,7 +1,8 @@
-import { StyleSheet, useWindowDimensions, View } from 'react-native';
+import { Platform, StyleSheet, View } from 'react-native';
 import { BuiltinAvatar } from '@/components/avatar/builtin-avatar';
 import { builtinAvatarOf } from '@/components/avatar/builtin-avatar-uri';
 import { BackdropBlur, BlurTarget, BlurTargetProvider } from '@/components/ui/glass-surface';
+import { usePageWidth } from '@/hooks/use-page-width';
 import type { Did } from '@/lib/did';
 import { ImageView } from '@/platform/views/image-view';
 import { useCachedAvatarUri } from '@/services/avatar/avatar-display-cache';
@@ -9,8 +10,10 @@ import { isBuiltinAvatarUri } from '@/services/avatar/avatar-ref';
 import { CallColors } from '@/theme/call-design';
 
 const BLUR_RADIUS = 64;
-/** Of the window's width. */
+/** Of the page's width. */
 const BUILTIN_SHARE = 0.72;
+/** So wide a blur over a picture shows the picture's edge in a browser, which can blur the picture. */
+const BLURS_PICTURE = Platform.OS === 'web';
 
 interface Props {
   did: Did;
@@ -20,13 +23,13 @@ interface Props {
 
 /** Fills the page of a voice call with the other person's picture, blurred and darkened. */
 export function CallAvatarBackdrop({ did, avatarRef, uri }: Props) {
-  const { width } = useWindowDimensions();
+  const width = usePageWidth();
   const cached = useCachedAvatarUri(uri ? null : avatarRef, 'user', did);
   const shown = uri || cached;
   const builtin = builtinAvatarOf(shown);
   return (
     <BlurTargetProvider aria-hidden style={styles.backdrop}>
-      <BlurTarget style={styles.picture}>
+      <BlurTarget style={[styles.picture, BLURS_PICTURE && styles.blurred]}>
         {shown && !isBuiltinAvatarUri(shown) ? (
           <ImageView uri={shown} style={StyleSheet.absoluteFill} />
         ) : (
@@ -35,7 +38,7 @@ export function CallAvatarBackdrop({ did, avatarRef, uri }: Props) {
           )
         )}
       </BlurTarget>
-      <BackdropBlur radius={BLUR_RADIUS} style={styles.blur} />
+      {!BLURS_PICTURE && <BackdropBlur radius={BLUR_RADIUS} />}
       <View style={styles.dim} />
     </BlurTargetProvider>
   );
@@ -49,7 +52,13 @@ const styles = StyleSheet.create({
     pointerEvents: 'none',
   },
   picture: { ...StyleSheet.absoluteFill, alignItems: 'center', justifyContent: 'center' },
-  // At its edges a browser blurs a reflection.
-  blur: { inset: -2 * BLUR_RADIUS },
+  // Beyond the page, as the blur also takes in what lies around the picture.
+  blurred: {
+    bottom: -2 * BLUR_RADIUS,
+    filter: `blur(${BLUR_RADIUS}px)`,
+    left: -2 * BLUR_RADIUS,
+    right: -2 * BLUR_RADIUS,
+    top: -2 * BLUR_RADIUS,
+  },
   dim: { ...StyleSheet.absoluteFill, backgroundColor: CallColors.bg, opacity: 0.5 },
 });

@@ -1,4 +1,4 @@
-import type { ReactNode } from 'react';
+import { type ReactNode, useEffect, useState } from 'react';
 import { StyleSheet, View } from 'react-native';
 import { useSafeAreaInsets } from 'react-native-safe-area-context';
 import {
@@ -24,6 +24,12 @@ import { callFont } from './call-font';
  * "none" where the phone's own call screen has the buttons.
  */
 export type CallControlsMode = 'outcome' | 'choice' | 'call' | 'none';
+
+/**
+ * On a narrow phone "挂断" comes to lie where "接听" was, so the second press of an impatient finger
+ * would end the call.
+ */
+const DOUBLE_PRESS_MS = 500;
 
 interface Props {
   mode: CallControlsMode;
@@ -108,6 +114,11 @@ function ChoiceButtons({ meetingId }: { meetingId: string }) {
 function CallButtons({ meetingId, connected }: { meetingId: string; connected: boolean }) {
   const t = useT();
   const { micOn, cameraOn, audioOutput } = useDeviceState();
+  const [isNew, setNew] = useState(true);
+  useEffect(() => {
+    const timer = setTimeout(() => setNew(false), DOUBLE_PRESS_MS);
+    return () => clearTimeout(timer);
+  }, []);
   const isMuted = connected && !micOn;
   const isOnSpeaker = audioOutput === 'speaker';
   return (
@@ -152,6 +163,7 @@ function CallButtons({ meetingId, connected }: { meetingId: string; connected: b
       <CallControlButton
         tone="hangup"
         aria-label={t('挂断')}
+        disabled={isNew}
         onPress={() => void callActions.hangup(meetingId)}
       >
         <IconCallHangup30 color={CallColors.white} />

@@ -9,14 +9,13 @@ import {
   useWindowDimensions,
   View,
 } from 'react-native';
-import { GestureHandlerRootView } from 'react-native-gesture-handler';
 import { BlurTarget, BlurTargetProvider } from '@/components/ui/glass-surface';
 import { Spinner } from '@/components/ui/spinner';
 import { usePageWidth } from '@/hooks/use-page-width';
 import { useT } from '@/i18n/i18n';
 import { onSideKeys } from '@/platform/input/side-keys';
 import { ImageView } from '@/platform/views/image-view';
-import { ZoomArea } from '@/platform/views/zoom-area';
+import { ZoomArea, ZoomWindow } from '@/platform/views/zoom-area';
 import { C } from '@/theme/tokens';
 import { MediaTransferOverlay } from './media-transfer-overlay';
 import { ViewerBackButton } from './viewer-back-button';
@@ -71,9 +70,7 @@ export const ImageViewerModal = ({ visible, ...viewer }: ViewerProps & { visible
     transparent
     visible={visible}
   >
-    <GestureHandlerRootView style={styles.window}>
-      {visible && <ImageViewer {...viewer} />}
-    </GestureHandlerRootView>
+    <ZoomWindow>{visible && <ImageViewer {...viewer} />}</ZoomWindow>
   </Modal>
 );
 

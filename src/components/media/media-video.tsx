@@ -1,11 +1,11 @@
 import { Modal, Pressable, StyleSheet, View } from 'react-native';
-import { GestureHandlerRootView } from 'react-native-gesture-handler';
 import { IconPlayFill24 } from '@/components/icons';
 import { AppText } from '@/components/ui/app-text';
 import { useT } from '@/i18n/i18n';
 import { formatBytes } from '@/lib/format-bytes';
 import { clipTime } from '@/lib/talk-time';
 import { useVideoPlayer, type VideoPlayer } from '@/platform/media/video-player';
+import { ZoomWindow } from '@/platform/views/zoom-area';
 import type { MediaFrame } from '@/services/chat/codecs/media-frame';
 import { mediaItemKey, mediaItemSize } from '@/services/chat/codecs/media-items';
 import { C, R } from '@/theme/tokens';
@@ -125,7 +125,7 @@ function VideoContent({ player, ...props }: Props & { player?: VideoPlayer }) {
           transparent
           visible={shown}
         >
-          <GestureHandlerRootView style={styles.window}>{viewer}</GestureHandlerRootView>
+          <ZoomWindow>{viewer}</ZoomWindow>
         </Modal>
       )}
     </View>
@@ -160,5 +160,4 @@ const styles = StyleSheet.create({
     position: 'absolute',
     top: 6,
   },
-  window: { flex: 1 },
 });

@@ -1,5 +1,5 @@
 import { createContext, type RefObject, useContext, useRef } from 'react';
-import { StyleSheet, View, type ViewProps, type ViewStyle } from 'react-native';
+import { StyleSheet, View, type ViewProps } from 'react-native';
 import { BlurTargetView, BlurView, GlassView, hasNativeGlass } from '@/platform/views/glass';
 import { Glass } from '@/theme/tokens';
 
@@ -69,14 +69,14 @@ const FULL_TINT = 0.97;
 const BACKDROP_INTENSITY = 8;
 
 /** A dark blur over its parent. */
-export function BackdropBlur({ radius, style }: { radius: number; style?: ViewStyle }) {
+export function BackdropBlur({ radius }: { radius: number }) {
   return (
     <BlurView
       intensity={BACKDROP_INTENSITY}
       reductionFactor={BACKDROP_INTENSITY / radius}
       tint="dark"
       target={useContext(TargetContext)}
-      style={[StyleSheet.absoluteFill, style]}
+      style={StyleSheet.absoluteFill}
     />
   );
 }

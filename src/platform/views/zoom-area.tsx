@@ -1,6 +1,6 @@
 import { type ReactNode, useEffect } from 'react';
 import { StyleSheet, View } from 'react-native';
-import { Gesture, GestureDetector } from 'react-native-gesture-handler';
+import { Gesture, GestureDetector, GestureHandlerRootView } from 'react-native-gesture-handler';
 import Animated, { useAnimatedStyle, useSharedValue, withSpring } from 'react-native-reanimated';
 import { scheduleOnRN } from 'react-native-worklets';
 import { clampImageOffset, ZOOM_AT_REST, zoomImageAtFocal } from '@/lib/image-zoom';
@@ -23,6 +23,13 @@ export interface ZoomAreaProps {
   onGesture?: (isMoving: boolean) => void;
   children: ReactNode;
 }
+
+const FILL = { flex: 1 };
+
+/** Fills a window of its own in which something can be zoomed. */
+export const ZoomWindow = ({ children }: { children: ReactNode }) => (
+  <GestureHandlerRootView style={FILL}>{children}</GestureHandlerRootView>
+);
 
 const ignore = () => {};
 

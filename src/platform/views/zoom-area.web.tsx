@@ -20,6 +20,12 @@ const AT_REST: Zoom = { scale: MIN_IMAGE_ZOOM, offset: { x: 0, y: 0 } };
 const WHEEL_ZOOM = 0.002;
 const TOUCHPAD_ZOOM = 0.01;
 
+const FILL = { flex: 1 };
+
+export const ZoomWindow: typeof Phones.ZoomWindow = ({ children }) => (
+  <View style={FILL}>{children}</View>
+);
+
 export const ZoomArea: typeof Phones.ZoomArea = (props) => {
   const { viewport, content, active, zoomed, children } = props;
   const area = useRef<View>(null);

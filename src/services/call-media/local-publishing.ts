@@ -73,7 +73,7 @@ export function createLocalPublishing(ports: LocalPublishingPorts) {
     else await send(room, Track.Source.Camera, await media.createLocalVideoTrack(options));
 
     if (facing && needsFacingRestart(camera !== undefined, facing, state.cameraFacing)) {
-      await switchCamera(facing);
+      await turnCamera(room, facing);
     }
     if (facing) state.cameraFacing = facing;
     console.log('[livekit] 摄像头已发布', facing ?? '');
@@ -99,10 +99,11 @@ export function createLocalPublishing(ports: LocalPublishingPorts) {
     });
   }
 
-  async function switchCamera(facing: CameraFacing): Promise<void> {
-    const { room } = state;
-    const track = room?.localParticipant.getTrackPublication(Track.Source.Camera)?.track;
-    if (!room || !track?.restartTrack) {
+  async function turnCamera(room: SfuRoom, facing: CameraFacing): Promise<void> {
+    const camera = room.localParticipant.getTrackPublication(Track.Source.Camera);
+    const track = camera?.track;
+    // One that is off would start again.
+    if (!isLive(state, room) || camera?.isMuted || !track?.restartTrack) {
       console.warn('[livekit] 取不到本地摄像头轨,前后置切换跳过');
       return;
     }
@@ -117,16 +118,21 @@ export function createLocalPublishing(ports: LocalPublishingPorts) {
 
   return {
     send,
-    switchCamera,
+
+    async switchCamera(facing: CameraFacing): Promise<void> {
+      const { room } = state;
+      if (room) await turnsIn(room)('video', () => turnCamera(room, facing));
+    },
 
     async publishLocal(kind: 'audio' | 'video', facing?: CameraFacing): Promise<void> {
       const { room } = state;
       if (!room) throw new Error('[livekit] publishLocal: 未连接');
       if (state.silenced.has(room)) throw new Error('[livekit] publishLocal: room ending');
 
-      await turnsIn(room)(kind, () =>
-        kind === 'audio' ? publishMicrophone(room) : publishCamera(room, facing),
-      );
+      await turnsIn(room)(kind, () => {
+        requireLive(room, kind);
+        return kind === 'audio' ? publishMicrophone(room) : publishCamera(room, facing);
+      });
       events.emitParticipants();
     },
 

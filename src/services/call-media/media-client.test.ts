@@ -138,6 +138,23 @@ test.each([
   expect([...runningDevices]).toEqual([]);
 });
 
+test('a camera that is off stays off when it is turned round', async () => {
+  vi.spyOn(console, 'warn').mockImplementation(() => {});
+  const { join } = await setUp();
+  const ann = await join(ANN);
+  await ann.publishLocal('video', 'front');
+  const [camera] = runningDevices;
+  const restart = vi.spyOn(camera ?? expect.fail(), 'restartTrack');
+  await ann.switchCamera('back');
+  expect(restart).toHaveBeenCalledWith({ facingMode: 'environment' });
+
+  // The second comes while the first is still under way.
+  await Promise.all([ann.unpublishLocal('video'), ann.switchCamera('front')]);
+  expect(restart).toHaveBeenCalledOnce();
+  await ann.publishLocal('video', 'front');
+  expect(restart).toHaveBeenLastCalledWith({ facingMode: 'user' });
+});
+
 test('a callee on standby hears and sends only once the room lets it', async () => {
   const { rooms, pushLog, join } = await setUp();
   const [ann, ben] = await Promise.all([join(ANN), join(BEN, { rights: NONE })]);
@@ -154,17 +171,20 @@ test('a callee on standby hears and sends only once the room lets it', async () 
   expect(runningDevices.size).toBe(2);
 });
 
-test('what nobody has encrypted is not played', async () => {
+test('what nobody has encrypted is neither heard nor seen', async () => {
   const { url, ticketOf, join } = await setUp();
   const ann = await join(ANN);
+  const received: string[] = [];
+  ann.raw?.on('trackSubscribed', (track) => received.push(track.mediaStreamTrack.readyState));
   vi.spyOn(console, 'warn').mockImplementation(() => {});
   const server = media.createSfuRoom(media.createKeyProvider({ failureTolerance: 5 }));
   await server.connect(url, ticketOf(BEN));
-  await server.localParticipant.setMicrophoneEnabled(true);
+  await server.localParticipant.setCameraEnabled(true);
 
-  const microphone = () => ann.raw?.remoteParticipants.get(BEN)?.getTrackPublication('microphone');
-  await expect.poll(() => microphone()?.isSubscribed).toBe(false);
-  expect(microphone()?.track).toBeUndefined();
+  const camera = () => ann.raw?.remoteParticipants.get(BEN)?.getTrackPublication('camera');
+  await expect.poll(() => camera()?.isSubscribed).toBe(false);
+  expect(camera()?.track).toBeUndefined();
+  expect(received).toEqual(['ended']);
   await server.disconnect();
 });
 

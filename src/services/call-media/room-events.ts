@@ -94,9 +94,9 @@ export function bindRoomEvents(room: SfuRoom, ports: RoomEventPorts): void {
       return;
     }
     if (!publication.isEncrypted) {
-      // Only the server could have made this, in somebody's name.
+      // Only the server could have made this, in somebody's name. It may go on sending, and unmute it.
       console.warn('[livekit] 拒收未加密的媒体', track.kind, participant.identity);
-      silence.silenceTrack(track, true);
+      track.stop();
       publication.setSubscribed(false);
       return;
     }
@@ -139,7 +139,9 @@ export function bindRoomEvents(room: SfuRoom, ports: RoomEventPorts): void {
   room.on(RoomEvent.LocalTrackUnpublished, emitParticipants);
 
   room.on(RoomEvent.ActiveSpeakersChanged, (speakers) => {
-    events.emitSpeakers(speakers.map(({ identity }) => identity));
+    if (isCurrent()) events.emitSpeakers(speakers.map(({ identity }) => identity));
   });
-  room.on(RoomEvent.RoomMetadataChanged, (metadata) => events.emitMetadata(metadata ?? null));
+  room.on(RoomEvent.RoomMetadataChanged, (metadata) => {
+    if (isCurrent()) events.emitMetadata(metadata ?? null);
+  });
 }

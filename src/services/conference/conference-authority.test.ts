@@ -37,7 +37,6 @@ test('the server says who is there, who hosts and who may speak', () => {
   expect(members()[1]).toMatchObject({ mutedByHost: false, reconnecting: true, speaking: false });
   say([{ did: SELF }]);
   expect(announce.mock.calls).toEqual([
-    ['2', 'joined'],
     ['2', 'left'],
     ['3', 'joined'],
     ['3', 'left'],

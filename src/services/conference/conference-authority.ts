@@ -90,14 +90,14 @@ export function createConferenceAuthority({ store }: ConferenceAuthorityPorts) {
 
     /** Gives the function that unbinds the meeting. */
     bindConferenceAuthority(binding: Binding): () => void {
-      const { session } = binding;
+      const { session, resolveName } = binding;
       const { channel, self } = session;
       const meetingId = channel.getSnapshot()?.meetingId;
       const isCurrent = () => store.conferenceState().meetingId === meetingId;
       current = session;
       arrived.clear();
 
-      function applySnapshot(): void {
+      function applySnapshot(told = binding): void {
         if (!isCurrent()) return;
         const snapshot = channel.getSnapshot();
         if (!snapshot || channel.getStatus() === 'closed' || isTerminalSnapshot(snapshot)) {
@@ -106,7 +106,7 @@ export function createConferenceAuthority({ store }: ConferenceAuthorityPorts) {
           store.endConference(undefined, 'sidecar-membership-ended');
         } else {
           store.setConferenceHost(snapshot.ownerDid);
-          tellMembers(snapshot, binding);
+          tellMembers(snapshot, told);
         }
       }
 
@@ -130,7 +130,8 @@ export function createConferenceAuthority({ store }: ConferenceAuthorityPorts) {
           if (status === 'closed') onClosed();
         }),
       ];
-      applySnapshot();
+      // Whoever was there before hasn't just joined.
+      applySnapshot({ session, resolveName });
       return () => {
         for (const stop of stops) stop();
         if (current === session) current = null;

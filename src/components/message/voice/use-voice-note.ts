@@ -4,8 +4,8 @@ import { useLasting } from '@/lib/use-lasting';
 import { createAudioPlayer } from '@/platform/media/audio-player';
 import type { MediaFrame } from '@/services/chat/codecs/media-frame';
 import { readableLocalVideo } from '@/services/media/local-video';
+import { createVoiceNote } from '@/services/media/voice-note';
 import { peekVoicePlaybackUri, prepareVoicePlaybackUri } from '@/services/media/voice-playback';
-import { createVoiceNote } from './voice-note';
 
 /** Plays a voice note while its screen is seen. */
 export function useVoiceNote({ ref, mime }: MediaFrame, localUri?: string) {

@@ -13,8 +13,8 @@ export function createSilentTrack(kind: 'audio' | 'video', sid?: string): Silent
   const track: SilentTrack = {
     kind,
     sid,
-    mediaStreamTrack: { enabled: true } as MediaStreamTrack,
-    stop: () => {},
+    mediaStreamTrack: { enabled: true, readyState: 'live' } as MediaStreamTrack,
+    stop: () => void Object.assign(track.mediaStreamTrack, { readyState: 'ended' }),
     async restartTrack() {},
     getRTCStatsReport: async () => undefined,
     volume: 1,

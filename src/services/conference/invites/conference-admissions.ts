@@ -1,6 +1,6 @@
 import { bytesToHex } from '@noble/hashes/utils.js';
 import type { Did } from '@/lib/did';
-import { logFailure } from '@/lib/errors';
+import { logFailure, nothingIfDamaged } from '@/lib/errors';
 import { createQueue } from '@/lib/queue';
 import { kvGet, kvSet } from '@/state/persist';
 
@@ -31,7 +31,7 @@ export function createConferenceAdmissions({ kvGet, kvSet }: AdmissionsPorts) {
       if (!did) return;
       const key = storageKey();
       try {
-        const saved = await inTurn(() => kvGet(key));
+        const saved = await inTurn(() => kvGet(key)).catch(nothingIfDamaged);
         if (account !== did || !Array.isArray(saved)) return;
         consumed = new Set(saved.filter((entry) => typeof entry === 'string'));
       } catch (error) {

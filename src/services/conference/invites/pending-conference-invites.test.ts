@@ -102,7 +102,7 @@ async function setUp() {
   const hints = createIncomingCallHints({ now: Date.now });
   const call = { phase: 'idle' };
   const callEventIngress = {
-    noteMeetingEnded: vi.fn(async () => {}),
+    noteMeetingEnded: vi.fn(async (_did: string, _meetingId: string) => {}),
     noteVerifiedGroupInvite: vi.fn(async () => {}),
   };
   const joinGroupMeeting = vi.fn();
@@ -140,7 +140,7 @@ async function setUp() {
   }
   const see = (meetingId: string, seededFromInvite: boolean) =>
     conference.beginConference(meetingId, 0, {} as never, '', '', { seededFromInvite });
-  const withdrawn = () => callEventIngress.noteMeetingEnded.mock.calls.length;
+  const withdrawn = () => callEventIngress.noteMeetingEnded.mock.calls;
 
   return {
     ...{ ...invites, admissions, call, conference, control, hints, joinGroupMeeting, meetings },
@@ -166,6 +166,18 @@ test('an invite rings once its meeting has confirmed it, up to its deadline', as
   expect(phone.pendingInvite()).toBeNull();
   expect(meeting.watchers.size).toBe(0);
   expect(phone.sessions.closeConferenceSession).toHaveBeenCalledWith('first');
+});
+
+test('an invite rings for a minute, whatever its server says', async () => {
+  const phone = await setUp();
+  const meeting = meet('first');
+  for (const window of [meeting.invite.inviteWindow, ...meeting.snapshot.invitations]) {
+    Object.assign(window ?? {}, { deadlineMs: BigInt(START + 86_400_000) });
+  }
+  await phone.receive(meeting);
+  expect(phone.pendingInvite()).not.toBeNull();
+  vi.advanceTimersByTime(60_001);
+  expect(phone.pendingInvite()).toBeNull();
 });
 
 type Phone = Awaited<ReturnType<typeof setUp>>;
@@ -211,7 +223,7 @@ test('a meeting that is over by now takes its banner down', async () => {
     new MeetingChannelError(ResultCode.RESULT_CODE_NOT_FOUND, 'gone'),
   );
   await phone.receive(meet('first'));
-  expect(phone.withdrawn()).toBe(1);
+  expect(phone.withdrawn()).toEqual([[SELF, 'first']]);
 });
 
 test('who has said yes on the banner joins at once, unless that was long ago', async () => {
@@ -363,6 +375,7 @@ test('invites are for whoever is signed in last', async () => {
   const other = phone.bindConferenceAccount(ANN);
   expect(phone.pendingInvite()).toBeNull();
   await Promise.all([other, phone.bindConferenceAccount(null)]);
+  expect(phone.withdrawn()).toEqual([[SELF, 'first']]);
   expect(phone.isListening()).toBe(false);
 
   phone.stored.get = () => {
@@ -370,7 +383,7 @@ test('invites are for whoever is signed in last', async () => {
   };
   await expect(phone.bindConferenceAccount(SELF)).rejects.toThrow('locked');
   expect(phone.isListening()).toBe(false);
-  phone.stored.get = Map.prototype.get;
+  phone.stored.get = () => JSON.parse('damaged');
   await phone.bindConferenceAccount(SELF);
   await phone.receive(meet('second'));
   expect(phone.pendingInvite()?.invite.meetingId).toBe('second');

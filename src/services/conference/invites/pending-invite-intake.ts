@@ -15,7 +15,11 @@ import {
 } from '@/services/wire/gen/signal-v1-meeting';
 import type * as Admissions from './conference-admissions';
 import type { GroupMeetingInvite } from './group-invites';
-import type { PendingConferenceInvite, PendingInviteState } from './pending-invite-state';
+import {
+  INVITE_FRESH_MS,
+  type PendingConferenceInvite,
+  type PendingInviteState,
+} from './pending-invite-state';
 
 const ID_LENGTH = 16;
 
@@ -219,10 +223,12 @@ export function createPendingInviteIntake(state: PendingInviteState, ports: Invi
     }
 
     const leftMs = Math.max(0, Number(inviteWindow?.deadlineMs) - channel.serverNow());
+    // The inviter chooses the server, and with it both of these times.
+    const ringMs = Math.min(leftMs, INVITE_FRESH_MS);
     const timer = setTimeout(() => {
       const record = current();
       if (record && state.answeredAt(record) === undefined) state.clearPendingInvite();
-    }, leftMs + 1);
+    }, ringMs + 1);
     const stops = [channel.subscribe(update), channel.subscribeStatus(update)];
     state.whenDropped(() => {
       clearTimeout(timer);

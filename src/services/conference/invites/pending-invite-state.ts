@@ -12,7 +12,7 @@ import type { GroupMeetingSession } from '@/services/conference/sessions/group-m
 import type * as Admissions from './conference-admissions';
 import type { GroupMeetingInvite } from './group-invites';
 
-/** For how long an invite without a window counts, and how old the press on a banner may be. */
+/** For how long an invite rings at most, and how old the press on a banner may be. */
 export const INVITE_FRESH_MS = 60_000;
 
 /** The invite to a group meeting that waits for the user. A change makes a new record of the same invite. */
@@ -153,9 +153,10 @@ export function createPendingInviteState(ports: PendingInvitePorts) {
     account: (): Did | null => account,
     /** The next identity begins with nothing. */
     bindAccount(did: Did | null): void {
-      account = did;
       elsewhere = null;
+      // Before the switch, or the next identity would note an end of a meeting that it wasn't asked to.
       clearPendingInvite();
+      account = did;
     },
 
     meetingNow,
