@@ -1,4 +1,4 @@
-import type { Did } from '@/lib/did';
+import { canonicalDid, type Did } from '@/lib/did';
 import { logFailure } from '@/lib/errors';
 import { createMediaCrypto, type MediaCrypto } from '@/services/call-media/media-crypto';
 import type * as ConferenceRuntimes from '@/services/conference/conference-runtime';
@@ -49,6 +49,10 @@ export const createConferenceStart =
 
     let runtime: ConferenceRuntime | null = null;
     try {
+      // Finding a server takes a while, and the session belongs to whoever is signed in by then.
+      if (session.self.did !== canonicalDid(selfDid)) {
+        throw new Error('[conference-start] identity changed');
+      }
       runtime = runtimes.buildConferenceRuntime({
         ...{ meetingIdStr, meetingId, crypto, sfu, session, mediaType },
         hostDid: selfDid,

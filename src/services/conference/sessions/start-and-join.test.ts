@@ -25,7 +25,8 @@ function setUp() {
   });
   const runtime = { connectMedia: vi.fn(async () => {}), dispose: vi.fn(async () => {}) };
   const join = vi.fn(async () => {});
-  const session = { runtime, join, channel: { getSnapshot: () => snapshot } };
+  const self = { did: HOST };
+  const session = { runtime, join, self, channel: { getSnapshot: () => snapshot } };
   const conference = { session } as unknown as ConferenceSession;
   const openSession = vi.fn(async () => conference);
   const start = () =>
@@ -53,6 +54,7 @@ function setUp() {
     join,
     runtime,
     runtimes,
+    self,
     snapshot,
     start,
   };
@@ -80,6 +82,14 @@ test('a start that fails leaves nothing behind', async () => {
   runtimes.buildConferenceRuntime.mockReturnValue(null);
   await expect(start()).rejects.toThrow('无设备会话');
   expect(runtime.dispose).toHaveBeenCalledTimes(2);
+});
+
+test('a meeting does not start for another identity than the one that asked', async () => {
+  const { start, self, runtime } = setUp();
+  self.did = OTHER;
+  await expect(start()).rejects.toThrow('identity changed');
+  expect(runtime.connectMedia).not.toHaveBeenCalled();
+  expect(runtime.dispose).toHaveBeenCalledOnce();
 });
 
 test('whoever joins has the secret of the invite, which outlasts the try', async () => {
