@@ -92,10 +92,15 @@ test('the caller gives up while the callee accepts', async ({ startPhone }) => {
   await expectPhase('ringing', ben);
   await Promise.all([ann.phone.hangUp(), ben.phone.answer()]);
   await expectPhase('idle', ann, ben);
-  // Whoever was first: both see it alike.
-  const [{ result } = { result: '' }] = await ann.phone.callRecords(ben.did);
-  expect(['canceled', 'answered']).toContain(result);
-  await expectEnd([ann, ben], result);
+  // The server decides who was first, and in the end both see it alike.
+  const ends = async () => {
+    const [[one], [other]] = await Promise.all([
+      ann.phone.callRecords(ben.did),
+      ben.phone.callRecords(ann.did),
+    ]);
+    return `${one?.result}, ${other?.result}`;
+  };
+  await expect.poll(ends, SLOW).toMatch(/^(canceled, canceled|answered, answered)$/);
 });
 
 test('an invitation that comes after the caller has given up does not ring', async ({

@@ -323,6 +323,15 @@ test.each([
   expect(call.records).toMatchObject([{ result, handled: true }]);
 });
 
+test('an answered call whose room cannot be entered ends with its reason', async () => {
+  const call = setUpManager();
+  call.media.connect.mockRejectedValue(new Error('no route'));
+  await call.ring();
+  await call.manager.accept(MEETING);
+  await call.flush(1000);
+  expect(call.manager.getState()).toMatchObject({ phase: 'idle', lastError: 'no route' });
+});
+
 test('whether an uncertain answer has arrived, the meeting tells', async () => {
   const call = setUpManager();
   await call.ring();

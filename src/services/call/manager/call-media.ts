@@ -116,10 +116,14 @@ export function createCallMedia(ports: CallMediaPorts) {
       logConnectStage(meetingId, 'room_failed', fields, 'warn');
     });
 
+    const entered = Promise.race([room, present]);
+    // Whoever answers doesn't wait for it, and `done` fails as well.
+    entered.catch(() => {});
+
     preparation = {
       meetingId,
       abort,
-      room: Promise.race([room, present]),
+      room: entered,
       done,
       audioDeferred,
     };
