@@ -92,7 +92,8 @@ test('the caller gives up while the callee accepts', async ({ startPhone }) => {
   await expectPhase('ringing', ben);
   await Promise.all([ann.phone.hangUp(), ben.phone.answer()]);
   await expectPhase('idle', ann, ben);
-  // The server decides who was first, and in the end both see it alike.
+  // The server decides who was first, and in the end both see it alike. A call that was answered
+  // and given up before anybody could talk counts as failed.
   const ends = async () => {
     const [[one], [other]] = await Promise.all([
       ann.phone.callRecords(ben.did),
@@ -100,7 +101,7 @@ test('the caller gives up while the callee accepts', async ({ startPhone }) => {
     ]);
     return `${one?.result}, ${other?.result}`;
   };
-  await expect.poll(ends, SLOW).toMatch(/^(canceled, canceled|answered, answered)$/);
+  await expect.poll(ends, SLOW).toMatch(/^(canceled, canceled|answered, answered|failed, failed)$/);
 });
 
 test('an invitation that comes after the caller has given up does not ring', async ({
