@@ -37,6 +37,8 @@ export interface LocalNetwork {
    * ends it.
    */
   refuse(path: string, about?: string): () => void;
+  /** Sees the body of each request to a path. The result ends it. */
+  watch(path: string, listener: (body: string) => void): () => void;
   /** Sees all that is published, as anybody could. The result ends it. */
   overhear(listener: (topic: string, payload: Uint8Array) => void): () => void;
   /** Brings something to the subscribers of a topic, and not into the store. */
@@ -111,6 +113,11 @@ export async function startLocalNetwork({
 
     refuse: (path, about = '') =>
       addTo(refusals, (asked, body) => asked.endsWith(path) && body.includes(hexToB64(about))),
+    watch: (path, listener) =>
+      addTo(refusals, (asked, body) => {
+        if (asked.endsWith(path)) listener(body.toString());
+        return false;
+      }),
     overhear: (listener) => addTo(listeners, listener),
     forgeLive: (topic, payload) => relay.deliver(topic, payload),
     forgeStored: (payload) => state.atomic(() => fileUnchecked(state, now(), payload)),

@@ -58,6 +58,19 @@ test('a phone that dies during a call ends it, whether it starts again or not', 
   await expectEnd([cem, dan], 'answered');
 });
 
+test('a phone that starts anew while it rings rings on', async ({ startPhone }) => {
+  const [ann, ben] = await join(startPhone, 'ava', 'bao');
+  await ann.phone.call(ben.did);
+  await expectPhase('ringing', ben);
+  await ben.phone.stop();
+  await ben.phone.start();
+  await expectPhase('ringing', ben);
+  await ben.phone.answer();
+  await expectPhase('connected', ann, ben);
+  await ann.phone.hangUp();
+  await expectEnd([ann, ben], 'answered');
+});
+
 test('a phone that dies while it rings misses the call', async ({ startPhone }) => {
   const [ann, ben] = await join(startPhone, 'amy', 'bix');
   await ann.phone.call(ben.did);

@@ -100,7 +100,9 @@ test('what a killed phone or a broken connection stopped is sent again', async (
     expect
       .poll(newest, SLOW)
       .toMatchObject({ status: 'failed', error: expect.stringMatching(error) });
-  const sendAgain = async () => eve.phone.resend(fay.did, (await newest())?.id ?? '');
+  const sendAgain = async () => {
+    for (const { id } of await eve.phone.talk(fay.did)) await eve.phone.resend(fay.did, id);
+  };
 
   await eve.phone.sendFile(fay.did, 'film.mkv', size);
   await eve.phone.uploaded(fay.did, 0.3);
@@ -112,11 +114,19 @@ test('what a killed phone or a broken connection stopped is sent again', async (
   await eve.phone.uploaded(fay.did, 0.3);
   const bringBack = await network.takeAway('servers');
   await failsWith(/^上传失败/);
+  await eve.phone.sendVoiceNote(fay.did, KIB);
+  await failsWith(/^上传失败/);
+  await eve.phone.stop();
   await bringBack();
+  await eve.phone.start();
   await sendAgain();
-  await expect.poll(newest, SLOW).toMatchObject({ status: 'delivered' });
-  const files = [await eve.phone.digestOfFile('film.mkv', size)];
-  expect(await mediaOn(fay, eve.did)).toEqual([{ mediaType: 'file', name: 'film.mkv', files }]);
+  const statuses = async () => (await eve.phone.talk(fay.did)).map(({ status }) => status);
+  await expect.poll(statuses, SLOW).toEqual(['delivered', 'delivered']);
+  const film = [await eve.phone.digestOfFile('film.mkv', size)];
+  expect(await mediaOn(fay, eve.did)).toEqual([
+    { mediaType: 'file', name: 'film.mkv', files: film },
+    { mediaType: 'voice', files: [await eve.phone.digestOfFile('note.m4a', KIB)] },
+  ]);
   expect(await eve.phone.copiesToSend()).toEqual([]);
 });
 

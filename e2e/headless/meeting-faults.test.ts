@@ -12,7 +12,7 @@ const isIn = async ({ phone }: Person) => (await phone.meeting()).meetingId !== 
 const namesIn = async ({ phone }: Person) => (await phone.meeting()).members.length;
 
 /** The first starts a meeting, which the others join. */
-async function meet(host: Person, ...guests: Person[]): Promise<string> {
+async function meet(host: Person, ...guests: Person[]) {
   const group = await host.phone.makeGroup(
     'Meeting',
     guests.map(({ did }) => did),
@@ -26,7 +26,7 @@ async function meet(host: Person, ...guests: Person[]): Promise<string> {
   for (const person of [host, ...guests]) {
     await expect.poll(() => namesIn(person), SLOW).toBe(1 + guests.length);
   }
-  return meetingId;
+  return { group, meetingId };
 }
 
 async function takeAll(network: LocalNetwork): Promise<() => Promise<void>> {
@@ -80,4 +80,33 @@ test('who goes without a word is missed, and the meeting ends with its host', as
   await expectOut(eve, null);
   await host.phone.stop();
   await expectOut(dan, '主持人已离线，会议已结束');
+});
+
+test('who starts the app anew is back in the meeting, and a host who stays away too long has ended it', async ({
+  startPhone,
+}) => {
+  const [hal, gus] = await join(startPhone, 'hal', 'gus');
+  const { group, meetingId } = await meet(hal, gus);
+  for (const { phone } of [gus, hal]) {
+    await phone.stop();
+    await phone.start();
+    await expect.poll(phone.invitedTo, SLOW).toBe(meetingId);
+    expect(await phone.joinMeeting()).toBe(true);
+    const members = [{ reconnecting: false }, { reconnecting: false }];
+    for (const person of [gus, hal]) {
+      await expect.poll(person.phone.meeting, SLOW).toMatchObject({ conn: 'connected', members });
+    }
+  }
+  // The host still is one.
+  expect(await hal.phone.muteInMeeting(gus.did)).toEqual({ ok: true });
+
+  await hal.phone.stop();
+  await expectOut(gus, '主持人已离线，会议已结束');
+  const records = async ({ phone }: Person) =>
+    (await phone.talk(group)).flatMap(({ meeting }) => meeting?.kind ?? []);
+  expect(await records(gus)).toEqual(['started']);
+  await hal.phone.start();
+  for (const person of [gus, hal]) {
+    await expect.poll(() => records(person), SLOW).toEqual(['started', 'ended']);
+  }
 });

@@ -19,6 +19,7 @@ import { backupsServer, thresholdServer } from './recovery.ts';
 import { relayRestServer } from './relay-rest.ts';
 import { scanServer } from './scan.ts';
 import { createSignIns } from './sign-in.ts';
+import { translationServer } from './translation.ts';
 
 /**
  * All that answers over HTTP, by the first part of its addresses. The media server also takes
@@ -63,6 +64,8 @@ export function playServers(
     prover: play(contract.prover, proverServer(signIns)),
     scan: play(contract.scan, scanServer(state, now)),
     logs: logsServer(state, known),
+    translate: translationServer('pralwen', known),
+    'translate-proxy': translationServer('thirdparty', known),
     'threshold/1': threshold('1'),
     'threshold/2': threshold('2'),
     'threshold/3': threshold('3'),

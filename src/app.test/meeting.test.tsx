@@ -14,6 +14,10 @@ import {
   setConferenceConn,
   upsertMember,
 } from '@/services/conference/conference-store';
+import {
+  clearPendingInvite,
+  noteInvite,
+} from '@/services/conference/invites/pending-conference-invites';
 import { addContact } from '@/state/contacts';
 import { setGroupMembers } from '@/state/groups';
 import { newDid } from './new-did';
@@ -78,7 +82,10 @@ test('a group meets when somebody calls it', async () => {
   await button('音视频').click();
   await button('视频通话').click();
   await expect.element(screen.getByText('发起会议失败')).toBeVisible();
-  host.mockResolvedValueOnce('meeting');
+  host.mockImplementationOnce(async ({ self }) => {
+    beginConference('meeting', Date.now(), self, self.did, groupId);
+    return 'meeting';
+  });
   await button('音视频').click();
   await button('语音通话').click();
   await expect.poll(() => location.pathname).toBe('/call/conference');
@@ -146,6 +153,19 @@ test('an invitation can be ignored', async () => {
 
 test('after a reload there is no meeting to show', async () => {
   await open('/call/conference?invitedBy=Ben');
+  await expect.poll(() => location.pathname).toBe('/');
+});
+
+test('after a reload the address of a host leads back as well', async () => {
+  const invite = {
+    ...({ meetingId: 'kept', mediaType: 'audio', hostDid: ME, ts: Date.now() } as const),
+    ...{ sfuWsUrl: '', sfuPeerId: '', mms: new Uint8Array(32), generation: 0 },
+  };
+  noteInvite({ invite, originGroupId: '', inviterDid: ME });
+  const { button } = await open('/call/conference?meetingId=kept');
+  await expect.element(button('加入')).toBeVisible();
+  await expect.poll(conferenceState).toMatchObject({ meetingId: 'kept', seededFromInvite: true });
+  clearPendingInvite();
   await expect.poll(() => location.pathname).toBe('/');
 });
 

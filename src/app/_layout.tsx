@@ -5,6 +5,7 @@ import * as SplashScreen from 'expo-splash-screen';
 import { useEffect, useState } from 'react';
 import { StatusBar } from 'react-native';
 import { LockGate } from '@/components/app-lock/lock-gate';
+import { BelowCallBand } from '@/components/call/below-call-band';
 import { CallOverlay } from '@/components/call/call-overlay';
 import { CallPermissionOverlay } from '@/components/call/call-permission-overlay';
 import { CallScreenAwake } from '@/components/call/call-screen-awake';
@@ -20,6 +21,7 @@ import { I18nProvider, initLocale } from '@/i18n/i18n';
 import { logFailure, messageOf } from '@/lib/errors';
 import { navigationTheme, RootStack } from '@/navigation/root-stack';
 import { useSignInGuard } from '@/navigation/use-sign-in-guard';
+import { firstPageShown } from '@/platform/first-page';
 import { KeyboardProvider } from '@/platform/input/keyboard-area';
 import { useDeviceSessionEpoch } from '@/services/e2ee/device-session';
 import { useMobileRuntime } from '@/services/runtime/use-mobile-runtime';
@@ -58,6 +60,10 @@ export default function RootLayout() {
     if (!isReady) return;
     SplashScreen.hideAsync().catch(() => {});
     markColdStart('hydrated');
+    // So that other screens open without a wait.
+    firstPageShown()
+      .then(() => import('@/boot/late'))
+      .catch(logFailure('[boot] late screens not loaded:'));
   }, [isReady]);
 
   useMobileRuntime(isHydrated);
@@ -72,7 +78,9 @@ export default function RootLayout() {
           <LockGate>
             <FilePreviewProvider scopeKey={path}>
               <AppBackground>
-                <RootStack />
+                <BelowCallBand>
+                  <RootStack />
+                </BelowCallBand>
                 <GroupJoinPreviewHost />
                 <CallOverlay />
                 <CallTerminationNotice />

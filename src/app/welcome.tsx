@@ -7,6 +7,7 @@ import { ONBOARDING_SLIDES } from '@/components/account/sign-in/onboarding-slide
 import { AppText } from '@/components/ui/app-text';
 import { PrimaryButton } from '@/components/ui/primary-button';
 import { Toast } from '@/components/ui/toast';
+import { firstPageShown } from '@/platform/first-page';
 import { prepareHashes } from '@/services/identity/zk-material';
 import { useAuth } from '@/state/chats';
 import * as L from '@/theme/layout';
@@ -17,7 +18,7 @@ export default function WelcomeScreen() {
   const { notice } = useLocalSearchParams<{ notice?: string }>();
   const { loggedIn } = useAuth();
   const { top, bottom } = useSafeAreaInsets();
-  useEffect(prepareHashes, []);
+  useEffect(() => void firstPageShown().then(prepareHashes), []);
   if (loggedIn) return <Redirect href="/" />;
 
   return (

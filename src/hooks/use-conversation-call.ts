@@ -1,3 +1,4 @@
+import { useIsFocused } from 'expo-router';
 import { useEffect, useEffectEvent } from 'react';
 import { callActions, useStartBlocked } from '@/services/call/store/call-store';
 import type { CallRecord } from '@/services/chat/chat-records';
@@ -10,13 +11,15 @@ interface Options {
 /** Calls the peer, and says why a call didn't start. */
 export function useConversationCall({ peerDid, showToast }: Options) {
   const startBlocked = useStartBlocked();
+  // The screen of a call that lies above says it itself.
+  const isInFront = useIsFocused();
 
   const explain = useEffectEvent(showToast);
   useEffect(() => {
-    if (!startBlocked) return;
+    if (!startBlocked || !isInFront) return;
     explain(startBlocked);
     callActions.clearStartBlocked();
-  }, [startBlocked]);
+  }, [startBlocked, isInFront]);
 
   return (media: CallRecord['mediaType']): void => {
     if (peerDid) callActions.start(peerDid, media);

@@ -9,6 +9,10 @@ export const EXTRA_ENTRIES: Partial<Record<LocaleCode, Catalog>> = {
     附件: 'Attach',
     表情: 'Emoji',
     发送中: 'Sending',
+    应用已更新: 'The app was updated',
+    '请重新加载页面，之后就能打开这里。': 'Reload the page, and you can open this.',
+    稍后: 'Later',
+    重新加载: 'Reload',
     上传中: 'Uploading',
     已发送: 'Sent',
     已送达: 'Delivered',
@@ -33,6 +37,10 @@ export const EXTRA_ENTRIES: Partial<Record<LocaleCode, Catalog>> = {
     '未配置门限网络或缺钱包签名，无法完成可恢复注册': "Sign-up isn't available right now",
     'prover 未返回 account_seed（钱包）': "Sign-up isn't available right now",
     下载离线翻译语言包: 'Download offline language pack',
+    '译自{name}': 'Translated from {name}',
+    译文: 'Translation',
+    中文: 'Chinese',
+    繁体中文: 'Traditional Chinese',
     '连接的地址与注册地址不一致,请用注册时的钱包地址':
       'This is not the wallet address that you signed up with',
     '原设备的授权或密钥无法核实，请重试扫码授权':

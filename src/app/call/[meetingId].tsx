@@ -1,3 +1,1 @@
-import { lazyCallScreen } from '@/components/call/lazy-call-screen';
-
-export default lazyCallScreen(({ CallScreen }) => CallScreen);
+export { CallScreen as default } from '@/components/call/call-screen';

@@ -1,3 +1,1 @@
-import { lazyCallScreen } from '@/components/call/lazy-call-screen';
-
-export default lazyCallScreen(({ ConferenceInviteScreen }) => ConferenceInviteScreen);
+export { ConferenceInviteScreen as default } from '@/components/call/conference/conference-invite-screen';

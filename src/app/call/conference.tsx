@@ -1,3 +1,1 @@
-import { lazyCallScreen } from '@/components/call/lazy-call-screen';
-
-export default lazyCallScreen(({ ConferenceScreen }) => ConferenceScreen);
+export { ConferenceScreen as default } from '@/components/call/conference/conference-screen';

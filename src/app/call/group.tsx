@@ -1,3 +1,1 @@
-import { lazyCallScreen } from '@/components/call/lazy-call-screen';
-
-export default lazyCallScreen(({ GroupCallScreen }) => GroupCallScreen);
+export { GroupCallScreen as default } from '@/components/call/group/group-call-screen';

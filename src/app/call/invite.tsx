@@ -1,3 +1,1 @@
-import { lazyCallScreen } from '@/components/call/lazy-call-screen';
-
-export default lazyCallScreen(({ CallInviteScreen }) => CallInviteScreen);
+export { CallInviteScreen as default } from '@/components/call/group/call-invite-screen';

@@ -1,3 +1,1 @@
-import { lazyCallScreen } from '@/components/call/lazy-call-screen';
-
-export default lazyCallScreen(({ DevLiveKitScreen }) => DevLiveKitScreen);
+export { DevLiveKitScreen as default } from '@/components/call/dev/dev-livekit-screen';

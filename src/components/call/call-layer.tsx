@@ -9,9 +9,9 @@ import { S } from '@/theme/tokens';
 import { CallConnecting } from './call-connecting';
 import { CallStatusBand } from './call-status-band';
 import { CallFloatingWindow, ConferenceFloatingWindow } from './floating-windows';
+import { useCallBand } from './hooks/use-call-band';
 import { useCallElapsed } from './hooks/use-call-elapsed';
 import { openCall } from './hooks/use-call-navigation';
-import { useSystemCallUiState } from './hooks/use-system-call-ui-state';
 import type { FloatingBounds } from './snap-to-edge';
 
 /** Where the call's window first is, in parts of the screen's height. */
@@ -33,7 +33,7 @@ export const CallLayer = ({ isConnecting }: { isConnecting: boolean }) =>
 function WayBack() {
   const { phase, meetingId } = useCallState();
   const conference = useConference();
-  const { ownsIncoming } = useSystemCallUiState();
+  const band = useCallBand();
   const width = usePageWidth();
   const { height } = useWindowDimensions();
   const { top, bottom } = useSafeAreaInsets();
@@ -46,10 +46,9 @@ function WayBack() {
   }
   if (phase === 'connected' || phase === 'rekeying')
     return <CallWindow key={key} bounds={bounds} />;
-  if (phase !== 'calling' && (phase !== 'ringing' || ownsIncoming)) return null;
-  return (
-    <CallStatusBand width={width} minHeight={top + S.md} onPress={() => openCall(meetingId)} />
-  );
+  return band > 0 ? (
+    <CallStatusBand width={width} height={band} onPress={() => openCall(meetingId)} />
+  ) : null;
 }
 
 function ConferenceWindow({ bounds }: { bounds: FloatingBounds }) {

@@ -48,7 +48,7 @@ function useCallLayer(isNeeded: boolean): typeof CallLayer | undefined {
 
   useEffect(() => {
     if (!isNeeded) return;
-    import('@/boot/calls')
+    import('./call-layer')
       .then((module) => setLayer(() => module.CallLayer))
       .catch(logFailure('[call] call screens not loaded:'));
   }, [isNeeded]);

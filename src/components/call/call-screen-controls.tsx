@@ -26,10 +26,10 @@ import { callFont } from './call-font';
 export type CallControlsMode = 'outcome' | 'choice' | 'call' | 'none';
 
 /**
- * On a narrow phone "挂断" comes to lie where "接听" was, so the second press of an impatient finger
- * would end the call.
+ * Other buttons come to lie where the last ones were: "挂断" where "接听" was, so the second press of
+ * an impatient finger would end the call, or "接听" under a finger that was to hang up.
  */
-const DOUBLE_PRESS_MS = 500;
+const SETTLE_MS = 500;
 
 interface Props {
   mode: CallControlsMode;
@@ -44,16 +44,27 @@ interface Props {
 export function CallScreenControls({ mode, meetingId, connected, hasOutcome }: Props) {
   const { bottom } = useSafeAreaInsets();
   const above = hasOutcome ? CallMetrics.retryRow.btnBottom : CallMetrics.ctlRowBottom;
+  const isNew = useIsNew(mode);
   return (
     <View style={[styles.row, styles[mode], { marginBottom: bottom + above }]}>
-      {mode === 'outcome' && <OutcomeButtons />}
-      {mode === 'choice' && <ChoiceButtons meetingId={meetingId} />}
-      {mode === 'call' && <CallButtons {...{ meetingId, connected }} />}
+      {mode === 'outcome' && <OutcomeButtons isNew={isNew} />}
+      {mode === 'choice' && <ChoiceButtons {...{ meetingId, isNew }} />}
+      {mode === 'call' && <CallButtons {...{ meetingId, connected, isNew }} />}
     </View>
   );
 }
 
-function OutcomeButtons() {
+/** For a moment after the buttons have changed. Those with which the screen opens count at once. */
+function useIsNew(mode: CallControlsMode): boolean {
+  const [settled, setSettled] = useState(mode);
+  useEffect(() => {
+    const timer = setTimeout(() => setSettled(mode), SETTLE_MS);
+    return () => clearTimeout(timer);
+  }, [mode]);
+  return settled !== mode;
+}
+
+function OutcomeButtons({ isNew }: { isNew: boolean }) {
   const t = useT();
   return (
     <>
@@ -62,6 +73,7 @@ function OutcomeButtons() {
           tone="answer"
           halo={false}
           aria-label={t('重拨')}
+          disabled={isNew}
           onPress={callActions.redial}
         >
           <IconCallAnswer30 color={CallColors.white} />
@@ -89,13 +101,19 @@ const Labelled = ({ label, children }: { label: string; children: ReactNode }) =
   </View>
 );
 
-function ChoiceButtons({ meetingId }: { meetingId: string }) {
+interface ButtonsProps {
+  meetingId: string;
+  isNew: boolean;
+}
+
+function ChoiceButtons({ meetingId, isNew }: ButtonsProps) {
   const t = useT();
   return (
     <>
       <CallControlButton
         tone="hangup"
         aria-label={t('拒接')}
+        disabled={isNew}
         onPress={() => void callActions.reject(meetingId)}
       >
         <IconCallHangup30 color={CallColors.white} />
@@ -103,6 +121,7 @@ function ChoiceButtons({ meetingId }: { meetingId: string }) {
       <CallControlButton
         tone="answer"
         aria-label={t('接听')}
+        disabled={isNew}
         onPress={() => callActions.accept(meetingId)}
       >
         <IconCallAnswer30 color={CallColors.white} />
@@ -111,14 +130,9 @@ function ChoiceButtons({ meetingId }: { meetingId: string }) {
   );
 }
 
-function CallButtons({ meetingId, connected }: { meetingId: string; connected: boolean }) {
+function CallButtons({ meetingId, connected, isNew }: ButtonsProps & { connected: boolean }) {
   const t = useT();
   const { micOn, cameraOn, audioOutput } = useDeviceState();
-  const [isNew, setNew] = useState(true);
-  useEffect(() => {
-    const timer = setTimeout(() => setNew(false), DOUBLE_PRESS_MS);
-    return () => clearTimeout(timer);
-  }, []);
   const isMuted = connected && !micOn;
   const isOnSpeaker = audioOutput === 'speaker';
   return (

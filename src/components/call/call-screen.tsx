@@ -52,6 +52,7 @@ export function CallScreen() {
 
   const connected = phase === 'connected' || phase === 'rekeying';
   const { isShown, isFull, ...pictures } = usePictures(connected);
+  const peer = outcome?.peerDid || peerDid;
   const ringing = callScreenRinging({ phase, accepting, systemOwnsIncoming });
   const status = callStatusLine({
     call: { phase, accepting, peerSlow, mediaType: outcome?.mediaType ?? mediaType },
@@ -60,7 +61,11 @@ export function CallScreen() {
   });
   return (
     <View style={styles.page}>
-      <Peer did={outcome?.peerDid || peerDid} isFull={isFull} active={connected} status={status} />
+      {!isFull && <Backdrop did={peer} />}
+      {!(isFull && pictures.main === 'self') && (
+        <Peer did={peer} active={connected} status={status} />
+      )}
+      {isFull && <Bars />}
       <View style={[styles.topRow, { top: top + TOP_ROW }]}>
         {connected && <Duration style={isFull && styles.fullDuration} />}
         <Minimize />
@@ -127,34 +132,30 @@ function usePictures(connected: boolean) {
   } as const;
 }
 
+const Backdrop = ({ did }: { did: Did }) => <CallAvatarBackdrop {...usePersonAvatar(did)} />;
+
+/** Above and below a picture that fills the screen. */
+const Bars = () => (
+  <>
+    <View style={[styles.bar, { top: 0 }]} />
+    <View style={[styles.bar, { bottom: 0 }]} />
+  </>
+);
+
 interface PeerProps {
   did: Did;
-  /** A picture fills the screen, between two bars. */
-  isFull: boolean;
   active: boolean;
   status: string | undefined;
 }
 
-/** Who the other one is, unless their picture says so. */
-function Peer({ did, isFull, active, status }: PeerProps) {
+/** Who the other one is. Their picture covers it, as soon as it comes. */
+function Peer({ did, active, status }: PeerProps) {
   const { top } = useSafeAreaInsets();
   const name = usePersonName(did);
-  const avatar = usePersonAvatar(did);
-  if (isFull) {
-    return (
-      <>
-        <View style={[styles.bar, { top: 0 }]} />
-        <View style={[styles.bar, { bottom: 0 }]} />
-      </>
-    );
-  }
   return (
-    <>
-      <CallAvatarBackdrop {...avatar} />
-      <View style={{ marginTop: top + HEADER_TOP }}>
-        <CallHeaderInfo {...{ name, active, status }} {...avatar} />
-      </View>
-    </>
+    <View style={{ marginTop: top + HEADER_TOP }}>
+      <CallHeaderInfo {...{ name, active, status }} {...usePersonAvatar(did)} />
+    </View>
   );
 }
 

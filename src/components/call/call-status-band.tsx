@@ -4,13 +4,13 @@ import Svg, { Defs, LinearGradient, Path, Stop } from 'react-native-svg';
 import { useT } from '@/i18n/i18n';
 import { NATIVE_DRIVER } from '@/platform/views/animation';
 import { DESIGN_W } from '@/theme/call-design';
+import { BAND_DESIGN_H } from './hooks/use-call-band';
 
-const DESIGN_H = 66;
 /** How far each wave moves to either side. */
 const SWING = 16;
 const SWING_MS = 1400;
 
-/** Rectangles whose lower edge undulates, drawn for the width and height above. */
+/** Rectangles whose lower edge undulates, drawn for the width and height of the design. */
 const WAVES = [
   {
     id: 'band0',
@@ -30,14 +30,13 @@ const WAVES = [
 
 interface Props {
   width: number;
-  minHeight?: number;
+  height: number;
   onPress: () => void;
 }
 
 /** Moves at the top of the screen while a call rings, and leads back to it. */
-export function CallStatusBand({ width, minHeight = 0, onPress }: Props) {
+export function CallStatusBand({ width, height, onPress }: Props) {
   const t = useT();
-  const height = Math.max((DESIGN_H * width) / DESIGN_W, minHeight);
   return (
     <Pressable
       role="button"
@@ -76,7 +75,7 @@ function Wave({ id, swing, gradient, outline, width, height }: WaveProps) {
       <Svg
         width={width}
         height={height}
-        viewBox={`0 0 ${DESIGN_W} ${DESIGN_H}`}
+        viewBox={`0 0 ${DESIGN_W} ${BAND_DESIGN_H}`}
         preserveAspectRatio="none"
       >
         <Defs>

@@ -3,6 +3,7 @@ import { Animated, Pressable, StyleSheet, View } from 'react-native';
 import { Avatar } from '@/components/avatar/avatar';
 import { IconCallVideoOn30 } from '@/components/icons';
 import { AppText } from '@/components/ui/app-text';
+import { GlassSurface } from '@/components/ui/glass-surface';
 import { usePersonAvatar } from '@/hooks/use-person';
 import { useT } from '@/i18n/i18n';
 import type { Did } from '@/lib/did';
@@ -11,6 +12,7 @@ import { useDraggable } from './hooks/use-draggable';
 import { EDGE_GAP, type FloatingBounds, snapToEdge } from './snap-to-edge';
 
 const SIZE = { width: 80, height: 90 };
+const RADIUS = 22;
 const MEDIA_SIZE = 40;
 const TEXT_COLOR = '#483F61';
 /** From the right side, until the call's window is moved for the first time. */
@@ -72,12 +74,14 @@ function FloatingWindow({ duration, bounds, onPress, label, initial, children }:
   });
   return (
     <Animated.View {...handlers} style={[styles.window, style]}>
-      <Pressable role="button" aria-label={label} onPress={onPress} style={styles.button}>
-        <View style={styles.media}>{children}</View>
-        <AppText raw style={styles.duration}>
-          {duration}
-        </AppText>
-      </Pressable>
+      <GlassSurface whiteAlpha={0.75} style={styles.glass}>
+        <Pressable role="button" aria-label={label} onPress={onPress} style={styles.button}>
+          <View style={styles.media}>{children}</View>
+          <AppText raw style={styles.duration}>
+            {duration}
+          </AppText>
+        </Pressable>
+      </GlassSurface>
     </Animated.View>
   );
 }
@@ -85,14 +89,14 @@ function FloatingWindow({ duration, bounds, onPress, label, initial, children }:
 const styles = StyleSheet.create({
   window: {
     ...SIZE,
-    backgroundColor: 'rgba(255,255,255,0.75)',
-    borderRadius: 22,
+    borderRadius: RADIUS,
     // Most pages are as light as the window.
     boxShadow: '0px 4px 16px rgba(15, 31, 51, 0.18)',
     left: 0,
     position: 'absolute',
     top: 0,
   },
+  glass: { borderRadius: RADIUS, flex: 1, overflow: 'hidden' },
   button: { alignItems: 'center', flex: 1, paddingTop: 15 },
   media: { height: MEDIA_SIZE, width: MEDIA_SIZE },
   duration: { color: TEXT_COLOR, fontSize: 12, lineHeight: 16.8, marginTop: S.xs },

@@ -4,7 +4,6 @@ import { useSafeAreaInsets } from 'react-native-safe-area-context';
 import type { useConversationComposer } from '@/components/chat/hooks/use-conversation-composer';
 import { SendTranslateBlock } from '@/components/translation/send-translate-block';
 import { TranslateButton } from '@/components/translation/translate-button';
-import type { TranslatePrefs } from '@/components/translation/use-message-translation';
 import { KeyboardStickyView } from '@/platform/input/keyboard-area';
 import { useVoiceMessageBlocked } from '@/services/call/voice-message-block';
 import type { ChatMessage } from '@/services/chat/chat-records';
@@ -17,7 +16,6 @@ import { VoiceRecorder } from './voice-recorder';
 interface Props {
   composer: ReturnType<typeof useConversationComposer>;
   authorOf: (message: ChatMessage) => string;
-  translatePrefs: TranslatePrefs | null;
   /** What groups have the text field do beside. */
   field?: Partial<ComponentProps<typeof ChatInputBar>>;
   /** Directly above the text field. */
@@ -29,12 +27,10 @@ interface Props {
 }
 
 /** Everything below the messages of a conversation. It rides on the keyboard. */
-export function ConversationComposer({ composer, authorOf, translatePrefs, ...props }: Props) {
+export function ConversationComposer({ composer, authorOf, ...props }: Props) {
   const { bottom } = useSafeAreaInsets();
-  const { text, draft, panel, editing } = composer;
+  const { text, draft, panel } = composer;
   const { isRecording, setRecording } = composer.media;
-  const offersTranslation =
-    translatePrefs?.sendOn && translatePrefs.sendConfirm && text.trim() !== '' && !editing;
 
   // Whatever took the composer's place has ended the recording. It must not begin again by itself.
   useEffect(() => () => setRecording(false), [setRecording]);
@@ -56,7 +52,7 @@ export function ConversationComposer({ composer, authorOf, translatePrefs, ...pr
               <SendTranslateBlock state={draft.state} onChangeText={draft.editTranslation} />
             )
           }
-          floating={offersTranslation && <TranslateButton onPress={() => draft.translate(text)} />}
+          floating={draft.isOffered && <TranslateButton onPress={draft.translate} />}
           sendLocked={draft.sendLocked}
           hidden={isRecording}
           attachOpen={panel === 'attach'}

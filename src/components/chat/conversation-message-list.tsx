@@ -4,7 +4,7 @@ import { StyleSheet, View } from 'react-native';
 import { useConversationJump } from '@/components/chat/hooks/use-conversation-jump';
 import type { MessageContext } from '@/components/chat/hooks/use-message-context';
 import { MeetingRecordCard } from '@/components/groups/chat/meeting-record-card';
-import type { useMessageTranslation } from '@/components/translation/use-message-translation';
+import type { MessageTranslation } from '@/components/translation/use-message-translation';
 import { serverTimeNow } from '@/core/server-time';
 import { useEveryMinute } from '@/hooks/use-every-minute';
 import { useFoldedActionScroll } from '@/hooks/use-folded-action-scroll';
@@ -24,8 +24,8 @@ type Ids = ReadonlySet<MessageRowId>;
 interface Props extends Pick<MessageActions, 'openMenu' | 'callBack' | 'toggle'> {
   conversation: Conversation;
   contextOf: (message: ChatMessage) => MessageContext;
-  /** For each message that comes into view. */
-  autoTranslate: ReturnType<typeof useMessageTranslation>['autoTranslate'];
+  /** For each message in view. */
+  autoTranslate: MessageTranslation['autoTranslate'];
   /** Undefined while no messages are being selected. */
   selectedIds?: Ids;
   /** What stands over the lower end. */
@@ -67,6 +67,8 @@ export function ConversationMessageList({
     list.current?.scrollToOffset({ offset: 0, animated: true }),
   );
 
+  const onViewableItems = useMessagesInView(messages, autoTranslate);
+
   const actions = useLasting({
     ...handlers,
     resend: (id) => resend(conversationId, id),
@@ -100,17 +102,10 @@ export function ConversationMessageList({
         {...{ ...contextOf(message), showAvatar }}
         {...{ actions, hasOlder }}
         isExpanded={expandedIds.has(id)}
-        isHighlighted={id === highlightedId}
+        isHighlighted={message.id === highlightedId}
         isSelected={selectedIds?.has(id)}
       />
     );
-  }
-
-  function translateSeen(seen: GroupListItem[]): void {
-    for (const item of seen) {
-      if (item.kind !== 'msg') continue;
-      autoTranslate(item.id, item.message.text, item.message.fromMe);
-    }
   }
 
   return (
@@ -123,7 +118,7 @@ export function ConversationMessageList({
         bottomSpace={coveredBottom}
         topSpace={STREAM_PAD_V}
         onScroll={onScroll}
-        onViewableItems={translateSeen}
+        onViewableItems={onViewableItems}
         onEndReached={() => hasMore && void loadOlderMessages(conversationId)}
       />
     </View>
@@ -135,6 +130,23 @@ type DayLabel = (ts: number) => string;
 function itemsOf({ kind, groupId, messages }: Conversation, dayLabel: DayLabel): GroupListItem[] {
   if (groupId) return buildGroupItems(messages, kind === 'privacy', dayLabel);
   return buildItems(messages, dayLabel);
+}
+
+/** Hands over a message when it comes into view, and again when it has changed there. */
+function useMessagesInView(
+  messages: readonly ChatMessage[],
+  handle: (message: ChatMessage) => void,
+): (items: readonly GroupListItem[]) => void {
+  const seen = useRef<Ids>(new Set());
+  useEffect(() => {
+    for (const message of messages) if (seen.current.has(message.id)) handle(message);
+  }, [messages, handle]);
+
+  return (items) => {
+    const inView = items.flatMap((item) => (item.kind === 'msg' ? item.message : []));
+    seen.current = new Set(inView.map(({ id }) => id));
+    for (const message of inView) handle(message);
+  };
 }
 
 /** Whoever sends something wants to see it, also from further up. */

@@ -6,6 +6,7 @@ import { CallRecordBubble } from '@/components/message/call-record-bubble';
 import { AppText } from '@/components/ui/app-text';
 import { formatClockTime } from '@/lib/time-format';
 import type { CallRecord, ChatMessage, MessageRowId } from '@/services/chat/chat-records';
+import { lastingIdOf } from '@/services/chat/messages/message-ids';
 import { isForwardable } from '@/services/chat/view/is-forwardable';
 import { MSG_GAP, STREAM_PAD_H } from '@/theme/bubble-metrics';
 import { C, R, S } from '@/theme/tokens';
@@ -51,7 +52,7 @@ export const ConversationMessageRow = memo(function ConversationMessageRow(props
         <Message {...shown} {...{ actions, isExpanded }} onMenu={openMenu} />
       ) : (
         <SelectableRow message={message} isSelected={isSelected} onToggle={actions.toggle}>
-          <StillMessage {...shown} />
+          <StillMessage {...shown} translation={undefined} />
         </SelectableRow>
       )}
     </View>
@@ -79,12 +80,13 @@ interface MessageProps extends MessageContext, Pick<Props, 'actions' | 'isExpand
 
 function Message({ Bubble, actions, isExpanded, onMenu, ...shown }: MessageProps) {
   const { id } = shown.message;
+  const lastingId = lastingIdOf(shown.message);
   return (
     <Bubble
       {...shown}
       expanded={isExpanded}
-      onExpandedChange={(expanded) => actions.expand(id, expanded)}
-      onFoldedActionLayout={(y, height) => actions.placeFoldedAction(id, y, height)}
+      onExpandedChange={(expanded) => actions.expand(lastingId, expanded)}
+      onFoldedActionLayout={(y, height) => actions.placeFoldedAction(lastingId, y, height)}
       onLongPress={onMenu}
       onPackLink={actions.openLanguagePacks}
       onQuotePress={actions.goToQuoted}
@@ -119,7 +121,7 @@ function SelectableRow({ message, isSelected, onToggle, children }: SelectableRo
       role="checkbox"
       aria-checked={isSelected}
       disabled={!canSelect}
-      onPress={() => onToggle(message.id)}
+      onPress={() => onToggle(lastingIdOf(message))}
       style={styles.selectable}
     >
       <View style={[styles.check, { borderColor }, isSelected && styles.checked]}>

@@ -9,7 +9,8 @@ import { Toast } from '@/components/ui/toast';
 import { useKeyboard } from '@/hooks/use-keyboard';
 import { FAILURE } from '@/hooks/use-toast';
 import { useT } from '@/i18n/i18n';
-import type { ChatMessage } from '@/services/chat/chat-records';
+import { lastingIdOf, latestOf } from '@/services/chat/messages/message-ids';
+import { canTranslate } from '@/services/translation/translation-view';
 import { ChatKeyboardGestureArea } from './chat-keyboard-gesture-area';
 import { BAR_H, EMOJI_PAD_H, EXTRA_GAP } from './composer-layout';
 import { ConversationComposer } from './conversation-composer';
@@ -99,7 +100,6 @@ export function ConversationView({ page, header, banner, barrier, onCall, ...pro
             <ConversationComposer
               composer={composer}
               authorOf={page.authorOf}
-              translatePrefs={translation.prefs}
               field={props.field}
               notice={props.notice}
               picker={props.picker}
@@ -125,15 +125,13 @@ export function ConversationView({ page, header, banner, barrier, onCall, ...pro
       {menu && (
         <ConversationMessageMenu
           conversationId={conversation.id}
-          target={menu}
+          target={{ ...menu, message: latestOf(conversation.messages, menu.message) }}
           contextOf={contextOf}
           handlers={{
             ...(!barrier && { reply: composer.reply, edit: composer.edit }),
             fwd: (message) => selection.forward([message]),
-            sel: (message) => selection.enter(message.id),
-            ...(translation.prefs && {
-              translate: (message: ChatMessage) => translation.translate(message.id, message.text),
-            }),
+            sel: (message) => selection.enter(lastingIdOf(message)),
+            ...(canTranslate(menu.message) && { translate: translation.translate }),
           }}
           showToast={showToast}
           onClose={page.closeMenu}

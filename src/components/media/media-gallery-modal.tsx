@@ -1,5 +1,5 @@
 import { useState } from 'react';
-import { type MediaItem, mediaItemKey } from '@/services/chat/codecs/media-items';
+import type { MediaItem } from '@/services/chat/codecs/media-items';
 import { GalleryPicture } from './gallery-picture';
 import { ImageViewerModal, type RenderPageArgs } from './image-viewer';
 import { useIdentityGeneration } from './use-decrypted-media';
@@ -59,7 +59,8 @@ export function MediaGalleryModal(props: Props) {
   return (
     <ImageViewerModal
       visible
-      pages={items.map((item, index) => ({ key: `${mediaItemKey(item)}${index}` }))}
+      // An own video that is being watched gets its reference meanwhile, so that only places last.
+      pages={items.map((_, index) => ({ key: String(index) }))}
       start={start}
       onClose={props.onClose}
       onPageChange={setCurrent}

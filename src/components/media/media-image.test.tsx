@@ -6,6 +6,7 @@ import { identityContext } from '@/state/identity-context';
 import { MediaImage } from './media-image';
 
 vi.mock('@/services/media/access/image-access', () => ({
+  imageOnDevice: () => null,
   resolveImageUri: vi.fn(),
   invalidateImage: vi.fn(),
 }));

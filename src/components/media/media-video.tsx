@@ -7,7 +7,7 @@ import { clipTime } from '@/lib/talk-time';
 import { useVideoPlayer, type VideoPlayer } from '@/platform/media/video-player';
 import { ZoomWindow } from '@/platform/views/zoom-area';
 import type { MediaFrame } from '@/services/chat/codecs/media-frame';
-import { mediaItemKey, mediaItemSize } from '@/services/chat/codecs/media-items';
+import { mediaItemSize } from '@/services/chat/codecs/media-items';
 import { C, R } from '@/theme/tokens';
 import { MediaTransferOverlay } from './media-transfer-overlay';
 import { mediaPreviewSize } from './tiles/media-preview-size';
@@ -80,7 +80,6 @@ function VideoContent({ player, ...props }: Props & { player?: VideoPlayer }) {
     <View style={[box, !asPage && styles.background]}>
       {!asPage && (
         <VideoCover
-          key={mediaItemKey(frame)}
           contentFit={contentFit}
           thumbnail={thumbnail}
           localUri={localUri ?? (thumbnail ? undefined : uri)}

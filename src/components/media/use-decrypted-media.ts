@@ -1,7 +1,11 @@
 import { useEffect, useRef, useState, useSyncExternalStore } from 'react';
 import { logFailure } from '@/lib/errors';
 import type { FrameMediaRef } from '@/services/chat/codecs/media-items';
-import { invalidateImage, resolveImageUri } from '@/services/media/access/image-access';
+import {
+  imageOnDevice,
+  invalidateImage,
+  resolveImageUri,
+} from '@/services/media/access/image-access';
 import { identityContext } from '@/state/identity-context';
 
 // nothing yet ──load──> loading ──> ready ──the view can't show it──> failed
@@ -49,7 +53,14 @@ export function useDecryptedMedia(
   const [asked, setAsked] = useState<Attempt & { download: boolean }>();
   const [known, setKnown] = useState<Attempt & Outcome>();
   const { attempt, download } = asked?.key === key ? asked : { attempt: 0, download: autoDownload };
-  const outcome = known?.key === key && known.attempt === attempt ? known : undefined;
+
+  // At once, or what is here would flicker: as a row comes into view, and as an own picture is sent.
+  const look = () => ({ key, uri: imageOnDevice({ sha256, ck, nonce, size }, localUri) });
+  const [found, setFound] = useState(look);
+  if (found.key !== key) setFound(look());
+  const isHere = attempt === 0 && found.uri !== null;
+  const here = isHere ? { ...NOTHING, uri: found.uri } : undefined;
+  const outcome = known?.key === key && known.attempt === attempt ? known : here;
 
   const running = useRef<Attempt>(null);
   const broken = useRef<{ key: string; removal: Promise<void> }>(null);
@@ -73,16 +84,18 @@ export function useDecryptedMedia(
       report({ uri });
     };
     running.current = { key, attempt };
-    load().catch((error) => {
-      if (signal.aborted) return;
-      logFailure('[image] load_failed', { sha: sha256.slice(0, 12) })(error);
-      report({ failed: true });
-    });
+    if (!isHere) {
+      load().catch((error) => {
+        if (signal.aborted) return;
+        logFailure('[image] load_failed', { sha: sha256.slice(0, 12) })(error);
+        report({ failed: true });
+      });
+    }
     return () => {
       running.current = null;
       controller.abort();
     };
-  }, [key, attempt, download, sha256, ck, nonce, size, localUri]);
+  }, [key, attempt, download, isHere, sha256, ck, nonce, size, localUri]);
 
   return {
     uri: outcome?.uri ?? null,

@@ -2,7 +2,11 @@ import { useEffect, useRef, useState } from 'react';
 import { logFailure } from '@/lib/errors';
 import type { FrameMediaRef } from '@/services/chat/codecs/media-items';
 import { ALBUM_DOWNLOAD_CONCURRENCY } from '@/services/chat/codecs/media-limits';
-import { invalidateImage, resolveImageUri } from '@/services/media/access/image-access';
+import {
+  imageOnDevice,
+  invalidateImage,
+  resolveImageUri,
+} from '@/services/media/access/image-access';
 import { mapConcurrent } from '@/services/media/sending/map-concurrent';
 import { identityContext } from '@/state/identity-context';
 import { useIdentityGeneration } from './use-decrypted-media';
@@ -28,12 +32,18 @@ interface Outcome {
 export function useImageAlbumDownload(refs: readonly FrameMediaRef[], enabled: boolean) {
   const generation = useIdentityGeneration();
   const album = JSON.stringify(refs.map(plainRef));
-  const key = `${generation}:${album}`;
+  const key = `${generation}:${enabled}:${album}`;
 
+  // What is here shows at once, before anybody has asked for the rest.
+  const look = (): Attempt & Outcome => ({
+    ...{ key, attempt: 0, failed: false },
+    uris: refs.map((ref) => (enabled ? imageOnDevice(ref) : null)),
+  });
+  const [known, setKnown] = useState(look);
+  if (known.key !== key) setKnown(look());
   const [asked, setAsked] = useState<Attempt & { download: boolean }>();
-  const [known, setKnown] = useState<Attempt & Outcome>();
   const { attempt, download } = asked?.key === key ? asked : { attempt: 0, download: false };
-  const outcome = known?.key === key && known.attempt === attempt ? known : undefined;
+  const outcome = known.attempt === attempt ? known : undefined;
 
   const running = useRef<Attempt & { controller: AbortController }>(null);
   /** Copies that can't be shown, on their way out of the cache. */
@@ -53,6 +63,7 @@ export function useImageAlbumDownload(refs: readonly FrameMediaRef[], enabled: b
       await loadImages(wanted, uris, download, signal, (progress) => report({ progress }));
     };
     running.current = { key, attempt, controller };
+    if (attempt === 0) return;
     load().then(
       () => report({}),
       (error) => {

@@ -79,7 +79,7 @@ export function TextBubble({ body, quote, mentions, failed, time, receipt, ...pr
           <TranslatedBody
             view={translation}
             mine={mine}
-            time={time}
+            time={metaText}
             receipt={receipt}
             onPackLink={props.onPackLink}
           />

@@ -3,6 +3,7 @@ import { Pressable, StyleSheet, View } from 'react-native';
 import { IconArrowUpRight13, IconGlobe20 } from '@/components/icons';
 import { AppText } from '@/components/ui/app-text';
 import { ExclaimBadge } from '@/components/ui/exclaim-badge';
+import { useT } from '@/i18n/i18n';
 import type { TranslationView } from '@/services/translation/translation-view';
 import {
   BUBBLE_GAP,
@@ -66,13 +67,14 @@ const Words = ({ text }: { text: string }) => (
 );
 
 function State({ view, mine, color }: Pick<Props, 'view' | 'mine'> & { color: string }) {
+  const t = useT();
   const hasFailed = view.status === '翻译失败';
   const shown = hasFailed ? C.danger : color;
   return (
     <View style={[styles.group, styles.state]}>
       {hasFailed && mine ? <ExclaimBadge /> : <IconGlobe20 size={13} color={shown} />}
       <AppText numberOfLines={1} style={[styles.footerText, { color: shown }]}>
-        {view.status || view.fromLabel}
+        {view.status || (view.from && t('译自{name}', { name: t(view.from) }))}
       </AppText>
     </View>
   );

@@ -1,32 +1,44 @@
-import type { MessageRowId } from '@/services/chat/chat-records';
-import type { TranslationView } from '@/services/translation/translation-view';
+import { useEffect, useState, useSyncExternalStore } from 'react';
+import type { ChatMessage } from '@/services/chat/chat-records';
+import type { TranslatePrefs } from '@/services/translation/create-translate-preferences';
+import type { LanguageCode } from '@/services/translation/language-names';
+import { loadTranslatePrefs } from '@/services/translation/translate-preferences';
+import { createTranslationSession, entryOf } from '@/services/translation/translation-session';
+import { isDefaultTranslationTooLong } from '@/services/translation/translation-too-long';
+import { sentTranslationView, type TranslationView } from '@/services/translation/translation-view';
 
-/** What the composer reads of the identity's translation preferences. */
-export interface TranslatePrefs {
-  /** Drafts are translated before they go out. */
-  sendOn: boolean;
-  /** The user sees the translation first. */
-  sendConfirm: boolean;
-  sendLang: string;
+export type MessageTranslation = ReturnType<typeof useMessageTranslation>;
+
+/** The translations of a conversation, for as long as it is open. */
+export function useMessageTranslation(onTooLong: () => void) {
+  const [session] = useState(() => createTranslationSession());
+  const entries = useSyncExternalStore(session.entries.subscribe, session.entries.get);
+  const [prefs, setPrefs] = useState<TranslatePrefs | null>(null);
+  useEffect(() => {
+    loadTranslatePrefs().then(setPrefs);
+  }, []);
+
+  const known = async (): Promise<TranslatePrefs> => prefs ?? loadTranslatePrefs();
+
+  return {
+    /** Null until they are loaded. */
+    prefs,
+
+    /** The same one until it changes: rows of a list are drawn again for a new one. */
+    viewFor: (message: ChatMessage): TranslationView | undefined =>
+      sentTranslationView(message) ?? entryOf(entries, message)?.view ?? undefined,
+
+    translate: async (message: ChatMessage): Promise<void> =>
+      session.translate(message, await known()).catch((error) => {
+        if (isDefaultTranslationTooLong(error)) onTooLong();
+      }),
+
+    /** For every message that comes into view: the user may want to read all in one language. */
+    autoTranslate(message: ChatMessage): void {
+      if (prefs) session.autoTranslate(message, prefs);
+    },
+
+    translateDraft: async (text: string, language: LanguageCode) =>
+      session.translateDraft(text, language, await known()),
+  };
 }
-
-interface MessageTranslation {
-  /** Null until they are loaded. */
-  prefs: TranslatePrefs | null;
-  viewFor(id: MessageRowId, text: string): TranslationView | undefined;
-  translate(id: MessageRowId, text: string): void;
-  /** For every message that comes into view: the user may want to read all in one language. */
-  autoTranslate(id: MessageRowId, text: string, fromMe: boolean): void;
-  translateDraft(text: string, language: string): Promise<{ translation: string; srcLang: string }>;
-}
-
-const NOT_AVAILABLE: MessageTranslation = {
-  prefs: null,
-  viewFor: () => undefined,
-  translate() {},
-  autoTranslate() {},
-  translateDraft: () => Promise.reject(new Error('Translation is not available yet.')),
-};
-
-/** Translation is not available yet, so the preferences never load. */
-export const useMessageTranslation = (_onTooLong: () => void): MessageTranslation => NOT_AVAILABLE;

@@ -470,7 +470,7 @@ export default {
   '群描述': 'Description',
   '群名称': 'Group name',
   '群名对所有成员可见': 'All members can see the group name',
-  '群视频设置': 'Group Video',
+  '群视频设置': 'Group Video Settings',
   '群视频通话设置': 'Group Video Settings',
   '群通话': 'Group call',
   '群消息': 'Group Messages',

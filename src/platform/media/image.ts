@@ -1,4 +1,5 @@
-import { ImageManipulator, SaveFormat } from 'expo-image-manipulator';
+import { ImageManipulator } from 'expo-image-manipulator';
+import { draw, drawJpeg } from './drawing';
 
 export interface JpegOptions {
   /** From 0 to 1. */
@@ -9,12 +10,8 @@ export interface JpegOptions {
 }
 
 /** Pixels as shown. Fails when the file is no picture. */
-export async function imageSize(uri: string): Promise<{ width: number; height: number }> {
-  const image = await ImageManipulator.manipulate(uri).renderAsync();
-  const { width, height } = image;
-  image.release();
-  return { width, height };
-}
+export const imageSize = (uri: string): Promise<{ width: number; height: number }> =>
+  draw(ImageManipulator.manipulate(uri), ({ width, height }) => ({ width, height }));
 
 /** Draws a picture anew, so nothing but its pixels stays. Gives a new file in the cache folder. */
 export async function saveJpeg(
@@ -23,10 +20,5 @@ export async function saveJpeg(
 ): Promise<string> {
   const drawing = ImageManipulator.manipulate(uri);
   if (width || height) drawing.resize({ width, height });
-  const image = await drawing.renderAsync();
-  try {
-    return (await image.saveAsync({ compress: quality, format: SaveFormat.JPEG })).uri;
-  } finally {
-    image.release();
-  }
+  return drawJpeg(drawing, quality);
 }

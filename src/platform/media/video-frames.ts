@@ -1,6 +1,7 @@
-import { ImageManipulator, SaveFormat } from 'expo-image-manipulator';
+import { ImageManipulator } from 'expo-image-manipulator';
 import { createVideoPlayer, type VideoPlayer } from 'expo-video';
 import { CodedError } from '@/lib/errors';
+import { drawJpeg } from './drawing';
 
 export interface VideoFrameOptions {
   /** Longest side in pixels. */
@@ -24,11 +25,9 @@ export async function saveFirstFrame(
     const sides = { maxWidth: maxSide, maxHeight: maxSide };
     const [frame] = await player.generateThumbnailsAsync(0, sides);
     if (!frame) throw new CodedError('VIDEO_COVER_UNAVAILABLE');
-    const image = await ImageManipulator.manipulate(frame).renderAsync();
     try {
-      return (await image.saveAsync({ compress: quality, format: SaveFormat.JPEG })).uri;
+      return await drawJpeg(ImageManipulator.manipulate(frame), quality);
     } finally {
-      image.release();
       frame.release();
     }
   } finally {

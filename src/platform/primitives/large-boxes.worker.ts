@@ -1,5 +1,5 @@
 import '@/platform/worker-address';
-import sodium from 'libsodium-wrappers-sumo';
+import sodium from 'libsodium-wrappers';
 import type { LargeBoxOptions } from './large-boxes';
 
 export interface Task {

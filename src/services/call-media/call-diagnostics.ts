@@ -65,6 +65,8 @@ export function createCallDiagnostics(ports: DiagnosticsPorts) {
     async connect(room: TestRoom, withKeys: boolean, log: Log): Promise<SfuConnection> {
       if (!session) throw new Error('Device session unavailable');
       const { did } = session;
+      // Why it is no secret quotes it, and whatever fails later is logged on the way.
+      if (withKeys) secretOf(room.mms);
       return ports.connectToSfu({
         meetingId: room.meetingId,
         senderDid: did,

@@ -55,6 +55,6 @@ const warn = (what: string) => (error: unknown) =>
   console.warn(`[call-prewarm] ${what}`, error instanceof Error ? error.name : typeof error);
 
 export const { startChatCallPrewarm } = createChatCallPrewarm({
-  loadConnection: () => import('@/boot/calls'),
+  loadConnection: () => import('@/services/sfu/sfu-connection'),
   loadNetwork: () => import('./call-network'),
 });

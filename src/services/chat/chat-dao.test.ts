@@ -204,7 +204,10 @@ test('conversations come with the latest first, those without messages last', as
 test('deleting a conversation takes its messages out of the search', async () => {
   const { db } = await withChat(text('a', 1, { text: 'needle' }));
   expect(await searchMessages(db, 'needle')).toHaveLength(1);
-  await deleteConversation(db, 'c');
+  const sent = frameMedia({ ...video, mediaType: 'video' });
+  const own = text('own', 2, { fromMe: true, text: sent, mediaUri: 'pending-video/me/1.mp4' });
+  await upsertMessage(db, 'c', own);
+  expect(await deleteConversation(db, 'c')).toEqual([own]);
   expect(await hasMessage(db, 'a')).toBe(false);
   expect(await searchMessages(db, 'needle')).toEqual([]);
 });

@@ -166,10 +166,15 @@ function createConversationTable({ dbWrite }: ChatDaoPorts) {
         await db.runAsync('UPDATE conversation SET muted = ? WHERE id = ?', [Number(muted), id]);
       }),
 
-    /** Its messages go with it. */
-    deleteConversation: (db: AccountDb, id: string): Promise<void> =>
+    /** Its messages go with it. Gives those that have copies of sent files. */
+    deleteConversation: (db: AccountDb, id: string): Promise<ChatMessage[]> =>
       dbWrite(async () => {
+        const rows = await db.getAllAsync<MessageRow>(
+          `SELECT * FROM message WHERE conv_id = ? AND from_me AND payload LIKE '%pending-%'`,
+          [id],
+        );
         await db.runAsync('DELETE FROM conversation WHERE id = ?', [id]);
+        return rows.map(messageOfRow);
       }),
   };
 }

@@ -59,6 +59,8 @@ export interface MeetingRecord {
 
 export interface ChatMessage {
   id: MessageRowId;
+  /** The id that it had until it was sent: see `lastingIdOf`. In memory only. */
+  begunAs?: MessageRowId;
   /** Written by this identity, on any of its devices. */
   fromMe: boolean;
   /** Plain or framed; empty while the message can't be decrypted. */

@@ -45,7 +45,10 @@ export function createConversationRemoval(
     }
     if (!db || !owner) return;
     await ports
-      .withOtherAccountDb(owner, (own) => ports.deleteConversation(own, id))
+      .withOtherAccountDb(owner, async (own) => {
+        // Most aren't in memory.
+        ports.discardMediaSources(id, await ports.deleteConversation(own, id), owner);
+      })
       .catch(logFailure('[chat] 写库失败:'));
   }
 

@@ -110,7 +110,7 @@ test('a removed conversation takes along what the last pull brings', async () =>
   expect(state.activeConversationId).toBeNull();
   expect(ports.stopConversationFileSends).toHaveBeenCalledWith(did, id);
   await vi.waitFor(() => expect(state.conversations).toEqual([]));
-  expect(ports.discardMediaSources.mock.lastCall).toMatchObject([id, [{ ts: 7 }], did]);
+  expect(ports.discardMediaSources.mock.calls[0]).toMatchObject([id, [{ ts: 7 }], did]);
   expect(await stored()).toEqual([]);
   expect(prefs.isConvVisible(BEN)).toBe(false);
   expect(warn.mock.lastCall?.[0]).toContain('删除前追平游标失败');

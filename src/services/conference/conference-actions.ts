@@ -1,4 +1,3 @@
-import { serverTimeNow } from '@/core/server-time';
 import { broadcastGroupMeetingRecord } from '@/state/chats';
 import * as control from './conference-control';
 import * as store from './conference-store';
@@ -6,6 +5,6 @@ import { createConferenceActions } from './create-conference-actions';
 import * as sessions from './sessions/conference-sessions';
 
 export const conferenceActions = createConferenceActions({
-  ...{ store, control, sessions, broadcastGroupMeetingRecord, serverTimeNow },
-  loadMedia: () => import('@/boot/calls'),
+  ...{ store, control, sessions, broadcastGroupMeetingRecord },
+  loadMedia: () => import('./conference-media'),
 });

@@ -11,14 +11,15 @@ import { BOB, HOST, ME, SELF, startGroupMeeting } from './group-meeting-fixture'
 function setUp() {
   const meeting = startGroupMeeting();
   const announce = vi.fn();
+  const onMutedByHost = vi.fn();
   const authority = createConferenceAuthority({ store: meeting.store });
   const bind = () =>
     authority.bindConferenceAuthority({
       session: meeting.session,
       resolveName: (did) => did.slice(-1),
-      announce,
+      ...{ announce, onMutedByHost },
     });
-  return { ...meeting, authority, bind, announce };
+  return { ...meeting, authority, bind, announce, onMutedByHost };
 }
 
 test('the server says who is there, who hosts and who may speak', () => {
@@ -41,6 +42,13 @@ test('the server says who is there, who hosts and who may speak', () => {
     ['3', 'joined'],
     ['3', 'left'],
   ]);
+});
+
+test('the user learns when the host mutes them', () => {
+  const { say, bind, onMutedByHost } = setUp();
+  bind();
+  for (const publishAllowed of [false, false, true]) say([{ did: SELF, publishAllowed }]);
+  expect(onMutedByHost.mock.calls).toEqual([[true], [false]]);
 });
 
 const ENDED = { state: MeetingState.MEETING_STATE_ENDED };

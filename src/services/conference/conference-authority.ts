@@ -26,6 +26,8 @@ interface Binding {
   session: Session;
   resolveName(did: Did): string;
   announce?(name: string, kind: ConferenceNotice['kind']): void;
+  /** The host has muted this user, or lets them speak again. */
+  onMutedByHost?(isMuted: boolean): void;
 }
 
 interface ConferenceAuthorityPorts {
@@ -67,7 +69,8 @@ export function createConferenceAuthority({ store }: ConferenceAuthorityPorts) {
     { connected, publishAllowed }: MediaMember,
     binding: Binding,
   ): void {
-    const { session, resolveName, announce } = binding;
+    const { session, resolveName, announce, onMutedByHost } = binding;
+    const mutedByHost = !publishAllowed;
     const known = store.conferenceState().members.find((member) => member.did === did);
     const isSelf = did === session.self.did;
     if (!known && !isSelf) announce?.(resolveName(did), 'joined');
@@ -82,7 +85,8 @@ export function createConferenceAuthority({ store }: ConferenceAuthorityPorts) {
       reconnecting: !isLinked && arrived.has(did),
       speaking: isLinked && (known?.speaking ?? false),
     });
-    store.setMutedByHost(did, !publishAllowed);
+    if (isSelf && known && known.mutedByHost !== mutedByHost) onMutedByHost?.(mutedByHost);
+    store.setMutedByHost(did, mutedByHost);
   }
 
   return {

@@ -7,16 +7,11 @@ import * as control from './conference-control';
 import * as runtimes from './conference-runtime';
 import * as store from './conference-store';
 import { createConferenceLifecycle } from './create-conference-lifecycle';
-
-/** A joined meeting keeps 1:1 calls from starting. */
-export const meetingAsExternalCall = (
-  { meetingId, seededFromInvite }: store.ConferenceState,
-  hosting: boolean,
-): { meetingId: string; hosting: boolean } | null =>
-  meetingId && !seededFromInvite ? { meetingId, hosting } : null;
+import { unfinishedMeeting } from './unfinished-meeting';
 
 export const { installConferenceLifecycle } = createConferenceLifecycle({
   ...{ store, control, runtimes, calls, permissions, showCallNotice, t },
-  loadMedia: () => import('@/boot/calls'),
+  loadMedia: () => import('./conference-media'),
   foreground: callForeground,
+  unfinished: unfinishedMeeting,
 });

@@ -31,17 +31,19 @@ export function createConferenceParticipants({ store, authority, t }: Conference
   const mediaMembers = () =>
     authority.conferenceAuthority()?.channel.getSnapshot()?.mediaMembers ?? null;
 
-  function announce(name: string, kind: ConferenceNotice['kind']): void {
-    const text =
-      kind === 'joined' ? t('{who} 已加入', { who: name }) : t('{name} 已离开', { name });
+  function show(text: string, kind: ConferenceNotice['kind']): void {
     store.setConferenceNotice({ text, kind });
     clearTimeout(noticeTimer);
     noticeTimer = setTimeout(() => store.setConferenceNotice(null), NOTICE_MS);
   }
 
+  const announce = (name: string, kind: ConferenceNotice['kind']): void =>
+    show(kind === 'joined' ? t('{who} 已加入', { who: name }) : t('{name} 已离开', { name }), kind);
+
   return {
     announce,
-    nameOf: (did: Did): string => resolveName(did),
+    onMutedByHost: (isMuted: boolean): void =>
+      show(t(isMuted ? '你已被主持人静音' : '主持人已解除你的静音'), 'left'),
 
     setNameResolver(resolver: (did: Did) => string): void {
       resolveName = resolver;

@@ -5,7 +5,6 @@ import { createConferenceRuntimes } from './create-conference-runtime';
 
 export const {
   conferenceRuntime,
-  conferenceInvites,
   buildConferenceRuntime,
   detachConferenceRuntime,
   teardownConferenceRuntime,

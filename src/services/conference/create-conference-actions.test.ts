@@ -12,24 +12,19 @@ function setUp(hostDid: string) {
   const disconnectEndedConference = vi.fn(async () => true);
   const startMeeting = vi.fn<typeof start>();
   const actions = createConferenceActions({
-    ...{ store, broadcastGroupMeetingRecord: records, serverTimeNow: () => 62_600 },
-    control: createConferenceControl({ store }),
+    ...{ store, broadcastGroupMeetingRecord: records },
+    control: createConferenceControl(),
     sessions: { startGroupMeeting: startMeeting },
     loadMedia: async () => ({ disconnectEndedConference }),
   });
   return { store, actions, records, disconnectEndedConference, startMeeting };
 }
 
-test.each([
-  { who: 'the host', hostDid: SELF, told: 1 },
-  { who: 'a guest', hostDid: HOST, told: 0 },
-])('$who leaves: $told record in the group', async ({ hostDid, told }) => {
-  const { store, actions, records, disconnectEndedConference } = setUp(hostDid);
+test('who leaves gives the media back', async () => {
+  const { store, actions, disconnectEndedConference } = setUp(HOST);
   await actions.leave();
   expect(store.conferenceState().meetingId).toBe('');
   expect(disconnectEndedConference).toHaveBeenCalledWith('meeting');
-  const record = { kind: 'ended', hostDid, durationSec: 62, participants: 1, mediaType: 'audio' };
-  expect(records.mock.calls).toEqual(told ? [[GROUP, record]] : []);
 });
 
 test('the next meeting keeps its media', async () => {

@@ -15,17 +15,10 @@ interface HostRequest {
 
 interface ConferenceActionsPorts {
   store: Pick<typeof ConferenceStore, 'beginConference' | 'conferenceState' | 'endConference'>;
-  control: Pick<
-    typeof ConferenceControl,
-    | 'bindConferenceCtrl'
-    | 'bindConferenceDirectInvite'
-    | 'bindConferenceKeyReq'
-    | 'sendConferenceLeave'
-  >;
+  control: Pick<typeof ConferenceControl, 'bindConference' | 'sendConferenceLeave'>;
   sessions: Pick<typeof ConferenceSessions, 'startGroupMeeting'>;
   loadMedia(): Promise<Pick<typeof ConferenceMedia, 'disconnectEndedConference'>>;
-  broadcastGroupMeetingRecord(groupId: string, meeting: MeetingRecord): void;
-  serverTimeNow(): number;
+  broadcastGroupMeetingRecord(groupId: string, meeting: MeetingRecord): Promise<unknown>;
 }
 
 export function createConferenceActions(ports: ConferenceActionsPorts) {
@@ -37,15 +30,6 @@ export function createConferenceActions(ports: ConferenceActionsPorts) {
     if (!store.conferenceState().meetingId) await disconnectEndedConference(meetingId);
   }
 
-  /** Of the host's meeting in a group, which ends with the host's leaving. */
-  function recordOf(state: ConferenceState): MeetingRecord | null {
-    const { hostDid, groupId, startedAt, members, mediaType } = state;
-    const isHost = hostDid !== '' && members.find(({ isSelf }) => isSelf)?.did === hostDid;
-    if (!isHost || !groupId || !startedAt) return null;
-    const durationSec = Math.max(0, Math.round((ports.serverTimeNow() - startedAt) / 1000));
-    return { kind: 'ended', hostDid, durationSec, participants: members.length, mediaType };
-  }
-
   return {
     /**
      * Begins a meeting in a group, tells the group, and gives the meeting's id. Sound and picture
@@ -55,12 +39,10 @@ export function createConferenceActions(ports: ConferenceActionsPorts) {
       const { did } = self;
       const started = await sessions.startGroupMeeting({ groupId, mediaType, selfDid: did });
       const { meetingIdStr: meetingId, runtime, startedAt, media } = started;
-      control.bindConferenceCtrl(runtime.signaling);
-      control.bindConferenceKeyReq(runtime.distributor);
-      control.bindConferenceDirectInvite(runtime);
+      control.bindConference(runtime);
       store.beginConference(meetingId, startedAt, self, did, groupId, { mediaType });
       const about = { hostDid: did, durationSec: 0, participants: 0, mediaType };
-      broadcastGroupMeetingRecord(groupId, { kind: 'started', ...about });
+      void broadcastGroupMeetingRecord(groupId, { kind: 'started', ...about });
       media.catch((error) => {
         logFailure('[conference-actions] 主持人入房失败,结束本地会议:')(error);
         if (store.conferenceState().meetingId !== meetingId) return;
@@ -71,13 +53,11 @@ export function createConferenceActions(ports: ConferenceActionsPorts) {
 
     /** Ends when the meeting's media are free again, and never fails. The source is for the log. */
     async leave(source = 'leave-action'): Promise<void> {
-      const state = store.conferenceState();
-      const record = recordOf(state);
-      if (record) broadcastGroupMeetingRecord(state.groupId, record);
+      const { meetingId } = store.conferenceState();
       void control.sendConferenceLeave();
       store.endConference(undefined, source);
-      if (!state.meetingId) return;
-      await releaseMedia(state.meetingId).catch(
+      if (!meetingId) return;
+      await releaseMedia(meetingId).catch(
         logFailure('[conference-actions] media drop after leave failed:'),
       );
     },

@@ -15,9 +15,10 @@ function setUp() {
   const { store } = startGroupMeeting();
   const call = createSnapshot<{ phase: CallPhase }>({ phase: 'idle' });
   const events: string[] = [];
-  const control = createConferenceControl({ store });
+  const control = createConferenceControl();
   const ports = {
     ...{ store, control, t },
+    unfinished: { note() {}, end: async () => {} },
     showCallNotice: (text: string) => void events.push(text),
     runtimes: {
       detachConferenceRuntime: (meetingId: string) => {
@@ -75,8 +76,8 @@ test.each([{ minimized: true }, { minimized: false }])(
   async ({ minimized }) => {
     const { store, control, events } = setUp();
     let sent = () => {};
-    const send = vi.fn(() => new Promise<void>((resolve) => (sent = resolve)));
-    control.bindConferenceCtrl({ send });
+    const leave = vi.fn(() => new Promise<void>((resolve) => (sent = resolve)));
+    control.bindConference({ leave, inviteDirect: async () => true });
     store.setConferenceMinimized(minimized);
     void control.sendConferenceLeave();
     store.endConference('通话已中断');

@@ -9,6 +9,7 @@ import type * as ConferenceMedia from './conference-media';
 import type * as ConferenceRuntimes from './conference-runtime';
 import type * as ConferenceStore from './conference-store';
 import type { ConferenceState } from './conference-store';
+import type { UnfinishedMeeting } from './unfinished-meeting';
 
 /** In these a 1:1 call needs the foreground service itself. */
 const TALKING: ReadonlySet<CallPhase> = new Set(['connected', 'rekeying']);
@@ -17,14 +18,9 @@ const RINGING: ReadonlySet<CallPhase> = new Set(['ringing', 'calling']);
 
 export interface ConferenceLifecyclePorts {
   store: Pick<typeof ConferenceStore, 'conferenceState' | 'subscribeConference'>;
-  control: Pick<
-    typeof ConferenceControl,
-    | 'bindConferenceCtrl'
-    | 'bindConferenceDirectInvite'
-    | 'bindConferenceKeyReq'
-    | 'conferenceLeaveSettled'
-  >;
+  control: Pick<typeof ConferenceControl, 'bindConference' | 'conferenceLeaveSettled'>;
   runtimes: Pick<typeof ConferenceRuntimes, 'detachConferenceRuntime'>;
+  unfinished: Pick<UnfinishedMeeting, 'note' | 'end'>;
   loadMedia(): Promise<Pick<typeof ConferenceMedia, 'disconnectEndedConference'>>;
   calls: Pick<typeof CallStore, 'currentCallState' | 'subscribeCallState'>;
   permissions: Pick<typeof CallPermissions, 'micPermissionGranted'>;
@@ -38,7 +34,7 @@ export interface ConferenceLifecyclePorts {
  *
  *   media connected ──► foreground service, so that the phone lets the app live
  *   media gone ───────► no service, unless a 1:1 call needs it
- *   meeting over ─────► the user learns why; LEAVE has gone out ──► its runtime is disposed
+ *   meeting over ─────► user and group learn of it; LEAVE has gone out ──► its runtime is disposed
  */
 export function createConferenceLifecycle(ports: ConferenceLifecyclePorts) {
   const { store, control, runtimes, calls, foreground } = ports;
@@ -77,9 +73,7 @@ export function createConferenceLifecycle(ports: ConferenceLifecyclePorts) {
   }
 
   async function finish(meetingId: string): Promise<void> {
-    control.bindConferenceCtrl(null);
-    control.bindConferenceKeyReq(null);
-    control.bindConferenceDirectInvite(null);
+    control.bindConference(null);
     const left = control.conferenceLeaveSettled();
     const dispose = runtimes.detachConferenceRuntime(meetingId);
     await left;
@@ -96,7 +90,12 @@ export function createConferenceLifecycle(ports: ConferenceLifecyclePorts) {
       const change = isLive ? beginForeground(state) : endForeground();
       change.catch(logFailure('[conference-lifecycle] foreground service failed:'));
     }
+    if (state.meetingId && !state.seededFromInvite) ports.unfinished.note(state);
     if (!before.meetingId || state.meetingId) return;
+    if (!before.seededFromInvite) {
+      const text = '[conference-lifecycle] end of the meeting not told:';
+      ports.unfinished.end(before).catch(logFailure(text));
+    }
     if (state.endedReason) ports.showCallNotice(state.endedReason);
     // An open screen releases the media itself.
     if (before.minimized) {

@@ -174,10 +174,15 @@ export function createConferenceMedia(ports: ConferenceMediaPorts) {
       return 'failed';
     }
     unsubscribe();
-    const { announce } = participants;
+    const { announce, onMutedByHost } = participants;
     // Already now: without sound and picture, too, a meeting has an end.
     stops.push(
-      authority.bindConferenceAuthority({ session: runtime.session, resolveName, announce }),
+      authority.bindConferenceAuthority({
+        session: runtime.session,
+        resolveName,
+        announce,
+        onMutedByHost,
+      }),
     );
     shareKeys(runtime);
     let connection: SfuConnection;

@@ -1,6 +1,5 @@
 import { expect, test, vi } from 'vitest';
 import { decodeMeetingId } from '@/services/crypto';
-import { MEETING_CTRL_KIND } from '@/services/relay/call-signal';
 import type { CallEventHandler } from '@/services/relay/dispatch/call-signal-intake';
 import { InviteWindow } from '@/services/wire/gen/signal-v1-meeting';
 import { createConferenceRuntimes } from './create-conference-runtime';
@@ -70,23 +69,14 @@ test('a runtime makes room for the next one before it is disposed', async () => 
   expect(session.runtime.dispose).toHaveBeenCalledTimes(2);
 });
 
-test('only LEAVE goes out', async () => {
-  const { session, build } = setUp();
-  const signaling = build()?.signaling;
-  await expect(signaling?.send(MEETING_CTRL_KIND.KEYREQ)).rejects.toThrow('disabled');
-  await signaling?.send(MEETING_CTRL_KIND.LEAVE);
-  expect(session.leave).toHaveBeenCalledTimes(1);
-});
-
 test('an invitation rings unless it came to the whole group, and a damaged one is dropped', async () => {
   const { runtimes, receive } = setUp();
   const onInvite = vi.fn();
   runtimes.installMeetingListener(onInvite);
   await receive({ hostDid: new Uint8Array(5) });
   await receive({ hostDid: new Uint8Array(16) }, { type: 'call.group_rekey' });
-  expect(runtimes.conferenceInvites().size()).toBe(0);
   await receive({ hostDid: new Uint8Array(16) }, { groupId: GROUP });
-  expect([runtimes.conferenceInvites().size(), onInvite.mock.calls.length]).toEqual([1, 0]);
+  expect(onInvite).not.toHaveBeenCalled();
   await receive({ hostDid: new Uint8Array(16) });
   const invite = { meetingId: MEETING, mediaType: 'video', mms: MMS };
   expect(onInvite).toHaveBeenCalledWith(expect.objectContaining(invite), '', BOB);

@@ -4,36 +4,34 @@ import { logFailure } from '@/lib/errors';
 import type { SignalingClient } from '@/services/call/signals/signaling-client';
 import type { liveKitClient } from '@/services/call-media/media-client';
 import { createMediaCrypto, type MediaCrypto } from '@/services/call-media/media-crypto';
-import {
-  CALL_GROUP_MSG_TYPE,
-  encodeCallSignal,
-  MEETING_CTRL_KIND,
-} from '@/services/relay/call-signal';
+import type { CallSignalBody } from '@/services/relay/call-signal';
 import type { CallEventHandler } from '@/services/relay/dispatch/call-signal-intake';
 import type { SfuEndpoint } from '@/services/sfu/sfu-connect';
 import type { ConferenceState } from './conference-store';
-import { handleInboundMeetingMessage, type OnGroupInvite } from './invites/conference-inbound';
-import { createGroupInviteRegistry, type GroupInviteRegistry } from './invites/group-invites';
+import { type GroupMeetingInvite, readGroupInvite } from './invites/group-invites';
 import { createMmsDistributor, type MmsDistributor } from './keys/mms-distributor';
 import type { GroupMeetingSession } from './sessions/group-meeting-session';
-
-const HOST_DID_BYTES = 16;
 
 /** As a member of the meeting's group, or anybody else. */
 export type InviteChannel = 'group' | 'direct';
 
+export type MeetingAdmission = Omit<CallSignalBody, 'ts' | 'hostDid'> & { hostDid: Uint8Array };
+
+export type OnGroupInvite = (
+  invite: GroupMeetingInvite,
+  /** Empty when the invite names none. */
+  originGroupId: string,
+  inviterDid: Did,
+) => void;
+
 /** What this device needs while it is in a group meeting. */
 export interface ConferenceRuntime {
   session: GroupMeetingSession;
-  crypto: MediaCrypto;
   distributor: MmsDistributor;
-  /** Of all meetings, not only of this one. */
-  invites: GroupInviteRegistry;
-  signaling: {
-    /** Only LEAVE: the host's controls go over the meeting's own channel. */
-    send(kind: number): Promise<boolean>;
-    leave(): void;
-  };
+  /** From now on nobody hears this device. */
+  leave(): Promise<void>;
+  /** What somebody needs to enter. Null while there are no keys, and once the meeting is over. */
+  admission(): MeetingAdmission | null;
   /** False if the invitation wasn't sent. */
   inviteDirect(did: Did, channel: InviteChannel): Promise<boolean>;
 }
@@ -68,7 +66,6 @@ interface ConferenceRuntimePorts {
  *                                 └────── discard, teardown ─────────────────────────────────────────┘
  */
 export function createConferenceRuntimes({ relay, media, nowMonotonic }: ConferenceRuntimePorts) {
-  const invites = createGroupInviteRegistry();
   let current: ConferenceRuntime | null = null;
 
   function build(input: ConferenceRuntimeInput): ConferenceRuntime {
@@ -94,28 +91,33 @@ export function createConferenceRuntimes({ relay, media, nowMonotonic }: Confere
       signer: { signRekey: refuse, verifyRekey: async () => false },
     });
 
-    async function invite(did: Did, inviteChannel: InviteChannel): Promise<boolean> {
+    function admission(): MeetingAdmission | null {
       const mms = distributor.currentMms();
-      if (!mms) return false;
+      const snapshot = channel.getSnapshot();
+      if (!mms || !snapshot) return null;
+      return {
+        meetingId: meetingIdStr,
+        sfuWsUrl: sfu.wsUrl,
+        sfuPeerId: sfu.peerId,
+        ...(sfu.apiUrl && { sfuApiUrl: sfu.apiUrl }),
+        instanceId: snapshot.instanceId,
+        mms,
+        generation: distributor.generation(),
+        hostDid: hexToBytes(didHex(canonicalDid(snapshot.ownerDid))),
+      };
+    }
+
+    async function invite(did: Did, inviteChannel: InviteChannel): Promise<boolean> {
+      if (!distributor.currentMms()) return false;
       relay.calls.warmInvite(did, { includeSelf: false });
 
       const startedAt = nowMonotonic();
       const inviteWindow = await session.invite(canonicalDid(did));
       const openedAt = nowMonotonic();
-      const snapshot = channel.getSnapshot();
-      if (!snapshot) throw new Error('the meeting is over');
-      await relay.calls.groupInviteDirect(did, mediaType, {
-        meetingId: meetingIdStr,
-        sfuWsUrl: sfu.wsUrl,
-        sfuPeerId: sfu.peerId,
-        sfuApiUrl: sfu.apiUrl,
-        instanceId: snapshot.instanceId,
-        inviteWindow,
-        mms,
-        generation: distributor.generation(),
-        hostDid: hexToBytes(didHex(canonicalDid(snapshot.ownerDid))),
-        groupId: inviteChannel === 'group' ? originGroupId : undefined,
-      });
+      const meeting = admission();
+      if (!meeting) throw new Error('the meeting is over');
+      const groupId = inviteChannel === 'group' ? originGroupId : undefined;
+      await relay.calls.groupInviteDirect(did, mediaType, { ...meeting, inviteWindow, groupId });
       const sentAt = nowMonotonic();
       console.log('[conference] invite timing', {
         meeting: meetingIdStr.slice(0, 8),
@@ -127,19 +129,10 @@ export function createConferenceRuntimes({ relay, media, nowMonotonic }: Confere
     }
 
     return {
-      ...{ session, crypto, distributor, invites },
-      signaling: {
-        async send(kind) {
-          if (kind !== MEETING_CTRL_KIND.LEAVE) {
-            throw new Error('legacy meeting control is disabled');
-          }
-          media.silenceCallAudio(meetingIdStr);
-          await session.leave();
-          return true;
-        },
-        leave(): void {
-          session.runtime.dispose().catch(logFailure('[conference] dispose failed'));
-        },
+      ...{ session, distributor, admission },
+      async leave() {
+        media.silenceCallAudio(meetingIdStr);
+        await session.leave();
       },
       async inviteDirect(did, inviteChannel) {
         try {
@@ -152,8 +145,8 @@ export function createConferenceRuntimes({ relay, media, nowMonotonic }: Confere
     };
   }
 
-  function dispose({ signaling, distributor }: ConferenceRuntime): void {
-    signaling.leave();
+  function dispose({ session, distributor }: ConferenceRuntime): void {
+    session.runtime.dispose().catch(logFailure('[conference] dispose failed'));
     distributor.reset();
   }
 
@@ -165,7 +158,6 @@ export function createConferenceRuntimes({ relay, media, nowMonotonic }: Confere
 
   return {
     conferenceRuntime: (): ConferenceRuntime | null => current,
-    conferenceInvites: (): GroupInviteRegistry => invites,
 
     /** Takes the place of the current one, which whoever built it disposes. */
     buildConferenceRuntime(input: ConferenceRuntimeInput): ConferenceRuntime | null {
@@ -196,29 +188,18 @@ export function createConferenceRuntimes({ relay, media, nowMonotonic }: Confere
       dispose(runtime);
     },
 
-    /** Invitations to a whole group are remembered, but nobody is called for them. */
+    /** Nobody is called for an invitation to a whole group. */
     installMeetingListener(onInvite: OnGroupInvite): void {
-      relay.setMeetingDirectHandler(async ({ type, mediaType, signal, peerDid, groupId }) => {
+      relay.setMeetingDirectHandler(async (event) => {
+        const { type, signal, groupId, peerDid } = event;
         if (type === 'call.group_rekey') {
           console.log('[conference] ignored obsolete Waku rekey');
           return;
         }
-        // A failure would hold back the history of the whole group.
-        if (signal.hostDid && signal.hostDid.length !== HOST_DID_BYTES) {
-          console.warn('[conference] malformed invitation dropped', { from: peerDid.slice(0, 16) });
-          return;
-        }
-        const { GROUP_INVITE_AUDIO, GROUP_INVITE_VIDEO } = CALL_GROUP_MSG_TYPE;
-        await handleInboundMeetingMessage(
-          {
-            messageType: mediaType === 'video' ? GROUP_INVITE_VIDEO : GROUP_INVITE_AUDIO,
-            raw: encodeCallSignal(signal),
-            verifiedSender: peerDid,
-            groupId: groupId ?? '',
-            ts: signal.ts,
-          },
-          { invites, distributor: null, onInvite: groupId ? undefined : onInvite },
-        );
+        const about = { meeting: signal.meetingId.slice(0, 8), rings: !groupId };
+        console.log('[conference] 收到群会议邀请', about);
+        const invite = groupId ? undefined : readGroupInvite(event);
+        if (invite) onInvite(invite, invite.groupId ?? '', peerDid);
       });
     },
 

@@ -22,6 +22,7 @@ function setUp() {
     resolvePeerCard: vi.fn(async (): Promise<PeerCard> => ({})),
     fetchPeerCardsMany: vi.fn(async (_dids: readonly string[]) => new Map<string, PeerCard>()),
     serverTimeNow: () => Date.now(),
+    saveCard: vi.fn(),
   };
   return { ...createPeerProfiles(ports), ports };
 }
@@ -40,6 +41,24 @@ test('the people in a list are asked for together, and then have names', async (
 
   ports.getContact.mockReturnValue({ did: ANN, state: 'single', remark: 'Annie', addedAt: 1 });
   expect([personDisplayName(ANN), nameForOthers(ANN)]).toEqual(['Annie', 'aaa…aaa']);
+});
+
+test('people are called as before until somebody can be asked', async () => {
+  const { personDisplayName, warmPeerCards, recall, ports } = setUp();
+  ports.fetchPeerCardsMany.mockResolvedValue(new Map([[BODY, { nickname: 'Ann' }]]));
+  recall([
+    [ANN, { nickname: 'Anna' }],
+    [BEN, { nickname: 'Ben' }],
+  ]);
+  expect([ANN, BEN].map(personDisplayName)).toEqual(['Anna', 'Ben']);
+  warmPeerCards([ANN, BEN]);
+  await vi.runAllTimersAsync();
+  expect(ports.saveCard).toHaveBeenCalledExactlyOnceWith(
+    ANN,
+    expect.objectContaining({ nickname: 'Ann' }),
+  );
+  recall([[ANN, { nickname: 'Anna' }]]);
+  expect(personDisplayName(ANN)).toBe('Ann');
 });
 
 test('a line for others waits for the name of somebody unknown, and does without it offline', async () => {

@@ -13,6 +13,8 @@ interface PeerProfilePorts {
   /** By the lower-case body of the DID. */
   fetchPeerCardsMany(dids: readonly Did[]): Promise<Map<DidHex, PeerCard>>;
   serverTimeNow(): number;
+  /** For the next start of the app, which may be offline. */
+  saveCard(did: Did, card: PeerCard): void;
 }
 
 /** How everybody presents themselves, contacts or not. Each is asked for once in a while at most. */
@@ -45,11 +47,12 @@ export function createPeerProfiles(ports: PeerProfilePorts) {
     const card = { nickname: nickname ?? before?.nickname, username, avatarRef };
     cards.set(bodyOf(did), card);
     ports.updateContactIdentity(did, fetched);
-    return (
+    const isNews =
       card.nickname !== before?.nickname ||
       card.username !== before?.username ||
-      card.avatarRef !== before?.avatarRef
-    );
+      card.avatarRef !== before?.avatarRef;
+    if (isNews) ports.saveCard(normalizeDid(did), card);
+    return isNews;
   }
 
   const redraw = () => version.set(version.get() + 1);
@@ -108,6 +111,13 @@ export function createPeerProfiles(ports: PeerProfilePorts) {
     getPeerCard: (did: Did): PeerCard | undefined => (did ? cardOf(did) : undefined),
     notePeerCardMiss,
     warmPeerCards,
+
+    /** Takes over what was saved, where nobody has told anything newer. */
+    recall(saved: readonly (readonly [Did, PeerCard])[]): void {
+      const unknown = saved.filter(([did]) => !cardOf(did));
+      for (const [did, card] of unknown) cards.set(bodyOf(did), card);
+      if (unknown.length > 0) redraw();
+    },
 
     ensureFresh(body: DidHex, did: Did): void {
       if (!isDue(body)) return;

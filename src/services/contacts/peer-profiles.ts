@@ -1,14 +1,27 @@
 import { useEffect, useSyncExternalStore } from 'react';
 import { serverTimeNow } from '@/core/server-time';
 import { type Did, type DidHex, didHex, normalizeDid } from '@/lib/did';
+import { logFailure } from '@/lib/errors';
 import * as contacts from '@/state/contacts';
+import { getAccountDb, openAccountDb } from '@/state/db/account-db';
 import { fetchPeerCardsMany } from './contact-service';
 import type { PeerCard } from './contact-types';
 import { createPeerProfiles } from './create-peer-profiles';
+import { listPeerCards, savePeerCard } from './peer-card-table';
 
 const PASSING_MS = 150;
 
-const profiles = createPeerProfiles({ ...contacts, fetchPeerCardsMany, serverTimeNow });
+const profiles = createPeerProfiles({
+  ...{ ...contacts, fetchPeerCardsMany, serverTimeNow },
+  saveCard(did, card) {
+    const db = getAccountDb();
+    if (db) savePeerCard(db, did, card).catch(logFailure('[peer-profiles] 写库失败:'));
+  },
+});
+
+/** Whom the identity has met before has a name at once, also while nobody can be asked. */
+export const recallPeerCards = async (owner: Did): Promise<void> =>
+  profiles.recall(await listPeerCards(await openAccountDb(owner)));
 
 export const {
   notePeerCardMiss,

@@ -1,5 +1,6 @@
+import { sha256 } from '@noble/hashes/sha2.js';
 import { bytesToHex, concatBytes, hexToBytes, utf8ToBytes } from '@noble/hashes/utils.js';
-import sodium from 'libsodium-wrappers-sumo';
+import sodium from 'libsodium-wrappers';
 import { describe, expect, test } from 'vitest';
 import { ed25519KeyPair, randomBytes, x25519KeyPair } from './primitives';
 import { openSealedBox, sealToBox } from './sealed-box';
@@ -62,15 +63,15 @@ describe('a threshold request', () => {
 
   test('names its backup', () => {
     expect(thresholdIndexOidc('google', 'sub', 'aud', 'iss')).toEqual(
-      sodium.crypto_hash_sha256('google\0sub\0aud\0iss'),
+      sha256(utf8ToBytes('google\0sub\0aud\0iss')),
     );
-    expect(thresholdIndexWallet(Uint8Array.of(97))).toEqual(sodium.crypto_hash_sha256('wallet\0a'));
+    expect(thresholdIndexWallet(Uint8Array.of(97))).toEqual(sha256(utf8ToBytes('wallet\0a')));
   });
 
   test('is signed over a digest', () => {
     const signer = ed25519KeyPair();
     const tag = utf8ToBytes('quenda.threshold.v2/sig_eph');
-    const digest = sodium.crypto_hash_sha256(concatBytes(tag, signer.publicKey, Uint8Array.of(5)));
+    const digest = sha256(concatBytes(tag, signer.publicKey, Uint8Array.of(5)));
     const signature = thresholdEphSig(signer, Uint8Array.of(5));
     expect(sodium.crypto_sign_verify_detached(signature, digest, signer.publicKey)).toBe(true);
   });

@@ -16,6 +16,12 @@ const entryOf = (owner: Did, ref: FrameMediaRef): string =>
 
 const aboutOf = ({ sha256 }: FrameMediaRef) => ({ sha: sha256.slice(0, 12) });
 
+/** Only looks, so that it can be asked for while a screen is drawn. */
+export function cachedImage(owner: Did, ref: FrameMediaRef): string | null {
+  const entry = entryOf(owner, ref);
+  return isReadable(entry, ref.size) ? entry : null;
+}
+
 /** A damaged copy is removed. */
 export function readCachedImage(owner: Did, ref: FrameMediaRef): string | null {
   const entry = entryOf(owner, ref);

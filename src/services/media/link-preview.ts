@@ -49,7 +49,7 @@ export function createLinkPreviewFetcher(ports: LinkPreviewPorts) {
         ? null
         : new Uint8Array(await response.arrayBuffer()),
     );
-    if (picture && picture.length <= IMAGE_MAX_BYTES) return ports.uploadSealed(picture);
+    if (picture?.length && picture.length <= IMAGE_MAX_BYTES) return ports.uploadSealed(picture);
   }
 
   return {

@@ -1,7 +1,9 @@
 import type { Did } from '@/lib/did';
 import { CodedError, logFailure } from '@/lib/errors';
 import { fileSystem } from '@/platform/storage/file-system';
+import { ServiceError } from '@/services/http/service-error';
 import { readableImageUri } from './media-reader';
+import { placeFile } from './place-file';
 
 // Messages name the app's own copies without the documents folder, which moves when the app is updated.
 
@@ -33,20 +35,26 @@ export async function retainLocalVideo(owner: Did, id: string, uri: string): Pro
 
   const folder = `${OWN_COPY_FOLDERS.video}${encodeURIComponent(owner)}/`;
   const copy = `${folder}${encodeURIComponent(id)}.${videoExtensionOf(uri)}`;
-  const target = resolveLocalVideo(copy);
-  const staging = `${target}.partial`;
-  fileSystem.makeFolder(resolveLocalVideo(folder));
-  try {
-    await fileSystem.copy(source, staging);
-    fileSystem.move(staging, target);
-    return copy;
-  } finally {
-    try {
-      fileSystem.remove(staging);
-    } catch (error) {
-      logFailure('[media.video] temporary_cleanup_failed', { id })(error);
-    }
-  }
+  await copySource(source, resolveLocalVideo(copy));
+  return copy;
+}
+
+/** A copy is whole, or there is none. */
+export async function copySource(source: string, target: string): Promise<void> {
+  const incomplete = () => {
+    const code = 'MEDIA_SOURCE_COPY_INCOMPLETE';
+    return new ServiceError(code, code);
+  };
+  const info = fileSystem.info(source);
+  if (!info || info.isDirectory) throw incomplete();
+  await placeFile({
+    target,
+    size: info.size,
+    fill: (staging) => fileSystem.copy(source, staging),
+    unfinished: incomplete,
+    unreadable: incomplete,
+    onCleanupFailure: logFailure('[pending-media] 清理副本失败:'),
+  });
 }
 
 const videoExtensionOf = (uri: string): string =>

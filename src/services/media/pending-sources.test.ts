@@ -25,8 +25,7 @@ const kept = () =>
 test('sources are copied once, under names that stay', async () => {
   const picked = ['clip.MOV', 'plain', 'name.verylongext'].map((name) => fileOf(name));
   const copies = await retainPendingSources(OWNER, 'm1', picked);
-  const names = ['0.MOV', '1.bin', '2.bin'];
-  expect(copies).toEqual(names.map((name) => resolveLocalVideo(FOLDER + name)));
+  expect(copies).toEqual(['0.MOV', '1.bin', '2.bin'].map((name) => FOLDER + name));
   const copy = vi.spyOn(fileSystem, 'copy');
   expect(await retainPendingSources(OWNER, 'm1', copies)).toEqual(copies);
   expect(copy).not.toHaveBeenCalled();

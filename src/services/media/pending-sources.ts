@@ -2,9 +2,12 @@ import type { Did } from '@/lib/did';
 import { CodedError, logFailure } from '@/lib/errors';
 import { fileSystem } from '@/platform/storage/file-system';
 import { MEDIA_CHUNK_BYTES } from '@/services/chat/codecs/media-limits';
-import { ServiceError } from '@/services/http/service-error';
-import { OWN_COPY_FOLDERS, resolveLocalVideo, withoutDocumentFolder } from './local-video';
-import { placeFile } from './place-file';
+import {
+  copySource,
+  OWN_COPY_FOLDERS,
+  resolveLocalVideo,
+  withoutDocumentFolder,
+} from './local-video';
 import { assertTransferActive } from './transfer/transfer-cancellation';
 import { transferIo } from './transfer/transfer-io';
 import { SEAL_BYTES, TRANSFER_STORAGE_RESERVE_BYTES } from './transfer/transfer-storage';
@@ -17,7 +20,10 @@ const rootOf = (kind: keyof typeof OWN_COPY_FOLDERS): string =>
 /** Whether the address is that of such a copy. Single videos have a folder of their own. */
 export const isPendingSource = (uri: string): boolean => uri.startsWith(rootOf('media'));
 
-/** Gives the copies in the order of the sources. One that is such a copy already stays as it is. */
+/**
+ * Gives the copies, without the documents folder, in the order of the sources. One that is such a
+ * copy already stays as it is.
+ */
 export async function retainPendingSources(
   owner: Did,
   messageId: string,
@@ -33,11 +39,9 @@ export async function retainPendingSources(
       assertTransferActive(signal);
       const source = resolveLocalVideo(uri);
       const target = `${folder}${index}${extensionOf(uri)}`;
-      if (source === target && fileSystem.info(target)) {
-        retained.push(uri);
-        continue;
-      }
-      retained.push(await copySource(source, target));
+      retained.push(withoutDocumentFolder(target));
+      if (source === target && fileSystem.info(target)) continue;
+      await copySource(source, target);
       made.push(target);
       assertTransferActive(signal);
     }
@@ -48,7 +52,7 @@ export async function retainPendingSources(
   }
 }
 
-/** Of a file, whose size was found before. Gives the copy without the documents folder. */
+/** Of a file, whose size was found before. */
 export async function retainPendingFile(
   owner: Did,
   messageId: string,
@@ -63,9 +67,7 @@ export async function retainPendingFile(
   transferIo.assertTransferSpace(required, 'retain_file_source');
   const retained = await retainPendingSources(owner, messageId, [uri], signal);
   const [copy = ''] = retained;
-  if (fileSystem.info(resolveLocalVideo(copy))?.size === size) {
-    return retained.map(withoutDocumentFolder);
-  }
+  if (fileSystem.info(resolveLocalVideo(copy))?.size === size) return retained;
   removePendingSources(retained);
   throw new CodedError('ERR_MEDIA_SOURCE_CHANGED');
 }
@@ -84,23 +86,6 @@ export function removePendingSources(uris: readonly string[]): void {
       logFailure('[pending-media] 清理副本失败:')(error);
     }
   }
-}
-
-async function copySource(source: string, target: string): Promise<string> {
-  const incomplete = () => {
-    const code = 'MEDIA_SOURCE_COPY_INCOMPLETE';
-    return new ServiceError(code, code);
-  };
-  const info = fileSystem.info(source);
-  if (!info || info.isDirectory) throw incomplete();
-  return placeFile({
-    target,
-    size: info.size,
-    fill: (staging) => fileSystem.copy(source, staging),
-    unfinished: incomplete,
-    unreadable: incomplete,
-    onCleanupFailure: logFailure('[pending-media] 清理副本失败:'),
-  });
 }
 
 const extensionOf = (uri: string): string =>

@@ -1,6 +1,9 @@
 import { fileSystem } from '@/platform/storage/file-system';
 import type { ServiceError } from '@/services/http/service-error';
 
+/** Ends the names of files that are still being written. */
+export const UNFINISHED = '.partial';
+
 let count = 0;
 
 /** Whether the file is there, whole, and can be opened. */
@@ -32,7 +35,7 @@ interface Placing {
  */
 export async function placeFile(placing: Placing): Promise<string> {
   const { target, size, fill, unfinished, unreadable, onCleanupFailure } = placing;
-  const staging = `${target}.${count++}.partial`;
+  const staging = `${target}.${count++}${UNFINISHED}`;
   try {
     fileSystem.makeFolder(target.slice(0, target.lastIndexOf('/') + 1));
     await fill(staging);

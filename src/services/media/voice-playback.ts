@@ -1,14 +1,17 @@
+import { CodedError } from '@/lib/errors';
 import { fileSystem } from '@/platform/storage/file-system';
 import type { FrameMediaRef } from '@/services/chat/codecs/media-items';
 import { openLargeMedia } from '@/services/crypto/media';
 import { b64ToBytes } from '@/services/store/bytes';
 import { readableImageUri } from './media-reader';
+import { checkMediaSize } from './media-size';
 import { mediaKey, presignMedia } from './objects/media-gateway';
 import { downloadCiphertext } from './objects/media-io';
+import { SEAL_BYTES } from './transfer/transfer-storage';
 
 interface VoicePlaybackPorts {
   presign(sha256: string): Promise<string>;
-  download(url: string): Promise<Uint8Array>;
+  download(url: string, expectedBytes: number): Promise<Uint8Array>;
 }
 
 /** Voice notes that were listened to since the app began, decrypted. */
@@ -29,9 +32,10 @@ export function createVoicePlayback({ presign, download }: VoicePlaybackPorts) {
       isCurrent: () => boolean,
     ): Promise<string | null> {
       if (!sha256) return null;
+      if (!checkMediaSize(size).ok) throw new CodedError('MEDIA_TOO_LARGE');
       const url = await presign(sha256);
       if (!isCurrent()) return null;
-      const ciphertext = await download(url);
+      const ciphertext = await download(url, size + SEAL_BYTES);
       if (!isCurrent()) return null;
       const ref = { sha256, ck: b64ToBytes(ck), nonce: b64ToBytes(nonce), size };
       // Only a digest that is right gets past here, and into the name of a file.

@@ -279,6 +279,34 @@ export const MIGRATIONS: readonly Migration[] = [
         PRIMARY KEY (chat, message_id, change)
       );`,
   },
+  {
+    // A translation is of one text, and goes with it.
+    version: 22,
+    sql: `
+      CREATE TRIGGER IF NOT EXISTS message_translation_of_former_text
+        AFTER UPDATE OF body ON message WHEN old.body IS NOT new.body BEGIN
+          DELETE FROM message_translation WHERE message_id = old.id;
+        END;
+      CREATE TRIGGER IF NOT EXISTS message_translation_of_deleted
+        AFTER DELETE ON message BEGIN
+          DELETE FROM message_translation WHERE message_id = old.id;
+        END;`,
+  },
+  {
+    // How people call themselves, so that they have names offline.
+    version: 23,
+    sql: `
+      CREATE TABLE IF NOT EXISTS peer_card (
+        did TEXT PRIMARY KEY,
+        nickname TEXT,
+        username TEXT,
+        avatar_ref TEXT
+      );
+      CREATE TRIGGER IF NOT EXISTS peer_card_of_deleted_conversation
+        AFTER DELETE ON conversation BEGIN
+          DELETE FROM peer_card WHERE did = old.peer_did;
+        END;`,
+  },
 ];
 
 export const MAX_MIGRATION_VERSION = Math.max(...MIGRATIONS.map(({ version }) => version));

@@ -2,7 +2,7 @@ import { afterEach, expect, test, vi } from 'vitest';
 import { openDatabase } from '@/platform/database';
 import { encodeBody } from './body-codec';
 import type { AccountDb } from './create-account-db';
-import { MIGRATIONS } from './migrations';
+import { MAX_MIGRATION_VERSION, MIGRATIONS } from './migrations';
 import { runMigrations } from './run-migrations';
 
 const deps = { searchableText: (body: string) => body.replace('\0', '').toUpperCase() };
@@ -59,7 +59,7 @@ const addMessage = (db: AccountDb, id: string, conversation: string, body: strin
 test('makes the whole schema, and has nothing to do the second time', async () => {
   const db = await openAt();
   await runMigrations(db, deps);
-  expect(await versionOf(db)).toBe(21);
+  expect(await versionOf(db)).toBe(MAX_MIGRATION_VERSION);
   expect(await schemaOf(db)).toMatchInlineSnapshot(`
     [
       "trigger group_dissolution_remove_membership",
@@ -67,6 +67,9 @@ test('makes the whole schema, and has nothing to do the second time', async () =
       "trigger message_ad",
       "trigger message_ai",
       "trigger message_au",
+      "trigger message_translation_of_deleted",
+      "trigger message_translation_of_former_text",
+      "trigger peer_card_of_deleted_conversation",
       "table avatar_display: entity_kind TEXT!#1, entity_id TEXT!#2, avatar_ref TEXT!, file_uri TEXT!",
       "table contact: peer_did TEXT#1, state TEXT!, remark TEXT, nickname TEXT, username TEXT, avatar_ref TEXT, prev_state TEXT, dirty INTEGER!=0, created_at INTEGER!, updated_at INTEGER!, remark_at INTEGER!=0",
       "table conv_pref: session_id TEXT#1, pinned INTEGER!=0, pinned_at INTEGER, muted INTEGER!=0, mute_until INTEGER, read_watermark INTEGER!=0, version INTEGER!=0, updated_at INTEGER!=0, hidden INTEGER!=0, deleted INTEGER!=0, draft_text TEXT, draft_mentions TEXT, draft_reply_to TEXT, draft_updated_at INTEGER",
@@ -79,6 +82,7 @@ test('makes the whole schema, and has nothing to do the second time', async () =
       "table message_translation: message_id TEXT!#1, tgt_lang TEXT!#2, src_lang TEXT, translation TEXT!, kind TEXT!, created_at INTEGER!",
       "table my_group_ref: group_id TEXT#1, role TEXT, joined_at INTEGER, muted INTEGER=0",
       "table outbox: id TEXT#1, conv_id TEXT, payload BLOB, retry INTEGER=0, next_at INTEGER, created_at INTEGER, sent_seq INTEGER",
+      "table peer_card: did TEXT#1, nickname TEXT, username TEXT, avatar_ref TEXT",
       "table pending_inbound: id TEXT#1, peer_did TEXT!, sender_hex TEXT!, device_hex TEXT!, seq INTEGER!, message_type INTEGER!, wire BLOB!, tries INTEGER!=0, first_seen INTEGER!, last_try INTEGER, plaintext BLOB, reason TEXT, gen INTEGER!=-1",
       "table ratchet_session: peer_device_id TEXT#1, blob BLOB!, updated_at INTEGER",
       "table receipt_cache: peer_hex TEXT!#1, ack_dev TEXT!#2, kind TEXT!#3, w TEXT!, exclusions TEXT!",
@@ -162,7 +166,7 @@ test('a failed migration leaves the database as the one before it did', async ()
 
   await db.execAsync('ALTER TABLE pending_inbound DROP COLUMN reason');
   await runMigrations(db, deps);
-  expect(await versionOf(db)).toBe(21);
+  expect(await versionOf(db)).toBe(MAX_MIGRATION_VERSION);
 });
 
 test('a database that is stopped before a version is recorded migrates again', async () => {
@@ -174,14 +178,14 @@ test('a database that is stopped before a version is recorded migrates again', a
   await expect(runMigrations(db, deps)).rejects.toThrow('stopped');
   vi.mocked(db.execAsync).mockRestore();
   await runMigrations(db, deps);
-  expect(await versionOf(db)).toBe(21);
+  expect(await versionOf(db)).toBe(MAX_MIGRATION_VERSION);
 });
 
 test('takes a column that is there already as added', async () => {
   const db = await openAt(17);
   await db.execAsync('ALTER TABLE group_member ADD COLUMN mute_until INTEGER NOT NULL DEFAULT 0');
   await runMigrations(db, deps);
-  expect(await versionOf(db)).toBe(21);
+  expect(await versionOf(db)).toBe(MAX_MIGRATION_VERSION);
 });
 
 test('leaves a database of a newer app alone, and says so', async () => {
@@ -190,7 +194,7 @@ test('leaves a database of a newer app alone, and says so', async () => {
   await db.execAsync('PRAGMA user_version = 25;');
   await runMigrations(db, deps);
   expect(await versionOf(db)).toBe(25);
-  expect(warn.mock.calls.flat().join()).toMatch(/user_version=25 .* v21 /);
+  expect(warn.mock.calls.flat().join()).toContain(`v${MAX_MIGRATION_VERSION} `);
   warn.mockRestore();
 });
 

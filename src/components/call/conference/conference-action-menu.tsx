@@ -79,7 +79,7 @@ export function ConferenceActionMenu({
 
 const styles = StyleSheet.create({
   backdrop: { alignItems: 'center', flex: 1, justifyContent: 'center' },
-  panel: { backgroundColor: '#090D14', padding: 20, width: 180 },
+  panel: { backgroundColor: '#090D14', maxWidth: '90%', minWidth: 180, padding: 20 },
   items: { gap: S.xl },
   item: { alignItems: 'center', flexDirection: 'row', gap: S.md },
   pressed: { opacity: 0.6 },

@@ -1,3 +1,4 @@
+import { useState } from 'react';
 import type { ViewStyle } from 'react-native';
 import { CameraPreviewModal } from '@/components/call/video/camera-preview-modal';
 import { ConfirmDialog } from '@/components/ui/confirm-dialog';
@@ -94,11 +95,15 @@ type MenuProps = Pick<Props, 'isHost' | 'people' | 'memberMenuAnchor'>;
 
 function MemberMenu({ isHost, people, memberMenuAnchor }: MenuProps) {
   const { menuMember: member, closeMenu, choose } = people;
+  const isMuted = isHost ? member?.mutedByHost : member?.locallyMuted;
+  // Without a member the menu fades, and still says the same.
+  const [muted, setMuted] = useState(false);
+  if (isMuted !== undefined && isMuted !== muted) setMuted(isMuted);
   return (
     <ConferenceMemberMenu
       visible={member !== undefined}
       isHost={isHost}
-      muted={Boolean(isHost ? member?.mutedByHost : member?.locallyMuted)}
+      muted={muted}
       onSelect={(choice) => member && choose(member.did, choice)}
       onDismiss={closeMenu}
       anchor={memberMenuAnchor}

@@ -1,14 +1,11 @@
 import { router } from 'expo-router';
 import type { ReactNode } from 'react';
-import { Pressable, ScrollView, StyleSheet, View } from 'react-native';
+import { ScrollView, StyleSheet, View } from 'react-native';
 import { useSafeAreaInsets } from 'react-native-safe-area-context';
-import { IconMemberAdd16 } from '@/components/icons';
-import { AppText } from '@/components/ui/app-text';
-import { useT } from '@/i18n/i18n';
+import { MemberCard } from '@/components/call/member-card';
 import { layoutVideoTiles, rowsOfVideoTiles } from '@/services/chat/view/meeting-view';
 import type { ConferenceMember, ConferenceState } from '@/services/conference/conference-store';
-import { ConfColors, ConfMetrics } from '@/theme/call-design';
-import { FontFamily } from '@/theme/tokens';
+import { ConfMetrics } from '@/theme/call-design';
 import { ConferenceMemberRow } from './conference-member-row';
 import { ConferenceVideoTile } from './conference-video-tile';
 import type { ConferenceControls } from './hooks/use-conference-controls';
@@ -77,11 +74,10 @@ function Tiles({ conference, controls, people: { setStageDid }, members }: PartP
 }
 
 function Rows({ conference: { groupId }, joined, isHost, controls, people, members }: PartProps) {
-  const t = useT();
   const { setStageDid, openMenu, menuMember, toggleMute } = people;
   const invite = () => router.push({ pathname: '/call/conference-invite', params: { groupId } });
   return (
-    <View style={styles.card}>
+    <MemberCard addLabel="添加成员" onAdd={isHost ? invite : undefined}>
       {members.map((member) => {
         const { did, isSelf } = member;
         const mute = isHost ? () => toggleMute(did) : undefined;
@@ -96,22 +92,7 @@ function Rows({ conference: { groupId }, joined, isHost, controls, people, membe
           />
         );
       })}
-      {isHost && (
-        <Pressable
-          role="button"
-          aria-label={t('添加成员')}
-          onPress={invite}
-          style={({ pressed }) => [styles.add, pressed && styles.pressed]}
-        >
-          <View style={styles.addIcon}>
-            <IconMemberAdd16 size={24} color={ConfColors.text} />
-          </View>
-          <AppText numberOfLines={1} style={styles.addLabel}>
-            添加成员
-          </AppText>
-        </Pressable>
-      )}
-    </View>
+    </MemberCard>
   );
 }
 
@@ -120,28 +101,4 @@ const styles = StyleSheet.create({
   tiles: { gap: ConfMetrics.videoRowGap },
   tileRow: { flexDirection: 'row', gap: ConfMetrics.videoColGap },
   tile: { flex: 1 },
-  card: {
-    backgroundColor: ConfColors.card,
-    borderRadius: ConfMetrics.cardRadius,
-    gap: ConfMetrics.rowGap,
-    paddingHorizontal: ConfMetrics.cardPad,
-    paddingVertical: ConfMetrics.cardPadV,
-  },
-  add: { alignItems: 'center', flexDirection: 'row', gap: ConfMetrics.rowAvatarGap },
-  pressed: { opacity: 0.75 },
-  addIcon: {
-    alignItems: 'center',
-    backgroundColor: ConfColors.addBg,
-    borderRadius: ConfMetrics.avatar / 2,
-    height: ConfMetrics.avatar,
-    justifyContent: 'center',
-    width: ConfMetrics.avatar,
-  },
-  addLabel: {
-    color: ConfColors.text,
-    flexShrink: 1,
-    fontFamily: FontFamily.bold,
-    fontSize: ConfMetrics.rowName.size,
-    lineHeight: ConfMetrics.rowName.lh,
-  },
 });

@@ -7,6 +7,7 @@ import { AppText } from '@/components/ui/app-text';
 import { Toast } from '@/components/ui/toast';
 import { useToast } from '@/hooks/use-toast';
 import { useT } from '@/i18n/i18n';
+import { pendingInvite } from '@/services/conference/invites/pending-conference-invites';
 import { ConfColors } from '@/theme/call-design';
 import { S, T } from '@/theme/tokens';
 import { ConferenceAnsweredElsewhere } from './conference-answered-elsewhere';
@@ -34,7 +35,10 @@ type Params = {
 /** A group meeting: for its host, for whoever is invited, and for whoever comes back to it. */
 export function ConferenceScreen() {
   const { meetingId, invitedBy, returnTo } = useLocalSearchParams<Params>();
-  const isInvited = invitedBy !== undefined;
+  // After a reload of the page its address is the same, and the host, too, comes back as if invited.
+  const [isInvited] = useState(
+    () => invitedBy !== undefined || pendingInvite()?.invite.meetingId === meetingId,
+  );
   const t = useT();
   const { top, bottom } = useSafeAreaInsets();
   const [toast, showToast] = useToast();
@@ -54,7 +58,7 @@ export function ConferenceScreen() {
   });
   const { joined } = way;
   const people = useConferenceMembers({ conference, joined, isHost, showToast });
-  const exit = useConferenceExit({ shown, joined, returnTo });
+  const exit = useConferenceExit({ shown, isInvited, joined, returnTo });
 
   if (way.isEntering) return <ConferenceJoining />;
 

@@ -64,6 +64,7 @@ export function ConferenceStage(props: Props) {
 
   return (
     <View style={styles.stage}>
+      {staged && <StagedPerson member={staged} />}
       {staged && hasVideo && (
         <CallVideoView
           identity={staged.isSelf ? undefined : staged.did}
@@ -71,7 +72,6 @@ export function ConferenceStage(props: Props) {
           style={StyleSheet.absoluteFill}
         />
       )}
-      {staged && !hasVideo && <StagedPerson member={staged} />}
 
       <View style={[styles.top, { backgroundColor: hasVideo ? ConfColors.card : ConfColors.bg }]}>
         <Pressable role="button" aria-label={t('返回列表')} hitSlop={S.sm} onPress={props.onBack}>

@@ -36,17 +36,16 @@ export function ConferenceVideoTile(props: Props) {
       onPress={onPress}
       style={[styles.tile, style]}
     >
-      {isReady ? (
+      <View style={styles.waiting}>
+        <ConferenceAvatar did={did} size={96} />
+        {!isReady && <AppText style={styles.waitingText}>正在重连…</AppText>}
+      </View>
+      {isReady && (
         <CallVideoView
           identity={isSelf ? undefined : did}
           mirror={mirror}
           style={StyleSheet.absoluteFill}
         />
-      ) : (
-        <View style={styles.waiting}>
-          <ConferenceAvatar did={did} size={96} />
-          <AppText style={styles.waitingText}>正在重连…</AppText>
-        </View>
       )}
       <NameBar
         name={name}

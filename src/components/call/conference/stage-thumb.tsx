@@ -33,17 +33,16 @@ export function StageThumb({ member, selected, mirror, onPress, onLongPress }: P
         onLongPress={onLongPress}
         style={styles.thumb}
       >
-        {videoOn ? (
+        <View style={styles.avatar}>
+          <ConferenceAvatar did={did} size={Size.avatarInner} ring={Size.avatar} />
+        </View>
+        {videoOn && (
           <CallVideoView
             identity={isSelf ? undefined : did}
             layer="overlay"
             mirror={mirror}
             style={StyleSheet.absoluteFill}
           />
-        ) : (
-          <View style={styles.avatar}>
-            <ConferenceAvatar did={did} size={Size.avatarInner} ring={Size.avatar} />
-          </View>
         )}
         <NameBar
           name={name}

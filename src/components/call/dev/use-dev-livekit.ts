@@ -32,9 +32,9 @@ export function useDevLiveKit() {
   const [videos, setVideos] = useState(roomVideos);
   const conn = useSyncExternalStore(subscribeConn, getConnSnapshot);
 
-  const [log] = useState(() => (text: string): void => {
+  const [log] = useState(() => (text: string, forConsole = text): void => {
     const line = `${new Date().toISOString().slice(11, -1)}  ${text}`;
-    console.log(`[dev-sfu] ${text}`);
+    console.log(`[dev-sfu] ${forConsole}`);
     setLines((lines) => [line, ...lines].slice(0, MAX_LINES));
   });
 
@@ -74,12 +74,18 @@ export function useDevLiveKit() {
     };
   }, []);
 
+  /** The reason may quote the meeting's secret, and the app's log keeps what the console says. */
+  function logFailed(failure: string, error: unknown): void {
+    const text = failure + messageOf(error);
+    log(text, mms ? text.replaceAll(mms, '…') : text);
+  }
+
   /** Runs something and says how it ended. */
   async function attempt(failure: string, run: () => Promise<string>): Promise<void> {
     try {
       log(await run());
     } catch (error) {
-      log(failure + messageOf(error));
+      logFailed(failure, error);
     }
   }
 
@@ -146,7 +152,7 @@ export function useDevLiveKit() {
       const others = participants.map(({ did }) => did);
       const dids = [...new Set([canonicalDid(identity.did ?? ''), ...others])];
       const inject = diagnostics.injectKeys({ meetingId, mms }, dids, log);
-      await inject.catch((error) => log(t('✗ 注入失败:') + messageOf(error)));
+      await inject.catch((error) => logFailed(t('✗ 注入失败:'), error));
     },
 
     disconnect: () =>

@@ -1,12 +1,13 @@
 import { router } from 'expo-router';
 import { useEffect } from 'react';
-import { Pressable, ScrollView, StyleSheet, View } from 'react-native';
+import { ScrollView, StyleSheet, View } from 'react-native';
 import { useSafeAreaInsets } from 'react-native-safe-area-context';
 import { ConferenceControlRow } from '@/components/call/conference/conference-control-row';
 import { ConferenceMemberRow } from '@/components/call/conference/conference-member-row';
 import { ConferenceVideoTile } from '@/components/call/conference/conference-video-tile';
 import { useCallElapsed } from '@/components/call/hooks/use-call-elapsed';
-import { IconCallMinimize24, IconMemberAdd16 } from '@/components/icons';
+import { HeaderLine, MeetingHeader } from '@/components/call/meeting-header';
+import { MemberCard } from '@/components/call/member-card';
 import { AppText } from '@/components/ui/app-text';
 import { usePersonName, usePersonNameResolver } from '@/hooks/use-person';
 import { useT } from '@/i18n/i18n';
@@ -15,7 +16,7 @@ import { goBack } from '@/navigation/go-back';
 import { callActions, useCallState, useDeviceState } from '@/services/call/store/call-store';
 import { formatCallDuration } from '@/services/call/view/call-texts';
 import { ConfColors, ConfMetrics } from '@/theme/call-design';
-import { FontFamily, R, S, T } from '@/theme/tokens';
+import { R, S, T } from '@/theme/tokens';
 
 /** A call between two that others have joined. */
 export function GroupCallScreen() {
@@ -34,7 +35,7 @@ export function GroupCallScreen() {
   const { toggleCamera, toggleMic } = callActions;
   const leave = () => void callActions.hangup(meetingId);
   return (
-    <View style={[styles.page, { paddingTop: top + 6 }]}>
+    <View style={[styles.page, { paddingTop: top }]}>
       <Header />
       <ScrollView
         showsVerticalScrollIndicator={false}
@@ -56,28 +57,21 @@ export function GroupCallScreen() {
 
 function Header() {
   const t = useT();
+  return (
+    <MeetingHeader title={t('群通话')} minimizeLabel="缩小通话窗口" onMinimize={goBack}>
+      <Attendance />
+    </MeetingHeader>
+  );
+}
+
+/** Apart from the header, as it is drawn anew each second. */
+function Attendance() {
+  const t = useT();
   const { phase, connectedAt, participants } = useCallState();
   const isTalking = phase === 'connected' || phase === 'rekeying';
   const duration = formatCallDuration(useCallElapsed(isTalking ? connectedAt : undefined));
-  return (
-    <View style={styles.header}>
-      <Pressable
-        role="button"
-        aria-label={t('缩小通话窗口')}
-        hitSlop={S.md}
-        onPress={goBack}
-        style={styles.minimize}
-      >
-        <IconCallMinimize24 color={ConfColors.text} />
-      </Pressable>
-      <AppText role="heading" style={styles.title}>
-        群通话
-      </AppText>
-      <AppText raw style={styles.sub}>
-        {t('{length} 人参与 / {duration}', { length: participants.length, duration })}
-      </AppText>
-    </View>
-  );
+  const counts = { length: participants.length, duration };
+  return <HeaderLine>{t('{length} 人参与 / {duration}', counts)}</HeaderLine>;
 }
 
 /** Nobody tells here who speaks, so all the others count as speaking. */
@@ -85,24 +79,14 @@ function Participants() {
   const nameOf = usePersonNameResolver();
   const { participants } = useCallState();
   return (
-    <View style={styles.card}>
+    <MemberCard addLabel="邀请其他成员" onAdd={() => router.push('/call/invite')}>
       {participants.map(({ did, isLocal }) => (
         <ConferenceMemberRow
           key={did}
           member={{ did, name: nameOf(did), isSelf: isLocal, speaking: !isLocal, ...SILENT }}
         />
       ))}
-      <Pressable
-        role="button"
-        onPress={() => router.push('/call/invite')}
-        style={({ pressed }) => [styles.invite, pressed && styles.pressed]}
-      >
-        <View style={styles.inviteIcon}>
-          <IconMemberAdd16 size={24} color={ConfColors.text} />
-        </View>
-        <AppText style={styles.inviteLabel}>邀请其他成员</AppText>
-      </Pressable>
-    </View>
+    </MemberCard>
   );
 }
 
@@ -118,29 +102,7 @@ const SILENT = {
 
 const styles = StyleSheet.create({
   page: { backgroundColor: ConfColors.bg, flex: 1 },
-  header: { alignItems: 'center', marginBottom: S.lg, minHeight: 44 },
-  minimize: { left: ConfMetrics.padH, position: 'absolute', top: S.sm },
-  title: { color: ConfColors.text, fontFamily: FontFamily.bold, fontSize: 17, lineHeight: 22 },
-  sub: { ...T.caption, color: ConfColors.subText },
   content: { gap: ConfMetrics.videoRowGap, paddingHorizontal: ConfMetrics.padH },
-  card: {
-    backgroundColor: ConfColors.card,
-    borderRadius: ConfMetrics.cardRadius,
-    gap: ConfMetrics.rowGap,
-    paddingHorizontal: ConfMetrics.cardPad,
-    paddingVertical: ConfMetrics.cardPadV,
-  },
-  invite: { alignItems: 'center', flexDirection: 'row', gap: ConfMetrics.rowAvatarGap },
-  pressed: { opacity: 0.7 },
-  inviteIcon: {
-    alignItems: 'center',
-    backgroundColor: ConfColors.addBg,
-    borderRadius: ConfMetrics.avatar / 2,
-    height: ConfMetrics.avatar,
-    justifyContent: 'center',
-    width: ConfMetrics.avatar,
-  },
-  inviteLabel: { ...T.menuItem, color: ConfColors.text, flexShrink: 1 },
   note: {
     ...T.caption,
     alignSelf: 'center',

@@ -1,9 +1,8 @@
 import { useEffect, useSyncExternalStore } from 'react';
-import { type StyleProp, StyleSheet, View, type ViewStyle } from 'react-native';
+import { type StyleProp, View, type ViewStyle } from 'react-native';
 import type { Did } from '@/lib/did';
 import { SfuVideoView } from '@/platform/calls/sfu-video-view';
 import { liveKitClient } from '@/services/call-media/media-client';
-import { CallColors } from '@/theme/call-design';
 import { findCamera } from './find-camera';
 
 interface Props {
@@ -18,7 +17,7 @@ interface Props {
   style?: StyleProp<ViewStyle>;
 }
 
-/** Draws a camera as soon as there is a picture, and until then a plain field. */
+/** Draws a camera as soon as there is a picture. Until then one sees what lies behind it: the person. */
 export function CallVideoView(props: Props) {
   const { identity, objectFit = 'cover', layer = 'main', enabled = true, style } = props;
   const camera = useSyncExternalStore(liveKitClient.onParticipantChange, () =>
@@ -28,7 +27,7 @@ export function CallVideoView(props: Props) {
   const state = typeof camera === 'string' ? `no picture: ${camera}` : 'drawing';
   useEffect(() => logOnce(`[call-video] ${identity || '本地'} ${state}`), [identity, state]);
 
-  if (typeof camera === 'string') return <View style={[styles.empty, style]} />;
+  if (typeof camera === 'string') return <View style={style} />;
   return (
     <SfuVideoView
       track={camera}
@@ -48,5 +47,3 @@ function logOnce(line: string): void {
   logged.add(line);
   console.log(line);
 }
-
-const styles = StyleSheet.create({ empty: { backgroundColor: CallColors.bar } });

@@ -1,6 +1,6 @@
 import { useRef, useState } from 'react';
 import type { TextInput } from 'react-native';
-import type { useMessageTranslation } from '@/components/translation/use-message-translation';
+import type { MessageTranslation } from '@/components/translation/use-message-translation';
 import { useSendTranslation } from '@/components/translation/use-send-translation';
 import type { PermissionScene } from '@/components/ui/permission-copy';
 import { useBackPress } from '@/hooks/use-back-press';
@@ -13,6 +13,7 @@ import { ownTextOf, withOwnText } from '@/services/chat/codecs/own-text';
 import { frameReply } from '@/services/chat/codecs/reply';
 import { exceedsChatTextLimit } from '@/services/chat/text-limit';
 import { nameForOthers } from '@/services/contacts/peer-profiles';
+import { shouldTranslateOutgoing } from '@/services/translation/create-translate-preferences';
 import { isDefaultTranslationTooLong } from '@/services/translation/translation-too-long';
 import {
   conversationSessionId,
@@ -35,7 +36,7 @@ type Panel = 'attach' | 'emoji';
 
 interface Options {
   conversation: Conversation;
-  translation: ReturnType<typeof useMessageTranslation>;
+  translation: Pick<MessageTranslation, 'prefs' | 'translateDraft'>;
   onTooLongToTranslate: () => void;
   showToast: ShowToast;
   explainPermission: (scene: PermissionScene) => void;
@@ -59,10 +60,11 @@ export function useConversationComposer(options: Options) {
   const [isTooLong, setTooLong] = useState(false);
   const media = useMediaSending({ conversationId: id, ...options });
   const draft = useSendTranslation({
-    translateDraft,
+    ...{ text, translateDraft },
     language: prefs?.sendLang,
     confirm: !!prefs?.sendOn && prefs.sendConfirm,
-    off: editing !== undefined || media.isRecording,
+    // Edits and replies go out as they are written.
+    off: editing !== undefined || replyTo !== undefined || media.isRecording,
     onTooLong: onTooLongToTranslate,
   });
 
@@ -75,12 +77,6 @@ export function useConversationComposer(options: Options) {
     if (keyboard.isAlwaysThere()) focus();
   };
 
-  /** The text that would go out. */
-  function outgoingText(): string {
-    const { state } = draft;
-    return state?.kind === 'ready' && !editing && !replyTo ? state.text : text;
-  }
-
   function sendReply(quoted: ChatMessage): void {
     const digest = messagePreviewText(quoted.text).slice(0, DIGEST_MAX);
     const author = quoted.senderDid ?? conversation.did;
@@ -92,13 +88,14 @@ export function useConversationComposer(options: Options) {
   }
 
   function sendText(): void {
-    const translated = draft.takeForSend();
-    if (translated) {
-      const { body, originalText, translatedFrom } = translated;
-      sendBody(id, body, { originalText, translatedFrom });
-    } else if (prefs?.sendOn && !prefs.sendConfirm && prefs.sendLang) {
-      const translate = (draftText: string) => translateDraft(draftText, prefs.sendLang);
-      sendMessageAutoTranslate(id, text, translate, sendBody, (error) => {
+    if (draft.ready) {
+      const { text: translation, original, from } = draft.ready;
+      sendBody(id, translation, { originalText: original, translatedFrom: from });
+    } else if (prefs && shouldTranslateOutgoing(prefs)) {
+      const translate = (written: string) => translateDraft(written, prefs.sendLang);
+      const sendTranslation: typeof sendBody = (_, translation, options) =>
+        sendBody(id, mentions.framed(translation), options);
+      sendMessageAutoTranslate(id, text, translate, sendTranslation, (error) => {
         if (isDefaultTranslationTooLong(error)) onTooLongToTranslate();
       });
     } else sendBody(id, mentions.framed());
@@ -125,7 +122,7 @@ export function useConversationComposer(options: Options) {
   }
 
   function send(): void {
-    if (exceedsChatTextLimit(outgoingText())) {
+    if (exceedsChatTextLimit(draft.ready?.text ?? text)) {
       setTooLong(true);
       return;
     }
@@ -151,7 +148,7 @@ export function useConversationComposer(options: Options) {
     changeText(next: string): void {
       setText(next);
       mentions.follow(next);
-      draft.noteOriginalChanged();
+      if (!next.trim()) draft.reset();
     },
 
     reply(message: ChatMessage): void {

@@ -3,6 +3,7 @@ import { serverTimeNow } from '@/core/server-time';
 import { appState } from '@/platform/app-state';
 import type { ChatMessage, Conversation } from '@/services/chat/chat-records';
 import { makeDraft, restoreDraft } from '@/services/chat/conversation-draft';
+import { latestOf } from '@/services/chat/messages/message-ids';
 import { conversationSessionId } from '@/state/chats';
 import { setDraft, useConvPref } from '@/state/conv-prefs';
 
@@ -29,7 +30,9 @@ export function useConversationDraft(
     text: stored.text,
     replyTo: messages.find((message) => message.id === stored.replyToMessageId),
   };
-  const { text, replyTo } = draft;
+  const { text } = draft;
+  // Others know a message by the id that it gets when it is sent.
+  const replyTo = draft.replyTo && latestOf(messages, draft.replyTo);
 
   // A blank text that nobody typed would remove a draft that was never read.
   const isKnown = written !== undefined || text !== '';

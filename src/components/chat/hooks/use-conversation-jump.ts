@@ -17,8 +17,8 @@ interface Options {
   list: RefObject<InvertedListHandle | null>;
   /** In the order of the list. */
   items: readonly GroupListItem[];
-  /** The message is to be shown whole. */
-  onExpand: (id: MessageRowId) => void;
+  /** The item is to be shown whole. */
+  onExpand: (itemId: string) => void;
 }
 
 /** Leads to one message, and marks it for a moment. */
@@ -27,7 +27,7 @@ export function useConversationJump({ conversationId, list, items, onExpand }: O
   const [highlighted, setHighlighted] = useState<{ id: MessageRowId }>();
 
   const indexOf = (id: MessageRowId) =>
-    items.findIndex((item) => item.kind === 'msg' && item.id === id);
+    items.findIndex((item) => item.kind === 'msg' && item.message.id === id);
 
   useEffect(() => {
     if (!highlighted) return;
@@ -42,9 +42,11 @@ export function useConversationJump({ conversationId, list, items, onExpand }: O
   });
 
   const show = useEffectEvent((id: MessageRowId) => {
-    onExpand(id);
     const index = indexOf(id);
-    if (index >= 0) list.current?.scrollToIndex(index);
+    const item = items[index];
+    if (!item) return;
+    onExpand(item.id);
+    list.current?.scrollToIndex(index);
   });
 
   useEffect(() => {

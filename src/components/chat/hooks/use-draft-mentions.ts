@@ -50,6 +50,7 @@ export function useDraftMentions(text: string, setText: (text: string) => void) 
     /** At the caret. */
     add: (candidate: MentionCandidate): void => take(appendMention(text, caret, candidate)),
 
-    framed: (): string => frameMention(text, spans),
+    /** In a translation, whose names still stand there has a mention too. */
+    framed: (written = text): string => frameMention(written, remapMentions(text, written, spans)),
   };
 }

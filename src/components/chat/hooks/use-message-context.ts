@@ -1,6 +1,6 @@
 import type { ComponentType } from 'react';
 import type { MessageBubbleProps } from '@/components/message/message-bubble';
-import type { useMessageTranslation } from '@/components/translation/use-message-translation';
+import type { MessageTranslation } from '@/components/translation/use-message-translation';
 import { useT } from '@/i18n/i18n';
 import type { ChatMessage, Conversation } from '@/services/chat/chat-records';
 import { quotedOf } from '@/services/chat/codecs/reply';
@@ -23,7 +23,7 @@ export interface MessageContext
 
 export interface MessageContextOptions extends Pick<MessageContext, 'Bubble' | 'peerDid'> {
   conversation: Conversation;
-  translation: ReturnType<typeof useMessageTranslation>;
+  translation: Pick<MessageTranslation, 'viewFor'>;
   /** The author of a message that somebody else wrote under their own name. */
   nameOf: (message: ChatMessage) => string;
 }
@@ -50,7 +50,7 @@ export function useMessageContext({
       return {
         ...{ message, quotedMessage, selfDid, ...options },
         quoteSenderLabel: quotedMessage ? authorOf(quotedMessage) : '',
-        translation: translation.viewFor(message.id, message.text),
+        translation: translation.viewFor(message),
       };
     },
   };

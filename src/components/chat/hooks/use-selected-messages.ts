@@ -2,6 +2,7 @@ import { useState } from 'react';
 import { useMessageSelection } from '@/hooks/use-message-selection';
 import { useT } from '@/i18n/i18n';
 import type { ChatMessage, Conversation } from '@/services/chat/chat-records';
+import { lastingIdOf } from '@/services/chat/messages/message-ids';
 import { deleteMessageLocal } from '@/state/chats';
 
 interface Options {
@@ -18,13 +19,16 @@ export function useSelectedMessages({ conversation, showToast, onForward }: Opti
   const { selectMode, selectedIds, enter, exit, toggle, ...selection } = useMessageSelection();
   const [isDeleting, setDeleting] = useState(false);
 
+  const selectedMessages = () =>
+    messages.filter((message) => selectedIds.has(lastingIdOf(message)));
+
   function forward(chosen: readonly ChatMessage[]): void {
     if (selection.forward(chosen)) onForward();
   }
 
   return {
     ...{ selectMode, selectedIds, enter, exit, toggle, forward },
-    forwardSelected: () => forward(messages.filter((message) => selectedIds.has(message.id))),
+    forwardSelected: () => forward(selectedMessages()),
 
     /** The user is being asked. */
     isDeleting,
@@ -32,7 +36,7 @@ export function useSelectedMessages({ conversation, showToast, onForward }: Opti
     keep: () => setDeleting(false),
 
     deleteSelected(): void {
-      for (const messageId of selectedIds) deleteMessageLocal(id, messageId);
+      for (const message of selectedMessages()) deleteMessageLocal(id, message.id);
       showToast(t('{length} 条已删除', { length: selectedIds.size }));
       setDeleting(false);
       exit();

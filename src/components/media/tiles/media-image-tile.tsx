@@ -62,6 +62,15 @@ export function MediaImageTile({
 
   return (
     <>
+      {shown && (
+        <ImageView
+          uri={shown}
+          fit={contentFit}
+          onError={uri ? onError : thumbnail.onError}
+          style={StyleSheet.absoluteFill}
+        />
+      )}
+      {/* Beside the picture: in the browser it is another element once it can be pressed. */}
       <Pressable
         role={transferring ? undefined : 'button'}
         tabIndex={transferring ? -1 : 0}
@@ -70,16 +79,7 @@ export function MediaImageTile({
         onLongPress={onLongPress}
         onPress={transferring ? undefined : press}
         style={StyleSheet.absoluteFill}
-      >
-        {shown && (
-          <ImageView
-            uri={shown}
-            fit={contentFit}
-            onError={uri ? onError : thumbnail.onError}
-            style={StyleSheet.absoluteFill}
-          />
-        )}
-      </Pressable>
+      />
       {!transferring && !sharedDownload && (
         <MediaTransferOverlay
           progress={progress}

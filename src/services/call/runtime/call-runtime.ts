@@ -14,7 +14,7 @@ import { callNetworkPrewarmer } from '@/services/sfu/network-prewarm';
 import * as sfu from '@/services/sfu/sfu-connection';
 import { appendCallRecord } from '@/state/chats';
 import * as contacts from '@/state/contacts';
-import { kvGet, kvSet } from '@/state/persist';
+import { kvGet, kvSet, secureGet, secureRemove, secureSet } from '@/state/persist';
 import * as privacyPrefs from '@/state/privacy-prefs';
 import { createCallRuntimes } from './create-call-runtime';
 
@@ -34,6 +34,7 @@ export const { buildCallRuntime, teardownCallRuntime } = createCallRuntimes({
   contacts,
   privacyPrefs,
   storage: { kvGet, kvSet },
+  secrets: { get: secureGet, set: secureSet, remove: secureRemove },
   ingress: callEventIngress,
   writeCallRecord: createCallRecordWriter({ appendCallRecord }),
   // One that only rings leaves this device free.

@@ -156,6 +156,7 @@ export function createCallTerminalRecovery(ports: CallTerminalRecoveryPorts) {
   return {
     load: journal.load,
     track: journal.track,
+    ringsOn: journal.ringsOn,
     participate: journal.participate,
     snapshot,
     local,

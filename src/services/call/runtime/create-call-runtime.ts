@@ -1,4 +1,5 @@
 import { hexToBytes } from '@noble/hashes/utils.js';
+import { serverTimeNow } from '@/core/server-clock';
 import { canonicalDid, type Did } from '@/lib/did';
 import { logFailure } from '@/lib/errors';
 import { callGateVerdict } from '@/services/call/call-gate';
@@ -21,6 +22,7 @@ import type * as SfuConnection from '@/services/sfu/sfu-connection';
 import { startCallHealthFeed } from './call-health-feed';
 import { createCallRecoveryRuntime } from './call-recovery-runtime';
 import { type CallMediaPorts, createCallMediaPort, createDeviceDeps } from './call-runtime-media';
+import { createRingingInvite } from './ringing-invite';
 
 interface CallRuntimePorts
   extends Omit<CallMediaPorts, 'meetings' | 'sfu'>,
@@ -34,6 +36,7 @@ interface CallRuntimePorts
       | 'createMeetingChannel'
       | 'createMeetingJoinSigner'
     > {
+  secrets: Parameters<typeof createRingingInvite>[0]['storage'];
   loadDeviceSession(): Promise<DeviceSession | null>;
   defaultDecryptorDeps(): Promise<DecryptorDeps | null>;
   relay: Pick<typeof relayService, 'calls' | 'prepareMeetingEnvelope' | 'setCallSignalHandler'>;
@@ -167,11 +170,24 @@ export function createCallRuntimes(ports: CallRuntimePorts) {
         createMeetingJoinSigner: ports.createMeetingJoinSigner,
       });
       await journal.recovery.load();
+      const ringing = createRingingInvite({
+        owner: selfDid,
+        storage: ports.secrets,
+        mayRing: (peer) => mayRing(selfDid, peer),
+        now: serverTimeNow,
+      });
+      const invite = await ringing.take().catch(logFailure('[call] ringing invite not read:'));
+      const ringsOn = invite && journal.recovery.ringsOn(invite.signal.meetingId);
       cleanups.push(journal.watchSnapshots(), journal.stop);
       journal.flushRecovery();
 
+      async function takeSignal(event: Parameters<typeof host.onSignal>[0]): Promise<void> {
+        ringing.keep(event);
+        await host.onSignal(event);
+      }
+      if (ringsOn) takeSignal(invite).catch(logFailure('[call] does not ring on:'));
       relay.setCallSignalHandler((event) =>
-        event.signal.terminal ? journal.receiveTerminal(event) : host.onSignal(event),
+        event.signal.terminal ? journal.receiveTerminal(event) : takeSignal(event),
       );
       cleanups.push(() => relay.setCallSignalHandler(null));
       const watches = watchPeer(host);
@@ -194,7 +210,10 @@ export function createCallRuntimes(ports: CallRuntimePorts) {
           }),
           recovery: journal.recovery,
           notify: host.notify,
-          onRecord: journal.onRecord,
+          onRecord(record) {
+            ringing.forget(record.meetingId);
+            journal.onRecord(record);
+          },
           shouldRing: (peer) => mayRing(selfDid, peer),
           isInMeeting,
         },

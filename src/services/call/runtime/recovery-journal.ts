@@ -73,6 +73,12 @@ export function createRecoveryJournal(ports: RecoveryJournalPorts) {
         await save();
       }),
 
+    /** Whether the call rang here when the app was closed. From now on nobody looks for its end. */
+    ringsOn(meetingId: string): boolean {
+      const isRinging = entries.get(meetingId)?.context.participant === false;
+      return isRinging && recovering.delete(meetingId);
+    },
+
     /** Notes that this device takes part. */
     participate: (meetingId: string): Promise<void> =>
       inTurn(async () => {

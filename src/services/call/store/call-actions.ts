@@ -71,7 +71,6 @@ export function createCallActions(ports: CallActionsPorts) {
       return;
     }
     ports.redialThrottle.note(peer, serverTimeNow());
-    state.patch({ outcome: null });
     await manager.startCall(peer, mediaType);
   }
 

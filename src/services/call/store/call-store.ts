@@ -25,7 +25,12 @@ const store = createCallStore({
   // It reads this store too.
   readViewSources: async () =>
     (await import('@/services/call/signals/local-call-view-sources')).readViewSources(),
-  loadMachinery: () => import('@/boot/calls'),
+  async loadMachinery() {
+    const { createCallManager } = await import('@/services/call/call-manager');
+    const runtime = await import('@/services/call/runtime/call-runtime');
+    const { buildCallRuntime, teardownCallRuntime } = runtime;
+    return { createCallManager, buildCallRuntime, teardownCallRuntime };
+  },
 });
 
 export const { bindCallAccount, callActions, ringForIncomingPush, noteCallScreenExit } = store;

@@ -110,7 +110,11 @@ export function wireSystemCallUi(push: PushNeighbour, native = resolveSystemCall
       return self ? { on: self.micOn, mutedByHost: self.mutedByHost } : null;
     },
     setConferenceMic: async (on) =>
-      (await (await import('@/boot/calls')).setConferenceMedia('audio', on)).ok,
+      (
+        await (
+          await import('@/services/conference/conference-media')
+        ).setConferenceMedia('audio', on)
+      ).ok,
   });
   if (runner) bindCallKitAudioGate(runner);
 }

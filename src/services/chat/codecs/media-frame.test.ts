@@ -89,7 +89,14 @@ test.each<[string, object]>([
 
 test('what can be spared falls out of a frame, with a warning', () => {
   const frame = { ...picture(), mediaType: 'image' };
-  const spare = { thumbnail: ref(2 * MIB), caption: 7, name: {}, w: 'wide', h: 3 };
+  const spare = {
+    thumbnail: ref(2 * MIB),
+    caption: 7,
+    name: {},
+    w: 'wide',
+    h: 3,
+    durationMs: 1e300,
+  };
   expect(parse({ ...frame, ...spare, future: 1 })).toEqual({ ...frame, h: 3, future: 1 });
   expect(warn).toHaveBeenCalledOnce();
 });

@@ -10,6 +10,8 @@ const MANIFEST_VERSION = 2;
 const VIDEO_MAX_REFS = 128;
 const FILE_MAX_REFS = Math.ceil(FILE_TRANSFER_MAX_BYTES / MEDIA_CHUNK_BYTES);
 export const THUMBNAIL_MAX_BYTES = 1024 * 1024;
+/** A day. Nothing of these sizes plays for longer, whatever its sender says. */
+const LONGEST_MS = 24 * 3_600_000;
 
 /** Where an encrypted object lies and what opens it: key and nonce in base64. */
 export interface FrameMediaRef {
@@ -100,6 +102,7 @@ export function validItem(value: unknown): value is MediaItem {
   for (const detail of ['w', 'h', 'durationMs']) {
     if (!Number.isFinite(item[detail])) delete item[detail];
   }
+  if (Math.abs(Number(item.durationMs)) > LONGEST_MS) delete item.durationMs;
 
   if (item.fileChunks !== undefined) return validFileChunks(item.fileChunks);
   if (item.videoChunks !== undefined) {

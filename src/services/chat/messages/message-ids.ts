@@ -17,6 +17,16 @@ export function anchorFromLocalId(id: MessageRowId): MessageAnchor | null {
     : null;
 }
 
+/**
+ * Names a message for as long as it is shown. Its own id changes when it is sent, which must not close
+ * what people have opened of it meanwhile.
+ */
+export const lastingIdOf = ({ begunAs, id }: ChatMessage): MessageRowId => begunAs ?? id;
+
+/** The message as it is now, as long as it is there. */
+export const latestOf = (messages: readonly ChatMessage[], message: ChatMessage): ChatMessage =>
+  messages.find((entry) => lastingIdOf(entry) === lastingIdOf(message)) ?? message;
+
 /** What edits leave alone. */
 export const sourceTextOf = ({ edits, text }: Pick<ChatMessage, 'edits' | 'text'>): string =>
   edits?.[0]?.text ?? text;

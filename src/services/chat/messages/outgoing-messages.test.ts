@@ -70,7 +70,8 @@ test('a text is kept before it is sent, and gets its number from the relay', asy
   relay.resolve({ seq: 7, deviceHex: OWN_DEVICE, order });
   const id = `${OWN_DEVICE}:7`;
   await vi.waitFor(() => expect(ports.schedulePreview).toHaveBeenCalledWith('c1', id, 'hello'));
-  const sent = { ...sending, id, order, status: 'sent', sentSeq: 7, sentDev: OWN_DEVICE };
+  const confirmed = { id, begunAs: sending?.id, order, sentSeq: 7, sentDev: OWN_DEVICE };
+  const sent = { ...sending, ...confirmed, status: 'sent' };
   expect(messages()).toEqual([sent]);
   expect(ports.replaceRow).toHaveBeenCalledExactlyOnceWith('c1', sending?.id, sent);
   expect(ports.outbox.done).toHaveBeenCalledExactlyOnceWith(sending?.id);

@@ -91,10 +91,12 @@ export function createTextDelivery(
     // The relay gives groups their own messages back, sometimes before it confirms them.
     const returned = messageById(current, rowId);
     const isNew = sent && !returned;
-    const confirmed: ChatMessage | null = isNew ? { ...sent, ...known, status: 'sent' } : null;
+    const confirmed: ChatMessage | null = isNew
+      ? { ...sent, ...known, begunAs: id, status: 'sent' }
+      : null;
     if (returned && sent?.mediaUri) {
       const { mediaUri, mediaUris } = sent;
-      const withFiles = { ...returned, mediaUri, mediaUris };
+      const withFiles = { ...returned, mediaUri, mediaUris, begunAs: id };
       replaceMessage(state, conversation.id, rowId, withFiles);
       void ports.writeMessage(conversation.id, withFiles);
     }

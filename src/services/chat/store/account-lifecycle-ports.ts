@@ -10,6 +10,7 @@ import {
 } from '@/services/account/wallet-identity';
 import { resetAvatarDisplayCache } from '@/services/avatar/avatar-display-cache';
 import type { ConversationTimeline } from '@/services/chat/conversation-timeline';
+import { recallPeerCards } from '@/services/contacts/peer-profiles';
 import * as deviceSession from '@/services/e2ee/device-session';
 import {
   bindAnnouncementAccount,
@@ -59,7 +60,10 @@ export function accountDataPorts(
     },
     avatarDisplay: { clear: resetAvatarDisplayCache },
     contacts: {
-      load: (did) => contacts.loadContactsForDid(did),
+      load(did) {
+        contacts.loadContactsForDid(did);
+        return recallPeerCards(did);
+      },
       clear: () => contacts.clearContactsInMemory(),
       clearForDid(did) {
         contacts.clearContactsForDid(did);

@@ -39,11 +39,13 @@ export function createChatAccessors({ messages, lent, isConvVisible }: ChatAcces
       else messages.appendLocalGroupSystemMessage(groupId, text);
     },
 
-    broadcastGroupMeetingRecord(groupId: string, meeting: MeetingRecord): void {
+    /** Whether it went out. Without the relay service it shows only here. */
+    async broadcastGroupMeetingRecord(groupId: string, meeting: MeetingRecord): Promise<boolean> {
       const broadcast = lent('groupMeetingRecordBroadcaster');
+      if (broadcast) return broadcast(groupId, meeting);
       const conversationId = messages.conversationIdForGroup(groupId);
-      if (broadcast) broadcast(groupId, meeting);
-      else if (conversationId) messages.appendMeetingRecord(conversationId, meeting);
+      if (conversationId) messages.appendMeetingRecord(conversationId, meeting);
+      return true;
     },
 
     notifyMeetingEnded(groupId: string): void {

@@ -11,6 +11,7 @@ import {
   createConversationTimeline,
 } from '@/services/chat/conversation-timeline';
 import { createMessageStorage } from '@/services/chat/message-storage';
+import { removeLeftovers } from '@/services/media/leftovers';
 import { createMediaSendTasks } from '@/services/media/sending/media-send-tasks';
 import { getAccountDb, openAccountDb, withOtherAccountDb } from '@/state/db/account-db';
 import { boostNewConvIfPeerBoosted, registerPeerConvResolver } from '@/state/db/db-boost';
@@ -60,6 +61,7 @@ export function assembleChatStore(
   state.bindCommands({
     ...{ ...storage, ...timeline, ...incoming, ...outgoing },
     resumeOutbox() {
+      removeLeftovers();
       for (const { id } of state.conversations) outgoing.leaveGivenUp(id);
       outgoing.resumeUnsentChanges().catch(logFailure('[chat] 未送出的改动恢复失败:'));
       incoming.resumeEarlyChanges().catch(logFailure('[chat] 等待正文的改动恢复失败:'));

@@ -21,7 +21,7 @@ interface Lent {
   privacyGroupReadReceiptSender: LentTo<Reads['privacyReadSender']>;
   /** They also write the line or the record into the own conversation. */
   groupSystemBroadcaster(groupId: string, text: string): unknown;
-  groupMeetingRecordBroadcaster(groupId: string, meeting: MeetingRecord): unknown;
+  groupMeetingRecordBroadcaster(groupId: string, meeting: MeetingRecord): Promise<boolean>;
   /** Tries to open again what a peer has sent. */
   retryHandler(peer: Did): unknown;
   peerPullHandler(conversation: Conversation): unknown;

@@ -29,6 +29,12 @@ test('a separator stands before each day', () => {
   expect(items[7]).toMatchObject({ label: 'Tue Mar 03 2026' });
 });
 
+test('the row of a message stays the same while the message is sent', () => {
+  const sending: ChatMessage = { id: 'm1', fromMe: true, text: '', ts: MONDAY };
+  const rowsOf = (message: ChatMessage) => buildItems([message]).map(({ id }) => id);
+  expect(rowsOf({ ...sending, id: 'device:7', begunAs: 'm1' })).toEqual(rowsOf(sending));
+});
+
 test.each(['a', '好', '👨‍👩‍👧‍👦'])('the longest text has 20,000 times %s', (character) => {
   expect(exceedsChatTextLimit(character.repeat(MAX_CHAT_TEXT_GRAPHEMES))).toBe(false);
   expect(exceedsChatTextLimit(character.repeat(MAX_CHAT_TEXT_GRAPHEMES + 1))).toBe(true);

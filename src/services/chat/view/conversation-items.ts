@@ -1,7 +1,9 @@
 import { formatDaySeparator, sameDay } from '@/lib/time-format';
 import type { ChatMessage } from '@/services/chat/chat-records';
+import { lastingIdOf } from '@/services/chat/messages/message-ids';
 import { retranslateSystem } from '@/services/chat-list/retranslate-system';
 
+/** The ids are lasting ones. */
 export type ChatItem =
   | { kind: 'sep'; id: string; label: string }
   /** A line that the app wrote. */
@@ -16,7 +18,8 @@ export function buildItems(
 ): ChatItem[] {
   let previous = 0;
   return messages.flatMap((message) => {
-    const { id, ts, system, text } = message;
+    const { ts, system, text } = message;
+    const id = lastingIdOf(message);
     const isSameDay = previous !== 0 && sameDay(previous, ts);
     previous = ts;
     const item: ChatItem = system

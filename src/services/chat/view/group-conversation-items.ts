@@ -17,8 +17,8 @@ export function buildGroupItems(
     previousSender = sender;
 
     if (item.kind !== 'msg') return item;
-    const { id, meeting, fromMe } = item.message;
-    if (meeting) return { kind: 'meeting', id, info: meeting };
+    const { meeting, fromMe } = item.message;
+    if (meeting) return { kind: 'meeting', id: item.id, info: meeting };
     return { ...item, showAvatar: isFirst && (isPrivate || !fromMe) };
   });
 }

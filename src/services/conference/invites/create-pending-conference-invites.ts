@@ -1,7 +1,9 @@
 import type { Did } from '@/lib/did';
+import { logFailure } from '@/lib/errors';
 import type { installConferenceLifecycle } from '@/services/conference/conference-lifecycle';
 import type * as ConferenceRuntimes from '@/services/conference/conference-runtime';
 import type * as ConferenceSessions from '@/services/conference/sessions/conference-sessions';
+import type { UnfinishedMeeting } from '@/services/conference/unfinished-meeting';
 import type * as Admissions from './conference-admissions';
 import { createPendingInviteIntake, type InviteIntakePorts } from './pending-invite-intake';
 import { createPendingInviteJoin, type InviteJoinPorts } from './pending-invite-join';
@@ -13,7 +15,10 @@ interface AccountPorts {
   loadRuntime(): Promise<
     Pick<typeof ConferenceRuntimes, 'installMeetingListener' | 'uninstallMeetingListener'>
   >;
-  loadLifecycle(): Promise<{ installConferenceLifecycle: typeof installConferenceLifecycle }>;
+  loadLifecycle(): Promise<{
+    installConferenceLifecycle: typeof installConferenceLifecycle;
+    unfinishedMeeting: Pick<UnfinishedMeeting, 'resumeMeeting'>;
+  }>;
   setMeetingEndedNotifier(notifier: ((groupId: string) => void) | null): void;
 }
 
@@ -38,7 +43,8 @@ export function createConferenceInvites(ports: ConferenceInvitesPorts) {
     const own = bindings;
     const isLatest = (): boolean => bindings === own;
 
-    if (account !== state.account() || (account && !intake.isReceiving())) {
+    const isNew = account !== state.account() || (account !== null && !intake.isReceiving());
+    if (isNew) {
       intake.stopReceiving();
       state.bindAccount(account);
       await sessions.closeAllConferenceSessions();
@@ -46,7 +52,7 @@ export function createConferenceInvites(ports: ConferenceInvitesPorts) {
       await admissions.restoreConferenceAdmissions(account ?? '');
     }
     const { installMeetingListener, uninstallMeetingListener } = await ports.loadRuntime();
-    const { installConferenceLifecycle } = await ports.loadLifecycle();
+    const { installConferenceLifecycle, unfinishedMeeting } = await ports.loadLifecycle();
     if (!isLatest()) return;
 
     if (account) {
@@ -54,6 +60,11 @@ export function createConferenceInvites(ports: ConferenceInvitesPorts) {
       intake.startReceiving();
       installMeetingListener(intake.receiveInvite);
       setMeetingEndedNotifier(state.clearInviteForEndedMeeting);
+      if (isNew) {
+        unfinishedMeeting
+          .resumeMeeting(account, intake.rejoin)
+          .catch(logFailure('[conference] unfinished meeting not resumed:'));
+      }
     } else {
       uninstallMeetingListener();
       setMeetingEndedNotifier(null);

@@ -3,7 +3,9 @@ import { afterEach, beforeEach, expect, test, vi } from 'vitest';
 import { createIncomingCallHints } from '@/services/call/signals/incoming-call-hints';
 import { createMeetingAnswers } from '@/services/call/signals/meeting-answers';
 import { createConferenceStore } from '@/services/conference/conference-store';
+import type { OnGroupInvite } from '@/services/conference/create-conference-runtime';
 import type { ConferenceSession } from '@/services/conference/sessions/create-conference-session';
+import type { UnfinishedMeeting } from '@/services/conference/unfinished-meeting';
 import { MeetingChannelError } from '@/services/meeting/meeting-error';
 import {
   InviteWindow,
@@ -12,7 +14,6 @@ import {
   Snapshot,
 } from '@/services/wire/gen/signal-v1-meeting';
 import { createConferenceAdmissions } from './conference-admissions';
-import type { OnGroupInvite } from './conference-inbound';
 import { createConferenceInvites } from './create-pending-conference-invites';
 import type { GroupMeetingInvite } from './group-invites';
 
@@ -101,25 +102,26 @@ async function setUp() {
   const conference = createConferenceStore({ pushLog() {}, serverTimeNow: Date.now });
   const hints = createIncomingCallHints({ now: Date.now });
   const call = { phase: 'idle' };
+  const resumeMeeting = vi.fn<UnfinishedMeeting['resumeMeeting']>(async () => {});
+  const isBlocked = vi.fn((_did: string) => false);
   const callEventIngress = {
     noteMeetingEnded: vi.fn(async (_did: string, _meetingId: string) => {}),
     noteVerifiedGroupInvite: vi.fn(async () => {}),
   };
   const joinGroupMeeting = vi.fn();
-  const control = {
-    bindConferenceCtrl: vi.fn(),
-    bindConferenceDirectInvite: vi.fn(),
-    bindConferenceKeyReq: vi.fn(),
-  };
+  const control = { bindConference: vi.fn() };
   let listener: OnGroupInvite | null = null;
   const invites = createConferenceInvites({
-    ...{ admissions, conference, control, hints, sessions, serverTimeNow: Date.now },
+    ...{ admissions, conference, control, hints, isBlocked, sessions, serverTimeNow: Date.now },
     answers: createMeetingAnswers(),
     sameCallRef: (a, b) => a === b,
     loadCall: async () => ({ currentCallState: () => call as never }),
     loadIngress: async () => ({ callEventIngress }),
     loadJoin: async () => ({ joinGroupMeeting }),
-    loadLifecycle: async () => ({ installConferenceLifecycle() {} }),
+    loadLifecycle: async () => ({
+      installConferenceLifecycle() {},
+      unfinishedMeeting: { resumeMeeting },
+    }),
     loadRuntime: async () => ({
       installMeetingListener(onInvite) {
         listener = onInvite;
@@ -144,6 +146,7 @@ async function setUp() {
 
   return {
     ...{ ...invites, admissions, call, conference, control, hints, joinGroupMeeting, meetings },
+    ...{ isBlocked, resumeMeeting },
     ...{ receive, see, sessions, stored, withdrawn, isListening: () => listener !== null },
   };
 }
@@ -188,6 +191,7 @@ test.each<
   ['is too old', () => vi.advanceTimersByTime(60_001), {}],
   ['is for somebody else', (_, { invite }) => invite.inviteWindow?.inviteeDids.pop(), {}],
   ['is not from the inviter', () => {}, { sender: HOST }],
+  ['comes from somebody blocked', ({ isBlocked }) => isBlocked.mockReturnValue(true), {}],
   ['comes during a call', ({ call }) => Object.assign(call, { phase: 'connected' }), {}],
   ['comes during another meeting', ({ see }) => see('other', false), {}],
   ['was declined on its banner', ({ hints }) => void hints.recordAction('first', 'reject'), {}],
@@ -313,7 +317,7 @@ test('joins with the time of the first answer, and the meeting is on', async () 
     ...{ meetingId: 'first', hostDid: HOST, seededFromInvite: false },
     sfu: { wsUrl: 'wss://sfu', peerId: 'sfu' },
   });
-  expect(phone.control.bindConferenceDirectInvite).toHaveBeenCalledWith(RUNTIME);
+  expect(phone.control.bindConference).toHaveBeenCalledWith(RUNTIME);
   await expect(meeting.conference.keys?.()).rejects.toThrow('conference keys unavailable');
   expect(phone.sessions.closeConferenceSession).not.toHaveBeenCalled();
   const key = `first:${Buffer.from(meeting.invite.inviteWindow?.inviteId ?? []).toString('hex')}`;
@@ -356,17 +360,25 @@ test('an invite that goes while it is being joined is not joined', async () => {
     return { hostDid: HOST, runtime: RUNTIME };
   });
   expect(await phone.joinPendingInvite()).toBe(false);
-  expect(phone.control.bindConferenceCtrl).not.toHaveBeenCalled();
+  expect(phone.control.bindConference).not.toHaveBeenCalled();
 });
 
-test('a newer secret of the host waits with the invite', async () => {
+test('whoever starts the app anew in a meeting comes back, while they still are a member', async () => {
   const phone = await setUp();
-  await phone.receive(meet('first'));
-  const rekey = { meetingId: 'first', mms: randomBytes(32), generation: 1 };
-  expect(phone.noteEarlyRekey(ANN, rekey)).toBe(false);
-  expect(phone.noteEarlyRekey(HOST, rekey)).toBe(true);
-  expect(phone.noteEarlyRekey(HOST, rekey)).toBe(false);
-  expect(phone.pendingInvite()?.invite.mms).toBe(rekey.mms);
+  const meeting = meet('first', { inviteWindow: undefined } as never);
+  phone.meetings.set('first', meeting);
+  const [owner, rejoin] = phone.resumeMeeting.mock.lastCall ?? [];
+  expect(owner).toBe(SELF);
+  expect(await rejoin?.(meeting.invite, 'group')).toBe(false);
+  expect(phone.sessions.closeConferenceSession).toHaveBeenCalledWith('first', meeting.conference);
+
+  Object.assign(meeting.joined, { here: {} });
+  vi.advanceTimersByTime(600_000);
+  expect(await rejoin?.(meeting.invite, 'group')).toBe(true);
+  expect(phone.freshPendingInvite()).toMatchObject({ autoJoin: true, originGroupId: 'group' });
+  phone.see('first', true);
+  phone.joinGroupMeeting.mockResolvedValue({ hostDid: HOST, runtime: RUNTIME });
+  expect(await phone.joinPendingInvite()).toBe(true);
 });
 
 test('invites are for whoever is signed in last', async () => {

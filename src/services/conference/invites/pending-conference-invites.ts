@@ -7,6 +7,7 @@ import * as control from '@/services/conference/conference-control';
 import * as conference from '@/services/conference/conference-store';
 import * as sessions from '@/services/conference/sessions/conference-sessions';
 import * as chats from '@/state/chats';
+import { isBlocked } from '@/state/contacts';
 import * as admissions from './conference-admissions';
 import { createConferenceInvites } from './create-pending-conference-invites';
 
@@ -22,18 +23,22 @@ export const {
   markPendingInviteAutoJoin,
   clearPendingInvite,
   clearInviteForEndedMeeting,
-  noteEarlyRekey,
   joinPendingInvite,
   bindConferenceAccount,
 } = createConferenceInvites({
   ...{ admissions, answers, conference, control, sessions, sameCallRef, serverTimeNow },
   hints: incomingCallHints,
+  isBlocked: (did) => isBlocked(did),
   // A phone that nobody invites needs none of these.
   loadCall: () => import('@/services/call/store/call-store'),
   loadIngress: () => import('@/services/call/signals/call-event-ingress'),
-  loadJoin: () => import('@/boot/calls'),
-  loadLifecycle: () => import('@/boot/calls'),
-  loadRuntime: () => import('@/boot/calls'),
+  loadJoin: () => import('@/services/conference/sessions/conference-join'),
+  async loadLifecycle() {
+    const lifecycle = await import('@/services/conference/conference-lifecycle');
+    const { unfinishedMeeting } = await import('@/services/conference/unfinished-meeting');
+    return { installConferenceLifecycle: lifecycle.installConferenceLifecycle, unfinishedMeeting };
+  },
+  loadRuntime: () => import('@/services/conference/conference-runtime'),
   setMeetingEndedNotifier: (notifier) => chats.setMeetingEndedNotifier(notifier),
 });
 

@@ -8,11 +8,7 @@ import type * as ConferenceSessions from '@/services/conference/sessions/confere
 import type { ConferenceSession } from '@/services/conference/sessions/create-conference-session';
 import { MeetingChannelError } from '@/services/meeting/meeting-error';
 import { isTerminalSnapshot } from '@/services/meeting/meeting-frames';
-import {
-  type InviteWindow,
-  ResultCode,
-  type Snapshot,
-} from '@/services/wire/gen/signal-v1-meeting';
+import { InviteWindow, ResultCode, type Snapshot } from '@/services/wire/gen/signal-v1-meeting';
 import type * as Admissions from './conference-admissions';
 import type { GroupMeetingInvite } from './group-invites';
 import {
@@ -34,6 +30,7 @@ export interface InviteIntakePorts {
   admissions: Pick<typeof Admissions, 'conferenceAdmissionConsumed' | 'consumeConferenceAdmission'>;
   conference: Pick<typeof ConferenceStore, 'conferenceState'>;
   sessions: Pick<typeof ConferenceSessions, 'closeConferenceSession' | 'openConferenceSession'>;
+  isBlocked(did: Did): boolean;
   loadCall(): Promise<{ currentCallState: typeof currentCallState }>;
   loadIngress(): Promise<{
     callEventIngress: Pick<typeof callEventIngress, 'noteVerifiedGroupInvite'>;
@@ -76,6 +73,11 @@ export function createPendingInviteIntake(state: PendingInviteState, ports: Invi
   /** Whether the invite may ring as far as this device can tell by itself. */
   async function passes({ invite, inviterDid, account }: Arrival): Promise<boolean> {
     const { meetingId, inviteWindow } = invite;
+    if (ports.isBlocked(inviterDid)) {
+      state.withdrawPlaceholder(meetingId);
+      skip(invite, 'inviter-blocked');
+      return false;
+    }
     if (admissions.conferenceAdmissionConsumed(meetingId, inviteWindow?.inviteId)) {
       if (!isPending(invite)) state.withdrawPlaceholder(meetingId);
       skip(invite, 'admission-consumed');
@@ -250,6 +252,27 @@ export function createPendingInviteIntake(state: PendingInviteState, ports: Invi
       );
     },
 
+    /** Leads back into a meeting that still counts this device among its members. Says whether it does. */
+    async rejoin(invite: GroupMeetingInvite, originGroupId: string): Promise<boolean> {
+      const { meetingId, sfuApiUrl: apiUrl = '', sfuPeerId: peerId } = invite;
+      const account = state.account();
+      const conference = await sessions.openConferenceSession({ meetingId, apiUrl, peerId });
+      const { session } = conference;
+      const isFree = !state.pendingInvite() && !ports.conference.conferenceState().meetingId;
+      if (state.account() !== account || !isFree || !session.ownMember()) {
+        await sessions.closeConferenceSession(meetingId, conference);
+        return false;
+      }
+      const hostDid = session.channel.getSnapshot()?.ownerDid ?? invite.hostDid;
+      const inviteWindow = windowFor(session.channel.serverNow());
+      const record = { invite: { ...invite, hostDid, inviteWindow }, originGroupId };
+      state.observe(session);
+      state.noteReturn({ ...record, inviterDid: hostDid });
+      const pending = state.pendingInvite();
+      if (pending) watch(pending, conference);
+      return true;
+    },
+
     isReceiving: (): boolean => isReceiving,
     startReceiving(): void {
       isReceiving = true;
@@ -261,6 +284,14 @@ export function createPendingInviteIntake(state: PendingInviteState, ports: Invi
     },
   };
 }
+
+/** A member needs none to come back, but whoever joins goes by its times. */
+const windowFor = (now: number): InviteWindow =>
+  InviteWindow.fromPartial({
+    startedAtMs: BigInt(Math.trunc(now)),
+    deadlineMs: BigInt(Math.trunc(now) + INVITE_FRESH_MS),
+    acceptUntilMs: BigInt(Math.trunc(now) + INVITE_FRESH_MS),
+  });
 
 function windowFacts(
   { sfuApiUrl, instanceId, inviteWindow: window }: GroupMeetingInvite,

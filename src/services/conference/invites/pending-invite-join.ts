@@ -15,10 +15,7 @@ export interface InviteJoinPorts {
     typeof ConferenceStore,
     'markConferenceJoined' | 'setConferenceHost' | 'setConferenceSfu'
   >;
-  control: Pick<
-    typeof ConferenceControl,
-    'bindConferenceCtrl' | 'bindConferenceDirectInvite' | 'bindConferenceKeyReq'
-  >;
+  control: Pick<typeof ConferenceControl, 'bindConference'>;
   sessions: Pick<typeof ConferenceSessions, 'closeConferenceSession' | 'openConferenceSession'>;
   loadJoin(): Promise<{ joinGroupMeeting: typeof joinGroupMeeting }>;
 }
@@ -53,9 +50,7 @@ export function createPendingInviteJoin(state: PendingInviteState, ports: Invite
       return false;
     }
 
-    control.bindConferenceCtrl(runtime.signaling);
-    control.bindConferenceKeyReq(runtime.distributor);
-    control.bindConferenceDirectInvite(runtime);
+    control.bindConference(runtime);
     conference.setConferenceHost(hostDid);
     conference.setConferenceSfu({ wsUrl: sfuWsUrl, peerId });
     conference.markConferenceJoined();

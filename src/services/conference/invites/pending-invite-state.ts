@@ -1,4 +1,4 @@
-import { canonicalDid, type Did } from '@/lib/did';
+import type { Did } from '@/lib/did';
 import { logFailure } from '@/lib/errors';
 import { createSnapshot } from '@/lib/snapshot';
 import type { callEventIngress } from '@/services/call/signals/call-event-ingress';
@@ -211,6 +211,10 @@ export function createPendingInviteState(ports: PendingInvitePorts) {
       if (autoJoin) answerPendingConference();
     },
 
+    /** The app was closed in the middle of the meeting. Whoever opens it in time joins by that. */
+    noteReturn: (record: Omit<PendingConferenceInvite, 'autoJoin'>): void =>
+      pending.set({ ...record, autoJoin: true }),
+
     /** The user has said yes outside the app. */
     markPendingInviteAutoJoin(): void {
       const record = pending.get();
@@ -259,18 +263,6 @@ export function createPendingInviteState(ports: PendingInvitePorts) {
       if (elsewhere?.pending.invite.meetingId !== meetingId) return;
       elsewhere = null;
       notify();
-    },
-
-    /** A newer secret for the meeting, sent before it was joined. Says whether it was of use. */
-    noteEarlyRekey(
-      sender: Did,
-      { meetingId, mms, generation }: Pick<GroupMeetingInvite, 'meetingId' | 'mms' | 'generation'>,
-    ): boolean {
-      const invite = pending.get()?.invite;
-      if (invite?.meetingId !== meetingId || generation <= invite.generation) return false;
-      if (canonicalDid(sender) !== canonicalDid(invite.hostDid)) return false;
-      Object.assign(invite, { mms, generation });
-      return true;
     },
   };
 }

@@ -67,12 +67,12 @@ export function createConferenceSessions({ loadSession }: ConferenceSessionsPort
 }
 
 export const { openConferenceSession, closeConferenceSession, closeAllConferenceSessions } =
-  createConferenceSessions({ loadSession: () => import('@/boot/calls') });
+  createConferenceSessions({ loadSession: () => import('./conference-session') });
 
 /** Begins a meeting in a group. Resolves before the host's sound and picture are there. */
 export async function startGroupMeeting(
   request: Omit<StartRequest, 'openSession'>,
 ): Promise<StartedMeeting> {
-  const { startGroupMeetingWith } = await import('@/boot/calls');
+  const { startGroupMeetingWith } = await import('./conference-start');
   return startGroupMeetingWith({ ...request, openSession: openConferenceSession });
 }

@@ -29,10 +29,12 @@ export interface StartedMeeting {
 interface ConferenceStartPorts {
   runtimes: Pick<typeof ConferenceRuntimes, 'buildConferenceRuntime' | 'discardConferenceRuntime'>;
   locateSfu(): Promise<SfuEndpoint>;
+  /** Empty when nobody is. */
+  signedInDid(): Did;
 }
 
 export const createConferenceStart =
-  ({ runtimes, locateSfu }: ConferenceStartPorts) =>
+  ({ runtimes, locateSfu, signedInDid }: ConferenceStartPorts) =>
   async ({
     groupId,
     mediaType,
@@ -49,10 +51,6 @@ export const createConferenceStart =
 
     let runtime: ConferenceRuntime | null = null;
     try {
-      // Finding a server takes a while, and the session belongs to whoever is signed in by then.
-      if (session.self.did !== canonicalDid(selfDid)) {
-        throw new Error('[conference-start] identity changed');
-      }
       runtime = runtimes.buildConferenceRuntime({
         ...{ meetingIdStr, meetingId, crypto, sfu, session, mediaType },
         hostDid: selfDid,
@@ -60,6 +58,10 @@ export const createConferenceStart =
       });
       if (!runtime) throw new Error('[conference-start] 无设备会话,无法发起会议');
       await runtime.distributor.seedInitialMms(mms, 0);
+      // Finding a server and opening the meeting take a while, and somebody else may be signed in.
+      if (session.self.did !== canonicalDid(selfDid) || signedInDid() !== selfDid) {
+        throw new Error('[conference-start] identity changed');
+      }
       conference.keys = mediaKeyReinjector(runtime.distributor);
       const media = connectHost(runtime);
       // Whoever doesn't wait for it learns of the end from the meeting itself.

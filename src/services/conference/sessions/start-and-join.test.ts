@@ -29,8 +29,9 @@ function setUp() {
   const session = { runtime, join, self, channel: { getSnapshot: () => snapshot } };
   const conference = { session } as unknown as ConferenceSession;
   const openSession = vi.fn(async () => conference);
+  const signedInDid = vi.fn(() => HOST);
   const start = () =>
-    createConferenceStart({ runtimes, locateSfu: async () => SFU })({
+    createConferenceStart({ runtimes, signedInDid, locateSfu: async () => SFU })({
       ...{ groupId: 'group', mediaType: 'video', selfDid: HOST, openSession },
     });
 
@@ -55,6 +56,7 @@ function setUp() {
     runtime,
     runtimes,
     self,
+    signedInDid,
     snapshot,
     start,
   };
@@ -84,11 +86,16 @@ test('a start that fails leaves nothing behind', async () => {
   expect(runtime.dispose).toHaveBeenCalledTimes(2);
 });
 
-test('a meeting does not start for another identity than the one that asked', async () => {
-  const { start, self, runtime } = setUp();
-  self.did = OTHER;
+test.each([
+  ['while a server was looked for', OTHER],
+  ['while the meeting was opened', HOST],
+])('a meeting does not start for whoever signed in %s', async (_name, opener) => {
+  const { start, self, signedInDid, runtime, runtimes } = setUp();
+  self.did = opener;
+  signedInDid.mockReturnValue(OTHER);
   await expect(start()).rejects.toThrow('identity changed');
   expect(runtime.connectMedia).not.toHaveBeenCalled();
+  expect(runtimes.discardConferenceRuntime).toHaveBeenCalledOnce();
   expect(runtime.dispose).toHaveBeenCalledOnce();
 });
 

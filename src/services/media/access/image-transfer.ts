@@ -7,11 +7,9 @@ import { openLargeMedia } from '@/services/crypto/media';
 import { imageCacheKey } from '@/services/media/cache-keys';
 import { readCachedImage, saveCachedImage } from '@/services/media/image-cache';
 import { mediaKey, presignMedia } from '@/services/media/objects/media-gateway';
+import { SEAL_BYTES } from '@/services/media/transfer/transfer-storage';
 import { b64ToBytes } from '@/services/store/bytes';
 import { downloadImageCiphertext, imageCancelled } from './image-download';
-
-/** What sealing adds to a file. */
-const SEAL_BYTES = 16;
 
 /** Whoever waits sees the rest as the picture itself. */
 const MOST_PROGRESS = 0.99;

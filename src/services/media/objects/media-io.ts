@@ -1,7 +1,9 @@
 import { serverTimeNow } from '@/core/server-time';
+import { hasCode } from '@/lib/errors';
 import { fileSystem, type Transfer } from '@/platform/storage/file-system';
 import { ServiceError } from '@/services/http/service-error';
 import { assertTransferActive } from '@/services/media/transfer/transfer-cancellation';
+import { transferRequests } from '@/services/media/transfer/transfer-requests';
 import { withTemporaryFile } from './temporary-file';
 
 // Whole objects to and from presigned addresses. Nothing is tried twice here.
@@ -61,11 +63,17 @@ export async function uploadCiphertext(
   }
 }
 
-export async function downloadCiphertext(url: string): Promise<Uint8Array> {
+/** Nothing is read that is larger than its sender said, and a server that falls silent is left. */
+export async function downloadCiphertext(url: string, expectedBytes: number): Promise<Uint8Array> {
   const file = newFile('mdl');
+  const { signal } = new AbortController();
   return withTemporaryFile(file, '[media] download_cleanup_failed', async () => {
-    await success(fileSystem.download(url, file), 'DOWNLOAD', 'media 下载');
-    return fileSystem.read(file);
+    await transferRequests
+      .downloadTransferFile(url, expectedBytes, () => {}, { file: () => file }, signal)
+      .catch((error) => {
+        throw hasCode(error, 'ERR_DOWNLOAD') ? refusal('DOWNLOAD', 'media 下载', error) : error;
+      });
+    return fileSystem.readAsync(file);
   });
 }
 
@@ -86,5 +94,8 @@ async function success(
 ): Promise<number> {
   const status = (await response)?.status;
   if (status && status >= 200 && status < 300) return status;
-  throw new ServiceError(`ERR_${kind}`, `${what}失败 HTTP ${status ?? '(无响应)'}`, status);
+  throw refusal(kind, what, { status });
 }
+
+const refusal = (kind: 'UPLOAD' | 'DOWNLOAD', what: string, { status }: { status?: number }) =>
+  new ServiceError(`ERR_${kind}`, `${what}失败 HTTP ${status ?? '(无响应)'}`, status);

@@ -33,7 +33,9 @@ test('sealed bytes go out and come back, and leave no file behind', async () => 
     uploadCiphertext(`${base}/200`, bytes),
   ]);
   expect(progress).toHaveBeenLastCalledWith(1);
-  expect(await downloadCiphertext(`${base}/200`)).toEqual(bytes);
+  expect(await downloadCiphertext(`${base}/200`, 3000)).toEqual(bytes);
+  const larger = downloadCiphertext(`${base}/200`, 2999);
+  await expect(larger).rejects.toMatchObject({ code: 'ERR_VIDEO_SIZE' });
   expect(fileSystem.list(fileSystem.cacheFolder)).toEqual([]);
 });
 
@@ -43,7 +45,7 @@ test('a refusal has a code, and leaves no file behind', async () => {
     code: 'ERR_UPLOAD',
     message: 'media 上传失败 HTTP 300',
   });
-  await expect(downloadCiphertext(`${base}/404`)).rejects.toMatchObject({
+  await expect(downloadCiphertext(`${base}/404`, 1)).rejects.toMatchObject({
     code: 'ERR_DOWNLOAD',
     message: 'media 下载失败 HTTP 404',
   });

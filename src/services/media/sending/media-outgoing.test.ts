@@ -278,5 +278,5 @@ test('a picture that came back before its confirmation keeps the file it was sen
   sender.prepareImageFrame.mockResolvedValue(text);
   const uri = newFile('jpg');
   await sendMediaMessage('c1', uri, 'image/jpeg', 0, 0);
-  await vi.waitFor(() => expect(messages()).toEqual([{ ...copy, mediaUri: uri }]));
+  await vi.waitFor(() => expect(messages()).toMatchObject([{ ...copy, mediaUri: uri }]));
 });

@@ -11,12 +11,12 @@ import { isSequenceNumber } from '@/services/chat/message-payload';
 import { conversationById } from '@/services/chat/messages/in-memory';
 import { reasonOf } from '@/services/chat/messages/text-delivery';
 import { prepareAlbum } from './album-media-send';
-import { createMediaFrameCompletion } from './media-frame-completion';
+import { completeMediaFrame } from './media-frame-completion';
 import type { MediaOutgoingPorts, MediaSendResult } from './media-outgoing-types';
 import { createMediaRowActions } from './media-row-actions';
 import { createMediaSends, type MediaSend } from './media-send';
 import { createMessageResend } from './message-resend';
-import type { Prepare, PreparedMedia } from './prepared-media';
+import { keepSources, type Prepare, type PreparedMedia } from './prepared-media';
 import { prepareFile, prepareVoiceNote } from './single-media-send';
 
 type Commands = Pick<MessageCommands, 'sendMediaMessage' | 'sendAlbumMessage' | 'resend'>;
@@ -33,12 +33,11 @@ type Commands = Pick<MessageCommands, 'sendMediaMessage' | 'sendAlbumMessage' | 
 export function createMediaOutgoing(state: MessageState, ports: MediaOutgoingPorts) {
   const { texts, fileTasks } = ports;
   const beginSend = createMediaSends(state, ports);
-  const completeMediaFrame = createMediaFrameCompletion(ports);
   const rows = createMediaRowActions(state, ports);
 
   async function upload(send: MediaSend, media: PreparedMedia): Promise<void> {
-    const { pendingMediaUris } = send.requireMessage();
-    if (pendingMediaUris) await send.save();
+    await keepSources(send).catch(logFailure('[chat] 保留待发送源文件失败:'));
+    await send.save();
     const sender = await ports.loadSender();
     send.requireMessage();
     const text = await media.upload?.(sender, {

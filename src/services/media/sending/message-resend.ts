@@ -15,7 +15,7 @@ import { conversationById, messageById } from '@/services/chat/messages/in-memor
 import { prepareAlbum } from './album-media-send';
 import type { MediaOutgoingPorts, MediaSendResult } from './media-outgoing-types';
 import type { createMediaRowActions } from './media-row-actions';
-import type { Prepare } from './prepared-media';
+import { type Prepare, sourcesOf } from './prepared-media';
 import { prepareFile, prepareVoiceNote } from './single-media-send';
 
 type Ports = Pick<
@@ -87,9 +87,6 @@ export function createMessageResend(
     resendMedia(conversation, message, seq).catch(logFailure('[chat] 媒体重试准备失败:'));
   };
 }
-
-const sourcesOf = ({ pendingMediaUris, mediaUris, mediaUri }: ChatMessage): string[] =>
-  pendingMediaUris ?? mediaUris ?? (mediaUri ? [mediaUri] : []);
 
 function prepareAgain(frame: MediaFrame, sources: readonly string[]): Prepare {
   const { mediaType, name, caption, durationMs } = frame;

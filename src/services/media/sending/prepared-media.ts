@@ -1,7 +1,8 @@
+import { isPicked } from '@/platform/storage/picked-files';
 import type { ChatMessage } from '@/services/chat/chat-records';
 import { resolveLocalVideo } from '@/services/media/local-video';
 import type { mediaSender, SendOptions } from '@/services/media/media-sender';
-import { removePendingSources } from '@/services/media/pending-sources';
+import { removePendingSources, retainPendingSources } from '@/services/media/pending-sources';
 import type { MediaSendFailure } from './media-outgoing-types';
 import type { MediaSend } from './media-send';
 
@@ -19,6 +20,24 @@ export type Prepare = (send: MediaSend) => Promise<PreparedMedia | MediaSendFail
 
 /** Stands for what isn't uploaded yet. */
 export const placeholderRef = (size = 0) => ({ ck: '', nonce: '', sha256: '', size });
+
+/** The files that a message can be uploaded from, in the order of its items. */
+export const sourcesOf = ({ pendingMediaUris, mediaUris, mediaUri }: ChatMessage): string[] =>
+  pendingMediaUris ?? mediaUris ?? (mediaUri ? [mediaUri] : []);
+
+/**
+ * So that a picture or a voice note can be sent again after the app has ended. Phones have it where
+ * it was; browsers forget what was chosen.
+ */
+export async function keepSources(send: MediaSend): Promise<void> {
+  const message = send.requireMessage();
+  if (message.pendingMediaUris) return;
+  const sources = sourcesOf(message);
+  const copy = () =>
+    retainPendingSources(send.owner ?? 'local', send.id, sources, send.task.signal);
+  const kept = sources.some(isPicked) ? await copyWhileCurrent(send, sources, copy) : sources;
+  send.change({ pendingMediaUris: kept });
+}
 
 /** Takes back copies that nobody needs any more. */
 export async function copyWhileCurrent(

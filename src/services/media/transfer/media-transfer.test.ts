@@ -192,9 +192,8 @@ test('a source that changes, is empty or too large gives no manifest', async () 
   expect(leftovers()).toEqual([]);
 });
 
-test('what a killed process left goes with the first transfer of the next', async () => {
+test('what a killed process left goes with the first download of the next', async () => {
   const transfer = setUp();
-  fileSystem.write(`${fileSystem.cacheFolder}mvideo-1-0.bin`, new Uint8Array(10));
   const options = { kind: 'file' as const, maxBytes: MAX };
   const { refs, size } = await transfer.uploadMediaChunks(sourceOf(10).uri, options);
   fileSystem.makeFolder(`${workspaces}job-1-0/`);

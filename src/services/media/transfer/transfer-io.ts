@@ -13,17 +13,8 @@ import type { TransferWorkspace } from './transfer-workspace';
 export function createTransferIo(files: typeof fileSystem) {
   let count = 0;
 
-  function newFile(extension: 'bin' | 'source'): string {
-    if (count === 0) removeStale();
-    return `${files.cacheFolder}mvideo-${serverTimeNow()}-${count++}.${extension}`;
-  }
-
-  /** What a process that was killed has left. Not every system empties the folder. */
-  function removeStale(): void {
-    for (const name of files.list(files.cacheFolder)) {
-      if (name.startsWith('mvideo-')) removeTransferTemp(files.cacheFolder + name);
-    }
-  }
+  const newFile = (extension: 'bin' | 'source'): string =>
+    `${files.cacheFolder}mvideo-${serverTimeNow()}-${count++}.${extension}`;
 
   /** Unknown where the system doesn't tell. */
   function availableTransferBytes(): number | undefined {

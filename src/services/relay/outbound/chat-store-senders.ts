@@ -77,8 +77,8 @@ export function createChatStoreSenders(ports: ChatStoreSendersPorts) {
       groups.sendPrivacyGroupRead(...receipt),
     );
     chatStore.setGroupSystemBroadcaster((...line) => void groups.broadcastGroupSystem(...line));
-    chatStore.setGroupMeetingRecordBroadcaster(
-      (...record) => void groups.broadcastGroupMeetingRecord(...record),
+    chatStore.setGroupMeetingRecordBroadcaster((...record) =>
+      groups.broadcastGroupMeetingRecord(...record),
     );
   }
 

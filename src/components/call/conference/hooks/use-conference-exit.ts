@@ -13,13 +13,14 @@ import type { ShownConference } from './use-shown-conference';
 
 interface Options {
   shown: ShownConference;
+  isInvited: boolean;
   joined: boolean;
   /** For an invitation: "previous", if the screen below is one to go back to. */
   returnTo: string | undefined;
 }
 
 /** Leaves the screen when its meeting is over. A meeting that runs goes on in its small window. */
-export function useConferenceExit({ shown, joined, returnTo }: Options) {
+export function useConferenceExit({ shown, isInvited, joined, returnTo }: Options) {
   const { conference, isElsewhere } = shown;
   const { meetingId } = conference;
   const { whenInFront } = useFrontScreen();
@@ -28,7 +29,7 @@ export function useConferenceExit({ shown, joined, returnTo }: Options) {
   const isClosed = useRef(false);
 
   const isEmpty = useEffectEvent(
-    () => !conferenceState().meetingId && !pendingInvite() && !isElsewhere,
+    () => !conferenceState().meetingId && !(isInvited && pendingInvite()) && !isElsewhere,
   );
   useEffect(() => {
     setConferenceMinimized(false);

@@ -89,15 +89,16 @@ export function createGroupBroadcasts({
       await sendOwedLines(groupId);
     },
 
-    /** Never fails. */
-    async broadcastGroupMeetingRecord(groupId: string, meeting: MeetingRecord): Promise<void> {
+    /** Whether it went out. */
+    async broadcastGroupMeetingRecord(groupId: string, meeting: MeetingRecord): Promise<boolean> {
       const sent = await sendGroup(groupId, frameMeetingRecord(meeting)).catch(
-        logFailure('[relay-service] 群会议记录广播失败(忽略):'),
+        logFailure('[relay-service] 群会议记录广播失败:'),
       );
-      if (!sent) return;
+      if (!sent) return false;
       const { seq, deviceHex: dev } = sent;
       const order = sent.order ?? { l: serverTimeNow(), c: 0, dev, seq };
       show(groupId, meetingRow(placeOf(order), meeting));
+      return true;
     },
   };
 }

@@ -1,0 +1,59 @@
+const { join } = require('node:path');
+
+/** What people may see first, besides the layouts. All other screens come late. */
+const FIRST_SCREENS = ['(tabs)/index', '(tabs)/contacts', '(tabs)/mine', 'chat/[id]', 'welcome'];
+
+/**
+ * The browser gets what the app's own code `import()`s, screens among it, as one file: that of
+ * `src/boot/late.ts`. Otherwise each such module would be a file, and what two of them share would
+ * come with the first page. Packages, texts and what lies in `platform` keep files of their own.
+ */
+exports.withLateFile = (config) => {
+  const src = join(config.projectRoot, 'src');
+  const late = join(src, 'boot/late.ts');
+  const first = FIRST_SCREENS.map((screen) => join(src, 'app', `${screen}.tsx`));
+
+  const { customSerializer } = config.serializer;
+  config.serializer.customSerializer = (entry, preModules, graph, options) => {
+    const isForBrowser = graph.transformOptions.platform === 'web' && graph.dependencies.has(late);
+    const isJoined = isForBrowser && !options.dev;
+    return customSerializer(entry, preModules, isJoined ? joined(graph) : graph, options);
+  };
+  return config;
+
+  /** As if `late` imported all that comes late, and none of it were ever `import()`ed alone. */
+  function joined(graph) {
+    const dependencies = new Map(graph.dependencies);
+    const comeLate = new Map();
+    for (const [path, module] of graph.dependencies) {
+      const wanted = new Map(module.dependencies);
+      for (const [key, dependency] of wanted) {
+        const target = dependency.absolutePath;
+        if (!isImportedLate(dependency) || !isOwn(target)) continue;
+        if (isFirst(target)) wanted.set(key, atOnce(dependency));
+        else if (target !== late) comeLate.set(target, atOnce(dependency));
+      }
+      dependencies.set(path, { ...module, dependencies: wanted });
+    }
+    dependencies.set(late, { ...dependencies.get(late), dependencies: comeLate });
+    // Among these the serializer looks for the modules that begin a file.
+    dependencies[Symbol.iterator] = () =>
+      [...dependencies.entries()].filter(([path]) => !comeLate.has(path)).values();
+    return { ...graph, dependencies };
+  }
+
+  function isOwn(path) {
+    return path?.startsWith(`${src}/`) && !/^\/(?:i18n|platform)\//.test(path.slice(src.length));
+  }
+
+  function isFirst(path) {
+    return first.includes(path) || path.endsWith('/_layout.tsx');
+  }
+};
+
+const isImportedLate = ({ data }) => data.data.asyncType === 'async';
+
+const atOnce = (dependency) => ({
+  ...dependency,
+  data: { ...dependency.data, data: { ...dependency.data.data, asyncType: null } },
+});

@@ -1,0 +1,111 @@
+/**
+ * Bundles what runs inside the pages of previewed documents, which may load nothing: each script
+ * carries its libraries and their data. `npm install` runs this; run it again after a change there.
+ */
+import { mkdirSync, readdirSync, readFileSync, rmSync, writeFileSync } from 'node:fs';
+import { createRequire } from 'node:module';
+import { dirname, join } from 'node:path';
+import { fileURLToPath } from 'node:url';
+import { build, type Plugin } from 'esbuild';
+import { escapeScriptText } from '../src/components/file-preview/pages/page-text.ts';
+
+const SOURCE = fileURLToPath(new URL('../src', import.meta.url));
+const PREVIEW = join(SOURCE, 'components/file-preview');
+const OUTPUT = join(PREVIEW, 'page-libraries');
+
+const SCRIPTS: Record<string, { entry: string; globalName?: string }> = {
+  pdf: { entry: 'page-scripts/pdf.ts' },
+  word: { entry: 'page-scripts/word.ts' },
+  slides: { entry: 'page-scripts/slides.ts' },
+  workbook: { entry: 'page-scripts/workbook.ts' },
+  text: { entry: 'page-scripts/text.ts' },
+  'doc-converter': { entry: 'legacy-converter/doc.ts', globalName: 'LegacyConverter' },
+  'ppt-converter': { entry: 'legacy-converter/ppt.ts', globalName: 'LegacyConverter' },
+  'office-engine': { entry: 'office-engine/worker.ts' },
+};
+
+// The other standard fonts are replaced by the system's.
+const PDF_FONTS = ['FoxitSymbol.pfb', 'FoxitDingbats.pfb'];
+const PDF_DECODER_IMPORT = /await import\([^`)]*`\$\{WasmImage\.#wasmUrl\}[^`]*`\)/;
+
+const { resolve } = createRequire(import.meta.url);
+const folderOf = (name: string) => dirname(resolve(`${name}/package.json`));
+
+const insidePage: Plugin = {
+  name: 'inside-page',
+  setup(bundler) {
+    bundler.onLoad({ filter: /pdf\.worker\.mjs$/ }, ({ path }) => ({
+      contents: withBundledDecoders(readFileSync(path, 'utf8')),
+      resolveDir: dirname(path),
+    }));
+    // The packages' main files would bring React, charts and a worker that the page can't start.
+    bundler.onResolve({ filter: /^doc-parser$/ }, () => ({
+      path: distFile('@extend-ai/react-docx', 'function parse_docx_wasm'),
+    }));
+    bundler.onResolve({ filter: /^ppt-parser$/ }, () => ({
+      path: distFile('@extend-ai/react-pptx', 'parsePresentation as parse_presentation'),
+    }));
+  },
+};
+
+rmSync(OUTPUT, { recursive: true, force: true });
+mkdirSync(OUTPUT);
+await Promise.all(
+  Object.entries(SCRIPTS).map(async ([name, { entry, globalName }]) => {
+    const { outputFiles } = await build({
+      entryPoints: [join(PREVIEW, entry)],
+      globalName,
+      alias: { '@': SOURCE },
+      bundle: true,
+      minify: true,
+      format: 'iife',
+      target: ['chrome100', 'safari16.4'],
+      loader: { '.wasm': 'binary' },
+      define: {
+        'import.meta.url': '"about:blank"',
+        PDF_FILES: name === 'pdf' ? JSON.stringify(pdfFiles()) : '{}',
+      },
+      external: ['node:*'],
+      plugins: [insidePage],
+      write: false,
+    });
+    const text = escapeScriptText(outputFiles[0]?.text ?? '');
+    writeFileSync(join(OUTPUT, `${name}.js`), `export default ${JSON.stringify(text)};\n`);
+    writeFileSync(
+      join(OUTPUT, `${name}.d.ts`),
+      'declare const script: string;\nexport default script;\n',
+    );
+  }),
+);
+
+function pdfFiles() {
+  const folder = folderOf('pdfjs-dist');
+  const base64 = (...path: string[]) => readFileSync(join(folder, ...path), 'base64');
+  const maps = readdirSync(join(folder, 'cmaps')).filter((name) => name.endsWith('.bcmap'));
+  return Object.fromEntries([
+    ...maps.map((name) => [name, base64('cmaps', name)]),
+    ...PDF_FONTS.map((name) => [name, base64('standard_fonts', name)]),
+  ]);
+}
+
+/** The library imports its decoders for scans by address. Without them such pages stay white. */
+function withBundledDecoders(source: string) {
+  if (!PDF_DECODER_IMPORT.test(source)) throw new Error('pdfjs-dist loads its decoders otherwise');
+  return source.replace(
+    PDF_DECODER_IMPORT,
+    `await (this._noWasmFilename.startsWith('jbig2')
+      ? import('../../wasm/jbig2_nowasm_fallback.js')
+      : import('../../wasm/openjpeg_nowasm_fallback.js'))`,
+  );
+}
+
+/** Finds a file by what it holds, as its name changes with every release. */
+function distFile(packageName: string, marker: string) {
+  const folder = join(folderOf(packageName), 'dist');
+  const found = readdirSync(folder)
+    .filter((name) => name.endsWith('.js'))
+    .map((name) => join(folder, name))
+    .find((path) => readFileSync(path, 'utf8').includes(marker));
+  if (!found) throw new Error(`No file of ${packageName} holds "${marker}"`);
+  return found;
+}

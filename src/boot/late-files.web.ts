@@ -1,0 +1,43 @@
+import { t } from '@/i18n/i18n';
+import { pause } from '@/lib/wait';
+import { showAlert } from '@/platform/alert';
+
+const RETRY_MS = 3000;
+
+/** The way in which `import()` fetches a file. */
+const bundler = globalThis as unknown as { __loadBundleAsync(path: string): Promise<void> };
+const fetchFile = bundler.__loadBundleAsync;
+let isAsking = false;
+
+// `import()` never fails for a missing file: without a connection it waits for one. If the app was
+// renewed since this page was opened, the page's files are gone, which only loading it again mends.
+if (!__DEV__) {
+  bundler.__loadBundleAsync = async (path) => {
+    for (;;) {
+      try {
+        return await fetchFile(path);
+      } catch (error) {
+        console.warn('[late-files] not fetched:', path, error);
+      }
+      if (await isGone(path)) return askToReload();
+      await pause(RETRY_MS);
+    }
+  };
+}
+
+const isGone = (path: string): Promise<boolean> =>
+  fetch(path, { method: 'HEAD' }).then(
+    ({ status }) => status === 404,
+    () => false,
+  );
+
+function askToReload(): Promise<never> {
+  if (!isAsking) {
+    isAsking = true;
+    showAlert(t('应用已更新'), t('请重新加载页面，之后就能打开这里。'), [
+      { label: t('稍后'), onPress: () => (isAsking = false) },
+      { label: t('重新加载'), onPress: () => location.reload() },
+    ]);
+  }
+  return new Promise(() => {});
+}

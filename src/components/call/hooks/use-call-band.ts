@@ -1,0 +1,26 @@
+import { usePathname } from 'expo-router';
+import { useSafeAreaInsets } from 'react-native-safe-area-context';
+import { usePageWidth } from '@/hooks/use-page-width';
+import { useCallState } from '@/services/call/store/call-store';
+import { isCallRoute } from '@/services/call/view/call-entry-rules';
+import { useConference } from '@/services/conference/conference-store';
+import { DESIGN_W } from '@/theme/call-design';
+import { S } from '@/theme/tokens';
+import { useSystemCallUiState } from './use-system-call-ui-state';
+
+/** At the width of the design. */
+export const BAND_DESIGN_H = 66;
+
+/** Height of the band that leads back to a call while it rings, or 0 when there is none. */
+export function useCallBand(): number {
+  const isElsewhere = !isCallRoute(usePathname());
+  const { phase } = useCallState();
+  const conference = useConference();
+  const { ownsIncoming } = useSystemCallUiState();
+  const height = (BAND_DESIGN_H * usePageWidth()) / DESIGN_W;
+  const { top } = useSafeAreaInsets();
+
+  const isRinging = phase === 'calling' || (phase === 'ringing' && !ownsIncoming);
+  const isInMeeting = conference.minimized && conference.meetingId !== '';
+  return isElsewhere && isRinging && !isInMeeting ? Math.max(height, top + S.md) : 0;
+}

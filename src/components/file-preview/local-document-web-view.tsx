@@ -1,0 +1,120 @@
+import { useEffect, useRef, useState } from 'react';
+import { StyleSheet, View } from 'react-native';
+import { Spinner } from '@/components/ui/spinner';
+import { useLasting } from '@/lib/use-lasting';
+import { type PageFailure, PageWebView, type PageWebViewHandle } from '@/platform/views/web-view';
+import { C } from '@/theme/tokens';
+import { createDocumentAttempt, type SearchResult } from './pages/document-attempt';
+import { type DocumentKind, documentPage } from './pages/document-page';
+import { findCommand, moveCommand, zoomCommand } from './pages/page-commands';
+import { usePreviewSession } from './preview-session-provider';
+
+/** A wish to go to the next hit or the one before. Each has a higher number; 0 stands for none. */
+export interface SearchMove {
+  sequence: number;
+  delta: 1 | -1;
+}
+
+interface Props {
+  /** Of a file that is no longer locked, but for a PDF. */
+  uri: string;
+  kind: DocumentKind;
+  /** Shown where a PDF's password is asked for. */
+  name?: string;
+  zoomPercent: number;
+  searchQuery: string;
+  searchMove: SearchMove;
+  onSearchResult(result: SearchResult): void;
+  onError(code: string): void;
+  onReady?(): void;
+}
+
+const FAILURES: Record<PageFailure, string> = {
+  load: 'PREVIEW_WEB_LOAD_FAILED',
+  http: 'PREVIEW_WEB_HTTP_FAILED',
+  process: 'PREVIEW_WEB_PROCESS_GONE',
+};
+
+/** Shows a document in a page of its own, in which it can be searched and enlarged. */
+export function LocalDocumentWebView({ uri, kind, name, ...props }: Props) {
+  const { zoomPercent, searchQuery, searchMove, onSearchResult, onError, onReady } = props;
+  const session = usePreviewSession();
+  const page = useRef<PageWebViewHandle>(null);
+  const attempt = useRef<ReturnType<typeof createDocumentAttempt>>(null);
+  const lasting = useLasting({ onSearchResult, onError, onReady: () => onReady?.() });
+  const [pageUri, setPageUri] = useState<string>();
+  const [progress, setProgress] = useState<'loading' | 'content' | 'ready' | 'failed'>('loading');
+
+  useEffect(() => {
+    if (!session) return;
+    const created = createDocumentAttempt({
+      session,
+      passwordName: kind === 'pdf' ? name : undefined,
+      screen: {
+        show: setPageUri,
+        run: (script) => page.current?.run(script),
+        stop: () => page.current?.stop(),
+        contentShown: () => setProgress((now) => (now === 'loading' ? 'content' : now)),
+        ready() {
+          setProgress('ready');
+          lasting.onReady();
+        },
+        searched: lasting.onSearchResult,
+        failed(code) {
+          setProgress('failed');
+          lasting.onError(code);
+        },
+      },
+    });
+    attempt.current = created;
+    setPageUri(undefined);
+    setProgress('loading');
+    void created.start((isActive) => documentPage(uri, kind, isActive));
+    return () => {
+      attempt.current = null;
+      void created.dispose();
+    };
+  }, [session, uri, kind, name, lasting]);
+
+  const isReady = progress === 'ready';
+  useEffect(() => {
+    if (isReady) page.current?.run(zoomCommand(zoomPercent));
+  }, [isReady, zoomPercent]);
+  useEffect(() => {
+    if (isReady) page.current?.run(findCommand(searchQuery));
+  }, [isReady, searchQuery]);
+  const { sequence, delta } = searchMove;
+  useEffect(() => {
+    if (isReady && sequence > 0) page.current?.run(moveCommand(delta));
+  }, [isReady, sequence, delta]);
+
+  return (
+    <View style={styles.area}>
+      {pageUri && progress !== 'failed' && (
+        <PageWebView
+          key={pageUri}
+          ref={page}
+          page={{ uri: pageUri }}
+          onMessage={(text) => attempt.current?.receive(text)}
+          onFailure={(failure) => attempt.current?.fail(FAILURES[failure])}
+          style={styles.area}
+        />
+      )}
+      {progress === 'loading' && (
+        <View style={styles.cover}>
+          <Spinner />
+        </View>
+      )}
+    </View>
+  );
+}
+
+const styles = StyleSheet.create({
+  area: { backgroundColor: C.bgPage, flex: 1 },
+  cover: {
+    ...StyleSheet.absoluteFill,
+    alignItems: 'center',
+    backgroundColor: C.bgPage,
+    justifyContent: 'center',
+  },
+});

@@ -1,0 +1,37 @@
+import { BAD_FORMAT, fail } from './common';
+import { openCompoundFile } from './compound-file';
+import { docLock } from './doc';
+import { ooxmlLock } from './ooxml';
+import { pptLock } from './ppt';
+import { xlsLock } from './xls';
+
+const FAMILIES = [
+  { stream: 'EncryptedPackage', format: 'ooxml', lockOf: ooxmlLock },
+  { stream: 'WordDocument', format: 'doc', lockOf: docLock },
+  { stream: 'PowerPoint Document', format: 'ppt', lockOf: pptLock },
+  { stream: 'Workbook', format: 'xls', lockOf: xlsLock },
+  { stream: 'Book', format: 'xls', lockOf: xlsLock },
+] as const;
+
+/** Throws for an encryption that we can't open, so nobody types a password in vain. */
+export function inspect(bytes: Uint8Array) {
+  const { format, unlock } = open(bytes);
+  return { format, encrypted: unlock !== undefined };
+}
+
+/** The right password may overwrite `bytes`. The result is never longer than they are. */
+export const decrypt = (bytes: Uint8Array, password: string): Uint8Array =>
+  open(bytes).unlock?.(password) ?? fail(BAD_FORMAT);
+
+/** The code of a failure. */
+export function category(error: unknown) {
+  // A position or length in the file that points outside it.
+  if (error instanceof RangeError) return BAD_FORMAT;
+  return (error as { code?: string } | undefined)?.code ?? 'ERR_OFFICE_PREVIEW';
+}
+
+function open(bytes: Uint8Array) {
+  const file = openCompoundFile(bytes);
+  const { format, lockOf } = FAMILIES.find(({ stream }) => file.has(stream)) ?? fail(BAD_FORMAT);
+  return { format, unlock: lockOf(file) };
+}

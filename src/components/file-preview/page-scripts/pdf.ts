@@ -1,0 +1,152 @@
+// Lays out all pages with their texts, which can be searched and selected, then says "ready". Pages
+// are drawn only while they are near the screen.
+import {
+  getDocument,
+  type PDFPageProxy,
+  type RenderTask,
+  TextLayer,
+} from 'pdfjs-dist/legacy/build/pdf.mjs';
+// Sets `globalThis.pdfjsWorker`; the library then parses in the page and starts no worker.
+import 'pdfjs-dist/legacy/build/pdf.worker.mjs';
+import { addStyles, documentBytes, onDispose, post, root } from './page';
+import { createPasswords } from './pdf-passwords';
+import './search';
+
+/** Character maps and symbol fonts as base64, by file name. The build fills it in. */
+declare const PDF_FILES: Record<string, string>;
+
+const UNSUPPORTED_LOCKS = [
+  'unknown encryption method',
+  'unsupported encryption algorithm',
+  'Unknown crypto method',
+];
+
+class BundledFiles {
+  async fetch({ filename }: { filename: string }) {
+    const base64 = PDF_FILES[filename];
+    if (!base64) throw new Error(`${filename} is not bundled`);
+    return Uint8Array.from(atob(base64), (character) => character.charCodeAt(0));
+  }
+}
+
+const loading = getDocument({
+  data: documentBytes(),
+  BinaryDataFactory: BundledFiles,
+  useWasm: false,
+});
+const passwords = createPasswords();
+const pages = new Map<Element, PDFPageProxy>();
+const drawings = new Map<Element, RenderTask>();
+let isDisposed = false;
+
+const observer = new IntersectionObserver(
+  (entries) => {
+    for (const { target, isIntersecting } of entries) {
+      if (isIntersecting) draw(target).catch(() => isDisposed || reportPreviewError());
+      else clear(target);
+    }
+  },
+  // Without this root the margin would count for nothing in a frame.
+  { root: document, rootMargin: '600px 0px' },
+);
+
+async function show(): Promise<void> {
+  loading.onPassword = passwords.ask;
+  const book = await loading.promise;
+  passwords.forget();
+  for (let number = 1; number <= book.numPages && !isDisposed; number++)
+    await layOut(await book.getPage(number));
+  if (!isDisposed) post({ type: 'ready' });
+}
+
+async function layOut(page: PDFPageProxy): Promise<void> {
+  const viewport = viewportOf(page);
+  const section = document.createElement('section');
+  const container = document.createElement('div');
+  container.className = 'textLayer';
+  container.style.setProperty('--total-scale-factor', String(viewport.scale * page.userUnit));
+  Object.assign(section.style, { width: `${viewport.width}px`, height: `${viewport.height}px` });
+  section.append(container);
+  root.append(section);
+  pages.set(section, page);
+  const textContentSource = await page.getTextContent();
+  await new TextLayer({ textContentSource, container, viewport }).render();
+  observer.observe(section);
+}
+
+/** As wide as the window, but for the margins. */
+function viewportOf(page: PDFPageProxy) {
+  const { width } = page.getViewport({ scale: 1 });
+  return page.getViewport({ scale: (innerWidth - 32) / width });
+}
+
+async function draw(section: Element): Promise<void> {
+  const page = pages.get(section);
+  if (!page || isDisposed || drawings.has(section)) return;
+  const viewport = viewportOf(page);
+  const ratio = Math.min(devicePixelRatio || 1, 2);
+  const canvas = document.createElement('canvas');
+  canvas.width = Math.ceil(viewport.width * ratio);
+  canvas.height = Math.ceil(viewport.height * ratio);
+  section.prepend(canvas);
+  const task = page.render({ canvas, viewport, transform: [ratio, 0, 0, ratio, 0, 0] });
+  drawings.set(section, task);
+  await task.promise.catch((error) => {
+    if (drawings.get(section) === task) throw error;
+  });
+}
+
+/** A phone has no room for the pictures of a whole book. */
+function clear(section: Element): void {
+  const task = drawings.get(section);
+  drawings.delete(section);
+  task?.cancel();
+  section.querySelector('canvas')?.remove();
+}
+
+/** It tells such a lock only by a text. */
+const isUnsupportedLock = ({ message = '', name = '', details = '' }) =>
+  (name === 'FormatError' || details === `FormatError: ${message}`) &&
+  UNSUPPORTED_LOCKS.includes(message);
+
+addStyles(`
+  section { background: #fff; margin: 0 auto 12px; position: relative; }
+  canvas { display: block; height: 100%; width: 100%; }
+  .textLayer {
+    --scale-round-x: 1px;
+    --scale-round-y: 1px;
+    inset: 0;
+    line-height: 1;
+    overflow: hidden;
+    position: absolute;
+    transform-origin: 0 0;
+    user-select: text;
+    -webkit-text-size-adjust: none;
+  }
+  .textLayer span, .textLayer br {
+    color: transparent;
+    font-size: calc(var(--total-scale-factor) * var(--min-font-size, 1) * var(--font-height, 0px));
+    position: absolute;
+    transform: rotate(var(--rotate, 0deg)) scaleX(var(--scale-x, 1))
+      scale(calc(1 / var(--min-font-size, 1)));
+    transform-origin: 0 0;
+    white-space: pre;
+  }
+  .textLayer[data-main-rotation="90"] { transform: rotate(90deg) translateY(-100%); }
+  .textLayer[data-main-rotation="180"] { transform: rotate(180deg) translate(-100%, -100%); }
+  .textLayer[data-main-rotation="270"] { transform: rotate(270deg) translateX(-100%); }
+  .textLayer .preview-hit { background: #fff; }
+  .textLayer .preview-selected { background: #d6cfe4; }
+`);
+onDispose(() => {
+  isDisposed = true;
+  passwords.forget();
+  observer.disconnect();
+  for (const section of [...drawings.keys()]) drawings.get(section)?.cancel();
+  loading.destroy().catch(() => console.warn('PREVIEW_PDF_DISPOSE'));
+});
+show().catch((error) => {
+  if (isDisposed) return;
+  if (isUnsupportedLock(error)) post({ type: 'unsupported-encryption' });
+  else reportPreviewError();
+});

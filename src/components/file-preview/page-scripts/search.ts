@@ -1,0 +1,86 @@
+// Marks what the user looks for, and keeps one hit selected. The app calls `previewFind` and
+// `previewMove`, and hears "search" after each.
+import { addStyles, post, root } from './page';
+
+const SELECTED = 'preview-selected';
+
+let query = '';
+let hits: HTMLElement[] = [];
+let selected = -1;
+
+/** Also for a page that has added content since. */
+export function searchAgain(): void {
+  previewFind(query);
+}
+
+function previewFind(value: unknown): void {
+  query = String(value ?? '');
+  clear();
+  const wanted = lowered(query);
+  if (wanted.trim()) hits = textNodes().flatMap((node) => markHits(node, wanted));
+  select(0);
+}
+
+function previewMove(delta: number): void {
+  select(selected + delta);
+}
+
+function clear(): void {
+  for (const hit of hits) hit.replaceWith(hit.textContent);
+  if (hits.length > 0) root.normalize();
+  hits = [];
+  selected = -1;
+}
+
+function textNodes(): Text[] {
+  const nodes: Text[] = [];
+  const walker = document.createTreeWalker(root, NodeFilter.SHOW_TEXT);
+  while (walker.nextNode()) {
+    const node = walker.currentNode as Text;
+    if (node.data && !node.parentElement?.closest('script, style')) nodes.push(node);
+  }
+  return nodes;
+}
+
+function markHits(node: Text, wanted: string): HTMLElement[] {
+  const text = lowered(node.data);
+  const marks: HTMLElement[] = [];
+  const pieces: (string | Node)[] = [];
+  let end = 0;
+  for (let at = text.indexOf(wanted); at >= 0; at = text.indexOf(wanted, end)) {
+    const mark = document.createElement('mark');
+    mark.className = 'preview-hit';
+    mark.textContent = node.data.slice(at, at + wanted.length);
+    pieces.push(node.data.slice(end, at), mark);
+    marks.push(mark);
+    end = at + wanted.length;
+  }
+  if (marks.length > 0) node.replaceWith(...pieces, node.data.slice(end));
+  return marks;
+}
+
+function select(wanted: number): void {
+  if (hits.length > 0) {
+    hits[selected]?.classList.remove(SELECTED);
+    selected = (wanted + hits.length) % hits.length;
+    hits[selected]?.classList.add(SELECTED);
+    hits[selected]?.scrollIntoView({ block: 'center', inline: 'nearest' });
+  }
+  post({ type: 'search', current: selected + 1, total: hits.length });
+}
+
+/** As long as the text, so that places in one are places in the other: "İ" would become two letters. */
+function lowered(text: string): string {
+  const lower = text.toLocaleLowerCase();
+  if (lower.length === text.length) return lower;
+  return text.replace(/./gsu, (letter) => {
+    const small = letter.toLocaleLowerCase();
+    return small.length === letter.length ? small : letter;
+  });
+}
+
+addStyles(`
+  .preview-hit { background: transparent; color: #483f61; font-weight: 700; }
+  .${SELECTED} { background: rgba(214, 207, 228, .45); }
+`);
+Object.assign(globalThis, { previewFind, previewMove });

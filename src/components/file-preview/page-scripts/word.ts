@@ -1,0 +1,25 @@
+import { renderAsync } from 'docx-preview';
+import { fitToWidth } from './fit-width';
+import { disarmLinks, officeDocument } from './office';
+import { post, root } from './page';
+import './search';
+
+// Word's bullets are private characters of Symbol and Wingdings, which phones don't have.
+const SYMBOL_BULLET = /[\uf020-\uf0ff]/g;
+
+async function show(): Promise<void> {
+  await renderAsync(await officeDocument(), root, root, {
+    inWrapper: false,
+    useBase64URL: true,
+    // These parts are HTML from the sender, and would go into a frame as they are.
+    renderAltChunks: false,
+  });
+  disarmLinks(root);
+  for (const style of root.querySelectorAll('style')) {
+    style.textContent = style.textContent.replace(SYMBOL_BULLET, '•');
+  }
+  fitToWidth([...root.querySelectorAll<HTMLElement>(':scope > section')]);
+  post({ type: 'ready' });
+}
+
+show().catch(reportPreviewError);

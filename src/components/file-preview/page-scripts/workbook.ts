@@ -1,0 +1,126 @@
+// Shows one worksheet at a time as a plain table. A large one is built in small pieces, so that the
+// page goes on answering, and its first rows are there at once.
+import { read, set_cptable, utils, type WorkSheet } from '@e965/xlsx';
+import * as codePages from '@e965/xlsx/dist/cpexcel.full.mjs';
+import { addStyles, documentBytes, onDispose, post, root } from './page';
+import { searchAgain } from './search';
+
+const BATCH_ROWS = 100;
+const BATCH_CELLS = 1200;
+const BATCH_MS = 8;
+/** No phone can show so large a table before the app gives up. */
+const MAX_CELLS = 2_000_000;
+
+let isDisposed = false;
+/** Of the newest worksheet; a build that finds another number stops. */
+let generation = 0;
+
+function show(): void {
+  // Workbooks older than Excel 97 hold their texts in a code page.
+  set_cptable(codePages);
+  const book = read(documentBytes(), { type: 'array', cellFormula: false, cellHTML: false });
+  const tabs = document.createElement('nav');
+  root.before(tabs);
+
+  const buttons = book.SheetNames.map((name) => {
+    const tab = document.createElement('button');
+    tab.textContent = name;
+    tab.onclick = () => {
+      for (const other of buttons) other.classList.toggle('selected', other === tab);
+      build(book.Sheets[name] ?? {}).catch(reportPreviewError);
+    };
+    return tab;
+  });
+  tabs.append(...buttons);
+  if (buttons[0]) buttons[0].click();
+  else post({ type: 'ready' });
+}
+
+async function build(sheet: WorkSheet): Promise<void> {
+  generation += 1;
+  const own = generation;
+  const isOutdated = () => isDisposed || own !== generation;
+  const { s: first, e: last } = usedRange(sheet);
+  if ((last.r - first.r + 1) * (last.c - first.c + 1) > MAX_CELLS)
+    return post({ type: 'too-large' });
+
+  const table = document.createElement('table');
+  const later = document.createDocumentFragment();
+  root.replaceChildren(table);
+  for (let row = first.r; row <= last.r; ) {
+    const target = row === first.r ? table : later;
+    const startedAt = performance.now();
+    let cells = 0;
+    for (let rows = 0; row <= last.r && rows < BATCH_ROWS && cells < BATCH_CELLS; rows++, row++) {
+      const line = document.createElement('tr');
+      line.append(cellWith('th', String(row + 1)));
+      for (let column = first.c; column <= last.c; column++) {
+        line.append(cellWith('td', textAt(sheet, row, column)));
+        cells += 1;
+        if (cells % BATCH_CELLS === 0 && column < last.c) {
+          await nextTurn();
+          if (isOutdated()) return;
+        }
+      }
+      target.append(line);
+      if (performance.now() - startedAt >= BATCH_MS) rows = BATCH_ROWS;
+    }
+    if (target === table) post({ type: 'content-ready' });
+    await nextTurn();
+    if (isOutdated()) return;
+  }
+  table.append(later);
+  searchAgain();
+  post({ type: 'ready' });
+}
+
+function cellWith(name: 'td' | 'th', text: string): HTMLElement {
+  const cell = document.createElement(name);
+  cell.textContent = text;
+  return cell;
+}
+
+function textAt(sheet: WorkSheet, r: number, c: number): string {
+  const cell = sheet[utils.encode_cell({ r, c })];
+  return cell ? utils.format_cell(cell) : '';
+}
+
+/** The range that a file states also covers empty cells with a style, often millions of them. */
+function usedRange(sheet: WorkSheet) {
+  const range = utils.decode_range(sheet['!ref'] ?? 'A1');
+  range.e = { ...range.s };
+  for (const address of Object.keys(sheet)) {
+    if (address.startsWith('!')) continue;
+    const { r, c } = utils.decode_cell(address);
+    range.e.r = Math.max(range.e.r, r);
+    range.e.c = Math.max(range.e.c, c);
+  }
+  return range;
+}
+
+const nextTurn = () => new Promise((resolve) => setTimeout(resolve));
+
+addStyles(`
+  html, body { height: 100%; }
+  body { display: flex; flex-direction: column; }
+  nav { background: #fff; display: flex; flex: none; gap: 8px; overflow-x: auto; padding: 8px 16px; }
+  nav:empty { display: none; }
+  nav button {
+    background: #fff; border: 1px solid #e3e4ea; border-radius: 8px; color: #6b6b76; flex: none;
+    font: 13px sans-serif; padding: 6px 12px; white-space: nowrap;
+  }
+  nav .selected { background: #483f61; border-color: #483f61; color: #fff; }
+  #root { flex: 1; min-height: 0; overflow: auto; }
+  table { background: #fff; border-collapse: collapse; font: 12px sans-serif; min-width: 100%; }
+  td, th { border: 1px solid #e3e4ea; padding: 4px 8px; white-space: nowrap; }
+  td { min-width: 76px; }
+  th { background: #f5f6fa; color: #8c8c96; font-weight: 400; min-width: 28px; text-align: center; }
+`);
+onDispose(() => {
+  isDisposed = true;
+});
+try {
+  show();
+} catch {
+  reportPreviewError();
+}

@@ -1,0 +1,205 @@
+// One try at showing a document in a page of its own. Each phase has its time, which counts only while
+// the app is in front.
+//
+//   prepare ─ page is written ─▶ load ─ "boot" ─▶ parse ─ "ready" ─▶ shown
+//                                                  │  ▲
+//                                      "password" ─┘  └─ the user has typed one; no time runs meanwhile
+//
+// A failure ends it at any time, also once the document is shown.
+
+import { createForegroundTimer } from '@/components/file-preview/foreground-timer';
+import {
+  type CreateHtml,
+  createPreviewHtmlSession,
+} from '@/components/file-preview/preview-html-session';
+import type {
+  FilePreviewSession,
+  PasswordDomain,
+  PreviewFailure,
+} from '@/components/file-preview/preview-session';
+import { warnPreview } from '@/components/file-preview/preview-warning';
+import { isStorageFullError } from '@/services/media/transfer/transfer-storage';
+import { disposeCommand, passwordCommand } from './page-commands';
+
+export const PREVIEW_WEB_TIMEOUT_MS = { prepare: 60_000, load: 30_000, parse: 120_000 };
+
+export const PDF_UNSUPPORTED_ENCRYPTION = 'ERR_PDF_UNSUPPORTED_ENCRYPTION';
+
+const PASSWORD_NEEDED = 1;
+const PASSWORD_WRONG = 2;
+
+/** The selected hit, counted from 1, and how many there are. */
+export interface SearchResult {
+  current: number;
+  total: number;
+}
+
+/** What the view does for it. */
+export interface AttemptScreen {
+  /** Loads the page in a web view. */
+  show(pageUri: string): void;
+  /** Runs a script in the page. */
+  run(script: string): void;
+  stop(): void;
+  /** There is something to see, though not yet everything. */
+  contentShown(): void;
+  ready(): void;
+  searched(result: SearchResult): void;
+  failed(code: string): void;
+}
+
+interface Options {
+  session: FilePreviewSession;
+  /** Shown where a password is asked for. Without it the page may ask for none. */
+  passwordName?: string;
+  screen: AttemptScreen;
+}
+
+type PageMessage = Partial<Record<'type' | 'current' | 'total' | 'request' | 'reason', unknown>>;
+
+export function createDocumentAttempt(
+  { session, passwordName, screen }: Options,
+  page = createPreviewHtmlSession(),
+) {
+  const { target } = session.getSnapshot();
+  const domain: PasswordDomain = { kind: 'document', entryPath: target.entryPath };
+  const task = session.begin(target, 'rendering');
+  let phase: keyof typeof PREVIEW_WEB_TIMEOUT_MS = 'prepare';
+  let isEnded = false;
+  let isReady = false;
+  let isAsking = false;
+  let lastRequest = 0;
+  /** Remembered once the document has opened. */
+  let tried: string | undefined;
+
+  const timer = createForegroundTimer(() => fail(`PREVIEW_${phase.toUpperCase()}_TIMEOUT`));
+  const resource = session.own({ cancel: end, dispose: page.dispose });
+
+  const isValid = () => !isEnded && page.isActive() && task?.isActive() === true;
+
+  function enter(next: typeof phase): void {
+    phase = next;
+    timer.start(PREVIEW_WEB_TIMEOUT_MS[next]);
+  }
+
+  function end(): void {
+    if (isEnded) return;
+    isEnded = true;
+    tried = undefined;
+    timer.stop();
+    try {
+      screen.run(disposeCommand);
+      screen.stop();
+    } catch (error) {
+      warnPreview('file-preview WebView release failed', 'PREVIEW_WEB_RELEASE')(error);
+    }
+  }
+
+  function fail(code: string): void {
+    if (!isValid()) return;
+    end();
+    console.warn('file-preview WebView failed', { code, phase });
+    task?.finish('failed', failureOf(code));
+    page.dispose().catch(warnPreview('file-preview HTML cleanup failed', 'PREVIEW_HTML_CLEANUP'));
+    screen.failed(code);
+  }
+
+  function becomeReady(): void {
+    if (isReady) return;
+    isReady = true;
+    timer.stop();
+    if (tried !== undefined) task?.rememberPassword(domain, tried);
+    tried = undefined;
+    task?.finish('ready');
+    screen.ready();
+  }
+
+  async function answerPassword(request: unknown, reason: unknown): Promise<void> {
+    if (isReady || isAsking || Number(request) <= lastRequest) return;
+    const isWrong = reason === PASSWORD_WRONG;
+    if (passwordName === undefined || !task || !Number.isSafeInteger(request))
+      return fail('PREVIEW_PDF_PASSWORD_EVENT');
+    if (!isWrong && reason !== PASSWORD_NEEDED) return fail('PREVIEW_PDF_PASSWORD_EVENT');
+
+    lastRequest = Number(request);
+    isAsking = true;
+    timer.stop();
+    try {
+      const known = isWrong ? undefined : session.getPassword(domain);
+      const password = known ?? (await task.requestPassword(domain, passwordName, isWrong));
+      if (!isValid()) return;
+      isAsking = false;
+      tried = password;
+      enter('parse');
+      screen.run(passwordCommand({ request: lastRequest, password }));
+    } catch {
+      fail('PREVIEW_PDF_PASSWORD_REQUEST');
+    }
+  }
+
+  function take({ type, current, total, request, reason }: PageMessage): void {
+    if (type === 'boot' && phase === 'load') enter('parse');
+    else if (type === 'content-ready') screen.contentShown();
+    else if (type === 'ready') becomeReady();
+    else if (type === 'search') {
+      if (Number.isSafeInteger(current) && Number.isSafeInteger(total))
+        screen.searched({ current: Number(current), total: Number(total) });
+    } else if (type === 'password') void answerPassword(request, reason);
+    else if (type === 'error') fail('PREVIEW_RENDER_FAILED');
+    else if (type === 'unsupported-encryption') fail(PDF_UNSUPPORTED_ENCRYPTION);
+    // It would only keep people waiting until the time is over.
+    else if (type === 'too-large') fail('PREVIEW_PARSE_TIMEOUT');
+  }
+
+  return {
+    async start(createHtml: CreateHtml): Promise<void> {
+      if (!task) return;
+      enter('prepare');
+      try {
+        const pageUri = await task.run(() => page.prepare(createHtml));
+        if (!isValid()) return;
+        enter('load');
+        screen.show(pageUri);
+      } catch (error) {
+        fail(codeOf(error));
+      }
+    },
+
+    /** For each message of the page. */
+    receive(text: string): void {
+      if (!isValid()) return;
+      try {
+        take(messageIn(text));
+      } catch (error) {
+        warnPreview('file-preview event failed', 'PREVIEW_WEB_EVENT')(error);
+        fail('PREVIEW_WEB_EVENT');
+      }
+    },
+
+    fail,
+
+    /** Settles once the page is deleted. */
+    dispose(): Promise<void> {
+      end();
+      if (task?.isActive()) session.cancelTask();
+      return resource.release();
+    },
+  };
+}
+
+function messageIn(text: string): PageMessage {
+  const message: PageMessage | null = JSON.parse(text);
+  if (typeof message?.type !== 'string') throw new TypeError('No message of a page');
+  return message;
+}
+
+function codeOf(error: unknown): string {
+  if (isStorageFullError(error)) return 'ENOSPC';
+  const { code } = Object(error) as { code?: unknown };
+  return code === undefined ? 'PREVIEW_PREPARE_FAILED' : String(code);
+}
+
+function failureOf(code: string): PreviewFailure {
+  if (code === PDF_UNSUPPORTED_ENCRYPTION) return 'unsupported-encryption';
+  return code === 'ENOSPC' ? 'storage' : 'preview';
+}

@@ -1,0 +1,15 @@
+// What the app has a document page do. Each is a script that the page runs; its last value tells the
+// web view that it ran.
+
+export const zoomCommand = (percent: number): string =>
+  `document.getElementById('root').style.zoom = ${percent / 100}; true;`;
+
+export const findCommand = (query: string): string =>
+  `previewFind(${JSON.stringify(query)}); true;`;
+
+export const moveCommand = (delta: 1 | -1): string => `previewMove(${delta}); true;`;
+
+export const passwordCommand = (answer: { request: number; password: string }): string =>
+  `globalThis.previewPassword?.(${JSON.stringify(answer)}); true;`;
+
+export const disposeCommand = 'globalThis.previewDispose?.(); true;';

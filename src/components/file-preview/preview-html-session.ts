@@ -1,0 +1,61 @@
+import { CodedError } from '@/lib/errors';
+import { type FileSystem, fileSystem } from '@/platform/storage/file-system';
+import { createPreviewFolders } from './preview-folders';
+
+export type PreviewHtmlSession = ReturnType<typeof createPreviewHtmlSession>;
+
+/** Gives up by failing once `isActive` has turned false. */
+export type CreateHtml = (isActive: () => boolean) => Promise<string>;
+
+const pageFolders = createPreviewFolders('document-preview-v1');
+
+/** One generated page as a file of its own, from which a web view loads it. */
+export function createPreviewHtmlSession({
+  files = fileSystem as Pick<FileSystem, 'info' | 'writeAsync'>,
+  folders = pageFolders,
+} = {}) {
+  let active = true;
+  let folder: string | undefined;
+  let preparation: Promise<string> | undefined;
+  let disposal: Promise<void> | undefined;
+
+  const isActive = () => active;
+
+  function check(): void {
+    if (!active) throw new CodedError('ERR_CANCELLED', 'Preview closed');
+  }
+
+  async function writePage(createHtml: CreateHtml): Promise<string> {
+    folder = folders.make();
+    const html = await createHtml(isActive);
+    check();
+    const uri = `${folder}preview.html`;
+    await files.writeAsync(uri, new TextEncoder().encode(html));
+    check();
+    if (!files.info(uri)?.size) throw new Error('PREVIEW_HTML_NOT_READABLE');
+    return uri;
+  }
+
+  async function removePage(): Promise<void> {
+    await preparation?.catch(() => {});
+    if (folder) folders.remove(folder);
+  }
+
+  return {
+    isActive,
+
+    /** Gives the page's address. Later calls get the first one's answer. */
+    async prepare(createHtml: CreateHtml): Promise<string> {
+      check();
+      preparation ??= writePage(createHtml);
+      return preparation;
+    },
+
+    /** Settles once the page is deleted. */
+    dispose(): Promise<void> {
+      active = false;
+      disposal ??= removePage();
+      return disposal;
+    },
+  };
+}

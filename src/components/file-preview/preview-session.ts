@@ -1,0 +1,321 @@
+// The one authority over an open preview: one task at a time, one password prompt, the passwords
+// that worked, and all that has to go when the preview closes.
+//
+//   begin ─▶ task runs ──▶ finish: "ready", "rendering" or "failed"
+//              │    ▲
+//              ▼    │ submitPassword: "decrypting"
+//            "password", which the sheet asks for
+//
+//   beginClosing: "closing", all work is stopped ─▶ the sheet slides out ─▶ dispose: "closed",
+//   what the viewers own is freed, the newest first
+//
+// When the identity changes, every operation becomes a refusal.
+import { CodedError } from '@/lib/errors';
+import { createSnapshot } from '@/lib/snapshot';
+import { type IdentityContext, identityContext } from '@/state/identity-context';
+import { warnPreview } from './preview-warning';
+
+export type PreviewPhase =
+  | 'idle'
+  | 'loading'
+  | 'extracting'
+  | 'rendering'
+  | 'decrypting'
+  | 'password'
+  | 'ready'
+  | 'failed'
+  | 'closing'
+  | 'closed';
+
+/** The file itself, or an entry of the archive that it is. */
+export interface PreviewTarget {
+  entryPath?: string;
+}
+
+/** What a password opens: a whole archive, or one document. */
+export interface PasswordDomain {
+  kind: 'archive' | 'document';
+  entryPath?: string;
+}
+
+export interface PasswordPrompt {
+  id: number;
+  domain: PasswordDomain;
+  /** Of the file, to show. */
+  name: string;
+  /** The typed password is being tried. */
+  busy: boolean;
+  /** The last password was wrong. */
+  error: boolean;
+}
+
+export interface PreviewSnapshot {
+  phase: PreviewPhase;
+  target: PreviewTarget;
+  /** Of the task that began last; 0 before the first. */
+  taskId: number;
+  failure?: PreviewFailure;
+  passwordPrompt?: PasswordPrompt;
+}
+
+export type PreviewFailure = 'storage' | 'download' | 'preview' | 'unsupported-encryption';
+
+/** What a viewer holds outside of React: a page, a player, a folder. */
+interface PreviewResource {
+  /** Stops its work, at once. */
+  cancel?(): unknown;
+  /** Frees it, once nobody uses it any more. */
+  dispose(): unknown;
+}
+
+export type FilePreviewSession = ReturnType<typeof createFilePreviewSession>;
+export type PreviewTask = NonNullable<ReturnType<FilePreviewSession['begin']>>;
+export type OwnedResource = ReturnType<FilePreviewSession['own']>;
+
+export function createFilePreviewSession(
+  sourceKey: string,
+  identity: Pick<
+    IdentityContext,
+    'currentIdentity' | 'currentIdentityGeneration'
+  > = identityContext,
+) {
+  const owner = identity.currentIdentity();
+  const generation = identity.currentIdentityGeneration();
+  const snapshot = createSnapshot<PreviewSnapshot>({ phase: 'idle', target: {}, taskId: 0 });
+  const passwords = new Map<string, string>();
+  const resources = new Set<ReturnType<typeof own>>();
+  const operations = new Set<Promise<unknown>>();
+  let isOpen = true;
+  let current: TaskRecord | undefined;
+  let waiting: (PromiseWithResolvers<string> & { promptId: number }) | undefined;
+  let lastTaskId = 0;
+  let lastPromptId = 0;
+  /** Keeps what the sheet still shows while it slides out. */
+  let gate: PromiseWithResolvers<void> | undefined;
+  let disposal: Promise<void> | undefined;
+
+  const isActive = () =>
+    isOpen &&
+    identity.currentIdentity() === owner &&
+    identity.currentIdentityGeneration() === generation;
+
+  const publish = (change: Partial<PreviewSnapshot>) =>
+    snapshot.set({ ...snapshot.get(), ...change });
+
+  function refuseWaiting(): void {
+    waiting?.reject(cancelled());
+    waiting = undefined;
+  }
+
+  function endTask(): void {
+    current?.controller.abort();
+    current = undefined;
+    refuseWaiting();
+  }
+
+  function begin(target: PreviewTarget, phase: PreviewPhase) {
+    if (!isActive()) return;
+    // Two viewers of one file would otherwise abort each other for ever.
+    if (current?.busy && isSamePath(snapshot.get().target, target)) return;
+    endTask();
+    lastTaskId += 1;
+    current = {
+      id: lastTaskId,
+      target: { ...target },
+      controller: new AbortController(),
+      busy: true,
+    };
+    snapshot.set({ phase, target: current.target, taskId: lastTaskId });
+    return operationsOf(current);
+  }
+
+  function operationsOf(task: TaskRecord) {
+    const isTaskActive = () => isActive() && current === task;
+    const mayUse = (domain: PasswordDomain) =>
+      isTaskActive() && (domain.kind === 'archive' || isSamePath(domain, task.target));
+
+    return {
+      id: task.id,
+      /** Fires when another task takes over, and when the preview closes. */
+      signal: task.controller.signal,
+      isActive: isTaskActive,
+
+      /** Fails with "ERR_CANCELLED" when nobody will type one any more. */
+      async requestPassword(domain: PasswordDomain, name: string, wrong = false): Promise<string> {
+        if (!mayUse(domain)) throw cancelled();
+        if (wrong) passwords.delete(keyOf(domain));
+        const { passwordPrompt: shown } = snapshot.get();
+        const isSame = shown?.name === name && keyOf(shown.domain) === keyOf(domain);
+        if (isSame && waiting && !wrong) return waiting.promise;
+        refuseWaiting();
+        // The dialog stays, with what was typed, when the same prompt comes back.
+        const id = isSame && wrong ? shown.id : ++lastPromptId;
+        waiting = { ...Promise.withResolvers<string>(), promptId: id };
+        const { promise } = waiting;
+        publish({
+          phase: 'password',
+          failure: undefined,
+          passwordPrompt: { id, domain: { ...domain }, name, busy: false, error: wrong },
+        });
+        return promise;
+      },
+
+      /** Until the preview closes, and never beyond. */
+      rememberPassword(domain: PasswordDomain, password: string): void {
+        if (mayUse(domain)) passwords.set(keyOf(domain), password);
+      },
+
+      /** Begins in a later turn. Fails with "ERR_CANCELLED" when the task has ended meanwhile. */
+      async run<T>(operation: () => T | Promise<T>): Promise<T> {
+        if (!isTaskActive()) throw cancelled();
+        const run = Promise.resolve().then(() => {
+          if (!isTaskActive()) throw cancelled();
+          return operation();
+        });
+        operations.add(run);
+        const end = () => operations.delete(run);
+        run.then(end, end);
+        const result = await run;
+        if (!isTaskActive()) throw cancelled();
+        return result;
+      },
+
+      /** The task stays the current one, but lets another begin on the same file. */
+      finish(phase: PreviewPhase, failure?: PreviewFailure): void {
+        if (!isTaskActive()) return;
+        task.busy = false;
+        refuseWaiting();
+        publish({ phase, failure, passwordPrompt: undefined });
+      },
+    };
+  }
+
+  /** The session frees it when it ends; its viewer may do so earlier. Neither call ever fails. */
+  function own(resource: PreviewResource) {
+    let cancellation: Promise<void> | undefined;
+    let releasing: Promise<void> | undefined;
+
+    async function free(): Promise<void> {
+      const unfinished = [...operations];
+      await handle.cancel();
+      try {
+        await gate?.promise;
+        await Promise.allSettled(unfinished);
+        await resource.dispose();
+      } catch (error) {
+        warnPreview('file-preview resource cleanup failed', 'PREVIEW_CLEANUP')(error);
+      }
+      resources.delete(handle);
+    }
+
+    const handle = {
+      cancel(): Promise<void> {
+        cancellation ??= Promise.resolve()
+          .then(() => resource.cancel?.())
+          .then(() => {}, warnPreview('file-preview cancel failed', 'PREVIEW_CANCEL'));
+        return cancellation;
+      },
+      release(): Promise<void> {
+        releasing ??= free();
+        return releasing;
+      },
+    };
+
+    resources.add(handle);
+    if (!isActive()) {
+      if (snapshot.get().phase === 'closing') void handle.cancel();
+      else void handle.release();
+    }
+    return handle;
+  }
+
+  function shut(change: Partial<PreviewSnapshot>): void {
+    isOpen = false;
+    passwords.clear();
+    publish(change);
+    endTask();
+    for (const resource of resources) void resource.cancel();
+  }
+
+  function invalidate(): void {
+    if (snapshot.get().phase === 'closed') return;
+    shut({ phase: 'closed', failure: undefined, passwordPrompt: undefined });
+  }
+
+  async function freeAll(): Promise<void> {
+    for (const resource of [...resources].reverse()) await resource.release();
+    await Promise.allSettled([...operations]);
+  }
+
+  return {
+    sourceKey,
+    isActive,
+    getSnapshot: snapshot.get,
+    subscribe: snapshot.subscribe,
+    begin,
+    own,
+    /** Ends the session at once. */
+    invalidate,
+
+    getPassword: (domain: PasswordDomain) =>
+      isActive() ? passwords.get(keyOf(domain)) : undefined,
+
+    /** Whether somebody waits for it. */
+    submitPassword(promptId: number, password: string): boolean {
+      const { passwordPrompt: prompt } = snapshot.get();
+      if (!isActive() || !password || prompt?.id !== promptId || prompt.busy) return false;
+      if (waiting?.promptId !== promptId) return false;
+      const { resolve } = waiting;
+      waiting = undefined;
+      publish({ phase: 'decrypting', passwordPrompt: { ...prompt, busy: true, error: false } });
+      resolve(password);
+      return true;
+    },
+
+    /** Somebody types again: the mark of a wrong password goes. */
+    editPassword(promptId: number): void {
+      const { passwordPrompt: prompt } = snapshot.get();
+      if (!isActive() || prompt?.id !== promptId || prompt.busy || !prompt.error) return;
+      publish({ passwordPrompt: { ...prompt, error: false } });
+    },
+
+    cancelTask(): void {
+      endTask();
+      if (isActive() && snapshot.get().passwordPrompt)
+        publish({ phase: 'idle', passwordPrompt: undefined });
+    },
+
+    /** The prompt stays to be seen while the sheet slides out. Whether there was anything to close. */
+    beginClosing(): boolean {
+      if (!isActive()) return false;
+      gate = Promise.withResolvers();
+      shut({ phase: 'closing' });
+      return true;
+    },
+
+    /** Frees all that the viewers own. Never fails. */
+    dispose(): Promise<void> {
+      invalidate();
+      gate?.resolve();
+      disposal ??= freeAll();
+      return disposal;
+    },
+  };
+}
+
+interface TaskRecord {
+  id: number;
+  target: PreviewTarget;
+  controller: AbortController;
+  /** Nobody else may begin on the same file. */
+  busy: boolean;
+}
+
+const cancelled = () => new CodedError('ERR_CANCELLED', 'Preview cancelled');
+
+const isSamePath = (a: PreviewTarget, b: PreviewTarget) =>
+  (a.entryPath ?? '') === (b.entryPath ?? '');
+
+/** An archive has one password, whichever entry it is asked for. */
+const keyOf = ({ kind, entryPath }: PasswordDomain) =>
+  JSON.stringify([kind, kind === 'document' ? (entryPath ?? null) : null]);

@@ -1,0 +1,15 @@
+/** The first script of each document page: says that the page runs, and reports its first failure. */
+export const PREVIEW_WEB_BOOTSTRAP = `<script>
+{
+  const post = (message) => window.ReactNativeWebView.postMessage(JSON.stringify(message));
+  let reported = false;
+  globalThis.reportPreviewError = () => {
+    if (reported) return;
+    reported = true;
+    post({ type: 'error', message: 'PREVIEW_SCRIPT_FAILED' });
+  };
+  addEventListener('error', reportPreviewError);
+  addEventListener('unhandledrejection', reportPreviewError);
+  post({ type: 'boot' });
+}
+</script>`;

@@ -1,0 +1,153 @@
+import {
+  configure,
+  type Entry,
+  type EntryGetDataOptions,
+  Reader,
+  ZipReader,
+} from '@zip.js/zip.js/lib/zip-no-worker-inflate.js';
+import { CodedError, messageOf } from '@/lib/errors';
+import { nextTurn } from '@/platform/next-turn';
+import { type FileHandle, fileSystem } from './file-system';
+import { decodeGbk } from './gbk';
+import type { ZipModule } from './zip';
+
+/** An archive of the largest size could otherwise name millions, and exhaust the phone. */
+const MAX_ENTRIES = 100_000;
+
+/** The extra field of entries that are locked with a certificate, or by a method of one maker. */
+const STRONG_ENCRYPTION = 0x17;
+
+/** The library tells its failures only by their texts. */
+const CODES: Record<string, string> = {
+  'File contains encrypted entry': 'ERR_PASSWORD_REQUIRED',
+  'Invalid password': 'ERR_WRONG_PASSWORD',
+  'Encryption method not supported': 'ERR_UNSUPPORTED_ENCRYPTION',
+};
+
+// Small pieces, as phones unpack on the thread that also draws.
+configure({ useWebWorkers: false, chunkSize: 64 * 1024 });
+
+class ArchiveReader extends Reader<FileHandle> {
+  constructor(private readonly file: FileHandle) {
+    super(file);
+    this.size = file.size;
+  }
+
+  override async readUint8Array(offset: number, length: number): Promise<Uint8Array> {
+    await nextTurn();
+    this.file.offset = offset;
+    return this.file.readAsync(length);
+  }
+}
+
+let running: AbortController | undefined;
+
+export const zipArchives: ZipModule = {
+  listContents: (archive) =>
+    reading(archive, async (entries) =>
+      entries.map(({ filename, uncompressedSize, directory, encrypted }) => ({
+        path: filename,
+        size: uncompressedSize,
+        isDirectory: directory,
+        isEncrypted: encrypted,
+      })),
+    ),
+
+  verifyPasswordLimited: (archive, password, maxBytes) =>
+    reading(archive, async (entries, signal) => {
+      const locked = entries.filter(({ encrypted, directory }) => encrypted && !directory);
+      // A quick test would take one wrong password in 256 for the right one; so would an empty entry.
+      const [smallest] = locked.sort((a, b) => weightOf(a) - weightOf(b));
+      if (smallest) await unpack(smallest, maxBytes, () => {}, { password, signal });
+      return true as const;
+    }),
+
+  unzipLimited: (archive, folder, path, maxBytes, password) =>
+    reading(archive, async (entries, signal) => {
+      const entry = entries.find(({ filename }) => filename === path);
+      const segments = path.split('/');
+      if (!entry || segments.some((name) => ['', '.', '..'].includes(name)))
+        throw new CodedError('ERR_CORRUPT_ARCHIVE', 'There is no such entry');
+      const target = segments.map(encodeURIComponent);
+      fileSystem.makeFolder(`${folder}${target.slice(0, -1).join('/')}`);
+      const file = fileSystem.open(folder + target.join('/'), 'write');
+      try {
+        await unpack(entry, maxBytes, (bytes) => file.writeAsync(bytes), { password, signal });
+      } finally {
+        file.close();
+      }
+    }),
+
+  async cancel() {
+    running?.abort();
+  },
+};
+
+const weightOf = ({ uncompressedSize }: Entry) => uncompressedSize || Infinity;
+
+async function reading<T>(
+  archive: string,
+  task: (entries: Entry[], signal: AbortSignal) => Promise<T>,
+): Promise<T> {
+  const controller = new AbortController();
+  const { signal } = controller;
+  running = controller;
+  const file = fileSystem.open(archive, 'read');
+  try {
+    const reader = new ZipReader(new ArchiveReader(file), { decodeText });
+    const entries: Entry[] = [];
+    for await (const entry of reader.getEntriesGenerator()) {
+      if (entries.push(entry) > MAX_ENTRIES || signal.aborted) break;
+    }
+    if (entries.length > MAX_ENTRIES)
+      throw new CodedError('ERR_CORRUPT_ARCHIVE', 'Too many entries');
+    return await task(entries, signal);
+  } catch (error) {
+    throw signal.aborted ? new CodedError('ERR_CANCELLED') : codedFailure(error);
+  } finally {
+    if (running === controller) running = undefined;
+    file.close();
+  }
+}
+
+async function unpack(
+  entry: Entry,
+  maxBytes: number,
+  write: (bytes: Uint8Array) => void | Promise<void>,
+  options: EntryGetDataOptions,
+): Promise<void> {
+  if (entry.uncompressedSize > maxBytes)
+    throw new CodedError('ERR_SIZE_LIMIT', 'The entry is too large');
+  if (entry.encrypted && entry.extraField?.has(STRONG_ENCRYPTION))
+    throw new CodedError('ERR_UNSUPPORTED_ENCRYPTION');
+  try {
+    // It fails as soon as more comes out than the archive states.
+    await entry.getData?.(new WritableStream({ write }), { ...options, checkSignature: true });
+  } catch (error) {
+    const isLocked = entry.encrypted && entry.zipCrypto;
+    // What a wrong password lets through is no sound data.
+    if (isLocked && !isCoded(error) && !(messageOf(error) in CODES))
+      throw new CodedError('ERR_WRONG_PASSWORD');
+    throw error;
+  }
+}
+
+/** Of the file system, or given here. Those of Node's and the browser's inflating begin with "Z_". */
+const isCoded = (error: unknown) => {
+  const { code } = Object(error) as { code?: unknown };
+  return typeof code === 'string' && !code.startsWith('Z_');
+};
+
+const codedFailure = (error: unknown) =>
+  isCoded(error)
+    ? error
+    : new CodedError(CODES[messageOf(error)] ?? 'ERR_CORRUPT_ARCHIVE', messageOf(error));
+
+/** Names without a mark are in any writing; in China mostly in GBK. */
+function decodeText(bytes: Uint8Array): string {
+  try {
+    return new TextDecoder('utf-8', { fatal: true }).decode(bytes);
+  } catch {
+    return decodeGbk(bytes);
+  }
+}

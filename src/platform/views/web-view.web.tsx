@@ -1,0 +1,44 @@
+import { useEffect, useImperativeHandle, useRef } from 'react';
+import { View } from 'react-native';
+import { messageOf } from '@/lib/errors';
+import { useLasting } from '@/lib/use-lasting';
+import { fileSystem } from '@/platform/storage/file-system';
+import { openPageFrame } from './page-frame.web';
+import type * as Phones from './web-view';
+
+export const PageWebView: typeof Phones.PageWebView = ({
+  ref,
+  page,
+  onMessage,
+  onFailure,
+  style,
+}) => {
+  const place = useRef<View>(null);
+  const frame = useRef<ReturnType<typeof openPageFrame>>(null);
+  const lasting = useLasting({ onMessage, onFailure });
+  useImperativeHandle(ref, () => ({
+    run: (script) => frame.current?.run(script),
+    // The page comes at once and as a whole.
+    stop: () => {},
+  }));
+
+  const uri = 'uri' in page ? page.uri : undefined;
+  const text = 'text' in page ? page.text : undefined;
+  useEffect(() => {
+    let isGone = false;
+    async function open(): Promise<void> {
+      const html = text ?? new TextDecoder().decode(await fileSystem.readAsync(uri ?? ''));
+      if (isGone) return;
+      // In the browser a view is its element.
+      frame.current = openPageFrame(place.current as unknown as HTMLElement, html, lasting);
+    }
+    open().catch((error) => lasting.onFailure('load', messageOf(error)));
+    return () => {
+      isGone = true;
+      frame.current?.close();
+      frame.current = null;
+    };
+  }, [uri, text, lasting]);
+
+  return <View ref={place} style={[{ flex: 1 }, style]} />;
+};

@@ -1,0 +1,65 @@
+import { bytesToHex, hexToBytes } from '@noble/hashes/utils.js';
+import { bodyOf, type Did } from '@/lib/did';
+import { logFailure } from '@/lib/errors';
+import { createQueue } from '@/lib/queue';
+import type { CallRuntimeHost } from '@/services/call/store/call-store-types';
+import { decodeCallSignal, encodeCallSignal, messageTypeFor } from '@/services/relay/call-signal';
+
+type CallSignalEvent = Parameters<CallRuntimeHost['onSignal']>[0];
+
+interface RingingInvitePorts {
+  owner: Did;
+  /** The invite holds the secret of the call. */
+  storage: {
+    get(key: string): Promise<string | null>;
+    set(key: string, text: string): Promise<void>;
+    remove(key: string): Promise<void>;
+  };
+  /** Whether that person may call. */
+  mayRing(peer: Did): boolean;
+  now(): number;
+}
+
+/**
+ * Keeps the invite of a call until the call is over. Its message is done with once it rings, so the app
+ * couldn't ring any more after it was closed and started again.
+ */
+export function createRingingInvite({ owner, storage, mayRing, now }: RingingInvitePorts) {
+  const key = `call.ringing.v1.${bodyOf(owner)}`;
+  const inTurn = createQueue();
+  /** A second call doesn't ring, so it mustn't take the place of the first. */
+  let kept: { meetingId: string; deadlineMs: number } | null = null;
+
+  return {
+    /** Takes any signal. */
+    keep({ type, fromSelf, signal, ...event }: CallSignalEvent): void {
+      const { meetingId, inviteWindow } = signal;
+      if (type !== 'call.invite' || fromSelf || !inviteWindow) return;
+      if ((kept && now() <= kept.deadlineMs) || !mayRing(event.peerDid)) return;
+      kept = { meetingId, deadlineMs: Number(inviteWindow.deadlineMs) };
+      const text = JSON.stringify({ ...event, payload: bytesToHex(encodeCallSignal(signal)) });
+      inTurn(() => storage.set(key, text)).catch(logFailure('[call] ringing invite not kept:'));
+    },
+
+    /** The call is over. */
+    forget(meetingId: string): void {
+      if (kept?.meetingId !== meetingId) return;
+      kept = null;
+      inTurn(() => storage.remove(key)).catch(logFailure('[call] ringing invite not removed:'));
+    },
+
+    /** What an earlier run of the app has left, if it may still be answered. */
+    async take(): Promise<CallSignalEvent | null> {
+      const text = await inTurn(() => storage.get(key));
+      if (!text) return null;
+      await inTurn(() => storage.remove(key));
+      const { payload, ...event } = JSON.parse(text);
+      const messageType = messageTypeFor('call.invite', event.mediaType) ?? 0;
+      const decoded = decodeCallSignal(messageType, hexToBytes(payload));
+      const deadlineMs = decoded?.signal.inviteWindow?.deadlineMs ?? 0n;
+      return decoded && now() <= Number(deadlineMs)
+        ? { ...event, ...decoded, fromSelf: false }
+        : null;
+    },
+  };
+}

@@ -1,0 +1,35 @@
+import type { Did } from '@/lib/did';
+import { dbWrite } from '@/state/db/account-db';
+import type { AccountDb } from '@/state/db/create-account-db';
+import type { PeerCard } from './contact-types';
+
+interface PeerCardRow {
+  did: Did;
+  nickname: string | null;
+  username: string | null;
+  avatar_ref: string | null;
+}
+
+// How people were called when they were last asked for: offline nobody can be asked.
+
+export const listPeerCards = (db: AccountDb): Promise<[Did, PeerCard][]> =>
+  dbWrite(async () => {
+    const rows = await db.getAllAsync<PeerCardRow>('SELECT * FROM peer_card');
+    return rows.map(({ did, nickname, username, avatar_ref }) => [
+      did,
+      {
+        nickname: nickname ?? undefined,
+        username: username ?? undefined,
+        avatarRef: avatar_ref ?? undefined,
+      },
+    ]);
+  });
+
+export const savePeerCard = (db: AccountDb, did: Did, card: PeerCard): Promise<void> =>
+  dbWrite(async () => {
+    const { nickname = null, username = null, avatarRef = null } = card;
+    await db.runAsync(
+      'INSERT OR REPLACE INTO peer_card (did, nickname, username, avatar_ref) VALUES (?, ?, ?, ?)',
+      [did, nickname, username, avatarRef],
+    );
+  });

@@ -1,0 +1,26 @@
+import { expect, test } from 'vitest';
+import { fileSystem } from '@/platform/storage/file-system';
+import { removeLeftovers } from './leftovers';
+
+test('half a copy goes with its album, and what is whole stays', () => {
+  const { cacheFolder, documentFolder } = fileSystem;
+  const owner = encodeURIComponent('did:zq:1');
+  const whole = [
+    `${cacheFolder}avatar-1`,
+    `${documentFolder}pending-media/${owner}/m1/0.mp4`,
+    `${documentFolder}pending-video/${owner}/m2.mp4`,
+  ];
+  const left = [
+    `${cacheFolder}mup-1-0.bin`,
+    `${cacheFolder}mvideo-1-0.bin`,
+    `${documentFolder}pending-media/${owner}/m3/0.jpg`,
+    `${documentFolder}pending-media/${owner}/m3/1.mp4.7.partial`,
+    `${documentFolder}pending-video/${owner}/m4.mp4.8.partial`,
+  ];
+  for (const uri of [...whole, ...left]) {
+    fileSystem.makeFolder(uri.slice(0, uri.lastIndexOf('/') + 1));
+    fileSystem.write(uri, new Uint8Array(1));
+  }
+  removeLeftovers();
+  expect([...whole, ...left].filter((uri) => fileSystem.info(uri))).toEqual(whole);
+});

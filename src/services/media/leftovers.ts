@@ -1,0 +1,43 @@
+import { logFailure } from '@/lib/errors';
+import { fileSystem } from '@/platform/storage/file-system';
+import { OWN_COPY_FOLDERS } from './local-video';
+import { UNFINISHED } from './place-file';
+
+/** Sealed bytes on their way to the media store. */
+const TEMPORARY = /^(mup|mvideo)-/;
+
+let isDone = false;
+
+/**
+ * Clears away what the app left when it was killed, once, before it makes anything like it again.
+ * Not every system empties the cache folder.
+ */
+export function removeLeftovers(): void {
+  if (isDone) return;
+  isDone = true;
+  try {
+    const { cacheFolder, documentFolder } = fileSystem;
+    for (const name of namesIn(cacheFolder)) {
+      if (TEMPORARY.test(name)) fileSystem.remove(cacheFolder + name);
+    }
+    // No message knows of a copy that wasn't finished, nor of the others of its album.
+    for (const owner of foldersIn(documentFolder + OWN_COPY_FOLDERS.video)) {
+      for (const name of namesIn(owner)) {
+        if (name.endsWith(UNFINISHED)) fileSystem.remove(owner + encodeURIComponent(name));
+      }
+    }
+    for (const owner of foldersIn(documentFolder + OWN_COPY_FOLDERS.media)) {
+      for (const message of foldersIn(owner)) {
+        if (namesIn(message).some((name) => name.endsWith(UNFINISHED))) fileSystem.remove(message);
+      }
+    }
+  } catch (error) {
+    logFailure('[media] 清理上次遗留的文件失败:')(error);
+  }
+}
+
+const namesIn = (folder: string): string[] =>
+  fileSystem.info(folder)?.isDirectory ? fileSystem.list(folder) : [];
+
+const foldersIn = (folder: string): string[] =>
+  namesIn(folder).map((name) => `${folder}${encodeURIComponent(name)}/`);

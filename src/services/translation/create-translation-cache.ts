@@ -1,0 +1,60 @@
+import { serverTimeNow } from '@/core/server-clock';
+import type { ChatMessage } from '@/services/chat/chat-records';
+import { encodeBody } from '@/state/db/body-codec';
+import type { AccountDb } from '@/state/db/create-account-db';
+import type { TranslateServiceKind } from './create-translate-preferences';
+import type { LanguageCode } from './language-names';
+
+export interface CachedTranslation {
+  translation: string;
+  /** Empty when nobody told it. */
+  srcLang: LanguageCode;
+}
+
+interface TranslationCachePorts {
+  /** Null while no database is open. */
+  getAccountDb(): AccountDb | null;
+  dbWrite<T>(task: () => Promise<T>): Promise<T>;
+}
+
+/**
+ * What was translated stays in the identity's database, one row for a message and a language. It
+ * counts only for the text that was translated: when that changes or goes, the database drops it.
+ */
+export const createTranslationCache = ({ getAccountDb, dbWrite }: TranslationCachePorts) =>
+  /** Null when there is nothing to keep it in. */
+  function translationsOf({ id, text }: Pick<ChatMessage, 'id' | 'text'>) {
+    const db = getAccountDb();
+    const isStill = 'FROM message WHERE id = ? AND body = ?';
+    const still = [id, encodeBody(text)];
+    return (
+      db && {
+        get: (kind: TranslateServiceKind, target: LanguageCode) =>
+          dbWrite(() =>
+            db.getFirstAsync<CachedTranslation>(
+              `SELECT translation, COALESCE(src_lang, '') AS srcLang FROM message_translation
+               WHERE message_id = ? AND tgt_lang = ? AND kind = ? AND EXISTS (SELECT 1 ${isStill})`,
+              [id, target, kind, ...still],
+            ),
+          ),
+
+        put: (
+          kind: TranslateServiceKind,
+          target: LanguageCode,
+          { translation, srcLang }: CachedTranslation,
+        ) =>
+          dbWrite(() =>
+            db.runAsync(
+              `INSERT OR REPLACE INTO message_translation
+                 (message_id, tgt_lang, src_lang, translation, kind, created_at)
+               SELECT ?, ?, ?, ?, ?, ? ${isStill}`,
+              [id, target, srcLang, translation, kind, Math.round(serverTimeNow()), ...still],
+            ),
+          ),
+      }
+    );
+  };
+
+export type TranslationsOfMessage = NonNullable<
+  ReturnType<ReturnType<typeof createTranslationCache>>
+>;

@@ -1,0 +1,34 @@
+import type { LanguageCode } from './language-names';
+import { MLKIT_LANGS } from './offline-languages';
+import { hasLetters, isAllHan } from './script-classes';
+
+/** What people begin with is too short for statistics. */
+const GREETINGS: ReadonlyMap<string, LanguageCode> = new Map(
+  Object.entries({
+    en: 'hello hi hey bye ok okay yes no thanks sorry lol',
+    de: 'hallo tschüss danke ja nein',
+    fr: 'salut bonjour merci oui non',
+    es: 'hola adiós gracias sí',
+    it: 'ciao grazie',
+    pt: 'olá oi tchau obrigado obrigada',
+    tr: 'merhaba selam',
+    id: 'halo',
+    ar: 'مرحبا',
+  }).flatMap(([language, words]) => words.split(' ').map((word) => [word, language])),
+);
+
+/** Names and links, which belong to no language. */
+const FOREIGN_TO_ALL = /@\S+|\bhttps?:\S+/gi;
+
+/** Empty when nobody could tell. */
+export async function identifyLanguage(text: string): Promise<LanguageCode> {
+  const said = text.replace(FOREIGN_TO_ALL, ' ');
+  if (!hasLetters(said)) return '';
+  if (isAllHan(said)) return 'zh';
+  const words = said.toLowerCase().match(/[\p{L}\p{M}]+/gu) ?? [];
+  const greeting = GREETINGS.get(words[0] ?? '') ?? '';
+  if (greeting && words.length === 1) return greeting;
+  // Only languages that some service knows: a short text looks like a rare one too easily.
+  const { detect } = await import('tinyld');
+  return detect(said, { only: [...MLKIT_LANGS] }) || greeting;
+}

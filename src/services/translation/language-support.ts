@@ -1,0 +1,59 @@
+import { APP_LOCALE_CODES } from '@/i18n/locales';
+import type { TranslateServiceKind } from './create-translate-preferences';
+import { type LanguageCode, primarySubtag } from './language-names';
+import { MLKIT_LANGS, mlkitModelCode, normalizeLang } from './offline-languages';
+
+/** What the app's own server translates, in the order in which people choose. */
+export const PRALWEN_LANGS: readonly LanguageCode[] = [
+  ...['zh-Hans', 'zh-Hant', 'en', 'ja', 'ko', 'es-419', 'fr', 'ru', 'ar', 'de', 'pt-BR', 'tr'],
+  ...['id', 'it', 'vi', 'th', 'hi', 'ms'],
+];
+
+/** Its last ones are still refused by the proxy. */
+export const THIRDPARTY_LANGS: readonly LanguageCode[] = [
+  ...['zh-Hans', 'zh-Hant', 'en', 'ja', 'ko', 'es-419', 'fr', 'ru', 'ar', 'de', 'pt-BR', 'tr'],
+  ...['id', 'it', 'vi', 'th', 'hi', 'nl', 'pl', 'sv', 'uk', 'fa', 'ms', 'fil'],
+];
+
+export function langsForKind(kind: TranslateServiceKind): readonly LanguageCode[] {
+  if (kind === 'offline') return APP_LOCALE_CODES;
+  return kind === 'pralwen' ? PRALWEN_LANGS : THIRDPARTY_LANGS;
+}
+
+/** The language as both servers spell it. */
+export function toProductLang(code: LanguageCode): LanguageCode {
+  const lower = code.trim().toLowerCase();
+  if (/^zh(-(hans|cn|sg))?$/.test(lower)) return 'zh-Hans';
+  if (/^zh-(hant|tw|hk)$/.test(lower)) return 'zh-Hant';
+  if (/^pt(-|$)/.test(lower)) return 'pt-BR';
+  if (/^es(-|$)/.test(lower)) return 'es-419';
+  return primarySubtag(lower);
+}
+
+/** The one spelling of a service. */
+export const canonLangFor = (kind: TranslateServiceKind, code: LanguageCode): LanguageCode =>
+  kind === 'offline' ? normalizeLang(code) : toProductLang(code);
+
+/** The proxy finds out a source language by itself when it is "auto". */
+export function isSupported(kind: TranslateServiceKind, code: LanguageCode): boolean {
+  if (kind === 'offline') return MLKIT_LANGS.includes(mlkitModelCode(code));
+  const language = toProductLang(code);
+  return language === 'auto' ? kind === 'thirdparty' : PRALWEN_LANGS.includes(language);
+}
+
+/** With both languages as the service spells them. */
+export type LangCheckResult =
+  | { ok: true; src: LanguageCode; tgt: LanguageCode }
+  | { ok: false; reason: 'same-lang' | 'src-unsupported' | 'tgt-unsupported' };
+
+export function checkLangs(
+  kind: TranslateServiceKind,
+  source: LanguageCode,
+  target: LanguageCode,
+): LangCheckResult {
+  const src = canonLangFor(kind, source);
+  const tgt = canonLangFor(kind, target);
+  if (src && src === tgt) return { ok: false, reason: 'same-lang' };
+  if (!isSupported(kind, src)) return { ok: false, reason: 'src-unsupported' };
+  return isSupported(kind, tgt) ? { ok: true, src, tgt } : { ok: false, reason: 'tgt-unsupported' };
+}

@@ -1,0 +1,39 @@
+import { type LanguageCode, primarySubtag } from './language-names';
+
+/** A language as the translator on the device names it: it has one model for both Chinese scripts. */
+export type ModelCode = string;
+
+/** All that such a translator knows. */
+export const MLKIT_LANGS: readonly ModelCode[] = (
+  'af ar be bg bn ca cs cy da de el en eo es et fa fi fr ga gl gu he hi hr ht hu id is it ja ka kn ' +
+  'ko lt lv mk mr ms mt nl no pl pt ro ru sk sl sq sv sw ta te th tl tr uk ur vi zh'
+).split(' ');
+
+/** Why a text can't be translated on the device. */
+export type OfflineObstacle =
+  | { kind: 'native-absent' }
+  | { kind: 'unsupported'; lang: ModelCode }
+  | { kind: 'missing-pack'; langs: ModelCode[] };
+
+/** The language as the service on the device has it: traditional Chinese is one of its own. */
+export function normalizeLang(code: LanguageCode): LanguageCode {
+  const trimmed = code.trim();
+  return /^zh-(hant|tw|hk)$/i.test(trimmed) ? 'zh-Hant' : primarySubtag(trimmed.toLowerCase());
+}
+
+export const mlkitModelCode = (code: LanguageCode): ModelCode => primarySubtag(normalizeLang(code));
+
+/** Null when the translator is there with both models. */
+export function precheckOffline(
+  source: ModelCode,
+  target: ModelCode,
+  /** Undefined when the device has no translator. */
+  downloaded: readonly ModelCode[] | undefined,
+): OfflineObstacle | null {
+  if (!downloaded) return { kind: 'native-absent' };
+  const pair = [source, target];
+  const unknown = pair.find((model) => !MLKIT_LANGS.includes(model));
+  if (unknown !== undefined) return { kind: 'unsupported', lang: unknown };
+  const langs = pair.filter((model) => !downloaded.includes(model));
+  return langs.length > 0 ? { kind: 'missing-pack', langs } : null;
+}

@@ -1,0 +1,25 @@
+import { messageOf } from '@/lib/errors';
+
+type Convert = (text: string) => string;
+
+/**
+ * Writes simplified Chinese with traditional characters, as the translator on the device knows only
+ * the former. Its dictionary is large, and loaded when it is needed. Without it, texts stay as they
+ * are.
+ */
+export function createTraditionalConverter(loadOpenCC: () => Promise<Convert>) {
+  let converter: Promise<Convert> | undefined;
+
+  return async function toTraditional(text: string): Promise<string> {
+    converter ??= loadOpenCC().catch((error) => {
+      console.warn('[translate] OpenCC 加载失败,繁体译文保持简体:', messageOf(error));
+      return (simplified) => simplified;
+    });
+    return (await converter)(text);
+  };
+}
+
+export const toTraditional = createTraditionalConverter(async () => {
+  const { Converter } = await import('opencc-js/cn2t');
+  return Converter({ from: 'cn', to: 't' });
+});

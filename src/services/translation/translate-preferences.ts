@@ -1,0 +1,8 @@
+import { kvGet, kvSet } from '@/state/persist';
+import { createTranslatePreferences } from './create-translate-preferences';
+
+// Looked up when called: `persist` belongs to a load cycle.
+export const { loadTranslatePrefs, patchTranslatePrefs } = createTranslatePreferences({
+  kvGet: (key) => kvGet(key),
+  kvSet: (key, value) => kvSet(key, value),
+});

@@ -1,0 +1,109 @@
+import { expect, test, vi } from 'vitest';
+import type { OnDeviceTranslator } from '@/platform/on-device-translation';
+import { ServiceError } from '@/services/http/service-error';
+import { identifyLanguage } from './language-identifier';
+import { toTraditional } from './traditional-converter';
+import { createTranslationDispatcher, type TranslationRequest } from './translation-dispatcher';
+
+const GERMAN = 'Wir treffen uns morgen am Bahnhof';
+
+function setUp({ device }: { device?: OnDeviceTranslator } = {}) {
+  vi.spyOn(console, 'warn').mockReturnValue();
+  const remoteTranslate = vi.fn(async (_kind: string, { text }: { text: string }) => ({
+    translation: `<${text}>`,
+    detectedLang: 'nl',
+  }));
+  const translateOnce = createTranslationDispatcher({
+    ...{ remoteTranslate, identifyLanguage, toTraditional },
+    loadOnDeviceTranslator: async () => device ?? null,
+  });
+  return {
+    remoteTranslate,
+    translate: (text: string, request: Partial<TranslationRequest> = {}) =>
+      translateOnce({ text, target: 'zh', kind: 'pralwen', ...request }),
+  };
+}
+
+test.each([
+  ['Hello', 'en'],
+  ['你好', 'zh'],
+  ['明日は会えますか', 'ja'],
+  [GERMAN, 'de'],
+  ['非常感谢 @Dan', 'zh'],
+  ['Danke @Tom Smith', 'de'],
+  ['👍 https://example.com/hello', ''],
+])('%s is "%s"', async (text, language) => {
+  expect(await identifyLanguage(text)).toBe(language);
+});
+
+test('only what needs it goes to a server', async () => {
+  const { translate, remoteTranslate } = setUp();
+  const none = (srcLang: string) => ({ translation: null, srcLang });
+  expect(await translate(' 👍 12:30 ')).toEqual(none(''));
+  expect(await translate('明天见，Tom')).toEqual(none('zh-Hans'));
+  expect(await translate('Zrt gfq')).toEqual(none(''));
+  expect(remoteTranslate).not.toHaveBeenCalled();
+
+  expect(await translate(GERMAN)).toEqual({ translation: `<${GERMAN}>`, srcLang: 'de' });
+  const mixed = '他说 the deadline is tomorrow morning';
+  expect(await translate(mixed)).toEqual({ translation: `<${mixed}>`, srcLang: 'en' });
+  const job = { text: mixed, src: 'en', tgt: 'zh-Hans' };
+  expect(remoteTranslate).toHaveBeenLastCalledWith('pralwen', job);
+});
+
+test('the proxy finds out what the app can’t tell or doesn’t know', async () => {
+  const { translate, remoteTranslate } = setUp();
+  for (const text of ['Zrt gfq', 'Waar spreken we morgen af?']) {
+    expect(await translate(text, { kind: 'thirdparty' })).toMatchObject({ srcLang: 'nl' });
+    expect(remoteTranslate).toHaveBeenLastCalledWith('thirdparty', {
+      text,
+      src: 'auto',
+      tgt: 'zh-Hans',
+    });
+  }
+  await expect(translate(GERMAN, { kind: 'thirdparty', target: 'nl' })).rejects.toMatchObject({
+    at: 'thirdparty',
+    code: 'tgt-unsupported',
+  });
+});
+
+test('a translation is kept, and a store that fails costs only that', async () => {
+  const { translate, remoteTranslate } = setUp();
+  const kept = { get: vi.fn(), put: vi.fn() };
+  kept.get.mockResolvedValueOnce({ translation: 'known', srcLang: 'de' });
+  expect(await translate(GERMAN, { kept })).toEqual({ translation: 'known', srcLang: 'de' });
+  expect(remoteTranslate).not.toHaveBeenCalled();
+
+  kept.get.mockRejectedValueOnce(new Error('no such table'));
+  kept.put.mockRejectedValueOnce(new Error('no such table'));
+  const made = { translation: `<${GERMAN}>`, srcLang: 'de' };
+  expect(await translate(GERMAN, { kept })).toEqual(made);
+  expect(kept.put).toHaveBeenCalledWith('pralwen', 'zh-Hans', made);
+});
+
+test('says which service failed, and how', async () => {
+  const { translate, remoteTranslate } = setUp();
+  remoteTranslate.mockRejectedValueOnce(new ServiceError('ERR_TRANSLATE_TOO_LONG', 'too long'));
+  const failure = { at: 'pralwen', code: 'ERR_TRANSLATE_TOO_LONG', message: 'too long' };
+  await expect(translate(GERMAN)).rejects.toMatchObject(failure);
+});
+
+test('the device translates with its packs, and writes traditional characters', async () => {
+  const offline = { kind: 'offline' } as const;
+  const absent = { at: 'offline', code: 'native-absent' };
+  await expect(setUp().translate(GERMAN, offline)).rejects.toMatchObject(absent);
+
+  const device = {
+    downloadedLanguages: vi.fn(async () => ['de']),
+    translate: vi.fn(async () => '我们头发长'),
+    downloadLanguage: async () => {},
+  };
+  const { translate } = setUp({ device });
+  await expect(translate(GERMAN, offline)).rejects.toMatchObject({ code: 'missing-pack' });
+
+  device.downloadedLanguages.mockResolvedValue(['de', 'zh']);
+  expect(await translate(GERMAN, offline)).toEqual({ translation: '我们头发长', srcLang: 'de' });
+  const traditional = await translate(GERMAN, { ...offline, target: 'zh-TW' });
+  expect(traditional.translation).toBe('我們頭髮長');
+  expect(device.translate).toHaveBeenLastCalledWith(GERMAN, 'de', 'zh');
+});

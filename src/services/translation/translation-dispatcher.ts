@@ -1,0 +1,118 @@
+import { CodedError, logFailure, messageOf } from '@/lib/errors';
+import { loadOnDeviceTranslator } from '@/platform/on-device-translation';
+import type { TranslateServiceKind } from './create-translate-preferences';
+import type { TranslationsOfMessage } from './create-translation-cache';
+import { identifyLanguage } from './language-identifier';
+import type { LanguageCode } from './language-names';
+import { canonLangFor, checkLangs } from './language-support';
+import { mlkitModelCode, precheckOffline } from './offline-languages';
+import { remoteTranslate } from './remote-translator';
+import { enoughForeign, foreignLetters, hasLetters } from './script-classes';
+import { toTraditional } from './traditional-converter';
+import type { TranslationJob } from './translate-request';
+
+export interface TranslationRequest {
+  text: string;
+  /** In any spelling. */
+  target: LanguageCode;
+  kind: TranslateServiceKind;
+  /** What is kept of a message. Drafts have nothing. */
+  kept?: TranslationsOfMessage | null;
+}
+
+export interface TranslationResult {
+  /** Null when the text needs none, or nobody can tell its language. */
+  translation: string | null;
+  /** Empty when unknown. */
+  srcLang: LanguageCode;
+}
+
+export class TranslationError extends CodedError {
+  constructor(
+    /** The service that failed. */
+    readonly at: TranslateServiceKind,
+    code: string,
+    message: string,
+  ) {
+    super(code, message);
+  }
+}
+
+const live = { remoteTranslate, identifyLanguage, loadOnDeviceTranslator, toTraditional };
+
+/**
+ * The one road of every translation:
+ *
+ *   text ──> translated before ─────────────────────────────────────────> its translation
+ *     └────> its language ──> unknown, or the wanted one throughout ────> none
+ *                       └───> a server or the device translates ──> kept ┴> its translation
+ */
+export function createTranslationDispatcher(ports: typeof live = live) {
+  const identify = async (text: string): Promise<LanguageCode> =>
+    (await ports.identifyLanguage(text).catch(logFailure('[translate] 语种识别失败:'))) ?? '';
+
+  /** The proxy finds out by itself what the app can't tell or doesn't know. */
+  async function languagesOf({ kind, text, target }: TranslationRequest) {
+    const source = (await identify(text)) || 'auto';
+    const check = checkLangs(kind, source, target);
+    if (check.ok || check.reason === 'tgt-unsupported') return check;
+    if (check.reason === 'src-unsupported') return checkLangs(kind, 'auto', target);
+
+    // It may still hold a sentence in another language.
+    const foreign = foreignLetters(text, target) ?? '';
+    if (!enoughForeign(foreign)) return check;
+    const mixed = checkLangs(kind, await identify(foreign), target);
+    return mixed.ok ? mixed : check;
+  }
+
+  async function translateOnDevice({ text, src, tgt }: TranslationJob): Promise<string> {
+    const translator = await ports.loadOnDeviceTranslator();
+    const downloaded = await translator?.downloadedLanguages().catch(() => []);
+    const [from, to] = [mlkitModelCode(src), mlkitModelCode(tgt)];
+    const obstacle = precheckOffline(from, to, downloaded);
+    if (!translator || obstacle) {
+      const kind = obstacle?.kind ?? 'native-absent';
+      throw new CodedError(kind, `离线翻译失败(${kind})`);
+    }
+    const translation = await translator.translate(text, from, to);
+    return tgt === 'zh-Hant' ? ports.toTraditional(translation) : translation;
+  }
+
+  async function run(kind: TranslateServiceKind, job: TranslationJob) {
+    try {
+      if (kind === 'offline') {
+        return { translation: await translateOnDevice(job), srcLang: job.src };
+      }
+      const { translation, detectedLang = '' } = await ports.remoteTranslate(kind, job);
+      return { translation, srcLang: job.src === 'auto' ? detectedLang : job.src };
+    } catch (error) {
+      const { code } = Object(error) as { code?: string };
+      throw new TranslationError(kind, code ?? 'ERR_UNKNOWN', messageOf(error));
+    }
+  }
+
+  /** Fails with a `TranslationError`. */
+  return async function translateOnce(request: TranslationRequest): Promise<TranslationResult> {
+    const { text, kind, kept } = request;
+    const target = canonLangFor(kind, request.target);
+    if (!hasLetters(text)) return { translation: null, srcLang: '' };
+    const known = await kept
+      ?.get(kind, target)
+      .catch(logFailure('[translate] 读译文缓存失败(当未命中,继续翻):'));
+    if (known) return known;
+
+    const pair = await languagesOf(request);
+    if (!pair.ok) {
+      if (pair.reason === 'tgt-unsupported') {
+        const message = `${kind} 档不支持此语种(tgt-unsupported): tgt=${target}`;
+        throw new TranslationError(kind, pair.reason, message);
+      }
+      return { translation: null, srcLang: pair.reason === 'same-lang' ? target : '' };
+    }
+    const result = await run(kind, { text, src: pair.src, tgt: pair.tgt });
+    await kept?.put(kind, target, result).catch(logFailure('[translate] 译文写缓存失败(忽略):'));
+    return result;
+  };
+}
+
+export const translateOnce = createTranslationDispatcher();

@@ -1,0 +1,118 @@
+import { pushLog } from '@/diagnostics/push-diag-log';
+import { messageOf } from '@/lib/errors';
+import { createSnapshot } from '@/lib/snapshot';
+import type { ChatMessage, MessageRowId } from '@/services/chat/chat-records';
+import { ownTextOf } from '@/services/chat/codecs/own-text';
+import { shouldTranslateIncoming, type TranslatePrefs } from './create-translate-preferences';
+import type { LanguageCode } from './language-names';
+import { translationsOf } from './translation-cache';
+import { translateOnce } from './translation-dispatcher';
+import {
+  bubbleTranslationView,
+  type TranslationState,
+  type TranslationView,
+} from './translation-view';
+
+/** By then it is clear of most messages that they need no translation, or had one before. */
+const QUIET_MS = 300;
+
+interface Entry {
+  /** What was translated. Once the message says something else, this is worth nothing. */
+  text: string;
+  isRunning: boolean;
+  /** Null while there is nothing to tell. */
+  view: TranslationView | null;
+}
+
+export type TranslationEntries = ReadonlyMap<MessageRowId, Entry>;
+
+const live = { translateOnce, translationsOf, pushLog };
+
+/**
+ * The translations of an open conversation. What a message shows:
+ *
+ *   nothing ──> translating ──> its translation
+ *      └────<──────┤ it needs none, and nobody asked
+ *                  └──────────> failed ──> translating, when somebody asks
+ */
+export function createTranslationSession(ports: typeof live = live) {
+  const entries = createSnapshot<TranslationEntries>(new Map());
+
+  const put = (id: MessageRowId, entry: Entry): void =>
+    entries.set(new Map(entries.get()).set(id, entry));
+
+  /** `isAsked`: by the user, who then wants to see something in any case. */
+  async function translate(message: ChatMessage, prefs: TranslatePrefs, isAsked: boolean) {
+    const { id } = message;
+    const text = ownTextOf(message.text);
+    const entryWith = (state: TranslationState | null, isRunning = false): Entry => ({
+      ...{ text, isRunning },
+      view: state && bubbleTranslationView(text, state, prefs),
+    });
+    let entry = entryWith(isAsked ? 'translating' : null, true);
+    const replace = (next: Entry): void => {
+      // Else the message was edited, and its new text has an entry of its own.
+      if (entries.get().get(id) === entry) put(id, next);
+      entry = next;
+    };
+    put(id, entry);
+    const noticing = setTimeout(() => replace(entryWith('translating', true)), QUIET_MS);
+
+    try {
+      const { translation, srcLang } = await ports.translateOnce({
+        ...{ text, target: prefs.translateLang, kind: prefs.service },
+        kept: ports.translationsOf(message),
+      });
+      const shown = translation ?? (isAsked ? text : null);
+      replace(entryWith(shown === null ? null : { translation: shown, srcLang }));
+    } catch (error) {
+      replace(entryWith('failed'));
+      throw error;
+    } finally {
+      clearTimeout(noticing);
+    }
+  }
+
+  /** Tells why, and passes the failure on. */
+  const logged =
+    (path: 'receive' | 'send', { service }: TranslatePrefs) =>
+    (error: unknown) => {
+      const { at = service, code = '-' } = Object(error) as { at?: string; code?: string };
+      const ctx = { path, at, code, err: messageOf(error).slice(0, 180) };
+      ports.pushLog('translate', 'warn', '翻译失败', { ctx });
+      throw error;
+    };
+
+  return {
+    entries,
+
+    /** Does nothing while it is being translated. Fails with a `TranslationError`. */
+    async translate(message: ChatMessage, prefs: TranslatePrefs): Promise<void> {
+      if (entryOf(entries.get(), message)?.isRunning) return;
+      await translate(message, prefs, true).catch(logged('receive', prefs));
+    },
+
+    /** Only once for each text, and never own ones. */
+    autoTranslate(message: ChatMessage, prefs: TranslatePrefs): void {
+      if (message.fromMe || !shouldTranslateIncoming(prefs)) return;
+      if (!ownTextOf(message.text).trim() || entryOf(entries.get(), message)) return;
+      translate(message, prefs, false)
+        .catch(logged('receive', prefs))
+        .catch(() => {});
+    },
+
+    /** What needs no translation comes back as it is. Fails with a `TranslationError`. */
+    async translateDraft(text: string, target: LanguageCode, prefs: TranslatePrefs) {
+      const request = { text, target, kind: prefs.service };
+      const { translation, srcLang } = await ports
+        .translateOnce(request)
+        .catch(logged('send', prefs));
+      return { translation: translation ?? text, srcLang };
+    },
+  };
+}
+
+export const entryOf = (entries: TranslationEntries, { id, text }: ChatMessage) => {
+  const entry = entries.get(id);
+  return entry?.text === ownTextOf(text) ? entry : undefined;
+};
