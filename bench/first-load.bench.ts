@@ -6,7 +6,7 @@ import { buildWebApp } from '../scripts/build-web-app.ts';
 import { launchOptions } from '../test/chromium.ts';
 
 /** Above it look for what came in, and load it with `import()` when it is needed. */
-const MOST_SCRIPT_KB = 1300;
+const MOST_SCRIPT_KB = 1204;
 
 const app = await serveWebApp({
   folder: await buildWebApp(),

@@ -1,11 +1,12 @@
 import { readFile } from 'node:fs/promises';
 import { fileURLToPath } from 'node:url';
 import { build } from 'esbuild';
-import JSZip from 'jszip';
 import { chromium } from 'playwright';
 import { expect, test } from 'vitest';
+import { letter, relation } from '@/components/file-preview/document-fixture';
 import word from '@/components/file-preview/page-libraries/word';
 import { documentHtml } from '@/components/file-preview/pages/document-page';
+import { toBase64 } from '@/platform/base64';
 import type { openPageFrame } from '@/platform/views/page-frame.web';
 import { listenOnLoopback } from '../localnet/loopback.ts';
 import { launchOptions } from '../test/chromium.ts';
@@ -49,56 +50,23 @@ const escapes = (server: string) => `
   }));
 `;
 
-/** A Word file with a link, a picture that lies elsewhere, and a part that is a web page. */
-async function letterWith(server: string): Promise<string> {
-  const office = 'http://schemas.openxmlformats.org';
-  const relation = (id: string, type: string, target: string, mode = 'External') =>
-    `<Relationship Id="${id}" Type="${office}/officeDocument/2006/relationships/${type}"
-      Target="${target}" TargetMode="${mode}"/>`;
-  const relations = (...list: string[]) =>
-    `<Relationships xmlns="${office}/package/2006/relationships">${list.join('')}</Relationships>`;
-  const zip = new JSZip();
-  zip.file(
-    '[Content_Types].xml',
-    `<Types xmlns="${office}/package/2006/content-types">
-      <Default Extension="rels" ContentType="application/vnd.openxmlformats-package.relationships+xml"/>
-      <Default Extension="xml" ContentType="application/xml"/>
-      <Default Extension="html" ContentType="text/html"/></Types>`,
+/** A Word file with links, a picture that lies elsewhere, and a part that is a web page. */
+const letterWith = (server: string) =>
+  letter(
+    `<w:p><w:hyperlink r:id="r1"><w:r><w:t>Tap here</w:t></w:r></w:hyperlink></w:p>
+    <w:p><w:hyperlink r:id="r2"><w:r><w:t>Or here</w:t></w:r></w:hyperlink></w:p>
+    <w:p><w:r><w:drawing><wp:inline><wp:extent cx="900000" cy="900000"/><a:graphic><a:graphicData>
+    <pic:pic><pic:blipFill><a:blip r:link="r3" r:embed="r3"/></pic:blipFill><pic:spPr><a:xfrm>
+    <a:off x="0" y="0"/><a:ext cx="900000" cy="900000"/></a:xfrm></pic:spPr></pic:pic>
+    </a:graphicData></a:graphic></wp:inline></w:drawing></w:r></w:p><w:altChunk r:id="r4"/>`,
+    [
+      relation('r1', 'hyperlink', `${server}/link`, 'External'),
+      relation('r2', 'hyperlink', 'javascript:parent.postMessage(1)', 'External'),
+      relation('r3', 'image', `${server}/picture.png`, 'External'),
+      relation('r4', 'aFChunk', 'part.html'),
+    ],
+    { 'word/part.html': `<script>location = '${server}/part'</script>` },
   );
-  zip.file(
-    '_rels/.rels',
-    relations(relation('r1', 'officeDocument', 'word/document.xml', 'Internal')),
-  );
-  zip.file(
-    'word/_rels/document.xml.rels',
-    relations(
-      relation('r1', 'hyperlink', `${server}/link`),
-      relation('r2', 'image', `${server}/picture.png`),
-      relation('r3', 'aFChunk', 'part.html', 'Internal'),
-      relation('r4', 'hyperlink', 'javascript:parent.postMessage(1)'),
-    ),
-  );
-  zip.file(
-    'word/part.html',
-    `<script>location = '${server}/part'</script><img src="${server}/part.png">`,
-  );
-  zip.file(
-    'word/document.xml',
-    `<w:document xmlns:w="${office}/wordprocessingml/2006/main"
-      xmlns:r="${office}/officeDocument/2006/relationships"
-      xmlns:wp="${office}/drawingml/2006/wordprocessingDrawing"
-      xmlns:a="${office}/drawingml/2006/main" xmlns:pic="${office}/drawingml/2006/picture"><w:body>
-      <w:p><w:hyperlink r:id="r1"><w:r><w:t>Tap here</w:t></w:r></w:hyperlink></w:p>
-      <w:p><w:hyperlink r:id="r4"><w:r><w:t>Or here</w:t></w:r></w:hyperlink></w:p>
-      <w:p><w:r><w:drawing><wp:inline><wp:extent cx="900000" cy="900000"/><a:graphic>
-        <a:graphicData uri="${office}/drawingml/2006/picture"><pic:pic><pic:blipFill>
-        <a:blip r:link="r2" r:embed="r2"/></pic:blipFill><pic:spPr><a:xfrm><a:off x="0" y="0"/>
-        <a:ext cx="900000" cy="900000"/></a:xfrm></pic:spPr></pic:pic></a:graphicData></a:graphic>
-        </wp:inline></w:drawing></w:r></w:p>
-      <w:altChunk r:id="r3"/></w:body></w:document>`,
-  );
-  return zip.generateAsync({ type: 'base64' });
-}
 
 /** A page under the app's own policy, with the frame that the app uses, and what reaches the server. */
 async function openApp() {
@@ -168,7 +136,9 @@ test('a script in a document reaches no server, and nothing of the app', async (
 
 test('links and pictures of a document lead nowhere', async () => {
   const app = await openApp();
-  const said = await app.show(documentHtml('docx', await letterWith(app.address), [word]));
+  const said = await app.show(
+    documentHtml('docx', toBase64(await letterWith(app.address)), [word]),
+  );
   await expect.poll(() => said).toContain('{"type":"ready"}');
   const letter = app.page.frameLocator('iframe');
   for (const link of ['Tap here', 'Or here']) await letter.getByText(link).click();

@@ -54,12 +54,12 @@ test('people read and write in their own languages, and servers get texts alone'
   await ann.see('早上好');
   say(frameContactCard({ did: benDid, name: 'Somebody else' }));
   await ben.sendAlbum(annDid, [['one.jpg', 1000]], 'A picture of us');
-  say('Thank you very much');
-  await ann.see('非常感谢');
+  say('Thank you very much: kelbo://pgroup/0#1.secret');
+  await ann.see('非常感谢 kelbo://pgroup/0#1.secret');
   const last = (await ben.talk(annDid)).findLast(({ text }) => text.startsWith('Thank'));
   ben.edit(annDid, last?.id ?? '', 'See you tomorrow');
   await ann.see('明天见');
-  await expect(ann.page.getByText('非常感谢').count()).resolves.toBe(0);
+  expect(await ann.page.getByText('非常感谢').count()).toBe(0);
 
   await ann.write('输入消息', '早上好');
   await ann.press('翻译');
@@ -73,7 +73,7 @@ test('people read and write in their own languages, and servers get texts alone'
     new Set([
       'Where do we meet?',
       'Good morning',
-      'Thank you very much',
+      'Thank you very much: {1}',
       'See you tomorrow',
       '早上好',
     ]),

@@ -1,12 +1,15 @@
 const { join } = require('node:path');
 
 /** What people may see first, besides the layouts. All other screens come late. */
-const FIRST_SCREENS = ['(tabs)/index', '(tabs)/contacts', '(tabs)/mine', 'chat/[id]', 'welcome'];
+const FIRST_SCREENS = ['(tabs)/index', '(tabs)/contacts', '(tabs)/mine', 'welcome'];
+
+const ALONE = /^\/(?:i18n|platform|components\/file-preview\/page-libraries)\//;
 
 /**
  * The browser gets what the app's own code `import()`s, screens among it, as one file: that of
  * `src/boot/late.ts`. Otherwise each such module would be a file, and what two of them share would
- * come with the first page. Packages, texts and what lies in `platform` keep files of their own.
+ * come with the first page. Packages, texts, what lies in `platform` and the scripts of document pages
+ * keep files of their own.
  */
 exports.withLateFile = (config) => {
   const src = join(config.projectRoot, 'src');
@@ -15,9 +18,8 @@ exports.withLateFile = (config) => {
 
   const { customSerializer } = config.serializer;
   config.serializer.customSerializer = (entry, preModules, graph, options) => {
-    const isForBrowser = graph.transformOptions.platform === 'web' && graph.dependencies.has(late);
-    const isJoined = isForBrowser && !options.dev;
-    return customSerializer(entry, preModules, isJoined ? joined(graph) : graph, options);
+    const isSplit = options.serializerOptions?.splitChunks && graph.dependencies.has(late);
+    return customSerializer(entry, preModules, isSplit ? joined(graph) : graph, options);
   };
   return config;
 
@@ -43,7 +45,7 @@ exports.withLateFile = (config) => {
   }
 
   function isOwn(path) {
-    return path?.startsWith(`${src}/`) && !/^\/(?:i18n|platform)\//.test(path.slice(src.length));
+    return path?.startsWith(`${src}/`) && !ALONE.test(path.slice(src.length));
   }
 
   function isFirst(path) {

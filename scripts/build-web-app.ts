@@ -15,6 +15,7 @@ const SOURCES = [
   'public',
   'plugins',
   'app.json',
+  'babel.config.cjs',
   'metro.config.cjs',
   'tsconfig.json',
   'package.json',

@@ -1,8 +1,11 @@
 import { router, Stack } from 'expo-router';
 import { beforeEach, expect, test, vi } from 'vitest';
+import type { Locator } from 'vitest/browser';
+import { BelowCallBand } from '@/components/call/below-call-band';
 import { CallOverlay } from '@/components/call/call-overlay';
 import { CallPermissionOverlay } from '@/components/call/call-permission-overlay';
 import { CallScreen } from '@/components/call/call-screen';
+import { ScreenMessage } from '@/components/ui/screen';
 import { shortDid } from '@/lib/did';
 import { askCallPermissionSettings } from '@/services/call/call-permission-prompt';
 import type { CallState } from '@/services/call/manager/call-manager-types';
@@ -29,12 +32,14 @@ async function open() {
     {
       './_layout.tsx': () => (
         <>
-          <Stack screenOptions={{ headerShown: false }} />
+          <BelowCallBand>
+            <Stack screenOptions={{ headerShown: false }} />
+          </BelowCallBand>
           <CallOverlay />
         </>
       ),
       './index.tsx': Nothing,
-      './chat.tsx': Nothing,
+      './chat.tsx': () => <ScreenMessage>Hello</ScreenMessage>,
       './call/[meetingId].tsx': CallScreen,
     },
     '/chat',
@@ -63,11 +68,16 @@ test('a call that rings comes to the front, and can be answered or declined', as
 });
 
 test('the user can go on elsewhere while a call rings or runs, and come back', async () => {
-  const { button, isAt } = await open();
+  const { screen, button, isAt } = await open();
   call({ phase: 'calling', isCaller: true });
   await isAt(`/call/${MEETING}`);
   await button('缩小通话窗口').click();
   await isAt('/chat');
+  await expect.element(button('返回通话')).toBeVisible();
+  const boxOf = (shown: Locator) => shown.element().getBoundingClientRect();
+  const page = screen.getByText('Hello');
+  expect(boxOf(page).top).toBeGreaterThanOrEqual(boxOf(button('返回通话')).bottom);
+  call({ phase: 'connecting', isCaller: true });
   await button('返回通话').click();
   await isAt(`/call/${MEETING}`);
 

@@ -1,6 +1,8 @@
 import { beforeAll, expect, test } from 'vitest';
 import { userEvent } from 'vitest/browser';
 import ConversationScreen from '@/app/chat/[id]';
+import { appCore } from '@/core/app-core';
+import { messageStateOf } from '@/core/create-app-core';
 import { parseContactCard } from '@/services/chat/codecs/cards';
 import { frameReply, parseReply } from '@/services/chat/codecs/reply';
 import {
@@ -72,6 +74,23 @@ test('a reply and an edit reach the conversation with their frames', async () =>
   await expect.element(screen.getByText(/^No/).last()).toBeVisible();
   expect(parseReply(texts()?.[1] ?? '')).toMatchObject({ text: 'No', quote: { sender: 'Ben' } });
   await expect.element(field).toHaveValue('');
+});
+
+test('a message that is sent while it is being answered is quoted by the id that others know', async () => {
+  const { id, choose, field, send, texts } = await setUp();
+  await field.fill('Wait');
+  await send.click();
+  await choose('Wait', '回复');
+  const sentId = `${OWN}:900`;
+  messageStateOf(appCore).replace(id, (entry) => ({
+    ...entry,
+    messages: entry.messages.map((message) =>
+      message.text === 'Wait' ? { ...message, id: sentId, begunAs: message.id } : message,
+    ),
+  }));
+  await field.fill('Done');
+  await send.click();
+  await expect.poll(() => parseReply(texts()?.[3] ?? '')?.quote.id).toBe(sentId);
 });
 
 test('a private remark stays here: others read the name that everybody knows', async () => {

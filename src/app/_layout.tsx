@@ -23,9 +23,10 @@ import { navigationTheme, RootStack } from '@/navigation/root-stack';
 import { useSignInGuard } from '@/navigation/use-sign-in-guard';
 import { firstPageShown } from '@/platform/first-page';
 import { KeyboardProvider } from '@/platform/input/keyboard-area';
+import { hydrateAppLock, useAppLockReady } from '@/services/app-lock/app-lock';
 import { useDeviceSessionEpoch } from '@/services/e2ee/device-session';
 import { useMobileRuntime } from '@/services/runtime/use-mobile-runtime';
-import { hydrateAuth, refreshWalletCreationChain, useAuth } from '@/state/chats';
+import { authSnapshot, hydrateAuth, refreshWalletCreationChain, useAuth } from '@/state/chats';
 import { hydrateInviteCardUsed } from '@/state/invite-cards';
 import { APP_FONTS } from '@/theme/app-fonts';
 
@@ -42,7 +43,8 @@ export default function RootLayout() {
   const isHydrated = useHydratedAuth();
   const { loggedIn, did } = useAuth();
   const deviceSession = useDeviceSessionEpoch();
-  const isReady = isHydrated && areFontsSettled && isLocaleSettled;
+  const isLockReady = useAppLockReady();
+  const isReady = isHydrated && isLockReady && areFontsSettled && isLocaleSettled;
 
   useDeviceRemovalWatch();
   useSignInGuard(isReady);
@@ -75,20 +77,22 @@ export default function RootLayout() {
         <ThemeProvider value={navigationTheme}>
           <StatusBar barStyle="dark-content" />
           <CallScreenAwake />
-          <LockGate>
-            <FilePreviewProvider scopeKey={path}>
-              <AppBackground>
-                <BelowCallBand>
-                  <RootStack />
-                </BelowCallBand>
-                <GroupJoinPreviewHost />
-                <CallOverlay />
-                <CallTerminationNotice />
-                <CallPermissionOverlay />
-              </AppBackground>
-              <UpdateDialogHost />
-            </FilePreviewProvider>
-          </LockGate>
+          <RootStack
+            around={(pages) => (
+              <LockGate>
+                <FilePreviewProvider scopeKey={path}>
+                  <AppBackground>
+                    <BelowCallBand>{pages}</BelowCallBand>
+                    <GroupJoinPreviewHost />
+                    <CallOverlay />
+                    <CallTerminationNotice />
+                    <CallPermissionOverlay />
+                  </AppBackground>
+                  <UpdateDialogHost />
+                </FilePreviewProvider>
+              </LockGate>
+            )}
+          />
           <WalletKitRootHost />
         </ThemeProvider>
       </KeyboardProvider>
@@ -131,7 +135,11 @@ function useHydratedAuth(): boolean {
   const [isHydrated, setHydrated] = useState(false);
 
   useEffect(() => {
-    void hydrateAuth().finally(() => setHydrated(true));
+    void hydrateAuth().finally(() => {
+      setHydrated(true);
+      // Before anything is drawn: nobody sees what is about to be locked.
+      void hydrateAppLock(authSnapshot().loggedIn);
+    });
   }, []);
 
   return isHydrated;

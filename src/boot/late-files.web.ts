@@ -34,7 +34,7 @@ const isGone = (path: string): Promise<boolean> =>
 function askToReload(): Promise<never> {
   if (!isAsking) {
     isAsking = true;
-    showAlert(t('应用已更新'), t('请重新加载页面，之后就能打开这里。'), [
+    showAlert(t('应用已更新'), t('请重新加载页面，然后继续。'), [
       { label: t('稍后'), onPress: () => (isAsking = false) },
       { label: t('重新加载'), onPress: () => location.reload() },
     ]);

@@ -5,16 +5,17 @@ import type { CallRecord } from '@/services/chat/chat-records';
 
 interface Options {
   peerDid: string;
-  showToast: (text: string) => void;
+  /** Says why there is no call, in the user's language. */
+  onRefused: (reason: string) => void;
 }
 
-/** Calls the peer, and says why a call didn't start. */
-export function useConversationCall({ peerDid, showToast }: Options) {
+/** Calls the peer, or tells why there is no call. */
+export function useConversationCall({ peerDid, onRefused }: Options) {
   const startBlocked = useStartBlocked();
   // The screen of a call that lies above says it itself.
   const isInFront = useIsFocused();
 
-  const explain = useEffectEvent(showToast);
+  const explain = useEffectEvent(onRefused);
   useEffect(() => {
     if (!startBlocked || !isInFront) return;
     explain(startBlocked);

@@ -10,7 +10,7 @@ export const EXTRA_ENTRIES: Partial<Record<LocaleCode, Catalog>> = {
     表情: 'Emoji',
     发送中: 'Sending',
     应用已更新: 'The app was updated',
-    '请重新加载页面，之后就能打开这里。': 'Reload the page, and you can open this.',
+    '请重新加载页面，然后继续。': 'Reload the page to go on.',
     稍后: 'Later',
     重新加载: 'Reload',
     上传中: 'Uploading',

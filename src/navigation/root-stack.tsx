@@ -1,4 +1,5 @@
 import { DefaultTheme, Stack } from 'expo-router';
+import type { ReactElement, ReactNode } from 'react';
 import { APP_METADATA } from '@/core/build-config';
 import { C } from '@/theme/tokens';
 
@@ -63,9 +64,14 @@ const defaults = {
   title: APP_METADATA.name,
 };
 
-export function RootStack() {
+interface Props {
+  /** Draws the pages, and what lies around them. The stack goes on without: it only isn't seen. */
+  around: (pages: ReactNode) => ReactElement;
+}
+
+export function RootStack({ around }: Props) {
   return (
-    <Stack screenOptions={defaults}>
+    <Stack screenOptions={defaults} layout={({ children }) => around(children)}>
       {Object.entries(ROOT_SCREENS).map(([name, options]) => (
         <Stack.Screen key={name} name={name} options={options} />
       ))}

@@ -7,6 +7,7 @@ import { ScreenMessage } from '@/components/ui/screen';
 import { useConversationCall } from '@/hooks/use-conversation-call';
 import { usePersonName } from '@/hooks/use-person';
 import { useRouteConversation } from '@/hooks/use-route-conversation';
+import { FAILURE } from '@/hooks/use-toast';
 import { useT } from '@/i18n/i18n';
 import type { Conversation } from '@/services/chat/chat-records';
 import { displayName, useChatsLoaded } from '@/state/chats';
@@ -35,7 +36,10 @@ function ConversationPage({ conversation }: { conversation: Conversation }) {
   });
   // The page is new at each key. Whatever held it would have the messages drawn again.
   const { showToast } = page;
-  const call = useConversationCall({ peerDid, showToast });
+  const call = useConversationCall({
+    peerDid,
+    onRefused: (reason) => showToast(reason, FAILURE),
+  });
 
   function unblock(): void {
     unblockPeer(peerDid);

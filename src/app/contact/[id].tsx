@@ -175,7 +175,7 @@ function Overlays({ conversation, profile, uri, overlay, onChange, tell }: Overl
   const { title, subtitle, remark, nickname } = profile;
   const t = useT();
   const close = () => onChange(undefined);
-  const call = useConversationCall({ peerDid: did, showToast: tell });
+  const call = useConversationCall({ peerDid: did, onRefused: (reason) => tell(reason, 'err') });
 
   switch (overlay?.kind) {
     case 'picture':

@@ -4,6 +4,7 @@ import { useScreenSignal } from '@/hooks/use-screen-signal';
 import { t } from '@/i18n/i18n';
 import { GoogleSignIn } from '@/platform/sign-in/google-sign-in';
 import { useWalletKit } from '@/platform/wallet/wallet-kit-hooks';
+import { withSystemUI } from '@/services/app-lock/system-ui';
 import { connectApple } from '@/services/auth/apple-auth';
 import { APPLE_ISSUER, GOOGLE_ISSUER, googleIdToken } from '@/services/auth/google-id-token';
 import { prepareZkMaterial } from '@/services/identity';
@@ -47,7 +48,7 @@ export function useReauth() {
       showFailure('暂不可用', new Error('Google 验证未就绪,请稍后重试。'));
       return null;
     }
-    const answer = await google.prompt();
+    const answer = await withSystemUI(google.prompt);
     if (answer.type !== 'error') return googleIdToken(answer);
     showFailure('Google 验证失败', answer.error);
     return null;

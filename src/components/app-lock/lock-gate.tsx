@@ -1,4 +1,51 @@
-import type { ReactNode } from 'react';
+import { type ReactNode, useEffect } from 'react';
+import { serverTimeNow } from '@/core/server-time';
+import { logFailure } from '@/lib/errors';
+import { configureLockPrivacy } from '@/platform/app-lock-privacy';
+import { appState } from '@/platform/app-state';
+import {
+  noteAppBackground,
+  noteAppForeground,
+  useAppLock,
+  useAppLocked,
+} from '@/services/app-lock/app-lock';
+import { isLeavingForeground } from '@/services/app-lock/lock-policy';
+import { authSnapshot, useAuth } from '@/state/chats';
+import { LockScreen } from './lock-screen';
 
-/** Hides the app while it is locked. There is no lock yet. */
-export const LockGate = ({ children }: { children: ReactNode }) => children;
+/**
+ * Stands around everything that the app draws. While it is locked, nothing of that is there:
+ *
+ *     start with a lock  ──────────────────────────┐
+ *     back after longer than the user's delay  ────┴──> locked ── PIN, face or finger ──> open
+ *
+ * The navigator lies outside. Links, notifications and the way back reach it meanwhile, unseen, and
+ * its pages are drawn when the user has unlocked.
+ */
+export function LockGate({ children }: { children: ReactNode }) {
+  const isLocked = useAppLocked();
+  const { enabled } = useAppLock();
+  const { loggedIn } = useAuth();
+  const isProtected = enabled && loggedIn;
+
+  useEffect(() => {
+    configureLockPrivacy(isProtected).catch(
+      logFailure('[app-lock] Configure preview protection failed'),
+    );
+  }, [isProtected]);
+
+  useEffect(watchDepartures, []);
+
+  return isLocked ? <LockScreen /> : children;
+}
+
+function watchDepartures(): () => void {
+  let previous = appState.current;
+  return appState.subscribe((state) => {
+    if (isLeavingForeground(state)) noteAppBackground(serverTimeNow());
+    else if (state === 'active' && previous !== 'active') {
+      noteAppForeground(serverTimeNow(), authSnapshot().loggedIn);
+    }
+    previous = state;
+  });
+}

@@ -1,5 +1,5 @@
 import { usePathname } from 'expo-router';
-import { useEffect, useState, useSyncExternalStore } from 'react';
+import { useEffect, useEffectEvent, useState, useSyncExternalStore } from 'react';
 import { logFailure } from '@/lib/errors';
 import { appState } from '@/platform/app-state';
 import { RINGING_WAIT_MS } from '@/services/call/signals/pushed-invites';
@@ -33,6 +33,15 @@ export function CallOverlay() {
     coldStartWindow: coldStart === true,
     maxWaitMs: RINGING_WAIT_MS,
   });
+  const logConnecting = useEffectEvent(() => {
+    const call = `phase=${phase} path=${pathname} accepting=${accepting ?? '-'}`;
+    const system = `sysOwns=${systemOwnsIncoming} sysAnswered=${answeredPending}`;
+    console.log(`[call-nav] 过渡页 ${call} ${system} cold=${coldStart} elapsed=${elapsedMs}ms`);
+  });
+  useEffect(() => {
+    if (isConnecting) logConnecting();
+  }, [isConnecting]);
+
   const isRunning = isConnecting || isCallLive(phase) || (minimized && meetingId !== '');
   const Layer = useCallLayer(isRunning);
   return Layer && isRunning && (isConnecting || !isOnCallRoute) ? (

@@ -34,7 +34,7 @@ interface Props {
   onPress: () => void;
 }
 
-/** Moves at the top of the screen while a call rings, and leads back to it. */
+/** Moves at the top of the screen until people talk, and leads back to the call. */
 export function CallStatusBand({ width, height, onPress }: Props) {
   const t = useT();
   return (

@@ -24,7 +24,10 @@ export interface MenuTarget {
 
 interface Props {
   conversationId: string;
+  /** Decides what is offered, so that nothing moves below a finger. */
   target: MenuTarget;
+  /** The same message, which may be sent while the menu is open. */
+  current: ChatMessage;
   /** What the copy of the message shows beside it. */
   contextOf: (message: ChatMessage) => MessageContext;
   /** The others are carried out here. Those that are missing aren't offered. */
@@ -34,7 +37,7 @@ interface Props {
 }
 
 /** What can be done with a message that was pressed long. */
-export function ConversationMessageMenu({ target, contextOf, onClose, ...props }: Props) {
+export function ConversationMessageMenu({ target, current, contextOf, onClose, ...props }: Props) {
   const { conversationId, showToast } = props;
   const { message, anchor } = target;
   const t = useT();
@@ -57,11 +60,11 @@ export function ConversationMessageMenu({ target, contextOf, onClose, ...props }
 
   const actions = messageMenuKeys(message).flatMap((key) => {
     const handle = handlers[key];
-    return handle ? { key, ...MSG_MENU_PRESENTATION[key], onPress: () => handle(message) } : [];
+    return handle ? { key, ...MSG_MENU_PRESENTATION[key], onPress: () => handle(current) } : [];
   });
 
   function react(emoji: string): void {
-    const isAdded = sendReaction(conversationId, message.id, emoji);
+    const isAdded = sendReaction(conversationId, current.id, emoji);
     showToast(isAdded ? t('已回应 ') + emoji : t('已取消回应'));
   }
 
@@ -70,7 +73,7 @@ export function ConversationMessageMenu({ target, contextOf, onClose, ...props }
       visible
       mine={message.fromMe}
       anchor={anchor}
-      preview={<StillMessage {...contextOf(message)} />}
+      preview={<StillMessage {...contextOf(current)} />}
       actions={actions}
       editedNote={message.editedAt ? formatEditedNote(message.editedAt) : undefined}
       onReact={canReactTo(message) ? react : undefined}

@@ -125,7 +125,8 @@ export function ConversationView({ page, header, banner, barrier, onCall, ...pro
       {menu && (
         <ConversationMessageMenu
           conversationId={conversation.id}
-          target={{ ...menu, message: latestOf(conversation.messages, menu.message) }}
+          target={menu}
+          current={latestOf(conversation.messages, menu.message)}
           contextOf={contextOf}
           handlers={{
             ...(!barrier && { reply: composer.reply, edit: composer.edit }),

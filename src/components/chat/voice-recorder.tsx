@@ -28,8 +28,8 @@ interface Props {
   /** Somebody else needs the microphone: what was recorded is thrown away. */
   blocked?: boolean;
   onSend: (fileUri: string, durationMs: number) => void;
-  /** Also after less than a second, or when the microphone can't be used. */
-  onCancel: () => void;
+  /** Also after less than a second, or when the recording has failed. */
+  onCancel: (hasFailed: boolean) => void;
   onNoPermission?: () => void;
 }
 
@@ -38,7 +38,7 @@ export const VoiceRecorder = ({ visible, ...props }: Props) =>
   visible ? <RecorderPanel {...props} /> : null;
 
 function RecorderPanel({ blocked = false, ...props }: Omit<Props, 'visible'>) {
-  const { onSend, onCancel, onNoPermission = onCancel } = props;
+  const { onSend, onCancel, onNoPermission = () => onCancel(false) } = props;
   const t = useT();
   const bottomSpace = bottomGap(16, useSafeAreaInsets().bottom);
   const recording = useVoiceRecording({ onSend, onCancel, onNoPermission }, blocked);

@@ -5,13 +5,17 @@ import { TwoLines } from '@/components/ui/two-lines';
 import type { Did } from '@/lib/did';
 import { C, R, S, T } from '@/theme/tokens';
 
+/** Where the names begin in compact rows. */
+export const TEXT_INSET = 104;
+
 interface Props {
   did: Did;
   name: string;
   /** Translated, if it isn't a DID. */
-  sub: string;
+  sub?: string | null;
   subColor?: string;
   avatarRef?: string;
+  compact?: boolean;
   selected: boolean;
   onPress: () => void;
 }
@@ -23,6 +27,7 @@ export function PickRow({
   sub,
   subColor = C.textSecondary,
   avatarRef,
+  compact = false,
   selected,
   onPress,
 }: Props) {
@@ -32,18 +37,22 @@ export function PickRow({
       aria-label={name}
       aria-checked={selected}
       onPress={onPress}
-      style={({ pressed }) => [styles.row, pressed && styles.pressed]}
+      style={({ pressed }) => [
+        styles.row,
+        compact && styles.compactRow,
+        pressed && styles.pressed,
+      ]}
     >
       <View style={[styles.tick, selected && styles.ticked]}>
         {selected && <IconPickCheck12 color={C.white} />}
       </View>
-      <Avatar did={did} avatarRef={avatarRef} size={48} />
+      <Avatar did={did} avatarRef={avatarRef} size={compact ? 40 : 48} />
       <TwoLines
         title={name}
         sub={sub}
-        titleStyle={styles.name}
-        subStyle={[styles.sub, { color: subColor }]}
-        style={styles.texts}
+        titleStyle={[styles.name, compact && T.bodyMedium]}
+        subStyle={[compact ? T.tiny : T.caption, { color: subColor }]}
+        style={compact ? undefined : styles.texts}
       />
     </Pressable>
   );
@@ -57,6 +66,7 @@ const styles = StyleSheet.create({
     height: 80,
     paddingHorizontal: S.lg,
   },
+  compactRow: { height: 60 },
   pressed: { backgroundColor: C.surfaceLilacSoft },
   tick: {
     alignItems: 'center',
@@ -70,5 +80,4 @@ const styles = StyleSheet.create({
   ticked: { backgroundColor: C.inkAccent, borderColor: C.inkAccent },
   texts: { gap: S.xs },
   name: { ...T.itemTitle, color: C.ink },
-  sub: T.caption,
 });

@@ -6,6 +6,7 @@
 //     not locked ───────────────────────────────────────────────────▶ shown as it is
 //     locked ─▶ password ─▶ "decrypt" ─▶ the copy comes back in pieces ─▶ shown from the copy
 //                  ▲ wrong ────┘
+import { createDeferred, type Deferred } from '@/lib/deferred';
 import { CodedError, hasCode } from '@/lib/errors';
 import { FILE_TRANSFER_MAX_BYTES } from '@/services/chat/codecs/media-limits';
 import { isStorageFullError } from '@/services/media/transfer/transfer-storage';
@@ -106,7 +107,7 @@ export function createOfficePreviewJob(
   const task = session.begin(target, 'loading');
   let state: 'new' | 'started' | 'published' | 'cancelled' = 'new';
   let lastSeq = 0;
-  let awaited: (PromiseWithResolvers<UncheckedReply> & { seq: number }) | undefined;
+  let awaited: (Deferred<UncheckedReply> & { seq: number }) | undefined;
   let stopStep: ((reason: unknown) => void) | undefined;
 
   const resource = session.own({
@@ -119,7 +120,7 @@ export function createOfficePreviewJob(
 
   /** Time counts only while the app is in front. What takes too long goes on, but nobody waits. */
   async function within<T>(ms: number, work: () => Promise<T>): Promise<T> {
-    const end = Promise.withResolvers<never>();
+    const end = createDeferred<never>();
     const timer = createForegroundTimer(() => end.reject(officeError('ERR_OFFICE_TIMEOUT')));
     stopStep = end.reject;
     timer.start(ms);
@@ -135,7 +136,7 @@ export function createOfficePreviewJob(
     within(APP_STEP_MS, () => task?.run(work) ?? Promise.reject(cancelled()));
 
   function awaitReply(seq: number) {
-    const reply = { ...Promise.withResolvers<UncheckedReply>(), seq };
+    const reply = { ...createDeferred<UncheckedReply>(), seq };
     // It may fail before anybody waits.
     reply.promise.catch(() => {});
     awaited = reply;

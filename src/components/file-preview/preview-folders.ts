@@ -1,5 +1,5 @@
-import { logFailure } from '@/lib/errors';
 import { type FileSystem, fileSystem } from '@/platform/storage/file-system';
+import { warnPreview } from './preview-warning';
 
 const UUID = /^[0-9a-f]{8}(-[0-9a-f]{4}){3}-[0-9a-f]{12}$/i;
 
@@ -17,7 +17,7 @@ export function createPreviewFolders(room: string, files: FileSystem = fileSyste
       const folder = `${root}${name}/`;
       if (!UUID.test(name) || inUse.has(folder)) continue;
       try {
-        if (files.info(folder)?.isDirectory) files.remove(folder);
+        if (files.info(root + name)?.isDirectory) files.remove(folder);
       } catch (error) {
         logCleanup(error);
       }
@@ -46,4 +46,4 @@ export function createPreviewFolders(room: string, files: FileSystem = fileSyste
   };
 }
 
-const logCleanup = logFailure('[file-preview] 清理预览目录失败:');
+const logCleanup = warnPreview('file-preview cleanup failed', 'PREVIEW_FOLDERS');

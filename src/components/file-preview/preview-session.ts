@@ -10,6 +10,7 @@
 //   what the viewers own is freed, the newest first
 //
 // When the identity changes, every operation becomes a refusal.
+import { createDeferred, type Deferred } from '@/lib/deferred';
 import { CodedError } from '@/lib/errors';
 import { createSnapshot } from '@/lib/snapshot';
 import { type IdentityContext, identityContext } from '@/state/identity-context';
@@ -87,11 +88,11 @@ export function createFilePreviewSession(
   const operations = new Set<Promise<unknown>>();
   let isOpen = true;
   let current: TaskRecord | undefined;
-  let waiting: (PromiseWithResolvers<string> & { promptId: number }) | undefined;
+  let waiting: (Deferred<string> & { promptId: number }) | undefined;
   let lastTaskId = 0;
   let lastPromptId = 0;
   /** Keeps what the sheet still shows while it slides out. */
-  let gate: PromiseWithResolvers<void> | undefined;
+  let gate: Deferred<void> | undefined;
   let disposal: Promise<void> | undefined;
 
   const isActive = () =>
@@ -150,7 +151,7 @@ export function createFilePreviewSession(
         refuseWaiting();
         // The dialog stays, with what was typed, when the same prompt comes back.
         const id = isSame && wrong ? shown.id : ++lastPromptId;
-        waiting = { ...Promise.withResolvers<string>(), promptId: id };
+        waiting = { ...createDeferred<string>(), promptId: id };
         const { promise } = waiting;
         publish({
           phase: 'password',
@@ -288,7 +289,7 @@ export function createFilePreviewSession(
     /** The prompt stays to be seen while the sheet slides out. Whether there was anything to close. */
     beginClosing(): boolean {
       if (!isActive()) return false;
-      gate = Promise.withResolvers();
+      gate = createDeferred();
       shut({ phase: 'closing' });
       return true;
     },

@@ -1,6 +1,6 @@
 import { useState } from 'react';
 import { FlatList, StyleSheet, View } from 'react-native';
-import { PickRow } from '@/components/contacts/pick-row';
+import { PickRow, TEXT_INSET } from '@/components/contacts/pick-row';
 import { useSelection } from '@/components/contacts/use-selection';
 import { AppText } from '@/components/ui/app-text';
 import { EmptyHint } from '@/components/ui/empty-hint';
@@ -72,8 +72,9 @@ export function ContactPicker({ title, action, except, isBusy = false, onDone }:
             <PickRow
               did={item.did}
               name={name}
-              sub={sub ?? ''}
+              sub={sub}
               avatarRef={item.avatarRef}
+              compact
               selected={picked.includes(item.did)}
               onPress={() => toggle(item.did)}
             />
@@ -102,7 +103,6 @@ const styles = StyleSheet.create({
   },
   note: { ...T.caption, color: C.textSecondary },
   list: { flex: 1 },
-  /** As far in as the names. */
-  rule: { backgroundColor: C.divider, height: StyleSheet.hairlineWidth, marginLeft: 112 },
+  rule: { backgroundColor: C.divider, height: StyleSheet.hairlineWidth, marginLeft: TEXT_INSET },
   nobody: { marginTop: 48 },
 });

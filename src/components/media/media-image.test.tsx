@@ -1,12 +1,16 @@
 import { beforeEach, expect, test, vi } from 'vitest';
 import { render } from 'vitest-browser-react';
 import { fileSystem } from '@/platform/storage/file-system';
-import { invalidateImage, resolveImageUri } from '@/services/media/access/image-access';
+import {
+  imageOnDevice,
+  invalidateImage,
+  resolveImageUri,
+} from '@/services/media/access/image-access';
 import { identityContext } from '@/state/identity-context';
 import { MediaImage } from './media-image';
 
 vi.mock('@/services/media/access/image-access', () => ({
-  imageOnDevice: () => null,
+  imageOnDevice: vi.fn(),
   resolveImageUri: vi.fn(),
   invalidateImage: vi.fn(),
 }));
@@ -32,6 +36,7 @@ let finish: (uri: string) => void;
 beforeEach(() => {
   identityContext.setCurrentIdentity(`did:zq:${'a'.repeat(32)}`);
   // Nothing is on the phone. A download ends when the test says so.
+  vi.mocked(imageOnDevice).mockReturnValue(null);
   vi.mocked(resolveImageUri).mockImplementation(async (_ref, _localUri, options) => {
     if (options?.download === false) return null;
     options?.onProgress?.(0.4);
@@ -56,6 +61,15 @@ test('a picture waits for a press, and its download can be called off', async ()
   await expect.element(page.getByText('40%')).toBeVisible();
   finish(uri);
   await expect.element(page.getByRole('button', { name: '图片' })).toBeVisible();
+});
+
+test('a picture that is on the phone is drawn with its row', async () => {
+  await writePicture();
+  vi.mocked(imageOnDevice).mockReturnValue(uri);
+  vi.mocked(resolveImageUri).mockClear();
+  const page = await render(picture);
+  expect(page.getByRole('button', { name: '图片' }).query()).not.toBeNull();
+  expect(resolveImageUri).not.toHaveBeenCalled();
 });
 
 test('what is no picture is thrown away and fetched anew', async () => {

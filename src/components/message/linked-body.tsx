@@ -23,13 +23,14 @@ export function renderLinkedBody(
   body: string,
   mentions: readonly MentionSpan[] = [],
   onMentionPress?: (did: string) => void,
+  emojiSize = BODY_EMOJI_SIZE,
 ): ReactNode {
   const pieces = mentionSegments(body, mentions).flatMap(({ text, did }, index) =>
     did === undefined ? (
-      plainPieces(text, `${index}`)
+      plainPieces(text, `${index}`, emojiSize)
     ) : (
       <Mention key={`mention-${index}`} onPress={onMentionPress && (() => onMentionPress(did))}>
-        {renderFluentEmojiText(text, BODY_EMOJI_SIZE, 'emoji')}
+        {renderFluentEmojiText(text, emojiSize, 'emoji')}
       </Mention>
     ),
   );
@@ -50,14 +51,14 @@ export function mentionSegments(text: string, spans: readonly MentionSpan[]): Me
   return segments;
 }
 
-const plainPieces = (text: string, key: string): ReactNode[] =>
+const plainPieces = (text: string, key: string, emojiSize: number): ReactNode[] =>
   linkifySegments(text).flatMap((segment, index) =>
     segment.url ? (
       <Link key={`${key}-link-${index}`} url={segment.url}>
         {segment.text}
       </Link>
     ) : (
-      renderFluentEmojiText(segment.text, BODY_EMOJI_SIZE, `${key}-${index}`)
+      renderFluentEmojiText(segment.text, emojiSize, `${key}-${index}`)
     ),
   );
 

@@ -78,7 +78,7 @@ export function MediaFileCard(props: MediaFileCardProps) {
 const styles = StyleSheet.create({
   row: { alignItems: 'center', flexDirection: 'row', gap: 10 },
   bubbleRow: { flexShrink: 1, paddingHorizontal: 10, paddingVertical: S.sm },
-  listRow: { minWidth: 186, padding: S.md },
+  listRow: { maxWidth: '100%', minWidth: 186, padding: S.md },
   icon: {
     alignItems: 'center',
     backgroundColor: '#EEF0FF',

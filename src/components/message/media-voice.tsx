@@ -40,18 +40,19 @@ export function MediaVoice({ frame, localUri, mine, failed, ...props }: Props) {
   const { playing, loading, positionMs, toggle } = useVoiceNote(frame, localUri);
   const { durationMs = 0 } = frame;
   const menu = { delayLongPress: 280, onLongPress: props.onLongPress };
+  const resend = failed ? props.onResend : undefined;
   const color = { color: mine ? META_MINE : C.textSecondary };
   const label = playing ? '暂停' : '播放';
 
   return (
-    <Pressable {...menu} style={styles.bubble}>
+    <Pressable {...menu} onPress={resend} style={styles.bubble}>
       <Pressable
         {...menu}
         role="button"
         aria-busy={loading}
         aria-label={t(failed ? '重试' : label)}
         hitSlop={6}
-        onPress={failed ? props.onResend : toggle}
+        onPress={failed ? resend : toggle}
         style={[
           styles.button,
           !mine && styles.buttonTheirs,

@@ -20,9 +20,10 @@ import {
   TRANS_META_SIZE,
 } from '@/theme/bubble-metrics';
 import { C } from '@/theme/tokens';
-import { renderFluentEmojiText } from './fluent-emoji';
+import { renderLinkedBody } from './linked-body';
 
 const PACK_LINK_COLOR = '#F59E0B';
+const EMOJI_SIZE = 18;
 
 interface Props {
   view: TranslationView;
@@ -61,8 +62,8 @@ export function TranslatedBody({ view, mine, time, receipt, onPackLink }: Props)
 }
 
 const Words = ({ text }: { text: string }) => (
-  <AppText raw style={styles.words}>
-    {renderFluentEmojiText(text, 18, 'emoji')}
+  <AppText raw aria-label={text} style={styles.words}>
+    {renderLinkedBody(text, [], undefined, EMOJI_SIZE)}
   </AppText>
 );
 

@@ -34,7 +34,7 @@ export function useMessageTranslation(onTooLong: () => void) {
       }),
 
     /** For every message that comes into view: the user may want to read all in one language. */
-    autoTranslate(message: ChatMessage): void {
+    autoTranslate: (message: ChatMessage): void => {
       if (prefs) session.autoTranslate(message, prefs);
     },
 

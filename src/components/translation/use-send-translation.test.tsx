@@ -13,9 +13,9 @@ async function setUp() {
     return answer.promise;
   });
   const hook = await renderHook(
-    ({ text, off = false } = { text: 'Hallo' }) =>
+    ({ text, off }: { text: string; off: boolean } = { text: 'Hallo', off: false }) =>
       useSendTranslation({ translateDraft, text, language: 'en', confirm: true, off, onTooLong }),
-    { initialProps: { text: 'Hallo' } },
+    { initialProps: { text: 'Hallo', off: false } },
   );
   const { act, result, rerender } = hook;
   return {

@@ -30,8 +30,11 @@ export function PageWebView({ ref, page, onMessage, onFailure, style }: PageWebV
     stop: () => view.current?.stopLoading(),
   }));
   const uri = 'uri' in page ? page.uri : undefined;
+  // iPhones name the same folder in two ways, so of a file only the end counts, which is random.
+  const end = uri?.split('/').slice(-2).join('/');
   const isOwn = (url: string) =>
-    url === 'about:blank' || (uri ? url === uri : url.startsWith('data:text/html'));
+    url === 'about:blank' ||
+    (end ? url.startsWith('file:') && url.endsWith(end) : url.startsWith('data:text/html'));
   return (
     <WebView
       ref={view}
@@ -40,6 +43,10 @@ export function PageWebView({ ref, page, onMessage, onFailure, style }: PageWebV
       // The package hands any other address to the system's browser, unless every one is listed.
       originWhitelist={['*']}
       onShouldStartLoadWithRequest={({ url }) => isOwn(url)}
+      // Android goes ahead when the app is too busy to answer in time.
+      onLoadStart={({ nativeEvent }) => {
+        if (!isOwn(nativeEvent.url)) onFailure('load', 'The page has gone elsewhere');
+      }}
       onMessage={({ nativeEvent }) => onMessage(nativeEvent.data)}
       onError={({ nativeEvent }) => onFailure('load', nativeEvent.description)}
       onHttpError={({ nativeEvent }) => onFailure('http', nativeEvent.description)}

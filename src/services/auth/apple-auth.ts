@@ -1,5 +1,6 @@
 import { APPLE_WEB_LOGIN, APPLE_WEB_RETURN_URL } from '@/core/build-config';
 import { openAuthBrowser } from '@/platform/sign-in/auth-browser';
+import { withSystemUI } from '@/services/app-lock/system-ui';
 import { createAppleAuth } from './create-apple-auth';
 import { createAppleCredentialAdapter } from './credential-adapters';
 
@@ -14,4 +15,6 @@ export const { signInWithApple, parseCallbackParams } = createAppleAuth({
   openAuthBrowser,
 });
 
-export const connectApple = createAppleCredentialAdapter(signInWithApple);
+export const connectApple = createAppleCredentialAdapter((nonce) =>
+  withSystemUI(() => signInWithApple(nonce)),
+);

@@ -51,7 +51,7 @@ test.each([
   await Promise.all([recording.send(), recording.send(), recording.discard()]);
   expect(recorder.stop).toHaveBeenCalledTimes(1);
   expect(ports.onSend.mock.calls).toEqual(sent ? [['file:///clip', sent]] : []);
-  expect(ports.onCancel).toHaveBeenCalledTimes(sent ? 0 : 1);
+  expect(ports.onCancel.mock.calls).toEqual(sent ? [] : [[false]]);
   expect(ports.removeFile.mock.calls).toEqual(sent ? [] : [['file:///clip']]);
 });
 
@@ -135,7 +135,7 @@ test('whoever leaves takes the microphone along, whenever it is', async () => {
   }
 });
 
-test('what cannot start or stop ends the panel', async () => {
+test('what cannot start or stop ends the panel, and is told', async () => {
   const refused = setUp({ granted: false });
   await refused.recording.start();
   expect(refused.ports.onNoPermission).toHaveBeenCalledTimes(1);
@@ -144,12 +144,12 @@ test('what cannot start or stop ends the panel', async () => {
   const broken = setUp();
   broken.ports.prepareRecorder.mockRejectedValue(new Error('in use'));
   await broken.recording.start();
-  expect(broken.ports.onCancel).toHaveBeenCalledTimes(1);
+  expect(broken.ports.onCancel).toHaveBeenCalledExactlyOnceWith(true);
 
   const stuck = setUp();
   await stuck.recording.start();
   await vi.advanceTimersByTimeAsync(3000);
   stuck.recorder.stop.mockRejectedValue(new Error('gone'));
   await stuck.recording.send();
-  expect(stuck.ports.onCancel).toHaveBeenCalledTimes(1);
+  expect(stuck.ports.onCancel).toHaveBeenCalledExactlyOnceWith(true);
 });

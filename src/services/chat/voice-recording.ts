@@ -28,7 +28,8 @@ export interface VoiceRecordingPorts {
   removeFile(uri: string): void;
   now(): number;
   onSend(fileUri: string, durationMs: number): void;
-  onCancel(): void;
+  /** There is no clip, be it because the microphone or the file failed. */
+  onCancel(hasFailed: boolean): void;
   onNoPermission(): void;
 }
 
@@ -71,12 +72,12 @@ export function createVoiceRecording(ports: VoiceRecordingPorts) {
         return ports.onNoPermission();
       }
       const prepared = await ports.prepareRecorder();
-      if (isClosing) return void (await prepared.stop());
+      if (isClosing) return forget({ uri: await prepared.stop() });
       recorder = prepared;
       run(prepared);
     } catch (error) {
       logFailure('[voice] 录音启动失败')(error);
-      await discard();
+      await cancel(true);
     }
   }
 
@@ -191,21 +192,23 @@ export function createVoiceRecording(ports: VoiceRecordingPorts) {
     const durationMs = Math.max(state.get().seconds, elapsedSeconds()) * 1000;
     const clip = await close();
     if (!clip) return;
-    if (clip.uri && durationMs >= SHORTEST_MS) return ports.onSend(clip.uri, durationMs);
+    const isLongEnough = durationMs >= SHORTEST_MS;
+    if (clip.uri && isLongEnough) return ports.onSend(clip.uri, durationMs);
     forget(clip);
-    ports.onCancel();
+    ports.onCancel(isLongEnough);
   }
 
-  async function discard(): Promise<void> {
+  async function cancel(hasFailed: boolean): Promise<void> {
     const clip = await close();
     if (!clip) return;
     forget(clip);
-    ports.onCancel();
+    ports.onCancel(hasFailed);
   }
 
   return {
     state: { get: state.get, subscribe: state.subscribe },
-    ...{ start, togglePause, togglePreview, send, discard },
+    ...{ start, togglePause, togglePreview, send },
+    discard: () => cancel(false),
 
     /** Whoever records has gone elsewhere, or the app was locked. */
     async leave(): Promise<void> {

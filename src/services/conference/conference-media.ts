@@ -11,12 +11,8 @@ import * as store from './conference-store';
 import { createConferenceMedia } from './create-conference-media';
 
 export const {
-  setNameResolver,
-  mergeParticipants,
   connectConference,
-  disconnectConference,
   disconnectEndedConference,
-  releaseConference,
   setConferenceMedia,
   setConferenceViewMode,
   applyConferenceLocalMute,

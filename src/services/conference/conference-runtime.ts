@@ -7,7 +7,6 @@ export const {
   conferenceRuntime,
   buildConferenceRuntime,
   detachConferenceRuntime,
-  teardownConferenceRuntime,
   discardConferenceRuntime,
   installMeetingListener,
   uninstallMeetingListener,

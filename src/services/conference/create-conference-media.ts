@@ -212,11 +212,6 @@ export function createConferenceMedia(ports: ConferenceMediaPorts) {
   }
 
   return {
-    setNameResolver: participants.setNameResolver,
-    mergeParticipants: participants.mergeParticipants,
-    releaseConference,
-    disconnectConference,
-
     /** For the meeting in the store, whose runtime exists. Never fails. */
     connectConference(
       meetingId: string,

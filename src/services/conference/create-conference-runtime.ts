@@ -63,7 +63,7 @@ interface ConferenceRuntimePorts {
  * Holds what belongs to the group meeting of this device, and hears the invitations to others:
  *
  *   start or join ── build ──► current ── detach ──► (the meeting is being left) ── finaliser ──► disposed
- *                                 └────── discard, teardown ─────────────────────────────────────────┘
+ *                                 └────── discard ───────────────────────────────────────────────────┘
  */
 export function createConferenceRuntimes({ relay, media, nowMonotonic }: ConferenceRuntimePorts) {
   let current: ConferenceRuntime | null = null;
@@ -150,12 +150,6 @@ export function createConferenceRuntimes({ relay, media, nowMonotonic }: Confere
     distributor.reset();
   }
 
-  function takeCurrent(): ConferenceRuntime | null {
-    const taken = current;
-    current = null;
-    return taken;
-  }
-
   return {
     conferenceRuntime: (): ConferenceRuntime | null => current,
 
@@ -172,15 +166,11 @@ export function createConferenceRuntimes({ relay, media, nowMonotonic }: Confere
      */
     detachConferenceRuntime(meetingId?: string): () => void {
       const isOther = meetingId && current?.session.channel.getSnapshot()?.meetingId !== meetingId;
-      const taken = isOther ? null : takeCurrent();
+      const taken = isOther ? null : current;
+      if (taken) current = null;
       return () => {
         if (taken) dispose(taken);
       };
-    },
-
-    teardownConferenceRuntime(): void {
-      const taken = takeCurrent();
-      if (taken) dispose(taken);
     },
 
     discardConferenceRuntime(runtime: ConferenceRuntime): void {

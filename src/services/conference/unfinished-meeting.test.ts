@@ -49,14 +49,14 @@ const ENDED = {
 test('the app leads back into the meeting in which it was closed', async () => {
   const { stored, told, start, state } = setUp(SELF);
   start().note(state);
-  const rejoin = vi.fn(async () => true);
-  await start().resumeMeeting(SELF, rejoin);
+  const returnTo = vi.fn(async () => true);
+  await start().resumeMeeting(SELF, returnTo);
   const invite = { meetingId: MEETING, mediaType: 'video', hostDid: HOST, ts: 1000 };
-  expect(rejoin).toHaveBeenCalledWith(expect.objectContaining(invite), GROUP);
+  expect(returnTo).toHaveBeenCalledWith(expect.objectContaining(invite), GROUP);
   expect([stored.size, told.mock.calls.length]).toEqual([1, 0]);
 
-  rejoin.mockRejectedValue(new Error('over'));
-  await start().resumeMeeting(SELF, rejoin);
+  returnTo.mockRejectedValue(new Error('over'));
+  await start().resumeMeeting(SELF, returnTo);
   expect([stored.size, told.mock.calls]).toEqual([0, [[GROUP, ENDED]]]);
 });
 
@@ -82,8 +82,8 @@ test.each([
   expect(told).not.toHaveBeenCalled();
 
   Object.assign(phone, before, { now: 999_000 });
-  const rejoin = vi.fn(async () => true);
-  await start().resumeMeeting(SELF, rejoin);
+  const returnTo = vi.fn(async () => true);
+  await start().resumeMeeting(SELF, returnTo);
   expect(told.mock.calls).toEqual([[GROUP, ENDED]]);
-  expect(rejoin).not.toHaveBeenCalled();
+  expect(returnTo).not.toHaveBeenCalled();
 });

@@ -51,7 +51,7 @@ interface UnfinishedMeetingPorts {
 }
 
 /** Says whether it leads back into the meeting. */
-type Rejoin = (invite: GroupMeetingInvite, groupId: string) => Promise<boolean>;
+type ReturnTo = (invite: GroupMeetingInvite, groupId: string) => Promise<boolean>;
 
 export type UnfinishedMeeting = ReturnType<typeof createUnfinishedMeeting>;
 
@@ -59,8 +59,8 @@ export type UnfinishedMeeting = ReturnType<typeof createUnfinishedMeeting>;
  * Remembers the meeting of this device, which may outlast the app:
  *
  *   in it ── left, or over ─────────────────────────────┐
- *     └── the app starts anew ── too late to go back ───┴─► the host tells the group ──► forgotten
- *                            └── still a member ──► in it
+ *     └── the app starts anew ── there is no way back ──┴─► the host tells the group ──► forgotten
+ *                            └── its page was reloaded ──► in it
  */
 export function createUnfinishedMeeting(ports: UnfinishedMeetingPorts) {
   const { storage, signedInDid, sleep = pause } = ports;
@@ -85,17 +85,23 @@ export function createUnfinishedMeeting(ports: UnfinishedMeetingPorts) {
     seenAt: ports.serverTimeNow(),
   });
 
-  /** What the host doesn't get out now is told when the app starts again. */
-  async function finish(owner: Did, meeting: Meeting): Promise<void> {
+  /** Whether everybody knows that it is over. */
+  async function tell(owner: Did, meeting: Meeting): Promise<boolean> {
     const record = recordOf(owner, meeting);
-    for (let attempt = 1; record; attempt += 1) {
-      if (signedInDid() !== owner) return;
-      if (await ports.broadcastGroupMeetingRecord(meeting.groupId, record)) break;
-      if (attempt === TELL_ATTEMPTS) return;
+    if (!record) return true;
+    for (let attempt = 1; attempt <= TELL_ATTEMPTS; attempt += 1) {
+      if (signedInDid() !== owner) return false;
+      if (await ports.broadcastGroupMeetingRecord(meeting.groupId, record)) return true;
       await sleep(TELL_PAUSE_MS);
     }
+    return false;
+  }
+
+  /** What can't be told now is told when the app starts again. */
+  async function finish(owner: Did, meeting: Meeting): Promise<void> {
+    const isTold = await tell(owner, meeting);
     // By now there may be another one.
-    if (!noted) await inTurn(() => storage.remove(keyOf(owner)));
+    if (isTold && !noted) await inTurn(() => storage.remove(keyOf(owner)));
   }
 
   return {
@@ -120,18 +126,19 @@ export function createUnfinishedMeeting(ports: UnfinishedMeetingPorts) {
       noted = null;
       if (!owner) return;
       const meeting = meetingOf(state);
-      await save(owner, meeting);
+      const failed = logFailure('[conference] end of the meeting not saved:');
+      if (recordOf(owner, meeting)) await save(owner, meeting).catch(failed);
       await finish(owner, meeting);
     },
 
     /** For whoever has signed in. */
-    async resumeMeeting(owner: Did, rejoin: Rejoin): Promise<void> {
+    async resumeMeeting(owner: Did, returnTo: ReturnTo): Promise<void> {
       const meeting = await load(owner).catch(nothingIfDamaged);
       if (!meeting) return;
       const invite = readAdmission(meeting);
       // Whoever can't reach it in time has left it.
       const failed = logFailure('[conference] no way back into the meeting:');
-      const isBack = invite && (await rejoin(invite, meeting.groupId).catch(failed));
+      const isBack = invite && (await returnTo(invite, meeting.groupId).catch(failed));
       if (!isBack) await finish(owner, meeting);
     },
   };

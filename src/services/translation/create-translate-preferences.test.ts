@@ -4,33 +4,36 @@ import {
   DEFAULT_TRANSLATE_PREFS,
 } from './create-translate-preferences';
 
+/** Messages are read in the language of the app. */
+const DEFAULTS = { ...DEFAULT_TRANSLATE_PREFS, translateLang: 'fr' };
+
 function setUp(stored: unknown = null) {
   const kv = { stored };
   const kvGet = vi.fn(async () => kv.stored);
   const kvSet = async (_: string, stored: unknown) => void Object.assign(kv, { stored });
-  return { kv, kvGet, ...createTranslatePreferences({ kvGet, kvSet }) };
+  return { kv, kvGet, ...createTranslatePreferences({ kvGet, kvSet, currentLocale: () => 'fr' }) };
 }
 
 test('what was never chosen has a default, and a change leaves the rest alone', async () => {
-  expect(await setUp().loadTranslatePrefs()).toEqual(DEFAULT_TRANSLATE_PREFS);
+  expect(await setUp().loadTranslatePrefs()).toEqual(DEFAULTS);
   const { kv, patchTranslatePrefs } = setUp({ service: 'offline', later: 1 });
   await Promise.all([
     patchTranslatePrefs({ sendOn: true }),
     patchTranslatePrefs({ sendLang: 'en' }),
   ]);
   const expected = { service: 'offline', later: 1, sendOn: true, sendLang: 'en' };
-  expect(kv.stored).toEqual({ ...DEFAULT_TRANSLATE_PREFS, ...expected });
+  expect(kv.stored).toEqual({ ...DEFAULTS, ...expected });
 });
 
 test('what can’t be read is replaced only when it is damaged', async () => {
   vi.spyOn(console, 'warn').mockReturnValue();
   const { kv, kvGet, loadTranslatePrefs, patchTranslatePrefs } = setUp({ sendLang: 'en' });
   kvGet.mockRejectedValueOnce(new Error('locked')).mockRejectedValueOnce(new Error('locked'));
-  expect(await loadTranslatePrefs()).toEqual(DEFAULT_TRANSLATE_PREFS);
+  expect(await loadTranslatePrefs()).toEqual(DEFAULTS);
   await expect(patchTranslatePrefs({ sendOn: true })).rejects.toThrow('locked');
   expect(kv.stored).toEqual({ sendLang: 'en' });
 
   kvGet.mockRejectedValueOnce(new SyntaxError('no JSON'));
   await patchTranslatePrefs({ sendOn: true });
-  expect(kv.stored).toEqual({ ...DEFAULT_TRANSLATE_PREFS, sendOn: true });
+  expect(kv.stored).toEqual({ ...DEFAULTS, sendOn: true });
 });

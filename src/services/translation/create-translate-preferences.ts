@@ -21,6 +21,7 @@ export interface TranslatePrefs {
   sendConfirm: boolean;
 }
 
+/** Until they are loaded. */
 export const DEFAULT_TRANSLATE_PREFS: Readonly<TranslatePrefs> = {
   service: 'pralwen',
   translateLang: 'zh',
@@ -36,13 +37,20 @@ const KEY = 'translate.prefs.v1';
 interface TranslatePreferencesPorts {
   kvGet(key: string): Promise<unknown>;
   kvSet(key: string, value: unknown): Promise<void>;
+  /** The app's own, which its user reads. */
+  currentLocale(): LanguageCode;
 }
 
-export function createTranslatePreferences({ kvGet, kvSet }: TranslatePreferencesPorts) {
+export function createTranslatePreferences({
+  kvGet,
+  kvSet,
+  currentLocale,
+}: TranslatePreferencesPorts) {
   const inTurn = createQueue();
 
   const withDefaults = (stored: unknown): TranslatePrefs => ({
     ...DEFAULT_TRANSLATE_PREFS,
+    translateLang: currentLocale(),
     ...(stored as Partial<TranslatePrefs> | null | undefined),
   });
 

@@ -17,12 +17,10 @@ const GREETINGS: ReadonlyMap<string, LanguageCode> = new Map(
   }).flatMap(([language, words]) => words.split(' ').map((word) => [word, language])),
 );
 
-/** Names and links, which belong to no language. */
-const FOREIGN_TO_ALL = /@\S+|\bhttps?:\S+/gi;
-
 /** Empty when nobody could tell. */
 export async function identifyLanguage(text: string): Promise<LanguageCode> {
-  const said = text.replace(FOREIGN_TO_ALL, ' ');
+  // Names belong to no language.
+  const said = text.replace(/@\S+/g, ' ');
   if (!hasLetters(said)) return '';
   if (isAllHan(said)) return 'zh';
   const words = said.toLowerCase().match(/[\p{L}\p{M}]+/gu) ?? [];

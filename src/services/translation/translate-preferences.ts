@@ -1,3 +1,4 @@
+import { currentLocale } from '@/i18n/i18n';
 import { kvGet, kvSet } from '@/state/persist';
 import { createTranslatePreferences } from './create-translate-preferences';
 
@@ -5,4 +6,5 @@ import { createTranslatePreferences } from './create-translate-preferences';
 export const { loadTranslatePrefs, patchTranslatePrefs } = createTranslatePreferences({
   kvGet: (key) => kvGet(key),
   kvSet: (key, value) => kvSet(key, value),
+  currentLocale,
 });

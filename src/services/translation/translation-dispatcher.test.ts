@@ -31,7 +31,7 @@ test.each([
   [GERMAN, 'de'],
   ['非常感谢 @Dan', 'zh'],
   ['Danke @Tom Smith', 'de'],
-  ['👍 https://example.com/hello', ''],
+  ['👍 12:30', ''],
 ])('%s is "%s"', async (text, language) => {
   expect(await identifyLanguage(text)).toBe(language);
 });
@@ -79,6 +79,18 @@ test('a translation is kept, and a store that fails costs only that', async () =
   const made = { translation: `<${GERMAN}>`, srcLang: 'de' };
   expect(await translate(GERMAN, { kept })).toEqual(made);
   expect(kept.put).toHaveBeenCalledWith('pralwen', 'zh-Hans', made);
+});
+
+test('links stay here, and come back into the translation', async () => {
+  const { translate, remoteTranslate } = setUp();
+  const link = 'app://join?key=c2VjcmV0';
+  expect(await translate(link)).toEqual({ translation: null, srcLang: '' });
+  remoteTranslate.mockImplementationOnce(async (_, { text }) => {
+    expect(text).toBe('Wir treffen uns {1}，und du fährst {2} {3}');
+    return { translation: '{ 2 } 你开车 {1}', detectedLang: '' };
+  });
+  const text = `Wir treffen uns ${link}，und du fährst {0} https://a.example/b`;
+  expect((await translate(text)).translation).toBe(`{0} 你开车 ${link} https://a.example/b`);
 });
 
 test('says which service failed, and how', async () => {

@@ -5,6 +5,7 @@ import type { TranslationsOfMessage } from './create-translation-cache';
 import { identifyLanguage } from './language-identifier';
 import type { LanguageCode } from './language-names';
 import { canonLangFor, checkLangs } from './language-support';
+import { setLinksAside } from './links-aside';
 import { mlkitModelCode, precheckOffline } from './offline-languages';
 import { remoteTranslate } from './remote-translator';
 import { enoughForeign, foreignLetters, hasLetters } from './script-classes';
@@ -93,7 +94,8 @@ export function createTranslationDispatcher(ports: typeof live = live) {
 
   /** Fails with a `TranslationError`. */
   return async function translateOnce(request: TranslationRequest): Promise<TranslationResult> {
-    const { text, kind, kept } = request;
+    const { kind, kept } = request;
+    const { text, putBack } = setLinksAside(request.text);
     const target = canonLangFor(kind, request.target);
     if (!hasLetters(text)) return { translation: null, srcLang: '' };
     const known = await kept
@@ -101,7 +103,7 @@ export function createTranslationDispatcher(ports: typeof live = live) {
       .catch(logFailure('[translate] 读译文缓存失败(当未命中,继续翻):'));
     if (known) return known;
 
-    const pair = await languagesOf(request);
+    const pair = await languagesOf({ ...request, text });
     if (!pair.ok) {
       if (pair.reason === 'tgt-unsupported') {
         const message = `${kind} 档不支持此语种(tgt-unsupported): tgt=${target}`;
@@ -109,7 +111,8 @@ export function createTranslationDispatcher(ports: typeof live = live) {
       }
       return { translation: null, srcLang: pair.reason === 'same-lang' ? target : '' };
     }
-    const result = await run(kind, { text, src: pair.src, tgt: pair.tgt });
+    const { translation, srcLang } = await run(kind, { text, src: pair.src, tgt: pair.tgt });
+    const result = { translation: putBack(translation), srcLang };
     await kept?.put(kind, target, result).catch(logFailure('[translate] 译文写缓存失败(忽略):'));
     return result;
   };

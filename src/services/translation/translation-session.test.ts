@@ -39,10 +39,12 @@ test('each text is translated by itself once, and only what people wrote', async
   const quote = { id: 'q', sender: 'Ben', digest: 'secret' };
   const reply = messageWith(frameReply('Hello', quote));
   const card = messageWith(frameContactCard({ did: `did:zq:${'a'.repeat(32)}`, name: 'Ann' }));
+  const call = { mediaType: 'audio', result: 'missed', durationMs: 0 } as const;
   for (const message of [
     reply,
     reply,
     card,
+    messageWith('Missed call', { call }),
     messageWith('Hi', { fromMe: true }),
     messageWith(' '),
   ]) {

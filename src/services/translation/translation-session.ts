@@ -9,6 +9,7 @@ import { translationsOf } from './translation-cache';
 import { translateOnce } from './translation-dispatcher';
 import {
   bubbleTranslationView,
+  isWritten,
   type TranslationState,
   type TranslationView,
 } from './translation-view';
@@ -95,7 +96,7 @@ export function createTranslationSession(ports: typeof live = live) {
     /** Only once for each text, and never own ones. */
     autoTranslate(message: ChatMessage, prefs: TranslatePrefs): void {
       if (message.fromMe || !shouldTranslateIncoming(prefs)) return;
-      if (!ownTextOf(message.text).trim() || entryOf(entries.get(), message)) return;
+      if (!isWritten(message) || entryOf(entries.get(), message)) return;
       translate(message, prefs, false)
         .catch(logged('receive', prefs))
         .catch(() => {});

@@ -1,6 +1,7 @@
 import { oncePer } from '@/lib/once-per';
 import type { ChatMessage } from '@/services/chat/chat-records';
 import { ownTextOf } from '@/services/chat/codecs/own-text';
+import { isForwardable } from '@/services/chat/view/is-forwardable';
 import type { TranslatePrefs } from './create-translate-preferences';
 import { type LanguageCode, languageNative } from './language-names';
 
@@ -68,9 +69,13 @@ export const sentTranslationView = oncePer((message: ChatMessage): TranslationVi
   return originalText ? translated(originalText, text, translatedFrom) : null;
 });
 
-/** Pictures and cards have no text of their own, and others show their translation already. */
+/** Whether somebody wrote it: the app words calls, and names pictures and cards. */
+export const isWritten = (message: ChatMessage): boolean =>
+  isForwardable(message) && ownTextOf(message.text).trim() !== '';
+
+/** Some show their translation already. */
 export const canTranslate = (message: ChatMessage): boolean =>
-  ownTextOf(message.text).trim() !== '' && !sentTranslationView(message);
+  isWritten(message) && !sentTranslationView(message);
 
 const untranslated = (top: string, status: TranslationView['status']): TranslationView => ({
   ...{ top, bottom: null, divider: false, from: '', status },

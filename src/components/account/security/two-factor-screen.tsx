@@ -6,7 +6,6 @@ import { AuthScreen, Screen } from '@/components/ui/screen';
 import { SettingsCard, SettingsRow } from '@/components/ui/settings-card';
 import { Spinner } from '@/components/ui/spinner';
 import { StateIllustration } from '@/components/ui/state-illustration';
-import { goBack } from '@/navigation/go-back';
 import { STATE_ILLUSTRATION } from '@/theme/state-illustrations';
 import { C, S, T } from '@/theme/tokens';
 import { TwoFactorForm } from './two-factor-form';
@@ -22,11 +21,11 @@ const TEXTS = {
 /** The password that a new device needs beside the sign-in. */
 export function TwoFactorScreenImpl() {
   const change = useTwoFactorChange();
-  const { mode, phase, back, switchTo } = change;
+  const { mode, phase, back, leave, switchTo } = change;
   const { title, working, done } = TEXTS[mode];
 
   if (phase === 'working') return <Working text={working} />;
-  if (phase === 'done') return <Done title={done} />;
+  if (phase === 'done') return <Done title={done} onPress={leave} />;
   return (
     <AuthScreen>
       <Screen title={title} onBack={back}>
@@ -50,7 +49,7 @@ const Working = ({ text }: { text: string }) => (
   </AuthScreen>
 );
 
-function Done({ title }: { title: string }) {
+function Done({ title, onPress }: { title: string; onPress: () => void }) {
   const { bottom } = useSafeAreaInsets();
   return (
     <AuthScreen style={{ paddingBottom: bottom + S.xl, paddingHorizontal: S.xl }}>
@@ -60,7 +59,7 @@ function Done({ title }: { title: string }) {
         sub="新设备登录时，需要输入此密码。"
         style={styles.done}
       />
-      <PrimaryButton label="完成" onPress={goBack} />
+      <PrimaryButton label="完成" onPress={onPress} />
     </AuthScreen>
   );
 }

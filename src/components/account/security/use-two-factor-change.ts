@@ -1,3 +1,4 @@
+import { router } from 'expo-router';
 import { useEffect, useState } from 'react';
 import { showFailure } from '@/components/account/show-failure';
 import { ReauthCancelled, type ReauthCredential, useReauth } from '@/components/account/use-reauth';
@@ -68,6 +69,7 @@ export function useTwoFactorChange() {
     isCurrentWrong,
     canSubmit,
     switchTo,
+    leave,
 
     type(part: Partial<Entry>): void {
       setEntry({ ...entry, ...part });
@@ -83,7 +85,7 @@ export function useTwoFactorChange() {
       try {
         await rekeyBackup(await reauthenticate(), did, changeOf(mode, entry));
         await setTwoFactorEnabled(did, mode !== 'off');
-        if (mode === 'off') goBack();
+        if (mode === 'off') leave();
         else setPhase('done');
       } catch (error) {
         setPhase('form');
@@ -96,6 +98,9 @@ export function useTwoFactorChange() {
     fetchHint: async () => fetchPasswordHint(await reauthenticate()),
   };
 }
+
+/** The sign-in for the change may have left pages of its own behind. */
+const leave = (): void => router.dismissTo('/privacy');
 
 /** A sign-in with Google or Apple counts for the whole visit. A wallet is asked each time. */
 function useKeptReauth(): () => Promise<ReauthCredential> {

@@ -2,6 +2,7 @@ import { useState } from 'react';
 import { showFailure } from '@/components/account/show-failure';
 import { GOOGLE_OIDC_CLIENT_IDS } from '@/core/build-config';
 import { GoogleSignIn } from '@/platform/sign-in/google-sign-in';
+import { withSystemUI } from '@/services/app-lock/system-ui';
 import { connectApple } from '@/services/auth/apple-auth';
 import { APPLE_ISSUER, GOOGLE_ISSUER, googleIdToken } from '@/services/auth/google-id-token';
 import { type OidcToken, refusalOf } from '@/services/auth/oidc-token';
@@ -37,7 +38,8 @@ export function useOidcSignIn({ nonce, onToken }: Options) {
     if (isBusy) return;
     setBusy(true);
     try {
-      const idToken = kind === 'google' ? googleIdToken(await google.prompt()) : await askApple();
+      const idToken =
+        kind === 'google' ? googleIdToken(await withSystemUI(google.prompt)) : await askApple();
       if (idToken) await onToken({ idToken, kind, iss: ISSUERS[kind] });
     } catch (error) {
       console.warn(`[${kind}] 登录失败 ${refusalOf(error)}`);

@@ -22,10 +22,12 @@ interface JoinedProps {
     ConferenceControls,
     'cameraOn' | 'toggleCamera' | 'micOn' | 'isMutedByHost' | 'toggleMic' | 'leave'
   >;
+  /** What stands below the microphone while it is off. */
+  micOffLabel?: string;
 }
 
 /** Camera, microphone and the way out, at the foot of the list of members. */
-export function ConferenceControlRow({ controls }: JoinedProps) {
+export function ConferenceControlRow({ controls, micOffLabel }: JoinedProps) {
   const { cameraOn, toggleCamera, leave } = controls;
   const pad = ctlRowPad(usePageWidth());
   return (
@@ -43,7 +45,7 @@ export function ConferenceControlRow({ controls }: JoinedProps) {
             <IconCallVideoOff30 color={ConfColors.text} />
           )}
         </Control>
-        <Microphone controls={controls} />
+        <Microphone {...{ controls, micOffLabel }} />
         <Control label="离开" color={ConfColors.leave} onPress={leave} style={styles.side}>
           <IconConfLeave19 size={24} color={ConfColors.text} />
         </Control>
@@ -108,9 +110,10 @@ const Control = ({ label, color, onPress, disabled, style, children }: ControlPr
   </Pressable>
 );
 
-function Microphone({ controls: { micOn, isMutedByHost, toggleMic } }: JoinedProps) {
+function Microphone({ controls, micOffLabel = '开启麦克风' }: JoinedProps) {
+  const { micOn, isMutedByHost, toggleMic } = controls;
   const t = useT();
-  const text = micOn ? '您正在发言' : '开启麦克风';
+  const text = micOn ? '您正在发言' : micOffLabel;
   const Icon = micOn ? IconCallMicOn30 : IconCallMicOff30;
   return (
     <Pressable

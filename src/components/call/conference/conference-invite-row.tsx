@@ -11,16 +11,19 @@ import type { Invitee } from './hooks/use-conference-invitees';
 interface Props {
   invitee: Invitee;
   invited: boolean;
+  /** What pressing it does, for screen readers. */
+  label?: string;
   onPress: () => void;
 }
 
-export function ConferenceInviteRow({ invitee: { did, name, sub }, invited, onPress }: Props) {
+export function ConferenceInviteRow({ invitee, invited, label = '邀请 {name}', onPress }: Props) {
+  const { did, name, sub } = invitee;
   const t = useT();
   const avatar = usePersonAvatar(did);
   return (
     <Pressable
       role="button"
-      aria-label={t('邀请 {name}', { name })}
+      aria-label={t(label, { name })}
       disabled={invited}
       onPress={onPress}
       style={({ pressed }) => [styles.row, pressed && styles.pressed]}

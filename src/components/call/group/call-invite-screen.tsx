@@ -65,6 +65,7 @@ export function CallInviteScreen() {
                 sub: sub || shown(item.did),
               }}
               invited={false}
+              label="邀请 {name} 加入通话"
               onPress={() => pick(item.did)}
             />
           );

@@ -50,6 +50,7 @@ export function GroupCallScreen() {
       </ScrollView>
       <ConferenceControlRow
         controls={{ cameraOn, toggleCamera, micOn, isMutedByHost: false, toggleMic, leave }}
+        micOffLabel="您已静音"
       />
     </View>
   );

@@ -11,7 +11,7 @@ import { useSystemCallUiState } from './use-system-call-ui-state';
 /** At the width of the design. */
 export const BAND_DESIGN_H = 66;
 
-/** Height of the band that leads back to a call while it rings, or 0 when there is none. */
+/** Height of the band that leads back to a call until people talk, or 0 when there is none. */
 export function useCallBand(): number {
   const isElsewhere = !isCallRoute(usePathname());
   const { phase } = useCallState();
@@ -20,7 +20,8 @@ export function useCallBand(): number {
   const height = (BAND_DESIGN_H * usePageWidth()) / DESIGN_W;
   const { top } = useSafeAreaInsets();
 
-  const isRinging = phase === 'calling' || (phase === 'ringing' && !ownsIncoming);
+  const isComing =
+    phase === 'calling' || phase === 'connecting' || (phase === 'ringing' && !ownsIncoming);
   const isInMeeting = conference.minimized && conference.meetingId !== '';
-  return isElsewhere && isRinging && !isInMeeting ? Math.max(height, top + S.md) : 0;
+  return isElsewhere && isComing && !isInMeeting ? Math.max(height, top + S.md) : 0;
 }

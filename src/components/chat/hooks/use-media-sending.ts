@@ -75,7 +75,10 @@ export function useMediaSending({ conversationId, showToast, explainPermission }
         setRecording(false);
         if (!isVoiceBlocked()) void sendVoice(uri, durationMs);
       },
-      onCancel: () => setRecording(false),
+      onCancel(hasFailed: boolean): void {
+        setRecording(false);
+        if (hasFailed) showToast(t('操作失败，请重试'), FAILURE);
+      },
       onNoPermission(): void {
         setRecording(false);
         explainPermission('mic');

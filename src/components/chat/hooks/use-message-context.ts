@@ -31,7 +31,7 @@ export interface MessageContextOptions extends Pick<MessageContext, 'Bubble' | '
 /** The people of a conversation, as its messages name them. */
 export function useMessageContext({
   conversation,
-  translation,
+  translation: { viewFor },
   nameOf,
   ...options
 }: MessageContextOptions) {
@@ -50,7 +50,7 @@ export function useMessageContext({
       return {
         ...{ message, quotedMessage, selfDid, ...options },
         quoteSenderLabel: quotedMessage ? authorOf(quotedMessage) : '',
-        translation: translation.viewFor(message),
+        translation: viewFor(message),
       };
     },
   };

@@ -60,7 +60,7 @@ const loaded = (did: string) => [
 test('a sign-in loads everything, but no chats that are there; a start loads them anew', async () => {
   const { loadAccountData, restoreAccountData, waitForLocalAccountData, changes, memory } = setUp();
   loadAccountData(ANN);
-  expect(changes()).toEqual([`messages.load ${ANN}`, ...loaded(ANN)]);
+  expect(changes()).toEqual(['messages.stopOutbox', `messages.load ${ANN}`, ...loaded(ANN)]);
   expect(await waitForLocalAccountData(ANN)).toBe(true);
   expect(await waitForLocalAccountData(BEN)).toBe(false);
   loadAccountData(ANN);

@@ -63,7 +63,11 @@ export function createAccountDataLifecycle(ports: AccountDataPorts) {
 
     /** Chats that are there already stay. */
     loadAccountData(did: Did): void {
-      if (did !== messages.ownerDid()) chatLoad = messages.load(did);
+      if (did !== messages.ownerDid()) {
+        // What is being sent belongs to the identity that leaves.
+        messages.stopOutbox();
+        chatLoad = messages.load(did);
+      }
       load(did);
     },
 

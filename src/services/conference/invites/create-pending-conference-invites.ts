@@ -5,6 +5,7 @@ import type * as ConferenceRuntimes from '@/services/conference/conference-runti
 import type * as ConferenceSessions from '@/services/conference/sessions/conference-sessions';
 import type { UnfinishedMeeting } from '@/services/conference/unfinished-meeting';
 import type * as Admissions from './conference-admissions';
+import { createMeetingReturn, type MeetingReturnPorts } from './meeting-return';
 import { createPendingInviteIntake, type InviteIntakePorts } from './pending-invite-intake';
 import { createPendingInviteJoin, type InviteJoinPorts } from './pending-invite-join';
 import { createPendingInviteState, type PendingInvitePorts } from './pending-invite-state';
@@ -25,6 +26,7 @@ interface AccountPorts {
 export type ConferenceInvitesPorts = PendingInvitePorts &
   InviteIntakePorts &
   InviteJoinPorts &
+  MeetingReturnPorts &
   AccountPorts;
 
 /** The invite to a group meeting that waits on this device, for whoever is signed in. */
@@ -33,6 +35,7 @@ export function createConferenceInvites(ports: ConferenceInvitesPorts) {
   const state = createPendingInviteState(ports);
   const intake = createPendingInviteIntake(state, ports);
   const { joinPendingInvite } = createPendingInviteJoin(state, ports);
+  const returnTo = createMeetingReturn(state, intake, ports);
   let bindings = 0;
 
   /** Null for nobody. Fails when nothing rings for that identity: binding it again is another try. */
@@ -62,7 +65,7 @@ export function createConferenceInvites(ports: ConferenceInvitesPorts) {
       setMeetingEndedNotifier(state.clearInviteForEndedMeeting);
       if (isNew) {
         unfinishedMeeting
-          .resumeMeeting(account, intake.rejoin)
+          .resumeMeeting(account, returnTo)
           .catch(logFailure('[conference] unfinished meeting not resumed:'));
       }
     } else {

@@ -60,6 +60,7 @@ function meet(meetingId: string, changes: Partial<GroupMeetingInvite> = {}) {
     },
     otherDeviceJoined: () => joined.elsewhere,
     ownMember: () => joined.here,
+    leave: vi.fn(async () => {}),
   };
   const invite: GroupMeetingInvite = {
     ...{ meetingId, mediaType: 'video', generation: 0, hostDid: ANN, ts: 1 },
@@ -83,7 +84,7 @@ function meet(meetingId: string, changes: Partial<GroupMeetingInvite> = {}) {
 
 type Meeting = ReturnType<typeof meet>;
 
-async function setUp() {
+async function setUp({ wasReloaded = true } = {}) {
   const stored = new Map<string, unknown>();
   const admissions = createConferenceAdmissions({
     kvGet: vi.fn(async (key: string) => stored.get(key)),
@@ -112,7 +113,8 @@ async function setUp() {
   const control = { bindConference: vi.fn() };
   let listener: OnGroupInvite | null = null;
   const invites = createConferenceInvites({
-    ...{ admissions, conference, control, hints, isBlocked, sessions, serverTimeNow: Date.now },
+    ...{ admissions, conference, control, hints, isBlocked, sessions, wasReloaded },
+    serverTimeNow: Date.now,
     answers: createMeetingAnswers(),
     sameCallRef: (a, b) => a === b,
     loadCall: async () => ({ currentCallState: () => call as never }),
@@ -363,22 +365,33 @@ test('an invite that goes while it is being joined is not joined', async () => {
   expect(phone.control.bindConference).not.toHaveBeenCalled();
 });
 
-test('whoever starts the app anew in a meeting comes back, while they still are a member', async () => {
+test('whoever reloads the page in a meeting comes back, while they still are a member', async () => {
   const phone = await setUp();
   const meeting = meet('first', { inviteWindow: undefined } as never);
   phone.meetings.set('first', meeting);
-  const [owner, rejoin] = phone.resumeMeeting.mock.lastCall ?? [];
+  const [owner, returnTo] = phone.resumeMeeting.mock.lastCall ?? [];
   expect(owner).toBe(SELF);
-  expect(await rejoin?.(meeting.invite, 'group')).toBe(false);
+  expect(await returnTo?.(meeting.invite, 'group')).toBe(false);
   expect(phone.sessions.closeConferenceSession).toHaveBeenCalledWith('first', meeting.conference);
 
   Object.assign(meeting.joined, { here: {} });
   vi.advanceTimersByTime(600_000);
-  expect(await rejoin?.(meeting.invite, 'group')).toBe(true);
+  expect(await returnTo?.(meeting.invite, 'group')).toBe(true);
   expect(phone.freshPendingInvite()).toMatchObject({ autoJoin: true, originGroupId: 'group' });
   phone.see('first', true);
   phone.joinGroupMeeting.mockResolvedValue({ hostDid: HOST, runtime: RUNTIME });
   expect(await phone.joinPendingInvite()).toBe(true);
+});
+
+test('whoever closes the app in a meeting has left it', async () => {
+  const phone = await setUp({ wasReloaded: false });
+  const meeting = meet('first');
+  phone.meetings.set('first', meeting);
+  Object.assign(meeting.joined, { here: {} });
+  const [, returnTo] = phone.resumeMeeting.mock.lastCall ?? [];
+  expect(await returnTo?.(meeting.invite, 'group')).toBe(false);
+  expect(meeting.conference.session.leave).toHaveBeenCalledOnce();
+  expect(phone.pendingInvite()).toBeNull();
 });
 
 test('invites are for whoever is signed in last', async () => {

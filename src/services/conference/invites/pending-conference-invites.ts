@@ -1,5 +1,6 @@
 import { useSyncExternalStore } from 'react';
 import { serverTimeNow } from '@/core/server-time';
+import { wasReloaded } from '@/platform/was-reloaded';
 import { sameCallRef } from '@/services/call/signals/call-ref-links';
 import { incomingCallHints } from '@/services/call/signals/incoming-call-hints';
 import * as answers from '@/services/call/signals/meeting-answers';
@@ -29,6 +30,7 @@ export const {
   ...{ admissions, answers, conference, control, sessions, sameCallRef, serverTimeNow },
   hints: incomingCallHints,
   isBlocked: (did) => isBlocked(did),
+  wasReloaded,
   // A phone that nobody invites needs none of these.
   loadCall: () => import('@/services/call/store/call-store'),
   loadIngress: () => import('@/services/call/signals/call-event-ingress'),

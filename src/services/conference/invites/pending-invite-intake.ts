@@ -8,7 +8,11 @@ import type * as ConferenceSessions from '@/services/conference/sessions/confere
 import type { ConferenceSession } from '@/services/conference/sessions/create-conference-session';
 import { MeetingChannelError } from '@/services/meeting/meeting-error';
 import { isTerminalSnapshot } from '@/services/meeting/meeting-frames';
-import { InviteWindow, ResultCode, type Snapshot } from '@/services/wire/gen/signal-v1-meeting';
+import {
+  type InviteWindow,
+  ResultCode,
+  type Snapshot,
+} from '@/services/wire/gen/signal-v1-meeting';
 import type * as Admissions from './conference-admissions';
 import type { GroupMeetingInvite } from './group-invites';
 import {
@@ -37,6 +41,8 @@ export interface InviteIntakePorts {
   }>;
   serverTimeNow(): number;
 }
+
+export type PendingInviteIntake = ReturnType<typeof createPendingInviteIntake>;
 
 /** An invite on its way in, with what must still hold after each wait. */
 interface Arrival {
@@ -252,26 +258,7 @@ export function createPendingInviteIntake(state: PendingInviteState, ports: Invi
       );
     },
 
-    /** Leads back into a meeting that still counts this device among its members. Says whether it does. */
-    async rejoin(invite: GroupMeetingInvite, originGroupId: string): Promise<boolean> {
-      const { meetingId, sfuApiUrl: apiUrl = '', sfuPeerId: peerId } = invite;
-      const account = state.account();
-      const conference = await sessions.openConferenceSession({ meetingId, apiUrl, peerId });
-      const { session } = conference;
-      const isFree = !state.pendingInvite() && !ports.conference.conferenceState().meetingId;
-      if (state.account() !== account || !isFree || !session.ownMember()) {
-        await sessions.closeConferenceSession(meetingId, conference);
-        return false;
-      }
-      const hostDid = session.channel.getSnapshot()?.ownerDid ?? invite.hostDid;
-      const inviteWindow = windowFor(session.channel.serverNow());
-      const record = { invite: { ...invite, hostDid, inviteWindow }, originGroupId };
-      state.observe(session);
-      state.noteReturn({ ...record, inviterDid: hostDid });
-      const pending = state.pendingInvite();
-      if (pending) watch(pending, conference);
-      return true;
-    },
+    watch,
 
     isReceiving: (): boolean => isReceiving,
     startReceiving(): void {
@@ -284,14 +271,6 @@ export function createPendingInviteIntake(state: PendingInviteState, ports: Invi
     },
   };
 }
-
-/** A member needs none to come back, but whoever joins goes by its times. */
-const windowFor = (now: number): InviteWindow =>
-  InviteWindow.fromPartial({
-    startedAtMs: BigInt(Math.trunc(now)),
-    deadlineMs: BigInt(Math.trunc(now) + INVITE_FRESH_MS),
-    acceptUntilMs: BigInt(Math.trunc(now) + INVITE_FRESH_MS),
-  });
 
 function windowFacts(
   { sfuApiUrl, instanceId, inviteWindow: window }: GroupMeetingInvite,

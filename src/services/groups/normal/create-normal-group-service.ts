@@ -1,7 +1,7 @@
 import { serverTimeNow } from '@/core/server-time';
 import { t } from '@/i18n/i18n';
 import { bodyOf, type Did, normalizeDid } from '@/lib/did';
-import { CodedError } from '@/lib/errors';
+import { CodedError, logFailure } from '@/lib/errors';
 import { newGroupKey } from '@/services/crypto/social-crypto';
 import { getGroupKey, putGroupKey } from '@/services/groups/keys/group-keyring';
 import { noteOwedAdmissions } from '@/services/groups/keys/owed-admissions';
@@ -15,6 +15,7 @@ import {
 } from '@/services/groups/requests/group-requests';
 import { upsertMyGroupRef } from '@/services/groups/requests/my-group-requests';
 import { checkSignedIn } from '@/services/groups/signed-in';
+import { baselineAnnouncedJoins } from './announced-joins';
 import {
   confirmGroupExit,
   createLocalGroupCleanup,
@@ -106,6 +107,10 @@ export function createNormalGroupService(ports: NormalGroupServicePorts) {
       }
       await noteOwedAdmissions(owner, groupId, initialMemberDids.slice(1));
       await noteOwedLine(owner, groupId, { text: creationLine() });
+      // Whoever joins before the next look at the group is to be told of.
+      await baselineAnnouncedJoins(owner, groupId, initialMemberDids).catch(
+        logFailure('[group-join] 已播报名单读取失败:'),
+      );
       await createGroup({
         groupId,
         ownerDid: owner,

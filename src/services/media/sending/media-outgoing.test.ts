@@ -21,6 +21,11 @@ import type { AccountDb } from '@/state/db/create-account-db';
 import { createMediaOutgoing } from './media-outgoing';
 import { createMediaSendTasks } from './media-send-tasks';
 
+vi.mock('@/platform/storage/picked-files', () => ({
+  forgetPickedFiles() {},
+  isPicked: (uri: string) => uri.endsWith('.picked'),
+}));
+
 const warn = vi.spyOn(console, 'warn').mockReturnValue();
 
 const MIB = 1024 * 1024;
@@ -187,6 +192,33 @@ test('a failed upload begins anew from its copy, a failed publication from the u
   await vi.waitFor(() => expect(messages()).toMatchObject([{ status: 'sent' }]));
   expect(sender.prepareFileFrame).toHaveBeenCalledTimes(2);
   expect(send.mock.lastCall?.[2]).toMatchObject({ reuseSeq: 7 });
+});
+
+test('what the browser forgets is copied until it is sent', async () => {
+  const { uploads, sender, messages, sendMediaMessage, resend } = setUp();
+  const text = frameMedia({ ref, mediaType: 'voice', mime: 'audio/mp4' });
+  const uri = newFile('picked');
+  await sendMediaMessage('c1', uri, 'audio/mp4', 0, 0, { kind: 'voice' });
+  const [{ id } = message('', 0)] = messages();
+  await vi.waitFor(() => expect(copies(id)).toEqual(['0.picked']));
+  uploads.reject(new CodedError('ERR_UPLOAD', 'offline'));
+  await vi.waitFor(() => expect(messages()[0]).toMatchObject({ status: 'failed', mediaUri: uri }));
+
+  fileSystem.remove(uri);
+  sender.prepareVoiceFrame.mockImplementation(async ({ uri }) => {
+    expect(fileSystem.info(uri)).not.toBeNull();
+    return text;
+  });
+  resend('c1', id);
+  await vi.waitFor(() => expect(messages()[0]).toMatchObject({ status: 'sent', text }));
+
+  sender.prepareImageFrame.mockResolvedValue(
+    frameMedia({ ref, mediaType: 'image', mime: 'image/png' }),
+  );
+  await sendMediaMessage('c1', newFile('picked'), 'image/png', 0, 0);
+  const [, picture] = messages();
+  await vi.waitFor(() => expect(messages()[1]).toMatchObject({ status: 'sent' }));
+  expect(copies(picture?.id)).toEqual([]);
 });
 
 test('without its files nothing can be uploaded again', async () => {

@@ -14,15 +14,16 @@ interface PickedFile extends Pick<MediaSendMeta, 'name' | 'caption'> {
 export const prepareVoiceNote =
   (note: { uri: string; mime: string; durationMs?: number }): Prepare =>
   async () => {
-    const check = await checkSize(note.uri, FILE_MAX_BYTES, 'voice');
-    if (!check.ok) return check;
     const { uri, mime, durationMs } = note;
+    const source = resolveLocalVideo(uri);
+    const check = await checkSize(source, FILE_MAX_BYTES, 'voice');
+    if (!check.ok) return check;
     return {
       text: frameMedia({
         ...{ ref: placeholderRef(check.size), mediaType: 'voice', mime, durationMs },
       }),
       files: { mediaUri: uri },
-      upload: (sender, options) => sender.prepareVoiceFrame(note, options),
+      upload: (sender, options) => sender.prepareVoiceFrame({ ...note, uri: source }, options),
     };
   };
 

@@ -7,6 +7,11 @@ import { createGroupKeyRecoveryGate } from '@/services/relay/groups/group-key-re
 import { kvGet, kvRemove, kvSet } from '@/state/persist';
 
 const RETRY_MS = 20_000;
+/**
+ * Mostly the key comes sooner. What is written meanwhile waits for it, while a text field that closes
+ * for a moment swallows keys and presses.
+ */
+const SHOWN_AFTER_MS = 10_000;
 /** So often others were asked for the key before the owner draws a new one. */
 const FEWEST_ATTEMPTS = 2;
 
@@ -45,8 +50,12 @@ export function createKeyRecoveries({
       gate.clear(gateKey(did, groupId, epoch)),
 
     async noteMiss(did: Did, groupId: string): Promise<void> {
-      if (!recoveries.has(groupId)) recoveries.set(groupId, await load(did, groupId));
-      groupStore.setGroupRecovering(groupId, true);
+      const recovery = recoveries.get(groupId) ?? (await load(did, groupId));
+      recoveries.set(groupId, recovery);
+      const show = () => {
+        if (recoveries.get(groupId) === recovery) groupStore.setGroupRecovering(groupId, true);
+      };
+      setTimeout(show, Math.max(0, recovery.since + SHOWN_AFTER_MS - serverTimeNow()));
     },
 
     noteAttempt(groupId: string): void {

@@ -43,11 +43,15 @@ function setUp(groupIds = [newGroupId()]) {
     read.push(`${groupIds.indexOf(groupId)}:${seq}`);
     return 'done';
   });
+  const left = new Set<string>();
   const history = createGroupHistory({
     account,
     chats: { beginMergeBatch() {}, endMergeBatch() {}, flushMergeBatch() {} },
     chatStore: { waitForLocalAccountData: async () => true },
-    groupStore: { getMyGroupIds: () => groupIds, getMyGroup: () => ({}) },
+    groupStore: {
+      getMyGroupIds: () => groupIds,
+      getMyGroup: (id: string) => (left.has(id) ? undefined : {}),
+    },
     normalGroups: { refreshGroupState: async () => {} },
     privacyGroups: { flushPrivacyLeaves: async () => {} },
     keys: { keepPrivacyKeys: async () => {}, recoverMissingGroupKey: async () => {} },
@@ -61,7 +65,7 @@ function setUp(groupIds = [newGroupId()]) {
       }),
     },
   } as never);
-  return { groupId: groupIds[0] ?? '', read, account, process, ...history };
+  return { groupId: groupIds[0] ?? '', read, left, account, process, ...history };
 }
 
 test('each message is read once, and a page that failed comes again', async () => {
@@ -111,6 +115,21 @@ test('somebody else who signs in meanwhile has their own cursor', async () => {
   expect(read).toEqual(['0:1', '0:2']);
 });
 
+test('a group that was left is not waited for, as its conversation goes before anybody returns', async () => {
+  const { groupId, left, process, pullGroup } = setUp();
+  let goOn = () => {};
+  process.mockImplementationOnce(async () => {
+    await new Promise<void>((resolve) => (goOn = resolve));
+    return 'done';
+  });
+  const pulling = pullGroup(groupId);
+  await vi.waitFor(() => expect(process).toHaveBeenCalled());
+  left.add(groupId);
+  expect(await pullGroup(groupId)).toBe(false);
+  goOn();
+  await expect(pulling).rejects.toThrow('cancelled');
+});
+
 test('a group that can not be read holds up no other, and the sync learns of it', async () => {
   const { read, process, pullGroups } = setUp([newGroupId(), newGroupId()]);
   process.mockRejectedValueOnce(new Error('offline'));
@@ -128,4 +147,17 @@ test('the store is asked at once for what a stranger says, but not for each word
   await vi.waitFor(() => expect(pulls()).toBe(3));
   await vi.advanceTimersByTimeAsync(60_000);
   expect(pulls()).toBe(3);
+});
+
+test('the store is asked again when it could not be read, or what a newcomer said would stay away', async () => {
+  vi.useFakeTimers({ toFake: ['setTimeout'] });
+  const { groupId, read, askStore } = setUp();
+  for (const fault of ['busy', 'busy', 'busy']) {
+    vi.mocked(pullMessages).mockRejectedValueOnce(new Error(fault));
+  }
+  void askStore(groupId);
+  await vi.waitFor(async () => {
+    await vi.advanceTimersByTimeAsync(2000);
+    expect(read).toEqual(['0:1', '0:2']);
+  });
 });

@@ -18,6 +18,8 @@ import type { PrivacyIntake } from './privacy-intake';
 
 /** Strangers can write as much as they like, and the store needn't be asked for each of them. */
 const ASK_PAUSE_MS = 2000;
+/** The longest, between tries that fail. */
+const MAX_PAUSE_MS = 15_000;
 
 interface GroupHistoryPorts
   extends Pick<
@@ -66,6 +68,9 @@ export function createGroupHistory(ports: GroupHistoryPorts) {
 
   /** Whoever asks while a pull runs shares the one that follows. */
   async function pullGroup(groupId: string): Promise<boolean> {
+    // A conversation is removed after the last pull, with all that has come by then: whoever left the
+    // group could be back already.
+    if (!groupStore.getMyGroup(groupId)) return false;
     const pull =
       pulls.get(groupId) ?? createOfflineSync(async () => ((await pullOnce(groupId)) ? 0 : -1));
     pulls.set(groupId, pull);
@@ -129,7 +134,8 @@ export function createGroupHistory(ports: GroupHistoryPorts) {
 
     /**
      * For live messages that can't be judged here: the store keeps only what members sent. It is asked
-     * again after the pause, as a message may reach it later than this phone.
+     * again after the pause, as a message may reach it later than this phone, and until it has answered:
+     * nothing else may ask for a long time.
      */
     async askStore(groupId: string): Promise<void> {
       const session = account.session();
@@ -138,12 +144,20 @@ export function createGroupHistory(ports: GroupHistoryPorts) {
       if (!session || running) return;
       const run = { again: true };
       asking.set(groupId, run);
+      let pauseMs = ASK_PAUSE_MS;
       for (let isFirst = true; run.again && account.sameAccount(session); isFirst = false) {
         run.again = isFirst;
-        await pullWithMembers(groupId).catch(
-          logFailure('[relay-service] 拉群失败', { group: groupId.slice(0, 8) }),
+        await pullWithMembers(groupId).then(
+          () => {
+            pauseMs = ASK_PAUSE_MS;
+          },
+          (error) => {
+            logFailure('[relay-service] 拉群失败', { group: groupId.slice(0, 8) })(error);
+            run.again = true;
+            pauseMs = Math.min(2 * pauseMs, MAX_PAUSE_MS);
+          },
         );
-        await pause(ASK_PAUSE_MS);
+        await pause(pauseMs);
       }
       if (asking.get(groupId) === run) asking.delete(groupId);
     },

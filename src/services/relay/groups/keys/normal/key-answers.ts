@@ -6,6 +6,7 @@ import { logFailure } from '@/lib/errors';
 import type { DeviceSession } from '@/services/e2ee/device-record';
 import { decodeKeyReqFrame } from '@/services/groups/keys/group-key-frames';
 import { currentGroupKey } from '@/services/groups/keys/group-keyring';
+import { noteOwedAdmissions } from '@/services/groups/keys/owed-admissions';
 import { hasAnnouncedJoin, markAnnouncedJoin } from '@/services/groups/normal/announced-joins';
 import { checkGroupMember, getMembership } from '@/services/groups/requests/group-requests';
 import type { GroupFlowPorts } from '@/services/relay/groups/group-flow-ports';
@@ -76,9 +77,13 @@ export function createKeyAnswers(ports: KeyAnswersPorts) {
     const requester = normalizeDid(bytesToHex(sender));
     const isAnswered = await answer(session, groupId, requester, epoch);
     if (!account.sameAccount(session)) return;
-    // Perhaps the newcomer's key can't be derived, since a removal before it was interrupted.
-    if (!isAnswered && isOwner(groupId)) await ports.recoverMissingGroupKey(groupId);
-    if (!isAnswered || epoch !== undefined) return;
+    if (epoch !== undefined) return;
+    if (!isAnswered && isOwner(groupId)) {
+      // Perhaps the relay is out of reach, or the newcomer's key can't be derived, since a removal
+      // before it was interrupted.
+      await noteOwedAdmissions(session.did, groupId, [requester]);
+      await ports.recoverMissingGroupKey(groupId);
+    }
     await announceJoin(session, groupId, requester).catch(
       logFailure('[relay-service] 入群播报失败:'),
     );

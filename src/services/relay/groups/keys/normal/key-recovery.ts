@@ -16,11 +16,11 @@ import type { GroupFlowPorts } from '@/services/relay/groups/group-flow-ports';
 import type { KeyRecoveries } from '@/services/relay/groups/keys/key-recoveries';
 import { runPool } from '@/services/relay/sync/run-pool';
 import type { KeyGiving } from './key-giving';
-import type { KeyRequests } from './key-requests';
+import { type KeyRequests, OWNER_ANSWERS_MS } from './key-requests';
 
 const GROUPS_AT_ONCE = 2;
-/** Then an owner who is there has answered. */
-const OWNER_ANSWERS_MS = 3000;
+/** Then a newcomer's question lies with all who could answer it. */
+const LAST_QUESTION_MS = 60_000;
 
 interface KeyRecoveryDoors {
   refreshGroupSubs(): void;
@@ -161,7 +161,10 @@ export function createKeyRecovery(
       });
     },
 
-    /** By a link. The owner is asked first, who then tells the group of the newcomer. */
+    /**
+     * By a link. The owner is asked first, who then tells the group of the newcomer. Questions and
+     * answers can get lost, and nothing else may ask for a long time.
+     */
     async onGroupJoined(groupId: string, owner?: Did): Promise<void> {
       doors.refreshGroupSubs();
       const session = account.session();
@@ -170,12 +173,16 @@ export function createKeyRecovery(
       if (!account.sameAccount(session)) return;
       doors.pullGroup(groupId).catch(logFailure('[relay-service] 入群后拉群失败:'));
 
-      await pause(OWNER_ANSWERS_MS);
-      if (!account.sameAccount(session) || (await currentGroupKey(session.did, groupId))) return;
-      // The owner is away, and the newcomer doesn't know yet who else is there.
-      await normalGroups.refreshGroupState(groupId, session.did);
-      recoveries.allowNext(session.did, groupId);
-      await recoverMissingGroupKey(groupId);
+      for (let ms = OWNER_ANSWERS_MS; ms < LAST_QUESTION_MS; ms *= 2) {
+        await pause(ms);
+        if (!isHere(session, groupId) || (await currentGroupKey(session.did, groupId))) return;
+        // The newcomer doesn't know yet who else is there.
+        await normalGroups.refreshGroupState(groupId, session.did);
+        recoveries.allowNext(session.did, groupId);
+        await recoverMissingGroupKey(groupId).catch(
+          logFailure('[relay-service] 入群后补群钥失败:'),
+        );
+      }
     },
   };
 }

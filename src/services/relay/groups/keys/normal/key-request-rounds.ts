@@ -29,6 +29,7 @@ interface Round {
   isWanted(): Promise<boolean>;
   /** False when nothing went out. */
   send(target: Did): Promise<boolean>;
+  firstDelayMs?: number;
   longestDelayMs?: number;
 }
 
@@ -51,7 +52,14 @@ export function createKeyRequestRounds(
     /** Whether anybody was to be asked. */
     round: (
       requester: string,
-      { kind, targets, isWanted, send, longestDelayMs = LONGEST_DELAY_MS }: Round,
+      {
+        kind,
+        targets,
+        isWanted,
+        send,
+        firstDelayMs = FIRST_DELAY_MS,
+        longestDelayMs = LONGEST_DELAY_MS,
+      }: Round,
     ): Promise<boolean> =>
       inTurn(keyOf(requester), async () => {
         const state = await read(keyOf(requester));
@@ -65,7 +73,7 @@ export function createKeyRequestRounds(
 
           wasTried = true;
           if (!(await send(normalizeDid(target)))) continue;
-          const delay = Math.min(last ? 2 * last.delay : FIRST_DELAY_MS, longestDelayMs);
+          const delay = Math.min(last ? 2 * last.delay : firstDelayMs, longestDelayMs);
           state[kind] = { ...state[kind], [target]: { sentAt: now(), delay } };
           await storage
             .set(keyOf(requester), state)

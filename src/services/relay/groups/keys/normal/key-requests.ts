@@ -7,6 +7,8 @@ import type { GroupFlowPorts } from '@/services/relay/groups/group-flow-ports';
 import { MSG_TYPE } from '@/services/wire/message-types';
 import { createKeyRequestRounds } from './key-request-rounds';
 
+/** Then an owner who is there has answered. */
+export const OWNER_ANSWERS_MS = 3000;
 /** So many members are asked besides the owner. */
 const MEMBERS_ASKED = 5;
 
@@ -85,6 +87,7 @@ export function createKeyRequests({
       await rounds.round(requesterOf(session, groupId), {
         kind: 'current:join',
         targets: [owner],
+        firstDelayMs: OWNER_ANSWERS_MS,
         isWanted: async () => account.sameAccount(session),
         send: (target) => ask(session, groupId, target),
       });

@@ -22,6 +22,7 @@ afterAll(() => network.stop());
 beforeEach(() => {
   failing.clear();
   for (const phone of [ann, ben, cat]) phone.isOnline = true;
+  vi.useRealTimers();
 });
 
 /** Ann's. */
@@ -80,6 +81,46 @@ test('whoever joins by a link asks the owner, who tells the group once', async (
   await vi.waitFor(async () => expect(await cat.keysOf(groupId)).toEqual([2]));
   await ask(cat);
   expect(ann.lines.slice(before)).toEqual([`${bodyOf(cat.did).slice(0, 3)} 通过邀请链接加入群组`]);
+});
+
+test('whoever has joined asks again soon when a message got lost, and may write meanwhile', async () => {
+  vi.useFakeTimers({ toFake: ['setTimeout', 'clearTimeout', 'Date'] });
+  const groupId = await aGroup();
+  const ver = await ann.normalGroups.ensureInvite(groupId, ann.did);
+  const { ownerDid } = await cat.normalGroups.joinGroupByInvite(groupId, ver);
+  ann.isOnline = false;
+  void cat.flows.onGroupJoined(groupId, ownerDid);
+  await cat.flows.recoverMissingGroupKey(groupId);
+  expect(cat.groupStore.isGroupRecovering(groupId)).toBe(false);
+
+  const after = async (condition: () => Promise<void>) => {
+    const begun = Date.now();
+    await vi.waitFor(async () => {
+      await vi.advanceTimersByTimeAsync(500);
+      await condition();
+    });
+    return Date.now() - begun;
+  };
+  await after(async () => expect(cat.groupStore.isGroupRecovering(groupId)).toBe(true));
+  ann.isOnline = true;
+  const waited = await after(async () => expect(await cat.keysOf(groupId)).toEqual([2]));
+  expect(waited).toBeLessThan(15_000);
+  expect(cat.groupStore.isGroupRecovering(groupId)).toBe(false);
+});
+
+test('a group hears of who joined while its owner was cut off', async () => {
+  const groupId = await aGroup(ben);
+  const ver = await ann.normalGroups.ensureInvite(groupId, ann.did);
+  await cat.normalGroups.joinGroupByInvite(groupId, ver);
+  await ann.normalGroups.refreshGroupState(groupId, ann.did);
+  const before = ann.lines.length;
+  ann.isOnline = false;
+  await ann.flows.onGroupKeyReq(hexToBytes(bodyOf(cat.did)), hexToBytes(groupId));
+  expect(ann.lines.slice(before)).toEqual([expect.stringContaining('通过邀请链接加入群组')]);
+
+  ann.isOnline = true;
+  await ann.flows.recoverMissingGroupKey(groupId);
+  expect(await cat.keysOf(groupId)).toEqual([2]);
 });
 
 test.each([

@@ -1,0 +1,106 @@
+import { useLocalSearchParams } from 'expo-router';
+import { FlatList, StyleSheet, View } from 'react-native';
+import { PickRow } from '@/components/contacts/pick-row';
+import { useSelection } from '@/components/contacts/use-selection';
+import { IconSocial24 } from '@/components/icons';
+import { AppText } from '@/components/ui/app-text';
+import { Screen } from '@/components/ui/screen';
+import { TextButton } from '@/components/ui/text-button';
+import { useT } from '@/i18n/i18n';
+import { contactLines } from '@/lib/contacts/contact-lines';
+import { PRIVACY_FIELDS, privacyRuleOf } from '@/lib/privacy-item-text';
+import { goBack } from '@/navigation/go-back';
+import { useContacts } from '@/state/contacts';
+import { updatePrivacyPrefs, usePrivacyPrefs } from '@/state/privacy-prefs';
+import { C, R, S, T } from '@/theme/tokens';
+
+/** Whom a rule lets through when it holds for chosen people only. */
+export default function ExceptionListScreen() {
+  const t = useT();
+  const { list } = PRIVACY_FIELDS[privacyRuleOf(useLocalSearchParams<{ field?: string }>().field)];
+  const { prefs } = usePrivacyPrefs();
+  // Also holds people who are no contacts any more. They keep their place.
+  const { selection, toggle } = useSelection({ initial: prefs[list] });
+  const contacts = useContacts().filter(({ state }) => state !== 'blocked');
+
+  function save(): void {
+    void updatePrivacyPrefs({ [list]: selection });
+    goBack();
+  }
+
+  return (
+    <Screen
+      title="选择允许的人"
+      edges={['top', 'bottom']}
+      right={<TextButton label="完成" onPress={save} />}
+    >
+      <AppText role="status" style={styles.count}>
+        {t('已选 {n} 人', { n: selection.length })}
+      </AppText>
+      {contacts.length === 0 ? (
+        <Nobody />
+      ) : (
+        <FlatList
+          data={contacts}
+          keyExtractor={({ did }) => did}
+          ItemSeparatorComponent={Rule}
+          renderItem={({ item }) => {
+            const { title, sub } = contactLines(item);
+            return (
+              <PickRow
+                did={item.did}
+                name={title}
+                sub={sub}
+                avatarRef={item.avatarRef}
+                compact
+                selected={selection.includes(item.did)}
+                onPress={() => toggle(item.did)}
+              />
+            );
+          }}
+          style={styles.list}
+          contentContainerStyle={styles.card}
+        />
+      )}
+    </Screen>
+  );
+}
+
+const Nobody = () => (
+  <View style={styles.empty}>
+    <View style={styles.disc}>
+      <IconSocial24 size={32} color={C.inkAccent} />
+    </View>
+    <AppText role="heading" style={styles.title}>
+      还没有联系人
+    </AppText>
+    <AppText style={styles.hint}>添加联系人后可加入名单</AppText>
+  </View>
+);
+
+const Rule = () => <View style={styles.rule} />;
+
+const styles = StyleSheet.create({
+  count: {
+    ...T.caption,
+    color: C.textSecondary,
+    paddingBottom: S.sm,
+    paddingHorizontal: S.xl,
+    paddingTop: S.xs,
+  },
+  list: { flex: 1, paddingHorizontal: S.lg },
+  card: { backgroundColor: C.white, borderRadius: R.lg, marginBottom: S.lg, overflow: 'hidden' },
+  rule: { backgroundColor: C.divider, height: 1, marginHorizontal: S.lg },
+  empty: { alignItems: 'center', flex: 1, gap: S.sm, justifyContent: 'center', padding: S.xl },
+  disc: {
+    alignItems: 'center',
+    backgroundColor: C.surfaceLilacSoft,
+    borderRadius: R.pill,
+    height: 72,
+    justifyContent: 'center',
+    marginBottom: S.sm,
+    width: 72,
+  },
+  title: { ...T.itemTitle, color: C.ink, textAlign: 'center' },
+  hint: { ...T.caption, color: C.textSecondary, textAlign: 'center' },
+});

@@ -1,0 +1,110 @@
+import { router } from 'expo-router';
+import { useEffect } from 'react';
+import { ScrollView, StyleSheet, View } from 'react-native';
+import { LinkRow, Rule, TILE_INSET } from '@/components/account/settings/settings-rows';
+import { IconBlock32, IconLock16 } from '@/components/icons';
+import { AppText } from '@/components/ui/app-text';
+import { Screen } from '@/components/ui/screen';
+import { SettingsCard } from '@/components/ui/settings-card';
+import { logFailure } from '@/lib/errors';
+import { PRIVACY_ITEM_TEXT, type PrivacyRule } from '@/lib/privacy-item-text';
+import { PRIVACY_SCOPE_LABEL } from '@/lib/privacy-scope-label';
+import { useAppLock } from '@/services/app-lock/app-lock';
+import { callGateIsNobody } from '@/services/call/call-gate';
+import { useAuth } from '@/state/chats';
+import { hydratePrivacyPrefs, usePrivacyPrefs } from '@/state/privacy-prefs';
+import { hydrateTwoFactor, useTwoFactorEnabled } from '@/state/two-factor';
+import { C, S, T } from '@/theme/tokens';
+
+/** How the identity is protected, and who may reach it. */
+export default function PrivacyScreen() {
+  const { did } = useAuth();
+  useEffect(() => {
+    if (!did) return;
+    void hydratePrivacyPrefs(did);
+    hydrateTwoFactor(did).catch(logFailure('[privacy] Two-step flag not read:'));
+  }, [did]);
+
+  return (
+    <Screen title="隐私与安全" edges={['top', 'bottom']}>
+      <ScrollView contentContainerStyle={styles.page}>
+        <SecurityCard />
+        <View style={styles.group}>
+          <AppText role="heading" style={styles.heading}>
+            隐私
+          </AppText>
+          <PrivacyCard />
+        </View>
+      </ScrollView>
+    </Screen>
+  );
+}
+
+function SecurityCard() {
+  const hasTwoFactor = useTwoFactorEnabled();
+  const { enabled: isLocked } = useAppLock();
+  return (
+    <SettingsCard>
+      <LinkRow
+        icon={<IconLock16 color={C.white} />}
+        tint={C.link}
+        label="两步验证"
+        {...stateOf(hasTwoFactor)}
+        onPress={() => router.push('/two-factor')}
+      />
+      <Rule inset={TILE_INSET} />
+      <LinkRow
+        icon={<IconBlock32 size={16} color={C.white} />}
+        tint={C.danger}
+        label="屏蔽用户"
+        onPress={() => router.push('/blacklist')}
+      />
+      <Rule inset={TILE_INSET} />
+      <LinkRow
+        icon={<IconLock16 color={C.white} />}
+        tint={C.inkAccent}
+        label="应用锁"
+        {...stateOf(isLocked)}
+        onPress={() => router.push('/app-lock')}
+      />
+    </SettingsCard>
+  );
+}
+
+function PrivacyCard() {
+  const { prefs } = usePrivacyPrefs();
+  const { whoCanMsg, whoCanCall, callAllowlist, whoCanSee, hideReadReceipt } = prefs;
+  const rule = (field: PrivacyRule, value: string) => (
+    <LinkRow
+      label={PRIVACY_ITEM_TEXT[field].title}
+      value={value}
+      onPress={() => router.push({ pathname: '/privacy-item', params: { field } })}
+    />
+  );
+  return (
+    <SettingsCard>
+      {rule('msg', PRIVACY_SCOPE_LABEL[whoCanMsg])}
+      <Rule />
+      {rule(
+        'call',
+        callGateIsNobody(whoCanCall, callAllowlist) ? '无人' : PRIVACY_SCOPE_LABEL[whoCanCall],
+      )}
+      <Rule />
+      {rule('online', PRIVACY_SCOPE_LABEL[whoCanSee])}
+      <Rule />
+      <LinkRow
+        label="隐藏已读回执"
+        value={hideReadReceipt ? '开' : '关'}
+        onPress={() => router.push('/read-receipt')}
+      />
+    </SettingsCard>
+  );
+}
+
+const stateOf = (isOn: boolean) => ({ isOn, value: isOn ? '已开启' : '未开启' });
+
+const styles = StyleSheet.create({
+  page: { gap: S.xl, padding: S.lg },
+  group: { gap: S.sm },
+  heading: { ...T.caption, color: C.textSecondary, marginLeft: S.xs },
+});

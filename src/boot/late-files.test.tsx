@@ -1,0 +1,29 @@
+import { expect, test, vi } from 'vitest';
+import { page } from 'vitest/browser';
+
+const load = vi.fn<(path: string) => Promise<void>>();
+
+test('a late file is awaited without a connection, and if it is gone the page asks to be reloaded', async () => {
+  vi.useFakeTimers();
+  vi.spyOn(console, 'warn').mockImplementation(() => {});
+  const ask = vi.fn<typeof fetch>();
+  vi.stubGlobal('fetch', ask);
+  vi.stubGlobal('__loadBundleAsync', load);
+  await import('./late-files.web');
+  const fetchLate = Reflect.get(globalThis, '__loadBundleAsync') as typeof load;
+
+  load.mockRejectedValueOnce(new Error('offline')).mockResolvedValueOnce();
+  ask.mockRejectedValueOnce(new TypeError('offline'));
+  const waiting = fetchLate('/late.js');
+  await vi.runAllTimersAsync();
+  await waiting;
+  expect(load).toHaveBeenCalledTimes(2);
+  expect(page.getByRole('alertdialog').elements()).toHaveLength(0);
+
+  load.mockRejectedValue(new Error('missing'));
+  ask.mockResolvedValue(new Response(null, { status: 404 }));
+  void fetchLate('/late.js');
+  void fetchLate('/other.js');
+  await expect.element(page.getByRole('button', { name: '重新加载' })).toBeVisible();
+  expect(page.getByRole('alertdialog').elements()).toHaveLength(1);
+});

@@ -1,0 +1,38 @@
+import { useEffect, useEffectEvent, useState } from 'react';
+import { useDeadlineClock } from '@/hooks/use-deadline-clock';
+import { useT } from '@/i18n/i18n';
+import { logFailure } from '@/lib/errors';
+import { lockCooldownLeft, unlockWithBiometric, useAppLock } from '@/services/app-lock/app-lock';
+import { REFUSAL_TEXTS, usePinCheck } from './use-pin-check';
+
+/** The ways to open the app: the PIN, and where the user wants it a face or a finger. */
+export function useUnlock() {
+  const t = useT();
+  const { biometric, cooldownUntil } = useAppLock();
+  const { refusal, isChecking, forgetRefusal, ...entry } = usePinCheck();
+  const [isPrompting, setPrompting] = useState(false);
+  const isCooling = lockCooldownLeft(useDeadlineClock([cooldownUntil])) > 0;
+  const isBusy = isChecking || isPrompting;
+
+  /** The system shows its own texts, so there is nothing to say when it fails. */
+  async function askBiometric(): Promise<void> {
+    if (!biometric || isBusy) return;
+    setPrompting(true);
+    const answer = await unlockWithBiometric(t('验证身份以解锁'), t('取消')).catch(
+      logFailure('[app-lock] Biometric unlock failed:'),
+    );
+    setPrompting(false);
+    if (answer !== 'ok') forgetRefusal();
+  }
+
+  const askAtFirst = useEffectEvent(askBiometric);
+  useEffect(() => void askAtFirst(), []);
+
+  return {
+    ...entry,
+    hint: isCooling ? REFUSAL_TEXTS.cooldown : refusal ? REFUSAL_TEXTS[refusal] : '输入密码解锁',
+    refusal,
+    isKeypadDisabled: isBusy || isCooling,
+    askBiometric: biometric ? askBiometric : undefined,
+  };
+}

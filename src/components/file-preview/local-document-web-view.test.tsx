@@ -1,0 +1,113 @@
+import { useEffect, useState } from 'react';
+import { View } from 'react-native';
+import { expect, test } from 'vitest';
+import { render } from 'vitest-browser-react';
+import { fileSystem as files } from '@/platform/storage/file-system';
+import {
+  letter,
+  PDF_PASSWORD,
+  packedDocument,
+  pdf,
+  slides,
+  WORD,
+  workbook,
+} from './document-fixture';
+import { LocalDocumentWebView } from './local-document-web-view';
+import type { DocumentKind } from './pages/document-page';
+import { PreviewSessionProvider, usePreviewSession } from './preview-session-provider';
+
+const PAGES = `${files.cacheFolder}document-preview-v1/`;
+const bytesOf = (text: string) => new TextEncoder().encode(text);
+
+/** Opens a document as the sheet does, and tells what it hears. */
+async function open(kind: DocumentKind, bytes: Uint8Array, passwords: string[] = []) {
+  const uri = `${files.cacheFolder}${crypto.randomUUID()}`;
+  files.write(uri, bytes);
+  const heard: unknown[] = [];
+
+  function Sheet() {
+    const session = usePreviewSession();
+    useEffect(
+      () =>
+        session?.subscribe(() => {
+          const { passwordPrompt: prompt, phase } = session.getSnapshot();
+          if (phase !== 'password' || !prompt) return;
+          heard.push(prompt.error ? 'wrong password' : 'password');
+          queueMicrotask(() => session.submitPassword(prompt.id, passwords.shift() ?? ''));
+        }),
+      [session],
+    );
+    const [query, search] = useState('');
+    return (
+      <LocalDocumentWebView
+        {...{ kind, uri, name: 'Report' }}
+        zoomPercent={100}
+        searchQuery={query}
+        searchMove={{ sequence: 0, delta: 1 }}
+        onSearchResult={({ current, total }) => query && heard.push(`${current} of ${total}`)}
+        onError={(code) => heard.push(code)}
+        onReady={() => search(WORD.toLowerCase())}
+      />
+    );
+  }
+
+  const screen = await render(
+    <View style={{ height: 600 }}>
+      <PreviewSessionProvider sourceKey={uri} onInvalidated={() => {}}>
+        <Sheet />
+      </PreviewSessionProvider>
+    </View>,
+  );
+  return { heard, screen };
+}
+
+test.each<[string, DocumentKind, () => Uint8Array | Promise<Uint8Array>]>([
+  ['a PDF', 'pdf', () => pdf(WORD)],
+  ['a text', 'text', () => bytesOf(`</script><!--<script>${WORD}`)],
+  ['a Word file', 'docx', () => letter(`<w:p><w:r><w:t>${WORD}</w:t></w:r></w:p>`)],
+  ['an old Word file', 'doc', () => packedDocument('doc')],
+  ['slides', 'pptx', () => slides(WORD)],
+  ['old slides', 'ppt', () => packedDocument('ppt')],
+  ['a workbook', 'sheet', () => workbook([[], ['', WORD]], 'xlsx')],
+  ['an old workbook', 'sheet', () => workbook([[WORD]], 'biff8')],
+])('shows %s, and finds a word in it', async (_, kind, bytes) => {
+  const { heard, screen } = await open(kind, await bytes());
+  await expect.poll(() => heard).toEqual(['1 of 1']);
+  expect(files.list(PAGES)).toHaveLength(1);
+  await screen.unmount();
+  await expect.poll(() => files.list(PAGES)).toEqual([]);
+});
+
+test('asks for the password of a PDF until it is right', async () => {
+  const bytes = await packedDocument('lockedPdf');
+  const { heard } = await open('pdf', bytes, ['wrong', 'auch fälsch', PDF_PASSWORD]);
+  const prompts = ['password', 'wrong password', 'wrong password'];
+  await expect.poll(() => heard).toEqual([...prompts, '1 of 1']);
+});
+
+test.each<[string, DocumentKind, () => Uint8Array | Promise<Uint8Array>, string]>([
+  ['a damaged PDF', 'pdf', () => bytesOf('%PDF-1.4 and nothing else'), 'PREVIEW_RENDER_FAILED'],
+  ['an empty Word file', 'docx', () => new Uint8Array(), 'PREVIEW_RENDER_FAILED'],
+  ['a picture named .ppt', 'ppt', () => bytesOf('GIF89a'), 'PREVIEW_RENDER_FAILED'],
+  [
+    'a PDF locked in an unknown way',
+    'pdf',
+    async () => replaced(await packedDocument('lockedPdf'), '/Standard', '/Unheard1'),
+    'ERR_PDF_UNSUPPORTED_ENCRYPTION',
+  ],
+  [
+    'a table that no phone can show',
+    'sheet',
+    () => bytesOf('ID;P\nC;Y1;X1;K"a"\nC;Y60000;X200;K"b"\nE'),
+    'PREVIEW_PARSE_TIMEOUT',
+  ],
+])('tells at once that it cannot show %s', async (_, kind, bytes, code) => {
+  const { heard } = await open(kind, await bytes());
+  await expect.poll(() => heard).toEqual([code]);
+  await expect.poll(() => files.list(PAGES)).toEqual([]);
+});
+
+function replaced(bytes: Uint8Array, from: string, to: string): Uint8Array {
+  const text = String.fromCharCode(...bytes).replace(from, to);
+  return Uint8Array.from(text, (character) => character.charCodeAt(0));
+}

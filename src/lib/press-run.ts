@@ -1,0 +1,13 @@
+/** Tells whether a press ends a run of `count`, in which each came soon enough after the one before. */
+export function createPressRun(count: number, withinMs: number) {
+  let run = 0;
+  let last = 0;
+
+  return function press(now: number): boolean {
+    run = now - last < withinMs ? run + 1 : 1;
+    last = now;
+    if (run < count) return false;
+    run = 0;
+    return true;
+  };
+}

@@ -1,0 +1,45 @@
+import type { PrivacyPrefs, PrivacyScope } from '@/services/account/privacy-requests';
+
+export type PrivacyRule = 'msg' | 'call' | 'online';
+
+interface RuleText extends Record<PrivacyScope, string> {
+  title: string;
+  /** Under the way to those who are allowed. */
+  note: string;
+}
+
+/** What each rule and its three choices say, for translation. */
+export const PRIVACY_ITEM_TEXT: Record<PrivacyRule, RuleText> = {
+  msg: {
+    title: '谁可以给我发消息',
+    anyone: '任何人都可以给你发消息，你可随时屏蔽。',
+    contacts: '只有你的联系人可以给你发消息。',
+    allowlist: '只有你选择的人可以给你发消息。',
+    note: '仅你选择的人可给你发消息',
+  },
+  call: {
+    title: '谁可以给我音视频',
+    anyone: '任何人都可以跟你音视频通话。',
+    contacts: '只有你的联系人可以跟你音视频通话。',
+    allowlist: '只有你选择的人可以跟你音视频通话。',
+    note: '仅你选择的人可通话',
+  },
+  online: {
+    title: '谁可以看我的在线状态',
+    anyone: '任何人都可以看到你的在线状态。',
+    contacts: '只有你的联系人可以看到你的在线状态。',
+    allowlist: '只有你选择的人可以看到你的在线状态。',
+    note: '仅你选择的人可看到',
+  },
+};
+
+/** Where the preferences keep the choice, and whom it then allows. */
+export const PRIVACY_FIELDS = {
+  msg: { scope: 'whoCanMsg', list: 'msgAllowlist' },
+  call: { scope: 'whoCanCall', list: 'callAllowlist' },
+  online: { scope: 'whoCanSee', list: 'seeAllowlist' },
+} as const satisfies Record<PrivacyRule, { scope: keyof PrivacyPrefs; list: keyof PrivacyPrefs }>;
+
+/** The rule that an address names. */
+export const privacyRuleOf = (field: string | undefined): PrivacyRule =>
+  field === 'call' || field === 'online' ? field : 'msg';

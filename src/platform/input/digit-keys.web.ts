@@ -1,0 +1,10 @@
+import type * as Phones from './digit-keys';
+
+export const onDigitKeys: typeof Phones.onDigitKeys = (press) => {
+  const listener = (event: KeyboardEvent) => {
+    if (event.ctrlKey || event.metaKey || event.altKey) return;
+    if (/^(\d|Backspace)$/.test(event.key)) press(event.key);
+  };
+  document.addEventListener('keydown', listener);
+  return () => document.removeEventListener('keydown', listener);
+};

@@ -1,0 +1,59 @@
+import { logFailure } from '@/lib/errors';
+import type * as ConferenceStore from '@/services/conference/conference-store';
+import type * as ConferenceSessions from '@/services/conference/sessions/conference-sessions';
+import { InviteWindow } from '@/services/wire/gen/signal-v1-meeting';
+import type { GroupMeetingInvite } from './group-invites';
+import type { PendingInviteIntake } from './pending-invite-intake';
+import { INVITE_FRESH_MS, type PendingInviteState } from './pending-invite-state';
+
+export interface MeetingReturnPorts {
+  conference: Pick<typeof ConferenceStore, 'conferenceState'>;
+  sessions: Pick<typeof ConferenceSessions, 'closeConferenceSession' | 'openConferenceSession'>;
+  /** The user didn't close the app, but reloaded its page. */
+  wasReloaded: boolean;
+}
+
+/**
+ * For the meeting in which the app ended. Its server counts this device as a member for some seconds:
+ *
+ *   page reloaded ──► an invitation that joins by itself
+ *   app closed ─────► left, so that nobody waits
+ */
+export const createMeetingReturn =
+  (
+    state: PendingInviteState,
+    { watch }: Pick<PendingInviteIntake, 'watch'>,
+    { conference, sessions, wasReloaded }: MeetingReturnPorts,
+  ) =>
+  /** Says whether it leads back. Fails when the meeting is over. */
+  async (invite: GroupMeetingInvite, originGroupId: string): Promise<boolean> => {
+    const { meetingId, sfuApiUrl: apiUrl = '', sfuPeerId: peerId } = invite;
+    const account = state.account();
+    const open = await sessions.openConferenceSession({ meetingId, apiUrl, peerId });
+    const { session } = open;
+    const isFree = !state.pendingInvite() && !conference.conferenceState().meetingId;
+    const isMember = state.account() === account && session.ownMember() !== undefined;
+    if (!wasReloaded || !isFree || !isMember) {
+      if (isMember) await session.leave().catch(logFailure('[conference] not left:'));
+      await sessions.closeConferenceSession(meetingId, open);
+      return false;
+    }
+    const hostDid = session.channel.getSnapshot()?.ownerDid ?? invite.hostDid;
+    const inviteWindow = windowFrom(session.channel.serverNow());
+    state.observe(session);
+    state.noteReturn({
+      invite: { ...invite, hostDid, inviteWindow },
+      ...{ originGroupId, inviterDid: hostDid },
+    });
+    const pending = state.pendingInvite();
+    if (pending) watch(pending, open);
+    return true;
+  };
+
+/** A member needs none to come back, but whoever joins goes by its times. */
+const windowFrom = (now: number): InviteWindow =>
+  InviteWindow.fromPartial({
+    startedAtMs: BigInt(Math.trunc(now)),
+    deadlineMs: BigInt(Math.trunc(now) + INVITE_FRESH_MS),
+    acceptUntilMs: BigInt(Math.trunc(now) + INVITE_FRESH_MS),
+  });

@@ -1,0 +1,180 @@
+import { bodyOf, type Did } from '@/lib/did';
+import { logFailure } from '@/lib/errors';
+import { createSnapshot } from '@/lib/snapshot';
+import { whileCurrent } from '@/lib/while-current';
+import type * as Settings from '@/services/account/account-settings';
+import {
+  blobWithPrefs,
+  DEFAULT_NOTIFY_PREFS,
+  type NotifyPrefs,
+  prefsFromBlob,
+} from './notify-rules';
+
+export type NotifyPatch = Partial<Omit<NotifyPrefs, 'version'>>;
+
+interface NotifyPrefsPorts {
+  settings: Pick<typeof Settings, 'readAccountSettings' | 'updateAccountSettings'>;
+  identity: { currentIdentity(): Did | null; currentIdentityGeneration(): number };
+  kvGet(key: string): Promise<unknown>;
+  kvSet(key: string, value: unknown): Promise<void>;
+  /** Told after the stored copy was written. `isOwnChange`: the user made it here. */
+  tellPhone(isOwnChange: boolean): Promise<void>;
+}
+
+type Wire = Settings.SettingsState['wire'];
+
+/**
+ * How the signed-in identity wants to be notified. The account's sealed settings hold it for all its
+ * devices, and this phone a copy for each identity, which pushes are held against.
+ *
+ *   hydrate: defaults ──> copy ──> settings of the account
+ *   update:  shown and copied at once ──> settings. What can't be sealed waits for the next change.
+ */
+export function createNotifyPrefs({ settings, identity, ...ports }: NotifyPrefsPorts) {
+  const view = createSnapshot({ prefs: DEFAULT_NOTIFY_PREFS, isLoaded: false });
+  let held: { did: Did; generation: number } | null = null;
+  let hydration: Promise<void> | null = null;
+  /** Changes that aren't in the sealed settings yet. */
+  let owed: NotifyPatch = {};
+  /** Rises with each hydration and each change, so that older answers count no more. */
+  let run = 0;
+
+  const isHeld = (did: Did): boolean => held !== null && bodyOf(held.did) === bodyOf(did);
+  const isActive = (own = held): boolean =>
+    own !== null &&
+    own === held &&
+    own.generation === identity.currentIdentityGeneration() &&
+    bodyOf(own.did) === bodyOf(identity.currentIdentity() ?? '');
+
+  const show = (prefs: NotifyPrefs, isLoaded = view.get().isLoaded) =>
+    view.set({ prefs, isLoaded });
+
+  const tellPhone = (isOwnChange: boolean): void =>
+    void ports
+      .tellPhone(isOwnChange)
+      .catch(logFailure('[notify-prefs] native flags sync failed'));
+
+  async function readCopy(did: Did): Promise<NotifyPrefs> {
+    const warn = logFailure('[notify-prefs] cache read failed', { did });
+    const copy = Object(await ports.kvGet(copyKey(did)).catch(warn));
+    return merge(DEFAULT_NOTIFY_PREFS, copy);
+  }
+
+  const writeCopy = async (did: Did, prefs: NotifyPrefs): Promise<void> =>
+    ports
+      .kvSet(copyKey(did), prefs)
+      .catch(logFailure('[notify-prefs] cache write failed', { did }));
+
+  async function hydrate(did: Did): Promise<void> {
+    // Both only rise, so the sum stays the same as long as both do.
+    const moves = () => run + identity.currentIdentityGeneration();
+    await whileCurrent(moves, async (step) => {
+      const copy = await step(readCopy(did));
+      if (!isActive()) return;
+      show(copy);
+      const { wire, blob } = await step(settings.readAccountSettings(did));
+      const prefs = blob
+        ? prefsFromBlob(blob, wire.notifyOn, wire.version)
+        : withPlainFields(copy, wire);
+      await step(writeCopy(did, prefs));
+      show(prefs, true);
+      tellPhone(false);
+    });
+  }
+
+  return {
+    /** Does nothing once they are loaded. */
+    hydrateNotifyPrefs(did: Did): Promise<void> {
+      const generation = identity.currentIdentityGeneration();
+      const isSame = isHeld(did) && held?.generation === generation;
+      if (isSame && hydration) return hydration;
+      if (isSame && view.get().isLoaded) return Promise.resolve();
+
+      held = { did, generation };
+      owed = {};
+      run += 1;
+      show(DEFAULT_NOTIFY_PREFS, false);
+      const warn = logFailure('[notify-prefs] hydrate failed; retaining local snapshot', { did });
+      const running = hydrate(did)
+        .catch(warn)
+        .finally(() => {
+          if (hydration === running) hydration = null;
+        });
+      hydration = running;
+      return running;
+    },
+
+    /** Shows at once, and stays on this phone when the account's settings can't be written. */
+    async updateNotifyPrefs(patch: NotifyPatch): Promise<void> {
+      const own = held;
+      run += 1;
+      const ownRun = run;
+      owed = { ...owed, ...patch };
+      const changes = owed;
+      const next = merge(view.get().prefs, patch);
+      show(next);
+      if (!own) return;
+      const { did } = own;
+      await writeCopy(did, next);
+      if (isActive(own)) tellPhone(true);
+
+      const write = ({ wire, blob, canEncrypt }: Settings.SettingsState) => {
+        const base = blob ? prefsFromBlob(blob, wire.notifyOn, wire.version) : next;
+        const merged = merge(base, changes);
+        const plaintext = plainFields(wire, merged, changes);
+        return { plaintext, ...(canEncrypt && { blob: blobWithPrefs(blob, merged) }) };
+      };
+      try {
+        const written = await settings.updateAccountSettings(did, write, () => isActive(own));
+        if (!isActive(own) || run !== ownRun) return;
+        const { wire, blob, canEncrypt } = written;
+        if (canEncrypt) owed = {};
+        const prefs = canEncrypt
+          ? prefsFromBlob(blob, wire.notifyOn, wire.version)
+          : { ...next, version: wire.version };
+        await writeCopy(did, prefs);
+        if (isActive(own) && run === ownRun) show(prefs, true);
+      } catch (error) {
+        logFailure('[notify-prefs] write failed; local preferences retained', { did })(error);
+      }
+    },
+
+    /** Needs no network, and knows every identity of this phone. */
+    loadCachedNotifyPrefs: async (did: Did): Promise<NotifyPrefs> =>
+      isHeld(did) && view.get().isLoaded ? view.get().prefs : readCopy(did),
+
+    notifyPrefs: () => view.get().prefs,
+    areNotifyPrefsLoaded: () => view.get().isLoaded,
+    subscribeNotifyPrefs: view.subscribe,
+  };
+}
+
+const copyKey = (did: Did): string => `notify.prefs.v1.${bodyOf(did)}`;
+
+const merge = (prefs: NotifyPrefs, patch: Partial<NotifyPrefs>): NotifyPrefs => ({
+  ...prefs,
+  ...patch,
+  categories: { ...prefs.categories, ...patch.categories },
+});
+
+/** For a device that can't open the sealed settings. */
+const withPlainFields = (prefs: NotifyPrefs, wire: Wire): NotifyPrefs => ({
+  ...merge(prefs, { receive: wire.notifyOn, version: wire.version }),
+  categories: {
+    ...prefs.categories,
+    dm: wire.notifyDm ?? prefs.categories.dm,
+    group: wire.notifyGroup ?? prefs.categories.group,
+    call: wire.notifyCall ?? prefs.categories.call,
+  },
+});
+
+/** What the store has to know to send no push in vain. */
+function plainFields(wire: Wire, { categories }: NotifyPrefs, changes: NotifyPatch) {
+  const { receive = wire.notifyOn, categories: changed } = changes;
+  return {
+    notifyOn: receive,
+    notifyDm: changed?.dm ?? wire.notifyDm ?? categories.dm,
+    notifyGroup: changed?.group ?? wire.notifyGroup ?? categories.group,
+    notifyCall: changed?.call ?? wire.notifyCall ?? categories.call,
+  };
+}

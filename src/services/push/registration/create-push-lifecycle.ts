@@ -1,0 +1,164 @@
+import type { Did } from '@/lib/did';
+import { logFailure } from '@/lib/errors';
+import type { appState } from '@/platform/app-state';
+import { acctTag } from '@/services/push/account-tag';
+import type { RegistrationResult, createTokenRegistry } from './create-token-registry';
+
+const PENDING_UNBINDS_KEY = 'push.token.unbind.pending.v1';
+
+/** Long enough for the connections to be back. */
+const FOREGROUND_RETRY_DELAY_MS = 15_000;
+const FOREGROUND_RETRY_MIN_INTERVAL_MS = 5 * 60_000;
+
+interface PushLifecyclePorts {
+  registry: Pick<
+    ReturnType<typeof createTokenRegistry>,
+    | 'isCurrent'
+    | 'registerAllAccounts'
+    | 'retryPendingRegistrations'
+    | 'onPushTokenRefreshed'
+    | 'unregisterPushToken'
+    | 'hasPendingRegistration'
+    | 'acquireToken'
+  >;
+  currentIdentity(): Did | null;
+  setPushAccountContext(accountTag: string | null, isSignedIn: boolean): void;
+  /** Null while there is no push channel. */
+  subscribeTokenRefresh(listener: () => void): Promise<(() => void) | null>;
+  kvGet(key: string): Promise<unknown>;
+  kvSet(key: string, value: unknown): Promise<void>;
+  /** Server time. */
+  now(): number;
+}
+
+/**
+ * Keeps the stores' knowledge of this phone with whoever is signed in: an identity that leaves takes
+ * its registration back, or owes that until it succeeds.
+ */
+export function createPushLifecycle(ports: PushLifecyclePorts) {
+  const { registry, now } = ports;
+  let refreshes: Promise<(() => void) | null> | null = null;
+  let lastRetryAt = Number.NEGATIVE_INFINITY;
+  let isRetrying = false;
+
+  function tellPhone(did: Did | null): void {
+    try {
+      ports.setPushAccountContext(did ? acctTag(did) : null, Boolean(did));
+    } catch (error) {
+      logFailure('[push] 同步原生账号归属失败:')(error);
+    }
+  }
+
+  /** Lasts as long as the process. Without a channel the next identity tries again. */
+  async function followTokenRefreshes(): Promise<void> {
+    refreshes ??= ports
+      .subscribeTokenRefresh(
+        () =>
+          void registry.onPushTokenRefreshed().catch(logFailure('[push] 换发后重登记失败:')),
+      )
+      .catch((error) => {
+        logFailure('[push] 订阅 token 换发失败(换发后将静默失效):')(error);
+        return null;
+      });
+    if (!(await refreshes)) refreshes = null;
+  }
+
+  const readOwed = async (): Promise<Did[]> =>
+    ((await ports.kvGet(PENDING_UNBINDS_KEY)) as Did[] | null | undefined) ?? [];
+
+  async function noteOwed(did: Did, isOwed: boolean): Promise<void> {
+    const owed = await readOwed();
+    if (!isOwed && !owed.includes(did)) return;
+    const others = owed.filter((other) => other !== did);
+    await ports.kvSet(PENDING_UNBINDS_KEY, isOwed ? [...others, did] : others);
+  }
+
+  async function unbind(did: Did): Promise<'done' | 'retry'> {
+    tellPhone(ports.currentIdentity());
+    const outcome = await registry.unregisterPushToken(did).then(outcomeOf, (error) => {
+      logFailure('[push] 删除推送登记异常:')(error);
+      return 'retry' as const;
+    });
+    await noteOwed(did, outcome === 'retry').catch(logFailure('[push] 记录待删除推送登记失败:'));
+    return outcome;
+  }
+
+  async function payOwed(): Promise<void> {
+    for (const did of await readOwed()) {
+      if (registry.isCurrent(did)) await noteOwed(did, false);
+      else await unbind(did);
+    }
+  }
+
+  async function retryPushOnForeground(): Promise<
+    'busy' | 'idle' | 'throttled' | 'no-token' | 'retried'
+  > {
+    if (isRetrying) return 'busy';
+    isRetrying = true;
+    try {
+      if (!(await registry.hasPendingRegistration())) return 'idle';
+      if (now() - lastRetryAt < FOREGROUND_RETRY_MIN_INTERVAL_MS) return 'throttled';
+      lastRetryAt = now();
+      if (!(await registry.acquireToken())) {
+        console.log('[push] 回到前台补登记:仍取不到 token,5 分钟内不再试');
+        return 'no-token';
+      }
+      console.log('[push] 回到前台补登记上次失败的账户');
+      await registry.retryPendingRegistrations();
+      return 'retried';
+    } finally {
+      isRetrying = false;
+    }
+  }
+
+  return {
+    /** For whoever is signed in now, or nobody. Never fails: without pushes the app still works. */
+    async bindPushAccount(did: Did | null): Promise<void> {
+      tellPhone(did);
+      if (!did) return;
+      try {
+        await followTokenRefreshes();
+        await payOwed();
+        await registry.retryPendingRegistrations();
+        await registry.registerAllAccounts();
+      } catch (error) {
+        logFailure('[push] 绑定账号失败(本机可能收不到推送):')(error);
+      }
+    },
+
+    /** "retry": the store still sends pushes for that identity here. The next `bind` asks it again. */
+    unbindPushAccount: async (did: Did | null): Promise<'done' | 'retry'> =>
+      did ? unbind(did) : 'done',
+
+    retryPushOnForeground,
+
+    /** A phone that was offline at the start registers once it is back. */
+    watchForegroundPushRetry(app: typeof appState): () => void {
+      let timer: ReturnType<typeof setTimeout> | undefined;
+      const cancel = () => {
+        clearTimeout(timer);
+        timer = undefined;
+      };
+      const retry = () => {
+        timer = undefined;
+        if (app.current !== 'active') return;
+        retryPushOnForeground().catch(logFailure('[push] 回到前台补登记失败:'));
+      };
+      const end = app.subscribe((state) => {
+        if (state === 'background') cancel();
+        else if (state === 'active') timer ??= setTimeout(retry, FOREGROUND_RETRY_DELAY_MS);
+      });
+      return () => {
+        cancel();
+        end();
+      };
+    },
+  };
+}
+
+function outcomeOf(result: RegistrationResult): 'done' | 'retry' {
+  if (result.ok) return 'done';
+  const text = result.retryable ? '删除推送登记失败(网络),稍后重试:' : '删除推送登记未成功(不可重试):';
+  console.warn(`[push] ${text}`, result.reason);
+  return result.retryable ? 'retry' : 'done';
+}

@@ -1,0 +1,256 @@
+import { pushLog } from '@/diagnostics/push-diag-log';
+import { bodyOf, type Did, type DidHex } from '@/lib/did';
+import { messageOf } from '@/lib/errors';
+import { createListeners } from '@/lib/listeners';
+import { createQueue } from '@/lib/queue';
+import type { DeviceSession } from '@/services/e2ee/device-record';
+import { buildEncToken } from './enc-token';
+import type { PushKey, putPushToken } from './push-gateway';
+
+const PENDING_KEY = 'push.token.pending.v1';
+const DAY_MS = 24 * 60 * 60_000;
+const RENEW_AFTER_MS = 7 * DAY_MS;
+
+export interface PushToken {
+  token: string;
+  /** Where the phone has a way of its own for the pushes of calls. */
+  voipToken?: string | undefined;
+  channelId: string;
+  platform: string;
+}
+
+/** What the store last accepted for an identity. Stored as JSON; null once it was taken back. */
+export interface PushTokenState {
+  token: string;
+  voipToken?: string | undefined;
+  deviceId: string;
+  keyId: number;
+  ver: number;
+  /** The end of the push key, 0 for none, and when this was written, both in server time. */
+  notAfter: number;
+  at: number;
+  platform: string;
+  channel: string;
+}
+
+export type RegistrationResult =
+  /** `skipped`: what the store has still holds. */
+  { ok: true; skipped: boolean; ver: number } | { ok: false; reason: string; retryable: boolean };
+
+export interface TokenRegistryPorts {
+  loadSession(did: Did): Promise<DeviceSession | null>;
+  acquireToken(): Promise<PushToken | null>;
+  gateway: { getPushKey(did: Did): Promise<PushKey>; putPushToken: typeof putPushToken };
+  currentIdentity(): Did | null;
+  /** Server time. */
+  now(): number;
+  kvGet(key: string): Promise<unknown>;
+  kvSet(key: string, value: unknown): Promise<void>;
+  /** Whether calls may make themselves heard. */
+  wantsCallKit(did: Did): Promise<boolean>;
+}
+
+/**
+ * Makes the store of the signed-in identity know where pushes for this phone go, and forget it again.
+ *
+ *   unknown ── register ──> known to the store ── another token, push key or device; 7 days ──> written anew
+ *      │ fails for now               └─ unregister ──> forgotten
+ *      └──> pending ── retry ──> known
+ *
+ * What changes more than one identity or takes something back goes through one gate, in turn.
+ */
+export function createTokenRegistry(ports: TokenRegistryPorts) {
+  const { gateway, now } = ports;
+  const inTurn = createQueue();
+  const registrations = createListeners<[]>('[push] 登记监听失败:');
+
+  const current = (): Did[] => [ports.currentIdentity()].filter((did) => did !== null);
+  const isCurrent = (did: Did): boolean => current().some((own) => bodyOf(own) === bodyOf(did));
+
+  const readState = async (did: Did): Promise<PushTokenState | null> =>
+    ((await ports.kvGet(stateKey(did))) as PushTokenState | null | undefined) ?? null;
+
+  const readPending = async (): Promise<Did[]> =>
+    ((await ports.kvGet(PENDING_KEY)) as Did[] | null | undefined) ?? [];
+
+  async function register(did: Did): Promise<RegistrationResult> {
+    const did8 = shortOf(did);
+    const say = (text: string) => pushLog('token', 'info', text);
+
+    say(`开始登记 ${did8}… ①取设备会话`);
+    const session = await ports.loadSession(did);
+    if (!session) return failed(`账户 ${did8}… 无设备会话,跳过登记`, false);
+
+    say(`${did8}… ②取推送 token`);
+    const acquired = await ports.acquireToken();
+    if (!acquired) return failed('无可用推送通道或取 token 失败,本机降级为无推送', true);
+
+    say(`${did8}… ③取 home 分片推送公钥`);
+    let key: PushKey;
+    try {
+      key = await gateway.getPushKey(did);
+    } catch (error) {
+      return failed(`取推送公钥失败:${messageOf(error)}`, true);
+    }
+
+    const { token, platform, channelId: channel } = acquired;
+    const { deviceId } = session;
+    const wantsVoip = acquired.voipToken && (await ports.wantsCallKit(did).catch(() => true));
+    let voipToken = wantsVoip ? acquired.voipToken : undefined;
+
+    const held = await readState(did);
+    const at = now();
+    const next = { token, voipToken, deviceId, platform, channel, keyId: key.keyId };
+    if (held && !isOutdated(held, next, at)) {
+      say(`${did8}… 已是最新,无需重写(ver=${held.ver})`);
+      return { ok: true, skipped: true, ver: held.ver };
+    }
+
+    const seal = (text: string) => buildEncToken({ ...key, did, deviceId, token: text });
+    let encToken: Uint8Array;
+    try {
+      encToken = seal(token);
+    } catch (error) {
+      return failed(`封装 enc_token 失败:${messageOf(error)}`, false);
+    }
+    let encVoipToken: Uint8Array | undefined;
+    try {
+      encVoipToken = voipToken ? seal(voipToken) : undefined;
+    } catch (error) {
+      const text = `封装 enc_voip_token 失败,本轮来电走普通推送:${messageOf(error)}`;
+      pushLog('token', 'warn', text, { cat: 'bug' });
+      voipToken = undefined;
+    }
+
+    const ver = nextVer(held, at);
+    const entry = { deviceId, encToken, encVoipToken, platform, channel, callPush: true, ver };
+    try {
+      await gateway.putPushToken(session, entry);
+    } catch (error) {
+      return failed(`写入 token 登记失败:${messageOf(error)}`, true);
+    }
+    const state: PushTokenState = { ...next, voipToken, ver, notAfter: key.notAfter, at };
+    await ports.kvSet(stateKey(did), state);
+    const ctx = { did: did8, ver, channel, keyId: key.keyId };
+    pushLog('token', 'info', 'token 已登记', { ctx });
+    registrations.tell();
+    return { ok: true, skipped: false, ver };
+  }
+
+  /** Those that fail for now become the new list of who is pending. */
+  async function registerEach(dids: readonly Did[]): Promise<Map<Did, RegistrationResult>> {
+    const results = new Map<Did, RegistrationResult>();
+    for (const did of dids) results.set(did, await register(did));
+    const pending = dids.filter((did) => {
+      const result = results.get(did);
+      return result?.ok === false && result.retryable;
+    });
+    await ports.kvSet(PENDING_KEY, pending);
+    if (pending.length > 0) {
+      console.warn(`[push] ${pending.length}/${dids.length} 个账户登记失败,已记入待重试`);
+    }
+    return results;
+  }
+
+  const registerAllAccounts = (): Promise<Map<Did, RegistrationResult>> =>
+    inTurn(async () => {
+      const dids = current();
+      if (dids.length > 0) return registerEach(dids);
+      console.log('[push] 无已登录账户,跳过 token 登记');
+      return new Map();
+    });
+
+  async function unregister(did: Did): Promise<RegistrationResult> {
+    const session = await ports.loadSession(did);
+    if (!session) return failed('无设备会话,无法注销(签不了名)', false);
+    const held = await readState(did);
+    const { deviceId = session.deviceId, platform = '', channel = '' } = held ?? {};
+    const ver = nextVer(held, now());
+    const entry = { deviceId, encToken: NOTHING, platform, channel, callPush: true, ver };
+    try {
+      await gateway.putPushToken(session, entry);
+    } catch (error) {
+      return failed(`删除推送登记失败:${messageOf(error)}`, isTransient(error));
+    }
+    const pending = await readPending();
+    const rest = pending.filter((other) => bodyOf(other) !== bodyOf(did));
+    if (rest.length < pending.length) await ports.kvSet(PENDING_KEY, rest);
+    await ports.kvSet(stateKey(did), null);
+    console.log(`[push] token 登记已注销 did=${shortOf(did)}… ver=${ver}`);
+    registrations.tell();
+    return { ok: true, skipped: false, ver };
+  }
+
+  return {
+    acquireToken: ports.acquireToken,
+    isCurrent,
+    registerAllAccounts,
+
+    onPushTokenRefreshed(): Promise<Map<Did, RegistrationResult>> {
+      console.log('[push] 平台换发了 token,刷新全部账户的登记');
+      return registerAllAccounts();
+    },
+
+    retryPendingRegistrations: (): Promise<Map<Did, RegistrationResult>> =>
+      inTurn(async () => {
+        const pending = await readPending();
+        if (pending.length === 0) return new Map();
+        const kept = pending.filter(isCurrent);
+        const dropped = pending.length - kept.length;
+        if (dropped > 0) console.log(`[push] 重试队列丢弃 ${dropped} 个非当前身份`);
+        if (kept.length > 0) console.log(`[push] 重试 ${kept.length} 个待登记账户`);
+        return registerEach(kept);
+      }),
+
+    /** Takes back what the store knows of this phone. */
+    unregisterPushToken: (did: Did): Promise<RegistrationResult> => inTurn(() => unregister(did)),
+
+    hasPendingRegistration: async (): Promise<boolean> => (await readPending()).some(isCurrent),
+
+    readPushTokenState: readState,
+
+    /** Whether pushes of calls come in a way of their own. */
+    registeredWithVoip: async (did: Did): Promise<boolean> =>
+      Boolean((await readState(did).catch(() => null))?.voipToken),
+
+    /** Hears of each change of what the store knows. */
+    subscribeRegistration: registrations.add,
+
+    /** The next registration then writes whatever it finds. */
+    clearRegisteredState: (did: Did): Promise<void> => ports.kvSet(stateKey(did), null),
+  };
+}
+
+const NOTHING = new Uint8Array();
+
+const stateKey = (did: Did): string => `push.token.state.v1.${bodyOf(did)}`;
+
+const shortOf = (did: Did): DidHex => bodyOf(did).slice(0, 8);
+
+function failed(reason: string, retryable: boolean): RegistrationResult {
+  pushLog('token', 'warn', reason, { cat: retryable ? 'network' : 'bug' });
+  return { ok: false, reason, retryable };
+}
+
+/** Nobody said no for good. */
+function isTransient(error: unknown): boolean {
+  const { status } = Object(error);
+  return typeof status !== 'number' || status >= 500 || status === 429;
+}
+
+const nextVer = (held: PushTokenState | null, at: number): number =>
+  held ? held.ver + 1 : Math.floor(at / 1000);
+
+type Registered = Omit<PushTokenState, 'ver' | 'notAfter' | 'at'>;
+
+function isOutdated(held: PushTokenState, next: Registered, now: number): boolean {
+  const isOther = (['token', 'voipToken', 'deviceId', 'platform', 'channel'] as const).some(
+    (name) => (held[name] ?? '') !== (next[name] ?? ''),
+  );
+  return (
+    isOther ||
+    held.keyId !== next.keyId ||
+    (held.notAfter > 0 && held.notAfter - now < DAY_MS) ||
+    (held.at > 0 && now - held.at >= RENEW_AFTER_MS)
+  );
+}
