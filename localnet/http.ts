@@ -36,7 +36,7 @@ export type Endpoints = Readonly<Record<string, Entry>>;
 
 /** What is behind each endpoint. It gets only requests that keep to the contract. */
 export type Handlers<E extends Endpoints> = {
-  readonly [Path in keyof E]?: (request: Request<E[Path]>, call: Call) => Reply<E[Path]>;
+  readonly [Path in keyof E]: (request: Request<E[Path]>, call: Call) => Reply<E[Path]>;
 };
 
 /** Answers the endpoints of one server, and holds their replies against the contract too. */
@@ -50,10 +50,10 @@ export function jsonServer<E extends Endpoints>(
     answer(call) {
       const found = paths.find(({ form }) => form.test(call.path));
       const entry = found && endpoints[found.path];
-      if (!entry) throw new Refusal(404, 'ERR_NOT_FOUND', `there is no ${call.path}`);
-      const handler = handlers[found.path];
-      // Not 404, which the app would take for an answer.
-      if (!handler) throw new Refusal(501, 'ERR_NOT_PLAYED', `${found.path} is not played yet`);
+      const handler = found && handlers[found.path];
+      if (!entry || !handler) {
+        throw new Refusal(404, 'ERR_NOT_FOUND', `there is no ${call.path}`);
+      }
 
       const forms: readonly Endpoint[] = Array.isArray(entry) ? entry : [entry];
       if (!forms.some(({ method }) => method === call.method)) {

@@ -21,8 +21,6 @@ test.each([
   ['a missing field', '/v1/devices', '{}', 400, 'ERR_BAD_REQUEST'],
   ['more than 2 MB', '/v1/devices', ' '.repeat(2 ** 21 + 1), 413, 'ERR_TOO_LARGE'],
   ['an unknown path', '/v1/nothing', '{}', 404, 'ERR_NOT_FOUND'],
-  // The app would take a 404 for an answer.
-  ['what is not played yet', '/v1/push/key/get', '{}', 501, 'ERR_NOT_PLAYED'],
 ])('refuses %s and lives on', async (_, path, body, status, code) => {
   const response = await fetch(store + path, { method: 'POST', body });
   expect(response.status).toBe(status);

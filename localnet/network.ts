@@ -1,8 +1,12 @@
 import type { BuildSettings } from '@/core/build-settings';
+import { bodyOf } from '@/lib/did';
+import type { PushData } from '@/services/push/fcm-channel';
 import { hexToB64 } from '@/services/store/bytes';
 import type { Snapshot } from '@/services/wire/gen/signal-v1-meeting';
 import { serveAll } from './http.ts';
-import { type Listening, listenOnLoopback } from './loopback.ts';
+import { type Listening, listenOnLoopback, type UpgradeListener } from './loopback.ts';
+import { createPushSender } from './push/push-sender.ts';
+import { createPushService, PUSH_PATH } from './push/push-service.ts';
 import { startRelay } from './relay.ts';
 import { playServers } from './servers/index.ts';
 import { fileMessage, fileUnchecked } from './servers/messages.ts';
@@ -45,6 +49,10 @@ export interface LocalNetwork {
   forgeLive(topic: string, payload: Uint8Array): void;
   /** Puts a message into the store that it would refuse, as if its sender could speak there. */
   forgeStored(payload: Uint8Array): void;
+  /** Sees each push that sets out, with the token of its phone. The result ends it. */
+  overhearPushes(listener: (data: PushData, token: string) => void): () => void;
+  /** Sends a push to all phones of an identity, whatever it says. */
+  forgePush(did: string, data: PushData): void;
   stop(): Promise<void>;
 }
 
@@ -61,12 +69,20 @@ export async function startLocalNetwork({
   const state = openState(file);
   const listeners = new Set<Parameters<LocalNetwork['overhear']>[0]>();
   const refusals = new Set<(path: string, body: Buffer) => boolean>();
+  const pushListeners = new Set<Parameters<LocalNetwork['overhearPushes']>[0]>();
+  const pushService = createPushService();
+  const pushes = createPushSender(state, now, (token, data) => {
+    for (const listener of pushListeners) listener(data, token);
+    pushService.send(token, data);
+  });
   const openRelay = (port?: number) =>
     startRelay({
       ...(port && { port }),
       onMessage({ contentTopic, payload }) {
         for (const listener of listeners) listener(contentTopic, payload);
-        state.atomic(() => fileMessage(state, now(), contentTopic, payload));
+        const filed = state.atomic(() => fileMessage(state, now(), contentTopic, payload));
+        // As in life it comes on a way of its own, and its failure is no concern of the sender.
+        if (filed) setImmediate(pushes.announce, filed);
       },
     });
   let relay = await openRelay(ports.relay);
@@ -83,13 +99,13 @@ export async function startLocalNetwork({
   );
   const refuses = (path: string, body: Buffer) => [...refusals].some((test) => test(path, body));
   const answer = serveAll(servers, { now, refuses, atomic: state.atomic });
-  let http: Listening = await listenOnLoopback(answer, ports.http, sfu.upgrade).catch(
-    async (error) => {
-      await stopRelay();
-      state.close();
-      throw error;
-    },
-  );
+  const upgrade: UpgradeListener = (request, ...connection) =>
+    (request.url?.startsWith(PUSH_PATH) ? pushService : sfu).upgrade(request, ...connection);
+  let http: Listening = await listenOnLoopback(answer, ports.http, upgrade).catch(async (error) => {
+    await stopRelay();
+    state.close();
+    throw error;
+  });
   const { port } = http;
 
   return {
@@ -107,7 +123,7 @@ export async function startLocalNetwork({
       if (part !== 'servers') return sfu.takeAway(part);
       await http.stop();
       return async () => {
-        http = await listenOnLoopback(answer, port, sfu.upgrade);
+        http = await listenOnLoopback(answer, port, upgrade);
       };
     },
 
@@ -121,6 +137,8 @@ export async function startLocalNetwork({
     overhear: (listener) => addTo(listeners, listener),
     forgeLive: (topic, payload) => relay.deliver(topic, payload),
     forgeStored: (payload) => state.atomic(() => fileUnchecked(state, now(), payload)),
+    overhearPushes: (listener) => addTo(pushListeners, listener),
+    forgePush: (did, data) => pushes.forge(hexToB64(bodyOf(did)), data),
 
     async stop() {
       await http.stop();

@@ -1,6 +1,6 @@
 /** All that the network remembers. Identities, devices and keys are written in base64. */
 
-import type { accounts } from './contract/accounts.ts';
+import type { accounts, push } from './contract/accounts.ts';
 import type { groupIndex, groups } from './contract/groups.ts';
 import type { storedMessage } from './contract/messages.ts';
 import type { people } from './contract/people.ts';
@@ -80,6 +80,9 @@ export type Profile = Request<(typeof people)['/v1/profile/put']>['profile'];
 export type Privacy = Request<(typeof people)['/v1/privacy/put']>['prefs'];
 export type Settings = Request<(typeof people)['/v1/settings/put']>['settings'];
 
+export type PushToken = Request<(typeof push)['/v1/push/token/put']>['entry'];
+export type PushBind = Request<(typeof push)['/v1/push/bind/put']>['bind'];
+
 export type State = ReturnType<typeof openState>;
 
 export function openState(file?: string) {
@@ -135,6 +138,11 @@ export function openState(file?: string) {
     groupIndex: table<IndexEntry>('group-index'),
     /** The newest revision in that list, by owner. */
     indexRevisions: table<string>('index-revisions'),
+
+    /** Phones that want pushes, by identity and device. */
+    pushTokens: table<PushToken>('push-tokens'),
+    /** The same for private groups, by group, signing key and the phone's tag. */
+    pushBinds: table<PushBind>('push-binds'),
 
     /** By the index of a credential. */
     backups: table<Request<(typeof backups)['/v1/backup/put']>['blobs']>('backups'),

@@ -39,10 +39,10 @@ const insidePage: Plugin = {
       resolveDir: dirname(path),
     }));
     // The packages' main files would bring React, charts and a worker that the page can't start.
-    bundler.onResolve({ filter: /^doc-parser$/ }, () => ({
+    bundler.onResolve({ filter: /react-docx\/parser$/ }, () => ({
       path: distFile('@extend-ai/react-docx', 'function parse_docx_wasm'),
     }));
-    bundler.onResolve({ filter: /^ppt-parser$/ }, () => ({
+    bundler.onResolve({ filter: /react-pptx\/parser$/ }, () => ({
       path: distFile('@extend-ai/react-pptx', 'parsePresentation as parse_presentation'),
     }));
   },

@@ -1,13 +1,17 @@
+import { appState } from '@/platform/app-state';
+import { setAppState } from '@/platform/app-state.node';
 import { fetchPeerCard, resolveToDid } from '@/services/contacts/contact-service';
 import { loadDeviceSession } from '@/services/e2ee/device-session';
 import { getPrekeyBundle } from '@/services/relay/prekey-bundle';
 import { startMobileRuntime } from '@/services/runtime/use-mobile-runtime';
 import { storeListDevices } from '@/services/store/account-calls';
+import { getPresence } from '@/services/store/presence-calls';
 import { currentIdentity } from '@/state/accounts';
 import * as chats from '@/state/chats';
 import * as contacts from '@/state/contacts';
 import { identityContext } from '@/state/identity';
 import * as profile from '@/state/my-profile';
+import { updateNotifyPrefs } from '@/state/notify-prefs';
 import { getPrivacyPrefsSnapshot, updatePrivacyPrefs } from '@/state/privacy-prefs';
 import * as calls from './calls.ts';
 import * as talks from './chats.ts';
@@ -34,6 +38,7 @@ export const commands = {
   deviceSession: loadDeviceSession,
   devices: () => storeListDevices(currentIdentity() ?? ''),
   wake,
+  setAppState,
 
   ...talks,
   ...media,
@@ -49,10 +54,13 @@ export const commands = {
   profile: profile.profileSnapshot,
   setPrivacy: updatePrivacyPrefs,
   privacy: getPrivacyPrefsSnapshot,
+  setNotifyPrefs: updateNotifyPrefs,
 
   find: resolveToDid,
   search: contacts.searchGlobal,
   peer: fetchPeerCard,
+  /** When somebody was last here, if this phone may know. */
+  presence: getPresence,
   /** What it takes to write to somebody. */
   prekeys: getPrekeyBundle,
   addContact: contacts.addContact,
@@ -62,8 +70,9 @@ export const commands = {
   contacts: contacts.getContacts,
 };
 
-/** Begins as the app does: whoever was signed in still is. */
+/** Begins as the app does: whoever was signed in still is. Without a screen it waits for a push. */
 export async function start(tell: (event: PhoneEvent) => void): Promise<void> {
+  if (appState.current !== 'active') return;
   watchDevice((notice) => tell({ notice }));
   await chats.hydrateAuth();
   startMobileRuntime();

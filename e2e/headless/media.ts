@@ -60,10 +60,17 @@ export async function sendPictures(
   return chats.sendAlbumMessage(conversationOf(peer), await Promise.all(items), caption);
 }
 
-export const sendFile = (peer: Did, name: string, size: number): Promise<MediaSendResult> =>
-  chats.sendMediaMessage(conversationOf(peer), makeFile(name, size), mimeFromUri(name), 0, 0, {
-    ...{ kind: 'file', name },
-  });
+/** With so many bytes of its own making, or with these. */
+export function sendFile(
+  peer: Did,
+  name: string,
+  content: number | Uint8Array,
+): Promise<MediaSendResult> {
+  const uri = makeFile(name, typeof content === 'number' ? content : 0);
+  if (typeof content !== 'number') fileSystem.write(uri, content);
+  const details = { kind: 'file', name } as const;
+  return chats.sendMediaMessage(conversationOf(peer), uri, mimeFromUri(name), 0, 0, details);
+}
 
 /** A video or a voice note that can be played. */
 export function sendRecording(

@@ -29,7 +29,7 @@ export type HeadlessPhone = Awaited<ReturnType<typeof startPhone>>;
 export async function startPhone(options: PhoneOptions) {
   const folder = mkdtempSync(join(tmpdir(), 'phone-'));
   const events: PhoneEvent[] = [];
-  const start = () => startProcess(options, folder, events);
+  const start = (isHidden = false) => startProcess(options, folder, events, isHidden);
 
   let running = await start();
   const asked = running.commands.map((name) => [
@@ -55,6 +55,10 @@ export async function startPhone(options: PhoneOptions) {
     async start(): Promise<void> {
       running = await start();
     },
+    /** The same without a screen, as the system starts an app for which there is a push. */
+    async startHidden(): Promise<void> {
+      running = await start(true);
+    },
     /** Copies its keys and ratchet sessions. The result puts them back, and is for a phone that is off. */
     copySecrets(): () => void {
       const [secrets, copy] = [join(folder, 'secure-store'), join(folder, 'copy')];
@@ -76,6 +80,7 @@ async function startProcess(
   { program, config }: PhoneOptions,
   folder: string,
   events: PhoneEvent[],
+  isHidden: boolean,
 ) {
   const log = openSync(join(folder, LOG), 'a');
   const child = fork(program, {
@@ -83,6 +88,8 @@ async function startProcess(
       ...process.env,
       MESSENGER_DATA: folder,
       EXPO_PUBLIC_MESSENGER_CONFIG: JSON.stringify(config),
+      MESSENGER_PUSH: new URL('/push/', config.NAME_BASE_URL).href.replace('http', 'ws'),
+      MESSENGER_APP_STATE: isHidden ? 'background' : 'active',
     },
     execArgv: ['--enable-source-maps'],
     // Also bytes, dates and maps arrive as what they are.

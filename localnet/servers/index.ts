@@ -1,6 +1,7 @@
 import { contract } from '../contract.ts';
 import type { SignIns } from '../gates.ts';
 import { type Endpoints, type Handlers, jsonServer, type Server } from '../http.ts';
+import { pushServer } from '../push/push-server.ts';
 import type { Relay } from '../relay.ts';
 import { openSfu, type Sfu } from '../sfu.ts';
 import type { State } from '../state.ts';
@@ -48,6 +49,7 @@ export function playServers(
     ...normalGroupsServer(state, now),
     ...privateGroupsServer(state, now),
     ...groupIndexServer(state, now),
+    ...pushServer(state),
   });
 
   const sfu = openSfu(state, known, port);

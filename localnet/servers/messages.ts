@@ -15,19 +15,24 @@ type Paths = '/v1/messages' | '/v1/reactions/list' | '/v1/relations/stranger';
 type PullIndex = { hlc: string; senderDeviceId: string; senderSeq: string };
 
 /**
- * Files a message under the address of its session or group. What it throws is told to the sender.
- * Whatever else travels on the relay is not for the store.
+ * Files a message under the address of its session or group, and gives it if it is new. What it
+ * throws is told to the sender. Whatever else travels on the relay is not for the store.
  */
-export function fileMessage(state: State, now: number, topic: string, payload: Uint8Array): void {
-  if (topic.startsWith(PAIRING_TOPICS)) return;
+export function fileMessage(
+  state: State,
+  now: number,
+  topic: string,
+  payload: Uint8Array,
+): Message | undefined {
+  if (topic.startsWith(PAIRING_TOPICS)) return undefined;
   const message = recordOf(payload);
-  if (!message) return;
+  if (!message) return undefined;
   const { sender, receiver } = message;
   if (isCall(message) && !allows(state, base64(receiver), 'whoCanCall', base64(sender))) {
     throw new Error('ERR_CALL_NOT_ALLOWED');
   }
-  if (isForGroup(message) && !maySpeak(state, now, message)) return;
-  keep(state, now, message);
+  if (isForGroup(message) && !maySpeak(state, now, message)) return undefined;
+  return keep(state, now, message) ? message : undefined;
 }
 
 /** Files a message whoever sent it. */
@@ -36,19 +41,20 @@ export function fileUnchecked(state: State, now: number, payload: Uint8Array): v
   if (message) keep(state, now, message);
 }
 
-function keep(state: State, now: number, message: Message): void {
+/** Whether it wasn't there yet. */
+function keep(state: State, now: number, message: Message): boolean {
   const { sender, receiver } = message;
   const isGroup = isForGroup(message);
   const address = base64(isGroup ? receiver : sessionAddr(sender, receiver));
   const stored = { ...(Message.toJSON(message) as StoredMessage), serverTimestamp: String(now) };
   // Types that came after the schema have no name.
   if (stored.messageType === 'UNRECOGNIZED') stored.messageType = String(message.messageType);
-  if (!isComplete(stored)) return;
+  if (!isComplete(stored)) return false;
 
   // Two devices of one member of a private group count alike, under one key. What differs is kept.
   const id = placeOf(stored.messageId);
   const content = hex(sha256(message.messageContent));
-  if (state.messageIds.get(address, id, content)) return;
+  if (state.messageIds.get(address, id, content)) return false;
   state.messageIds.set([address, id, content], true);
 
   const stamp = nextStamp(state, address, message);
@@ -57,6 +63,7 @@ function keep(state: State, now: number, message: Message): void {
   if (message.messageType === MessageType.MESSAGE_TYPE_REACTION && stored.anchorMsgId) {
     state.reactions.set([address, placeOf(stored.anchorMsgId), stamp + id], stored);
   }
+  return true;
 }
 
 export const messagesServer = (state: State): Pick<Handlers<typeof messages>, Paths> => ({

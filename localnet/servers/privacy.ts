@@ -17,15 +17,18 @@ const ALLOWLISTS = {
 /** Whether the owner lets the other one do this. */
 export function allows(state: State, owner: string, rule: Rule, other: string): boolean {
   if (owner === other) return true;
-  const edge = state.relations.get(owner, other)?.state;
-  if (state.blocks.get(owner, other) || edge === 'RELATION_STATE_BLOCKED') return false;
+  if (isBlocked(state, owner, other)) return false;
   const chosen = state.privacy.get(owner);
   switch (chosen?.[rule] ?? DEFAULTS[rule]) {
     case 'PRIVACY_SCOPE_ANYONE':
       return true;
     case 'PRIVACY_SCOPE_CONTACTS':
-      return edge === 'RELATION_STATE_SINGLE';
+      return state.relations.get(owner, other)?.state === 'RELATION_STATE_SINGLE';
     default:
       return chosen?.[ALLOWLISTS[rule]].includes(other) ?? false;
   }
 }
+
+export const isBlocked = ({ blocks, relations }: State, owner: string, other: string): boolean =>
+  blocks.get(owner, other) !== undefined ||
+  relations.get(owner, other)?.state === 'RELATION_STATE_BLOCKED';

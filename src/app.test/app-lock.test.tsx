@@ -1,27 +1,43 @@
 import { router, Stack } from 'expo-router';
 import { afterEach, beforeAll, beforeEach, expect, test, vi } from 'vitest';
-import { page, userEvent } from 'vitest/browser';
+import { userEvent } from 'vitest/browser';
 import AppLockScreen from '@/app/app-lock';
 import { LockGate } from '@/components/app-lock/lock-gate';
 import { AppText } from '@/components/ui/app-text';
-import { disableAppLock, hydrateAppLock, setAppLockPin } from '@/services/app-lock/app-lock';
+import {
+  appLockConfig,
+  disableAppLock,
+  hydrateAppLock,
+  setAppLockBiometric,
+  setAppLockPin,
+  setAppLockTiming,
+} from '@/services/app-lock/app-lock';
+import { authenticateBiometric } from '@/services/app-lock/biometric-vault';
 import { newDid } from './new-did';
 import { openRoutes } from './open-route';
 import { signIn } from './sign-in';
 
+// On a phone that knows faces.
+vi.mock('@/services/app-lock/biometric-vault', async (original) => ({
+  ...(await original<object>()),
+  useSystemBiometrics: true,
+  biometricAvailability: async () => 'available',
+  preferredBioKind: async () => 'face',
+  authenticateBiometric: vi.fn(async () => 'cancelled'),
+}));
+
 const PIN = '246810';
-const Chats = () => <AppText>Chats</AppText>;
-const Talk = () => <AppText>A secret</AppText>;
+const WRONG = '000000';
+const TOO_MANY = '尝试次数过多，请稍后再试';
 
 beforeAll(() => signIn(newDid('a')));
 beforeEach(async () => {
   vi.spyOn(console, 'info').mockReturnValue();
-  await page.viewport(360, 640);
   await hydrateAppLock(true);
 });
 afterEach(() => disableAppLock());
 
-const open = (address: string) =>
+const openApp = (address = '/') =>
   openRoutes(
     {
       './_layout.tsx': () => (
@@ -30,35 +46,111 @@ const open = (address: string) =>
           layout={({ children }) => <LockGate>{children}</LockGate>}
         />
       ),
-      './index.tsx': Chats,
-      './talk.tsx': Talk,
+      './index.tsx': () => <AppText>Chats</AppText>,
+      './talk.tsx': () => <AppText>Secret</AppText>,
       './app-lock.tsx': AppLockScreen,
     },
     address,
   );
 
-async function type(pin: string) {
-  for (const digit of pin) await userEvent.keyboard(digit);
+const type = (digits: string) => userEvent.keyboard(digits);
+
+/** As the browser does when another tab is chosen, and again when the user comes back. */
+function show(isShown: boolean): void {
+  Object.defineProperty(document, 'hidden', { configurable: true, value: !isShown });
+  document.dispatchEvent(new Event('visibilitychange'));
 }
 
-test('try', async () => {
-  const screen = await open('/');
-  await expect.element(screen.getByText('Chats')).toBeVisible();
+test('after a departure nothing of the app is there, and whatever is opened waits', async () => {
+  const { getByText } = await openApp();
+  await setAppLockPin(PIN);
+  const leave = () => {
+    show(false);
+    show(true);
+  };
+  leave();
+  await expect.element(getByText('Chats')).toBeVisible();
+
+  await setAppLockTiming('immediate');
+  dispatchEvent(new Event('blur'));
+  await expect.element(getByText('Chats')).toBeVisible();
+  leave();
+  await expect.element(getByText('输入密码解锁')).toBeVisible();
   router.push('/talk');
-  await expect.element(screen.getByText('A secret')).toBeVisible();
+  await expect.poll(() => location.pathname).toBe('/talk');
+  expect(document.body.textContent).not.toMatch(/Chats|Secret/);
+
+  await type(WRONG);
+  await expect.element(getByText('密码错误')).toBeVisible();
+  await type(`${PIN}9`);
+  await expect.element(getByText('Secret')).toBeVisible();
+  router.back();
+  await expect.element(getByText('Secret')).not.toBeInTheDocument();
+  await expect.element(getByText('Chats')).toBeVisible();
+});
+
+test('after five wrong PINs the right one has to wait, also when the app is started anew', async () => {
   await setAppLockPin(PIN);
   await hydrateAppLock(true);
-  await expect.element(screen.getByText('输入密码解锁')).toBeVisible();
-  console.log(document.body.textContent, location.pathname);
-  await page.screenshot({ path: '../../node_modules/.lock-shots/lock.png' });
-  router.push('/app-lock');
-  await new Promise((r) => setTimeout(r, 300));
-  console.log(document.body.textContent, location.pathname);
+  const { getByText, getByRole, unmount } = await openApp();
+  for (let attempt = 1; attempt <= 5; attempt++) {
+    await type(WRONG);
+    await expect.element(getByText(attempt < 5 ? '密码错误' : TOO_MANY)).toBeVisible();
+  }
+  await unmount();
+
+  await hydrateAppLock(true);
+  await openApp();
+  await expect.element(getByRole('button', { name: '1' })).toBeDisabled();
   await type(PIN);
-  await expect.element(screen.getByText('自动锁定')).toBeVisible();
-  console.log(document.body.textContent, location.pathname);
-  await page.screenshot({ path: '../../node_modules/.lock-shots/settings.png' });
-  router.back();
-  await expect.element(screen.getByText('A secret')).toBeVisible();
-  console.log(document.body.textContent, location.pathname);
+  await expect.element(getByText(TOO_MANY)).toBeVisible();
+});
+
+test('a face opens the app, and is asked for by itself once the app is in front', async () => {
+  await setAppLockPin(PIN);
+  await setAppLockBiometric(true, '', '');
+  await hydrateAppLock(true);
+  show(false);
+  const { getByText, getByRole } = await openApp();
+  await expect.element(getByText('输入密码解锁')).toBeVisible();
+  expect(authenticateBiometric).not.toHaveBeenCalled();
+  show(true);
+  await expect.poll(() => vi.mocked(authenticateBiometric).mock.calls).toHaveLength(1);
+  await expect.element(getByText('输入密码解锁')).toBeVisible();
+
+  vi.mocked(authenticateBiometric).mockResolvedValueOnce('ok');
+  await getByRole('button', { name: '使用生物识别解锁' }).click();
+  await expect.element(getByText('Chats')).toBeVisible();
+});
+
+test('the settings take a new PIN twice, and ask for it before they change anything', async () => {
+  const { getByText, getByRole } = await openApp('/app-lock');
+  const lock = getByRole('switch', { name: '应用锁' });
+  await expect.element(getByText('开启应用锁后可设置')).toBeVisible();
+
+  await lock.click();
+  await type(PIN);
+  await type(WRONG);
+  await expect.element(getByText('两次输入的密码不一致')).toBeVisible();
+  await type(PIN + PIN);
+  await expect.element(getByText('已设置')).toBeVisible();
+  await expect.element(lock).toBeChecked();
+
+  await getByText('自动锁定').click();
+  await getByRole('radio', { name: '5 分钟后' }).click();
+  await expect.poll(() => appLockConfig().timing).toBe('m5');
+  await getByRole('switch', { name: '生物锁' }).click();
+  await expect.poll(() => appLockConfig().biometric).toBe(true);
+
+  await getByText('修改应用锁密码').click();
+  await type(PIN);
+  await type('111111111111');
+  await expect.element(getByText('修改密码')).not.toBeInTheDocument();
+
+  await lock.click();
+  await type(PIN);
+  await expect.element(getByText('密码错误')).toBeVisible();
+  await type('111111');
+  await expect.poll(() => appLockConfig()).toMatchObject({ enabled: false, biometric: false });
+  await expect.element(getByText('Chats')).toBeVisible();
 });

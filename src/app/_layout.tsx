@@ -21,12 +21,18 @@ import { I18nProvider, initLocale } from '@/i18n/i18n';
 import { logFailure, messageOf } from '@/lib/errors';
 import { navigationTheme, RootStack } from '@/navigation/root-stack';
 import { useSignInGuard } from '@/navigation/use-sign-in-guard';
-import { firstPageShown } from '@/platform/first-page';
+import { firstPageShown, noteFirstPage } from '@/platform/first-page';
 import { KeyboardProvider } from '@/platform/input/keyboard-area';
 import { hydrateAppLock, useAppLockReady } from '@/services/app-lock/app-lock';
 import { useDeviceSessionEpoch } from '@/services/e2ee/device-session';
 import { useMobileRuntime } from '@/services/runtime/use-mobile-runtime';
-import { authSnapshot, hydrateAuth, refreshWalletCreationChain, useAuth } from '@/state/chats';
+import {
+  authSnapshot,
+  hydrateAuth,
+  refreshWalletCreationChain,
+  useAuth,
+  useChatsLoaded,
+} from '@/state/chats';
 import { hydrateInviteCardUsed } from '@/state/invite-cards';
 import { APP_FONTS } from '@/theme/app-fonts';
 
@@ -42,6 +48,7 @@ export default function RootLayout() {
   const isLocaleSettled = useSettledLocale();
   const isHydrated = useHydratedAuth();
   const { loggedIn, did } = useAuth();
+  const isListLoaded = useChatsLoaded();
   const deviceSession = useDeviceSessionEpoch();
   const isLockReady = useAppLockReady();
   const isReady = isHydrated && isLockReady && areFontsSettled && isLocaleSettled;
@@ -62,11 +69,17 @@ export default function RootLayout() {
     if (!isReady) return;
     SplashScreen.hideAsync().catch(() => {});
     markColdStart('hydrated');
+  }, [isReady]);
+
+  const hasContent = isReady && (isListLoaded || !loggedIn);
+  useEffect(() => {
+    if (!hasContent) return;
+    noteFirstPage();
     // So that other screens open without a wait.
     firstPageShown()
       .then(() => import('@/boot/late'))
       .catch(logFailure('[boot] late screens not loaded:'));
-  }, [isReady]);
+  }, [hasContent]);
 
   useMobileRuntime(isHydrated);
 

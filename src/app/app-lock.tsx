@@ -50,12 +50,9 @@ export default function AppLockScreen() {
     ifInFront(goBack);
   }
 
-  function explainBiometrics(): void {
-    if (!enabled) showToast('请先开启应用锁', FAILURE);
-    else if (!biometrics.isAvailable) showToast('暂不可用', FAILURE);
-  }
-
-  const note = enabled ? !biometrics.isAvailable && '暂不可用' : '开启应用锁后可设置';
+  const unavailable = biometrics.isAvailable ? undefined : '暂不可用';
+  const whyNoBiometrics = enabled ? unavailable : '请先开启应用锁';
+  const note = enabled ? unavailable : '开启应用锁后可设置';
   return (
     <View style={styles.page}>
       <Screen title="应用锁" edges={['top', 'bottom']}>
@@ -81,7 +78,7 @@ export default function AppLockScreen() {
                 label="生物锁"
                 height={52}
                 dim={!enabled || !(biometric || biometrics.isAvailable)}
-                onPress={explainBiometrics}
+                onPress={whyNoBiometrics ? () => showToast(whyNoBiometrics, FAILURE) : undefined}
                 right={
                   <AppSwitch
                     value={biometric}

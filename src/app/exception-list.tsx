@@ -8,7 +8,8 @@ import { Screen } from '@/components/ui/screen';
 import { TextButton } from '@/components/ui/text-button';
 import { useT } from '@/i18n/i18n';
 import { contactLines } from '@/lib/contacts/contact-lines';
-import { PRIVACY_FIELDS, privacyRuleOf } from '@/lib/privacy-item-text';
+import type { Did } from '@/lib/did';
+import { PRIVACY_FIELDS, type PrivacyRule, privacyRuleOf } from '@/lib/privacy-item-text';
 import { goBack } from '@/navigation/go-back';
 import { useContacts } from '@/state/contacts';
 import { updatePrivacyPrefs, usePrivacyPrefs } from '@/state/privacy-prefs';
@@ -16,11 +17,22 @@ import { C, R, S, T } from '@/theme/tokens';
 
 /** Whom a rule lets through when it holds for chosen people only. */
 export default function ExceptionListScreen() {
-  const t = useT();
   const { list } = PRIVACY_FIELDS[privacyRuleOf(useLocalSearchParams<{ field?: string }>().field)];
-  const { prefs } = usePrivacyPrefs();
-  // Also holds people who are no contacts any more. They keep their place.
-  const { selection, toggle } = useSelection({ initial: prefs[list] });
+  const { prefs, loaded } = usePrivacyPrefs();
+  // Until the list is here, it would be saved as an empty one.
+  return <AllowList key={`${loaded}`} list={list} stored={prefs[list]} canSave={loaded} />;
+}
+
+interface Props {
+  list: (typeof PRIVACY_FIELDS)[PrivacyRule]['list'];
+  /** May hold people who are no contacts any more. They keep their place. */
+  stored: readonly Did[];
+  canSave: boolean;
+}
+
+function AllowList({ list, stored, canSave }: Props) {
+  const t = useT();
+  const { selection, toggle } = useSelection({ initial: stored });
   const contacts = useContacts().filter(({ state }) => state !== 'blocked');
 
   function save(): void {
@@ -32,7 +44,7 @@ export default function ExceptionListScreen() {
     <Screen
       title="选择允许的人"
       edges={['top', 'bottom']}
-      right={<TextButton label="完成" onPress={save} />}
+      right={<TextButton label="完成" disabled={!canSave} onPress={save} />}
     >
       <AppText role="status" style={styles.count}>
         {t('已选 {n} 人', { n: selection.length })}

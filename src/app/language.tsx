@@ -1,13 +1,16 @@
-import { Redirect } from 'expo-router';
+import { Redirect, router } from 'expo-router';
 import { ScrollView, StyleSheet } from 'react-native';
 import { UiLangRow } from '@/components/account/settings/ui-lang-row';
+import { useTranslatePrefs } from '@/components/translation/use-translate-prefs';
 import { AppText } from '@/components/ui/app-text';
 import { Screen } from '@/components/ui/screen';
-import { SettingsCard } from '@/components/ui/settings-card';
+import { SettingsCard, SettingsRow } from '@/components/ui/settings-card';
 import { resolveLocale } from '@/i18n/device-locale';
 import { setLocalePref, translatedLocales, usePref, useT } from '@/i18n/i18n';
 import { localeNameIn } from '@/i18n/locale-names';
 import { UI_LOCALES } from '@/i18n/locales';
+import { languageNative } from '@/services/translation/language-names';
+import { TRANSLATE_SERVICE_LABEL } from '@/services/translation/service-labels';
 import { useAuth } from '@/state/chats';
 import { C, S, T } from '@/theme/tokens';
 
@@ -15,6 +18,7 @@ export default function LanguageScreen() {
   const t = useT();
   const { loggedIn } = useAuth();
   const pref = usePref();
+  const { prefs: translation } = useTranslatePrefs();
   if (!loggedIn) return <Redirect href="/welcome" />;
 
   const shown = resolveLocale(pref);
@@ -22,7 +26,31 @@ export default function LanguageScreen() {
   return (
     <Screen title="语言" edges={['top', 'bottom']}>
       <ScrollView contentContainerStyle={styles.page}>
-        <AppText style={styles.group}>界面语言</AppText>
+        <AppText style={styles.group}>聊天翻译</AppText>
+        <SettingsCard>
+          <SettingsRow
+            compact
+            chevron
+            label="翻译服务"
+            value={translation && TRANSLATE_SERVICE_LABEL[translation.service]}
+            onPress={() => router.push('/translate-service')}
+          />
+          <SettingsRow
+            compact
+            chevron
+            label="将聊天内容翻译为"
+            value={translation && languageNative(translation.translateLang)}
+            onPress={() => router.push('/translate-lang')}
+          />
+          <SettingsRow
+            compact
+            chevron
+            last
+            label="聊天自动翻译"
+            onPress={() => router.push('/translate-chat')}
+          />
+        </SettingsCard>
+        <AppText style={[styles.group, styles.next]}>界面语言</AppText>
         <SettingsCard>
           <UiLangRow
             native={t('跟随系统')}
@@ -50,4 +78,5 @@ export default function LanguageScreen() {
 const styles = StyleSheet.create({
   page: { gap: S.sm, padding: S.lg },
   group: { ...T.caption, color: C.textSecondary, marginLeft: S.xs },
+  next: { marginTop: S.lg },
 });

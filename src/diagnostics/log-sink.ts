@@ -39,10 +39,11 @@ export function openLogSink(profile: 'test' | 'prod'): LogSink | null {
   };
 }
 
-/** `null` where nothing can pack the log. */
+/** `null` where nothing keeps a log. */
 export function openLogUploadPort(): LogUploadPort | null {
-  const { buildUploadBundle: build, discardUploadBundle: discard } = nativeLog ?? {};
-  return build && discard ? { build, upload: uploadLogFile, discard } : null;
+  if (!nativeLog) return null;
+  const { buildUploadBundle: build, discardUploadBundle: discard } = nativeLog;
+  return { build, upload: uploadLogFile, discard };
 }
 
 export const logProcInfo = () => ({

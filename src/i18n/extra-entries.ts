@@ -37,6 +37,9 @@ export const EXTRA_ENTRIES: Partial<Record<LocaleCode, Catalog>> = {
     '未配置门限网络或缺钱包签名，无法完成可恢复注册': "Sign-up isn't available right now",
     'prover 未返回 account_seed（钱包）': "Sign-up isn't available right now",
     下载离线翻译语言包: 'Download offline language pack',
+    离线翻译语言包: 'Offline language packs',
+    下载失败: 'Download failed',
+    可用: 'Available',
     '译自{name}': 'Translated from {name}',
     译文: 'Translation',
     中文: 'Chinese',
@@ -79,5 +82,6 @@ export const EXTRA_ENTRIES: Partial<Record<LocaleCode, Catalog>> = {
     应用已在另一个标签页中打开: 'The app is open in another tab',
     '关闭那个标签页后，这里会自动继续': 'Close that tab, and it goes on here',
     切换画面: 'Swap pictures',
+    缩小显示: 'Zoom out',
   },
 };

@@ -12,11 +12,13 @@ const OPEN_TO_ALL: ReadonlySet<string> = new Set([
   'login-wallet',
   'login-walletconnect',
   'oauthredirect',
+  'prove-debug',
   'register',
   'register-fail',
   'register-wallet',
   'scan',
   'sync',
+  'waku-check',
   'welcome',
   'zklogin',
 ]);

@@ -1,1 +1,3 @@
-export * from './app-info.web';
+import type * as Phones from './app-info';
+
+export const appInfo: typeof Phones.appInfo = { platform: 'web', version: null, build: null };

@@ -4,8 +4,9 @@ import { Platform } from 'react-native';
 interface AppInfo {
   /** Node answers "web". */
   readonly platform: 'android' | 'ios' | 'web';
-  /** Of the installed app, such as "1.4.0" and "41". `null` in the browser. */
+  /** Such as "1.4.0". */
   readonly version: string | null;
+  /** Of the installed app, such as "41". `null` in the browser. */
   readonly build: string | null;
 }
 

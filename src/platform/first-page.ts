@@ -1,2 +1,5 @@
-/** Resolves when what only serves later pages may be fetched without holding up the first one. */
+/** To be called once the first page shows what it has to say. */
+export const noteFirstPage = (): void => {};
+
+/** What only serves later waits for this: in the browser it would hold up the first page. */
 export const firstPageShown = async (): Promise<void> => {};

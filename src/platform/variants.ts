@@ -58,6 +58,8 @@ export type Variants = [
   Fits<typeof import('./network'), typeof import('./network.web')>,
   Fits<typeof import('./next-turn'), typeof import('./next-turn.node')>,
   Fits<typeof import('./next-turn'), typeof import('./next-turn.web')>,
+  Fits<typeof import('./push/firebase-messaging'), typeof import('./push/firebase-messaging.node')>,
+  Fits<typeof import('./push/firebase-messaging'), typeof import('./push/firebase-messaging.web')>,
   Fits<
     typeof import('./push/notification-permission'),
     typeof import('./push/notification-permission.node')

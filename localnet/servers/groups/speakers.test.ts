@@ -33,7 +33,7 @@ const stampOf = (seq: number) => ({ seq, hlc: { l: NOW, c: seq }, timestamp: NOW
 
 const transport = {
   publish: async (topic: string, payload: Uint8Array) =>
-    fileMessage(network.state, NOW, topic, payload),
+    void fileMessage(network.state, NOW, topic, payload),
 };
 const countStored = (groupId: string) => network.state.messages.list(addressOf(groupId)).length;
 

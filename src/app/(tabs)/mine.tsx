@@ -27,6 +27,8 @@ import { useAuth } from '@/state/chats';
 import { hydrateMyProfileFromServer, useMyProfile } from '@/state/my-profile';
 import { C, FontFamily, R, S, T } from '@/theme/tokens';
 
+const { version, build } = appInfo;
+
 /** One's own identity, and the way to the settings. */
 export default function MineScreen() {
   const { did } = useAuth();
@@ -54,12 +56,9 @@ export default function MineScreen() {
       >
         <IdentityCard />
         <Entries />
-        {/* A page in the browser isn't installed, and so has neither. */}
-        {appInfo.version && (
-          <AppText raw style={styles.version}>
-            {`v${appInfo.version} · build ${appInfo.build}`}
-          </AppText>
-        )}
+        <AppText raw style={styles.version}>
+          {[version && `v${version}`, build && `build ${build}`].filter(Boolean).join(' · ')}
+        </AppText>
       </ScrollView>
     </Screen>
   );

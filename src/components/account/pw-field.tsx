@@ -39,6 +39,8 @@ export function PwField({
         onChangeText={onChange}
         placeholder={placeholder}
         secureTextEntry={!isVisible}
+        // Browsers may send what they check to a server.
+        spellCheck={false}
         style={[styles.input, !isVisible && value !== '' && styles.hidden]}
         value={value}
         {...inputProps}
@@ -46,6 +48,7 @@ export function PwField({
       <Pressable
         role="button"
         aria-label={t(isVisible ? '隐藏密码' : '显示密码')}
+        disabled={inputProps.editable === false}
         hitSlop={S.sm}
         onPress={() => setVisible(!isVisible)}
       >

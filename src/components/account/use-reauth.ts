@@ -69,8 +69,13 @@ export function useReauth() {
     async acquire(identity: Owner): Promise<ReauthCredential> {
       const { method } = identity;
       if (method === 'wallet') {
-        const wallet = (await askWallet(identity)) ?? cancel();
-        return { kind: 'wallet', address: wallet.address, web3SignChallenge: wallet.sign };
+        // Its app comes to the front, and the user comes back from there.
+        const wallet = (await withSystemUI(() => askWallet(identity))) ?? cancel();
+        return {
+          kind: 'wallet',
+          address: wallet.address,
+          web3SignChallenge: (challenge) => withSystemUI(() => wallet.sign(challenge)),
+        };
       }
       if (method === 'apple') {
         const jwt = (await connectApple(material.nonce))?.idToken ?? cancel();

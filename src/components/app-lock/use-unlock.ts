@@ -2,6 +2,7 @@ import { useEffect, useEffectEvent, useState } from 'react';
 import { useDeadlineClock } from '@/hooks/use-deadline-clock';
 import { useT } from '@/i18n/i18n';
 import { logFailure } from '@/lib/errors';
+import { appState } from '@/platform/app-state';
 import { lockCooldownLeft, unlockWithBiometric, useAppLock } from '@/services/app-lock/app-lock';
 import { REFUSAL_TEXTS, usePinCheck } from './use-pin-check';
 
@@ -26,7 +27,7 @@ export function useUnlock() {
   }
 
   const askAtFirst = useEffectEvent(askBiometric);
-  useEffect(() => void askAtFirst(), []);
+  useEffect(() => whenInFront(() => void askAtFirst()), []);
 
   return {
     ...entry,
@@ -35,4 +36,18 @@ export function useUnlock() {
     isKeypadDisabled: isBusy || isCooling,
     askBiometric: biometric ? askBiometric : undefined,
   };
+}
+
+/** A message may have started the app, long before the user opens it. */
+function whenInFront(act: () => void): (() => void) | undefined {
+  if (appState.current === 'active') {
+    act();
+    return;
+  }
+  const stop = appState.subscribe((state) => {
+    if (state !== 'active') return;
+    stop();
+    act();
+  });
+  return stop;
 }

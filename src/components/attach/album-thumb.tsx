@@ -10,8 +10,6 @@ const ATTEMPTS = 3;
 /** Videos without a cover. Nobody tries them again. */
 const coverless = new Set<string>();
 
-export const resetAlbumThumbFailures = (): void => coverless.clear();
-
 interface Props {
   uri: string;
   isVideo: boolean;

@@ -8,6 +8,7 @@ import type { MessageTranslation } from '@/components/translation/use-message-tr
 import { serverTimeNow } from '@/core/server-time';
 import { useEveryMinute } from '@/hooks/use-every-minute';
 import { useFoldedActionScroll } from '@/hooks/use-folded-action-scroll';
+import { KeepRows } from '@/hooks/use-kept-row';
 import { useLocale, useT } from '@/i18n/i18n';
 import { formatDaySeparator } from '@/lib/time-format';
 import { useLasting } from '@/lib/use-lasting';
@@ -47,6 +48,11 @@ export function ConversationMessageList({
   const items = itemsOf(conversation, dayLabels(useToday(), useLocale())).reverse();
 
   const list = useRef<InvertedListHandle>(null);
+  const [openedFromRows, setOpenedFromRows] = useState(0);
+  const [keepRows] = useState(() => () => {
+    setOpenedFromRows((count) => count + 1);
+    return () => setOpenedFromRows((count) => count - 1);
+  });
   const { viewportRef, onScroll, markExpandedChange, onFoldedActionLayout } = useFoldedActionScroll(
     list,
     coveredBottom,
@@ -110,17 +116,20 @@ export function ConversationMessageList({
 
   return (
     <View ref={viewportRef} collapsable={false} style={styles.viewport}>
-      <InvertedList
-        ref={list}
-        label={t('聊天记录')}
-        items={items}
-        renderItem={renderItem}
-        bottomSpace={coveredBottom}
-        topSpace={STREAM_PAD_V}
-        onScroll={onScroll}
-        onViewableItems={onViewableItems}
-        onEndReached={() => hasMore && void loadOlderMessages(conversationId)}
-      />
+      <KeepRows value={keepRows}>
+        <InvertedList
+          ref={list}
+          label={t('聊天记录')}
+          items={items}
+          renderItem={renderItem}
+          bottomSpace={coveredBottom}
+          topSpace={STREAM_PAD_V}
+          isStill={openedFromRows > 0}
+          onScroll={onScroll}
+          onViewableItems={onViewableItems}
+          onEndReached={() => hasMore && void loadOlderMessages(conversationId)}
+        />
+      </KeepRows>
     </View>
   );
 }

@@ -37,11 +37,7 @@ export function PickRow({
       aria-label={name}
       aria-checked={selected}
       onPress={onPress}
-      style={({ pressed }) => [
-        styles.row,
-        compact && styles.compactRow,
-        pressed && styles.pressed,
-      ]}
+      style={({ pressed }) => [styles.row, compact && styles.compactRow, pressed && styles.pressed]}
     >
       <View style={[styles.tick, selected && styles.ticked]}>
         {selected && <IconPickCheck12 color={C.white} />}

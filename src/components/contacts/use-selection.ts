@@ -1,9 +1,16 @@
 import { useState } from 'react';
 import type { Did } from '@/lib/did';
 
-/** People who are ticked, in the order in which that happened. Beyond `max`, ticks do nothing. */
-export function useSelection(max = Number.POSITIVE_INFINITY) {
-  const [selection, setSelection] = useState<readonly Did[]>([]);
+interface Options {
+  /** Ticked from the start. */
+  initial?: readonly Did[];
+  /** Beyond so many, ticks do nothing. */
+  max?: number;
+}
+
+/** People who are ticked, in the order in which that happened. */
+export function useSelection({ initial = [], max = Number.POSITIVE_INFINITY }: Options = {}) {
+  const [selection, setSelection] = useState<readonly Did[]>(initial);
   return {
     selection,
     toggle: (did: Did) =>

@@ -30,7 +30,7 @@ interface Props {
 /** Lets contacts be picked for a group. */
 export function ContactPicker({ title, action, except, isBusy = false, onDone }: Props) {
   const [search, setSearch] = useState('');
-  const { selection, toggle } = useSelection(MAX);
+  const { selection, toggle } = useSelection({ max: MAX });
   const isFree = (did: Did): boolean => !except?.has(bodyOf(did));
   const contacts = useContacts();
   const found = filterContacts(contacts, search).filter(({ did }) => isFree(did));

@@ -11,6 +11,7 @@ import {
 } from 'react-native';
 import { BlurTarget, BlurTargetProvider } from '@/components/ui/glass-surface';
 import { Spinner } from '@/components/ui/spinner';
+import { useKeptRow } from '@/hooks/use-kept-row';
 import { usePageWidth } from '@/hooks/use-page-width';
 import { useT } from '@/i18n/i18n';
 import { onSideKeys } from '@/platform/input/side-keys';
@@ -76,6 +77,7 @@ export const ImageViewerModal = ({ visible, ...viewer }: ViewerProps & { visible
 
 /** Pages side by side, each as large as the window. */
 export function ImageViewer({ pages, start = 0, onClose, onPageChange, renderPage }: ViewerProps) {
+  useKeptRow(true);
   const width = usePageWidth();
   const { height } = useWindowDimensions();
   const [current, setCurrent] = useState(start);

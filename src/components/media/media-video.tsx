@@ -1,6 +1,7 @@
 import { Modal, Pressable, StyleSheet, View } from 'react-native';
 import { IconPlayFill24 } from '@/components/icons';
 import { AppText } from '@/components/ui/app-text';
+import { useKeptRow } from '@/hooks/use-kept-row';
 import { useT } from '@/i18n/i18n';
 import { formatBytes } from '@/lib/format-bytes';
 import { clipTime } from '@/lib/talk-time';
@@ -51,6 +52,7 @@ function VideoContent({ player, ...props }: Props & { player?: VideoPlayer }) {
     ...{ onOpen, active, isPage: asPage },
   });
   const { uri, checking, loading, failed, shown } = video;
+  useKeptRow(shown && !asPage);
 
   const viewer = player && shown && (
     <VideoViewer

@@ -1,13 +1,10 @@
 import { useEffect, useState } from 'react';
-import { useT } from '@/i18n/i18n';
 import { logFailure } from '@/lib/errors';
-import { runColdStartCheck, triggerUpgrade, useUpdateInfo } from '@/services/update/update-store';
-import { UpdateDialog } from './update-dialog';
+import { runColdStartCheck } from '@/services/update/update-store';
+import { UpdateOffer } from './update-offer';
 
 /** Looks for a newer version when the app starts, and offers it once. */
 export function UpdateDialogHost() {
-  const t = useT();
-  const info = useUpdateInfo();
   const [visible, setVisible] = useState(false);
 
   useEffect(() => {
@@ -20,19 +17,5 @@ export function UpdateDialogHost() {
     };
   }, []);
 
-  if (!info?.hasUpdate) return null;
-  return (
-    <UpdateDialog
-      visible={visible}
-      title={t('版本升级')}
-      message={info.changelog || t('{v}版本可更新', { v: info.versionName })}
-      cancelLabel={t('取消')}
-      confirmLabel={t('升级')}
-      onCancel={() => setVisible(false)}
-      onConfirm={() => {
-        setVisible(false);
-        void triggerUpgrade();
-      }}
-    />
-  );
+  return <UpdateOffer visible={visible} onClose={() => setVisible(false)} />;
 }

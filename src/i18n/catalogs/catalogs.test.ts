@@ -11,8 +11,8 @@ import zhHans from './zh-Hans';
 const CHINESE = /[\u3400-\u9fff]/;
 /** Parts of log lines that are put together before. */
 const ONLY_LOGGED = /^\[[a-z-]+\]|→|Waku/;
-/** Has only its source texts: nobody else gets there, and everybody would load the translations. */
-const DEVELOPERS_PAGE = /^call\/dev\//;
+/** Have only their source texts: nobody else gets there, and everybody would load the translations. */
+const DEVELOPERS_PAGE = /^(call\/dev|diagnostics)\//;
 const TRANSLATIONS: Record<string, Catalog> = { en };
 
 const placeholders = (text: string) => [...text.matchAll(/\{\w+\}/g)].map(String).sort();
@@ -61,7 +61,7 @@ test('every text on the screens can be translated', () => {
 
 const sourceFiles = (folder: string): string[] =>
   readdirSync(folder, { recursive: true, encoding: 'utf8' })
-    .filter((name) => /(?<!\.test)\.tsx?$/.test(name) && !DEVELOPERS_PAGE.test(name))
+    .filter((name) => /(?<!\.test|-fixture)\.tsx?$/.test(name) && !DEVELOPERS_PAGE.test(name))
     .map((name) => join(folder, name));
 
 function chineseTexts(file: string): string[] {

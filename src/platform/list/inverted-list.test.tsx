@@ -18,6 +18,7 @@ const rows = (newest: number, oldest: number): Row[] =>
 
 async function setUp(first: Row[]) {
   let show = (_rows: Row[]) => {};
+  let keepStill = () => {};
   const list: RefObject<InvertedListHandle | null> = { current: null };
   const onEndReached = vi.fn();
   const onViewableItems = vi.fn<(items: Row[]) => void>();
@@ -25,6 +26,8 @@ async function setUp(first: Row[]) {
   function Screen() {
     const [items, setItems] = useState(first);
     show = setItems;
+    const [isStill, setStill] = useState(false);
+    keepStill = () => setStill(true);
     return (
       <View style={{ height: 600, width: 300 }}>
         <InvertedList
@@ -34,6 +37,7 @@ async function setUp(first: Row[]) {
           renderItem={({ id, height }) => <View testID={`row-${id}`} style={{ height }} />}
           bottomSpace={50}
           topSpace={10}
+          isStill={isStill}
           onScroll={() => {}}
           {...{ onEndReached, onViewableItems }}
         />
@@ -57,6 +61,7 @@ async function setUp(first: Row[]) {
   return {
     ...{ list, scroller, placeOf, scrollTo, onEndReached, onViewableItems },
     show: (next: Row[]) => show(next),
+    keepStill: () => keepStill(),
     seenIds: () => onViewableItems.mock.lastCall?.[0].map(({ id }) => Number(id)),
   };
 }
@@ -95,6 +100,15 @@ test('who is at the end sees what comes, but keeps the beginning of an unfolded 
   const place = placeOf(21);
   show(rows(21, 1).map((row) => (row.id === '21' ? { ...row, height: 5000 } : row)));
   await expect.poll(() => placeOf(21)).toBe(place);
+});
+
+test('who is at the end stays with an old row that is to be kept', async () => {
+  const { show, placeOf, keepStill } = await setUp(rows(20, 1));
+  const place = placeOf(20);
+  keepStill();
+  show(rows(60, 1));
+  await expect.poll(() => placeOf(21)).toBeDefined();
+  expect(placeOf(20)).toBe(place);
 });
 
 test('goes to a row that was never drawn, and back', async () => {

@@ -20,6 +20,8 @@ export interface InvertedListProps<Item extends { id: string }> {
   bottomSpace: number;
   /** Room above the last. */
   topSpace: number;
+  /** New rows move nothing, also for who is at the end. */
+  isStill: boolean;
   onScroll: (offset: number) => void;
   /** Those of which at least half is seen, whenever they change. */
   onViewableItems: (items: Item[]) => void;
@@ -43,6 +45,7 @@ export function InvertedList<Item extends { id: string }>({
   renderItem,
   bottomSpace,
   topSpace,
+  isStill,
   onScroll,
   onViewableItems,
   onEndReached,
@@ -83,7 +86,10 @@ export function InvertedList<Item extends { id: string }>({
       keyboardDismissMode="interactive"
       keyboardShouldPersistTaps="handled"
       keyExtractor={({ id }) => id}
-      maintainVisibleContentPosition={{ minIndexForVisible: 0, autoscrollToTopThreshold: 1 }}
+      maintainVisibleContentPosition={{
+        minIndexForVisible: 0,
+        autoscrollToTopThreshold: isStill ? undefined : 1,
+      }}
       onEndReached={onEndReached}
       onEndReachedThreshold={0.4}
       onScroll={({ nativeEvent }) => {

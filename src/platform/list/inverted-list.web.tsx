@@ -21,6 +21,7 @@ export const InvertedList: typeof Phones.InvertedList = ({
   renderItem,
   bottomSpace,
   topSpace,
+  isStill,
   onScroll,
   onViewableItems,
   onEndReached,
@@ -37,7 +38,7 @@ export const InvertedList: typeof Phones.InvertedList = ({
       onEndReached,
       onViewable: (first, end) => onViewableItems(items.slice(first, end)),
     });
-    page.settle(items, drawn, bottomSpace);
+    page.settle(items, drawn, bottomSpace, isStill);
   });
 
   return (

@@ -167,7 +167,12 @@ export function createListPage() {
     },
 
     /** After React has drawn these rows. */
-    settle(next: readonly { id: string }[], rows: Rows, bottomSpace: number): void {
+    settle(
+      next: readonly { id: string }[],
+      rows: Rows,
+      bottomSpace: number,
+      isStill: boolean,
+    ): void {
       const low = offset();
       const read = placeOf(next, places.rowAt(low + height() / 2 - space));
       if (next.length !== items.length) hasReachedEnd = false;
@@ -175,7 +180,7 @@ export function createListPage() {
       [items, drawn, space] = [next, rows, bottomSpace];
 
       measureNew();
-      place(low <= 1 ? 0 : places.edgeOf(read.index) - read.edge);
+      place(low <= 1 && !isStill ? 0 : places.edgeOf(read.index) - read.edge);
       onMove();
     },
   };

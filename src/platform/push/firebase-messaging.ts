@@ -1,3 +1,4 @@
+import { Platform } from 'react-native';
 import { messageOf } from '@/lib/errors';
 
 /** What a server tells the app by way of the phone's push service. */
@@ -17,11 +18,12 @@ export interface FirebaseMessaging {
   setBackgroundMessageHandler(handler: (message: PushMessage) => Promise<void>): void;
 }
 
-/** Browsers have no push service for the app, and no server ever knows them. */
-export const hasPushService: boolean = true;
+/** Whether pushes can come at all. Elsewhere no server ever knows the device. */
+export const hasPushService: boolean = Platform.OS === 'android';
 
-/** Null on iPhones, and where the app was built without a Firebase project. */
+/** Null also where the app was built without a Firebase project. */
 export async function loadFirebaseMessaging(): Promise<FirebaseMessaging | null> {
+  if (!hasPushService) return null;
   try {
     const firebase = await import('@react-native-firebase/messaging');
     const messaging = firebase.getMessaging();

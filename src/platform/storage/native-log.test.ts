@@ -1,3 +1,4 @@
+import { gunzipSync } from 'fflate';
 import { expect, test } from 'vitest';
 import { fileSystem } from './file-system';
 import { nativeLog } from './native-log';
@@ -15,4 +16,33 @@ test('the export holds what both channels were given, and the oldest lines go fi
     detail: [{ ev: 'log', msg: '你好' }],
   });
   expect([key.length, key[0].n, key.at(-1).n]).toEqual([64, 7, 70]);
+});
+
+test('what is new goes out packed, if it is worth sending', async () => {
+  nativeLog?.open('prod');
+  const write = (...lines: object[]) =>
+    nativeLog?.write('key', lines.map((line) => `${JSON.stringify(line)}\n`).join(''));
+  const pack = (sinceT: number) =>
+    nativeLog?.buildUploadBundle({ sinceT, onlyIfEvent: true, manifest: { reason: 'startup' } });
+  write({ t: 1, ev: 'old' }, { t: 2, ev: 'proc.start' });
+  expect(await pack(1)).toBeNull();
+
+  write({ t: 3, ev: 'error', msg: '出错' }, { t: 4, ev: 'error', fatal: true });
+  const bundle = await pack(1);
+  expect(bundle).toMatchObject({ lines: 3, errors: 2, crashes: 1, lastT: 4, truncated: false });
+  const path = bundle?.path ?? '';
+  const text = new TextDecoder().decode(gunzipSync(fileSystem.read(path)));
+  expect(
+    text
+      .trimEnd()
+      .split('\n')
+      .map((line) => JSON.parse(line)),
+  ).toEqual([
+    { reason: 'startup' },
+    { t: 2, ev: 'proc.start' },
+    { t: 3, ev: 'error', msg: '出错' },
+    { t: 4, ev: 'error', fatal: true },
+  ]);
+  await nativeLog?.discardUploadBundle(path);
+  expect(fileSystem.info(path)).toBeNull();
 });

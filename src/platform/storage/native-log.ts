@@ -30,9 +30,9 @@ export interface NativeLog {
   write(channel: LogChannel, text: string): void;
   /** Gives the path of a JSON file that also holds the status. */
   exportBundle(status: object): Promise<string>;
-  /** `null` when there is nothing to send. */
-  buildUploadBundle?(request: LogBundleRequest): Promise<LogBundle | null>;
-  discardUploadBundle?(path: string): Promise<void>;
+  /** Of the channel "key" alone. `null` when there is nothing to send. */
+  buildUploadBundle(request: LogBundleRequest): Promise<LogBundle | null>;
+  discardUploadBundle(path: string): Promise<void>;
 }
 
 /** Each writing replaces the newest file, so that one has to stay small. */
@@ -88,6 +88,15 @@ function createFileLog(): NativeLog {
       fileSystem.write(uri, new TextEncoder().encode(JSON.stringify(bundle, null, 1)));
       return uri;
     },
+
+    async buildUploadBundle(request) {
+      // Loaded when it is first used, for the log itself is there before anything else.
+      const { packLog } = await import('./log-bundle');
+      const uris = files('key');
+      return packLog({ uris, isFull: uris.length === FILES_MAX }, request);
+    },
+
+    discardUploadBundle: async (path) => fileSystem.remove(path),
   };
 }
 

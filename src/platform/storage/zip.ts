@@ -28,8 +28,5 @@ export interface ZipModule {
   cancel(): Promise<void>;
 }
 
-export async function loadZipModule(): Promise<ZipModule> {
-  // The library needs them while it loads, and phones have none.
-  if (typeof TransformStream === 'undefined') await import('web-streams-polyfill/polyfill');
-  return (await import('./zip-archives')).zipArchives;
-}
+export const loadZipModule = async (): Promise<ZipModule> =>
+  (await import('./zip-archives')).zipArchives;

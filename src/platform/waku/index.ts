@@ -16,12 +16,18 @@ export { subscribeError } from './waku-native';
 
 export type NativeWakuTransport = ReturnType<typeof createNativeWakuTransport>;
 
+/** Relays know an installation again by it. */
+const ownNodeKey = async () => deriveWakuNodeKey(await getInstallDeviceId());
+
+/** For one beside another: a relay may drop one of two nodes with the same key. */
+export const newNodeKey = async () => '';
+
 /** One with a node of its own, for what can't use the account's. */
-export const createNativeWakuTransport = () =>
+export const createNativeWakuTransport = (nodeKey = ownNodeKey) =>
   createWakuTransport({
     loadNode: loadWakuNative,
     network: () => ({ clusterId: WAKU_CLUSTER_ID, shard: WAKU_SHARD, shards: WAKU_SHARDS }),
-    nodeKey: async () => deriveWakuNodeKey(await getInstallDeviceId()),
+    nodeKey,
     relays: getRelays,
     relaySelector,
     refusedForGood(error) {

@@ -95,7 +95,7 @@ export interface ChatMessage {
   /** Local copies of the media: the first, and all of an album. */
   mediaUri?: string;
   mediaUris?: string[];
-  /** Copies of the sources, kept until they are uploaded. */
+  /** What is uploaded, kept until then, so that it can be sent again after the app has ended. */
   pendingMediaUris?: string[];
   /** The sequence number that sending the media took, to be used again. */
   mediaSendSeq?: number;

@@ -50,9 +50,7 @@ export function createNotifyPrefs({ settings, identity, ...ports }: NotifyPrefsP
     view.set({ prefs, isLoaded });
 
   const tellPhone = (isOwnChange: boolean): void =>
-    void ports
-      .tellPhone(isOwnChange)
-      .catch(logFailure('[notify-prefs] native flags sync failed'));
+    void ports.tellPhone(isOwnChange).catch(logFailure('[notify-prefs] native flags sync failed'));
 
   async function readCopy(did: Did): Promise<NotifyPrefs> {
     const warn = logFailure('[notify-prefs] cache read failed', { did });

@@ -57,7 +57,8 @@ export function createFcmChannel(ports: FcmChannelPorts) {
     const late = () => new Error(`getToken 超时(${TOKEN_TIMEOUT_MS}ms 未返回)`);
     try {
       const token = await limitTime(messaging.getToken(), TOKEN_TIMEOUT_MS, late);
-      if (!token) pushLog('channel', 'warn', 'getToken 返回空串，视为取 token 失败', { cat: 'config' });
+      if (!token)
+        pushLog('channel', 'warn', 'getToken 返回空串，视为取 token 失败', { cat: 'config' });
       return token;
     } catch (error) {
       const details = { cat: 'config', ctx: { err: messageOf(error) } };

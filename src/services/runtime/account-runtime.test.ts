@@ -25,6 +25,7 @@ function setUp(changed: Partial<AccountRuntimePorts> = {}) {
     syncOffline: step('sync', 0),
     markSyncedOnce: () => void steps.push('synced'),
     restoreSocialFromStore: step('restore', undefined),
+    hydrateNotifyPrefs: async () => {},
     ...changed,
   });
   return { startAccountRuntime, steps };

@@ -21,6 +21,7 @@ export interface AccountRuntimePorts {
     did: Did,
     options: { isCurrentAccount(): Promise<boolean>; blockedSnapshot: Promise<Did[]> },
   ): Promise<void>;
+  hydrateNotifyPrefs(did: Did): Promise<void>;
 }
 
 /** Brings an identity to life on this phone, as often as anybody asks. */
@@ -63,6 +64,7 @@ export function createAccountRuntime(ports: AccountRuntimePorts) {
       })
       .then(unlessOver(() => markColdStart('social')))
       .catch(logFailure('[social] 冷启动恢复联系人/群失败:'));
+    ports.hydrateNotifyPrefs(did).catch(logFailure('[notify-prefs] 启动同步失败(用本机快照):'));
   }
 
   async function switchTo(signal: AbortSignal): Promise<void> {

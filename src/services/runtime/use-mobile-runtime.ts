@@ -3,6 +3,7 @@ import type { Did } from '@/lib/did';
 import { logFailure } from '@/lib/errors';
 import { appState } from '@/platform/app-state';
 import { watchNetwork } from '@/platform/network';
+import { hasPushService } from '@/platform/push/firebase-messaging';
 import { wakuTransport } from '@/platform/waku';
 import { bindCallAccount } from '@/services/call/store/call-store';
 import { bindConferenceAccount } from '@/services/conference/invites/pending-conference-invites';
@@ -41,12 +42,19 @@ const { startAccountRuntime } = createAccountRuntime({
   loadDeviceSession: devices.loadDeviceSession,
   setBlockListGate: relayService.setBlockListGate,
   switchMessaging: () => messageRuntime.onMessageAccountChanged(wakuTransport),
+  hydrateNotifyPrefs: async (did) => (await import('@/state/notify-prefs')).hydrateNotifyPrefs(did),
 });
 
 function bindAccount(did: Did | null): void {
   bindCallAccount(did).catch(logFailure('[call] 通话运行时装配失败(不影响聊天):'));
   const text = '会议邀请监听装配失败(不影响聊天)';
   bindConferenceAccount(did).catch(logFailure(`[conference] ${text}:`));
+  bindPushes(did).catch(logFailure('[push] token 登记装配失败(收不到推送,不影响聊天):'));
+}
+
+async function bindPushes(did: Did | null): Promise<void> {
+  if (!hasPushService) return;
+  await (await import('@/services/push/registration/push-account')).bindPushes(did);
 }
 
 const runtime = createMobileRuntime({

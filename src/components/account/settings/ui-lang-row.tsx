@@ -10,10 +10,12 @@ interface Props {
   on: boolean;
   alwaysMedium?: boolean;
   last?: boolean;
+  /** Something is missing before it can be chosen. */
+  dim?: boolean;
   onPress: () => void;
 }
 
-export function UiLangRow({ native, secondary, on, alwaysMedium, last, onPress }: Props) {
+export function UiLangRow({ native, secondary, on, alwaysMedium, last, dim, onPress }: Props) {
   const isMedium = on || alwaysMedium;
   return (
     <Pressable
@@ -23,10 +25,14 @@ export function UiLangRow({ native, secondary, on, alwaysMedium, last, onPress }
       style={({ pressed }) => [styles.row, !last && styles.ruled, pressed && styles.pressed]}
     >
       <View style={styles.texts}>
-        <AppText raw style={[isMedium ? T.bodyMedium : T.body, styles.native]}>
+        <AppText
+          raw
+          numberOfLines={1}
+          style={[isMedium ? T.bodyMedium : T.body, dim ? styles.dim : styles.native]}
+        >
           {native}
         </AppText>
-        <AppText raw style={styles.secondary}>
+        <AppText raw numberOfLines={1} style={styles.secondary}>
           {secondary}
         </AppText>
       </View>
@@ -48,5 +54,6 @@ const styles = StyleSheet.create({
   pressed: { opacity: 0.6 },
   texts: { flex: 1 },
   native: { color: C.ink },
+  dim: { color: C.textSecondary },
   secondary: { ...T.tiny, color: C.textSecondary },
 });

@@ -1,5 +1,5 @@
 import wasm from '@extend-ai/react-docx/docx_wasm_bg.wasm';
-import { initWasm, wasmPackageToArrayBuffer, wasmParseDocx } from 'doc-parser';
+import { initWasm, wasmPackageToArrayBuffer, wasmParseDocx } from '@extend-ai/react-docx/parser';
 import { u16, u32, view } from '@/components/file-preview/office-engine/common';
 import { openCompoundFile } from '@/components/file-preview/office-engine/compound-file';
 

@@ -9,13 +9,13 @@ declare module '@extend-ai/react-pptx/pptx_wasm_bg.wasm' {
   export default bytes;
 }
 
-declare module 'doc-parser' {
+declare module '@extend-ai/react-docx/parser' {
   export function initWasm(wasm: Uint8Array): Promise<void>;
   export function wasmParseDocx(bytes: Uint8Array): Promise<unknown>;
   export function wasmPackageToArrayBuffer(parts: unknown): Promise<ArrayBuffer>;
 }
 
-declare module 'ppt-parser' {
+declare module '@extend-ai/react-pptx/parser' {
   import type { PresentationDocument } from '@extend-ai/react-pptx';
 
   export function initWasm(wasm: Uint8Array): Promise<void>;

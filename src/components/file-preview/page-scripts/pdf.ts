@@ -15,6 +15,9 @@ import './search';
 /** Character maps and symbol fonts as base64, by file name. The build fills it in. */
 declare const PDF_FILES: Record<string, string>;
 
+/** Browsers draw nothing larger, and phones run out of memory. */
+const MAX_SIDE = 4096;
+
 const UNSUPPORTED_LOCKS = [
   'unknown encryption method',
   'unsupported encryption algorithm',
@@ -42,7 +45,7 @@ let isDisposed = false;
 const observer = new IntersectionObserver(
   (entries) => {
     for (const { target, isIntersecting } of entries) {
-      if (isIntersecting) draw(target).catch(() => isDisposed || reportPreviewError());
+      if (isIntersecting) drawOrFail(target);
       else clear(target);
     }
   },
@@ -50,12 +53,17 @@ const observer = new IntersectionObserver(
   { root: document, rootMargin: '600px 0px' },
 );
 
+const zoomObserver = new MutationObserver(() => {
+  for (const section of drawings.keys()) drawOrFail(section);
+});
+
 async function show(): Promise<void> {
   loading.onPassword = passwords.ask;
   const book = await loading.promise;
   passwords.forget();
   for (let number = 1; number <= book.numPages && !isDisposed; number++)
     await layOut(await book.getPage(number));
+  zoomObserver.observe(root, { attributeFilter: ['style'] });
   if (!isDisposed) post({ type: 'ready' });
 }
 
@@ -80,20 +88,37 @@ function viewportOf(page: PDFPageProxy) {
   return page.getViewport({ scale: (innerWidth - 32) / width });
 }
 
+function drawOrFail(section: Element): void {
+  draw(section).catch(() => isDisposed || reportPreviewError());
+}
+
+/** The last picture stays until the new one is there. */
 async function draw(section: Element): Promise<void> {
   const page = pages.get(section);
-  if (!page || isDisposed || drawings.has(section)) return;
+  if (!page || isDisposed) return;
+  drawings.get(section)?.cancel();
   const viewport = viewportOf(page);
-  const ratio = Math.min(devicePixelRatio || 1, 2);
+  const ratio = sharpness(viewport);
   const canvas = document.createElement('canvas');
   canvas.width = Math.ceil(viewport.width * ratio);
   canvas.height = Math.ceil(viewport.height * ratio);
-  section.prepend(canvas);
   const task = page.render({ canvas, viewport, transform: [ratio, 0, 0, ratio, 0, 0] });
   drawings.set(section, task);
-  await task.promise.catch((error) => {
+  try {
+    await task.promise;
+  } catch (error) {
     if (drawings.get(section) === task) throw error;
-  });
+  }
+  if (drawings.get(section) !== task) return;
+  section.querySelector('canvas')?.remove();
+  section.prepend(canvas);
+}
+
+/** In pixels of the picture for each of the page. */
+function sharpness({ width, height }: { width: number; height: number }): number {
+  const zoom = Number(root.style.zoom) || 1;
+  const wanted = Math.min(devicePixelRatio || 1, 2) * zoom;
+  return Math.min(wanted, MAX_SIDE / width, MAX_SIDE / height);
 }
 
 /** A phone has no room for the pictures of a whole book. */
@@ -110,7 +135,9 @@ const isUnsupportedLock = ({ message = '', name = '', details = '' }) =>
   UNSUPPORTED_LOCKS.includes(message);
 
 addStyles(`
-  section { background: #fff; margin: 0 auto 12px; position: relative; }
+  section {
+    background: #fff; content-visibility: auto; margin: 0 auto 12px; position: relative;
+  }
   canvas { display: block; height: 100%; width: 100%; }
   .textLayer {
     --scale-round-x: 1px;
@@ -142,7 +169,8 @@ onDispose(() => {
   isDisposed = true;
   passwords.forget();
   observer.disconnect();
-  for (const section of [...drawings.keys()]) drawings.get(section)?.cancel();
+  zoomObserver.disconnect();
+  for (const task of drawings.values()) task.cancel();
   loading.destroy().catch(() => console.warn('PREVIEW_PDF_DISPOSE'));
 });
 show().catch((error) => {

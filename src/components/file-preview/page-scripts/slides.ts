@@ -6,7 +6,7 @@ import {
 } from '@aiden0z/pptx-renderer';
 import { fitToWidth } from './fit-width';
 import { disarmLinks, officeDocument } from './office';
-import { post, root } from './page';
+import { addStyles, post, root } from './page';
 import './search';
 
 // The recommended limit for one part would refuse a presentation with a short video.
@@ -25,4 +25,9 @@ async function show(): Promise<void> {
   post({ type: 'ready' });
 }
 
+// Slides are often dark.
+addStyles(`
+  .preview-hit { background: #fff; }
+  .preview-selected { background: #d6cfe4; }
+`);
 show().catch(reportPreviewError);

@@ -5,7 +5,7 @@ import { incomingCallHints } from './incoming-call-hints';
 /** How long a call may take to ring after its push. */
 export const RINGING_WAIT_MS = 12_000;
 
-const hasArrived = (ref: string): boolean =>
+export const hasArrived = (ref: string): boolean =>
   callRefLink(ref) !== null && !callEventIngress.holds(ref);
 
 /** Whether a banner shows a call whose invite isn't here yet. */

@@ -1,4 +1,5 @@
 import { useSyncExternalStore } from 'react';
+import { firstPageShown } from '@/platform/first-page';
 import * as prompt from '@/services/call/call-permission-prompt';
 import type { CallDeviceState } from '@/services/call/device-controller';
 import type { CallEndResult, CallState } from '@/services/call/manager/call-manager-types';
@@ -20,12 +21,12 @@ const store = createCallStore({
   redialThrottle,
   isBlocked: (did) => isBlocked(did),
   nameOf: (did) => personDisplayName(did),
-  // Nobody can change how calls ring yet.
-  ringPrefs: async () => ({ rings: true, sound: true, vibrate: true }),
+  ringPrefs: async () => (await import('@/state/notify-prefs')).ringPrefs(),
   // It reads this store too.
   readViewSources: async () =>
     (await import('@/services/call/signals/local-call-view-sources')).readViewSources(),
   async loadMachinery() {
+    await firstPageShown();
     const { createCallManager } = await import('@/services/call/call-manager');
     const runtime = await import('@/services/call/runtime/call-runtime');
     const { buildCallRuntime, teardownCallRuntime } = runtime;

@@ -150,4 +150,4 @@ export function accountLifecycleDeps(
   };
 }
 
-const loadPush = () => import('@/services/push/push-lifecycle');
+const loadPush = () => import('@/services/push/registration/push-lifecycle');

@@ -1,5 +1,6 @@
 import { useSyncExternalStore } from 'react';
 import { serverTimeNow } from '@/core/server-time';
+import { firstPageShown } from '@/platform/first-page';
 import { wasReloaded } from '@/platform/was-reloaded';
 import { sameCallRef } from '@/services/call/signals/call-ref-links';
 import { incomingCallHints } from '@/services/call/signals/incoming-call-hints';
@@ -40,7 +41,10 @@ export const {
     const { unfinishedMeeting } = await import('@/services/conference/unfinished-meeting');
     return { installConferenceLifecycle: lifecycle.installConferenceLifecycle, unfinishedMeeting };
   },
-  loadRuntime: () => import('@/services/conference/conference-runtime'),
+  async loadRuntime() {
+    await firstPageShown();
+    return import('@/services/conference/conference-runtime');
+  },
   setMeetingEndedNotifier: (notifier) => chats.setMeetingEndedNotifier(notifier),
 });
 

@@ -1,8 +1,10 @@
 import type { Did } from '@/lib/did';
 import { logFailure } from '@/lib/errors';
+import { createQueue } from '@/lib/queue';
 import type { appState } from '@/platform/app-state';
 import { acctTag } from '@/services/push/account-tag';
-import type { RegistrationResult, createTokenRegistry } from './create-token-registry';
+import type { createTokenRegistry } from './create-token-registry';
+import type { RegistrationResult } from './registration-result';
 
 const PENDING_UNBINDS_KEY = 'push.token.unbind.pending.v1';
 
@@ -37,6 +39,7 @@ interface PushLifecyclePorts {
  */
 export function createPushLifecycle(ports: PushLifecyclePorts) {
   const { registry, now } = ports;
+  const inTurn = createQueue();
   let refreshes: Promise<(() => void) | null> | null = null;
   let lastRetryAt = Number.NEGATIVE_INFINITY;
   let isRetrying = false;
@@ -53,8 +56,7 @@ export function createPushLifecycle(ports: PushLifecyclePorts) {
   async function followTokenRefreshes(): Promise<void> {
     refreshes ??= ports
       .subscribeTokenRefresh(
-        () =>
-          void registry.onPushTokenRefreshed().catch(logFailure('[push] 换发后重登记失败:')),
+        () => void registry.onPushTokenRefreshed().catch(logFailure('[push] 换发后重登记失败:')),
       )
       .catch((error) => {
         logFailure('[push] 订阅 token 换发失败(换发后将静默失效):')(error);
@@ -66,12 +68,13 @@ export function createPushLifecycle(ports: PushLifecyclePorts) {
   const readOwed = async (): Promise<Did[]> =>
     ((await ports.kvGet(PENDING_UNBINDS_KEY)) as Did[] | null | undefined) ?? [];
 
-  async function noteOwed(did: Did, isOwed: boolean): Promise<void> {
-    const owed = await readOwed();
-    if (!isOwed && !owed.includes(did)) return;
-    const others = owed.filter((other) => other !== did);
-    await ports.kvSet(PENDING_UNBINDS_KEY, isOwed ? [...others, did] : others);
-  }
+  const noteOwed = (did: Did, isOwed: boolean): Promise<void> =>
+    inTurn(async () => {
+      const owed = await readOwed();
+      if (!isOwed && !owed.includes(did)) return;
+      const others = owed.filter((other) => other !== did);
+      await ports.kvSet(PENDING_UNBINDS_KEY, isOwed ? [...others, did] : others);
+    });
 
   async function unbind(did: Did): Promise<'done' | 'retry'> {
     tellPhone(ports.currentIdentity());
@@ -158,7 +161,9 @@ export function createPushLifecycle(ports: PushLifecyclePorts) {
 
 function outcomeOf(result: RegistrationResult): 'done' | 'retry' {
   if (result.ok) return 'done';
-  const text = result.retryable ? '删除推送登记失败(网络),稍后重试:' : '删除推送登记未成功(不可重试):';
+  const text = result.retryable
+    ? '删除推送登记失败(网络),稍后重试:'
+    : '删除推送登记未成功(不可重试):';
   console.warn(`[push] ${text}`, result.reason);
   return result.retryable ? 'retry' : 'done';
 }

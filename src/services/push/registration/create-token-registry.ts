@@ -6,6 +6,13 @@ import { createQueue } from '@/lib/queue';
 import type { DeviceSession } from '@/services/e2ee/device-record';
 import { buildEncToken } from './enc-token';
 import type { PushKey, putPushToken } from './push-gateway';
+import {
+  failing,
+  giveUp,
+  type RegistrationResult,
+  resultOf,
+  tryLater,
+} from './registration-result';
 
 const PENDING_KEY = 'push.token.pending.v1';
 const DAY_MS = 24 * 60 * 60_000;
@@ -32,10 +39,6 @@ export interface PushTokenState {
   platform: string;
   channel: string;
 }
-
-export type RegistrationResult =
-  /** `skipped`: what the store has still holds. */
-  { ok: true; skipped: boolean; ver: number } | { ok: false; reason: string; retryable: boolean };
 
 export interface TokenRegistryPorts {
   loadSession(did: Did): Promise<DeviceSession | null>;
@@ -73,69 +76,51 @@ export function createTokenRegistry(ports: TokenRegistryPorts) {
   const readPending = async (): Promise<Did[]> =>
     ((await ports.kvGet(PENDING_KEY)) as Did[] | null | undefined) ?? [];
 
-  async function register(did: Did): Promise<RegistrationResult> {
+  const pendingWithout = async (did: Did): Promise<Did[]> =>
+    (await readPending()).filter((other) => bodyOf(other) !== bodyOf(did));
+
+  async function write(did: Did): Promise<{ skipped: boolean; ver: number }> {
     const did8 = shortOf(did);
     const say = (text: string) => pushLog('token', 'info', text);
 
     say(`开始登记 ${did8}… ①取设备会话`);
     const session = await ports.loadSession(did);
-    if (!session) return failed(`账户 ${did8}… 无设备会话,跳过登记`, false);
-
+    if (!session) throw giveUp(`账户 ${did8}… 无设备会话,跳过登记`);
     say(`${did8}… ②取推送 token`);
     const acquired = await ports.acquireToken();
-    if (!acquired) return failed('无可用推送通道或取 token 失败,本机降级为无推送', true);
-
+    if (!acquired) throw tryLater('无可用推送通道或取 token 失败,本机降级为无推送');
     say(`${did8}… ③取 home 分片推送公钥`);
-    let key: PushKey;
-    try {
-      key = await gateway.getPushKey(did);
-    } catch (error) {
-      return failed(`取推送公钥失败:${messageOf(error)}`, true);
-    }
+    const key = await gateway.getPushKey(did).catch(failing(tryLater, '取推送公钥失败'));
 
-    const { token, platform, channelId: channel } = acquired;
     const { deviceId } = session;
+    const { token, platform, channelId: channel } = acquired;
     const wantsVoip = acquired.voipToken && (await ports.wantsCallKit(did).catch(() => true));
-    let voipToken = wantsVoip ? acquired.voipToken : undefined;
-
+    const voipToken = wantsVoip ? acquired.voipToken : undefined;
+    const next = { token, voipToken, deviceId, platform, channel, keyId: key.keyId };
     const held = await readState(did);
     const at = now();
-    const next = { token, voipToken, deviceId, platform, channel, keyId: key.keyId };
     if (held && !isOutdated(held, next, at)) {
       say(`${did8}… 已是最新,无需重写(ver=${held.ver})`);
-      return { ok: true, skipped: true, ver: held.ver };
+      return { skipped: true, ver: held.ver };
     }
 
-    const seal = (text: string) => buildEncToken({ ...key, did, deviceId, token: text });
-    let encToken: Uint8Array;
-    try {
-      encToken = seal(token);
-    } catch (error) {
-      return failed(`封装 enc_token 失败:${messageOf(error)}`, false);
-    }
-    let encVoipToken: Uint8Array | undefined;
-    try {
-      encVoipToken = voipToken ? seal(voipToken) : undefined;
-    } catch (error) {
-      const text = `封装 enc_voip_token 失败,本轮来电走普通推送:${messageOf(error)}`;
-      pushLog('token', 'warn', text, { cat: 'bug' });
-      voipToken = undefined;
-    }
-
+    const seal = async (text: string) => buildEncToken({ ...key, did, deviceId, token: text });
+    const encToken = await seal(token).catch(failing(giveUp, '封装 enc_token 失败'));
+    const encVoipToken = voipToken ? await seal(voipToken).catch(doWithoutVoip) : undefined;
     const ver = nextVer(held, at);
     const entry = { deviceId, encToken, encVoipToken, platform, channel, callPush: true, ver };
-    try {
-      await gateway.putPushToken(session, entry);
-    } catch (error) {
-      return failed(`写入 token 登记失败:${messageOf(error)}`, true);
-    }
-    const state: PushTokenState = { ...next, voipToken, ver, notAfter: key.notAfter, at };
+    await gateway.putPushToken(session, entry).catch(failing(tryLater, '写入 token 登记失败'));
+
+    const state: PushTokenState = { ...next, ver, notAfter: key.notAfter, at };
+    if (!encVoipToken) delete state.voipToken;
     await ports.kvSet(stateKey(did), state);
     const ctx = { did: did8, ver, channel, keyId: key.keyId };
     pushLog('token', 'info', 'token 已登记', { ctx });
     registrations.tell();
-    return { ok: true, skipped: false, ver };
+    return { skipped: false, ver };
   }
+
+  const register = (did: Did): Promise<RegistrationResult> => resultOf(write(did), logRefusal);
 
   /** Those that fail for now become the new list of who is pending. */
   async function registerEach(dids: readonly Did[]): Promise<Map<Did, RegistrationResult>> {
@@ -160,25 +145,27 @@ export function createTokenRegistry(ports: TokenRegistryPorts) {
       return new Map();
     });
 
-  async function unregister(did: Did): Promise<RegistrationResult> {
+  async function takeBack(did: Did): Promise<{ skipped: boolean; ver: number }> {
     const session = await ports.loadSession(did);
-    if (!session) return failed('无设备会话,无法注销(签不了名)', false);
+    if (!session) throw giveUp('无设备会话,无法注销(签不了名)');
     const held = await readState(did);
     const { deviceId = session.deviceId, platform = '', channel = '' } = held ?? {};
     const ver = nextVer(held, now());
     const entry = { deviceId, encToken: NOTHING, platform, channel, callPush: true, ver };
-    try {
-      await gateway.putPushToken(session, entry);
-    } catch (error) {
-      return failed(`删除推送登记失败:${messageOf(error)}`, isTransient(error));
-    }
-    const pending = await readPending();
-    const rest = pending.filter((other) => bodyOf(other) !== bodyOf(did));
-    if (rest.length < pending.length) await ports.kvSet(PENDING_KEY, rest);
+    await gateway.putPushToken(session, entry).catch(async (error) => {
+      const text = `删除推送登记失败:${messageOf(error)}`;
+      if (!isTransient(error)) throw giveUp(text);
+      // The store may have got it all the same. If the identity stays, it has to register again.
+      if (held) await ports.kvSet(stateKey(did), { ...held, token: '', ver });
+      await ports.kvSet(PENDING_KEY, [...(await pendingWithout(did)), did]);
+      throw tryLater(text);
+    });
+
+    await ports.kvSet(PENDING_KEY, await pendingWithout(did));
     await ports.kvSet(stateKey(did), null);
     console.log(`[push] token 登记已注销 did=${shortOf(did)}… ver=${ver}`);
     registrations.tell();
-    return { ok: true, skipped: false, ver };
+    return { skipped: false, ver };
   }
 
   return {
@@ -203,7 +190,8 @@ export function createTokenRegistry(ports: TokenRegistryPorts) {
       }),
 
     /** Takes back what the store knows of this phone. */
-    unregisterPushToken: (did: Did): Promise<RegistrationResult> => inTurn(() => unregister(did)),
+    unregisterPushToken: (did: Did): Promise<RegistrationResult> =>
+      inTurn(() => resultOf(takeBack(did), logRefusal)),
 
     hasPendingRegistration: async (): Promise<boolean> => (await readPending()).some(isCurrent),
 
@@ -227,9 +215,12 @@ const stateKey = (did: Did): string => `push.token.state.v1.${bodyOf(did)}`;
 
 const shortOf = (did: Did): DidHex => bodyOf(did).slice(0, 8);
 
-function failed(reason: string, retryable: boolean): RegistrationResult {
+const logRefusal = (reason: string, retryable: boolean): void =>
   pushLog('token', 'warn', reason, { cat: retryable ? 'network' : 'bug' });
-  return { ok: false, reason, retryable };
+
+function doWithoutVoip(error: unknown): undefined {
+  const text = `封装 enc_voip_token 失败,本轮来电走普通推送:${messageOf(error)}`;
+  pushLog('token', 'warn', text, { cat: 'bug' });
 }
 
 /** Nobody said no for good. */

@@ -43,7 +43,11 @@ export interface PushBind {
 }
 
 export async function getPushKey(did: Did): Promise<PushKey> {
-  const { keyId = 0, pubkey: wireKey = '', notAfter = 0 } = await postStore<{
+  const {
+    keyId = 0,
+    pubkey: wireKey = '',
+    notAfter = 0,
+  } = await postStore<{
     keyId: number;
     pubkey: string;
     notAfter: number | string;

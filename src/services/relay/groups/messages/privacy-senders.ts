@@ -1,5 +1,5 @@
-import { bytesToHex } from '@noble/hashes/utils.js';
-import { CodedError } from '@/lib/errors';
+import { bytesToHex, hexToBytes } from '@noble/hashes/utils.js';
+import { CodedError, logFailure } from '@/lib/errors';
 import type { MessageRowId, SendConfirmation, TextAttempt } from '@/services/chat/chat-records';
 import type { LinkPreview } from '@/services/chat/link-preview';
 import { currentGroupKey } from '@/services/groups/keys/group-keyring';
@@ -12,6 +12,8 @@ import {
   publishPrivacyReadReceipt,
 } from '@/services/groups/wire/privacy-group-transport';
 import type { PrivacyReadMark } from '@/services/groups/wire/privacy-read-payload';
+import { devTagFor } from '@/services/push/registration/device-tag';
+import { groupAddr } from '@/services/relay/addresses';
 import type { GroupFlowPorts } from '@/services/relay/groups/group-flow-ports';
 import { asPseudonym, formerStampOf, publishText } from '@/services/relay/groups/group-sending';
 import { steppedEpochs } from '@/services/relay/groups/keys/privacy/join-epochs';
@@ -106,7 +108,10 @@ export function createPrivacySenders({ account }: Pick<GroupFlowPorts, 'account'
       if (!current) throw new CodedError('ERR_PRIVACY_READ_KEY');
       const sending = await asPseudonym(transport, identity, groupId);
       const exact = { key: current.key, epoch: current.keyEpoch, references };
-      await publishPrivacyReadReceipt(sending, marks, exact);
+      const address = bytesToHex(groupAddr(hexToBytes(groupId)));
+      const text = '取 dev_tag 失败,本条回执不带 ack_device(该设备可能重复收到推送)';
+      const deviceTag = await devTagFor(address).catch(logFailure(`[relay-service] ${text}:`));
+      await publishPrivacyReadReceipt(sending, marks, exact, deviceTag);
     },
   };
 }

@@ -1,0 +1,7 @@
+module.exports = (api) => {
+  api.cache(true);
+  return {
+    presets: [require('expo/internal/babel-preset')],
+    plugins: ['./plugins/single-icons.cjs'],
+  };
+};

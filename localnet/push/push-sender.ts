@@ -1,0 +1,144 @@
+import { directSessionId } from '@/services/account/conv-prefs/conv-session-id';
+import { acctTag } from '@/services/push/account-tag';
+import type { PushData } from '@/services/push/fcm-channel';
+import { CALL_GROUP_MSG_TYPE, CALL_MSG_TYPE } from '@/services/relay/call-signal';
+import type { Message, MessageId } from '@/services/wire/gen/common-v1-message';
+import { messageRefHex } from '@/services/wire/message-ref';
+import { MSG_TYPE } from '@/services/wire/message-types';
+import { decodePrivacyGroupMessage } from '@/services/wire/relay-codec';
+import { base64, hex } from '../fields.ts';
+import { allows, isBlocked } from '../servers/privacy.ts';
+import type { State } from '../state.ts';
+import { openToken } from './push-server.ts';
+
+const MESSAGE = '1';
+const VOICE_CALL = '2';
+const VIDEO_CALL = '3';
+
+/** Of the other types nobody needs to hear while the app is closed. */
+const KINDS: Readonly<Record<number, string>> = {
+  [MSG_TYPE.UNSPECIFIED]: MESSAGE,
+  [MSG_TYPE.HELLO]: MESSAGE,
+  [MSG_TYPE.MESSAGE]: MESSAGE,
+  [MSG_TYPE.GROUP_MESSAGE]: MESSAGE,
+  [MSG_TYPE.IMAGE]: MESSAGE,
+  [MSG_TYPE.VIDEO]: MESSAGE,
+  [MSG_TYPE.FILE]: MESSAGE,
+  [MSG_TYPE.VOICE]: MESSAGE,
+  [MSG_TYPE.INVITE_CARD]: MESSAGE,
+  [CALL_MSG_TYPE.INVITE_AUDIO]: VOICE_CALL,
+  [CALL_GROUP_MSG_TYPE.GROUP_INVITE_AUDIO]: VOICE_CALL,
+  [CALL_MSG_TYPE.INVITE_VIDEO]: VIDEO_CALL,
+  [CALL_GROUP_MSG_TYPE.GROUP_INVITE_VIDEO]: VIDEO_CALL,
+};
+
+/** A phone and the identity that wants pushes there. */
+interface Target {
+  did: string;
+  deviceId: string;
+  encToken: string;
+}
+
+/**
+ * Tells the phones of those whom a message is for that there is one, never what it says.
+ *
+ *   message ── kind ── for whom: receiver, members ── wanted? ── open the token ── push service
+ */
+export function createPushSender(
+  state: State,
+  now: () => number,
+  send: (token: string, data: PushData) => void,
+) {
+  const { members, preferences, pushBinds, pushTokens, settings } = state;
+
+  /** Whom it is for, without the sender's own devices. */
+  function targetsOf(message: Message): Target[] {
+    const [sender, receiver] = [base64(message.sender), base64(message.receiver)];
+    const groupId = state.groupAddresses.get(receiver);
+    if (!groupId) return sender === receiver ? [] : phonesOf(receiver);
+    if (state.groups.get(groupId)?.kind === 'private') return boundPhones(groupId, message);
+    return members
+      .list(groupId)
+      .filter(({ ref, status }) => status === 'MEMBER_STATUS_ACTIVE' && ref !== sender)
+      .flatMap(({ ref }) => phonesOf(ref));
+  }
+
+  const phonesOf = (did: string): Target[] =>
+    pushTokens.list(did).map(({ deviceId, encToken }) => ({ did, deviceId, encToken }));
+
+  /** Who the members are only their sealed tokens say. */
+  function boundPhones(groupId: string, { messageContent }: Message): Target[] {
+    const sender = base64(decodePrivacyGroupMessage(messageContent).signPub);
+    return pushBinds
+      .list(groupId)
+      .filter(({ signPub, notAfter }) => signPub !== sender && Number(notAfter) > now())
+      .filter(({ signPub }) => members.get(groupId, signPub)?.status === 'MEMBER_STATUS_ACTIVE')
+      .map(({ encToken }) => ({ ...openToken(state, encToken), encToken }));
+  }
+
+  function isWanted({ did, deviceId }: Target, message: Message, kind: string): boolean {
+    // Whoever has signed out there has taken the token back, also for private groups.
+    if (!pushTokens.get(did, deviceId) || state.devices.get(did, deviceId)?.revoked) return false;
+    const { notifyOn, notifyDm, notifyGroup, notifyCall } = settings.get(did) ?? { notifyOn: true };
+    const sender = base64(message.sender);
+    if (!notifyOn || isBlocked(state, did, sender)) return false;
+    if (kind !== MESSAGE) return notifyCall !== false;
+
+    const isForGroup = message.receiver.length === 32;
+    const session = isForGroup
+      ? hex(message.receiver)
+      : directSessionId(hex(Buffer.from(did, 'base64')), hex(message.sender));
+    const { muted, muteUntil } = preferences.get(did, base64(Buffer.from(session, 'hex'))) ?? {
+      muted: false,
+      muteUntil: '0',
+    };
+    if (muted && (muteUntil === '0' || now() < Number(muteUntil))) return false;
+    return isForGroup
+      ? notifyGroup !== false
+      : notifyDm !== false && allows(state, did, 'whoCanMsg', sender);
+  }
+
+  function dataFor(message: Message, kind: string): PushData {
+    const { sender, receiver, messageId, meetingGroupId } = message;
+    const groupId =
+      state.groupAddresses.get(base64(receiver)) ??
+      (meetingGroupId?.length ? base64(meetingGroupId) : '');
+    const group = state.groups.get(groupId);
+    const isNamed = sender.length === 16;
+    const texts = {
+      ...{ v: '1', kind, ts: `${now()}` },
+      ref: messageId && refOf(messageId),
+      s: isNamed && hex(sender),
+      sn: isNamed && state.profiles.get(base64(sender))?.nickname,
+      su: isNamed && state.usernames.get(base64(sender)),
+      gn: isNamed && group?.kind === 'normal' && group.name,
+    };
+    return Object.fromEntries(
+      Object.entries(texts).flatMap(([name, text]) => (text ? [[name, text]] : [])),
+    );
+  }
+
+  return {
+    announce(message: Message): void {
+      const kind = KINDS[message.messageType];
+      if (!kind) return;
+      const data = dataFor(message, kind);
+      for (const target of targetsOf(message).filter((each) => isWanted(each, message, kind))) {
+        const { token, did } = openToken(state, target.encToken);
+        send(token, { ...data, acct: acctTag(hex(Buffer.from(did, 'base64'))) });
+      }
+    },
+
+    /** Whatever it says. */
+    forge(did: string, data: PushData): void {
+      for (const { encToken } of phonesOf(did)) send(openToken(state, encToken).token, data);
+    },
+  };
+}
+
+const refOf = ({ senderDeviceId, senderSeq, groupId }: MessageId): string =>
+  messageRefHex({
+    senderDeviceId,
+    senderSeq: Number(senderSeq),
+    ...(groupId.length && { groupId }),
+  });

@@ -1,0 +1,84 @@
+import { beforeAll, beforeEach, expect, test, vi } from 'vitest';
+import AboutScreen from '@/app/about';
+import ExceptionListScreen from '@/app/exception-list';
+import PrivacyScreen from '@/app/privacy';
+import PrivacyItemScreen from '@/app/privacy-item';
+import ReadReceiptScreen from '@/app/read-receipt';
+import { CodedError } from '@/lib/errors';
+import {
+  DEFAULT_PRIVACY_PREFS,
+  getPrivacyPrefs,
+  putPrivacyPrefs,
+} from '@/services/account/privacy-requests';
+import { addContact, blockPeer } from '@/state/contacts';
+import { newDid } from './new-did';
+import { openRoutes } from './open-route';
+import { signIn } from './sign-in';
+
+vi.mock('@/services/account/privacy-requests', { spy: true });
+
+const [ME, ANN, BEN, CEM] = ['a', 'b', 'c', 'd'].map((digit) => newDid(digit)) as [
+  ...[string, string, string, string],
+];
+const Elsewhere = () => null;
+const SCREENS = {
+  './privacy.tsx': PrivacyScreen,
+  './privacy-item.tsx': PrivacyItemScreen,
+  './exception-list.tsx': ExceptionListScreen,
+  './read-receipt.tsx': ReadReceiptScreen,
+  './about.tsx': AboutScreen,
+  './push-diagnostics.tsx': Elsewhere,
+};
+
+let prefs = { ...DEFAULT_PRIVACY_PREFS, callAllowlist: [CEM] };
+
+beforeAll(async () => {
+  vi.mocked(getPrivacyPrefs).mockImplementation(async () => ({ prefs, found: true }));
+  vi.mocked(putPrivacyPrefs).mockImplementation(async (next) => {
+    prefs = next;
+    return next;
+  });
+  await signIn(ME);
+  addContact(ANN, 'Ann');
+  addContact(BEN, 'Ben');
+  blockPeer(BEN);
+});
+
+beforeEach(() => void vi.spyOn(console, 'warn').mockReturnValue());
+
+async function open(address: string) {
+  const screen = await openRoutes(SCREENS, address);
+  return { screen, row: (name: RegExp) => screen.getByRole('button', { name }) };
+}
+
+test('only chosen people may call, and those who are no contacts stay on the list', async () => {
+  const { screen, row } = await open('/privacy');
+  await row(/谁可以给我音视频/).click();
+  await screen.getByRole('radio', { name: '仅允许' }).click();
+  await row(/选择允许的人.*1 人/).click();
+  expect(screen.getByRole('checkbox', { name: 'Ben' }).query()).toBeNull();
+  await screen.getByRole('checkbox', { name: 'Ann' }).click();
+  await screen.getByRole('button', { name: '完成' }).click();
+  await expect.element(row(/选择允许的人.*2 人/)).toBeVisible();
+  await expect.poll(() => prefs).toMatchObject({ whoCanCall: 'allowlist', whoCanMsg: 'anyone' });
+  expect(prefs.callAllowlist).toEqual([CEM, ANN]);
+});
+
+test('a rule that could not be saved springs back', async () => {
+  const { screen } = await open('/privacy');
+  await screen.getByRole('button', { name: /谁可以给我发消息/ }).click();
+  vi.mocked(putPrivacyPrefs).mockRejectedValueOnce(new CodedError('ERR_NETWORK'));
+  await screen.getByRole('radio', { name: '仅联系人' }).click();
+  await expect.element(screen.getByText('保存失败，请重试')).toBeVisible();
+  await expect.element(screen.getByRole('radio', { name: '任何人' })).toBeChecked();
+});
+
+test('the version opens the diagnostics after five quick presses', async () => {
+  const { screen } = await open('/about');
+  const version = screen.getByText(/^版本/);
+  for (const count of [1, 2, 3, 4, 5]) {
+    expect(location.pathname, `before press ${count}`).toBe('/about');
+    await version.click();
+  }
+  await expect.poll(() => location.pathname).toBe('/push-diagnostics');
+});

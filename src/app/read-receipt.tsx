@@ -1,0 +1,46 @@
+import { ScrollView, StyleSheet, View } from 'react-native';
+import { AppSwitch } from '@/components/ui/app-switch';
+import { Screen } from '@/components/ui/screen';
+import { SettingsCard, SettingsNote, SettingsRow } from '@/components/ui/settings-card';
+import { Toast } from '@/components/ui/toast';
+import { useToast } from '@/hooks/use-toast';
+import { useT } from '@/i18n/i18n';
+import { updatePrivacyPrefs, usePrivacyPrefs } from '@/state/privacy-prefs';
+import { S } from '@/theme/tokens';
+
+export default function ReadReceiptScreen() {
+  const t = useT();
+  const { hideReadReceipt } = usePrivacyPrefs().prefs;
+  const [toast, showToast] = useToast(2000);
+
+  function change(isHidden: boolean): void {
+    void updatePrivacyPrefs({ hideReadReceipt: isHidden });
+    showToast(isHidden ? '已隐藏已读回执' : '已显示已读回执');
+  }
+
+  return (
+    <View style={styles.page}>
+      <Screen title="隐藏已读回执" edges={['top', 'bottom']}>
+        <ScrollView contentContainerStyle={styles.content}>
+          <SettingsCard>
+            <SettingsRow
+              label="隐藏已读回执"
+              last
+              right={
+                <AppSwitch
+                  value={hideReadReceipt}
+                  accessibilityLabel={t('隐藏已读回执')}
+                  onValueChange={change}
+                />
+              }
+            />
+          </SettingsCard>
+          <SettingsNote text="打开后，他人无法看到你的信息是否已读" />
+        </ScrollView>
+      </Screen>
+      <Toast {...toast} />
+    </View>
+  );
+}
+
+const styles = StyleSheet.create({ page: { flex: 1 }, content: { padding: S.lg } });

@@ -1,0 +1,1 @@
+export { RelayCheckScreen as default } from '@/components/diagnostics/relay-check-screen';

@@ -1,0 +1,85 @@
+import { useEffect, useRef, useState } from 'react';
+import { useT } from '@/i18n/i18n';
+import { messageOf } from '@/lib/errors';
+import { hideUrls } from '@/lib/hide-urls';
+import { useLasting } from '@/lib/use-lasting';
+import { resolveFileUri, shareFile } from '@/services/file-preview/file-access';
+import { filePreviewKind } from './file-kinds';
+import type { FilePreviewRequest } from './file-preview-provider';
+import { FilePreviewSheet } from './sheet/file-preview-sheet';
+
+interface Props {
+  request: FilePreviewRequest;
+  onClose: () => void;
+}
+
+interface LoadedFile {
+  /** Stays while the file is fetched anew. */
+  uri?: string;
+  error?: unknown;
+  isLoading: boolean;
+}
+
+/** Fetches the file that somebody has opened, shows it, and hands it to the system. */
+export function ActiveFilePreview({ request, onClose }: Props) {
+  const { sourceKey, source, name, mime, size, localUri } = request;
+  const t = useT();
+  const [file, setFile] = useState<LoadedFile>({ isLoading: true });
+  const loading = useRef<AbortController>(null);
+  const sharing = useRef<AbortController>(null);
+
+  async function load(): Promise<void> {
+    loading.current?.abort();
+    const controller = new AbortController();
+    loading.current = controller;
+    setFile(({ uri }) => ({ uri, isLoading: true }));
+    const { signal } = controller;
+    try {
+      const uri = await resolveFileUri(source, name, localUri, { signal });
+      if (!signal.aborted) setFile({ uri, isLoading: false });
+    } catch (error) {
+      if (signal.aborted) return;
+      warn('file-preview load failed', 'FILE_PREVIEW_LOAD', error);
+      setFile(({ uri }) => ({ uri, error, isLoading: false }));
+    }
+  }
+
+  /** Of an archive always the whole. */
+  async function share(): Promise<void> {
+    if (!file.uri || sharing.current) return;
+    const controller = new AbortController();
+    sharing.current = controller;
+    await shareFile(source, file.uri, name, t('文件'), mime, controller.signal).catch((error) =>
+      warn('file-preview share failed', 'FILE_PREVIEW_SHARE', error),
+    );
+    sharing.current = null;
+  }
+
+  function warn(text: string, code: string, error: unknown): void {
+    console.warn(text, { code, sourceKey, message: hideUrls(messageOf(error)) });
+  }
+
+  function end(): void {
+    loading.current?.abort();
+    sharing.current?.abort();
+  }
+
+  const lasting = useLasting({ load, end });
+  useEffect(() => {
+    void lasting.load();
+    return () => void lasting.end();
+  }, [lasting]);
+
+  return (
+    <FilePreviewSheet
+      {...{ sourceKey, name, size, onClose }}
+      kind={filePreviewKind(name, mime)}
+      uri={file.uri}
+      loading={file.isLoading}
+      error={file.error}
+      onRetry={load}
+      onShare={share}
+      onClosing={end}
+    />
+  );
+}

@@ -1,0 +1,77 @@
+import { isStorageFullError } from '@/services/media/transfer/transfer-storage';
+
+export type FilePreviewKind =
+  | 'pdf'
+  | 'doc'
+  | 'docx'
+  | 'ppt'
+  | 'pptx'
+  | 'sheet'
+  | 'text'
+  | 'zip'
+  | 'image'
+  | 'video'
+  | 'unsupported';
+
+/** No room on the device, not fetched, or fetched but impossible to show. */
+export type FilePreviewFailureReason = 'storage' | 'download' | 'preview';
+
+const BY_EXTENSION = new Map<string, FilePreviewKind>([
+  ['pdf', 'pdf'],
+  ['doc', 'doc'],
+  ['docx', 'docx'],
+  ['ppt', 'ppt'],
+  ['pptx', 'pptx'],
+  ['xls', 'sheet'],
+  ['xlsx', 'sheet'],
+  ['txt', 'text'],
+  ['zip', 'zip'],
+  ['xmind', 'zip'],
+  ['png', 'image'],
+  ['jpg', 'image'],
+  ['jpeg', 'image'],
+  ['gif', 'image'],
+  ['webp', 'image'],
+  ['mp4', 'video'],
+  ['mov', 'video'],
+  ['m4v', 'video'],
+]);
+
+const BY_MIME = new Map<string, FilePreviewKind>([
+  ['application/pdf', 'pdf'],
+  ['application/msword', 'doc'],
+  ['application/vnd.openxmlformats-officedocument.wordprocessingml.document', 'docx'],
+  ['application/vnd.ms-powerpoint', 'ppt'],
+  ['application/vnd.openxmlformats-officedocument.presentationml.presentation', 'pptx'],
+  ['application/vnd.ms-excel', 'sheet'],
+  ['application/vnd.openxmlformats-officedocument.spreadsheetml.sheet', 'sheet'],
+  ['application/zip', 'zip'],
+  ['application/x-zip-compressed', 'zip'],
+]);
+
+const BY_MIME_START: [string, FilePreviewKind][] = [
+  ['text/plain', 'text'],
+  ['image/', 'image'],
+  ['video/', 'video'],
+];
+
+/** The end of the name decides; the MIME type only where that says nothing. */
+export function filePreviewKind(name: string, mime = ''): FilePreviewKind {
+  const extension = name.slice(name.lastIndexOf('.') + 1).toLowerCase();
+  const byStart = () => BY_MIME_START.find(([start]) => mime.startsWith(start))?.[1];
+  return BY_EXTENSION.get(extension) ?? BY_MIME.get(mime) ?? byStart() ?? 'unsupported';
+}
+
+const DOWNLOAD_CODES = new Set(['ERR_FILE_LOAD', 'ERR_DOWNLOAD', 'ERR_NETWORK', 'ERR_TIMEOUT']);
+
+export function filePreviewFailureReason(error: unknown): FilePreviewFailureReason {
+  if (isStorageFullError(error)) return 'storage';
+  return DOWNLOAD_CODES.has(filePreviewErrorCode(error) ?? '') ? 'download' : 'preview';
+}
+
+/** Viewers report bare codes. */
+export function filePreviewErrorCode(error: unknown): string | undefined {
+  if (typeof error === 'string') return error;
+  const { code } = Object(error) as { code?: unknown };
+  return typeof code === 'string' ? code : undefined;
+}

@@ -1,0 +1,75 @@
+import { useEffect, useRef } from 'react';
+import { StyleSheet, type TextInput, View } from 'react-native';
+import { useCover } from '@/hooks/use-cover';
+import { useLasting } from '@/lib/use-lasting';
+import { appState } from '@/platform/app-state';
+import { keyboard } from '@/platform/input/keyboard';
+import type { PasswordPrompt } from './preview-session';
+import { PasswordCard } from './sheet/password-card';
+import { PasswordViewport, type PasswordViewportProps } from './sheet/password-viewport';
+
+interface Props extends Omit<PasswordViewportProps, 'children'> {
+  prompt: PasswordPrompt;
+  /** Whether the password was taken. */
+  onSubmit: (promptId: number, password: string) => boolean;
+  onEdit: (promptId: number) => void;
+  onCancel: () => void;
+}
+
+/** Asks for the password of a file above its preview, with the keyboard up whenever one may type. */
+export function FilePasswordDialog({ prompt, onSubmit, onEdit, onCancel, ...viewport }: Props) {
+  const { id, busy } = prompt;
+  const { closing } = viewport;
+  const cover = useCover();
+  const input = useRef<TextInput>(null);
+  /** The keyboard is on its way down: only after that does it come up again. */
+  const isKeyboardLeaving = useRef(false);
+
+  const { focus } = useLasting({
+    focus() {
+      if (!busy && !closing && appState.current === 'active') input.current?.focus();
+    },
+  });
+
+  useEffect(
+    () =>
+      keyboard.on('didHide', () => {
+        if (!isKeyboardLeaving.current) return;
+        isKeyboardLeaving.current = false;
+        focus();
+      }),
+    [focus],
+  );
+
+  // Also for the next prompt, which has another number and a field of its own.
+  useEffect(() => {
+    if (closing) {
+      isKeyboardLeaving.current = false;
+      return input.current?.blur();
+    }
+    if (busy) {
+      isKeyboardLeaving.current ||= keyboard.isVisible();
+      return keyboard.dismiss();
+    }
+    if (isKeyboardLeaving.current) return;
+    const frame = requestAnimationFrame(focus);
+    return () => cancelAnimationFrame(frame);
+  }, [id, busy, closing, focus]);
+
+  return (
+    <View ref={cover} role="dialog" style={styles.layer}>
+      <PasswordViewport {...viewport}>
+        <PasswordCard
+          key={id}
+          {...{ input, prompt, closing, onCancel }}
+          onSubmit={(password) => onSubmit(id, password)}
+          onEdit={() => onEdit(id)}
+        />
+      </PasswordViewport>
+    </View>
+  );
+}
+
+const styles = StyleSheet.create({
+  layer: { ...StyleSheet.absoluteFill, backgroundColor: 'rgba(0,0,0,0.40)', zIndex: 10 },
+});

@@ -1,0 +1,117 @@
+import { type RefObject, useRef, useState } from 'react';
+import { Pressable, ScrollView, StyleSheet, type TextInput, View } from 'react-native';
+import { PwField } from '@/components/account/pw-field';
+import type { PasswordPrompt } from '@/components/file-preview/preview-session';
+import { AppText } from '@/components/ui/app-text';
+import { ConfirmCardFrame } from '@/components/ui/confirm-dialog';
+import { LoadingRing } from '@/components/ui/loading-ring';
+import { C, S, T } from '@/theme/tokens';
+
+interface Props {
+  input: RefObject<TextInput | null>;
+  prompt: PasswordPrompt;
+  closing: boolean;
+  /** Whether the password was taken. */
+  onSubmit: (password: string) => boolean;
+  onEdit: () => void;
+  onCancel: () => void;
+}
+
+/** One for each prompt. After a wrong password it stays, with what was typed. */
+export function PasswordCard({ input, prompt, closing, onSubmit, onEdit, onCancel }: Props) {
+  const { domain, name, busy, error } = prompt;
+  const [password, setPassword] = useState('');
+  const body = useRef<ScrollView>(null);
+  const isHeld = busy || closing;
+  const canSubmit = !isHeld && password !== '';
+
+  function edit(text: string): void {
+    if (isHeld) return;
+    setPassword(text);
+    onEdit();
+  }
+
+  return (
+    <ConfirmCardFrame style={styles.card} contentStyle={styles.content}>
+      <ScrollView
+        ref={body}
+        bounces={false}
+        contentContainerStyle={styles.body}
+        keyboardShouldPersistTaps="handled"
+        // The field and what is wrong with it stay in view above a keyboard.
+        onContentSizeChange={() => body.current?.scrollToEnd({ animated: false })}
+        onLayout={() => body.current?.scrollToEnd({ animated: false })}
+        style={styles.scroll}
+      >
+        <AppText role="heading" style={styles.title}>
+          {domain.kind === 'archive' ? '输入压缩包密码' : '输入文档密码'}
+        </AppText>
+        <AppText raw numberOfLines={2} style={styles.name}>
+          {name}
+        </AppText>
+        <View style={busy && styles.busy}>
+          <PwField
+            ref={input}
+            autoComplete="off"
+            editable={!isHeld}
+            invalid={error}
+            onChange={edit}
+            onSubmitEditing={() => canSubmit && onSubmit(password)}
+            placeholder="密码"
+            value={password}
+          />
+        </View>
+        {error && (
+          <AppText role="status" style={styles.error}>
+            密码错误，请重试
+          </AppText>
+        )}
+      </ScrollView>
+      <View style={styles.actions}>
+        <Pressable role="button" disabled={closing} onPress={onCancel} style={styles.action}>
+          <AppText style={[styles.label, { color: C.textSecondary }]}>取消</AppText>
+        </Pressable>
+        <View style={styles.line} />
+        <Pressable
+          role="button"
+          aria-busy={busy}
+          disabled={!canSubmit}
+          onPress={() => onSubmit(password)}
+          style={styles.action}
+        >
+          {busy && <LoadingRing size={16} color={C.textSecondary} />}
+          <AppText style={[styles.label, { color: canSubmit ? C.inkAccent : C.textTertiary }]}>
+            {busy ? '处理中…' : '打开'}
+          </AppText>
+        </Pressable>
+      </View>
+    </ConfirmCardFrame>
+  );
+}
+
+const styles = StyleSheet.create({
+  card: { flexShrink: 1, width: '100%' },
+  content: { flexShrink: 1 },
+  scroll: { flexGrow: 0, flexShrink: 1 },
+  body: { gap: S.md, padding: S.xl },
+  title: { ...T.itemTitle, color: C.ink, textAlign: 'center' },
+  name: { ...T.caption, color: C.textSecondary, textAlign: 'center' },
+  busy: { opacity: 0.6 },
+  error: { ...T.caption, color: C.danger },
+  actions: {
+    borderTopColor: C.divider,
+    borderTopWidth: 1,
+    flexDirection: 'row',
+    flexShrink: 0,
+    minHeight: 52,
+  },
+  line: { backgroundColor: C.divider, width: 1 },
+  action: {
+    alignItems: 'center',
+    flex: 1,
+    flexDirection: 'row',
+    gap: S.xs,
+    justifyContent: 'center',
+  },
+  label: T.buttonText,
+});

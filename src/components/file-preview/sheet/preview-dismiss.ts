@@ -1,0 +1,54 @@
+import { keyboard } from '@/platform/input/keyboard';
+
+/** A keyboard that doesn't say when it has gone counts as gone then. */
+const LONGEST_HIDE_MS = 1000;
+
+/**
+ * The preview may only go when its panel has slid out and the keyboard is gone: otherwise the page
+ * behind it would jump.
+ */
+export function createPreviewDismiss(
+  onComplete: () => void,
+  isKeyboardShown: boolean,
+  port: Pick<typeof keyboard, 'isVisible' | 'on'> = keyboard,
+) {
+  let isPanelGone = false;
+  let isKeyboardGone = !isKeyboardShown && !port.isVisible();
+  let isOver = false;
+  const unsubscribe = isKeyboardGone ? undefined : port.on('didHide', keyboardGone);
+  const timer = isKeyboardGone ? undefined : setTimeout(giveUp, LONGEST_HIDE_MS);
+
+  function giveUp(): void {
+    console.warn('file-preview keyboard exit timed out', { code: 'PREVIEW_IME_HIDE_TIMEOUT' });
+    keyboardGone();
+  }
+
+  function keyboardGone(): void {
+    isKeyboardGone = true;
+    release();
+    completeIfGone();
+  }
+
+  function completeIfGone(): void {
+    if (isOver || !isPanelGone || !isKeyboardGone) return;
+    isOver = true;
+    onComplete();
+  }
+
+  function release(): void {
+    unsubscribe?.();
+    clearTimeout(timer);
+  }
+
+  return {
+    panelHidden(): void {
+      isPanelGone = true;
+      completeIfGone();
+    },
+    /** Nothing completes any more. */
+    dispose(): void {
+      isOver = true;
+      release();
+    },
+  };
+}

@@ -1,0 +1,22 @@
+export const BUTTON_HEIGHT = 50;
+export const BUTTON_GAP = 24;
+
+/** Of picture, title and description, before they are measured. */
+export const USUAL_INFO_HEIGHT = 169.6;
+
+const MOST_ABOVE = 150;
+const MOST_BELOW = 204;
+const LEAST = 16;
+
+/**
+ * The room above the picture and below the button. On a short page the one below gives way first;
+ * 0 stands for a page that isn't measured yet.
+ */
+export function previewStatusSpacing(height: number, infoHeight: number) {
+  if (height === 0) return { above: MOST_ABOVE, below: MOST_BELOW };
+  const free = height - BUTTON_HEIGHT - BUTTON_GAP - infoHeight;
+  const below = clamp(free - LEAST, MOST_BELOW);
+  return { above: clamp(free - below, MOST_ABOVE), below };
+}
+
+const clamp = (room: number, most: number) => Math.min(most, Math.max(LEAST, room));

@@ -1,0 +1,57 @@
+import { useState } from 'react';
+import type { SearchMove } from '@/components/file-preview/local-document-web-view';
+import type { SearchResult } from '@/components/file-preview/pages/document-attempt';
+import { hasPdfView } from '@/platform/views/pdf-view';
+
+const ZOOM = { least: 50, most: 200, step: 10 };
+
+const NOT_SEARCHED = {
+  query: '',
+  result: { current: 0, total: 0 } as SearchResult,
+  move: { sequence: 0, delta: 1 } as SearchMove,
+};
+
+const FRESH = {
+  isMenuOpen: false,
+  isSearching: false,
+  ...NOT_SEARCHED,
+  /** In percent. */
+  zoom: 100,
+  /** Only the web viewer of PDFs searches and zooms; it stays once it was needed. */
+  usesWebPdf: !hasPdfView,
+  /** What the viewer couldn't do. */
+  error: undefined as unknown,
+};
+
+/** How the file on the sheet is looked at. */
+export function useDocumentView() {
+  const [view, setView] = useState({ ...FRESH, attempt: 0 });
+  const change = (next: Partial<typeof FRESH>) => setView((now) => ({ ...now, ...next }));
+
+  return {
+    ...view,
+    /** For another file: a new viewer begins, and nothing of the old one stays. */
+    restart: () => setView(({ attempt }) => ({ ...FRESH, attempt: attempt + 1 })),
+    /** For the same file, which is looked at as before. */
+    retry: () => setView((now) => ({ ...now, attempt: now.attempt + 1, error: undefined })),
+    fail: (error: unknown) =>
+      change({ ...NOT_SEARCHED, error, isMenuOpen: false, isSearching: false }),
+
+    showMenu: (isMenuOpen: boolean) => change({ isMenuOpen }),
+    zoomBy: (direction: 1 | -1) =>
+      setView((now) => ({ ...now, usesWebPdf: true, zoom: zoomed(now.zoom, direction) })),
+
+    openSearch: () =>
+      change({ ...NOT_SEARCHED, isMenuOpen: false, isSearching: true, usesWebPdf: true }),
+    closeSearch: () => change({ ...NOT_SEARCHED, isSearching: false }),
+    search: (query: string) => change({ query, result: NOT_SEARCHED.result }),
+    found: (result: SearchResult) => change({ result }),
+    moveBy: (delta: 1 | -1) =>
+      setView((now) => ({ ...now, move: { sequence: now.move.sequence + 1, delta } })),
+  };
+}
+
+export type DocumentView = ReturnType<typeof useDocumentView>;
+
+const zoomed = (percent: number, direction: 1 | -1) =>
+  Math.min(ZOOM.most, Math.max(ZOOM.least, percent + direction * ZOOM.step));

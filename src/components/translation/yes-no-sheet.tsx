@@ -1,0 +1,74 @@
+import { useRef } from 'react';
+import { Pressable, StyleSheet } from 'react-native';
+import { useSafeAreaInsets } from 'react-native-safe-area-context';
+import {
+  AnimatedBottomSheet,
+  type AnimatedBottomSheetHandle,
+} from '@/components/ui/animated-bottom-sheet';
+import { AppText } from '@/components/ui/app-text';
+import { C, R, T } from '@/theme/tokens';
+
+interface Props {
+  /** Without an answer when the sheet was only closed. */
+  onEnd: (answer?: boolean) => void;
+}
+
+/** Its owner hears of the answer once it is gone. */
+export function YesNoSheet({ onEnd }: Props) {
+  const { bottom } = useSafeAreaInsets();
+  const sheet = useRef<AnimatedBottomSheetHandle>(null);
+  const answer = useRef<boolean>(undefined);
+  const close = () => sheet.current?.dismiss();
+  /** The first answer holds. */
+  function pick(isYes: boolean): void {
+    answer.current ??= isYes;
+    close();
+  }
+
+  return (
+    <AnimatedBottomSheet
+      ref={sheet}
+      visible
+      backdropColor="rgba(0, 0, 0, 0.4)"
+      fallbackHeight={130 + bottom}
+      statusBarTranslucent
+      onBackdropPress={close}
+      onRequestClose={close}
+      onDismissed={() => onEnd(answer.current)}
+      panelStyle={[styles.panel, { paddingBottom: 26 + bottom }]}
+    >
+      <Choice label="否" onPress={() => pick(false)} />
+      <Choice label="是" isRuled onPress={() => pick(true)} />
+    </AnimatedBottomSheet>
+  );
+}
+
+interface ChoiceProps {
+  label: string;
+  /** A line parts it from the one above. */
+  isRuled?: boolean;
+  onPress: () => void;
+}
+
+const Choice = ({ label, isRuled, onPress }: ChoiceProps) => (
+  <Pressable
+    role="button"
+    onPress={onPress}
+    style={({ pressed }) => [styles.choice, isRuled && styles.ruled, pressed && styles.pressed]}
+  >
+    <AppText style={styles.label}>{label}</AppText>
+  </Pressable>
+);
+
+const styles = StyleSheet.create({
+  panel: {
+    backgroundColor: C.white,
+    borderTopLeftRadius: R.xl,
+    borderTopRightRadius: R.xl,
+    overflow: 'hidden',
+  },
+  choice: { alignItems: 'center', height: 52, justifyContent: 'center' },
+  ruled: { borderTopColor: C.divider, borderTopWidth: 1 },
+  pressed: { opacity: 0.6 },
+  label: { ...T.menuItem, color: C.ink },
+});

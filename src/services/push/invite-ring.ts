@@ -1,0 +1,102 @@
+import { pushLog } from '@/diagnostics/push-diag-log';
+import { logFailure } from '@/lib/errors';
+import type { PendingConferenceInvite } from '@/services/conference/invites/pending-invite-state';
+
+const MIN_WAIT_MS = 1000;
+/** So that the invite is really over when it is looked at again. */
+const SLACK_MS = 100;
+
+interface InviteRingPorts {
+  read(): {
+    /** The invite to a group meeting that may ring now. */
+    invite: PendingConferenceInvite | null;
+    foreground: boolean;
+    /** A 1:1 call rings, and takes the ring over. */
+    preempted: boolean;
+  };
+  ring(meetingId: string): Promise<unknown>;
+  stopRing(): Promise<unknown>;
+  /** 0 once the invite is over. */
+  msUntilExpiry(invite: PendingConferenceInvite): number;
+}
+
+/**
+ * Rings for the invite to a group meeting:
+ *
+ *     idle ── an invite, the app in front ──> ringing ── answered, replaced, over ──> idle
+ *                                                └── a 1:1 call rings: it keeps the ring ──> idle
+ *
+ * `sync` is to be called whenever what it reads may have changed. Going to the background stops
+ * nothing.
+ */
+export function createInviteRing(ports: InviteRingPorts) {
+  let ringing: string | null = null;
+  let stoppedLast: string | null = null;
+  let expiry: ReturnType<typeof setTimeout> | undefined;
+
+  const note = (message: string, meetingId: string, reason?: string) =>
+    pushLog('call', 'info', message, {
+      ctx: { ...(reason && { reason }), mid: meetingId.slice(0, 8) },
+    });
+
+  function forget(): void {
+    ringing = null;
+    clearTimeout(expiry);
+    expiry = undefined;
+  }
+
+  function stop(meetingId: string, reason: string): void {
+    stoppedLast = meetingId;
+    forget();
+    note('invite ring stop', meetingId, reason);
+    ports.stopRing().catch(logFailure('[invite-ring] stopRing failed:', { mid: meetingId }));
+  }
+
+  function watchExpiry(invite: PendingConferenceInvite): void {
+    expiry ??= setTimeout(
+      () => {
+        expiry = undefined;
+        sync();
+      },
+      Math.max(ports.msUntilExpiry(invite), MIN_WAIT_MS) + SLACK_MS,
+    );
+  }
+
+  function start(invite: PendingConferenceInvite): void {
+    const { meetingId } = invite.invite;
+    ringing = meetingId;
+    stoppedLast = null;
+    watchExpiry(invite);
+    note('invite ring start', meetingId);
+    ports
+      .ring(meetingId)
+      .then(() => {
+        // It took so long to begin that it was stopped before.
+        if (stoppedLast === meetingId && ringing !== meetingId) return ports.stopRing();
+      })
+      .catch(logFailure('[invite-ring] ring failed:', { mid: meetingId }));
+  }
+
+  function sync(): void {
+    const { invite, foreground, preempted } = ports.read();
+    const meetingId = invite?.invite.meetingId;
+    if (ringing) {
+      if (preempted) {
+        note('invite ring released', ringing, 'preempted-by-1v1');
+        return forget();
+      }
+      if (invite && meetingId === ringing && !invite.autoJoin) return watchExpiry(invite);
+      const isSame = meetingId === ringing;
+      stop(ringing, isSame ? 'auto-join' : invite ? 'invite-replaced' : 'invite-gone');
+    }
+    if (invite && foreground && !preempted && !invite.autoJoin) start(invite);
+  }
+
+  return {
+    sync,
+    dispose(): void {
+      if (ringing) stop(ringing, 'dispose');
+      else forget();
+    },
+  };
+}

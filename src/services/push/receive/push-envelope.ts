@@ -1,0 +1,95 @@
+import { type Did, typedDid } from '@/lib/did';
+import type { PushData } from '@/services/push/fcm-channel';
+import type { MessageRef } from '@/services/wire/message-ref';
+
+/** A call push older than this doesn't ring any more. */
+export const CALL_RINGING_TTL_MS = 60_000;
+
+/** Whether a push may bring the call's message itself. If not, it is always fetched from the store. */
+const TAKES_CALLS_FROM_PUSHES: boolean = false;
+
+const VERSION = '1';
+const KINDS: Record<string, PushEnvelope['kind']> = { 1: 'msg', 2: 'call_audio', 3: 'call_video' };
+
+/** Who wrote or calls, as the push tells it. */
+export interface PushSender {
+  did: Did;
+  nickname?: string;
+  username?: string;
+  groupName?: string;
+}
+
+/**
+ * What a push says. On its way it is a map of texts, of which this reads, under either name:
+ *
+ *     v           "1"                        acct, a  the tag of the identity that it is for
+ *     kind, k     "1", "2", "3": see KINDS   ts, t    when it happened, in milliseconds
+ *     ref, r      of the message             s        the sender: 32 hex digits
+ *     d           the call's message         sn su gn nickname, user name, name of the group
+ */
+export interface PushEnvelope {
+  kind: 'msg' | 'call_audio' | 'call_video';
+  ref: MessageRef;
+  /** May be empty. */
+  acct: string;
+  /** 0 if it isn't known. */
+  ts: number;
+  sender: PushSender | null;
+  /** The call's message in base64. Mostly empty: then it has to be fetched. */
+  callPayload: string;
+}
+
+/** Null for what is no push of ours. Never fails. */
+export function parsePushEnvelope(data: PushData | null | undefined): PushEnvelope | null {
+  if (!data) {
+    console.warn('[push] 下发体为空，丢弃');
+    return null;
+  }
+  const either = (name: string, short: string) => data[name] || data[short] || '';
+  const [kindText, ref] = [either('kind', 'k'), either('ref', 'r')];
+  const kind = Object.hasOwn(KINDS, kindText) ? KINDS[kindText] : undefined;
+  if (!kind || !ref) {
+    const problems = [
+      ...(kind ? [] : [`kind/k(收到 ${JSON.stringify(kindText)}，期望 1|2|3)`]),
+      ...(ref ? [] : ['ref/r']),
+    ].join(' / ');
+    const keys = Object.keys(data).sort().join(', ');
+    console.warn(`[push] 下发体字段不合法，丢弃：${problems}；实际收到的键=[${keys}]`);
+    return null;
+  }
+  const version = data.v ?? '';
+  if (version !== VERSION) {
+    const versions = `收到 ${JSON.stringify(version)}，本端 ${VERSION}`;
+    console.warn(`[push] 下发体版本不认识（${versions}），按已知字段解析`);
+  }
+  const ts = Number(data.ts ?? data.t);
+  return {
+    kind,
+    ref,
+    acct: either('acct', 'a'),
+    ts: Number.isFinite(ts) ? ts : 0,
+    sender: senderOf(data),
+    callPayload: (TAKES_CALLS_FROM_PUSHES && data.d) || '',
+  };
+}
+
+function senderOf({ s, sn, su, gn }: PushData): PushSender | null {
+  const did = /^[0-9a-f]{32}$/i.test(s ?? '') ? typedDid(s ?? '') : null;
+  return (
+    did && {
+      did,
+      nickname: sn?.trim() || undefined,
+      username: su?.trim() || undefined,
+      groupName: gn?.trim() || undefined,
+    }
+  );
+}
+
+export const isCallKind = (kind: PushEnvelope['kind']): boolean => kind !== 'msg';
+
+/** Without a time, a call had better ring. */
+export function isCallExpired({ ts }: PushEnvelope, now: number): boolean {
+  if (ts > 0) return now - ts > CALL_RINGING_TTL_MS;
+  console.warn('[push] 下发体缺少可用的 ts，跳过过期判断（按未过期处理）');
+  return false;
+}

@@ -1,0 +1,111 @@
+import { expect, test, vi } from 'vitest';
+import { createSnapshot } from '@/lib/snapshot';
+import type { GroupIdentity } from '@/services/crypto';
+import { x25519KeyPair } from '@/services/crypto/primitives';
+import { genGk } from '@/services/crypto/social-crypto';
+import { createPrivacyPushBind } from './create-privacy-push-bind';
+import { createDeviceTags } from './device-tag';
+import type { PushBind } from './push-gateway';
+
+const ANN = `did:zq:${'a'.repeat(32)}`;
+const [WALKS, MASKS] = ['1'.repeat(32), '2'.repeat(32)] as const;
+const DAY = 24 * 60 * 60_000;
+const settled = () => new Promise((resolve) => setImmediate(resolve));
+
+function setUp() {
+  for (const level of ['log', 'warn'] as const) vi.spyOn(console, level).mockReturnValue();
+  const stored = new Map<string, unknown>();
+  const kvGet = async (key: string) => stored.get(key);
+  const kvSet = async (key: string, value: unknown) => void stored.set(key, value);
+  const groups = createSnapshot<readonly string[]>([WALKS]);
+  const registered = createSnapshot(0);
+  const binds: PushBind[] = [];
+  const clock = { now: 1_700_000_000_000 };
+  const acquired = { token: 'token' };
+  const { devTagFor } = createDeviceTags({ kvGet, kvSet });
+  const own = genGk();
+  const getGk = vi.fn(async (): Promise<GroupIdentity | null> => own);
+  const homeHintOf = vi.fn(async (): Promise<string | undefined> => 'shard');
+  const pubkey = x25519KeyPair().publicKey;
+  const service = createPrivacyPushBind({
+    groups: { privateGroupIds: groups.get, subscribe: groups.subscribe },
+    subscribeRegistration: registered.subscribe,
+    ...{ getGk, devTagFor, homeHintOf, kvGet, kvSet },
+    acquireToken: async () => acquired,
+    gateway: {
+      getPushKey: async () => ({ keyId: 1, pubkey, notAfter: 0 }),
+      putPushBind: async (bind) => void binds.push(bind),
+    },
+    deviceIdOf: async () => 'd'.repeat(32),
+    now: () => clock.now,
+  });
+  return {
+    ...service,
+    acquired,
+    binds,
+    clock,
+    devTagFor,
+    getGk,
+    groups,
+    homeHintOf,
+    registered,
+    stored,
+  };
+}
+
+test('a binding is renewed three days before its end, for another token and for another member', async () => {
+  const { acquired, binds, clock, getGk, registerPrivacyBind } = setUp();
+  const again = () => registerPrivacyBind(ANN, WALKS);
+  const [ver, began] = [clock.now / 1000, clock.now];
+  expect(await again()).toEqual({ ok: true, skipped: false, ver });
+  clock.now = began + 27 * DAY;
+  expect(await again()).toEqual({ ok: true, skipped: true, ver });
+  clock.now += 1;
+  expect(await again()).toEqual({ ok: true, skipped: false, ver: ver + 1 });
+  acquired.token = 'new';
+  expect(await again()).toEqual({ ok: true, skipped: false, ver: ver + 2 });
+  getGk.mockResolvedValueOnce(genGk());
+  expect(await again()).toEqual({ ok: true, skipped: false, ver: ver + 3 });
+  expect(new Set(binds.map(({ devTag }) => `${devTag}`)).size).toBe(1);
+});
+
+test('without keys of the group or a way to the own store nobody is asked', async () => {
+  const { binds, getGk, homeHintOf, registerPrivacyBind, stored } = setUp();
+  getGk.mockResolvedValueOnce(null);
+  expect(await registerPrivacyBind(ANN, WALKS)).toMatchObject({ ok: false, retryable: false });
+  expect(stored.size).toBe(0);
+  homeHintOf.mockResolvedValueOnce('');
+  expect(await registerPrivacyBind(ANN, WALKS)).toMatchObject({ ok: false, retryable: true });
+  expect(binds).toEqual([]);
+});
+
+test('groups that come later are bound too, and all of them when the token changes', async () => {
+  const { acquired, binds, followPrivateGroups, groups, registered } = setUp();
+  const end = followPrivateGroups(ANN);
+  groups.set([WALKS, MASKS]);
+  await settled();
+  expect(binds.map(({ groupId }) => groupId)).toEqual([WALKS, MASKS]);
+  acquired.token = 'new';
+  registered.set(1);
+  await settled();
+  expect(binds).toHaveLength(4);
+  end();
+  groups.set(['3'.repeat(32)]);
+  await settled();
+  expect(binds).toHaveLength(4);
+});
+
+test('a group knows the phone by one tag, which outlives the process', async () => {
+  const stored = new Map<string, unknown>([['push.devtag.v1.ab', 'F'.repeat(32)]]);
+  vi.spyOn(console, 'log').mockReturnValue();
+  const start = () =>
+    createDeviceTags({
+      kvGet: async (key) => stored.get(key),
+      kvSet: async (key, value) => void stored.set(key, value),
+    });
+  const { devTagFor } = start();
+  expect(await devTagFor('AB')).toEqual(new Uint8Array(16).fill(255));
+  const [first, second] = await Promise.all([devTagFor('cd'), devTagFor('CD')]);
+  expect(second).toEqual(first);
+  expect(await start().devTagFor('cd')).toEqual(first);
+});

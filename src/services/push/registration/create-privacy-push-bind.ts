@@ -1,0 +1,142 @@
+import { bytesToHex, hexToBytes } from '@noble/hashes/utils.js';
+import type { Did } from '@/lib/did';
+import { logFailure } from '@/lib/errors';
+import { createQueue } from '@/lib/queue';
+import type { GroupIdentity } from '@/services/crypto';
+import { groupAddr } from '@/services/relay/addresses';
+import type { PushToken } from './create-token-registry';
+import { buildEncToken } from './enc-token';
+import type { PushKey, putPushBind } from './push-gateway';
+import {
+  failing,
+  giveUp,
+  type RegistrationResult,
+  resultOf,
+  tryLater,
+} from './registration-result';
+
+const DAY_MS = 24 * 60 * 60_000;
+const VALID_MS = 30 * DAY_MS;
+const RENEW_BEFORE_MS = 3 * DAY_MS;
+
+/** Where the state for a group's address is kept, in hex. */
+export const BIND_STATE_PREFIX = 'push.bind.state.v1.';
+
+/** What the group's store last accepted. Stored as JSON. */
+export interface PushBindState {
+  token: string;
+  /** The member, in hex: another after joining anew, and for another identity on this phone. */
+  signPub?: string;
+  keyId: number;
+  ver: number;
+  /** Its end and when it was written, both in server time. */
+  notAfter: number;
+  at: number;
+}
+
+interface PrivacyBindPorts {
+  groups: { privateGroupIds(): readonly string[]; subscribe(listener: () => void): () => void };
+  /** Hears when the push token of this phone was registered anew. */
+  subscribeRegistration(listener: () => void): () => void;
+  getGk(did: Did, groupId: string): Promise<GroupIdentity | null>;
+  devTagFor(groupAddress: string): Promise<Uint8Array>;
+  acquireToken(): Promise<Pick<PushToken, 'token'> | null>;
+  gateway: { getPushKey(did: Did): Promise<PushKey>; putPushBind: typeof putPushBind };
+  /** Leads the push service to the store of that identity. */
+  homeHintOf(did: Did): Promise<string | undefined>;
+  deviceIdOf(did: Did): Promise<string | null>;
+  /** Server time. */
+  now(): number;
+  kvGet(key: string): Promise<unknown>;
+  kvSet(key: string, value: unknown): Promise<void>;
+}
+
+/**
+ * Makes the store of a private group know where pushes for a member go. It knows the member by the
+ * keys of that group only: who it is stands in the sealed token.
+ */
+export function createPrivacyPushBind({ gateway, groups, now, ...ports }: PrivacyBindPorts) {
+  async function write(did: Did, groupId: string): Promise<{ skipped: boolean; ver: number }> {
+    const identity = await ports.getGk(did, groupId);
+    if (!identity) {
+      throw giveUp(`隐私群 ${groupId.slice(0, 8)}… 无本地 gk(尚未入群或钥未到),跳过`);
+    }
+    const address = groupAddr(hexToBytes(groupId));
+    const addressHex = bytesToHex(address);
+    const devTag = await ports.devTagFor(addressHex);
+    const acquired = await ports.acquireToken();
+    if (!acquired) throw tryLater('无可用推送通道或取 token 失败');
+    const { token } = acquired;
+    const [key, homeHint] = await Promise.all([
+      gateway.getPushKey(did),
+      ports.homeHintOf(did),
+    ]).catch(failing(tryLater, '取推送公钥或 home 分片句柄失败'));
+    if (!homeHint) {
+      throw tryLater('home_hint 为空 —— push-service 将无从定位 home 分片');
+    }
+
+    const { keyId } = key;
+    const stateKey = BIND_STATE_PREFIX + addressHex;
+    const held = (await ports.kvGet(stateKey)) as PushBindState | null | undefined;
+    const at = now();
+    const { sign } = identity;
+    const next = { token, keyId, signPub: bytesToHex(sign.publicKey) };
+    if (held && isSame(held, next) && !endsSoon(held, at)) {
+      return { skipped: true, ver: held.ver };
+    }
+    const deviceId = await ports.deviceIdOf(did);
+    if (!deviceId) throw giveUp('取不到本机 device_id(无设备会话),无法封装 enc_token');
+    const seal = async () => buildEncToken({ ...key, did, deviceId, token });
+    const encToken = await seal().catch(failing(giveUp, '封装 enc_token 失败'));
+
+    const ver = held ? held.ver + 1 : Math.floor(at / 1000);
+    const notAfter = at + VALID_MS;
+    const bind = { groupAddr: address, groupId, sign, devTag, encToken, homeHint, ver, notAfter };
+    await gateway.putPushBind(bind).catch(failing(tryLater, '写入隐私群绑定失败'));
+    await ports.kvSet(stateKey, { ...next, ver, notAfter, at } satisfies PushBindState);
+    console.log(`[push] 隐私群绑定已登记 group=${addressHex.slice(0, 8)}… ver=${ver}`);
+    return { skipped: false, ver };
+  }
+
+  const register = (did: Did, groupId: string): Promise<RegistrationResult> =>
+    resultOf(write(did, groupId), (reason) => console.warn(`[push] ${reason}`));
+
+  return {
+    registerPrivacyBind: register,
+
+    /** Those that the identity is in, and those that it comes into until this is ended. */
+    followPrivateGroups(did: Did): () => void {
+      const inTurn = createQueue();
+      const tried = new Set<string>();
+      let isOver = false;
+      const bindNew = () =>
+        inTurn(async () => {
+          for (const groupId of groups.privateGroupIds()) {
+            if (isOver) return;
+            if (tried.has(groupId)) continue;
+            tried.add(groupId);
+            await register(did, groupId);
+          }
+        }).catch(logFailure('[push] 隐私群绑定失败:'));
+      const bindAll = () => {
+        tried.clear();
+        void bindNew();
+      };
+      const ends = [groups.subscribe(bindNew), ports.subscribeRegistration(bindAll)];
+      void bindNew();
+      return () => {
+        isOver = true;
+        for (const end of ends) end();
+      };
+    },
+  };
+}
+
+const isSame = (
+  held: PushBindState,
+  next: Pick<PushBindState, 'token' | 'keyId' | 'signPub'>,
+): boolean =>
+  held.token === next.token && held.keyId === next.keyId && held.signPub === next.signPub;
+
+const endsSoon = ({ notAfter }: PushBindState, at: number): boolean =>
+  notAfter > 0 && notAfter - at < RENEW_BEFORE_MS;

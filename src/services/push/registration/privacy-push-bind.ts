@@ -1,0 +1,33 @@
+import { serverTimeNow } from '@/core/server-time';
+import { didHex } from '@/lib/did';
+import { deviceSessionForDid } from '@/services/e2ee/device-session';
+import { getGk } from '@/services/groups/privacy/privacy-gk';
+import { swarmLookup } from '@/services/store/swarm-lookup';
+import { getConversations } from '@/state/chats';
+import { getMyGroup, subscribeMyGroups } from '@/state/groups';
+import { kvGet, kvSet } from '@/state/persist';
+import { createPrivacyPushBind } from './create-privacy-push-bind';
+import { devTagFor } from './device-tag';
+import { getPushKey, putPushBind } from './push-gateway';
+import { acquirePushToken, tokenRegistry } from './token-registry';
+
+export const { followPrivateGroups } = createPrivacyPushBind({
+  groups: {
+    // A group gets its conversation, which knows its kind, right after it came into this list.
+    privateGroupIds: () =>
+      getConversations().flatMap(({ kind, groupId }) =>
+        kind === 'privacy' && groupId && getMyGroup(groupId) ? [groupId] : [],
+      ),
+    subscribe: subscribeMyGroups,
+  },
+  subscribeRegistration: tokenRegistry.subscribeRegistration,
+  getGk,
+  devTagFor,
+  acquireToken: acquirePushToken,
+  gateway: { getPushKey, putPushBind },
+  homeHintOf: async (did) => (await swarmLookup('receiver', didHex(did))).shard_id,
+  deviceIdOf: async (did) => (await deviceSessionForDid(did))?.deviceId ?? null,
+  now: serverTimeNow,
+  kvGet: (key) => kvGet(key),
+  kvSet: (key, value) => kvSet(key, value),
+});

@@ -1,0 +1,60 @@
+import { messageOf } from '@/lib/errors';
+import { limitTime } from '@/lib/limit-time';
+import type { OnDeviceTranslator } from '@/platform/on-device-translation';
+import type { LanguageCode } from './language-names';
+import type { ModelCode } from './offline-languages';
+import { modelsToDownload } from './pack-rules';
+
+/** Of a single model. What is late may still arrive. */
+const PACK_DOWNLOAD_TIMEOUT_MS = 300_000;
+
+export type OfflinePackAccess = Pick<
+  OnDeviceTranslator,
+  'downloadedLanguages' | 'downloadLanguage'
+>;
+
+interface PackDownloadEvents {
+  /** With how many models there are to fetch. */
+  started(models: number): void;
+  /** With all models that the device has now. */
+  downloaded(present: ModelCode[]): void;
+  failed(): void;
+}
+
+/**
+ * Fetches what the device lacks to translate from one language into another. Never fails.
+ *
+ *     nothing is missing ─────────────────────────────────→ downloaded
+ *     started → one model after the other ────────────────→ downloaded
+ *                  └ late or refused → all there after all → downloaded
+ *                                    └ something is missing → failed
+ */
+export async function downloadPackPair(
+  access: OfflinePackAccess,
+  source: LanguageCode,
+  target: LanguageCode,
+  present: readonly ModelCode[],
+  events: PackDownloadEvents,
+): Promise<void> {
+  const needed = modelsToDownload(source, target, present);
+  // An earlier download may have ended since it was given up.
+  if (needed.length === 0) return events.downloaded([...present]);
+  events.started(needed.length);
+  try {
+    for (const model of needed) {
+      await limitTime(access.downloadLanguage(model), PACK_DOWNLOAD_TIMEOUT_MS, tooLate);
+    }
+  } catch (error) {
+    const found = await access.downloadedLanguages().catch((): ModelCode[] => []);
+    if (needed.every((model) => found.includes(model))) {
+      console.warn(`[translate-packs] 下载 Task 未按时 settle,但复查发现已下好 src=${source}`);
+      return events.downloaded(found);
+    }
+    const models = needed.join(',');
+    console.warn(`[translate-packs] 下载失败 src=${source} need=${models}:`, messageOf(error));
+    return events.failed();
+  }
+  events.downloaded(await access.downloadedLanguages().catch(() => [...present, ...needed]));
+}
+
+const tooLate = () => new Error(`下载超时(${PACK_DOWNLOAD_TIMEOUT_MS / 1000}s)`);

@@ -1,0 +1,8 @@
+import type { TranslateServiceKind } from './create-translate-preferences';
+
+/** What people call the services. */
+export const TRANSLATE_SERVICE_LABEL: Record<TranslateServiceKind, string> = {
+  pralwen: 'Kelbo 翻译',
+  thirdparty: '第三方翻译',
+  offline: '离线翻译',
+};
