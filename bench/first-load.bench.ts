@@ -1,5 +1,5 @@
 /** What the browser fetches before a new person sees the app, in compressed kilobytes. */
-import { chromium } from 'playwright';
+import { chromium, type Request } from 'playwright';
 import { settingsFor } from '../localnet/settings.ts';
 import { serveWebApp } from '../localnet/web-app.ts';
 import { buildWebApp } from '../scripts/build-web-app.ts';
@@ -29,19 +29,29 @@ await app.stop();
 
 async function firstVisit(locale: string): Promise<Map<string, number>> {
   const page = await browser.newPage({ locale, viewport: { width: 402, height: 874 } });
-  const loaded: Promise<[kind: string, kb: number]>[] = [];
-  page.on('requestfinished', (request) => {
-    const size = request.sizes().then(({ responseBodySize }) => responseBodySize / 1000);
-    loaded.push(size.then((kb) => [request.resourceType(), kb]));
-  });
+  const loaded: Request[] = [];
+  page.on('requestfinished', (request) => loaded.push(request));
   await page.goto(`http://localhost:${app.port}`);
   await page.getByRole('heading').first().waitFor();
   await page.evaluate(() => document.fonts.ready);
   await page.waitForFunction(() => [...document.images].every(({ complete }) => complete));
+
+  // Whatever is asked for once the fonts and pictures are there holds nobody up.
+  const seen = loaded.filter((request) => /font|image/.test(request.resourceType()));
+  const shownAt = Math.max(...seen.map(endOf));
   const sizes = new Map<string, number>();
-  for (const [kind, kb] of await Promise.all(loaded)) sizes.set(kind, (sizes.get(kind) ?? 0) + kb);
+  for (const request of loaded.filter((request) => request.timing().startTime < shownAt)) {
+    const kind = request.resourceType();
+    const { responseBodySize } = await request.sizes();
+    sizes.set(kind, (sizes.get(kind) ?? 0) + responseBodySize / 1000);
+  }
   await page.close();
   return sizes;
+}
+
+function endOf(request: Request): number {
+  const { startTime, responseEnd } = request.timing();
+  return startTime + responseEnd;
 }
 
 function sum(values: number[]): number {

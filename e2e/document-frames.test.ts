@@ -109,7 +109,7 @@ async function openApp() {
       await page.evaluate((text) => {
         const { say } = globalThis as unknown as { say(text: string): void };
         const place = document.querySelector('main') as HTMLElement;
-        Frames.openPageFrame(place, text, { onMessage: say, onFailure: say });
+        Frames.openPageFrame(place, new Blob([text]), { onMessage: say, onFailure: say });
       }, html);
       return said;
     },

@@ -13,6 +13,9 @@ import {
 import { join } from './headless/person.ts';
 import { test } from './kit.ts';
 
+/** Of a PDF people see the drawing; its text lies above, unseen. */
+const THERE = { state: 'attached' } as const;
+
 async function lockedArchive(): Promise<Uint8Array> {
   const zip = new ZipWriter(new Uint8ArrayWriter(), { password: PASSWORD });
   await zip.add('letters/May.pdf', new Uint8ArrayReader(pdf(WORD)));
@@ -43,6 +46,15 @@ test('received documents are read, searched, unlocked and saved', async ({
     await sheet.waitFor({ state: 'detached' });
   }
 
+  /** By its title. The mouse leaves that for the document below. */
+  async function pullDown(title: string): Promise<void> {
+    await sheet.getByText(title).hover();
+    await page.mouse.down();
+    await page.mouse.move(201, 400, { steps: 5 });
+    await page.mouse.up();
+    await sheet.waitFor({ state: 'detached' });
+  }
+
   async function unlock(): Promise<void> {
     const field = sheet.getByRole('textbox', { name: '密码' });
     await field.fill('wrong');
@@ -63,7 +75,7 @@ test('received documents are read, searched, unlocked and saved', async ({
   };
   for (const [name, bytes] of Object.entries(documents)) {
     await open(name, bytes);
-    await document.waitFor();
+    await document.waitFor(THERE);
     const [saved] = await Promise.all([page.waitForEvent('download'), button('分享').click()]);
     expect(saved.suggestedFilename()).toBe(name);
     expect(new Uint8Array(await readFile(await saved.path()))).toEqual(bytes);
@@ -72,23 +84,23 @@ test('received documents are read, searched, unlocked and saved', async ({
 
   await open('Secret.doc', await packedDocument('lockedDoc'));
   await unlock();
-  await document.waitFor();
+  await document.waitFor(THERE);
   await button('更多').click();
   await sheet.getByRole('menuitem', { name: '搜索' }).click();
   await page.keyboard.type(WORD.toLowerCase());
   await sheet.getByText(/^第 1 \/ \d+ 个结果$/).waitFor();
   await page.keyboard.press('Escape');
-  await close();
+  await pullDown('Secret');
 
   await open('Mail.zip', await lockedArchive());
   await button('查看压缩包内容').click();
   await unlock();
   await button('letters').click();
   await button('May.pdf').click();
-  await document.waitFor();
+  await document.waitFor(THERE);
   await button('返回').click();
   await button('June.txt').click();
-  await document.waitFor();
+  await document.waitFor(THERE);
   await button('返回').click();
   await button('May.pdf').waitFor();
 });

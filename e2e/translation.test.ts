@@ -3,29 +3,32 @@ import { frameContactCard } from '@/services/chat/codecs/cards';
 import { parseMention } from '@/services/chat/codecs/mentions';
 import { ownTextOf } from '@/services/chat/codecs/own-text';
 import { frameReply } from '@/services/chat/codecs/reply';
-import type { TranslatePrefs } from '@/services/translation/create-translate-preferences';
 import { WAIT_MS } from '../test/patience.ts';
 import type { Phone } from './browser-phone.ts';
 import { test } from './kit.ts';
 
 const SLOW = { timeout: WAIT_MS };
 
-/** As the app keeps them. */
-const choose = ({ page }: Phone, prefs: Partial<TranslatePrefs>) =>
-  page.evaluate(
-    (text) =>
-      new Promise<void>((resolve, reject) => {
-        const opening = indexedDB.open('key-value');
-        opening.onsuccess = () => {
-          const change = opening.result.transaction('texts', 'readwrite');
-          change.objectStore('texts').put(text, 'translate.prefs.v1');
-          change.oncomplete = () => resolve();
-          change.onerror = reject;
-        };
-        opening.onerror = reject;
-      }),
-    JSON.stringify(prefs),
-  );
+/** From the chat list and back: whatever comes in or goes out is translated from now on. */
+async function translateAll({ page, press }: Phone, asksFirst: boolean): Promise<void> {
+  const seen = { visible: true } as const;
+  const turnOn = (name: string) => page.getByRole('switch', { name }).click();
+  await page.getByRole('tab', { name: '我的' }).click();
+  await press('语言');
+  await press('聊天自动翻译');
+  await turnOn('自动翻译收到的消息');
+  await turnOn('自动翻译发出的消息');
+  await press('发出的消息翻译为');
+  await page.getByRole('radio', { name: 'Deutsch' }).filter(seen).click();
+  if (asksFirst) {
+    await press('发送确认');
+    await press('是');
+    await page.getByRole('button', { name: /发送确认.*是/ }).waitFor();
+  }
+  await press('返回');
+  await press('返回');
+  await page.getByRole('tab', { name: '聊天' }).click();
+}
 
 test('people read and write in their own languages, and servers get texts alone', async ({
   network,
@@ -47,8 +50,9 @@ test('people read and write in their own languages, and servers get texts alone'
   await ann.see('我们在哪里见面？');
   await ann.see('译自英语');
 
-  await choose(ann, { receiveOn: true, sendOn: true, sendConfirm: true, sendLang: 'de' });
-  await ann.page.reload();
+  await ann.press('返回');
+  await translateAll(ann, true);
+  await ann.press('Where do we meet?');
   const quote = { id: 'none', sender: 'Ben', digest: 'A secret' };
   say(frameReply('Good morning', quote));
   await ann.see('早上好');
@@ -88,7 +92,7 @@ test('in a group a text is translated on its way, or stays until it can be', asy
   const [cat, dan] = await Promise.all([openPhone('cat'), startPhone('dan')]);
   const [catDid] = await Promise.all([cat.signUp(), dan.create('google', 'dan@example.com')]);
   await dan.setNickname('Dan');
-  await choose(cat, { receiveOn: true, sendOn: true, sendLang: 'de' });
+  await translateAll(cat, false);
   const group = await dan.makeGroup('Sunday hikes', [catDid]);
   dan.write(group, 'Good morning');
   await cat.press('Sunday hikes');

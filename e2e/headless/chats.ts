@@ -1,8 +1,9 @@
 import type { Did } from '@/lib/did';
+import { pushBridge } from '@/services/push/push-bridge';
 import { messageRuntime } from '@/services/relay/message-runtime';
 import * as chats from '@/state/chats';
 import { isConvMuted } from '@/state/conv-prefs';
-import { dbWrite } from '@/state/db/account-db';
+import { dbWrite, getAccountDb } from '@/state/db/account-db';
 
 // What the chat screens do. In place of a peer, all take a group's id.
 
@@ -39,8 +40,11 @@ const conversationWith = (peer: Did) =>
   chats.getConversations().find(({ did, groupId }) => did === peer || groupId === peer);
 
 /** Shows the talk with the peer on the screen, which reads it. */
-export const open = (peer: Did): void =>
-  chats.setActiveConversation(conversationWith(peer)?.id ?? null);
+export async function open(peer: Did): Promise<void> {
+  const { id = null } = conversationWith(peer) ?? {};
+  chats.setActiveConversation(id);
+  if (id) await pushBridge.onEnterConversation(id);
+}
 
 export const mute = (peer: Did): void =>
   chats.setConversationMuted(conversationWith(peer)?.id ?? '', true);
@@ -74,4 +78,20 @@ export async function received(peer: Did, text: string): Promise<void> {
   });
   // The queue has written by then what was asked for before.
   await dbWrite(async () => {});
+}
+
+/** For measuring: talks with people whom nobody knows, as if they had always been there. */
+export async function fillChats(people: number, messages: number): Promise<void> {
+  const numbersUpTo = (count: number) =>
+    `WITH RECURSIVE numbers (n) AS (SELECT 1 UNION ALL SELECT n + 1 FROM numbers WHERE n < ${count})`;
+  await getAccountDb()?.execAsync(`
+    BEGIN;
+    ${numbersUpTo(people)}
+    INSERT INTO conversation (id, kind, peer_did, title_cache, last_ts, updated_at)
+      SELECT 'c' || n, 'direct', 'did:zq:' || printf('%032x', n), 'Ben ' || n, n, n FROM numbers;
+    ${numbersUpTo(messages)}
+    INSERT INTO message (id, conv_id, body, search_text, ts, created_at, order_l, order_dev, order_seq)
+      SELECT 'd1:' || n, 'c' || (1 + n % ${people}), 'Shall we meet at the station?',
+        'Shall we meet at the station?', n, n, n, 'd1', n FROM numbers;
+    COMMIT;`);
 }

@@ -2,6 +2,7 @@ import { appState } from '@/platform/app-state';
 import { setAppState } from '@/platform/app-state.node';
 import { fetchPeerCard, resolveToDid } from '@/services/contacts/contact-service';
 import { loadDeviceSession } from '@/services/e2ee/device-session';
+import { startPushes } from '@/services/push/push-background';
 import { getPrekeyBundle } from '@/services/relay/prekey-bundle';
 import { startMobileRuntime } from '@/services/runtime/use-mobile-runtime';
 import { storeListDevices } from '@/services/store/account-calls';
@@ -23,6 +24,7 @@ import * as largeFiles from './large-files.ts';
 import * as media from './media.ts';
 import * as meetings from './meetings.ts';
 import type { PhoneEvent } from './messages.ts';
+import * as notifications from './notifications.ts';
 import * as pairing from './pairing.ts';
 import * as pictures from './pictures.ts';
 import { wake } from './wake.ts';
@@ -46,6 +48,7 @@ export const commands = {
   ...calls,
   ...groups,
   ...meetings,
+  ...notifications,
   ...pairing,
   ...pictures,
   ...faults,
@@ -72,8 +75,9 @@ export const commands = {
 
 /** Begins as the app does: whoever was signed in still is. Without a screen it waits for a push. */
 export async function start(tell: (event: PhoneEvent) => void): Promise<void> {
-  if (appState.current !== 'active') return;
   watchDevice((notice) => tell({ notice }));
+  startPushes();
+  if (appState.current !== 'active') return;
   await chats.hydrateAuth();
   startMobileRuntime();
   await wake();

@@ -1,5 +1,4 @@
 import { beforeAll, beforeEach, expect, test, vi } from 'vitest';
-import { page } from 'vitest/browser';
 import LanguageScreen from '@/app/language';
 import TranslateChatScreen from '@/app/translate-chat';
 import TranslateLangScreen from '@/app/translate-lang';
@@ -69,7 +68,6 @@ test('what depends on a switch goes off with it', async () => {
   await button(/发出的消息翻译为/).click();
   await screen.getByRole('radio', { name: /English/ }).click();
   await expect.element(button(/发出的消息翻译为.*English/)).toBeVisible();
-  await page.screenshot({ path: '/tmp/diag/chat.png' });
   expect(await loadTranslatePrefs()).toMatchObject({ sendLang: 'en', sendConfirm: true });
 
   await send.click();
@@ -81,14 +79,12 @@ test('a device without a translator of its own says so and keeps its service', a
   await button(/翻译服务/).click();
   await radio(/离线翻译/).click();
   await expect.element(screen.getByText('本机不支持离线翻译')).toBeVisible();
-  await page.screenshot({ path: '/tmp/diag/refused.png' });
   await button('知道了').click();
   await expect.element(radio(/Kelbo 翻译/)).toBeChecked();
   await radio(/第三方翻译/).click();
   await expect.element(radio(/第三方翻译/)).toBeChecked();
   history.back();
   await expect.element(button(/翻译服务.*第三方翻译/)).toBeVisible();
-  await page.screenshot({ path: '/tmp/diag/language.png' });
 });
 
 test('a language that is missing on the device is fetched before it can be chosen', async () => {
@@ -96,16 +92,13 @@ test('a language that is missing on the device is fetched before it can be chose
   const { screen, button, radio } = await open('/translate-lang', { service: 'offline' });
   await radio(/日本語/).click();
   await expect.element(screen.getByText('下载 日语 语言包')).toBeVisible();
-  await page.screenshot({ path: '/tmp/diag/ask.png' });
   await button('下载').click();
   await expect.element(screen.getByText(/^下载中 \d+%$/)).toBeVisible();
-  await page.screenshot({ path: '/tmp/diag/loading.png' });
   for (const model of ['zh', 'ja']) {
     await expect.poll(() => arrivals.has(model)).toBe(true);
     arrivals.get(model)?.();
   }
   await expect.element(screen.getByText('可用')).toBeVisible();
-  await page.screenshot({ path: '/tmp/diag/ready.png' });
 
   history.back();
   await radio(/日本語/).click();

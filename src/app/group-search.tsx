@@ -8,15 +8,12 @@ import { EmptyHint } from '@/components/ui/empty-hint';
 import { Screen } from '@/components/ui/screen';
 import { StateIllustration } from '@/components/ui/state-illustration';
 import { useMessageSearch } from '@/hooks/use-message-search';
+import { usePersonAvatar, usePersonName } from '@/hooks/use-person';
 import { useT } from '@/i18n/i18n';
-import { shortDid } from '@/lib/did';
-import { personName } from '@/lib/person-name';
 import { formatListTime } from '@/lib/time-format';
 import { goBack } from '@/navigation/go-back';
 import type { MessageSearchHit } from '@/services/chat/chat-records';
 import { requestLocate, useAuth } from '@/state/chats';
-import { useContacts } from '@/state/contacts';
-import { useMyProfile } from '@/state/my-profile';
 import { STATE_ILLUSTRATION } from '@/theme/state-illustrations';
 import { C, S, T } from '@/theme/tokens';
 
@@ -68,15 +65,6 @@ interface HitListProps {
 
 function HitList({ convId, hits, keyword }: HitListProps) {
   const t = useT();
-  const { did: own } = useAuth();
-  const profile = useMyProfile();
-  const contacts = new Map(useContacts().map((contact) => [contact.did, contact]));
-
-  function open(message: string): void {
-    requestLocate(convId, message);
-    router.dismissTo({ pathname: '/group/[id]', params: { id: convId } });
-  }
-
   return (
     <FlatList
       data={hits}
@@ -88,21 +76,34 @@ function HitList({ convId, hits, keyword }: HitListProps) {
         </AppText>
       }
       ItemSeparatorComponent={Rule}
-      renderItem={({ item: { id, sender, fromMe, searchText, ts } }) => {
-        const contact = contacts.get(sender ?? '');
-        return (
-          <SearchHitRow
-            // Without an author the picture is at least the same each time.
-            did={sender ?? (fromMe ? own : id)}
-            name={fromMe ? t('我') : personName(contact, sender ? shortDid(sender) : '')}
-            avatarRef={fromMe ? profile.avatarRef : contact?.avatarRef}
-            text={searchText}
-            keyword={keyword}
-            time={formatListTime(ts)}
-            onPress={() => open(id)}
-          />
-        );
-      }}
+      renderItem={({ item }) => <Hit hit={item} convId={convId} keyword={keyword} />}
+    />
+  );
+}
+
+function Hit({ hit, convId, keyword }: Omit<HitListProps, 'hits'> & { hit: MessageSearchHit }) {
+  const { id, sender, senderSignPub, pseudonym = '', fromMe, searchText, ts } = hit;
+  const t = useT();
+  const { did: own } = useAuth();
+  const author = fromMe ? own : sender;
+  const name = usePersonName(author) || pseudonym;
+  const avatar = usePersonAvatar(author);
+
+  function open(): void {
+    requestLocate(convId, id);
+    router.dismissTo({ pathname: '/group/[id]', params: { id: convId } });
+  }
+
+  return (
+    <SearchHitRow
+      {...avatar}
+      // Without an author the picture is at least the same each time.
+      did={avatar.did || (senderSignPub ?? id)}
+      name={fromMe ? t('我') : name}
+      text={searchText}
+      keyword={keyword}
+      time={formatListTime(ts)}
+      onPress={open}
     />
   );
 }

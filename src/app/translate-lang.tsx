@@ -6,6 +6,7 @@ import { useTranslatePrefs } from '@/components/translation/use-translate-prefs'
 import { Screen } from '@/components/ui/screen';
 import { SettingsCard } from '@/components/ui/settings-card';
 import { useT } from '@/i18n/i18n';
+import { goBack } from '@/navigation/go-back';
 import { type LanguageCode, languageName } from '@/services/translation/language-names';
 import { langsForKind, toProductLang } from '@/services/translation/language-support';
 import { mlkitModelCode } from '@/services/translation/offline-languages';
@@ -32,7 +33,7 @@ export default function TranslateLangScreen() {
       const params = { dlSrc: code, dlTgt: chosen };
       router.push({ pathname: '/translate-service', params });
     } else if (await save({ [field]: code })) {
-      router.back();
+      goBack();
     }
   }
 

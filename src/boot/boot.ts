@@ -6,6 +6,7 @@ import './crypto-polyfill';
 import './relay-polyfills';
 import './media-globals';
 import './locale';
+import './push-background';
 import 'expo-router/entry';
 
 installConsoleMirror();

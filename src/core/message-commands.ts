@@ -176,8 +176,6 @@ interface IncomingCommands {
 interface StorageCommands {
   isPersistReady(): boolean;
   loadChatForDid(did: Did): Promise<void>;
-  /** For a push that wakes the app without a screen. */
-  prepareChatStorageForHeadless(did: Did): Promise<void>;
   loadOlderMessages(conversationId: string): Promise<void>;
 }
 

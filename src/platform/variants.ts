@@ -68,6 +68,8 @@ export type Variants = [
     typeof import('./push/notification-permission'),
     typeof import('./push/notification-permission.web')
   >,
+  Fits<typeof import('./push/notifications'), typeof import('./push/notifications.node')>,
+  Fits<typeof import('./push/notifications'), typeof import('./push/notifications.web')>,
   Fits<typeof import('./views/page-width'), typeof import('./views/page-width.web')>,
   Fits<typeof import('./storage/picked-files'), typeof import('./storage/picked-files.web')>,
   Fits<typeof import('./permissions'), typeof import('./permissions.node')>,

@@ -1,6 +1,7 @@
 import { serverTimeNow } from '@/core/server-clock';
 import { type Did, didHex } from '@/lib/did';
 import { logFailure } from '@/lib/errors';
+import { createSharedRuns } from '@/lib/shared-runs';
 import { isAccountEntry } from '@/services/account/account-list';
 import { AUTH_ID_KEY, AUTH_SESSION_KEY } from '@/services/account/auth-keys';
 import { createAccountRevocation, createIdentityRemoval } from './account-cleanup';
@@ -112,21 +113,28 @@ function createAuthHydration(
     context.emitAuth();
   }
 
+  async function hydrate(): Promise<void> {
+    const begun = serverTimeNow();
+    const warn = logFailure('[auth] 恢复登录状态失败:');
+    const signedIn = await readSignedIn().catch(warn);
+    if (signedIn) await restore(signedIn).catch(warn);
+    // Also after a failure: the next login would overwrite a list that nobody has read.
+    await telemetry
+      .timed('accounts', () =>
+        accounts.hydrate(context.auth().loggedIn ? (signedIn ?? null) : null),
+      )
+      .catch(warn);
+    telemetry.markHydrateSub('hydrateAuth', serverTimeNow() - begun);
+  }
+
+  const hydrations = createSharedRuns<void>();
+
   return {
-    /** Signs in at start whoever was signed in before. Never fails. */
-    async hydrateAuth(): Promise<void> {
-      const begun = serverTimeNow();
-      const warn = logFailure('[auth] 恢复登录状态失败:');
-      const signedIn = await readSignedIn().catch(warn);
-      if (signedIn) await restore(signedIn).catch(warn);
-      // Also after a failure: the next login would overwrite a list that nobody has read.
-      await telemetry
-        .timed('accounts', () =>
-          accounts.hydrate(context.auth().loggedIn ? (signedIn ?? null) : null),
-        )
-        .catch(warn);
-      telemetry.markHydrateSub('hydrateAuth', serverTimeNow() - begun);
-    },
+    /**
+     * Signs in at start whoever was signed in before. Never fails. A push may have started the app,
+     * and somebody opens it meanwhile.
+     */
+    hydrateAuth: (): Promise<void> => hydrations.run('', hydrate),
 
     /** The last signed-in identity, also after a logout. */
     async getLocalIdentity(): Promise<StoredIdentity | null> {

@@ -118,7 +118,6 @@ export const {
   appendLocalGroupSystemMessage,
 
   isPersistReady,
-  prepareChatStorageForHeadless,
   resumeOutbox,
   stopOutbox,
   flushOutbox,

@@ -5,7 +5,7 @@ export const FontFamily: typeof Phones.FontFamily = {
   regular: 'NotoSansSC-Regular, sans-serif',
   medium: 'NotoSansSC-Medium, sans-serif',
   bold: 'NotoSansSC-Bold, sans-serif',
-  monoRegular: 'RobotoMono-Regular, monospace',
-  monoMedium: 'RobotoMono-Medium, monospace',
+  monoRegular: 'RobotoMono-Regular, monospace, NotoSansSC-Regular',
+  monoMedium: 'RobotoMono-Medium, monospace, NotoSansSC-Medium',
   pwMask: 'QuendaPwMask',
 };

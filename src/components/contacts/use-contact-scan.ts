@@ -21,6 +21,9 @@ import {
   subscribeGroupInvitePreview,
 } from '@/state/group-invite-preview';
 
+/** A code that was waved away counts again once the camera hasn't seen it for so long. */
+const LOST_MS = 1500;
+
 export const leaveScanner = (): void => router.replace('/contact-add');
 
 /** Where a scanned code leads: into a group, or to a person. */
@@ -29,6 +32,7 @@ export function useContactScan() {
   const [stranger, setStranger] = useState<{ did: Did; rescan: () => void }>();
   const isOpen = useIsOpen();
   const closePreview = useRef(() => {});
+  const declined = useRef({ text: '', seenAt: 0 });
   useEffect(() => () => closePreview.current(), []);
 
   function fail(title: string, message: string, rescan: () => void): void {
@@ -38,12 +42,27 @@ export function useContactScan() {
     ]);
   }
 
-  async function openGroupInvite(invitation: GroupInvitation, rescan: () => void): Promise<void> {
+  function isStillDeclined(text: string): boolean {
+    const { text: last, seenAt } = declined.current;
+    if (text !== last || Date.now() - seenAt > LOST_MS) return false;
+    declined.current.seenAt = Date.now();
+    return true;
+  }
+
+  async function openGroupInvite(
+    invitation: GroupInvitation,
+    text: string,
+    rescan: () => void,
+  ): Promise<void> {
     try {
       const outcome = await prepareGroupInvite(invitation, { isActive: isOpen });
       if (!isOpen() || outcome === 'cancelled') return;
-      if (outcome === 'preview') closePreview.current = followPreview(rescan);
-      else if (outcome === 'approval') {
+      if (outcome === 'preview') {
+        closePreview.current = followPreview(() => {
+          declined.current = { text, seenAt: Date.now() };
+          rescan();
+        });
+      } else if (outcome === 'approval') {
         const { gid, ver } = invitation;
         router.replace({ pathname: '/group-join', params: { gid, ver: String(ver) } });
       } else fail('无法加入', INVALID_INVITE, rescan);
@@ -73,9 +92,13 @@ export function useContactScan() {
     stranger,
 
     onCode(text: string, resume: () => void): void {
+      if (isStillDeclined(text)) {
+        resume();
+        return;
+      }
       const invitation = scannedInvitation(text);
       const did = scannedDid(text);
-      if (invitation) void openGroupInvite(invitation, resume);
+      if (invitation) void openGroupInvite(invitation, text, resume);
       else if (!did) fail('二维码无效', INVALID_CARD, resume);
       else void openPerson(did, resume);
     },

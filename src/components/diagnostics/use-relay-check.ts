@@ -34,11 +34,12 @@ export function useRelayCheck() {
         },
       );
     },
-    subscribe(): void {
+    async subscribe(): Promise<void> {
       log(`subscribe ${check.topics.subscribe}`);
       try {
-        check.subscribe((payload) => log(`★ recv ${payload.length}B`));
+        const { delivering } = check.subscribe((payload) => log(`★ recv ${payload.length}B`));
         log('✓ subscribe 已发起');
+        await delivering;
       } catch (error) {
         log(`✗ subscribe: ${messageOf(error)}`);
       }
@@ -61,7 +62,7 @@ export function useRelayCheck() {
     log('=== auto-run begin ===');
     await steps.connect();
     if (check.state === 'connected') {
-      steps.subscribe();
+      await steps.subscribe();
       await steps.send();
     }
     log('=== auto-run end ===');

@@ -1,9 +1,16 @@
-import { createContext, type ReactNode, useContext, useEffect, useRef } from 'react';
-import { Toast } from '@/components/ui/toast';
-import { useToast } from '@/hooks/use-toast';
-import { useT } from '@/i18n/i18n';
-import { logFailure } from '@/lib/errors';
+import {
+  createContext,
+  lazy,
+  type ReactNode,
+  Suspense,
+  useContext,
+  useEffect,
+  useRef,
+  useState,
+  useSyncExternalStore,
+} from 'react';
 import type { FileReference } from '@/services/media/cache-keys';
+import { currentIdentityGeneration, subscribeCurrentIdentity } from '@/state/accounts';
 
 export interface FilePreviewRequest {
   /** The same for the same content. */
@@ -17,6 +24,13 @@ export interface FilePreviewRequest {
   localUri?: string;
 }
 
+/** Ends when its page or its identity does. */
+interface OpenRequest extends FilePreviewRequest {
+  id: number;
+  generation: number;
+  scopeKey: string;
+}
+
 type OpenFile = (request: FilePreviewRequest) => void;
 
 const OpenFileContext = createContext<OpenFile | null>(null);
@@ -27,48 +41,49 @@ export function useOpenFilePreview(): OpenFile {
   return open;
 }
 
+// Nobody needs the preview before the first file is opened.
+const ActiveFilePreview = lazy(async () => ({
+  default: (await import('./active-file-preview')).ActiveFilePreview,
+}));
+
 interface Props {
   /** A file belongs to the page on which it was opened. */
   scopeKey: string;
   children: ReactNode;
 }
 
-/** Fetches a file and hands it to the system, one at a time. The app itself shows none yet. */
+/** Shows received files above all pages, one at a time. */
 export function FilePreviewProvider({ scopeKey, children }: Props) {
-  const t = useT();
-  const [toast, showToast] = useToast();
-  const running = useRef<AbortController>(null);
-  useEffect(() => () => running.current?.abort(), [scopeKey]);
+  const generation = useSyncExternalStore(subscribeCurrentIdentity, currentIdentityGeneration);
+  const [request, setRequest] = useState<OpenRequest>();
+  const lastId = useRef(0);
+  const isCurrent = request?.generation === generation && request.scopeKey === scopeKey;
 
-  async function open({ source, name, mime, localUri }: FilePreviewRequest): Promise<void> {
-    if (running.current) return;
-    const controller = new AbortController();
-    const { signal } = controller;
-    running.current = controller;
-    const waiting = setTimeout(() => showToast(t('下载中'), { duration: WAITING_MS }), 300);
-    try {
-      const files = await import('@/services/file-preview/file-access');
-      const uri = await files.resolveFileUri(source, name, localUri, { signal });
-      clearTimeout(waiting);
-      showToast('', { duration: 0 });
-      await files.shareFile(source, uri, name, t('文件'), mime, signal);
-    } catch (error) {
-      if (signal.aborted) return showToast('', { duration: 0 });
-      logFailure('[file-preview] open_failed')(error);
-      showToast(t('操作失败，请重试'), { kind: 'err' });
-    } finally {
-      clearTimeout(waiting);
-      running.current = null;
-    }
+  const close = (id: number) => setRequest((held) => (held?.id === id ? undefined : held));
+
+  useEffect(() => {
+    if (!isCurrent) setRequest(undefined);
+  }, [isCurrent]);
+
+  function open(input: FilePreviewRequest): void {
+    lastId.current += 1;
+    const next = {
+      ...input,
+      scopeKey,
+      id: lastId.current,
+      generation: currentIdentityGeneration(),
+    };
+    setRequest((held) => held ?? next);
   }
 
   return (
-    <OpenFileContext value={(request) => void open(request)}>
+    <OpenFileContext value={open}>
       {children}
-      <Toast {...toast} />
+      {request && isCurrent && (
+        <Suspense>
+          <ActiveFilePreview key={request.id} request={request} onClose={() => close(request.id)} />
+        </Suspense>
+      )}
     </OpenFileContext>
   );
 }
-
-/** Until the file is there. */
-const WAITING_MS = 600_000;

@@ -11,7 +11,7 @@ export function createPreviewFolders(room: string, files: FileSystem = fileSyste
   const root = `${files.cacheFolder}${room}/`;
   const inUse = new Set<string>();
 
-  function sweep(): void {
+  function removeAbandoned(): void {
     if (!files.info(root)?.isDirectory) return;
     for (const name of files.list(root)) {
       const folder = `${root}${name}/`;
@@ -24,16 +24,23 @@ export function createPreviewFolders(room: string, files: FileSystem = fileSyste
     }
   }
 
+  /** Removes what killed apps left. Never fails. */
+  function sweep(): void {
+    try {
+      removeAbandoned();
+    } catch (error) {
+      logCleanup(error);
+    }
+  }
+
   return {
+    sweep,
+
     /** Gives its address, which ends in "/". */
     make(): string {
       const folder = `${root}${crypto.randomUUID()}/`;
       inUse.add(folder);
-      try {
-        sweep();
-      } catch (error) {
-        logCleanup(error);
-      }
+      sweep();
       files.makeFolder(folder);
       return folder;
     },

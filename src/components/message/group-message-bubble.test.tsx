@@ -67,6 +67,11 @@ test.each([
   if (face === KEY) expect(usePersonAvatar.mock.calls.flat()).not.toContain(BEN);
 });
 
+test('in a private group, one’s own reaction shows the same face as one’s texts', async () => {
+  const { faces } = await show({ ...anonymous, reactions: { me: ['👍'] } }, self);
+  expect(new Set(faces)).toEqual(new Set([KEY]));
+});
+
 test('an own text that couldn’t be sent says so', async () => {
   const { screen, onResend } = await show({ fromMe: true, status: 'failed' });
   await expect.element(screen.getByText('发送失败').last()).toBeVisible();

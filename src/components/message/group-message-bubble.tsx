@@ -63,7 +63,14 @@ export function GroupMessageBubble({
         ),
       }
     : {};
-  return <MessageBubble {...bubble} author={author} peerDid={senderDid || undefined} />;
+  return (
+    <MessageBubble
+      {...bubble}
+      author={author}
+      peerDid={senderDid || undefined}
+      selfDid={selfSignPub ?? selfDid}
+    />
+  );
 }
 
 interface AvatarSlotProps {

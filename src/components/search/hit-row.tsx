@@ -1,12 +1,10 @@
 import { router } from 'expo-router';
 import type { ReactNode } from 'react';
+import { usePersonName } from '@/hooks/use-person';
 import { useT } from '@/i18n/i18n';
-import { shortDid } from '@/lib/did';
-import { personName } from '@/lib/person-name';
 import { formatListTime } from '@/lib/time-format';
 import type { MessageSearchHit } from '@/services/chat/chat-records';
 import { requestLocate } from '@/state/chats';
-import { useContact } from '@/state/contacts';
 import { GlobalSearchRow } from './search-rows';
 
 interface Props {
@@ -22,8 +20,8 @@ interface Props {
 /** Leads to the message, and leaves the search behind. */
 export function HitRow({ hit, keyword, avatar, fallbackName, isGroup }: Props) {
   const t = useT();
-  const { convId, id, sender, fromMe, searchText, ts } = hit;
-  const author = personName(useContact(sender ?? ''), sender ? shortDid(sender) : fallbackName);
+  const { convId, id, sender, pseudonym, fromMe, searchText, ts } = hit;
+  const author = usePersonName(sender) || pseudonym || fallbackName;
 
   function open(): void {
     requestLocate(convId, id);

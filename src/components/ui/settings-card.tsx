@@ -66,7 +66,7 @@ function RowContent({
   return (
     <View style={[styles.row, { minHeight: height }]}>
       <View style={[styles.texts, dim && styles.dim]}>
-        <AppText numberOfLines={1} style={[styles.label, mutedLabel && styles.muted]}>
+        <AppText numberOfLines={2} style={[styles.label, mutedLabel && styles.muted]}>
           {label}
         </AppText>
         {sub ? (

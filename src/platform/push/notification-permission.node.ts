@@ -1,1 +1,10 @@
-export * from './notification-permission.web';
+import type * as Phones from './notification-permission';
+
+export const checkNotificationPermission: typeof Phones.checkNotificationPermission = async () =>
+  'granted';
+
+export const ensureNotificationPermission: typeof Phones.ensureNotificationPermission = async () =>
+  'granted';
+
+export const requestNotificationPermissionBestEffort: typeof Phones.requestNotificationPermissionBestEffort =
+  async () => {};

@@ -321,8 +321,11 @@ function request({ method, url, signal, headers = {}, body, onProgress }: Reques
       onProgress?.(loaded, total);
     exchange.onload = () => resolve(exchange);
     exchange.onerror = () => reject(new CodedError('ERR_NETWORK', 'No answer from the server'));
-    exchange.onabort = () => reject(signal.reason);
-    signal.addEventListener('abort', () => exchange.abort());
+    // No event tells of an end during the last `progress`.
+    signal.addEventListener('abort', () => {
+      reject(signal.reason);
+      exchange.abort();
+    });
     exchange.send(body);
   });
 }

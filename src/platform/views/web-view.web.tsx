@@ -2,7 +2,7 @@ import { useEffect, useImperativeHandle, useRef } from 'react';
 import { View } from 'react-native';
 import { messageOf } from '@/lib/errors';
 import { useLasting } from '@/lib/use-lasting';
-import { fileSystem } from '@/platform/storage/file-system';
+import { fileBlob } from '@/platform/storage/file-system.web';
 import { openPageFrame } from './page-frame.web';
 import type * as Phones from './web-view';
 
@@ -25,16 +25,14 @@ export const PageWebView: typeof Phones.PageWebView = ({
   const uri = 'uri' in page ? page.uri : undefined;
   const text = 'text' in page ? page.text : undefined;
   useEffect(() => {
-    let isGone = false;
-    async function open(): Promise<void> {
-      const html = text ?? new TextDecoder().decode(await fileSystem.readAsync(uri ?? ''));
-      if (isGone) return;
+    try {
+      const content = uri ? fileBlob(uri) : new Blob([text ?? '']);
       // In the browser a view is its element.
-      frame.current = openPageFrame(place.current as unknown as HTMLElement, html, lasting);
+      frame.current = openPageFrame(place.current as unknown as HTMLElement, content, lasting);
+    } catch (error) {
+      lasting.onFailure('load', messageOf(error));
     }
-    open().catch((error) => lasting.onFailure('load', messageOf(error)));
     return () => {
-      isGone = true;
       frame.current?.close();
       frame.current = null;
     };

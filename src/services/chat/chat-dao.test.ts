@@ -9,7 +9,6 @@ import {
   hasMessage,
   loadCallRecord,
   loadChats,
-  loadConversationShells,
   loadOlderMessages,
   PAGE,
   peerDidBySenderDevice,
@@ -189,12 +188,7 @@ test('conversations come with the latest first, those without messages last', as
   await upsertConversation(db, chat('empty', { muted: true }), 1);
   await upsertConversation(db, { ...group, messages: [text('x', 1), text('y', 8)] }, 1);
   await upsertConversation(db, chat('late', { lastReadTs: 4, messages: [text('z', 9)] }), 1);
-  const shells = await loadConversationShells(db);
-  expect(shells).toEqual([
-    chat('late', { lastReadTs: 4, hasMore: true }),
-    { ...group, hasMore: true },
-    chat('empty', { hasMore: true }),
-  ]);
+  expect(await loadChats(db)).toEqual([chat('late', { lastReadTs: 4 }), group, chat('empty')]);
 
   await setConversationMutedRow(db, 'late', true);
   await upsertConversation(db, chat('late'), 2);

@@ -97,10 +97,6 @@ function createConversationTable({ dbWrite }: ChatDaoPorts) {
         return (await Promise.all(batches.map((batch) => withPages(db, batch)))).flat();
       }),
 
-    /** Without their messages, which is quicker. */
-    loadConversationShells: (db: AccountDb): Promise<Conversation[]> =>
-      dbWrite(async () => (await conversationRows(db)).map(conversationOf)),
-
     /** Unread messages before this one. Says the same as `countsAsUnread`. */
     countUnreadBefore: (
       db: AccountDb,
@@ -386,7 +382,6 @@ export const {
   loadChats,
   loadOlderMessages,
   upsertConversation,
-  loadConversationShells,
   setConversationMutedRow,
   upsertMessage,
   insertMessages,

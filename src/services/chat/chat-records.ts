@@ -136,6 +136,9 @@ export interface MessageSearchHit {
   searchText: string;
   ts: number;
   sender?: string;
+  /** The author in a private group: signing key in hex, and pseudonym. */
+  senderSignPub?: string;
+  pseudonym?: string;
   fromMe: boolean;
 }
 

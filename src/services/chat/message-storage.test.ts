@@ -161,9 +161,9 @@ test('what comes in while the database is read joins the stored talk', async () 
   add(before, 'stored', text('3', 3));
 
   const storage = start();
-  const { state, loadChatForDid, prepareChatStorageForHeadless } = storage;
+  const { state, loadChatForDid } = storage;
   // A push wakes the app, and somebody opens it at once.
-  void prepareChatStorageForHeadless(did);
+  void loadChatForDid(did);
   add(storage, 'begun', text('2', 2));
   const loading = loadChatForDid(did);
   add(storage, 'begun', text('3', 3, { text: 'a copy' }));
@@ -321,31 +321,6 @@ test('a conversation whose write failed is known as unwritten', async () => {
   expect(isWritten()).toBe(true);
   await vi.waitFor(() => expect(isWritten()).toBe(false));
   expect(warn).toHaveBeenCalledExactlyOnceWith('[chat] 写库失败:', 'disk full');
-});
-
-test('a push without a screen prepares only the conversations', async () => {
-  const did = newDid();
-  const before = start();
-  await before.loadChatForDid(did);
-  add(before, 'a', text('1', 1));
-
-  const storage = start();
-  const { state, ports, prepareChatStorageForHeadless } = storage;
-  ports.serverTimeNow.mockReturnValueOnce(0).mockReturnValue(400);
-  const preparing = prepareChatStorageForHeadless(did);
-  expect(storage.isPersistReady()).toBe(false);
-  // Two pushes at once.
-  await prepareChatStorageForHeadless(did);
-  expect(state.conversations).toMatchObject([{ id: 'a', messages: [], hasMore: true }]);
-  await preparing;
-  expect(storage.isPersistReady()).toBe(true);
-  expect(warn).toHaveBeenCalledExactlyOnceWith(expect.stringContaining('400ms'));
-  add(storage, 'a', text('2', 2));
-  await prepareChatStorageForHeadless(newDid());
-  expect(state.ownerDid).toBe(did);
-
-  await storage.loadChatForDid(did);
-  expect(state.conversations[0]?.messages).toEqual([text('1', 1), text('2', 2)]);
 });
 
 test('older messages come a page at a time, each once', async () => {

@@ -12,12 +12,7 @@ import { isWaiting } from './message-order';
 import { createMessageWrites, type MessageWritePorts } from './tables/message-writes';
 import { unreadCountOf, watermarkFor, withUnread } from './unread';
 
-/** Taken from the time in which a call has to ring. */
-const HEADLESS_BUDGET_MS = 300;
-
-export interface MessageStoragePorts
-  extends MessageWritePorts,
-    Pick<ChatDao, 'loadChats' | 'loadConversationShells'> {
+export interface MessageStoragePorts extends MessageWritePorts, Pick<ChatDao, 'loadChats'> {
   openAccountDb(did: Did): Promise<AccountDb>;
   daoLoadOlder(
     db: AccountDb,
@@ -38,8 +33,6 @@ export function createMessageStorage(state: MessageState, ports: MessageStorageP
   const { noteStored, ...writes } = createMessageWrites(state, ports);
   const olderLoads = createSharedRuns<void>();
   let lastLoad = 0;
-  /** The conversations for a start without a screen. */
-  let preparing = Promise.resolve();
 
   async function readChats(did: Did, isCurrent: () => boolean): Promise<Conversation[]> {
     const db = await ports.openAccountDb(did);
@@ -67,22 +60,6 @@ export function createMessageStorage(state: MessageState, ports: MessageStorageP
       writes.persistConvNow(id);
       for (const message of messages) void writes.persistMsg(id, message, true);
     }
-  }
-
-  /** Nothing counts as ready meanwhile, or what comes in would start its conversation anew. */
-  async function readShells(did: Did): Promise<void> {
-    const begun = ports.serverTimeNow();
-    const load = ++lastLoad;
-    Object.assign(state, { ownerDid: did, loading: true });
-    const shells = await ports
-      .openAccountDb(did)
-      .then(ports.loadConversationShells)
-      .catch(logFailure('[chat] headless 存储准备失败(消息可能只在内存):'));
-    if (load !== lastLoad || state.ownerDid !== did) return;
-    takeOver(shells?.map(withStoredUnread) ?? []);
-    if (!shells) return;
-    state.emit();
-    reportHeadless(shells.length, ports.serverTimeNow() - begun);
   }
 
   async function readOlder(conversationId: string): Promise<void> {
@@ -128,12 +105,6 @@ export function createMessageStorage(state: MessageState, ports: MessageStorageP
       for (const { id } of state.conversations) writes.recountUnread(id);
       ports.markHydrateOffset('chatsReady');
       ports.resumeOutbox().catch(logFailure('[outbox] 恢复失败:'));
-    },
-
-    /** Enough to take in a message or a call while there is no screen. Never fails. */
-    prepareChatStorageForHeadless(did: Did): Promise<void> {
-      if (state.ownerDid === null) preparing = readShells(did);
-      return preparing;
     },
 
     /** One page. Never fails. */
@@ -182,12 +153,3 @@ function withoutTranslating<T extends Pick<Conversation, 'messages'>>(page: T): 
 
 const describe = (chats: readonly Conversation[]): string =>
   `${chats.length}conv/${chats.reduce((sum, { messages }) => sum + messages.length, 0)}msg`;
-
-function reportHeadless(count: number, ms: number): void {
-  console.log(`[chat] headless 存储就绪:${count} 个会话,用时 ${ms}ms`);
-  if (ms > HEADLESS_BUDGET_MS) {
-    console.warn(
-      `[chat] headless 存储准备用了 ${ms}ms,超过 ${HEADLESS_BUDGET_MS}ms 预算;这段时间占用来电响铃,可能接不通`,
-    );
-  }
-}

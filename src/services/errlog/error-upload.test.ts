@@ -1,8 +1,12 @@
-import { expect, test, vi } from 'vitest';
+import { expect, onTestFinished, test, vi } from 'vitest';
+import { configureBuild } from '@/core/build-config';
+import { flushLog, installAppLog, trace } from '@/diagnostics/app-log';
 import type { LogBundle } from '@/diagnostics/log-sink';
 import { generateSignerKey, signPayload } from '@/services/crypto';
 import { aDeviceSession } from '@/services/e2ee/device-session-fixture';
 import { hexToBytes } from '@/services/store/bytes';
+import { startLocalNetwork } from '../../../localnet/network';
+import { uploadErrorLogsNow } from './error-upload';
 import { createUploadIdentity } from './upload-identity';
 import { deviceIdFromPub, signedHeaders, ulid } from './upload-request';
 import {
@@ -117,4 +121,15 @@ test('the installation keeps its id, and speaks for the identity when there is o
   expect([anonymous.did, known.did]).toEqual([null, session.did]);
   expect(known.deviceId).toBe(anonymous.deviceId);
   expect(known.signerPub).toEqual(hexToBytes(session.signerPub));
+});
+
+test('the server takes what the app has logged, and gets no line twice', async () => {
+  const network = await startLocalNetwork();
+  onTestFinished(() => network.stop());
+  configureBuild(network.config);
+  installAppLog();
+  trace('relay.lost', { ms: 5 });
+  await flushLog();
+  expect(await uploadErrorLogsNow()).toBe('ok');
+  expect(await uploadErrorLogsNow()).toBe('nothing');
 });

@@ -21,7 +21,9 @@ export async function syncCallFromPush(sync: CallSync): Promise<'direct' | 'fall
     payload.length > 0 &&
     (await sync
       .ingest(payload, ref)
-      .catch(logFailure('[push/voip] direct invite ingestion failed, falling back to store pull:')));
+      .catch(
+        logFailure('[push/voip] direct invite ingestion failed, falling back to store pull:'),
+      ));
   if (!isKnown) {
     await sync.fallback(ref);
     return 'fallback';

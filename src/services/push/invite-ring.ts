@@ -80,16 +80,18 @@ export function createInviteRing(ports: InviteRingPorts) {
   function sync(): void {
     const { invite, foreground, preempted } = ports.read();
     const meetingId = invite?.invite.meetingId;
-    if (ringing) {
-      if (preempted) {
-        note('invite ring released', ringing, 'preempted-by-1v1');
-        return forget();
+    if (ringing && preempted) {
+      note('invite ring released', ringing, 'preempted-by-1v1');
+      forget();
+    } else if (invite && meetingId === ringing && !invite.autoJoin) {
+      watchExpiry(invite);
+    } else {
+      if (ringing) {
+        const isSame = meetingId === ringing;
+        stop(ringing, isSame ? 'auto-join' : invite ? 'invite-replaced' : 'invite-gone');
       }
-      if (invite && meetingId === ringing && !invite.autoJoin) return watchExpiry(invite);
-      const isSame = meetingId === ringing;
-      stop(ringing, isSame ? 'auto-join' : invite ? 'invite-replaced' : 'invite-gone');
+      if (invite && foreground && !preempted && !invite.autoJoin) start(invite);
     }
-    if (invite && foreground && !preempted && !invite.autoJoin) start(invite);
   }
 
   return {

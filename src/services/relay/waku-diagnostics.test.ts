@@ -14,13 +14,9 @@ test('the check hears itself, and its end leaves the account alone', async () =>
   const check = createWakuDiagnostics(`did:zq:${'0'.repeat(32)}`);
   const heard: number[] = [];
   await check.connect();
-  check.subscribe((payload) => heard.push(payload.length));
-  await expect
-    .poll(async () => {
-      await check.send(new Uint8Array(26));
-      return heard;
-    })
-    .toContain(26);
+  await check.subscribe((payload) => heard.push(payload.length)).delivering;
+  await check.send(new Uint8Array(26));
+  await expect.poll(() => heard).toEqual([26]);
   await check.disconnect();
   expect([check.state, wakuTransport.state]).toEqual(['closed', 'connected']);
   await wakuTransport.publish('/im/1/0x00/proto', new Uint8Array(1));

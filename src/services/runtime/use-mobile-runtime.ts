@@ -41,7 +41,10 @@ const { startAccountRuntime } = createAccountRuntime({
   },
   loadDeviceSession: devices.loadDeviceSession,
   setBlockListGate: relayService.setBlockListGate,
-  switchMessaging: () => messageRuntime.onMessageAccountChanged(wakuTransport),
+  async switchMessaging() {
+    await startPushes().catch(logFailure('[push] 通知装配失败(不影响聊天):'));
+    await messageRuntime.onMessageAccountChanged(wakuTransport);
+  },
   hydrateNotifyPrefs: async (did) => (await import('@/state/notify-prefs')).hydrateNotifyPrefs(did),
 });
 
@@ -51,6 +54,9 @@ function bindAccount(did: Did | null): void {
   bindConferenceAccount(did).catch(logFailure(`[conference] ${text}:`));
   bindPushes(did).catch(logFailure('[push] token 登记装配失败(收不到推送,不影响聊天):'));
 }
+
+/** Of what comes afterwards, the user is notified. */
+const startPushes = async () => (await import('@/services/push/push-background')).startPushes();
 
 async function bindPushes(did: Did | null): Promise<void> {
   if (!hasPushService) return;

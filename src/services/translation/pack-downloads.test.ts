@@ -1,6 +1,11 @@
 import { expect, onTestFinished, test, vi } from 'vitest';
 import { downloadPackPair } from './pack-downloads';
-import { completeObservedPacks, fakeProgressPercent, packRowsFrom } from './pack-rules';
+import {
+  completeObservedPacks,
+  fakeProgressPercent,
+  type PackDownload,
+  packRowsFrom,
+} from './pack-rules';
 
 test.each([
   [0, 1, 0],
@@ -14,8 +19,8 @@ test.each([
 
 test('languages that are ready come first, and none is translated into itself', () => {
   const downloading = { startedAt: 0, models: 1, tgt: 'zh' };
-  const downloads = new Map([
-    ['ko', { error: true as const }],
+  const downloads = new Map<string, PackDownload>([
+    ['ko', { error: true }],
     ['en', downloading],
   ]);
   const states = (present: string[]) =>

@@ -1,17 +1,18 @@
 import { useFocusEffect } from 'expo-router';
 import { useCallback, useEffect, useEffectEvent, useRef } from 'react';
+import { logFailure } from '@/lib/errors';
 import { startChatCallPrewarm } from '@/services/call/chat-call-prewarm';
 import type { Conversation } from '@/services/chat/chat-records';
 import { targetOf } from '@/services/chat/messages/message-mutations';
 import { reconcileVisibleReactions } from '@/services/chat/reconcile-reactions';
-import { onEnterConversation } from '@/services/push/push-runtime';
+import { pushBridge } from '@/services/push/push-bridge';
 import { setActiveConversation } from '@/state/chats';
 
 /** What the app does for the conversation that somebody looks at. */
 export function useOpenConversation(conversation: Conversation, awaitTyping: () => void): void {
   const { id, did } = conversation;
   useEffect(() => {
-    void onEnterConversation(id);
+    pushBridge.onEnterConversation(id).catch(logFailure('[push] 进入会话清理通知失败:'));
   }, [id]);
 
   useFocusEffect(

@@ -1,6 +1,6 @@
 // Shows one worksheet at a time as a plain table. A large one is built in small pieces, so that the
 // page goes on answering, and its first rows are there at once.
-import { read, set_cptable, utils, type WorkSheet } from '@e965/xlsx';
+import { type ParsingOptions, read, set_cptable, utils, type WorkSheet } from '@e965/xlsx';
 import * as codePages from '@e965/xlsx/dist/cpexcel.full.mjs';
 import { addStyles, documentBytes, onDispose, post, root } from './page';
 import { searchAgain } from './search';
@@ -11,6 +11,12 @@ const BATCH_MS = 8;
 /** No phone can show so large a table before the app gives up. */
 const MAX_CELLS = 2_000_000;
 
+/** Texts are made of values only where a cell is drawn. */
+const READING: ParsingOptions = {
+  ...{ type: 'array', dense: true, cellNF: true },
+  ...{ cellFormula: false, cellHTML: false, cellText: false },
+};
+
 let isDisposed = false;
 /** Of the newest worksheet; a build that finds another number stops. */
 let generation = 0;
@@ -18,7 +24,7 @@ let generation = 0;
 function show(): void {
   // Workbooks older than Excel 97 hold their texts in a code page.
   set_cptable(codePages);
-  const book = read(documentBytes(), { type: 'array', cellFormula: false, cellHTML: false });
+  const book = read(documentBytes(), READING);
   const tabs = document.createElement('nav');
   root.before(tabs);
 
@@ -80,22 +86,20 @@ function cellWith(name: 'td' | 'th', text: string): HTMLElement {
   return cell;
 }
 
-function textAt(sheet: WorkSheet, r: number, c: number): string {
-  const cell = sheet[utils.encode_cell({ r, c })];
+function textAt(sheet: WorkSheet, row: number, column: number): string {
+  const cell = sheet['!data']?.[row]?.[column];
   return cell ? utils.format_cell(cell) : '';
 }
 
 /** The range that a file states also covers empty cells with a style, often millions of them. */
 function usedRange(sheet: WorkSheet) {
-  const range = utils.decode_range(sheet['!ref'] ?? 'A1');
-  range.e = { ...range.s };
-  for (const address of Object.keys(sheet)) {
-    if (address.startsWith('!')) continue;
-    const { r, c } = utils.decode_cell(address);
-    range.e.r = Math.max(range.e.r, r);
-    range.e.c = Math.max(range.e.c, c);
-  }
-  return range;
+  const { s: first } = utils.decode_range(sheet['!ref'] ?? 'A1');
+  const rows = sheet['!data'] ?? [];
+  const width = rows.reduce((widest, row) => Math.max(widest, row?.length ?? 0), 0);
+  return {
+    s: first,
+    e: { r: Math.max(first.r, rows.length - 1), c: Math.max(first.c, width - 1) },
+  };
 }
 
 const nextTurn = () => new Promise((resolve) => setTimeout(resolve));

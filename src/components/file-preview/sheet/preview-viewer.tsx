@@ -43,7 +43,7 @@ export function PreviewViewer({ kind, size, usesWebPdf, ...file }: Props) {
         />
       );
     case 'video':
-      return <LocalVideoPreview uri={file.uri} />;
+      return <LocalVideoPreview {...file} />;
     default:
       return <UnsupportedFile name={file.name} size={size} />;
   }

@@ -19,6 +19,8 @@ export interface IncomingCallHint {
   /** Of the message with the invite. */
   ref: string;
   accountDid: Did;
+  /** Missing when the push didn't say it. */
+  callerDid?: Did;
   receivedAt: number;
   /** As the push tells it. */
   eventAt: number;

@@ -3,7 +3,8 @@ import type { Did } from '@/lib/did';
 import { type IncomingCallHint, incomingCallHints } from './incoming-call-hints';
 import { type AccountFacts, mayPresentPush, pushDeliveryStance } from './push-delivery-stance';
 
-interface CallPush extends Pick<IncomingCallHint, 'ref' | 'eventAt' | 'media' | 'source'> {
+interface CallPush
+  extends Pick<IncomingCallHint, 'ref' | 'callerDid' | 'eventAt' | 'media' | 'source'> {
   targetDid: Did;
   receivedAt?: number;
   facts: AccountFacts;

@@ -126,7 +126,7 @@ export function accountLifecycleDeps(
       unbind: async (did) => (await loadPush()).unbindPushAccount(did),
       bind: async (did) => (await loadPush()).bindPushAccount(did),
       clearNotifications: async () =>
-        (await import('@/services/push/push-runtime')).onLogoutClearNotifications(),
+        (await import('@/services/push/notif-ledger')).notifLedger.clearAllNotifications(),
     },
     secrets: {
       clearRemarkPdk,

@@ -17,6 +17,8 @@ interface HitRow {
   search_text: string | null;
   ts: number;
   sender: string | null;
+  sender_sign_pub: string | null;
+  pseudonym: string | null;
   from_me: number;
 }
 
@@ -48,7 +50,7 @@ export function createMessageSearch({ dbWrite }: MessageSearchPorts) {
       const rows = await dbWrite(() =>
         db.getAllAsync<HitRow>(
           `SELECT m.id, m.conv_id, c.peer_did, c.title_cache, m.body, m.search_text, m.ts, m.sender,
-             m.from_me
+             m.sender_sign_pub, m.pseudonym, m.from_me
            FROM message m JOIN conversation c ON c.id = m.conv_id
              ${isIndexed ? 'JOIN message_fts ON message_fts.rowid = m.rowid' : ''}
            WHERE ${isIndexed ? 'message_fts MATCH ?' : "m.search_text LIKE ? ESCAPE '\\'"}
@@ -107,6 +109,8 @@ const hitOf = (row: HitRow): MessageSearchHit => ({
   searchText: row.search_text ?? '',
   ts: row.ts,
   ...(row.sender !== null && { sender: row.sender }),
+  ...(row.sender_sign_pub && { senderSignPub: row.sender_sign_pub }),
+  ...(row.pseudonym && { pseudonym: row.pseudonym }),
   fromMe: row.from_me !== 0,
 });
 

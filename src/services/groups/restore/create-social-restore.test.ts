@@ -91,6 +91,25 @@ test('groups of the list come, those that are over go, and nobody guesses about 
   expect(ports.chats.removeGroupConversationIfEmpty.mock.calls).toEqual([['gone-1']]);
 });
 
+test('a restore that new keys of the device end in the middle keeps no group from the next one', async () => {
+  const { options, held, ports, restoreSocialFromStore } = setUp('current-4');
+  const verify = ports.refreshGroupState.getMockImplementation();
+  let asking = 0;
+  let isFirstCurrent = true;
+  // Of two that ask at once, the second finds the group changed, and can't tell.
+  ports.refreshGroupState.mockImplementation(async (groupId) => {
+    asking += 1;
+    const isAlone = asking === 1;
+    await new Promise((resolve) => setTimeout(resolve, 5));
+    asking -= 1;
+    isFirstCurrent = false;
+    return isAlone && verify ? verify(groupId) : { verdict: 'unknown' };
+  });
+  const first = { ...options, isCurrentAccount: async () => isFirstCurrent };
+  await Promise.all([restoreSocialFromStore(ME, first), restoreSocialFromStore(ME, options)]);
+  expect([...held]).toEqual(['current-4']);
+});
+
 test('a group that comes back can be seen before anybody writes in it', async () => {
   const { ports, options, restoreSocialFromStore } = setUp('current-3', 'gone-3');
   await restoreSocialFromStore(ME, options);

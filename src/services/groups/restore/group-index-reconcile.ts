@@ -3,6 +3,7 @@ import { t } from '@/i18n/i18n';
 import type { Did } from '@/lib/did';
 import { logFailure } from '@/lib/errors';
 import { inParallel } from '@/lib/in-parallel';
+import { createKeyedQueue } from '@/lib/keyed-queue';
 import { createSharedRuns } from '@/lib/shared-runs';
 import type {
   GroupIndexEntry,
@@ -60,6 +61,7 @@ export function createGroupIndexReconcile(ports: GroupIndexPorts) {
   const { groups, chats, relay, refreshGroupState, privacy } = ports;
   const pending = new Map<Did, Map<string, PendingIndexRecord>>();
   const retries = createSharedRuns<void>();
+  const inTurn = createKeyedQueue();
 
   const isHere = ({ ref }: GroupIndexEntry): boolean => !!groups.getMyGroup(ref.groupId);
 
@@ -114,8 +116,14 @@ export function createGroupIndexReconcile(ports: GroupIndexPorts) {
     );
   }
 
-  /** Whether it was decided what becomes of the entry. What fails after that waits for the next start. */
-  async function settle(task: RestoreTask, entry: GroupIndexEntry): Promise<boolean> {
+  /**
+   * Whether it was decided what becomes of the entry. What fails after that waits for the next start.
+   * Restores can overlap, and of two that look a group up at once, one can't tell.
+   */
+  const settle = (task: RestoreTask, entry: GroupIndexEntry): Promise<boolean> =>
+    inTurn(`${task.did}:${keyOf(entry)}`, async () => isHere(entry) || decide(task, entry));
+
+  async function decide(task: RestoreTask, entry: GroupIndexEntry): Promise<boolean> {
     const group = entry.ref.groupId.slice(0, 8);
     const answer = await verify(task, entry).catch(
       logFailure('[group-index] 核实失败,稍后重试', { group }),
@@ -126,7 +134,8 @@ export function createGroupIndexReconcile(ports: GroupIndexPorts) {
       );
     } else if (answer?.verdict === 'gone') await forget(task, entry);
     else return false;
-    return true;
+    // A task that is over has left everything as it was.
+    return task.isCurrent();
   }
 
   async function retry(task: RestoreTask): Promise<void> {

@@ -7,8 +7,8 @@ import { callEventIngress } from '@/services/call/signals/call-event-ingress';
 import { callRefLink, linkCallRef, sameCallRef } from '@/services/call/signals/call-ref-links';
 import { incomingCallHints } from '@/services/call/signals/incoming-call-hints';
 import { hasArrived, RINGING_WAIT_MS } from '@/services/call/signals/pushed-invites';
+import type { PushPresenter } from '@/services/push/notify/create-presenter';
 import type { PreviewLevel } from '@/services/push/notify-rules';
-import type { PushPresenter } from '@/services/push/notify/presenter-types';
 import { notificationLabel } from '@/services/push/push-labels';
 import type { MessageRef } from '@/services/wire/message-ref';
 import { boostPeerDb } from '@/state/db/db-boost';
@@ -62,7 +62,8 @@ export async function handleCallPush(
   const media = envelope.kind === 'call_video' ? 'video' : 'audio';
   const ctx = { ref: callTag(ref) };
   const isOver = () => callEventIngress.hasTerminated(callRefLink(ref) ?? '');
-  const isRejected = () => incomingCallHints.peekMatchingAction(ref, sameCallRef)?.kind === 'reject';
+  const isRejected = () =>
+    incomingCallHints.peekMatchingAction(ref, sameCallRef)?.kind === 'reject';
 
   if (sender) boostPeerDb(sender.did);
   if (isOver()) return retire(ref, ports);
@@ -88,9 +89,7 @@ export async function handleCallPush(
   if (!isRejected()) {
     const displayName = pushTitleName(sender, person);
     const label = notificationLabel({ kind: 'call', media, displayName }, preview);
-    await presenter
-      .presentCall(ref, label, { media })
-      .catch(logFailure('[push/voip] 弹来电横幅失败:'));
+    await presenter.presentCall(ref, label).catch(logFailure('[push/voip] 弹来电横幅失败:'));
   }
   if (isOver()) return retire(ref, ports);
   if (!isRejected()) await ports.ringIncoming(ref).catch(logFailure('[push/voip] 起铃失败:'));

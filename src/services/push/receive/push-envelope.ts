@@ -1,4 +1,4 @@
-import { type Did, typedDid } from '@/lib/did';
+import { canonicalDid, type Did } from '@/lib/did';
 import type { PushData } from '@/services/push/fcm-channel';
 import type { MessageRef } from '@/services/wire/message-ref';
 
@@ -74,15 +74,13 @@ export function parsePushEnvelope(data: PushData | null | undefined): PushEnvelo
 }
 
 function senderOf({ s, sn, su, gn }: PushData): PushSender | null {
-  const did = /^[0-9a-f]{32}$/i.test(s ?? '') ? typedDid(s ?? '') : null;
-  return (
-    did && {
-      did,
-      nickname: sn?.trim() || undefined,
-      username: su?.trim() || undefined,
-      groupName: gn?.trim() || undefined,
-    }
-  );
+  if (!s || !/^[0-9a-f]{32}$/i.test(s)) return null;
+  return {
+    did: canonicalDid(s),
+    nickname: sn?.trim() || undefined,
+    username: su?.trim() || undefined,
+    groupName: gn?.trim() || undefined,
+  };
 }
 
 export const isCallKind = (kind: PushEnvelope['kind']): boolean => kind !== 'msg';

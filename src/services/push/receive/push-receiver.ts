@@ -10,11 +10,11 @@ import {
 } from '@/services/call/signals/push-delivery-stance';
 import { matchAccountOrSole } from '@/services/push/account-tag';
 import type { PushData } from '@/services/push/fcm-channel';
+import type { notifLedger } from '@/services/push/notif-ledger';
+import type { PushPresenter } from '@/services/push/notify/create-presenter';
 import type { PreviewLevel } from '@/services/push/notify-rules';
-import type { PushPresenter } from '@/services/push/notify/presenter-types';
 import { notificationLabel } from '@/services/push/push-labels';
 import { receiptFailure, receiptRef, receiptTrace } from '@/services/relay/receipt-trace';
-import type { MessageRef } from '@/services/wire/message-ref';
 import { isCallKind, type PushEnvelope, parsePushEnvelope } from './push-envelope';
 import { pushTitleName } from './push-title-name';
 
@@ -46,11 +46,8 @@ export interface PushReceivePorts {
   /** The call is for nobody here. */
   onUnroutableCall(envelope: PushEnvelope): void;
   presenter: Pick<PushPresenter, 'present' | 'dismiss'>;
-  /** Whether the message was notified before, on whatever road it came. */
-  seen(ref: MessageRef): Promise<boolean>;
-  markSeen(ref: MessageRef): Promise<void>;
-  /** The notification goes when that conversation is opened. */
-  onSessionResolved(ref: MessageRef, sessionId: string): Promise<void>;
+  /** Knows what was notified before, on whatever road it came. */
+  ledger: Pick<typeof notifLedger, 'recordNotified' | 'attachSession'>;
 }
 
 export interface PushReceiveResult {
@@ -95,10 +92,9 @@ export async function handlePushMessage(
   const stance = pushDeliveryStance(await ports.accountFacts(), target);
   mark('account_ready', { stance });
   if (!mayPresentPush(stance)) return skip(`消息推送不归当前身份（${stance}）`);
-  if (await ports.seen(ref)) {
+  if (!(await ports.ledger.recordNotified(ref))) {
     return skip(`msg_ref 已处理过，跳过（ref=${ref.slice(0, 12)}…）`);
   }
-  await ports.markSeen(ref);
   return notify(envelope, target, ports);
 }
 
@@ -108,7 +104,7 @@ async function notify(
   ports: PushReceivePorts,
 ): Promise<PushReceiveResult> {
   const { ref, sender } = envelope;
-  const { presenter } = ports;
+  const { presenter, ledger } = ports;
   if (ports.isForeground()) {
     await syncQuietly(envelope, target, ports);
     return done('foreground');
@@ -123,7 +119,7 @@ async function notify(
   }
   const person = sender && (await ports.localPerson(target, sender.did).catch(() => null));
   const label = notificationLabel(
-    { kind: 'msg', scope: 'direct', displayName: pushTitleName(sender, person) },
+    { kind: 'msg', displayName: pushTitleName(sender, person) },
     await ports.previewLevel(target),
   );
   const present = (failure: string) => presenter.present(ref, label).catch(logFailure(failure));
@@ -147,7 +143,8 @@ async function notify(
     console.log(`[push] ${counts}，标题保持 App 名`);
     return done('presented');
   }
-  await ports.onSessionResolved(ref, session).catch(logFailure('[push] 回填会话失败:'));
+  // Opening the conversation then takes the notification away.
+  await ledger.attachSession(ref, session).catch(logFailure('[push] 回填会话失败:'));
   if (await ports.isMuted(target, session).catch(() => false)) {
     console.warn('[push] 该会话已静音但仍收到推送（服务端未挡），撤回通知');
     await withdraw('[push] 撤回通知失败:');

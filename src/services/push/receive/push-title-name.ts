@@ -9,5 +9,7 @@ export function pushTitleName(
 ): string | undefined {
   if (!identity) return undefined;
   const group = identity.groupName?.trim();
-  return group || personName(contact, personName({ ...identity, remark: null }, shortDid(identity.did)));
+  return (
+    group || personName(contact, personName({ ...identity, remark: null }, shortDid(identity.did)))
+  );
 }

@@ -275,6 +275,8 @@ test('a push fetches its conversation, unless everybody is being fetched', async
   });
   expect(await lifecycle.pullForPush(ben)).toBe(3);
   const groupAddrHex = bytesToHex(groupAddr(Buffer.from(GROUP, 'hex')));
+  expect(await lifecycle.pullForPush({ groupAddrHex })).toBe(-1);
+  pullGroup.mockResolvedValueOnce(true);
   expect(await lifecycle.pullForPush({ groupAddrHex })).toBe(0);
   expect(pullGroup).toHaveBeenCalledWith(GROUP);
   expect(await lifecycle.pullForPush({ groupAddrHex: 'ff' })).toBeNull();

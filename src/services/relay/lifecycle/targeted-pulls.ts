@@ -48,8 +48,8 @@ export function createTargetedPulls(
   }
 
   /**
-   * Gives how many messages came; -1 when a sync of everybody does the work, or the pull was given up;
-   * null when there is nobody to pull for, so that everybody should be.
+   * Gives how many messages came, though none of a group are counted; -1 when a sync of everybody does
+   * the work, or the pull was given up; null when there is nobody to pull for, so that everybody should be.
    */
   async function pullForPush(
     target: PushTarget,
@@ -68,8 +68,7 @@ export function createTargetedPulls(
     if ('groupAddrHex' in target && !groupId) return null;
     const pull = async (): Promise<number> => {
       if ('peerDid' in target) return pullPeer(target.peerDid, own);
-      if (groupId) await groups.pullGroup(groupId);
-      return 0;
+      return groupId && (await groups.pullGroup(groupId)) ? 0 : -1;
     };
     if (!afterCurrent) return pull();
 

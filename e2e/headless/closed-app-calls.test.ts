@@ -1,0 +1,63 @@
+import { expect } from 'vitest';
+import { test } from '../kit.ts';
+import { expectEnd, expectPhase, SLOW } from './callers.ts';
+import { join, type Person } from './person.ts';
+
+const expectShown = ({ phone }: Person, ...texts: string[]) =>
+  expect.poll(phone.notificationTexts, SLOW).toEqual(texts);
+
+/** The phone lies on the table, and its app is closed until the system starts it for the push. */
+async function callClosedApp(caller: Person, callee: Person): Promise<void> {
+  await callee.phone.stop();
+  await caller.phone.call(callee.did);
+  await callee.phone.startHidden();
+  await expectShown(callee, '语音通话来电');
+}
+
+test('a call rings a closed app, and is answered on its notification', async ({ startPhone }) => {
+  const [ann, ben] = await join(startPhone, 'ann', 'ben');
+  await callClosedApp(ann, ben);
+  await ben.phone.answerNotification('accept');
+  await expectPhase('connected', ann, ben);
+  await expectShown(ben);
+  await ann.phone.hangUp();
+  await expectEnd([ann, ben], 'answered');
+
+  await callClosedApp(ann, ben);
+  await ben.phone.answerNotification('reject');
+  await expectEnd([ann, ben], 'answered', 'rejected');
+  await expectShown(ben);
+});
+
+test('when the caller gives up, the call that was missed is notified', async ({ startPhone }) => {
+  const [ann, ben] = await join(startPhone, 'al', 'bo');
+  await callClosedApp(ann, ben);
+  await expectPhase('ringing', ben);
+  await ann.phone.hangUp();
+  await expectShown(ben, '语音通话 · 已取消');
+  expect(await ben.phone.notifications()).toMatchObject({ badge: 1 });
+  await ben.phone.setAppState('active');
+  await expectShown(ben);
+});
+
+test('an invitation to a meeting rings a closed app', async ({ startPhone }) => {
+  const [ann, ben] = await join(startPhone, 'ada', 'bea');
+  const group = await ann.phone.makeGroup('Walks', [ben.did]);
+  const meetingId = await ann.phone.startMeeting(group);
+  await ben.phone.stop();
+  expect(await ann.phone.inviteToMeeting(ben.did)).toBe(true);
+  await ben.phone.startHidden();
+  await expectShown(ben, '语音通话来电');
+  await ben.phone.answerNotification('accept');
+  await expectShown(ben);
+  await expect.poll(ben.phone.invitedTo, SLOW).toBe(meetingId);
+  // The page of the meeting does that by itself.
+  expect(await ben.phone.joinMeeting()).toBe(true);
+  await ben.phone.leaveMeeting();
+
+  expect(await ann.phone.inviteToMeeting(ben.did)).toBe(true);
+  await expectShown(ben, '语音通话来电');
+  await ben.phone.answerNotification('reject');
+  await expectShown(ben);
+  await expect.poll(ben.phone.invitedTo, SLOW).toBeUndefined();
+});

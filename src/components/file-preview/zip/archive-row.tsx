@@ -1,0 +1,75 @@
+import { Pressable, StyleSheet, View } from 'react-native';
+import { formatFileNameForDisplay } from '@/components/file-preview/file-name-display';
+import { FileNameText } from '@/components/file-preview/file-name-text';
+import { AppText } from '@/components/ui/app-text';
+import { useT } from '@/i18n/i18n';
+import { C, R, S, T } from '@/theme/tokens';
+import { formatArchiveSize } from './archive-size';
+import type { ZipFolderItem } from './zip-preview-rules';
+
+const BADGE_SIDE = 44;
+
+/** Where the names begin. */
+export const ROW_TEXT_START = S.lg + BADGE_SIDE + S.md;
+
+/** A file or folder within an archive. */
+export function ArchiveRow({ item, onPress }: { item: ZipFolderItem; onPress: () => void }) {
+  const t = useT();
+  const { name, isDirectory, childCount, size } = item;
+  return (
+    <Pressable
+      role="button"
+      aria-label={formatFileNameForDisplay(name)}
+      onPress={onPress}
+      style={({ pressed }) => [styles.row, pressed && styles.pressed]}
+    >
+      <View aria-hidden style={[styles.badge, isDirectory && styles.folderBadge]}>
+        <AppText
+          raw
+          numberOfLines={1}
+          style={[styles.badgeText, isDirectory && styles.folderBadgeText]}
+        >
+          {isDirectory ? 'DIR' : kindOf(name)}
+        </AppText>
+      </View>
+      <View style={styles.texts}>
+        <FileNameText name={name} style={styles.name} />
+        <AppText raw numberOfLines={1} style={styles.details}>
+          {isDirectory ? t('{count} 项', { count: childCount }) : formatArchiveSize(size)}
+        </AppText>
+      </View>
+    </Pressable>
+  );
+}
+
+/** As its name tells, in at most four letters. */
+function kindOf(name: string): string {
+  const ending = name.slice(name.lastIndexOf('.') + 1);
+  if (!ending || formatFileNameForDisplay(ending) !== ending) return 'FILE';
+  return [...ending.toUpperCase()].slice(0, 4).join('');
+}
+
+const styles = StyleSheet.create({
+  row: {
+    alignItems: 'center',
+    flexDirection: 'row',
+    gap: S.md,
+    paddingHorizontal: S.lg,
+    paddingVertical: S.md,
+  },
+  pressed: { backgroundColor: C.bgPage },
+  badge: {
+    alignItems: 'center',
+    backgroundColor: C.inkAccent,
+    borderRadius: R.sm,
+    height: BADGE_SIDE,
+    justifyContent: 'center',
+    width: BADGE_SIDE,
+  },
+  folderBadge: { backgroundColor: C.surfaceLilac },
+  badgeText: { ...T.labelMedium, color: C.white },
+  folderBadgeText: { color: C.inkAccent },
+  texts: { flex: 1, gap: S.xxs, minWidth: 0 },
+  name: { ...T.bodyMedium, color: C.ink },
+  details: { ...T.caption, color: C.textSecondary },
+});

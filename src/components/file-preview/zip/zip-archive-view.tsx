@@ -1,0 +1,162 @@
+import { FlatList, Pressable, StyleSheet, View } from 'react-native';
+import { formatFileNameForDisplay } from '@/components/file-preview/file-name-display';
+import { AppText } from '@/components/ui/app-text';
+import { useT } from '@/i18n/i18n';
+import type { ZipEntry } from '@/platform/storage/zip';
+import { C, R, S, T } from '@/theme/tokens';
+import { ArchiveRow, ROW_TEXT_START } from './archive-row';
+import { formatArchiveSize } from './archive-size';
+import { ZipFileIcon } from './zip-file-icon';
+import { type ZipFolderItem, zipFileCount, zipFolderItems } from './zip-preview-rules';
+
+interface Props {
+  archiveName: string;
+  /** Bytes, packed. */
+  archiveSize: number;
+  entries: ZipEntry[];
+  /** "" for the archive's own, else a path that ends in "/". */
+  folder: string;
+  /** Else the archive itself is shown. */
+  listOpen: boolean;
+  onOpenList: () => void;
+  onFolder: (folder: string) => void;
+  onFile: (item: ZipFolderItem) => void;
+}
+
+export const ZipArchiveView = (props: Props) =>
+  props.listOpen ? <ArchiveFolder {...props} /> : <ArchivePage {...props} />;
+
+function ArchivePage({ archiveName, archiveSize, entries, onOpenList }: Props) {
+  const t = useT();
+  const count = t('共 {count} 个文件', { count: zipFileCount(entries) });
+  return (
+    <View style={styles.page}>
+      <View style={styles.above} />
+      <View style={styles.facts}>
+        <ZipFileIcon />
+        <AppText raw numberOfLines={2} style={styles.name}>
+          {formatFileNameForDisplay(archiveName)}
+        </AppText>
+        <AppText raw style={styles.details}>
+          {`${formatArchiveSize(archiveSize)} · ${count}`}
+        </AppText>
+      </View>
+      <Pressable
+        role="button"
+        onPress={onOpenList}
+        style={({ pressed }) => [styles.button, pressed && styles.pressed]}
+      >
+        <AppText style={styles.buttonText}>查看压缩包内容</AppText>
+      </Pressable>
+    </View>
+  );
+}
+
+function ArchiveFolder({ archiveName, entries, folder, onFolder, onFile }: Props) {
+  return (
+    <View style={styles.page}>
+      <Crumbs archiveName={archiveName} folder={folder} onFolder={onFolder} />
+      <FlatList
+        key={folder}
+        data={zipFolderItems(entries, folder)}
+        keyExtractor={({ path }) => path}
+        renderItem={({ item }) => (
+          <ArchiveRow
+            item={item}
+            onPress={() => (item.isDirectory ? onFolder(item.path) : onFile(item))}
+          />
+        )}
+        ItemSeparatorComponent={Rule}
+        style={styles.list}
+        contentContainerStyle={styles.rows}
+      />
+    </View>
+  );
+}
+
+/** The way to this folder. Each part of it leads back. */
+function Crumbs({
+  archiveName,
+  folder,
+  onFolder,
+}: Pick<Props, 'archiveName' | 'folder' | 'onFolder'>) {
+  const names = folder.split('/').slice(0, -1);
+  const crumbs = [
+    { name: archiveName.replace(/\.(?:zip|xmind)$/i, ''), path: '' },
+    ...names.map((name, at) => ({ name, path: `${names.slice(0, at + 1).join('/')}/` })),
+  ];
+  return (
+    <View style={styles.crumbs}>
+      {crumbs.map(({ name, path }, at) => (
+        <View key={path} style={styles.crumb}>
+          {at > 0 && (
+            <AppText raw aria-hidden style={styles.slash}>
+              /
+            </AppText>
+          )}
+          <Pressable role="button" onPress={() => onFolder(path)} style={styles.link}>
+            <AppText
+              raw
+              numberOfLines={1}
+              style={[styles.linkText, at > 0 && path === folder && styles.current]}
+            >
+              {formatFileNameForDisplay(name)}
+            </AppText>
+          </Pressable>
+        </View>
+      ))}
+    </View>
+  );
+}
+
+const Rule = () => <View style={styles.rule} />;
+
+const WIDEST = 338;
+
+/** The button that shares the archive floats above the last rows. */
+const BELOW_ROWS = 112;
+
+const styles = StyleSheet.create({
+  page: { alignItems: 'center', flex: 1 },
+  // Together the first two end where the button begins, unless the page is too low for that.
+  above: { flexShrink: 1, height: '20%' },
+  facts: {
+    alignItems: 'center',
+    flexShrink: 0,
+    gap: S.sm,
+    minHeight: '42%',
+    paddingBottom: S.lg,
+    paddingHorizontal: S.xxl,
+  },
+  name: { ...T.itemTitle, color: C.ink, marginTop: S.sm, textAlign: 'center' },
+  details: { ...T.caption, color: C.textSecondary, textAlign: 'center' },
+  button: {
+    alignItems: 'center',
+    backgroundColor: C.white,
+    borderColor: C.inkAccent,
+    borderRadius: R.md,
+    borderWidth: 1,
+    height: 50,
+    justifyContent: 'center',
+    maxWidth: WIDEST,
+    width: '84%',
+  },
+  pressed: { opacity: 0.6 },
+  buttonText: { ...T.buttonText, color: C.inkAccent },
+
+  crumbs: {
+    alignSelf: 'stretch',
+    flexDirection: 'row',
+    height: 40,
+    overflow: 'hidden',
+    paddingHorizontal: S.lg,
+  },
+  crumb: { alignItems: 'center', flexDirection: 'row', flexShrink: 1, minWidth: 40 },
+  slash: { ...T.hint, color: C.textTertiary, marginHorizontal: S.xs },
+  link: { flexShrink: 1, height: '100%', justifyContent: 'center', minWidth: 0 },
+  linkText: { ...T.hintMedium, color: C.inkAccent },
+  current: { ...T.hint, color: C.textSecondary },
+  list: { alignSelf: 'stretch', backgroundColor: C.white },
+  rows: { paddingBottom: BELOW_ROWS },
+  rule: { backgroundColor: C.divider, height: 1, marginLeft: ROW_TEXT_START },
+});

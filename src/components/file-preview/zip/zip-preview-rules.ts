@@ -1,0 +1,64 @@
+import { CodedError, hasCode } from '@/lib/errors';
+import type { ZipEntry } from '@/platform/storage/zip';
+
+/** Of all files in an archive together, unpacked. */
+export const ZIP_PREVIEW_MAX_BYTES = 100 * 1024 * 1024;
+
+const TOO_LARGE = 'ERR_SIZE_LIMIT';
+
+/** A row of a folder's list. */
+export interface ZipFolderItem {
+  /** That of a folder ends in "/". */
+  path: string;
+  name: string;
+  isDirectory: boolean;
+  /** Bytes; 0 for a folder. */
+  size: number;
+  /** What lies directly in a folder. */
+  childCount: number;
+}
+
+/** Fails for an archive that may fill the phone, before anything of it is unpacked. */
+export function assertZipPreviewSize(entries: ZipEntry[]): void {
+  let left = ZIP_PREVIEW_MAX_BYTES;
+  for (const { size, isDirectory } of entries) {
+    if (isDirectory) continue;
+    if (!Number.isSafeInteger(size) || size < 0) throw new CodedError('ERR_INVALID_ZIP_SIZE');
+    if (size > left) throw new CodedError(TOO_LARGE, 'Archive contents exceed the preview limit');
+    left -= size;
+  }
+}
+
+export const isZipPreviewLimitError = (error: unknown): boolean => hasCode(error, TOO_LARGE);
+
+/** Other paths could lead out of the folder into which they are unpacked. */
+export const isSafeZipPath = (path: string): boolean =>
+  path !== '' && !path.includes('\0') && !/\\|^\/|^[a-z]:|\/\/|(?:^|\/)\.{1,2}(?:\/|$)/i.test(path);
+
+export const zipFileCount = (entries: ZipEntry[]): number =>
+  entries.filter(({ path, isDirectory }) => !isDirectory && isSafeZipPath(path)).length;
+
+/** What lies directly in a folder: "" for the archive's own, else a path that ends in "/". */
+export function zipFolderItems(entries: ZipEntry[], folder = ''): ZipFolderItem[] {
+  const items = new Map<string, ZipFolderItem>();
+  const children = new Map<string, Set<string>>();
+  for (const { path, size, isDirectory } of entries) {
+    if (!path.startsWith(folder) || path === folder || !isSafeZipPath(path)) continue;
+    const [name = '', child] = path.slice(folder.length).split('/', 2);
+    // Archives needn't list their folders: deeper paths tell of them.
+    const isFolder = isDirectory || child !== undefined;
+    const row = `${folder}${name}${isFolder ? '/' : ''}`;
+    if (!items.has(row)) {
+      const item = { path: row, name, isDirectory: isFolder, childCount: 0 };
+      items.set(row, { ...item, size: isFolder ? 0 : size });
+      children.set(row, new Set());
+    }
+    if (child) children.get(row)?.add(child);
+  }
+  for (const item of items.values()) item.childCount = children.get(item.path)?.size ?? 0;
+
+  const { compare } = new Intl.Collator();
+  return [...items.values()].sort(
+    (a, b) => Number(b.isDirectory) - Number(a.isDirectory) || compare(a.name, b.name),
+  );
+}

@@ -1,0 +1,51 @@
+import { createNodeTexts } from '@/platform/storage/node-texts';
+import type * as Phones from './notifications';
+
+/** Outlasts the process, as on a phone. */
+const texts = createNodeTexts('notifications');
+const BADGE = 'badge';
+const keyOf = (id: string): string => `shown ${id}`;
+
+let press: Parameters<typeof Phones.onNotificationPress>[0] | undefined;
+let waiting: Phones.NotificationPress | null = null;
+
+export const showNotification: typeof Phones.showNotification = async (notification) =>
+  texts.setItem(keyOf(notification.id), JSON.stringify(notification));
+
+export const dismissNotification: typeof Phones.dismissNotification = async (id) =>
+  texts.removeItem(keyOf(id));
+
+export const setNotificationBadge: typeof Phones.setNotificationBadge = async (count) =>
+  texts.setItem(BADGE, String(count));
+
+export const onNotificationPress: typeof Phones.onNotificationPress = (listener) => {
+  press = listener;
+};
+
+export const takeLaunchPress: typeof Phones.takeLaunchPress = async () => {
+  const launch = waiting;
+  waiting = null;
+  return launch;
+};
+
+/** What somebody sees who looks at the phone. */
+export async function shownNotifications(): Promise<Phones.LocalNotification[]> {
+  const keys = (await texts.keys()).filter((key) => key !== BADGE);
+  const shown = await Promise.all(keys.map((key) => texts.getItem(key)));
+  return shown.flatMap((text) => (text ? [JSON.parse(text)] : []));
+}
+
+export const notificationBadge = async (): Promise<number> => Number(await texts.getItem(BADGE));
+
+/** What somebody does who sees it: without an action they press it beside its buttons. */
+export async function pressNotification(id: string, action?: string): Promise<void> {
+  const shown = (await shownNotifications()).find((notification) => notification.id === id);
+  if (!shown) throw new Error(`There is no notification ${id}`);
+  const { callButtons } = shown;
+  if (action && !callButtons?.some((button) => button.action === action)) {
+    throw new Error(`The notification has no button ${action}`);
+  }
+  if (press) await press({ id, action });
+  else waiting = { id, action };
+  if (!callButtons) await dismissNotification(id);
+}

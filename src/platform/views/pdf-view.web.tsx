@@ -1,0 +1,5 @@
+import type * as Phones from './pdf-view';
+
+export const hasPdfView: typeof Phones.hasPdfView = false;
+
+export const PdfView: typeof Phones.PdfView = () => null;

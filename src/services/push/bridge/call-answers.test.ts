@@ -1,0 +1,90 @@
+import { beforeEach, expect, test, vi } from 'vitest';
+import { createSnapshot } from '@/lib/snapshot';
+import { clearCallRefLinks, linkCallRef } from '@/services/call/signals/call-ref-links';
+import { incomingCallHints } from '@/services/call/signals/incoming-call-hints';
+import { createBannerCalls } from './banner-calls';
+import { createCallAnswers } from './call-answers';
+import type { CallNeighbours } from './call-neighbours';
+
+const [ANN, BEN, CAT] = ['a', 'b', 'c'].map((digit) => `did:zq:${digit.repeat(32)}`) as [
+  string,
+  string,
+  string,
+];
+const PUSH = 'push of Ben';
+
+beforeEach(() => {
+  vi.spyOn(console, 'log').mockReturnValue();
+  incomingCallHints.activateAccount(null);
+  incomingCallHints.activateAccount(ANN);
+  clearCallRefLinks();
+  const at = Date.now();
+  const push = { ref: PUSH, accountDid: ANN, callerDid: BEN, receivedAt: at, eventAt: at };
+  incomingCallHints.offer({ ...push, media: 'audio', source: 'test' });
+  incomingCallHints.markPresented(PUSH);
+});
+
+/** Ann's phone shows that Ben calls, but his invite isn't here yet. */
+function setUp() {
+  const call = createSnapshot({ meetingId: '', peerDid: '' });
+  const callers = {
+    incomingCallerIdentity: (meetingId: string) =>
+      call.get().meetingId === meetingId ? { did: call.get().peerDid } : null,
+  };
+  const done: string[] = [];
+  const note = (what: string) => async () => void done.push(what);
+  const neighbours = {
+    calls: {
+      currentCallState: call.get,
+      callActions: {
+        accept: (meetingId: string) => void done.push(`accept ${meetingId}`),
+        reject: async (meetingId: string) => void done.push(`reject ${meetingId}`),
+      },
+    },
+    meetings: { meetingInviteForAction: () => null },
+    presenter: { dismiss: async (id: string) => void done.push(`dismiss ${id}`) },
+    foreground: { stopRing: note('quiet'), end: note('end') },
+    bannerCalls: createBannerCalls(callers),
+  };
+  const answers = createCallAnswers(neighbours as unknown as CallNeighbours);
+  return {
+    ...answers,
+    done,
+    ring(peerDid: string, meetingId: string) {
+      call.set({ meetingId, peerDid });
+      return answers.redeemAnswer(meetingId);
+    },
+  };
+}
+
+test.each(['accept', 'reject'] as const)(
+  '"%s" for a call that is still on its way waits for it, whoever else rings first',
+  async (answer) => {
+    const { handleCallNotificationAction, ring, done } = setUp();
+    await handleCallNotificationAction(answer, PUSH);
+    expect(done).toEqual([`dismiss ${PUSH}`, 'quiet']);
+    expect(ring(CAT, 'call of Cat')).toBe(false);
+    linkCallRef(PUSH, 'call of Ben');
+    expect(ring(BEN, 'call of Ben')).toBe(true);
+    expect(done.slice(2)).toEqual([`${answer} call of Ben`, `dismiss ${PUSH}`]);
+    expect(ring(BEN, 'call of Ben')).toBe(false);
+  },
+);
+
+test('an answer never goes to somebody else who rings already', async () => {
+  const { handleCallNotificationAction, ring, done } = setUp();
+  ring(CAT, 'call of Cat');
+  await handleCallNotificationAction('accept', PUSH);
+  expect(done).toEqual([`dismiss ${PUSH}`]);
+  await handleCallNotificationAction('accept', 'call of Cat');
+  expect(done.at(-1)).toBe('accept call of Cat');
+});
+
+test('an answer that is too old is forgotten', async () => {
+  const { handleCallNotificationAction, ring } = setUp();
+  linkCallRef(PUSH, 'call of Ben');
+  await handleCallNotificationAction('accept', PUSH);
+  vi.useFakeTimers({ now: Date.now() + 60_000 });
+  expect(ring(BEN, 'call of Ben')).toBe(false);
+  vi.useRealTimers();
+});

@@ -1,0 +1,164 @@
+import { serverTimeNow } from '@/core/server-clock';
+import { logFailure } from '@/lib/errors';
+import { callEventIngress } from '@/services/call/signals/call-event-ingress';
+import { sameCallRef } from '@/services/call/signals/call-ref-links';
+import { incomingCallHints } from '@/services/call/signals/incoming-call-hints';
+import { subscribeAwaitingPushedInvite } from '@/services/call/signals/pushed-invites';
+import { pushCallOver, pushRingHolderKeys } from '@/services/call/view/call-view-rules';
+import {
+  INVITE_FRESH_MS,
+  type PendingConferenceInvite,
+} from '@/services/conference/invites/pending-invite-state';
+import { createInviteRing } from '@/services/push/invite-ring';
+import {
+  dismissIncomingCallBanner,
+  pushBannerRefFor,
+  settleEndedCallPushes,
+} from '@/services/push/receive/call-push';
+import type { CallAnswers } from './call-answers';
+import type { CallNeighbours } from './call-neighbours';
+import type { CallPushes } from './call-pushes';
+
+const SLACK_MS = 100;
+
+interface Ringing {
+  meetingId: string;
+  media: 'audio' | 'video';
+  /** The invite to a group meeting, or null for a 1:1 call. */
+  invite: PendingConferenceInvite | null;
+}
+
+/**
+ * Shows a call or an invite that rings while the user is elsewhere, unless a push does:
+ *
+ *     none ── rings in the background ──> shown ── answered, over, the app in front ──> none
+ *
+ * It also takes down what pushes have shown, once its call is over or has its screen.
+ */
+export function createCallBanners(
+  neighbours: CallNeighbours,
+  { redeemAnswer }: Pick<CallAnswers, 'redeemAnswer'>,
+  { awaitedRefs }: Pick<CallPushes, 'awaitedRefs'>,
+) {
+  const { appState, calls, invites, meetings, foreground, presenter, choices } = neighbours;
+  /** What prepares it checks after every wait that it is still wanted. */
+  let banner: (Ringing & { id: string; expiry?: ReturnType<typeof setTimeout> }) | null = null;
+
+  const isInFront = (): boolean => appState.current === 'active';
+  const quietly = (task: Promise<unknown>): void => void task.catch(() => {});
+  const bannerIdFor = (meetingId: string): string => pushBannerRefFor(meetingId) ?? meetingId;
+
+  function ringingNow(): Ringing | null {
+    const { phase, meetingId, mediaType: media } = calls.currentCallState();
+    if (phase === 'ringing' && meetingId) return { meetingId, media, invite: null };
+    const invite = meetings.meetingRingingNow() ? meetings.meetingInviteForAction() : null;
+    return invite && { meetingId: invite.invite.meetingId, media: invite.invite.mediaType, invite };
+  }
+
+  const inviteRing = createInviteRing({
+    read: () => ({
+      invite: meetings.meetingRingingNow() ? meetings.meetingInviteForAction() : null,
+      foreground: isInFront(),
+      preempted: calls.currentCallState().phase === 'ringing',
+    }),
+    ring: (meetingId) => calls.ringForIncomingPush(bannerIdFor(meetingId)),
+    stopRing: foreground.stopRing,
+    msUntilExpiry,
+  });
+
+  async function show(id: string, { meetingId, media, invite }: Ringing): Promise<void> {
+    const isWanted = () => banner?.id === id;
+    if (!(await choices.wants('call'))) {
+      if (isWanted()) banner = null;
+      return console.log('[push/voip] 「通话」通知已关 —— 不弹回退横幅');
+    }
+    const caller = neighbours.callers.incomingCallerIdentity(meetingId);
+    const label = await choices.labelFor({ kind: 'call', media }, caller);
+    if (!isWanted()) return;
+    await presenter.presentCall(id, label).catch(logFailure('[push/voip] 回退横幅失败:'));
+    if (!isWanted()) return presenter.dismiss(id);
+    // A 1:1 call rings by itself, in front an invite too.
+    if (!invite) return;
+    await calls.ringForIncomingPush(id).catch(logFailure('[push/voip] 群会议起铃失败:'));
+    if (!isWanted() && !ringingNow()) await foreground.stopRing();
+  }
+
+  function hide(): void {
+    if (!banner) return;
+    const { id, invite, expiry } = banner;
+    banner = null;
+    clearTimeout(expiry);
+    quietly(presenter.dismiss(id));
+    if (invite && !ringingNow()) quietly(foreground.stopRing());
+  }
+
+  /** Decides without a wait, so that a later call of it always has the last word. */
+  function sync(): void {
+    inviteRing.sync();
+    const ringing = ringingNow();
+    if (ringing && redeemAnswer(ringing.meetingId)) return;
+
+    if (!ringing || isInFront()) {
+      hide();
+    } else {
+      const { meetingId } = ringing;
+      const id = bannerIdFor(meetingId);
+      if (banner && banner.id !== id && banner.id !== meetingId) hide();
+      const isAnswered = incomingCallHints.peekMatchingAction(id, sameCallRef) !== null;
+      if (banner || isAnswered || neighbours.bannerCalls.isShownByPush(meetingId)) return;
+      const { invite } = ringing;
+      // Nobody tells when an invite has rung for long enough.
+      const expiry = invite ? setTimeout(sync, msUntilExpiry(invite) + SLACK_MS) : undefined;
+      banner = { ...ringing, id, expiry };
+      show(id, ringing).catch(logFailure('[push/voip] 回退横幅失败:'));
+      return;
+    }
+
+    const { phase, meetingId } = calls.currentCallState();
+    const hasScreen =
+      phase === 'connected' || phase === 'rekeying' ? meetingId : ringing?.meetingId;
+    if (hasScreen) quietly(dismissIncomingCallBanner({ presenter }, hasScreen));
+    quietly(clearEndedPushes());
+  }
+
+  function clearEndedPushes(): Promise<boolean> {
+    const view = neighbours.callView();
+    const isOver = pushCallOver(view);
+    return settleEndedCallPushes(
+      {
+        presenter,
+        stopRinging: async () => void (isOver && (await foreground.stopRing())),
+        stopForeground: async () => void (isOver && !view.live && (await foreground.end())),
+      },
+      // A call takes a moment from its invite until it rings.
+      [...pushRingHolderKeys(view), ...awaitedRefs()],
+    );
+  }
+
+  /** Nothing is to ring for that meeting any more. */
+  function retire(meetingId: string): void {
+    const refs = incomingCallHints.withdrawMatching(meetingId, sameCallRef);
+    for (const id of new Set([meetingId, ...refs])) {
+      presenter.dismiss(id).catch(logFailure('[push] terminal cleanup failed'));
+    }
+    sync();
+  }
+
+  return {
+    /** From now on, for as long as the process lives. */
+    bindCallBannerFallback(): void {
+      calls.subscribeCallState(sync);
+      invites.subscribePendingInvite(sync);
+      subscribeAwaitingPushedInvite(sync);
+      appState.subscribe(sync);
+      callEventIngress.subscribeSuppressed(retire);
+      sync();
+    },
+  };
+}
+
+function msUntilExpiry({ invite }: PendingConferenceInvite): number {
+  const { inviteWindow, ts } = invite;
+  const end = inviteWindow ? Number(inviteWindow.deadlineMs) : ts + INVITE_FRESH_MS;
+  return Math.max(0, end - serverTimeNow());
+}

@@ -1,0 +1,31 @@
+import type { appState } from '@/platform/app-state';
+import type { CallForeground } from '@/services/call/ringing/call-foreground';
+import type * as CallStore from '@/services/call/store/call-store';
+import type { LocalCallView } from '@/services/call/view/local-call-view';
+import type * as Invites from '@/services/conference/invites/pending-conference-invites';
+import type { PushPresenter } from '@/services/push/notify/create-presenter';
+import type * as IncomingCaller from '@/services/push/receive/incoming-caller';
+import type * as MeetingStance from '@/services/push/receive/meeting-stance';
+import type { BannerCalls } from './banner-calls';
+import type { NotifyChoices } from './notify-choices';
+
+/** Whom the notifications of calls deal with. */
+export interface CallNeighbours {
+  appState: typeof appState;
+  calls: Pick<
+    typeof CallStore,
+    'currentCallState' | 'subscribeCallState' | 'ringForIncomingPush' | 'callActions'
+  >;
+  invites: Pick<
+    typeof Invites,
+    'subscribePendingInvite' | 'markPendingInviteAutoJoin' | 'clearPendingInvite'
+  >;
+  meetings: Pick<typeof MeetingStance, 'meetingInviteForAction' | 'meetingRingingNow'>;
+  callers: Pick<typeof IncomingCaller, 'incomingCallerIdentity'>;
+  foreground: Pick<CallForeground, 'begin' | 'end' | 'stopRing'>;
+  bannerCalls: BannerCalls;
+  choices: NotifyChoices;
+  presenter: PushPresenter;
+  /** All calls of this device, as they are now. */
+  callView(): LocalCallView;
+}

@@ -1,0 +1,37 @@
+import { bodyOf, type Did } from '@/lib/did';
+import type { Conversation } from '@/services/chat/chat-records';
+import type * as Chats from '@/state/chats';
+
+export type ChatSource = Pick<typeof Chats, 'getConversations' | 'conversationSessionId'>;
+
+export type ChatSessions = ReturnType<typeof createChatSessions>;
+
+/** Finds conversations by what notifications know of them: the peer, or the session id. */
+export function createChatSessions({ getConversations, conversationSessionId }: ChatSource) {
+  const entries = (): [sessionId: string, Conversation][] =>
+    getConversations().flatMap((conversation) => {
+      const sessionId = conversationSessionId(conversation.id);
+      return sessionId ? [[sessionId, conversation]] : [];
+    });
+
+  return {
+    idOf: conversationSessionId,
+
+    withPeer: (peer: Did): string | null =>
+      entries().find(([, { did }]) => did !== '' && bodyOf(did) === bodyOf(peer))?.[0] ?? null,
+
+    isGroup(sessionId: string): boolean {
+      const kind = entries().find(([id]) => id === sessionId)?.[1].kind;
+      return kind === 'group' || kind === 'privacy';
+    },
+
+    unreadCounts: (): Map<string, number> =>
+      new Map(entries().map(([sessionId, { unread }]) => [sessionId, unread])),
+
+    /** Of all chats, also muted ones. */
+    totalUnread: (): number => getConversations().reduce((sum, { unread }) => sum + unread, 0),
+
+    conversationOf: (messageId: string): Conversation | undefined =>
+      getConversations().find(({ messages }) => messages.some(({ id }) => id === messageId)),
+  };
+}

@@ -1,0 +1,119 @@
+import { pushLog } from '@/diagnostics/push-diag-log';
+import type { Did } from '@/lib/did';
+import { logFailure } from '@/lib/errors';
+import type { appState } from '@/platform/app-state';
+import type { CallRecordNotice } from '@/services/chat/call-timeline';
+import { countsAsUnread } from '@/services/chat/unread';
+import type { NotifLedger } from '@/services/push/notif-ledger';
+import type { PushPresenter } from '@/services/push/notify/create-presenter';
+import type { NotificationSubject } from '@/services/push/push-labels';
+import type * as IncomingCaller from '@/services/push/receive/incoming-caller';
+import type * as ConvPrefs from '@/state/conv-prefs';
+import type { ChatSessions } from './chat-sessions';
+import type { NotifyChoices } from './notify-choices';
+
+/** Older ones stay until their conversation is opened. */
+const OWN_BANNER_MAX = 50;
+
+export interface MessageNotificationPorts {
+  appState: Pick<typeof appState, 'current'>;
+  sessions: ChatSessions;
+  convPrefs: Pick<typeof ConvPrefs, 'isConvMuted'>;
+  callers: Pick<typeof IncomingCaller, 'lookUpIdentity'>;
+  choices: NotifyChoices;
+  ledger: Pick<NotifLedger, 'recordNotified' | 'clearSessionNotifications' | 'syncBadge'>;
+  presenter: Pick<PushPresenter, 'present' | 'dismiss'>;
+}
+
+/**
+ * Notifies what the relay brings while the user is elsewhere, unless a push did it before. The number
+ * on the app's icon is that of all unread messages.
+ */
+export function createMessageNotifications(ports: MessageNotificationPorts) {
+  const { appState, sessions, choices, ledger, presenter } = ports;
+  /** Shown here, not for a push: they go as soon as the user is back. */
+  const own = new Set<string>();
+
+  const isInFront = (): boolean => appState.current === 'active';
+  const syncBadge = (): Promise<void> => ledger.syncBadge(sessions.totalUnread());
+
+  function isUnreadRecord(messageId: string): boolean {
+    const conversation = sessions.conversationOf(messageId);
+    const message = conversation?.messages.find(({ id }) => id === messageId);
+    return !!message && countsAsUnread(message) && message.ts > (conversation?.lastReadTs ?? 0);
+  }
+
+  async function dismissOwnBanners(): Promise<void> {
+    if (own.size === 0) return;
+    const refs = [...own];
+    own.clear();
+    for (const ref of refs) await presenter.dismiss(ref).catch(() => {});
+    await syncBadge();
+  }
+
+  async function notify(
+    ref: string,
+    peer: Did,
+    subject: NotificationSubject,
+    isStillNew = () => true,
+  ): Promise<void> {
+    const skip = (reason: string, details?: object) =>
+      pushLog('notify', 'info', `realtime notify skipped: ${reason}`, { ctx: { ref, ...details } });
+
+    if (isInFront()) return skip('foreground');
+    const me = choices.me();
+    const sessionId = sessions.withPeer(peer);
+    if (sessionId && ports.convPrefs.isConvMuted(sessionId)) {
+      return skip('conversation muted', { sid: sessionId.slice(0, 8) });
+    }
+    const category = subject.kind === 'msg' ? 'dm' : 'call';
+    if (!(await choices.wants(category))) return skip(`category off: ${category}`);
+    if (!(await ledger.recordNotified(ref, sessionId))) return skip('already notified by push');
+
+    const label = await choices.labelFor(subject, await ports.callers.lookUpIdentity(peer));
+    if (isInFront() || !isStillNew() || choices.me() !== me) return skip('no longer wanted');
+    pushLog('notify', 'info', '非前台收到实时消息，补一条通知', { ctx: { ref } });
+    own.add(ref);
+    const [oldest = ''] = own;
+    if (own.size > OWN_BANNER_MAX) own.delete(oldest);
+    await presenter.present(ref, label).catch(logFailure('[push] 补通知失败:'));
+    await syncBadge();
+    // The user may have come back while it was being shown.
+    if (isInFront()) await dismissOwnBanners();
+  }
+
+  return {
+    syncBadge,
+
+    /** A message of a 1:1 chat has come. */
+    notifyIncomingWhenBackground: ({
+      peerDid,
+      ref,
+    }: {
+      peerDid: Did;
+      ref: string;
+    }): Promise<void> => notify(ref, peerDid, { kind: 'msg' }),
+
+    /** A call is over and stands in its chat. */
+    async notifyCallRecord({
+      ref,
+      notificationRef = ref,
+      peerDid,
+      message,
+    }: CallRecordNotice): Promise<void> {
+      await syncBadge();
+      const isUnread = () => isUnreadRecord(ref);
+      if (!isUnread()) return;
+      await notify(notificationRef, peerDid, { kind: 'call_record', text: message.text }, isUnread);
+    },
+
+    dismissOwnBannersOnForeground: dismissOwnBanners,
+
+    /** Takes away the notifications of the conversation, whatever brought them. */
+    async onEnterConversation(conversationId: string): Promise<void> {
+      const sessionId = sessions.idOf(conversationId);
+      if (sessionId) await ledger.clearSessionNotifications(sessionId);
+      await syncBadge();
+    },
+  };
+}

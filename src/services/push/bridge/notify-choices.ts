@@ -1,0 +1,50 @@
+import type { Did } from '@/lib/did';
+import { type NotifyCategory, type PreviewLevel, shouldNotify } from '@/services/push/notify-rules';
+import {
+  type NotificationLabel,
+  type NotificationSubject,
+  notificationLabel,
+} from '@/services/push/push-labels';
+import type { PushSender } from '@/services/push/receive/push-envelope';
+import { pushTitleName } from '@/services/push/receive/push-title-name';
+import type * as Contacts from '@/state/contacts';
+import type { IdentityContext } from '@/state/identity-context';
+import type * as Prefs from '@/state/notify-prefs';
+
+export interface NotifyChoicesPorts {
+  identityContext: Pick<IdentityContext, 'currentIdentity'>;
+  prefs: Pick<typeof Prefs, 'loadCachedNotifyPrefs'>;
+  contacts: Pick<typeof Contacts, 'findContactByDid'>;
+}
+
+export type NotifyChoices = ReturnType<typeof createNotifyChoices>;
+
+/** What an identity wants to be told. Where its choices can't be read, all of it. */
+export function createNotifyChoices({ identityContext, prefs, contacts }: NotifyChoicesPorts) {
+  const me = (): Did => identityContext.currentIdentity() ?? '';
+
+  const previewLevel = async (did: Did): Promise<PreviewLevel> =>
+    (await prefs.loadCachedNotifyPrefs(did).catch(() => null))?.preview ?? 'sender';
+
+  return {
+    /** Empty when signed out. */
+    me,
+    previewLevel,
+
+    async wants(category: NotifyCategory, did = me()): Promise<boolean> {
+      const held = await prefs.loadCachedNotifyPrefs(did).catch(() => null);
+      return !held || shouldNotify(held, category);
+    },
+
+    /** For whoever is signed in. Names the person as that identity knows them. */
+    async labelFor(
+      subject: NotificationSubject,
+      person: PushSender | null,
+    ): Promise<NotificationLabel> {
+      const contact =
+        person && (await contacts.findContactByDid(me(), person.did).catch(() => null));
+      const displayName = pushTitleName(person, contact);
+      return notificationLabel({ ...subject, displayName }, await previewLevel(me()));
+    },
+  };
+}

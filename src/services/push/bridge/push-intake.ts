@@ -1,0 +1,97 @@
+import type { MessageCommands } from '@/core/message-commands';
+import type { Did } from '@/lib/did';
+import { logFailure } from '@/lib/errors';
+import type { appState } from '@/platform/app-state';
+import { resolveSystemCallUi } from '@/platform/calls/system-call-ui';
+import type { AccountFacts } from '@/services/call/signals/push-delivery-stance';
+import type { PushPresenter } from '@/services/push/notify/create-presenter';
+import { pushPullTarget } from '@/services/push/pull-target';
+import type { PushEnvelope } from '@/services/push/receive/push-envelope';
+import type { PushReceivePorts } from '@/services/push/receive/push-receiver';
+import type * as Accounts from '@/state/accounts';
+import type * as Contacts from '@/state/contacts';
+import type * as ConvPrefs from '@/state/conv-prefs';
+import type { ChatSessions } from './chat-sessions';
+import type { NotifyChoices } from './notify-choices';
+
+/** A process just woken is syncing already. Only a sync after that one counts what the push brought. */
+const AFTERWARDS = { afterCurrent: true };
+
+export interface PushIntakePorts {
+  appState: Pick<typeof appState, 'current'>;
+  accounts: Pick<typeof Accounts, 'listAccounts' | 'currentIdentity'>;
+  accountFacts(): Promise<AccountFacts>;
+  messages: Pick<MessageCommands, 'syncOffline' | 'pullForPush'>;
+  /** To whom a device belongs, as the stored messages tell it. */
+  ownerOfDevice(deviceHex: string): Promise<Did | null>;
+  sessions: ChatSessions;
+  contacts: Pick<typeof Contacts, 'findContactByDid'>;
+  convPrefs: Pick<typeof ConvPrefs, 'isConvMuted'>;
+  choices: NotifyChoices;
+  ledger: PushReceivePorts['ledger'];
+  presenter: PushPresenter;
+  syncBadge(): Promise<void>;
+  onCall: PushReceivePorts['onCall'];
+}
+
+/** What the receiver of pushes works with. */
+export function createPushIntake(ports: PushIntakePorts): PushReceivePorts {
+  const { messages, sessions, choices, ledger } = ports;
+
+  /** Whose messages to fetch. Null when only a full sync can tell. */
+  async function targetOf(envelope: PushEnvelope) {
+    const target = pushPullTarget(envelope);
+    if (target?.kind !== 'peerByDevice') return target;
+    const peerDid = await ports.ownerOfDevice(target.senderDeviceHex).catch(() => null);
+    return peerDid && { kind: 'peer' as const, peerDid };
+  }
+
+  async function pull(envelope: PushEnvelope): Promise<number | null> {
+    const target = await targetOf(envelope);
+    if (!target) return null;
+    const merged = await messages.pullForPush(target, AFTERWARDS);
+    if (merged === null) console.log('[push/targeted] 本地解析不到目标→全量');
+    else console.log('[push/targeted] 定向拉取完成', { merged });
+    return merged;
+  }
+
+  return {
+    listDids: () => ports.accounts.listAccounts().map(({ did }) => did),
+    activeDid: () => ports.accounts.currentIdentity(),
+    accountFacts: ports.accountFacts,
+    isForeground: () => ports.appState.current === 'active',
+    previewLevel: choices.previewLevel,
+    localPerson: ports.contacts.findContactByDid,
+
+    async syncForPush(envelope) {
+      const pulled = await pull(envelope).catch(logFailure('[push] 定向拉取失败,退回全量同步:'));
+      const merged = pulled ?? (await messages.syncOffline(AFTERWARDS));
+      await ports.syncBadge();
+      return merged;
+    },
+
+    unreadSnapshot: sessions.unreadCounts,
+
+    async sessionOf(envelope) {
+      const target = await targetOf(envelope);
+      if (!target) return null;
+      return target.kind === 'group' ? target.groupAddrHex : sessions.withPeer(target.peerDid);
+    },
+
+    async preSessionGate(did) {
+      const wanted = await Promise.all([choices.wants('dm', did), choices.wants('group', did)]);
+      if (wanted.every(Boolean)) return 'present';
+      return wanted.some(Boolean) ? 'defer' : 'suppress';
+    },
+
+    async isMuted(did, sessionId) {
+      if (ports.convPrefs.isConvMuted(sessionId)) return true;
+      return !(await choices.wants(sessions.isGroup(sessionId) ? 'group' : 'dm', did));
+    },
+
+    onCall: ports.onCall,
+    onUnroutableCall: ({ ref }) => resolveSystemCallUi()?.end(ref, 'remote', true),
+    presenter: ports.presenter,
+    ledger,
+  };
+}

@@ -1,0 +1,53 @@
+import { bodyOf, type Did } from '@/lib/did';
+import { logFailure } from '@/lib/errors';
+import { createSharedRuns } from '@/lib/shared-runs';
+import type { relayService } from '@/services/relay/relay-service';
+import type * as ChatStore from '@/state/chats';
+import type * as ContactStore from '@/state/contacts';
+
+interface HeadlessStartPorts {
+  chats: Pick<typeof ChatStore, 'authSnapshot' | 'hydrateAuth'>;
+  contacts: Pick<typeof ContactStore, 'waitForFreshBlocks'>;
+  relay: Pick<typeof relayService, 'session' | 'setBlockListGate'>;
+  bindCallAccount(did: Did): Promise<unknown>;
+  bindConferenceAccount(did: Did): Promise<unknown>;
+  /** Moves messaging to whoever is signed in. */
+  startMessaging(): Promise<void>;
+}
+
+/**
+ * Brings up what a push needs, in a process that the system may have started for nothing else. When
+ * the user then opens the app, it goes on from there.
+ */
+export function createHeadlessStart(ports: HeadlessStartPorts) {
+  const { chats, relay } = ports;
+  const starts = createSharedRuns<void>();
+
+  async function start(): Promise<void> {
+    if (!chats.authSnapshot().loggedIn) await chats.hydrateAuth();
+    const { loggedIn, did } = chats.authSnapshot();
+    if (!loggedIn) return console.warn('[push] headless 本机没有登录的身份，不启动 relay');
+    // There is a screen, or was an earlier push.
+    const running = relay.session()?.did;
+    if (running && bodyOf(running) === bodyOf(did)) return;
+
+    const blocks = ports.contacts.waitForFreshBlocks(did);
+    blocks.catch(logFailure('[push] headless 屏蔽名单同步中止:'));
+    relay.setBlockListGate(did, blocks);
+    // Nobody waits for these two: signals are kept until then.
+    ports
+      .bindCallAccount(did)
+      .catch(logFailure('[push] headless 挂载呼叫状态机失败，呼叫信令将被丢弃:'));
+    ports
+      .bindConferenceAccount(did)
+      .catch(logFailure('[push] headless 挂载会议监听失败，群会议邀请将被丢弃:'));
+    await ports
+      .startMessaging()
+      .catch(logFailure('[push] headless 启动 relay 失败，来电将拉不到邀请:'));
+  }
+
+  return {
+    /** Never fails: what doesn't come up only lacks. */
+    startForPush: (): Promise<void> => starts.run('', start),
+  };
+}

@@ -1,0 +1,79 @@
+import { pushLog } from '@/diagnostics/push-diag-log';
+import { messageOf } from '@/lib/errors';
+import type { appState } from '@/platform/app-state';
+import type { messageRuntime } from '@/services/relay/message-runtime';
+import type * as ChatStore from '@/state/chats';
+import type { fcmChannel, PushData } from './fcm-channel';
+import type { pushBridge } from './push-bridge';
+import type { handlePushMessage } from './receive/push-receiver';
+
+/** For what senders are to learn before the system puts the app to sleep. */
+const RECEIPTS_MS = 8000;
+
+interface PushBackgroundPorts {
+  channel: Pick<typeof fcmChannel, 'setBackgroundHandler'>;
+  bridge: Pick<
+    typeof pushBridge,
+    | 'bindCallBannerFallback'
+    | 'bindPushReceive'
+    | 'bindRealtimePolicy'
+    | 'dismissOwnBannersOnForeground'
+    | 'notifyCallRecord'
+    | 'notifyIncomingWhenBackground'
+    | 'pushReceiveDeps'
+  >;
+  chats: Pick<typeof ChatStore, 'setIncomingNotifier' | 'setCallRecordNotifier'>;
+  messaging: Pick<typeof messageRuntime, 'settleReceipts'>;
+  appState: Pick<typeof appState, 'subscribe'>;
+  startForPush(): Promise<void>;
+  handlePushMessage: typeof handlePushMessage;
+  /** Presses on notifications, and the phone's own call screen. */
+  hearUser(): void;
+}
+
+/**
+ * Joins pushes and notifications with the rest of the app, for as long as the process lives:
+ *
+ *     push ──┬─ app in front ──> bindPushReceive ─┬─> handlePushMessage ──> notification
+ *            └─ otherwise ─────> startForPush ────┘                              ▲
+ *     relay ──> the chats store a message or call ──> notifiers ─ unless known ──┘
+ */
+export function createPushBackground(ports: PushBackgroundPorts) {
+  const { bridge, chats } = ports;
+  let isStarted = false;
+
+  async function receive(data: PushData): Promise<void> {
+    await ports.startForPush();
+    await ports.handlePushMessage(data, bridge.pushReceiveDeps());
+    await ports.messaging.settleReceipts(RECEIPTS_MS);
+  }
+
+  return {
+    /** To be called before any message comes; further calls do nothing. */
+    startPushes(): void {
+      if (isStarted) return;
+      isStarted = true;
+      void ports.channel.setBackgroundHandler(receive);
+      // What comes before it is known who is signed in, comes over the relay too.
+      bridge.bindPushReceive();
+      bridge.bindRealtimePolicy();
+      bridge.bindCallBannerFallback();
+
+      chats.setIncomingNotifier((notice) => {
+        const lost = noteLost('realtime notify threw (swallowed; notification lost)', notice.ref);
+        bridge.notifyIncomingWhenBackground(notice).catch(lost);
+      });
+      chats.setCallRecordNotifier((notice) => {
+        const lost = noteLost('call record notify failed', notice.ref);
+        bridge.notifyCallRecord(notice).catch(lost);
+      });
+      ports.appState.subscribe((state) => {
+        if (state === 'active') void bridge.dismissOwnBannersOnForeground();
+      });
+      ports.hearUser();
+    },
+  };
+}
+
+const noteLost = (message: string, ref: string) => (error: unknown) =>
+  pushLog('notify', 'warn', message, { ctx: { ref, err: messageOf(error) } });

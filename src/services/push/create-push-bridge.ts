@@ -1,0 +1,94 @@
+import type { MessageCommands } from '@/core/message-commands';
+import { serverTimeNow } from '@/core/server-clock';
+import { logFailure } from '@/lib/errors';
+import { isCallActive } from '@/services/call/view/call-view-rules';
+import { type CallViewSources, deriveLocalCallView } from '@/services/call/view/local-call-view';
+import type { relayService } from '@/services/relay/relay-service';
+import { createBannerCalls } from './bridge/banner-calls';
+import { createCallAnswers } from './bridge/call-answers';
+import { createCallBanners } from './bridge/call-banners';
+import type { CallNeighbours } from './bridge/call-neighbours';
+import { type CallPushPorts, createCallPushes } from './bridge/call-pushes';
+import { type ChatSource, createChatSessions } from './bridge/chat-sessions';
+import {
+  createMessageNotifications,
+  type MessageNotificationPorts,
+} from './bridge/message-notifications';
+import { createNotifyChoices, type NotifyChoicesPorts } from './bridge/notify-choices';
+import { createPushIntake, type PushIntakePorts } from './bridge/push-intake';
+import type { fcmChannel } from './fcm-channel';
+import { handlePushMessage } from './receive/push-receiver';
+
+/** For what the senders are to learn of the messages that a push has brought. */
+const RECEIPTS_MS = 8000;
+
+type MadeHere = 'bannerCalls' | 'callView' | 'choices' | 'onCall' | 'sessions' | 'syncBadge';
+
+type PushBridgePorts = Omit<
+  CallNeighbours & CallPushPorts & PushIntakePorts & MessageNotificationPorts & NotifyChoicesPorts,
+  MadeHere
+> & {
+  chats: ChatSource;
+  channel: Pick<typeof fcmChannel, 'onMessage'>;
+  messages: Pick<MessageCommands, 'settleReceipts'>;
+  relayService: Pick<typeof relayService, 'setRealtimeNeeded'>;
+  /** Without one no push wakes the app. */
+  hasPushService: boolean;
+  readViewSources(): CallViewSources;
+};
+
+/** Joins pushes, the relay and calls with the phone's notifications. */
+export function createPushBridge(ports: PushBridgePorts) {
+  const { appState, accounts, chats, contacts, convPrefs, identityContext, prefs } = ports;
+  const { calls, invites, meetings, callers, foreground, readViewSources } = ports;
+  const { messages, ledger, presenter, accountFacts, ownerOfDevice } = ports;
+
+  const callView = () => deriveLocalCallView(readViewSources(), serverTimeNow());
+  const sessions = createChatSessions(chats);
+  const choices = createNotifyChoices({ identityContext, prefs, contacts });
+  const messageNotifications = createMessageNotifications({
+    ...{ appState, sessions, convPrefs, callers, choices, ledger, presenter },
+  });
+  const { syncBadge } = messageNotifications;
+
+  const neighbours: CallNeighbours = {
+    ...{ appState, calls, invites, meetings, callers, foreground, choices, presenter, callView },
+    bannerCalls: createBannerCalls(callers),
+  };
+  const answers = createCallAnswers(neighbours);
+  const pushes = createCallPushes(neighbours, { messages, accountFacts, ownerOfDevice, contacts });
+  const { bindCallBannerFallback } = createCallBanners(neighbours, answers, pushes);
+  const intake = createPushIntake({
+    ...{ appState, accounts, accountFacts, messages, ownerOfDevice, sessions, contacts },
+    ...{ convPrefs, choices, ledger, presenter, syncBadge },
+    onCall: pushes.onCall,
+  });
+
+  return {
+    bindCallBannerFallback,
+    handleCallNotificationAction: answers.handleCallNotificationAction,
+    notifyIncomingWhenBackground: messageNotifications.notifyIncomingWhenBackground,
+    notifyCallRecord: messageNotifications.notifyCallRecord,
+    dismissOwnBannersOnForeground: messageNotifications.dismissOwnBannersOnForeground,
+    onEnterConversation: messageNotifications.onEnterConversation,
+
+    /** What the receiver of pushes works with. */
+    pushReceiveDeps: () => intake,
+
+    /** For what comes while the app is in front. */
+    bindPushReceive(): void {
+      ports.channel.onMessage((data) => {
+        handlePushMessage(data, intake)
+          .then(() => messages.settleReceipts(RECEIPTS_MS))
+          .catch(logFailure('[push] 处理前台推送失败:'));
+      });
+    },
+
+    /** Where no push wakes the app, it has to hear of everything by itself. */
+    bindRealtimePolicy(): void {
+      ports.relayService.setRealtimeNeeded(
+        () => !ports.hasPushService || appState.current === 'active' || isCallActive(callView()),
+      );
+    },
+  };
+}

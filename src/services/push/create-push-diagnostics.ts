@@ -1,0 +1,86 @@
+import { readColdStart } from '@/diagnostics/cold-start';
+import { readDiagLog } from '@/diagnostics/push-diag-log';
+import { bodyOf, type Did } from '@/lib/did';
+import { logFailure } from '@/lib/errors';
+import type * as Permission from '@/platform/push/notification-permission';
+import type { NotifyPrefs } from '@/services/push/notify-rules';
+import type { notifLedger } from './notif-ledger';
+import type { PushChannel } from './push-channels';
+import type { PushReport } from './push-report';
+import { BIND_STATE_PREFIX, type PushBindState } from './registration/create-privacy-push-bind';
+import { DEVICE_TAG_PREFIX } from './registration/device-tag';
+import type { tokenRegistry } from './registration/token-registry';
+
+const SHORT = 8;
+
+interface PushDiagnosticsPorts {
+  checkNotificationPermission: typeof Permission.checkNotificationPermission;
+  selectPushChannel(): Promise<Pick<PushChannel, 'id' | 'register'> | null>;
+  ledger: Pick<typeof notifLedger, 'readLedger'>;
+  tokens: Pick<typeof tokenRegistry, 'readPushTokenState' | 'hasPendingRegistration'>;
+  listDids(): readonly Did[];
+  currentIdentity(): Did | null;
+  notifyPrefsOf(did: Did): Promise<Pick<NotifyPrefs, 'preview' | 'version'>>;
+  kvGet(key: string): Promise<unknown>;
+  kvKeysWithPrefix(prefix: string): Promise<readonly string[]>;
+  /** Server time. */
+  now(): number;
+}
+
+/** Looks up how pushes stand on this phone. */
+export function createPushDiagnostics({ tokens, ...ports }: PushDiagnosticsPorts) {
+  async function probeChannel(): Promise<{ id: string; token: string | null } | null> {
+    const channel = await ports.selectPushChannel();
+    const registered = await channel?.register().catch(unreadable);
+    return channel && { id: channel.id, token: registered?.primary ?? null };
+  }
+
+  async function reportAccount(did: Did): Promise<PushReport['accounts'][number]> {
+    const prefs = await ports.notifyPrefsOf(did).catch(unreadable);
+    // Others than the current one are never registered.
+    const isCurrent = did === ports.currentIdentity();
+    return {
+      didShort: bodyOf(did).slice(0, SHORT),
+      state: (await tokens.readPushTokenState(did).catch(unreadable)) ?? null,
+      previewLevel: prefs?.version ? prefs.preview : 'sender(默认)',
+      isPending: isCurrent && (await tokens.hasPendingRegistration().catch(() => false)),
+    };
+  }
+
+  async function reportGroup(key: string): Promise<PushReport['privateGroups'][number]> {
+    const address = key.slice(DEVICE_TAG_PREFIX.length);
+    const tag = await ports.kvGet(key).catch(unreadable);
+    const bind = await ports.kvGet(BIND_STATE_PREFIX + address).catch(unreadable);
+    return {
+      groupShort: address.slice(0, SHORT),
+      tagShort: String(tag ?? '').slice(0, SHORT),
+      bind: (bind as PushBindState | null | undefined) ?? null,
+    };
+  }
+
+  return {
+    /** Never fails: what can't be read is missing in the report. */
+    async collectDiagnostics(): Promise<PushReport> {
+      const [permission, channel, log, ledger, groupKeys] = await Promise.all([
+        ports.checkNotificationPermission().catch(() => '查询失败'),
+        probeChannel().catch(unreadable),
+        readDiagLog().catch(unreadable),
+        ports.ledger.readLedger().catch(unreadable),
+        ports.kvKeysWithPrefix(DEVICE_TAG_PREFIX).catch(unreadable),
+      ]);
+      return {
+        at: ports.now(),
+        permission,
+        channelId: channel?.id ?? null,
+        token: channel?.token ?? null,
+        accounts: await Promise.all(ports.listDids().map(reportAccount)),
+        privateGroups: await Promise.all((groupKeys ?? []).map(reportGroup)),
+        ledgerSize: ledger?.length ?? 0,
+        coldStart: await readColdStart(),
+        log: log ?? [],
+      };
+    },
+  };
+}
+
+const unreadable = logFailure('[push/diag] 读取失败:');

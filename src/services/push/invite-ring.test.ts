@@ -1,0 +1,68 @@
+import { afterEach, beforeEach, expect, test, vi } from 'vitest';
+import type { PendingConferenceInvite } from '@/services/conference/invites/pending-invite-state';
+import { createInviteRing } from './invite-ring';
+
+beforeEach(() => void vi.useFakeTimers());
+afterEach(() => void vi.useRealTimers());
+
+const inviteTo = (meetingId: string, autoJoin = false) =>
+  ({ invite: { meetingId }, autoJoin }) as PendingConferenceInvite;
+
+function setUp() {
+  const now = { invite: inviteTo('a') as PendingConferenceInvite | null, foreground: true };
+  const phone = { ...now, preempted: false };
+  const sounds: string[] = [];
+  const ports = {
+    read: () => phone,
+    ring: vi.fn(async (id: string) => void sounds.push(id)),
+    stopRing: async () => void sounds.push('stop'),
+    msUntilExpiry: () => 300,
+  };
+  const ring = createInviteRing(ports);
+  return {
+    ...{ phone, ring, ports },
+    /** What was heard since the last time. */
+    heard(change: Partial<typeof phone> = {}): string[] {
+      Object.assign(phone, change);
+      ring.sync();
+      return sounds.splice(0);
+    },
+    sounds,
+  };
+}
+
+test('an invite rings in front of the user, until it is answered or another takes its place', () => {
+  const { heard, ring, sounds } = setUp();
+  expect(heard({ foreground: false })).toEqual([]);
+  expect(heard({ foreground: true })).toEqual(['a']);
+  expect(heard({ foreground: false })).toEqual([]);
+  expect(heard({ foreground: true, invite: inviteTo('b') })).toEqual(['stop', 'b']);
+  expect(heard({ invite: inviteTo('b', true) })).toEqual(['stop']);
+  expect(heard({ invite: inviteTo('c') })).toEqual(['c']);
+  // The 1:1 call goes on with the ring.
+  expect(heard({ preempted: true })).toEqual([]);
+  expect(heard({ preempted: false })).toEqual(['c']);
+  ring.dispose();
+  expect(sounds).toEqual(['stop']);
+});
+
+test('an invite that runs out stops by itself', () => {
+  const { heard, phone, sounds } = setUp();
+  heard();
+  phone.invite = null;
+  vi.advanceTimersByTime(1099);
+  expect(sounds).toEqual([]);
+  vi.advanceTimersByTime(1);
+  expect(sounds).toEqual(['stop']);
+});
+
+test('a ring that begins after its end is stopped again', async () => {
+  const { heard, ports, sounds } = setUp();
+  const { promise, resolve: begin } = Promise.withResolvers<undefined>();
+  ports.ring.mockReturnValueOnce(promise);
+  heard();
+  expect(heard({ invite: null })).toEqual(['stop']);
+  begin(undefined);
+  await vi.advanceTimersByTimeAsync(0);
+  expect(sounds).toEqual(['stop']);
+});

@@ -1,0 +1,45 @@
+import { t } from '@/i18n/i18n';
+import type * as platform from '@/platform/push/notifications';
+import type { BannerPress } from '@/services/call/signals/incoming-call-hints';
+import { DEFAULT_NOTIFY_PREFS, type NotifyPrefs } from '@/services/push/notify-rules';
+import type { NotificationLabel } from '@/services/push/push-labels';
+import { CALL_CHANNEL, messageChannel } from './notify-channels';
+
+/** What the user can say to a call outside the app. */
+interface CallButton extends platform.NotificationButton {
+  action: BannerPress['kind'];
+}
+
+interface PresenterPorts {
+  notifications: Pick<
+    typeof platform,
+    'showNotification' | 'dismissNotification' | 'setNotificationBadge'
+  >;
+  /** Of whoever is signed in. */
+  notifyPrefs(): Promise<Pick<NotifyPrefs, 'soundOn' | 'vibrateOn'>>;
+}
+
+export type PushPresenter = ReturnType<typeof createPushPresenter>;
+
+/** Shows notifications and takes them back, each by its id. All of it may fail. */
+export function createPushPresenter({ notifications, notifyPrefs }: PresenterPorts) {
+  return {
+    async present(id: string, label: NotificationLabel): Promise<void> {
+      const prefs = await notifyPrefs().catch(() => DEFAULT_NOTIFY_PREFS);
+      const shown = { id, ...label, channel: messageChannel(prefs) };
+      await notifications.showNotification(shown);
+    },
+
+    presentCall: (id: string, label: NotificationLabel): Promise<void> =>
+      notifications.showNotification({
+        ...{ id, ...label, channel: CALL_CHANNEL },
+        callButtons: [
+          { action: 'accept', title: t('接听'), opensApp: true },
+          { action: 'reject', title: t('拒接'), opensApp: false },
+        ] satisfies CallButton[],
+      }),
+
+    dismiss: (id: string): Promise<void> => notifications.dismissNotification(id),
+    setBadge: (count: number): Promise<void> => notifications.setNotificationBadge(count),
+  };
+}

@@ -1,0 +1,44 @@
+import { logFailure } from '@/lib/errors';
+import { appState } from '@/platform/app-state';
+import * as platform from '@/platform/push/notifications';
+import type { BannerPress } from '@/services/call/signals/incoming-call-hints';
+
+interface PressPorts {
+  notifications: Pick<typeof platform, 'onNotificationPress' | 'takeLaunchPress'>;
+  appState: Pick<typeof appState, 'subscribe'>;
+}
+
+/**
+ * From now on hears what the user answers on the notifications of calls, also when that opens the app.
+ * Any other press only brings the app to the front.
+ */
+export function registerNativeNotificationEvents(
+  answer: (kind: BannerPress['kind'], notificationId: string) => Promise<void>,
+  ports: PressPorts = { notifications: platform, appState },
+): void {
+  const { notifications } = ports;
+  let lastLaunch = '';
+
+  async function hear({ id, action }: platform.NotificationPress): Promise<void> {
+    if (action !== 'accept' && action !== 'reject') return;
+    await answer(action, id).catch(logFailure('[push/voip] 处理来电通知按键失败:'));
+  }
+
+  /** Some systems tell the same one again whenever the app comes to the front. */
+  async function hearLaunch(): Promise<void> {
+    const press = await notifications.takeLaunchPress();
+    if (!press) return;
+    const launch = `${press.id}|${press.action ?? ''}`;
+    if (launch === lastLaunch) return;
+    lastLaunch = launch;
+    console.log(`[push/voip] 应用由通知拉起,动作=${press.action ?? '(主体)'}`);
+    await hear(press);
+  }
+
+  const checkLaunch = () => void hearLaunch().catch(logFailure('[push] 读取拉起应用的通知失败:'));
+  notifications.onNotificationPress(hear);
+  checkLaunch();
+  ports.appState.subscribe((state) => {
+    if (state === 'active') checkLaunch();
+  });
+}

@@ -1,0 +1,102 @@
+import { type DiagEntry, formatEntry } from '@/diagnostics/create-push-diag-log';
+import type { PushBindState } from './registration/create-privacy-push-bind';
+import type { PushTokenState } from './registration/create-token-registry';
+
+/** Entries of this kind follow one message on its whole way. */
+const TRACE = '[BUG-354]';
+const EDGE = 6;
+
+/** How pushes stand on this phone. */
+export interface PushReport {
+  /** Server time, like all times here. */
+  at: number;
+  permission: string;
+  /** Null without a way for pushes. */
+  channelId: string | null;
+  token: string | null;
+  accounts: {
+    didShort: string;
+    state: Partial<PushTokenState> | null;
+    previewLevel: string;
+    /** The last registration failed. */
+    isPending: boolean;
+  }[];
+  privateGroups: { groupShort: string; tagShort: string; bind: Partial<PushBindState> | null }[];
+  ledgerSize: number;
+  coldStart: string | null;
+  /** Oldest first. */
+  log: DiagEntry[];
+}
+
+/** For whoever looks for the reason why no notification came. In Chinese only, as the log is. */
+export function formatDiagnostics(report: PushReport): string {
+  const { permission, channelId, token, accounts, privateGroups, coldStart } = report;
+  const isTrace = ({ msg }: DiagEntry) => msg.startsWith(TRACE);
+  const traces = report.log.filter(isTrace).reverse();
+  const others = report.log.filter((entry) => !isTrace(entry));
+  const hint = `${TRACE.slice(1, -1)} ${traces.length} 条（UTC，新的在上；handoff 非横幅实际展示时间）`;
+
+  const sections: string[][] = [
+    [`推送诊断  ${timeText(report.at)}`],
+    traces.length > 0 ? [`【${hint}】`, ...traces.map(withDate)] : [],
+    coldStart ? ['【冷启动 BUG-259】', ...coldStart.split('\n').map(indented)] : [],
+    [
+      '【基础】',
+      `  通知权限   ${permission}${permission === 'denied' ? '  ← 通知弹不出来' : ''}`,
+      `  推送通道   ${channelId ?? '(无)'}  可用=${channelId !== null}`,
+      `  设备 token ${token ? masked(token) : '(未取到) ← 整条链路不通'}`,
+      `  通知台账   ${report.ledgerSize} 条`,
+    ],
+    [
+      `【账户 ${accounts.length}】`,
+      ...(accounts.length > 0
+        ? accounts.flatMap(accountLines)
+        : ['  (还没有任何账户登记过 token)']),
+    ],
+    [
+      `【隐私群绑定 ${privateGroups.length}】`,
+      ...(privateGroups.length > 0
+        ? privateGroups.flatMap(groupLines)
+        : ['  (没有隐私群，或还没绑定过)']),
+    ],
+    [`【日志 ${others.length} 条（新的在下）】`, ...others.map(formatEntry).map(indented)],
+  ];
+  return sections
+    .filter((lines) => lines.length > 0)
+    .map((lines) => lines.join('\n'))
+    .join('\n\n');
+}
+
+function accountLines({
+  didShort,
+  state,
+  previewLevel,
+  isPending,
+}: PushReport['accounts'][number]) {
+  const { keyId = '—', ver = '—', at, notAfter } = state ?? {};
+  return [
+    `  ${didShort}…  登记=${yesNo(state)}  keyId=${keyId}  ver=${ver}`,
+    `      上次成功 ${timeText(at)}   公钥到期 ${timeText(notAfter)}`,
+    `      预览档=${previewLevel}${isPending ? '   ⚠️ 在待重试队列（上次登记失败）' : ''}`,
+  ];
+}
+
+const groupLines = ({ groupShort, tagShort, bind }: PushReport['privateGroups'][number]) => [
+  `  群 ${groupShort}…  dev_tag=${tagShort}…  绑定=${yesNo(bind)}  ver=${bind?.ver ?? '—'}`,
+  `      有效期至 ${timeText(bind?.notAfter)}`,
+];
+
+const indented = (line: string): string => `  ${line}`;
+
+const withDate = (entry: DiagEntry): string =>
+  `  ${timeText(entry.t).slice(0, 10)} ${formatEntry(entry)}`;
+
+const yesNo = (value: unknown): string => (value ? '是' : '否');
+
+/** In UTC. */
+const timeText = (at: number | undefined): string =>
+  at ? new Date(at).toISOString().slice(0, 19).replace('T', ' ') : '—';
+
+/** Enough to compare a token with another. */
+const masked = (token: string): string =>
+  token.length <= 2 * EDGE ? token : `${token.slice(0, EDGE)}…${token.slice(-EDGE)}`;

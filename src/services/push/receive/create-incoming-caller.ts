@@ -1,0 +1,56 @@
+import { canonicalDid, type Did } from '@/lib/did';
+import { logFailure } from '@/lib/errors';
+import { limitTime } from '@/lib/limit-time';
+import type { currentCallState } from '@/services/call/store/call-store';
+import type { pendingInvite } from '@/services/conference/invites/pending-conference-invites';
+import type { getPeerCard, lookUpNameForOthers } from '@/services/contacts/peer-profiles';
+import type { getConversations } from '@/state/chats';
+import type { PushSender } from './push-envelope';
+
+/** A notification without a name is better than a late one. */
+const LOOK_UP_MS = 3000;
+
+interface IncomingCallerPorts {
+  currentCallState(): Pick<ReturnType<typeof currentCallState>, 'meetingId' | 'peerDid'>;
+  pendingInvite: typeof pendingInvite;
+  getPeerCard: typeof getPeerCard;
+  lookUpNameForOthers: typeof lookUpNameForOthers;
+  getConversations: typeof getConversations;
+}
+
+/** Tells notifications who somebody is, in the same form as pushes do. */
+export function createIncomingCaller(ports: IncomingCallerPorts) {
+  /** Fails for anything that is no DID. */
+  function identityOf(did: Did, groupName?: string): PushSender {
+    const { nickname, username } = ports.getPeerCard(did) ?? {};
+    return { did: canonicalDid(did), nickname, username, groupName };
+  }
+
+  const groupNameOf = (groupId: string): string | undefined =>
+    ports
+      .getConversations()
+      .find((conversation) => conversation.kind === 'group' && conversation.groupId === groupId)
+      ?.name?.trim() || undefined;
+
+  return {
+    /** Whoever is unknown here is looked up first, if that doesn't take long. */
+    async lookUpIdentity(did: Did): Promise<PushSender> {
+      const late = () => new Error(`${LOOK_UP_MS}ms`);
+      await limitTime(ports.lookUpNameForOthers(did), LOOK_UP_MS, late).catch(
+        logFailure('[push] 通知标题查名超时:'),
+      );
+      return identityOf(did);
+    },
+
+    /** Who calls, or invites to a group meeting. Null once nobody does. */
+    incomingCallerIdentity(meetingId: string): PushSender | null {
+      const call = ports.currentCallState();
+      if (call.peerDid && call.meetingId === meetingId) return identityOf(call.peerDid);
+
+      const pending = ports.pendingInvite();
+      if (pending?.invite.meetingId !== meetingId) return null;
+      const inviter = pending.inviterDid || pending.invite.hostDid;
+      return inviter ? identityOf(inviter, groupNameOf(pending.originGroupId)) : null;
+    },
+  };
+}

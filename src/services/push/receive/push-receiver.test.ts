@@ -1,0 +1,122 @@
+import { afterEach, beforeEach, expect, test, vi } from 'vitest';
+import { acctTag } from '@/services/push/account-tag';
+import { handlePushMessage, type PushReceivePorts } from './push-receiver';
+
+const ANN = `did:zq:${'a'.repeat(32)}`;
+const BEN = `did:zq:${'b'.repeat(32)}`;
+const PUSH = { v: '1', kind: '1', ref: 'ab12', acct: acctTag(ANN), s: 'b'.repeat(32), sn: 'Ben' };
+
+beforeEach(() => {
+  vi.useFakeTimers();
+  for (const level of ['log', 'warn'] as const) vi.spyOn(console, level).mockReturnValue();
+});
+afterEach(() => void vi.useRealTimers());
+
+/** Ann's phone lies on the table. What a push announces is in the chat with the given session. */
+function setUp(ports: Partial<PushReceivePorts> = {}) {
+  const unread = new Map([['other', 2]]);
+  const notified = new Set<string>();
+  const shown = new Map<string, string>();
+  const sessions = new Map<string, string>();
+  const phone = {
+    listDids: () => [ANN, BEN],
+    activeDid: () => ANN,
+    accountFacts: async () => ({ loggedIn: true, activeDid: ANN }),
+    isForeground: () => false,
+    previewLevel: async () => 'sender',
+    syncForPush: vi.fn(async () => {
+      unread.set('ben', (unread.get('ben') ?? 0) + 1);
+      return 1;
+    }),
+    unreadSnapshot: () => new Map(unread),
+    sessionOf: async () => null,
+    localPerson: async () => null,
+    preSessionGate: async () => 'present',
+    isMuted: async () => false,
+    onCall: vi.fn(async () => {}),
+    onUnroutableCall: vi.fn(),
+    presenter: {
+      present: async (ref, { title }) => void shown.set(ref, title),
+      dismiss: async (ref) => void shown.delete(ref),
+    },
+    ledger: {
+      recordNotified: async (ref) => !notified.has(ref) && notified.add(ref) === notified,
+      attachSession: async (ref, session) => void sessions.set(ref, session),
+    },
+    ...ports,
+  } satisfies PushReceivePorts;
+  return {
+    phone,
+    unread,
+    sessions,
+    titles: () => [...shown.values()],
+    push: async (data: Record<string, string> = PUSH) =>
+      (await handlePushMessage(data, phone)).reason,
+  };
+}
+
+test('a message is notified once, and its notification belongs to its chat', async () => {
+  const { push, titles, sessions } = setUp();
+  expect(await push()).toBe('presented');
+  expect(titles()).toEqual(['Ben']);
+  expect(sessions.get(PUSH.ref)).toBe('ben');
+  expect(await push()).toContain('已处理过');
+});
+
+test('nothing shows for what is damaged, for others, or in front of the user', async () => {
+  const { phone, push, titles } = setUp();
+  expect(await push({ ...PUSH, kind: '9' })).toBe('下发体解析失败');
+  expect(await push({ ...PUSH, acct: '0123456789abcdef' })).toContain('01234567…');
+  expect(await push({ ...PUSH, acct: acctTag(BEN) })).toContain('other-identity');
+  expect(phone.syncForPush).not.toHaveBeenCalled();
+  phone.isForeground = () => true;
+  expect(await push()).toBe('foreground');
+  expect(phone.syncForPush).toHaveBeenCalledOnce();
+  expect(titles()).toEqual([]);
+});
+
+test('a call goes its own way', async () => {
+  const onCall = vi.fn(() => Promise.reject(new Error('busy')));
+  const { phone, push } = setUp({ onCall });
+  expect(await push({ ...PUSH, kind: '3' })).toBe('call');
+  await push({ ...PUSH, kind: '3', acct: 'ff' });
+  expect(onCall).toHaveBeenCalledOnce();
+  expect(phone.onUnroutableCall).toHaveBeenCalledOnce();
+});
+
+test.each<[string, Partial<PushReceivePorts>, string[]]>([
+  ['it came to nothing', { syncForPush: async () => 0 }, []],
+  ['nobody counted', { syncForPush: async () => -1 }, ['Ben']],
+  ['the store is away', { syncForPush: () => Promise.reject(new Error('offline')) }, ['Ben']],
+  ['the chat is muted', { isMuted: async () => true }, []],
+  ['the user wants none', { preSessionGate: async () => 'suppress' }, []],
+  ['the chat decides, and wants it', { preSessionGate: async () => 'defer' }, ['Ben']],
+  [
+    'the chat decides, and is muted',
+    { preSessionGate: async () => 'defer', isMuted: async () => true },
+    [],
+  ],
+])('what shows in the end when %s', async (_, ports, expected) => {
+  const { push, titles } = setUp(ports);
+  await push();
+  expect(titles()).toEqual(expected);
+});
+
+test('a message that the relay brought first keeps its notification', async () => {
+  const { push, titles, sessions, unread } = setUp({
+    sessionOf: async () => 'ben',
+    syncForPush: async () => 0,
+  });
+  unread.set('ben', 1);
+  await push();
+  expect(titles()).toEqual(['Ben']);
+  expect(sessions.get(PUSH.ref)).toBe('ben');
+});
+
+test('a fetch that hangs does not keep the process', async () => {
+  const { push, titles } = setUp({ syncForPush: () => new Promise(() => {}) });
+  const pushed = push();
+  await vi.advanceTimersByTimeAsync(25_000);
+  expect(await pushed).toBe('presented');
+  expect(titles()).toEqual(['Ben']);
+});

@@ -1,0 +1,64 @@
+import { expect, test } from 'vitest';
+import type { ConferenceState } from '@/services/conference/conference-store';
+import type { PendingConferenceInvite } from '@/services/conference/invites/pending-invite-state';
+import { createIncomingCaller } from './create-incoming-caller';
+import { createMeetingStance } from './meeting-stance';
+import { pushTitleName } from './push-title-name';
+
+const ANN = `did:zq:${'a'.repeat(32)}`;
+const BEN = `did:zq:${'b'.repeat(32)}`;
+
+const inviteTo = (meetingId: string, more: Partial<PendingConferenceInvite> = {}) =>
+  ({
+    ...{ invite: { meetingId, hostDid: BEN }, inviterDid: '', originGroupId: 'g', autoJoin: false },
+    ...more,
+  }) as PendingConferenceInvite;
+
+test.each<[string, Partial<ConferenceState>, PendingConferenceInvite | null, string]>([
+  ['a meeting that only mirrors an old invite', { seededFromInvite: true }, null, 'none'],
+  ['one that mirrors an invite', { seededFromInvite: true }, inviteTo('m'), 'invited'],
+  ['one that the phone is invited to again', {}, inviteTo('m'), 'invited'],
+  ['one while another invites', {}, inviteTo('n'), 'in'],
+  ['an invite alone', { meetingId: '' }, inviteTo('n'), 'invited'],
+])('what %s means', (_, conference, invite, kind) => {
+  const { meetingStance, meetingRingingNow, meetingInviteForAction } = createMeetingStance({
+    conferenceState: () => ({ meetingId: 'm', seededFromInvite: false, ...conference }),
+    isHostingConference: () => true,
+    conferenceInviteRinging: () => false,
+    pendingInvite: () => invite,
+    serverTimeNow: () => 0,
+  });
+  expect(meetingStance().kind).toBe(kind);
+  // An invite can be answered after its last ring.
+  expect(meetingRingingNow()).toBe(false);
+  expect(meetingInviteForAction()).toBe(kind === 'invited' ? invite : null);
+});
+
+test('a call is from its peer, a meeting from whoever invites, in their group', () => {
+  const phone = { call: { meetingId: 'm', peerDid: ANN }, invite: inviteTo('n'), group: 'Walks ' };
+  const { incomingCallerIdentity } = createIncomingCaller({
+    currentCallState: () => phone.call,
+    pendingInvite: () => phone.invite,
+    getPeerCard: (did) => (did === ANN ? { nickname: 'Ann' } : undefined) as never,
+    lookUpNameForOthers: async () => '',
+    getConversations: () => [{ kind: 'group', groupId: 'g', name: phone.group }] as never,
+  });
+  expect(incomingCallerIdentity('m')).toEqual({ did: ANN, nickname: 'Ann' });
+  expect(incomingCallerIdentity('n')).toEqual({ did: BEN, groupName: 'Walks' });
+  phone.invite = inviteTo('n', { inviterDid: ANN });
+  phone.group = ' ';
+  expect(incomingCallerIdentity('n')).toEqual({ did: ANN, nickname: 'Ann' });
+  expect(incomingCallerIdentity('o')).toBeNull();
+});
+
+test('a notification names the group, else the person as the user knows them', () => {
+  const names = [
+    pushTitleName({ did: ANN, nickname: 'Ann', groupName: ' Walks ' }, { remark: 'Sis' }),
+    pushTitleName({ did: ANN, nickname: 'Ann' }, { remark: 'Sis' }),
+    pushTitleName({ did: ANN, nickname: 'Ann', username: 'ann' }, {}),
+    pushTitleName({ did: ANN, username: 'ann' }, null),
+    pushTitleName({ did: ANN }, null),
+    pushTitleName(null, { remark: 'Sis' }),
+  ];
+  expect(names).toEqual(['Walks', 'Sis', 'Ann', '@ann', 'aaa…aaa', undefined]);
+});
