@@ -6,13 +6,6 @@ const PIN = '246810';
 
 const type = ({ page }: Phone, digits: string) => page.keyboard.type(digits);
 
-/** Chooses another tab, or this one again. */
-const show = ({ page }: Phone, isShown: boolean) =>
-  page.evaluate((hidden) => {
-    Object.defineProperty(document, 'hidden', { configurable: true, value: hidden });
-    document.dispatchEvent(new Event('visibilitychange'));
-  }, !isShown);
-
 const toggle = ({ page }: Phone) => page.getByRole('switch', { name: '应用锁' }).click();
 
 test('a PIN keeps strangers out, while messages go on coming in', async ({
@@ -39,9 +32,9 @@ test('a PIN keeps strangers out, while messages go on coming in', async ({
   await type(ann, PIN);
   await ann.press('Hello Ann');
 
-  await show(ann, false);
+  await ann.turnToPage(false);
   say('Are you there?');
-  await show(ann, true);
+  await ann.turnToPage(true);
   await ann.see('输入密码解锁');
   expect(await everything()).not.toMatch(/Hello Ann|Are you there/);
   // The app holds it back, for which the call would wait in vain.

@@ -40,7 +40,8 @@ test('what is spoken, seen and written elsewhere goes out from a conversation', 
   await ada.press('暂停录音');
   await ada.press('继续录音');
   await ada.see('0:02');
-  await ada.press('发送语音');
+  // The second click hits the button that records, and does nothing.
+  await page.getByRole('button', { name: '发送语音' }).dblclick();
   await expect.poll(arrived, SLOW).toEqual([1]);
 
   const picture = { mimeType: 'image/png', buffer: await page.screenshot() };

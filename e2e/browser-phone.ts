@@ -56,6 +56,13 @@ export function createPhone(name: string, page: Page) {
       await this.press(action);
     },
 
+    /** Chooses another tab, or this one again. */
+    turnToPage: (isShown: boolean) =>
+      page.evaluate((hidden) => {
+        Object.defineProperty(document, 'hidden', { configurable: true, value: hidden });
+        document.dispatchEvent(new Event('visibilitychange'));
+      }, !isShown),
+
     /** Waits until a message has this mark: "已送达", for example. */
     seeMark: (mark: string) => page.getByRole('img', { name: mark }).filter(seen).last().waitFor(),
 

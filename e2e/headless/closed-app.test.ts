@@ -3,7 +3,7 @@ import { acctTag } from '@/services/push/account-tag';
 import type { PushData } from '@/services/push/fcm-channel';
 import { WAIT_MS } from '../../test/patience.ts';
 import { test } from '../kit.ts';
-import { join } from './person.ts';
+import { join, textsOf } from './person.ts';
 
 const SLOW = { timeout: WAIT_MS };
 
@@ -12,7 +12,8 @@ test('a closed app notifies of every kind of chat, until the chat is opened', as
   startPhone,
 }) => {
   const [ann, ben] = await join(startPhone, 'ann', 'ben');
-  await ann.phone.setNickname('Ann');
+  await ben.phone.addContact(ann.did);
+  await ben.phone.setRemark(ann.did, 'Sis');
   const walks = await ann.phone.makeGroup('Walks', [ben.did]);
   const masks = await ann.phone.makePrivateGroup('Masks');
   await ben.phone.joinGroup(await ann.phone.inviteTo(masks));
@@ -27,15 +28,17 @@ test('a closed app notifies of every kind of chat, until the chat is opened', as
   await ann.phone.write(walks, 'Hello all');
   await shown().toEqual({ titles: ['Kelbo', 'Walks'], badge: 2 });
   await ann.phone.write(ben.did, 'Hello');
-  await shown().toEqual({ titles: ['Ann', 'Kelbo', 'Walks'], badge: 3 });
+  await shown().toEqual({ titles: ['Kelbo', 'Sis', 'Walks'], badge: 3 });
   await expect.poll(async () => (await ann.phone.talk(ben.did))[0]?.status, SLOW).toBe('delivered');
 
-  await ben.phone.stop();
-  await ben.phone.start();
-  await ben.phone.open(masks);
-  await shown().toEqual({ titles: ['Ann', 'Walks'], badge: 2 });
-  await ben.phone.open(walks);
+  // The same process goes on with a screen.
+  await ben.phone.openApp();
+  await expect.poll(() => textsOf(ben, ann), SLOW).toEqual(['Hello']);
   await ben.phone.open(ann.did);
+  await shown().toEqual({ titles: ['Kelbo', 'Walks'], badge: 2 });
+  await ben.phone.open(masks);
+  await shown().toEqual({ titles: ['Walks'], badge: 1 });
+  await ben.phone.open(walks);
   await shown().toEqual({ titles: [], badge: 0 });
 });
 
@@ -67,4 +70,23 @@ test('pushes that are damaged, repeated, late or for others show nothing', async
   await expect.poll(log, SLOW).toContain('来电已过期');
   await expect.poll(log, SLOW).toContain('推送不属于本机任何已登录账户');
   expect(await dan.phone.notifications()).toMatchObject({ titles: [expect.any(String)], badge: 1 });
+});
+
+test('after a switch only the new identity is notified', async ({ network, startPhone }) => {
+  const [eve, gus] = await join(startPhone, 'eve', 'gus');
+  const hal = await gus.phone.create('google', 'hal@example.com');
+  await gus.phone.switchIdentity(gus.did);
+  expect(await gus.phone.switchIdentity(hal)).toBe('ok');
+  const tokens = () => network.state.pushTokens.list().length;
+  await expect.poll(tokens, SLOW).toBe(2);
+  await gus.phone.stop();
+
+  await eve.phone.setNickname('Eve');
+  await eve.phone.write(gus.did, 'Are you there?');
+  await expect.poll(async () => (await eve.phone.talk(gus.did))[0]?.status, SLOW).toBe('sent');
+  await eve.phone.write(hal, 'Or you?');
+  await gus.phone.startHidden();
+  const shown = () => gus.phone.notifications();
+  await expect.poll(shown, SLOW).toEqual({ titles: ['Eve'], badge: 1 });
+  expect((await gus.phone.talk(eve.did)).map(({ text }) => text)).toEqual(['Or you?']);
 });

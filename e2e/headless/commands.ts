@@ -40,6 +40,7 @@ export const commands = {
   deviceSession: loadDeviceSession,
   devices: () => storeListDevices(currentIdentity() ?? ''),
   wake,
+  openApp,
   setAppState,
 
   ...talks,
@@ -73,12 +74,17 @@ export const commands = {
   contacts: contacts.getContacts,
 };
 
-/** Begins as the app does: whoever was signed in still is. Without a screen it waits for a push. */
-export async function start(tell: (event: PhoneEvent) => void): Promise<void> {
-  watchDevice((notice) => tell({ notice }));
-  startPushes();
-  if (appState.current !== 'active') return;
+/** Somebody opens the app, of which the system may have started a part before. */
+async function openApp(): Promise<void> {
+  setAppState('active');
   await chats.hydrateAuth();
   startMobileRuntime();
   await wake();
+}
+
+/** Begins as the app does: whoever was signed in still is. Without a screen it waits for a push. */
+export async function start(tell: (event: PhoneEvent) => void): Promise<void> {
+  watchDevice((notice) => tell({ notice }));
+  if (appState.current === 'active') await openApp();
+  else startPushes();
 }

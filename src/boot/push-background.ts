@@ -1,9 +1,13 @@
 import { logFailure } from '@/lib/errors';
+import { appState } from '@/platform/app-state';
 import { markBootStep } from './boot-clock';
 
-// The system may have started the app for a push, without a screen, and then waits for who takes it.
-import('@/services/push/push-background')
-  .then(({ startPushes }) => startPushes())
-  .catch(logFailure('[push] 注册后台消息处理器失败（杀进程后将收不到推送）:'));
+// Without a screen, the system has started the app for a push and waits for whoever takes it. With
+// one there is time: messaging brings this along.
+if (appState.current !== 'active') {
+  import('@/services/push/push-background')
+    .then(({ startPushes }) => startPushes())
+    .catch(logFailure('[push] 注册后台消息处理器失败（杀进程后将收不到推送）:'));
+}
 
 markBootStep('pushBackground');

@@ -71,6 +71,7 @@ export type Variants = [
   Fits<typeof import('./push/notifications'), typeof import('./push/notifications.node')>,
   Fits<typeof import('./push/notifications'), typeof import('./push/notifications.web')>,
   Fits<typeof import('./views/page-width'), typeof import('./views/page-width.web')>,
+  Fits<typeof import('./views/pdf-view'), typeof import('./views/pdf-view.web')>,
   Fits<typeof import('./storage/picked-files'), typeof import('./storage/picked-files.web')>,
   Fits<typeof import('./permissions'), typeof import('./permissions.node')>,
   Fits<typeof import('./permissions'), typeof import('./permissions.web')>,

@@ -56,7 +56,16 @@ function Opener(request: FilePreviewRequest) {
   );
 }
 
-const ended = () => expect.element(page.getByRole('dialog')).not.toBeInTheDocument();
+/** Pages, unlocked copies and unpacked files. */
+const leftOver = () =>
+  ['document', 'office', 'zip']
+    .map((kind) => `${fileSystem.cacheFolder}${kind}-preview-v1/`)
+    .flatMap((folder) => (fileSystem.info(folder) ? fileSystem.list(folder) : []));
+
+async function ended(): Promise<void> {
+  await expect.element(page.getByRole('dialog')).not.toBeInTheDocument();
+  await expect.poll(leftOver).toEqual([]);
+}
 
 test('a word is found in a text, and Escape leads back step by step', async () => {
   await open('Notes.txt', bytesOf('one two\ntwo three'));
@@ -97,6 +106,7 @@ test('an archive is looked through folder by folder', async () => {
   const zip = new ZipWriter(new Uint8ArrayWriter());
   await zip.add('letters/may.txt', new Uint8ArrayReader(bytesOf('Dear Ann')));
   await zip.add('letters/other.bin', new Uint8ArrayReader(bytesOf('?')));
+  await zip.add('letters/torn.png', new Uint8ArrayReader(bytesOf('?')));
   await open('Mail.zip', await zip.close());
   await button('查看压缩包内容').click();
   await button('letters').click();
@@ -105,8 +115,16 @@ test('an archive is looked through folder by folder', async () => {
   await button('返回').click();
   await button('may.txt').click();
   await expect.element(button('返回')).toBeVisible();
+  await expect.poll(leftOver).toHaveLength(2);
+  await button('返回').click();
+  await button('torn.png').click();
+  // Each try unpacks it anew.
+  await button('重试').click();
+  await expect.element(button('重试')).toBeVisible();
   await button('返回').click();
   await expect.element(button('other.bin')).toBeVisible();
+  await button('关闭').click();
+  await ended();
 });
 
 test.each([
@@ -114,7 +132,7 @@ test.each([
   ['another identity', async () => setCurrentIdentity(`did:zq:${'b'.repeat(32)}`)],
 ])('the preview ends with %s', async (_, leave) => {
   const chat = await open('Notes.txt', bytesOf(WORD));
-  await expect.element(button('分享')).toBeVisible();
+  await expect.poll(leftOver).toHaveLength(1);
   await leave(chat);
   await ended();
 });

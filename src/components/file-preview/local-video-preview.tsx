@@ -13,16 +13,18 @@ export function LocalVideoPreview({ uri, onError }: Pick<ViewerProps, 'uri' | 'o
   const lasting = useLasting({ onError });
 
   useEffect(() => {
-    let isShown = true;
+    let isOver = false;
+    // The player tells it in both ways, or in one.
     const fail = (error: unknown) => {
-      if (!isShown) return;
+      if (isOver) return;
+      isOver = true;
       warnPreview('file-preview video failed', 'ERR_VIDEO_PREVIEW')(error);
       lasting.onError('ERR_VIDEO_PREVIEW');
     };
     const stopHearing = player.on('error', fail);
     player.load(uri).catch(fail);
     return () => {
-      isShown = false;
+      isOver = true;
       stopHearing();
     };
   }, [player, uri, lasting]);

@@ -73,6 +73,8 @@ export function createOfficePreviewFiles({
       kind: OfficeKind,
     ): Promise<{ bytes: number; container: OfficeContainer }> =>
       whileActive(async () => {
+        // An unlocked copy that a killed app left must not wait for the next locked document.
+        folders.sweep();
         const found = files.info(uri);
         if (!found || found.isDirectory || found.size < 8) throw officeError('ERR_OFFICE_FORMAT');
         if (found.size > FILE_TRANSFER_MAX_BYTES) throw officeError('ERR_OFFICE_SIZE');

@@ -50,11 +50,14 @@ function open(kind: OfficeKind, bytes: Uint8Array, passwords: string[] = []) {
   return { commands, job, port, prompts, session, uri };
 }
 
-test('shows what is not locked as it is', async () => {
+test('shows what is not locked as it is, and removes copies of an app that was killed', async () => {
+  const abandoned = `${COPIES}${crypto.randomUUID()}/`;
+  files.makeFolder(abandoned);
   const plain = open('docx', await letter(''));
   await plain.job.start('a.docx');
   expect(plain.port.prepared).toHaveBeenCalledWith(plain.uri);
   expect(plain.commands).toEqual([]);
+  expect(files.info(abandoned)).toBeNull();
 
   const old = open('sheet', workbook([['x'.repeat(300_000)]], 'biff8'));
   await old.job.start('a.xls');

@@ -59,6 +59,8 @@ export function MediaAlbum(props: Props) {
   const { frame, localUris, mine, time, status, progress, failed, onLongPress } = props;
   const t = useT();
   const [opened, setOpened] = useState<{ index: number; uri: string; generation: number }>();
+  /** The gallery fetches whatever is looked at there. */
+  const [galleriesClosed, setGalleriesClosed] = useState(0);
   const items = mediaFrameItems(frame);
   const { cells, height } = albumLayout(items.length, items[0]);
   const width = items.length > 1 ? ALBUM_WIDTH : cells[0]?.w;
@@ -95,6 +97,7 @@ export function MediaAlbum(props: Props) {
                   }
                   onLongPress={onLongPress}
                   transferring={isUploading || isMissing}
+                  look={galleriesClosed}
                   sharedDownload={
                     isShared
                       ? { uri: uris[index] ?? null, onError: () => onError(index) }
@@ -149,7 +152,10 @@ export function MediaAlbum(props: Props) {
           source={opened}
           localUris={localUris}
           cachedUris={isShared ? uris : undefined}
-          onClose={() => setOpened(undefined)}
+          onClose={() => {
+            setOpened(undefined);
+            setGalleriesClosed((count) => count + 1);
+          }}
         />
       )}
     </View>

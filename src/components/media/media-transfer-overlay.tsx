@@ -91,9 +91,12 @@ const Layer = ({ shade, children }: { shade: number; children: ReactNode }) => (
 const shadeOf = (alpha: number) => ({ backgroundColor: `rgba(0,0,0,${alpha})` });
 
 const styles = StyleSheet.create({
+  // Over a low picture the text stands beside the disc.
   layer: {
     ...StyleSheet.absoluteFill,
+    alignContent: 'center',
     alignItems: 'center',
+    flexWrap: 'wrap',
     gap: 6,
     justifyContent: 'center',
   },

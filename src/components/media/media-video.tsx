@@ -29,6 +29,8 @@ interface Props {
   contentFit?: 'contain' | 'cover';
   /** Gets the file instead of it being played here. */
   onOpen?: (uri: string) => void;
+  /** Another number: the video may have come to this device by other ways. */
+  look?: number;
   /** Plays in its place, as a page of a gallery. */
   asPage?: boolean;
   /** That page is looked at. */
@@ -49,7 +51,7 @@ function VideoContent({ player, ...props }: Props & { player?: VideoPlayer }) {
   const t = useT();
   const video = useMediaVideo({
     ...{ video: frame, localUri, player },
-    ...{ onOpen, active, isPage: asPage },
+    ...{ onOpen, active, isPage: asPage, look: props.look },
   });
   const { uri, checking, loading, failed, shown } = video;
   useKeptRow(shown && !asPage);

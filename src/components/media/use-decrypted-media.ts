@@ -28,6 +28,8 @@ export interface DecryptedMediaState {
 interface Options {
   /** By default yes. Otherwise a picture shows only when it is on this device. */
   autoDownload?: boolean;
+  /** Another number: the picture may have come to this device by other ways. */
+  look?: number;
 }
 
 /** One try to load one picture. Whatever belongs to another counts no more. */
@@ -44,7 +46,7 @@ const NOTHING: Outcome = { uri: null, failed: false };
 export function useDecryptedMedia(
   ref?: FrameMediaRef,
   localUri?: string,
-  { autoDownload = true }: Options = {},
+  { autoDownload = true, look = 0 }: Options = {},
 ): DecryptedMediaState {
   const generation = useIdentityGeneration();
   const { sha256 = '', ck = '', nonce = '', size = 0 } = ref ?? {};
@@ -55,12 +57,13 @@ export function useDecryptedMedia(
   const { attempt, download } = asked?.key === key ? asked : { attempt: 0, download: autoDownload };
 
   // At once, or what is here would flicker: as a row comes into view, and as an own picture is sent.
-  const look = () => ({ key, uri: imageOnDevice({ sha256, ck, nonce, size }, localUri) });
-  const [found, setFound] = useState(look);
-  if (found.key !== key) setFound(look());
+  const find = () => ({ key, look, uri: imageOnDevice({ sha256, ck, nonce, size }, localUri) });
+  const [found, setFound] = useState(find);
+  if (found.key !== key || found.look !== look) setFound(find());
   const isHere = attempt === 0 && found.uri !== null;
   const here = isHere ? { ...NOTHING, uri: found.uri } : undefined;
-  const outcome = known?.key === key && known.attempt === attempt ? known : here;
+  const told = known?.key === key && known.attempt === attempt ? known : undefined;
+  const outcome = told?.uri || told?.failed ? told : (here ?? told);
 
   const running = useRef<Attempt>(null);
   const broken = useRef<{ key: string; removal: Promise<void> }>(null);

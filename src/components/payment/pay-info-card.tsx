@@ -7,7 +7,7 @@ export const PAY_CARD_W = 335;
 
 const CHIPS = {
   normal: { color: C.inkAccent, backgroundColor: C.bgPage },
-  warn: { color: '#B45309', backgroundColor: '#FEF3C7' },
+  warn: { color: C.warning, backgroundColor: C.warningSurface },
 } as const;
 
 interface CardProps {

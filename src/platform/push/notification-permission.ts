@@ -3,7 +3,6 @@ import { logFailure } from '@/lib/errors';
 
 export type NotificationPermission = 'granted' | 'denied' | 'undetermined';
 
-/** In the browser "denied", since the app shows no notifications there. */
 export async function checkNotificationPermission(): Promise<NotificationPermission> {
   return toPermission((await notifications.getNotificationSettings()).authorizationStatus);
 }

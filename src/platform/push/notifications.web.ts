@@ -1,15 +1,24 @@
 import type * as Phones from './notifications';
 
+/** Browsers of phones let only a worker show them. */
+const WORKER = '/notifications.js';
+
 const shown = new Map<string, Notification>();
 
-/** A page can show them only while it is open, and gives them no buttons. */
+/** Shows them while the page is open, and without buttons. */
 export const showNotification: typeof Phones.showNotification = async (notification) => {
   const { id, title, body, channel, callButtons } = notification;
   if (!('Notification' in window) || Notification.permission !== 'granted') return;
-  const own = new Notification(title, {
+  const options = {
     ...{ body, tag: id, silent: !channel.sound },
     requireInteraction: callButtons !== undefined,
-  });
+  };
+  const own = constructed(title, options);
+  if (!own) {
+    await navigator.serviceWorker.register(WORKER);
+    const worker = await navigator.serviceWorker.ready;
+    return worker.showNotification(title, options);
+  }
   shown.set(id, own);
   own.onclick = () => {
     window.focus();
@@ -21,9 +30,19 @@ export const showNotification: typeof Phones.showNotification = async (notificat
   };
 };
 
+function constructed(title: string, options: NotificationOptions): Notification | null {
+  try {
+    return new Notification(title, options);
+  } catch {
+    return null;
+  }
+}
+
 export const dismissNotification: typeof Phones.dismissNotification = async (id) => {
   shown.get(id)?.close();
   shown.delete(id);
+  const worker = await navigator.serviceWorker?.getRegistration();
+  for (const other of (await worker?.getNotifications({ tag: id })) ?? []) other.close();
 };
 
 /** Only an installed page has an icon of its own. */

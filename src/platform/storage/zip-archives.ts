@@ -143,10 +143,12 @@ const codedFailure = (error: unknown) =>
     ? error
     : new CodedError(CODES[messageOf(error)] ?? 'ERR_CORRUPT_ARCHIVE', messageOf(error));
 
+const utf8 = new TextDecoder('utf-8', { fatal: true });
+
 /** Names without a mark are in any writing; in China mostly in GBK. */
 function decodeText(bytes: Uint8Array): string {
   try {
-    return new TextDecoder('utf-8', { fatal: true }).decode(bytes);
+    return utf8.decode(bytes);
   } catch {
     return decodeGbk(bytes);
   }

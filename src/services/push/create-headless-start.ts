@@ -1,14 +1,19 @@
 import { bodyOf, type Did } from '@/lib/did';
 import { logFailure } from '@/lib/errors';
 import { createSharedRuns } from '@/lib/shared-runs';
+import type { AccountFacts } from '@/services/call/signals/push-delivery-stance';
 import type { relayService } from '@/services/relay/relay-service';
+import type * as Accounts from '@/state/accounts';
 import type * as ChatStore from '@/state/chats';
 import type * as ContactStore from '@/state/contacts';
 
 interface HeadlessStartPorts {
-  chats: Pick<typeof ChatStore, 'authSnapshot' | 'hydrateAuth'>;
+  accounts: Pick<typeof Accounts, 'listAccounts' | 'hydrateAccounts' | 'currentIdentity'>;
+  accountFacts(): Promise<AccountFacts>;
+  chats: Pick<typeof ChatStore, 'authSnapshot' | 'getLocalIdentity' | 'hydrateAuth'>;
   contacts: Pick<typeof ContactStore, 'waitForFreshBlocks'>;
   relay: Pick<typeof relayService, 'session' | 'setBlockListGate'>;
+  openAccountDb(did: Did): Promise<unknown>;
   bindCallAccount(did: Did): Promise<unknown>;
   bindConferenceAccount(did: Did): Promise<unknown>;
   /** Moves messaging to whoever is signed in. */
@@ -16,12 +21,22 @@ interface HeadlessStartPorts {
 }
 
 /**
- * Brings up what a push needs, in a process that the system may have started for nothing else. When
- * the user then opens the app, it goes on from there.
+ * Brings up what a push needs, in a process that the system may have started for nothing else: first
+ * what its notification takes, then all else. When the user opens the app, it goes on from there.
  */
 export function createHeadlessStart(ports: HeadlessStartPorts) {
-  const { chats, relay } = ports;
-  const starts = createSharedRuns<void>();
+  const { accounts, chats, relay } = ports;
+  const runs = createSharedRuns<void>();
+
+  async function readAccounts(): Promise<void> {
+    if (accounts.listAccounts().length > 0) return;
+    const { loggedIn } = await ports.accountFacts();
+    await accounts.hydrateAccounts(loggedIn ? await chats.getLocalIdentity() : null);
+    console.log(`[push] headless 载入账户清单：${accounts.listAccounts().length} 个`);
+    // It knows what the user calls the sender.
+    const did = accounts.currentIdentity();
+    if (did) await ports.openAccountDb(did);
+  }
 
   async function start(): Promise<void> {
     if (!chats.authSnapshot().loggedIn) await chats.hydrateAuth();
@@ -46,8 +61,12 @@ export function createHeadlessStart(ports: HeadlessStartPorts) {
       .catch(logFailure('[push] headless 启动 relay 失败，来电将拉不到邀请:'));
   }
 
+  // Neither fails: what doesn't come up only lacks.
   return {
-    /** Never fails: what doesn't come up only lacks. */
-    startForPush: (): Promise<void> => starts.run('', start),
+    /** Enough to tell for whom a push is, and from whom. */
+    readAccountsForPush: (): Promise<void> =>
+      runs.run('accounts', readAccounts).catch(logFailure('[push] headless 载入账户清单失败:')),
+
+    startForPush: (): Promise<void> => runs.run('all', start),
   };
 }

@@ -4,6 +4,7 @@ import type { appState } from '@/platform/app-state';
 import type { messageRuntime } from '@/services/relay/message-runtime';
 import type * as ChatStore from '@/state/chats';
 import type { fcmChannel, PushData } from './fcm-channel';
+import type * as HeadlessStart from './headless-start';
 import type { pushBridge } from './push-bridge';
 import type { handlePushMessage } from './receive/push-receiver';
 
@@ -25,7 +26,7 @@ interface PushBackgroundPorts {
   chats: Pick<typeof ChatStore, 'setIncomingNotifier' | 'setCallRecordNotifier'>;
   messaging: Pick<typeof messageRuntime, 'settleReceipts'>;
   appState: Pick<typeof appState, 'subscribe'>;
-  startForPush(): Promise<void>;
+  start: Pick<typeof HeadlessStart, 'readAccountsForPush' | 'startForPush'>;
   handlePushMessage: typeof handlePushMessage;
   /** Presses on notifications, and the phone's own call screen. */
   hearUser(): void;
@@ -35,16 +36,28 @@ interface PushBackgroundPorts {
  * Joins pushes and notifications with the rest of the app, for as long as the process lives:
  *
  *     push ──┬─ app in front ──> bindPushReceive ─┬─> handlePushMessage ──> notification
- *            └─ otherwise ─────> startForPush ────┘                              ▲
+ *            └─ otherwise ─────> headless-start ──┘                              ▲
  *     relay ──> the chats store a message or call ──> notifiers ─ unless known ──┘
  */
 export function createPushBackground(ports: PushBackgroundPorts) {
-  const { bridge, chats } = ports;
+  const { bridge, chats, start } = ports;
   let isStarted = false;
 
+  /** The notification is up before the rest of the app. A call needs all of it. */
   async function receive(data: PushData): Promise<void> {
-    await ports.startForPush();
-    await ports.handlePushMessage(data, bridge.pushReceiveDeps());
+    await start.readAccountsForPush();
+    const intake = bridge.pushReceiveDeps();
+    await ports.handlePushMessage(data, {
+      ...intake,
+      async syncForPush(...push) {
+        await start.startForPush();
+        return intake.syncForPush(...push);
+      },
+      async onCall(...push) {
+        await start.startForPush();
+        await intake.onCall(...push);
+      },
+    });
     await ports.messaging.settleReceipts(RECEIPTS_MS);
   }
 

@@ -5,19 +5,32 @@ import { logFailure } from '@/lib/errors';
 import type * as Permission from '@/platform/push/notification-permission';
 import type { NotifyPrefs } from '@/services/push/notify-rules';
 import type { notifLedger } from './notif-ledger';
+import type { PushPresenter } from './notify/create-presenter';
 import type { PushChannel } from './push-channels';
+import { notificationLabel } from './push-labels';
 import type { PushReport } from './push-report';
 import { BIND_STATE_PREFIX, type PushBindState } from './registration/create-privacy-push-bind';
 import { DEVICE_TAG_PREFIX } from './registration/device-tag';
 import type { tokenRegistry } from './registration/token-registry';
 
 const SHORT = 8;
+const TEST_CALL_ID = 'debug-test-call';
 
 interface PushDiagnosticsPorts {
   checkNotificationPermission: typeof Permission.checkNotificationPermission;
   selectPushChannel(): Promise<Pick<PushChannel, 'id' | 'register'> | null>;
   ledger: Pick<typeof notifLedger, 'readLedger'>;
-  tokens: Pick<typeof tokenRegistry, 'readPushTokenState' | 'hasPendingRegistration'>;
+  presenter: Pick<PushPresenter, 'presentCall' | 'dismiss'>;
+  tokens: Pick<
+    typeof tokenRegistry,
+    | 'acquireToken'
+    | 'clearRegisteredState'
+    | 'hasPendingRegistration'
+    | 'readPushTokenState'
+    | 'registerAllAccounts'
+  >;
+  deleteToken(): Promise<void>;
+  bindPushAccount(did: Did | null): Promise<void>;
   listDids(): readonly Did[];
   currentIdentity(): Did | null;
   notifyPrefsOf(did: Did): Promise<Pick<NotifyPrefs, 'preview' | 'version'>>;
@@ -27,8 +40,8 @@ interface PushDiagnosticsPorts {
   now(): number;
 }
 
-/** Looks up how pushes stand on this phone. */
-export function createPushDiagnostics({ tokens, ...ports }: PushDiagnosticsPorts) {
+/** Looks up how pushes stand on this phone, and tries what may help. */
+export function createPushDiagnostics({ tokens, presenter, ...ports }: PushDiagnosticsPorts) {
   async function probeChannel(): Promise<{ id: string; token: string | null } | null> {
     const channel = await ports.selectPushChannel();
     const registered = await channel?.register().catch(unreadable);
@@ -79,6 +92,28 @@ export function createPushDiagnostics({ tokens, ...ports }: PushDiagnosticsPorts
         coldStart: await readColdStart(),
         log: log ?? [],
       };
+    },
+
+    showTestCall: (media: 'audio' | 'video'): Promise<void> =>
+      presenter.presentCall(TEST_CALL_ID, notificationLabel({ kind: 'call', media }, 'sender')),
+    dismissTestCall: (): Promise<void> => presenter.dismiss(TEST_CALL_ID),
+
+    /** Null without a way for pushes. */
+    readPushToken: async (): Promise<string | null> =>
+      (await tokens.acquireToken().catch(unreadable))?.token ?? null,
+
+    /** Tells the stores again, whatever they know. */
+    async registerAnew(): Promise<void> {
+      for (const did of ports.listDids()) {
+        await tokens.clearRegisteredState(did).catch(logFailure('[push] 清本地登记状态失败:'));
+      }
+      await tokens.registerAllAccounts();
+    },
+
+    /** The phone gets another token, and the store hears of it. */
+    async renewToken(): Promise<void> {
+      await ports.deleteToken();
+      await ports.bindPushAccount(ports.currentIdentity());
     },
   };
 }

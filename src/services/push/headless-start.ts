@@ -1,14 +1,19 @@
 import { wakuTransport } from '@/platform/waku';
+import { readAccountFacts } from '@/services/call/signals/push-delivery-stance';
 import { bindCallAccount } from '@/services/call/store/call-store';
 import { bindConferenceAccount } from '@/services/conference/invites/pending-conference-invites';
 import { messageRuntime } from '@/services/relay/message-runtime';
 import { relayService } from '@/services/relay/relay-service';
+import * as accounts from '@/state/accounts';
 import * as chats from '@/state/chats';
 import * as contacts from '@/state/contacts';
+import { openAccountDb } from '@/state/db/account-db';
+import { kvGet } from '@/state/persist';
 import { createHeadlessStart } from './create-headless-start';
 
-export const { startForPush } = createHeadlessStart({
-  ...{ chats, contacts, bindCallAccount, bindConferenceAccount },
+export const { readAccountsForPush, startForPush } = createHeadlessStart({
+  ...{ accounts, chats, contacts, openAccountDb, bindCallAccount, bindConferenceAccount },
+  accountFacts: () => readAccountFacts({ get: kvGet }),
   relay: relayService,
   startMessaging: () => messageRuntime.onMessageAccountChanged(wakuTransport),
 });

@@ -1,4 +1,5 @@
 import { afterEach, beforeEach, expect, test, vi } from 'vitest';
+import { pause } from '@/lib/wait';
 import type { PendingConferenceInvite } from '@/services/conference/invites/pending-invite-state';
 import { createInviteRing } from './invite-ring';
 
@@ -14,7 +15,7 @@ function setUp() {
   const sounds: string[] = [];
   const ports = {
     read: () => phone,
-    ring: vi.fn(async (id: string) => void sounds.push(id)),
+    ring: vi.fn(async (id: string): Promise<unknown> => sounds.push(id)),
     stopRing: async () => void sounds.push('stop'),
     msUntilExpiry: () => 300,
   };
@@ -58,11 +59,9 @@ test('an invite that runs out stops by itself', () => {
 
 test('a ring that begins after its end is stopped again', async () => {
   const { heard, ports, sounds } = setUp();
-  const { promise, resolve: begin } = Promise.withResolvers<undefined>();
-  ports.ring.mockReturnValueOnce(promise);
+  ports.ring.mockImplementationOnce(() => pause(500));
   heard();
   expect(heard({ invite: null })).toEqual(['stop']);
-  begin(undefined);
-  await vi.advanceTimersByTimeAsync(0);
+  await vi.advanceTimersByTimeAsync(500);
   expect(sounds).toEqual(['stop']);
 });

@@ -7,7 +7,7 @@ import { identityContext } from '@/state/identity-context';
 import { loadCachedNotifyPrefs, subscribeNotifyPrefs } from '@/state/notify-prefs';
 import { createPushBackground } from './create-push-background';
 import { fcmChannel } from './fcm-channel';
-import { startForPush } from './headless-start';
+import * as start from './headless-start';
 import { registerNativeNotificationEvents } from './notify/notification-presses';
 import { shouldNotify } from './notify-rules';
 import { pushBridge } from './push-bridge';
@@ -20,7 +20,7 @@ export const { startPushes } = createPushBackground({
   channel: fcmChannel,
   bridge: pushBridge,
   messaging: messageRuntime,
-  ...{ chats, appState, startForPush, handlePushMessage, hearUser },
+  ...{ chats, appState, start, handlePushMessage, hearUser },
 });
 
 function hearUser(): void {

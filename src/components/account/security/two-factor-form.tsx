@@ -92,7 +92,7 @@ function NewPassword({ mode, entry, type, submit }: Props) {
         value={hint}
       />
       <View style={styles.warning}>
-        <IconAlert20 color={WARNING} />
+        <IconAlert20 color={C.warning} />
         <View style={styles.warningTexts}>
           <AppText style={styles.warningTitle}>牢记此密码</AppText>
           <AppText style={styles.warningText}>丢失后无法找回，新设备无法登录。</AppText>
@@ -118,8 +118,6 @@ const Field = ({ problem, children }: FieldProps) => (
   </View>
 );
 
-const WARNING = '#B45309';
-
 const styles = StyleSheet.create({
   form: { gap: S.lg, padding: S.xl },
   picture: { alignSelf: 'center', height: 120, width: 120 },
@@ -137,13 +135,13 @@ const styles = StyleSheet.create({
     paddingHorizontal: S.lg,
   },
   warning: {
-    backgroundColor: '#FEF3C7',
+    backgroundColor: C.warningSurface,
     borderRadius: R.button,
     flexDirection: 'row',
     gap: S.md,
     padding: S.lg,
   },
   warningTexts: { flex: 1, gap: S.xs },
-  warningTitle: { ...T.bodyMedium, color: WARNING },
-  warningText: { ...T.caption, color: WARNING },
+  warningTitle: { ...T.bodyMedium, color: C.warning },
+  warningText: { ...T.caption, color: C.warning },
 });

@@ -59,6 +59,7 @@ export function useConversationComposer(options: Options) {
   const [panel, setPanel] = useState<Panel | null>(null);
   const [isTooLong, setTooLong] = useState(false);
   const media = useMediaSending({ conversationId: id, ...options });
+  const { noteSent } = media;
   const draft = useSendTranslation({
     ...{ text, translateDraft },
     language: prefs?.sendLang,
@@ -114,6 +115,7 @@ export function useConversationComposer(options: Options) {
 
   /** Everything was sent. */
   function startAnew(): void {
+    noteSent();
     replaceText('');
     const key = conversationSessionId(id);
     if (key) clearDraft(key);

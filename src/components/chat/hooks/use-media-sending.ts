@@ -1,4 +1,4 @@
-import { useState } from 'react';
+import { useRef, useState } from 'react';
 import type { PermissionScene } from '@/components/ui/permission-copy';
 import { FAILURE, type ShowToast } from '@/hooks/use-toast';
 import { useT } from '@/i18n/i18n';
@@ -11,6 +11,8 @@ import { mediaSizeErrorMessage } from '@/services/media/media-size';
 import type { AlbumItem, MediaSendResult } from '@/services/media/sending/media-outgoing-types';
 import { sendAlbumMessage, sendMediaMessage } from '@/state/chats';
 
+const DOUBLE_TAP_MS = 500;
+
 interface Options {
   conversationId: string;
   showToast: ShowToast;
@@ -22,6 +24,14 @@ interface Options {
 export function useMediaSending({ conversationId, showToast, explainPermission }: Options) {
   const t = useT();
   const [isRecording, setRecording] = useState(false);
+  // A timer, as a busy phone also handles the second tap late.
+  const justSent = useRef<ReturnType<typeof setTimeout>>(undefined);
+  const noteSent = () => {
+    clearTimeout(justSent.current);
+    justSent.current = setTimeout(() => {
+      justSent.current = undefined;
+    }, DOUBLE_TAP_MS);
+  };
 
   function isVoiceBlocked(): boolean {
     const isBlocked = voiceMessageBlockedNow();
@@ -66,12 +76,20 @@ export function useMediaSending({ conversationId, showToast, explainPermission }
   return {
     ...{ isRecording, setRecording },
 
-    record: () => startRecording().catch(orSayThatItFailed('[voice] 录音启动失败')),
+    /** To be called with each text: it is sent from the place of the button that records. */
+    noteSent,
+
+    record(): void {
+      // The second tap on a button that sent must not open the microphone.
+      if (justSent.current !== undefined) return;
+      startRecording().catch(orSayThatItFailed('[voice] 录音启动失败'));
+    },
 
     /** For `VoiceRecorder`. */
     recorder: {
       visible: isRecording,
       onSend(uri: string, durationMs: number): void {
+        noteSent();
         setRecording(false);
         if (!isVoiceBlocked()) void sendVoice(uri, durationMs);
       },
@@ -85,8 +103,10 @@ export function useMediaSending({ conversationId, showToast, explainPermission }
       },
     },
 
-    sendAlbum: (items: readonly AlbumItem[], caption: string) =>
-      tellFailure(sendAlbumMessage(conversationId, items, caption || undefined)),
+    sendAlbum(items: readonly AlbumItem[], caption: string): Promise<void> {
+      noteSent();
+      return tellFailure(sendAlbumMessage(conversationId, items, caption || undefined));
+    },
 
     sendFromCamera: () =>
       sendPicked(pickFromCamera()).catch(orSayThatItFailed('[album] 拍照失败:')),

@@ -9,6 +9,7 @@
 
 import { createForegroundTimer } from '@/components/file-preview/foreground-timer';
 import type { FilePreviewSession, PasswordDomain } from '@/components/file-preview/preview-session';
+import { warnPreview } from '@/components/file-preview/preview-warning';
 import type { PdfViewProps } from '@/platform/views/pdf-view';
 
 const MAX_MS = 120_000;
@@ -81,9 +82,8 @@ export function createPdfPreview({ session, name, screen }: Options) {
     timer.stop();
     try {
       render(await task?.requestPassword(domain, name, isWrong));
-    } catch {
-      // Nobody will type one any more.
-      if (isRunning()) console.warn('PDF preview failed', { code: 'ERR_PDF_PASSWORD_REQUEST' });
+    } catch (error) {
+      if (isRunning()) logRefusal(error);
       end();
     }
   }
@@ -119,3 +119,5 @@ export function createPdfPreview({ session, name, screen }: Options) {
     },
   };
 }
+
+const logRefusal = warnPreview('PDF password request failed', 'ERR_PDF_PASSWORD_REQUEST');

@@ -1,4 +1,4 @@
-import { Pressable, StyleSheet, View } from 'react-native';
+import { Pressable, StyleSheet, useWindowDimensions, View } from 'react-native';
 import { formatFileNameForDisplay } from '@/components/file-preview/file-name-display';
 import { FileNameText } from '@/components/file-preview/file-name-text';
 import { AppText } from '@/components/ui/app-text';
@@ -12,8 +12,23 @@ const BADGE_SIDE = 44;
 /** Where the names begin. */
 export const ROW_TEXT_START = S.lg + BADGE_SIDE + S.md;
 
+/** Of both lines. */
+const TEXT_HEIGHT = T.bodyMedium.lineHeight + S.xxs + T.caption.lineHeight;
+
+/** The same for all, so that a long list can begin anywhere. */
+export function useRowHeight(): number {
+  const { fontScale } = useWindowDimensions();
+  return Math.max(BADGE_SIDE, TEXT_HEIGHT * fontScale) + 2 * S.md;
+}
+
+interface Props {
+  item: ZipFolderItem;
+  height: number;
+  onPress: () => void;
+}
+
 /** A file or folder within an archive. */
-export function ArchiveRow({ item, onPress }: { item: ZipFolderItem; onPress: () => void }) {
+export function ArchiveRow({ item, height, onPress }: Props) {
   const t = useT();
   const { name, isDirectory, childCount, size } = item;
   return (
@@ -21,7 +36,7 @@ export function ArchiveRow({ item, onPress }: { item: ZipFolderItem; onPress: ()
       role="button"
       aria-label={formatFileNameForDisplay(name)}
       onPress={onPress}
-      style={({ pressed }) => [styles.row, pressed && styles.pressed]}
+      style={({ pressed }) => [styles.row, { height }, pressed && styles.pressed]}
     >
       <View aria-hidden style={[styles.badge, isDirectory && styles.folderBadge]}>
         <AppText
@@ -55,7 +70,6 @@ const styles = StyleSheet.create({
     flexDirection: 'row',
     gap: S.md,
     paddingHorizontal: S.lg,
-    paddingVertical: S.md,
   },
   pressed: { backgroundColor: C.bgPage },
   badge: {

@@ -49,7 +49,8 @@ interface Options {
   onFailed: (error: unknown) => void;
 }
 
-const AT_FIRST = { isListOpen: false, folder: '' };
+/** `cameFrom` is the file or folder that was looked at before. */
+const AT_FIRST = { isListOpen: false, folder: '', cameFrom: '' };
 
 export function useArchiveBrowsing({ session, uri, name, onTurn, onFailed }: Options) {
   const worker = useRef<ZipPreviewSession>(null);
@@ -115,7 +116,7 @@ export function useArchiveBrowsing({ session, uri, name, onTurn, onFailed }: Opt
     const zip = worker.current;
     const entries = listing?.entries;
     if (!zip || !entries || !session.isActive()) return;
-    const open = () => setPlace({ isListOpen: true, folder: '' });
+    const open = () => setPlace({ ...AT_FIRST, isListOpen: true });
     if (!entries.some(({ isDirectory, isEncrypted }) => isEncrypted && !isDirectory)) return open();
 
     const task = session.begin({}, 'loading');
@@ -147,6 +148,7 @@ export function useArchiveBrowsing({ session, uri, name, onTurn, onFailed }: Opt
     // An archive inside an archive stays closed.
     const opened = { item, kind: kind === 'zip' ? 'unsupported' : kind } as const;
     onTurn();
+    setPlace((now) => ({ ...now, cameFrom: item.path }));
     setEntry(opened);
     await work(
       task,
@@ -184,9 +186,11 @@ export function useArchiveBrowsing({ session, uri, name, onTurn, onFailed }: Opt
     error: listing?.error,
     isListing: uri !== undefined && !listing,
     ...{ openList, openEntry, closeEntry, relist },
-    openFolder: (folder: string) => setPlace({ isListOpen: true, folder }),
+    openFolder: (folder: string) =>
+      setPlace((now) => ({ isListOpen: true, folder, cameFrom: now.folder })),
     retryListing(): void {
       setListing(undefined);
+      setEntry(undefined);
       relist();
     },
     hideTooLarge: () => setTooLarge(false),

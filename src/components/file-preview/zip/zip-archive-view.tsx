@@ -4,7 +4,7 @@ import { AppText } from '@/components/ui/app-text';
 import { useT } from '@/i18n/i18n';
 import type { ZipEntry } from '@/platform/storage/zip';
 import { C, R, S, T } from '@/theme/tokens';
-import { ArchiveRow, ROW_TEXT_START } from './archive-row';
+import { ArchiveRow, ROW_TEXT_START, useRowHeight } from './archive-row';
 import { formatArchiveSize } from './archive-size';
 import { ZipFileIcon } from './zip-file-icon';
 import { type ZipFolderItem, zipFileCount, zipFolderItems } from './zip-preview-rules';
@@ -16,6 +16,8 @@ interface Props {
   entries: ZipEntry[];
   /** "" for the archive's own, else a path that ends in "/". */
   folder: string;
+  /** What was looked at before: its row is seen at once. */
+  cameFrom: string;
   /** Else the archive itself is shown. */
   listOpen: boolean;
   onOpenList: () => void;
@@ -52,21 +54,32 @@ function ArchivePage({ archiveName, archiveSize, entries, onOpenList }: Props) {
   );
 }
 
-function ArchiveFolder({ archiveName, entries, folder, onFolder, onFile }: Props) {
+function ArchiveFolder({ archiveName, entries, folder, cameFrom, onFolder, onFile }: Props) {
+  const height = useRowHeight();
+  const items = zipFolderItems(entries, folder);
+  const last = items.findIndex(({ path }) =>
+    path.endsWith('/') ? cameFrom.startsWith(path) : cameFrom === path,
+  );
   return (
     <View style={styles.page}>
       <Crumbs archiveName={archiveName} folder={folder} onFolder={onFolder} />
       <FlatList
         key={folder}
-        data={zipFolderItems(entries, folder)}
+        data={items}
         keyExtractor={({ path }) => path}
         renderItem={({ item }) => (
           <ArchiveRow
             item={item}
+            height={height}
             onPress={() => (item.isDirectory ? onFolder(item.path) : onFile(item))}
           />
         )}
         ItemSeparatorComponent={Rule}
+        getItemLayout={(_, index) => ({
+          ...{ index, length: height },
+          offset: index * (height + RULE),
+        })}
+        initialScrollIndex={Math.max(0, last - ROWS_ABOVE)}
         style={styles.list}
         contentContainerStyle={styles.rows}
       />
@@ -88,7 +101,7 @@ function Crumbs({
   return (
     <View style={styles.crumbs}>
       {crumbs.map(({ name, path }, at) => (
-        <View key={path} style={styles.crumb}>
+        <View key={path} style={[styles.crumb, name.length > SHORT && styles.longCrumb]}>
           {at > 0 && (
             <AppText raw aria-hidden style={styles.slash}>
               /
@@ -112,6 +125,14 @@ function Crumbs({
 const Rule = () => <View style={styles.rule} />;
 
 const WIDEST = 338;
+
+const RULE = 1;
+
+/** So many are seen above the one that was looked at before. */
+const ROWS_ABOVE = 2;
+
+/** Letters. Where there is no room, longer names give way first. */
+const SHORT = 8;
 
 /** The button that shares the archive floats above the last rows. */
 const BELOW_ROWS = 112;
@@ -152,11 +173,12 @@ const styles = StyleSheet.create({
     paddingHorizontal: S.lg,
   },
   crumb: { alignItems: 'center', flexDirection: 'row', flexShrink: 1, minWidth: 40 },
+  longCrumb: { flexShrink: 1e6 },
   slash: { ...T.hint, color: C.textTertiary, marginHorizontal: S.xs },
   link: { flexShrink: 1, height: '100%', justifyContent: 'center', minWidth: 0 },
   linkText: { ...T.hintMedium, color: C.inkAccent },
   current: { ...T.hint, color: C.textSecondary },
   list: { alignSelf: 'stretch', backgroundColor: C.white },
   rows: { paddingBottom: BELOW_ROWS },
-  rule: { backgroundColor: C.divider, height: 1, marginLeft: ROW_TEXT_START },
+  rule: { backgroundColor: C.divider, height: RULE, marginLeft: ROW_TEXT_START },
 });

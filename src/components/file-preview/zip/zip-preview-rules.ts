@@ -41,21 +41,26 @@ export const zipFileCount = (entries: ZipEntry[]): number =>
 /** What lies directly in a folder: "" for the archive's own, else a path that ends in "/". */
 export function zipFolderItems(entries: ZipEntry[], folder = ''): ZipFolderItem[] {
   const items = new Map<string, ZipFolderItem>();
-  const children = new Map<string, Set<string>>();
+  const children = new Set<string>();
   for (const { path, size, isDirectory } of entries) {
     if (!path.startsWith(folder) || path === folder || !isSafeZipPath(path)) continue;
-    const [name = '', child] = path.slice(folder.length).split('/', 2);
+    const end = path.indexOf('/', folder.length);
     // Archives needn't list their folders: deeper paths tell of them.
-    const isFolder = isDirectory || child !== undefined;
-    const row = `${folder}${name}${isFolder ? '/' : ''}`;
-    if (!items.has(row)) {
-      const item = { path: row, name, isDirectory: isFolder, childCount: 0 };
-      items.set(row, { ...item, size: isFolder ? 0 : size });
-      children.set(row, new Set());
-    }
-    if (child) children.get(row)?.add(child);
+    const isFolder = isDirectory || end >= 0;
+    const name = path.slice(folder.length, end < 0 ? undefined : end);
+    const row = isFolder ? `${folder}${name}/` : path;
+    const item = items.get(row) ?? {
+      ...{ path: row, name, isDirectory: isFolder, childCount: 0 },
+      size: isFolder ? 0 : size,
+    };
+    items.set(row, item);
+    if (end < 0) continue;
+    const childEnd = path.indexOf('/', end + 1);
+    const child = childEnd < 0 ? path : path.slice(0, childEnd);
+    if (child === row || children.has(child)) continue;
+    children.add(child);
+    item.childCount += 1;
   }
-  for (const item of items.values()) item.childCount = children.get(item.path)?.size ?? 0;
 
   const { compare } = new Intl.Collator();
   return [...items.values()].sort(

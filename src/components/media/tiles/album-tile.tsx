@@ -13,6 +13,8 @@ interface Props {
   onLongPress?: () => void;
   transferring: boolean;
   sharedDownload?: Pick<DecryptedMediaState, 'uri' | 'onError'>;
+  /** Another number: the item may have come to this device by other ways. */
+  look: number;
 }
 
 /** One picture or video of an album. Fills its cell. */
@@ -26,6 +28,7 @@ export const AlbumTile = ({ item, ...tile }: Props) =>
       onLongPress={tile.onLongPress}
       onOpen={tile.onOpen}
       transferring={tile.transferring}
+      look={tile.look}
     />
   ) : (
     <View style={styles.cell}>

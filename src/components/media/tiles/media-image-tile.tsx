@@ -21,6 +21,8 @@ interface Props {
   transferring?: boolean;
   /** Where an album fetches all its pictures together. */
   sharedDownload?: Pick<DecryptedMediaState, 'uri' | 'onError'>;
+  /** Another number: the picture may have come to this device by other ways. */
+  look?: number;
   /** Beside the tile. */
   renderViewer?: (uri: string) => ReactNode;
   /** Over a picture that is at rest. */
@@ -36,6 +38,7 @@ export function MediaImageTile({
   onLongPress,
   transferring = false,
   sharedDownload,
+  look,
   renderViewer,
   children,
 }: Props) {
@@ -43,7 +46,7 @@ export function MediaImageTile({
   const own = useDecryptedMedia(
     sharedDownload ? undefined : item.ref,
     sharedDownload ? undefined : localUri,
-    FROM_DEVICE,
+    { autoDownload: false, look },
   );
   const { uri, onError } = sharedDownload ?? own;
   const { progress, failed } = own;
@@ -94,5 +97,3 @@ export function MediaImageTile({
     </>
   );
 }
-
-const FROM_DEVICE = { autoDownload: false };

@@ -9,10 +9,11 @@ interface Options extends Pick<VideoOpeningPorts, 'player' | 'isPage'> {
   localUri?: string;
   onOpen?: (uri: string) => void;
   active: boolean;
+  look?: number;
 }
 
 /** For one video. Another one needs another component. */
-export function useMediaVideo({ video, localUri, onOpen, active, ...fixed }: Options) {
+export function useMediaVideo({ video, localUri, onOpen, active, look, ...fixed }: Options) {
   const latest = useLasting({
     video: () => video,
     localUri: () => localUri,
@@ -21,7 +22,7 @@ export function useMediaVideo({ video, localUri, onOpen, active, ...fixed }: Opt
   const [opening] = useState(() => createVideoOpening({ access, ...latest, ...fixed }));
   const key = mediaItemKey(video);
   useEffect(() => opening.follow(), [opening]);
-  useEffect(() => opening.look(), [opening, key, localUri]);
+  useEffect(() => opening.look(), [opening, key, localUri, look]);
   useEffect(() => opening.setActive(active), [opening, active]);
   const { state, ...actions } = opening;
   return { ...useSyncExternalStore(state.subscribe, state.get), ...actions };

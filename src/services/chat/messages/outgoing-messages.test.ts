@@ -259,8 +259,11 @@ test('what may have reached somebody goes out again as the same message', async 
   expect(messages()).toEqual([{ ...sending, order }]);
   expect(ports.writeMessage).toHaveBeenLastCalledWith('c1', { ...sending, order });
 
+  vi.useFakeTimers({ toFake: ['Date'], now: Date.now() + 60_000 });
   resendText('c1', sending?.id ?? '');
+  vi.useRealTimers();
   expect(send).toHaveBeenLastCalledWith(PEER, 'hello', { order, ...firstAttempt });
+  expect(messages()).toEqual([{ ...sending, order }]);
 });
 
 test('whoever was revoked is signed out, and nobody else', async () => {

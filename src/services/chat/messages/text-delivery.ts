@@ -207,7 +207,8 @@ export function createTextDelivery(
       const message = messageById(conversation, id);
       if (!conversation || !message) return;
 
-      const ts = serverTimeNow();
+      // The others see when it was written, however many attempts it took.
+      const ts = message.status === 'failed' ? serverTimeNow() : message.ts;
       waiting.beginAgain(conversationId, { ...message, ts });
       const reuseSeq = message.mediaSendSeq ?? seq;
       const conv = conversationId.slice(0, 8);

@@ -71,10 +71,11 @@ export function assembleChatStore(
       outgoing.stopUnsentChanges();
       outbox.stop();
     },
+    // Woken by a push, the app has no messages in memory yet. Once it has, the outbox goes on anyway.
     async flushOutbox() {
+      if (!state.loaded) return;
       await Promise.all([outbox.flush(), outgoing.sendUnsentChanges()]);
     },
-    // Woken by a push, the app has no messages in memory yet. Once it has, the outbox goes on anyway.
     flushOutboxForGroup: async (groupId) => {
       if (!state.loaded) return;
       await Promise.all([outbox.flushForGroup(groupId), outgoing.sendUnsentChanges()]);

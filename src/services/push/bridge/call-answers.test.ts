@@ -27,6 +27,7 @@ beforeEach(() => {
 /** Ann's phone shows that Ben calls, but his invite isn't here yet. */
 function setUp() {
   const call = createSnapshot({ meetingId: '', peerDid: '' });
+  const invited = createSnapshot('');
   const callers = {
     incomingCallerIdentity: (meetingId: string) =>
       call.get().meetingId === meetingId ? { did: call.get().peerDid } : null,
@@ -41,7 +42,11 @@ function setUp() {
         reject: async (meetingId: string) => void done.push(`reject ${meetingId}`),
       },
     },
-    meetings: { meetingInviteForAction: () => null },
+    meetings: {
+      meetingInviteForAction: () =>
+        invited.get() ? { invite: { meetingId: invited.get() } } : null,
+    },
+    invites: { markPendingInviteAutoJoin: () => void done.push(`join ${invited.get()}`) },
     presenter: { dismiss: async (id: string) => void done.push(`dismiss ${id}`) },
     foreground: { stopRing: note('quiet'), end: note('end') },
     bannerCalls: createBannerCalls(callers),
@@ -50,6 +55,7 @@ function setUp() {
   return {
     ...answers,
     done,
+    invite: invited.set,
     ring(peerDid: string, meetingId: string) {
       call.set({ meetingId, peerDid });
       return answers.redeemAnswer(meetingId);
@@ -80,11 +86,27 @@ test('an answer never goes to somebody else who rings already', async () => {
   expect(done.at(-1)).toBe('accept call of Cat');
 });
 
-test('an answer that is too old is forgotten', async () => {
+test('nobody is answered when the call ends at that moment', async () => {
+  const { handleCallNotificationAction, ring, invite, done } = setUp();
+  ring(CAT, 'call of Cat');
+  invite('meeting');
+  const answered = handleCallNotificationAction('accept', 'call of Cat');
+  ring('', '');
+  await answered;
+  expect(done).toEqual(['dismiss call of Cat', 'quiet', 'end']);
+  await handleCallNotificationAction('accept', 'meeting');
+  expect(done).toContain('join meeting');
+});
+
+test.each([
+  [59_000, true],
+  [60_000, false],
+])('after %d ms an answer still counts: %s', async (ageMs, counts) => {
   const { handleCallNotificationAction, ring } = setUp();
   linkCallRef(PUSH, 'call of Ben');
+  vi.useFakeTimers();
   await handleCallNotificationAction('accept', PUSH);
-  vi.useFakeTimers({ now: Date.now() + 60_000 });
-  expect(ring(BEN, 'call of Ben')).toBe(false);
+  vi.advanceTimersByTime(ageMs);
+  expect(ring(BEN, 'call of Ben')).toBe(counts);
   vi.useRealTimers();
 });

@@ -27,18 +27,18 @@ export function createCallAnswers({
   foreground,
   presenter,
 }: CallNeighbours) {
-  const isMeeting = (meetingId: string): boolean =>
-    calls.currentCallState().meetingId !== meetingId;
+  const callHere = () => calls.currentCallState().meetingId;
+  const inviteHere = () => meetings.meetingInviteForAction()?.invite.meetingId;
 
-  /** For the call or invite that is here now. */
+  /** Does nothing when the call or the invite has gone meanwhile. */
   function carryOut(answer: Answer, meetingId: string): void {
-    if (isMeeting(meetingId)) {
+    if (callHere() === meetingId) {
+      const { accept, reject } = calls.callActions;
+      if (answer === 'accept') accept(meetingId, 'banner');
+      else reject(meetingId).catch(logFailure('[push/voip] 横幅拒接失败:'));
+    } else if (inviteHere() === meetingId) {
       if (answer === 'accept') invites.markPendingInviteAutoJoin();
       else invites.clearPendingInvite();
-    } else if (answer === 'accept') {
-      calls.callActions.accept(meetingId, 'banner');
-    } else {
-      calls.callActions.reject(meetingId).catch(logFailure('[push/voip] 横幅拒接失败:'));
     }
   }
 
@@ -52,8 +52,7 @@ export function createCallAnswers({
 
   return {
     async handleCallNotificationAction(answer: Answer, id: string): Promise<void> {
-      const here =
-        calls.currentCallState().meetingId || meetings.meetingInviteForAction()?.invite.meetingId;
+      const here = callHere() || inviteHere();
       const ctx = { kind: answer, ref: callTag(id), cur: callTag(here) };
       await dismiss(id);
       if (here && isFor(id, here)) {
@@ -61,12 +60,12 @@ export function createCallAnswers({
         await foreground.stopRing();
         incomingCallHints.withdrawMatching(here, sameCallRef);
         // A call that is answered goes on with the service, a meeting has one of its own.
-        const isEnding = answer === 'reject' || isMeeting(here);
+        const isEnding = answer === 'reject' || callHere() !== here;
         carryOut(answer, here);
         if (isEnding) await foreground.end();
         return;
       }
-      if (callRefLink(id)) {
+      if (here && callRefLink(id)) {
         return pushLog('call', 'warn', 'press ignored: other call', { ctx });
       }
       incomingCallHints.recordAction(id, answer);

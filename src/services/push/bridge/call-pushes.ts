@@ -49,8 +49,6 @@ export type CallPushes = ReturnType<typeof createCallPushes>;
 export function createCallPushes(neighbours: CallNeighbours, ports: CallPushPorts) {
   const { appState, calls, invites, foreground, presenter, choices, callView } = neighbours;
   const { messages } = ports;
-
-  /** Pushes of which it isn't known yet whether their call rings. */
   const awaited = new Set<string>();
 
   const isOver = (ref: string): boolean => callEventIngress.hasTerminated(callRefLink(ref) ?? '');
@@ -123,7 +121,8 @@ export function createCallPushes(neighbours: CallNeighbours, ports: CallPushPort
     pushLog('call', 'info', 'push task released', { ctx });
   }
 
-  async function onCall(envelope: PushEnvelope, target: Did): Promise<void> {
+  /** Gives whether its call rings now. */
+  async function takeIn(envelope: PushEnvelope, target: Did): Promise<boolean> {
     const { ref, ts: eventAt, kind, sender } = envelope;
     const endNative = (ended: string) => resolveSystemCallUi()?.end(ended, 'remote', true);
     const facts = await ports.accountFacts();
@@ -134,24 +133,33 @@ export function createCallPushes(neighbours: CallNeighbours, ports: CallPushPort
       media: kind === 'call_video' ? 'video' : 'audio',
     } as const;
     if (routeIncomingCallHint(hint, { endNative }) === 'foreign') {
-      return console.log('[push/voip] 来电推送不归当前身份 —— 不进入推送窗口与业务状态');
+      console.log('[push/voip] 来电推送不归当前身份 —— 不进入推送窗口与业务状态');
+      return false;
     }
 
     const isInFront = appState.current === 'active';
     if (!isWanted) console.log('[push/voip] 「通话」通知已关 —— 不弹横幅,但来电照常处理');
     else if (isInFront) console.log('[push/voip] app 在前台 —— 只压横幅,铃与振动照常');
     const manner = isWanted ? (isInFront ? withoutBanner : loudPorts) : silent;
-    awaited.add(ref);
-    const { ok, reason } = await handleCallPush(envelope, target, manner).finally(() =>
-      awaited.delete(ref),
-    );
+    const { ok, reason } = await handleCallPush(envelope, target, manner);
     if (!ok) {
       incomingCallHints.withdraw(ref);
       endNative(ref);
-    } else if (reason === 'ringing' && !isInFront) {
-      await holdWhileRinging(envelope);
     }
+    return reason === 'ringing';
   }
 
-  return { onCall, awaitedRefs: (): string[] => [...awaited] };
+  return {
+    async onCall(envelope: PushEnvelope, target: Did): Promise<void> {
+      const { ref } = envelope;
+      // The same push once more.
+      if (awaited.has(ref)) return;
+      awaited.add(ref);
+      const rings = await takeIn(envelope, target).finally(() => awaited.delete(ref));
+      if (rings && appState.current !== 'active') await holdWhileRinging(envelope);
+    },
+
+    /** Pushes of which it isn't known yet whether their call rings. */
+    awaitedRefs: (): string[] => [...awaited],
+  };
 }

@@ -25,8 +25,8 @@ export function createChatSessions({ getConversations, conversationSessionId }: 
       return kind === 'group' || kind === 'privacy';
     },
 
-    unreadCounts: (): Map<string, number> =>
-      new Map(entries().map(([sessionId, { unread }]) => [sessionId, unread])),
+    unreadIn: (sessionId: string): number =>
+      entries().find(([id]) => id === sessionId)?.[1].unread ?? 0,
 
     /** Of all chats, also muted ones. */
     totalUnread: (): number => getConversations().reduce((sum, { unread }) => sum + unread, 0),

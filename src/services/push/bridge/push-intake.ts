@@ -70,7 +70,7 @@ export function createPushIntake(ports: PushIntakePorts): PushReceivePorts {
       return merged;
     },
 
-    unreadSnapshot: sessions.unreadCounts,
+    unreadIn: sessions.unreadIn,
 
     async sessionOf(envelope) {
       const target = await targetOf(envelope);

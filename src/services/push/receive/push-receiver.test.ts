@@ -12,9 +12,9 @@ beforeEach(() => {
 });
 afterEach(() => void vi.useRealTimers());
 
-/** Ann's phone lies on the table. What a push announces is in the chat with the given session. */
+/** Ann's phone lies on the table. What a push announces is a message from Ben. */
 function setUp(ports: Partial<PushReceivePorts> = {}) {
-  const unread = new Map([['other', 2]]);
+  const unread = new Map<string, number>();
   const notified = new Set<string>();
   const shown = new Map<string, string>();
   const sessions = new Map<string, string>();
@@ -28,8 +28,8 @@ function setUp(ports: Partial<PushReceivePorts> = {}) {
       unread.set('ben', (unread.get('ben') ?? 0) + 1);
       return 1;
     }),
-    unreadSnapshot: () => new Map(unread),
-    sessionOf: async () => null,
+    sessionOf: async () => 'ben',
+    unreadIn: (session) => unread.get(session) ?? 0,
     localPerson: async () => null,
     preSessionGate: async () => 'present',
     isMuted: async () => false,
@@ -88,6 +88,7 @@ test.each<[string, Partial<PushReceivePorts>, string[]]>([
   ['it came to nothing', { syncForPush: async () => 0 }, []],
   ['nobody counted', { syncForPush: async () => -1 }, ['Ben']],
   ['the store is away', { syncForPush: () => Promise.reject(new Error('offline')) }, ['Ben']],
+  ['it is from nobody known', { sessionOf: async () => null }, []],
   ['the chat is muted', { isMuted: async () => true }, []],
   ['the user wants none', { preSessionGate: async () => 'suppress' }, []],
   ['the chat decides, and wants it', { preSessionGate: async () => 'defer' }, ['Ben']],
@@ -103,10 +104,7 @@ test.each<[string, Partial<PushReceivePorts>, string[]]>([
 });
 
 test('a message that the relay brought first keeps its notification', async () => {
-  const { push, titles, sessions, unread } = setUp({
-    sessionOf: async () => 'ben',
-    syncForPush: async () => 0,
-  });
+  const { push, titles, sessions, unread } = setUp({ syncForPush: async () => 0 });
   unread.set('ben', 1);
   await push();
   expect(titles()).toEqual(['Ben']);

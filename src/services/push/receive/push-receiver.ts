@@ -21,9 +21,6 @@ import { pushTitleName } from './push-title-name';
 /** A pull that hangs must not keep the process that the push has woken. */
 const SYNC_LIMIT_MS = 25_000;
 
-/** By session id of the conversation. */
-export type UnreadCounts = ReadonlyMap<string, number>;
-
 export interface PushReceivePorts {
   /** Everybody who is signed in on this phone. */
   listDids(): readonly Did[];
@@ -34,9 +31,9 @@ export interface PushReceivePorts {
   previewLevel(did: Did): Promise<PreviewLevel>;
   /** Fetches what the push announces. Gives how many messages came, or -1 if nobody counted them. */
   syncForPush(envelope: PushEnvelope, did: Did): Promise<number>;
-  unreadSnapshot(): UnreadCounts;
-  /** In which conversation the message is, as far as the push tells it. */
+  /** The conversation of the message. Null while nothing is known of its sender. */
   sessionOf(envelope: PushEnvelope): Promise<string | null>;
+  unreadIn(sessionId: string): number;
   localPerson(owner: Did, person: Did): Promise<NamedPerson | null>;
   /** "defer": whether it may be shown depends on the conversation. */
   preSessionGate(did: Did): Promise<'present' | 'defer' | 'suppress'>;
@@ -62,9 +59,9 @@ export interface PushReceiveResult {
  *     a call ──────────────────────────────────────────────────> onCall
  *     for another identity, notified before ───────────────────> dropped
  *     in front, notifications off ─────────> sync
- *     else ── shown at once ──> sync ──┬── nothing came ───────> withdrawn
- *        └── shown after it ──> sync ──┴── in a muted chat ────> withdrawn
- *                                      └── chat found ─────────> goes when the chat is opened
+ *     else ── shown at once ──> sync ──┬── nothing is unread ──> withdrawn
+ *        └── shown after it ──> sync ──┼── the chat is muted ──> withdrawn
+ *                                      └── otherwise ──────────> goes when the chat is opened
  */
 export async function handlePushMessage(
   data: PushData,
@@ -109,8 +106,6 @@ async function notify(
     await syncQuietly(envelope, target, ports);
     return done('foreground');
   }
-  // Before anything else, for the relay may bring the message at any time.
-  const before = ports.unreadSnapshot();
   const gate = await ports.preSessionGate(target).catch(() => 'present' as const);
   if (gate === 'suppress') {
     console.log('[push] 该分类通知已关 —— 不弹,仅同步消息');
@@ -127,22 +122,13 @@ async function notify(
   if (gate === 'present') await present('[push] 弹出通知失败:');
 
   const merged = await syncQuietly(envelope, target, ports);
-  if (merged === null) {
-    console.warn('[push] 同步失败，通知保持保守文案（不影响消息本身，下次启动会补齐）');
-  }
-  const after = ports.unreadSnapshot();
-  const grown = sessionsWithMoreUnread(before, after);
-  const session = await sessionFor(envelope, grown, ports);
-  if (merged === 0 && grown.length === 0 && !after.get(session ?? '')) {
-    console.log('[push] 本轮实收 0 条 —— 这条推送不对应任何消息，撤回刚弹的横幅');
+  const session = await ports.sessionOf(envelope).catch(() => null);
+  if (merged !== null && merged >= 0 && !(session && ports.unreadIn(session))) {
+    console.log('[push] 这条推送不对应任何未读消息，撤回刚弹的横幅');
     await withdraw('[push] 撤回空横幅失败:');
     return done('muted');
   }
-  if (!session) {
-    const counts = `未读增长的会话数=${grown.length}（实收 ${merged} 条）`;
-    console.log(`[push] ${counts}，标题保持 App 名`);
-    return done('presented');
-  }
+  if (!session) return done('presented');
   // Opening the conversation then takes the notification away.
   await ledger.attachSession(ref, session).catch(logFailure('[push] 回填会话失败:'));
   if (await ports.isMuted(target, session).catch(() => false)) {
@@ -154,15 +140,7 @@ async function notify(
   return done('presented');
 }
 
-/** What the push itself says holds, as other conversations may grow at the same time. */
-const sessionFor = async (
-  envelope: PushEnvelope,
-  grown: readonly string[],
-  { sessionOf }: PushReceivePorts,
-): Promise<string | null> =>
-  (await sessionOf(envelope).catch(() => null)) ?? (grown.length === 1 ? (grown[0] ?? null) : null);
-
-/** Null when it failed. */
+/** Null when it failed. The message then comes with a later one. */
 async function syncQuietly(
   envelope: PushEnvelope,
   target: Did,
@@ -180,9 +158,6 @@ async function syncQuietly(
     return null;
   }
 }
-
-const sessionsWithMoreUnread = (before: UnreadCounts, after: UnreadCounts): string[] =>
-  [...after].filter(([id, count]) => count > (before.get(id) ?? 0)).map(([id]) => id);
 
 const done = (reason: string): PushReceiveResult => ({ handled: true, reason });
 

@@ -78,6 +78,7 @@ function setUp() {
   const ports = {
     loadDeviceSession: vi.fn(async () => phone.session),
     ownerDid: vi.fn((): string | null => null),
+    flushOutbox: vi.fn(nothing),
     defaultDecryptorDeps: async (): Promise<DecryptorDeps> => deps(),
     bindSenders: vi.fn(),
     unbindSenders: vi.fn(),
@@ -197,8 +198,8 @@ test('a stop while it starts, and one while it connects, leave nothing running',
   expect(transport.connect).not.toHaveBeenCalled();
 });
 
-test('stored messages come while the relay is away, which is tried again', async () => {
-  const { lifecycle, transport, start, pulls } = setUp();
+test('stored messages come while the relay is away, and texts go out once it is back', async () => {
+  const { lifecycle, transport, start, pulls, flushOutbox } = setUp();
   transport.connect.mockRejectedValue(new Error('no relay'));
   await start();
   expect(pulls.run).toHaveBeenCalledOnce();
@@ -210,10 +211,12 @@ test('stored messages come while the relay is away, which is tried again', async
   expect(transport.connect).toHaveBeenCalledTimes(3);
   await vi.advanceTimersByTimeAsync(15_000);
   expect(await isConnected).toBe(false);
+  expect(flushOutbox).not.toHaveBeenCalled();
   transport.connect.mockResolvedValue(undefined);
   const isBack = lifecycle.ensureWakuConnected();
   await vi.advanceTimersByTimeAsync(200);
   expect(await isBack).toBe(true);
+  expect(flushOutbox).toHaveBeenCalledOnce();
   expect(getNetPhase()).toBe('connected');
 });
 

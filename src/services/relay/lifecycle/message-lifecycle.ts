@@ -32,7 +32,7 @@ export interface MessageLifecyclePorts extends TargetedPullPorts {
     typeof Devices,
     'loadDeviceSession' | 'retryPendingPublish' | 'replaceOpksOnce' | 'topUpOpksIfNeeded'
   >;
-  chats: Pick<MessageApi, 'ownerDid'>;
+  chats: Pick<MessageApi, 'ownerDid' | 'flushOutbox'>;
   calls: CallAccount;
   contactStore: Pick<typeof ContactStore, 'subscribe'>;
   groups: Pick<
@@ -118,6 +118,7 @@ export function createMessageLifecycle(ports: MessageLifecyclePorts) {
 
   function pullAfterIdle(why: string): void {
     if (!running) return;
+    sendWaiting();
     const ctx = { why, queued: offlineSync.busy };
     pushLog('call', 'info', 'catch-up pull', { ctx });
     syncOffline({ afterCurrent: true }).catch(
@@ -182,7 +183,13 @@ export function createMessageLifecycle(ports: MessageLifecyclePorts) {
     inBackground(groups.reconcilePrivacyMembership());
   }
 
+  /** After an outage the next regular attempt can be minutes away. */
+  function sendWaiting(): void {
+    ports.chats.flushOutbox().catch(logFailure('[relay-service] 连上后补发失败:'));
+  }
+
   function onConnected(): void {
+    sendWaiting();
     groups.refreshGroupSubs();
     groups.recoverRestoredGroupKeys(groupStore.getMyGroupIds());
     syncOffline().catch(logFailure('[relay-service] 连上后补拉失败:'));

@@ -1,0 +1,108 @@
+import { expect } from 'vitest';
+import type { Phone } from './browser-phone.ts';
+import { SLOW } from './headless/callers.ts';
+import { test } from './kit.ts';
+
+declare global {
+  interface Window {
+    /** What the browser shows beside the page, which no test can see. */
+    shownNotifications: Set<Notification>;
+  }
+}
+
+/** The user has allowed notifications. */
+async function allowNotifications({ page }: Phone): Promise<void> {
+  await page.context().grantPermissions(['notifications']);
+  await page.evaluate(() => {
+    const shown = new Set<Notification>();
+    window.shownNotifications = shown;
+    const { close } = Notification.prototype;
+    Notification.prototype.close = function () {
+      shown.delete(this);
+      close.call(this);
+    };
+    window.Notification = new Proxy(Notification, {
+      construct(target, args: [string, NotificationOptions]) {
+        const notification = new target(...args);
+        for (const other of shown) if (other.tag === notification.tag) shown.delete(other);
+        shown.add(notification);
+        return notification;
+      },
+    });
+  });
+}
+
+const expectShown = ({ page }: Phone, ...texts: string[]) =>
+  expect
+    .poll(
+      () =>
+        page.evaluate(() =>
+          [...window.shownNotifications].map(({ title, body }) => `${title}: ${body}`),
+        ),
+      SLOW,
+    )
+    .toEqual(texts);
+
+test('a hidden page notifies of messages, calls and invitations', async ({
+  openPhone,
+  startPhone,
+}) => {
+  const [ann, ben] = await Promise.all([openPhone('ann'), startPhone('ben')]);
+  const [did] = await Promise.all([ann.signUp(), ben.create('google', 'ben@example.com')]);
+  await allowNotifications(ann);
+  await ben.setNickname('Ben');
+  await ben.write(did, 'Hello Ann');
+  await ann.see('Hello Ann');
+  await expectShown(ann);
+
+  await ann.turnToPage(false);
+  await ben.write(did, 'Are you there?');
+  await expectShown(ann, 'Ben: 你有一条新消息');
+  await ann.turnToPage(true);
+  await expectShown(ann);
+
+  await ann.turnToPage(false);
+  await ben.call(did);
+  await expectShown(ann, 'Ben: 语音通话来电');
+  await ben.hangUp();
+  await expectShown(ann, 'Ben: 语音通话 · 已取消');
+  await ann.turnToPage(true);
+  await expectShown(ann);
+
+  const group = await ben.makeGroup('Walks', [did]);
+  await ben.startMeeting(group);
+  await ann.turnToPage(false);
+  expect(await ben.inviteToMeeting(did)).toBe(true);
+  await expectShown(ann, 'Walks: 语音通话来电');
+  await ann.page.evaluate(() => {
+    for (const notification of window.shownNotifications) {
+      notification.dispatchEvent(new Event('click'));
+    }
+  });
+  await expectShown(ann);
+  await ann.turnToPage(true);
+  await ann.press('加入');
+});
+
+test('in browsers of phones a worker notifies', async ({ openPhone, startPhone }) => {
+  const [amy, bob] = await Promise.all([openPhone('amy'), startPhone('bob')]);
+  const [did] = await Promise.all([amy.signUp(), bob.create('google', 'bob@example.com')]);
+  await amy.page.context().grantPermissions(['notifications']);
+  await amy.page.evaluate(() => {
+    window.Notification = new Proxy(Notification, {
+      construct() {
+        throw new TypeError('Illegal constructor');
+      },
+    });
+  });
+  const shown = () =>
+    amy.page.evaluate(async () => {
+      const worker = await navigator.serviceWorker.getRegistration();
+      return (await worker?.getNotifications())?.map(({ body }) => body);
+    });
+  await amy.turnToPage(false);
+  await bob.write(did, 'Are you there?');
+  await expect.poll(shown, SLOW).toEqual(['你有一条新消息']);
+  await amy.turnToPage(true);
+  await expect.poll(shown, SLOW).toEqual([]);
+});

@@ -1,0 +1,1 @@
+export { PushDiagnosticsScreen as default } from '@/components/diagnostics/push-diagnostics-screen';

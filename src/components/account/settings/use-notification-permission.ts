@@ -1,0 +1,40 @@
+import { useEffect, useState } from 'react';
+import { logFailure } from '@/lib/errors';
+import { goToSettings } from '@/navigation/go-to-settings';
+import { HAS_APP_SETTINGS } from '@/platform/app-settings';
+import {
+  checkNotificationPermission,
+  ensureNotificationPermission,
+  type NotificationPermission,
+} from '@/platform/push/notification-permission';
+import { withSystemUI } from '@/services/app-lock/system-ui';
+
+/** Whether notifications may show: undefined until the system has said so, and when it can't. */
+export function useNotificationPermission() {
+  const [permission, setPermission] = useState<NotificationPermission>();
+
+  useEffect(() => {
+    checkNotificationPermission().then(setPermission, tellUnknown);
+  }, []);
+
+  /** Browsers have no settings to go to. They ask the user, and after a refusal never again. */
+  async function askBrowser(): Promise<void> {
+    const answer = await withSystemUI(ensureNotificationPermission);
+    setPermission(answer);
+    if (answer !== 'denied') return;
+    await goToSettings();
+    setPermission(await checkNotificationPermission());
+  }
+
+  return {
+    permission,
+    change: () =>
+      void (HAS_APP_SETTINGS ? goToSettings() : askBrowser()).catch(
+        logFailure('[notifications] Settings not opened:'),
+      ),
+  };
+}
+
+const tellUnknown = logFailure(
+  '[notifications] Permission query unavailable; keeping existing fallback',
+);

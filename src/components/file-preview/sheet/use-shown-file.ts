@@ -1,0 +1,74 @@
+import { useState } from 'react';
+import type { FilePreviewKind } from '@/components/file-preview/file-kinds';
+import type { FilePreviewSession } from '@/components/file-preview/preview-session';
+import { useArchiveBrowsing } from '@/components/file-preview/zip/use-archive-browsing';
+import { useDocumentView } from './use-document-view';
+
+export interface PreviewedFile {
+  name: string;
+  kind: FilePreviewKind;
+  /** Once the file is on this device. */
+  uri?: string;
+  size: number;
+  loading: boolean;
+  /** Why it couldn't be fetched. */
+  error?: unknown;
+  /** Fetches it anew. */
+  onRetry: () => Promise<void>;
+}
+
+const DOCUMENTS = new Set<FilePreviewKind>(['pdf', 'doc', 'docx', 'text', 'ppt', 'pptx', 'sheet']);
+
+export type ShownFile = ReturnType<typeof useShownFile>;
+
+/** What the sheet shows, and how that fares: the file itself, or one of the archive that it is. */
+export function useShownFile(session: FilePreviewSession, file: PreviewedFile) {
+  const [isRetrying, setRetrying] = useState(false);
+  const view = useDocumentView();
+  const isArchive = file.kind === 'zip';
+  const archive = useArchiveBrowsing({
+    session,
+    name: file.name,
+    uri: isArchive && !isRetrying ? file.uri : undefined,
+    onTurn: view.restart,
+    onFailed: view.fail,
+  });
+  const { entry, entries } = archive;
+  const shown = entry ? { ...entry.item, kind: entry.kind, uri: entry.uri } : file;
+
+  const isWorking = file.loading || isRetrying || archive.isWorking || archive.isListing;
+  const error = file.error ?? view.error ?? archive.error;
+  const hasFailed = !isWorking && error !== undefined;
+
+  async function retry(): Promise<void> {
+    if (!session.isActive()) return;
+    view.retry();
+    if (entry && entries) return archive.openEntry(entry.item);
+    if (isArchive && file.uri) return archive.retryListing();
+    const task = session.begin({}, 'loading');
+    if (!task) return;
+    setRetrying(true);
+    // Whoever fetches it tells how it went. This only fails when the preview closes.
+    await task.run(file.onRetry).catch(() => {});
+    // First, so that the viewer may begin its own.
+    task.finish('rendering');
+    setRetrying(false);
+  }
+
+  /** For what a viewer couldn't do. */
+  function failed(message: string): void {
+    if (!session.isActive()) return;
+    const { kind } = shown;
+    console.warn('file-preview render failed', { code: 'FILE_PREVIEW_RENDER', kind, message });
+    if (entry) archive.relist();
+    view.fail(message);
+  }
+
+  return {
+    ...{ archive, view, error, hasFailed, isWorking, retry, failed },
+    ...{ name: shown.name, kind: shown.kind, size: shown.size, uri: shown.uri },
+    isEntry: entry !== undefined,
+    /** It can be searched and enlarged. */
+    isDocument: DOCUMENTS.has(shown.kind) && !hasFailed,
+  };
+}

@@ -1,0 +1,103 @@
+import { beforeEach, expect, test, vi } from 'vitest';
+import type { CallRecord, ChatMessage, Conversation } from '@/services/chat/chat-records';
+import { createNotifLedger } from '@/services/push/notif-ledger';
+import { DEFAULT_NOTIFY_PREFS, type NotifyPrefs } from '@/services/push/notify-rules';
+import type { NotificationLabel } from '@/services/push/push-labels';
+import { createChatSessions } from './chat-sessions';
+import { createMessageNotifications } from './message-notifications';
+import { createNotifyChoices } from './notify-choices';
+
+const [ANN, BEN] = [`did:zq:${'a'.repeat(32)}`, `did:zq:${'b'.repeat(32)}`] as const;
+
+beforeEach(() => {
+  for (const level of ['log', 'warn'] as const) vi.spyOn(console, level).mockReturnValue();
+});
+
+/** Ann's app is in the background and has a chat with Ben. */
+function setUp({ prefs = {}, muted = false }: { prefs?: Partial<NotifyPrefs>; muted?: boolean }) {
+  const stored = new Map<string, unknown>();
+  const shown = new Map<string, NotificationLabel>();
+  const phone = { current: 'background' as 'active' | 'background', badge: 0 };
+  const chat: Conversation = {
+    ...{ id: 'chat', did: BEN, unread: 3, muted: false, messages: [], hasMore: false },
+    lastReadTs: 10,
+  };
+  const presenter = {
+    present: async (ref: string, label: NotificationLabel) => void shown.set(ref, label),
+    dismiss: async (ref: string) => void shown.delete(ref),
+    async setBadge(count: number) {
+      phone.badge = count;
+    },
+  };
+  const ledger = createNotifLedger({
+    kvGet: async (key) => stored.get(key),
+    kvSet: async (key, value) => void stored.set(key, value),
+    now: () => 0,
+    presenter,
+  });
+  const notifications = createMessageNotifications({
+    ...{ appState: phone, ledger, presenter },
+    sessions: createChatSessions({
+      getConversations: () => [chat],
+      conversationSessionId: () => 'session',
+    }),
+    convPrefs: { isConvMuted: () => muted },
+    callers: { lookUpIdentity: async (did) => ({ did, nickname: 'Ben' }) },
+    choices: createNotifyChoices({
+      identityContext: { currentIdentity: () => ANN },
+      prefs: { loadCachedNotifyPrefs: async () => ({ ...DEFAULT_NOTIFY_PREFS, ...prefs }) },
+      contacts: { findContactByDid: async () => null },
+    }),
+  });
+  return { ...notifications, chat, ledger, phone, labels: () => [...shown.values()] };
+}
+
+const NO_CHATS = { ...DEFAULT_NOTIFY_PREFS.categories, dm: false };
+
+test.each([
+  ['a message', {}, [{ title: 'Ben', body: '你有一条新消息' }]],
+  [
+    'one without names',
+    { prefs: { preview: 'hidden' } },
+    [{ title: 'Kelbo', body: '你有一条新通知' }],
+  ],
+  ['one in a muted chat', { muted: true }, []],
+  ['one of a kind that is switched off', { prefs: { categories: NO_CHATS } }, []],
+  ['any while all are switched off', { prefs: { receive: false } }, []],
+] as const)('%s', async (_, choices, labels) => {
+  const { notifyIncomingWhenBackground, labels: shown } = setUp(choices);
+  await notifyIncomingWhenBackground({ peerDid: BEN, ref: 'one' });
+  expect(shown()).toEqual(labels);
+});
+
+test('a message is notified once, until the user comes back or opens the chat', async () => {
+  const { notifyIncomingWhenBackground: notify, labels, ledger, phone, ...rest } = setUp({});
+  await ledger.recordNotified('pushed');
+  await notify({ peerDid: BEN, ref: 'pushed' });
+  expect(labels()).toEqual([]);
+  await Promise.all([notify({ peerDid: BEN, ref: 'one' }), notify({ peerDid: BEN, ref: 'one' })]);
+  await notify({ peerDid: BEN, ref: 'two' });
+  expect(labels()).toHaveLength(2);
+  expect(phone.badge).toBe(3);
+  await rest.onEnterConversation('chat');
+  expect(labels()).toEqual([]);
+
+  await notify({ peerDid: BEN, ref: 'three' });
+  phone.current = 'active';
+  await rest.dismissOwnBannersOnForeground();
+  await notify({ peerDid: BEN, ref: 'four' });
+  expect(labels()).toEqual([]);
+});
+
+test.each<[CallRecord['result'], ts: number, expected: string[]]>([
+  ['missed', 11, ['未接来电']],
+  ['missed', 10, []],
+  ['rejected', 11, []],
+])('a call that was %s at %d, when all until 10 was read', async (result, ts, expected) => {
+  const { notifyCallRecord, chat, labels } = setUp({});
+  const call = { result } as CallRecord;
+  const message: ChatMessage = { id: 'call', fromMe: false, text: '未接来电', ts, call };
+  chat.messages = [message];
+  await notifyCallRecord({ peerDid: BEN, ref: 'call', message, notificationRef: 'push' });
+  expect(labels().map(({ body }) => body)).toEqual(expected);
+});
