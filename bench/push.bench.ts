@@ -1,7 +1,7 @@
 import { randomBytes } from 'node:crypto';
 import { ready } from '@/platform/primitives/libsodium';
 import { compare } from './measure.ts';
-import { type Person, startPhones } from './phones.ts';
+import { type Person, pause, startPhones } from './phones.ts';
 
 const PEOPLE = 10;
 
@@ -31,14 +31,13 @@ async function notify({ did, phone }: Person): Promise<void> {
 
 await compare('from a push to its notification with 50,000 messages, against 50', {
   atMost: 1.3,
-  rounds: 10,
-  prepare: () =>
-    Promise.all(
-      people.map(async ({ phone }) => {
-        await phone.stop();
-        await phone.startHidden();
-      }),
-    ),
+  rounds: 20,
+  async prepare() {
+    await Promise.all(people.map(({ phone }) => phone.stop()));
+    await Promise.all(people.map(({ phone }) => phone.startHidden()));
+    // Nothing of the process's own start is left by then.
+    await pause(300);
+  },
   work: () => notify(many),
   yardstick: () => notify(few),
 });

@@ -43,6 +43,12 @@ const expectShown = ({ page }: Phone, ...texts: string[]) =>
     )
     .toEqual(texts);
 
+async function choosePreview({ page, press }: Phone, level: string): Promise<void> {
+  await press('通知预览');
+  await page.getByRole('radio', { name: level }).click();
+  await page.getByRole('button', { name: `通知预览 ${level}` }).waitFor();
+}
+
 test('a hidden page notifies of messages, calls and invitations', async ({
   openPhone,
   startPhone,
@@ -60,6 +66,16 @@ test('a hidden page notifies of messages, calls and invitations', async ({
   await expectShown(ann, 'Ben: 你有一条新消息');
   await ann.turnToPage(true);
   await expectShown(ann);
+
+  await ann.page.getByRole('tab', { name: '我的' }).click();
+  await ann.press('通知与声音');
+  await choosePreview(ann, '隐藏发件人与内容');
+  await ann.turnToPage(false);
+  await ben.write(did, 'It is a secret');
+  await expectShown(ann, 'Kelbo: 你有一条新通知');
+  await ann.turnToPage(true);
+  await expectShown(ann);
+  await choosePreview(ann, '你有一条新消息');
 
   await ann.turnToPage(false);
   await ben.call(did);

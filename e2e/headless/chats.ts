@@ -93,5 +93,6 @@ export async function fillChats(people: number, messages: number): Promise<void>
     INSERT INTO message (id, conv_id, body, search_text, ts, created_at, order_l, order_dev, order_seq)
       SELECT 'd1:' || n, 'c' || (1 + n % ${people}), 'Shall we meet at the station?',
         'Shall we meet at the station?', n, n, n, 'd1', n FROM numbers;
-    COMMIT;`);
+    COMMIT;
+    PRAGMA wal_checkpoint(TRUNCATE);`);
 }

@@ -1,11 +1,16 @@
 import { expect } from 'vitest';
+import { bodyOf } from '@/lib/did';
 import { acctTag } from '@/services/push/account-tag';
 import type { PushData } from '@/services/push/fcm-channel';
+import { hexToB64 } from '@/services/store/bytes';
 import { WAIT_MS } from '../../test/patience.ts';
 import { test } from '../kit.ts';
 import { join, textsOf } from './person.ts';
 
 const SLOW = { timeout: WAIT_MS };
+
+/** As the store names them. */
+const tokenOwner = (did: string): string => hexToB64(bodyOf(did));
 
 test('a closed app notifies of every kind of chat, until the chat is opened', async ({
   network,
@@ -77,8 +82,7 @@ test('after a switch only the new identity is notified', async ({ network, start
   const hal = await gus.phone.create('google', 'hal@example.com');
   await gus.phone.switchIdentity(gus.did);
   expect(await gus.phone.switchIdentity(hal)).toBe('ok');
-  const tokens = () => network.state.pushTokens.list().length;
-  await expect.poll(tokens, SLOW).toBe(2);
+  await expect.poll(() => network.state.pushTokens.list(tokenOwner(hal)), SLOW).toHaveLength(1);
   await gus.phone.stop();
 
   await eve.phone.setNickname('Eve');

@@ -4,6 +4,7 @@ import { userEvent } from 'vitest/browser';
 import AppLockScreen from '@/app/app-lock';
 import { LockGate } from '@/components/app-lock/lock-gate';
 import { AppText } from '@/components/ui/app-text';
+import { showAlert } from '@/platform/alert';
 import {
   appLockConfig,
   disableAppLock,
@@ -62,7 +63,7 @@ function show(isShown: boolean): void {
 }
 
 test('after a departure nothing of the app is there, and whatever is opened waits', async () => {
-  const { getByText } = await openApp();
+  const { getByText, getByRole } = await openApp();
   await setAppLockPin(PIN);
   const leave = () => {
     show(false);
@@ -74,6 +75,7 @@ test('after a departure nothing of the app is there, and whatever is opened wait
   await setAppLockTiming('immediate');
   dispatchEvent(new Event('blur'));
   await expect.element(getByText('Chats')).toBeVisible();
+  showAlert('Delete what is Secret?');
   leave();
   await expect.element(getByText('输入密码解锁')).toBeVisible();
   router.push('/talk');
@@ -83,6 +85,7 @@ test('after a departure nothing of the app is there, and whatever is opened wait
   await type(WRONG);
   await expect.element(getByText('密码错误')).toBeVisible();
   await type(`${PIN}9`);
+  await getByRole('button', { name: 'OK' }).click();
   await expect.element(getByText('Secret')).toBeVisible();
   router.back();
   await expect.element(getByText('Secret')).not.toBeInTheDocument();

@@ -64,13 +64,20 @@ test('only chosen people may call, and those who are no contacts stay on the lis
   expect(prefs.callAllowlist).toEqual([CEM, ANN]);
 });
 
-test('a rule that could not be saved springs back', async () => {
+test('what could not be saved springs back, and says so', async () => {
   const { screen } = await open('/privacy');
   await screen.getByRole('button', { name: /谁可以给我发消息/ }).click();
   vi.mocked(putPrivacyPrefs).mockRejectedValueOnce(new CodedError('ERR_NETWORK'));
   await screen.getByRole('radio', { name: '仅联系人' }).click();
   await expect.element(screen.getByText('保存失败，请重试')).toBeVisible();
   await expect.element(screen.getByRole('radio', { name: '任何人' })).toBeChecked();
+  await screen.unmount();
+
+  const { screen: receipts } = await open('/read-receipt');
+  vi.mocked(putPrivacyPrefs).mockRejectedValueOnce(new CodedError('ERR_NETWORK'));
+  await receipts.getByRole('switch').click();
+  await expect.element(receipts.getByText('保存失败，请重试')).toBeVisible();
+  await expect.element(receipts.getByRole('switch')).not.toBeChecked();
 });
 
 test('the version opens the diagnostics after five quick presses', async () => {

@@ -11,6 +11,7 @@ import { contactLines } from '@/lib/contacts/contact-lines';
 import type { Did } from '@/lib/did';
 import { PRIVACY_FIELDS, type PrivacyRule, privacyRuleOf } from '@/lib/privacy-item-text';
 import { goBack } from '@/navigation/go-back';
+import { showAlert } from '@/platform/alert';
 import { useContacts } from '@/state/contacts';
 import { updatePrivacyPrefs, usePrivacyPrefs } from '@/state/privacy-prefs';
 import { C, R, S, T } from '@/theme/tokens';
@@ -35,9 +36,11 @@ function AllowList({ list, stored, canSave }: Props) {
   const { selection, toggle } = useSelection({ initial: stored });
   const contacts = useContacts().filter(({ state }) => state !== 'blocked');
 
-  function save(): void {
-    void updatePrivacyPrefs({ [list]: selection });
+  async function save(): Promise<void> {
     goBack();
+    const isSaved = await updatePrivacyPrefs({ [list]: selection });
+    // Its own page is gone by then.
+    if (!isSaved) showAlert(t('保存失败，请重试'), undefined, [{ label: t('好') }]);
   }
 
   return (

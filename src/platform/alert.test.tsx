@@ -1,6 +1,6 @@
 import { expect, test, vi } from 'vitest';
 import { page, userEvent } from 'vitest/browser';
-import { showAlert } from './alert.web';
+import { hideAlerts, showAlert } from './alert.web';
 
 test('only a button closes a dialog', async () => {
   const onPress = vi.fn();
@@ -15,4 +15,18 @@ test('only a button closes a dialog', async () => {
   showAlert('完成');
   await page.getByRole('button', { name: 'OK' }).click();
   await expect.element(page.getByText('完成')).not.toBeInTheDocument();
+});
+
+test('while hidden, dialogs are not there, and afterwards they wait for their answer', async () => {
+  const onPress = vi.fn();
+  showAlert('删除和小明的聊天?', undefined, [{ label: '删除', onPress }]);
+  const show = hideAlerts();
+  showAlert('小红已离开');
+  expect(document.body.textContent).not.toMatch(/小明|小红/);
+
+  show();
+  await page.getByRole('button', { name: 'OK' }).click();
+  await page.getByRole('button', { name: '删除' }).click();
+  expect(onPress).toHaveBeenCalledOnce();
+  expect(document.querySelector('dialog')).toBeNull();
 });

@@ -17,6 +17,10 @@ const STYLE = `
   dialog.alert button:focus-visible { outline: 2px solid ${C.brandFrom}; outline-offset: -2px; }
 `;
 
+/** In the order in which they came. */
+const unanswered = new Set<HTMLDialogElement>();
+let areHidden = false;
+
 export const showAlert: typeof Phones.showAlert = (title, message, buttons = []) => {
   const dialog = document.createElement('dialog');
   dialog.className = 'alert';
@@ -30,6 +34,7 @@ export const showAlert: typeof Phones.showAlert = (title, message, buttons = [])
   for (const { label, onPress } of buttons.length > 0 ? buttons : [{ label: 'OK' }]) {
     const button = element('button', label);
     button.onclick = () => {
+      unanswered.delete(dialog);
       dialog.remove();
       onPress?.();
     };
@@ -38,9 +43,26 @@ export const showAlert: typeof Phones.showAlert = (title, message, buttons = [])
   dialog.append(element('style', STYLE), element('h2', title));
   if (message) dialog.append(element('p', message));
   dialog.append(row);
+  unanswered.add(dialog);
+  if (!areHidden) open(dialog);
+};
+
+export const hideAlerts: typeof Phones.hideAlerts = () => {
+  areHidden = true;
+  for (const dialog of unanswered) {
+    dialog.close();
+    dialog.remove();
+  }
+  return () => {
+    areHidden = false;
+    unanswered.forEach(open);
+  };
+};
+
+function open(dialog: HTMLDialogElement): void {
   document.body.append(dialog);
   dialog.showModal();
-};
+}
 
 function element<Name extends keyof HTMLElementTagNameMap>(name: Name, text = '') {
   const made = document.createElement(name);

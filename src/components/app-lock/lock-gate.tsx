@@ -1,6 +1,7 @@
-import { type ReactNode, useEffect } from 'react';
+import { type ReactNode, useEffect, useLayoutEffect } from 'react';
 import { serverTimeNow } from '@/core/server-time';
 import { logFailure } from '@/lib/errors';
+import { hideAlerts } from '@/platform/alert';
 import { configureLockPrivacy } from '@/platform/app-lock-privacy';
 import { appState } from '@/platform/app-state';
 import {
@@ -33,6 +34,11 @@ export function LockGate({ children }: { children: ReactNode }) {
       logFailure('[app-lock] Configure preview protection failed'),
     );
   }, [isProtected]);
+
+  // They lie above all that is drawn here.
+  useLayoutEffect(() => {
+    if (isLocked) return hideAlerts();
+  }, [isLocked]);
 
   useEffect(watchDepartures, []);
 

@@ -2,10 +2,9 @@ import { readdirSync, readFileSync } from 'node:fs';
 import { join } from 'node:path';
 import ts from 'typescript';
 import { expect, test } from 'vitest';
-import type { Catalog } from '@/i18n/create-i18n';
-import { EXTRA_ENTRIES } from '@/i18n/extra-entries';
 import { NOTICES } from '@/i18n/notices';
-import en from './en';
+import { APP_LOCALE_CODES, type LocaleCode, SOURCE_LOCALE } from '../locales';
+import { CATALOG_LOADERS } from '.';
 import zhHans from './zh-Hans';
 
 const CHINESE = /[\u3400-\u9fff]/;
@@ -13,7 +12,9 @@ const CHINESE = /[\u3400-\u9fff]/;
 const ONLY_LOGGED = /^\[[a-z-]+\]|→|Waku/;
 /** Have only their source texts: nobody else gets there, and everybody would load the translations. */
 const DEVELOPERS_PAGE = /^(call\/dev|diagnostics)\//;
-const TRANSLATIONS: Record<string, Catalog> = { en };
+const TRANSLATED = APP_LOCALE_CODES.filter((code) => code !== SOURCE_LOCALE);
+const textsOf = async (locale: LocaleCode) => (await CATALOG_LOADERS[locale]?.()) ?? {};
+const IN_CHINESE_LETTERS: LocaleCode[] = ['ja', 'zh-Hant'];
 
 const placeholders = (text: string) => [...text.matchAll(/\{\w+\}/g)].map(String).sort();
 const lineBreaks = (text: string) => text.split('\n').length;
@@ -22,36 +23,26 @@ test('Chinese texts stand for themselves', () => {
   expect(Object.entries(zhHans).filter(([text, shown]) => text !== shown)).toEqual([]);
 });
 
-test.each(Object.entries(TRANSLATIONS))(
-  '%s has a sound text for each source text',
-  (locale, catalog) => {
-    const texts = { ...EXTRA_ENTRIES[locale as 'en'], ...catalog };
-    expect(Object.keys(en).filter((text) => !(text in catalog))).toEqual([]);
-    expect(Object.keys(catalog).filter((text) => !(text in zhHans))).toEqual([]);
+test.each(TRANSLATED)('%s has a sound text for each source text', async (locale) => {
+  const [texts, english] = await Promise.all([textsOf(locale), textsOf('en')]);
+  expect(Object.keys(english).filter((text) => !(text in texts))).toEqual([]);
 
-    const faults = Object.entries(texts).filter(
-      ([text, shown]) =>
-        !shown.trim() ||
-        CHINESE.test(shown) ||
-        // Components translate what they show, also what has been translated before.
-        (texts[shown] ?? shown) !== shown ||
-        String(placeholders(text)) !== String(placeholders(shown)) ||
-        lineBreaks(text) !== lineBreaks(shown),
-    );
-    expect(faults).toEqual([]);
-  },
-);
-
-test('notices read the same as in the catalogs', () => {
-  expect(zhHans).toMatchObject(NOTICES['zh-Hans']);
-  for (const [locale, catalog] of Object.entries(TRANSLATIONS)) {
-    expect(catalog).toMatchObject(NOTICES[locale as 'en']);
-  }
+  const faults = Object.entries(texts).filter(
+    ([text, shown]) =>
+      !shown.trim() ||
+      (CHINESE.test(shown) && !IN_CHINESE_LETTERS.includes(locale)) ||
+      // Components translate what they show, also what has been translated before.
+      (texts[shown] ?? shown) !== shown ||
+      String(placeholders(text)) !== String(placeholders(shown)) ||
+      lineBreaks(text) !== lineBreaks(shown),
+  );
+  expect(faults).toEqual([]);
+  expect(texts).toMatchObject(NOTICES[locale]);
 });
 
 /** Full-width and plain commas look alike, and a text with the wrong one would stay Chinese. */
-test('every text on the screens can be translated', () => {
-  const known = { ...EXTRA_ENTRIES.en, ...en };
+test('every text on the screens can be translated', async () => {
+  const known = await textsOf('en');
   const missing = ['app', 'components', 'hooks', 'navigation']
     .flatMap((folder) => sourceFiles(join('src', folder)))
     .flatMap((file) => chineseTexts(file).map((text) => `${file}: ${text}`))

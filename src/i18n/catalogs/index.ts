@@ -5,24 +5,35 @@ import type { LocaleCode } from '../locales';
 /** Said to whoever was removed, where the source text leaves open from what. */
 const CHINESE_REMOVED = { 你已被移出: '你已被移出群聊' };
 
-/** A language that is not listed here shows the Chinese texts. */
-export const CATALOGS: readonly (readonly [LocaleCode, Catalog])[] = [
-  ['zh-Hans', { ...NOTICES['zh-Hans'], ...CHINESE_REMOVED }],
-  ['en', NOTICES.en],
-];
+/** What must be at hand in every language, as members write notices in theirs. */
+export const CATALOGS = Object.entries({
+  ...NOTICES,
+  'zh-Hans': { ...NOTICES['zh-Hans'], ...CHINESE_REMOVED },
+  'zh-Hant': { ...NOTICES['zh-Hant'], ...CHINESE_REMOVED },
+});
 
 /** Chinese needs none, as each text is its own translation. */
 export const CATALOG_LOADERS: Partial<Record<LocaleCode, () => Promise<Catalog>>> = {
-  en: () => withExtraEntries('en', import('./en')),
+  'zh-Hant': () => together(import('./zh-Hant'), import('../extra-entries/zh-Hant')),
+  en: () => together(import('./en'), import('../extra-entries/en')),
+  ko: () => together(import('./ko'), import('../extra-entries/ko')),
+  ja: () => together(import('./ja'), import('../extra-entries/ja')),
+  th: () => together(import('./th'), import('../extra-entries/th')),
+  vi: () => together(import('./vi'), import('../extra-entries/vi')),
+  id: () => together(import('./id'), import('../extra-entries/id')),
+  ms: () => together(import('./ms'), import('../extra-entries/ms')),
+  hi: () => together(import('./hi'), import('../extra-entries/hi')),
+  de: () => together(import('./de'), import('../extra-entries/de')),
+  ru: () => together(import('./ru'), import('../extra-entries/ru')),
+  fr: () => together(import('./fr'), import('../extra-entries/fr')),
+  it: () => together(import('./it'), import('../extra-entries/it')),
+  'pt-BR': () => together(import('./pt-BR'), import('../extra-entries/pt-BR')),
+  'es-419': () => together(import('./es-419'), import('../extra-entries/es-419')),
+  tr: () => together(import('./tr'), import('../extra-entries/tr')),
+  ar: () => together(import('./ar'), import('../extra-entries/ar')),
 };
 
-async function withExtraEntries(
-  locale: Exclude<LocaleCode, 'zh-Hans'>,
-  catalog: Promise<{ default: Catalog }>,
-): Promise<Catalog> {
-  const [{ default: texts }, { EXTRA_ENTRIES }] = await Promise.all([
-    catalog,
-    import('@/i18n/extra-entries'),
-  ]);
-  return { ...EXTRA_ENTRIES[locale], ...texts };
+async function together(...parts: Promise<{ default: Catalog }>[]): Promise<Catalog> {
+  const catalogs = await Promise.all(parts);
+  return Object.assign({}, ...catalogs.reverse().map((part) => part.default));
 }

@@ -36,7 +36,7 @@ export function createAbsence() {
     },
 
     comeBack(now: number): { departedAt: number; guarded: boolean } {
-      const absence = { departedAt, guarded: now < graceUntil };
+      const absence = { departedAt, guarded: departedAt <= now && now < graceUntil };
       inForeground = true;
       forgetDeparture();
       endSystemUI();

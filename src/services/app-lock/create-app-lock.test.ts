@@ -26,7 +26,7 @@ function setUp({ useSystemBiometrics = false, stored = null as string | null } =
       token = null;
     }),
     cryptoMod: vi.fn(cryptoMod),
-    secureGet: async () => stored,
+    secureGet: vi.fn(async () => stored),
     secureSet: vi.fn(async (_key: string, text: string) => {
       stored = text;
     }),
@@ -69,6 +69,28 @@ describe('at start', () => {
     expect([lock.appLockReady(), lock.appLockLocked()]).toEqual([true, false]);
     expect(warn).toHaveBeenCalledWith('[app-lock] 读取配置失败,按未开启处理:', expect.any(String));
   });
+
+  test('storage that answers late opens nothing', async () => {
+    vi.spyOn(console, 'warn').mockReturnValue();
+    const { ports, start } = await setUpLocking();
+    const refusal = new Error('User interaction is not allowed');
+    ports.secureGet.mockRejectedValueOnce(refusal);
+    const lock = start();
+    await lock.hydrateAppLock(true);
+    expect(lock.appLockLocked()).toBe(true);
+
+    // A message started the app while the phone itself was locked.
+    const working = ports.secureGet.getMockImplementation();
+    ports.secureGet.mockRejectedValue(refusal);
+    const hidden = start();
+    await hidden.hydrateAppLock(true);
+    expect([hidden.appLockReady(), hidden.appLockLocked()]).toEqual([true, false]);
+    if (working) ports.secureGet.mockImplementation(working);
+    hidden.noteAppForeground(NOW, true);
+    expect(hidden.appLockReady()).toBe(false);
+    await expect.poll(hidden.appLockReady).toBe(true);
+    expect(hidden.appLockLocked()).toBe(true);
+  });
 });
 
 describe('the PIN', () => {
@@ -84,6 +106,15 @@ describe('the PIN', () => {
 
     expect(await attempt(PIN, NOW + 30_000 + MINUTE)).toBe('ok');
     expect(lock.appLockConfig()).toMatchObject({ fails: 0, cooldownUntil: 0 });
+  });
+
+  test('does not have to wait for years after the clock was wrong', async () => {
+    const { lock, start } = await setUpLocking();
+    const wrongly = NOW + 1_000_000 * MINUTE;
+    for (let fails = 1; fails <= 5; fails++) await lock.unlockWithPin('000000', wrongly);
+    const restarted = start();
+    await restarted.hydrateAppLock(true);
+    expect(restarted.lockCooldownLeft(NOW)).toBe(30_000);
   });
 
   test('is counted and opens even if that cannot be stored', async () => {
@@ -136,6 +167,14 @@ describe('coming back', () => {
     expect(comeBack(NOW + MINUTE - 1)).toBe(false);
     expect(comeBack(NOW + MINUTE, false)).toBe(false);
     expect(comeBack(NOW + MINUTE)).toBe(true);
+  });
+
+  test('locks when somebody has set the clock back, also from a system screen', async () => {
+    const { lock } = await setUpLocking();
+    lock.beginSystemUI(NOW);
+    lock.noteAppBackground(NOW);
+    lock.noteAppForeground(NOW - 1, true);
+    expect(lock.appLockLocked()).toBe(true);
   });
 
   test.each([

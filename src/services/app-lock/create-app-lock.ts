@@ -1,5 +1,7 @@
-import { logFailure } from '@/lib/errors';
+import { hasCode, logFailure } from '@/lib/errors';
 import { createSnapshot } from '@/lib/snapshot';
+import { pause } from '@/lib/wait';
+import { SECURE_STORAGE_UNAVAILABLE } from '@/state/persist-common';
 import { createAbsence } from './absence';
 import type { BiometricVault, BioResult } from './create-biometric-vault';
 import type { LockCrypto } from './crypto-mod';
@@ -11,6 +13,7 @@ import {
   isValidPin,
   type LockConfig,
   type LockTiming,
+  limitCooldown,
   noteFailure,
   shouldLock,
   verifyPin,
@@ -18,6 +21,8 @@ import {
 
 const CONFIG_KEY = 'applock.v1';
 const SALT_BYTES = 16;
+/** Storage that can't be read is often merely not there yet. */
+const READ_AGAIN_AFTER_MS = [100, 300, 600];
 
 interface StoredConfig extends LockConfig {
   /** Of the token that only a face or finger releases. Empty when there is none. */
@@ -46,6 +51,8 @@ interface AppLockPorts
 export function createAppLock(ports: AppLockPorts) {
   const state = createSnapshot({ ready: false, locked: true, config: DEFAULT_LOCK_CONFIG });
   let bioHash = '';
+  /** Then the settings may yet turn up, and with them a lock. */
+  let isUnread = false;
   const { beginSystemUI, finishSystemUI, endSystemUI, ...absence } = createAbsence();
 
   const change = (changes: Partial<ReturnType<typeof state.get>>) =>
@@ -73,15 +80,37 @@ export function createAppLock(ports: AppLockPorts) {
     return save({});
   }
 
+  async function read(): Promise<StoredConfig> {
+    const text = await ports.secureGet(CONFIG_KEY);
+    const stored: Partial<StoredConfig> = text === null ? {} : JSON.parse(text);
+    return { ...DEFAULT_LOCK_CONFIG, bioHash: '', ...stored };
+  }
+
+  async function readPatiently(): Promise<StoredConfig> {
+    for (const ms of READ_AGAIN_AFTER_MS) {
+      try {
+        return await read();
+      } catch (error) {
+        if (!mayPass(error)) throw error;
+        await pause(ms);
+      }
+    }
+    return read();
+  }
+
+  /**
+   * Settings that can't be read count as none, or their owner would never get in again. Where that
+   * may pass, they are read anew whenever the user comes back.
+   */
   async function hydrateAppLock(signedIn: boolean): Promise<void> {
     let config = DEFAULT_LOCK_CONFIG;
+    isUnread = false;
     try {
-      const text = await ports.secureGet(CONFIG_KEY);
-      const stored: Partial<StoredConfig> = text === null ? {} : JSON.parse(text);
-      const { bioHash: storedHash = '', ...settings } = stored;
-      config = { ...DEFAULT_LOCK_CONFIG, ...settings };
+      const { bioHash: storedHash, ...settings } = await readPatiently();
+      config = limitCooldown(settings, ports.serverTimeNow());
       bioHash = storedHash;
     } catch (error) {
+      isUnread = mayPass(error);
       logFailure('[app-lock] 读取配置失败,按未开启处理:')(error);
     }
     change({ ready: true, config, locked: shouldLock(config, 0, ports.serverTimeNow(), signedIn) });
@@ -186,6 +215,10 @@ export function createAppLock(ports: AppLockPorts) {
   }
 
   function noteAppForeground(now: number, signedIn: boolean): void {
+    if (isUnread) {
+      change({ ready: false });
+      void hydrateAppLock(signedIn);
+    }
     const { config, locked } = state.get();
     const { enabled, timing } = config;
     const { departedAt, guarded } = absence.comeBack(now);
@@ -216,5 +249,9 @@ export function createAppLock(ports: AppLockPorts) {
     noteAppForeground,
   };
 }
+
+/** Damaged text stays damaged, and a phone without secure storage gets none. */
+const mayPass = (error: unknown): boolean =>
+  !(error instanceof SyntaxError || hasCode(error, SECURE_STORAGE_UNAVAILABLE));
 
 export type AppLock = ReturnType<typeof createAppLock>;

@@ -75,10 +75,19 @@ export function noteFailure(
 export const cooldownLeft = ({ cooldownUntil }: LockConfig, now: number): number =>
   Math.max(0, cooldownUntil - now);
 
+/** Set while the clock was far ahead, it would last for years. */
+export const limitCooldown = (config: LockConfig, now: number): LockConfig => ({
+  ...config,
+  cooldownUntil: Math.min(config.cooldownUntil, now + cooldownFor(config.fails)),
+});
+
 /** Covered by a dialog of the system, the app is still in front. */
 export const isLeavingForeground = (state: AppState): boolean => state === 'background';
 
-/** Without a departure the app has just started. */
+/**
+ * Without a departure the app has just started. One that is still to come means that somebody has
+ * set the clock back.
+ */
 export function shouldLock(
   { enabled, timing }: LockConfig,
   departedAt: number,
@@ -86,5 +95,5 @@ export function shouldLock(
   signedIn: boolean,
 ): boolean {
   if (!enabled || !signedIn) return false;
-  return departedAt === 0 || now - departedAt >= LOCK_TIMING_MS[timing];
+  return departedAt === 0 || now < departedAt || now - departedAt >= LOCK_TIMING_MS[timing];
 }

@@ -12,7 +12,7 @@ export function useRevoke() {
   const auth = useAuth();
   const [typed, setTyped] = useState('');
   const confirmWord = t('注销');
-  const canConfirm = typed.trim() === confirmWord;
+  const canConfirm = comparable(typed) === comparable(confirmWord);
   // The store says that the identity is gone before its backup and data are.
   useEffect(holdDeviceRemovalWatch, []);
 
@@ -35,3 +35,6 @@ export function useRevoke() {
     },
   };
 }
+
+/** Keyboards write letters with accents in several ways, and begin with a capital or not. */
+const comparable = (word: string): string => word.trim().normalize('NFC').toLowerCase();

@@ -1,0 +1,87 @@
+import type { Catalog } from '../create-i18n';
+
+/** Texts that came after the catalogs were closed. */
+export default {
+  owner: 'Propietario',
+  键盘: 'Teclado',
+  附件: 'Adjuntar',
+  表情: 'Emojis',
+  发送中: 'Enviando',
+  应用已更新: 'La app se actualizó',
+  '请重新加载页面，然后继续。': 'Vuelve a cargar la página para continuar.',
+  稍后: 'Más tarde',
+  重新加载: 'Volver a cargar',
+  上传中: 'Subiendo',
+  已发送: 'Enviado',
+  已送达: 'Entregado',
+  已读: 'Leído',
+  '一条消息的修改未能送达，已恢复原文':
+    'No se pudo enviar tu edición; el mensaje vuelve a decir lo que decía antes',
+  '一个表情回应未能送达，已撤回': 'No se pudo enviar tu reacción y se quitó',
+  '添加 {name}为联系人': 'Añadir a {name} a tus contactos',
+  '1 名成员': '1 miembro',
+  '1 人参与 / {mm}:{ss}': '1 participante / {mm}:{ss}',
+  '{hostName} 发起 · 时长 {dur} · 1 人参与': 'Iniciada por {hostName} · {dur} · 1 participante',
+  联系人都已在群里: 'Todos tus contactos ya están en el grupo',
+  '{name} 邀请你加入视频会议': '{name} te invita a una reunión por video',
+  '{name} 邀请你加入语音会议': '{name} te invita a una reunión de voz',
+  此设备从现在起显示群消息: 'Este dispositivo muestra los mensajes del grupo a partir de ahora',
+  未查询到支付记录: 'No se encontró ningún pago',
+  只能使用英文字母和数字: 'Usa solo letras de la A a la Z y números',
+  '门限备份失败（①分片→门限），注册已中止可重试：':
+    'No se pudo guardar tu clave de recuperación, así que no se creó ninguna identidad. Inténtalo de nuevo. Motivo: ',
+  '加密备份写入 store 失败（②enc_blob→store），注册已中止可重试：':
+    'No se pudo guardar tu respaldo cifrado, así que no se creó ninguna identidad. Inténtalo de nuevo. Motivo: ',
+  '未配置门限网络或缺钱包签名，无法完成可恢复注册': 'Por ahora no es posible registrarse',
+  'prover 未返回 account_seed（钱包）': 'Por ahora no es posible registrarse',
+  下载离线翻译语言包: 'Descargar paquete de idioma sin conexión',
+  离线翻译语言包: 'Paquetes de idioma sin conexión',
+  下载失败: 'Error al descargar',
+  可用: 'Disponible',
+  '译自{name}': 'Traducido del {name}',
+  译文: 'Traducción',
+  中文: 'chino',
+  繁体中文: 'chino tradicional',
+  '连接的地址与注册地址不一致,请用注册时的钱包地址':
+    'Esta no es la dirección de billetera con la que te registraste',
+  '原设备的授权或密钥无法核实，请重试扫码授权':
+    'No se pudo verificar el otro dispositivo. Escanea un código nuevo',
+  '设备登记未完成，请重试扫码授权':
+    'No se pudo registrar este dispositivo. Escanea un código nuevo',
+  'store 未返回 account-IK,无法核对 controller':
+    'No se pudo verificar la identidad. Inténtalo de nuevo',
+  '该 DID 已注销/失效,拒绝入网': 'Este DID se desactivó',
+  'account-IK 与 store 不一致(疑似伪造授权),已拒绝入网':
+    'Esta autorización puede ser falsa y se rechazó',
+  'DeviceCert 验签失败': 'La autorización no es válida. Escanea un código nuevo',
+  'Grant 验签失败': 'La autorización no es válida. Escanea un código nuevo',
+  '扫码授权证书与本次设备或 DID 不匹配': 'La autorización es de otro dispositivo',
+  配对恢复凭据验证失败: 'La autorización no es válida. Escanea un código nuevo',
+  '扫码身份资料不是有效 JSON': 'La autorización no es válida. Escanea un código nuevo',
+  配对恢复请求验证失败: 'Este código QR de inicio de sesión no es válido',
+  '重认证身份与当前 DID 不一致，拒绝扫码授权': 'Iniciaste sesión con otra identidad',
+  '配对通道连接较慢,请检查网络后重试': 'Conexión lenta. Revisa tu red e inténtalo de nuevo',
+  '消息通道连接较慢,请检查网络后重试': 'Conexión lenta. Revisa tu red e inténtalo de nuevo',
+  'relay-service 未启动,无法发配对消息': 'Aún no hay conexión. Inténtalo de nuevo',
+  '未配置门限节点，无法恢复': 'Por ahora no es posible iniciar sesión',
+  '未配置门限网络，无法登录': 'Por ahora no es posible iniciar sesión',
+  '未配置门限网络，无法完成可恢复注册': 'Por ahora no es posible registrarse',
+  '未配置门限网络,无法设置两步验证': 'La verificación en dos pasos no está disponible por ahora',
+  'store 无该身份的加密备份（GetBackup 未命中）':
+    'No se encontró ningún respaldo de esta identidad',
+  'store 无该身份的加密备份(无法改口令)': 'No se encontró ningún respaldo de esta identidad',
+  '浏览器没有打开登录页面，请允许弹出窗口后重试':
+    'El navegador bloqueó la página de inicio de sesión. Permite las ventanas emergentes e inténtalo de nuevo',
+  请求超时: 'Se agotó el tiempo de espera',
+  '服务地址未配置（检查 config 中的 *_BASE_URL）': 'Este servicio no está configurado',
+  未在时限内查到付款到账: 'El pago no llegó a tiempo',
+  'Coinbase Wallet 未返回账户': 'Coinbase Wallet no devolvió ninguna cuenta',
+  功能介绍: 'Qué hace la app',
+  在浏览器中允许: 'Permítelo en el navegador',
+  '点按地址栏旁的图标，在网站权限中选择允许，然后回到这里。':
+    'Toca el ícono junto a la barra de direcciones, elige permitir para este sitio y vuelve aquí.',
+  应用已在另一个标签页中打开: 'La app está abierta en otra pestaña',
+  '关闭那个标签页后，这里会自动继续': 'Cierra esa pestaña y podrás continuar aquí',
+  切换画面: 'Intercambiar imágenes',
+  缩小显示: 'Alejar',
+} satisfies Catalog;
