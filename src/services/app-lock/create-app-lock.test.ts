@@ -31,6 +31,7 @@ function setUp({ useSystemBiometrics = false, stored = null as string | null } =
       stored = text;
     }),
     serverTimeNow: () => NOW,
+    pause: async () => {},
   };
   const start = () => createAppLock(ports);
   return { ports, start, lock: start() };

@@ -45,6 +45,7 @@ interface AppLockPorts
   secureGet(key: string): Promise<string | null>;
   secureSet(key: string, text: string): Promise<void>;
   serverTimeNow(): number;
+  pause?(ms: number): Promise<void>;
 }
 
 /** The user's own lock of the app. Every `now` is server time. */
@@ -92,7 +93,7 @@ export function createAppLock(ports: AppLockPorts) {
         return await read();
       } catch (error) {
         if (!mayPass(error)) throw error;
-        await pause(ms);
+        await (ports.pause ?? pause)(ms);
       }
     }
     return read();

@@ -43,15 +43,15 @@ test('a report holds what was registered, and the log without its traces', () =>
     privateGroups: [{ groupShort: 'aabbccdd', tagShort: '01020304', bind: null }],
     ledgerSize: 3,
     coldStart: 'one\ntwo',
-    log: [entry('[BUG-354] push_start', AT), entry('hello', AT), entry('[BUG-354] push_done', AT)],
+    log: [entry('[receipt] push_start', AT), entry('hello', AT), entry('[receipt] push_done', AT)],
   });
   const lines = text.split('\n');
   expect(lines.slice(2, 9)).toEqual([
-    '【BUG-354 2 条（UTC，新的在上；handoff 非横幅实际展示时间）】',
+    '【回执 2 条（UTC，新的在上；handoff 非横幅实际展示时间）】',
     expect.stringMatching(/^ {2}2026-12-27 03:04:05\.000 .*push_done$/),
     expect.stringContaining('push_start'),
     '',
-    '【冷启动 BUG-259】',
+    '【冷启动】',
     '  one',
     '  two',
   ]);

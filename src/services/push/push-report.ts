@@ -3,7 +3,7 @@ import type { PushBindState } from './registration/create-privacy-push-bind';
 import type { PushTokenState } from './registration/create-token-registry';
 
 /** Entries of this kind follow one message on its whole way. */
-const TRACE = '[BUG-354]';
+const TRACE = '[receipt]';
 const EDGE = 6;
 
 /** How pushes stand on this phone. */
@@ -34,12 +34,12 @@ export function formatDiagnostics(report: PushReport): string {
   const isTrace = ({ msg }: DiagEntry) => msg.startsWith(TRACE);
   const traces = report.log.filter(isTrace).reverse();
   const others = report.log.filter((entry) => !isTrace(entry));
-  const hint = `${TRACE.slice(1, -1)} ${traces.length} 条（UTC，新的在上；handoff 非横幅实际展示时间）`;
+  const hint = `回执 ${traces.length} 条（UTC，新的在上；handoff 非横幅实际展示时间）`;
 
   const sections: string[][] = [
     [`推送诊断  ${timeText(report.at)}`],
     traces.length > 0 ? [`【${hint}】`, ...traces.map(withDate)] : [],
-    coldStart ? ['【冷启动 BUG-259】', ...coldStart.split('\n').map(indented)] : [],
+    coldStart ? ['【冷启动】', ...coldStart.split('\n').map(indented)] : [],
     [
       '【基础】',
       `  通知权限   ${permission}${permission === 'denied' ? '  ← 通知弹不出来' : ''}`,

@@ -73,7 +73,7 @@ test('a trace names its steps, and waits only briefly for the log', async () => 
   configureMessageDeps({ diag, diagFlush: () => new Promise(() => {}) });
   receiptTrace('live', { seq: 1 })('prepared', { count: 2 });
   const texts = diag.mock.calls.map(([, , text]) => text);
-  expect(texts).toEqual(['[BUG-354] live_start', '[BUG-354] live_prepared']);
+  expect(texts).toEqual(['[receipt] live_start', '[receipt] live_prepared']);
   const [{ ctx: start }, { ctx: prepared }] = diag.mock.calls.map(([, , , options]) => options);
   expect(prepared).toMatchObject({ seq: 1, count: 2, trace: start.trace });
   await flushReceiptTrace();

@@ -190,7 +190,7 @@ function quietly<Args extends unknown[]>(note: (...args: Args) => void) {
     try {
       note(...args);
     } catch (error) {
-      logFailure('[BUG-354] 诊断写入失败:')(error);
+      logFailure('[receipt] 诊断写入失败:')(error);
     }
   };
 }
@@ -205,7 +205,7 @@ export const {
   noteMessagePublish,
 } = createReceiptDiagnostics({
   write: (stage, fields) =>
-    chatDiag('receive', 'info', `[BUG-354] ${stage}`, { ctx: { ...fields } }),
+    chatDiag('receive', 'info', `[receipt] ${stage}`, { ctx: { ...fields } }),
   trace: (event, fields) => coreLog().trace(event, fields),
   now: () => performance.now(),
 });

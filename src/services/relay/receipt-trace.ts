@@ -18,7 +18,7 @@ export function receiptTrace(name: string, context: object = {}) {
 
   function mark(stage: string, fields: object = {}): void {
     const elapsedMs = Math.round(performance.now() - startedAt);
-    chatDiag('receive', 'info', `[BUG-354] ${name}_${stage}`, {
+    chatDiag('receive', 'info', `[receipt] ${name}_${stage}`, {
       ctx: { ...context, ...fields, trace, elapsedMs },
     });
   }
@@ -31,7 +31,7 @@ export function receiptTrace(name: string, context: object = {}) {
 export async function flushReceiptTrace(): Promise<void> {
   const over = new AbortController();
   const flushed = chatDiagFlush().catch((error) =>
-    console.warn('[BUG-354] diagnostic flush failed:', nameOf(error)),
+    console.warn('[receipt] diagnostic flush failed:', nameOf(error)),
   );
   await Promise.race([flushed, wait(FLUSH_MS, over.signal)]);
   over.abort();
