@@ -26,7 +26,7 @@ test('screens follow the choice, which the next start finds again', async () => 
   expect(translators.size).toBe(2);
 
   await setLocalePref('ja');
-  await expect.poll(() => container.textContent).toBe('ja: 5 分钟前');
+  await expect.poll(() => container.textContent).toBe('ja: 5分前');
   await initLocale();
-  expect(container.textContent).toBe('ja: 5 分钟前');
+  expect(container.textContent).toBe('ja: 5分前');
 });
