@@ -19,6 +19,7 @@ interface CallActionsPorts
     'foreground' | 'permissions' | 'prompt' | 'redialThrottle' | 'isBlocked' | 'readViewSources'
   > {
   state: CallStoreState;
+  whenBound(): Promise<unknown>;
   devices: CallDevices;
   camera: CallCamera;
   answering: CallAnswering;
@@ -74,11 +75,17 @@ export function createCallActions(ports: CallActionsPorts) {
     await manager.startCall(peer, mediaType);
   }
 
-  function start(peer: Did, mediaType: CallMediaType): void {
+  /** Somebody who opens the app only to call may be quicker than what makes calls possible. */
+  async function callWhenBound(peer: Did, mediaType: CallMediaType): Promise<void> {
+    if (!state.machines()) await ports.whenBound();
     const machines = machinesFor('startCall');
-    if (!machines || isStarting) return;
+    if (machines) await call(machines.manager, peer, mediaType);
+  }
+
+  function start(peer: Did, mediaType: CallMediaType): void {
+    if (isStarting) return;
     isStarting = true;
-    call(machines.manager, peer, mediaType)
+    callWhenBound(peer, mediaType)
       .catch(logFailure('[call] outgoing permission/start failed:'))
       .finally(() => {
         isStarting = false;

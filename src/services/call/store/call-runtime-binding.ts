@@ -25,6 +25,7 @@ export function createCallRuntimeBinding(ports: CallBindingPorts) {
   let machinery: CallMachinery | undefined;
   let boundTo: DidHex | null = null;
   let stopListening = () => {};
+  let latest: Promise<unknown> = Promise.resolve();
 
   /** Ends what runs for the former identity, and its call without a trace. */
   function release(): void {
@@ -97,7 +98,11 @@ export function createCallRuntimeBinding(ports: CallBindingPorts) {
         noteRemoteVideo: (isRemoteVideoOn) => state.patch({ isRemoteVideoOn }),
       };
       const bound = inTurn(() => bind(did, host));
+      latest = bound.catch(() => {});
       return bound;
     },
+
+    /** Holds once calls are possible for whoever is signed in, or have failed to become so. */
+    whenBound: (): Promise<unknown> => latest,
   };
 }

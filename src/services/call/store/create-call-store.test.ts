@@ -290,6 +290,15 @@ test('nobody calls as the identity that was signed in before, even if the next c
   expect(buildCallRuntime).toHaveBeenCalledTimes(3);
 });
 
+test('whoever calls before calls are possible is only kept waiting', async () => {
+  const { store, actions, manager, settle } = await setUp();
+  void store.bindCallAccount(ANN);
+  await Promise.resolve();
+  actions.start(ME, 'video');
+  await settle();
+  expect(manager.startCall.mock.calls).toEqual([[ME, 'video']]);
+});
+
 test('a signal that comes while calls are being made possible reaches them', async () => {
   const { store, manager, hosts, buildCallRuntime } = await setUp();
   const signal = { type: 'call.invite' } as never;

@@ -39,7 +39,7 @@ export function createCallStore(ports: CallStorePorts) {
     prompt,
     nameOf,
   });
-  const { bindCallAccount } = createCallRuntimeBinding({
+  const { bindCallAccount, whenBound } = createCallRuntimeBinding({
     state,
     devices,
     camera,
@@ -56,6 +56,7 @@ export function createCallStore(ports: CallStorePorts) {
 
     callActions: createCallActions({
       state,
+      whenBound,
       devices,
       camera,
       answering: createCallAnswering({ state, ringer, camera, permissions, prompt }),
