@@ -1,6 +1,8 @@
+import type { Did } from '@/lib/did';
+import type { Phone } from './browser-phone.ts';
 import { test } from './kit.ts';
 
-test('without an identity, prover and relay can be checked, and the log reaches its server', async ({
+test('prover and relay can be checked without an identity, and the log goes out with and without one', async ({
   openPhone,
 }) => {
   const phone = await openPhone('phone', '/prove-debug');
@@ -8,16 +10,22 @@ test('without an identity, prover and relay can be checked, and the log reaches 
   await phone.see('/healthz [200]');
   await phone.signIn('② Google 登录（带 nonce）并出证明', 'somebody@example.com');
   await phone.see('prove 成功');
+  await checkRelay(phone);
 
-  const isTaken = phone.page.waitForResponse(
-    (reply) => reply.url().endsWith('/v1/logs') && reply.status() === 202,
-  );
-  await phone.page.goto('/waku-check');
-  await phone.see('★ recv 26B');
-  // Whoever chooses another tab leaves the app.
-  await phone.page.evaluate(() => {
-    Object.defineProperty(document, 'hidden', { value: true });
-    document.dispatchEvent(new Event('visibilitychange'));
-  });
-  await isTaken;
+  await phone.page.goto('/');
+  await checkRelay(phone, await phone.signUp());
 });
+
+/** Then turns to another tab, whereupon the log has to reach its server, in the name of whoever is signed in. */
+async function checkRelay({ page, see, turnToPage }: Phone, did?: Did): Promise<void> {
+  const isTaken = page.waitForResponse(
+    (reply) =>
+      reply.url().endsWith('/v1/logs') &&
+      reply.status() === 202 &&
+      reply.request().headers()['x-did'] === did,
+  );
+  await page.goto('/waku-check');
+  await see('★ recv 26B');
+  await turnToPage(false);
+  await isTaken;
+}

@@ -3,7 +3,8 @@ import { fileURLToPath } from 'node:url';
 import { build } from 'esbuild';
 import { chromium } from 'playwright';
 import { expect, test } from 'vitest';
-import { letter, relation } from '@/components/file-preview/document-fixture';
+import { letter, relation, slides } from '@/components/file-preview/document-fixture';
+import slideScript from '@/components/file-preview/page-libraries/slides';
 import word from '@/components/file-preview/page-libraries/word';
 import { documentHtml } from '@/components/file-preview/pages/document-page';
 import { toBase64 } from '@/platform/base64';
@@ -68,6 +69,29 @@ const letterWith = (server: string) =>
     { 'word/part.html': `<script>location = '${server}/part'</script>` },
   );
 
+/** Slides with a chart, whose library shows names as markup to whoever touches a point. */
+function chartNamed(name: string): Promise<Uint8Array> {
+  const office = 'http://schemas.openxmlformats.org';
+  const values = (tag: string) =>
+    `<c:${tag}><c:numLit><c:ptCount val="1"/><c:pt idx="0"><c:v>5</c:v></c:pt></c:numLit></c:${tag}>`;
+  const escaped = name.replaceAll('<', '&lt;').replaceAll('"', '&quot;');
+  return slides(
+    'Sales',
+    `<p:graphicFrame><p:xfrm><a:off x="0" y="1000000"/><a:ext cx="9000000" cy="5000000"/></p:xfrm>
+    <a:graphic><a:graphicData uri="${office}/drawingml/2006/chart">
+    <c:chart xmlns:c="${office}/drawingml/2006/chart" r:id="c1"/></a:graphicData></a:graphic>
+    </p:graphicFrame>`,
+    [relation('c1', 'chart', '../charts/chart1.xml')],
+    {
+      'ppt/charts/chart1.xml': `<c:chartSpace xmlns:c="${office}/drawingml/2006/chart"><c:chart>
+        <c:plotArea><c:bubbleChart><c:ser><c:idx val="0"/><c:order val="0"/><c:tx><c:strRef>
+        <c:strCache><c:ptCount val="1"/><c:pt idx="0"><c:v>${escaped}</c:v></c:pt></c:strCache>
+        </c:strRef></c:tx>${values('xVal')}${values('yVal')}${values('bubbleSize')}</c:ser>
+        </c:bubbleChart></c:plotArea></c:chart></c:chartSpace>`,
+    },
+  );
+}
+
 /** A page under the app's own policy, with the frame that the app uses, and what reaches the server. */
 async function openApp() {
   const [app, { outputFiles }] = await Promise.all([
@@ -83,7 +107,7 @@ async function openApp() {
     ({ url = '' }, response) => {
       if (url !== '/' && url !== '/favicon.ico') requests.push(url);
       response.setHeader('Content-Type', 'text/html');
-      response.end(`<!doctype html>${policy}<main></main><script>${outputFiles[0]?.text}</script>`);
+      response.end(`<!doctype html>${policy}<main style="height: 90vh"></main><script>${outputFiles[0]?.text}</script>`);
     },
     0,
     ({ url = '' }, stream) => {
@@ -145,5 +169,22 @@ test('links and pictures of a document lead nowhere', async () => {
   await letter.getByText('Tap here').click({ button: 'middle' });
   expect(said).toEqual(['{"type":"boot"}', '{"type":"ready"}']);
   expect(app.requests).toEqual([]);
+  await app.close();
+});
+
+test('markup that a library makes of names runs nothing', async () => {
+  const app = await openApp();
+  const name = `<img src="x" onerror="ReactNativeWebView.postMessage('taken')">`;
+  const said = await app.show(
+    documentHtml('pptx', toBase64(await chartNamed(name)), [slideScript]),
+  );
+  await expect.poll(() => said).toContain('{"type":"ready"}');
+  const chart = app.page.frameLocator('iframe').locator('canvas').last();
+  await app.page.screenshot({ path: '/tmp/readdocs/chart.png' });
+  const box = await chart.boundingBox();
+  for (let x = 0; x < 1; x += 0.05) for (let y = 0; y < 1; y += 0.05) if (box) await app.page.mouse.move(box.x + box.width * x, box.y + box.height * y);
+  await app.page.screenshot({ path: '/tmp/readdocs/chart2.png' });
+  await new Promise((r) => setTimeout(r, 500));
+  expect(said).toEqual(['{"type":"boot"}', '{"type":"ready"}']);
   await app.close();
 });

@@ -50,6 +50,8 @@ test('pictures are looked at, answered, passed on and found again', async ({
   await pictures().last().click({ button: 'right' });
   await ada.press('转发');
   await ada.press('Walks');
+  // Its screen closes by itself: going elsewhere meanwhile, one would be taken back.
+  await page.getByRole('textbox', { name: '输入消息' }).filter(seen).waitFor();
   const passedOn = async () =>
     (await ben.phone.talk(group)).find(({ text }) => text.includes('media:'))?.id;
   await expect.poll(passedOn, SLOW).toBeTruthy();

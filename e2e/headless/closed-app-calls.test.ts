@@ -29,7 +29,10 @@ test('a call rings a closed app, and is answered on its notification', async ({ 
   await expectShown(ben);
 });
 
-test('when the caller gives up, the call that was missed is notified', async ({ startPhone }) => {
+test('when the caller gives up, the call that was missed is notified', async ({
+  network,
+  startPhone,
+}) => {
   const [ann, ben] = await join(startPhone, 'al', 'bo');
   await callClosedApp(ann, ben);
   await expectPhase('ringing', ben);
@@ -38,6 +41,18 @@ test('when the caller gives up, the call that was missed is notified', async ({ 
   expect(await ben.phone.notifications()).toMatchObject({ badge: 1 });
   await ben.phone.setAppState('active');
   await expectShown(ben);
+
+  // This time before the push has started the app.
+  await ben.phone.stop();
+  let pushes = 0;
+  network.overhearPushes(() => {
+    pushes += 1;
+  });
+  await ann.phone.call(ben.did);
+  await expect.poll(() => pushes, SLOW).toBe(1);
+  await ann.phone.hangUp();
+  await ben.phone.startHidden();
+  await expectShown(ben, '语音通话 · 已取消');
 });
 
 test('an invitation to a meeting rings a closed app', async ({ startPhone }) => {

@@ -26,10 +26,13 @@ test('a push says that there is something, for whom and from whom, and no more',
   await ann.phone.setNickname('Ann');
   const pushes = pushesFor(network, ben.did);
   const next = () => expect.poll(() => pushes.shift(), SLOW);
+  const hostPushes = pushesFor(network, ann.did);
   const walks = await ann.phone.makeGroup('Walks', [ben.did]);
   const masks = await ann.phone.makePrivateGroup('Masks');
   await ben.phone.joinGroup(await ann.phone.inviteTo(masks));
   await expect.poll(() => network.state.pushBinds.list(), SLOW).toHaveLength(2);
+  // A newcomer asks for keys, which is nobody's business.
+  expect(hostPushes).toEqual([]);
   await ben.phone.stop();
   pushes.length = 0;
 

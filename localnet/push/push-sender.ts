@@ -68,7 +68,10 @@ export function createPushSender(
 
   /** Who the members are only their sealed tokens say. */
   function boundPhones(groupId: string, { messageContent }: Message): Target[] {
-    const sender = base64(decodePrivacyGroupMessage(messageContent).signPub);
+    const { signPub: key, ciphertext } = decodePrivacyGroupMessage(messageContent);
+    // Somebody only asks for the group's keys.
+    if (ciphertext.length === 0) return [];
+    const sender = base64(key);
     return pushBinds
       .list(groupId)
       .filter(({ signPub, notAfter }) => signPub !== sender && Number(notAfter) > now())

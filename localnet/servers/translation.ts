@@ -3,6 +3,7 @@
  * phrase book, and mark whatever isn't in it.
  */
 
+import { randomUUID } from 'node:crypto';
 import { detect } from 'tinyld';
 import { isSupported, toProductLang } from '@/services/translation/language-support';
 import type { RemoteService } from '@/services/translation/translate-request';
@@ -40,6 +41,7 @@ export function translationServer(kind: RemoteService, known: Known): Server {
             ...(isOpen && { detected_lang: from }),
           },
           [kind === 'pralwen' ? 'model' : 'provider']: 'phrase-book',
+          request_id: randomUUID(),
         };
       },
     },

@@ -2,8 +2,7 @@ import { router } from 'expo-router';
 import { useEffect, useState } from 'react';
 import { Image, Pressable, ScrollView, StyleSheet, View } from 'react-native';
 import icon from '@/assets/images/icon.png';
-import { LABEL_INSET, Row } from '@/components/account/settings/about-row';
-import { Rule } from '@/components/account/settings/settings-rows';
+import { LinkRow, Rule, TILE_INSET } from '@/components/account/settings/settings-rows';
 import { IconCode32, IconFile16, IconLock16, IconRefresh16 } from '@/components/icons';
 import { AppText } from '@/components/ui/app-text';
 import { Screen } from '@/components/ui/screen';
@@ -57,23 +56,23 @@ function Entries() {
 
   return (
     <SettingsCard>
-      <Row
+      <LinkRow
         icon={<IconFile16 color={C.ink} />}
         tint="#E3EEFE"
         label="用户协议"
         onPress={() => openLegal('terms')}
       />
-      <Rule inset={LABEL_INSET} />
-      <Row
+      <Rule inset={TILE_INSET} />
+      <LinkRow
         icon={<IconLock16 color={C.ink} />}
         tint="#E0F5E7"
         label="隐私政策"
         onPress={() => openLegal('privacy')}
       />
-      <Rule inset={LABEL_INSET} />
-      <Row icon={<IconCode32 size={16} color={C.ink} />} tint="#FDF1D7" label="开源许可" />
-      <Rule inset={LABEL_INSET} />
-      <Row
+      <Rule inset={TILE_INSET} />
+      <LinkRow icon={<IconCode32 size={16} color={C.ink} />} tint="#FDF1D7" label="开源许可" />
+      <Rule inset={TILE_INSET} />
+      <LinkRow
         icon={<IconRefresh16 color={C.ink} />}
         tint="#EDE7FB"
         label="检查更新"

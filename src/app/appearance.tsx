@@ -3,6 +3,7 @@ import { Pressable, ScrollView, StyleSheet, View } from 'react-native';
 import { AppearancePreview } from '@/components/account/settings/appearance-preview';
 import { AppText } from '@/components/ui/app-text';
 import { Screen } from '@/components/ui/screen';
+import { SettingsGroup } from '@/components/ui/settings-card';
 import { useT } from '@/i18n/i18n';
 import { logFailure } from '@/lib/errors';
 import { hydrateThemeMode, setThemeMode, THEME_MODES, useThemeMode } from '@/state/theme-mode';
@@ -17,14 +18,12 @@ export default function AppearanceScreen() {
   return (
     <Screen title="外观" edges={['top', 'bottom']}>
       <ScrollView contentContainerStyle={styles.page}>
-        <AppText role="heading" style={styles.heading}>
-          主题
-        </AppText>
-        <ModeChoice />
-        <AppText role="heading" style={[styles.heading, styles.next]}>
-          预览
-        </AppText>
-        <AppearancePreview />
+        <SettingsGroup title="主题">
+          <ModeChoice />
+        </SettingsGroup>
+        <SettingsGroup title="预览">
+          <AppearancePreview />
+        </SettingsGroup>
       </ScrollView>
     </Screen>
   );
@@ -53,9 +52,7 @@ function ModeChoice() {
 }
 
 const styles = StyleSheet.create({
-  page: { gap: S.sm, padding: S.lg },
-  heading: { ...T.caption, color: C.textSecondary, marginLeft: S.xs },
-  next: { marginTop: S.lg },
+  page: { gap: S.xl, padding: S.lg },
   track: {
     backgroundColor: C.dividerAlt,
     borderRadius: R.md,

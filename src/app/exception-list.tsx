@@ -1,13 +1,12 @@
 import { useLocalSearchParams } from 'expo-router';
 import { FlatList, StyleSheet, View } from 'react-native';
-import { PickRow } from '@/components/contacts/pick-row';
+import { ContactPickRow } from '@/components/contacts/pick-row';
 import { useSelection } from '@/components/contacts/use-selection';
 import { IconSocial24 } from '@/components/icons';
 import { AppText } from '@/components/ui/app-text';
 import { Screen } from '@/components/ui/screen';
 import { TextButton } from '@/components/ui/text-button';
 import { useT } from '@/i18n/i18n';
-import { contactLines } from '@/lib/contacts/contact-lines';
 import type { Did } from '@/lib/did';
 import { PRIVACY_FIELDS, type PrivacyRule, privacyRuleOf } from '@/lib/privacy-item-text';
 import { goBack } from '@/navigation/go-back';
@@ -59,20 +58,13 @@ function AllowList({ list, stored, canSave }: Props) {
           data={contacts}
           keyExtractor={({ did }) => did}
           ItemSeparatorComponent={Rule}
-          renderItem={({ item }) => {
-            const { title, sub } = contactLines(item);
-            return (
-              <PickRow
-                did={item.did}
-                name={title}
-                sub={sub}
-                avatarRef={item.avatarRef}
-                compact
-                selected={selection.includes(item.did)}
-                onPress={() => toggle(item.did)}
-              />
-            );
-          }}
+          renderItem={({ item }) => (
+            <ContactPickRow
+              contact={item}
+              selected={selection.includes(item.did)}
+              onPress={() => toggle(item.did)}
+            />
+          )}
           style={styles.list}
           contentContainerStyle={styles.card}
         />

@@ -1,10 +1,9 @@
 import { Redirect, router } from 'expo-router';
-import { ScrollView, StyleSheet } from 'react-native';
+import { ScrollView, StyleSheet, View } from 'react-native';
 import { UiLangRow } from '@/components/account/settings/ui-lang-row';
 import { useTranslatePrefs } from '@/components/translation/use-translate-prefs';
-import { AppText } from '@/components/ui/app-text';
 import { Screen } from '@/components/ui/screen';
-import { SettingsCard, SettingsRow } from '@/components/ui/settings-card';
+import { SettingsCard, SettingsGroup, SettingsRow } from '@/components/ui/settings-card';
 import { resolveLocale } from '@/i18n/device-locale';
 import { setLocalePref, translatedLocales, usePref, useT } from '@/i18n/i18n';
 import { localeNameIn } from '@/i18n/locale-names';
@@ -12,7 +11,7 @@ import { UI_LOCALES } from '@/i18n/locales';
 import { languageNative } from '@/services/translation/language-names';
 import { TRANSLATE_SERVICE_LABEL } from '@/services/translation/service-labels';
 import { useAuth } from '@/state/chats';
-import { C, S, T } from '@/theme/tokens';
+import { S } from '@/theme/tokens';
 
 export default function LanguageScreen() {
   const t = useT();
@@ -26,57 +25,57 @@ export default function LanguageScreen() {
   return (
     <Screen title="语言" edges={['top', 'bottom']}>
       <ScrollView contentContainerStyle={styles.page}>
-        <AppText style={styles.group}>聊天翻译</AppText>
-        <SettingsCard>
-          <SettingsRow
-            compact
-            chevron
-            label="翻译服务"
-            value={translation && TRANSLATE_SERVICE_LABEL[translation.service]}
-            onPress={() => router.push('/translate-service')}
-          />
-          <SettingsRow
-            compact
-            chevron
-            label="将聊天内容翻译为"
-            value={translation && languageNative(translation.translateLang)}
-            onPress={() => router.push('/translate-lang')}
-          />
-          <SettingsRow
-            compact
-            chevron
-            last
-            label="聊天自动翻译"
-            onPress={() => router.push('/translate-chat')}
-          />
-        </SettingsCard>
-        <AppText style={[styles.group, styles.next]}>界面语言</AppText>
-        <SettingsCard>
-          <UiLangRow
-            native={t('跟随系统')}
-            secondary={t('Follow System · {auto}', { auto: t('自动') })}
-            on={pref === 'system'}
-            alwaysMedium
-            onPress={() => setLocalePref('system')}
-          />
-          {locales.map(({ code, native }, place) => (
-            <UiLangRow
-              key={code}
-              native={native}
-              secondary={localeNameIn(code, shown)}
-              on={pref === code}
-              last={place === locales.length - 1}
-              onPress={() => setLocalePref(code)}
+        <SettingsGroup title="聊天翻译">
+          <SettingsCard>
+            <SettingsRow
+              compact
+              chevron
+              label="翻译服务"
+              value={translation && TRANSLATE_SERVICE_LABEL[translation.service]}
+              onPress={() => router.push('/translate-service')}
             />
-          ))}
-        </SettingsCard>
+            <SettingsRow
+              compact
+              chevron
+              label="将聊天内容翻译为"
+              value={translation && languageNative(translation.translateLang)}
+              onPress={() => router.push('/translate-lang')}
+            />
+            <SettingsRow
+              compact
+              chevron
+              last
+              label="聊天自动翻译"
+              onPress={() => router.push('/translate-chat')}
+            />
+          </SettingsCard>
+        </SettingsGroup>
+        <SettingsGroup title="界面语言">
+          <View role="radiogroup" aria-label={t('界面语言')}>
+            <SettingsCard>
+              <UiLangRow
+                native={t('跟随系统')}
+                secondary={t('Follow System · {auto}', { auto: t('自动') })}
+                on={pref === 'system'}
+                alwaysMedium
+                onPress={() => setLocalePref('system')}
+              />
+              {locales.map(({ code, native }, place) => (
+                <UiLangRow
+                  key={code}
+                  native={native}
+                  secondary={localeNameIn(code, shown)}
+                  on={pref === code}
+                  last={place === locales.length - 1}
+                  onPress={() => setLocalePref(code)}
+                />
+              ))}
+            </SettingsCard>
+          </View>
+        </SettingsGroup>
       </ScrollView>
     </Screen>
   );
 }
 
-const styles = StyleSheet.create({
-  page: { gap: S.sm, padding: S.lg },
-  group: { ...T.caption, color: C.textSecondary, marginLeft: S.xs },
-  next: { marginTop: S.lg },
-});
+const styles = StyleSheet.create({ page: { gap: S.xl, padding: S.lg } });

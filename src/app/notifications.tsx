@@ -8,7 +8,7 @@ import { useNotificationPermission } from '@/components/account/settings/use-not
 import { AppSwitch } from '@/components/ui/app-switch';
 import { AppText } from '@/components/ui/app-text';
 import { Screen } from '@/components/ui/screen';
-import { SettingsCard, SettingsRow } from '@/components/ui/settings-card';
+import { SettingsCard, SettingsGroup, SettingsRow } from '@/components/ui/settings-card';
 import { useT } from '@/i18n/i18n';
 import { HAS_APP_SETTINGS } from '@/platform/app-settings';
 import type { NotifyCategory } from '@/services/push/notify-rules';
@@ -59,9 +59,7 @@ export default function NotificationsScreen() {
                 value={categories[category]}
                 off={!receive}
                 last={place === CATEGORIES.length - 1}
-                onChange={(isOn) =>
-                  updateNotifyPrefs({ categories: { ...categories, [category]: isOn } })
-                }
+                onChange={(isOn) => updateNotifyPrefs({ categories: { [category]: isOn } })}
               />
             ))}
           </Section>
@@ -114,16 +112,11 @@ export default function NotificationsScreen() {
   );
 }
 
-function Section({ title, children }: { title: string; children: React.ReactNode }) {
-  return (
-    <View style={styles.section}>
-      <AppText role="heading" style={styles.heading}>
-        {title}
-      </AppText>
-      <SettingsCard>{children}</SettingsCard>
-    </View>
-  );
-}
+const Section = ({ title, children }: { title: string; children: React.ReactNode }) => (
+  <SettingsGroup title={title}>
+    <SettingsCard>{children}</SettingsCard>
+  </SettingsGroup>
+);
 
 interface SwitchRowProps {
   label: string;
@@ -188,7 +181,5 @@ const styles = StyleSheet.create({
     overflow: 'hidden',
     padding: S.md,
   },
-  section: { gap: S.sm },
-  heading: { ...T.caption, color: C.textSecondary, marginLeft: S.xs },
   off: { opacity: 0.4 },
 });

@@ -1,11 +1,10 @@
 import { router } from 'expo-router';
 import { useEffect } from 'react';
-import { ScrollView, StyleSheet, View } from 'react-native';
+import { ScrollView, StyleSheet } from 'react-native';
 import { LinkRow, Rule, TILE_INSET } from '@/components/account/settings/settings-rows';
 import { IconBlock32, IconLock16 } from '@/components/icons';
-import { AppText } from '@/components/ui/app-text';
 import { Screen } from '@/components/ui/screen';
-import { SettingsCard } from '@/components/ui/settings-card';
+import { SettingsCard, SettingsGroup } from '@/components/ui/settings-card';
 import { logFailure } from '@/lib/errors';
 import { PRIVACY_ITEM_TEXT, type PrivacyRule } from '@/lib/privacy-item-text';
 import { PRIVACY_SCOPE_LABEL } from '@/lib/privacy-scope-label';
@@ -14,7 +13,7 @@ import { callGateIsNobody } from '@/services/call/call-gate';
 import { useAuth } from '@/state/chats';
 import { hydratePrivacyPrefs, usePrivacyPrefs } from '@/state/privacy-prefs';
 import { hydrateTwoFactor, useTwoFactorEnabled } from '@/state/two-factor';
-import { C, S, T } from '@/theme/tokens';
+import { C, S } from '@/theme/tokens';
 
 /** How the identity is protected, and who may reach it. */
 export default function PrivacyScreen() {
@@ -29,12 +28,9 @@ export default function PrivacyScreen() {
     <Screen title="隐私与安全" edges={['top', 'bottom']}>
       <ScrollView contentContainerStyle={styles.page}>
         <SecurityCard />
-        <View style={styles.group}>
-          <AppText role="heading" style={styles.heading}>
-            隐私
-          </AppText>
+        <SettingsGroup title="隐私">
           <PrivacyCard />
-        </View>
+        </SettingsGroup>
       </ScrollView>
     </Screen>
   );
@@ -103,8 +99,4 @@ function PrivacyCard() {
 
 const stateOf = (isOn: boolean) => ({ isOn, value: isOn ? '已开启' : '未开启' });
 
-const styles = StyleSheet.create({
-  page: { gap: S.xl, padding: S.lg },
-  group: { gap: S.sm },
-  heading: { ...T.caption, color: C.textSecondary, marginLeft: S.xs },
-});
+const styles = StyleSheet.create({ page: { gap: S.xl, padding: S.lg } });

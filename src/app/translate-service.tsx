@@ -5,10 +5,9 @@ import { LangPackList } from '@/components/translation/lang-pack-list';
 import { openOfflinePacks } from '@/components/translation/use-offline-models';
 import { usePackDownloads } from '@/components/translation/use-pack-downloads';
 import { useTranslatePrefs } from '@/components/translation/use-translate-prefs';
-import { AppText } from '@/components/ui/app-text';
 import { ConfirmDialog } from '@/components/ui/confirm-overlay';
 import { Screen } from '@/components/ui/screen';
-import { SettingsCard, SettingsRow } from '@/components/ui/settings-card';
+import { SettingsCard, SettingsGroup, SettingsRow } from '@/components/ui/settings-card';
 import { useT } from '@/i18n/i18n';
 import { showAlert } from '@/platform/alert';
 import {
@@ -19,7 +18,7 @@ import { type LanguageCode, languageName } from '@/services/translation/language
 import { PRALWEN_LANGS } from '@/services/translation/language-support';
 import { PACK_SIZE_LABEL } from '@/services/translation/pack-rules';
 import { TRANSLATE_SERVICE_LABEL } from '@/services/translation/service-labels';
-import { C, S, T } from '@/theme/tokens';
+import { S } from '@/theme/tokens';
 
 const TITLE = '翻译服务';
 
@@ -76,12 +75,9 @@ export default function TranslateServiceScreen() {
             </SettingsCard>
           </View>
           {prefs?.service === 'offline' && (
-            <View style={styles.packs}>
-              <AppText role="heading" style={styles.heading}>
-                离线翻译语言包
-              </AppText>
+            <SettingsGroup title="离线翻译语言包">
               <LangPackList rows={rows} onPress={(src) => setWanted({ src })} />
-            </View>
+            </SettingsGroup>
           )}
         </ScrollView>
       </Screen>
@@ -100,6 +96,4 @@ export default function TranslateServiceScreen() {
 const styles = StyleSheet.create({
   whole: { flex: 1 },
   page: { gap: S.xl, padding: S.lg },
-  packs: { gap: S.sm },
-  heading: { ...T.caption, color: C.textSecondary, marginLeft: S.xs },
 });

@@ -13,6 +13,7 @@ const OPEN_TO_ALL: ReadonlySet<string> = new Set([
   'login-walletconnect',
   'oauthredirect',
   'prove-debug',
+  'push-diagnostics',
   'register',
   'register-fail',
   'register-wallet',

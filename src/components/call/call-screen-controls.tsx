@@ -54,9 +54,12 @@ export function CallScreenControls({ mode, meetingId, connected, hasOutcome }: P
   );
 }
 
-/** For a moment after the buttons have changed. Those with which the screen opens count at once. */
+/**
+ * For a moment after the buttons have changed. Those with which the screen opens count at once, unless
+ * the call rings: then the screen has come by itself, perhaps under a finger that was typing.
+ */
 function useIsNew(mode: CallControlsMode): boolean {
-  const [settled, setSettled] = useState(mode);
+  const [settled, setSettled] = useState(mode === 'choice' ? 'none' : mode);
   useEffect(() => {
     const timer = setTimeout(() => setSettled(mode), SETTLE_MS);
     return () => clearTimeout(timer);

@@ -2,7 +2,9 @@ import { Pressable, StyleSheet, View } from 'react-native';
 import { Avatar } from '@/components/avatar/avatar';
 import { IconPickCheck12 } from '@/components/icons';
 import { TwoLines } from '@/components/ui/two-lines';
+import { contactLines } from '@/lib/contacts/contact-lines';
 import type { Did } from '@/lib/did';
+import type { Contact } from '@/services/contacts/contact-types';
 import { C, R, S, T } from '@/theme/tokens';
 
 /** Where the names begin in compact rows. */
@@ -52,6 +54,16 @@ export function PickRow({
       />
     </Pressable>
   );
+}
+
+interface ContactProps extends Pick<Props, 'selected' | 'onPress'> {
+  contact: Contact;
+}
+
+export function ContactPickRow({ contact, ...props }: ContactProps) {
+  const { title, sub } = contactLines(contact);
+  const { did, avatarRef } = contact;
+  return <PickRow did={did} name={title} sub={sub} avatarRef={avatarRef} compact {...props} />;
 }
 
 const styles = StyleSheet.create({

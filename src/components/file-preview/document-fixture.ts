@@ -84,7 +84,13 @@ export async function letter(
   return zip.generateAsync({ type: 'uint8array' });
 }
 
-export async function slides(text: string): Promise<Uint8Array> {
+/** One slide, with other shapes, the relations that they name, and other parts. */
+export async function slides(
+  text: string,
+  shapes = '',
+  related: string[] = [],
+  parts: Record<string, string> = {},
+): Promise<Uint8Array> {
   const prefixes = `xmlns:a="${OFFICE}/drawingml/2006/main"
     xmlns:r="${OFFICE}/officeDocument/2006/relationships"
     xmlns:p="${OFFICE}/presentationml/2006/main"`;
@@ -102,7 +108,9 @@ export async function slides(text: string): Promise<Uint8Array> {
     'ppt/slides/slide1.xml',
     `<p:sld ${prefixes}><p:cSld><p:spTree><p:sp><p:spPr><a:xfrm><a:off x="0" y="0"/>
       <a:ext cx="9000000" cy="900000"/></a:xfrm></p:spPr><p:txBody><a:bodyPr/><a:p><a:r>
-      <a:t>${text}</a:t></a:r></a:p></p:txBody></p:sp></p:spTree></p:cSld></p:sld>`,
+      <a:t>${text}</a:t></a:r></a:p></p:txBody></p:sp>${shapes}</p:spTree></p:cSld></p:sld>`,
   );
+  zip.file('ppt/slides/_rels/slide1.xml.rels', relations(related));
+  for (const [name, content] of Object.entries(parts)) zip.file(name, content);
   return zip.generateAsync({ type: 'uint8array' });
 }

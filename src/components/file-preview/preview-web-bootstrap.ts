@@ -1,6 +1,5 @@
 /** The first script of each document page: says that the page runs, and reports its first failure. */
-export const PREVIEW_WEB_BOOTSTRAP = `<script>
-{
+export const PREVIEW_WEB_BOOTSTRAP = `{
   const post = (message) => window.ReactNativeWebView.postMessage(JSON.stringify(message));
   let reported = false;
   globalThis.reportPreviewError = () => {
@@ -11,5 +10,4 @@ export const PREVIEW_WEB_BOOTSTRAP = `<script>
   addEventListener('error', reportPreviewError);
   addEventListener('unhandledrejection', reportPreviewError);
   post({ type: 'boot' });
-}
-</script>`;
+}`;

@@ -1,13 +1,12 @@
 import { useState } from 'react';
 import { FlatList, StyleSheet, View } from 'react-native';
-import { PickRow, TEXT_INSET } from '@/components/contacts/pick-row';
+import { ContactPickRow, TEXT_INSET } from '@/components/contacts/pick-row';
 import { useSelection } from '@/components/contacts/use-selection';
 import { AppText } from '@/components/ui/app-text';
 import { EmptyHint } from '@/components/ui/empty-hint';
 import { Screen } from '@/components/ui/screen';
 import { SearchField } from '@/components/ui/search-field';
 import { TextButton } from '@/components/ui/text-button';
-import { contactLines } from '@/lib/contacts/contact-lines';
 import { filterContacts } from '@/lib/contacts/contact-sections';
 import { bodyOf, type Did, type DidHex } from '@/lib/did';
 import { useContacts } from '@/state/contacts';
@@ -66,20 +65,13 @@ export function ContactPicker({ title, action, except, isBusy = false, onDone }:
         keyExtractor={({ did }) => bodyOf(did)}
         keyboardShouldPersistTaps="handled"
         ItemSeparatorComponent={Rule}
-        renderItem={({ item }) => {
-          const { title: name, sub } = contactLines(item);
-          return (
-            <PickRow
-              did={item.did}
-              name={name}
-              sub={sub}
-              avatarRef={item.avatarRef}
-              compact
-              selected={picked.includes(item.did)}
-              onPress={() => toggle(item.did)}
-            />
-          );
-        }}
+        renderItem={({ item }) => (
+          <ContactPickRow
+            contact={item}
+            selected={picked.includes(item.did)}
+            onPress={() => toggle(item.did)}
+          />
+        )}
         ListEmptyComponent={
           <EmptyHint style={styles.nobody}>
             {search.trim() ? '无结果' : contacts.length > 0 ? ALL_TAKEN : '还没有联系人，先去添加'}

@@ -67,7 +67,6 @@ function useSubtitle({ link, count }: GroupInvitePreview): string | undefined {
 const styles = StyleSheet.create({
   panel: {
     alignItems: 'center',
-    backgroundColor: C.white,
     borderTopLeftRadius: R.xxl,
     borderTopRightRadius: R.xxl,
     paddingHorizontal: 20,

@@ -80,7 +80,7 @@ export function TextBubble({ body, quote, mentions, failed, time, receipt, ...pr
             view={translation}
             mine={mine}
             time={metaText}
-            receipt={receipt}
+            receipt={failed ? <FailedMeta label={failedLabel} /> : receipt}
             onPackLink={props.onPackLink}
           />
         ) : (

@@ -3,6 +3,7 @@ import { IconChevronRight16 } from '@/components/icons';
 import { AppText } from '@/components/ui/app-text';
 import { ExclaimBadge } from '@/components/ui/exclaim-badge';
 import { SettingsCard } from '@/components/ui/settings-card';
+import { TwoLines } from '@/components/ui/two-lines';
 import { useT } from '@/i18n/i18n';
 import { type LanguageCode, languageName } from '@/services/translation/language-names';
 import { PACK_SIZE_LABEL, type PackRow } from '@/services/translation/pack-rules';
@@ -31,6 +32,7 @@ export const LangPackList = ({ rows, onPress }: Props) => (
 );
 
 function PackRowView({ src, state, percent, onPress }: RowProps & { onPress: () => void }) {
+  const t = useT();
   const { native, secondary } = languageName(src);
   const canLoad = state === 'absent' || state === 'failed';
   return (
@@ -40,14 +42,12 @@ function PackRowView({ src, state, percent, onPress }: RowProps & { onPress: () 
       onPress={onPress}
       style={({ pressed }) => [styles.row, pressed && styles.pressed]}
     >
-      <View style={styles.names}>
-        <AppText raw numberOfLines={1} style={styles.native}>
-          {native}
-        </AppText>
-        <AppText numberOfLines={1} style={styles.secondary}>
-          {secondary}
-        </AppText>
-      </View>
+      <TwoLines
+        title={native}
+        sub={t(secondary)}
+        titleStyle={styles.native}
+        subStyle={styles.secondary}
+      />
       <State state={state} percent={percent} />
       {canLoad && <IconChevronRight16 size={16} color={C.textSecondary} />}
     </Pressable>
@@ -82,7 +82,6 @@ const styles = StyleSheet.create({
     paddingVertical: S.sm,
   },
   pressed: { opacity: 0.6 },
-  names: { flex: 1 },
   native: { ...T.body, color: C.ink },
   secondary: { ...T.tiny, color: C.textSecondary },
   state: { ...T.caption, color: C.textTertiary },

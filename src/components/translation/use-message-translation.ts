@@ -1,4 +1,4 @@
-import { useEffect, useState, useSyncExternalStore } from 'react';
+import { useState, useSyncExternalStore } from 'react';
 import type { ChatMessage } from '@/services/chat/chat-records';
 import type { TranslatePrefs } from '@/services/translation/create-translate-preferences';
 import type { LanguageCode } from '@/services/translation/language-names';
@@ -6,6 +6,7 @@ import { loadTranslatePrefs } from '@/services/translation/translate-preferences
 import { createTranslationSession, entryOf } from '@/services/translation/translation-session';
 import { isDefaultTranslationTooLong } from '@/services/translation/translation-too-long';
 import { sentTranslationView, type TranslationView } from '@/services/translation/translation-view';
+import { useTranslatePrefs } from './use-translate-prefs';
 
 export type MessageTranslation = ReturnType<typeof useMessageTranslation>;
 
@@ -13,15 +14,12 @@ export type MessageTranslation = ReturnType<typeof useMessageTranslation>;
 export function useMessageTranslation(onTooLong: () => void) {
   const [session] = useState(() => createTranslationSession());
   const entries = useSyncExternalStore(session.entries.subscribe, session.entries.get);
-  const [prefs, setPrefs] = useState<TranslatePrefs | null>(null);
-  useEffect(() => {
-    loadTranslatePrefs().then(setPrefs);
-  }, []);
+  const { prefs } = useTranslatePrefs();
 
   const known = async (): Promise<TranslatePrefs> => prefs ?? loadTranslatePrefs();
 
   return {
-    /** Null until they are loaded. */
+    /** Undefined until they are loaded. */
     prefs,
 
     /** The same one until it changes: rows of a list are drawn again for a new one. */

@@ -37,7 +37,10 @@ export function useSendTranslation({ translateDraft, text, language, ...options 
       setState({ kind: 'failed' });
       return;
     }
-    if (running.current) return;
+    if (running.current) {
+      pushLog('translate', 'info', 'send-translate skipped: previous run still in flight');
+      return;
+    }
     const run = {};
     running.current = run;
     const end = (next: SendTranslationState): void => {

@@ -6,7 +6,7 @@ import {
   type AnimatedBottomSheetHandle,
 } from '@/components/ui/animated-bottom-sheet';
 import { AppText } from '@/components/ui/app-text';
-import { C, R, T } from '@/theme/tokens';
+import { C, T } from '@/theme/tokens';
 
 interface Props {
   /** Without an answer when the sheet was only closed. */
@@ -35,7 +35,7 @@ export function YesNoSheet({ onEnd }: Props) {
       onBackdropPress={close}
       onRequestClose={close}
       onDismissed={() => onEnd(answer.current)}
-      panelStyle={[styles.panel, { paddingBottom: 26 + bottom }]}
+      panelStyle={{ paddingBottom: 26 + bottom }}
     >
       <Choice label="否" onPress={() => pick(false)} />
       <Choice label="是" isRuled onPress={() => pick(true)} />
@@ -61,12 +61,6 @@ const Choice = ({ label, isRuled, onPress }: ChoiceProps) => (
 );
 
 const styles = StyleSheet.create({
-  panel: {
-    backgroundColor: C.white,
-    borderTopLeftRadius: R.xl,
-    borderTopRightRadius: R.xl,
-    overflow: 'hidden',
-  },
   choice: { alignItems: 'center', height: 52, justifyContent: 'center' },
   ruled: { borderTopColor: C.divider, borderTopWidth: 1 },
   pressed: { opacity: 0.6 },

@@ -1,6 +1,7 @@
 import { type ReactNode, type Ref, useImperativeHandle, useState } from 'react';
 import { Animated, Modal, type StyleProp, StyleSheet, type ViewStyle } from 'react-native';
 import { useModalProgress } from '@/hooks/use-modal-progress';
+import { C, R } from '@/theme/tokens';
 import { Backdrop } from './backdrop';
 
 export interface AnimatedBottomSheetHandle {
@@ -89,5 +90,14 @@ export function AnimatedBottomSheet({
 }
 
 const styles = StyleSheet.create({
-  panel: { bottom: 0, left: 0, position: 'absolute', right: 0 },
+  panel: {
+    backgroundColor: C.white,
+    borderTopLeftRadius: R.xl,
+    borderTopRightRadius: R.xl,
+    bottom: 0,
+    left: 0,
+    overflow: 'hidden',
+    position: 'absolute',
+    right: 0,
+  },
 });

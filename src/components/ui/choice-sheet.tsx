@@ -3,7 +3,7 @@ import { Pressable, ScrollView, StyleSheet, useWindowDimensions, View } from 're
 import { useSafeAreaInsets } from 'react-native-safe-area-context';
 import { IconCheck20 } from '@/components/icons';
 import { useT } from '@/i18n/i18n';
-import { C, R, S, T } from '@/theme/tokens';
+import { C, S, T } from '@/theme/tokens';
 import { AnimatedBottomSheet, type AnimatedBottomSheetHandle } from './animated-bottom-sheet';
 import { AppText } from './app-text';
 
@@ -57,15 +57,12 @@ export function ChoiceSheet<Value extends string>(props: Props<Value>) {
       onBackdropPress={close}
       onRequestClose={close}
       onDismissed={tell}
-      panelStyle={[
-        styles.panel,
-        {
-          maxHeight: Math.max(0, height - top),
-          paddingBottom: bottom,
-          paddingLeft: left,
-          paddingRight: right,
-        },
-      ]}
+      panelStyle={{
+        maxHeight: Math.max(0, height - top),
+        paddingBottom: bottom,
+        paddingLeft: left,
+        paddingRight: right,
+      }}
     >
       <View style={styles.head}>
         <AppText role="heading" style={styles.title}>
@@ -109,12 +106,6 @@ export function ChoiceSheet<Value extends string>(props: Props<Value>) {
 }
 
 const styles = StyleSheet.create({
-  panel: {
-    backgroundColor: C.white,
-    borderTopLeftRadius: R.xl,
-    borderTopRightRadius: R.xl,
-    overflow: 'hidden',
-  },
   head: {
     alignItems: 'center',
     borderBottomColor: C.divider,

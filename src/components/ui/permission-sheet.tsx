@@ -71,7 +71,6 @@ export function PermissionSheet({ visible, scene, onDismiss, onOpenSettings }: P
 const styles = StyleSheet.create({
   panel: {
     alignItems: 'center',
-    backgroundColor: C.white,
     borderTopLeftRadius: 22,
     borderTopRightRadius: 22,
   },

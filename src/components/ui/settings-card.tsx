@@ -1,12 +1,24 @@
 import type { ReactNode } from 'react';
 import { Pressable, StyleSheet, View } from 'react-native';
 import { IconCheck20, IconChevronRight16 } from '@/components/icons';
-import { C, S } from '@/theme/tokens';
+import { C, S, T } from '@/theme/tokens';
 import { AppText } from './app-text';
 
 /** Holds rows, whose outer corners it cuts to its own. */
 export function SettingsCard({ children }: { children: ReactNode }) {
   return <View style={styles.card}>{children}</View>;
+}
+
+/** Cards under a heading of their own. */
+export function SettingsGroup({ title, children }: { title: string; children: ReactNode }) {
+  return (
+    <View style={styles.group}>
+      <AppText role="heading" style={styles.heading}>
+        {title}
+      </AppText>
+      {children}
+    </View>
+  );
 }
 
 /** Explains the card above it. */
@@ -89,6 +101,8 @@ function RowContent({
 
 const styles = StyleSheet.create({
   card: { backgroundColor: C.white, borderRadius: 16, overflow: 'hidden' },
+  group: { gap: S.sm },
+  heading: { ...T.caption, color: C.textSecondary, marginLeft: S.xs },
   note: {
     color: C.textSecondary,
     fontSize: 13,

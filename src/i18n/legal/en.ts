@@ -219,7 +219,7 @@ const texts: LegalTexts = {
       ),
       li(
         b('Notifications:'),
-        ' they are delivered by Apple or Google, who learn their kind, time and source, but not what a message says.',
+        ' they are delivered by Apple or Google, who learn their kind and time, and the names of sender and group, but not what a message says.',
       ),
 
       h('6. Sharing and disclosure'),

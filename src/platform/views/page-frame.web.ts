@@ -17,6 +17,8 @@ const CHANNEL = `<script>
       addEventListener('keyup', ({ key }) => { if (key === 'Escape') port1.postMessage(null); });
     } else {
       const script = document.createElement('script');
+      // A page may let only its own scripts run, which it marks.
+      script.nonce = document.querySelector('script').nonce;
       script.textContent = data;
       document.documentElement.append(script);
       script.remove();

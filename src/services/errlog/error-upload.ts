@@ -9,9 +9,6 @@ import { kvGet, kvSet, secureGet, secureSet } from '@/state/persist';
 import { createUploadIdentity } from './upload-identity';
 import { type ErrorUploadPorts, runUpload, type UploadResult } from './upload-runner';
 
-export * from './upload-request';
-export * from './upload-runner';
-
 /** Nothing is sent while this holds false. */
 export const AUTO_UPLOAD_KEY = 'errlog.autoUpload';
 

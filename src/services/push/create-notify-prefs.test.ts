@@ -80,15 +80,18 @@ test('two quick changes both arrive, and the first answer takes nothing back', a
   await hydrateNotifyPrefs(ANN);
   const release = hold();
   const first = updateNotifyPrefs({ soundOn: false });
-  const second = updateNotifyPrefs({ categories: { ...categories, dm: false } });
+  const second = updateNotifyPrefs({ categories: { dm: false } });
+  // What another device has changed stays as well.
+  account.blob = { ...account.blob, notify: { ringtone: 'bells', categories: { group: false } } };
+  account.wire.notifyGroup = false;
   release();
   await first;
   expect(notifyPrefs()).toMatchObject({ soundOn: false, categories: { dm: false } });
   await second;
-  expect(account.wire).toMatchObject({ notifyOn: true, notifyDm: false, notifyGroup: true });
+  expect(account.wire).toMatchObject({ notifyOn: true, notifyDm: false, notifyGroup: false });
   expect(account.blob).toMatchObject({
     theme: 'dark',
-    notify: { ringtone: 'bells', soundOn: false, categories: { dm: false } },
+    notify: { ringtone: 'bells', soundOn: false, categories: { dm: false, group: false } },
   });
   expect(notifyPrefs().version).toBe(account.wire.version);
 });

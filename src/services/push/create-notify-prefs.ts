@@ -10,7 +10,12 @@ import {
   prefsFromBlob,
 } from './notify-rules';
 
-export type NotifyPatch = Partial<Omit<NotifyPrefs, 'version'>>;
+type Categories = NotifyPrefs['categories'];
+
+/** Holds only what changes, also of the categories: another device may have changed the others. */
+export type NotifyPatch = Partial<Omit<NotifyPrefs, 'version' | 'categories'>> & {
+  categories?: Partial<Categories>;
+};
 
 interface NotifyPrefsPorts {
   settings: Pick<typeof Settings, 'readAccountSettings' | 'updateAccountSettings'>;
@@ -88,10 +93,11 @@ export function createNotifyPrefs({ settings, identity, ...ports }: NotifyPrefsP
       if (isSame && hydration) return hydration;
       if (isSame && view.get().isLoaded) return Promise.resolve();
 
+      const shown = isHeld(did) ? view.get().prefs : DEFAULT_NOTIFY_PREFS;
       held = { did, generation };
       owed = {};
       run += 1;
-      show(DEFAULT_NOTIFY_PREFS, false);
+      show(shown, false);
       const warn = logFailure('[notify-prefs] hydrate failed; retaining local snapshot', { did });
       const running = hydrate(did)
         .catch(warn)
@@ -107,7 +113,7 @@ export function createNotifyPrefs({ settings, identity, ...ports }: NotifyPrefsP
       const own = held;
       run += 1;
       const ownRun = run;
-      owed = { ...owed, ...patch };
+      owed = { ...owed, ...patch, categories: { ...owed.categories, ...patch.categories } };
       const changes = owed;
       const next = merge(view.get().prefs, patch);
       show(next);
@@ -149,7 +155,7 @@ export function createNotifyPrefs({ settings, identity, ...ports }: NotifyPrefsP
 
 const copyKey = (did: Did): string => `notify.prefs.v1.${bodyOf(did)}`;
 
-const merge = (prefs: NotifyPrefs, patch: Partial<NotifyPrefs>): NotifyPrefs => ({
+const merge = (prefs: NotifyPrefs, patch: NotifyPatch & { version?: number }): NotifyPrefs => ({
   ...prefs,
   ...patch,
   categories: { ...prefs.categories, ...patch.categories },

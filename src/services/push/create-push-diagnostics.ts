@@ -62,12 +62,12 @@ export function createPushDiagnostics({ tokens, presenter, ...ports }: PushDiagn
 
   async function reportGroup(key: string): Promise<PushReport['privateGroups'][number]> {
     const address = key.slice(DEVICE_TAG_PREFIX.length);
-    const tag = await ports.kvGet(key).catch(unreadable);
-    const bind = await ports.kvGet(BIND_STATE_PREFIX + address).catch(unreadable);
+    const stored = await ports.kvGet(BIND_STATE_PREFIX + address).catch(unreadable);
+    const bind = (stored as PushBindState | null | undefined) ?? null;
     return {
       groupShort: address.slice(0, SHORT),
-      tagShort: String(tag ?? '').slice(0, SHORT),
-      bind: (bind as PushBindState | null | undefined) ?? null,
+      tagShort: (bind?.devTag ?? '').slice(0, SHORT),
+      bind,
     };
   }
 

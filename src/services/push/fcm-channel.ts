@@ -1,5 +1,5 @@
 import { pushLog } from '@/diagnostics/push-diag-log';
-import { logFailure, messageOf } from '@/lib/errors';
+import { logFailure, messageOf, nothingIfDamaged } from '@/lib/errors';
 import { limitTime } from '@/lib/limit-time';
 import {
   type FirebaseMessaging,
@@ -150,6 +150,6 @@ export function createFcmChannel(ports: FcmChannelPorts) {
 
 export const fcmChannel = createFcmChannel({
   loadMessaging: loadFirebaseMessaging,
-  kvGet: (key) => kvGet(key),
+  kvGet: (key) => kvGet(key).catch(nothingIfDamaged),
   kvSet: (key, value) => kvSet(key, value),
 });

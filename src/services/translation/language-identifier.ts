@@ -17,10 +17,13 @@ const GREETINGS: ReadonlyMap<string, LanguageCode> = new Map(
   }).flatMap(([language, words]) => words.split(' ').map((word) => [word, language])),
 );
 
+/** Of a longer text, this many characters tell as much. */
+const ENOUGH = 1000;
+
 /** Empty when nobody could tell. */
 export async function identifyLanguage(text: string): Promise<LanguageCode> {
   // Names belong to no language.
-  const said = text.replace(/@\S+/g, ' ');
+  const said = text.replace(/@\S+/g, ' ').trim().slice(0, ENOUGH);
   if (!hasLetters(said)) return '';
   if (isAllHan(said)) return 'zh';
   const words = said.toLowerCase().match(/[\p{L}\p{M}]+/gu) ?? [];

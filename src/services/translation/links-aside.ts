@@ -1,5 +1,8 @@
+/** Chinese and Japanese follow a link without a blank. */
+const DENSE = String.raw`\p{sc=Han}\p{sc=Hiragana}\p{sc=Katakana}`;
+const INSIDE = String.raw`[^\s<>"\u3000-\u303F\uFF00-\uFFEF]`;
 /** Of any kind: some open a group, or somebody's files. */
-const LINK = /[a-z][a-z\d+.-]*:\/\/[^\s<>"\u3000-\u303F\uFF00-\uFFEF]+/gi;
+const LINK = String.raw`[a-z][a-z\d+.-]{0,30}://${INSIDE}*(?:/[${DENSE}]+|(?![${DENSE}])${INSIDE})`;
 const MARK = /\{\s*(\d+)\s*\}/g;
 
 /**
@@ -8,7 +11,7 @@ const MARK = /\{\s*(\d+)\s*\}/g;
  */
 export function setLinksAside(text: string) {
   const aside: string[] = [];
-  const marked = text.replace(new RegExp(`${LINK.source}|${MARK.source}`, 'gi'), (link) => {
+  const marked = text.replace(new RegExp(`${LINK}|${MARK.source}`, 'giu'), (link) => {
     aside.push(link);
     return `{${aside.length}}`;
   });

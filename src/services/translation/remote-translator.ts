@@ -43,10 +43,13 @@ export const createRemoteTranslator = (ports: RemoteTranslatorPorts) =>
 
 function translationIn(reply: unknown): RemoteTranslation {
   const { translation, detected_lang } = Object(Object(reply).body) as Record<string, unknown>;
-  if (typeof translation !== 'string' || translation.trim() === '') {
-    throw new ServiceError('ERR_SERVER', '翻译服务返回体缺少译文');
-  }
-  return { translation, ...(typeof detected_lang === 'string' && { detectedLang: detected_lang }) };
+  // Rich messages begin with this character: a server could put one in the place of a draft.
+  const text = typeof translation === 'string' ? translation.replaceAll('\0', '') : '';
+  if (text.trim() === '') throw new ServiceError('ERR_SERVER', '翻译服务返回体缺少译文');
+  return {
+    translation: text,
+    ...(typeof detected_lang === 'string' && { detectedLang: detected_lang }),
+  };
 }
 
 type Reason = readonly [code: string, text: string];

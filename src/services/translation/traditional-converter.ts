@@ -2,6 +2,14 @@ import { messageOf } from '@/lib/errors';
 
 type Convert = (text: string) => string;
 
+let simplify: Promise<Convert> | undefined;
+
+/** Whether some character of it is written only so. */
+export async function isTraditional(text: string): Promise<boolean> {
+  simplify ??= import('opencc-js/t2cn').then(({ Converter }) => Converter({ from: 't', to: 'cn' }));
+  return (await simplify)(text) !== text;
+}
+
 /**
  * Writes simplified Chinese with traditional characters, as the translator on the device knows only
  * the former. Its dictionary is large, and loaded when it is needed. Without it, texts stay as they

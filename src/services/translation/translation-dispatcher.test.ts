@@ -2,7 +2,8 @@ import { expect, test, vi } from 'vitest';
 import type { OnDeviceTranslator } from '@/platform/on-device-translation';
 import { ServiceError } from '@/services/http/service-error';
 import { identifyLanguage } from './language-identifier';
-import { toTraditional } from './traditional-converter';
+import { setLinksAside } from './links-aside';
+import { isTraditional, toTraditional } from './traditional-converter';
 import { createTranslationDispatcher, type TranslationRequest } from './translation-dispatcher';
 
 const GERMAN = 'Wir treffen uns morgen am Bahnhof';
@@ -14,7 +15,7 @@ function setUp({ device }: { device?: OnDeviceTranslator } = {}) {
     detectedLang: 'nl',
   }));
   const translateOnce = createTranslationDispatcher({
-    ...{ remoteTranslate, identifyLanguage, toTraditional },
+    ...{ remoteTranslate, identifyLanguage, isTraditional, toTraditional },
     loadOnDeviceTranslator: async () => device ?? null,
   });
   return {
@@ -49,6 +50,14 @@ test('only what needs it goes to a server', async () => {
   expect(await translate(mixed)).toEqual({ translation: `<${mixed}>`, srcLang: 'en' });
   const job = { text: mixed, src: 'en', tgt: 'zh-Hans' };
   expect(remoteTranslate).toHaveBeenLastCalledWith('pralwen', job);
+});
+
+test('who reads traditional characters gets only the others translated', async () => {
+  const { translate, remoteTranslate } = setUp();
+  const target = 'zh-Hant';
+  expect(await translate('明天見', { target })).toEqual({ translation: null, srcLang: target });
+  expect(remoteTranslate).not.toHaveBeenCalled();
+  expect(await translate('明天见', { target })).toMatchObject({ srcLang: 'zh-Hans' });
 });
 
 test('the proxy finds out what the app can’t tell or doesn’t know', async () => {
@@ -91,6 +100,20 @@ test('links stay here, and come back into the translation', async () => {
   });
   const text = `Wir treffen uns ${link}，und du fährst {0} https://a.example/b`;
   expect((await translate(text)).translation).toBe(`{0} 你开车 ${link} https://a.example/b`);
+});
+
+test.each([
+  ['https://a.example/b我觉得很好', '{1}我觉得很好'],
+  ['https://a.example/bを見て', '{1}を見て'],
+  ['https://a.example/北京/c?q=水&key=1 很好', '{1} 很好'],
+])('of %s a server gets %s', (text, sent) => {
+  const { text: marked, putBack } = setLinksAside(text);
+  expect(marked).toBe(sent);
+  expect(putBack(marked)).toBe(text);
+});
+
+test('a stranger’s text holds nobody up, however long it is', async () => {
+  expect(await setUp().translate('a'.repeat(1_000_000))).toBeDefined();
 });
 
 test('says which service failed, and how', async () => {

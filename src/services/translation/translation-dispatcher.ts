@@ -9,7 +9,7 @@ import { setLinksAside } from './links-aside';
 import { mlkitModelCode, precheckOffline } from './offline-languages';
 import { remoteTranslate } from './remote-translator';
 import { enoughForeign, foreignLetters, hasLetters } from './script-classes';
-import { toTraditional } from './traditional-converter';
+import { isTraditional, toTraditional } from './traditional-converter';
 import type { TranslationJob } from './translate-request';
 
 export interface TranslationRequest {
@@ -39,7 +39,10 @@ export class TranslationError extends CodedError {
   }
 }
 
-const live = { remoteTranslate, identifyLanguage, loadOnDeviceTranslator, toTraditional };
+const live = {
+  ...{ remoteTranslate, loadOnDeviceTranslator },
+  ...{ identifyLanguage, isTraditional, toTraditional },
+};
 
 /**
  * The one road of every translation:
@@ -52,9 +55,17 @@ export function createTranslationDispatcher(ports: typeof live = live) {
   const identify = async (text: string): Promise<LanguageCode> =>
     (await ports.identifyLanguage(text).catch(logFailure('[translate] 语种识别失败:'))) ?? '';
 
+  /** All Chinese is identified as "zh", but who reads traditional characters needs only the rest. */
+  async function sourceOf(text: string, target: LanguageCode): Promise<LanguageCode> {
+    const language = await identify(text);
+    if (language !== 'zh' || target !== 'zh-Hant') return language;
+    const isRead = await ports.isTraditional(text).catch(logFailure('[translate] 繁体识别失败:'));
+    return isRead ? target : language;
+  }
+
   /** The proxy finds out by itself what the app can't tell or doesn't know. */
   async function languagesOf({ kind, text, target }: TranslationRequest) {
-    const source = (await identify(text)) || 'auto';
+    const source = (await sourceOf(text, target)) || 'auto';
     const check = checkLangs(kind, source, target);
     if (check.ok || check.reason === 'tgt-unsupported') return check;
     if (check.reason === 'src-unsupported') return checkLangs(kind, 'auto', target);
@@ -103,7 +114,7 @@ export function createTranslationDispatcher(ports: typeof live = live) {
       .catch(logFailure('[translate] 读译文缓存失败(当未命中,继续翻):'));
     if (known) return known;
 
-    const pair = await languagesOf({ ...request, text });
+    const pair = await languagesOf({ ...request, text, target });
     if (!pair.ok) {
       if (pair.reason === 'tgt-unsupported') {
         const message = `${kind} 档不支持此语种(tgt-unsupported): tgt=${target}`;

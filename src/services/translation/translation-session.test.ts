@@ -80,6 +80,15 @@ test('what needs no translation is shown only to those who ask', async () => {
   expect(shown(message)).toMatchObject({ bottom: '你好', from: '简体中文' });
 });
 
+test('what comes back as it was isn’t shown twice', async () => {
+  const { session, asked, shown } = setUp();
+  const message = messageWith('OK');
+  session.autoTranslate(message, prefs);
+  asked[0]?.resolve({ translation: 'OK', srcLang: 'en' });
+  await settle();
+  expect(shown(message)).toBeNull();
+});
+
 test('an edited message never shows the translation of its former text', async () => {
   const { session, asked, shown } = setUp();
   const [before, after] = [messageWith('Hello'), messageWith('Bye')];

@@ -64,7 +64,8 @@ export function createTranslationSession(ports: typeof live = live) {
         ...{ text, target: prefs.translateLang, kind: prefs.service },
         kept: ports.translationsOf(message),
       });
-      const shown = translation ?? (isAsked ? text : null);
+      const isNew = translation !== null && translation !== text;
+      const shown = isNew || isAsked ? (translation ?? text) : null;
       replace(entryWith(shown === null ? null : { translation: shown, srcLang }));
     } catch (error) {
       replace(entryWith('failed'));

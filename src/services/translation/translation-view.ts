@@ -61,12 +61,13 @@ export function bubbleTranslationView(
 
 /** Of an own message that is translated before it goes out. The same one for the same message. */
 export const sentTranslationView = oncePer((message: ChatMessage): TranslationView | null => {
-  const { fromMe, status, originalText, translatedFrom = '' } = message;
+  const { fromMe, status, originalText, editedAt, translatedFrom = '' } = message;
   if (!fromMe) return null;
   const text = ownTextOf(message.text);
   if (status === 'translating') return untranslated(text, '翻译中…');
   if (status === 'translateFailed') return untranslated(text, '翻译失败');
-  return originalText ? translated(originalText, text, translatedFrom) : null;
+  // An edit changes only what was sent.
+  return originalText && !editedAt ? translated(originalText, text, translatedFrom) : null;
 });
 
 /** Whether somebody wrote it: the app words calls, and names pictures and cards. */

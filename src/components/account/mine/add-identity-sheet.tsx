@@ -85,7 +85,6 @@ export const SheetRow = ({ icon, title, sub, onPress }: RowProps) => (
 
 const styles = StyleSheet.create({
   panel: {
-    backgroundColor: C.white,
     borderTopLeftRadius: R.xxl,
     borderTopRightRadius: R.xxl,
     paddingTop: S.sm,

@@ -121,7 +121,7 @@ function Choice({ label, color, onPress }: ChoiceProps) {
 }
 
 const styles = StyleSheet.create({
-  panel: { gap: S.sm, paddingHorizontal: S.md },
+  panel: { backgroundColor: 'transparent', gap: S.sm, paddingHorizontal: S.md },
   card: { backgroundColor: C.white, borderRadius: R.lg, overflow: 'hidden' },
   progress: { alignItems: 'center', gap: S.md, padding: S.xxl },
   progressTitle: { ...T.itemTitle, color: C.ink },

@@ -13,20 +13,24 @@ export const Rule = ({ inset = S.lg }: { inset?: number }) => (
 );
 
 interface LinkProps {
-  /** White, on a small tile of this colour. */
   icon?: ReactNode;
+  /** Of the small tile behind the icon. */
   tint?: string;
   label: string;
   value?: string;
   /** The value says that something protects the user. */
   isOn?: boolean;
-  onPress: () => void;
+  /** Something new waits there. */
+  dot?: boolean;
+  /** Without it there is nothing to press. */
+  onPress?: () => void;
 }
 
 /** Shows how something is set, and leads to where it can be changed. */
-export const LinkRow = ({ icon, tint, label, value, isOn = false, onPress }: LinkProps) => (
+export const LinkRow = ({ icon, tint, label, value, isOn, dot, onPress }: LinkProps) => (
   <Pressable
-    role="button"
+    role={onPress && 'button'}
+    disabled={!onPress}
     onPress={onPress}
     style={({ pressed }) => [styles.row, pressed && styles.pressed]}
   >
@@ -35,7 +39,8 @@ export const LinkRow = ({ icon, tint, label, value, isOn = false, onPress }: Lin
       {label}
     </AppText>
     {value ? <AppText style={[styles.value, isOn && styles.on]}>{value}</AppText> : null}
-    <IconChevronRight16 size={15} color={C.chevron} />
+    {dot && <View style={styles.dot} />}
+    {onPress && !dot && <IconChevronRight16 size={15} color={C.chevron} />}
   </Pressable>
 );
 
@@ -79,4 +84,5 @@ const styles = StyleSheet.create({
   label: { ...T.body, color: C.ink, flex: 1 },
   value: { ...T.caption, color: C.textSecondary },
   on: { ...T.captionMedium, color: C.success },
+  dot: { backgroundColor: C.danger, borderRadius: R.pill, height: 8, width: 8 },
 });

@@ -1,6 +1,6 @@
-import { Pressable, StyleSheet, View } from 'react-native';
+import { Pressable, StyleSheet } from 'react-native';
 import { IconCheck20 } from '@/components/icons';
-import { AppText } from '@/components/ui/app-text';
+import { TwoLines } from '@/components/ui/two-lines';
 import { C, S, T } from '@/theme/tokens';
 
 interface Props {
@@ -24,18 +24,12 @@ export function UiLangRow({ native, secondary, on, alwaysMedium, last, dim, onPr
       onPress={onPress}
       style={({ pressed }) => [styles.row, !last && styles.ruled, pressed && styles.pressed]}
     >
-      <View style={styles.texts}>
-        <AppText
-          raw
-          numberOfLines={1}
-          style={[isMedium ? T.bodyMedium : T.body, dim ? styles.dim : styles.native]}
-        >
-          {native}
-        </AppText>
-        <AppText raw numberOfLines={1} style={styles.secondary}>
-          {secondary}
-        </AppText>
-      </View>
+      <TwoLines
+        title={native}
+        sub={secondary}
+        titleStyle={[isMedium ? T.bodyMedium : T.body, dim ? styles.dim : styles.native]}
+        subStyle={styles.secondary}
+      />
       {on && <IconCheck20 color={C.inkAccent} />}
     </Pressable>
   );
@@ -52,7 +46,6 @@ const styles = StyleSheet.create({
   },
   ruled: { borderBottomColor: C.divider, borderBottomWidth: StyleSheet.hairlineWidth },
   pressed: { opacity: 0.6 },
-  texts: { flex: 1 },
   native: { color: C.ink },
   dim: { color: C.textSecondary },
   secondary: { ...T.tiny, color: C.textSecondary },

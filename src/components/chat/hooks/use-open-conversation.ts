@@ -1,6 +1,7 @@
 import { useFocusEffect } from 'expo-router';
 import { useCallback, useEffect, useEffectEvent, useRef } from 'react';
 import { logFailure } from '@/lib/errors';
+import { appState } from '@/platform/app-state';
 import { startChatCallPrewarm } from '@/services/call/chat-call-prewarm';
 import type { Conversation } from '@/services/chat/chat-records';
 import { targetOf } from '@/services/chat/messages/message-mutations';
@@ -11,9 +12,14 @@ import { setActiveConversation } from '@/state/chats';
 /** What the app does for the conversation that somebody looks at. */
 export function useOpenConversation(conversation: Conversation, awaitTyping: () => void): void {
   const { id, did } = conversation;
-  useEffect(() => {
-    pushBridge.onEnterConversation(id).catch(logFailure('[push] 进入会话清理通知失败:'));
-  }, [id]);
+  useFocusEffect(
+    useCallback(() => {
+      clearNotifications(id);
+      return appState.subscribe((state) => {
+        if (state === 'active') clearNotifications(id);
+      });
+    }, [id]),
+  );
 
   useFocusEffect(
     useCallback(() => {
@@ -44,6 +50,9 @@ export function useOpenConversation(conversation: Conversation, awaitTyping: () 
     };
   }, []);
 }
+
+const clearNotifications = (id: string): void =>
+  void pushBridge.onEnterConversation(id).catch(logFailure('[push] 进入会话清理通知失败:'));
 
 let lastShown = {};
 

@@ -25,8 +25,9 @@ async function show(): Promise<void> {
   post({ type: 'ready' });
 }
 
-// Slides are often dark.
+// Slides are often dark. A chart would show the sender's names as markup to whoever touches it.
 addStyles(`
+  [_echarts_instance_] { pointer-events: none; }
   .preview-hit { background: #fff; }
   .preview-selected { background: #d6cfe4; }
 `);

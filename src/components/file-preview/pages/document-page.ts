@@ -44,22 +44,26 @@ export async function documentPage(
   );
 }
 
-export const documentHtml = (kind: DocumentKind, base64: string, scripts: string[]): string =>
-  `<!doctype html>
+export function documentHtml(kind: DocumentKind, base64: string, scripts: string[]): string {
+  // Libraries make markup of what strangers wrote. A script in it doesn't know this, and never runs.
+  const nonce = crypto.randomUUID();
+  const element = (script: string) => `<script nonce="${nonce}">${script}</script>`;
+  return `<!doctype html>
 <meta charset="utf-8">
 ${PAGE_VIEWPORT}
-<meta http-equiv="Content-Security-Policy" content="${policyFor(kind)}">
-${PREVIEW_WEB_BOOTSTRAP}
+<meta http-equiv="Content-Security-Policy" content="${policyFor(kind, nonce)}">
+${element(PREVIEW_WEB_BOOTSTRAP)}
 <style>
   body { background: #f5f6fa; margin: 0; }
   #root { box-sizing: border-box; padding: 12px 16px; }
 </style>
 <div id="root"></div>
 <script type="text/plain" id="document">${base64}</script>
-${scripts.map((script) => `<script>${script}</script>`).join('\n')}`;
+${scripts.map(element).join('\n')}`;
+}
 
-function policyFor(kind: DocumentKind): string {
+function policyFor(kind: DocumentKind, nonce: string): string {
   // The converters of old files are WebAssembly.
   const compiling = kind === 'doc' || kind === 'ppt' ? " 'wasm-unsafe-eval'" : '';
-  return `default-src 'none'; script-src 'unsafe-inline'${compiling}; style-src 'unsafe-inline'; img-src data: blob:; font-src data: blob:`;
+  return `default-src 'none'; script-src 'nonce-${nonce}'${compiling}; style-src 'unsafe-inline'; img-src data: blob:; font-src data: blob:; form-action 'none'`;
 }

@@ -10,7 +10,7 @@ import {
 import { ConfirmDialog } from '@/components/ui/confirm-dialog';
 import { useT } from '@/i18n/i18n';
 import { keyboard } from '@/platform/input/keyboard';
-import { C, R, S } from '@/theme/tokens';
+import { C, S } from '@/theme/tokens';
 import { PreviewBody } from './preview-body';
 import { createPreviewDismiss } from './preview-dismiss';
 import { HEADER_HEIGHT, PreviewHeader, RoundButton } from './preview-header';
@@ -154,9 +154,6 @@ const styles = StyleSheet.create({
   panel: {
     backgroundColor: C.bgPage,
     borderCurve: 'continuous',
-    borderTopLeftRadius: R.xl,
-    borderTopRightRadius: R.xl,
-    overflow: 'hidden',
   },
   fill: { flex: 1 },
   belowHeader: { paddingTop: HEADER_HEIGHT },

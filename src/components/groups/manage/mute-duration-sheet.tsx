@@ -5,7 +5,7 @@ import { AppText } from '@/components/ui/app-text';
 import { SheetGrabber } from '@/components/ui/sheet-grabber';
 import { useT } from '@/i18n/i18n';
 import { MUTE_DURATIONS } from '@/services/groups/store/group-mute-texts';
-import { C, R, S, T } from '@/theme/tokens';
+import { C, S, T } from '@/theme/tokens';
 
 interface Props {
   visible: boolean;
@@ -27,7 +27,7 @@ export function MuteDurationSheet({ visible, memberName, onPick, onClose }: Prop
       statusBarTranslucent
       onBackdropPress={onClose}
       onRequestClose={onClose}
-      panelStyle={[styles.panel, { paddingBottom: bottom + S.sm }]}
+      panelStyle={{ paddingBottom: bottom + S.sm, paddingTop: S.sm }}
     >
       <SheetGrabber />
       <AppText raw role="heading" numberOfLines={1} style={styles.title}>
@@ -48,12 +48,6 @@ export function MuteDurationSheet({ visible, memberName, onPick, onClose }: Prop
 }
 
 const styles = StyleSheet.create({
-  panel: {
-    backgroundColor: C.white,
-    borderTopLeftRadius: R.xl,
-    borderTopRightRadius: R.xl,
-    paddingTop: S.sm,
-  },
   title: {
     ...T.captionMedium,
     color: C.textSecondary,

@@ -7,7 +7,7 @@ import { AnimatedBottomSheet } from '@/components/ui/animated-bottom-sheet';
 import { AppText } from '@/components/ui/app-text';
 import { ConfirmDialog } from '@/components/ui/confirm-dialog';
 import { useT } from '@/i18n/i18n';
-import { C, R, S } from '@/theme/tokens';
+import { C, S } from '@/theme/tokens';
 
 /** A member of a private group, as its owner knows them. */
 export interface KickTarget {
@@ -38,7 +38,7 @@ function Steps({ target, onConfirm, onClose }: Props & { target: KickTarget }) {
         backdropColor="rgba(0,0,0,0.35)"
         onBackdropPress={onClose}
         onRequestClose={onClose}
-        panelStyle={[styles.panel, { paddingBottom: bottom }]}
+        panelStyle={{ paddingBottom: bottom }}
       >
         <View style={styles.head}>
           <Avatar did={signPub} size={44} />
@@ -79,12 +79,6 @@ function Steps({ target, onConfirm, onClose }: Props & { target: KickTarget }) {
 }
 
 const styles = StyleSheet.create({
-  panel: {
-    backgroundColor: C.white,
-    borderTopLeftRadius: R.xl,
-    borderTopRightRadius: R.xl,
-    overflow: 'hidden',
-  },
   head: {
     alignItems: 'center',
     flexDirection: 'row',

@@ -58,11 +58,13 @@ export function createCallAnswers({
       if (here && isFor(id, here)) {
         pushLog('call', 'info', `press ${answer}`, { ctx });
         await foreground.stopRing();
-        incomingCallHints.withdrawMatching(here, sameCallRef);
-        // A call that is answered goes on with the service, a meeting has one of its own.
-        const isEnding = answer === 'reject' || callHere() !== here;
+        const goesOn = answer === 'accept' && callHere() === here;
         carryOut(answer, here);
-        if (isEnding) await foreground.end();
+        // It rings until the microphone is allowed: without its hint it would be shown anew. The call
+        // keeps the service too, while a meeting has one of its own.
+        if (goesOn) return;
+        incomingCallHints.withdrawMatching(here, sameCallRef);
+        await foreground.end();
         return;
       }
       if (here && callRefLink(id)) {

@@ -101,15 +101,26 @@ test('whatever comes to nothing is taken back', async () => {
   });
   await besides.push();
   expect(besides.on()).toEqual(['ring', 'service']);
+});
 
-  const hanging = setUp({
-    syncCall: () => new Promise(() => {}),
-    waitForRinging: async () => null,
-  });
-  const pushed = hanging.push();
-  await vi.advanceTimersByTimeAsync(20_000);
-  expect(await pushed).toBe('unreachable');
-  expect(hanging.on()).toEqual([]);
+test.each([
+  ['rings', 'ringing', ALL],
+  ['is over', 'unreachable', []],
+])('once the call %s, nobody waits for the rest of what is fetched', async (_, reason, left) => {
+  const { push, on, phone, meetingId } = setUp({ syncCall: () => new Promise(() => {}) });
+  const outcome = reason === 'ringing' ? meetingId : null;
+  phone.waitForRinging = () => new Promise((resolve) => setTimeout(resolve, 100, outcome));
+  const pushed = push();
+  await vi.advanceTimersByTimeAsync(200);
+  expect(await pushed).toBe(reason);
+  expect(on()).toEqual(left);
+});
+
+test('a call that the relay brought first is held, and shown by nobody else', async () => {
+  const { push, on, phone } = setUp({ isCallActive: () => true });
+  expect(await push()).toBe('ringing');
+  expect(phone.syncCall).not.toHaveBeenCalled();
+  expect(on()).toEqual([]);
 });
 
 test('nothing rings that is over, too old, refused or second', async () => {
@@ -123,7 +134,7 @@ test('nothing rings that is over, too old, refused or second', async () => {
   expect(await over.push()).toBe('expired');
   expect(over.on()).toEqual([]);
 
-  const second = setUp({ isCallActive: () => true });
+  const second = setUp({ isCallActive: () => true, waitForRinging: async () => null });
   expect(await second.push()).toBe('already-active');
   expect(second.phone.syncCall).toHaveBeenCalledOnce();
   expect(second.on()).toEqual([]);

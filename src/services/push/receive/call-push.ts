@@ -46,6 +46,7 @@ export interface CallPushResult {
  * A call's push comes before its invite. Until that is here, the phone already rings:
  *
  *     over, too old ───────────────────────────────────────────> expired
+ *     it rings already: the relay was quicker ─────────────────> ringing
  *     another call is there ──> its invite is fetched ─────────> already-active
  *     banner, ring ──> invite is fetched ──┬── the call rings ─> ringing: the call store goes on
  *                                          └── nothing comes ──> unreachable: all is taken back
@@ -68,8 +69,14 @@ export async function handleCallPush(
   if (sender) boostPeerDb(sender.did);
   if (isOver()) return retire(ref, ports);
   pushLog('call', 'info', 'push in', { ctx: { ...ctx, media } });
+  const ringsWithin = (waitMs: number) => ports.waitForRinging(waitMs, ref).catch(() => null);
+  const fetchInvite = () => ports.syncCall(ref, envelope.callPayload);
   if (ports.isCallActive()) {
-    await syncInTime(envelope, ports).catch(logFailure('[push/voip] busy invitation sync failed:'));
+    if (await ringsWithin(0)) return { ok: true, reason: 'ringing' };
+    const late = () => new Error('超时');
+    await limitTime(fetchInvite(), SYNC_LIMIT_MS, late).catch(
+      logFailure('[push/voip] busy invitation sync failed:'),
+    );
     return { ok: true, reason: 'already-active' };
   }
   if (isCallExpired(envelope, now())) {
@@ -96,14 +103,17 @@ export async function handleCallPush(
 
   const startedAt = now();
   pushLog('call', 'info', 'push sync start', { ctx });
-  await syncInTime(envelope, ports).catch((error) => {
-    logFailure('[push/voip] 同步失败:')(error);
-    const err = messageOf(error).slice(0, 160);
-    pushLog('call', 'warn', 'push sync failed', { ctx: { ...ctx, err } });
-  });
-  pushLog('call', 'info', 'push sync done', { ctx: { ...ctx, ms: now() - startedAt } });
-
-  const meetingId = await ports.waitForRinging(RINGING_WAIT_MS, ref).catch(() => null);
+  const isFetched = fetchInvite().then(
+    () => pushLog('call', 'info', 'push sync done', { ctx: { ...ctx, ms: now() - startedAt } }),
+    (error) => {
+      logFailure('[push/voip] 同步失败:')(error);
+      const err = messageOf(error).slice(0, 160);
+      pushLog('call', 'warn', 'push sync failed', { ctx: { ...ctx, err } });
+    },
+  );
+  // The invite comes first of all that is fetched, and the caller may give up long before the rest.
+  await Promise.race([isFetched, ringsWithin(SYNC_LIMIT_MS)]);
+  const meetingId = await ringsWithin(RINGING_WAIT_MS);
   const outcome = { ctx: { ...ctx, mid: callTag(meetingId), ms: now() - startedAt } };
   if (meetingId) {
     pushLog('call', 'info', 'push ringing', outcome);
@@ -118,9 +128,6 @@ export async function handleCallPush(
   noteWindow('closed');
   return { ok: false, reason: 'unreachable' };
 }
-
-const syncInTime = ({ ref, callPayload }: PushEnvelope, { syncCall }: CallPushPorts) =>
-  limitTime(syncCall(ref, callPayload), SYNC_LIMIT_MS, () => new Error('超时'));
 
 const noteWindow = (state: 'open' | 'closed'): void =>
   pushLog('voip', 'warn', `call push window ${state}`, { ctx: { seenAt: `${firstCallPushAt()}` } });

@@ -19,6 +19,7 @@ function setUp() {
   const kvSet = async (key: string, value: unknown) => void stored.set(key, value);
   const groups = createSnapshot<readonly string[]>([WALKS]);
   const registered = createSnapshot(0);
+  const returned = createSnapshot(0);
   const binds: PushBind[] = [];
   const clock = { now: 1_700_000_000_000 };
   const acquired = { token: 'token' };
@@ -29,6 +30,8 @@ function setUp() {
   const pubkey = x25519KeyPair().publicKey;
   const service = createPrivacyPushBind({
     groups: { privateGroupIds: groups.get, subscribe: groups.subscribe },
+    isCurrent: () => true,
+    watchReturn: returned.subscribe,
     subscribeRegistration: registered.subscribe,
     ...{ getGk, devTagFor, homeHintOf, kvGet, kvSet },
     acquireToken: async () => acquired,
@@ -49,6 +52,7 @@ function setUp() {
     groups,
     homeHintOf,
     registered,
+    returned,
     stored,
   };
 }
@@ -66,7 +70,9 @@ test('a binding is renewed three days before its end, for another token and for 
   expect(await again()).toEqual({ ok: true, skipped: false, ver: ver + 2 });
   getGk.mockResolvedValueOnce(genGk());
   expect(await again()).toEqual({ ok: true, skipped: false, ver: ver + 3 });
-  expect(new Set(binds.map(({ devTag }) => `${devTag}`)).size).toBe(1);
+  // Nobody sees that two members share a phone.
+  const tags = binds.map(({ devTag }) => `${devTag}`);
+  expect([new Set(tags).size, tags.indexOf(`${tags[3]}`)]).toEqual([2, 3]);
 });
 
 test('without keys of the group or a way to the own store nobody is asked', async () => {
@@ -80,11 +86,15 @@ test('without keys of the group or a way to the own store nobody is asked', asyn
 });
 
 test('groups that come later are bound too, and all of them when the token changes', async () => {
-  const { acquired, binds, followPrivateGroups, groups, registered } = setUp();
+  const { acquired, binds, followPrivateGroups, groups, registered, ...rest } = setUp();
+  rest.homeHintOf.mockRejectedValueOnce(new Error('offline'));
   const end = followPrivateGroups(ANN);
   groups.set([WALKS, MASKS]);
   await settled();
-  expect(binds.map(({ groupId }) => groupId)).toEqual([WALKS, MASKS]);
+  expect(binds.map(({ groupId }) => groupId)).toEqual([MASKS]);
+  rest.returned.set(1);
+  await settled();
+  expect(binds.map(({ groupId }) => groupId)).toEqual([MASKS, WALKS]);
   acquired.token = 'new';
   registered.set(1);
   await settled();
@@ -95,8 +105,8 @@ test('groups that come later are bound too, and all of them when the token chang
   expect(binds).toHaveLength(4);
 });
 
-test('a group knows the phone by one tag, which outlives the process', async () => {
-  const stored = new Map<string, unknown>([['push.devtag.v1.ab', 'F'.repeat(32)]]);
+test("a group knows a member's phone by one tag, which outlives the process", async () => {
+  const stored = new Map<string, unknown>();
   vi.spyOn(console, 'log').mockReturnValue();
   const start = () =>
     createDeviceTags({
@@ -104,8 +114,10 @@ test('a group knows the phone by one tag, which outlives the process', async () 
       kvSet: async (key, value) => void stored.set(key, value),
     });
   const { devTagFor } = start();
-  expect(await devTagFor('AB')).toEqual(new Uint8Array(16).fill(255));
-  const [first, second] = await Promise.all([devTagFor('cd'), devTagFor('CD')]);
+  const [ann, ben] = [new Uint8Array(32).fill(1), new Uint8Array(32).fill(2)];
+  const [first, second] = await Promise.all([devTagFor('cd', ann), devTagFor('CD', ann)]);
+  expect(first).toHaveLength(16);
   expect(second).toEqual(first);
-  expect(await start().devTagFor('cd')).toEqual(first);
+  expect(await start().devTagFor('cd', ann)).toEqual(first);
+  expect(await devTagFor('cd', ben)).not.toEqual(first);
 });

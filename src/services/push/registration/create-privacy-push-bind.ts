@@ -5,6 +5,7 @@ import { createQueue } from '@/lib/queue';
 import type { GroupIdentity } from '@/services/crypto';
 import { groupAddr } from '@/services/relay/addresses';
 import type { PushToken } from './create-token-registry';
+import type { devTagFor } from './device-tag';
 import { buildEncToken } from './enc-token';
 import type { PushKey, putPushBind } from './push-gateway';
 import {
@@ -25,8 +26,8 @@ export const BIND_STATE_PREFIX = 'push.bind.state.v1.';
 /** What the group's store last accepted. Stored as JSON. */
 export interface PushBindState {
   token: string;
-  /** The member, in hex: another after joining anew, and for another identity on this phone. */
-  signPub?: string;
+  /** In hex. Each member has another, so it is new after joining anew and for another identity. */
+  devTag?: string;
   keyId: number;
   ver: number;
   /** Its end and when it was written, both in server time. */
@@ -36,10 +37,13 @@ export interface PushBindState {
 
 interface PrivacyBindPorts {
   groups: { privateGroupIds(): readonly string[]; subscribe(listener: () => void): () => void };
+  isCurrent(did: Did): boolean;
+  /** Calls back when what failed is worth another try. */
+  watchReturn(callback: () => void): () => void;
   /** Hears when the push token of this phone was registered anew. */
   subscribeRegistration(listener: () => void): () => void;
   getGk(did: Did, groupId: string): Promise<GroupIdentity | null>;
-  devTagFor(groupAddress: string): Promise<Uint8Array>;
+  devTagFor: typeof devTagFor;
   acquireToken(): Promise<Pick<PushToken, 'token'> | null>;
   gateway: { getPushKey(did: Did): Promise<PushKey>; putPushBind: typeof putPushBind };
   /** Leads the push service to the store of that identity. */
@@ -63,7 +67,8 @@ export function createPrivacyPushBind({ gateway, groups, now, ...ports }: Privac
     }
     const address = groupAddr(hexToBytes(groupId));
     const addressHex = bytesToHex(address);
-    const devTag = await ports.devTagFor(addressHex);
+    const { sign } = identity;
+    const devTag = await ports.devTagFor(addressHex, sign.publicKey);
     const acquired = await ports.acquireToken();
     if (!acquired) throw tryLater('无可用推送通道或取 token 失败');
     const { token } = acquired;
@@ -79,8 +84,7 @@ export function createPrivacyPushBind({ gateway, groups, now, ...ports }: Privac
     const stateKey = BIND_STATE_PREFIX + addressHex;
     const held = (await ports.kvGet(stateKey)) as PushBindState | null | undefined;
     const at = now();
-    const { sign } = identity;
-    const next = { token, keyId, signPub: bytesToHex(sign.publicKey) };
+    const next = { token, keyId, devTag: bytesToHex(devTag) };
     if (held && isSame(held, next) && !endsSoon(held, at)) {
       return { skipped: true, ver: held.ver };
     }
@@ -107,22 +111,33 @@ export function createPrivacyPushBind({ gateway, groups, now, ...ports }: Privac
     /** Those that the identity is in, and those that it comes into until this is ended. */
     followPrivateGroups(did: Did): () => void {
       const inTurn = createQueue();
-      const tried = new Set<string>();
+      const bound = new Set<string>();
+      let tried = new Set<string>();
       let isOver = false;
       const bindNew = () =>
         inTurn(async () => {
           for (const groupId of groups.privateGroupIds()) {
-            if (isOver) return;
+            // Whoever is signing out takes pushes back.
+            if (isOver || !ports.isCurrent(did)) return;
             if (tried.has(groupId)) continue;
             tried.add(groupId);
-            await register(did, groupId);
+            const { ok } = await register(did, groupId);
+            if (ok) bound.add(groupId);
           }
         }).catch(logFailure('[push] 隐私群绑定失败:'));
-      const bindAll = () => {
-        tried.clear();
+      const bindRest = () => {
+        tried = new Set(bound);
         void bindNew();
       };
-      const ends = [groups.subscribe(bindNew), ports.subscribeRegistration(bindAll)];
+      const bindAll = () => {
+        bound.clear();
+        bindRest();
+      };
+      const ends = [
+        groups.subscribe(bindNew),
+        ports.watchReturn(bindRest),
+        ports.subscribeRegistration(bindAll),
+      ];
       void bindNew();
       return () => {
         isOver = true;
@@ -134,9 +149,8 @@ export function createPrivacyPushBind({ gateway, groups, now, ...ports }: Privac
 
 const isSame = (
   held: PushBindState,
-  next: Pick<PushBindState, 'token' | 'keyId' | 'signPub'>,
-): boolean =>
-  held.token === next.token && held.keyId === next.keyId && held.signPub === next.signPub;
+  next: Pick<PushBindState, 'token' | 'keyId' | 'devTag'>,
+): boolean => held.token === next.token && held.keyId === next.keyId && held.devTag === next.devTag;
 
 const endsSoon = ({ notAfter }: PushBindState, at: number): boolean =>
   notAfter > 0 && notAfter - at < RENEW_BEFORE_MS;

@@ -1,6 +1,7 @@
 import { bytesToHex, hexToBytes } from '@noble/hashes/utils.js';
+import { nothingIfDamaged } from '@/lib/errors';
 import { createSharedRuns } from '@/lib/shared-runs';
-import { randomBytes } from '@/services/crypto/primitives';
+import { deriveKey, randomBytes } from '@/services/crypto/primitives';
 import { kvGet, kvSet } from '@/state/persist';
 
 const TAG_BYTES = 16;
@@ -10,37 +11,42 @@ interface DeviceTagPorts {
   kvSet(key: string, value: unknown): Promise<void>;
 }
 
-/** Where the tag for a group's address is kept, in hex. */
+/** Where the secret behind a group's tags is kept, by the group's address in hex. */
 export const DEVICE_TAG_PREFIX = 'push.devtag.v1.';
 
-/** By which a private group knows this phone, without learning whose it is: another in each group. */
+/**
+ * By which a private group knows a member's phone, without learning whose it is. Each member has
+ * another tag: two identities of one phone may meet in a group, where nobody is to see that.
+ */
 export function createDeviceTags(ports: DeviceTagPorts) {
-  const tags = createSharedRuns<Uint8Array>();
-  const known = new Map<string, Uint8Array>();
+  const running = createSharedRuns<Uint8Array>();
+  const secrets = new Map<string, Uint8Array>();
 
   async function readOrMake(address: string): Promise<Uint8Array> {
     const key = DEVICE_TAG_PREFIX + address;
     const stored = await ports.kvGet(key);
-    const isTag = typeof stored === 'string' && /^[0-9a-f]{32}$/i.test(stored);
-    const tag = isTag ? hexToBytes(stored) : randomBytes(TAG_BYTES);
-    if (!isTag) {
-      await ports.kvSet(key, bytesToHex(tag));
+    const isSecret = typeof stored === 'string' && /^[0-9a-f]{32}$/i.test(stored);
+    const secret = isSecret ? hexToBytes(stored) : randomBytes(TAG_BYTES);
+    if (!isSecret) {
+      await ports.kvSet(key, bytesToHex(secret));
       console.log(`[push] 为隐私群 ${address.slice(0, 8)}… 生成新的 dev_tag`);
     }
-    known.set(address, tag);
-    return tag;
+    secrets.set(address, secret);
+    return secret;
   }
 
   return {
-    /** Takes the group's address in hex. */
-    async devTagFor(groupAddress: string): Promise<Uint8Array> {
+    /** Takes the group's address in hex, and the key that the member signs with there. */
+    async devTagFor(groupAddress: string, signPub: Uint8Array): Promise<Uint8Array> {
       const address = groupAddress.toLowerCase();
-      return known.get(address) ?? tags.run(address, () => readOrMake(address));
+      const secret =
+        secrets.get(address) ?? (await running.run(address, () => readOrMake(address)));
+      return deriveKey(secret, { info: signPub, length: TAG_BYTES });
     },
   };
 }
 
 export const { devTagFor } = createDeviceTags({
-  kvGet: (key) => kvGet(key),
+  kvGet: (key) => kvGet(key).catch(nothingIfDamaged),
   kvSet: (key, value) => kvSet(key, value),
 });

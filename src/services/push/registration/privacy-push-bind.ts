@@ -1,7 +1,9 @@
 import { serverTimeNow } from '@/core/server-time';
 import { didHex } from '@/lib/did';
+import { nothingIfDamaged } from '@/lib/errors';
 import { deviceSessionForDid } from '@/services/e2ee/device-session';
 import { getGk } from '@/services/groups/privacy/privacy-gk';
+import { watchReturn } from '@/services/runtime/watch-return';
 import { swarmLookup } from '@/services/store/swarm-lookup';
 import { getConversations } from '@/state/chats';
 import { getMyGroup, subscribeMyGroups } from '@/state/groups';
@@ -20,6 +22,8 @@ export const { followPrivateGroups } = createPrivacyPushBind({
       ),
     subscribe: subscribeMyGroups,
   },
+  isCurrent: tokenRegistry.isCurrent,
+  watchReturn,
   subscribeRegistration: tokenRegistry.subscribeRegistration,
   getGk,
   devTagFor,
@@ -28,6 +32,6 @@ export const { followPrivateGroups } = createPrivacyPushBind({
   homeHintOf: async (did) => (await swarmLookup('receiver', didHex(did))).shard_id,
   deviceIdOf: async (did) => (await deviceSessionForDid(did))?.deviceId ?? null,
   now: serverTimeNow,
-  kvGet: (key) => kvGet(key),
+  kvGet: (key) => kvGet(key).catch(nothingIfDamaged),
   kvSet: (key, value) => kvSet(key, value),
 });

@@ -1,4 +1,5 @@
 import { serverTimeNow } from '@/core/server-time';
+import { nothingIfDamaged } from '@/lib/errors';
 import { hasPushService } from '@/platform/push/firebase-messaging';
 import { setPushAccountContext } from '@/platform/push/push-account-context';
 import { selectPushChannel } from '@/services/push/push-channels';
@@ -17,7 +18,7 @@ const lifecycle = createPushLifecycle({
     console.log(`[push] 已订阅 ${channel.id} 的 token 换发`);
     return channel.onTokenRefresh(listener);
   },
-  kvGet: (key) => kvGet(key),
+  kvGet: (key) => kvGet(key).catch(nothingIfDamaged),
   kvSet: (key, value) => kvSet(key, value),
   now: serverTimeNow,
 });

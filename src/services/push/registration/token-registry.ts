@@ -1,4 +1,5 @@
 import { serverTimeNow } from '@/core/server-time';
+import { nothingIfDamaged } from '@/lib/errors';
 import { deviceSessionForDid } from '@/services/e2ee/device-session';
 import { wantsCallKit } from '@/services/push/notify-rules';
 import { selectPushChannel } from '@/services/push/push-channels';
@@ -22,7 +23,7 @@ export const tokenRegistry = createTokenRegistry({
   gateway: { getPushKey, putPushToken },
   currentIdentity: identityContext.currentIdentity,
   now: serverTimeNow,
-  kvGet: (key) => kvGet(key),
+  kvGet: (key) => kvGet(key).catch(nothingIfDamaged),
   kvSet: (key, value) => kvSet(key, value),
   wantsCallKit: async (did) => wantsCallKit(await loadCachedNotifyPrefs(did)),
 });

@@ -110,7 +110,9 @@ export function createPrivacySenders({ account }: Pick<GroupFlowPorts, 'account'
       const exact = { key: current.key, epoch: current.keyEpoch, references };
       const address = bytesToHex(groupAddr(hexToBytes(groupId)));
       const text = '取 dev_tag 失败,本条回执不带 ack_device(该设备可能重复收到推送)';
-      const deviceTag = await devTagFor(address).catch(logFailure(`[relay-service] ${text}:`));
+      const deviceTag = await devTagFor(address, identity.sign.publicKey).catch(
+        logFailure(`[relay-service] ${text}:`),
+      );
       await publishPrivacyReadReceipt(sending, marks, exact, deviceTag);
     },
   };

@@ -1,0 +1,96 @@
+import { beforeEach, expect, test, vi } from 'vitest';
+import { createSnapshot } from '@/lib/snapshot';
+import { clearCallRefLinks, linkCallRef } from '@/services/call/signals/call-ref-links';
+import { incomingCallHints } from '@/services/call/signals/incoming-call-hints';
+import { createBannerCalls } from './banner-calls';
+import { createCallAnswers } from './call-answers';
+import { createCallBanners } from './call-banners';
+import type { CallNeighbours } from './call-neighbours';
+
+const ANN = `did:zq:${'a'.repeat(32)}`;
+const CALL = 'meeting of the call';
+
+beforeEach(() => {
+  vi.spyOn(console, 'log').mockReturnValue();
+  incomingCallHints.activateAccount(null);
+  incomingCallHints.activateAccount(ANN);
+  clearCallRefLinks();
+});
+
+/** Ann's phone lies on the table. */
+function setUp() {
+  const phase = createSnapshot('idle');
+  const appState = createSnapshot('background');
+  const shown = new Set<string>();
+  const everShown: string[] = [];
+  const nothing = async () => {};
+  const neighbours = {
+    appState: {
+      get current() {
+        return appState.get();
+      },
+      subscribe: appState.subscribe,
+    },
+    calls: {
+      currentCallState: () => ({
+        phase: phase.get(),
+        meetingId: phase.get() === 'idle' ? '' : CALL,
+        mediaType: 'audio',
+      }),
+      subscribeCallState: phase.subscribe,
+      // It takes a moment, in which the phone may ask for the microphone.
+      callActions: { accept: () => setTimeout(phase.set, 10, 'connecting') },
+    },
+    invites: { subscribePendingInvite: () => () => {} },
+    meetings: { meetingRingingNow: () => false, meetingInviteForAction: () => null },
+    callers: { incomingCallerIdentity: () => null },
+    foreground: { begin: nothing, end: nothing, stopRing: nothing },
+    choices: { wants: async () => true, labelFor: async () => ({ title: 'Ben', body: '' }) },
+    presenter: {
+      async presentCall(id: string) {
+        shown.add(id);
+        everShown.push(id);
+      },
+      dismiss: async (id: string) => void shown.delete(id),
+    },
+    bannerCalls: createBannerCalls({ incomingCallerIdentity: () => null }),
+    callView: () => ({ calls: [], live: null }),
+  } as unknown as CallNeighbours;
+  const answers = createCallAnswers(neighbours);
+  createCallBanners(neighbours, answers, { awaitedRefs: () => [] }).bindCallBannerFallback();
+  return { answers, shown, everShown, setPhase: phase.set, setAppState: appState.set };
+}
+
+test('a call that rings is shown until its screen is, or it is over', async () => {
+  const { shown, setPhase, setAppState } = setUp();
+  setPhase('ringing');
+  await vi.waitFor(() => expect([...shown]).toEqual([CALL]));
+  setAppState('active');
+  await vi.waitFor(() => expect(shown.size).toBe(0));
+  setAppState('background');
+  await vi.waitFor(() => expect(shown.size).toBe(1));
+  setPhase('idle');
+  await vi.waitFor(() => expect(shown.size).toBe(0));
+});
+
+test.each(['a push', 'the relay'])(
+  'what is accepted on the notification that %s brought never shows again',
+  async (road) => {
+    const { answers, shown, everShown, setPhase } = setUp();
+    const id = road === 'a push' ? 'push' : CALL;
+    if (road === 'a push') {
+      const at = Date.now();
+      const push = { ref: id, accountDid: ANN, receivedAt: at, eventAt: at };
+      incomingCallHints.offer({ ...push, media: 'audio', source: 'test' });
+      incomingCallHints.markPresented(id);
+      linkCallRef(id, CALL);
+    }
+    setPhase('ringing');
+    await vi.waitFor(() => expect([...shown]).toEqual([id]));
+    const before = everShown.length;
+    await answers.handleCallNotificationAction('accept', id);
+    await vi.waitFor(() => expect(shown.size).toBe(0));
+    await new Promise((resolve) => setTimeout(resolve, 20));
+    expect(everShown).toHaveLength(before);
+  },
+);
