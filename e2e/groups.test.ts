@@ -33,6 +33,7 @@ test('a group is made, found by its code, and talks', async ({ openPhone, startP
   await ann.write('搜索 DID / 用户名', 'benja');
   await ann.press('@benjamin');
   await ann.press('完成');
+  await ann.see('发消息');
   await ann.page.goto('/');
   await ann.press('新建聊天');
   await ann.press('新建群组');

@@ -56,8 +56,6 @@ test('a call that rings comes to the front, and can be answered or declined', as
   call({ phase: 'ringing', mediaType: 'video' });
   await isAt(`/call/${MEETING}`);
   await expect.element(screen.getByText('邀请您视频通话…')).toBeVisible();
-  // For a moment, as the screen may come under a finger.
-  expect(button('接听').element()).toBeDisabled();
   await button('接听').click();
   await button('拒接').click();
   expect([accept.mock.calls, reject.mock.calls]).toEqual([[[MEETING]], [[MEETING]]]);

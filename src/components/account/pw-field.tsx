@@ -5,8 +5,10 @@ import { AppTextInput } from '@/components/ui/app-text';
 import { useT } from '@/i18n/i18n';
 import { C, FontFamily, R, S, T } from '@/theme/tokens';
 
-interface Props
-  extends Pick<TextInputProps, 'autoComplete' | 'autoFocus' | 'editable' | 'onSubmitEditing'> {
+type PassedOn =
+  'autoComplete' | 'autoFocus' | 'blurOnSubmit' | 'editable' | 'onSubmitEditing' | 'returnKeyType';
+
+interface Props extends Pick<TextInputProps, PassedOn> {
   ref?: Ref<TextInput>;
   value: string;
   onChange: (text: string) => void;

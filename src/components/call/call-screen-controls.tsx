@@ -59,7 +59,7 @@ export function CallScreenControls({ mode, meetingId, connected, hasOutcome }: P
  * the call rings: then the screen has come by itself, perhaps under a finger that was typing.
  */
 function useIsNew(mode: CallControlsMode): boolean {
-  const [settled, setSettled] = useState(mode === 'choice' ? 'none' : mode);
+  const [settled, setSettled] = useState<CallControlsMode>(mode === 'choice' ? 'none' : mode);
   useEffect(() => {
     const timer = setTimeout(() => setSettled(mode), SETTLE_MS);
     return () => clearTimeout(timer);

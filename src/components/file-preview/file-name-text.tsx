@@ -15,18 +15,12 @@ export function FileNameText({ name, style, centered = false }: Props) {
   return (
     <View accessible aria-label={label} style={[styles.row, centered && styles.centered]}>
       {stem !== '' && (
-        <AppText
-          raw
-          aria-hidden
-          ellipsizeMode="middle"
-          numberOfLines={1}
-          style={[style, styles.stem]}
-        >
+        <AppText raw ellipsizeMode="middle" numberOfLines={1} style={[style, styles.stem]}>
           {stem}
         </AppText>
       )}
       {extension !== '' && (
-        <View aria-hidden style={styles.ending}>
+        <View style={styles.ending}>
           {qualifier !== '' && (
             <AppText raw ellipsizeMode="head" numberOfLines={1} style={[style, styles.qualifier]}>
               {qualifier}

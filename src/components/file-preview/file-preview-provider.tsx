@@ -33,13 +33,11 @@ interface OpenRequest extends FilePreviewRequest {
 
 type OpenFile = (request: FilePreviewRequest) => void;
 
-const OpenFileContext = createContext<OpenFile | null>(null);
+const OpenFileContext = createContext<OpenFile>(() => {
+  throw new Error('FilePreviewProvider is required to open a file');
+});
 
-export function useOpenFilePreview(): OpenFile {
-  const open = useContext(OpenFileContext);
-  if (!open) throw new Error('FilePreviewProvider is required to open a file');
-  return open;
-}
+export const useOpenFilePreview = (): OpenFile => useContext(OpenFileContext);
 
 // Nobody needs the preview before the first file is opened.
 const ActiveFilePreview = lazy(async () => ({

@@ -59,6 +59,18 @@ test('only a failed message is sent again by a tap', async () => {
   expect(onResend).toHaveBeenCalledOnce();
 });
 
+test('a translated text that could not be sent says so', async () => {
+  const translation = {
+    top: '你好',
+    bottom: 'Hallo',
+    divider: true,
+    from: '中文',
+    status: '',
+  } as const;
+  const { screen } = await show({ fromMe: true, status: 'failed' }, { translation });
+  await expect.element(screen.getByText('发送失败')).toBeVisible();
+});
+
 test('a long press opens the menu, also on a quote, and so do a right click and Enter', async () => {
   const text = frameReply('好', { id: 'a:0', sender: 'Ann', digest: '吗' });
   const onQuotePress = vi.fn();

@@ -2,10 +2,6 @@ import { expect, test, vi } from 'vitest';
 import { render } from 'vitest-browser-react';
 import { MessageBubble } from './message-bubble';
 
-vi.mock('@/components/file-preview/file-preview-provider', () => ({
-  useOpenFilePreview: () => vi.fn(),
-}));
-
 const ref = { ck: 'AAAA', nonce: 'AAAA', sha256: '../../evil', size: 5 };
 const image = { ref, mediaType: 'image', mime: 'image/png' };
 

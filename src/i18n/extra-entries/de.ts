@@ -21,7 +21,7 @@ export default {
   '添加 {name}为联系人': '{name} zu deinen Kontakten hinzufügen',
   '1 名成员': '1 Mitglied',
   '1 人参与 / {mm}:{ss}': '1 Person / {mm}:{ss}',
-  '{hostName} 发起 · 时长 {dur} · 1 人参与': 'Gestartet von {hostName} · {dur} · 1 Person',
+  '{hostName} 发起 · 时长 {dur} · 1 人参与': 'Host: {hostName} · {dur} · 1 Person',
   联系人都已在群里: 'Alle deine Kontakte sind schon in der Gruppe',
   '{name} 邀请你加入视频会议': '{name} lädt dich zu einem Video-Meeting ein',
   '{name} 邀请你加入语音会议': '{name} lädt dich zu einem Sprach-Meeting ein',
@@ -86,4 +86,6 @@ export default {
   '关闭那个标签页后，这里会自动继续': 'Schließe den anderen Tab, dann geht es hier weiter',
   切换画面: 'Bilder tauschen',
   缩小显示: 'Verkleinern',
+  页面不存在: 'Seite nicht gefunden',
+  返回首页: 'Zu den Chats',
 } satisfies Catalog;

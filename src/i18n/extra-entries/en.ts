@@ -80,4 +80,6 @@ export default {
   '关闭那个标签页后，这里会自动继续': 'Close that tab, and it goes on here',
   切换画面: 'Swap pictures',
   缩小显示: 'Zoom out',
+  页面不存在: 'Page not found',
+  返回首页: 'Back to chats',
 } satisfies Catalog;

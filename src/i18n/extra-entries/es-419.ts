@@ -84,4 +84,6 @@ export default {
   '关闭那个标签页后，这里会自动继续': 'Cierra esa pestaña y podrás continuar aquí',
   切换画面: 'Intercambiar imágenes',
   缩小显示: 'Alejar',
+  页面不存在: 'Página no encontrada',
+  返回首页: 'Volver a los chats',
 } satisfies Catalog;

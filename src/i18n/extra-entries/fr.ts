@@ -82,4 +82,6 @@ export default {
   '关闭那个标签页后，这里会自动继续': 'Fermez cet onglet pour continuer ici',
   切换画面: 'Échanger les images',
   缩小显示: 'Réduire',
+  页面不存在: 'Page introuvable',
+  返回首页: 'Retour aux discussions',
 } satisfies Catalog;

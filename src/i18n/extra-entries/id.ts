@@ -80,4 +80,6 @@ export default {
   '关闭那个标签页后，这里会自动继续': 'Tutup tab itu, dan aplikasi berlanjut di sini',
   切换画面: 'Tukar tampilan',
   缩小显示: 'Perkecil',
+  页面不存在: 'Halaman tidak ditemukan',
+  返回首页: 'Kembali ke obrolan',
 } satisfies Catalog;

@@ -82,4 +82,6 @@ export default {
   '关闭那个标签页后，这里会自动继续': 'Chiudi quella scheda per continuare qui',
   切换画面: 'Scambia le immagini',
   缩小显示: 'Riduci',
+  页面不存在: 'Pagina non trovata',
+  返回首页: 'Torna alle chat',
 } satisfies Catalog;

@@ -81,4 +81,6 @@ export default {
   '关闭那个标签页后，这里会自动继续': 'Tutup tab itu, dan apl diteruskan di sini',
   切换画面: 'Tukar paparan',
   缩小显示: 'Kecilkan',
+  页面不存在: 'Halaman tidak ditemui',
+  返回首页: 'Kembali ke sembang',
 } satisfies Catalog;

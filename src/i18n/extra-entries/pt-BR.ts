@@ -83,4 +83,6 @@ export default {
   '关闭那个标签页后，这里会自动继续': 'Feche a outra aba para continuar aqui',
   切换画面: 'Trocar as imagens',
   缩小显示: 'Reduzir',
+  页面不存在: 'Página não encontrada',
+  返回首页: 'Voltar às conversas',
 } satisfies Catalog;

@@ -79,4 +79,6 @@ export default {
   '关闭那个标签页后，这里会自动继续': 'O sekmeyi kapatın, burada kendiliğinden devam eder',
   切换画面: 'Görüntüleri değiştir',
   缩小显示: 'Uzaklaştır',
+  页面不存在: 'Sayfa bulunamadı',
+  返回首页: 'Sohbetlere dön',
 } satisfies Catalog;

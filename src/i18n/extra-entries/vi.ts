@@ -80,4 +80,6 @@ export default {
   '关闭那个标签页后，这里会自动继续': 'Đóng thẻ đó lại, ứng dụng sẽ tự tiếp tục tại đây',
   切换画面: 'Đổi khung hình',
   缩小显示: 'Thu nhỏ',
+  页面不存在: 'Không tìm thấy trang',
+  返回首页: 'Về trang trò chuyện',
 } satisfies Catalog;

@@ -12,6 +12,8 @@ export const viewableAddress: typeof Phones.viewableAddress = (uri) => {
   const known = kept.get(uri);
   if (known?.modifiedAt === file.modifiedAt) return known.address;
 
+  // An address holds the bytes of a file that is deleted meanwhile.
+  for (const other of [...kept.keys()]) if (!fileSystem.info(other)) forget(other);
   const address = URL.createObjectURL(fileBlob(uri));
   if (known) forget(uri);
   kept.set(uri, { address, modifiedAt: file.modifiedAt });

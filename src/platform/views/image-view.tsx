@@ -7,6 +7,8 @@ export interface ImageViewProps {
   uri: string;
   /** Default "cover". */
   fit?: 'cover' | 'contain';
+  /** The file goes with its view, and no copy may stay on the device. */
+  isFleeting?: boolean;
   style?: StyleProp<ImageStyle>;
   /** The picture's own size in pixels. */
   onLoad?: (size: { width: number; height: number }) => void;
@@ -16,10 +18,11 @@ export interface ImageViewProps {
 }
 
 /** Keeps pictures in memory and on disk. Also shows the browser's files, which its `img` can't. */
-export function ImageView({ uri, fit = 'cover', style, onLoad, ...events }: ImageViewProps) {
+export function ImageView(props: ImageViewProps) {
+  const { uri, fit = 'cover', isFleeting = false, style, onLoad, ...events } = props;
   return (
     <Image
-      cachePolicy="memory-disk"
+      cachePolicy={isFleeting ? 'memory' : 'memory-disk'}
       contentFit={fit}
       onLoad={({ source: { width, height } }) => onLoad?.({ width, height })}
       accessibilityLabel=""

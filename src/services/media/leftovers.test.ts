@@ -1,17 +1,20 @@
+import { utimesSync } from 'node:fs';
 import { expect, test } from 'vitest';
 import { fileSystem } from '@/platform/storage/file-system';
 import { removeLeftovers } from './leftovers';
 
-test('half a copy goes with its album, and what is whole stays', () => {
+test('half a copy goes with its album, what was shared goes in time, and the rest stays', () => {
   const { cacheFolder, documentFolder } = fileSystem;
   const owner = encodeURIComponent('did:zq:1');
   const whole = [
     `${cacheFolder}avatar-1`,
+    `${cacheFolder}file-shares-v1/1/new/Plan.pdf`,
     `${documentFolder}pending-media/${owner}/m1/0.mp4`,
     `${documentFolder}pending-video/${owner}/m2.mp4`,
   ];
   const left = [
     `${cacheFolder}mup-1-0.bin`,
+    `${cacheFolder}file-shares-v1/1/old/Plan.pdf`,
     `${cacheFolder}mvideo-1-0.bin`,
     `${documentFolder}pending-media/${owner}/m3/0.jpg`,
     `${documentFolder}pending-media/${owner}/m3/1.mp4.7.partial`,
@@ -21,6 +24,7 @@ test('half a copy goes with its album, and what is whole stays', () => {
     fileSystem.makeFolder(uri.slice(0, uri.lastIndexOf('/') + 1));
     fileSystem.write(uri, new Uint8Array(1));
   }
+  utimesSync(new URL(`${cacheFolder}file-shares-v1/1/old/`), 0, 0);
   removeLeftovers();
   expect([...whole, ...left].filter((uri) => fileSystem.info(uri))).toEqual(whole);
 });

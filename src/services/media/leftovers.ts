@@ -1,10 +1,14 @@
 import { logFailure } from '@/lib/errors';
 import { fileSystem } from '@/platform/storage/file-system';
 import { OWN_COPY_FOLDERS } from './local-video';
+import { cachedCopy } from './media-folders';
 import { UNFINISHED } from './place-file';
 
 /** Sealed bytes on their way to the media store. */
 const TEMPORARY = /^(mup|mvideo)-/;
+
+/** An app with which a file was shared may read it a while later. */
+const SHARED_FOR_MS = 24 * 60 * 60 * 1000;
 
 let isDone = false;
 
@@ -19,6 +23,12 @@ export function removeLeftovers(): void {
     const { cacheFolder, documentFolder } = fileSystem;
     for (const name of namesIn(cacheFolder)) {
       if (TEMPORARY.test(name)) fileSystem.remove(cacheFolder + name);
+    }
+    for (const owner of foldersIn(cachedCopy('file-shares-v1', ''))) {
+      for (const copy of foldersIn(owner)) {
+        const { modifiedAt = 0 } = fileSystem.info(copy) ?? {};
+        if (modifiedAt < Date.now() - SHARED_FOR_MS) fileSystem.remove(copy);
+      }
     }
     // No message knows of a copy that wasn't finished, nor of the others of its album.
     for (const owner of foldersIn(documentFolder + OWN_COPY_FOLDERS.video)) {

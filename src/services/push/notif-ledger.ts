@@ -11,7 +11,7 @@ const LEDGER_MAX = 200;
 interface NotifiedRecord {
   /** Of the notification: a message's, or what the chats gave with the record of a call. */
   ref: string;
-  /** Of the conversation, once it is known. */
+  /** Of the conversation, from when it is known until it is opened. */
   sessionId?: string;
   /** Server time. */
   at: number;
@@ -72,14 +72,22 @@ export function createNotifLedger({ presenter, now, ...kv }: LedgerPorts) {
         );
       }),
 
-    async clearSessionNotifications(sessionId: string): Promise<void> {
-      const records = await inTurn(readLedger);
-      const own = records.filter((record) => record.sessionId === sessionId);
-      for (const { ref } of own) {
-        await presenter.dismiss(ref).catch(logFailure('[push] 撤回通知失败:'));
-      }
-      if (own.length > 0) console.log(`[push] 进入会话，清除 ${own.length} 条通知`);
-    },
+    clearSessionNotifications: (sessionId: string): Promise<void> =>
+      inTurn(async () => {
+        const records = await readLedger();
+        const own = records.filter((record) => record.sessionId === sessionId);
+        if (own.length === 0) return;
+        for (const { ref } of own) {
+          await presenter.dismiss(ref).catch(logFailure('[push] 撤回通知失败:'));
+        }
+        // The next time there is nothing to take away.
+        await write(
+          records.map((record) =>
+            own.includes(record) ? { ref: record.ref, at: record.at } : record,
+          ),
+        );
+        console.log(`[push] 进入会话，清除 ${own.length} 条通知`);
+      }),
 
     syncBadge,
 

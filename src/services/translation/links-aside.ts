@@ -1,8 +1,8 @@
 /** Chinese and Japanese follow a link without a blank. */
-const DENSE = String.raw`\p{sc=Han}\p{sc=Hiragana}\p{sc=Katakana}`;
+const ADJOINING = String.raw`\p{sc=Han}\p{sc=Hiragana}\p{sc=Katakana}ー`;
 const INSIDE = String.raw`[^\s<>"\u3000-\u303F\uFF00-\uFFEF]`;
 /** Of any kind: some open a group, or somebody's files. */
-const LINK = String.raw`[a-z][a-z\d+.-]{0,30}://${INSIDE}*(?:/[${DENSE}]+|(?![${DENSE}])${INSIDE})`;
+const LINK = String.raw`[a-z][a-z\d+.-]{0,30}://${INSIDE}*(?:/[${ADJOINING}]+|(?![${ADJOINING}])${INSIDE})`;
 const MARK = /\{\s*(\d+)\s*\}/g;
 
 /**

@@ -104,7 +104,7 @@ test('links stay here, and come back into the translation', async () => {
 
 test.each([
   ['https://a.example/b我觉得很好', '{1}我觉得很好'],
-  ['https://a.example/bを見て', '{1}を見て'],
+  ['https://a.example/bデータを見て', '{1}データを見て'],
   ['https://a.example/北京/c?q=水&key=1 很好', '{1} 很好'],
 ])('of %s a server gets %s', (text, sent) => {
   const { text: marked, putBack } = setLinksAside(text);

@@ -1,4 +1,5 @@
 import { documentBytes } from './page';
+import { limitUnpackedSize } from './unpacked-size';
 
 declare global {
   /** Comes with the page of an older file. */
@@ -10,6 +11,7 @@ declare global {
 /** The document in today's format. */
 export async function officeDocument(): Promise<Uint8Array<ArrayBuffer>> {
   const bytes = documentBytes();
+  await limitUnpackedSize(bytes);
   return globalThis.LegacyConverter?.convertLegacyToOoxml(bytes) ?? bytes;
 }
 

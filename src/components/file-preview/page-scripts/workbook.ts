@@ -4,6 +4,7 @@ import { type ParsingOptions, read, set_cptable, utils, type WorkSheet } from '@
 import * as codePages from '@e965/xlsx/dist/cpexcel.full.mjs';
 import { addStyles, documentBytes, onDispose, post, root } from './page';
 import { searchAgain } from './search';
+import { limitUnpackedSize } from './unpacked-size';
 
 const BATCH_ROWS = 100;
 const BATCH_CELLS = 1200;
@@ -21,10 +22,12 @@ let isDisposed = false;
 /** Of the newest worksheet; a build that finds another number stops. */
 let generation = 0;
 
-function show(): void {
+async function show(): Promise<void> {
+  const bytes = documentBytes();
+  await limitUnpackedSize(bytes);
   // Workbooks older than Excel 97 hold their texts in a code page.
   set_cptable(codePages);
-  const book = read(documentBytes(), READING);
+  const book = read(bytes, READING);
   const tabs = document.createElement('nav');
   root.before(tabs);
 
@@ -123,8 +126,4 @@ addStyles(`
 onDispose(() => {
   isDisposed = true;
 });
-try {
-  show();
-} catch {
-  reportPreviewError();
-}
+show().catch(reportPreviewError);

@@ -53,11 +53,13 @@ export function PasswordCard({ input, prompt, closing, onSubmit, onEdit, onCance
           <PwField
             ref={input}
             autoComplete="off"
+            blurOnSubmit={false}
             editable={!isHeld}
             invalid={error}
             onChange={edit}
             onSubmitEditing={() => canSubmit && onSubmit(password)}
             placeholder="密码"
+            returnKeyType="done"
             value={password}
           />
         </View>

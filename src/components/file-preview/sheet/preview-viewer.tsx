@@ -38,6 +38,7 @@ export function PreviewViewer({ kind, size, usesWebPdf, ...file }: Props) {
         <ImageView
           uri={file.uri}
           fit="contain"
+          isFleeting
           onError={() => file.onError('Image decoding failed')}
           style={styles.fill}
         />

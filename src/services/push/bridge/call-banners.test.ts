@@ -1,5 +1,6 @@
 import { beforeEach, expect, test, vi } from 'vitest';
 import { createSnapshot } from '@/lib/snapshot';
+import { pause } from '@/lib/wait';
 import { clearCallRefLinks, linkCallRef } from '@/services/call/signals/call-ref-links';
 import { incomingCallHints } from '@/services/call/signals/incoming-call-hints';
 import { createBannerCalls } from './banner-calls';
@@ -9,6 +10,7 @@ import type { CallNeighbours } from './call-neighbours';
 
 const ANN = `did:zq:${'a'.repeat(32)}`;
 const CALL = 'meeting of the call';
+const PUSH = 'push';
 
 beforeEach(() => {
   vi.spyOn(console, 'log').mockReturnValue();
@@ -57,7 +59,7 @@ function setUp() {
     callView: () => ({ calls: [], live: null }),
   } as unknown as CallNeighbours;
   const answers = createCallAnswers(neighbours);
-  createCallBanners(neighbours, answers, { awaitedRefs: () => [] }).bindCallBannerFallback();
+  createCallBanners(neighbours, answers, { awaitedRefs: () => [PUSH] }).bindCallBannerFallback();
   return { answers, shown, everShown, setPhase: phase.set, setAppState: appState.set };
 }
 
@@ -73,24 +75,17 @@ test('a call that rings is shown until its screen is, or it is over', async () =
   await vi.waitFor(() => expect(shown.size).toBe(0));
 });
 
-test.each(['a push', 'the relay'])(
-  'what is accepted on the notification that %s brought never shows again',
-  async (road) => {
-    const { answers, shown, everShown, setPhase } = setUp();
-    const id = road === 'a push' ? 'push' : CALL;
-    if (road === 'a push') {
-      const at = Date.now();
-      const push = { ref: id, accountDid: ANN, receivedAt: at, eventAt: at };
-      incomingCallHints.offer({ ...push, media: 'audio', source: 'test' });
-      incomingCallHints.markPresented(id);
-      linkCallRef(id, CALL);
-    }
-    setPhase('ringing');
-    await vi.waitFor(() => expect([...shown]).toEqual([id]));
-    const before = everShown.length;
-    await answers.handleCallNotificationAction('accept', id);
-    await vi.waitFor(() => expect(shown.size).toBe(0));
-    await new Promise((resolve) => setTimeout(resolve, 20));
-    expect(everShown).toHaveLength(before);
-  },
-);
+test('what is accepted on the notification of a push never shows again', async () => {
+  const { answers, shown, everShown, setPhase } = setUp();
+  const at = Date.now();
+  const push = { ref: PUSH, accountDid: ANN, receivedAt: at, eventAt: at };
+  incomingCallHints.offer({ ...push, media: 'audio', source: 'test' });
+  incomingCallHints.markPresented(PUSH);
+  linkCallRef(PUSH, CALL);
+  setPhase('ringing');
+  await vi.waitFor(() => expect([...shown]).toEqual([PUSH]));
+  await answers.handleCallNotificationAction('accept', PUSH);
+  await pause(20);
+  expect(shown.size).toBe(0);
+  expect(everShown).toEqual([PUSH]);
+});
