@@ -107,7 +107,9 @@ async function openApp() {
     ({ url = '' }, response) => {
       if (url !== '/' && url !== '/favicon.ico') requests.push(url);
       response.setHeader('Content-Type', 'text/html');
-      response.end(`<!doctype html>${policy}<main style="height: 90vh"></main><script>${outputFiles[0]?.text}</script>`);
+      response.end(
+        `<!doctype html>${policy}<main style="height: 90vh"></main><script>${outputFiles[0]?.text}</script>`,
+      );
     },
     0,
     ({ url = '' }, stream) => {
@@ -180,11 +182,10 @@ test('markup that a library makes of names runs nothing', async () => {
   );
   await expect.poll(() => said).toContain('{"type":"ready"}');
   const chart = app.page.frameLocator('iframe').locator('canvas').last();
-  await app.page.screenshot({ path: '/tmp/readdocs/chart.png' });
-  const box = await chart.boundingBox();
-  for (let x = 0; x < 1; x += 0.05) for (let y = 0; y < 1; y += 0.05) if (box) await app.page.mouse.move(box.x + box.width * x, box.y + box.height * y);
-  await app.page.screenshot({ path: '/tmp/readdocs/chart2.png' });
-  await new Promise((r) => setTimeout(r, 500));
+  const { x = 0, y = 0, width = 0, height = 0 } = (await chart.boundingBox()) ?? {};
+  await app.page.mouse.move(x + 0.7 * width, y + 0.28 * height, { steps: 5 });
+  // What the markup would say comes before the answer to this.
+  await chart.evaluate(() => new Promise(requestAnimationFrame));
   expect(said).toEqual(['{"type":"boot"}', '{"type":"ready"}']);
   await app.close();
 });

@@ -21,7 +21,7 @@ export default {
   '添加 {name}为联系人': 'Añadir a {name} a tus contactos',
   '1 名成员': '1 miembro',
   '1 人参与 / {mm}:{ss}': '1 participante / {mm}:{ss}',
-  '{hostName} 发起 · 时长 {dur} · 1 人参与': 'Iniciada por {hostName} · {dur} · 1 participante',
+  '{hostName} 发起 · 时长 {dur} · 1 人参与': 'Anfitrión: {hostName} · {dur} · 1 participante',
   联系人都已在群里: 'Todos tus contactos ya están en el grupo',
   '{name} 邀请你加入视频会议': '{name} te invita a una reunión por video',
   '{name} 邀请你加入语音会议': '{name} te invita a una reunión de voz',

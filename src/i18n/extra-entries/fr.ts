@@ -21,7 +21,7 @@ export default {
   '添加 {name}为联系人': 'Ajouter {name} à vos contacts',
   '1 名成员': '1 membre',
   '1 人参与 / {mm}:{ss}': '1 participant / {mm}:{ss}',
-  '{hostName} 发起 · 时长 {dur} · 1 人参与': 'Lancée par {hostName} · {dur} · 1 participant',
+  '{hostName} 发起 · 时长 {dur} · 1 人参与': 'Hôte : {hostName} · {dur} · 1 participant',
   联系人都已在群里: 'Tous vos contacts sont déjà dans le groupe',
   '{name} 邀请你加入视频会议': '{name} vous invite à une réunion vidéo',
   '{name} 邀请你加入语音会议': '{name} vous invite à une réunion vocale',
@@ -79,7 +79,7 @@ export default {
   '点按地址栏旁的图标，在网站权限中选择允许，然后回到这里。':
     "Appuyez sur l'icône à côté de l'adresse, autorisez l'accès pour ce site, puis revenez ici.",
   应用已在另一个标签页中打开: "L'app est ouverte dans un autre onglet",
-  '关闭那个标签页后，这里会自动继续': 'Fermez cet onglet pour continuer ici',
+  '关闭那个标签页后，这里会自动继续': "Fermez l'autre onglet pour continuer ici",
   切换画面: 'Échanger les images',
   缩小显示: 'Réduire',
   页面不存在: 'Page introuvable',

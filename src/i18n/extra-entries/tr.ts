@@ -2,7 +2,7 @@ import type { Catalog } from '../create-i18n';
 
 /** Texts that came after the catalogs were closed. */
 export default {
-  owner: 'Grup sahibi',
+  owner: 'Sahibi',
   键盘: 'Klavye',
   附件: 'Ekle',
   表情: 'Emoji',
@@ -18,7 +18,7 @@ export default {
   '一条消息的修改未能送达，已恢复原文':
     'Bir mesajdaki düzenlemeniz gönderilemedi, mesaj eski hâline döndü',
   '一个表情回应未能送达，已撤回': 'Bir tepkiniz gönderilemedi ve kaldırıldı',
-  '添加 {name}为联系人': '{name} kişisini kişilere ekle',
+  '添加 {name}为联系人': '{name} kişisini listenize ekleyin',
   '1 名成员': '1 üye',
   '1 人参与 / {mm}:{ss}': '1 katılımcı / {mm}:{ss}',
   '{hostName} 发起 · 时长 {dur} · 1 人参与': '{hostName} başlattı · {dur} · 1 katılımcı',

@@ -1,4 +1,10 @@
-import { configure, Uint8ArrayReader, Uint8ArrayWriter, ZipWriter } from '@zip.js/zip.js';
+import {
+  configure,
+  Uint8ArrayReader,
+  Uint8ArrayWriter,
+  ZipWriter,
+  type ZipWriterConstructorOptions,
+} from '@zip.js/zip.js';
 import { expect, test } from 'vitest';
 import { fileSystem as files } from './file-system';
 import { decodeGbk } from './gbk';
@@ -22,7 +28,7 @@ function saved(bytes: Uint8Array): string {
 
 async function packed(
   entries: Record<string, string>,
-  options: { password?: string; zipCrypto?: boolean } = {},
+  options: ZipWriterConstructorOptions = {},
 ): Promise<Uint8Array> {
   configure({ useWebWorkers: false });
   const zip = new ZipWriter(new Uint8ArrayWriter(), options);
@@ -87,6 +93,34 @@ test('gives up an entry that holds more than it says, or is damaged', async () =
   }
   for (const broken of [bytes.slice(0, -30), text('no archive'), new Uint8Array()])
     await expect(zip.listContents(saved(broken))).rejects.toEqual(coded('ERR_CORRUPT_ARCHIVE'));
+
+  const silent = bytes.slice();
+  new DataView(silent.buffer).setUint32(directory + 24, 0, true);
+  const folder = newFolder();
+  await zip.unzipLimited(saved(silent), folder, 'a', LIMIT);
+  expect(files.info(`${folder}a`)?.size).toBe(0);
+});
+
+test('does not look for years for what lies behind the end', async () => {
+  const zip = await loadZipModule();
+  const bytes = await packed({ a: 'x' }, { zip64: true, level: 0 });
+  const directory = String.fromCharCode(...bytes).indexOf('PK\x01\x02');
+  const PACKED_SIZE = 46 + 'a'.length + 12;
+  const view = new DataView(bytes.buffer, bytes.byteOffset + directory);
+  view.setBigUint64(PACKED_SIZE, 2n ** 50n, true);
+  view.setBigUint64(PACKED_SIZE - 8, 999n, true);
+  const unpacking = zip.unzipLimited(saved(bytes), newFolder(), 'a', LIMIT);
+  await expect(unpacking).rejects.toEqual(coded('ERR_CORRUPT_ARCHIVE'));
+});
+
+test('blames no password for what it cannot unpack', async () => {
+  const zip = await loadZipModule();
+  const bytes = await packed({ a: 'secret '.repeat(99) }, { password: 'right', zipCrypto: true });
+  const view = new DataView(bytes.buffer, bytes.byteOffset);
+  const BZIP2 = 12;
+  view.setUint16(view.getUint32(bytes.length - 6, true) + 10, BZIP2, true);
+  const test = zip.verifyPasswordLimited(saved(bytes), 'right', LIMIT);
+  await expect(test).rejects.toEqual(coded('ERR_CORRUPT_ARCHIVE'));
 });
 
 test('stops when asked to', async () => {

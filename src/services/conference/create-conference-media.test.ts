@@ -91,6 +91,18 @@ test('a lost link shows until it is back', async () => {
   expect(memberOf(HOST)).toMatchObject({ weak: false, mediaLost: false, reconnecting: true });
 });
 
+test('a picture stays while its link is down, and goes if the camera is off after that', async () => {
+  const { conference, memberOf, enter, say } = setUp();
+  await conference.connectConference(MEETING);
+  enter({ did: HOST, videoEnabled: true });
+  say([{ did: SELF }, { did: HOST, connected: false }]);
+  enter({ did: HOST });
+  expect(memberOf(HOST)).toMatchObject({ reconnecting: true, videoOn: true });
+  say([{ did: SELF }, { did: HOST }]);
+  vi.runOnlyPendingTimers();
+  expect(memberOf(HOST)).toMatchObject({ reconnecting: false, videoOn: false });
+});
+
 test('whom the user has silenced stays silent after coming back into the room', async () => {
   const { conference, store, enter, received } = setUp();
   await conference.connectConference(MEETING);

@@ -23,6 +23,9 @@ import type { ConferenceView } from './video-subscription-plan';
 /** Stands for a host whom nobody knows: this user isn't it. */
 const UNKNOWN_HOST = '-';
 
+/** Whoever comes back into the room turns their camera on again within this time, or not at all. */
+const CAMERA_BACK_MS = 3000;
+
 export type ConferenceConnectResult = 'ok' | 'failed' | 'room-full';
 /** Denied: the system forbids the device, and only its settings help. */
 export type ConferenceDeviceResult = { ok: true } | { ok: false; denied: boolean };
@@ -122,6 +125,26 @@ export function createConferenceMedia(ports: ConferenceMediaPorts) {
     );
   }
 
+  /** Tells, a moment later, that somebody's link is back. */
+  function watchLinks(onBack: () => void): () => void {
+    const interrupted = () =>
+      store.conferenceState().members.flatMap(({ did, reconnecting }) => (reconnecting ? did : []));
+    let before = interrupted();
+    let timer: ReturnType<typeof setTimeout> | undefined;
+    const stop = store.subscribeConference(() => {
+      const now = interrupted();
+      if (before.some((did) => !now.includes(did))) {
+        clearTimeout(timer);
+        timer = setTimeout(onBack, CAMERA_BACK_MS);
+      }
+      before = now;
+    });
+    return () => {
+      stop();
+      clearTimeout(timer);
+    };
+  }
+
   /** Brings the room's state into the store, now and with each change. */
   function follow(meetingId: string, runtime: ConferenceRuntime): void {
     const { session } = runtime;
@@ -143,6 +166,8 @@ export function createConferenceMedia(ports: ConferenceMediaPorts) {
         if (isCurrent(meetingId)) applyState(media.connectionStateSnapshot());
       }),
       media.onParticipantChange(applyParticipants),
+      // Until then their picture stayed, whatever the room said.
+      watchLinks(applyParticipants),
       media.onActiveSpeakers((identities) => {
         store.setSpeaking(identities.map(didOfIdentity));
         subscriptions.updateVideo();

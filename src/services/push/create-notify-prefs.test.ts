@@ -110,7 +110,7 @@ test('a device without the key changes what the store can read, and owes the res
   expect(account.blob).toMatchObject({ notify: { preview: 'hidden', vibrateOn: false } });
 });
 
-test('a switch of identity during a write leaves the change with the old one', async () => {
+test('a switch of identity during a write leaves the change with the old one, who sends it later', async () => {
   const { account, become, hold, hydrateNotifyPrefs, notifyPrefs, ...rest } = setUp();
   await hydrateNotifyPrefs(ANN);
   const release = hold();
@@ -123,6 +123,12 @@ test('a switch of identity during a write leaves the change with the old one', a
   expect(notifyPrefs().soundOn).toBe(true);
   expect(rest.stored.get(copyOf(ANN))).toMatchObject({ soundOn: false });
   expect(await rest.loadCachedNotifyPrefs(ANN)).toMatchObject({ soundOn: false });
+
+  become(ANN);
+  await hydrateNotifyPrefs(ANN);
+  expect(notifyPrefs().soundOn).toBe(false);
+  await vi.waitFor(() => expect(account.blob).toMatchObject({ notify: { soundOn: false } }));
+  await vi.waitFor(() => expect(rest.stored.get(copyOf(ANN))).toEqual(notifyPrefs()));
 });
 
 test.each([

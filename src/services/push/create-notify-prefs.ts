@@ -33,7 +33,8 @@ type Wire = Settings.SettingsState['wire'];
  * devices, and this phone a copy for each identity, which pushes are held against.
  *
  *   hydrate: defaults ──> copy ──> settings of the account
- *   update:  shown and copied at once ──> settings. What can't be sealed waits for the next change.
+ *   update:  shown and copied at once ──> settings. What can't be sealed waits for the next change,
+ *            and what didn't arrive at all for the next hydration.
  */
 export function createNotifyPrefs({ settings, identity, ...ports }: NotifyPrefsPorts) {
   const view = createSnapshot({ prefs: DEFAULT_NOTIFY_PREFS, isLoaded: false });
@@ -57,32 +58,70 @@ export function createNotifyPrefs({ settings, identity, ...ports }: NotifyPrefsP
   const tellPhone = (isOwnChange: boolean): void =>
     void ports.tellPhone(isOwnChange).catch(logFailure('[notify-prefs] native flags sync failed'));
 
-  async function readCopy(did: Did): Promise<NotifyPrefs> {
+  /** `unsent`: changes that may not have reached the account's settings. */
+  async function readCopy(did: Did): Promise<{ prefs: NotifyPrefs; unsent?: NotifyPatch }> {
     const warn = logFailure('[notify-prefs] cache read failed', { did });
-    const copy = Object(await ports.kvGet(copyKey(did)).catch(warn));
-    return merge(DEFAULT_NOTIFY_PREFS, copy);
+    const { unsent, ...copy } = Object(await ports.kvGet(copyKey(did)).catch(warn));
+    return { prefs: merge(DEFAULT_NOTIFY_PREFS, copy), unsent };
   }
 
-  const writeCopy = async (did: Did, prefs: NotifyPrefs): Promise<void> =>
+  const writeCopy = async (did: Did, prefs: NotifyPrefs, unsent?: NotifyPatch): Promise<void> =>
     ports
-      .kvSet(copyKey(did), prefs)
+      .kvSet(copyKey(did), { ...prefs, unsent })
       .catch(logFailure('[notify-prefs] cache write failed', { did }));
 
   async function hydrate(did: Did): Promise<void> {
     // Both only rise, so the sum stays the same as long as both do.
     const moves = () => run + identity.currentIdentityGeneration();
     await whileCurrent(moves, async (step) => {
-      const copy = await step(readCopy(did));
+      const { prefs: copy, unsent } = await step(readCopy(did));
       if (!isActive()) return;
       show(copy);
       const { wire, blob } = await step(settings.readAccountSettings(did));
       const prefs = blob
         ? prefsFromBlob(blob, wire.notifyOn, wire.version)
         : withPlainFields(copy, wire);
-      await step(writeCopy(did, prefs));
-      show(prefs, true);
+      const shown = merge(prefs, unsent);
+      await step(writeCopy(did, shown, unsent));
+      show(shown, true);
       tellPhone(false);
+      if (unsent) void update(unsent);
     });
+  }
+
+  /** Shows at once, and stays on this phone when the account's settings can't be written. */
+  async function update(patch: NotifyPatch): Promise<void> {
+    const own = held;
+    run += 1;
+    const ownRun = run;
+    owed = { ...owed, ...patch, categories: { ...owed.categories, ...patch.categories } };
+    const changes = owed;
+    const next = merge(view.get().prefs, patch);
+    show(next);
+    if (!own) return;
+    const { did } = own;
+    await writeCopy(did, next, changes);
+    if (isActive(own)) tellPhone(true);
+
+    const write = ({ wire, blob, canEncrypt }: Settings.SettingsState) => {
+      const base = blob ? prefsFromBlob(blob, wire.notifyOn, wire.version) : next;
+      const merged = merge(base, changes);
+      const plaintext = plainFields(wire, merged, changes);
+      return { plaintext, ...(canEncrypt && { blob: blobWithPrefs(blob, merged) }) };
+    };
+    try {
+      const written = await settings.updateAccountSettings(did, write, () => isActive(own));
+      if (!isActive(own) || run !== ownRun) return;
+      const { wire, blob, canEncrypt } = written;
+      if (canEncrypt) owed = {};
+      const prefs = canEncrypt
+        ? prefsFromBlob(blob, wire.notifyOn, wire.version)
+        : { ...next, version: wire.version };
+      await writeCopy(did, prefs);
+      if (isActive(own) && run === ownRun) show(prefs, true);
+    } catch (error) {
+      logFailure('[notify-prefs] write failed; local preferences retained', { did })(error);
+    }
   }
 
   return {
@@ -108,44 +147,11 @@ export function createNotifyPrefs({ settings, identity, ...ports }: NotifyPrefsP
       return running;
     },
 
-    /** Shows at once, and stays on this phone when the account's settings can't be written. */
-    async updateNotifyPrefs(patch: NotifyPatch): Promise<void> {
-      const own = held;
-      run += 1;
-      const ownRun = run;
-      owed = { ...owed, ...patch, categories: { ...owed.categories, ...patch.categories } };
-      const changes = owed;
-      const next = merge(view.get().prefs, patch);
-      show(next);
-      if (!own) return;
-      const { did } = own;
-      await writeCopy(did, next);
-      if (isActive(own)) tellPhone(true);
-
-      const write = ({ wire, blob, canEncrypt }: Settings.SettingsState) => {
-        const base = blob ? prefsFromBlob(blob, wire.notifyOn, wire.version) : next;
-        const merged = merge(base, changes);
-        const plaintext = plainFields(wire, merged, changes);
-        return { plaintext, ...(canEncrypt && { blob: blobWithPrefs(blob, merged) }) };
-      };
-      try {
-        const written = await settings.updateAccountSettings(did, write, () => isActive(own));
-        if (!isActive(own) || run !== ownRun) return;
-        const { wire, blob, canEncrypt } = written;
-        if (canEncrypt) owed = {};
-        const prefs = canEncrypt
-          ? prefsFromBlob(blob, wire.notifyOn, wire.version)
-          : { ...next, version: wire.version };
-        await writeCopy(did, prefs);
-        if (isActive(own) && run === ownRun) show(prefs, true);
-      } catch (error) {
-        logFailure('[notify-prefs] write failed; local preferences retained', { did })(error);
-      }
-    },
+    updateNotifyPrefs: update,
 
     /** Needs no network, and knows every identity of this phone. */
     loadCachedNotifyPrefs: async (did: Did): Promise<NotifyPrefs> =>
-      isHeld(did) && view.get().isLoaded ? view.get().prefs : readCopy(did),
+      isHeld(did) && view.get().isLoaded ? view.get().prefs : (await readCopy(did)).prefs,
 
     notifyPrefs: () => view.get().prefs,
     areNotifyPrefsLoaded: () => view.get().isLoaded,
@@ -155,7 +161,10 @@ export function createNotifyPrefs({ settings, identity, ...ports }: NotifyPrefsP
 
 const copyKey = (did: Did): string => `notify.prefs.v1.${bodyOf(did)}`;
 
-const merge = (prefs: NotifyPrefs, patch: NotifyPatch & { version?: number }): NotifyPrefs => ({
+const merge = (
+  prefs: NotifyPrefs,
+  patch: NotifyPatch & { version?: number } = {},
+): NotifyPrefs => ({
   ...prefs,
   ...patch,
   categories: { ...prefs.categories, ...patch.categories },

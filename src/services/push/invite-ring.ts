@@ -94,11 +94,5 @@ export function createInviteRing(ports: InviteRingPorts) {
     }
   }
 
-  return {
-    sync,
-    dispose(): void {
-      if (ringing) stop(ringing, 'dispose');
-      else forget();
-    },
-  };
+  return { sync };
 }

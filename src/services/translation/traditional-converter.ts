@@ -2,12 +2,12 @@ import { messageOf } from '@/lib/errors';
 
 type Convert = (text: string) => string;
 
-let simplify: Promise<Convert> | undefined;
+let simplify: Convert | undefined;
 
 /** Whether some character of it is written only so. */
 export async function isTraditional(text: string): Promise<boolean> {
-  simplify ??= import('opencc-js/t2cn').then(({ Converter }) => Converter({ from: 't', to: 'cn' }));
-  return (await simplify)(text) !== text;
+  simplify ??= (await import('opencc-js/t2cn')).Converter({ from: 't', to: 'cn' });
+  return simplify(text) !== text;
 }
 
 /**

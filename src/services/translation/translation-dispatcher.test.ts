@@ -8,14 +8,19 @@ import { createTranslationDispatcher, type TranslationRequest } from './translat
 
 const GERMAN = 'Wir treffen uns morgen am Bahnhof';
 
-function setUp({ device }: { device?: OnDeviceTranslator } = {}) {
+interface SetUp {
+  device?: OnDeviceTranslator;
+  identifyLanguage?: typeof identifyLanguage;
+}
+
+function setUp({ device, ...ports }: SetUp = {}) {
   vi.spyOn(console, 'warn').mockReturnValue();
   const remoteTranslate = vi.fn(async (_kind: string, { text }: { text: string }) => ({
     translation: `<${text}>`,
     detectedLang: 'nl',
   }));
   const translateOnce = createTranslationDispatcher({
-    ...{ remoteTranslate, identifyLanguage, isTraditional, toTraditional },
+    ...{ remoteTranslate, identifyLanguage, isTraditional, toTraditional, ...ports },
     loadOnDeviceTranslator: async () => device ?? null,
   });
   return {
@@ -114,6 +119,12 @@ test.each([
 
 test('a stranger’s text holds nobody up, however long it is', async () => {
   expect(await setUp().translate('a'.repeat(1_000_000))).toBeDefined();
+});
+
+test('a language that couldn’t be looked at is a failure, unless the service finds it out', async () => {
+  const { translate } = setUp({ identifyLanguage: () => Promise.reject(new Error('offline')) });
+  await expect(translate(GERMAN)).rejects.toMatchObject({ at: 'pralwen', message: 'offline' });
+  expect(await translate(GERMAN, { kind: 'thirdparty' })).toMatchObject({ srcLang: 'nl' });
 });
 
 test('says which service failed, and how', async () => {

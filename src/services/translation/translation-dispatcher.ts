@@ -52,28 +52,33 @@ const live = {
  *                       └───> a server or the device translates ──> kept ┴> its translation
  */
 export function createTranslationDispatcher(ports: typeof live = live) {
-  const identify = async (text: string): Promise<LanguageCode> =>
-    (await ports.identifyLanguage(text).catch(logFailure('[translate] 语种识别失败:'))) ?? '';
+  /** Where the language has to be known, a failure must not pass for a text that needs no translation. */
+  const identify = (kind: TranslateServiceKind, text: string): Promise<LanguageCode> =>
+    ports.identifyLanguage(text).catch((error) => {
+      if (kind !== 'thirdparty') throw new TranslationError(kind, 'ERR_UNKNOWN', messageOf(error));
+      logFailure('[translate] 语种识别失败:')(error);
+      return '';
+    });
 
   /** All Chinese is identified as "zh", but who reads traditional characters needs only the rest. */
-  async function sourceOf(text: string, target: LanguageCode): Promise<LanguageCode> {
-    const language = await identify(text);
+  async function sourceOf({ kind, text, target }: TranslationRequest): Promise<LanguageCode> {
+    const language = await identify(kind, text);
     if (language !== 'zh' || target !== 'zh-Hant') return language;
     const isRead = await ports.isTraditional(text).catch(logFailure('[translate] 繁体识别失败:'));
     return isRead ? target : language;
   }
 
   /** The proxy finds out by itself what the app can't tell or doesn't know. */
-  async function languagesOf({ kind, text, target }: TranslationRequest) {
-    const source = (await sourceOf(text, target)) || 'auto';
-    const check = checkLangs(kind, source, target);
+  async function languagesOf(request: TranslationRequest) {
+    const { kind, text, target } = request;
+    const check = checkLangs(kind, (await sourceOf(request)) || 'auto', target);
     if (check.ok || check.reason === 'tgt-unsupported') return check;
     if (check.reason === 'src-unsupported') return checkLangs(kind, 'auto', target);
 
     // It may still hold a sentence in another language.
     const foreign = foreignLetters(text, target) ?? '';
     if (!enoughForeign(foreign)) return check;
-    const mixed = checkLangs(kind, await identify(foreign), target);
+    const mixed = checkLangs(kind, await identify(kind, foreign), target);
     return mixed.ok ? mixed : check;
   }
 

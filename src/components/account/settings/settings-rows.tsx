@@ -81,8 +81,9 @@ const styles = StyleSheet.create({
     justifyContent: 'center',
     width: TILE,
   },
-  label: { ...T.body, color: C.ink, flex: 1 },
-  value: { ...T.caption, color: C.textSecondary },
+  // Of two long texts, both give way.
+  label: { ...T.body, color: C.ink, flexGrow: 1, flexShrink: 1 },
+  value: { ...T.caption, color: C.textSecondary, flexShrink: 1, textAlign: 'right' },
   on: { ...T.captionMedium, color: C.success },
   dot: { backgroundColor: C.danger, borderRadius: R.pill, height: 8, width: 8 },
 });

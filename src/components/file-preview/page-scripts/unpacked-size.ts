@@ -12,10 +12,10 @@ interface Part {
  * Fails for a document that would fill the phone's memory: a megabyte may hold a thousand. What it
  * states of its sizes counts for nothing.
  */
-export async function limitUnpackedSize(document: Uint8Array): Promise<void> {
+export async function limitUnpackedSize(document: Uint8Array, maxBytes = MAX_BYTES): Promise<void> {
   // Older formats aren't packed, and a damaged file is the reader's to refuse.
   const { files } = await JSZip.loadAsync(document).catch(() => ({ files: {} }));
-  let left = MAX_BYTES;
+  let left = maxBytes;
   for (const part of Object.values(files)) {
     const stream = (part as unknown as Part).internalStream('uint8array');
     await new Promise<unknown>((resolve, reject) => {

@@ -85,12 +85,13 @@ export async function handleCallPush(
     return { ok: false, reason: 'expired' };
   }
 
+  // At once, or an invite that comes meanwhile would be shown a second time.
+  incomingCallHints.markPresented(ref);
+  noteWindow('open');
   await ports
     .startForeground()
     .catch(logFailure('[push/voip] 起前台服务失败，进程可能被系统回收:'));
   const preview = await ports.previewLevel(target).catch(() => 'sender' as const);
-  incomingCallHints.markPresented(ref);
-  noteWindow('open');
   const person = sender && (await ports.localPerson(target, sender.did).catch(() => null));
   if (isOver()) return retire(ref, ports);
   if (!isRejected()) {
@@ -129,8 +130,11 @@ export async function handleCallPush(
   return { ok: false, reason: 'unreachable' };
 }
 
-const noteWindow = (state: 'open' | 'closed'): void =>
-  pushLog('voip', 'warn', `call push window ${state}`, { ctx: { seenAt: `${firstCallPushAt()}` } });
+/** With the time of the first banner that this process has shown. */
+function noteWindow(state: 'open' | 'closed'): void {
+  const seenAt = `${incomingCallHints.firstPresentedAt()}`;
+  pushLog('voip', 'warn', `call push window ${state}`, { ctx: { seenAt } });
+}
 
 async function retire(ref: MessageRef, ports: CallPushPorts): Promise<CallPushResult> {
   await takeBack(ref, ports);
@@ -149,9 +153,6 @@ async function takeBack(
   if (isCallActive()) return;
   await stopForeground().catch(logFailure('[push/voip] terminal service cleanup failed:'));
 }
-
-/** When the first banner of a call was shown in this process, or 0. */
-export const firstCallPushAt = (): number => incomingCallHints.firstPresentedAt();
 
 /** Under which name the banner of a call was shown, if there was a push for it. */
 export const pushBannerRefFor = (meetingId: string): MessageRef | null =>
