@@ -56,7 +56,7 @@ const styles = StyleSheet.create({
     height: HEADER_H,
     paddingHorizontal: 20,
   },
-  title: { ...T.titleLg, color: C.inkTitle, maxWidth: '50%' },
+  title: { ...T.titleLg, color: C.inkTitle, maxWidth: '55%' },
   center: { flex: 1, minWidth: 0 },
   button: {
     alignItems: 'center',

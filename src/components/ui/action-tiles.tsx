@@ -31,7 +31,7 @@ export const ActionTile = ({ Icon, label, onPress, ref }: TileProps) => (
     style={({ pressed }) => [styles.tile, pressed && styles.pressed]}
   >
     <Icon size={22} color={C.inkAccent} />
-    <AppText numberOfLines={1} style={styles.label}>
+    <AppText numberOfLines={2} style={styles.label}>
       {label}
     </AppText>
   </Pressable>
@@ -51,5 +51,5 @@ const styles = StyleSheet.create({
     paddingHorizontal: S.xxs,
   },
   pressed: { backgroundColor: C.surfaceLilacSoft },
-  label: { ...T.tiny, color: C.ink },
+  label: { ...T.tiny, color: C.ink, textAlign: 'center' },
 });

@@ -40,13 +40,15 @@ export const CameraView: typeof Phones.CameraView = ({ facing, onCode, style }) 
         autoPlay: true,
         muted: true,
         playsInline: true,
-        style: FILL,
+        style: facing === 'front' ? MIRRORED : FILL,
       })}
     </View>
   );
 };
 
 const FILL = { height: '100%', objectFit: 'cover', width: '100%' } as const;
+/** As people know themselves. */
+const MIRRORED = { ...FILL, transform: 'scaleX(-1)' };
 
 function useLivePicture(
   video: React.RefObject<HTMLVideoElement | null>,

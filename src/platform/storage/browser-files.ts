@@ -1,4 +1,4 @@
-import { fileBlob } from './file-system.web';
+import { fileBlob, NEUTRAL_TYPE } from './file-system.web';
 
 interface FileChoice {
   accept?: string;
@@ -32,7 +32,8 @@ export const fileAt = (uri: string, type?: string): File =>
 
 export function downloadFile(file: File): void {
   const link = document.createElement('a');
-  link.href = URL.createObjectURL(file);
+  // Where a browser can't download, as inside of other apps, it goes to the address instead.
+  link.href = URL.createObjectURL(file.slice(0, file.size, NEUTRAL_TYPE));
   link.download = file.name;
   link.click();
   // The browser reads the address only after the click.

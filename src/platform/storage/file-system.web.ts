@@ -23,7 +23,7 @@ const ROOTS = ['/documents', '/cache', PICKED];
 const PIECE_BYTES = 1024 * 1024;
 
 /** So that the browser never takes what strangers sent for a page or a script of the app. */
-const NEUTRAL_TYPE = 'application/octet-stream';
+export const NEUTRAL_TYPE = 'application/octet-stream';
 
 /**
  * All entries by their path. The file system answers at once, the browser's storage doesn't: so

@@ -68,7 +68,7 @@ const styles = StyleSheet.create({
     left: 86,
     overflow: 'hidden',
     position: 'absolute',
-    width: 200,
+    minWidth: 200,
   },
   item: {
     alignItems: 'center',

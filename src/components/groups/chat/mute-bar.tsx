@@ -20,7 +20,7 @@ export function MuteBar({ text, showIcon = true }: Props) {
     >
       <View style={styles.pill}>
         {showIcon && <IconLock16 color={C.textSecondary} />}
-        <AppText numberOfLines={1} style={styles.text}>
+        <AppText numberOfLines={2} style={styles.text}>
           {text}
         </AppText>
       </View>
@@ -40,5 +40,11 @@ const styles = StyleSheet.create({
     justifyContent: 'center',
     paddingHorizontal: S.lg,
   },
-  text: { color: C.textSecondary, flexShrink: 1, fontSize: 15, lineHeight: 18 },
+  text: {
+    color: C.textSecondary,
+    flexShrink: 1,
+    fontSize: 15,
+    lineHeight: 18,
+    textAlign: 'center',
+  },
 });
