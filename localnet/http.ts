@@ -113,6 +113,8 @@ async function route(
   { atomic, refuses }: Ports,
 ): Promise<Answer> {
   const url = new URL(request.url ?? '/', `http://${request.headers.host ?? 'localhost'}`);
+  // Whoever opens a conversation asks for it, to have a connection to the rooms ready.
+  if (url.pathname === '/') return { body: 'OK' };
   const prefix = Object.keys(servers).find((name) => url.pathname.startsWith(`/${name}/`));
   const server = prefix && servers[prefix];
   if (!server) throw new Refusal(404, 'ERR_NOT_FOUND', `nobody serves ${url.pathname}`);

@@ -6,6 +6,10 @@ import type { BuildSettings } from '@/core/build-settings';
  */
 export const APP_ORIGIN = 'http://app.invalid';
 
+/** The same settings for an app on a phone, which has no address: sign-in pages open it by a link. */
+export const settingsForPhones = (settings: BuildSettings): BuildSettings =>
+  JSON.parse(JSON.stringify(settings).replaceAll(`${APP_ORIGIN}/apple`, 'quendaapp://apple'));
+
 /** What leads an app to the local network. `http` is the address of its servers. */
 export const settingsFor = (
   http: string,

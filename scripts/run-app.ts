@@ -1,16 +1,19 @@
 import { spawn } from 'node:child_process';
 import { once } from 'node:events';
+import { writeFile } from 'node:fs/promises';
 import { connect, createServer } from 'node:net';
+import { join } from 'node:path';
 import { setTimeout } from 'node:timers/promises';
 import { fileURLToPath } from 'node:url';
 import { findPort } from '../localnet/loopback.ts';
 import { type LocalNetwork, startLocalNetwork } from '../localnet/network.ts';
-import { APP_ORIGIN } from '../localnet/settings.ts';
+import { APP_ORIGIN, settingsForPhones } from '../localnet/settings.ts';
 import { serveWebApp } from '../localnet/web-app.ts';
 import { buildWebApp, EXPO, QUIET, ROOT } from './build-web-app.ts';
 
 const PORTS = { app: 8080, http: 8640, relay: 8645 };
 const FILE = fileURLToPath(new URL('../.localnet/network.db', import.meta.url));
+const PHONE_SETTINGS = '.localnet/phone.json';
 
 /** The bundler fetches no debugger, opens no browser and isn't announced in the local network. */
 const ALONE = { EXPO_UNSTABLE_HEADLESS: '1', BROWSER: 'none' };
@@ -41,7 +44,24 @@ The app runs, with a network of its own on this machine. Three phones with separ
   phone C   http://localhost:${otherPort}
 
 What the servers know is kept in .localnet. Ctrl-C stops everything.
+
+A real phone or an emulator comes in as well, in another terminal:
+
+  ${await commandsForPhones(network)}
 `);
+}
+
+/** A phone finds the servers under its own address: Android's tool passes on what it asks there. */
+async function commandsForPhones({ config }: LocalNetwork): Promise<string> {
+  const settings = JSON.stringify(settingsForPhones(config));
+  await writeFile(join(ROOT, PHONE_SETTINGS), settings);
+  const ports = new Set(
+    [...settings.matchAll(/127\.0\.0\.1(?::|\/tcp\/)(\d+)/g)].map(([, port]) => port),
+  );
+  return [
+    ...[...ports].map((port) => `adb reverse tcp:${port} tcp:${port}`),
+    `EXPO_PUBLIC_MESSENGER_CONFIG="$(cat ${PHONE_SETTINGS})" npx expo run:android  (or run:ios)`,
+  ].join('\n  ');
 }
 
 const serve = async ({ config }: LocalNetwork, port: number): Promise<Running> =>

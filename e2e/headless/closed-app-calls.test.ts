@@ -29,6 +29,29 @@ test('a call rings a closed app, and is answered on its notification', async ({ 
   await expectShown(ben);
 });
 
+test('of two who call a closed app, the accepted one is answered', async ({
+  network,
+  startPhone,
+}) => {
+  const [amy, bob, eve] = await join(startPhone, 'amy', 'bob', 'eve');
+  await amy.phone.setNickname('Amy');
+  await bob.phone.stop();
+  let pushes = 0;
+  network.overhearPushes(() => {
+    pushes += 1;
+  });
+  for (const [count, { phone }] of [amy, eve].entries()) {
+    await phone.call(bob.did);
+    await expect.poll(() => pushes, SLOW).toBe(count + 1);
+  }
+  await bob.phone.startHidden();
+  await expect.poll(async () => (await bob.phone.notifications()).titles, SLOW).toContain('Amy');
+  // Both invites are still on their way, and that of the other may come first.
+  await bob.phone.answerNotification('accept', 'Amy');
+  await expectPhase('connected', amy, bob);
+  await expectPhase('idle', eve);
+});
+
 test('when the caller gives up, the call that was missed is notified', async ({
   network,
   startPhone,

@@ -27,6 +27,7 @@ import type { PhoneEvent } from './messages.ts';
 import * as notifications from './notifications.ts';
 import * as pairing from './pairing.ts';
 import * as pictures from './pictures.ts';
+import * as traces from './traces.ts';
 import { wake } from './wake.ts';
 
 /** What a test can ask of a phone. A line here is all that a new command needs. */
@@ -34,6 +35,7 @@ export const commands = {
   ...identities,
   signOut: chats.signOutCurrentIdentity,
   switchIdentity: chats.switchIdentity,
+  removeIdentity: chats.removeIdentity,
   /** Who is signed in, and how. */
   auth: identityContext.auth,
   /** The keys of this phone. */
@@ -53,6 +55,7 @@ export const commands = {
   ...pairing,
   ...pictures,
   ...faults,
+  ...traces,
   setNickname: profile.setMyNickname,
   setUsername: profile.setMyUsername,
   profile: profile.profileSnapshot,

@@ -2,13 +2,14 @@ import { createHash } from 'node:crypto';
 import type { Did } from '@/lib/did';
 import { imageSize } from '@/platform/media/image';
 import { fileSystem } from '@/platform/storage/file-system';
-import { mediaFrameItems, parseMedia } from '@/services/chat/codecs/media-frame';
+import { type MediaFrame, mediaFrameItems, parseMedia } from '@/services/chat/codecs/media-frame';
 import type { MediaItem } from '@/services/chat/codecs/media-items';
 import { mimeFromUri } from '@/services/chat/codecs/mime';
 import { receiveFile } from '@/services/file-preview/file-transfer';
 import { resolveImageUri } from '@/services/media/access/image-access';
 import { resolveVideoUri } from '@/services/media/access/video-access';
 import type { AlbumItem, MediaSendResult } from '@/services/media/sending/media-outgoing-types';
+import { prepareVoicePlaybackUri } from '@/services/media/voice-playback';
 import { currentIdentity } from '@/state/accounts';
 import * as chats from '@/state/chats';
 import { conversationOf, talk } from './chats.ts';
@@ -108,18 +109,18 @@ export async function fetchMedia(peer: Did, id: string): Promise<string[]> {
   if (!frame) throw new Error(`${id} has no media`);
   const digests: string[] = [];
   for (const item of mediaFrameItems(frame)) {
-    digests.push(
-      await (frame.mediaType === 'file'
-        ? digestOf(await receiveFile(self(), item))
-        : fetchItem(item)),
-    );
+    digests.push(digestOf((await fetchItem(item, frame.mediaType)) ?? ''));
   }
   return digests;
 }
 
-async function fetchItem(item: MediaItem): Promise<string> {
-  const uri = item.ref ? await resolveImageUri(item.ref) : await resolveVideoUri(item);
-  return digestOf(uri ?? '');
+function fetchItem(item: MediaItem, mediaType: MediaFrame['mediaType']): Promise<string | null> {
+  const { ref, mime } = item;
+  if (mediaType === 'file') return receiveFile(self(), item);
+  if (!ref) return resolveVideoUri(item);
+  return mediaType === 'voice'
+    ? prepareVoicePlaybackUri(self(), ref, mime, () => true)
+    : resolveImageUri(ref);
 }
 
 /** What was copied to be sent and lies there still. */

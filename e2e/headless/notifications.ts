@@ -14,9 +14,14 @@ export async function notifications(): Promise<{ titles: string[]; badge: number
 export const notificationTexts = async (): Promise<string[]> =>
   (await platform.shownNotifications()).map(({ body }) => body);
 
-/** Answers the call that the phone shows. */
-export async function answerNotification(action: 'accept' | 'reject'): Promise<void> {
-  const call = (await platform.shownNotifications()).find(({ callButtons }) => callButtons);
+/** Answers the call that the phone shows, of several the one with that title. */
+export async function answerNotification(
+  action: 'accept' | 'reject',
+  from?: string,
+): Promise<void> {
+  const call = (await platform.shownNotifications()).find(
+    ({ callButtons, title }) => callButtons && (!from || title === from),
+  );
   await platform.pressNotification(call?.id ?? '', action);
 }
 

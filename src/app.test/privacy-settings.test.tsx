@@ -4,6 +4,7 @@ import ExceptionListScreen from '@/app/exception-list';
 import PrivacyScreen from '@/app/privacy';
 import PrivacyItemScreen from '@/app/privacy-item';
 import ReadReceiptScreen from '@/app/read-receipt';
+import { createDeferred } from '@/lib/deferred';
 import { CodedError } from '@/lib/errors';
 import {
   DEFAULT_PRIVACY_PREFS,
@@ -50,6 +51,17 @@ async function open(address: string) {
   const screen = await openRoutes(SCREENS, address);
   return { screen, row: (name: RegExp) => screen.getByRole('button', { name }) };
 }
+
+test('no rule is shown before it is known', async () => {
+  const loading = createDeferred<Awaited<ReturnType<typeof getPrivacyPrefs>>>();
+  vi.mocked(getPrivacyPrefs).mockReturnValueOnce(loading.promise);
+  const { screen, row } = await open('/privacy');
+  await expect.element(row(/^谁可以给我发消息$/)).toBeVisible();
+  await row(/^谁可以给我发消息$/).click();
+  await expect.element(screen.getByRole('radio', { name: '任何人' })).not.toBeChecked();
+  loading.resolve({ prefs, found: true });
+  await expect.element(screen.getByRole('radio', { name: '任何人' })).toBeChecked();
+});
 
 test('only chosen people may call, and those who are no contacts stay on the list', async () => {
   const { screen, row } = await open('/privacy');

@@ -1,4 +1,5 @@
 import { beforeAll, expect, test } from 'vitest';
+import ContactScreen from '@/app/contact/[id]';
 import SearchScreen from '@/app/search';
 import SearchHitsScreen from '@/app/search-hits';
 import { addConversation, appendIncomingMessage } from '@/state/chats';
@@ -49,5 +50,14 @@ test('the hits of one conversation are those of the keyword, the newest first', 
     expect.stringContaining('dinner?'),
   ]);
   await hits.first().click();
+  await expect.poll(address).toBe(`/chat/${id}`);
+});
+
+test('a hit found from the profile of somebody leads to the chat with them', async () => {
+  const id = addConversation(BEN);
+  const screen = await openRoute(ContactScreen, `/contact/${id}?id=${id}`);
+  await screen.getByRole('button', { name: '搜索' }).click();
+  await screen.getByRole('textbox').fill('lunch');
+  await screen.getByRole('button', { name: /Or lunch/ }).click();
   await expect.poll(address).toBe(`/chat/${id}`);
 });

@@ -74,13 +74,11 @@ test('what depends on a switch goes off with it', async () => {
   await expect.poll(loadTranslatePrefs).toMatchObject({ sendOn: false, sendConfirm: false });
 });
 
-test('a device without a translator of its own says so and keeps its service', async () => {
-  const { screen, button, radio } = await open('/language');
+test('a device without a translator of its own offers only the others', async () => {
+  const { button, radio } = await open('/language');
   await button(/翻译服务/).click();
-  await radio(/离线翻译/).click();
-  await expect.element(screen.getByText('本机不支持离线翻译')).toBeVisible();
-  await button('知道了').click();
   await expect.element(radio(/Kelbo 翻译/)).toBeChecked();
+  expect(radio(/离线翻译/).query()).toBeNull();
   await radio(/第三方翻译/).click();
   await expect.element(radio(/第三方翻译/)).toBeChecked();
   history.back();

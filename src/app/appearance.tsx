@@ -42,7 +42,7 @@ function ModeChoice() {
           onPress={() => setThemeMode(mode).catch(save)}
           style={[styles.segment, mode === current && styles.chosen]}
         >
-          <AppText numberOfLines={1} style={[styles.label, mode === current && styles.chosenLabel]}>
+          <AppText numberOfLines={2} style={[styles.label, mode === current && styles.chosenLabel]}>
             {label}
           </AppText>
         </Pressable>
@@ -68,6 +68,6 @@ const styles = StyleSheet.create({
     paddingHorizontal: S.xs,
   },
   chosen: { backgroundColor: C.white, boxShadow: '0px 1px 3px rgba(15, 31, 51, 0.14)' },
-  label: { ...T.hint, color: C.textSecondary },
+  label: { ...T.hint, color: C.textSecondary, textAlign: 'center' },
   chosenLabel: { ...T.hintMedium, color: C.ink },
 });

@@ -4,7 +4,7 @@ import { AppText } from '@/components/ui/app-text';
 import { Screen } from '@/components/ui/screen';
 import { C, S, T } from '@/theme/tokens';
 
-/** Stands in for a feature that isn't there yet. */
+/** For links to features that this version doesn't have. Nothing in the app leads here. */
 export default function ComingSoonScreen() {
   const { title, note } = useLocalSearchParams<{ title?: string; note?: string }>();
   return (

@@ -5,7 +5,7 @@ import { useTranslatePrefs } from '@/components/translation/use-translate-prefs'
 import { Screen } from '@/components/ui/screen';
 import { SettingsCard, SettingsGroup, SettingsRow } from '@/components/ui/settings-card';
 import { resolveLocale } from '@/i18n/device-locale';
-import { setLocalePref, translatedLocales, usePref, useT } from '@/i18n/i18n';
+import { setLocalePref, usePref, useT } from '@/i18n/i18n';
 import { localeNameIn } from '@/i18n/locale-names';
 import { UI_LOCALES } from '@/i18n/locales';
 import { languageNative } from '@/services/translation/language-names';
@@ -21,7 +21,6 @@ export default function LanguageScreen() {
   if (!loggedIn) return <Redirect href="/welcome" />;
 
   const shown = resolveLocale(pref);
-  const locales = UI_LOCALES.filter(({ code }) => translatedLocales().includes(code));
   return (
     <Screen title="语言" edges={['top', 'bottom']}>
       <ScrollView contentContainerStyle={styles.page}>
@@ -60,13 +59,13 @@ export default function LanguageScreen() {
                 alwaysMedium
                 onPress={() => setLocalePref('system')}
               />
-              {locales.map(({ code, native }, place) => (
+              {UI_LOCALES.map(({ code, native }, place) => (
                 <UiLangRow
                   key={code}
                   native={native}
                   secondary={localeNameIn(code, shown)}
                   on={pref === code}
-                  last={place === locales.length - 1}
+                  last={place === UI_LOCALES.length - 1}
                   onPress={() => setLocalePref(code)}
                 />
               ))}

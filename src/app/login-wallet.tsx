@@ -1,17 +1,22 @@
-import { useLocalSearchParams } from 'expo-router';
+import { Redirect, useLocalSearchParams } from 'expo-router';
 import { useState } from 'react';
 import { connectWalletApp } from '@/components/account/wallet/connect-wallet-app';
 import { useWalletLogin } from '@/components/account/wallet/use-wallet-login';
 import { WalletConnecting } from '@/components/account/wallet/wallet-connecting';
 import { WalletLoginView } from '@/components/account/wallet/wallet-login-view';
 import { goBack } from '@/navigation/go-back';
-import { reset } from '@/services/wallet/wallet-connector';
-import { walletIdOrDefault } from '@/services/wallet/wallet-spec';
+import { isConnectedByLink, reset } from '@/services/wallet/wallet-connector';
+import { type WalletId, walletIdOrDefault } from '@/services/wallet/wallet-spec';
 
 /** Brings back an identity with a wallet on this phone. */
 export default function LoginWalletScreen() {
   const { wallet } = useLocalSearchParams<{ wallet?: string }>();
   const [walletId] = useState(() => walletIdOrDefault(wallet));
+  if (!isConnectedByLink(walletId)) return <Redirect href="/login-walletconnect" />;
+  return <LoginWallet walletId={walletId} />;
+}
+
+function LoginWallet({ walletId }: { walletId: WalletId }) {
   const login = useWalletLogin({
     connect: () => connectWalletApp(walletId),
     disconnect: reset,

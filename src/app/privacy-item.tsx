@@ -19,11 +19,11 @@ const SCOPES: readonly PrivacyScope[] = ['anyone', 'contacts', 'allowlist'];
 export default function PrivacyItemScreen() {
   const t = useT();
   const field = privacyRuleOf(useLocalSearchParams<{ field?: string }>().field);
-  const { prefs } = usePrivacyPrefs();
+  const { prefs, loaded } = usePrivacyPrefs();
   const [toast, showToast] = useToast();
   const fields = PRIVACY_FIELDS[field];
   const text = PRIVACY_ITEM_TEXT[field];
-  const scope = prefs[fields.scope];
+  const scope = loaded ? prefs[fields.scope] : undefined;
 
   async function choose(chosen: PrivacyScope): Promise<void> {
     const isSaved = await updatePrivacyPrefs({ [fields.scope]: chosen });
@@ -47,7 +47,7 @@ export default function PrivacyItemScreen() {
                 </Fragment>
               ))}
             </SettingsCard>
-            <SettingsNote text={text[scope]} />
+            {scope && <SettingsNote text={text[scope]} />}
           </View>
           {scope === 'allowlist' && (
             <View>

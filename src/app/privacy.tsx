@@ -68,12 +68,14 @@ function SecurityCard() {
 }
 
 function PrivacyCard() {
-  const { prefs } = usePrivacyPrefs();
+  const { prefs, loaded } = usePrivacyPrefs();
   const { whoCanMsg, whoCanCall, callAllowlist, whoCanSee, hideReadReceipt } = prefs;
+  // Until then the defaults would pass for what the user has chosen.
+  const known = (value: string) => (loaded ? value : '');
   const rule = (field: PrivacyRule, value: string) => (
     <LinkRow
       label={PRIVACY_ITEM_TEXT[field].title}
-      value={value}
+      value={known(value)}
       onPress={() => router.push({ pathname: '/privacy-item', params: { field } })}
     />
   );
@@ -90,7 +92,7 @@ function PrivacyCard() {
       <Rule />
       <LinkRow
         label="隐藏已读回执"
-        value={hideReadReceipt ? '开' : '关'}
+        value={known(hideReadReceipt ? '开' : '关')}
         onPress={() => router.push('/read-receipt')}
       />
     </SettingsCard>

@@ -10,7 +10,7 @@ import { S } from '@/theme/tokens';
 
 export default function ReadReceiptScreen() {
   const t = useT();
-  const { hideReadReceipt } = usePrivacyPrefs().prefs;
+  const { prefs, loaded } = usePrivacyPrefs();
   const [toast, showToast] = useToast(2000);
 
   async function change(isHidden: boolean): Promise<void> {
@@ -29,7 +29,8 @@ export default function ReadReceiptScreen() {
               last
               right={
                 <AppSwitch
-                  value={hideReadReceipt}
+                  value={prefs.hideReadReceipt}
+                  disabled={!loaded}
                   accessibilityLabel={t('隐藏已读回执')}
                   onValueChange={change}
                 />

@@ -2,7 +2,6 @@ import { useLocalSearchParams } from 'expo-router';
 import { useState } from 'react';
 import { ScrollView, StyleSheet, View } from 'react-native';
 import { LangPackList } from '@/components/translation/lang-pack-list';
-import { openOfflinePacks } from '@/components/translation/use-offline-models';
 import { usePackDownloads } from '@/components/translation/use-pack-downloads';
 import { useTranslatePrefs } from '@/components/translation/use-translate-prefs';
 import { ConfirmDialog } from '@/components/ui/confirm-overlay';
@@ -28,7 +27,7 @@ export default function TranslateServiceScreen() {
   const { dlSrc, dlTgt } = useLocalSearchParams<{ dlSrc?: string; dlTgt?: string }>();
   const { prefs, save } = useTranslatePrefs();
   const { translateLang } = prefs ?? DEFAULT_TRANSLATE_PREFS;
-  const { rows, download } = usePackDownloads(translateLang);
+  const { rows, isAvailable, download } = usePackDownloads(translateLang);
   const [wanted, setWanted] = useState<{ src: LanguageCode; tgt?: LanguageCode } | undefined>(
     dlSrc ? { src: dlSrc, tgt: dlTgt } : undefined,
   );
@@ -38,18 +37,16 @@ export default function TranslateServiceScreen() {
     thirdparty: '支持更多翻译语言',
     offline: '客户端本地翻译，翻译速度快，隐私性好',
   };
-  const kinds = Object.keys(notes) as TranslateServiceKind[];
+  // Chosen once, it stays in the list: the user has to see what is set.
+  const hasOffline = isAvailable || prefs?.service === 'offline';
+  const kinds = (Object.keys(notes) as TranslateServiceKind[]).filter(
+    (kind) => kind !== 'offline' || hasOffline,
+  );
 
   const refuse = () =>
     showAlert(t('本机不支持离线翻译'), t('当前设备缺少所需系统服务，无法下载语言包'), [
       { label: t('知道了') },
     ]);
-
-  async function choose(service: TranslateServiceKind): Promise<void> {
-    if (service === prefs?.service) return;
-    if (service === 'offline' && !(await openOfflinePacks())) refuse();
-    else await save({ service });
-  }
 
   function confirm(): void {
     if (wanted && !download(wanted.src, wanted.tgt)) refuse();
@@ -69,7 +66,7 @@ export default function TranslateServiceScreen() {
                   sub={notes[kind]}
                   checked={kind === prefs?.service}
                   last={place === kinds.length - 1}
-                  onPress={() => choose(kind)}
+                  onPress={() => void save({ service: kind })}
                 />
               ))}
             </SettingsCard>

@@ -108,7 +108,6 @@ export function createI18n({ resolve, sync, ...ports }: I18nPorts) {
       if (locale === current) notify();
     },
 
-    translatedLocales: () => [...catalogs.keys()],
     allCatalogs: () => [...catalogs.values()],
   };
 }

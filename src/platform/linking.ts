@@ -1,5 +1,8 @@
 import { Linking } from 'react-native';
 
+/** Addresses like "metamask://" lead to other apps. */
+export const OPENS_APPS: boolean = true;
+
 /** Whether an app answers to the address. In the browser only for web addresses. */
 export const canOpenUrl = (url: string): Promise<boolean> => Linking.canOpenURL(url);
 

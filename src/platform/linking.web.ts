@@ -1,5 +1,7 @@
 import type * as Phones from './linking';
 
+export const OPENS_APPS: typeof Phones.OPENS_APPS = false;
+
 export const canOpenUrl: typeof Phones.canOpenUrl = async (url) => isWebAddress(url);
 
 export const openUrl: typeof Phones.openUrl = async (url) => {

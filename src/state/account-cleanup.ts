@@ -1,14 +1,18 @@
 import { type Did, didHex } from '@/lib/did';
 import { CodedError, logFailure, messageOf } from '@/lib/errors';
+import { limitTime } from '@/lib/limit-time';
 import { whileCurrent } from '@/lib/while-current';
 import { AUTH_ID_KEY, AUTH_SESSION_KEY } from '@/services/account/auth-keys';
 import { type AccountLifecycleDeps, type AccountSession, isSameIdentity } from './account-session';
 import { isSignedInAt, type SignOutResult } from './account-sign-out';
 import { type IdentityContext, SIGNED_OUT } from './identity-context';
 
+/** Nobody waits longer for a connection to close. */
+const SERVICES_MS = 5000;
+
 type Stage = [name: string, work: Promise<unknown>];
 
-/** What happens on this device once an identity exists no more. Push is left alone. */
+/** What happens on this device once an identity exists no more. Its store, and so its pushes, are gone. */
 export function createAccountRevocation(
   context: IdentityContext,
   deps: AccountLifecycleDeps,
@@ -40,13 +44,16 @@ export function createAccountRevocation(
     if (did) {
       accounts.remove(did);
       deps.clearAccountScopedMemory(did);
+      const database = deleteDatabase(did, loaded);
       stages.push(
         ['device-session', deviceSession.clearForDid(did, { strict: true })],
         ['remark-key', secrets.clearRemarkPdk(did)],
         ['wallet-identity', secrets.clearWalletIdentity(did)],
-        ['database', deleteDatabase(did, loaded)],
+        ['database', database],
         ['avatar-files', deps.removeAvatarFiles(did)],
         ['media-files', deps.removeMediaFiles(did)],
+        // Last, for whatever is under way may still write.
+        ['entries', database.catch(() => {}).then(() => deps.removeEntries(did))],
       );
     }
     stages.push(['accounts', accounts.flush()]);
@@ -71,6 +78,7 @@ export function createAccountRevocation(
     context.assignAuth(SIGNED_OUT);
     context.setCurrentIdentity(null);
     deps.clearRevokedSessionState();
+    deps.push.clearNotifications().catch(logFailure('[accounts] 注销清理通知失败:'));
     context.emitAuth();
     const removal = removeStoredIdentity(context.authGeneration());
     removal.catch(logFailure('[accounts] 注销清理登录标记失败:'));
@@ -164,6 +172,12 @@ export function createIdentityRemoval(
   }
 
   async function removeData(did: Did, isSignedIn: boolean): Promise<void> {
+    if (isSignedIn) {
+      // They would write again what is being removed.
+      const late = () => new Error('still running');
+      await attempt('停止通话和消息', () => limitTime(deps.endServices(), SERVICES_MS, late));
+      await attempt('清理通知', deps.push.clearNotifications);
+    }
     await removeSecrets(did);
     await attempt('清内存', () => deps.clearAccountScopedMemory(did));
     await attempt('清设备会话', () => deviceSession.clearForDid(did));
@@ -172,6 +186,7 @@ export function createIdentityRemoval(
     await attempt('删加密库', () => deps.deleteAccountDb(did));
     await attempt('avatar file cleanup', () => deps.removeAvatarFiles(did));
     await attempt('media file cleanup', () => deps.removeMediaFiles(did));
+    await attempt('清其余记录', () => deps.removeEntries(did));
     accounts.remove(did);
   }
 

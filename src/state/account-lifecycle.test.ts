@@ -67,7 +67,7 @@ async function setUp({ listed = [A, B], signedIn, keys = [A.did, B.did], unbind 
         return unbind;
       }),
       bind: note('bind'),
-      clearNotifications: async () => {},
+      clearNotifications: vi.fn(async () => {}),
     },
     secrets: {
       clearRemarkPdk: note('remark'),
@@ -82,6 +82,8 @@ async function setUp({ listed = [A, B], signedIn, keys = [A.did, B.did], unbind 
     deleteAccountDb: vi.fn(note('delete database')),
     removeAvatarFiles: async () => {},
     removeMediaFiles: async () => {},
+    removeEntries: note('entries'),
+    endServices: async () => {},
     wallet: { syncCreationChain: vi.fn(), remember: note('remember') },
     telemetry: { timed: (_, step) => step(), markHydrateSub: vi.fn() },
     chatOwnerDid: () => context.auth().did,
@@ -208,10 +210,11 @@ test.each<Phone & { name: string; to: string; result: string; now: string; steps
     steps: [`unbind ${A.did}`],
   },
 ])('switching to $name', async ({ to, result, now, steps, ...phone }) => {
-  const { lifecycle, context, done } = await setUp({ signedIn: A, ...phone });
+  const { lifecycle, context, deps, done } = await setUp({ signedIn: A, ...phone });
   expect(await lifecycle.switchIdentity(to)).toBe(result);
   expect(context.currentIdentity()).toBe(now);
   expect(done).toEqual(steps);
+  expect(deps.push.clearNotifications).toHaveBeenCalledTimes(result === 'ok' ? 1 : 0);
 });
 
 test('removing an identity goes on whatever fails', async () => {
@@ -230,6 +233,7 @@ test('removing an identity goes on whatever fails', async () => {
     `remark ${A.did}`,
     'clear current',
     `delete database ${A.did}`,
+    `entries ${A.did}`,
     `load ${B.did}`,
     `remember ${B.did} BSC`,
   ]);

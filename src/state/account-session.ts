@@ -57,6 +57,10 @@ export interface AccountLifecycleDeps extends AccountDataHooks {
   deleteAccountDb: ForDid;
   removeAvatarFiles: ForDid;
   removeMediaFiles: ForDid;
+  /** Whatever else is kept under the identity's name, secrets too. */
+  removeEntries: ForDid;
+  /** Ends calls and messaging of whoever is signed in. */
+  endServices(): Promise<void>;
   wallet: {
     syncCreationChain(
       did: Did,
@@ -103,6 +107,7 @@ export function createAccountSession(context: IdentityContext, deps: AccountLife
     walletId?: string,
     creationChain?: CreationChain,
   ): void {
+    const former = deps.chatOwnerDid();
     deps.loadAccountData(did);
     const listed = accounts.list().find((entry) => isSameIdentity(entry.did, did));
     const chain = method === 'wallet' ? (creationChain ?? listed?.creationChain) : undefined;
@@ -123,6 +128,10 @@ export function createAccountSession(context: IdentityContext, deps: AccountLife
     context.setCurrentIdentity(did);
     if (before && !isSameIdentity(before, did)) {
       push.unbind(before).catch(logFailure('[push] login:删除旧身份推送登记失败:'));
+    }
+    // They show names and texts of the former identity, and would lead into its chats.
+    if (former && !isSameIdentity(former, did)) {
+      push.clearNotifications().catch(logFailure('[push] 换身份清理通知失败:'));
     }
   }
 

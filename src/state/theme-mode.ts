@@ -18,5 +18,5 @@ const theme = createStoredChoice(
 
 export const { hydrate: hydrateThemeMode, set: setThemeMode } = theme;
 
-/** What was chosen. The colours don't follow it yet. */
+/** What was chosen. It changes no colours. */
 export const useThemeMode = () => useSyncExternalStore(theme.subscribe, theme.get);

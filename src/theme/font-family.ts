@@ -8,3 +8,6 @@ export const FontFamily = {
   /** Its glyphs are the dots of a hidden password. */
   pwMask: 'QuendaPwMask',
 };
+
+/** Whether a text in a script that these fonts lack has to name its weight besides. */
+export const NAMES_WEIGHT: boolean = false;

@@ -9,3 +9,6 @@ export const FontFamily: typeof Phones.FontFamily = {
   monoMedium: 'RobotoMono-Medium, monospace, NotoSansSC-Medium',
   pwMask: 'QuendaPwMask',
 };
+
+/** The fonts themselves claim all weights, so that none is drawn bolder than it is. */
+export const NAMES_WEIGHT: typeof Phones.NAMES_WEIGHT = true;

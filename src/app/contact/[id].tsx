@@ -1,4 +1,4 @@
-import { router } from 'expo-router';
+import { router, useNavigation } from 'expo-router';
 import { type ReactNode, useState } from 'react';
 import { Animated, StyleSheet, useWindowDimensions, View } from 'react-native';
 import { useSafeAreaInsets } from 'react-native-safe-area-context';
@@ -174,6 +174,7 @@ function Overlays({ conversation, profile, uri, overlay, onChange, tell }: Overl
   const { id, did } = conversation;
   const { title, subtitle, remark, nickname } = profile;
   const t = useT();
+  const isAboveChat = useIsAboveChat(id);
   const close = () => onChange(undefined);
   const call = useConversationCall({ peerDid: did, onRefused: (reason) => tell(reason, 'err') });
 
@@ -245,13 +246,29 @@ function Overlays({ conversation, profile, uri, overlay, onChange, tell }: Overl
           onClose={close}
           onPick={(hit) => {
             requestLocate(id, hit.id);
-            goBack();
+            if (isAboveChat()) goBack();
+            else router.replace({ pathname: '/chat/[id]', params: { id } });
           }}
         />
       );
     default:
       return null;
   }
+}
+
+interface PageStack {
+  index: number;
+  routes: { name: string; params?: { id?: string } }[];
+}
+
+/** Whether the page was opened from this conversation. Groups, cards and searches lead here too. */
+function useIsAboveChat(id: string): () => boolean {
+  const navigation = useNavigation<{ getState(): PageStack }>();
+  return () => {
+    const { routes, index } = navigation.getState();
+    const below = routes[index - 1];
+    return below?.name === 'chat/[id]' && below.params?.id === id;
+  };
 }
 
 const TOAST_MS = 2400;

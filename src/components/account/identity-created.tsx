@@ -62,7 +62,7 @@ export function IdentityCreated({
             <Pressable
               role={ownerCopy ? 'button' : undefined}
               disabled={!ownerCopy}
-              onPress={() => ownerCopy && copy(ownerCopy, ownerSub ? t('钱包地址') : 'owner')}
+              onPress={() => ownerCopy && copy(ownerCopy, t(ownerSub ? '钱包地址' : 'owner'))}
               style={styles.owner}
             >
               {ownerIcon}

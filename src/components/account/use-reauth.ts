@@ -10,8 +10,8 @@ import { APPLE_ISSUER, GOOGLE_ISSUER, googleIdToken } from '@/services/auth/goog
 import { prepareZkMaterial } from '@/services/identity';
 import type { ReauthCredential } from '@/services/identity/identity-security';
 import { type ConnectedWallet, connectKitWallet } from '@/services/wallet/kit-wallet';
-import { isInstalled, reset } from '@/services/wallet/wallet-connector';
-import { isWalletId, specFor, type WalletId } from '@/services/wallet/wallet-spec';
+import { isConnectedByLink, isInstalled, reset } from '@/services/wallet/wallet-connector';
+import { specFor, type WalletId } from '@/services/wallet/wallet-spec';
 import type { AuthState } from '@/state/identity-context';
 import { showFailure } from './show-failure';
 import { connectWalletApp } from './wallet/connect-wallet-app';
@@ -55,12 +55,12 @@ export function useReauth() {
   }
 
   const connect = (walletId: string | undefined): Promise<ConnectedWallet | null> =>
-    isWalletId(walletId) ? connectInstalled(walletId) : connectKitWallet(kit, signal);
+    isConnectedByLink(walletId) ? connectInstalled(walletId) : connectKitWallet(kit, signal);
 
   async function askWallet({ owner, walletId }: Owner): Promise<ConnectedWallet | null> {
     const wallet = await connect(walletId);
     if (!wallet || !owner || isSameAddress(wallet.address, owner)) return wallet;
-    await (isWalletId(walletId) ? reset() : kit.disconnect()).catch(() => {});
+    await (isConnectedByLink(walletId) ? reset() : kit.disconnect()).catch(() => {});
     throw new Error('连接的地址与注册地址不一致,请用注册时的钱包地址');
   }
 

@@ -56,7 +56,7 @@ export function GroupRow({ c, ctl }: { c: Conversation; ctl: ConvRowControl }) {
         title={title}
         preview={text}
         previewRaw={hasDraft || (!isPrivacy && !!last && isUserMessagePreview(last))}
-        previewPrefix={author && !hasDraft ? `${author}：` : undefined}
+        previewPrefix={author && !hasDraft ? t('{name}：', { name: author }) : undefined}
         previewIcon={(!isPrivacy && !prefix && last && messagePreviewIcon(last)) || undefined}
         mentionedMe={prefixKind === 'mention'}
         hasDraft={hasDraft}
@@ -87,7 +87,7 @@ function useAuthor(c: Conversation): string {
   const t = useT();
   const last = lastMessage(c);
   const name = usePersonName(last?.fromMe ? undefined : last?.senderDid);
-  if (c.kind === 'privacy' || !last || last.system) return '';
+  if (c.kind === 'privacy' || !last || last.system || last.meeting) return '';
   return last.fromMe ? t('我') : name;
 }
 

@@ -6,7 +6,7 @@ import type { ModelCode } from '@/services/translation/offline-languages';
 import type { OfflinePackAccess } from '@/services/translation/pack-downloads';
 
 /** Null without a translator on the device. */
-export const openOfflinePacks = (): Promise<OfflinePackAccess | null> =>
+const openOfflinePacks = (): Promise<OfflinePackAccess | null> =>
   loadOnDeviceTranslator().catch((error) => {
     logFailure('[translate] 端上翻译不可用:')(error);
     return null;

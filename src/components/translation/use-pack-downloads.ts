@@ -67,6 +67,9 @@ export function usePackDownloads(target: LanguageCode) {
   }
 
   return {
+    /** Whether the device has a translator. */
+    isAvailable: access !== null,
+
     rows: packRowsFrom(target, present, downloads).map((row) => ({
       ...row,
       percent: percentOf(row.src),

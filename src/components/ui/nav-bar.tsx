@@ -38,7 +38,7 @@ export function NavBar({
     <View style={[styles.bar, { height }]}>
       {title && !center ? (
         <View style={styles.titleBox}>
-          <AppText role="heading" numberOfLines={1} style={styles.title}>
+          <AppText role="heading" numberOfLines={2} style={styles.title}>
             {title}
           </AppText>
         </View>
@@ -88,7 +88,7 @@ const styles = StyleSheet.create({
     pointerEvents: 'none',
     right: TITLE_INSET,
   },
-  title: { color: C.ink, fontSize: 17, fontWeight: '500', lineHeight: 20.4 },
+  title: { color: C.ink, fontSize: 17, fontWeight: '500', lineHeight: 20.4, textAlign: 'center' },
   slot: { alignItems: 'center', height: NAV_SLOT, justifyContent: 'center', width: NAV_SLOT },
   back: {
     alignItems: 'center',

@@ -78,9 +78,7 @@ function RowContent({
   return (
     <View style={[styles.row, { minHeight: height }]}>
       <View style={[styles.texts, dim && styles.dim]}>
-        <AppText numberOfLines={2} style={[styles.label, mutedLabel && styles.muted]}>
-          {label}
-        </AppText>
+        <AppText style={[styles.label, mutedLabel && styles.muted]}>{label}</AppText>
         {sub ? (
           <AppText numberOfLines={2} style={styles.sub}>
             {sub}
@@ -112,13 +110,19 @@ const styles = StyleSheet.create({
   },
   pressed: { opacity: 0.6 },
   row: { alignItems: 'center', flexDirection: 'row', gap: S.md, paddingHorizontal: S.lg },
-  // Of two long texts, both give way.
-  texts: { flexGrow: 1, flexShrink: 1, paddingVertical: 10 },
+  texts: { flex: 1, paddingVertical: 10 },
   dim: { opacity: 0.4 },
   label: { color: C.ink, fontSize: 15, lineHeight: 18 },
   muted: { color: C.textTertiary },
   sub: { color: C.textSecondary, fontSize: 12, lineHeight: 14.4, marginTop: 2 },
-  tail: { alignItems: 'center', flexDirection: 'row', flexShrink: 1, gap: 6 },
+  // Long values leave the label its place.
+  tail: {
+    alignItems: 'center',
+    flexDirection: 'row',
+    gap: 6,
+    maxWidth: '45%',
+    paddingVertical: S.xs,
+  },
   value: {
     color: C.textTertiary,
     flexShrink: 1,

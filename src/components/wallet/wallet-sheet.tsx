@@ -1,4 +1,4 @@
-import { type ComponentType, useRef, useSyncExternalStore } from 'react';
+import { type ComponentType, useRef, useState, useSyncExternalStore } from 'react';
 import { Pressable, StyleSheet, View } from 'react-native';
 import { useSafeAreaInsets } from 'react-native-safe-area-context';
 import { IconMetamask24, IconOkx24, IconTrust24 } from '@/components/icons';
@@ -8,6 +8,9 @@ import {
 } from '@/components/ui/animated-bottom-sheet';
 import { AppText } from '@/components/ui/app-text';
 import { Spinner } from '@/components/ui/spinner';
+import { TextButton } from '@/components/ui/text-button';
+import { logFailure } from '@/lib/errors';
+import { copyText } from '@/platform/clipboard';
 import { QrCode } from '@/platform/views/qr-code';
 import type { WalletKit } from '@/services/wallet/wallet-kit';
 import { C, R, S, T } from '@/theme/tokens';
@@ -75,7 +78,20 @@ export function WalletSheet({ kit }: { kit: WalletKit }) {
           </Pressable>
         )}
       </View>
+      {pairingUri && !hasFailed && <CopyButton key={pairingUri} text={pairingUri} />}
     </AnimatedBottomSheet>
+  );
+}
+
+/** For a wallet on this phone that isn't listed: it can't read the code from its own screen. */
+function CopyButton({ text }: { text: string }) {
+  const [isCopied, setCopied] = useState(false);
+  const copy = () =>
+    copyText(text).then(() => setCopied(true), logFailure('[wallet-kit] 复制失败:'));
+  return (
+    <View style={styles.copy}>
+      <TextButton label={isCopied ? '已复制' : '复制'} onPress={copy} />
+    </View>
   );
 }
 
@@ -111,5 +127,6 @@ const styles = StyleSheet.create({
     overflow: 'hidden',
     width: CODE_SIZE,
   },
+  copy: { alignSelf: 'center', marginTop: S.sm },
   retry: { ...T.captionMedium, color: C.inkAccent, padding: S.lg, textAlign: 'center' },
 });

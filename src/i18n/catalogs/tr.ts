@@ -411,7 +411,7 @@ export default {
   '{count} 已选': '{count} seçildi',
   '没有可转发的会话': 'İletilecek sohbet yok',
   '屏蔽 {name}': '{name} kişisini engelle',
-  '屏蔽后将不再收到 {who} 的消息': 'Artık {who} kişisinden mesaj almazsınız',
+  '屏蔽后将不再收到 {who} 的消息': 'Artık {who} tarafından gönderilen mesajları almazsınız',
   '暂停录音': 'Kaydı duraklat',
   '继续录音': 'Kayda devam et',
   '试听录音': 'Kaydı dinle',

@@ -77,7 +77,6 @@ export default {
   请求超时: 'Zeitüberschreitung bei der Anfrage',
   '服务地址未配置（检查 config 中的 *_BASE_URL）': 'Dieser Dienst ist nicht eingerichtet',
   未在时限内查到付款到账: 'Die Zahlung ist nicht rechtzeitig eingegangen',
-  'Coinbase Wallet 未返回账户': 'Coinbase Wallet hat kein Konto zurückgegeben',
   功能介绍: 'Was die App kann',
   在浏览器中允许: 'Im Browser erlauben',
   '点按地址栏旁的图标，在网站权限中选择允许，然后回到这里。':
@@ -88,4 +87,6 @@ export default {
   缩小显示: 'Verkleinern',
   页面不存在: 'Seite nicht gefunden',
   返回首页: 'Zu den Chats',
+  '{name}：': '{name}: ',
+  TA: 'dieser Person',
 } satisfies Catalog;

@@ -71,7 +71,6 @@ export default {
   请求超时: 'The request timed out',
   '服务地址未配置（检查 config 中的 *_BASE_URL）': "This service isn't set up",
   未在时限内查到付款到账: 'No payment arrived in time',
-  'Coinbase Wallet 未返回账户': 'Coinbase Wallet returned no account',
   功能介绍: 'What the app does',
   在浏览器中允许: 'Allow it in the browser',
   '点按地址栏旁的图标，在网站权限中选择允许，然后回到这里。':
@@ -82,4 +81,6 @@ export default {
   缩小显示: 'Zoom out',
   页面不存在: 'Page not found',
   返回首页: 'Back to chats',
+  '{name}：': '{name}: ',
+  TA: 'them',
 } satisfies Catalog;

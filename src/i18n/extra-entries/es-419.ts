@@ -75,7 +75,6 @@ export default {
   请求超时: 'Se agotó el tiempo de espera',
   '服务地址未配置（检查 config 中的 *_BASE_URL）': 'Este servicio no está configurado',
   未在时限内查到付款到账: 'El pago no llegó a tiempo',
-  'Coinbase Wallet 未返回账户': 'Coinbase Wallet no devolvió ninguna cuenta',
   功能介绍: 'Qué hace la app',
   在浏览器中允许: 'Permítelo en el navegador',
   '点按地址栏旁的图标，在网站权限中选择允许，然后回到这里。':
@@ -86,4 +85,6 @@ export default {
   缩小显示: 'Alejar',
   页面不存在: 'Página no encontrada',
   返回首页: 'Volver a los chats',
+  '{name}：': '{name}: ',
+  TA: 'esta persona',
 } satisfies Catalog;

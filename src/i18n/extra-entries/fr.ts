@@ -73,7 +73,6 @@ export default {
   请求超时: "Délai d'attente dépassé",
   '服务地址未配置（检查 config 中的 *_BASE_URL）': "Ce service n'est pas configuré",
   未在时限内查到付款到账: "Le paiement n'est pas arrivé à temps",
-  'Coinbase Wallet 未返回账户': "Coinbase Wallet n'a renvoyé aucun compte",
   功能介绍: "Ce que fait l'app",
   在浏览器中允许: 'Autoriser dans le navigateur',
   '点按地址栏旁的图标，在网站权限中选择允许，然后回到这里。':
@@ -84,4 +83,6 @@ export default {
   缩小显示: 'Réduire',
   页面不存在: 'Page introuvable',
   返回首页: 'Retour aux discussions',
+  '{name}：': '{name} : ',
+  TA: 'cette personne',
 } satisfies Catalog;

@@ -71,7 +71,6 @@ export default {
   请求超时: 'Permintaan habis waktu',
   '服务地址未配置（检查 config 中的 *_BASE_URL）': 'Layanan ini belum diatur',
   未在时限内查到付款到账: 'Pembayaran tidak masuk sampai batas waktu',
-  'Coinbase Wallet 未返回账户': 'Coinbase Wallet tidak mengembalikan akun',
   功能介绍: 'Fitur aplikasi',
   在浏览器中允许: 'Izinkan di browser',
   '点按地址栏旁的图标，在网站权限中选择允许，然后回到这里。':
@@ -82,4 +81,6 @@ export default {
   缩小显示: 'Perkecil',
   页面不存在: 'Halaman tidak ditemukan',
   返回首页: 'Kembali ke obrolan',
+  '{name}：': '{name}: ',
+  TA: 'orang ini',
 } satisfies Catalog;

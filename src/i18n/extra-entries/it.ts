@@ -73,7 +73,6 @@ export default {
   请求超时: 'Richiesta scaduta',
   '服务地址未配置（检查 config 中的 *_BASE_URL）': 'Questo servizio non è configurato',
   未在时限内查到付款到账: 'Il pagamento non è arrivato in tempo',
-  'Coinbase Wallet 未返回账户': 'Coinbase Wallet non ha restituito alcun account',
   功能介绍: "Cosa fa l'app",
   在浏览器中允许: 'Consenti nel browser',
   '点按地址栏旁的图标，在网站权限中选择允许，然后回到这里。':
@@ -84,4 +83,6 @@ export default {
   缩小显示: 'Riduci',
   页面不存在: 'Pagina non trovata',
   返回首页: 'Torna alle chat',
+  '{name}：': '{name}: ',
+  TA: 'questa persona',
 } satisfies Catalog;

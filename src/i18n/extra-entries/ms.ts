@@ -72,7 +72,6 @@ export default {
   请求超时: 'Permintaan tamat masa',
   '服务地址未配置（检查 config 中的 *_BASE_URL）': 'Perkhidmatan ini belum disediakan',
   未在时限内查到付款到账: 'Pembayaran tidak diterima dalam tempoh masa',
-  'Coinbase Wallet 未返回账户': 'Coinbase Wallet tidak memulangkan akaun',
   功能介绍: 'Ciri apl',
   在浏览器中允许: 'Benarkan dalam pelayar',
   '点按地址栏旁的图标，在网站权限中选择允许，然后回到这里。':
@@ -83,4 +82,6 @@ export default {
   缩小显示: 'Kecilkan',
   页面不存在: 'Halaman tidak ditemui',
   返回首页: 'Kembali ke sembang',
+  '{name}：': '{name}: ',
+  TA: 'orang ini',
 } satisfies Catalog;

@@ -74,7 +74,6 @@ export default {
   请求超时: 'O tempo da solicitação esgotou',
   '服务地址未配置（检查 config 中的 *_BASE_URL）': 'Este serviço não está configurado',
   未在时限内查到付款到账: 'O pagamento não chegou a tempo',
-  'Coinbase Wallet 未返回账户': 'A Coinbase Wallet não retornou nenhuma conta',
   功能介绍: 'O que o app faz',
   在浏览器中允许: 'Permita no navegador',
   '点按地址栏旁的图标，在网站权限中选择允许，然后回到这里。':
@@ -85,4 +84,6 @@ export default {
   缩小显示: 'Reduzir',
   页面不存在: 'Página não encontrada',
   返回首页: 'Voltar às conversas',
+  '{name}：': '{name}: ',
+  TA: 'essa pessoa',
 } satisfies Catalog;

@@ -70,7 +70,6 @@ export default {
   请求超时: 'İstek zaman aşımına uğradı',
   '服务地址未配置（检查 config 中的 *_BASE_URL）': 'Bu hizmet ayarlanmamış',
   未在时限内查到付款到账: 'Ödeme süresi içinde ulaşmadı',
-  'Coinbase Wallet 未返回账户': 'Coinbase Wallet hesap döndürmedi',
   功能介绍: 'Uygulama neler yapar',
   在浏览器中允许: 'Tarayıcıda izin verin',
   '点按地址栏旁的图标，在网站权限中选择允许，然后回到这里。':
@@ -81,4 +80,6 @@ export default {
   缩小显示: 'Uzaklaştır',
   页面不存在: 'Sayfa bulunamadı',
   返回首页: 'Sohbetlere dön',
+  '{name}：': '{name}: ',
+  TA: 'bu kişi',
 } satisfies Catalog;

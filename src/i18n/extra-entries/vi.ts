@@ -71,7 +71,6 @@ export default {
   请求超时: 'Yêu cầu hết thời gian chờ',
   '服务地址未配置（检查 config 中的 *_BASE_URL）': 'Dịch vụ này chưa được thiết lập',
   未在时限内查到付款到账: 'Chưa nhận được thanh toán trong thời hạn',
-  'Coinbase Wallet 未返回账户': 'Coinbase Wallet không trả về tài khoản',
   功能介绍: 'Giới thiệu tính năng',
   在浏览器中允许: 'Cho phép trong trình duyệt',
   '点按地址栏旁的图标，在网站权限中选择允许，然后回到这里。':
@@ -82,4 +81,6 @@ export default {
   缩小显示: 'Thu nhỏ',
   页面不存在: 'Không tìm thấy trang',
   返回首页: 'Về trang trò chuyện',
+  '{name}：': '{name}: ',
+  TA: 'người này',
 } satisfies Catalog;

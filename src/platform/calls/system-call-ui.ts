@@ -51,5 +51,5 @@ export interface SystemCallUi {
   finishAction?(requestId: string): void;
 }
 
-/** There is none yet: all calls ring, connect and end on the app's own screens. */
+/** None: all calls ring, connect and end on the app's own screens. */
 export const resolveSystemCallUi = (): SystemCallUi | null => null;

@@ -63,8 +63,10 @@ test.each([
   { lock: 'the old encryption', zipCrypto: true },
 ])('opens an archive locked with $lock only by its password', async ({ zipCrypto }) => {
   const zip = await loadZipModule();
-  const archive = saved(await packed({ a: 'secret '.repeat(99) }, { password: '密码', zipCrypto }));
-  expect(await zip.listContents(archive)).toMatchObject([{ path: 'a', isEncrypted: true }]);
+  const contents = { a: 'secret '.repeat(99), empty: '' };
+  const archive = saved(await packed(contents, { password: '密码', zipCrypto }));
+  const [first] = await zip.listContents(archive);
+  expect(first).toMatchObject({ path: 'a', isEncrypted: true });
   const folder = newFolder();
   const unlocked = zip.unzipLimited(archive, folder, 'a', LIMIT);
   await expect(unlocked).rejects.toEqual(coded('ERR_PASSWORD_REQUIRED'));
@@ -75,7 +77,9 @@ test.each([
   }
   expect(await zip.verifyPasswordLimited(archive, '密码', LIMIT)).toBe(true);
   await zip.unzipLimited(archive, folder, 'a', LIMIT, '密码');
-  expect(files.read(`${folder}a`)).toEqual(text('secret '.repeat(99)));
+  expect(files.read(`${folder}a`)).toEqual(text(contents.a));
+  await zip.unzipLimited(archive, folder, 'empty', LIMIT, '密码');
+  expect(files.info(`${folder}empty`)?.size).toBe(0);
 });
 
 test('gives up an entry that holds more than it says, or is damaged', async () => {

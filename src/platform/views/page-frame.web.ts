@@ -18,7 +18,7 @@ const CHANNEL = `<script>
     } else {
       const script = document.createElement('script');
       // A page may let only its own scripts run, which it marks.
-      script.nonce = document.querySelector('script').nonce;
+      script.nonce = document.querySelector('script')?.nonce ?? '';
       script.textContent = data;
       document.documentElement.append(script);
       script.remove();

@@ -1,5 +1,5 @@
 import type { ReactNode } from 'react';
-import type { StyleProp, ViewStyle } from 'react-native';
+import { Platform, type StyleProp, type ViewStyle } from 'react-native';
 import Pdf from 'react-native-pdf';
 
 export interface PdfViewProps {
@@ -23,7 +23,7 @@ export const PdfView = ({
   style,
 }: PdfViewProps): ReactNode => (
   <Pdf
-    source={{ uri }}
+    source={{ uri: addressFor(uri) }}
     password={password}
     spacing={12}
     fitPolicy={FIT_WIDTH}
@@ -33,6 +33,15 @@ export const PdfView = ({
     style={style}
   />
 );
+
+/**
+ * The package decodes what it is given. iPhones do so once more, and there a file named "50%.pdf" would
+ * end the app; Android takes a path with a colon for an address, so it gets a whole one.
+ */
+function addressFor(uri: string): string {
+  const encoded = uri.replaceAll('%', '%25');
+  return Platform.OS === 'android' ? `file://${encoded}` : encoded;
+}
 
 const FIT_WIDTH = 0;
 

@@ -48,10 +48,6 @@ export function createTestWallet(ask: typeof showAlert): WalletProvider {
     },
 
     async request({ method, params = [] }) {
-      if (method === 'eth_requestAccounts') {
-        await approve(`Connect ${ADDRESS}?`, 'Connect');
-        return [ADDRESS];
-      }
       if (method !== 'personal_sign') throw new Error(`The test wallet doesn't know ${method}`);
       const bytes = hexToBytes(String(params[0]).slice(2));
       await approve(new TextDecoder().decode(bytes), 'Sign');

@@ -160,6 +160,9 @@ export function createLiveKitClient(ports: LiveKitClientPorts) {
       return state.keyProvider;
     },
 
+    /** Fetches what `prepare` needs, for whoever knows earlier that there will be a room. */
+    load: media.loadSfuMedia,
+
     /** Makes a room, and gives what takes its keys. A former room has to be left first. */
     async prepare({ failureTolerance = 5 } = {}): Promise<SfuKeyProvider> {
       requireMedia();

@@ -262,6 +262,14 @@ test('a second call is told "busy", and the first goes on', async () => {
   expect(call.manager.getState().phase).toBe('connected');
 });
 
+test('whoever was accepted on a notification comes before a call that is quicker', async () => {
+  const call = setUpManager();
+  call.state.hasAcceptedAnother = true;
+  await call.ring();
+  expect(call.phases).toEqual([]);
+  expect(call.records).toMatchObject([{ result: 'busy' }]);
+});
+
 test('an invite whose server is dead holds up neither the call nor other invites', async () => {
   const call = setUpManager();
   call.meetings.open.mockImplementationOnce(never);

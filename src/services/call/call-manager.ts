@@ -41,6 +41,8 @@ export interface CallManagerPorts {
   shouldRing(peer: Did): boolean;
   /** Whether this device is in a group meeting. */
   isInMeeting(): boolean;
+  /** Whether the user has accepted somebody else's call, whose invite is still on its way. */
+  hasAcceptedAnother(caller: Did): boolean;
 }
 
 export type CallManager = ReturnType<typeof createCallManager>;
@@ -124,6 +126,7 @@ export function createCallManager(ports: CallManagerPorts) {
     meetings,
     recovery,
     isInMeeting,
+    hasAcceptedAnother: ports.hasAcceptedAnother,
   });
   const events = createCallEvents({
     deviceId,
@@ -162,7 +165,7 @@ export function createCallManager(ports: CallManagerPorts) {
     reject: localEnd.reject,
     hangup: localEnd.hangup,
 
-    /** There is no way yet to give others the new keys, so the call stays as it is. */
+    /** No signal takes new keys to the others, so the call stays as it is. */
     async addParticipant(meetingId: string, did: Did): Promise<void> {
       const { phase, isCaller, mmsRecipients } = call.get();
       if (!call.isIn(meetingId, 'connected')) {

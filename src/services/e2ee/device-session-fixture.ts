@@ -70,6 +70,7 @@ export function setUp() {
     setLocalSessionTag: vi.fn(),
     setPresenceViewer: vi.fn(),
     keyDiagnostic: vi.fn(),
+    removeOwned: vi.fn(async () => {}),
     installTagB64: vi.fn(async () => 'this installation'),
   };
   return { ...ports, kv, secure, device: createDeviceSession(ports) };

@@ -57,6 +57,7 @@ export const {
   setLocalSessionTag: (ikPub) => setLocalSessionTag(ikPub),
   setPresenceViewer: (did) => setPresenceViewer(did),
   keyDiagnostic: (event, keys) => keyDiagnostic(event, keys),
+  removeOwned: (owner) => persist.removeOwned(owner),
   installTagB64: (did) => installTagB64(did),
 });
 

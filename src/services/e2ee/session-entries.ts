@@ -10,7 +10,7 @@ let heldTag: string | undefined;
 
 /** Keeps the sessions of this phone's identities apart. Takes the device's public identity key. */
 export function setLocalSessionTag(ikPub: string | null | undefined): void {
-  localTag = tagOf(ikPub);
+  localTag = sessionTagOf(ikPub);
 }
 
 /**
@@ -18,7 +18,7 @@ export function setLocalSessionTag(ikPub: string | null | undefined): void {
  * be saved among those of another. One task at a time.
  */
 export async function holdSessionsOf<T>(ikPub: string, task: () => Promise<T>): Promise<T> {
-  heldTag = tagOf(ikPub);
+  heldTag = sessionTagOf(ikPub);
   try {
     return await task();
   } finally {
@@ -26,7 +26,8 @@ export async function holdSessionsOf<T>(ikPub: string, task: () => Promise<T>): 
   }
 }
 
-const tagOf = (ikPub: string | null | undefined): string =>
+/** Names the device in whatever it keeps of its sessions. */
+export const sessionTagOf = (ikPub: string | null | undefined): string =>
   ikPub && ikPub.length >= SHORTEST_KEY ? ikPub.slice(0, TAG_LENGTH) : NO_TAG;
 
 /**

@@ -3,18 +3,20 @@ import { expect, test } from 'vitest';
 import { fileSystem } from '@/platform/storage/file-system';
 import { removeLeftovers } from './leftovers';
 
-test('half a copy goes with its album, what was shared goes in time, and the rest stays', () => {
+test('half a copy goes with its album, what was shared or chosen goes in time, and the rest stays', () => {
   const { cacheFolder, documentFolder } = fileSystem;
   const owner = encodeURIComponent('did:zq:1');
   const whole = [
     `${cacheFolder}avatar-1`,
     `${cacheFolder}file-shares-v1/1/new/Plan.pdf`,
+    `${cacheFolder}Audio/new.m4a`,
     `${documentFolder}pending-media/${owner}/m1/0.mp4`,
     `${documentFolder}pending-video/${owner}/m2.mp4`,
   ];
   const left = [
     `${cacheFolder}mup-1-0.bin`,
     `${cacheFolder}file-shares-v1/1/old/Plan.pdf`,
+    `${cacheFolder}Audio/old.m4a`,
     `${cacheFolder}mvideo-1-0.bin`,
     `${documentFolder}pending-media/${owner}/m3/0.jpg`,
     `${documentFolder}pending-media/${owner}/m3/1.mp4.7.partial`,
@@ -24,7 +26,9 @@ test('half a copy goes with its album, what was shared goes in time, and the res
     fileSystem.makeFolder(uri.slice(0, uri.lastIndexOf('/') + 1));
     fileSystem.write(uri, new Uint8Array(1));
   }
-  utimesSync(new URL(`${cacheFolder}file-shares-v1/1/old/`), 0, 0);
+  for (const old of ['file-shares-v1/1/old/', 'Audio/old.m4a']) {
+    utimesSync(new URL(cacheFolder + old), 0, 0);
+  }
   removeLeftovers();
   expect([...whole, ...left].filter((uri) => fileSystem.info(uri))).toEqual(whole);
 });

@@ -10,6 +10,18 @@ const TEMPORARY = /^(mup|mvideo)-/;
 /** An app with which a file was shared may read it a while later. */
 const SHARED_FOR_MS = 24 * 60 * 60 * 1000;
 
+/** Where phones put recordings, and copies of what is chosen. Nobody removes them. */
+const PICKED = [
+  'Audio',
+  'ExpoAudio',
+  'Camera',
+  'DocumentPicker',
+  'ImageManipulator',
+  'ImagePicker',
+];
+/** A message that waits for a connection is sent from there. */
+const PICKED_FOR_MS = 7 * 24 * 60 * 60 * 1000;
+
 let isDone = false;
 
 /**
@@ -25,9 +37,11 @@ export function removeLeftovers(): void {
       if (TEMPORARY.test(name)) fileSystem.remove(cacheFolder + name);
     }
     for (const owner of foldersIn(cachedCopy('file-shares-v1', ''))) {
-      for (const copy of foldersIn(owner)) {
-        const { modifiedAt = 0 } = fileSystem.info(copy) ?? {};
-        if (modifiedAt < Date.now() - SHARED_FOR_MS) fileSystem.remove(copy);
+      for (const copy of foldersIn(owner)) removeOlder(copy, SHARED_FOR_MS);
+    }
+    for (const folder of PICKED.map((name) => `${cacheFolder}${name}/`)) {
+      for (const name of namesIn(folder)) {
+        removeOlder(folder + encodeURIComponent(name), PICKED_FOR_MS);
       }
     }
     // No message knows of a copy that wasn't finished, nor of the others of its album.
@@ -44,6 +58,11 @@ export function removeLeftovers(): void {
   } catch (error) {
     logFailure('[media] 清理上次遗留的文件失败:')(error);
   }
+}
+
+function removeOlder(uri: string, ageMs: number): void {
+  const { modifiedAt = 0 } = fileSystem.info(uri) ?? {};
+  if (modifiedAt < Date.now() - ageMs) fileSystem.remove(uri);
 }
 
 const namesIn = (folder: string): string[] =>

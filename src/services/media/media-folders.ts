@@ -2,7 +2,16 @@ import { bodyOf, canonicalDid, type Did } from '@/lib/did';
 import { fileSystem } from '@/platform/storage/file-system';
 import { OWN_COPY_FOLDERS } from './local-video';
 
-const CACHES = ['images-v1', 'received-video-v1', 'files-v1', 'file-shares-v1'] as const;
+const CACHES = [
+  'images-v1',
+  'received-video-v1',
+  'files-v1',
+  'file-shares-v1',
+  'voice-notes-v1',
+] as const;
+
+/** What previews unpack and unlock, for whoever looks. An app that is killed leaves it. */
+const PREVIEWS = ['document-preview-v1', 'office-preview-v1', 'zip-preview-v1'];
 
 /** A decrypted copy. Keys begin with the folder of their identity. */
 export const cachedCopy = (cache: (typeof CACHES)[number], key: string): string =>
@@ -12,6 +21,7 @@ export const cachedCopy = (cache: (typeof CACHES)[number], key: string): string 
 export async function removeMediaFiles(owner: Did): Promise<void> {
   const own = `${bodyOf(canonicalDid(owner))}/`;
   for (const cache of CACHES) fileSystem.remove(cachedCopy(cache, own));
+  for (const folder of PREVIEWS) fileSystem.remove(`${fileSystem.cacheFolder}${folder}/`);
   for (const folder of [...Object.values(OWN_COPY_FOLDERS), 'video-transfer-v1/']) {
     fileSystem.remove(`${fileSystem.documentFolder}${folder}${encodeURIComponent(owner)}/`);
   }

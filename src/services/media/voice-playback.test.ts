@@ -2,9 +2,11 @@ import { expect, test, vi } from 'vitest';
 import { fileSystem } from '@/platform/storage/file-system';
 import { sealMedia } from '@/services/crypto/media';
 import { bytesToB64 } from '@/services/store/bytes';
+import { removeMediaFiles } from './media-folders';
 import { createVoicePlayback } from './voice-playback';
 
 const SOUND = Uint8Array.of(1, 2, 3);
+const SELF = `did:zq:${'ab'.repeat(16)}`;
 
 function setUp() {
   const { ciphertext, ref } = sealMedia(SOUND);
@@ -20,18 +22,18 @@ test.each([
   ['constructor', 'm4a'],
 ])('a voice note of type %s is decrypted into a .%s file', async (mime, extension) => {
   const { sent, peekVoicePlaybackUri, prepareVoicePlaybackUri } = setUp();
-  const file = await prepareVoicePlaybackUri(sent, mime, () => true);
-  expect(file).toBe(`${fileSystem.cacheFolder}mvoi-${sent.sha256.slice(0, 24)}.${extension}`);
+  const file = await prepareVoicePlaybackUri(SELF, sent, mime, () => true);
+  expect(file?.endsWith(`/mvoi-${sent.sha256.slice(0, 24)}.${extension}`)).toBe(true);
   expect(fileSystem.read(file ?? '')).toEqual(SOUND);
-  expect(peekVoicePlaybackUri(sent.sha256)).toBe(file);
-  fileSystem.remove(file ?? '');
-  expect(peekVoicePlaybackUri(sent.sha256)).toBeNull();
+  expect(peekVoicePlaybackUri(SELF, sent.sha256)).toBe(file);
+  await removeMediaFiles(SELF);
+  expect(peekVoicePlaybackUri(SELF, sent.sha256)).toBeNull();
 });
 
 test('what was given up or changed on the way is not kept', async () => {
   const { sent, download, peekVoicePlaybackUri, prepareVoicePlaybackUri } = setUp();
-  expect(await prepareVoicePlaybackUri(sent, '', () => false)).toBeNull();
+  expect(await prepareVoicePlaybackUri(SELF, sent, '', () => false)).toBeNull();
   download.mockResolvedValue(new Uint8Array(40));
-  await expect(prepareVoicePlaybackUri(sent, '', () => true)).rejects.toThrow();
-  expect(peekVoicePlaybackUri(sent.sha256)).toBeNull();
+  await expect(prepareVoicePlaybackUri(SELF, sent, '', () => true)).rejects.toThrow();
+  expect(peekVoicePlaybackUri(SELF, sent.sha256)).toBeNull();
 });

@@ -1,8 +1,10 @@
+import { bodyOf, type Did } from '@/lib/did';
 import { CodedError } from '@/lib/errors';
 import { fileSystem } from '@/platform/storage/file-system';
 import type { FrameMediaRef } from '@/services/chat/codecs/media-items';
 import { openLargeMedia } from '@/services/crypto/media';
 import { b64ToBytes } from '@/services/store/bytes';
+import { cachedCopy } from './media-folders';
 import { readableImageUri } from './media-reader';
 import { checkMediaSize } from './media-size';
 import { mediaKey, presignMedia } from './objects/media-gateway';
@@ -16,22 +18,25 @@ interface VoicePlaybackPorts {
 
 /** Voice notes that were listened to since the app began, decrypted. */
 export function createVoicePlayback({ presign, download }: VoicePlaybackPorts) {
+  /** By folder and digest. */
   const files = new Map<string, string>();
 
   return {
-    peekVoicePlaybackUri(sha256 = ''): string | null {
-      const file = files.get(sha256);
+    peekVoicePlaybackUri(owner: Did, sha256 = ''): string | null {
+      const file = files.get(folderOf(owner) + sha256);
       // The system may have emptied the folder.
       return file ? readableImageUri(file) : null;
     },
 
     /** Nothing when it was given up meanwhile. */
     async prepareVoicePlaybackUri(
+      owner: Did,
       { sha256, ck, nonce, size }: FrameMediaRef,
       mime: string,
       isCurrent: () => boolean,
     ): Promise<string | null> {
       if (!sha256) return null;
+      const folder = folderOf(owner);
       if (!checkMediaSize(size).ok) throw new CodedError('MEDIA_TOO_LARGE');
       const url = await presign(sha256);
       if (!isCurrent()) return null;
@@ -41,14 +46,17 @@ export function createVoicePlayback({ presign, download }: VoicePlaybackPorts) {
       // Only a digest that is right gets past here, and into the name of a file.
       const sound = await openLargeMedia(ciphertext, ref, { consume: true });
 
-      const file = `${fileSystem.cacheFolder}mvoi-${sha256.slice(0, 24)}${voiceExtFromMime(mime)}`;
+      const file = `${folder}mvoi-${sha256.slice(0, 24)}${voiceExtFromMime(mime)}`;
+      fileSystem.makeFolder(folder);
       await fileSystem.writeAsync(file, sound);
       if (!isCurrent()) return null;
-      files.set(sha256, file);
+      files.set(folder + sha256, file);
       return file;
     },
   };
 }
+
+const folderOf = (owner: Did): string => cachedCopy('voice-notes-v1', `${bodyOf(owner)}/`);
 
 const EXTENSIONS = new Map([
   ['audio/aac', '.aac'],

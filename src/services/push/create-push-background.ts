@@ -22,6 +22,7 @@ interface PushBackgroundPorts {
     | 'notifyCallRecord'
     | 'notifyIncomingWhenBackground'
     | 'pushReceiveDeps'
+    | 'syncBadge'
   >;
   chats: Pick<typeof ChatStore, 'setIncomingNotifier' | 'setCallRecordNotifier'>;
   messaging: Pick<typeof messageRuntime, 'settleReceipts'>;
@@ -82,6 +83,8 @@ export function createPushBackground(ports: PushBackgroundPorts) {
       });
       ports.appState.subscribe((state) => {
         if (state === 'active') void bridge.dismissOwnBannersOnForeground();
+        // Meanwhile messages came or were read, and the identity may be another one.
+        else void bridge.syncBadge();
       });
       ports.hearUser();
     },

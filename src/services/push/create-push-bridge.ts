@@ -65,6 +65,7 @@ export function createPushBridge(ports: PushBridgePorts) {
   });
 
   return {
+    syncBadge,
     bindCallBannerFallback,
     handleCallNotificationAction: answers.handleCallNotificationAction,
     notifyIncomingWhenBackground: messageNotifications.notifyIncomingWhenBackground,

@@ -23,6 +23,8 @@ function setUp(answers: Record<string, SwarmRoute | Error | undefined>) {
       get: async (key) => kv.get(key) ?? null,
       set: async (key, value) => void kv.set(key, value),
       remove: async (key) => void kv.delete(key),
+      keysWithPrefix: async (prefix) => [...kv.keys()].filter((key) => key.startsWith(prefix)),
+      removeMany: async (keys) => keys.forEach((key) => void kv.delete(key)),
     }),
     getRelayRestUrls: async () => Object.keys(answers),
     askRelay(relay, _query, signal) {

@@ -42,6 +42,8 @@ interface SwarmLookupPorts {
     get(key: string): Promise<unknown>;
     set(key: string, value: unknown): Promise<void>;
     remove(key: string): Promise<void>;
+    keysWithPrefix(prefix: string): Promise<string[]>;
+    removeMany(keys: string[]): Promise<void>;
   };
   getRelayRestUrls(): Promise<string[]>;
   askRelay(relay: string, query: object, signal: AbortSignal): Promise<SwarmRoute>;
@@ -164,6 +166,12 @@ export function createSwarmLookup(ports: SwarmLookupPorts) {
         .catch(() => {});
     },
 
+    /** They tell with whom this phone had to do. */
+    async forgetRoutes(): Promise<void> {
+      routes.clear();
+      await ports.kv().removeMany(await ports.kv().keysWithPrefix(diskKey('')));
+    },
+
     /** Stored routes stay. */
     clearSwarmLookupCache(): void {
       routes.clear();
@@ -199,11 +207,12 @@ function ttlOf({ ttl_seconds: seconds }: SwarmRoute): number {
   return Math.min(MAX_TTL_MS, Math.max(MIN_TTL_MS, ttl));
 }
 
-export const { swarmLookup, invalidateSwarmCache, clearSwarmLookupCache } = createSwarmLookup({
-  kv: () => chatKv(),
-  getRelayRestUrls,
-  askRelay: (relay, query, signal) =>
-    postProto<SwarmRoute>(relay, '/v1/swarm-lookup', query, undefined, signal),
-  serverTimeNow: () => serverTimeNow(),
-  bumpSync: (counter) => bumpSync(counter),
-});
+export const { swarmLookup, invalidateSwarmCache, forgetRoutes, clearSwarmLookupCache } =
+  createSwarmLookup({
+    kv: () => chatKv(),
+    getRelayRestUrls,
+    askRelay: (relay, query, signal) =>
+      postProto<SwarmRoute>(relay, '/v1/swarm-lookup', query, undefined, signal),
+    serverTimeNow: () => serverTimeNow(),
+    bumpSync: (counter) => bumpSync(counter),
+  });

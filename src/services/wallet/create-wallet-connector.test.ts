@@ -3,7 +3,7 @@ import type { WalletProvider, WalletSession } from '@/platform/wallet/wallet-kit
 import { createWalletConnector, sessionEvmChains } from './create-wallet-connector';
 import { signRouteChain } from './create-wallet-networks';
 import { fakePhone, fakeProvider, sessionWith } from './wallet-fixture';
-import { COINBASE, METAMASK, OKX } from './wallet-spec';
+import { METAMASK, OKX } from './wallet-spec';
 
 const never = () => new Promise<never>(() => {});
 
@@ -16,7 +16,6 @@ function setUp(
 ) {
   const phone = fakePhone(installed);
   const createProvider = vi.fn(async () => provider);
-  const coinbase = { request: vi.fn(async () => '0xcoinbase'), disconnect: async () => {} };
   const connector = createWalletConnector({
     createProvider,
     opening: phone.opening,
@@ -25,11 +24,8 @@ function setUp(
     translate: (text, { displayName = '' } = {}) => text.replace('{displayName}', `${displayName}`),
     payableChains: ['eip155:1', 'eip155:56'],
     signRouteChain,
-    connectCoinbase: async () => ({ provider: coinbase, address: '0xc' }),
-    disconnectCoinbase: async () => {},
-    resetCoinbase: vi.fn(async () => {}),
   });
-  return { ...phone, connector, createProvider, coinbase };
+  return { ...phone, connector, createProvider };
 }
 
 beforeEach(() => {
@@ -147,15 +143,6 @@ test('signs typed data on the main chain', async () => {
   const [call, chain] = provider.request.mock.calls[0] as unknown as [{ params: string[] }, string];
   expect(chain).toBe('eip155:1');
   expect(Object.keys(JSON.parse(call.params[1] ?? '').types)).toEqual(['EIP712Domain', 'Mail']);
-});
-
-test('Coinbase Wallet is reached its own way', async () => {
-  const { connector, coinbase, openUrl } = setUp(fakeProvider(null));
-  const { provider, address, evmChains } = await connector.connect(COINBASE);
-  expect(evmChains).toEqual([]);
-  expect(await connector.personalSign(COINBASE, provider, address, 'a')).toBe('0xcoinbase');
-  expect(coinbase.request).toHaveBeenCalledWith(expect.anything(), 'eip155:1');
-  expect(openUrl).not.toHaveBeenCalled();
 });
 
 test.each([

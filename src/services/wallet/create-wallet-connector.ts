@@ -2,7 +2,6 @@ import { bytesToHex, utf8ToBytes } from '@noble/hashes/utils.js';
 import type { Translator } from '@/i18n/i18n';
 import { logFailure } from '@/lib/errors';
 import { limitTime } from '@/lib/limit-time';
-import type { CoinbaseProvider } from '@/platform/wallet/coinbase-wallet';
 import type {
   EthereumProvider,
   WalletProvider,
@@ -47,9 +46,6 @@ interface WalletConnectorPorts {
   translate: Translator;
   payableChains: readonly string[];
   signRouteChain(chainIds: readonly number[]): string;
-  connectCoinbase(): Promise<{ provider: CoinbaseProvider; address: string }>;
-  disconnectCoinbase(): Promise<void>;
-  resetCoinbase(): Promise<void>;
 }
 
 /** Reaches the wallets on this phone: connects them, and asks them for signatures. */
@@ -75,7 +71,6 @@ export function createWalletConnector(ports: WalletConnectorPorts) {
     provider = undefined;
     // Nobody needs that session any more.
     if (old) await endSession(old).catch(() => {});
-    await ports.resetCoinbase().catch(() => {});
   }
 
   /** Asks for approval, on the wallet's own screen. */
@@ -115,9 +110,7 @@ export function createWalletConnector(ports: WalletConnectorPorts) {
     new Error(translate(text, { displayName }));
 
   async function foreground(spec: WalletSpec): Promise<void> {
-    // Coinbase's own package opens its wallet.
-    if (spec.kind === 'coinbase' || !(await opening.waitForActive())) return;
-    await opening.openWallet(spec).catch(() => {});
+    if (await opening.waitForActive()) await opening.openWallet(spec).catch(() => {});
   }
 
   async function isOnThisPhone(): Promise<boolean> {
@@ -165,8 +158,6 @@ export function createWalletConnector(ports: WalletConnectorPorts) {
       spec: WalletSpec,
       { fresh = false }: { fresh?: boolean } = {},
     ): Promise<WalletConnection> {
-      if (spec.kind === 'coinbase') return { ...(await ports.connectCoinbase()), evmChains: [] };
-
       attempts += 1;
       const own = attempts;
       const made = await obtainProvider();
@@ -224,7 +215,6 @@ export function createWalletConnector(ports: WalletConnectorPorts) {
 
     async disconnect(): Promise<void> {
       await endSession().catch(() => {});
-      await ports.disconnectCoinbase().catch(() => {});
     },
 
     /** The next use begins from nothing. */
@@ -244,7 +234,7 @@ const peerNameOf = ({ session }: WalletProvider) => session?.peerName.toLowerCas
 export const addrFromSession = (session: WalletSession | null): string | undefined =>
   session?.accounts[0]?.split(':')[2];
 
-/** In the wallet's order. Empty for a provider without a session, such as Coinbase's. */
+/** In the wallet's order. Empty for a provider without a session. */
 export function sessionEvmChains(provider: EthereumProvider | null | undefined): number[] {
   const session = (provider as Partial<WalletProvider> | null | undefined)?.session;
   const chains = session?.chains ?? session?.accounts ?? [];

@@ -3,21 +3,25 @@ import { t } from '@/i18n/i18n';
 import { appState } from '@/platform/app-state';
 import * as linking from '@/platform/linking';
 import { createWalletProvider } from '@/platform/wallet/wallet-kit-provider';
-import { connectCoinbase, disconnectCoinbase, resetCoinbase } from './coinbase-connector';
 import { createWalletConnector } from './create-wallet-connector';
 import { PAYABLE_EVM_CAIP2, signRouteChain } from './wallet-networks';
 import { createWalletOpening } from './wallet-opening';
+import { hasPairingLink, type WalletId } from './wallet-spec';
 
 export type { WalletConnection, WalletSessionPeek } from './create-wallet-connector';
 export { sessionEvmChains } from './create-wallet-connector';
 
 /** The local network's wallet is part of this app, so there is no other one to open. */
-const links: typeof linking = {
+const links: Pick<typeof linking, 'canOpenUrl' | 'openUrl'> = {
   canOpenUrl: async (url) => LOCAL_NETWORK || linking.canOpenUrl(url),
   openUrl: async (url) => {
     if (!LOCAL_NETWORK) await linking.openUrl(url);
   },
 };
+
+/** Whether the wallet is connected by opening it here. If not, it reads the code of the list. */
+export const isConnectedByLink = (walletId: string | undefined): walletId is WalletId =>
+  hasPairingLink(walletId) && (LOCAL_NETWORK || linking.OPENS_APPS);
 
 export const walletOpening = createWalletOpening({ ...links, appState, translate: t });
 
@@ -47,7 +51,4 @@ export const {
   translate: t,
   payableChains: PAYABLE_EVM_CAIP2,
   signRouteChain,
-  connectCoinbase,
-  disconnectCoinbase,
-  resetCoinbase,
 });

@@ -13,11 +13,10 @@ export interface WalletLink {
 export interface WalletSpec {
   id: WalletId;
   displayName: string;
-  /** "wc": paired by links. "coinbase": through its own package. */
-  kind: 'wc' | 'coinbase';
   /** Each opens the app. The best comes first. */
   schemes: readonly string[];
   androidPackages: readonly string[];
+  /** Without one the wallet is paired by the code that the list of wallets shows. */
   wcLinks?: readonly WalletLink[];
 }
 
@@ -31,7 +30,6 @@ const pairingLink = (scheme: string, path = ''): WalletLink => ({
 export const METAMASK: WalletSpec = {
   id: 'metamask',
   displayName: 'MetaMask',
-  kind: 'wc',
   schemes: ['metamask://'],
   androidPackages: ['io.metamask'],
   wcLinks: [pairingLink('metamask://')],
@@ -40,7 +38,6 @@ export const METAMASK: WalletSpec = {
 export const OKX: WalletSpec = {
   id: 'okx',
   displayName: 'OKX Wallet',
-  kind: 'wc',
   schemes: ['okxwallet://', 'okex://'],
   androidPackages: ['com.okx.wallet', 'com.okinc.okex.gp'],
   wcLinks: [pairingLink('okxwallet://', 'main/'), pairingLink('okex://', 'main/')],
@@ -49,7 +46,6 @@ export const OKX: WalletSpec = {
 export const TRUST: WalletSpec = {
   id: 'trust',
   displayName: 'Trust Wallet',
-  kind: 'wc',
   schemes: ['trust://', TRUST_WEB_LINK],
   androidPackages: ['com.wallet.crypto.trustapp'],
   wcLinks: [pairingLink('trust://'), pairingLink(TRUST_WEB_LINK, '/')],
@@ -58,7 +54,6 @@ export const TRUST: WalletSpec = {
 export const COINBASE: WalletSpec = {
   id: 'coinbase',
   displayName: 'Coinbase Wallet',
-  kind: 'coinbase',
   schemes: ['cbwallet://'],
   androidPackages: ['org.toshi'],
 };
@@ -70,6 +65,9 @@ export function specFor(walletId: string): WalletSpec {
   if (!spec) throw new CodedError('ERR_UNKNOWN_WALLET', `unknown walletId: ${walletId}`);
   return spec;
 }
+
+export const hasPairingLink = (walletId: string | undefined): walletId is WalletId =>
+  isWalletId(walletId) && specFor(walletId).wcLinks !== undefined;
 
 export const walletIdOrDefault = (value: unknown): WalletId =>
   isWalletId(value) ? value : 'metamask';

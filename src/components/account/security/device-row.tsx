@@ -85,13 +85,15 @@ const styles = StyleSheet.create({
     backgroundColor: C.surfaceLilacSoft,
     borderRadius: R.xs,
     color: C.inkAccent,
+    flexShrink: 0,
     overflow: 'hidden',
     paddingHorizontal: 6,
     paddingVertical: 1,
   },
   system: { ...T.tinyMono, color: C.textSecondary, fontFamily: FontFamily.monoRegular },
-  tail: { alignItems: 'flex-end', gap: S.xs },
-  lastSeen: { ...T.tiny, color: C.textTertiary },
+  // Long ones leave the name its place.
+  tail: { alignItems: 'flex-end', gap: S.xs, maxWidth: '30%' },
+  lastSeen: { ...T.tiny, color: C.textTertiary, textAlign: 'right' },
   online: { color: C.success },
   remove: { ...T.captionMedium, color: C.danger },
 });

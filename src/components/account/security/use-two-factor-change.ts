@@ -31,7 +31,7 @@ export function useTwoFactorChange() {
   const [entry, setEntry] = useState(EMPTY);
   const [isCurrentWrong, setCurrentWrong] = useState(false);
   const [notice, setNotice] = useState('');
-  const reauthenticate = useKeptReauth();
+  const { reauthenticate, forget } = useKeptReauth();
 
   useEffect(() => {
     if (did) void hydrateTwoFactor(did);
@@ -48,8 +48,11 @@ export function useTwoFactorChange() {
 
   function explain(error: unknown): void {
     if (error instanceof ReauthCancelled) return;
-    if (!hasCode(error, 'ERR_WRONG_PASSWORD')) showFailure('操作失败', error);
-    else if (mode === 'set') askForCurrent();
+    if (!hasCode(error, 'ERR_WRONG_PASSWORD')) {
+      // They may have signed in with another account.
+      forget();
+      showFailure('操作失败', error);
+    } else if (mode === 'set') askForCurrent();
     else setCurrentWrong(true);
   }
 
@@ -103,15 +106,18 @@ export function useTwoFactorChange() {
 const leave = (): void => router.dismissTo('/privacy');
 
 /** A sign-in with Google or Apple counts for the whole visit. A wallet is asked each time. */
-function useKeptReauth(): () => Promise<ReauthCredential> {
+function useKeptReauth() {
   const auth = useAuth();
   const { acquire } = useReauth();
   const [kept, keep] = useState<ReauthCredential>();
 
-  return async () => {
-    const credential = kept ?? (await acquire(auth));
-    if (credential.kind === 'oidc') keep(credential);
-    return credential;
+  return {
+    async reauthenticate(): Promise<ReauthCredential> {
+      const credential = kept ?? (await acquire(auth));
+      if (credential.kind === 'oidc') keep(credential);
+      return credential;
+    },
+    forget: () => keep(undefined),
   };
 }
 

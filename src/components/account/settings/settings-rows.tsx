@@ -35,9 +35,7 @@ export const LinkRow = ({ icon, tint, label, value, isOn, dot, onPress }: LinkPr
     style={({ pressed }) => [styles.row, pressed && styles.pressed]}
   >
     {icon && <View style={[styles.tile, { backgroundColor: tint }]}>{icon}</View>}
-    <AppText numberOfLines={2} style={styles.label}>
-      {label}
-    </AppText>
+    <AppText style={styles.label}>{label}</AppText>
     {value ? <AppText style={[styles.value, isOn && styles.on]}>{value}</AppText> : null}
     {dot && <View style={styles.dot} />}
     {onPress && !dot && <IconChevronRight16 size={15} color={C.chevron} />}
@@ -81,9 +79,9 @@ const styles = StyleSheet.create({
     justifyContent: 'center',
     width: TILE,
   },
-  // Of two long texts, both give way.
-  label: { ...T.body, color: C.ink, flexGrow: 1, flexShrink: 1 },
-  value: { ...T.caption, color: C.textSecondary, flexShrink: 1, textAlign: 'right' },
+  label: { ...T.body, color: C.ink, flex: 1 },
+  // Long ones leave the label its place.
+  value: { ...T.caption, color: C.textSecondary, maxWidth: '45%', textAlign: 'right' },
   on: { ...T.captionMedium, color: C.success },
   dot: { backgroundColor: C.danger, borderRadius: R.pill, height: 8, width: 8 },
 });

@@ -69,7 +69,7 @@ export function AuthRow({
     >
       <View style={styles.icon}>{icon}</View>
       <View style={styles.texts}>
-        <AppText numberOfLines={1} style={styles.title}>
+        <AppText numberOfLines={sub ? 1 : 2} style={styles.title}>
           {title}
         </AppText>
         {sub && (

@@ -11,6 +11,7 @@ import { useT } from '@/i18n/i18n';
 import { useWalletKit } from '@/platform/wallet/wallet-kit-hooks';
 import { explorerAddressUrl } from '@/services/payment/explorer-links';
 import { connectKitWallet } from '@/services/wallet/kit-wallet';
+import { isConnectedByLink } from '@/services/wallet/wallet-connector';
 import { scanChainId } from '@/services/wallet/wallet-networks';
 import { type WalletId, walletIdOrDefault } from '@/services/wallet/wallet-spec';
 import { C } from '@/theme/tokens';
@@ -26,7 +27,7 @@ import { WalletIcon } from './wallet-icon';
 export function RegisterWalletScreenImpl({ wallet }: { wallet: string | undefined }) {
   const kit = useWalletKit();
   const [walletId] = useState(() => walletIdOrDefault(wallet));
-  const isAnyWallet = wallet === 'walletconnect';
+  const isAnyWallet = wallet === 'walletconnect' || !isConnectedByLink(walletId);
   const registration = useRegisterWallet({
     walletId,
     wallet: isAnyWallet ? 'walletconnect' : walletId,

@@ -103,7 +103,7 @@ function TickLabel({ days, fraction, line, isSelected, onPress }: TickProps) {
         onLayout={({ nativeEvent }) => setText(nativeEvent.layout.width)}
         style={[styles.tick, isSelected && styles.selected, shiftedBy(offset)]}
       >
-        {days === 0 ? '永久' : `${days}`}
+        {days === 0 ? '∞' : `${days}`}
       </AppText>
     </Pressable>
   );

@@ -6,13 +6,16 @@ import type { MediaFrame } from '@/services/chat/codecs/media-frame';
 import { readableLocalVideo } from '@/services/media/local-video';
 import { createVoiceNote } from '@/services/media/voice-note';
 import { peekVoicePlaybackUri, prepareVoicePlaybackUri } from '@/services/media/voice-playback';
+import { currentIdentity } from '@/state/accounts';
 
 /** Plays a voice note while its screen is seen. */
 export function useVoiceNote({ ref, mime }: MediaFrame, localUri?: string) {
   const lasting = useLasting({
     async find(isCurrent: () => boolean): Promise<string | null> {
-      const known = (localUri && readableLocalVideo(localUri)) || peekVoicePlaybackUri(ref?.sha256);
-      return known || !ref ? known : prepareVoicePlaybackUri(ref, mime, isCurrent);
+      const own = localUri && readableLocalVideo(localUri);
+      const owner = currentIdentity() ?? '';
+      const known = own || peekVoicePlaybackUri(owner, ref?.sha256);
+      return known || !ref ? known : prepareVoicePlaybackUri(owner, ref, mime, isCurrent);
     },
   });
   const [note] = useState(() => createVoiceNote({ ...lasting, createPlayer: createAudioPlayer }));

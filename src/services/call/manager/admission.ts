@@ -39,6 +39,7 @@ interface AdmissionPorts {
   recovery: Pick<CallTerminalRecovery, 'track'>;
   /** Whether this device is in a group meeting. */
   isInMeeting(): boolean;
+  hasAcceptedAnother(caller: Did): boolean;
 }
 
 /** All that an invite must have. */
@@ -72,7 +73,7 @@ const STANDBY_AFTER_MS = 600;
  */
 export function createAdmission(ports: AdmissionPorts) {
   const { selfDid, call, queue, timers, callMedia, records, media, meetings, recovery } = ports;
-  const { isInMeeting } = ports;
+  const { isInMeeting, hasAcceptedAnother } = ports;
 
   function refuse({ meetingId, caller, mediaType }: Invite, refusal: Refusal): void {
     const ts = serverTimeNow();
@@ -87,12 +88,13 @@ export function createAdmission(ports: AdmissionPorts) {
     await meetings.close(meetingId).catch(goOn);
   }
 
-  const isBusy = (): boolean => call.get().phase !== 'idle' || isInMeeting();
+  const isBusyFor = (caller: Did): boolean =>
+    call.get().phase !== 'idle' || isInMeeting() || hasAcceptedAnother(caller);
 
   async function enterMeeting(invite: Invite): Promise<void> {
     const { meetingId, caller, apiUrl, peerId } = invite;
     // It counts even if that call ends while the server is asked.
-    const wasBusy = isBusy();
+    const wasBusy = isBusyFor(caller);
     await meetings.open(meetingId, caller, apiUrl, peerId, false);
     const answer = await queue('invite', async () => decide(invite, wasBusy));
     if (answer === 'rings') return;
@@ -125,7 +127,7 @@ export function createAdmission(ports: AdmissionPorts) {
       return { result: 'failed' };
     }
     if (snapshot.answeredBy) return { result: 'answered_elsewhere' };
-    if (wasBusy || isBusy()) return BUSY;
+    if (wasBusy || isBusyFor(invite.caller)) return BUSY;
     const isLate = meetings.now(invite.meetingId) > Number(invite.window.deadlineMs);
     return isLate ? { result: 'missed' } : undefined;
   }

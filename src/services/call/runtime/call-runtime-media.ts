@@ -40,7 +40,11 @@ export function createCallMediaPort(ports: CallMediaPorts): CallMediaPort {
     };
 
   return {
-    locate: (meetingId) => sfu.locateSfu({ meetingId }),
+    locate(meetingId) {
+      // The first call has to fetch them, which takes longer than all else before the room.
+      media.load().catch(logFailure('[call] media packages not loaded yet:'));
+      return sfu.locateSfu({ meetingId });
+    },
     prewarm: (wsUrl, meetingId) => prewarmer.warm(wsUrl, meetingId),
 
     ...(CALLEE_STANDBY && {

@@ -1,5 +1,7 @@
+import { bodyOf } from '@/lib/did';
 import { callForeground } from '@/services/call/ringing/call-foreground';
 import { callEventIngress } from '@/services/call/signals/call-event-ingress';
+import { incomingCallHints } from '@/services/call/signals/incoming-call-hints';
 import * as permissions from '@/services/call-media/call-permissions';
 import { createCallRecordWriter } from '@/services/call-media/call-record-writer';
 import { liveKitClient } from '@/services/call-media/media-client';
@@ -42,4 +44,9 @@ export const { buildCallRuntime, teardownCallRuntime } = createCallRuntimes({
     const { meetingId, seededFromInvite } = conferenceState();
     return meetingId !== '' && !seededFromInvite;
   },
+  hasAcceptedAnother: (caller) =>
+    incomingCallHints.snapshot().some(({ action, callerDid }) => {
+      const isAwaited = action?.kind === 'accept' && !action.redeemed;
+      return isAwaited && !!callerDid && bodyOf(callerDid) !== bodyOf(caller);
+    }),
 });

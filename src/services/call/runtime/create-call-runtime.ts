@@ -44,6 +44,7 @@ interface CallRuntimePorts
   createMeetingRuntime: typeof createMeetingRuntime;
   /** Whether this device is in a group meeting. */
   isInMeeting(): boolean;
+  hasAcceptedAnother(caller: Did): boolean;
 }
 
 /** What the call store makes the calls of an identity from. */
@@ -193,7 +194,7 @@ export function createCallRuntimes(ports: CallRuntimePorts) {
       const watches = watchPeer(host);
       cleanups.push(startCallHealthFeed({ host, meetings, media, sfu }));
 
-      const { prewarmer, permissions, foreground, isInMeeting } = ports;
+      const { prewarmer, permissions, foreground, isInMeeting, hasAcceptedAnother } = ports;
       return {
         managerDeps: {
           selfDid,
@@ -216,6 +217,7 @@ export function createCallRuntimes(ports: CallRuntimePorts) {
           },
           shouldRing: (peer) => mayRing(selfDid, peer),
           isInMeeting,
+          hasAcceptedAnother,
         },
         deviceDeps: createDeviceDeps({ media, sfu, permissions }, host.notify),
         ...watches,

@@ -8,7 +8,7 @@ import { parseReaction } from './reaction-body';
 import { hasReadable, type ReceivedMessagePorts, receiveMessage } from './received-message';
 
 interface IncomingGroupMessagePorts
-  extends Pick<ReceivedMessagePorts, 'applyEarly'>,
+  extends Pick<ReceivedMessagePorts, 'applyEarly' | 'isForeground'>,
     Pick<MessageCommands, 'applyIncomingGroupReaction'>,
     Pick<ReturnType<typeof createIncomingMessages>, 'traceCommit'> {
   /** Whether it is a text of this phone that waits for its confirmation. */
@@ -18,7 +18,6 @@ interface IncomingGroupMessagePorts
   /** Brings back a conversation that was hidden or deleted. */
   reviveConv(conversationId: string): void;
   persistMsg: ReceivedMessagePorts['writeMessage'];
-  isAppForeground(): boolean;
   fireReadReceipt(conversation: Conversation): void;
 }
 
@@ -64,11 +63,12 @@ export function createIncomingGroupMessages(
       if (hasReadable(state, conversationId, id)) return;
       if (item.fromMe && ports.confirmReturned(conversationId, { ...item, id })) return;
 
-      const { persistMsg: writeMessage, applyEarly } = ports;
+      const { persistMsg: writeMessage, applyEarly, isForeground } = ports;
       const message = { ...messageOf(item), id };
-      receiveMessage(state, { writeMessage, applyEarly }, conversationId, message);
+      const receiving = { writeMessage, applyEarly, isForeground };
+      receiveMessage(state, receiving, conversationId, message);
       const conversation = conversationById(state, conversationId);
-      const isOpen = state.activeConversationId === conversationId && ports.isAppForeground();
+      const isOpen = state.activeConversationId === conversationId && isForeground();
       if (conversation && isOpen && !item.fromMe && !item.system)
         ports.fireReadReceipt(conversation);
     },
@@ -78,7 +78,7 @@ export function createIncomingGroupMessages(
 function messageOf(item: GroupItem): ChatMessage {
   const { id, text, ts, order, meeting, system, senderDid, senderSignPub, pseudonym } = item;
   const message = { id, fromMe: false, text, ts, order };
-  if (meeting) return { ...message, meeting };
+  if (meeting) return { ...message, fromMe: item.fromMe === true, meeting };
   if (system) return { ...message, system };
   if (item.fromMe) {
     const sentDev = senderSignPub ?? order.dev;

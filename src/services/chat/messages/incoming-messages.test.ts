@@ -35,7 +35,7 @@ function setUp(...conversations: Conversation[]) {
       ensure(groupId, { did: '', groupId, name, kind }),
     reviveConv: ports.reviveConversation,
     persistMsg: ports.writeMessage,
-    isAppForeground: ports.isForeground,
+    isForeground: ports.isForeground,
     fireReadReceipt: ports.sendReadReceipt,
   });
   const at = (id = 'c1') => state.conversations.find((entry) => entry.id === id);
@@ -66,7 +66,7 @@ test('messages are there once and in order, however they arrive', () => {
   expect(ports.sendReadReceipt).toHaveBeenCalledExactlyOnceWith(at());
   ports.isForeground.mockReturnValue(false);
   appendIncomingMessage(PEER, incoming(5));
-  expect(at()?.unread).toBe(0);
+  expect(at()?.unread).toBe(1);
   expect(ports.sendReadReceipt).toHaveBeenCalledOnce();
 });
 
@@ -157,21 +157,23 @@ test('groups hear everybody, the identity itself too', () => {
   appendIncomingGroupMessage('g', { ...incoming(3), system: true });
   expect(ports.reviveConversation).toHaveBeenCalledTimes(2);
   appendIncomingGroupMessage('g', { ...incoming(4), meeting });
+  appendIncomingGroupMessage('g', { ...incoming(5), meeting, fromMe: true });
   appendIncomingGroupMessage('g', { ...incoming(1), senderDid: PEER });
   const rows: Partial<ChatMessage>[] = [
     { fromMe: false, senderDid: PEER },
     { fromMe: true, status: 'sent', sentSeq: 2, sentDev: DEVICE },
     { system: true },
-    { meeting },
+    { fromMe: false, meeting },
+    { fromMe: true, meeting },
   ];
   expect(at('g')).toMatchObject({ name: 'Team', kind: 'group', unread: 2, messages: rows });
   expect(at('g')?.messages[1]).not.toHaveProperty('senderDid');
 
   state.activeConversationId = 'g';
-  appendIncomingGroupMessage('g', { ...incoming(5), system: true });
-  appendIncomingGroupMessage('g', { ...incoming(6), fromMe: true });
+  appendIncomingGroupMessage('g', { ...incoming(6), system: true });
+  appendIncomingGroupMessage('g', { ...incoming(7), fromMe: true });
   expect(ports.sendReadReceipt).not.toHaveBeenCalled();
-  appendIncomingGroupMessage('g', { ...incoming(7), senderDid: PEER });
+  appendIncomingGroupMessage('g', { ...incoming(8), senderDid: PEER });
   expect(ports.sendReadReceipt).toHaveBeenCalledExactlyOnceWith(at('g'));
 });
 

@@ -18,7 +18,6 @@ interface IncomingMessagePorts
   ensureConversation(peer: Did): string;
   /** Brings back a conversation that was hidden or deleted. */
   reviveConversation(conversationId: string): void;
-  isForeground(): boolean;
   sendReadReceipt(conversation: Conversation): void;
   notifyIncoming(notice: { peerDid: Did; ref: string; text: string }): void;
 }

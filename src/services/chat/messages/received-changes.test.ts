@@ -32,7 +32,12 @@ async function setUp(messages: ChatMessage[] = [], rest: Partial<Conversation> =
     first: () => state.conversations[0]?.messages[0],
     /** A message comes in. */
     receive: (entry: ChatMessage) =>
-      receiveMessage(state, { writeMessage, applyEarly: phone.current.applyEarly }, 'c1', entry),
+      receiveMessage(
+        state,
+        { writeMessage, applyEarly: phone.current.applyEarly, isForeground: () => true },
+        'c1',
+        entry,
+      ),
     async restart() {
       await changeStoredInTurn(async () => {});
       phone.current = start();

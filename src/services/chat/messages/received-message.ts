@@ -13,6 +13,8 @@ export interface ReceivedMessagePorts {
   writeMessage(conversationId: string, message: ChatMessage, isNew?: boolean): void;
   /** Edits and reactions that came before their message. */
   applyEarly(conversationId: string, id: MessageRowId): void;
+  /** While the app isn't, nobody reads what arrives, also in the conversation that was left open. */
+  isForeground(): boolean;
 }
 
 /** A placeholder is no message yet. */
@@ -24,7 +26,7 @@ export function hasReadable(state: MessageState, conversationId: string, id: Mes
 /** Puts a message among the others, or in place of its placeholder. */
 export function receiveMessage(
   state: MessageState,
-  { writeMessage, applyEarly }: ReceivedMessagePorts,
+  { writeMessage, applyEarly, isForeground }: ReceivedMessagePorts,
   conversationId: string,
   received: ChatMessage,
   /** Written by somebody on another device, so it says nothing about what was read here. */
@@ -36,7 +38,7 @@ export function receiveMessage(
     if (!countUnread || messages.length === conversation.messages.length) {
       return { ...conversation, messages };
     }
-    const isOpen = state.activeConversationId === conversationId;
+    const isOpen = state.activeConversationId === conversationId && isForeground();
     const lastReadTs = watermarkAfterIncoming(conversation.lastReadTs ?? 0, message.ts, isOpen);
     return withUnread({ ...conversation, messages, lastReadTs });
   });

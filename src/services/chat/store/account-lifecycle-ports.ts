@@ -1,3 +1,4 @@
+import { appCore } from '@/core/app-core';
 import type { MessageState } from '@/core/message-state';
 import { markHydrateSub, timedHydrate } from '@/diagnostics/cold-start';
 import { bodyOf, type Did } from '@/lib/did';
@@ -21,9 +22,10 @@ import { clearGk, privacyLeaves } from '@/services/groups/privacy/privacy-gk';
 import { clearPrivacyInviteVer } from '@/services/groups/privacy/privacy-invite-store';
 import { loadMyGroups } from '@/services/groups/store/group-dao';
 import { clearCursorsForDid } from '@/services/relay/sync/pull-cursors';
+import { forgetRoutes } from '@/services/store/swarm-lookup';
 import type { AccountLifecycleDeps } from '@/state/account-session';
 import { closeAccountDb, deleteAccountDb, withOtherAccountDb } from '@/state/db/account-db';
-import { kvGet, kvRemove, kvSet } from '@/state/persist';
+import { kvGet, kvRemove, kvSet, removeOwned } from '@/state/persist';
 import type { AccountDataPorts, createAccountDataLifecycle } from './account-data-lifecycle';
 
 /** The stores of `state`. They may still be loading, so they are asked only at use. */
@@ -145,6 +147,14 @@ export function accountLifecycleDeps(
     },
     removeMediaFiles: async (did) =>
       (await import('@/services/media/media-folders')).removeMediaFiles(did),
+    removeEntries: (did) => Promise.all([removeOwned(bodyOf(did)), forgetRoutes()]),
+    async endServices() {
+      const calls = await import('@/services/call/store/call-store');
+      const meetings = await import('@/services/conference/invites/pending-conference-invites');
+      // First, so that the others still hear of their end.
+      await Promise.all([calls.bindCallAccount(null), meetings.bindConferenceAccount(null)]);
+      await appCore.messages.stopMessaging();
+    },
     wallet: { syncCreationChain: syncWalletCreationChain, remember: rememberWalletCreationChain },
     telemetry: { timed: timedHydrate, markHydrateSub },
   };

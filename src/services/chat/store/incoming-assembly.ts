@@ -56,7 +56,7 @@ export function assembleIncoming(
     notifyIncoming: (notice) => lent('incomingNotifier')?.(notice),
   });
   const groups = createIncomingGroupMessages(state, {
-    ...{ addGroupConversation, reviveConv, persistMsg, isAppForeground: isForeground },
+    ...{ addGroupConversation, reviveConv, persistMsg, isForeground },
     confirmReturned,
     applyEarly: changes.applyEarly,
     applyIncomingGroupReaction: changes.applyIncomingGroupReaction,

@@ -17,6 +17,7 @@ test.each([
   [call('rejected', false), '已拒接', true],
   [call('canceled', false), '已取消', false],
   [call('busy', true), '对方忙线未接通', false],
+  [call('busy', false), '未接来电', true],
   [call('answered_elsewhere', false), '已在其他设备接听', false],
   [call('failed', true), '呼叫失败', false],
   [call('failed', false), '未接通', false],

@@ -23,7 +23,7 @@ const DESCRIPTIONS = new Map<CallRecord['result'], [Description, Description?]>(
     ],
   ],
   ['canceled', [['已取消']]],
-  ['busy', [['对方忙线未接通']]],
+  ['busy', [['对方忙线未接通'], ['未接来电', true]]],
   ['answered_elsewhere', [['已在其他设备接听']]],
   ['failed', [['呼叫失败'], ['未接通']]],
 ]);

@@ -72,7 +72,9 @@ export function createCallBanners(
       if (isWanted()) banner = null;
       return console.log('[push/voip] 「通话」通知已关 —— 不弹回退横幅');
     }
-    const caller = neighbours.callers.incomingCallerIdentity(meetingId);
+    const { incomingCallerIdentity, lookUpIdentity } = neighbours.callers;
+    const known = incomingCallerIdentity(meetingId);
+    const caller = known && !known.groupName ? await lookUpIdentity(known.did) : known;
     const label = await choices.labelFor({ kind: 'call', media }, caller);
     if (!isWanted()) return;
     await presenter.presentCall(id, label).catch(logFailure('[push/voip] 回退横幅失败:'));

@@ -21,7 +21,7 @@ export interface CallNeighbours {
     'subscribePendingInvite' | 'markPendingInviteAutoJoin' | 'clearPendingInvite'
   >;
   meetings: Pick<typeof MeetingStance, 'meetingInviteForAction' | 'meetingRingingNow'>;
-  callers: Pick<typeof IncomingCaller, 'incomingCallerIdentity'>;
+  callers: Pick<typeof IncomingCaller, 'incomingCallerIdentity' | 'lookUpIdentity'>;
   foreground: Pick<CallForeground, 'begin' | 'end' | 'stopRing'>;
   bannerCalls: BannerCalls;
   choices: NotifyChoices;

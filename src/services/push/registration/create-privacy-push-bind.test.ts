@@ -23,6 +23,7 @@ function setUp() {
   const binds: PushBind[] = [];
   const clock = { now: 1_700_000_000_000 };
   const acquired = { token: 'token' };
+  const deviceIdOf = vi.fn(async () => 'd'.repeat(32));
   const { devTagFor } = createDeviceTags({ kvGet, kvSet });
   const own = genGk();
   const getGk = vi.fn(async (): Promise<GroupIdentity | null> => own);
@@ -39,7 +40,7 @@ function setUp() {
       getPushKey: async () => ({ keyId: 1, pubkey, notAfter: 0 }),
       putPushBind: async (bind) => void binds.push(bind),
     },
-    deviceIdOf: async () => 'd'.repeat(32),
+    deviceIdOf,
     now: () => clock.now,
   });
   return {
@@ -47,6 +48,7 @@ function setUp() {
     acquired,
     binds,
     clock,
+    deviceIdOf,
     devTagFor,
     getGk,
     groups,
@@ -57,8 +59,8 @@ function setUp() {
   };
 }
 
-test('a binding is renewed three days before its end, for another token and for another member', async () => {
-  const { acquired, binds, clock, getGk, registerPrivacyBind } = setUp();
+test('a binding is renewed three days before its end, and for another token, member or device', async () => {
+  const { acquired, binds, clock, deviceIdOf, getGk, registerPrivacyBind } = setUp();
   const again = () => registerPrivacyBind(ANN, WALKS);
   const [ver, began] = [clock.now / 1000, clock.now];
   expect(await again()).toEqual({ ok: true, skipped: false, ver });
@@ -73,6 +75,8 @@ test('a binding is renewed three days before its end, for another token and for 
   // Nobody sees that two members share a phone.
   const tags = binds.map(({ devTag }) => `${devTag}`);
   expect([new Set(tags).size, tags.indexOf(`${tags[3]}`)]).toEqual([2, 3]);
+  deviceIdOf.mockResolvedValue('e'.repeat(32));
+  expect(await again()).toEqual({ ok: true, skipped: false, ver: ver + 4 });
 });
 
 test('without keys of the group or a way to the own store nobody is asked', async () => {

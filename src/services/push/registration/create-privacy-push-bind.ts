@@ -28,6 +28,8 @@ export interface PushBindState {
   token: string;
   /** In hex. Each member has another, so it is new after joining anew and for another identity. */
   devTag?: string;
+  /** Whoever signs in anew on this phone has another, and the sealed token names it. */
+  deviceId?: string;
   keyId: number;
   ver: number;
   /** Its end and when it was written, both in server time. */
@@ -83,13 +85,13 @@ export function createPrivacyPushBind({ gateway, groups, now, ...ports }: Privac
     const { keyId } = key;
     const stateKey = BIND_STATE_PREFIX + addressHex;
     const held = (await ports.kvGet(stateKey)) as PushBindState | null | undefined;
+    const deviceId = await ports.deviceIdOf(did);
+    if (!deviceId) throw giveUp('取不到本机 device_id(无设备会话),无法封装 enc_token');
     const at = now();
-    const next = { token, keyId, devTag: bytesToHex(devTag) };
+    const next = { token, keyId, devTag: bytesToHex(devTag), deviceId };
     if (held && isSame(held, next) && !endsSoon(held, at)) {
       return { skipped: true, ver: held.ver };
     }
-    const deviceId = await ports.deviceIdOf(did);
-    if (!deviceId) throw giveUp('取不到本机 device_id(无设备会话),无法封装 enc_token');
     const seal = async () => buildEncToken({ ...key, did, deviceId, token });
     const encToken = await seal().catch(failing(giveUp, '封装 enc_token 失败'));
 
@@ -149,8 +151,9 @@ export function createPrivacyPushBind({ gateway, groups, now, ...ports }: Privac
 
 const isSame = (
   held: PushBindState,
-  next: Pick<PushBindState, 'token' | 'keyId' | 'devTag'>,
-): boolean => held.token === next.token && held.keyId === next.keyId && held.devTag === next.devTag;
+  next: Pick<PushBindState, 'token' | 'keyId' | 'devTag' | 'deviceId'>,
+): boolean =>
+  (['token', 'keyId', 'devTag', 'deviceId'] as const).every((name) => held[name] === next[name]);
 
 const endsSoon = ({ notAfter }: PushBindState, at: number): boolean =>
   notAfter > 0 && notAfter - at < RENEW_BEFORE_MS;

@@ -47,7 +47,7 @@ function setUp() {
     notePushedRefDecoded: vi.fn(),
     ingestGroupKey: vi.fn(async () => {}),
     onGroupKeyReq: vi.fn(async () => {}),
-    markGroupSentRead: vi.fn(),
+    applyMemberReceipt: vi.fn(),
     markSentRead: vi.fn(),
     markSentDelivered: vi.fn(),
     receiptCacheFor: async (_peer: string, device: string, kind: string) =>
@@ -139,7 +139,7 @@ test.each([
   ['a group key', GROUP_KEY_DIST, text, {}, ['ingestGroupKey']],
   ['who asks for a group key', GROUP_KEY_REQ, text, {}, ['onGroupKeyReq']],
   ['who asks another', GROUP_KEY_REQ, text, toBen, []],
-  ['a group read', GROUP_READ, receipt, {}, ['markGroupSentRead']],
+  ['a group read', GROUP_READ, receipt, {}, ['applyMemberReceipt']],
   ['a group read here', GROUP_READ, receipt, toBen, []],
   ['a receipt', READ, receipt, {}, ['markSentRead']],
   ['a receipt that this identity sent', READ, receipt, toBen, []],

@@ -1,5 +1,4 @@
 import type { MessageApi } from '@/core/message-api';
-import { decodeGroupReceipt } from '@/services/chat/codecs/payloads';
 import { decodePrivacyLeave } from '@/services/groups/privacy/privacy-leave';
 import { isAnyCallMessageType } from '@/services/relay/call-signal';
 import type { GroupFlows } from '@/services/relay/groups/group-flows';
@@ -24,9 +23,11 @@ export interface MessageDispatcherPorts extends OwnNoticePorts, IncomingCallPort
     | 'applyIncomingEditByPeer'
     | 'markSentDelivered'
     | 'markSentRead'
-    | 'markGroupSentRead'
   >;
-  groups: Pick<GroupFlows, 'applyPrivacyLeave' | 'ingestGroupKey' | 'onGroupKeyReq'>;
+  groups: Pick<
+    GroupFlows,
+    'applyPrivacyLeave' | 'ingestGroupKey' | 'onGroupKeyReq' | 'applyMemberReceipt'
+  >;
   receipts: Omit<ReceiptLedger, 'exclusionsFor'>;
 }
 
@@ -72,8 +73,7 @@ export function createMessageDispatcher(ports: MessageDispatcherPorts) {
     else if (messageType === MSG_TYPE.GROUP_KEY_REQ) {
       if (toSelf) await ports.groups.onGroupKeyReq(sender, plaintext);
     } else if (messageType === MSG_TYPE.GROUP_READ) {
-      const { groupId, marks } = decodeGroupReceipt(plaintext);
-      if (!fromSelf) ports.chats.markGroupSentRead(groupId, marks);
+      if (!fromSelf) ports.groups.applyMemberReceipt(received.senderDid, plaintext);
     } else await mergeContent(ports, received, plaintext);
   }
 

@@ -1,8 +1,10 @@
 import type { Did } from '@/lib/did';
+import { decodeGroupReceipt } from '@/services/chat/codecs/payloads';
 import type { GroupFlowPorts } from './group-flow-ports';
 import { createGroupKeyFlows, type GroupKeyFlows } from './keys/group-key-flows';
 import { createGroupBroadcasts } from './messages/group-broadcasts';
 import { createGroupHistory, type GroupHistory } from './messages/group-history';
+import { memberIn } from './messages/group-members';
 import { createGroupTopics } from './messages/group-topics';
 import { createNormalIntake } from './messages/normal-intake';
 import { createNormalSenders } from './messages/normal-senders';
@@ -80,6 +82,13 @@ export function createGroupFlows(ports: GroupFlowPorts) {
     /** Another own device has left a private group. */
     applyPrivacyLeave: (did: Did, groupId: string, admissionId: string): Promise<void> =>
       privacyGroups.applyPrivacyLeave(did, groupId, admissionId),
+
+    /** One that came to this identity alone. Anybody could send it. */
+    applyMemberReceipt(sender: Did, frame: Uint8Array): void {
+      const { groupId, marks } = decodeGroupReceipt(frame);
+      const member = memberIn(groupStore.getGroupMembers(groupId), sender);
+      if (member?.status === 'active') chats.markGroupSentRead(groupId, marks);
+    },
 
     /** For the next identity. */
     clearGroupState(): void {

@@ -97,7 +97,7 @@ export function createGroupBroadcasts({
       if (!sent) return false;
       const { seq, deviceHex: dev } = sent;
       const order = sent.order ?? { l: serverTimeNow(), c: 0, dev, seq };
-      show(groupId, meetingRow(placeOf(order), meeting));
+      show(groupId, meetingRow({ ...placeOf(order), fromMe: true }, meeting));
       return true;
     },
   };

@@ -96,7 +96,7 @@ export function createNormalMerge({
     if (isForged) console.warn('[merge] 发送者无权发此群系统消息,已丢弃 id=', id);
     else if (meeting) {
       if (meeting.kind === 'ended') chatStore.notifyMeetingEnded(groupId);
-      chats.appendIncomingGroupMessage(groupId, meetingRow(place, meeting));
+      chats.appendIncomingGroupMessage(groupId, meetingRow({ ...place, fromMe }, meeting));
     } else if (line !== null) {
       await mergeLine(groupId, { ...place, text: line });
     } else {

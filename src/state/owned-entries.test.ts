@@ -1,0 +1,48 @@
+import { expect, test, vi } from 'vitest';
+import { createMobilePreferences } from './mobile-preferences';
+import { createOwnedEntries } from './owned-entries';
+
+const [ANN, BEN] = ['a'.repeat(32), 'b'.repeat(32)];
+
+function setUp() {
+  const texts = new Map<string, string>();
+  const secrets = new Map<string, string>();
+  const remove = vi.fn(async (key: string) => void secrets.delete(key));
+  const store = createMobilePreferences({
+    getItem: async (key) => texts.get(key) ?? null,
+    setItem: async (key, text) => void texts.set(key, text),
+    removeItem: async (key) => void texts.delete(key),
+    removeItems: async (keys) => keys.forEach((key) => void texts.delete(key)),
+    keys: async () => [...texts.keys()],
+  });
+  const start = () =>
+    createOwnedEntries(store, { set: async (key, text) => void secrets.set(key, text), remove });
+  return { texts, secrets, remove, start };
+}
+
+test('with an identity goes what is its own, not what others have of it', async () => {
+  const { texts, secrets, start } = setUp();
+  const others = [`contacts.${BEN}.${ANN}`, 'auth.accounts.v1'];
+  for (const name of [...others, `contacts.${ANN}.${BEN}`, `calls:did:zq:${ANN}`]) {
+    texts.set(name, '');
+  }
+  for (const key of [`gk.${ANN}.${BEN}`, `gk.${BEN}.${ANN}`]) await start().setSecret(key, 'key');
+  // Damaged records may lack it.
+  await start().removeOwned(undefined as never);
+  expect(texts.size + secrets.size).toBe(8);
+
+  await start().removeOwned(ANN);
+  expect([...texts.keys()]).toEqual([...others, `secret.gk.${BEN}.${ANN}`]);
+  expect([...secrets.keys()]).toEqual([`gk.${BEN}.${ANN}`]);
+});
+
+test('a secret that cannot be removed is told, and found again the next time', async () => {
+  const { secrets, remove, start } = setUp();
+  const entries = start();
+  for (const name of ['one', 'two']) await entries.setSecret(`${name}.${ANN}`, 'key');
+  remove.mockRejectedValueOnce(new Error('locked'));
+  await expect(entries.removeOwned(ANN)).rejects.toThrow('locked');
+  expect(secrets.size).toBe(1);
+  await start().removeOwned(ANN);
+  expect(secrets.size).toBe(0);
+});
