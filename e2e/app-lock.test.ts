@@ -45,6 +45,7 @@ test('a PIN keeps strangers out, while messages go on coming in', async ({
   expect(await everything()).not.toMatch(/Hello Ann|Are you there/);
   await type(ann, '000000');
   await ann.see('密码错误');
+  expect((await ben.talk(did)).at(-1)).toMatchObject({ status: 'delivered' });
   await type(ann, PIN);
   await ann.see('Are you there?');
 

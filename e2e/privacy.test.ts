@@ -71,6 +71,8 @@ test('a two-step password is set and taken away', async ({ openPhone }) => {
   await fay.write('新密码（6位以上）', 'Secret12');
   await fay.write('确认密码', 'Secret12');
   await fay.write('密码提示（如：生日…）', 'The usual');
+  await fay.signIn('创建密码', 'somebody.else@example.com');
+  await fay.press('好');
   await fay.signIn('创建密码', 'fay@example.com');
   await fay.press('完成');
 

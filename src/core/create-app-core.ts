@@ -36,8 +36,6 @@ export interface LogPort {
   trace(event: string, fields: object): void;
 }
 
-export type AppCore = ReturnType<typeof createAppCore>;
-
 /** The only road from a core to its messages, for the modules that fill them. */
 const messageStates = new WeakMap<object, MessageState>();
 

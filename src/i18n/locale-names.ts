@@ -1,7 +1,7 @@
 import { APP_LOCALES, type LocaleCode } from './locales';
 
 /** The outer key says in which language the names are written. */
-export const LOCALE_NAMES: Record<LocaleCode, Record<LocaleCode, string>> = {
+const LOCALE_NAMES: Record<LocaleCode, Record<LocaleCode, string>> = {
   'zh-Hans': {
     'zh-Hans': '简体中文',
     'zh-Hant': '繁体中文',

@@ -26,7 +26,7 @@ const overlay = {
 } as const;
 
 /** How the screens come. Those that aren't listed slide in. */
-export const ROOT_SCREENS = {
+const ROOT_SCREENS = {
   welcome: {},
   register: slide,
   'register-wallet': slide,

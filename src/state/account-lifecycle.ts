@@ -18,8 +18,6 @@ import type { CreationChain, IdentityContext } from './identity-context';
 export type { AccountLifecycleDeps, StoredIdentity } from './account-session';
 export type { SignOutResult } from './account-sign-out';
 
-export type AccountLifecycle = ReturnType<typeof createAccountLifecycle>;
-
 /** Every way in which identities come to this device, take turns on it and leave. */
 export function createAccountLifecycle(context: IdentityContext, deps: AccountLifecycleDeps) {
   const session = createAccountSession(context, deps);

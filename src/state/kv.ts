@@ -1,7 +1,5 @@
 import type { StringStore } from './mobile-preferences';
 
-export type JsonKv = ReturnType<typeof createKv>;
-
 export function createKv(store: StringStore) {
   return {
     /** Fails with a `SyntaxError` when the stored text is no JSON. */

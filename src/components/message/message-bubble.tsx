@@ -62,7 +62,7 @@ export interface MessageBubbleProps {
 }
 
 /** Who wrote a message, where that has to be said. */
-export interface MessageAuthor {
+interface MessageAuthor {
   /** Stands at the side. */
   avatar?: ReactNode;
   /** Stands above the bubble. */

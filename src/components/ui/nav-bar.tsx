@@ -1,5 +1,5 @@
-import type { ReactNode } from 'react';
-import { Pressable, StyleSheet, View } from 'react-native';
+import { type ReactNode, useState } from 'react';
+import { type LayoutChangeEvent, Pressable, StyleSheet, View } from 'react-native';
 import { IconChevronLeft24 } from '@/components/icons';
 import { useT } from '@/i18n/i18n';
 import { goBack } from '@/navigation/go-back';
@@ -11,8 +11,11 @@ export const NAV_HEIGHT = 52;
 export const NAV_SLOT = 44;
 /** Smallest width of the trailing slot. */
 export const NAV_SLOT_RIGHT = 120;
-/** Distance of the title from both edges. */
-export const TITLE_INSET = 58;
+/** Smallest distance of the title from both edges. */
+const TITLE_INSET = 58;
+/** Between the edge and a button, and between that and the title. */
+const BUTTON_INSET = 16;
+const TITLE_GAP = 6;
 
 export interface NavBarProps {
   title?: string;
@@ -34,22 +37,29 @@ export function NavBar({
   center,
   right,
 }: NavBarProps) {
+  // In some languages the buttons reach far into the bar.
+  const [button, setButton] = useState(0);
+  const inset = Math.max(TITLE_INSET, BUTTON_INSET + button + TITLE_GAP);
+  const measure = ({ nativeEvent }: LayoutChangeEvent) =>
+    setButton((widest) => Math.max(widest, nativeEvent.layout.width));
   return (
     <View style={[styles.bar, { height }]}>
       {title && !center ? (
-        <View style={styles.titleBox}>
+        <View style={[styles.titleBox, { left: inset, right: inset }]}>
           <AppText role="heading" numberOfLines={2} style={styles.title}>
             {title}
           </AppText>
         </View>
       ) : null}
       {left ? (
-        <View style={styles.left}>{left}</View>
+        <View style={styles.left}>
+          <View onLayout={measure}>{left}</View>
+        </View>
       ) : (
         <View style={styles.slot}>{onBack && <BackButton onPress={onBack} />}</View>
       )}
       <View style={styles.center}>{center}</View>
-      <View style={styles.right}>{right}</View>
+      <View style={styles.right}>{right && <View onLayout={measure}>{right}</View>}</View>
     </View>
   );
 }
@@ -84,9 +94,7 @@ const styles = StyleSheet.create({
     ...StyleSheet.absoluteFill,
     alignItems: 'center',
     justifyContent: 'center',
-    left: TITLE_INSET,
     pointerEvents: 'none',
-    right: TITLE_INSET,
   },
   title: { color: C.ink, fontSize: 17, fontWeight: '500', lineHeight: 20.4, textAlign: 'center' },
   slot: { alignItems: 'center', height: NAV_SLOT, justifyContent: 'center', width: NAV_SLOT },

@@ -7,7 +7,7 @@ import { AppText } from './app-text';
 import { Backdrop } from './backdrop';
 import { SheetGrabber } from './sheet-grabber';
 
-export interface ShareAction {
+interface ShareAction {
   Icon: ComponentType<IconProps>;
   color: string;
   /** Unlike those of the other actions. */

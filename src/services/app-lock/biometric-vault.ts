@@ -3,8 +3,6 @@ import { secureStore } from '@/platform/storage/secure-store';
 import { createBiometricVault } from './create-biometric-vault';
 import { PIN_LENGTH } from './lock-policy';
 
-export type { BioAvailability, BioKinds, BioResult } from './create-biometric-vault';
-
 export const {
   BIO_TOKEN_BYTES,
   useSystemBiometrics,

@@ -13,7 +13,7 @@ export interface OutboxRow extends OutboxHoldInfo {
   nextAt: number;
 }
 
-export interface OutboxHoldInfo {
+interface OutboxHoldInfo {
   retry: number;
   createdAt: number;
   /** The sequence number that a failed attempt took, and that every later one uses again. */

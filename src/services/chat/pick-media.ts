@@ -8,7 +8,7 @@ import {
 } from '@/services/media/media-size';
 import { FILE_MAX_BYTES, FILE_TRANSFER_MAX_BYTES } from './codecs/media-limits';
 
-export interface PickedMedia {
+interface PickedMedia {
   uri: string;
   mime: string;
   /** Of a picture, in pixels. */

@@ -17,7 +17,7 @@ export type { RatchetHeader, RatchetSession } from './ratchet';
 export type { ShamirShare } from './shamir';
 export type { X3dhInitMessage } from './x3dh';
 
-export type CryptoSdk = typeof operations;
+type CryptoSdk = typeof operations;
 
 export const createCryptoSdk = (): CryptoSdk => operations;
 

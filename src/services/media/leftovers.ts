@@ -1,7 +1,7 @@
 import { logFailure } from '@/lib/errors';
 import { fileSystem } from '@/platform/storage/file-system';
 import { OWN_COPY_FOLDERS } from './local-video';
-import { cachedCopy } from './media-folders';
+import { CHOSEN_FOLDERS, cachedCopy } from './media-folders';
 import { UNFINISHED } from './place-file';
 
 /** Sealed bytes on their way to the media store. */
@@ -10,17 +10,8 @@ const TEMPORARY = /^(mup|mvideo)-/;
 /** An app with which a file was shared may read it a while later. */
 const SHARED_FOR_MS = 24 * 60 * 60 * 1000;
 
-/** Where phones put recordings, and copies of what is chosen. Nobody removes them. */
-const PICKED = [
-  'Audio',
-  'ExpoAudio',
-  'Camera',
-  'DocumentPicker',
-  'ImageManipulator',
-  'ImagePicker',
-];
 /** A message that waits for a connection is sent from there. */
-const PICKED_FOR_MS = 7 * 24 * 60 * 60 * 1000;
+const CHOSEN_FOR_MS = 7 * 24 * 60 * 60 * 1000;
 
 let isDone = false;
 
@@ -39,9 +30,9 @@ export function removeLeftovers(): void {
     for (const owner of foldersIn(cachedCopy('file-shares-v1', ''))) {
       for (const copy of foldersIn(owner)) removeOlder(copy, SHARED_FOR_MS);
     }
-    for (const folder of PICKED.map((name) => `${cacheFolder}${name}/`)) {
+    for (const folder of CHOSEN_FOLDERS.map((name) => `${cacheFolder}${name}/`)) {
       for (const name of namesIn(folder)) {
-        removeOlder(folder + encodeURIComponent(name), PICKED_FOR_MS);
+        removeOlder(folder + encodeURIComponent(name), CHOSEN_FOR_MS);
       }
     }
     // No message knows of a copy that wasn't finished, nor of the others of its album.

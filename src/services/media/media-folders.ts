@@ -10,8 +10,18 @@ const CACHES = [
   'voice-notes-v1',
 ] as const;
 
-/** What previews unpack and unlock, for whoever looks. An app that is killed leaves it. */
-const PREVIEWS = ['document-preview-v1', 'office-preview-v1', 'zip-preview-v1'];
+/** What previews unpack and unlock. An app that is killed leaves it. */
+const PREVIEW_FOLDERS = ['document-preview-v1', 'office-preview-v1', 'zip-preview-v1'];
+
+/** Where phones put recordings, and copies of what is chosen. They never remove any. */
+export const CHOSEN_FOLDERS = [
+  'Audio',
+  'Camera',
+  'DocumentPicker',
+  'ExpoAudio',
+  'ImageManipulator',
+  'ImagePicker',
+];
 
 /** A decrypted copy. Keys begin with the folder of their identity. */
 export const cachedCopy = (cache: (typeof CACHES)[number], key: string): string =>
@@ -21,7 +31,10 @@ export const cachedCopy = (cache: (typeof CACHES)[number], key: string): string 
 export async function removeMediaFiles(owner: Did): Promise<void> {
   const own = `${bodyOf(canonicalDid(owner))}/`;
   for (const cache of CACHES) fileSystem.remove(cachedCopy(cache, own));
-  for (const folder of PREVIEWS) fileSystem.remove(`${fileSystem.cacheFolder}${folder}/`);
+  // Nobody can tell whose these are.
+  for (const folder of [...PREVIEW_FOLDERS, ...CHOSEN_FOLDERS]) {
+    fileSystem.remove(`${fileSystem.cacheFolder}${folder}/`);
+  }
   for (const folder of [...Object.values(OWN_COPY_FOLDERS), 'video-transfer-v1/']) {
     fileSystem.remove(`${fileSystem.documentFolder}${folder}${encodeURIComponent(owner)}/`);
   }

@@ -79,7 +79,8 @@ export function createMobileRuntime(ports: MobileRuntimePorts) {
   }
 
   function comeBack(awayMs: number): void {
-    ports.onAppForeground();
+    // Whoever has to unlock first reads nothing yet: by then the conversation has left the screen.
+    setTimeout(ports.onAppForeground);
     ports.refreshWalletCreationChain().catch(logFailure('[wallet-identity] refresh failed:'));
     catchUp(awayMs).catch(logFailure('[relay-service] 回前台重连失败:'));
 

@@ -23,7 +23,7 @@ interface DeviceRosterPorts {
 }
 
 /** The devices of identities. A call reads them ahead, as it may not wait once it is placed. */
-export function createDeviceRoster({ readDevices, serverTimeNow }: DeviceRosterPorts) {
+function createDeviceRoster({ readDevices, serverTimeNow }: DeviceRosterPorts) {
   const reads = createSharedRuns<StoreDevice[]>();
   const warmUps = new Map<DidHex, { at: number; run: Promise<StoreDevice[]> }>();
 

@@ -58,7 +58,7 @@ const closedList = (kit: WalletKit): Promise<WalletKitSnapshot> =>
   });
 
 /** Signs with the wallet that the kit is connected to, and brings it forward each time. */
-export function createKitSigner(kit: Pick<WalletKit, 'getSnapshot'>): ConnectedWallet['sign'] {
+function createKitSigner(kit: Pick<WalletKit, 'getSnapshot'>): ConnectedWallet['sign'] {
   return async (challenge, chain) => {
     const { provider, account, wallet } = kit.getSnapshot();
     if (!provider) throw new Error(t('未连接钱包'));

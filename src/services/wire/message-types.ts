@@ -26,5 +26,3 @@ export const MSG_TYPE = {
   /** Tells the own devices to fetch account data again. */
   ACCOUNT_SYNC: 31,
 } as const;
-
-export type MsgType = (typeof MSG_TYPE)[keyof typeof MSG_TYPE];

@@ -13,7 +13,7 @@ const PRAGMAS = `PRAGMA journal_mode=WAL;
 /** The open connection of one identity. */
 export type AccountDb = Database;
 
-export interface SqlDriver {
+interface SqlDriver {
   /** The key is 64 hex digits. A file under another key fails. */
   open(fileName: string, key: string): Promise<AccountDb>;
   /** Fails when there is no such file. */
@@ -28,8 +28,6 @@ export interface AccountDbPorts {
   timed?<T>(name: 'dbKey' | 'dbOpen' | 'dbMigrate', step: () => Promise<T>): Promise<T>;
   randomBytes32?(): Uint8Array;
 }
-
-export type AccountDbManager = ReturnType<typeof createAccountDb>;
 
 /**
  * Keeps the database of one identity open and runs all database work of the process through one

@@ -62,7 +62,7 @@ const NameRow = ({ label, name, onPress }: NameRowProps) => (
 );
 
 /** The account or wallet without which the identity can't be brought back. */
-export function OwnerRow({ method, owner, creationChain }: AuthState) {
+function OwnerRow({ method, owner, creationChain }: AuthState) {
   const type = ownerType(method, creationChain);
   if (!type) return null;
   const address = visibleOwner(method, owner);

@@ -9,7 +9,7 @@ import { S } from '@/theme/tokens';
 const FADE_MS = 260;
 const SCRIM = 'rgba(170,170,170,0.60)';
 
-export interface ActionMenuItem {
+interface ActionMenuItem {
   key: string;
   label: string;
   icon?: ReactNode;

@@ -35,7 +35,7 @@ export interface SearchResult {
 }
 
 /** What the view does for it. */
-export interface AttemptScreen {
+interface AttemptScreen {
   /** Loads the page in a web view. */
   show(pageUri: string): void;
   /** Runs a script in the page. */

@@ -9,8 +9,6 @@ interface AdmissionsPorts {
   kvSet(key: string, value: unknown): Promise<void>;
 }
 
-export type ConferenceAdmissions = ReturnType<typeof createConferenceAdmissions>;
-
 /** Which invites to meetings are used up: answered, declined or joined, also before a restart. */
 export function createConferenceAdmissions({ kvGet, kvSet }: AdmissionsPorts) {
   const inTurn = createQueue();

@@ -18,7 +18,7 @@ export type CertifiedDevices = ReturnType<typeof createCertifiedDevices>;
  * The identity keys that accounts have certified for their devices. A handshake under any other key
  * comes from somebody who only claims to be that device.
  */
-export function createCertifiedDevices(ports: CertifiedDevicesPorts) {
+function createCertifiedDevices(ports: CertifiedDevicesPorts) {
   const reads = createSharedRuns<void>();
   /** For good, since a device keeps its key as long as its id. */
   const known = new Map<PeerDeviceAddress, string>();

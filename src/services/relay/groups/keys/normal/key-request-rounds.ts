@@ -33,8 +33,6 @@ interface Round {
   longestDelayMs?: number;
 }
 
-export type KeyRequestRounds = ReturnType<typeof createKeyRequestRounds>;
-
 /** Asks people for a group's key, each of them ever more rarely. That outlasts restarts. */
 export function createKeyRequestRounds(
   storage: Storage = { get: kvGet, set: kvSet, remove: kvRemove },
