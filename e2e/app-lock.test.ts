@@ -34,6 +34,8 @@ test('a PIN keeps strangers out, while messages go on coming in', async ({
 
   await ann.turnToPage(false);
   say('Are you there?');
+  const status = async () => (await ben.talk(did)).at(-1)?.status;
+  await expect.poll(status).toBe('delivered');
   await ann.turnToPage(true);
   await ann.see('输入密码解锁');
   expect(await everything()).not.toMatch(/Hello Ann|Are you there/);
@@ -45,7 +47,7 @@ test('a PIN keeps strangers out, while messages go on coming in', async ({
   expect(await everything()).not.toMatch(/Hello Ann|Are you there/);
   await type(ann, '000000');
   await ann.see('密码错误');
-  expect((await ben.talk(did)).at(-1)).toMatchObject({ status: 'delivered' });
+  expect(await status()).toBe('delivered');
   await type(ann, PIN);
   await ann.see('Are you there?');
 

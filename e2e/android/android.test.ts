@@ -1,33 +1,25 @@
-import { execFileSync } from 'node:child_process';
-import { mkdtempSync, readFileSync } from 'node:fs';
+import { mkdtempSync, readdirSync } from 'node:fs';
 import { join } from 'node:path';
-import { Script } from 'node:vm';
 import { expect, onTestFinished } from 'vitest';
 import { nodeFolder } from '@/platform/storage/node-folder';
-import { EXPO, QUIET } from '../../scripts/build-web-app.ts';
+import type { LocalNetwork } from '../../localnet/network.ts';
+import { WAIT_MS } from '../../test/patience.ts';
+import * as headless from '../headless/person.ts';
 import { test } from '../kit.ts';
 import { type AndroidPhone, startAndroid } from './android-phone.ts';
+import { buildBundle } from './build-bundle.ts';
 
 /** What the engine and the packages say about code that only works elsewhere. */
-const FAULT = /uncaught|is not a function|is not defined|not a constructor|Invalid key|not a valid/;
+const FAULT = /uncaught|TypeError|is not a function|is not defined|not a constructor|Invalid key|not a valid|native (module|binary)/;
+
+const PAGES = readdirSync('src/app', { recursive: true, encoding: 'utf8' })
+  .filter((name) => name.endsWith('.tsx') && !name.endsWith('_layout.tsx'))
+  .sort();
 
 const bundle = buildBundle();
 
 test('on Android two people sign up and talk, also after a restart', async ({ network }) => {
-  const phones: AndroidPhone[] = [];
-  const folder = mkdtempSync(join(nodeFolder('android'), 'phones-'));
-  function start(name: string): AndroidPhone {
-    const phone = startAndroid({
-      bundle,
-      config: network.config,
-      name,
-      folder: join(folder, name),
-    });
-    phones.push(phone);
-    onTestFinished(phone.stop);
-    return phone;
-  }
-
+  const { start, faults } = phonesOn(network);
   const [ada, ben] = [start('ada'), start('ben')];
   await Promise.all([signUp(ada, 'Google'), signUp(ben, 'Apple')]);
   await ben.go('profile');
@@ -53,8 +45,63 @@ test('on Android two people sign up and talk, also after a restart', async ({ ne
   await send(ben, 'On Sunday');
   await start('ada').see('On Sunday');
 
-  expect(phones.flatMap(({ warnings }) => warnings).filter((line) => FAULT.test(line))).toEqual([]);
+  expect(faults()).toEqual([]);
 });
+
+test('on Android a group is made, and every page opens', async ({ network, startPhone }) => {
+  const { start, faults } = phonesOn(network);
+  const [cat] = await headless.join(startPhone, 'cat');
+  const dan = start('dan');
+  await signUp(dan, 'Google');
+  await dan.go(`contact-confirm?did=${cat.did}`);
+  await dan.write('备注名', 'Cat');
+  await dan.press('完成');
+  await dan.press('联系人');
+  await dan.press('Cat');
+  const { id: chat = '' } = await dan.reach('chat/[id].tsx');
+
+  await dan.go('group-new');
+  await dan.press('Cat');
+  await dan.press('下一步');
+  await dan.write('群名称', 'Walks');
+  await dan.press('创建');
+  const { id: group = '' } = await dan.reach('group/[id].tsx');
+  await send(dan, 'Who comes along?');
+  const heard = async () => {
+    const [{ groupId = '' } = {}] = await cat.phone.myGroups();
+    return (await cat.phone.talk(groupId)).map(({ text }) => text);
+  };
+  await expect.poll(heard, { timeout: WAIT_MS }).toContain('Who comes along?');
+  const [{ groupId = '' } = {}] = await cat.phone.myGroups();
+  await cat.phone.write(groupId, 'I do!');
+  await dan.see('I do!');
+
+  // Each page takes of these what it knows.
+  const known = { id: group, convId: chat, did: cat.did, dids: cat.did, gid: groupId, groupId };
+  const parameters = new URLSearchParams({ ...known, add: '1' });
+  for (const page of PAGES) {
+    const address = page.replace(/\(tabs\)\/|index|\.tsx$/g, '');
+    const id = page.startsWith('group') ? group : chat;
+    await dan.go(`${address.replace(/\[.*]/, id)}?${parameters}`);
+    await dan.reach(page);
+  }
+  expect(faults()).toEqual([]);
+});
+
+function phonesOn({ config }: LocalNetwork) {
+  const phones: AndroidPhone[] = [];
+  const folder = mkdtempSync(join(nodeFolder('android'), 'phones-'));
+  return {
+    /** A name that had a phone before has it again, restarted. */
+    start(name: string): AndroidPhone {
+      const phone = startAndroid({ bundle, config, name, folder: join(folder, name) });
+      phones.push(phone);
+      onTestFinished(phone.stop);
+      return phone;
+    },
+    faults: () => phones.flatMap(({ warnings }) => warnings).filter((line) => FAULT.test(line)),
+  };
+}
 
 async function signUp(phone: AndroidPhone, provider: string): Promise<void> {
   for (const button of ['创建身份', `使用 ${provider} 账号创建`, '开始聊天'])
@@ -65,15 +112,4 @@ async function signUp(phone: AndroidPhone, provider: string): Promise<void> {
 async function send(phone: AndroidPhone, text: string): Promise<void> {
   await phone.write('输入消息', text);
   await phone.press('发送');
-}
-
-function buildBundle(): Script {
-  const folder = nodeFolder('android-bundle');
-  const options = ['--platform', 'android', '--no-bytecode', '--no-minify', '--output-dir', folder];
-  execFileSync(process.execPath, [EXPO, 'export', ...options], {
-    env: { ...process.env, ...QUIET },
-  });
-  const { fileMetadata } = JSON.parse(readFileSync(join(folder, 'metadata.json'), 'utf8'));
-  const filename = join(folder, fileMetadata.android.bundle);
-  return new Script(readFileSync(filename, 'utf8'), { filename });
 }

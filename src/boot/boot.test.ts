@@ -21,6 +21,7 @@ test('a runtime gets what it lacks, but for calls, without which the app starts'
 
   Reflect.deleteProperty(AbortSignal, 'timeout');
   Reflect.deleteProperty(AbortSignal.prototype, 'throwIfAborted');
+  Reflect.deleteProperty(AbortSignal.prototype, 'reason');
 
   await import('./crypto-polyfill');
   await import('./relay-polyfills');

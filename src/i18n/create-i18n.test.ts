@@ -14,7 +14,16 @@ function setUp({ stored = null, fetchKorean = async () => ({ 重试: '다시 시
   const i18n = createI18n({
     catalogs: [
       ...CATALOGS,
-      ['en', { 你已被移出: 'You were removed', '{n} 分钟前': '{n} min ago', 空: '' }],
+      [
+        'en',
+        {
+          你已被移出: 'You were removed',
+          '{n} 分钟前': '{n} min ago',
+          '{who}：{n} 项': '{who}: {n} items',
+          '{who}：1 项': '{who}: 1 item',
+          空: '',
+        },
+      ],
     ],
     loaders: { ko: fetchKorean },
     readPreference: async () => stored,
@@ -32,6 +41,8 @@ test.each<{ text: string; params: TextParams | undefined; en: string }>([
   { text: '{n} 分钟前', params: { n: 5 }, en: '5 min ago' },
   { text: '{n} 分钟前', params: undefined, en: '{n} min ago' },
   { text: '{n} 分钟前', params: { m: 5 }, en: '{n} min ago' },
+  { text: '{who}：{n} 项', params: { who: 'Ann', n: 1 }, en: 'Ann: 1 item' },
+  { text: '{who}：{n} 项', params: { who: 'Ann', n: 21 }, en: 'Ann: 21 items' },
   { text: '{{n}}', params: { n: 3 }, en: '{3}' },
   { text: '{a}{b}', params: { a: '{b}', b: 0.1 }, en: '{b}0.1' },
   { text: '{constructor}', params: {}, en: '{constructor}' },

@@ -72,7 +72,11 @@ export function createI18n({ resolve, sync, ...ports }: I18nPorts) {
   return {
     /** Shows the Chinese text where a translation is missing. Without params, `{names}` stay. */
     t(text: string, params?: TextParams, locale = current): string {
-      const translated = entryOf(locale, text) ?? entryOf(SOURCE_LOCALE, text) ?? text;
+      const translated =
+        (params && entryOf(locale, forOne(text, params))) ??
+        entryOf(locale, text) ??
+        entryOf(SOURCE_LOCALE, text) ??
+        text;
       return params ? fill(translated, params) : translated;
     },
 
@@ -111,6 +115,10 @@ export function createI18n({ resolve, sync, ...ports }: I18nPorts) {
     allCatalogs: () => [...catalogs.values()],
   };
 }
+
+/** Many languages need another text for one: that of "{n} 名成员" may stand under "1 名成员". */
+const forOne = (text: string, params: TextParams): string =>
+  text.replace(/\{(\w+)\}/g, (placeholder, name) => (params[name] === 1 ? '1' : placeholder));
 
 function fill(text: string, params: TextParams): string {
   return text.replace(/\{([A-Za-z0-9_]+)\}/g, (placeholder, name) =>

@@ -30,7 +30,7 @@ export function formatGroupJoinPreviewMembers(
   if (locale === 'ru') return `${n} ${RUSSIAN[pluralOf(n, locale)]}`;
   // Set apart, or else the number would stand on the wrong side of the word.
   if (locale === 'ar') return `\u2068${n}\u2069 ${ARABIC[pluralOf(n, locale)]}`;
-  return n === 1 ? t('1 名成员') : t('{n} 名成员', { n });
+  return t('{n} 名成员', { n });
 }
 
 function pluralOf(n: number, locale: string): Intl.LDMLPluralRule {

@@ -8,3 +8,5 @@ export const getPermission: typeof Phones.getPermission = async () => ({
 });
 
 export const requestPermission: typeof Phones.requestPermission = getPermission;
+
+export const requestHeadsets: typeof Phones.requestHeadsets = async () => {};

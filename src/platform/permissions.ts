@@ -1,4 +1,7 @@
 import { Camera } from 'expo-camera';
+import { PermissionsAndroid, Platform } from 'react-native';
+
+const FIRST_ANDROID_THAT_HIDES_HEADSETS = 31;
 
 export interface Permission {
   granted: boolean;
@@ -22,6 +25,13 @@ export const requestPermission = async (device: 'camera' | 'microphone'): Promis
       ? Camera.requestCameraPermissionsAsync()
       : Camera.requestMicrophonePermissionsAsync()),
   );
+
+/** Whether sound may go to headsets without a cable. Android asks no more than twice in all. */
+export async function requestHeadsets(): Promise<void> {
+  const asks =
+    Platform.OS === 'android' && Number(Platform.Version) >= FIRST_ANDROID_THAT_HIDES_HEADSETS;
+  if (asks) await PermissionsAndroid.request(PermissionsAndroid.PERMISSIONS.BLUETOOTH_CONNECT);
+}
 
 const toPermission = ({ granted, canAskAgain, status }: Permission): Permission => ({
   granted,

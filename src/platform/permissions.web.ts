@@ -23,6 +23,9 @@ export const requestPermission: typeof Phones.requestPermission = async (device)
   }
 };
 
+/** Browsers choose the output themselves. */
+export const requestHeadsets: typeof Phones.requestHeadsets = async () => {};
+
 const toPermission = (state: PermissionState): Phones.Permission => ({
   granted: state === 'granted',
   canAskAgain: state === 'prompt',

@@ -1,5 +1,6 @@
 import { router } from 'expo-router';
 import { GroupAvatar } from '@/components/avatar/group-avatar';
+import { useGroup } from '@/components/groups/hooks/use-group';
 import { useEveryMinute } from '@/hooks/use-every-minute';
 import { useMySignPub } from '@/hooks/use-my-sign-pub';
 import { usePersonName } from '@/hooks/use-person';
@@ -75,10 +76,11 @@ function useSummary(c: Conversation): string {
   const t = useT();
   const locale = useLocale();
   const { did } = useAuth();
-  const isPrivacy = c.kind === 'privacy';
-  const privacyCount = usePrivacyMemberCount(did, c.groupId ?? '', isPrivacy);
+  const { groupId, isPrivate, membershipText } = useGroup(c);
+  const privacyCount = usePrivacyMemberCount(did, groupId, isPrivate);
   const last = lastMessage(c);
-  if (isPrivacy) return formatGroupJoinPreviewMembers(privacyCount, locale, t);
+  if (isPrivate && membershipText) return t(membershipText);
+  if (isPrivate) return formatGroupJoinPreviewMembers(privacyCount, locale, t);
   return last?.system ? retranslateSystem(last.text) : lastMessageText(last, t);
 }
 

@@ -1,6 +1,7 @@
 import { router } from 'expo-router';
 import { SectionList, StyleSheet, View } from 'react-native';
 import { Avatar } from '@/components/avatar/avatar';
+import { useGroup } from '@/components/groups/hooks/use-group';
 import { EmptyStateBlock } from '@/components/ui/empty-state-block';
 import { Spinner } from '@/components/ui/spinner';
 import { useMessageSearch } from '@/hooks/use-message-search';
@@ -92,11 +93,12 @@ function ContactHitRow({ contact }: { contact: Contact }) {
 function GroupHitRow({ conv }: { conv: Conversation }) {
   const t = useT();
   const count = useMemberCount(conv);
+  const { membershipText } = useGroup(conv);
   return (
     <GlobalSearchRow
       avatar={<ConversationAvatar conv={conv} peerDid="" />}
       title={conv.name || t('群聊')}
-      subtitle={t('{count} 位成员', { count })}
+      subtitle={membershipText ? t(membershipText) : t('{count} 位成员', { count })}
       onPress={() => openConversation(conv.id, conv)}
     />
   );

@@ -47,7 +47,8 @@ const styles = StyleSheet.create({
     gap: S.xs,
     height: 64,
     justifyContent: 'center',
-    minWidth: 0,
+    // A long word takes room from the other tiles.
+    minWidth: 'auto',
     paddingHorizontal: S.xxs,
   },
   pressed: { backgroundColor: C.surfaceLilacSoft },

@@ -28,8 +28,14 @@ export function createSfuRoom(keys: SfuKeyProvider): SfuRoom {
   return room as Room & SfuRoom;
 }
 
-/** What isn't the loudspeaker, the best first. */
-const QUIET_OUTPUTS = ['bluetooth', 'headset', 'earpiece'];
+/** The best first. */
+const HEADSETS = ['bluetooth', 'headset'];
+
+/** None on iPhones, which tell nobody. */
+async function findHeadset(): Promise<string | undefined> {
+  const outputs = await AudioSession.getAudioOutputs();
+  return HEADSETS.find((name) => outputs.includes(name));
+}
 
 export const audioSession: SfuAudioSession = {
   async start() {
@@ -47,8 +53,8 @@ export const audioSession: SfuAudioSession = {
       await AudioSession.selectAudioOutput(isLoud ? 'force_speaker' : 'default');
       return;
     }
-    const there = await AudioSession.getAudioOutputs();
-    const quiet = QUIET_OUTPUTS.find((name) => there.includes(name)) ?? output;
-    await AudioSession.selectAudioOutput(isLoud ? 'speaker' : quiet);
+    await AudioSession.selectAudioOutput((!isLoud && (await findHeadset())) || output);
   },
+
+  hasHeadset: async () => (await findHeadset()) !== undefined,
 };

@@ -26,4 +26,5 @@ export const loadAudioSession: typeof Phones.loadAudioSession = async () => ({
   async start() {},
   async stop() {},
   async selectOutput() {},
+  hasHeadset: async () => false,
 });

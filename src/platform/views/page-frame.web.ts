@@ -45,6 +45,7 @@ export function openPageFrame(
   const frame = document.createElement('iframe');
   frame.setAttribute('sandbox', 'allow-scripts');
   frame.referrerPolicy = 'no-referrer';
+  frame.tabIndex = 0;
   frame.srcdoc = CHANNEL;
   Object.assign(frame.style, { border: 0, display: 'block', height: '100%', width: '100%' });
 
@@ -55,6 +56,8 @@ export function openPageFrame(
     if (!port) return;
     port.onmessage = ({ data }) => (data === null ? pressEscape() : onMessage(String(data)));
     port.postMessage(page);
+    // Keys scroll it at once, unless somebody is writing.
+    if (!(document.activeElement instanceof HTMLInputElement)) frame.focus();
   }
 
   let loads = 0;

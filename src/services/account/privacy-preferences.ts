@@ -77,7 +77,10 @@ export function createPrivacyPreferences({ getPrivacyPrefs, putPrivacyPrefs }: P
     const next = withChange(held.get().prefs, change);
     try {
       const { version } = await putPrivacyPrefs(next, owner);
-      if (isCurrent()) set({ prefs: { ...next, version }, changes: withoutChange() });
+      // The store took the whole record, so it is known now, even if it couldn't be loaded before.
+      if (isCurrent()) {
+        set({ prefs: { ...next, version }, isLoaded: true, changes: withoutChange() });
+      }
       return true;
     } catch (error) {
       logFailure('[privacy-prefs] 写入失败(回滚):')(error);

@@ -18,7 +18,10 @@ function setUp(known: Record<'microphone' | 'camera', Permission>, answer = DENI
       askMicPermission: () => requestPermission('microphone'),
       withSystemUI: (operation) => operation(),
     },
-    permissions: async () => ({ getPermission, requestPermission }),
+    permissions: async () => ({
+      ...{ getPermission, requestPermission },
+      requestHeadsets: async () => void requestPermission('headsets'),
+    }),
     settings: async () => ({ openAppSettings: () => Promise.reject(new Error('none')) }),
   });
   const asked = () => requestPermission.mock.calls.flat();
@@ -33,7 +36,7 @@ test.each([
     ['microphone'],
     { ok: false, blocked: 'microphone', needsSettings: false },
   ],
-  ['is there', GRANTED, [], { ok: true }],
+  ['is there', GRANTED, ['headsets'], { ok: true }],
 ])('a call whose microphone %s', async (_, microphone, asked, result) => {
   const permissions = setUp({ microphone, camera: NEW });
   expect(await permissions.ensureCallPermissions('audio')).toEqual(result);
@@ -45,7 +48,7 @@ test('a video call goes on without its camera', async () => {
   expect(await refused.ensureCallPermissions('video')).toEqual({
     ...{ ok: true, cameraAllowed: false, cameraNeedsSettings: true },
   });
-  expect(refused.asked()).toEqual([]);
+  expect(refused.asked()).toEqual(['headsets']);
 
   const granted = setUp({ microphone: DENIED, camera: NEW }, GRANTED);
   expect(await granted.ensureCallPermissions('video', true)).toMatchObject({ cameraAllowed: true });

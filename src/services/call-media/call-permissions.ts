@@ -13,7 +13,9 @@ export type CallPermissionResult =
 /** The platform's modules are loaded when they are first needed. */
 interface CallPermissionsPorts {
   systemUi: Pick<SystemUi, 'askMicPermission' | 'withSystemUI'>;
-  permissions(): Promise<Pick<typeof Permissions, 'getPermission' | 'requestPermission'>>;
+  permissions(): Promise<
+    Pick<typeof Permissions, 'getPermission' | 'requestPermission' | 'requestHeadsets'>
+  >;
   settings(): Promise<Pick<typeof Settings, 'openAppSettings'>>;
 }
 
@@ -25,12 +27,22 @@ export function createCallPermissions({ systemUi, permissions, settings }: CallP
   const askCamera = () =>
     systemUi.withSystemUI(async () => (await permissions()).requestPermission('camera'));
 
-  const ensureMicrophone = (): Promise<boolean> =>
-    ensure(() => read('microphone'), systemUi.askMicPermission, {
+  /** One question is enough for as long as the app runs. A refusal leaves the phone's own sound. */
+  let headsets: Promise<unknown> | undefined;
+  const askForHeadsets = () =>
+    systemUi
+      .withSystemUI(async () => (await permissions()).requestHeadsets())
+      .catch(logFailure('[call-runtime] 取蓝牙耳机权限失败:'));
+
+  async function ensureMicrophone(): Promise<boolean> {
+    const isAllowed = await ensure(() => read('microphone'), systemUi.askMicPermission, {
       barred: '[call-runtime] 麦克风权限已被永久拒绝(canAskAgain=false),需去系统设置开启',
       refused: '[call-runtime] 用户拒绝了麦克风权限 —— 本次通话将没有上行音频',
       failed: '[call-runtime] 取麦克风权限失败:',
     });
+    if (isAllowed) await (headsets ??= askForHeadsets());
+    return isAllowed;
+  }
 
   const ensureCamera = (): Promise<boolean> =>
     ensure(() => read('camera'), askCamera, {
@@ -58,7 +70,7 @@ export function createCallPermissions({ systemUi, permissions, settings }: CallP
       if (!skipMicrophone) {
         const microphone = await read('microphone');
         const needsSettings = onlySettingsHelp(microphone);
-        const isAllowed = microphone.granted || (!needsSettings && (await ensureMicrophone()));
+        const isAllowed = !needsSettings && (await ensureMicrophone());
         if (!isAllowed) return { ok: false, blocked: 'microphone', needsSettings };
       }
       if (mediaType !== 'video') return { ok: true };

@@ -233,6 +233,8 @@ export function createLiveKitClient(ports: LiveKitClientPorts) {
       console.log('[livekit] 音频出口', output);
     },
 
+    hasHeadset: async (): Promise<boolean> => (await loadAudioSession()).hasHeadset(),
+
     /** Hears of the whole identity, not the DID alone. */
     setVideoSubscription(
       identity: string,

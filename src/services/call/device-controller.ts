@@ -25,6 +25,7 @@ export interface DeviceControllerPorts {
     setCameraEnabled(on: boolean, facing?: CameraFacing): Promise<unknown>;
     switchCamera(facing: CameraFacing): Promise<unknown>;
     setSpeakerphone(on: boolean): Promise<unknown>;
+    hasHeadset(): Promise<boolean>;
     getStats(): Promise<object>;
   };
   /** Each asks the user if it must, and answers whether the device may be used. */
@@ -133,6 +134,13 @@ export function createDeviceController({ media, permissions, notify }: DeviceCon
     if (run === inRun && micWish === wish) patch({ micOn: true });
   }
 
+  /** Whoever wears headphones hears a video call there, and nobody else does. */
+  async function useHeadset(): Promise<void> {
+    const inRun = run;
+    const hasHeadset = await media.hasHeadset().catch(logFailure('[device] 查找耳机失败:'));
+    if (hasHeadset && run === inRun) patch({ audioOutput: 'earpiece' });
+  }
+
   async function leaveVideo(): Promise<void> {
     const inRun = run;
     if (!state.cameraOn) return;
@@ -150,17 +158,20 @@ export function createDeviceController({ media, permissions, notify }: DeviceCon
     async start(
       mediaType: CallMediaType,
       {
-        audioOutput = mediaType === 'video' ? 'speaker' : 'earpiece',
+        audioOutput,
         deferCamera = false,
       }: { audioOutput?: AudioOutput; deferCamera?: boolean } = {},
     ): Promise<void> {
       run = {};
       const inRun = run;
       poorReports = 0;
-      patch({ ...INITIAL_DEVICES, ...pending(), audioOutput });
+      const usual = mediaType === 'video' ? 'speaker' : 'earpiece';
+      patch({ ...INITIAL_DEVICES, ...pending(), audioOutput: audioOutput ?? usual });
       await openMicrophone();
       if (run !== inRun) return;
-      await attempt('设音频出口', () => media.setSpeakerphone(audioOutput === 'speaker'));
+      if (!audioOutput && state.audioOutput === 'speaker') await useHeadset();
+      if (run !== inRun) return;
+      await attempt('设音频出口', () => media.setSpeakerphone(state.audioOutput === 'speaker'));
       if (run === inRun && mediaType === 'video' && !deferCamera) await setCamera(true);
     },
 

@@ -4,21 +4,22 @@ import {
   conferenceState,
   subscribeConference,
 } from '@/services/conference/conference-store';
-import type { CallPhase } from './manager/call-manager-types';
+import type { CallPhase, CallState } from './manager/call-manager-types';
 import { currentCallState, subscribeCallState } from './store/call-store';
 
-const PHASES_WITH_SOUND: ReadonlySet<CallPhase> = new Set([
-  'connecting',
-  'connected',
-  'rekeying',
-  'ending',
-]);
+const PHASES_WITH_SOUND: ReadonlySet<CallPhase> = new Set(['connecting', 'connected', 'rekeying']);
+
+type Call = Pick<CallState, 'phase' | 'connectedAt'>;
 
 type Meeting = Pick<ConferenceState, 'meetingId' | 'seededFromInvite' | 'conn'>;
 
 /** While a call or a meeting has the microphone, no voice message can be recorded or sent. */
-export const voiceMessageBlocked = (phase: CallPhase, meeting: Meeting): boolean =>
-  PHASES_WITH_SOUND.has(phase) || isInMeeting(meeting);
+export const voiceMessageBlocked = (call: Call, meeting: Meeting): boolean =>
+  hasSound(call) || isInMeeting(meeting);
+
+/** A call that ends unanswered never had any: it mustn't cost somebody the voice note they record. */
+const hasSound = ({ phase, connectedAt }: Call): boolean =>
+  PHASES_WITH_SOUND.has(phase) || (phase === 'ending' && connectedAt !== undefined);
 
 const isInMeeting = ({ meetingId, seededFromInvite, conn }: Meeting): boolean =>
   meetingId !== '' &&
@@ -26,7 +27,7 @@ const isInMeeting = ({ meetingId, seededFromInvite, conn }: Meeting): boolean =>
   (conn === 'connecting' || conn === 'connected' || conn === 'reconnecting');
 
 export const voiceMessageBlockedNow = (): boolean =>
-  voiceMessageBlocked(currentCallState().phase, conferenceState());
+  voiceMessageBlocked(currentCallState(), conferenceState());
 
 export const useVoiceMessageBlocked = (): boolean =>
   useSyncExternalStore(subscribe, voiceMessageBlockedNow);

@@ -26,6 +26,7 @@ export function createContactList(table: ContactTable) {
   let isLoading = false;
   let loads = 0;
   let loaded: Promise<void> = Promise.resolve();
+  let saved: Promise<unknown> = Promise.resolve();
 
   async function read(did: Did, load: number): Promise<void> {
     const rows = await table
@@ -59,7 +60,7 @@ export function createContactList(table: ContactTable) {
     const known = new Set(before);
     for (const contact of next) {
       if (known.has(contact)) continue;
-      table.upsertContact(db, contact).catch(logFailure('[contacts] 写库失败:'));
+      saved = table.upsertContact(db, contact).catch(logFailure('[contacts] 写库失败:'));
     }
     const kept = contactIndex(next);
     for (const { did } of before) {
@@ -75,6 +76,8 @@ export function createContactList(table: ContactTable) {
     /** Rises whenever another list begins. */
     generation: () => loads,
     loaded: () => loaded,
+    /** Resolves when the contact that changed last is in the database, or can't be. */
+    saved: () => saved,
     isLoadedFor: (did: Did): boolean => owner === did && !isLoading,
     find,
 

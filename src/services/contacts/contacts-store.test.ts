@@ -323,6 +323,21 @@ test('what the store has not heard of is sent again, and holds until then', asyn
   expect([...phone.kv.values()]).toEqual([[]]);
 });
 
+test('the store hears of a contact once it is written here, remark and all', async () => {
+  const { store, server, repository } = await setUp();
+  let write = () => {};
+  repository.upsertContact = async () =>
+    new Promise((resolve) => {
+      write = () => resolve(undefined);
+    });
+  store.addContact(ANN, 'Annie');
+  await vi.runAllTimersAsync();
+  expect(server.pushAddContact).not.toHaveBeenCalled();
+  write();
+  await vi.runAllTimersAsync();
+  expect(server.pushAddContact).toHaveBeenCalledOnce();
+});
+
 test('a remark that follows before the store has the contact doesn’t take its place', async () => {
   const { store, server } = await setUp();
   server.pushAddContact.mockRejectedValueOnce(new Error('offline'));

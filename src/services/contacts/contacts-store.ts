@@ -2,6 +2,7 @@ import { serverTimeNow } from '@/core/server-time';
 import { type Did, type DidHex, didHex, normalizeDid, shortDid } from '@/lib/did';
 import { CodedError, logFailure } from '@/lib/errors';
 import { personName } from '@/lib/person-name';
+import { keepPageFor } from '@/platform/keep-page';
 import type { NameCard } from '@/services/name/create-name-gateway';
 import { createContactIdentities, type IdentityPorts } from './contact-identities';
 import { type ContactTable, contactIndex, createContactList } from './contact-list';
@@ -52,6 +53,8 @@ export function createContactsStore(repository: Repository, server: ContactServe
     if (change === 'block' || change === 'unblock') {
       return server.pushBlock(did, change === 'block', owner);
     }
+    // After a sudden end the next start would tell the store that there is no remark.
+    await list.saved();
     // Only the list of the right identity knows the remark.
     if (!list.isLoadedFor(owner)) throw new CodedError('ERR_STALE_SESSION');
     const remark = list.find(did)?.remark;
@@ -127,6 +130,7 @@ export function createContactsStore(repository: Repository, server: ContactServe
         const known = list.find(did);
         if (known && (!remark || remark === known.remark)) return;
         list.put(known ? { ...known, remark } : { did, remark, state: 'single', addedAt });
+        keepPageFor(list.saved());
         tellServer(did, known ? 'remark' : 'add');
       });
       return did;

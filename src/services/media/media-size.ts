@@ -54,10 +54,12 @@ export async function partitionMediaBySize<Item>(
   return { accepted, rejected };
 }
 
-export const mediaSizeErrorMessage = (
-  reason: MediaSizeFailure['reason'],
+export function mediaSizeErrorMessage(
+  reason: MediaSizeFailure['reason'] | 'no-space',
   maxBytes: number = FILE_MAX_BYTES,
-): string =>
-  reason === 'too-large'
+): string {
+  if (reason === 'no-space') return t('存储空间不足，请清理后重试');
+  return reason === 'too-large'
     ? t('文件超过{mb}MB，无法发送', { mb: maxBytes / 1024 / 1024 })
     : t('发送失败');
+}

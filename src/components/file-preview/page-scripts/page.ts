@@ -28,6 +28,22 @@ export function addStyles(css: string): void {
   document.head.append(style);
 }
 
+/** What stands at the top stays there. The app also tells the zoom that there is already. */
+function previewZoom(zoom: number): void {
+  if (zoom === zoomNow()) return;
+  // Worksheets scroll within the root, all others as a whole.
+  const places = [root, document.documentElement].map((scroller) => {
+    const { scrollLeft, scrollTop, scrollWidth, scrollHeight } = scroller;
+    return { scroller, left: scrollLeft / scrollWidth, top: scrollTop / scrollHeight };
+  });
+  root.style.zoom = String(zoom);
+  for (const { scroller, left, top } of places)
+    scroller.scrollTo(left * scroller.scrollWidth, top * scroller.scrollHeight);
+}
+
+/** 1 means as the document was laid out. */
+export const zoomNow = (): number => Number(root.style.zoom) || 1;
+
 /** Called once: when the app stops the page, or the page goes. */
 export function onDispose(dispose: () => void): void {
   let isDone = false;
@@ -38,3 +54,5 @@ export function onDispose(dispose: () => void): void {
   Object.assign(globalThis, { previewDispose: once });
   addEventListener('pagehide', once);
 }
+
+Object.assign(globalThis, { previewZoom });

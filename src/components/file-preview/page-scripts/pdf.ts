@@ -8,7 +8,7 @@ import {
 } from 'pdfjs-dist/legacy/build/pdf.mjs';
 // Sets `globalThis.pdfjsWorker`; the library then parses in the page and starts no worker.
 import 'pdfjs-dist/legacy/build/pdf.worker.mjs';
-import { addStyles, documentBytes, onDispose, post, root } from './page';
+import { addStyles, documentBytes, onDispose, post, root, zoomNow } from './page';
 import { createPasswords } from './pdf-passwords';
 import './search';
 
@@ -116,8 +116,7 @@ async function draw(section: Element): Promise<void> {
 
 /** In pixels of the picture for each of the page. */
 function sharpness({ width, height }: { width: number; height: number }): number {
-  const zoom = Number(root.style.zoom) || 1;
-  const wanted = Math.min(devicePixelRatio || 1, 2) * zoom;
+  const wanted = Math.min(devicePixelRatio || 1, 2) * zoomNow();
   return Math.min(wanted, MAX_SIDE / width, MAX_SIDE / height);
 }
 

@@ -1,8 +1,7 @@
 // What the app has a document page do. Each is a script that the page runs; its last value tells the
 // web view that it ran.
 
-export const zoomCommand = (percent: number): string =>
-  `document.getElementById('root').style.zoom = ${percent / 100}; true;`;
+export const zoomCommand = (percent: number): string => `previewZoom(${percent / 100}); true;`;
 
 export const findCommand = (query: string): string =>
   `previewFind(${JSON.stringify(query)}); true;`;

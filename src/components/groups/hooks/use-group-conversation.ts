@@ -10,12 +10,7 @@ import {
 import { pseudonymFromSignPubHex } from '@/services/groups/privacy/privacy-gk';
 import { muteBarText } from '@/services/groups/store/group-mute-texts';
 import { useAuth } from '@/state/chats';
-import {
-  useGroupDissolved,
-  useGroupMembers,
-  useGroupRecovering,
-  useMuteAllUntil,
-} from '@/state/groups';
+import { useGroupMembers, useGroupRecovering, useMuteAllUntil } from '@/state/groups';
 import { useGroup } from './use-group';
 import { useGroupRefresh } from './use-group-refresh';
 import { useMemberCount } from './use-member-count';
@@ -24,15 +19,12 @@ import { useMemberCount } from './use-member-count';
 export function useGroupConversation(conversation: Conversation) {
   const { did } = useAuth();
   const group = useGroup(conversation);
-  const { groupId, isPrivate, isMember, isOwner, isReady } = group;
+  const { groupId, isPrivate, isMember, isOwner, membershipText } = group;
   const members = useGroupMembers(isMember ? groupId : '');
   const memberCount = useMemberCount(group);
   const signPub = useMySignPub(isPrivate ? groupId : '');
   useGroupRefresh(isMember ? groupId : undefined, isPrivate);
 
-  // Until the groups were read, nobody counts as gone.
-  const isOutsider = isReady && !isMember;
-  const isDissolved = useGroupDissolved(groupId);
   const isRecovering = useGroupRecovering(groupId);
   const muteText = useMuteText({
     muteAllUntil: useMuteAllUntil(groupId),
@@ -44,8 +36,7 @@ export function useGroupConversation(conversation: Conversation) {
     ...{ groupId, isPrivate, isMember, isOwner, isRecovering, members, memberCount },
     /** In a private group, once they are known. */
     self: signPub ? { signPub, pseudonym: pseudonymFromSignPubHex(groupId, signPub) } : undefined,
-    /** Why the user can't write. */
-    membershipText: isOutsider ? (isDissolved ? '群已解散' : '你已被移出') : null,
+    membershipText,
     muteText: isPrivate ? null : muteText,
     /** Of an announcement that wasn't read yet. */
     bannerId: useSyncExternalStore(subscribeAnnouncements, () =>

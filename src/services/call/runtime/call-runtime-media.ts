@@ -111,6 +111,7 @@ export function createDeviceDeps(
       switchCamera: media.switchCamera,
       setSpeakerphone: (on) =>
         step(on ? 'route_speaker' : 'route_earpiece', () => media.setSpeakerphone(on)),
+      hasHeadset: media.hasHeadset,
       getStats: media.getStats,
     },
     permissions: {

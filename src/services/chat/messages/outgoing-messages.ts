@@ -3,6 +3,7 @@ import type { MessageState } from '@/core/message-state';
 import { serverTimeNow } from '@/core/server-clock';
 import { trace } from '@/diagnostics/app-log';
 import { logFailure } from '@/lib/errors';
+import { keepPageFor } from '@/platform/keep-page';
 import type {
   ChatMessage,
   Conversation,
@@ -56,7 +57,7 @@ export function createOutgoingMessages(state: MessageState, ports: OutgoingMessa
     const place = order ?? waiting.endOf(conversationId, ts, sequence);
     const message = { id, fromMe: true, text, ts, order: place, ...details };
     waiting.place(conversationId, message);
-    ports.writeMessage(conversationId, message);
+    keepPageFor(ports.writeMessage(conversationId, message));
     state.persistConversation(conversationId);
     return message;
   }

@@ -27,18 +27,14 @@ export function meetingRecordSubtitle(
   hostName: string,
 ): string {
   const dur = hoursToSeconds(Math.max(0, Math.floor(durationSec)));
-  return participants === 1
-    ? t('{hostName} 发起 · 时长 {dur} · 1 人参与', { hostName, dur })
-    : t('{hostName} 发起 · 时长 {dur} · {participants} 人参与', { hostName, dur, participants });
+  return t('{hostName} 发起 · 时长 {dur} · {participants} 人参与', { hostName, dur, participants });
 }
 
 export function participantsLine(count: number, elapsedMs: number): string {
   const [mm = '', ss = ''] = minutesAndSeconds(Math.max(0, Math.floor(elapsedMs / 1000))).split(
     ':',
   );
-  return count === 1
-    ? t('1 人参与 / {mm}:{ss}', { mm, ss })
-    : t('{count} 人参与 / {mm}:{ss}', { count, mm, ss });
+  return t('{count} 人参与 / {mm}:{ss}', { count, mm, ss });
 }
 
 export interface VideoTile {

@@ -1,7 +1,10 @@
 import type { Did } from '@/lib/did';
 import { logFailure } from '@/lib/errors';
+import { pause } from '@/lib/wait';
+import type * as ConferenceControl from '@/services/conference/conference-control';
 import type { installConferenceLifecycle } from '@/services/conference/conference-lifecycle';
 import type * as ConferenceRuntimes from '@/services/conference/conference-runtime';
+import type * as ConferenceStore from '@/services/conference/conference-store';
 import type * as ConferenceSessions from '@/services/conference/sessions/conference-sessions';
 import type { UnfinishedMeeting } from '@/services/conference/unfinished-meeting';
 import type * as Admissions from './conference-admissions';
@@ -10,7 +13,12 @@ import { createPendingInviteIntake, type InviteIntakePorts } from './pending-inv
 import { createPendingInviteJoin, type InviteJoinPorts } from './pending-invite-join';
 import { createPendingInviteState, type PendingInvitePorts } from './pending-invite-state';
 
+/** Who is signed in next doesn't wait longer until the others know that this device has left. */
+const LEAVE_MS = 2000;
+
 interface AccountPorts {
+  conference: Pick<typeof ConferenceStore, 'conferenceState' | 'endConference'>;
+  control: Pick<typeof ConferenceControl, 'sendConferenceLeave'>;
   admissions: Pick<typeof Admissions, 'restoreConferenceAdmissions'>;
   sessions: Pick<typeof ConferenceSessions, 'closeAllConferenceSessions'>;
   loadRuntime(): Promise<
@@ -31,12 +39,21 @@ export type ConferenceInvitesPorts = PendingInvitePorts &
 
 /** The invite to a group meeting that waits on this device, for whoever is signed in. */
 export function createConferenceInvites(ports: ConferenceInvitesPorts) {
-  const { admissions, sessions, setMeetingEndedNotifier } = ports;
+  const { admissions, conference, control, sessions, setMeetingEndedNotifier } = ports;
   const state = createPendingInviteState(ports);
   const intake = createPendingInviteIntake(state, ports);
   const { joinPendingInvite } = createPendingInviteJoin(state, ports);
   const returnTo = createMeetingReturn(state, intake, ports);
   let bindings = 0;
+
+  /** That of another identity, to whom nobody has to tell why it ends. */
+  async function leaveMeeting(): Promise<void> {
+    const { meetingId, seededFromInvite } = conference.conferenceState();
+    if (!meetingId) return;
+    const left = seededFromInvite ? undefined : control.sendConferenceLeave();
+    conference.endConference(undefined, 'identity-changed');
+    await Promise.race([left, pause(LEAVE_MS)]);
+  }
 
   /** Null for nobody. Fails when nothing rings for that identity: binding it again is another try. */
   async function bindConferenceAccount(account: Did | null): Promise<void> {
@@ -50,6 +67,7 @@ export function createConferenceInvites(ports: ConferenceInvitesPorts) {
     if (isNew) {
       intake.stopReceiving();
       state.bindAccount(account);
+      await leaveMeeting();
       await sessions.closeAllConferenceSessions();
       if (!isLatest()) return;
       await admissions.restoreConferenceAdmissions(account ?? '');

@@ -110,7 +110,7 @@ async function setUp({ wasReloaded = true } = {}) {
     noteVerifiedGroupInvite: vi.fn(async () => {}),
   };
   const joinGroupMeeting = vi.fn();
-  const control = { bindConference: vi.fn() };
+  const control = { bindConference: vi.fn(), sendConferenceLeave: vi.fn(async () => {}) };
   let listener: OnGroupInvite | null = null;
   const invites = createConferenceInvites({
     ...{ admissions, conference, control, hints, isBlocked, sessions, wasReloaded },
@@ -392,6 +392,14 @@ test('whoever closes the app in a meeting has left it', async () => {
   expect(await returnTo?.(meeting.invite, 'group')).toBe(false);
   expect(meeting.conference.session.leave).toHaveBeenCalledOnce();
   expect(phone.pendingInvite()).toBeNull();
+});
+
+test('a change of the identity leaves its meeting, of which the next one hears nothing', async () => {
+  const phone = await setUp();
+  phone.see('first', false);
+  await phone.bindConferenceAccount(ANN);
+  expect(phone.control.sendConferenceLeave).toHaveBeenCalledOnce();
+  expect(phone.conference.conferenceState()).toMatchObject({ meetingId: '', endedReason: null });
 });
 
 test('invites are for whoever is signed in last', async () => {

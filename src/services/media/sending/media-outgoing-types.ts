@@ -29,7 +29,7 @@ export interface AlbumItem {
 /** Only what was found before there is a message. What goes wrong later shows in its status. */
 export interface MediaSendFailure {
   ok: false;
-  reason: 'unavailable' | 'too-large';
+  reason: 'unavailable' | 'too-large' | 'no-space';
   maxBytes?: number;
 }
 

@@ -132,7 +132,7 @@ test('a file is copied, shown, uploaded and sent, in the order in which it was c
   expect(copies(id)).toEqual([]);
 });
 
-test('what is too large or missing is refused before anything is read', async () => {
+test('what is too large, missing or without room is refused before anything is read', async () => {
   const { messages, sendMediaMessage, sendAlbumMessage } = setUp();
   const picture = { uri: newFile('jpg', 25 * MIB), mime: 'image/jpeg' };
   const larger = { ...picture, uri: newFile('jpg', 25 * MIB + 1) };
@@ -146,6 +146,10 @@ test('what is too large or missing is refused before anything is read', async ()
   const unavailable = { ok: false, reason: 'unavailable' };
   expect(await sendMediaMessage('c1', `${larger.uri}x`, '', 0, 0)).toEqual(unavailable);
   expect(await sendMediaMessage('gone', picture.uri, '', 0, 0)).toEqual(unavailable);
+  vi.spyOn(fileSystem, 'freeSpace').mockReturnValueOnce(MIB);
+  const file = { kind: 'file' } as const;
+  const noSpace = { ok: false, reason: 'no-space' };
+  expect(await sendMediaMessage('c1', picture.uri, '', 0, 0, file)).toEqual(noSpace);
   expect([read, copy].map(({ mock }) => mock.calls)).toEqual([[], []]);
   expect(messages()).toEqual([]);
   expect(await sendMediaMessage('c1', picture.uri, picture.mime, 0, 0)).toEqual({ ok: true });

@@ -10,6 +10,7 @@ import { isMediaPayload, mediaFrameReady, parseMedia } from '@/services/chat/cod
 import { isSequenceNumber } from '@/services/chat/message-payload';
 import { conversationById } from '@/services/chat/messages/in-memory';
 import { reasonOf } from '@/services/chat/messages/text-delivery';
+import { isStorageFullError } from '@/services/media/transfer/transfer-storage';
 import { prepareAlbum } from './album-media-send';
 import { completeMediaFrame } from './media-frame-completion';
 import type { MediaOutgoingPorts, MediaSendResult } from './media-outgoing-types';
@@ -117,7 +118,7 @@ export function createMediaOutgoing(state: MessageState, ports: MediaOutgoingPor
       const { code } = Object(error);
       const details = { messageId: send.id, code, message: messageOf(error) };
       console.warn('[chat] 保留待发送源文件失败:', details);
-      return { ok: false, reason: 'unavailable' };
+      return { ok: false, reason: isStorageFullError(error) ? 'no-space' : 'unavailable' };
     }
   }
 
