@@ -10,7 +10,8 @@ import { type AndroidPhone, startAndroid } from './android-phone.ts';
 import { buildBundle } from './build-bundle.ts';
 
 /** What the engine and the packages say about code that only works elsewhere. */
-const FAULT = /uncaught|TypeError|is not a function|is not defined|not a constructor|Invalid key|not a valid|native (module|binary)/;
+const FAULT =
+  /uncaught|TypeError|is not a function|is not defined|not a constructor|Invalid key|not a valid|native (module|binary)/;
 
 const PAGES = readdirSync('src/app', { recursive: true, encoding: 'utf8' })
   .filter((name) => name.endsWith('.tsx') && !name.endsWith('_layout.tsx'))

@@ -65,17 +65,20 @@ test('when the caller gives up, the call that was missed is notified', async ({
   await ben.phone.setAppState('active');
   await expectShown(ben);
 
-  // This time before the push has started the app.
+  // This time twice, and before a push has started the app.
   await ben.phone.stop();
   let pushes = 0;
   network.overhearPushes(() => {
     pushes += 1;
   });
-  await ann.phone.call(ben.did);
-  await expect.poll(() => pushes, SLOW).toBe(1);
-  await ann.phone.hangUp();
+  for (const count of [1, 2]) {
+    await ann.phone.call(ben.did);
+    await expect.poll(() => pushes, SLOW).toBe(count);
+    await ann.phone.hangUp();
+    await expectPhase('idle', ann);
+  }
   await ben.phone.startHidden();
-  await expectShown(ben, '语音通话 · 已取消');
+  await expectShown(ben, '语音通话 · 已取消', '语音通话 · 已取消');
 });
 
 test('an invitation to a meeting rings a closed app', async ({ startPhone }) => {

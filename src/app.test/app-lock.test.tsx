@@ -49,6 +49,9 @@ const openApp = (address = '/') =>
       ),
       './index.tsx': () => <AppText>Chats</AppText>,
       './talk.tsx': () => <AppText>Secret</AppText>,
+      './calls/_layout.tsx': () => <Stack screenOptions={{ headerShown: false }} />,
+      './calls/all.tsx': () => <AppText>All calls</AppText>,
+      './calls/[id].tsx': () => <AppText>One call</AppText>,
       './app-lock.tsx': AppLockScreen,
     },
     address,
@@ -89,6 +92,22 @@ test('after a departure nothing of the app is there, and whatever is opened wait
   await expect.element(getByText('Secret')).toBeVisible();
   router.back();
   await expect.element(getByText('Secret')).not.toBeInTheDocument();
+  await expect.element(getByText('Chats')).toBeVisible();
+});
+
+test('whoever unlocks is where they were', async () => {
+  const { getByText } = await openApp();
+  await setAppLockPin(PIN);
+  await setAppLockTiming('immediate');
+  router.push('/calls/7');
+  await expect.element(getByText('One call')).toBeVisible();
+  show(false);
+  show(true);
+  await expect.element(getByText('输入密码解锁')).toBeVisible();
+  await type(PIN);
+  await expect.element(getByText('One call')).toBeVisible();
+  expect(location.pathname + location.search).toBe('/calls/7');
+  router.back();
   await expect.element(getByText('Chats')).toBeVisible();
 });
 

@@ -6,7 +6,9 @@ import ChatListScreen from '@/app/(tabs)/index';
 import MineScreen from '@/app/(tabs)/mine';
 import {
   addConversation,
+  addGroupConversation,
   appendIncomingMessage,
+  appendSystemMessage,
   getConversations,
   login,
   markRead,
@@ -14,6 +16,7 @@ import {
   waitForLocalAccountData,
 } from '@/state/chats';
 import { addContact } from '@/state/contacts';
+import { removeMyGroup, upsertMyGroup } from '@/state/groups';
 import { longPress } from '../../test/long-press';
 import { newDid } from './new-did';
 import { openRoutes } from './open-route';
@@ -87,6 +90,16 @@ test('the list empties, fills and follows what is done with its rows', async () 
   vi.setSystemTime(Date.now());
   await screen.getByRole('tab', { name: '聊天' }).dblClick().finally(vi.useRealTimers);
   await expect.element(screen.getByText('Person 50')).toBeInViewport();
+});
+
+test('a private group tells no more than how many belong to it, or that one no longer does', async () => {
+  const groupId = 'f'.repeat(32);
+  upsertMyGroup({ groupId, role: 'member', joinedAt: 1 });
+  appendSystemMessage(addGroupConversation(groupId, 'Sailors', 'privacy'), 'Welcome');
+  const screen = await openRoutes(SCREENS, '/');
+  await expect.element(screen.getByText('1 名成员')).toBeVisible();
+  removeMyGroup(groupId);
+  await expect.element(screen.getByText('你已被移出群聊')).toBeVisible();
 });
 
 test('a contact leads to one conversation, however often', async () => {

@@ -13,7 +13,7 @@ import { SettingsCard, SettingsNote, SettingsRow } from '@/components/ui/setting
 import { useDeadlineClock } from '@/hooks/use-deadline-clock';
 import { useRouteConversation } from '@/hooks/use-route-conversation';
 import { useT } from '@/i18n/i18n';
-import { messageOf } from '@/lib/errors';
+import { hasCode, messageOf } from '@/lib/errors';
 import { setGroupMuteAll, setGroupMuteMember } from '@/services/groups/normal/normal-group-service';
 import { isMuteActive, PERMANENT_UNTIL } from '@/services/groups/store/group-mute-rules';
 import { useGroupMembers, useMuteAllUntil } from '@/state/groups';
@@ -127,8 +127,9 @@ function useOneAtATime() {
     try {
       await change();
     } catch (error) {
-      const msg = messageOf(error);
-      console.warn('[group-mute] 操作失败:', msg);
+      console.warn('[group-mute] 操作失败:', messageOf(error));
+      // Browsers have only an English text for it.
+      const msg = hasCode(error, 'ERR_NETWORK') ? t('网络请求失败') : messageOf(error);
       setFailure(t('操作失败({msg})，请稍后重试', { msg }));
     }
     setBusy(false);

@@ -4,6 +4,7 @@ import { TabHeader } from '@/components/home/tab-header';
 import { Screen } from '@/components/ui/screen';
 import { Toast } from '@/components/ui/toast';
 import { logFailure } from '@/lib/errors';
+import { useFrontScreen } from '@/navigation/front-screen';
 import { goHome } from '@/navigation/go-root';
 import { maybePromptFirstLoginNotifPermission } from '@/services/push/first-login-permission';
 import { messageRuntime } from '@/services/relay/message-runtime';
@@ -18,11 +19,13 @@ export default function SyncScreen() {
   const hasSynced = useSyncedOnce();
   const [isMinOver, setMinOver] = useState(false);
   const isGone = useRef(false);
+  const { whenInFront } = useFrontScreen();
 
   const leave = useEffectEvent(() => {
     if (isGone.current) return;
     isGone.current = true;
-    goHome();
+    // A call or a pressed notification may have opened its own screen meanwhile.
+    whenInFront(goHome);
   });
 
   useEffect(() => {

@@ -1,6 +1,7 @@
 import { type ReactNode, useEffect, useLayoutEffect } from 'react';
 import { serverTimeNow } from '@/core/server-time';
 import { logFailure } from '@/lib/errors';
+import { useKeptPlaces } from '@/navigation/use-kept-places';
 import { hideAlerts } from '@/platform/alert';
 import { configureLockPrivacy } from '@/platform/app-lock-privacy';
 import { appState } from '@/platform/app-state';
@@ -28,6 +29,7 @@ export function LockGate({ children }: { children: ReactNode }) {
   const { enabled } = useAppLock();
   const { loggedIn } = useAuth();
   const isProtected = enabled && loggedIn;
+  const isOpen = useKeptPlaces(!isLocked);
 
   useEffect(() => {
     configureLockPrivacy(isProtected).catch(
@@ -42,7 +44,7 @@ export function LockGate({ children }: { children: ReactNode }) {
 
   useEffect(watchDepartures, []);
 
-  return isLocked ? <LockScreen /> : children;
+  return isOpen ? children : <LockScreen />;
 }
 
 function watchDepartures(): () => void {

@@ -23,10 +23,11 @@ interface Props {
   body: string;
   textStyle: StyleProp<TextStyle>;
   /** Laid over `textStyle` where the text is long. */
-  longTextStyle: StyleProp<TextStyle>;
+  longTextStyle?: StyleProp<TextStyle>;
+  emojiSize?: number;
   /** Keeps room for `meta`. */
-  ghost: readonly GhostPiece[];
-  meta: ReactNode;
+  ghost?: readonly GhostPiece[];
+  meta?: ReactNode;
   mentions?: readonly MentionSpan[];
   onMentionPress?: (did: string) => void;
   /** Together with `onExpandedChange`, for callers that keep this state. */
@@ -37,12 +38,12 @@ interface Props {
 }
 
 export function FoldableMessageBody(props: Props) {
-  const { body, textStyle, longTextStyle, ghost, meta, mentions, onMentionPress } = props;
+  const { body, textStyle, longTextStyle, emojiSize, ghost = [], meta } = props;
   const hasManyLines = body.split('\n').length > FOLD_MAX_LINES;
   const style = [textStyle, (body.length > IS_LONG || hasManyLines) && longTextStyle];
   const whole = () => (
     <MetaTail a11yLabel={body} ghost={ghost} meta={meta} textStyle={style}>
-      {renderLinkedBody(body, mentions, onMentionPress)}
+      {renderLinkedBody(body, props.mentions, props.onMentionPress, emojiSize)}
     </MetaTail>
   );
   if (body.length <= MAY_FOLD && !hasManyLines) return whole();
@@ -52,6 +53,7 @@ export function FoldableMessageBody(props: Props) {
 function LongBody({
   body,
   textStyle,
+  emojiSize,
   meta,
   mentions = [],
   onMentionPress,
@@ -73,6 +75,7 @@ function LongBody({
     part,
     mentions.filter(({ end }) => end <= part.length),
     onMentionPress,
+    emojiSize,
   );
 
   return (

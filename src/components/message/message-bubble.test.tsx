@@ -71,6 +71,16 @@ test('a translated text that could not be sent says so', async () => {
   await expect.element(screen.getByText('发送失败')).toBeVisible();
 });
 
+test('a long text is folded together with its translation', async () => {
+  const long = 'Hallo\n'.repeat(40);
+  const translation = { top: long, bottom: long, divider: true, from: '', status: '' } as const;
+  const { screen } = await show({}, { translation });
+  const height = () => screen.container.clientHeight;
+  const folded = height();
+  await screen.getByRole('button', { name: '展开' }).first().click();
+  await expect.poll(height).toBeGreaterThan(folded + 100);
+});
+
 test('a long press opens the menu, also on a quote, and so do a right click and Enter', async () => {
   const text = frameReply('好', { id: 'a:0', sender: 'Ann', digest: '吗' });
   const onQuotePress = vi.fn();

@@ -48,7 +48,7 @@ export function MetaTail({ children, textStyle, ghost, meta, a11yLabel }: Props)
     <View>
       <AppText raw aria-label={a11yLabel} style={textStyle} textBreakStrategy="simple">
         {children}
-        <Text style={styles.notCopied}>{beforeGhost(a11yLabel)}</Text>
+        {ghost.length > 0 && <Text style={styles.notCopied}>{beforeGhost(a11yLabel)}</Text>}
         {ghost.map(({ text, size }) => (
           <Text aria-hidden key={text} style={[styles.ghost, { fontSize: size }]}>
             {text}

@@ -82,6 +82,9 @@ export function TextBubble({ body, quote, mentions, failed, time, receipt, ...pr
             time={metaText}
             receipt={failed ? <FailedMeta label={failedLabel} /> : receipt}
             onPackLink={props.onPackLink}
+            expanded={props.expanded}
+            onExpandedChange={props.onExpandedChange}
+            onFoldedActionLayout={props.onFoldedActionLayout}
           />
         ) : (
           <FoldableMessageBody

@@ -1,4 +1,4 @@
-import type { ReactNode } from 'react';
+import type { ComponentProps, ReactNode } from 'react';
 import { Pressable, StyleSheet, View } from 'react-native';
 import { IconArrowUpRight13, IconGlobe20 } from '@/components/icons';
 import { AppText } from '@/components/ui/app-text';
@@ -20,12 +20,16 @@ import {
   TRANS_META_SIZE,
 } from '@/theme/bubble-metrics';
 import { C } from '@/theme/tokens';
-import { renderLinkedBody } from './linked-body';
+import { FoldableMessageBody } from './foldable-message-body';
 
 const PACK_LINK_COLOR = '#F59E0B';
 const EMOJI_SIZE = 18;
 
-interface Props {
+interface Props
+  extends Pick<
+    ComponentProps<typeof FoldableMessageBody>,
+    'expanded' | 'onExpandedChange' | 'onFoldedActionLayout'
+  > {
   view: TranslationView;
   mine: boolean;
   time: string;
@@ -35,14 +39,26 @@ interface Props {
 }
 
 /** A message together with its translation, or with how far that has come. */
-export function TranslatedBody({ view, mine, time, receipt, onPackLink }: Props) {
+export function TranslatedBody(props: Props) {
+  const { view, mine, time, receipt, onPackLink, onFoldedActionLayout } = props;
   const divider = mine ? TRANS_DIVIDER_MINE : TRANS_DIVIDER_THEIRS;
   const meta = { color: mine ? META_MINE : META_THEIRS };
+  // Both are folded and unfolded together.
+  const words = (text: string, isLast: boolean) => (
+    <FoldableMessageBody
+      body={text}
+      textStyle={styles.words}
+      emojiSize={EMOJI_SIZE}
+      expanded={props.expanded}
+      onExpandedChange={props.onExpandedChange}
+      onFoldedActionLayout={isLast ? onFoldedActionLayout : undefined}
+    />
+  );
   return (
     <View style={styles.body}>
-      {view.top !== null && <Words text={view.top} />}
+      {view.top !== null && words(view.top, view.bottom === null)}
       {view.divider && <View style={[styles.divider, { backgroundColor: divider }]} />}
-      {view.bottom !== null && <Words text={view.bottom} />}
+      {view.bottom !== null && words(view.bottom, true)}
       <View style={styles.footer}>
         <State view={view} mine={mine} color={meta.color} />
         <View style={styles.group}>
@@ -60,12 +76,6 @@ export function TranslatedBody({ view, mine, time, receipt, onPackLink }: Props)
     </View>
   );
 }
-
-const Words = ({ text }: { text: string }) => (
-  <AppText raw aria-label={text} style={styles.words}>
-    {renderLinkedBody(text, [], undefined, EMOJI_SIZE)}
-  </AppText>
-);
 
 function State({ view, mine, color }: Pick<Props, 'view' | 'mine'> & { color: string }) {
   const t = useT();

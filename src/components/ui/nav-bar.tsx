@@ -1,5 +1,5 @@
 import { type ReactNode, useState } from 'react';
-import { type LayoutChangeEvent, Pressable, StyleSheet, View } from 'react-native';
+import { Pressable, StyleSheet, View } from 'react-native';
 import { IconChevronLeft24 } from '@/components/icons';
 import { useT } from '@/i18n/i18n';
 import { goBack } from '@/navigation/go-back';
@@ -37,32 +37,43 @@ export function NavBar({
   center,
   right,
 }: NavBarProps) {
-  // In some languages the buttons reach far into the bar.
-  const [button, setButton] = useState(0);
-  const inset = Math.max(TITLE_INSET, BUTTON_INSET + button + TITLE_GAP);
-  const measure = ({ nativeEvent }: LayoutChangeEvent) =>
-    setButton((widest) => Math.max(widest, nativeEvent.layout.width));
+  const [leftWidth, setLeftWidth] = useState(0);
+  const [rightWidth, setRightWidth] = useState(0);
   return (
     <View style={[styles.bar, { height }]}>
       {title && !center ? (
-        <View style={[styles.titleBox, { left: inset, right: inset }]}>
+        <View style={styles.titleBox}>
+          <TitleEdge button={left ? leftWidth : 0} />
           <AppText role="heading" numberOfLines={2} style={styles.title}>
             {title}
           </AppText>
+          <TitleEdge button={rightWidth} />
         </View>
       ) : null}
       {left ? (
         <View style={styles.left}>
-          <View onLayout={measure}>{left}</View>
+          <View onLayout={({ nativeEvent }) => setLeftWidth(nativeEvent.layout.width)}>{left}</View>
         </View>
       ) : (
         <View style={styles.slot}>{onBack && <BackButton onPress={onBack} />}</View>
       )}
       <View style={styles.center}>{center}</View>
-      <View style={styles.right}>{right && <View onLayout={measure}>{right}</View>}</View>
+      <View style={styles.right}>
+        <View onLayout={({ nativeEvent }) => setRightWidth(nativeEvent.layout.width)}>{right}</View>
+      </View>
     </View>
   );
 }
+
+/** Keeps the title in the middle, until one of the buttons needs the room. */
+const TitleEdge = ({ button }: { button: number }) => (
+  <View
+    style={[
+      styles.titleEdge,
+      { minWidth: Math.max(TITLE_INSET, BUTTON_INSET + button + TITLE_GAP) },
+    ]}
+  />
+);
 
 interface BackButtonProps {
   onPress: () => void;
@@ -93,10 +104,18 @@ const styles = StyleSheet.create({
   titleBox: {
     ...StyleSheet.absoluteFill,
     alignItems: 'center',
-    justifyContent: 'center',
+    flexDirection: 'row',
     pointerEvents: 'none',
   },
-  title: { color: C.ink, fontSize: 17, fontWeight: '500', lineHeight: 20.4, textAlign: 'center' },
+  titleEdge: { flexBasis: 0, flexGrow: 1 },
+  title: {
+    color: C.ink,
+    flexShrink: 1,
+    fontSize: 17,
+    fontWeight: '500',
+    lineHeight: 20.4,
+    textAlign: 'center',
+  },
   slot: { alignItems: 'center', height: NAV_SLOT, justifyContent: 'center', width: NAV_SLOT },
   back: {
     alignItems: 'center',

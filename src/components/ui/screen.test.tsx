@@ -33,8 +33,9 @@ test('a gap at the bottom takes the place of the safe area', async () => {
 });
 
 test('a long title stays clear of the buttons', async () => {
-  const screen = await render(<NavBar title={'标题'.repeat(40)} right={<AppText>完成</AppText>} />);
-  const title = screen.getByRole('heading').element().getBoundingClientRect();
-  expect(title.left).toBeGreaterThanOrEqual(58);
-  expect(title.right).toBeLessThanOrEqual(window.innerWidth - 58);
+  const button = <AppText>Подтвердить</AppText>;
+  const screen = await render(<NavBar title={'标题'.repeat(40)} right={button} />);
+  const boxOf = (text: string) => screen.getByText(text).element().getBoundingClientRect();
+  await expect.poll(() => boxOf('标题').right).toBeLessThan(boxOf('Подтвердить').left);
+  expect(boxOf('标题').left).toBeGreaterThanOrEqual(58);
 });

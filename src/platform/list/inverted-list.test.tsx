@@ -93,13 +93,21 @@ test('what is read stays where it is, whatever comes before and after it', async
 });
 
 test('who is at the end sees what comes, but keeps the beginning of an unfolded text', async () => {
-  const { show, placeOf } = await setUp(rows(20, 1));
+  const { show, placeOf, scroller } = await setUp(rows(20, 1));
   show(rows(21, 1));
   await expect.poll(() => bottomOf(21, placeOf(21))).toBe(550);
 
-  const place = placeOf(21);
-  show(rows(21, 1).map((row) => (row.id === '21' ? { ...row, height: 5000 } : row)));
-  await expect.poll(() => placeOf(21)).toBe(place);
+  const showHigh = (height: number) =>
+    show(rows(21, 1).map((row) => (row.id === '21' ? { ...row, height } : row)));
+  // As when a long text gets its translation, or a reaction.
+  for (const height of [700, 720]) {
+    showHigh(height);
+    await expect.poll(() => placeOf(21)).toBe(550 - height);
+  }
+  scroller.click();
+  showHigh(5000);
+  await expect.poll(() => scroller.scrollHeight).toBeGreaterThan(5000);
+  expect(placeOf(21)).toBe(550 - 720);
 });
 
 test('who is at the end stays with an old row that is to be kept', async () => {

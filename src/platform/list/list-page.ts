@@ -7,6 +7,8 @@ import { createRowPlaces, type Rows } from './row-places';
 const MARGIN = 600;
 /** In pages, as on phones. */
 const END_THRESHOLD = 0.4;
+/** What a press changes is drawn by then, also on a busy phone. */
+const PRESS_MS = 1000;
 
 interface Listeners {
   onScroll(offset: number): void;
@@ -31,6 +33,7 @@ export function createListPage() {
   let viewable = '';
   let hasReachedEnd = false;
   let update = 0;
+  let pressedAt = -PRESS_MS;
   const observed = new Set<Element>();
 
   const offset = (): number => -(box?.scrollTop ?? 0);
@@ -101,7 +104,10 @@ export function createListPage() {
     const low = offset();
     const change = row.height - row.from;
     // At the end people want to see what comes, unless it is a long text that they unfolded.
-    if (low <= 1) return row.height > height() - space ? Math.max(0, change) : 0;
+    if (low <= 1) {
+      const isUnfolded = row.height > height() - space && performance.now() - pressedAt < PRESS_MS;
+      return isUnfolded ? Math.max(0, change) : 0;
+    }
     const [from, to] = [places.edgeOf(row.index) + space, places.edgeOf(row.index + 1) + space];
     if (to <= low) return change;
     return from < low + height() ? Math.max(0, change) : 0;
@@ -110,6 +116,10 @@ export function createListPage() {
   function onMove(): void {
     drawAround();
     tell();
+  }
+
+  function onClick({ timeStamp }: Event): void {
+    pressedAt = timeStamp;
   }
 
   function onScroll(): void {
@@ -151,12 +161,14 @@ export function createListPage() {
       box = element;
       const stopping = ['wheel', 'touchstart', 'pointerdown', 'keydown'] as const;
       element.addEventListener('scroll', onScroll, { passive: true });
+      element.addEventListener('click', onClick);
       for (const event of stopping) element.addEventListener(event, glide.stop, { passive: true });
       resizes.observe(element);
       return () => {
         glide.stop();
         cancelAnimationFrame(update);
         element.removeEventListener('scroll', onScroll);
+        element.removeEventListener('click', onClick);
         for (const event of stopping) element.removeEventListener(event, glide.stop);
         resizes.disconnect();
       };

@@ -81,6 +81,16 @@ test('a refused change is taken back, and the next one succeeds', async () => {
   expect(store.get(ME)).toMatchObject({ whoCanMsg: 'contacts', hideReadReceipt: true, version: 7 });
 });
 
+test('what the store has taken is known, even if nothing could be loaded before', async () => {
+  const { shown, getPrivacyPrefs, ...privacy } = setUp();
+  getPrivacyPrefs.mockRejectedValueOnce(new CodedError('ERR_NETWORK'));
+  await privacy.hydratePrivacyPrefs(ME);
+  expect(privacy.privacyPrefsLoaded()).toBe(false);
+  expect(await privacy.updatePrivacyPrefs({ whoCanMsg: 'contacts' })).toBe(true);
+  expect(privacy.privacyPrefsLoaded()).toBe(true);
+  expect(shown().whoCanMsg).toBe('contacts');
+});
+
 test('of two quick changes the one that fails takes only itself back', async () => {
   const { store, shown, putPrivacyPrefs, ...privacy } = setUp({ [ME]: {} });
   await privacy.hydratePrivacyPrefs(ME);

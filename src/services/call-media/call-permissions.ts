@@ -29,10 +29,12 @@ export function createCallPermissions({ systemUi, permissions, settings }: CallP
 
   /** One question is enough for as long as the app runs. A refusal leaves the phone's own sound. */
   let headsets: Promise<unknown> | undefined;
-  const askForHeadsets = () =>
-    systemUi
+  function askForHeadsets(): Promise<unknown> {
+    headsets ??= systemUi
       .withSystemUI(async () => (await permissions()).requestHeadsets())
       .catch(logFailure('[call-runtime] 取蓝牙耳机权限失败:'));
+    return headsets;
+  }
 
   async function ensureMicrophone(): Promise<boolean> {
     const isAllowed = await ensure(() => read('microphone'), systemUi.askMicPermission, {
@@ -40,7 +42,7 @@ export function createCallPermissions({ systemUi, permissions, settings }: CallP
       refused: '[call-runtime] 用户拒绝了麦克风权限 —— 本次通话将没有上行音频',
       failed: '[call-runtime] 取麦克风权限失败:',
     });
-    if (isAllowed) await (headsets ??= askForHeadsets());
+    if (isAllowed) await askForHeadsets();
     return isAllowed;
   }
 

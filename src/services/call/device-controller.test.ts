@@ -7,6 +7,7 @@ function setUp() {
     setCameraEnabled: vi.fn(async (_on: boolean, _facing?: string) => {}),
     switchCamera: vi.fn(async () => {}),
     setSpeakerphone: vi.fn(async (_on: boolean) => {}),
+    hasHeadset: vi.fn(async () => false),
     getStats: async () => ({}),
   };
   const permissions = {
@@ -41,6 +42,17 @@ test('a video call begins with microphone, loudspeaker and camera', async () => 
 
   await devices.start('video', { deferCamera: true, audioOutput: 'earpiece' });
   expect(devices.getState()).toMatchObject({ cameraOn: false, audioOutput: 'earpiece' });
+});
+
+test('a video call is heard in headphones, unless the loudspeaker is wanted', async () => {
+  const { devices, media } = setUp();
+  media.hasHeadset.mockResolvedValue(true);
+  await devices.start('video');
+  expect(devices.getState().audioOutput).toBe('earpiece');
+  expect(media.setSpeakerphone).toHaveBeenLastCalledWith(false);
+
+  await devices.start('video', { audioOutput: 'speaker' });
+  expect(media.setSpeakerphone).toHaveBeenLastCalledWith(true);
 });
 
 test('what the user mutes while the microphone is asked for stays muted', async () => {

@@ -135,7 +135,7 @@ export function createDeviceController({ media, permissions, notify }: DeviceCon
   }
 
   /** Whoever wears headphones hears a video call there, and nobody else does. */
-  async function useHeadset(): Promise<void> {
+  async function preferHeadset(): Promise<void> {
     const inRun = run;
     const hasHeadset = await media.hasHeadset().catch(logFailure('[device] 查找耳机失败:'));
     if (hasHeadset && run === inRun) patch({ audioOutput: 'earpiece' });
@@ -169,7 +169,7 @@ export function createDeviceController({ media, permissions, notify }: DeviceCon
       patch({ ...INITIAL_DEVICES, ...pending(), audioOutput: audioOutput ?? usual });
       await openMicrophone();
       if (run !== inRun) return;
-      if (!audioOutput && state.audioOutput === 'speaker') await useHeadset();
+      if (!audioOutput && state.audioOutput === 'speaker') await preferHeadset();
       if (run !== inRun) return;
       await attempt('设音频出口', () => media.setSpeakerphone(state.audioOutput === 'speaker'));
       if (run === inRun && mediaType === 'video' && !deferCamera) await setCamera(true);

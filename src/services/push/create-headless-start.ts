@@ -6,12 +6,14 @@ import type { relayService } from '@/services/relay/relay-service';
 import type * as Accounts from '@/state/accounts';
 import type * as ChatStore from '@/state/chats';
 import type * as ContactStore from '@/state/contacts';
+import type * as PrivacyPrefs from '@/state/privacy-prefs';
 
 interface HeadlessStartPorts {
   accounts: Pick<typeof Accounts, 'listAccounts' | 'hydrateAccounts' | 'currentIdentity'>;
   accountFacts(): Promise<AccountFacts>;
   chats: Pick<typeof ChatStore, 'authSnapshot' | 'getLocalIdentity' | 'hydrateAuth'>;
   contacts: Pick<typeof ContactStore, 'waitForFreshBlocks'>;
+  privacy: Pick<typeof PrivacyPrefs, 'hydratePrivacyPrefs'>;
   relay: Pick<typeof relayService, 'session' | 'setBlockListGate'>;
   openAccountDb(did: Did): Promise<unknown>;
   bindCallAccount(did: Did): Promise<unknown>;
@@ -49,6 +51,8 @@ export function createHeadlessStart(ports: HeadlessStartPorts) {
     const blocks = ports.contacts.waitForFreshBlocks(did);
     blocks.catch(logFailure('[push] headless 屏蔽名单同步中止:'));
     relay.setBlockListGate(did, blocks);
+    // Missed calls wait until it is known who may call.
+    void ports.privacy.hydratePrivacyPrefs(did);
     // Nobody waits for these two: signals are kept until then.
     ports
       .bindCallAccount(did)

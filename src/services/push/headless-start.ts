@@ -9,10 +9,11 @@ import * as chats from '@/state/chats';
 import * as contacts from '@/state/contacts';
 import { openAccountDb } from '@/state/db/account-db';
 import { kvGet } from '@/state/persist';
+import * as privacy from '@/state/privacy-prefs';
 import { createHeadlessStart } from './create-headless-start';
 
 export const { readAccountsForPush, startForPush } = createHeadlessStart({
-  ...{ accounts, chats, contacts, openAccountDb, bindCallAccount, bindConferenceAccount },
+  ...{ accounts, chats, contacts, privacy, openAccountDb, bindCallAccount, bindConferenceAccount },
   accountFacts: () => readAccountFacts({ get: kvGet }),
   relay: relayService,
   startMessaging: () => messageRuntime.onMessageAccountChanged(wakuTransport),

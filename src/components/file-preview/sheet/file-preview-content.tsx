@@ -19,6 +19,9 @@ import { PreviewSearchField, PreviewSearchResults } from './preview-search';
 import { type PanelLayout, usePanelLayout } from './use-panel-layout';
 import { type PreviewedFile, useShownFile } from './use-shown-file';
 
+/** Else the button would cover some of them. */
+const PLAYER_CONTROLS_HEIGHT = 48;
+
 export interface FilePreviewProps extends PreviewedFile {
   onShare: () => void;
   /** The sheet begins to slide out. */
@@ -110,7 +113,10 @@ export function FilePreviewContent({
         <RoundButton
           label={t('分享')}
           onPress={share}
-          style={[styles.share, { bottom: controlsBottom }]}
+          style={[
+            styles.share,
+            { bottom: controlsBottom + (shown.kind === 'video' ? PLAYER_CONTROLS_HEIGHT : 0) },
+          ]}
         >
           <IconShare20 />
         </RoundButton>

@@ -42,6 +42,7 @@ async function setUp() {
     setMicrophoneEnabled: vi.fn(async () => {}),
     setCameraEnabled: vi.fn(async () => {}),
     setSpeakerphone: vi.fn(async () => {}),
+    hasHeadset: async () => false,
   };
   const allow = async () => true;
   const buildCallRuntime = vi.fn(async (host: CallRuntimeHost): Promise<object | null> => {
