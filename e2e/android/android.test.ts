@@ -49,7 +49,7 @@ test('on Android two people sign up and talk, also after a restart', async ({ ne
   expect(faults()).toEqual([]);
 });
 
-test('on Android a group is made, and every page opens', async ({ network, startPhone }) => {
+test('on Android people meet in a group, and every page opens', async ({ network, startPhone }) => {
   const { start, faults } = phonesOn(network);
   const [cat] = await headless.join(startPhone, 'cat');
   const dan = start('dan');
@@ -59,31 +59,44 @@ test('on Android a group is made, and every page opens', async ({ network, start
   await dan.press('完成');
   await dan.press('联系人');
   await dan.press('Cat');
-  const { id: chat = '' } = await dan.reach('chat/[id].tsx');
+  await dan.reach('chat/[id].tsx');
 
   await dan.go('group-new');
   await dan.press('Cat');
   await dan.press('下一步');
   await dan.write('群名称', 'Walks');
   await dan.press('创建');
-  const { id: group = '' } = await dan.reach('group/[id].tsx');
   await send(dan, 'Who comes along?');
-  const heard = async () => {
-    const [{ groupId = '' } = {}] = await cat.phone.myGroups();
-    return (await cat.phone.talk(groupId)).map(({ text }) => text);
-  };
+  const groupOnCat = async () => (await cat.phone.myGroups())[0]?.groupId ?? '';
+  const heard = async () => (await cat.phone.talk(await groupOnCat())).map(({ text }) => text);
   await expect.poll(heard, { timeout: WAIT_MS }).toContain('Who comes along?');
-  const [{ groupId = '' } = {}] = await cat.phone.myGroups();
+  const groupId = await groupOnCat();
   await cat.phone.write(groupId, 'I do!');
   await dan.see('I do!');
 
+  // Pages of calls and meetings close by themselves when there is none.
+  const members = await cat.phone.groupMembers(groupId);
+  const danDid = members.find((did) => did !== cat.did) ?? '';
+  await cat.phone.call(danDid);
+  await dan.see('来电…');
+  await dan.go('call/group');
+  await dan.reach('call/group.tsx');
+  await cat.phone.hangUp();
+  await dan.see('I do!');
+  await cat.phone.startMeeting(groupId);
+  await cat.phone.inviteToMeeting(danDid);
+  await dan.press('忽略');
+  await dan.see('I do!');
+
+  const opened = await dan.pages();
+  const { id: chat = '' } = opened['chat/[id].tsx'] ?? {};
+  const { id = '' } = opened['group/[id].tsx'] ?? {};
   // Each page takes of these what it knows.
-  const known = { id: group, convId: chat, did: cat.did, dids: cat.did, gid: groupId, groupId };
+  const known = { id, groupId, gid: groupId, ver: '1', convId: chat, did: cat.did, dids: cat.did };
   const parameters = new URLSearchParams({ ...known, add: '1' });
-  for (const page of PAGES) {
-    const address = page.replace(/\(tabs\)\/|index|\.tsx$/g, '');
-    const id = page.startsWith('group') ? group : chat;
-    await dan.go(`${address.replace(/\[.*]/, id)}?${parameters}`);
+  for (const page of PAGES.filter((name) => !(name in opened))) {
+    const address = page.replace(/^\(tabs\)\/|\.tsx$/g, '').replace('[id]', chat);
+    await dan.go(`${address}?${parameters}`);
     await dan.reach(page);
   }
   expect(faults()).toEqual([]);

@@ -71,9 +71,13 @@ test('when the caller gives up, the call that was missed is notified', async ({
   network.overhearPushes(() => {
     pushes += 1;
   });
-  for (const count of [1, 2]) {
+  // Nobody may call again at once.
+  const tryToCall = async () => {
     await ann.phone.call(ben.did);
-    await expect.poll(() => pushes, SLOW).toBe(count);
+    return pushes;
+  };
+  for (const count of [1, 2]) {
+    await expect.poll(tryToCall, SLOW).toBe(count);
     await ann.phone.hangUp();
     await expectPhase('idle', ann);
   }

@@ -13,6 +13,7 @@ import { CallTerminationNotice } from '@/components/call/call-termination-notice
 import { FilePreviewProvider } from '@/components/file-preview/file-preview-provider';
 import { GroupJoinPreviewHost } from '@/components/groups/group-join-preview-host';
 import { AppBackground } from '@/components/ui/app-background';
+import { CoveredPages } from '@/components/ui/page-modal';
 import { UpdateDialogHost } from '@/components/update/update-dialog-host';
 import { WalletKitRootHost } from '@/components/wallet/wallet-kit-boundary';
 import { markColdStart, markHydrateOffset } from '@/diagnostics/cold-start';
@@ -95,8 +96,10 @@ export default function RootLayout() {
               <LockGate>
                 <FilePreviewProvider scopeKey={path}>
                   <AppBackground>
-                    <BelowCallBand>{pages}</BelowCallBand>
-                    <GroupJoinPreviewHost />
+                    <CoveredPages value={path.startsWith('/call/')}>
+                      <BelowCallBand>{pages}</BelowCallBand>
+                      <GroupJoinPreviewHost />
+                    </CoveredPages>
                     <CallOverlay />
                     <CallTerminationNotice />
                     <CallPermissionOverlay />

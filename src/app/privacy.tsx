@@ -10,6 +10,7 @@ import { PRIVACY_ITEM_TEXT, type PrivacyRule } from '@/lib/privacy-item-text';
 import { PRIVACY_SCOPE_LABEL } from '@/lib/privacy-scope-label';
 import { useAppLock } from '@/services/app-lock/app-lock';
 import { callGateIsNobody } from '@/services/call/call-gate';
+import { subscribeNetPhase } from '@/services/relay/lifecycle/net-phase';
 import { useAuth } from '@/state/chats';
 import { hydratePrivacyPrefs, usePrivacyPrefs } from '@/state/privacy-prefs';
 import { hydrateTwoFactor, useTwoFactorEnabled } from '@/state/two-factor';
@@ -19,9 +20,14 @@ import { C, S } from '@/theme/tokens';
 export default function PrivacyScreen() {
   const { did } = useAuth();
   useEffect(() => {
+    if (did) hydrateTwoFactor(did).catch(logFailure('[privacy] Two-step flag not read:'));
+  }, [did]);
+  useEffect(() => {
     if (!did) return;
-    void hydratePrivacyPrefs(did);
-    hydrateTwoFactor(did).catch(logFailure('[privacy] Two-step flag not read:'));
+    const load = () => void hydratePrivacyPrefs(did);
+    load();
+    // What couldn't be loaded is, once there is a connection.
+    return subscribeNetPhase(load);
   }, [did]);
 
   return (

@@ -14,7 +14,7 @@ export function useKeptPlaces(isWanted: boolean): boolean {
   const [isReady, setReady] = useState(isWanted);
 
   useLayoutEffect(() => {
-    if (!isWanted) kept.current = undefined;
+    if (!isWanted) kept.current = navigation.isReady() ? navigation.getRootState() : undefined;
     else if (kept.current) {
       navigation.resetRoot(withPlaces(navigation.getRootState(), kept.current));
       kept.current = undefined;

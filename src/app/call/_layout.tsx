@@ -1,16 +1,19 @@
 import { Stack } from 'expo-router';
+import { CoveredPages } from '@/components/ui/page-modal';
 import { CallColors } from '@/theme/call-design';
 
 /** The screens of calls and meetings take each other's place, and no swipe leaves them. */
 export default function CallLayout() {
   return (
-    <Stack
-      screenOptions={{
-        animation: 'fade',
-        contentStyle: { backgroundColor: CallColors.bg },
-        gestureEnabled: false,
-        headerShown: false,
-      }}
-    />
+    <CoveredPages value={false}>
+      <Stack
+        screenOptions={{
+          animation: 'fade',
+          contentStyle: { backgroundColor: CallColors.bg },
+          gestureEnabled: false,
+          headerShown: false,
+        }}
+      />
+    </CoveredPages>
   );
 }

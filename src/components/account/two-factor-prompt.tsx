@@ -1,8 +1,9 @@
 import { useEffect, useRef, useState } from 'react';
-import { Image, Modal, ScrollView, StyleSheet, type TextInput, View } from 'react-native';
+import { Image, ScrollView, StyleSheet, type TextInput, View } from 'react-native';
 import { useSafeAreaInsets } from 'react-native-safe-area-context';
 import { AppText } from '@/components/ui/app-text';
 import { LoadingDots } from '@/components/ui/loading-dots';
+import { PageModal } from '@/components/ui/page-modal';
 import { PrimaryButton } from '@/components/ui/primary-button';
 import { useT } from '@/i18n/i18n';
 import { hs } from '@/theme/layout';
@@ -59,7 +60,7 @@ export function TwoFactorPrompt({
   }
 
   return (
-    <Modal animationType="slide" onRequestClose={onCancel} visible={visible}>
+    <PageModal animationType="slide" onRequestClose={onCancel} visible={visible}>
       <View style={[styles.page, { paddingTop: top }]}>
         <StepHeader title="两步验证" onBack={onCancel} isBackDisabled={busy} />
         <ScrollView contentContainerStyle={styles.content} keyboardShouldPersistTaps="handled">
@@ -100,7 +101,7 @@ export function TwoFactorPrompt({
           {onFetchHint && <PasswordHintRow onFetch={onFetchHint} />}
         </ScrollView>
       </View>
-    </Modal>
+    </PageModal>
   );
 }
 

@@ -1,7 +1,6 @@
 import { useEffect, useLayoutEffect, useRef, useState } from 'react';
 import {
   Animated,
-  Modal,
   PanResponder,
   Pressable,
   StyleSheet,
@@ -12,6 +11,7 @@ import { useSafeAreaInsets } from 'react-native-safe-area-context';
 import { AvatarFill } from '@/components/avatar/avatar-fill';
 import { IconChevronLeft24 } from '@/components/icons';
 import { Backdrop } from '@/components/ui/backdrop';
+import { PageModal } from '@/components/ui/page-modal';
 import { TwoLines } from '@/components/ui/two-lines';
 import { usePageWidth } from '@/hooks/use-page-width';
 import { useT } from '@/i18n/i18n';
@@ -66,7 +66,7 @@ export function AvatarLightbox({ did, uri, name, sub, origin, onClose }: Props) 
     width,
   };
   return (
-    <Modal animationType="none" onRequestClose={close} statusBarTranslucent transparent visible>
+    <PageModal animationType="none" onRequestClose={close} statusBarTranslucent transparent visible>
       <Animated.View style={[StyleSheet.absoluteFill, styles.backdrop, { opacity: fade }]}>
         <Backdrop onPress={close} style={StyleSheet.absoluteFill} />
       </Animated.View>
@@ -83,7 +83,7 @@ export function AvatarLightbox({ did, uri, name, sub, origin, onClose }: Props) 
       <Animated.View style={[styles.top, { opacity: fade }]}>
         <TopBar name={name} sub={sub} onBack={close} />
       </Animated.View>
-    </Modal>
+    </PageModal>
   );
 }
 

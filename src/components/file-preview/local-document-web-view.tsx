@@ -77,9 +77,10 @@ export function LocalDocumentWebView({ uri, kind, name, ...props }: Props) {
   }, [session, uri, kind, name, lasting]);
 
   const isReady = progress === 'ready';
+  const isShown = isReady || progress === 'content';
   useEffect(() => {
-    if (isReady) page.current?.run(zoomCommand(zoomPercent));
-  }, [isReady, zoomPercent]);
+    if (isShown) page.current?.run(zoomCommand(zoomPercent));
+  }, [isShown, zoomPercent]);
   useEffect(() => {
     if (isReady) page.current?.run(findCommand(searchQuery));
   }, [isReady, searchQuery]);

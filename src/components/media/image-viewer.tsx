@@ -1,7 +1,6 @@
 import { memo, type ReactElement, useEffect, useEffectEvent, useRef, useState } from 'react';
 import {
   FlatList,
-  Modal,
   type NativeScrollEvent,
   type NativeSyntheticEvent,
   Pressable,
@@ -10,6 +9,7 @@ import {
   View,
 } from 'react-native';
 import { BlurTarget, BlurTargetProvider } from '@/components/ui/glass-surface';
+import { PageModal } from '@/components/ui/page-modal';
 import { Spinner } from '@/components/ui/spinner';
 import { useKeptRow } from '@/hooks/use-kept-row';
 import { usePageWidth } from '@/hooks/use-page-width';
@@ -64,7 +64,7 @@ interface ViewerProps {
 
 /** Above everything, with a window of its own. */
 export const ImageViewerModal = ({ visible, ...viewer }: ViewerProps & { visible: boolean }) => (
-  <Modal
+  <PageModal
     animationType="fade"
     onRequestClose={viewer.onClose}
     statusBarTranslucent
@@ -72,7 +72,7 @@ export const ImageViewerModal = ({ visible, ...viewer }: ViewerProps & { visible
     visible={visible}
   >
     <ZoomWindow>{visible && <ImageViewer {...viewer} />}</ZoomWindow>
-  </Modal>
+  </PageModal>
 );
 
 /** Pages side by side, each as large as the window. */

@@ -1,6 +1,7 @@
-import { Modal, Pressable, StyleSheet, View } from 'react-native';
+import { Pressable, StyleSheet, View } from 'react-native';
 import { IconPlayFill24 } from '@/components/icons';
 import { AppText } from '@/components/ui/app-text';
+import { PageModal } from '@/components/ui/page-modal';
 import { useKeptRow } from '@/hooks/use-kept-row';
 import { useT } from '@/i18n/i18n';
 import { formatBytes } from '@/lib/format-bytes';
@@ -121,7 +122,7 @@ function VideoContent({ player, ...props }: Props & { player?: VideoPlayer }) {
       )}
       <StorageSpaceDialog visible={video.isStorageFull} onClose={video.dismissNotice} />
       {player && !asPage && (
-        <Modal
+        <PageModal
           animationType="fade"
           onRequestClose={video.close}
           statusBarTranslucent
@@ -129,7 +130,7 @@ function VideoContent({ player, ...props }: Props & { player?: VideoPlayer }) {
           visible={shown}
         >
           <ZoomWindow>{viewer}</ZoomWindow>
-        </Modal>
+        </PageModal>
       )}
     </View>
   );

@@ -61,7 +61,7 @@ export function TranslatedBody(props: Props) {
       {view.bottom !== null && words(view.bottom, true)}
       <View style={styles.footer}>
         <State view={view} mine={mine} color={meta.color} />
-        <View style={styles.group}>
+        <View style={[styles.group, styles.end]}>
           {view.packLink && onPackLink && <PackLink onPress={onPackLink} />}
           {!(mine && view.status) && (
             <View style={styles.time}>
@@ -117,6 +117,8 @@ const styles = StyleSheet.create({
   },
   group: { alignItems: 'center', flexDirection: 'row', gap: TRANS_FOOTER_GAP },
   state: { flexShrink: 1 },
+  /** Also on a line of its own. */
+  end: { marginStart: 'auto' },
   time: { alignItems: 'center', flexDirection: 'row', gap: META_GAP },
   footerText: { fontSize: TRANS_META_SIZE, lineHeight: TRANS_META_LH },
 });

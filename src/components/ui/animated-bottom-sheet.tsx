@@ -1,8 +1,9 @@
 import { type ReactNode, type Ref, useImperativeHandle, useState } from 'react';
-import { Animated, Modal, type StyleProp, StyleSheet, type ViewStyle } from 'react-native';
+import { Animated, type StyleProp, StyleSheet, type ViewStyle } from 'react-native';
 import { useModalProgress } from '@/hooks/use-modal-progress';
 import { C, R } from '@/theme/tokens';
 import { Backdrop } from './backdrop';
+import { PageModal } from './page-modal';
 
 export interface AnimatedBottomSheetHandle {
   /** Slides the sheet out. `onDismissed` follows, in which the owner clears `visible`. */
@@ -51,7 +52,7 @@ export function AnimatedBottomSheet({
   const travel = fixedHeight ?? (panelHeight || fallbackHeight);
   const translateY = progress.interpolate({ inputRange: [0, 1], outputRange: [travel, 0] });
   return (
-    <Modal
+    <PageModal
       animationType="none"
       onRequestClose={onRequestClose}
       onShow={enter}
@@ -85,7 +86,7 @@ export function AnimatedBottomSheet({
       >
         {children}
       </Animated.View>
-    </Modal>
+    </PageModal>
   );
 }
 

@@ -1,7 +1,8 @@
 import type { ReactNode } from 'react';
-import { Modal, Pressable, type StyleProp, StyleSheet, View, type ViewStyle } from 'react-native';
+import { Pressable, type StyleProp, StyleSheet, View, type ViewStyle } from 'react-native';
 import { S } from '@/theme/tokens';
 import { AppText } from './app-text';
+import { PageModal } from './page-modal';
 
 const TONES = {
   light: {
@@ -99,7 +100,7 @@ function Action({ label, color, onPress }: ActionProps) {
 /** The card in a window of its own. The system's back button cancels, or else confirms. */
 export function ConfirmDialog({ visible, ...card }: ConfirmCardProps & { visible: boolean }) {
   return (
-    <Modal
+    <PageModal
       animationType="fade"
       onRequestClose={card.onCancel ?? card.onConfirm}
       transparent
@@ -108,7 +109,7 @@ export function ConfirmDialog({ visible, ...card }: ConfirmCardProps & { visible
       <View style={styles.backdrop}>
         <ConfirmCard {...card} />
       </View>
-    </Modal>
+    </PageModal>
   );
 }
 

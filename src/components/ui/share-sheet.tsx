@@ -1,10 +1,11 @@
 import type { ComponentType } from 'react';
-import { Modal, Pressable, StyleSheet, View } from 'react-native';
+import { Pressable, StyleSheet, View } from 'react-native';
 import { useSafeAreaInsets } from 'react-native-safe-area-context';
 import type { IconProps } from '@/components/icons/glyph';
 import { C, R, S, T } from '@/theme/tokens';
 import { AppText } from './app-text';
 import { Backdrop } from './backdrop';
+import { PageModal } from './page-modal';
 import { SheetGrabber } from './sheet-grabber';
 
 interface ShareAction {
@@ -27,7 +28,7 @@ interface Props {
 export function ShareSheet({ visible, onClose, actions, cancelLabel }: Props) {
   const { bottom } = useSafeAreaInsets();
   return (
-    <Modal animationType="fade" onRequestClose={onClose} transparent visible={visible}>
+    <PageModal animationType="fade" onRequestClose={onClose} transparent visible={visible}>
       <Backdrop onPress={onClose} style={styles.backdrop}>
         <View style={[styles.stack, { marginBottom: bottom + S.sm }]}>
           {/* Swallows the presses between the actions. */}
@@ -60,7 +61,7 @@ export function ShareSheet({ visible, onClose, actions, cancelLabel }: Props) {
           </Pressable>
         </View>
       </Backdrop>
-    </Modal>
+    </PageModal>
   );
 }
 

@@ -1,5 +1,6 @@
 import { serverTimeNow } from '@/core/server-clock';
 import { logFailure } from '@/lib/errors';
+import { keepPageFor } from '@/platform/keep-page';
 import type { AccountDb } from '@/state/db/create-account-db';
 import type { ChatMessage, Conversation, MessageRowId } from './chat-records';
 import { isMediaPayload } from './codecs/media-frame';
@@ -215,7 +216,8 @@ export function createOutbox(store: OutboxStore, chat: OutboxChat, media: Outbox
       if (!db) return;
       const payload = encodeOutboxPayload({ msgId: id, text });
       const nextAt = scheduled.get(id) ?? now + backoffMs(0);
-      store.enqueue(db, { id, convId: conversationId, payload, nextAt }).catch(logWriteFailure);
+      const row = { id, convId: conversationId, payload, nextAt };
+      keepPageFor(store.enqueue(db, row).catch(logWriteFailure));
     },
 
     done(id: MessageRowId): void {

@@ -104,7 +104,7 @@ const Control = ({ label, color, onPress, disabled, style, children }: ControlPr
     style={({ pressed }) => [styles.control, style, (pressed || disabled) && styles.pressed]}
   >
     <View style={[styles.circle, { backgroundColor: color }]}>{children}</View>
-    <AppText numberOfLines={1} style={styles.label}>
+    <AppText numberOfLines={2} style={styles.label}>
       {label}
     </AppText>
   </Pressable>

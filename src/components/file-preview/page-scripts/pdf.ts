@@ -1,5 +1,5 @@
 // Lays out all pages with their texts, which can be searched and selected, then says "ready". Pages
-// are drawn only while they are near the screen.
+// are drawn only while they are near the screen, the first ones while the others are still laid out.
 import {
   getDocument,
   type PDFPageProxy,
@@ -8,6 +8,8 @@ import {
 } from 'pdfjs-dist/legacy/build/pdf.mjs';
 // Sets `globalThis.pdfjsWorker`; the library then parses in the page and starts no worker.
 import 'pdfjs-dist/legacy/build/pdf.worker.mjs';
+import { createBreather } from '@/lib/breather';
+import { nextTurn } from '@/platform/next-turn.web';
 import { addStyles, documentBytes, onDispose, post, root, zoomNow } from './page';
 import { createPasswords } from './pdf-passwords';
 import './search';
@@ -38,6 +40,7 @@ const loading = getDocument({
   useWasm: false,
 });
 const passwords = createPasswords();
+const breathe = createBreather({ pause: nextTurn });
 const pages = new Map<Element, PDFPageProxy>();
 const drawings = new Map<Element, RenderTask>();
 let isDisposed = false;
@@ -61,9 +64,11 @@ async function show(): Promise<void> {
   loading.onPassword = passwords.ask;
   const book = await loading.promise;
   passwords.forget();
-  for (let number = 1; number <= book.numPages && !isDisposed; number++)
-    await layOut(await book.getPage(number));
   zoomObserver.observe(root, { attributeFilter: ['style'] });
+  for (let number = 1; number <= book.numPages && !isDisposed; number++) {
+    await layOut(await book.getPage(number));
+    await breathe();
+  }
   if (!isDisposed) post({ type: 'ready' });
 }
 
@@ -112,6 +117,7 @@ async function draw(section: Element): Promise<void> {
   if (drawings.get(section) !== task) return;
   section.querySelector('canvas')?.remove();
   section.prepend(canvas);
+  post({ type: 'content-ready' });
 }
 
 /** In pixels of the picture for each of the page. */

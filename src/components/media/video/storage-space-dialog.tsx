@@ -1,5 +1,6 @@
-import { Animated, Modal, StyleSheet } from 'react-native';
+import { Animated, StyleSheet } from 'react-native';
 import { ConfirmCard } from '@/components/ui/confirm-dialog';
+import { PageModal } from '@/components/ui/page-modal';
 import { useModalProgress } from '@/hooks/use-modal-progress';
 import { C } from '@/theme/tokens';
 
@@ -12,7 +13,7 @@ interface Props {
 export function StorageSpaceDialog({ visible, onClose }: Props) {
   const { progress, enter, dismiss } = useModalProgress(visible, onClose);
   return (
-    <Modal
+    <PageModal
       animationType="none"
       onRequestClose={dismiss}
       onShow={enter}
@@ -29,7 +30,7 @@ export function StorageSpaceDialog({ visible, onClose }: Props) {
           onConfirm={dismiss}
         />
       </Animated.View>
-    </Modal>
+    </PageModal>
   );
 }
 
