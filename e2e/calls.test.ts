@@ -91,3 +91,34 @@ test('whoever calls in vain learns why', async ({ openPhone, startPhone }) => {
   await cat.see('无人接听');
   await expect.poll(() => dan.phone.callRecords(did), SLOW).toHaveLength(2);
 });
+
+test('a call comes before whatever is open, and takes nothing from whoever declines', async ({
+  openPhone,
+  startPhone,
+}) => {
+  const eve = await openPhone('eve');
+  const [did, [fay]] = await Promise.all([eve.signUp(), join(startPhone, 'fay')]);
+  await allow(eve);
+  const picture = await eve.page.screenshot();
+  const button = (name: string) => eve.page.getByRole('button', { name, exact: true });
+
+  await fay.phone.setNickname('Fay');
+  await fay.phone.sendPictures(did, [picture]);
+  await eve.press('Fay');
+  await eve.press('下载');
+  await eve.press('图片');
+  await eve.page.locator('[aria-modal="true"] img').first().waitFor();
+  await fay.phone.call(did);
+  await eve.press('拒接');
+  await eve.page.locator('[aria-modal="true"] img').first().waitFor();
+  await eve.page.keyboard.press('Escape');
+
+  await button('语音').click();
+  await eve.see('0:01');
+  await fay.phone.call(did, 'video');
+  await eve.press('拒接');
+  await eve.press('发送语音');
+  const isThere = async () =>
+    (await fay.phone.talk(did)).some(({ text }) => text.includes('voice'));
+  await expect.poll(isThere, SLOW).toBe(true);
+});

@@ -44,15 +44,21 @@ export function ActiveFilePreview({ request, onClose }: Props) {
     }
   }
 
-  /** Of an archive always the whole. */
-  async function share(): Promise<void> {
-    if (!file.uri || sharing.current) return;
+  /** Of an archive always the whole. Tells whether it went well. */
+  async function share(): Promise<boolean> {
+    if (!file.uri || sharing.current) return true;
     const controller = new AbortController();
     sharing.current = controller;
-    await shareFile(source, file.uri, name, t('文件'), mime, controller.signal).catch((error) =>
-      warn('file-preview share failed', 'FILE_PREVIEW_SHARE', error),
+    const { signal } = controller;
+    const isShared = await shareFile(source, file.uri, name, t('文件'), mime, signal).then(
+      () => true,
+      (error) => {
+        warn('file-preview share failed', 'FILE_PREVIEW_SHARE', error);
+        return signal.aborted;
+      },
     );
     sharing.current = null;
+    return isShared;
   }
 
   function warn(text: string, code: string, error: unknown): void {

@@ -127,6 +127,17 @@ test('an archive is looked through folder by folder', async () => {
   await ended();
 });
 
+test('whoever shares a file learns that it failed', async () => {
+  await open('Notes.txt', bytesOf('one'));
+  await expect.element(button('分享')).toBeVisible();
+  vi.spyOn(fileSystem, 'copy').mockRejectedValueOnce(new Error('The disk is full.'));
+  await button('分享').click();
+  const notice = page.getByText('操作失败，请重试');
+  await expect.element(notice).toBeVisible();
+  await button('关闭').click();
+  await ended();
+});
+
 test.each([
   ['another page', ({ goTo }: Awaited<ReturnType<typeof open>>) => goTo('/other')],
   ['another identity', async () => setCurrentIdentity(`did:zq:${'b'.repeat(32)}`)],

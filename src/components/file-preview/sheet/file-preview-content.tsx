@@ -8,6 +8,8 @@ import {
   type AnimatedBottomSheetHandle,
 } from '@/components/ui/animated-bottom-sheet';
 import { ConfirmDialog } from '@/components/ui/confirm-dialog';
+import { Toast } from '@/components/ui/toast';
+import { FAILURE, useToast } from '@/hooks/use-toast';
 import { useT } from '@/i18n/i18n';
 import { keyboard } from '@/platform/input/keyboard';
 import { C, S } from '@/theme/tokens';
@@ -23,7 +25,8 @@ import { type PreviewedFile, useShownFile } from './use-shown-file';
 const PLAYER_CONTROLS_HEIGHT = 48;
 
 export interface FilePreviewProps extends PreviewedFile {
-  onShare: () => void;
+  /** Tells whether it went well. */
+  onShare: () => Promise<boolean>;
   /** The sheet begins to slide out. */
   onClosing: () => void;
   onClose: () => void;
@@ -41,6 +44,7 @@ export function FilePreviewContent({
   const shown = useShownFile(session, file);
   const { archive, view, hasFailed } = shown;
   const panel = usePanelLayout();
+  const [toast, showToast] = useToast();
   /** While the sheet slides out nothing moves on it. */
   const [frozen, setFrozen] = useState<PanelLayout>();
   const layout = frozen ?? panel;
@@ -67,8 +71,8 @@ export function FilePreviewContent({
     else close();
   }
 
-  function share(): void {
-    if (session.isActive()) file.onShare();
+  async function share(): Promise<void> {
+    if (session.isActive() && !(await file.onShare())) showToast('操作失败，请重试', FAILURE);
   }
 
   return (
@@ -145,6 +149,7 @@ export function FilePreviewContent({
         confirmColor={C.inkAccent}
         onConfirm={archive.hideTooLarge}
       />
+      <Toast {...toast} />
     </AnimatedBottomSheet>
   );
 }
