@@ -1,10 +1,12 @@
 import { utils, write } from '@e965/xlsx';
 import { build } from 'esbuild';
-import { chromium } from 'playwright';
+import { chromium, type Page } from 'playwright';
 import { servePage } from '../e2e/media-rooms/serve-page.ts';
 import { escapeScriptText } from '../src/components/file-preview/pages/page-text.ts';
+import type { Did } from '../src/lib/did.ts';
 import { launchOptions } from '../test/chromium.ts';
 import type {} from './browser/documents.ts';
+import { openApp } from './browser/open-app.ts';
 import { compare } from './measure.ts';
 
 const PAGES = 500;
@@ -90,24 +92,90 @@ function table(): Uint8Array {
   return new Uint8Array(write({ SheetNames: ['A'], Sheets: { A: sheet } }, { type: 'array' }));
 }
 
+/** A conversation with a file that is on the phone already. */
+async function openChatWith(phone: Page, name: string, file: Uint8Array): Promise<void> {
+  await phone.evaluate(
+    async ({ name, base64 }) => {
+      const { chats, files, router } = appStores();
+      const [own, peer] = ['a', 'b'].map((digit) => `did:zq:${digit.repeat(32)}`) as [Did, Did];
+      const bytes = await (await fetch(`data:;base64,${base64}`)).arrayBuffer();
+      const sha256 = String(bytes.byteLength).padStart(64, '0');
+      const ref = { ck: 'ck', nonce: 'nonce', sha256, size: bytes.byteLength };
+      await files.storeFile(own, ref, new Uint8Array(bytes));
+      const id = chats.addConversation(peer, 'Ben');
+      const [ts, seq] = [Date.now(), bytes.byteLength];
+      const text = `\0\0media:${JSON.stringify({ ref, mediaType: 'file', mime: '', name })}`;
+      chats.appendIncomingMessage(peer, {
+        ...{ id: `d1:${seq}`, text, ts },
+        order: { l: ts, c: 0, dev: 'd1', seq },
+      });
+      router.push(`/chat/${id}`);
+    },
+    { name, base64: Buffer.from(file).toString('base64') },
+  );
+  await fileCard(phone, name).waitFor();
+}
+
+const fileCard = (phone: Page, name: string) =>
+  phone.getByRole('button', { name: name.slice(0, name.indexOf('.')) });
+
+/** Taps on the file, and waits until its page has said so. */
+const tap = (phone: Page, name: string, wanted: string) =>
+  fileCard(phone, name).evaluate(
+    (card, wanted) =>
+      new Promise<void>((resolve) => {
+        addEventListener('message', function listen({ ports: [port] }) {
+          if (!port) return;
+          removeEventListener('message', listen);
+          port.addEventListener('message', ({ data }) => {
+            if (data && JSON.parse(data).type === wanted) resolve();
+          });
+        });
+        (card as HTMLElement).click();
+      }),
+    wanted,
+  );
+
+async function closeSheet(phone: Page): Promise<void> {
+  const sheet = phone.getByRole('dialog');
+  if ((await sheet.count()) === 0) return;
+  await phone.keyboard.press('Escape');
+  await sheet.waitFor({ state: 'detached' });
+}
+
+const { openPhone, close } = await openApp();
+const phone = await openPhone();
+
 const pdf = await openWith(book());
 const barePdf = await programOf(BARE_PDF);
-await compare(`a PDF of ${PAGES} pages, against the bare layout of its texts`, {
-  work: () => pdf.evaluate(() => previews.show('pdf', 'ready')),
+await openChatWith(phone, 'Book.pdf', book());
+const pdfAgainstLayout = {
   yardstick: () => pdf.evaluate((program) => previews.showBare(program), barePdf),
+  prepare: () => closeSheet(phone),
   atMost: 1.5,
   rounds: 5,
+};
+await compare(`a PDF of ${PAGES} pages, from the tap, against the bare layout of its texts`, {
+  ...pdfAgainstLayout,
+  work: () => tap(phone, 'Book.pdf', 'ready'),
+});
+await compare('its first page', {
+  ...pdfAgainstLayout,
+  work: () => tap(phone, 'Book.pdf', 'content-ready'),
 });
 await pdf.close();
 
 const sheet = await openWith(table());
 const bareSheet = await programOf(BARE_SHEET);
-await compare(`first rows of a sheet of ${ROWS}, against reading it`, {
-  work: () => sheet.evaluate(() => previews.show('sheet', 'content-ready')),
+await openChatWith(phone, 'Rows.xlsx', table());
+await compare(`first rows of a sheet of ${ROWS}, from the tap, against reading it`, {
+  work: () => tap(phone, 'Rows.xlsx', 'content-ready'),
   yardstick: () => sheet.evaluate((program) => previews.showBare(program), bareSheet),
+  prepare: () => closeSheet(phone),
   atMost: 1.5,
   rounds: 10,
 });
 
+await close();
 await browser.close();
 await server.stop();

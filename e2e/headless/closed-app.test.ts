@@ -32,6 +32,8 @@ test('a closed app notifies of every kind of chat, until the chat is opened', as
   await shown().toEqual({ titles: ['Kelbo'], badge: 1 });
   await ann.phone.write(walks, 'Hello all');
   await shown().toEqual({ titles: ['Kelbo', 'Walks'], badge: 2 });
+  // Nobody has to read that line, though there is something to read beside it.
+  await ann.phone.describeGroup(walks, { name: 'Hikes' });
   await ann.phone.write(ben.did, 'Hello');
   await shown().toEqual({ titles: ['Kelbo', 'Sis', 'Walks'], badge: 3 });
   await expect.poll(async () => (await ann.phone.talk(ben.did))[0]?.status, SLOW).toBe('delivered');

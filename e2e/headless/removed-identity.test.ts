@@ -40,5 +40,7 @@ test.for(['removed', 'revoked'])(
     const traces = [did, ben.did, hikers, cabin].map(bodyOf).concat(deviceId);
     const isTrace = (name: string) => traces.some((trace) => name.includes(trace));
     expect([...after.settings, ...after.secrets].filter(isTrace)).toEqual([]);
+    const talks = after.settings.filter((name) => /^(chat\.hlc|push\.(bind|devtag))/.test(name));
+    expect(talks).toEqual([]);
   },
 );

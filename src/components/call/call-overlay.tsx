@@ -1,5 +1,5 @@
 import { usePathname } from 'expo-router';
-import { useDeferredValue, useEffect, useEffectEvent, useState, useSyncExternalStore } from 'react';
+import { useEffect, useEffectEvent, useState, useSyncExternalStore } from 'react';
 import { logFailure } from '@/lib/errors';
 import { appState } from '@/platform/app-state';
 import { RINGING_WAIT_MS } from '@/services/call/signals/pushed-invites';
@@ -42,9 +42,7 @@ export function CallOverlay() {
     if (isConnecting) logConnecting();
   }, [isConnecting]);
 
-  // A call that begins opens its own screen at once, and needs nothing above the others.
-  const isLive = useDeferredValue(isCallLive(phase));
-  const isRunning = isConnecting || isLive || (minimized && meetingId !== '');
+  const isRunning = isConnecting || isCallLive(phase) || (minimized && meetingId !== '');
   const Layer = useCallLayer(isRunning);
   return Layer && isRunning && (isConnecting || !isOnCallRoute) ? (
     <Layer isConnecting={isConnecting} />

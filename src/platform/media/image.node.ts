@@ -12,7 +12,9 @@ export const imageSize: typeof Phones.imageSize = async (uri) => {
 
 /** Nothing here can draw, so the picture stays as it is. */
 export const saveJpeg: typeof Phones.saveJpeg = async (uri) => {
-  const file = `${fileSystem.cacheFolder}image-${randomUUID()}.jpg`;
+  const folder = `${fileSystem.cacheFolder}ImageManipulator/`;
+  fileSystem.makeFolder(folder);
+  const file = `${folder}${randomUUID()}.jpg`;
   await fileSystem.copy(uri, file);
   return file;
 };

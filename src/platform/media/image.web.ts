@@ -24,7 +24,10 @@ export const saveJpeg: typeof Phones.saveJpeg = async (uri, { quality, width, he
   picture.close();
   const jpeg = await canvas.convertToBlob({ type: 'image/jpeg', quality });
 
-  const file = `${fileSystem.cacheFolder}image-${crypto.randomUUID()}.jpg`;
+  // Where phones put them too, so that they go with the rest.
+  const folder = `${fileSystem.cacheFolder}ImageManipulator/`;
+  fileSystem.makeFolder(folder);
+  const file = `${folder}${crypto.randomUUID()}.jpg`;
   const source = URL.createObjectURL(jpeg);
   try {
     await fileSystem.copy(source, file);

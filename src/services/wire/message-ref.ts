@@ -23,5 +23,15 @@ export function msgRefParts(
   }
 }
 
+/** The id of the message in its chat, but for private groups. Null for what is no reference. */
+export function messageIdFromRef(ref: MessageRef): string | null {
+  try {
+    const { senderDeviceId, senderSeq } = decMessageId(hexToBytes(ref));
+    return `${bytesToHex(senderDeviceId)}:${senderSeq}`;
+  } catch {
+    return null;
+  }
+}
+
 const hexOrNull = (bytes: Uint8Array | undefined): string | null =>
   bytes?.length ? bytesToHex(bytes) : null;

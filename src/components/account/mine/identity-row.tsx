@@ -4,6 +4,7 @@ import { Avatar } from '@/components/avatar/avatar';
 import { IconCheck20 } from '@/components/icons';
 import { TwoLines } from '@/components/ui/two-lines';
 import type { Did } from '@/lib/did';
+import { MenuArea } from '@/platform/views/menu-area';
 import { C, FontFamily, S, T } from '@/theme/tokens';
 import type { IdentityCaption } from './identity-captions';
 
@@ -22,26 +23,29 @@ interface Props extends IdentityCaption {
 export function IdentityRow({ did, isFirst, isCurrent, onPress, onMenu, ...caption }: Props) {
   const { label, sub, subIsDid, avatarRef } = caption;
   const row = useRef<View>(null);
+  const openMenu = () => row.current?.measureInWindow((_x, top) => onMenu(top));
   return (
-    <Pressable
-      ref={row}
-      role="radio"
-      aria-checked={isCurrent}
-      disabled={isCurrent}
-      delayLongPress={350}
-      onPress={onPress}
-      onLongPress={() => row.current?.measureInWindow((_x, top) => onMenu(top))}
-      style={({ pressed }) => [styles.row, !isFirst && styles.ruled, pressed && styles.pressed]}
-    >
-      <Avatar did={did} size={44} avatarRef={avatarRef} ownDid={did} />
-      <TwoLines
-        title={label}
-        sub={sub}
-        titleStyle={styles.label}
-        subStyle={[styles.sub, subIsDid && styles.did]}
-      />
-      {isCurrent && <IconCheck20 color={C.inkAccent} />}
-    </Pressable>
+    <MenuArea isPressable onMenu={isCurrent ? undefined : openMenu}>
+      <Pressable
+        ref={row}
+        role="radio"
+        aria-checked={isCurrent}
+        disabled={isCurrent}
+        delayLongPress={350}
+        onPress={onPress}
+        onLongPress={openMenu}
+        style={({ pressed }) => [styles.row, !isFirst && styles.ruled, pressed && styles.pressed]}
+      >
+        <Avatar did={did} size={44} avatarRef={avatarRef} ownDid={did} />
+        <TwoLines
+          title={label}
+          sub={sub}
+          titleStyle={styles.label}
+          subStyle={[styles.sub, subIsDid && styles.did]}
+        />
+        {isCurrent && <IconCheck20 color={C.inkAccent} />}
+      </Pressable>
+    </MenuArea>
   );
 }
 

@@ -1,5 +1,4 @@
 import { usePathname } from 'expo-router';
-import { useDeferredValue } from 'react';
 import { useSafeAreaInsets } from 'react-native-safe-area-context';
 import { usePageWidth } from '@/hooks/use-page-width';
 import { useCallState } from '@/services/call/store/call-store';
@@ -15,8 +14,7 @@ export const BAND_DESIGN_H = 66;
 /** Height of the band that leads back to a call until people talk, or 0 when there is none. */
 export function useCallBand(): number {
   const isElsewhere = !isCallRoute(usePathname());
-  // A call that begins opens its own screen at once, so the pages needn't move for it.
-  const phase = useDeferredValue(useCallState().phase);
+  const { phase } = useCallState();
   const conference = useConference();
   const { ownsIncoming } = useSystemCallUiState();
   const height = (BAND_DESIGN_H * usePageWidth()) / DESIGN_W;

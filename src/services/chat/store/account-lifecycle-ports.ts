@@ -147,7 +147,11 @@ export function accountLifecycleDeps(
     },
     removeMediaFiles: async (did) =>
       (await import('@/services/media/media-folders')).removeMediaFiles(did),
-    removeEntries: (did) => Promise.all([removeOwned(bodyOf(did)), forgetRoutes()]),
+    async removeEntries(did) {
+      // They know of which talks something else is kept.
+      await clearCursorsForDid(did);
+      await Promise.all([removeOwned(bodyOf(did)), forgetRoutes()]);
+    },
     async endServices() {
       const calls = await import('@/services/call/store/call-store');
       const meetings = await import('@/services/conference/invites/pending-conference-invites');

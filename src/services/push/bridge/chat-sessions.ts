@@ -1,5 +1,6 @@
 import { bodyOf, type Did } from '@/lib/did';
 import type { Conversation } from '@/services/chat/chat-records';
+import { countsAsUnread } from '@/services/chat/unread';
 import type * as Chats from '@/state/chats';
 
 export type ChatSource = Pick<typeof Chats, 'getConversations' | 'conversationSessionId'>;
@@ -31,7 +32,13 @@ export function createChatSessions({ getConversations, conversationSessionId }: 
     /** Of all chats, also muted ones. */
     totalUnread: (): number => getConversations().reduce((sum, { unread }) => sum + unread, 0),
 
-    conversationOf: (messageId: string): Conversation | undefined =>
-      getConversations().find(({ messages }) => messages.some(({ id }) => id === messageId)),
+    /** Undefined for messages that aren't in memory. Lines such as a group's new name never are unread. */
+    isUnread(messageId: string): boolean | undefined {
+      for (const { messages, lastReadTs = 0 } of getConversations()) {
+        const message = messages.find(({ id }) => id === messageId);
+        if (message) return countsAsUnread(message) && message.ts > lastReadTs;
+      }
+      return undefined;
+    },
   };
 }

@@ -3,7 +3,6 @@ import type { Did } from '@/lib/did';
 import { logFailure } from '@/lib/errors';
 import type { appState } from '@/platform/app-state';
 import type { CallRecordNotice } from '@/services/chat/call-timeline';
-import { countsAsUnread } from '@/services/chat/unread';
 import type { NotifLedger } from '@/services/push/notif-ledger';
 import type { PushPresenter } from '@/services/push/notify/create-presenter';
 import type { NotificationSubject } from '@/services/push/push-labels';
@@ -36,12 +35,6 @@ export function createMessageNotifications(ports: MessageNotificationPorts) {
 
   const isInFront = (): boolean => appState.current === 'active';
   const syncBadge = (): Promise<void> => ledger.syncBadge(sessions.totalUnread());
-
-  function isUnreadRecord(messageId: string): boolean {
-    const conversation = sessions.conversationOf(messageId);
-    const message = conversation?.messages.find(({ id }) => id === messageId);
-    return !!message && countsAsUnread(message) && message.ts > (conversation?.lastReadTs ?? 0);
-  }
 
   async function dismissOwnBanners(): Promise<void> {
     if (own.size === 0) return;
@@ -102,7 +95,7 @@ export function createMessageNotifications(ports: MessageNotificationPorts) {
       message,
     }: CallRecordNotice): Promise<void> {
       await syncBadge();
-      const isUnread = () => isUnreadRecord(ref);
+      const isUnread = () => sessions.isUnread(ref) === true;
       if (!isUnread()) return;
       await notify(notificationRef, peerDid, { kind: 'call_record', text: message.text }, isUnread);
     },

@@ -8,6 +8,7 @@ import type { PushPresenter } from '@/services/push/notify/create-presenter';
 import { pushPullTarget } from '@/services/push/pull-target';
 import type { PushEnvelope } from '@/services/push/receive/push-envelope';
 import type { PushReceivePorts } from '@/services/push/receive/push-receiver';
+import { messageIdFromRef } from '@/services/wire/message-ref';
 import type * as Accounts from '@/state/accounts';
 import type * as Contacts from '@/state/contacts';
 import type * as ConvPrefs from '@/state/conv-prefs';
@@ -70,7 +71,8 @@ export function createPushIntake(ports: PushIntakePorts): PushReceivePorts {
       return merged;
     },
 
-    unreadIn: sessions.unreadIn,
+    isUnread: ({ ref }, sessionId) =>
+      sessions.isUnread(messageIdFromRef(ref) ?? '') ?? sessions.unreadIn(sessionId) > 0,
 
     async sessionOf(envelope) {
       const target = await targetOf(envelope);

@@ -29,7 +29,7 @@ function setUp(ports: Partial<PushReceivePorts> = {}) {
       return 1;
     }),
     sessionOf: async () => 'ben',
-    unreadIn: (session) => unread.get(session) ?? 0,
+    isUnread: (_, session) => (unread.get(session) ?? 0) > 0,
     localPerson: async () => null,
     preSessionGate: async () => 'present',
     isMuted: async () => false,

@@ -33,7 +33,8 @@ export interface PushReceivePorts {
   syncForPush(envelope: PushEnvelope, did: Did): Promise<number>;
   /** The conversation of the message. Null while nothing is known of its sender. */
   sessionOf(envelope: PushEnvelope): Promise<string | null>;
-  unreadIn(sessionId: string): number;
+  /** Whether the message, or else anything in its conversation, still has to be read. */
+  isUnread(envelope: PushEnvelope, sessionId: string): boolean;
   localPerson(owner: Did, person: Did): Promise<NamedPerson | null>;
   /** "defer": whether it may be shown depends on the conversation. */
   preSessionGate(did: Did): Promise<'present' | 'defer' | 'suppress'>;
@@ -123,7 +124,7 @@ async function notify(
 
   const merged = await syncQuietly(envelope, target, ports);
   const session = await ports.sessionOf(envelope).catch(() => null);
-  if (merged !== null && merged >= 0 && !(session && ports.unreadIn(session))) {
+  if (merged !== null && merged >= 0 && !(session && ports.isUnread(envelope, session))) {
     console.log('[push] 这条推送不对应任何未读消息，撤回刚弹的横幅');
     await withdraw('[push] 撤回空横幅失败:');
     return done('muted');

@@ -59,13 +59,15 @@ test('cursors of no identity go to the first that asks', async () => {
   ]);
 });
 
-test('an identity takes its cursors along', async () => {
+test('an identity takes its cursors along, and what was kept of talks that are its alone', async () => {
   const { kv, clearCursorsForDid } = setUp({
     'chat.cursor.v1.aa.01': 1,
+    'chat.hlc.v1.01': 1,
+    'chat.hlc.v1.02': 1,
     'chat.cursor.v1.aa.02.keyscan.03': 1,
     'chat.held.v1.aa.01': 1,
     'chat.cursor.v1.aab.01': 1,
   });
   await clearCursorsForDid('did:zq:aa');
-  expect([...kv.keys()]).toEqual(['chat.cursor.v1.aab.01']);
+  expect([...kv.keys()]).toEqual(['chat.hlc.v1.01', 'chat.cursor.v1.aab.01']);
 });

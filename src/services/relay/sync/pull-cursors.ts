@@ -8,6 +8,12 @@ const CURSORS = 'chat.cursor.v1.';
 /** No longer written, but to be removed. */
 const FORMER = ['chat.held.v1.', 'chat.poisonrun.v1.'];
 
+/**
+ * Kept for a talk or a group by its address, which several identities of this phone may share. That
+ * address can be told from two people, and so tells of them.
+ */
+const BY_ADDRESS = ['chat.hlc.v1.', 'push.bind.state.v1.', 'push.devtag.v1.'];
+
 interface PullCursorPorts {
   kv(): {
     get(key: string): Promise<unknown>;
@@ -39,6 +45,16 @@ export function createPullCursors({ kv }: PullCursorPorts) {
       await kv().remove(key);
     }
     await kv().removeMany(await keysUnder(FORMER));
+  }
+
+  async function clear(did: Did): Promise<void> {
+    const own = await keysUnder([CURSORS, ...FORMER].map((prefix) => `${prefix}${didHex(did)}.`));
+    const left = new Set(own.map(addressOf));
+    for (const key of await kv().keysWithPrefix(CURSORS)) {
+      if (!own.includes(key)) left.delete(addressOf(key));
+    }
+    const named = BY_ADDRESS.flatMap((prefix) => [...left].map((address) => prefix + address));
+    await kv().removeMany([...own, ...named]);
   }
 
   function moveFormerOnce(did: Did): Promise<void> {
@@ -74,17 +90,17 @@ export function createPullCursors({ kv }: PullCursorPorts) {
       return result;
     },
 
-    /** Also what other parts keep under the same prefix. For an identity that leaves the phone. */
+    /** Also what other parts keep of the same talks. For an identity that leaves the phone. */
     clearCursorsForDid: (did: Did): Promise<void> =>
-      keysUnder([CURSORS, ...FORMER].map((prefix) => `${prefix}${didHex(did)}.`))
-        .then((keys) => kv().removeMany(keys))
-        .catch(logFailure('[cursor] 清除失败:')),
+      clear(did).catch(logFailure('[cursor] 清除失败:')),
   };
 }
 
 /** Whatever is kept under longer keys goes with the cursors. */
 export const cursorKeyOf = (did: Did, sessionHex: string): string =>
   `${CURSORS}${didHex(did)}.${sessionHex}`;
+
+const addressOf = (key: string): string | undefined => key.split('.')[4];
 
 export const { loadCursor, saveCursor, withCursor, clearCursorsForDid } = createPullCursors({
   kv: chatKv,
