@@ -124,13 +124,18 @@ const tap = (phone: Page, name: string, wanted: string) =>
   fileCard(phone, name).evaluate(
     (card, wanted) =>
       new Promise<void>((resolve) => {
-        addEventListener('message', function listen({ ports: [port] }) {
-          if (!port) return;
-          removeEventListener('message', listen);
-          port.addEventListener('message', ({ data }) => {
-            if (data && JSON.parse(data).type === wanted) resolve();
-          });
-        });
+        const opening = new AbortController();
+        addEventListener(
+          'message',
+          ({ ports: [port] }) => {
+            if (!port) return;
+            opening.abort();
+            port.addEventListener('message', ({ data }) => {
+              if (data && JSON.parse(data).type === wanted) resolve();
+            });
+          },
+          opening,
+        );
         (card as HTMLElement).click();
       }),
     wanted,

@@ -48,8 +48,10 @@ const insidePage: Plugin = {
   },
 };
 
-rmSync(OUTPUT, { recursive: true, force: true });
-mkdirSync(OUTPUT);
+mkdirSync(OUTPUT, { recursive: true });
+// The others stay until they are written anew: bundlers and compilers may be watching them.
+for (const file of readdirSync(OUTPUT))
+  if (!(file.replace(/\..*/, '') in SCRIPTS)) rmSync(join(OUTPUT, file));
 await Promise.all(
   Object.entries(SCRIPTS).map(async ([name, { entry, globalName }]) => {
     const { outputFiles } = await build({

@@ -57,10 +57,8 @@ test('a device that joins by its code gets what both sides write, and every chan
   }
   await ben.write(annDid, 'Hello from the phone');
   await expect.poll(() => ann.talk(benDid)).toHaveLength(2);
-  await tablet.sync();
-  expect((await tablet.talk(annDid)).at(-1)).toMatchObject({
-    ...{ fromMe: true, text: 'Hello from the phone' },
-  });
+  const ownText = { fromMe: true, text: 'Hello from the phone', status: 'delivered' };
+  await expect.poll(async () => (await tablet.talk(annDid)).at(-1)).toMatchObject(ownText);
 
   await ben.addContact(annDid);
   await ben.setRemark(annDid, 'Annie');

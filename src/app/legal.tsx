@@ -41,7 +41,7 @@ function Block({ block }: { block: LegalBlock }) {
   const text = <Runs runs={block.s} />;
   if (block.k === 'p') return text;
   return (
-    <View role="listitem" style={styles.item}>
+    <View style={styles.item}>
       <AppText raw aria-hidden style={styles.bullet}>
         •
       </AppText>

@@ -6,6 +6,7 @@ import { BackdropBlur } from '@/components/ui/glass-surface';
 import { NavBar } from '@/components/ui/nav-bar';
 import { useBackPress } from '@/hooks/use-back-press';
 import { useKeyboard } from '@/hooks/use-keyboard';
+import { useT } from '@/i18n/i18n';
 import { goBack } from '@/navigation/go-back';
 import { NATIVE_DRIVER } from '@/platform/views/animation';
 import { C, R } from '@/theme/tokens';
@@ -24,6 +25,7 @@ interface Props {
 
 /** A screen that slides up over the one before. */
 export function RouteSheet({ title, share, blur = false, children }: Props) {
+  const t = useT();
   const [progress] = useState(() => new Animated.Value(0));
   const height = Math.round(useWindowDimensions().height * share);
   const { bottom } = useSafeAreaInsets();
@@ -49,6 +51,7 @@ export function RouteSheet({ title, share, blur = false, children }: Props) {
       </Animated.View>
       <Animated.View
         role="dialog"
+        aria-label={t(title)}
         style={[
           styles.sheet,
           // The last rows can be reached above the keyboard, too.

@@ -72,7 +72,7 @@ export function createLiveKitClient(ports: LiveKitClientPorts) {
     createLocalAudioTrack,
     pushLog,
   });
-  const standby = createStandbyAudio({ state, audioSession, warmAudio, pushLog });
+  const standby = createStandbyAudio({ state, events, audioSession, warmAudio, pushLog });
 
   /** Counts what makes and ends rooms, so that none is made after it was given up. */
   let turn = 0;

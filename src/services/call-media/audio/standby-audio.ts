@@ -1,12 +1,14 @@
 import type { pushLog } from '@/diagnostics/push-diag-log';
 import { logFailure } from '@/lib/errors';
 import { RoomEvent, type SfuRoom } from '@/platform/calls/sfu-media';
+import type { MediaEvents } from '@/services/call-media/media-events';
 import { type MediaState, meetingTag } from '@/services/call-media/media-state';
 import type { CallAudioSession } from './call-audio-session';
 import type { WarmAudio } from './warm-audio';
 
 interface StandbyAudioPorts {
   state: MediaState;
+  events: Pick<MediaEvents, 'emitParticipants'>;
   audioSession: Pick<CallAudioSession, 'start'>;
   warmAudio: Pick<WarmAudio, 'start'>;
   pushLog: typeof pushLog;
@@ -16,7 +18,8 @@ interface StandbyAudioPorts {
  * A callee joins the room while it still rings, without rights. At the answer the room grants them;
  * sound and microphone start in the meantime.
  */
-export function createStandbyAudio({ state, audioSession, warmAudio, pushLog }: StandbyAudioPorts) {
+export function createStandbyAudio(ports: StandbyAudioPorts) {
+  const { state, events, audioSession, warmAudio, pushLog } = ports;
   return {
     /** In the background: if it fails, publishing starts everything itself. */
     warmCallAudio(meetingId: string): void {
@@ -49,10 +52,14 @@ export function createStandbyAudio({ state, audioSession, warmAudio, pushLog }: 
 
       if (room?.name !== meetingId) return refuse('room_mismatch');
       await audioSession.start(meetingId);
-      if (hasRights(room)) return true;
-      warmAudio.start(room, meetingId);
-      const outcome = await untilRights(room, timeoutMs);
-      return outcome === 'granted' || refuse(outcome);
+      if (!hasRights(room)) {
+        warmAudio.start(room, meetingId);
+        const outcome = await untilRights(room, timeoutMs);
+        if (outcome !== 'granted') return refuse(outcome);
+      }
+      // Whoever listens since the answer has keys to give before the others are heard.
+      events.emitParticipants();
+      return true;
     },
   };
 }

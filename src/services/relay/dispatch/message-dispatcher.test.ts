@@ -60,6 +60,7 @@ function setUp() {
     appendIncomingMessage: vi.fn(() => 'accepted' as const),
     recordRejected: vi.fn(async () => {}),
     recordAccepted: vi.fn(async () => {}),
+    ownCopies: { fetchFor: async () => false },
   };
   const { mergeDecrypted } = createMessageDispatcher({
     ...{ chats: ports, chatStore: ports, contactStore: ports, contactsSync: ports, groups: ports },

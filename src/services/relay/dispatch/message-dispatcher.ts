@@ -8,7 +8,7 @@ import type { ReceiptLedger } from '@/services/relay/receipts/create-receipt-led
 import { MSG_TYPE } from '@/services/wire/message-types';
 import { type IncomingCallPorts, mergeCall, noteCallRef } from './incoming-calls';
 import { mergeContent } from './incoming-content';
-import { applyReceipt } from './incoming-receipts';
+import { applyReceipt, type IncomingReceiptPorts } from './incoming-receipts';
 import { applySyncNotice, type OwnNoticePorts } from './own-notices';
 import { readReceived } from './received-message';
 
@@ -29,6 +29,7 @@ export interface MessageDispatcherPorts extends OwnNoticePorts, IncomingCallPort
     'applyPrivacyLeave' | 'ingestGroupKey' | 'onGroupKeyReq' | 'applyMemberReceipt'
   >;
   receipts: Omit<ReceiptLedger, 'exclusionsFor'>;
+  ownCopies: IncomingReceiptPorts['ownCopies'];
 }
 
 export type MessageDispatcher = ReturnType<typeof createMessageDispatcher>;
@@ -62,7 +63,7 @@ export function createMessageDispatcher(ports: MessageDispatcherPorts) {
     noteCallRef(ports, received);
     if (isAnyCallMessageType(messageType)) return mergeCall(ports, received, source);
     if (messageType === MSG_TYPE.DELIVERED || messageType === MSG_TYPE.READ) {
-      if (!fromSelf) await applyReceipt(ports, received);
+      if (!fromSelf) await applyReceipt(ports, received, source);
       return;
     }
     // The others are kept, and tried again.

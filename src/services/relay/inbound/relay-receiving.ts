@@ -4,6 +4,7 @@ import {
   createMessageDispatcher,
   type MessageDispatcherPorts,
 } from '@/services/relay/dispatch/message-dispatcher';
+import { createOwnCopies } from '@/services/relay/dispatch/own-copies';
 import type { GroupFlows } from '@/services/relay/groups/group-flows';
 import type { RunningAccount } from '@/services/relay/lifecycle/running-account';
 import type { RelaySending } from '@/services/relay/outbound/relay-sending';
@@ -36,6 +37,7 @@ export function createRelayReceiving(
     const own = account.session();
     return own && openJournal(own.did);
   };
+  const pullPeer: OfflinePulls['pullPeer'] = (...pull) => pulls.pullPeer(...pull);
   const dispatcher = createMessageDispatcher({
     chats,
     chatStore,
@@ -44,6 +46,7 @@ export function createRelayReceiving(
     groups,
     meetingAnswers: ports.meetingAnswers,
     receipts: receiptLedger,
+    ownCopies: createOwnCopies({ account, pullPeer }),
     signaling: sending.calls,
     notePushedRefDecoded: ports.notePushedRefDecoded,
     myGroupsSyncHandler: () => myGroupsSyncHandler,
@@ -62,7 +65,7 @@ export function createRelayReceiving(
     open,
     sendPlaintext,
     fireDelivered: (messages) => ingress.fireDelivered(messages),
-    pullPeer: (...pull) => pulls.pullPeer(...pull),
+    pullPeer,
   });
   const ingress: RealtimeIngress = createRealtimeIngress({
     account,

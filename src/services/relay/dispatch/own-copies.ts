@@ -1,0 +1,48 @@
+import { bodyOf, type Did } from '@/lib/did';
+import { did16 } from '@/services/e2ee/device-signer';
+import type { RunningAccount } from '@/services/relay/lifecycle/running-account';
+import type { OfflinePulls } from '@/services/relay/sync/offline-pulls';
+
+interface OwnCopiesPorts {
+  account: Pick<RunningAccount, 'session' | 'sameAccount'>;
+  pullPeer: OfflinePulls['pullPeer'];
+}
+
+/**
+ * What another of the own devices writes goes to the peer alone, with a copy for this device that waits
+ * in the store. Nobody tells of it but the peer, who confirms it to all devices.
+ */
+export function createOwnCopies({ account, pullPeer }: OwnCopiesPorts) {
+  /** The newest message of each own device that was looked for, and the last look at each peer. */
+  const asked = new Map<string, number>();
+  const looks = new Map<Did, Promise<void>>();
+
+  return {
+    /** Whether there was something to fetch, so that the receipt may now find its message. */
+    async fetchFor(
+      peer: Did,
+      marks: readonly { deviceHex: string; seq: number }[],
+    ): Promise<boolean> {
+      const own = account.session();
+      if (!own) return false;
+      const keyOf = (device: string) => `${bodyOf(own.did)}:${bodyOf(peer)}:${device}`;
+      const news = marks
+        .map(({ deviceHex, seq }) => ({ device: deviceHex.toLowerCase(), seq }))
+        .filter(({ device, seq }) => {
+          return device !== own.deviceId && seq > (asked.get(keyOf(device)) ?? -1);
+        });
+      if (news.length > 0) {
+        for (const { device, seq } of news) asked.set(keyOf(device), seq);
+        const look = pullPeer(peer, did16(own.did), undefined, () => account.sameAccount(own));
+        looks.set(peer, look);
+        const end = () => looks.get(peer) === look && looks.delete(peer);
+        look.then(end, end);
+      }
+      const look = looks.get(peer);
+      await look;
+      return !!look && account.sameAccount(own);
+    },
+  };
+}
+
+export type OwnCopies = ReturnType<typeof createOwnCopies>;
