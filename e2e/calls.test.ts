@@ -100,23 +100,26 @@ test('a call comes before whatever is open, and takes nothing from whoever decli
   const [did, [fay]] = await Promise.all([eve.signUp(), join(startPhone, 'fay')]);
   await allow(eve);
   const picture = await eve.page.screenshot();
+  // The record of a call that was declined is a button too, which calls back.
   const button = (name: string) => eve.page.getByRole('button', { name, exact: true });
+  const viewer = eve.page.locator('[aria-modal="true"]');
 
   await fay.phone.setNickname('Fay');
   await fay.phone.sendPictures(did, [picture]);
   await eve.press('Fay');
   await eve.press('下载');
   await eve.press('图片');
-  await eve.page.locator('[aria-modal="true"] img').first().waitFor();
+  await viewer.locator('img').first().waitFor();
   await fay.phone.call(did);
-  await eve.press('拒接');
-  await eve.page.locator('[aria-modal="true"] img').first().waitFor();
-  await eve.page.keyboard.press('Escape');
+  await button('拒接').click();
+  await viewer.locator('img').first().waitFor();
+  await viewer.getByRole('button', { name: '返回' }).click();
+  await viewer.waitFor({ state: 'detached' });
 
   await button('语音').click();
   await eve.see('0:01');
   await fay.phone.call(did, 'video');
-  await eve.press('拒接');
+  await button('拒接').click();
   await eve.press('发送语音');
   const isThere = async () =>
     (await fay.phone.talk(did)).some(({ text }) => text.includes('voice'));

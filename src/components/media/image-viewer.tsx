@@ -63,17 +63,21 @@ interface ViewerProps {
 }
 
 /** Above everything, with a window of its own. */
-export const ImageViewerModal = ({ visible, ...viewer }: ViewerProps & { visible: boolean }) => (
-  <PageModal
-    animationType="fade"
-    onRequestClose={viewer.onClose}
-    statusBarTranslucent
-    transparent
-    visible={visible}
-  >
-    <ZoomWindow>{visible && <ImageViewer {...viewer} />}</ZoomWindow>
-  </PageModal>
-);
+export function ImageViewerModal({ visible, ...viewer }: ViewerProps & { visible: boolean }) {
+  const t = useT();
+  return (
+    <PageModal
+      aria-label={t('图片')}
+      animationType="fade"
+      onRequestClose={viewer.onClose}
+      statusBarTranslucent
+      transparent
+      visible={visible}
+    >
+      <ZoomWindow>{visible && <ImageViewer {...viewer} />}</ZoomWindow>
+    </PageModal>
+  );
+}
 
 /** Pages side by side, each as large as the window. */
 export function ImageViewer({ pages, start = 0, onClose, onPageChange, renderPage }: ViewerProps) {

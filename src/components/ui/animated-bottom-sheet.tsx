@@ -16,6 +16,8 @@ interface Props {
   children: ReactNode;
   backdropColor: string;
   panelStyle?: StyleProp<ViewStyle>;
+  /** What screen readers call it. */
+  'aria-label'?: string;
   /** How far the panel slides before it has been measured. */
   fallbackHeight?: number;
   /** How far the panel slides, whatever its height. */
@@ -44,6 +46,7 @@ export function AnimatedBottomSheet({
   onRequestClose,
   onPanelLayout,
   onDismissed,
+  'aria-label': label,
 }: Props) {
   const { progress, enter, dismiss } = useModalProgress(visible, onDismissed);
   const [panelHeight, setPanelHeight] = useState(0);
@@ -53,6 +56,7 @@ export function AnimatedBottomSheet({
   const translateY = progress.interpolate({ inputRange: [0, 1], outputRange: [travel, 0] });
   return (
     <PageModal
+      aria-label={label}
       animationType="none"
       onRequestClose={onRequestClose}
       onShow={enter}

@@ -78,6 +78,7 @@ export function FilePreviewContent({
   return (
     <AnimatedBottomSheet
       ref={sheet}
+      aria-label={file.name}
       visible
       backdropColor="rgba(0,0,0,0.40)"
       fallbackHeight={layout.travel}
