@@ -30,6 +30,10 @@ async function photo(width: number, height: number): Promise<string> {
   return uri;
 }
 
+/** Where the browser leaves a smaller picture. */
+const DRAWN = `${fileSystem.cacheFolder}ImageManipulator/`;
+fileSystem.makeFolder(DRAWN);
+
 test.each([
   ['a wide photo of a turned phone', [2000, 1000], [1000, 2000], [100, 200]],
   ['a high one', [1000, 2000], [2000, 1000], [200, 100]],
@@ -39,9 +43,8 @@ test.each([
   const [width = 0, height = 0] = stored;
   const uri = await photo(width, height);
   expect(await imageSize(uri)).toEqual({ width: height, height: width });
-  const files = fileSystem.list(fileSystem.cacheFolder).length;
   const bytes = await imagePreviewBytes(uri, shown[0], shown[1]);
-  expect(fileSystem.list(fileSystem.cacheFolder)).toHaveLength(files);
+  expect(fileSystem.list(DRAWN)).toEqual([]);
   expect(new TextDecoder('latin1').decode(bytes)).not.toMatch(/Exif|GPS/);
 
   fileSystem.write(uri, bytes);
