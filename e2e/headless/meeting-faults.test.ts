@@ -74,7 +74,7 @@ test('who goes without a word is missed, and the meeting ends with its host', as
   await meet(host, dan, eve, fay);
   await eve.phone.stop();
   await fay.phone.signOut();
-  await expectOut(fay, '通话已中断');
+  await expectOut(fay, null);
   await expect.poll(() => namesIn(host), UNTIL_GIVEN_UP).toBe(2);
   await eve.phone.start();
   await expectOut(eve, null);
