@@ -5,6 +5,7 @@ import type { PushData } from '@/services/push/fcm-channel';
 import { hexToB64 } from '@/services/store/bytes';
 import { WAIT_MS } from '../../test/patience.ts';
 import { test } from '../kit.ts';
+import { expectKnown } from './newcomers.ts';
 import { join, textsOf } from './person.ts';
 
 const SLOW = { timeout: WAIT_MS };
@@ -22,6 +23,7 @@ test('a closed app notifies of every kind of chat, until the chat is opened', as
   const walks = await ann.phone.makeGroup('Walks', [ben.did]);
   const masks = await ann.phone.makePrivateGroup('Masks');
   await ben.phone.joinGroup(await ann.phone.inviteTo(masks));
+  await expectKnown(ann.phone, masks, 1);
   await expect.poll(() => network.state.pushBinds.list(), SLOW).toHaveLength(2);
   const shown = () => expect.poll(() => ben.phone.notifications(), SLOW);
   await ben.phone.stop();

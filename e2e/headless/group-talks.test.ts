@@ -1,5 +1,6 @@
 import { expect } from 'vitest';
 import { test } from '../kit.ts';
+import { expectKnown } from './newcomers.ts';
 import { join, type Person } from './person.ts';
 
 const SLOW = { timeout: 60_000 };
@@ -27,9 +28,7 @@ const makers = {
     const groupId = await owner.phone.makePrivateGroup('Masks');
     const link = await owner.phone.inviteTo(groupId);
     for (const { phone } of others) await phone.joinGroup(link);
-    // What is sealed with an older key is not for those who came later.
-    const newest = async () => (await owner.phone.groupSecrets(groupId)).keys.at(-1)?.epoch;
-    await expect.poll(newest, SLOW).toBe(others.length + 1);
+    await expectKnown(owner.phone, groupId, others.length);
     return groupId;
   },
 };

@@ -1,6 +1,7 @@
 import { expect } from 'vitest';
 import { WAIT_MS } from '../../test/patience.ts';
 import { test } from '../kit.ts';
+import { expectKnown } from './newcomers.ts';
 import { join, type Person } from './person.ts';
 
 const KIB = 1024;
@@ -65,6 +66,7 @@ test('groups of both kinds get media too', async ({ startPhone }) => {
   const group = await cat.phone.makeGroup('Walks', [dan.did]);
   const masks = await cat.phone.makePrivateGroup('Masks');
   await dan.phone.joinGroup(await cat.phone.inviteTo(masks));
+  await expectKnown(cat.phone, masks, 1);
   for (const id of [group, masks]) {
     await cat.phone.sendAlbum(
       id,

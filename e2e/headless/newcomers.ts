@@ -1,0 +1,16 @@
+import { expect } from 'vitest';
+import { SLOW } from './callers.ts';
+import type { HeadlessPhone } from './start-phone.ts';
+
+/**
+ * Waits until the owner of a private group has heard of all who joined. What somebody writes before
+ * that is sealed with an older key, which newcomers never get.
+ */
+export async function expectKnown(
+  owner: HeadlessPhone,
+  groupId: string,
+  newcomers: number,
+): Promise<void> {
+  const newest = async () => (await owner.groupSecrets(groupId)).keys.at(-1)?.epoch;
+  await expect.poll(newest, SLOW).toBe(newcomers + 1);
+}
