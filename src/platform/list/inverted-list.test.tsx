@@ -106,8 +106,9 @@ test('who is at the end sees what comes, but keeps the beginning of an unfolded 
   }
   scroller.click();
   showHigh(5000);
-  await expect.poll(() => scroller.scrollHeight).toBeGreaterThan(5000);
-  expect(placeOf(21)).toBe(550 - 720);
+  // The row is high at once, and gets its place with the next frame.
+  const isHigh = () => scroller.scrollHeight > 5000;
+  await expect.poll(() => [isHigh(), placeOf(21)]).toEqual([true, 550 - 720]);
 });
 
 test('who is at the end stays with an old row that is to be kept', async () => {
