@@ -6,6 +6,9 @@ import '../scripts/node-variants.ts';
 import { readdir } from 'node:fs/promises';
 import { figures, isTooSlow } from './measure.ts';
 
+// Otherwise a signal would end only this process, and not what it has started.
+for (const signal of ['SIGINT', 'SIGTERM', 'SIGHUP']) process.once(signal, () => process.exit(1));
+
 const words = process.argv.slice(2);
 const benches = (await readdir(import.meta.dirname))
   .filter((file) => file.endsWith('.bench.ts'))

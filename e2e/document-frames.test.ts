@@ -135,7 +135,8 @@ async function openApp() {
       await page.evaluate((text) => {
         const { say } = globalThis as unknown as { say(text: string): void };
         const place = document.querySelector('main') as HTMLElement;
-        Frames.openPageFrame(place, new Blob([text]), { onMessage: say, onFailure: say });
+        const handlers = { onMessage: say, onFailure: say };
+        Frames.openPageFrame(place, new Blob([text]), { label: 'document', handlers });
       }, html);
       return said;
     },

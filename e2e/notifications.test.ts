@@ -86,6 +86,12 @@ test('a hidden page notifies of messages, calls and invitations', async ({
   await expectShown(ann);
 
   const group = await ben.makeGroup('Walks', [did]);
+  await ann.turnToPage(false);
+  await ben.write(group, 'Who comes along?');
+  await expectShown(ann, 'Walks: 你有一条新消息');
+  await ann.turnToPage(true);
+  await expectShown(ann);
+
   await ben.startMeeting(group);
   await ann.turnToPage(false);
   expect(await ben.inviteToMeeting(did)).toBe(true);

@@ -94,6 +94,8 @@ export async function develop(
     },
   );
   const ended = once(expo, 'exit');
+  // Also when this process crashes.
+  process.once('exit', () => expo.kill());
   const answers = () =>
     fetch(`http://localhost:${port}/status`).then(
       () => true,

@@ -15,13 +15,12 @@ const documents = {
       `<script>${script}</script>`,
     ]);
     return new Promise((resolve, reject) => {
-      const frame = openPageFrame(document.body, page, {
-        onMessage() {
-          frame.close();
-          resolve();
-        },
-        onFailure: reject,
-      });
+      const onMessage = () => {
+        frame.close();
+        resolve();
+      };
+      const handlers = { onMessage, onFailure: reject };
+      const frame = openPageFrame(document.body, page, { label: 'document', handlers });
     });
   },
 };

@@ -1,5 +1,6 @@
 import { expect } from 'vitest';
 import { test } from '../kit.ts';
+import { join, textsOf } from './person.ts';
 
 /** 3 by 2 pixels. */
 const PHOTO = new Uint8Array(
@@ -52,4 +53,23 @@ test('people find each other by name, and a new phone knows all that the old one
   expect(await fresh.profile()).toMatchObject({ nickname: 'Ann B.', username: 'ann' });
   await expect.poll(fresh.privacy).toMatchObject({ hideReadReceipt: true });
   expect(await fresh.picture()).toEqual(PHOTO);
+});
+
+test('only contacts may write, also one that the other own phone has added', async ({
+  startPhone,
+}) => {
+  const [dan, eve, flo] = await join(startPhone, 'dan', 'eve', 'flo');
+  await dan.phone.setPrivacy({ whoCanMsg: 'contacts' });
+  const second = { did: dan.did, phone: await startPhone('dan2') };
+  await second.phone.recover('google', 'dan@example.com');
+  await second.phone.stop();
+  await dan.phone.addContact(eve.did);
+  await flo.phone.write(dan.did, 'Buy this!');
+  await eve.phone.write(dan.did, 'Here I am');
+  await dan.phone.received(eve.did, 'Here I am');
+
+  await second.phone.start();
+  await second.phone.received(eve.did, 'Here I am');
+  await second.phone.sync();
+  expect(await textsOf(second, flo)).toEqual([]);
 });

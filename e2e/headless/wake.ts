@@ -3,7 +3,6 @@ import { refreshContactsFromStore } from '@/services/contacts/contacts-sync';
 import { requestDeviceCheck } from '@/services/identity/device-removal-watch';
 import { authSnapshot, refreshWalletCreationChain } from '@/state/chats';
 import { hydrateMyProfileFromServer } from '@/state/my-profile';
-import { hydratePrivacyPrefs } from '@/state/privacy-prefs';
 
 /**
  * The app comes to the front. As the account runtime then, but to the end: afterwards the servers
@@ -16,7 +15,6 @@ export async function wake(): Promise<void> {
   await Promise.all([
     refreshContactsFromStore(did),
     hydrateMyProfileFromServer(did),
-    hydratePrivacyPrefs(did),
     refreshWalletCreationChain(),
   ]).catch(logFailure('[wake] not up to date:'));
 }

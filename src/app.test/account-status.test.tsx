@@ -3,8 +3,13 @@ import AccountStatusScreen from '@/app/account-status';
 import { openRoute } from './open-route';
 
 test.each([
-  ['', '该 Google 账号尚未创建身份', '创建身份', '/register?autostart=google'],
-  ['kind=none&method=apple', '该 Apple 账号尚未创建身份', '创建身份', '/register?autostart=apple'],
+  ['', '该 Google 账号尚未创建身份', '创建身份', '/register?add=1&autostart=google'],
+  [
+    'kind=none&method=apple',
+    '该 Apple 账号尚未创建身份',
+    '创建身份',
+    '/register?add=1&autostart=apple',
+  ],
   [
     'method=wallet&wallet=coinbase',
     '该地址尚未创建身份',

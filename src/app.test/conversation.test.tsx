@@ -125,15 +125,23 @@ test('what was not sent is there again', async () => {
   await expect.element(again.getByText('回复 Ben')).toBeVisible();
 });
 
-test('the way back ends an edit, and a text that was sent is never kept as a draft', async () => {
-  const { id, choose, field, screen } = await setUp();
+test('after an edit, what was being written is there again, and nothing else is a draft', async () => {
+  const { id, choose, field, send, screen, texts } = await setUp();
+  await field.fill('Half a thought');
   await choose('Yes', '编辑');
   await expect.element(field).toHaveValue('Yes');
-  await userEvent.keyboard('{Escape}');
-  await expect.element(field).toHaveValue('');
+  await field.fill('Sure');
+  await send.click();
+  await expect.element(field).toHaveValue('Half a thought');
+  expect(texts()).toHaveLength(2);
 
-  await choose('Yes', '编辑');
-  await expect.element(field).toHaveValue('Yes');
+  await choose('Sure', '编辑');
+  await userEvent.keyboard('{Escape}');
+  await expect.element(field).toHaveValue('Half a thought');
+  await field.fill('');
+
+  await choose('Sure', '编辑');
+  await expect.element(field).toHaveValue('Sure');
   await screen.unmount();
   expect(getPref(conversationSessionId(id) ?? '').draft).toBeUndefined();
 });

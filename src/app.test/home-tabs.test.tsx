@@ -92,6 +92,12 @@ test('the list empties, fills and follows what is done with its rows', async () 
   await expect.element(screen.getByText('Person 50')).toBeInViewport();
 });
 
+test('what led here is told once, not again after a reload', async () => {
+  const screen = await openRoutes(SCREENS, '/?notice=Bye');
+  await expect.element(screen.getByText('Bye')).toBeVisible();
+  await expect.poll(() => location.search).toBe('');
+});
+
 test('a private group tells no more than how many belong to it, or that one no longer does', async () => {
   const groupId = 'f'.repeat(32);
   upsertMyGroup({ groupId, role: 'member', joinedAt: 1 });

@@ -23,7 +23,8 @@ export default function AccountStatusScreen() {
 
   function create() {
     if (method === 'wallet') router.replace({ pathname: '/register-wallet', params: { wallet } });
-    else router.replace({ pathname: '/register', params: { autostart: method } });
+    // Somebody may be signed in, and only add an identity.
+    else router.replace({ pathname: '/register', params: { add: '1', autostart: method } });
   }
 
   return (

@@ -14,6 +14,7 @@ import { useT } from '@/i18n/i18n';
 import { logFailure } from '@/lib/errors';
 import { useFrontScreen } from '@/navigation/front-screen';
 import { goBack } from '@/navigation/go-back';
+import { InertView } from '@/platform/views/inert-view';
 import {
   disableAppLock,
   setAppLockPin,
@@ -53,6 +54,16 @@ export default function AppLockScreen() {
   const unavailable = biometrics.isAvailable ? undefined : '暂不可用';
   const whyNoBiometrics = enabled ? unavailable : '请先开启应用锁';
   const note = enabled ? unavailable : '开启应用锁后可设置';
+  /** The row around it is a button then, and tells why. */
+  const isOnlyShown = whyNoBiometrics !== undefined && !biometrics.canChange;
+  const biometricSwitch = (
+    <AppSwitch
+      value={biometric}
+      accessibilityLabel={t('生物锁')}
+      disabled={!biometrics.canChange}
+      onValueChange={biometrics.change}
+    />
+  );
   return (
     <View style={styles.page}>
       <Screen title="应用锁" edges={['top', 'bottom']}>
@@ -79,14 +90,7 @@ export default function AppLockScreen() {
                 height={52}
                 dim={!enabled || !(biometric || biometrics.isAvailable)}
                 onPress={whyNoBiometrics ? () => showToast(whyNoBiometrics, FAILURE) : undefined}
-                right={
-                  <AppSwitch
-                    value={biometric}
-                    accessibilityLabel={t('生物锁')}
-                    disabled={!biometrics.canChange}
-                    onValueChange={biometrics.change}
-                  />
-                }
+                right={isOnlyShown ? <InertView>{biometricSwitch}</InertView> : biometricSwitch}
               />
               <SettingsRow
                 label="自动锁定"

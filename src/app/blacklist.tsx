@@ -18,7 +18,12 @@ import { logFailure } from '@/lib/errors';
 import type { Contact } from '@/services/contacts/contact-types';
 import { refreshContactsFromStore } from '@/services/contacts/contacts-sync';
 import { useAuth } from '@/state/chats';
-import { displayContactName, unblockPeer, useContacts } from '@/state/contacts';
+import {
+  displayContactName,
+  unblockPeer,
+  useContacts,
+  useContactsLoadedFor,
+} from '@/state/contacts';
 import { STATE_ILLUSTRATION } from '@/theme/state-illustrations';
 import { C, R, S } from '@/theme/tokens';
 
@@ -63,15 +68,18 @@ function useFreshContacts(): void {
 }
 
 function EmptyList() {
+  const isLoaded = useContactsLoadedFor(useAuth().did);
   return (
     <Screen title="屏蔽用户">
       <View style={styles.page}>
         <AddBlockedRow label="添加屏蔽用户" />
-        <StateIllustration
-          source={STATE_ILLUSTRATION.blockedEmpty}
-          title="暂无屏蔽用户"
-          style={styles.empty}
-        />
+        {isLoaded && (
+          <StateIllustration
+            source={STATE_ILLUSTRATION.blockedEmpty}
+            title="暂无屏蔽用户"
+            style={styles.empty}
+          />
+        )}
       </View>
     </Screen>
   );

@@ -11,7 +11,8 @@ import type { Did } from '@/lib/did';
 import { PRIVACY_FIELDS, type PrivacyRule, privacyRuleOf } from '@/lib/privacy-item-text';
 import { goBack } from '@/navigation/go-back';
 import { showAlert } from '@/platform/alert';
-import { useContacts } from '@/state/contacts';
+import { useAuth } from '@/state/chats';
+import { useContacts, useContactsLoadedFor } from '@/state/contacts';
 import { updatePrivacyPrefs, usePrivacyPrefs } from '@/state/privacy-prefs';
 import { C, R, S, T } from '@/theme/tokens';
 
@@ -34,6 +35,7 @@ function AllowList({ list, stored, canSave }: Props) {
   const t = useT();
   const { selection, toggle } = useSelection({ initial: stored });
   const contacts = useContacts().filter(({ state }) => state !== 'blocked');
+  const isLoaded = useContactsLoadedFor(useAuth().did);
 
   async function save(): Promise<void> {
     goBack();
@@ -52,7 +54,7 @@ function AllowList({ list, stored, canSave }: Props) {
         {t('已选 {n} 人', { n: selection.length })}
       </AppText>
       {contacts.length === 0 ? (
-        <Nobody />
+        isLoaded && <Nobody />
       ) : (
         <FlatList
           data={contacts}

@@ -34,6 +34,7 @@ export default function GroupApprovalsScreen() {
               <StateIllustration
                 source={STATE_ILLUSTRATION.joinRequestsEmpty}
                 size={260}
+                gap={4}
                 resizeMode="cover"
                 title="没有入群请求"
                 style={styles.empty}

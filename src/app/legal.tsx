@@ -13,7 +13,7 @@ export default function LegalScreen() {
   const { title, blocks } = legalDoc(useLocale(), doc === 'privacy' ? 'privacy' : 'terms');
   return (
     <Screen title={title} edges={['top', 'bottom']}>
-      <ScrollView contentContainerStyle={styles.page}>
+      <ScrollView tabIndex={0} contentContainerStyle={styles.page}>
         {blocks.map((block, index) => (
           <View key={index} style={{ marginTop: spaceAbove(block, blocks[index - 1]) }}>
             <Block block={block} />

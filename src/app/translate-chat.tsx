@@ -11,7 +11,9 @@ import { languageNative } from '@/services/translation/language-names';
 import { S } from '@/theme/tokens';
 
 /** What a switch above them turns on. */
-type Choice = 'onlyTranslation' | 'sendConfirm';
+const QUESTIONS = { onlyTranslation: '仅显示译文', sendConfirm: '发送确认' } as const;
+
+type Choice = keyof typeof QUESTIONS;
 
 /** What is translated without being asked for. */
 export default function TranslateChatScreen() {
@@ -60,7 +62,7 @@ export default function TranslateChatScreen() {
             compact
             chevron
             last
-            label="仅显示译文"
+            label={QUESTIONS.onlyTranslation}
             mutedLabel={!receiveOn}
             value={answer('onlyTranslation')}
             onPress={receiveOn ? () => setAsked('onlyTranslation') : undefined}
@@ -89,7 +91,7 @@ export default function TranslateChatScreen() {
             compact
             chevron
             last
-            label="发送确认"
+            label={QUESTIONS.sendConfirm}
             mutedLabel={!sendOn}
             value={answer('sendConfirm')}
             onPress={sendOn ? () => setAsked('sendConfirm') : undefined}
@@ -98,6 +100,7 @@ export default function TranslateChatScreen() {
       </ScrollView>
       {asked && (
         <YesNoSheet
+          question={QUESTIONS[asked]}
           onEnd={(isYes) => {
             setAsked(undefined);
             if (isYes !== undefined) void save({ [asked]: isYes });

@@ -66,7 +66,7 @@ export default function TranslateServiceScreen() {
                   sub={notes[kind]}
                   checked={kind === prefs?.service}
                   last={place === kinds.length - 1}
-                  onPress={() => void save({ service: kind })}
+                  onPress={() => void (kind !== prefs?.service && save({ service: kind }))}
                 />
               ))}
             </SettingsCard>

@@ -1,4 +1,4 @@
-import { Redirect, router, useLocalSearchParams } from 'expo-router';
+import { Redirect, router } from 'expo-router';
 import { useEffect } from 'react';
 import { Pressable, StyleSheet, View } from 'react-native';
 import { useSafeAreaInsets } from 'react-native-safe-area-context';
@@ -6,7 +6,7 @@ import { OnboardingCarousel } from '@/components/account/sign-in/onboarding-caro
 import { ONBOARDING_SLIDES } from '@/components/account/sign-in/onboarding-slides';
 import { AppText } from '@/components/ui/app-text';
 import { PrimaryButton } from '@/components/ui/primary-button';
-import { Toast } from '@/components/ui/toast';
+import { RouteNotice } from '@/components/ui/route-notice';
 import { firstPageShown } from '@/platform/first-page';
 import { prepareHashes } from '@/services/identity/zk-material';
 import { useAuth } from '@/state/chats';
@@ -15,7 +15,6 @@ import { FontFamily } from '@/theme/tokens';
 
 /** Where a phone without an identity begins, and where the last one signs out to. */
 export default function WelcomeScreen() {
-  const { notice } = useLocalSearchParams<{ notice?: string }>();
   const { loggedIn } = useAuth();
   const { top, bottom } = useSafeAreaInsets();
   useEffect(() => void firstPageShown().then(prepareHashes), []);
@@ -41,7 +40,7 @@ export default function WelcomeScreen() {
           <AppText style={styles.outlinedText}>已有身份</AppText>
         </Pressable>
       </View>
-      <Toast message={notice} />
+      <RouteNotice />
     </View>
   );
 }

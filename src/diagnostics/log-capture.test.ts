@@ -1,5 +1,5 @@
 import { afterEach, expect, test, vi } from 'vitest';
-import { captureConsole, captureRequests } from './log-capture';
+import { captureConsole, captureRequests, fetchUnlogged } from './log-capture';
 
 afterEach(() => {
   vi.restoreAllMocks();
@@ -30,4 +30,7 @@ test('requests are logged without what follows the path', async () => {
     ['net.http', { m: 'POST', url: 'https://a.b/c?…', st: 204, ms: expect.any(Number) }],
     ['net.http', { m: 'GET', url: 'https://a.b/c?…', ms: expect.any(Number), err: 'offline' }],
   ]);
+
+  await fetchUnlogged('https://a.b/what-ann-sent-to-ben');
+  expect(trace).toHaveBeenCalledTimes(2);
 });

@@ -34,8 +34,15 @@ export function captureConsole(log: (level: string, text: string) => void): void
   }
 }
 
+let unloggedFetch: typeof fetch | undefined;
+
+/** For addresses that people wrote to each other. The log goes to whoever helps with a problem. */
+export const fetchUnlogged: typeof fetch = (...request) =>
+  (unloggedFetch ?? globalThis.fetch)(...request);
+
 export function captureRequests(trace: Trace): void {
   const { fetch } = globalThis;
+  unloggedFetch = fetch;
   globalThis.fetch = async (input, init) => {
     const start = Date.now();
     const request = describeRequest(input, init);

@@ -142,6 +142,7 @@ export const {
   setRetryHandler,
   setPeerPullHandler,
   setIncomingNotifier,
+  setIncomingGroupNotifier,
   setCallRecordNotifier,
   setMeetingEndedNotifier,
   setForegroundChecker,

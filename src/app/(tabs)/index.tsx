@@ -1,4 +1,4 @@
-import { router, useLocalSearchParams } from 'expo-router';
+import { router } from 'expo-router';
 import { useEffect, useRef, useState } from 'react';
 import { FlatList, Pressable, StyleSheet, View } from 'react-native';
 import { ChatListEmpty, ChatListSkeleton } from '@/components/chat-list/chat-list-placeholders';
@@ -15,9 +15,9 @@ import { useConvRowControl } from '@/components/chat-list/use-conv-row-control';
 import { useLocalDeviceId } from '@/components/chat-list/use-local-device-id';
 import { HeaderButton, TabHeader } from '@/components/home/tab-header';
 import { IconPlusBold18 } from '@/components/icons';
+import { RouteNotice } from '@/components/ui/route-notice';
 import { Screen } from '@/components/ui/screen';
 import { SearchField } from '@/components/ui/search-field';
-import { Toast } from '@/components/ui/toast';
 import { markColdStart } from '@/diagnostics/cold-start';
 import { useT } from '@/i18n/i18n';
 import { useTabBarInset } from '@/navigation/tab-bar-inset';
@@ -36,7 +36,6 @@ import { C, R } from '@/theme/tokens';
 
 /** Every conversation of the identity, and the way into each. */
 export default function ChatListScreen() {
-  const { notice } = useLocalSearchParams<{ notice?: string }>();
   const { did } = useAuth();
   const conversations = useConversations();
   const prefs = useConvPrefsSnapshot();
@@ -61,7 +60,7 @@ export default function ChatListScreen() {
           {isKnown ? <ChatListEmpty /> : <ChatListSkeleton />}
         </View>
       )}
-      <Toast message={notice} />
+      <RouteNotice />
     </Screen>
   );
 }

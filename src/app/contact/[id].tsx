@@ -39,7 +39,7 @@ import { goBack } from '@/navigation/go-back';
 import { copyText } from '@/platform/clipboard';
 import { useCachedAvatarUri } from '@/services/avatar/avatar-display-cache';
 import type { Conversation } from '@/services/chat/chat-records';
-import { requestLocate, useAuth, useChatsLoaded } from '@/state/chats';
+import { requestLocate, updateRemark, useAuth, useChatsLoaded } from '@/state/chats';
 import { blockPeer, unblockPeer, useContact } from '@/state/contacts';
 import { C, S } from '@/theme/tokens';
 
@@ -176,6 +176,8 @@ function Overlays({ conversation, profile, uri, overlay, onChange, tell }: Overl
   const t = useT();
   const isAboveChat = useIsAboveChat(id);
   const close = () => onChange(undefined);
+  /** It got the first remark as its name, which would stand in for the one that is gone. */
+  const forgetRemark = () => updateRemark(id, '');
   const call = useConversationCall({ peerDid: did, onRefused: (reason) => tell(reason, 'err') });
 
   switch (overlay?.kind) {
@@ -197,10 +199,14 @@ function Overlays({ conversation, profile, uri, overlay, onChange, tell }: Overl
           remark={remark}
           onClose={close}
           onSaved={() => {
+            forgetRemark();
             close();
             tell('备注已保存');
           }}
-          onRemoved={goBack}
+          onRemoved={() => {
+            forgetRemark();
+            goBack();
+          }}
           onFailed={() => tell('操作失败，请重试', 'err')}
         />
       );

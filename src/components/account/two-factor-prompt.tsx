@@ -60,7 +60,12 @@ export function TwoFactorPrompt({
   }
 
   return (
-    <PageModal animationType="slide" onRequestClose={onCancel} visible={visible}>
+    <PageModal
+      aria-label="两步验证"
+      animationType="slide"
+      onRequestClose={onCancel}
+      visible={visible}
+    >
       <View style={[styles.page, { paddingTop: top }]}>
         <StepHeader title="两步验证" onBack={onCancel} isBackDisabled={busy} />
         <ScrollView contentContainerStyle={styles.content} keyboardShouldPersistTaps="handled">

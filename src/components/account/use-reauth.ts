@@ -93,7 +93,7 @@ function cancel(): never {
 
 async function connectInstalled(walletId: WalletId): Promise<ConnectedWallet | null> {
   const spec = specFor(walletId);
-  if (await isInstalled(spec)) return connectWalletApp(walletId);
+  if (await isInstalled(spec)) return connectWalletApp(walletId, { fresh: false });
   const { displayName } = spec;
   throw new Error(t('未检测到 {displayName},请先安装', { displayName }));
 }

@@ -96,6 +96,7 @@ function PinSheet({ title, subtitle, error, filled, disabled, ...actions }: Prop
   return (
     <AnimatedBottomSheet
       visible
+      aria-label={title}
       backdropColor="rgba(0, 0, 0, 0.5)"
       statusBarTranslucent
       onBackdropPress={onClose}

@@ -17,6 +17,7 @@ import { useT } from '@/i18n/i18n';
 import { cutText } from '@/lib/cut-text';
 import { logFailure } from '@/lib/errors';
 import { keyboard } from '@/platform/input/keyboard';
+import { LISTS_PICTURES } from '@/platform/media/media-library';
 import { reselectMediaLibraryPermission } from '@/services/app-lock/system-ui';
 import { CAPTION_MAX_LEN } from '@/services/chat/codecs/media-limits';
 import type { Contact } from '@/services/contacts/contact-types';
@@ -125,16 +126,18 @@ function AlbumPickerBody(props: Omit<Props, 'visible'>) {
 
   return (
     <BlurTargetProvider style={styles.layer}>
-      <BlurTarget style={styles.fill}>
-        <Backdrop onPress={onClose} style={styles.scrim} />
-        <Animated.View
+      {/* Outside the target, as the keyboard goes through all that lies beside it. */}
+      <Backdrop onPress={onClose} style={styles.scrim} />
+      <Animated.View
+        style={[
+          styles.panel,
+          { height: height * PANEL_SHARE, transform: [{ translateY: sheet.offset }] },
+        ]}
+      >
+        <BlurTarget
           style={[
-            styles.panel,
-            {
-              height: height * PANEL_SHARE,
-              paddingBottom: (keyboardHeight || bottom) + (isPicking ? CAPTION_H : TABS_H),
-              transform: [{ translateY: sheet.offset }],
-            },
+            styles.fill,
+            { paddingBottom: (keyboardHeight || bottom) + (isPicking ? CAPTION_H : TABS_H) },
           ]}
         >
           <View {...sheet.head} style={styles.head}>
@@ -144,7 +147,9 @@ function AlbumPickerBody(props: Omit<Props, 'visible'>) {
               isOwnTitle={tab !== 'photo' || album.album.kind !== 'album'}
               isMenuOpen={isMenuOpen}
               onClose={onClose}
-              onToggleMenu={tab === 'photo' ? () => setMenuOpen(!isMenuOpen) : undefined}
+              onToggleMenu={
+                tab === 'photo' && LISTS_PICTURES ? () => setMenuOpen(!isMenuOpen) : undefined
+              }
             />
           </View>
           <View style={styles.fill} {...(tab === 'photo' && sheet.list)}>
@@ -160,8 +165,8 @@ function AlbumPickerBody(props: Omit<Props, 'visible'>) {
               onClose={() => setMenuOpen(false)}
             />
           )}
-        </Animated.View>
-      </BlurTarget>
+        </BlurTarget>
+      </Animated.View>
       <View style={[styles.bar, { bottom: barBottom }]}>
         {isPicking ? (
           <CaptionBar

@@ -15,6 +15,7 @@ test.each([
   { name: 'a picture of the app', props: { uri: 'builtin:mood-03' }, shown: 'builtin:mood-03' },
   { name: 'a picture that this app lacks', props: { uri: 'builtin:mood-99' }, shown: seeded },
   { name: 'an image and a reference', props: { uri: PICTURE, avatarRef: 'x' }, shown: PICTURE },
+  { name: 'a picture on the web', props: { avatarRef: 'https://a.example/1' }, shown: seeded },
   { name: 'a reference', props: { avatarRef: 'builtin:clay-02' }, shown: 'builtin:clay-02' },
 ])('a person with $name', async ({ props, shown }) => {
   const { container } = await render(<Avatar did={DID} {...props} />);

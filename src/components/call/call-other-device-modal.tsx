@@ -1,5 +1,6 @@
 import { Modal, Pressable, StyleSheet, View } from 'react-native';
 import { AppText } from '@/components/ui/app-text';
+import { useT } from '@/i18n/i18n';
 import { CallText } from '@/services/call/view/call-texts';
 import { CallColors, CallMetrics, CallType } from '@/theme/call-design';
 import { callFont } from './call-font';
@@ -11,7 +12,13 @@ interface Props {
 
 /** The call was answered on another device of this user. */
 export const CallOtherDeviceModal = ({ visible, onDismiss }: Props) => (
-  <Modal animationType="fade" onRequestClose={onDismiss} transparent visible={visible}>
+  <Modal
+    aria-label={useT()(CallText.otherDeviceTitle)}
+    animationType="fade"
+    onRequestClose={onDismiss}
+    transparent
+    visible={visible}
+  >
     <View style={styles.scrim}>
       <View style={styles.card}>
         <AppText role="heading" style={styles.title}>

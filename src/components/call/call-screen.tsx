@@ -9,6 +9,7 @@ import { usePersonAvatar, usePersonName } from '@/hooks/use-person';
 import { useT } from '@/i18n/i18n';
 import type { Did } from '@/lib/did';
 import { goBack } from '@/navigation/go-back';
+import { useCallNotice } from '@/services/call/store/call-notice';
 import {
   callActions,
   useCallNetworkText,
@@ -48,6 +49,8 @@ export function CallScreen() {
   const { micOn } = useDeviceState();
   const { ownsIncoming: systemOwnsIncoming } = useSystemCallUiState();
   const networkText = useCallNetworkText();
+  // A notice lies where the network's state stands.
+  const hasNotice = useCallNotice() !== null;
   useCallExit(routeMeetingId);
 
   const connected = phase === 'connected' || phase === 'rekeying';
@@ -76,7 +79,7 @@ export function CallScreen() {
           foot={bottom + CallMetrics.ctlRowBottom + CallMetrics.ctlSize}
         />
       )}
-      {connected && networkText && (
+      {connected && networkText && !hasNotice && (
         <View style={[styles.pill, { top: top + CallMetrics.reconnect.top }]}>
           <CallReconnectPill text={networkText} />
         </View>

@@ -28,6 +28,7 @@ export function ChatListEmpty() {
       <StateIllustration
         source={STATE_ILLUSTRATION.chatEmpty}
         artOpacity={0.82}
+        gap={16}
         title="还没有聊天"
         sub="点右上角 + 添加聊天"
       />

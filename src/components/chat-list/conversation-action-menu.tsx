@@ -13,6 +13,7 @@ import { AppText } from '@/components/ui/app-text';
 import { Backdrop } from '@/components/ui/backdrop';
 import { GlassSurface } from '@/components/ui/glass-surface';
 import { useBackPress } from '@/hooks/use-back-press';
+import { InertView } from '@/platform/views/inert-view';
 import type { ConvMenuHandlers, ConvMenuState } from '@/state/conv-overlay';
 import { C, Glass } from '@/theme/tokens';
 import { actionMenuTop } from './action-menu-placement';
@@ -44,9 +45,7 @@ export function ConversationActionMenu({ state, handlers, onClose }: Props) {
       <Backdrop onPress={onClose} style={StyleSheet.absoluteFill}>
         <GlassSurface {...Glass.scrim} style={StyleSheet.absoluteFill} />
       </Backdrop>
-      <View aria-hidden style={[styles.row, { height: rowHeight, top: rowTop }]}>
-        {row}
-      </View>
+      <InertView style={[styles.row, { height: rowHeight, top: rowTop }]}>{row}</InertView>
       <View style={[styles.card, { top }]}>
         {items.map(({ label, icon, color, onPress }, index) => (
           <Pressable

@@ -45,6 +45,8 @@ export function ConversationView({ page, header, banner, barrier, onCall, ...pro
   const t = useT();
   const { top, bottom } = useSafeAreaInsets();
   const [composerHeight, setComposerHeight] = useState(BAR_H);
+  /** Below another page it has none, and the messages would jump when the user comes back. */
+  const noteComposerHeight = (height: number) => height > 0 && setComposerHeight(height);
   // What stands in the composer's place hides what it had open.
   const panel = selectMode || barrier ? null : composer.panel;
   const coveredBottom = useCoveredBottom(composerHeight, panel === 'emoji');
@@ -91,7 +93,7 @@ export function ConversationView({ page, header, banner, barrier, onCall, ...pro
             />
           ) : barrier ? (
             <View
-              onLayout={({ nativeEvent }) => setComposerHeight(nativeEvent.layout.height)}
+              onLayout={({ nativeEvent }) => noteComposerHeight(nativeEvent.layout.height)}
               style={styles.barrier}
             >
               {barrier}
@@ -103,7 +105,7 @@ export function ConversationView({ page, header, banner, barrier, onCall, ...pro
               field={props.field}
               notice={props.notice}
               picker={props.picker}
-              onHeight={setComposerHeight}
+              onHeight={noteComposerHeight}
             />
           )}
         </BlurTargetProvider>

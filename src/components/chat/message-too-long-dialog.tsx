@@ -2,7 +2,10 @@ import { StyleSheet, View } from 'react-native';
 import { ConfirmCard } from '@/components/ui/confirm-dialog';
 import { useBackPress } from '@/hooks/use-back-press';
 import { useCover } from '@/hooks/use-cover';
+import { useT } from '@/i18n/i18n';
 import { C } from '@/theme/tokens';
+
+const TITLE = '消息过长';
 
 interface Props {
   visible: boolean;
@@ -11,13 +14,14 @@ interface Props {
 
 /** Says why a text wasn't sent. */
 export function MessageTooLongDialog({ visible, onReturn }: Props) {
+  const t = useT();
   const scrim = useCover(visible);
   useBackPress(visible, onReturn);
   if (!visible) return null;
   return (
-    <View ref={scrim} aria-modal role="alertdialog" style={styles.scrim}>
+    <View ref={scrim} aria-modal aria-label={t(TITLE)} role="alertdialog" style={styles.scrim}>
       <ConfirmCard
-        title="消息过长"
+        title={TITLE}
         message="单条最多 20,000 个字符"
         confirmLabel="返回编辑"
         confirmColor={C.inkAccent}

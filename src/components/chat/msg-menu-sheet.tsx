@@ -18,6 +18,7 @@ import { GlassSurface } from '@/components/ui/glass-surface';
 import { useBackPress } from '@/hooks/use-back-press';
 import { usePageWidth } from '@/hooks/use-page-width';
 import { useT } from '@/i18n/i18n';
+import { InertView } from '@/platform/views/inert-view';
 import type { MessageMenuKey } from '@/services/chat/message-menu';
 import { C, Glass, R, S } from '@/theme/tokens';
 import { EmojiGrid } from './emoji-grid';
@@ -96,12 +97,9 @@ export function MenuBody({
         <GlassSurface {...Glass.scrim} style={StyleSheet.absoluteFill} />
       </Backdrop>
       {pinned && anchor && preview ? (
-        <View
-          aria-hidden
-          style={[styles.copy, side, { top: pinned.bubbleTop, width: anchor.width }]}
-        >
+        <InertView style={[styles.copy, side, { top: pinned.bubbleTop, width: anchor.width }]}>
           {preview}
-        </View>
+        </InertView>
       ) : null}
       <View
         style={[
@@ -238,7 +236,7 @@ const card = {
 const styles = StyleSheet.create({
   layer: { ...StyleSheet.absoluteFill, elevation: 110, zIndex: 110 },
   // The copy's own row keeps the distance from the edge.
-  copy: { marginHorizontal: -SIDE_PAD, pointerEvents: 'none', position: 'absolute' },
+  copy: { marginHorizontal: -SIDE_PAD, position: 'absolute' },
   mine: { right: SIDE_PAD },
   theirs: { left: SIDE_PAD },
   column: {

@@ -66,7 +66,14 @@ export function AvatarLightbox({ did, uri, name, sub, origin, onClose }: Props) 
     width,
   };
   return (
-    <PageModal animationType="none" onRequestClose={close} statusBarTranslucent transparent visible>
+    <PageModal
+      aria-label={name}
+      animationType="none"
+      onRequestClose={close}
+      statusBarTranslucent
+      transparent
+      visible
+    >
       <Animated.View style={[StyleSheet.absoluteFill, styles.backdrop, { opacity: fade }]}>
         <Backdrop onPress={close} style={StyleSheet.absoluteFill} />
       </Animated.View>

@@ -3,7 +3,7 @@ import { Pressable, type PressableProps, StyleSheet, View } from 'react-native';
 import { Avatar } from '@/components/avatar/avatar';
 import { C, S } from '@/theme/tokens';
 
-interface Props extends Pick<PressableProps, 'aria-busy' | 'aria-label' | 'disabled' | 'onPress'> {
+interface Props extends Pick<PressableProps, 'aria-busy' | 'disabled' | 'onPress'> {
   avatar: Omit<ComponentProps<typeof Avatar>, 'size'>;
   /** Beside the picture. */
   children: ReactNode;

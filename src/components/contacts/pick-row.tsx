@@ -36,7 +36,6 @@ export function PickRow({
   return (
     <Pressable
       role="checkbox"
-      aria-label={name}
       aria-checked={selected}
       onPress={onPress}
       style={({ pressed }) => [styles.row, compact && styles.compactRow, pressed && styles.pressed]}

@@ -24,7 +24,7 @@ export function ScannedContactSheet({ did, onRescan }: Props) {
   const { title, sub } = contactLines({ did, ...usePeerCard(did) });
 
   return (
-    <View role="dialog" style={[styles.sheet, { paddingBottom: bottom + S.lg }]}>
+    <View role="dialog" aria-label={title} style={[styles.sheet, { paddingBottom: bottom + S.lg }]}>
       <SheetGrabber />
       <View style={styles.person}>
         <Avatar {...avatar} size={48} />

@@ -28,7 +28,6 @@ export function SearchResultRow({
   return (
     <PersonRow
       avatar={{ did, avatarRef }}
-      aria-label={sub ? `${name}，${sub}` : name}
       disabled={disabled || !onPress}
       divider={divider}
       onPress={onPress}

@@ -8,7 +8,7 @@ import { Field } from './field';
 import { useProverCheck } from './use-prover-check';
 
 /** Whether somebody could make an identity with Google from here. Only an address leads here. */
-export function ProverCheckScreen() {
+export function ProveDebugScreen() {
   const { material, log, canSignIn, checkHealth, signIn } = useProverCheck();
   const { maxEpoch, randomness, salt } = material;
   return (

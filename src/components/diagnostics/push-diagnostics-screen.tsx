@@ -35,8 +35,8 @@ export function PushDiagnosticsScreen() {
           </AppText>
         )}
       </Row>
-      <ScrollView contentContainerStyle={styles.report}>
-        <ScrollView horizontal>
+      <ScrollView tabIndex={0} contentContainerStyle={styles.report}>
+        <ScrollView horizontal tabIndex={0}>
           <AppText raw selectable style={styles.text}>
             {text}
           </AppText>

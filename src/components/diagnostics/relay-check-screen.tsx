@@ -6,7 +6,7 @@ import { Btn } from './btn';
 import { useRelayCheck } from './use-relay-check';
 
 /** Whether messages get to a relay and back. Only an address leads here. */
-export function RelayCheckScreen() {
+export function WakuCheck() {
   const { status, lines, steps } = useRelayCheck();
   return (
     <Screen background={C.white} edges={['top', 'bottom']}>

@@ -39,7 +39,7 @@ export function usePushDiagnostics() {
       .catch(warn);
 
   async function copyToken(): Promise<void> {
-    const token = await pushDiagnostics.readPushToken();
+    const token = await pushDiagnostics.debugRawPushToken();
     if (!token) return setText('取不到 token');
     setText(`完整 FCM token（已复制到剪贴板）：\n\n${token}`);
     await copyText(token).catch(warn);
@@ -55,10 +55,10 @@ export function usePushDiagnostics() {
   return {
     ...{ text, exportStatus, copied },
     steps: {
-      callByVoice: () => pushDiagnostics.showTestCall('audio').catch(warn),
-      callByVideo: () => pushDiagnostics.showTestCall('video').catch(warn),
-      dismissCall: () => pushDiagnostics.dismissTestCall().catch(warn),
-      registerAnew: () => pushDiagnostics.registerAnew().then(collect).catch(warn),
+      callByVoice: () => pushDiagnostics.debugPresentTestCall('audio').catch(warn),
+      callByVideo: () => pushDiagnostics.debugPresentTestCall('video').catch(warn),
+      dismissCall: () => pushDiagnostics.debugDismissTestCall().catch(warn),
+      registerAnew: () => pushDiagnostics.debugForceRegisterToken().then(collect).catch(warn),
       copyToken,
       collect,
       copyAll: () => copy(text, 'all'),
@@ -67,7 +67,7 @@ export function usePushDiagnostics() {
       clearLog: () => clearDiagLog().then(collect).catch(warn),
       renewToken: () =>
         pushDiagnostics
-          .renewToken()
+          .renewDiagnosticPushToken()
           .then(collect)
           .catch(logFailure('[push/diag] 换发 token 失败:')),
       exportLog,

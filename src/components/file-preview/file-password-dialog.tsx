@@ -57,7 +57,14 @@ export function FilePasswordDialog({ prompt, onSubmit, onEdit, onCancel, ...view
   }, [id, busy, closing, focus]);
 
   return (
-    <View ref={cover} role="dialog" aria-modal accessibilityViewIsModal style={styles.layer}>
+    <View
+      ref={cover}
+      role="dialog"
+      aria-modal
+      aria-label={prompt.name}
+      accessibilityViewIsModal
+      style={styles.layer}
+    >
       <PasswordViewport {...viewport}>
         <PasswordCard
           key={id}

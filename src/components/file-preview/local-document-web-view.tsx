@@ -19,8 +19,8 @@ interface Props {
   /** Of a file that is no longer locked, but for a PDF. */
   uri: string;
   kind: DocumentKind;
-  /** Shown where a PDF's password is asked for. */
-  name?: string;
+  /** Also shown where a PDF's password is asked for. */
+  name: string;
   zoomPercent: number;
   searchQuery: string;
   searchMove: SearchMove;
@@ -96,6 +96,7 @@ export function LocalDocumentWebView({ uri, kind, name, ...props }: Props) {
           key={pageUri}
           ref={page}
           page={{ uri: pageUri }}
+          aria-label={name}
           onMessage={(text) => attempt.current?.receive(text)}
           onFailure={(failure) => attempt.current?.fail(FAILURES[failure])}
           style={styles.area}

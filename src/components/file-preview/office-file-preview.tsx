@@ -62,7 +62,13 @@ export function OfficeFilePreview({
   return (
     <View style={styles.area}>
       {documentUri ? (
-        <LocalDocumentWebView {...props} key={documentUri} uri={documentUri} kind={kind} />
+        <LocalDocumentWebView
+          {...props}
+          key={documentUri}
+          name={name}
+          uri={documentUri}
+          kind={kind}
+        />
       ) : (
         <CentredSpinner />
       )}

@@ -9,7 +9,8 @@ import { SearchField } from '@/components/ui/search-field';
 import { TextButton } from '@/components/ui/text-button';
 import { filterContacts } from '@/lib/contacts/contact-sections';
 import { bodyOf, type Did, type DidHex } from '@/lib/did';
-import { useContacts } from '@/state/contacts';
+import { useAuth } from '@/state/chats';
+import { useContacts, useContactsLoadedFor } from '@/state/contacts';
 import { C, S, T } from '@/theme/tokens';
 
 const MAX = 500;
@@ -32,6 +33,7 @@ export function ContactPicker({ title, action, except, isBusy = false, onDone }:
   const { selection, toggle } = useSelection({ max: MAX });
   const isFree = (did: Did): boolean => !except?.has(bodyOf(did));
   const contacts = useContacts();
+  const isLoaded = useContactsLoadedFor(useAuth().did);
   const found = filterContacts(contacts, search).filter(({ did }) => isFree(did));
   const picked = selection.filter(isFree);
 
@@ -73,9 +75,15 @@ export function ContactPicker({ title, action, except, isBusy = false, onDone }:
           />
         )}
         ListEmptyComponent={
-          <EmptyHint style={styles.nobody}>
-            {search.trim() ? '无结果' : contacts.length > 0 ? ALL_TAKEN : '还没有联系人，先去添加'}
-          </EmptyHint>
+          isLoaded ? (
+            <EmptyHint style={styles.nobody}>
+              {search.trim()
+                ? '无结果'
+                : contacts.length > 0
+                  ? ALL_TAKEN
+                  : '还没有联系人，先去添加'}
+            </EmptyHint>
+          ) : null
         }
         style={styles.list}
       />

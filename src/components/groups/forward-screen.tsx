@@ -25,7 +25,7 @@ import { useForwarding } from './use-forwarding';
 /** For a group's invitation, which only its members may pass on. */
 export function GroupInviteForwardRoute({ groupId, params }: Props & { groupId: string }) {
   const conversation = useConversations().find((entry) => entry.groupId === groupId);
-  if (!conversation) return <ScreenMessage>群组不存在</ScreenMessage>;
+  if (!conversation) return <ScreenMessage title="">群组不存在</ScreenMessage>;
   return (
     <GroupMembershipGate id={conversation.id}>
       <GroupInviteForwardScreen params={params} />

@@ -27,6 +27,7 @@ export function GroupJoinPreviewSheet({ preview, busy, onClose, onJoin }: Props)
   return (
     <AnimatedBottomSheet
       visible
+      aria-label={name || '群聊'}
       statusBarTranslucent
       backdropColor="rgba(0,0,0,0.4)"
       panelStyle={[styles.panel, { paddingBottom: Math.max(50, bottom + 16) }]}

@@ -25,7 +25,7 @@ export function GroupMembershipGate({ id, children }: Props) {
   );
 
   if (!isReady) return null;
-  if (!groupId) return <ScreenMessage>群组不存在</ScreenMessage>;
+  if (!groupId) return <ScreenMessage title="">群组不存在</ScreenMessage>;
   return isMember ? children : null;
 }
 

@@ -36,17 +36,24 @@ export function AppTabBar({ unread }: { unread: number }) {
     >
       {HOME_TABS.map((tab) => {
         const isSelected = tab === selected;
+        const badge = tab.screen === 'index' && unread > 0 && (unread > 99 ? '99+' : `${unread}`);
         return (
           <Pressable
             key={tab.screen}
             role="tab"
-            aria-label={t(tab.title)}
+            aria-label={badge ? `${t(tab.title)} ${badge}` : t(tab.title)}
             aria-selected={isSelected}
             onPress={() => (isSelected ? pressSelected(tab) : router.replace(tab.path))}
             style={styles.item}
           >
             <tab.Icon color={isSelected ? C.inkAccent : C.textTertiary} filled={isSelected} />
-            {tab.screen === 'index' && unread > 0 && <UnreadBadge count={unread} />}
+            {badge && (
+              <View style={styles.badge}>
+                <AppText raw style={styles.count}>
+                  {badge}
+                </AppText>
+              </View>
+            )}
           </Pressable>
         );
       })}
@@ -60,16 +67,6 @@ function useSelectedTab(): HomeTab | undefined {
   const [last, setLast] = useState(current);
   if (current && current !== last) setLast(current);
   return current ?? last;
-}
-
-function UnreadBadge({ count }: { count: number }) {
-  return (
-    <View style={styles.badge}>
-      <AppText raw style={styles.count}>
-        {count > 99 ? '99+' : count}
-      </AppText>
-    </View>
-  );
 }
 
 const styles = StyleSheet.create({

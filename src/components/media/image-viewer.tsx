@@ -64,10 +64,9 @@ interface ViewerProps {
 
 /** Above everything, with a window of its own. */
 export function ImageViewerModal({ visible, ...viewer }: ViewerProps & { visible: boolean }) {
-  const t = useT();
   return (
     <PageModal
-      aria-label={t('图片')}
+      aria-label="图片"
       animationType="fade"
       onRequestClose={viewer.onClose}
       statusBarTranslucent
@@ -140,6 +139,7 @@ export function ImageViewer({ pages, start = 0, onClose, onPageChange, renderPag
           scrollEnabled={!locked}
           scrollEventThrottle={16}
           showsHorizontalScrollIndicator={false}
+          tabIndex={0}
           windowSize={3}
         />
       </BlurTarget>

@@ -75,6 +75,7 @@ export function MediaAlbum(props: Props) {
   const download = useImageAlbumDownload(refs, isShared);
   const { uris, onError } = download;
   const isMissing = isShared && !download.ready;
+  const size = formatBytes(refs.reduce((sum, ref) => sum + ref.size, 0));
 
   return (
     <View style={[styles.bubble, mine ? styles.mine : styles.theirs, { width }]}>
@@ -112,15 +113,13 @@ export function MediaAlbum(props: Props) {
         {isMissing && download.progress === undefined && !download.failed && (
           <Pressable
             role="button"
-            aria-label={t('下载')}
+            aria-label={`${t('下载')} ${size}`}
             delayLongPress={280}
             onLongPress={onLongPress}
             onPress={download.retry}
             style={StyleSheet.absoluteFill}
           >
-            <MediaTransferOverlay
-              downloadSize={formatBytes(refs.reduce((sum, { size }) => sum + size, 0))}
-            />
+            <MediaTransferOverlay downloadSize={size} />
           </Pressable>
         )}
         {isMissing && (

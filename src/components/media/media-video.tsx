@@ -123,6 +123,7 @@ function VideoContent({ player, ...props }: Props & { player?: VideoPlayer }) {
       <StorageSpaceDialog visible={video.isStorageFull} onClose={video.dismissNotice} />
       {player && !asPage && (
         <PageModal
+          aria-label="视频"
           animationType="fade"
           onRequestClose={video.close}
           statusBarTranslucent

@@ -31,11 +31,12 @@ export function CallRecordBubble({ data, timeText, onPress, onLongPress }: Props
   const { title, alert } = describeCallRecord(data);
   const isVideo = data.mediaType === 'video';
   const kind = t(isVideo ? '视频通话' : '语音通话');
+  const sub = t('{kind} · {time}', { kind, time: timeText });
   return (
     <View style={[styles.row, data.outgoing && styles.rowOutgoing]}>
       <MenuArea onMenu={onLongPress}>
         <Pressable
-          aria-label={onPress ? t('{title}，点按回拨', { title }) : title}
+          aria-label={onPress && t('{title}，点按回拨', { title: `${title} ${sub}` })}
           delayLongPress={280}
           disabled={!onPress && !onLongPress}
           onLongPress={onLongPress}
@@ -55,7 +56,7 @@ export function CallRecordBubble({ data, timeText, onPress, onLongPress }: Props
               {title}
             </AppText>
             <AppText raw style={styles.sub}>
-              {t('{kind} · {time}', { kind, time: timeText })}
+              {sub}
             </AppText>
           </View>
         </Pressable>

@@ -20,7 +20,6 @@ export function SearchHitRow({ did, name, avatarRef, text, keyword, time, onPres
   return (
     <Pressable
       role="button"
-      aria-label={`${name}：${text}`}
       onPress={onPress}
       style={({ pressed }) => [styles.row, pressed && styles.pressed]}
     >

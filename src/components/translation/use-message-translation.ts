@@ -3,7 +3,10 @@ import type { ChatMessage } from '@/services/chat/chat-records';
 import type { TranslatePrefs } from '@/services/translation/create-translate-preferences';
 import type { LanguageCode } from '@/services/translation/language-names';
 import { loadTranslatePrefs } from '@/services/translation/translate-preferences';
-import { createTranslationSession, entryOf } from '@/services/translation/translation-session';
+import {
+  createMessageTranslationSession,
+  entryOf,
+} from '@/services/translation/translation-session';
 import { isDefaultTranslationTooLong } from '@/services/translation/translation-too-long';
 import { sentTranslationView, type TranslationView } from '@/services/translation/translation-view';
 import { useTranslatePrefs } from './use-translate-prefs';
@@ -12,7 +15,7 @@ export type MessageTranslation = ReturnType<typeof useMessageTranslation>;
 
 /** The translations of a conversation, for as long as it is open. */
 export function useMessageTranslation(onTooLong: () => void) {
-  const [session] = useState(() => createTranslationSession());
+  const [session] = useState(() => createMessageTranslationSession());
   const entries = useSyncExternalStore(session.entries.subscribe, session.entries.get);
   const { prefs } = useTranslatePrefs();
 

@@ -6,7 +6,7 @@ import type { ModelCode } from '@/services/translation/offline-languages';
 import type { OfflinePackAccess } from '@/services/translation/pack-downloads';
 
 /** Null without a translator on the device. */
-const openOfflinePacks = (): Promise<OfflinePackAccess | null> =>
+const getOfflinePackAccess = (): Promise<OfflinePackAccess | null> =>
   loadOnDeviceTranslator().catch((error) => {
     logFailure('[translate] 端上翻译不可用:')(error);
     return null;
@@ -21,7 +21,7 @@ export function useOfflineModels() {
     useCallback(() => {
       let isInFront = true;
       async function read(): Promise<void> {
-        const found = await openOfflinePacks();
+        const found = await getOfflinePackAccess();
         const models = await found
           ?.downloadedLanguages()
           .catch(logFailure('[translate] 查已下载语言包失败'));

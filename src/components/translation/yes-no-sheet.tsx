@@ -9,12 +9,13 @@ import { AppText } from '@/components/ui/app-text';
 import { C, T } from '@/theme/tokens';
 
 interface Props {
+  question: string;
   /** Without an answer when the sheet was only closed. */
   onEnd: (answer?: boolean) => void;
 }
 
 /** Its owner hears of the answer once it is gone. */
-export function YesNoSheet({ onEnd }: Props) {
+export function YesNoSheet({ question, onEnd }: Props) {
   const { bottom } = useSafeAreaInsets();
   const sheet = useRef<AnimatedBottomSheetHandle>(null);
   const answer = useRef<boolean>(undefined);
@@ -29,6 +30,7 @@ export function YesNoSheet({ onEnd }: Props) {
     <AnimatedBottomSheet
       ref={sheet}
       visible
+      aria-label={question}
       backdropColor="rgba(0, 0, 0, 0.4)"
       fallbackHeight={130 + bottom}
       statusBarTranslucent

@@ -17,6 +17,7 @@ async function setUp() {
   const page = (visible: boolean) => (
     <AnimatedBottomSheet
       ref={sheet}
+      aria-label="设备"
       backdropColor="black"
       onDismissed={onDismissed}
       visible={visible}

@@ -16,8 +16,8 @@ interface Props {
   children: ReactNode;
   backdropColor: string;
   panelStyle?: StyleProp<ViewStyle>;
-  /** What screen readers call it. */
-  'aria-label'?: string;
+  /** What screen readers call it, which is translated. */
+  'aria-label': string;
   /** How far the panel slides before it has been measured. */
   fallbackHeight?: number;
   /** How far the panel slides, whatever its height. */

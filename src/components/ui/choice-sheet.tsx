@@ -51,6 +51,7 @@ export function ChoiceSheet<Value extends string>(props: Props<Value>) {
     <AnimatedBottomSheet
       ref={sheet}
       visible
+      aria-label={title}
       backdropColor="rgba(0, 0, 0, 0.4)"
       fallbackHeight={324 + bottom}
       statusBarTranslucent

@@ -101,6 +101,7 @@ function Action({ label, color, onPress }: ActionProps) {
 export function ConfirmDialog({ visible, ...card }: ConfirmCardProps & { visible: boolean }) {
   return (
     <PageModal
+      aria-label={card.title}
       animationType="fade"
       onRequestClose={card.onCancel ?? card.onConfirm}
       transparent

@@ -34,7 +34,7 @@ export function ConfirmDialog({
   if (!visible) return null;
 
   return (
-    <View role="alertdialog" style={styles.layer}>
+    <View role="alertdialog" aria-label={t(title)} style={styles.layer}>
       <Backdrop onPress={onCancel} style={StyleSheet.absoluteFill}>
         <GlassSurface {...Glass.scrim} style={StyleSheet.absoluteFill} />
       </Backdrop>

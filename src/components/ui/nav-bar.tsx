@@ -3,7 +3,7 @@ import { Pressable, StyleSheet, View } from 'react-native';
 import { IconChevronLeft24 } from '@/components/icons';
 import { useT } from '@/i18n/i18n';
 import { goBack } from '@/navigation/go-back';
-import { C } from '@/theme/tokens';
+import { C, S } from '@/theme/tokens';
 import { AppText } from './app-text';
 
 export const NAV_HEIGHT = 52;
@@ -78,23 +78,28 @@ const TitleEdge = ({ button }: { button: number }) => (
 interface BackButtonProps {
   onPress: () => void;
   disabled?: boolean;
-  /** Beside the arrow. */
-  children?: ReactNode;
+  /** How many messages wait there. */
+  unread?: number;
 }
 
-export function BackButton({ onPress, disabled = false, children }: BackButtonProps) {
+export function BackButton({ onPress, disabled = false, unread = 0 }: BackButtonProps) {
   const t = useT();
+  const count = unread > 99 ? '99+' : unread || '';
   return (
     <Pressable
       role="button"
-      aria-label={t('返回')}
+      aria-label={`${t('返回')} ${count}`.trim()}
       disabled={disabled}
       hitSlop={8}
       onPress={onPress}
       style={styles.back}
     >
       <IconChevronLeft24 color={C.textSlate} />
-      {children}
+      {unread > 0 && (
+        <AppText raw style={styles.unread}>
+          {count}
+        </AppText>
+      )}
     </Pressable>
   );
 }
@@ -124,6 +129,7 @@ const styles = StyleSheet.create({
     minWidth: NAV_SLOT,
     paddingLeft: 10,
   },
+  unread: { color: C.textSlate, fontSize: 14, lineHeight: 16.8, marginLeft: S.xxs },
   left: {
     alignItems: 'flex-start',
     flexShrink: 0,

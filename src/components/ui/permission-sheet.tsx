@@ -31,6 +31,7 @@ export function PermissionSheet({ visible, scene, onDismiss, onOpenSettings }: P
 
   return (
     <AnimatedBottomSheet
+      aria-label={title}
       backdropColor="rgba(0,0,0,0.42)"
       fallbackHeight={420}
       onBackdropPress={onDismiss}

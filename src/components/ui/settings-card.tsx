@@ -120,7 +120,7 @@ const styles = StyleSheet.create({
     alignItems: 'center',
     flexDirection: 'row',
     gap: 6,
-    maxWidth: '45%',
+    maxWidth: '60%',
     paddingVertical: S.xs,
   },
   value: {

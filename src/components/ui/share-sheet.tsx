@@ -28,7 +28,13 @@ interface Props {
 export function ShareSheet({ visible, onClose, actions, cancelLabel }: Props) {
   const { bottom } = useSafeAreaInsets();
   return (
-    <PageModal animationType="fade" onRequestClose={onClose} transparent visible={visible}>
+    <PageModal
+      aria-label="分享"
+      animationType="fade"
+      onRequestClose={onClose}
+      transparent
+      visible={visible}
+    >
       <Backdrop onPress={onClose} style={styles.backdrop}>
         <View style={[styles.stack, { marginBottom: bottom + S.sm }]}>
           {/* Swallows the presses between the actions. */}

@@ -1,4 +1,5 @@
 import { ActivityIndicator, type StyleProp, View, type ViewStyle } from 'react-native';
+import { useT } from '@/i18n/i18n';
 import { C } from '@/theme/tokens';
 
 interface Props {
@@ -9,7 +10,9 @@ interface Props {
 
 /** The system's own indicator, in the colour of the app. */
 export function Spinner({ size = 'small', color = C.inkAccent, style }: Props) {
-  return <ActivityIndicator size={size} color={color} style={style} />;
+  return (
+    <ActivityIndicator aria-label={useT()('加载中…')} size={size} color={color} style={style} />
+  );
 }
 
 /** Alone on its page. */

@@ -1,5 +1,6 @@
 import { Modal, Pressable, ScrollView, StyleSheet, useWindowDimensions, View } from 'react-native';
 import { AppText } from '@/components/ui/app-text';
+import { useT } from '@/i18n/i18n';
 import { C, R, S, T } from '@/theme/tokens';
 
 const GREY = '#F2F2F2';
@@ -28,6 +29,7 @@ export function UpdateDialog({
   const { height } = useWindowDimensions();
   return (
     <Modal
+      aria-label={useT()(title)}
       animationType="fade"
       onRequestClose={onCancel}
       statusBarTranslucent
@@ -35,7 +37,7 @@ export function UpdateDialog({
       visible={visible}
     >
       <View style={styles.backdrop}>
-        <View role="alertdialog" style={styles.card}>
+        <View style={styles.card}>
           <ScrollView
             style={{ flexGrow: 0, maxHeight: height * 0.55 }}
             contentContainerStyle={styles.texts}

@@ -36,6 +36,7 @@ export function WalletSheet({ kit }: { kit: WalletKit }) {
   return (
     <AnimatedBottomSheet
       ref={sheet}
+      aria-label="选择钱包"
       visible={isOpen}
       backdropColor="rgba(0, 0, 0, 0.35)"
       panelStyle={[styles.panel, { paddingBottom: Math.max(S.xl, bottom + S.md) }]}

@@ -32,6 +32,11 @@ const CHANNEL = `<script>
 /** That of the channel, and that of the page. */
 const OWN_LOADS = 2;
 
+interface PageFrameOptions {
+  label: string | undefined;
+  handlers: Pick<PageWebViewProps, 'onMessage' | 'onFailure'>;
+}
+
 /**
  * Shows a page in a frame without an origin, so that it reaches nothing of the app. The app's own
  * policy forbids frames with an address: otherwise a script could take what it knows to a server, by
@@ -40,12 +45,13 @@ const OWN_LOADS = 2;
 export function openPageFrame(
   place: HTMLElement,
   page: Blob,
-  { onMessage, onFailure }: Pick<PageWebViewProps, 'onMessage' | 'onFailure'>,
+  { label, handlers: { onMessage, onFailure } }: PageFrameOptions,
 ) {
   const frame = document.createElement('iframe');
   frame.setAttribute('sandbox', 'allow-scripts');
   frame.referrerPolicy = 'no-referrer';
-  frame.tabIndex = 0;
+  if (label) frame.ariaLabel = label;
+  frame.tabIndex = label ? 0 : -1;
   frame.srcdoc = CHANNEL;
   Object.assign(frame.style, { border: 0, display: 'block', height: '100%', width: '100%' });
 
@@ -57,7 +63,7 @@ export function openPageFrame(
     port.onmessage = ({ data }) => (data === null ? pressEscape() : onMessage(String(data)));
     port.postMessage(page);
     // Keys scroll it at once, unless somebody is writing.
-    if (!(document.activeElement instanceof HTMLInputElement)) frame.focus();
+    if (label && !(document.activeElement instanceof HTMLInputElement)) frame.focus();
   }
 
   let loads = 0;

@@ -19,6 +19,8 @@ export interface PageWebViewProps {
   /** What the page gives to `ReactNativeWebView.postMessage`. */
   onMessage(text: string): void;
   onFailure(failure: PageFailure, description: string): void;
+  /** What a screen reader calls it. A page without a name only works, and nobody gets there. */
+  'aria-label'?: string;
   style?: StyleProp<ViewStyle>;
 }
 

@@ -11,6 +11,7 @@ export const PageWebView: typeof Phones.PageWebView = ({
   page,
   onMessage,
   onFailure,
+  'aria-label': label,
   style,
 }) => {
   const place = useRef<View>(null);
@@ -28,7 +29,10 @@ export const PageWebView: typeof Phones.PageWebView = ({
     try {
       const content = uri ? fileBlob(uri) : new Blob([text ?? '']);
       // In the browser a view is its element.
-      frame.current = openPageFrame(place.current as unknown as HTMLElement, content, lasting);
+      frame.current = openPageFrame(place.current as unknown as HTMLElement, content, {
+        label,
+        handlers: lasting,
+      });
     } catch (error) {
       lasting.onFailure('load', messageOf(error));
     }
@@ -36,7 +40,7 @@ export const PageWebView: typeof Phones.PageWebView = ({
       frame.current?.close();
       frame.current = null;
     };
-  }, [uri, text, lasting]);
+  }, [uri, text, label, lasting]);
 
   return <View ref={place} style={[{ flex: 1 }, style]} />;
 };

@@ -33,7 +33,7 @@ export function createPrivacyPreferences({ getPrivacyPrefs, putPrivacyPrefs }: P
   const inTurn = createKeyedQueue();
   /** Whose were asked for last. */
   let wanted: Did = '';
-  let isLoading = false;
+  let loading: Promise<void> | null = null;
   /** The store refused a change, perhaps because another device was quicker. */
   let isOutdated = false;
 
@@ -55,19 +55,23 @@ export function createPrivacyPreferences({ getPrivacyPrefs, putPrivacyPrefs }: P
   }
 
   /** Loads what was asked for last, even when that changes meanwhile. Never fails. */
-  async function hydratePrivacyPrefs(did: Did): Promise<void> {
+  function hydratePrivacyPrefs(did: Did): Promise<void> {
     wanted = did;
     // At once, even if the record of another identity is still on its way.
     if (held.get().owner !== did) set(nothingOf(did));
-    if (isLoading) return;
-    isLoading = true;
+    if (held.get().isLoaded && !isOutdated) return Promise.resolve();
+    loading ??= loadWanted();
+    return loading;
+  }
+
+  async function loadWanted(): Promise<void> {
     for (let asked: Did | null = null; asked !== wanted; ) {
       asked = wanted;
       const { owner, isLoaded } = held.get();
       if (owner === asked && isLoaded && !isOutdated) break;
       await load(asked).catch(logFailure('[privacy-prefs] 拉取失败(暂用默认):'));
     }
-    isLoading = false;
+    loading = null;
   }
 
   async function write(owner: Did, change: Change): Promise<boolean> {

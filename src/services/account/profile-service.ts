@@ -2,15 +2,12 @@ import { type Did, normalizeDid } from '@/lib/did';
 import { pause as realPause } from '@/lib/wait';
 import type { StoreProfile } from '@/services/contacts/contact-types';
 import { getProfile, getProfileStrict, putProfile } from '@/services/contacts/profile-requests';
-import { logRefusal } from '@/services/http/refusals';
-import type { ServiceError } from '@/services/http/service-error';
+import { isPassing, logRefusal } from '@/services/http/refusals';
 import * as names from '@/services/name/name-gateway';
 import type { MyProfile } from './my-profile';
 
 const READ_BACK_MS = 5000;
 const RETRY_AFTER_MS = 1000;
-
-const PASSING_CODES = ['ERR_TIMEOUT', 'ERR_NETWORK', 'ERR_SERVER', 'ERR_RATE_LIMITED'];
 
 type Presented = Pick<MyProfile, 'nickname' | 'avatarRef'>;
 type Written = Awaited<ReturnType<typeof putProfile>>;
@@ -69,7 +66,7 @@ export function createProfileService({ pause = realPause, ...server }: ProfileSe
         try {
           return await pushProfile(did, profile, version);
         } catch (error) {
-          if (!isLast && !retryableProfileError(error)) throw error;
+          if (!isLast && !isPassing(error)) throw error;
           const held = await readBack(did);
           checkCurrent();
           const heldVersion = held?.version ?? 0;
@@ -110,11 +107,6 @@ export function createProfileService({ pause = realPause, ...server }: ProfileSe
       return current ? server.renameUsername(wanted) : server.claimUsername(wanted);
     },
   };
-}
-
-export function retryableProfileError(error: unknown): boolean {
-  const { code = '', status = 0 } = Object(error) as Partial<ServiceError>;
-  return PASSING_CODES.includes(code) || status === 429 || status >= 500;
 }
 
 export const {

@@ -50,6 +50,12 @@ test.each([
   ['no connection', () => Promise.reject(new Error('offline')), 'offline', 0],
   ['nothing', async () => 'data:,', 'ERR_AVATAR_EMPTY', 0],
   ['no picture', async () => 'data:,text', 'is no picture', 0],
+  [
+    'far too much',
+    async () => URL.createObjectURL(new Blob([new Uint8Array(11_000_000)])),
+    'ERR_AVATAR_HTTP_cancelled',
+    0,
+  ],
 ])('gives up after the fourth attempt that got %s', async (_, presign, message, ms) => {
   vi.useFakeTimers({ toFake: ['setTimeout', 'clearTimeout'] });
   const { prepareAvatarFile, account, presignMedia, names } = setUp();

@@ -1,6 +1,6 @@
 /**
  * How to draw a person or a group: "avatar/" and the SHA-256 of a picture in 64 lower-case hex digits,
- * a built-in picture ("builtin:…"), or any other address of a picture.
+ * a built-in picture ("builtin:…"), or the address of one that is on this device.
  */
 export type AvatarRef = string;
 
@@ -26,3 +26,10 @@ export function avatarHash(ref: MaybeRef): string | null {
   const [, hash] = /^avatar\/([0-9a-f]{64})$/i.exec(ref ?? '') ?? [];
   return hash?.toLowerCase() ?? null;
 }
+
+/**
+ * What can be drawn as it is. People write what they like into their profile: a picture on the web would
+ * tell them who looks at it, from where and when.
+ */
+export const pictureHere = (ref: MaybeRef): AvatarRef | null =>
+  ref && /^(builtin|data|file):/i.test(ref) ? ref : null;

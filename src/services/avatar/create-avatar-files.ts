@@ -16,6 +16,8 @@ import { type AvatarRef, avatarHash } from './avatar-ref';
 export const AVATAR_DOWNLOAD_TIMEOUT_MS = 15_000;
 /** After the first, second and third failure. The fourth is the last. */
 export const AVATAR_RETRY_DELAYS_MS = [1000, 3000, 8000];
+/** Nobody may have all who see them fetch something huge. */
+const MOST_BYTES = 10 * 1024 * 1024;
 
 interface AvatarFilesPorts {
   /** Fails for what is no picture. */
@@ -103,7 +105,10 @@ export function createAvatarFiles({ imageSize, peekAvatarUri, presignMedia }: Av
     const work = async (isOver: () => boolean) => {
       const url = await presignMedia(key, 'get');
       if (isOver()) return;
-      transfer = fileSystem.download(url, temporary, { foreground: true });
+      transfer = fileSystem.download(url, temporary, {
+        foreground: true,
+        onProgress: (received) => received > MOST_BYTES && void transfer?.cancel().catch(() => {}),
+      });
       const status = (await transfer.response)?.status;
       if (!status || status < 200 || status > 299) {
         throw new CodedError(`ERR_AVATAR_HTTP_${status ?? 'cancelled'}`);

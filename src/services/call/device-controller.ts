@@ -212,7 +212,8 @@ export function createDeviceController({ media, permissions, notify }: DeviceCon
     toggleAudioOutput: () =>
       setAudioOutput(state.audioOutput === 'speaker' ? 'earpiece' : 'speaker'),
 
-    async onQuality(quality: 'excellent' | 'good' | 'poor' | 'lost' | 'unknown'): Promise<void> {
+    /** "excellent", "good", "poor", "lost" or "unknown". */
+    async onQuality(quality: string): Promise<void> {
       if (quality === 'unknown') return;
       poorReports = quality === 'poor' ? poorReports + 1 : 0;
       if (poorReports < DEGRADE_AFTER_POOR) return;

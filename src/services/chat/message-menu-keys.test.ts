@@ -2,7 +2,7 @@ import { expect, test } from 'vitest';
 import type { ChatMessage } from './chat-records';
 import { frameContactCard } from './codecs/cards';
 import { frameReply } from './codecs/reply';
-import { messageMenuKeys } from './message-menu-keys';
+import { canReactTo, messageMenuKeys } from './message-menu-keys';
 
 const THEIRS = ['reply', 'copy', 'fwd', 'translate', 'sel', 'del'];
 const MINE = ['reply', 'copy', 'fwd', 'translate', 'edit', 'sel', 'del'];
@@ -23,4 +23,11 @@ test.each<[string, Partial<ChatMessage>, string[]]>([
 ])('%s', (_name, message, keys) => {
   const text = { id: 'ab:3', fromMe: true, text: '你好', ts: 1 };
   expect(messageMenuKeys({ ...text, ...message })).toEqual(keys);
+});
+
+test('only what can show a reaction is offered one', () => {
+  const text = { id: 'ab:3', fromMe: false, text: '你好', ts: 1 };
+  expect(canReactTo(text)).toBe(true);
+  const others = [{ id: 'ab:3~cd' }, { call }, { undecryptable: true }];
+  for (const other of others) expect(canReactTo({ ...text, ...other })).toBe(false);
 });

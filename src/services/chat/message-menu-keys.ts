@@ -14,8 +14,12 @@ export function messageMenuKeys(message: ChatMessage): MessageMenuKey[] {
   return ['reply', 'copy', 'fwd', 'translate', ...edit, 'sel', 'del'];
 }
 
-/** Not where several messages go by one id, and nobody could be told which one is meant. */
-export const canReactTo = ({ id }: ChatMessage): boolean => canonicalIdOf(id) === id;
+/**
+ * Not to what shows no reactions, nor where several messages go by one id and nobody could be told
+ * which one is meant.
+ */
+export const canReactTo = ({ id, call, undecryptable }: ChatMessage): boolean =>
+  !call && !undecryptable && canonicalIdOf(id) === id;
 
 /** Only own texts, and only once they are sent: an edit names the message by its final id. */
 export function canEditMessage(message: ChatMessage): boolean {

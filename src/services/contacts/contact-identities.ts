@@ -37,9 +37,9 @@ export function createContactIdentities(list: ContactList, ports: IdentityPorts)
 
       await whileCurrent(list.generation, async (step) => {
         const dids = due.map(({ did }) => did);
-        // Without an answer the next call asks again.
+        // Offline there are no cards at all. Then the next call asks again.
         const cards = await step(ports.fetchPeerCardsMany(dids).catch(() => null));
-        if (!cards || list.get().length === 0) return;
+        if (!cards?.size || list.get().length === 0) return;
         for (const did of dids) refreshedAt.set(bodyOf(did), now);
         list.change(list.get().map((each) => withCard(each, cards.get(bodyOf(each.did)) ?? {})));
       });

@@ -189,10 +189,9 @@ test('a contact that is blocked while the list still loads keeps its remark', as
   expect(store.getContact(ANN)).toEqual(blocked);
 });
 
-test('names are refreshed once in five minutes, or when the last attempt failed', async () => {
+test('names are refreshed once in five minutes, or when the last attempt brought none', async () => {
   const { store, server } = await setUp({ contacts: [contact] });
   const fetchCards = server.fetchPeerCardsMany;
-  fetchCards.mockRejectedValueOnce(new Error('offline'));
   await store.hydrateContactIdentities();
   fetchCards.mockResolvedValue(new Map([[BODY, { nickname: 'Ann' }]]));
   await store.hydrateContactIdentities();

@@ -1,7 +1,15 @@
 import { loadRemarkPdk } from '@/services/account/remark-key';
 import * as contacts from '@/state/contacts';
+import { hydratePrivacyPrefs, privacyPrefsOf } from '@/state/privacy-prefs';
 import { pullBlocks, pullContacts } from './contact-service';
 import { createContactsSync } from './create-contacts-sync';
 
-export const { restoreContactsFromStore, refreshAfterContactChange, refreshContactsFromStore } =
-  createContactsSync({ ...contacts, pullContacts, pullBlocks, loadRemarkPdk });
+export const {
+  restoreContactsFromStore,
+  refreshAfterContactChange,
+  refreshContactsFromStore,
+  loadWhoMayWrite,
+} = createContactsSync({
+  ...{ ...contacts, pullContacts, pullBlocks, loadRemarkPdk },
+  ...{ hydratePrivacyPrefs, privacyPrefsOf },
+});

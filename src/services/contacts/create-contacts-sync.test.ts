@@ -1,4 +1,5 @@
 import { afterEach, beforeEach, expect, test, vi } from 'vitest';
+import type { PrivacyScope } from '@/services/account/privacy-requests';
 import { sealContactRemark } from '@/services/crypto/social-crypto';
 import type { RelationEdge, RemoteContact } from './contact-types';
 import { createContactsSync } from './create-contacts-sync';
@@ -40,6 +41,8 @@ function setUp(remarkEnc?: string) {
     pullContacts: vi.fn(async () => ({ edges: [edge] })),
     pullBlocks: vi.fn(async () => ['pulled']),
     loadRemarkPdk: vi.fn(async (): Promise<Uint8Array | null> => KEY),
+    hydratePrivacyPrefs: vi.fn(async () => {}),
+    privacyPrefsOf: vi.fn(() => ({ whoCanMsg: 'anyone' as PrivacyScope })),
   };
   return { ...createContactsSync(ports), ports, phone };
 }
@@ -57,6 +60,19 @@ test.each([
   expect(ports.reconcileRemoteSocial.mock.calls).toEqual([
     [[{ did: ANN, state: 'single', ...fields }], ['given']],
   ]);
+});
+
+test.each([
+  ['anybody', 'anyone', 0],
+  ['contacts, also those of another own device', 'contacts', 1],
+] as const)('before %s may write, what it takes is read', async (_, whoCanMsg, reads) => {
+  const { ports, loadWhoMayWrite } = setUp();
+  // Until then it says "anyone".
+  ports.hydratePrivacyPrefs.mockImplementation(async () => {
+    ports.privacyPrefsOf.mockReturnValue({ whoCanMsg });
+  });
+  await loadWhoMayWrite(ME);
+  expect(ports.reconcileRemoteSocial).toHaveBeenCalledTimes(reads);
 });
 
 test('lists that were overtaken by a change are read again', async () => {

@@ -1,6 +1,7 @@
 import type { Did } from '@/lib/did';
 import { logFailure, messageOf } from '@/lib/errors';
 import { createSharedRuns } from '@/lib/shared-runs';
+import type { PrivacyPrefs } from '@/services/account/privacy-requests';
 import { openContactRemark } from '@/services/crypto/social-crypto';
 import type { RelationEdge, RemoteContact } from './contact-types';
 
@@ -20,6 +21,9 @@ interface ContactsSyncPorts {
   pullContacts(did: Did): Promise<{ edges: readonly RelationEdge[] }>;
   pullBlocks(did: Did): Promise<Did[]>;
   loadRemarkPdk(did: Did): Promise<Uint8Array | null>;
+  /** Never fails. */
+  hydratePrivacyPrefs(did: Did): Promise<void>;
+  privacyPrefsOf(did: Did): Pick<PrivacyPrefs, 'whoCanMsg'>;
 }
 
 /** Makes the contacts on this device those that the store has. */
@@ -76,6 +80,16 @@ export function createContactsSync(ports: ContactsSyncPorts) {
   return {
     restoreContactsFromStore,
     refreshContactsFromStore: (did: Did): Promise<void> => restoreContactsFromStore(did),
+
+    /** Before messages are read, or strangers get in and contacts stay out. Never fails. */
+    async loadWhoMayWrite(did: Did): Promise<void> {
+      await ports.hydratePrivacyPrefs(did);
+      if (ports.privacyPrefsOf(did).whoCanMsg !== 'contacts') return;
+      // Another own device may have added somebody.
+      await restoreContactsFromStore(did).catch(
+        logFailure('[restore] 联系人/屏蔽恢复失败(保留本地):'),
+      );
+    },
 
     /** What runs already may have read its lists before the change, so another one follows. */
     async refreshAfterContactChange(did: Did): Promise<void> {

@@ -1,3 +1,4 @@
+import { fetchUnlogged } from '@/diagnostics/log-capture';
 import { logFailure } from '@/lib/errors';
 import type { FrameMediaRef } from '@/services/chat/codecs/media-items';
 import {
@@ -75,6 +76,6 @@ export function createLinkPreviewFetcher(ports: LinkPreviewPorts) {
 const announcedBytes = ({ headers }: Response): number => Number(headers.get('content-length'));
 
 export const { fetchLinkPreview } = createLinkPreviewFetcher({
-  fetch: (...request) => fetch(...request),
+  fetch: fetchUnlogged,
   uploadSealed,
 });

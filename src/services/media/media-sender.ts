@@ -120,6 +120,7 @@ export function createMediaSender(ports: MediaSenderPorts) {
         }
       };
 
+      console.info('[media.video] prepare_start', { id });
       await timed('size', () => requireSize(uri, VIDEO_MAX_BYTES));
       const thumbnail = await timed('cover', async () => {
         const cover = await ports.resolveVideoCover(uri);

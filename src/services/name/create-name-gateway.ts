@@ -25,7 +25,7 @@ interface NameGatewayPorts {
   loadDeviceSession(): Promise<DeviceSession | null>;
 }
 
-/** The name server knows whose a username is. Nothing here ever fails. */
+/** The name server knows whose a username is. Only a search fails when it can't be asked. */
 export function createNameGateway({ post, serverTimeNow, loadDeviceSession }: NameGatewayPorts) {
   async function change(path: string, username: string, timeoutMs?: number): Promise<NameOutcome> {
     try {
@@ -51,9 +51,9 @@ export function createNameGateway({ post, serverTimeNow, loadDeviceSession }: Na
     renameUsername: (username: string) => change('/v1/username/rename', username),
     releaseUsername: (timeoutMs?: number) => change('/v1/username/release', '', timeoutMs),
 
-    /** Nobody, also when the server can't be asked. */
+    /** People must not read that somebody doesn't exist, only because they are offline. */
     async searchIdentity(query: string): Promise<NameCard[]> {
-      const reply = await post('/v1/search', { q: query }).catch(() => null);
+      const reply = await post('/v1/search', { q: query });
       const { results } = Object(reply) as { results?: unknown };
       return Array.isArray(results) ? results.flatMap((card) => cardFrom(card) ?? []) : [];
     },

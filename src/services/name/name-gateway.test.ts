@@ -67,9 +67,14 @@ test.each([
 test.each([
   ['cards', { results: [{ did: DID, avatar_url: 'a' }, null] }, [{ did: DID, avatarRef: 'a' }]],
   ['nothing', undefined, []],
-  ['a failure', new ServiceError('ERR_NETWORK', ''), []],
 ])('a search that is answered with %s', async (_, answer, found) => {
   const { names } = setUp(answer);
   expect(await names.searchIdentity(' Ann')).toEqual(found);
+  expect(await names.resolveIdentity('ann')).toBeNull();
+});
+
+test('a search tells when nobody could be asked, while an unknown name is merely unknown', async () => {
+  const { names } = setUp(new ServiceError('ERR_NETWORK', ''));
+  await expect(names.searchIdentity('Ann')).rejects.toThrow();
   expect(await names.resolveIdentity('ann')).toBeNull();
 });

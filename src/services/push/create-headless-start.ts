@@ -2,18 +2,18 @@ import { bodyOf, type Did } from '@/lib/did';
 import { logFailure } from '@/lib/errors';
 import { createSharedRuns } from '@/lib/shared-runs';
 import type { AccountFacts } from '@/services/call/signals/push-delivery-stance';
+import type * as ContactsSync from '@/services/contacts/contacts-sync';
 import type { relayService } from '@/services/relay/relay-service';
 import type * as Accounts from '@/state/accounts';
 import type * as ChatStore from '@/state/chats';
 import type * as ContactStore from '@/state/contacts';
-import type * as PrivacyPrefs from '@/state/privacy-prefs';
 
 interface HeadlessStartPorts {
   accounts: Pick<typeof Accounts, 'listAccounts' | 'hydrateAccounts' | 'currentIdentity'>;
   accountFacts(): Promise<AccountFacts>;
   chats: Pick<typeof ChatStore, 'authSnapshot' | 'getLocalIdentity' | 'hydrateAuth'>;
   contacts: Pick<typeof ContactStore, 'waitForFreshBlocks'>;
-  privacy: Pick<typeof PrivacyPrefs, 'hydratePrivacyPrefs'>;
+  contactsSync: Pick<typeof ContactsSync, 'loadWhoMayWrite'>;
   relay: Pick<typeof relayService, 'session' | 'setBlockListGate'>;
   openAccountDb(did: Did): Promise<unknown>;
   bindCallAccount(did: Did): Promise<unknown>;
@@ -48,11 +48,12 @@ export function createHeadlessStart(ports: HeadlessStartPorts) {
     const running = relay.session()?.did;
     if (running && bodyOf(running) === bodyOf(did)) return;
 
-    const blocks = ports.contacts.waitForFreshBlocks(did);
-    blocks.catch(logFailure('[push] headless 屏蔽名单同步中止:'));
-    relay.setBlockListGate(did, blocks);
-    // Missed calls wait until it is known who may call.
-    void ports.privacy.hydratePrivacyPrefs(did);
+    const whoMayReachMe = Promise.all([
+      ports.contacts.waitForFreshBlocks(did),
+      ports.contactsSync.loadWhoMayWrite(did),
+    ]);
+    whoMayReachMe.catch(logFailure('[push] headless 屏蔽名单同步中止:'));
+    relay.setBlockListGate(did, whoMayReachMe);
     // Nobody waits for these two: signals are kept until then.
     ports
       .bindCallAccount(did)

@@ -2,6 +2,7 @@ import { pushLog } from '@/diagnostics/push-diag-log';
 import { messageOf } from '@/lib/errors';
 import type { appState } from '@/platform/app-state';
 import type { messageRuntime } from '@/services/relay/message-runtime';
+import { flushReceiptTrace } from '@/services/relay/receipt-trace';
 import type * as ChatStore from '@/state/chats';
 import type { fcmChannel, PushData } from './fcm-channel';
 import type * as HeadlessStart from './headless-start';
@@ -20,11 +21,15 @@ interface PushBackgroundPorts {
     | 'bindRealtimePolicy'
     | 'dismissOwnBannersOnForeground'
     | 'notifyCallRecord'
+    | 'notifyGroupWhenBackground'
     | 'notifyIncomingWhenBackground'
     | 'pushReceiveDeps'
     | 'syncBadge'
   >;
-  chats: Pick<typeof ChatStore, 'setIncomingNotifier' | 'setCallRecordNotifier'>;
+  chats: Pick<
+    typeof ChatStore,
+    'setIncomingNotifier' | 'setIncomingGroupNotifier' | 'setCallRecordNotifier'
+  >;
   messaging: Pick<typeof messageRuntime, 'settleReceipts'>;
   appState: Pick<typeof appState, 'subscribe'>;
   start: Pick<typeof HeadlessStart, 'readAccountsForPush' | 'startForPush'>;
@@ -60,6 +65,7 @@ export function createPushBackground(ports: PushBackgroundPorts) {
       },
     });
     await ports.messaging.settleReceipts(RECEIPTS_MS);
+    await flushReceiptTrace();
   }
 
   return {
@@ -76,6 +82,10 @@ export function createPushBackground(ports: PushBackgroundPorts) {
       chats.setIncomingNotifier((notice) => {
         const lost = noteLost('realtime notify threw (swallowed; notification lost)', notice.ref);
         bridge.notifyIncomingWhenBackground(notice).catch(lost);
+      });
+      chats.setIncomingGroupNotifier((conversationId) => {
+        const lost = noteLost('group notify failed', conversationId);
+        bridge.notifyGroupWhenBackground(conversationId).catch(lost);
       });
       chats.setCallRecordNotifier((notice) => {
         const lost = noteLost('call record notify failed', notice.ref);

@@ -32,8 +32,6 @@ type PushBridgePorts = Omit<
   channel: Pick<typeof fcmChannel, 'onMessage'>;
   messages: Pick<MessageCommands, 'settleReceipts'>;
   relayService: Pick<typeof relayService, 'setRealtimeNeeded'>;
-  /** Without one no push wakes the app. */
-  hasPushService: boolean;
   readViewSources(): CallViewSources;
 };
 
@@ -48,6 +46,7 @@ export function createPushBridge(ports: PushBridgePorts) {
   const choices = createNotifyChoices({ identityContext, prefs, contacts });
   const messageNotifications = createMessageNotifications({
     ...{ appState, sessions, convPrefs, callers, choices, ledger, presenter },
+    hasPushService: ports.hasPushService,
   });
   const { syncBadge } = messageNotifications;
 
@@ -69,6 +68,7 @@ export function createPushBridge(ports: PushBridgePorts) {
     bindCallBannerFallback,
     handleCallNotificationAction: answers.handleCallNotificationAction,
     notifyIncomingWhenBackground: messageNotifications.notifyIncomingWhenBackground,
+    notifyGroupWhenBackground: messageNotifications.notifyGroupWhenBackground,
     notifyCallRecord: messageNotifications.notifyCallRecord,
     dismissOwnBannersOnForeground: messageNotifications.dismissOwnBannersOnForeground,
     onEnterConversation: messageNotifications.onEnterConversation,

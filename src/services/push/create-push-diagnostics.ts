@@ -94,16 +94,16 @@ export function createPushDiagnostics({ tokens, presenter, ...ports }: PushDiagn
       };
     },
 
-    showTestCall: (media: 'audio' | 'video'): Promise<void> =>
+    debugPresentTestCall: (media: 'audio' | 'video'): Promise<void> =>
       presenter.presentCall(TEST_CALL_ID, notificationLabel({ kind: 'call', media }, 'sender')),
-    dismissTestCall: (): Promise<void> => presenter.dismiss(TEST_CALL_ID),
+    debugDismissTestCall: (): Promise<void> => presenter.dismiss(TEST_CALL_ID),
 
     /** Null without a way for pushes. */
-    readPushToken: async (): Promise<string | null> =>
+    debugRawPushToken: async (): Promise<string | null> =>
       (await tokens.acquireToken().catch(unreadable))?.token ?? null,
 
     /** Tells the stores again, whatever they know. */
-    async registerAnew(): Promise<void> {
+    async debugForceRegisterToken(): Promise<void> {
       for (const did of ports.listDids()) {
         await tokens.clearRegisteredState(did).catch(logFailure('[push] 清本地登记状态失败:'));
       }
@@ -111,7 +111,7 @@ export function createPushDiagnostics({ tokens, presenter, ...ports }: PushDiagn
     },
 
     /** The phone gets another token, and the store hears of it. */
-    async renewToken(): Promise<void> {
+    async renewDiagnosticPushToken(): Promise<void> {
       await ports.deleteToken();
       await ports.bindPushAccount(ports.currentIdentity());
     },

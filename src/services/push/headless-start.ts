@@ -2,6 +2,7 @@ import { wakuTransport } from '@/platform/waku';
 import { readAccountFacts } from '@/services/call/signals/push-delivery-stance';
 import { bindCallAccount } from '@/services/call/store/call-store';
 import { bindConferenceAccount } from '@/services/conference/invites/pending-conference-invites';
+import * as contactsSync from '@/services/contacts/contacts-sync';
 import { messageRuntime } from '@/services/relay/message-runtime';
 import { relayService } from '@/services/relay/relay-service';
 import * as accounts from '@/state/accounts';
@@ -9,11 +10,11 @@ import * as chats from '@/state/chats';
 import * as contacts from '@/state/contacts';
 import { openAccountDb } from '@/state/db/account-db';
 import { kvGet } from '@/state/persist';
-import * as privacy from '@/state/privacy-prefs';
 import { createHeadlessStart } from './create-headless-start';
 
 export const { readAccountsForPush, startForPush } = createHeadlessStart({
-  ...{ accounts, chats, contacts, privacy, openAccountDb, bindCallAccount, bindConferenceAccount },
+  ...{ accounts, chats, contacts, contactsSync },
+  ...{ openAccountDb, bindCallAccount, bindConferenceAccount },
   accountFacts: () => readAccountFacts({ get: kvGet }),
   relay: relayService,
   startMessaging: () => messageRuntime.onMessageAccountChanged(wakuTransport),

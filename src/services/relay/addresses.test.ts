@@ -6,6 +6,7 @@ import {
   hlcEncode10,
   hlcReceive,
   hlcSendLocal,
+  isUsableStamp,
   sessionAddr,
 } from './addresses';
 
@@ -33,6 +34,16 @@ test.each([
 ])('a received stamp is later than what was known: %s', (_, own, l, c, now, expected) => {
   expect(hlcReceive(own, l, c, now)).toEqual(expected);
   expect(hlcCompare(expected, own)).toBeGreaterThan(0);
+});
+
+test('nobody can send a stamp that is the last of all', () => {
+  const now = Date.now();
+  const year = 365 * 24 * 3_600_000;
+  const last = { l: now + year, c: 2 ** 31 - 1 };
+  expect(isUsableStamp(last, now)).toBe(true);
+  const answer = hlcSendLocal(hlcReceive({ l: now, c: 0 }, last.l, last.c, now), now);
+  expect(hlcCompare(answer, last)).toBeGreaterThan(0);
+  expect(isUsableStamp(answer, now + 1)).toBe(true);
 });
 
 test('a sent stamp is later than the one before, even when the clock goes back', () => {

@@ -11,11 +11,11 @@ const SESSION_TAG = utf8ToBytes('quenda:session-addr:v1');
 const GROUP_TAG = utf8ToBytes('quenda:group-addr:v1');
 
 /**
- * Received stamps from here on count for nothing. The time has to fit into six bytes, and a counter
- * near its end would soon leave no number for the next message.
+ * Stamps further ahead, or with a higher counter, count for nothing. Whoever sends the last of all
+ * stamps would otherwise have their message stay below all that follow, for ever.
  */
-const REMOTE_L_END = 2 ** 48;
-const REMOTE_C_END = 2 ** 31;
+const MOST_AHEAD_MS = 365 * 24 * 3_600_000;
+const COUNTER_END = 2 ** 31;
 
 /** Where the messages of two identities are kept. The same from either side. */
 export function sessionAddr(one: Uint8Array, other: Uint8Array): Uint8Array {
@@ -26,15 +26,19 @@ export function sessionAddr(one: Uint8Array, other: Uint8Array): Uint8Array {
 export const groupAddr = (groupId: Uint8Array): Uint8Array =>
   primitives.sha256(concatBytes(GROUP_TAG, groupId));
 
-export const isUsableStamp = ({ l, c }: HlcStamp): boolean => l < REMOTE_L_END && c < REMOTE_C_END;
+export const isUsableStamp = ({ l, c }: HlcStamp, now: number): boolean =>
+  l <= now + MOST_AHEAD_MS && c < COUNTER_END;
 
 /** Negative when `a` is earlier. */
 export const hlcCompare = (a: HlcStamp, b: HlcStamp): number => a.l - b.l || a.c - b.c;
 
 export function hlcSendLocal(previous: HlcStamp, now: number): HlcStamp {
   const l = Math.max(previous.l, now);
-  return { l, c: l === previous.l ? previous.c + 1 : 0 };
+  return l === previous.l ? after(previous) : { l, c: 0 };
 }
+
+const after = ({ l, c }: HlcStamp): HlcStamp =>
+  c + 1 < COUNTER_END ? { l, c: c + 1 } : { l: l + 1, c: 0 };
 
 export function hlcReceive(
   previous: HlcStamp,
@@ -43,10 +47,10 @@ export function hlcReceive(
   now: number,
 ): HlcStamp {
   const remote = { l: remoteL, c: remoteC };
-  const known = isUsableStamp(remote) ? [previous, remote] : [previous];
+  const known = isUsableStamp(remote, now) ? [previous, remote] : [previous];
   const l = Math.max(now, ...known.map((stamp) => stamp.l));
   const used = known.filter((stamp) => stamp.l === l).map((stamp) => stamp.c);
-  return { l, c: Math.max(-1, ...used) + 1 };
+  return after({ l, c: Math.max(-1, ...used) });
 }
 
 /** Six bytes of time and four of the counter, big-endian, so that they sort like the stamps. */

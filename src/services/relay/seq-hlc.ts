@@ -67,6 +67,10 @@ export function createSeqHlc({ kv }: SeqHlcPorts) {
     /** `counter` is this device in hex, or the signing key of a private group's member. */
     nextSeq: (counter: string): Promise<number> => advanceSeq(counter, (seq) => seq + 1),
 
+    /** Numbers up to this one are taken, by whoever else counts on. */
+    passSeq: (counter: string, taken: number): Promise<number> =>
+      advanceSeq(counter, (seq) => Math.max(seq, taken), taken - 1),
+
     /** `now` is server time, and what the message says in `timestamp`. */
     advanceSendHlc: (addressHex: string, now: number): Promise<HlcStamp> =>
       advanceHlc(addressHex, (stamp) => hlcSendLocal(stamp, now)),
@@ -94,4 +98,4 @@ function readStamp(stored: unknown): HlcStamp {
 const isCount = (value: unknown): value is number =>
   Number.isSafeInteger(value) && (value as number) >= 0;
 
-export const { nextSeq, advanceSendHlc, advanceRecvHlc } = createSeqHlc({ kv: chatKv });
+export const { nextSeq, passSeq, advanceSendHlc, advanceRecvHlc } = createSeqHlc({ kv: chatKv });

@@ -19,6 +19,7 @@ function setUp(changed: Partial<AccountRuntimePorts> = {}) {
     loadDeviceSession: async () => ({ did: DID }) as DeviceSession,
     resolveStoreForDid: step('locate', 'http://store'),
     waitForFreshBlocks: step('blocks', []),
+    loadWhoMayWrite: step('rules', undefined),
     setBlockListGate: () => void steps.push('gate'),
     switchMessaging: step('switch', undefined),
     stopMessaging: step('stop', undefined),
@@ -37,13 +38,13 @@ const fail = async () => {
 
 test.each([
   {
-    name: 'nobody is read before it is known who is blocked',
-    steps: ['locate', 'blocks', 'gate', 'switch', 'restore', 'sync'],
+    name: 'nobody is read before it is known who is blocked, and who may write',
+    steps: ['locate', 'blocks', 'rules', 'gate', 'switch', 'restore', 'sync'],
   },
   {
     name: 'what fails holds up nothing, and nobody waits for a sync that does not come',
     ports: { waitForFreshBlocks: fail, switchMessaging: fail },
-    steps: ['locate', 'gate', 'restore', 'synced'],
+    steps: ['locate', 'rules', 'gate', 'restore', 'synced'],
   },
   {
     name: 'without keys nothing starts',
@@ -56,6 +57,21 @@ test.each([
   startAccountRuntime(did);
   await settled();
   expect(steps).toEqual(expected);
+});
+
+test('strangers do not get in before the rules are there that keep them out', async () => {
+  let tellRules = () => {};
+  const open = vi.fn();
+  const { startAccountRuntime } = setUp({
+    loadWhoMayWrite: () => new Promise((resolve) => (tellRules = resolve)),
+    setBlockListGate: (_did, ready) => void ready.then(open),
+  });
+  startAccountRuntime(DID);
+  await settled();
+  expect(open).not.toHaveBeenCalled();
+  tellRules();
+  await settled();
+  expect(open).toHaveBeenCalledOnce();
 });
 
 test('a start that was ended says nothing more', async () => {

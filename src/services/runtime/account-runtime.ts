@@ -10,7 +10,9 @@ export interface AccountRuntimePorts {
   resolveStoreForDid(did: Did): Promise<string>;
   /** Tries until it succeeds or another identity is loaded. */
   waitForFreshBlocks(did: Did, onFresh: () => void): Promise<Did[]>;
-  /** Received messages wait until it is known who is blocked. */
+  /** Never fails. */
+  loadWhoMayWrite(did: Did): Promise<void>;
+  /** Received messages wait until it is known who may write. */
   setBlockListGate(did: Did, ready: Promise<unknown>): void;
   /** Moves messaging to the identity of the stored device session. */
   switchMessaging(): Promise<void>;
@@ -49,9 +51,10 @@ export function createAccountRuntime(ports: AccountRuntimePorts) {
       did,
       unlessOver(() => noteNetStep('blocks', 'ok')),
     );
+    const whoMayWrite = Promise.all([blockedSnapshot, ports.loadWhoMayWrite(did)]);
     // It fails when another identity comes, and then perhaps nobody waits for it.
-    blockedSnapshot.catch(() => {});
-    ports.setBlockListGate(did, blockedSnapshot);
+    whoMayWrite.catch(() => {});
+    ports.setBlockListGate(did, whoMayWrite);
     switchTo(signal).catch((error) => {
       logFailure('[relay-service] 账号启动/切换失败:')(error);
       // Or the list of chats would wait for a sync that doesn't come.

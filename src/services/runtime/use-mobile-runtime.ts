@@ -7,7 +7,7 @@ import { hasPushService } from '@/platform/push/firebase-messaging';
 import { wakuTransport } from '@/platform/waku';
 import { bindCallAccount } from '@/services/call/store/call-store';
 import { bindConferenceAccount } from '@/services/conference/invites/pending-conference-invites';
-import { refreshContactsFromStore } from '@/services/contacts/contacts-sync';
+import { loadWhoMayWrite, refreshContactsFromStore } from '@/services/contacts/contacts-sync';
 import * as devices from '@/services/e2ee/device-session';
 import { startErrorUpload } from '@/services/errlog/error-upload';
 import {
@@ -34,6 +34,7 @@ const { startAccountRuntime } = createAccountRuntime({
   ...{
     resolveStoreForDid,
     waitForFreshBlocks,
+    loadWhoMayWrite,
     restoreSocialFromStore,
     syncOffline,
     stopMessaging,

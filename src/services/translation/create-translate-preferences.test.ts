@@ -21,8 +21,9 @@ test('what was never chosen has a default, and a change leaves the rest alone', 
     patchTranslatePrefs({ sendOn: true }),
     patchTranslatePrefs({ sendLang: 'en' }),
   ]);
-  const expected = { service: 'offline', later: 1, sendOn: true, sendLang: 'en' };
-  expect(kv.stored).toEqual({ ...DEFAULTS, ...expected });
+  const chosen = { service: 'offline', later: 1, sendOn: true, sendLang: 'en' };
+  expect(kv.stored).toEqual(chosen);
+  expect(await patchTranslatePrefs({})).toEqual({ ...DEFAULTS, ...chosen });
 });
 
 test('what can’t be read is replaced only when it is damaged', async () => {
@@ -35,5 +36,5 @@ test('what can’t be read is replaced only when it is damaged', async () => {
 
   kvGet.mockRejectedValueOnce(new SyntaxError('no JSON'));
   await patchTranslatePrefs({ sendOn: true });
-  expect(kv.stored).toEqual({ ...DEFAULTS, sendOn: true });
+  expect(kv.stored).toEqual({ sendOn: true });
 });

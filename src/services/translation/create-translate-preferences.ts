@@ -59,14 +59,15 @@ export function createTranslatePreferences({
     loadTranslatePrefs: async (): Promise<TranslatePrefs> =>
       withDefaults(await kvGet(KEY).catch(logFailure('[translate-prefs] 读取失败,用默认值:'))),
 
-    /** Gives the whole record once it is written. */
+    /** Gives the whole record once the change is written. */
     patchTranslatePrefs: (patch: Partial<TranslatePrefs>): Promise<TranslatePrefs> =>
       inTurn(async () => {
         // What can't be read now may still be there, and must not be overwritten.
         const stored = await kvGet(KEY).catch(nothingIfDamaged);
-        const prefs = { ...withDefaults(stored), ...patch };
-        await kvSet(KEY, prefs);
-        return prefs;
+        // Not the defaults: who never chose a language reads in the app's, also in its next one.
+        const chosen = { ...(stored as Partial<TranslatePrefs> | null | undefined), ...patch };
+        await kvSet(KEY, chosen);
+        return withDefaults(chosen);
       }),
   };
 }

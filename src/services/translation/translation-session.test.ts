@@ -5,7 +5,7 @@ import { frameReply } from '@/services/chat/codecs/reply';
 import { answerLater } from '@/services/chat/messages/chat-fixture';
 import { DEFAULT_TRANSLATE_PREFS } from './create-translate-preferences';
 import { TranslationError, type TranslationResult } from './translation-dispatcher';
-import { createTranslationSession, entryOf } from './translation-session';
+import { createMessageTranslationSession, entryOf } from './translation-session';
 
 const prefs = { ...DEFAULT_TRANSLATE_PREFS, receiveOn: true };
 const messageWith = (text: string, rest: Partial<ChatMessage> = {}): ChatMessage => ({
@@ -18,7 +18,7 @@ afterEach(() => void vi.useRealTimers());
 
 function setUp() {
   const asked: (ReturnType<typeof answerLater<TranslationResult>> & { text: string })[] = [];
-  const session = createTranslationSession({
+  const session = createMessageTranslationSession({
     translateOnce({ text }) {
       const answer = answerLater<TranslationResult>();
       asked.push({ text, ...answer });

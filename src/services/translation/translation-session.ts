@@ -36,7 +36,7 @@ const live = { translateOnce, translationsOf, pushLog };
  *      └────<──────┤ it needs none, and nobody asked
  *                  └──────────> failed ──> translating, when somebody asks
  */
-export function createTranslationSession(ports: typeof live = live) {
+export function createMessageTranslationSession(ports: typeof live = live) {
   const entries = createSnapshot<TranslationEntries>(new Map());
 
   const put = (id: MessageRowId, entry: Entry): void =>
@@ -75,6 +75,10 @@ export function createTranslationSession(ports: typeof live = live) {
     }
   }
 
+  /** Not of what nobody asked for: a long talk would drive out everything else. */
+  const logStart = (path: 'receive' | 'send', kind: string, tgt: LanguageCode): void =>
+    ports.pushLog('translate', 'info', '开始翻译', { ctx: { path, kind, tgt } });
+
   /** Tells why, and passes the failure on. */
   const logged =
     (path: 'receive' | 'send', { service }: TranslatePrefs) =>
@@ -91,6 +95,7 @@ export function createTranslationSession(ports: typeof live = live) {
     /** Does nothing while it is being translated. Fails with a `TranslationError`. */
     async translate(message: ChatMessage, prefs: TranslatePrefs): Promise<void> {
       if (entryOf(entries.get(), message)?.isRunning) return;
+      logStart('receive', prefs.service, prefs.translateLang);
       await translate(message, prefs, true).catch(logged('receive', prefs));
     },
 
@@ -105,6 +110,7 @@ export function createTranslationSession(ports: typeof live = live) {
 
     /** What needs no translation comes back as it is. Fails with a `TranslationError`. */
     async translateDraft(text: string, target: LanguageCode, prefs: TranslatePrefs) {
+      logStart('send', prefs.service, target);
       const request = { text, target, kind: prefs.service };
       const { translation, srcLang } = await ports
         .translateOnce(request)

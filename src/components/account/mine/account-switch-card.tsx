@@ -3,6 +3,7 @@ import ring from '@/assets/icons/account-switch-ring.png';
 import { AppText } from '@/components/ui/app-text';
 import { Spinner } from '@/components/ui/spinner';
 import { TurningBox } from '@/components/ui/turning-box';
+import { useT } from '@/i18n/i18n';
 import { C, R, S, T } from '@/theme/tokens';
 import type { SwitchCard } from './use-identity-switching';
 
@@ -12,14 +13,13 @@ const RING = 37;
 /** Says whose turn it is. Nothing else can be pressed meanwhile. */
 export function AccountSwitchCard({ phase, name }: SwitchCard) {
   const isWide = phase !== 'switching';
+  const hint = phase === 'signing-out' ? '正在退出' : '正在切换到';
   return (
-    <Modal animationType="fade" transparent visible>
+    <Modal aria-label={useT()(hint)} animationType="fade" transparent visible>
       <View style={styles.scrim}>
         <View role="status" style={[styles.card, isWide && styles.wide]}>
           {isWide ? <AccountSwitchRing /> : <Spinner />}
-          <AppText style={styles.hint}>
-            {phase === 'signing-out' ? '正在退出' : '正在切换到'}
-          </AppText>
+          <AppText style={styles.hint}>{hint}</AppText>
           <AppText raw numberOfLines={1} style={styles.name}>
             {`「${name}」`}
           </AppText>

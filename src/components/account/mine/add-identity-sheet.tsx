@@ -25,6 +25,7 @@ export function AddIdentitySheet({ onCreate, onSignIn, onClose }: Props) {
     <AnimatedBottomSheet
       ref={sheet}
       visible
+      aria-label="添加身份"
       backdropColor="rgba(8, 11, 20, 0.5)"
       statusBarTranslucent
       onBackdropPress={close}

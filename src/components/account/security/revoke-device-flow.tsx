@@ -1,4 +1,4 @@
-import { useRef } from 'react';
+import { useRef, useState } from 'react';
 import { Pressable, StyleSheet, View } from 'react-native';
 import { useSafeAreaInsets } from 'react-native-safe-area-context';
 import { showFailure } from '@/components/account/show-failure';
@@ -34,15 +34,16 @@ export function RevokeDeviceFlow({ signerPub, isCurrent, onClose, onRemoved }: P
   const auth = useAuth();
   const { bottom } = useSafeAreaInsets();
   const sheet = useRef<AnimatedBottomSheetHandle>(null);
+  const [isRemoved, setRemoved] = useState(false);
   const { isRunning, start, promptProps } = useOwnerAction({
     failureTitle: FAILED,
     async act(credential, password) {
       await revokeDevice(credential, auth.did, signerPub ?? '', password);
-      if (isCurrent) await leaveIdentity(auth.did);
-      else
-        showAlert(t('已移除'), t('该设备已从你的账户移除。'), [
-          { label: t('好'), onPress: onRemoved },
-        ]);
+      if (isCurrent) return leaveIdentity(auth.did);
+      setRemoved(true);
+      showAlert(t('已移除'), t('该设备已从你的账户移除。'), [
+        { label: t('好'), onPress: onRemoved },
+      ]);
     },
   });
 
@@ -58,6 +59,7 @@ export function RevokeDeviceFlow({ signerPub, isCurrent, onClose, onRemoved }: P
     <AnimatedBottomSheet
       ref={sheet}
       visible
+      aria-label="移除设备"
       backdropColor="rgba(8, 11, 20, 0.5)"
       statusBarTranslucent
       onBackdropPress={close}
@@ -65,13 +67,14 @@ export function RevokeDeviceFlow({ signerPub, isCurrent, onClose, onRemoved }: P
       onDismissed={onClose}
       panelStyle={[styles.panel, { paddingBottom: bottom + S.md }]}
     >
-      {isRunning ? (
+      {isRunning && !isRemoved && (
         <View style={[styles.card, styles.progress]}>
           <Spinner size="large" color={C.danger} />
           <AppText style={styles.progressTitle}>正在确认移除…</AppText>
           <AppText style={styles.message}>请完成身份验证以确认移除该设备…</AppText>
         </View>
-      ) : (
+      )}
+      {!isRunning && (
         <>
           <View style={styles.card}>
             <AppText style={[styles.message, styles.warning]}>

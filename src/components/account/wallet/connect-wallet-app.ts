@@ -5,8 +5,14 @@ import type { ConnectedWallet } from '@/services/wallet/kit-wallet';
 import { connect, isInstalled, personalSignBytes } from '@/services/wallet/wallet-connector';
 import { specFor, type WalletId } from '@/services/wallet/wallet-spec';
 
-/** Opens a wallet on this phone to connect it. Null when there is none, which the user is told. */
-export async function connectWalletApp(walletId: WalletId): Promise<ConnectedWallet | null> {
+/**
+ * Opens a wallet on this phone to connect it, unless it is connected and need not be `fresh`. Null
+ * when there is none, which the user is told.
+ */
+export async function connectWalletApp(
+  walletId: WalletId,
+  { fresh = true }: { fresh?: boolean } = {},
+): Promise<ConnectedWallet | null> {
   const spec = specFor(walletId);
   const { displayName } = spec;
   if (!(await isInstalled(spec))) {
@@ -16,7 +22,7 @@ export async function connectWalletApp(walletId: WalletId): Promise<ConnectedWal
     );
     return null;
   }
-  const { provider, address, evmChains } = await connect(spec, { fresh: true });
+  const { provider, address, evmChains } = await connect(spec, { fresh });
   return {
     address,
     evmChains,

@@ -2,6 +2,7 @@ import type { ReactNode } from 'react';
 import { Modal, Pressable, StyleSheet, View, type ViewStyle } from 'react-native';
 import { AppText } from '@/components/ui/app-text';
 import { Backdrop } from '@/components/ui/backdrop';
+import { useT } from '@/i18n/i18n';
 import { ConfColors } from '@/theme/call-design';
 import { S } from '@/theme/tokens';
 
@@ -38,6 +39,7 @@ export function ConferenceActionMenu({
 }: Props) {
   return (
     <Modal
+      aria-label={useT()('更多')}
       animationType="fade"
       onRequestClose={onDismiss}
       statusBarTranslucent

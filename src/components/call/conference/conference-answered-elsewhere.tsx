@@ -2,10 +2,12 @@ import { useEffect, useEffectEvent, useState } from 'react';
 import { StyleSheet, View } from 'react-native';
 import { AppText } from '@/components/ui/app-text';
 import { useCover } from '@/hooks/use-cover';
+import { useT } from '@/i18n/i18n';
 import { appState } from '@/platform/app-state';
 import { ConfColors } from '@/theme/call-design';
 import { S, T } from '@/theme/tokens';
 
+const TEXT = '已在其它设备加入会议';
 const SEEN_MS = 2000;
 
 interface Props {
@@ -30,9 +32,9 @@ export function ConferenceAnsweredElsewhere({ focused, onElapsed }: Props) {
   }, [isSeen]);
 
   return (
-    <View ref={cover} role="alertdialog" aria-modal style={styles.cover}>
+    <View ref={cover} role="alertdialog" aria-modal aria-label={useT()(TEXT)} style={styles.cover}>
       <View style={styles.card}>
-        <AppText style={styles.text}>已在其它设备加入会议</AppText>
+        <AppText style={styles.text}>{TEXT}</AppText>
       </View>
     </View>
   );

@@ -21,6 +21,7 @@ export function ConferenceSettingsSheet(props: Props) {
   const { bottom } = useSafeAreaInsets();
   return (
     <Modal
+      aria-label={t('群视频通话设置')}
       animationType="slide"
       onRequestClose={onDismiss}
       statusBarTranslucent

@@ -6,7 +6,7 @@ import { IconChevronLeft24 } from '@/components/icons';
 import { AppText } from '@/components/ui/app-text';
 import { useT } from '@/i18n/i18n';
 import { type Did, didHex } from '@/lib/did';
-import { groupByInitial } from '@/lib/name-initial';
+import { groupByInitial, INDEX_LETTERS } from '@/lib/name-initial';
 import { goBack } from '@/navigation/go-back';
 import { callActions, useCallState } from '@/services/call/store/call-store';
 import { peerPresenceLabel } from '@/services/store/peer-presence';
@@ -71,6 +71,13 @@ export function CallInviteScreen() {
           );
         }}
       />
+      <View aria-hidden style={[styles.index, { top: top + 100 }]}>
+        {INDEX_LETTERS.map((letter) => (
+          <AppText raw key={letter} style={styles.indexLetter}>
+            {letter}
+          </AppText>
+        ))}
+      </View>
     </View>
   );
 }
@@ -94,4 +101,6 @@ const styles = StyleSheet.create({
     paddingHorizontal: ConfMetrics.padH,
     paddingVertical: 6,
   },
+  index: { pointerEvents: 'none', position: 'absolute', right: 5, width: 20 },
+  indexLetter: { color: '#483F61', fontSize: 11, lineHeight: 18, textAlign: 'center' },
 });

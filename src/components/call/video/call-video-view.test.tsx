@@ -34,9 +34,7 @@ test('a camera is drawn while it is on, on whichever device it runs', async () =
   const log = vi.spyOn(console, 'log').mockImplementation(() => {});
   const screen = await render(<CallVideoView identity={DID} />);
   const video = () => screen.container.querySelector('video');
-  await vi.waitFor(() =>
-    expect(log.mock.lastCall?.[0]).toContain('no-participant(present: (none))'),
-  );
+  await vi.waitFor(() => expect(log.mock.lastCall?.[0]).toContain('no-participant(在场:(none))'));
 
   room.remoteParticipants.set(`${DID}#01`, createPerson(`${DID}#01`));
   room.remoteParticipants.set(`${DID}#02`, createPerson(`${DID}#02`, camera));

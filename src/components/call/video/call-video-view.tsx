@@ -21,11 +21,13 @@ interface Props {
 export function CallVideoView(props: Props) {
   const { identity, objectFit = 'cover', layer = 'main', enabled = true, style } = props;
   const camera = useSyncExternalStore(liveKitClient.onParticipantChange, () =>
-    enabled ? findCamera(liveKitClient.raw, identity) : 'disabled',
+    enabled ? findCamera(liveKitClient.raw, identity) : 'disabled(本端已关摄像头)',
   );
 
-  const state = typeof camera === 'string' ? `no picture: ${camera}` : 'drawing';
-  useEffect(() => logOnce(`[call-video] ${identity || '本地'} ${state}`), [identity, state]);
+  const person = identity || '本地';
+  const state =
+    typeof camera === 'string' ? `暂无轨(${person}):${camera}` : `已取到轨(${person}),开始渲染`;
+  useEffect(() => logOnce(`[call-video] ${state}`), [state]);
 
   if (typeof camera === 'string') return <View style={style} />;
   return (

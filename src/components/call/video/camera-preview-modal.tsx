@@ -2,6 +2,7 @@ import { useState } from 'react';
 import { Modal, Pressable, StyleSheet, View } from 'react-native';
 import { useSafeAreaInsets } from 'react-native-safe-area-context';
 import { AppText } from '@/components/ui/app-text';
+import { useT } from '@/i18n/i18n';
 import { CameraView, type CameraViewProps } from '@/platform/media/camera';
 import { CallColors } from '@/theme/call-design';
 import { R, S, T } from '@/theme/tokens';
@@ -27,7 +28,13 @@ export function CameraPreviewModal({
   const { top, bottom } = useSafeAreaInsets();
   const [facing, setFacing] = useState(initialFacing);
   return (
-    <Modal animationType="slide" onRequestClose={onCancel} statusBarTranslucent visible={visible}>
+    <Modal
+      aria-label={useT()('视频预览')}
+      animationType="slide"
+      onRequestClose={onCancel}
+      statusBarTranslucent
+      visible={visible}
+    >
       <View style={[styles.page, { paddingTop: top + S.sm, paddingBottom: bottom + S.lg }]}>
         <View style={styles.bar}>
           <Pressable role="button" hitSlop={S.sm} onPress={onCancel} style={styles.cancel}>

@@ -11,13 +11,13 @@ export function findCamera(room: SfuRoom | null, did: string | undefined): SfuTr
     person?.getTrackPublication(Track.Source.Camera);
 
   const person = people.find(cameraOf) ?? people[0];
-  if (!person) return `no-participant(present: ${listOf([...room.remoteParticipants.keys()])})`;
+  if (!person) return `no-participant(在场:${listOf([...room.remoteParticipants.keys()])})`;
   const camera = cameraOf(person);
   if (!camera) {
     const sources = [...person.trackPublications.values()].map(({ source }) => source);
-    return `no-publication(published: ${listOf(sources)})`;
+    return `no-publication(该参会者已发布:${listOf(sources)})`;
   }
-  if (camera.isMuted) return 'muted';
+  if (camera.isMuted) return 'muted(摄像头已关)';
   return camera.track ?? 'not-received';
 }
 

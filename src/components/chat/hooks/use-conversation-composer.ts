@@ -50,18 +50,22 @@ export function useConversationComposer(options: Options) {
   const { prefs, translateDraft } = translation;
   const t = useT();
   const inputRef = useRef<TextInput>(null);
-  const [editing, setEditing] = useState<ChatMessage>();
-  const { text, replyTo, setText, append, setReplyTo } = useConversationDraft(
-    conversation,
-    editing,
-  );
-  const mentions = useDraftMentions(text, setText);
+  const written = useConversationDraft(conversation);
+  const { replyTo, setReplyTo } = written;
+  const writtenMentions = useDraftMentions(written.text, written.setText);
+  // With a text of its own: what was being written is there again afterwards.
+  const [edit, setEdit] = useState<{ message: ChatMessage; text: string }>();
+  const setEditText = (next: string) => setEdit((before) => before && { ...before, text: next });
+  const editMentions = useDraftMentions(edit?.text ?? '', setEditText);
+  const editing = edit?.message;
+  const text = edit?.text ?? written.text;
+  const mentions = edit ? editMentions : writtenMentions;
   const [panel, setPanel] = useState<Panel | null>(null);
   const [isTooLong, setTooLong] = useState(false);
   const media = useMediaSending({ conversationId: id, ...options });
   const { noteSent } = media;
   const draft = useSendTranslation({
-    ...{ text, translateDraft },
+    ...{ text: written.text, translateDraft },
     language: prefs?.sendLang,
     confirm: !!prefs?.sendOn && prefs.sendConfirm,
     // Edits and replies go out as they are written.
@@ -102,25 +106,18 @@ export function useConversationComposer(options: Options) {
     } else sendBody(id, mentions.framed());
   }
 
-  /** Whom the text before mentioned, this one doesn't. */
-  function replaceText(next: string): void {
-    setText(next);
-    mentions.clear();
-  }
-
   function stopEditing(): void {
-    setEditing(undefined);
-    replaceText('');
+    setEdit(undefined);
   }
 
   /** Everything was sent. */
   function startAnew(): void {
-    noteSent();
-    replaceText('');
+    written.setText('');
+    writtenMentions.clear();
     const key = conversationSessionId(id);
     if (key) clearDraft(key);
-    setPanel(null);
-    focus();
+    setReplyTo(undefined);
+    draft.reset();
   }
 
   function send(): void {
@@ -130,27 +127,37 @@ export function useConversationComposer(options: Options) {
     }
     if (editing) {
       editMessage(id, editing.id, withOwnText(editing.text, text));
-      setEditing(undefined);
+      stopEditing();
     } else {
       if (replyTo) sendReply(replyTo);
       else sendText();
-      setReplyTo(undefined);
-      draft.reset();
+      startAnew();
     }
-    startAnew();
+    noteSent();
+    setPanel(null);
+    focus();
   }
 
   return {
     ...{ inputRef, text, mentions, replyTo, editing, panel, isTooLong, draft, media },
-    ...{ append, send, focus, awaitTyping },
+    ...{ send, focus, awaitTyping },
 
     showPanel: (which: Panel, open: boolean): void =>
       setPanel((shown) => (open ? which : shown === which ? null : shown)),
 
     changeText(next: string): void {
-      setText(next);
       mentions.follow(next);
-      if (!next.trim()) draft.reset();
+      if (edit) setEditText(next);
+      else {
+        written.setText(next);
+        if (!next.trim()) draft.reset();
+      }
+    },
+
+    /** At the end, wherever the caret stands. */
+    append(more: string): void {
+      if (edit) setEdit((before) => before && { ...before, text: before.text + more });
+      else written.append(more);
     },
 
     reply(message: ChatMessage): void {
@@ -160,8 +167,7 @@ export function useConversationComposer(options: Options) {
     stopReply: () => setReplyTo(undefined),
 
     edit(message: ChatMessage): void {
-      setEditing(message);
-      replaceText(ownTextOf(message.text));
+      setEdit({ message, text: ownTextOf(message.text) });
       focus();
     },
     stopEditing,

@@ -16,13 +16,9 @@ interface Draft {
 
 /**
  * What is being written, kept until it is sent. The composer shows the stored draft until the user
- * touches it: the preferences that hold it may load after the conversation. While a sent message is
- * `edited` nothing is kept: left alone, its text would wait to be sent once more.
+ * touches it: the preferences that hold it may load after the conversation.
  */
-export function useConversationDraft(
-  { id, messages }: Pick<Conversation, 'id' | 'messages'>,
-  edited: ChatMessage | undefined,
-) {
+export function useConversationDraft({ id, messages }: Pick<Conversation, 'id' | 'messages'>) {
   const key = conversationSessionId(id);
   const stored = restoreDraft(useConvPref(key ?? '').draft);
   const [written, setWritten] = useState<Draft>();
@@ -38,7 +34,7 @@ export function useConversationDraft(
   const isKnown = written !== undefined || text !== '';
   const save = useEffectEvent(() => {
     // The identity may have changed: its preferences must not get what another one has written.
-    if (!key || key !== conversationSessionId(id) || !isKnown || edited) return;
+    if (!key || key !== conversationSessionId(id) || !isKnown) return;
     setDraft(key, makeDraft(text, { replyToMessageId: replyTo?.id, now: serverTimeNow() }));
   });
 

@@ -85,7 +85,6 @@ function Cover({ did, uri, profile: { title, subtitle }, onOpenPicture }: LayerP
     <Pressable
       ref={picture}
       role="button"
-      aria-label={title}
       onPress={() => onOpenPicture(picture.current)}
       style={StyleSheet.absoluteFill}
     >

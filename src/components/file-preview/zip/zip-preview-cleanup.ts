@@ -10,7 +10,11 @@ const RECEIVED =
   /^(?:files-v1\/[0-9a-f]+\/[0-9a-f]{64}\/content\.bin|mfile-[0-9a-f]{16}\/(?!.*%(?:2f|5c|00))[^/?#]+)$/i;
 
 /** Removes what killed apps left, and what earlier versions unpacked beside the archive. */
-export function cleanUpArchive(archive: string, folders = zipFolders, files = fileSystem): void {
+export function cleanupZipPreviewCache(
+  archive: string,
+  folders = zipFolders,
+  files = fileSystem,
+): void {
   folders.sweep();
   const { cacheFolder } = files;
   if (!archive.startsWith(cacheFolder) || !RECEIVED.test(archive.slice(cacheFolder.length))) return;

@@ -3,7 +3,7 @@ import { CodedError } from '@/lib/errors';
 import { createQueue } from '@/lib/queue';
 import { fileSystem } from '@/platform/storage/file-system';
 import { loadZipModule, type ZipEntry } from '@/platform/storage/zip';
-import { cleanUpArchive, zipFolders } from './zip-preview-cleanup';
+import { cleanupZipPreviewCache, zipFolders } from './zip-preview-cleanup';
 import {
   assertZipPreviewSize,
   isSafeZipPath,
@@ -108,7 +108,7 @@ export function createZipPreviewSession(
     list: (): Promise<ZipEntry[]> =>
       operation(async () => {
         const zip = await openZip();
-        cleanUpArchive(archive);
+        cleanupZipPreviewCache(archive);
         return zip.listContents(archive);
       }),
 

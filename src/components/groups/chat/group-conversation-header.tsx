@@ -27,20 +27,13 @@ export function GroupConversationHeader({ conversation, group }: Props) {
   const t = useT();
   const locale = useLocale();
   const { top } = useSafeAreaInsets();
-  const unread = useTotalUnread();
   const name = displayName(conversation);
   const openInfo = () => router.push({ pathname: '/group-info', params: { id: conversation.id } });
 
   return (
     <GlassSurface {...Glass.chatHeader} style={{ paddingTop: top }}>
       <View style={styles.bar}>
-        <BackButton onPress={goBack}>
-          {unread > 0 && (
-            <AppText raw style={styles.unread}>
-              {unread > 99 ? '99+' : unread}
-            </AppText>
-          )}
-        </BackButton>
+        <BackButton onPress={goBack} unread={useTotalUnread()} />
         <Pressable role="button" onPress={openInfo} style={styles.texts}>
           <View style={styles.title}>
             {isPrivate && <IconLock16 color={C.inkAccent} />}
@@ -70,7 +63,6 @@ const styles = StyleSheet.create({
     paddingLeft: 6,
     paddingRight: S.lg,
   },
-  unread: { color: C.textSlate, fontSize: 14, lineHeight: 16.8, marginLeft: S.xxs },
   texts: { flex: 1, gap: S.xxs, marginHorizontal: 10, minWidth: 0 },
   title: { alignItems: 'center', flexDirection: 'row', gap: S.xs },
   name: { color: C.ink, flexShrink: 1, fontSize: 17, fontWeight: '500', lineHeight: 20.4 },

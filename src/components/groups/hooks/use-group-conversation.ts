@@ -1,5 +1,6 @@
 import { useSyncExternalStore } from 'react';
 import { useDeadlineClock } from '@/hooks/use-deadline-clock';
+import { useEveryMinute } from '@/hooks/use-every-minute';
 import { useMySignPub } from '@/hooks/use-my-sign-pub';
 import { didHex } from '@/lib/did';
 import type { Conversation } from '@/services/chat/chat-records';
@@ -49,8 +50,11 @@ export type GroupState = ReturnType<typeof useGroupConversation>;
 
 type Mutes = Required<Omit<Parameters<typeof muteBarText>[0], 'now'>>;
 
-/** Goes away by itself when the mute ends. */
+/** Goes away by itself when the mute ends. After midnight, tomorrow is today. */
 function useMuteText(mutes: Mutes): string | null {
-  const now = useDeadlineClock([mutes.myMuteUntil, mutes.muteAllUntil]);
-  return muteBarText({ ...mutes, now });
+  // The compiler would keep the first answer.
+  'use no memo';
+  useEveryMinute();
+  useDeadlineClock([mutes.myMuteUntil, mutes.muteAllUntil]);
+  return muteBarText(mutes);
 }

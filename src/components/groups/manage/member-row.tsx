@@ -4,7 +4,6 @@ import { Avatar } from '@/components/avatar/avatar';
 import { IconOwnerCrown12 } from '@/components/icons';
 import { AppText } from '@/components/ui/app-text';
 import { usePersonAvatar, usePersonName } from '@/hooks/use-person';
-import { useT } from '@/i18n/i18n';
 import { MenuArea } from '@/platform/views/menu-area';
 import type { GroupMember } from '@/services/groups/requests/group-types';
 import { C, R, S, T } from '@/theme/tokens';
@@ -23,7 +22,6 @@ interface Props {
 
 export function MemberRow({ member, isMe, isLast, onOpen, onMenu }: Props) {
   const { memberRef, role } = member;
-  const t = useT();
   const row = useRef<View>(null);
   const name = usePersonName(memberRef);
   const avatar = usePersonAvatar(memberRef);
@@ -34,7 +32,6 @@ export function MemberRow({ member, isMe, isLast, onOpen, onMenu }: Props) {
       <Pressable
         ref={row}
         role="button"
-        aria-label={isOwner ? t('{name}，群主', { name }) : name}
         delayLongPress={LONG_PRESS_MS}
         onLongPress={openMenu}
         onPress={onOpen}

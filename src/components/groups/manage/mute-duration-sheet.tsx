@@ -20,9 +20,11 @@ interface Props {
 export function MuteDurationSheet({ visible, memberName, onPick, onClose }: Props) {
   const t = useT();
   const { bottom } = useSafeAreaInsets();
+  const title = t('禁言时长 · {memberName}', { memberName });
   return (
     <AnimatedBottomSheet
       visible={visible}
+      aria-label={title}
       backdropColor="rgba(0, 0, 0, 0.4)"
       statusBarTranslucent
       onBackdropPress={onClose}
@@ -31,7 +33,7 @@ export function MuteDurationSheet({ visible, memberName, onPick, onClose }: Prop
     >
       <SheetGrabber />
       <AppText raw role="heading" numberOfLines={1} style={styles.title}>
-        {t('禁言时长 · {memberName}', { memberName })}
+        {title}
       </AppText>
       {MUTE_DURATIONS.map(({ label, ms }) => (
         <Pressable

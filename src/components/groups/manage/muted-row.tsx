@@ -1,6 +1,7 @@
 import { Pressable, StyleSheet, View } from 'react-native';
 import { Avatar } from '@/components/avatar/avatar';
 import { AppText } from '@/components/ui/app-text';
+import { useEveryMinute } from '@/hooks/use-every-minute';
 import { usePersonAvatar, usePersonName } from '@/hooks/use-person';
 import { useT } from '@/i18n/i18n';
 import type { GroupMember } from '@/services/groups/requests/group-types';
@@ -17,6 +18,9 @@ interface Props {
 
 /** Somebody who may not speak, until when, and the way to let them again. */
 export function MutedRow({ member, isFirst, isBusy, onUnmute }: Props) {
+  // Tomorrow becomes today, which the compiler doesn't see.
+  'use no memo';
+  useEveryMinute();
   const { memberRef, muteUntil = 0 } = member;
   const t = useT();
   const name = usePersonName(memberRef);

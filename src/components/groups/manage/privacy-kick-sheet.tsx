@@ -35,6 +35,7 @@ function Steps({ target, onConfirm, onClose }: Props & { target: KickTarget }) {
     <>
       <AnimatedBottomSheet
         visible={!isAsking}
+        aria-label={pseudonym}
         backdropColor="rgba(0,0,0,0.35)"
         onBackdropPress={onClose}
         onRequestClose={onClose}

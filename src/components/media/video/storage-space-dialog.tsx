@@ -14,6 +14,7 @@ export function StorageSpaceDialog({ visible, onClose }: Props) {
   const { progress, enter, dismiss } = useModalProgress(visible, onClose);
   return (
     <PageModal
+      aria-label="空间不足"
       animationType="none"
       onRequestClose={dismiss}
       onShow={enter}
@@ -21,7 +22,7 @@ export function StorageSpaceDialog({ visible, onClose }: Props) {
       transparent
       visible={visible}
     >
-      <Animated.View role="alertdialog" style={[styles.backdrop, { opacity: progress }]}>
+      <Animated.View style={[styles.backdrop, { opacity: progress }]}>
         <ConfirmCard
           title="空间不足"
           message="存储空间不足，请清理后重试"

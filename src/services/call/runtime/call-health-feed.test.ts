@@ -21,12 +21,15 @@ function setUp() {
   const peer = { did: PEER, deviceId: new Uint8Array() };
   const member = { device: peer, publishAllowed: true, connected: true };
   const conn = { state: 'connected' as const, attempt: 1, timings: {} };
+  const reports: string[] = [];
+  const known: ConnectionQualityEvent[] = [];
   let hear = (_event: ConnectionQualityEvent) => {};
   const stop = startCallHealthFeed({
     host: {
       getState: () => ({ ...noCall(), ...call }),
       noteNetworkHealth: (health) => Object.assign(told, { health }),
       noteReconnecting: (isReconnecting) => Object.assign(told, { isReconnecting }),
+      noteOwnQuality: (quality) => reports.push(quality),
     },
     meetings: {
       subscribe: () => () => {},
@@ -37,14 +40,17 @@ function setUp() {
         hear = listener;
         return () => {};
       },
-      connectionQualitySnapshot: () => [],
+      connectionQualitySnapshot: () => known,
     },
     sfu: { getConnSnapshot: () => conn, subscribeConn: () => () => {} },
   });
   return {
-    ...{ told, call, member, conn, stop },
-    hear: (quality: string, event: Partial<ConnectionQualityEvent> = {}) =>
-      hear({ meetingId: 'now', did: PEER, isLocal: false, quality, ...event }),
+    ...{ told, reports, call, member, conn, stop },
+    hear(quality: string, event: Partial<ConnectionQualityEvent> = {}): void {
+      const news = { meetingId: 'now', did: PEER, isLocal: false, quality, ...event };
+      known.push(news);
+      hear(news);
+    },
   };
 }
 
@@ -66,6 +72,19 @@ test('a peer whom the meeting misses is lost, and a new call begins healthy', ()
   call.phase = 'calling';
   vi.advanceTimersByTime(2000);
   expect(told.health).toEqual(HEALTHY_CALL);
+});
+
+test('a weak network is told again for as long as it lasts, as the camera then goes off', () => {
+  const { reports, call, hear } = setUp();
+  hear('poor', { isLocal: true });
+  vi.advanceTimersByTime(2000);
+  expect(reports).toEqual([]);
+  vi.advanceTimersByTime(8000);
+  expect(reports).toEqual(['poor', 'poor']);
+
+  call.phase = 'ending';
+  vi.advanceTimersByTime(5000);
+  expect(reports.at(-1)).toBe('unknown');
 });
 
 test('without an own link the call is coming back', () => {

@@ -6,6 +6,7 @@ import type { LiveKitClient } from '@/services/call-media/media-client';
 import type { ConnectionQualityEvent } from '@/services/call-media/media-events';
 import {
   CALL_HEARTBEAT_MS,
+  CALL_POOR_HOLD_MS,
   createCallNetworkHealthFilter,
   HEALTHY_CALL,
 } from '@/services/call-media/network-health';
@@ -13,7 +14,10 @@ import type { OneToOneMeetings } from '@/services/meeting/one-to-one-meetings';
 import type * as SfuConnection from '@/services/sfu/sfu-connection';
 
 interface HealthFeedPorts {
-  host: Pick<CallRuntimeHost, 'getState' | 'noteNetworkHealth' | 'noteReconnecting'>;
+  host: Pick<
+    CallRuntimeHost,
+    'getState' | 'noteNetworkHealth' | 'noteOwnQuality' | 'noteReconnecting'
+  >;
   meetings: Pick<OneToOneMeetings, 'subscribe' | 'snapshot'>;
   media: Pick<LiveKitClient, 'onConnectionQuality' | 'connectionQualitySnapshot'>;
   sfu: Pick<typeof SfuConnection, 'getConnSnapshot' | 'subscribeConn'>;
@@ -24,6 +28,7 @@ export function startCallHealthFeed({ host, meetings, media, sfu }: HealthFeedPo
   let meetingId = '';
   let filter = createCallNetworkHealthFilter();
   let logged = '';
+  let ownQuality = 'unknown';
   let recheck: ReturnType<typeof setTimeout> | undefined;
 
   function refresh(news?: ConnectionQualityEvent): void {
@@ -36,6 +41,7 @@ export function startCallHealthFeed({ host, meetings, media, sfu }: HealthFeedPo
     }
     if (call.phase !== 'connected' && call.phase !== 'rekeying') {
       filter = createCallNetworkHealthFilter();
+      ownQuality = 'unknown';
       host.noteNetworkHealth(HEALTHY_CALL);
       return;
     }
@@ -53,8 +59,8 @@ export function startCallHealthFeed({ host, meetings, media, sfu }: HealthFeedPo
       ?.mediaMembers.find(({ device }) => device && bodyOf(device.did) === peer)?.connected;
 
     const now = nowMonotonic();
-    const selfLink = conn === 'reconnecting' ? 'lost' : selfQuality;
-    const health = filter.update(selfLink, peerQuality, peerConnected, now);
+    ownQuality = conn === 'reconnecting' ? 'lost' : selfQuality;
+    const health = filter.update(ownQuality, peerQuality, peerConnected, now);
     host.noteNetworkHealth(health);
     host.noteReconnecting(conn !== 'connected' || selfQuality === 'lost');
 
@@ -75,6 +81,8 @@ export function startCallHealthFeed({ host, meetings, media, sfu }: HealthFeedPo
   }
 
   const heartbeat = setInterval(refresh, CALL_HEARTBEAT_MS);
+  // The room tells changes only, and a weak network counts once it lasts.
+  const reports = setInterval(() => host.noteOwnQuality(ownQuality), CALL_POOR_HOLD_MS);
   const unsubscribe = [
     meetings.subscribe(() => refresh()),
     media.onConnectionQuality((event) => {
@@ -86,6 +94,7 @@ export function startCallHealthFeed({ host, meetings, media, sfu }: HealthFeedPo
   return () => {
     for (const end of unsubscribe) end();
     clearInterval(heartbeat);
+    clearInterval(reports);
     clearTimeout(recheck);
     host.noteNetworkHealth(HEALTHY_CALL);
   };

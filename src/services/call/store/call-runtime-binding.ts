@@ -94,6 +94,7 @@ export function createCallRuntimeBinding(ports: CallBindingPorts) {
         noteReconnecting: (isReconnecting) => state.patch({ isReconnecting }),
         notePeerWeak: (isPeerWeak) => state.patch({ isPeerWeak }),
         noteNetworkHealth: (health) => state.patch({ health }),
+        noteOwnQuality: (quality) => void state.machines()?.devices.onQuality(quality),
         noteOtherDeviceBusy: (isOtherDeviceBusy) => state.patch({ isOtherDeviceBusy }),
         noteRemoteVideo: (isRemoteVideoOn) => state.patch({ isRemoteVideoOn }),
       };

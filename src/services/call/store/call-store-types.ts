@@ -33,6 +33,8 @@ export interface CallRuntimeHost {
   noteReconnecting(isReconnecting: boolean): void;
   notePeerWeak(isWeak: boolean): void;
   noteNetworkHealth(health: CallNetworkHealth): void;
+  /** How good the own connection is. Comes again and again while people talk. */
+  noteOwnQuality(quality: string): void;
   noteOtherDeviceBusy(isBusy: boolean): void;
   noteRemoteVideo(isOn: boolean): void;
 }

@@ -19,6 +19,7 @@ interface IncomingGroupMessagePorts
   reviveConv(conversationId: string): void;
   persistMsg: ReceivedMessagePorts['writeMessage'];
   fireReadReceipt(conversation: Conversation): void;
+  notifyIncomingGroup(conversationId: string): void;
 }
 
 type Commands = Pick<MessageCommands, 'appendIncomingGroupMessage'>;
@@ -69,8 +70,9 @@ export function createIncomingGroupMessages(
       receiveMessage(state, receiving, conversationId, message);
       const conversation = conversationById(state, conversationId);
       const isOpen = state.activeConversationId === conversationId && isForeground();
-      if (conversation && isOpen && !item.fromMe && !item.system)
-        ports.fireReadReceipt(conversation);
+      if (item.fromMe || item.system) return;
+      if (conversation && isOpen) ports.fireReadReceipt(conversation);
+      if (!item.meeting) ports.notifyIncomingGroup(conversationId);
     },
   };
 }

@@ -25,6 +25,7 @@ function setUp(...conversations: Conversation[]) {
     isForeground: vi.fn(() => true),
     sendReadReceipt: vi.fn(),
     notifyIncoming: vi.fn(),
+    notifyIncomingGroup: vi.fn(),
   };
   const changes = createReceivedChanges(state, { ...ports, accountDid: () => OWNER });
   const direct = createIncomingMessages(state, { ...ports, ...changes });
@@ -37,6 +38,7 @@ function setUp(...conversations: Conversation[]) {
     persistMsg: ports.writeMessage,
     isForeground: ports.isForeground,
     fireReadReceipt: ports.sendReadReceipt,
+    notifyIncomingGroup: ports.notifyIncomingGroup,
   });
   const at = (id = 'c1') => state.conversations.find((entry) => entry.id === id);
   const texts = (id?: string) => at(id)?.messages.map(({ text }) => text);
@@ -72,12 +74,12 @@ test('messages are there once and in order, however they arrive', () => {
 
 test('a clock beyond all time makes no message the last for ever', () => {
   const { texts, appendIncomingMessage } = setUp();
-  for (const l of [2 ** 48, 2 ** 52]) {
-    const { order, ...rest } = incoming(l / 2 ** 48, { text: 'spam' });
+  for (const [seq, l] of [2 ** 47, 2 ** 48, 2 ** 52].entries()) {
+    const { order, ...rest } = incoming(seq + 1, { text: 'spam' });
     appendIncomingMessage(PEER, { ...rest, order: { ...order, l } });
   }
   appendIncomingMessage(PEER, incoming(20));
-  expect(texts()).toEqual(['spam', 'spam', 'text 20']);
+  expect(texts()).toEqual(['spam', 'spam', 'spam', 'text 20']);
 });
 
 test('what may not come in leaves no trace, and a failing notifier is no obstacle', () => {
@@ -167,6 +169,7 @@ test('groups hear everybody, the identity itself too', () => {
     { fromMe: true, meeting },
   ];
   expect(at('g')).toMatchObject({ name: 'Team', kind: 'group', unread: 2, messages: rows });
+  expect(ports.notifyIncomingGroup).toHaveBeenCalledExactlyOnceWith('g');
   expect(at('g')?.messages[1]).not.toHaveProperty('senderDid');
 
   state.activeConversationId = 'g';

@@ -1,4 +1,5 @@
 import type { MessageState } from '@/core/message-state';
+import { serverTimeNow } from '@/core/server-time';
 import type { ChatMessage, Conversation, MessageRowId } from '@/services/chat/chat-records';
 import { insertLoaded } from '@/services/chat/message-order';
 import { watermarkAfterIncoming, withUnread } from '@/services/chat/unread';
@@ -50,7 +51,7 @@ export function receiveMessage(
 /** Nobody follows a clock beyond all time, and its message would stay the last for ever. */
 function withinTime(message: ChatMessage): ChatMessage {
   const { order, ts } = message;
-  return order && !isUsableStamp(order)
+  return order && !isUsableStamp(order, serverTimeNow())
     ? { ...message, order: { ...order, l: ts, c: 0 } }
     : message;
 }

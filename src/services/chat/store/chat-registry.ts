@@ -26,6 +26,7 @@ interface Lent {
   retryHandler(peer: Did): unknown;
   peerPullHandler(conversation: Conversation): unknown;
   incomingNotifier: Parameters<typeof createIncomingMessages>[1]['notifyIncoming'];
+  incomingGroupNotifier(conversationId: string): unknown;
   callRecordNotifier(notice: CallRecordNotice): unknown;
   meetingEndedNotifier(groupId: string): unknown;
   foregroundChecker(): boolean;
@@ -63,6 +64,7 @@ export function createChatRegistry() {
       setRetryHandler: setterOf('retryHandler'),
       setPeerPullHandler: setterOf('peerPullHandler'),
       setIncomingNotifier: setterOf('incomingNotifier'),
+      setIncomingGroupNotifier: setterOf('incomingGroupNotifier'),
       setCallRecordNotifier: setterOf('callRecordNotifier'),
       setMeetingEndedNotifier: setterOf('meetingEndedNotifier'),
       setForegroundChecker: setterOf('foregroundChecker'),

@@ -62,6 +62,7 @@ export function assembleIncoming(
     applyIncomingGroupReaction: changes.applyIncomingGroupReaction,
     traceCommit: incoming.traceCommit,
     fireReadReceipt: reads.fireReadReceipt,
+    notifyIncomingGroup: (conversationId) => lent('incomingGroupNotifier')?.(conversationId),
   });
   const calls = createCallTimeline(state, {
     ...{ ...dao, persistable, persistMsg, mergeTerminal, addConversation, reviveConv },

@@ -9,6 +9,7 @@ import { conversationById, messageById, replaceMessage } from '@/services/chat/m
 import { unreadCountOf, withUnread } from '@/services/chat/unread';
 import { createUnreadRecount } from '@/services/chat/unread-recount';
 import type { AccountDb } from '@/state/db/create-account-db';
+import { tellIfDiskFull } from './disk-full';
 
 const NOT_READY_INTERVAL_MS = 10_000;
 /** Each new message costs time for all that are in memory. */
@@ -119,6 +120,7 @@ export function createMessageWrites(state: MessageState, ports: MessageWritePort
 
   const noteUnwritten = (id: string) => (error: unknown) => {
     unwritten.add(id);
+    tellIfDiskFull(error);
     logWriteFailure(error);
   };
 

@@ -129,15 +129,19 @@ test('what nobody can decide is tried again after ever longer breaks', async () 
   expect(attempts).toEqual([1, 3, 7, 15, 31, 61]);
 });
 
-test('a group that another own device came into shows from then on', async () => {
+test('groups that another own device came into show from then on', async () => {
   const { ports, syncGroupsFromIndex } = setUp('current-2', 'lost-2');
-  await Promise.all([syncGroupsFromIndex(ME, 77), syncGroupsFromIndex(ME, 78)]);
-  expect(listMyPrivacyGroups).toHaveBeenCalledOnce();
-  expect(ports.relay.pullGroupNow.mock.calls).toEqual([['current-2']]);
+  const first = syncGroupsFromIndex(ME, 77);
+  await vi.waitFor(() => expect(listMyGroups).toHaveBeenCalledOnce());
+  // The list was read already when the next group came into it.
+  vi.mocked(listMyGroups).mockResolvedValue(['current-2', 'lost-2', 'current-5'].map(entry));
+  await Promise.all([first, syncGroupsFromIndex(ME, 78), syncGroupsFromIndex(ME, 79)]);
+  expect(ports.relay.pullGroupNow.mock.calls).toEqual([['current-2'], ['current-5']]);
+  expect(listMyPrivacyGroups).toHaveBeenCalledTimes(2);
   const { groupVisibleFrom } = await import('@/services/groups/store/group-visible-from');
-  expect(groupVisibleFrom('current-2')).toBe(77);
+  expect(['current-2', 'current-5'].map(groupVisibleFrom)).toEqual([77, 78]);
 
-  await syncGroupsFromIndex(ME, 79);
-  expect(ports.relay.pullGroupNow).toHaveBeenCalledOnce();
-  expect(ports.refreshGroupState).toHaveBeenCalledTimes(2);
+  await syncGroupsFromIndex(ME, 80);
+  expect(ports.relay.pullGroupNow).toHaveBeenCalledTimes(2);
+  expect(ports.refreshGroupState).toHaveBeenCalledTimes(3);
 });

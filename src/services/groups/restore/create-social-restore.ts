@@ -172,8 +172,13 @@ export function createSocialRestore(ports: SocialRestorePorts) {
       if (await isCurrent()) relay.refreshGroupSubs();
     },
 
-    syncGroupsFromIndex: (did: Did, visibleFrom: number): Promise<void> =>
-      syncs.run(did, () => syncGroups({ did, visibleFrom, isCurrent: () => isDeviceOf(did) })),
+    async syncGroupsFromIndex(did: Did, visibleFrom: number): Promise<void> {
+      // The list that is being read may be older than the group of this notice.
+      await syncs.get(did)?.catch(() => {});
+      await syncs.run(did, () =>
+        syncGroups({ did, visibleFrom, isCurrent: () => isDeviceOf(did) }),
+      );
+    },
 
     /** Cheap enough to be called every few seconds. */
     retryPendingGroupIndex: (did: Did): Promise<void> =>

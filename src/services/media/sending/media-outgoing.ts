@@ -36,9 +36,14 @@ export function createMediaOutgoing(state: MessageState, ports: MediaOutgoingPor
   const beginSend = createMediaSends(state, ports);
   const rows = createMediaRowActions(state, ports);
 
-  async function upload(send: MediaSend, media: PreparedMedia): Promise<void> {
+  async function upload(
+    send: MediaSend,
+    media: PreparedMedia,
+    begunSending: number,
+  ): Promise<void> {
     await keepSources(send).catch(logFailure('[chat] 保留待发送源文件失败:'));
     await send.save();
+    trace('media.retained', { id: send.id, ms: serverTimeNow() - begunSending });
     const sender = await ports.loadSender();
     send.requireMessage();
     const text = await media.upload?.(sender, {
@@ -82,7 +87,7 @@ export function createMediaOutgoing(state: MessageState, ports: MediaOutgoingPor
         trace('media.resume_uploaded', { id });
         await send.save();
       } else {
-        await upload(send, media);
+        await upload(send, media, begun);
       }
     } catch (error) {
       const message = messageOf(error);

@@ -26,6 +26,10 @@ export function createChatSessions({ getConversations, conversationSessionId }: 
       return kind === 'group' || kind === 'privacy';
     },
 
+    /** As its notifications call it: a private group isn't named outside the app. */
+    groupName: (sessionId: string): string | undefined =>
+      entries().find(([id, { kind }]) => id === sessionId && kind === 'group')?.[1].name,
+
     unreadIn: (sessionId: string): number =>
       entries().find(([id]) => id === sessionId)?.[1].unread ?? 0,
 

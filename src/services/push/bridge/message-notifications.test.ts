@@ -14,7 +14,15 @@ beforeEach(() => {
 });
 
 /** Ann's app is in the background and has a chat with Ben. */
-function setUp({ prefs = {}, muted = false }: { prefs?: Partial<NotifyPrefs>; muted?: boolean }) {
+function setUp({
+  prefs = {},
+  muted = false,
+  hasPushService = true,
+}: {
+  prefs?: Partial<NotifyPrefs>;
+  muted?: boolean;
+  hasPushService?: boolean;
+}) {
   const stored = new Map<string, unknown>();
   const shown = new Map<string, NotificationLabel>();
   const phone = { current: 'background' as 'active' | 'background', badge: 0 };
@@ -36,7 +44,7 @@ function setUp({ prefs = {}, muted = false }: { prefs?: Partial<NotifyPrefs>; mu
     presenter,
   });
   const notifications = createMessageNotifications({
-    ...{ appState: phone, ledger, presenter },
+    ...{ appState: phone, ledger, presenter, hasPushService },
     sessions: createChatSessions({
       getConversations: () => [chat],
       conversationSessionId: () => 'session',
@@ -86,6 +94,22 @@ test('a message is notified once, until the user comes back or opens the chat', 
   phone.current = 'active';
   await rest.dismissOwnBannersOnForeground();
   await notify({ peerDid: BEN, ref: 'four' });
+  expect(labels()).toEqual([]);
+});
+
+test.each<[string, Partial<Conversation>, titles: string[], hasPushService?: boolean]>([
+  ['where no push comes', {}, ['Walks']],
+  ['of a private group', { kind: 'privacy' }, ['Kelbo']],
+  ['that were read elsewhere', { unread: 0 }, []],
+  ['where pushes tell of them', {}, [], true],
+])('messages of a group %s', async (_, group, titles, hasPushService = false) => {
+  const { chat, labels, phone, ...notifications } = setUp({ hasPushService });
+  const { notifyGroupWhenBackground, dismissOwnBannersOnForeground } = notifications;
+  Object.assign(chat, { kind: 'group', name: 'Walks' }, group);
+  for (let count = 0; count < 3; count += 1) await notifyGroupWhenBackground('chat');
+  expect(labels().map(({ title }) => title)).toEqual(titles);
+  phone.current = 'active';
+  await dismissOwnBannersOnForeground();
   expect(labels()).toEqual([]);
 });
 

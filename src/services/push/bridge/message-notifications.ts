@@ -1,11 +1,16 @@
 import { pushLog } from '@/diagnostics/push-diag-log';
 import type { Did } from '@/lib/did';
 import { logFailure } from '@/lib/errors';
+import { createSharedRuns } from '@/lib/shared-runs';
 import type { appState } from '@/platform/app-state';
 import type { CallRecordNotice } from '@/services/chat/call-timeline';
 import type { NotifLedger } from '@/services/push/notif-ledger';
 import type { PushPresenter } from '@/services/push/notify/create-presenter';
-import type { NotificationSubject } from '@/services/push/push-labels';
+import {
+  type NotificationLabel,
+  type NotificationSubject,
+  notificationLabel,
+} from '@/services/push/push-labels';
 import type * as IncomingCaller from '@/services/push/receive/incoming-caller';
 import type * as ConvPrefs from '@/state/conv-prefs';
 import type { ChatSessions } from './chat-sessions';
@@ -22,6 +27,8 @@ export interface MessageNotificationPorts {
   choices: NotifyChoices;
   ledger: Pick<NotifLedger, 'recordNotified' | 'clearSessionNotifications' | 'syncBadge'>;
   presenter: Pick<PushPresenter, 'present' | 'dismiss'>;
+  /** Without one no push wakes the app, or tells of anything. */
+  hasPushService: boolean;
 }
 
 /**
@@ -32,6 +39,7 @@ export function createMessageNotifications(ports: MessageNotificationPorts) {
   const { appState, sessions, choices, ledger, presenter } = ports;
   /** Shown here, not for a push: they go as soon as the user is back. */
   const own = new Set<string>();
+  const groupRuns = createSharedRuns<void>();
 
   const isInFront = (): boolean => appState.current === 'active';
   const syncBadge = (): Promise<void> => ledger.syncBadge(sessions.totalUnread());
@@ -42,6 +50,16 @@ export function createMessageNotifications(ports: MessageNotificationPorts) {
     own.clear();
     for (const ref of refs) await presenter.dismiss(ref).catch(() => {});
     await syncBadge();
+  }
+
+  async function show(id: string, label: NotificationLabel): Promise<void> {
+    own.add(id);
+    const [oldest = ''] = own;
+    if (own.size > OWN_BANNER_MAX) own.delete(oldest);
+    await presenter.present(id, label).catch(logFailure('[push] 补通知失败:'));
+    await syncBadge();
+    // The user may have come back while it was being shown.
+    if (isInFront()) await dismissOwnBanners();
   }
 
   async function notify(
@@ -66,13 +84,16 @@ export function createMessageNotifications(ports: MessageNotificationPorts) {
     const label = await choices.labelFor(subject, await ports.callers.lookUpIdentity(peer));
     if (isInFront() || !isStillNew() || choices.me() !== me) return skip('no longer wanted');
     pushLog('notify', 'info', '非前台收到实时消息，补一条通知', { ctx: { ref } });
-    own.add(ref);
-    const [oldest = ''] = own;
-    if (own.size > OWN_BANNER_MAX) own.delete(oldest);
-    await presenter.present(ref, label).catch(logFailure('[push] 补通知失败:'));
-    await syncBadge();
-    // The user may have come back while it was being shown.
-    if (isInFront()) await dismissOwnBanners();
+    await show(ref, label);
+  }
+
+  async function notifyGroup(sessionId: string): Promise<void> {
+    const me = choices.me();
+    if (ports.convPrefs.isConvMuted(sessionId) || !(await choices.wants('group'))) return;
+    const displayName = sessions.groupName(sessionId);
+    const label = notificationLabel({ kind: 'msg', displayName }, await choices.previewLevel(me));
+    const isUnread = sessions.unreadIn(sessionId) > 0;
+    if (isUnread && !isInFront() && choices.me() === me) await show(sessionId, label);
   }
 
   return {
@@ -86,6 +107,16 @@ export function createMessageNotifications(ports: MessageNotificationPorts) {
       peerDid: Did;
       ref: string;
     }): Promise<void> => notify(ref, peerDid, { kind: 'msg' }),
+
+    /**
+     * A message of a group has come. Pushes tell of it where there are any. Elsewhere each group has one
+     * notification, as many messages can come at once.
+     */
+    async notifyGroupWhenBackground(conversationId: string): Promise<void> {
+      const sessionId = sessions.idOf(conversationId);
+      if (ports.hasPushService || isInFront() || !sessionId) return;
+      await groupRuns.run(sessionId, () => notifyGroup(sessionId));
+    },
 
     /** A call is over and stands in its chat. */
     async notifyCallRecord({

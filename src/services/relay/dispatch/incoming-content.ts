@@ -21,6 +21,7 @@ interface IncomingContentPorts {
     | 'appendSyncedSent'
     | 'applyIncomingReaction'
     | 'applyIncomingEditByPeer'
+    | 'allowsIncomingMsg'
   >;
   receipts: Pick<ReceiptLedger, 'recordRejected' | 'recordAccepted'>;
 }
@@ -37,8 +38,12 @@ export async function mergeContent(
     const ctx = { seq: `${seq}`, type: `${messageType}`, fromMe: `${fromSelf}` };
     return chatDiag('receive', 'warn', `merge 丢弃:${nameOf(messageType)}定位不到对端`, { ctx });
   }
-  if (messageType === MSG_TYPE.REACTION) return applyReaction(ports, peer, received, plaintext);
-  if (messageType === MSG_TYPE.EDIT) return applyEdit(ports, peer, received, plaintext);
+  if (messageType === MSG_TYPE.REACTION || messageType === MSG_TYPE.EDIT) {
+    // Whoever is blocked could go on talking by changing what they wrote before.
+    if (!fromSelf && !ports.chats.allowsIncomingMsg(peer)) return;
+    const apply = messageType === MSG_TYPE.EDIT ? applyEdit : applyReaction;
+    return apply(ports, peer, received, plaintext);
+  }
   await mergeText(ports, peer, received, plaintext);
 }
 

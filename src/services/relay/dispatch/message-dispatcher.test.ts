@@ -32,7 +32,7 @@ beforeEach(() => {
 });
 
 /** Ann's phone. */
-function setUp() {
+function setUp({ blocks = '' } = {}) {
   const caches = new Map<string, ReceiptCache>();
   const myGroups = vi.fn(async () => {});
   const ports = {
@@ -54,6 +54,7 @@ function setUp() {
       caches.get(device + kind) ?? null,
     storeReceiptCache: async (_peer: string, device: string, kind: string, cache: ReceiptCache) =>
       void caches.set(device + kind, cache),
+    allowsIncomingMsg: (peer: string) => peer !== blocks,
     applyIncomingReaction: vi.fn(),
     applyIncomingEditByPeer: vi.fn(),
     appendSyncedSent: vi.fn(),
@@ -190,6 +191,19 @@ test('reactions and edits find their message', async () => {
     [didOf(BEN), `${DEVICE}:3`, 'new', NOW, editor, undefined],
     [didOf(BEN), `${DEVICE}:3`, 'sent late', 5, editor, undefined],
   ]);
+});
+
+test('nobody blocked goes on talking by changing what they wrote before', async () => {
+  const { receive, reached, applyIncomingReaction } = setUp({ blocks: didOf(BEN) });
+  const anchorMsgId = { senderDeviceId: hexToBytes(DEVICE), senderSeq: 3 };
+  const targetMsgId = frameText(`${DEVICE}:3`);
+  const reaction = { targetMsgId, reactorDid: hexToBytes(BEN), emoji: 'hey!', op: 1 };
+  await receive(MSG_TYPE.EDIT, content({ anchorMsgId, bodyInline: 'still here' }));
+  await receive(MSG_TYPE.REACTION, content({ reaction }));
+  expect(reached()).toEqual([]);
+
+  await receive(MSG_TYPE.REACTION, content({ reaction }), toBen);
+  expect(applyIncomingReaction).toHaveBeenCalledOnce();
 });
 
 test('a receipt that does not open acknowledges no more than the last that did', async () => {

@@ -21,6 +21,7 @@ export interface MessageDispatcherPorts extends OwnNoticePorts, IncomingCallPort
     | 'appendSyncedSent'
     | 'applyIncomingReaction'
     | 'applyIncomingEditByPeer'
+    | 'allowsIncomingMsg'
     | 'markSentDelivered'
     | 'markSentRead'
   >;

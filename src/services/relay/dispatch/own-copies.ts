@@ -36,7 +36,11 @@ export function createOwnCopies({ account, pullPeer }: OwnCopiesPorts) {
         const look = pullPeer(peer, did16(own.did), undefined, () => account.sameAccount(own));
         looks.set(peer, look);
         const end = () => looks.get(peer) === look && looks.delete(peer);
-        look.then(end, end);
+        look.then(end, () => {
+          end();
+          // The next receipt has them looked for again.
+          for (const { device } of news) asked.delete(keyOf(device));
+        });
       }
       const look = looks.get(peer);
       await look;

@@ -63,6 +63,7 @@ function setUp(rows: PendingInboundItem[] = []) {
     open: () => journal,
     isPersistReady: () => true,
     appendUndecryptable: vi.fn(),
+    allowsIncomingMsg: vi.fn((_peer: string) => true),
     beginMergeBatch() {},
     endMergeBatch() {},
     replenishOpks: vi.fn(async () => 20),
@@ -113,12 +114,16 @@ test('the second new message in a row that does not open has both sides begin an
 });
 
 test('a broken session shows what failed three times, and keeps it', async () => {
-  const { recovery, appendUndecryptable, deleteMany } = setUp([
+  const { recovery, appendUndecryptable, allowsIncomingMsg, deleteMany } = setUp([
     aRow(1, { tries: 3 }),
     aRow(2, { tries: 2 }),
     aRow(3, { tries: 3, reason: 'no-ik' }),
     aRow(4, { tries: 3, messageType: MSG_TYPE.REACTION }),
   ]);
+  allowsIncomingMsg.mockReturnValueOnce(false);
+  await recovery.condemn(PEER_HEX, DEVICE_HEX, 'somebody blocked');
+  expect(appendUndecryptable).not.toHaveBeenCalled();
+
   await recovery.condemn(PEER_HEX, DEVICE_HEX, 'test');
   expect(appendUndecryptable).toHaveBeenCalledExactlyOnceWith(PEER, { id: 'd:1', ts: now });
   expect(deleteMany).not.toHaveBeenCalled();

@@ -60,7 +60,7 @@ export function createInboundRecovery(ports: InboundRecoveryPorts) {
         .open()
         ?.listByPeer(peer)
         .catch(() => []);
-      return (rows ?? []).some(isPassing);
+      return (rows ?? []).some((row) => isPassing(row) || isUntried(row));
     },
     async pull(peer) {
       const session = account.session();
@@ -184,6 +184,9 @@ export function createInboundRecovery(ports: InboundRecoveryPorts) {
 /** Whether the message waits for keys that couldn't be had, and so may open any time. */
 const isPassing = ({ plaintext, reason }: Pick<PendingInboundItem, 'plaintext' | 'reason'>) =>
   plaintext === null && (reason === 'no-ik' || reason === 'storage');
+
+/** Whether the message opened, and only a server was missing to make something of it. */
+const isUntried = ({ plaintext, tries }: PendingInboundItem) => plaintext !== null && tries === 0;
 
 /** What doesn't open, by device, in the order of their first messages. */
 function bySender(

@@ -48,7 +48,7 @@ function setUp() {
     sendReceipt: vi.fn(async () => {}),
     traceReceive: vi.fn(),
     pullSelfSyncGap: async () => {},
-    catchUp() {},
+    catchUp: vi.fn(),
     diag() {},
   };
   const neighbours = { account: ports, chats: ports, callRefs: ports, journal: ports };
@@ -89,6 +89,13 @@ test.each([
     expect(mergeGuarded).not.toHaveBeenCalled();
   },
 );
+
+test('a live message that could not be merged is seen to before the next sync', async () => {
+  const { ingress, mergeGuarded, catchUp } = setUp();
+  mergeGuarded.mockResolvedValueOnce(false);
+  await ingress.onIncoming(encodeMessage(messageFromEnvelope(aMessage(1))), ownDid);
+  expect(catchUp).toHaveBeenCalledExactlyOnceWith(`did:zq:${'02'.repeat(16)}`);
+});
 
 test('a call that two pushes bring is taken in once', async () => {
   const { ingress, deps, mergeGuarded } = setUp();

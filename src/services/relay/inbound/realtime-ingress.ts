@@ -114,6 +114,7 @@ export function createRealtimeIngress(ports: RealtimeIngressPorts) {
       const isOwn = bytesToHex(message.sender) === bytesToHex(ownDid);
       if (message.plaintext && !isOwn) recovery.recovered(senderAddress(message));
       if (await journal.mergeGuarded(message, ownDid, source)) merged.push(message);
+      else recovery.catchUp(counterpartOf(message, bytesToHex(ownDid)));
       await recovery.noteRealtimeUndecryptable(message, ownDid);
     }
     await settle?.(merged);

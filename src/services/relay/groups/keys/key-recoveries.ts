@@ -71,13 +71,14 @@ export function createKeyRecoveries({
 
     /** The key is here, or the group is no longer the identity's. */
     clearKeyRecovery(groupId: string): void {
-      const wasMissed = recoveries.delete(groupId);
+      recoveries.delete(groupId);
       const session = account.session();
       if (session) {
         gate.clear(gateKey(session.did, groupId));
         kvRemove(sinceKey(session.did, groupId)).catch(() => {});
       }
-      if (wasMissed) groupStore.setGroupRecovering(groupId, false);
+      // Also what was noted before messaging started anew.
+      groupStore.setGroupRecovering(groupId, false);
     },
 
     forgetAll(): void {

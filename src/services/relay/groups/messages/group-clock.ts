@@ -1,12 +1,21 @@
 import { bytesToHex, hexToBytes } from '@noble/hashes/utils.js';
 import { serverTimeNow } from '@/core/server-time';
 import type { GroupMessageItem } from '@/services/groups/requests/group-types';
+import type { PrivacyGroupItem } from '@/services/groups/wire/privacy-group-transport';
 import { groupAddr } from '@/services/relay/addresses';
-import { advanceRecvHlc } from '@/services/relay/seq-hlc';
+import { advanceRecvHlc, passSeq } from '@/services/relay/seq-hlc';
 
 /** What is written from now on comes after the message. Nobody waits for it. */
 export function absorbGroupHlc({ rawGroupId, order, fromMe }: GroupMessageItem): void {
   if (fromMe) return;
   const address = bytesToHex(groupAddr(hexToBytes(rawGroupId)));
   advanceRecvHlc(address, order.l, order.c, serverTimeNow()).catch(() => {});
+}
+
+/**
+ * In a private group all devices of a member speak with one key, and nobody could tell which of two
+ * texts with one number was edited.
+ */
+export function absorbOwnSeq({ fromMe, senderSignPubHex, order }: PrivacyGroupItem): void {
+  if (fromMe) passSeq(senderSignPubHex, order.seq).catch(() => {});
 }

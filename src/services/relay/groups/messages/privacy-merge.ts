@@ -12,7 +12,7 @@ import type { GroupKeyFlows } from '@/services/relay/groups/keys/group-key-flows
 import { decodeEdit, decodeReaction } from '@/services/relay/message-changes';
 import { UNKNOWN_MSG_TYPE } from '@/services/store/message-type-names';
 import { MSG_TYPE } from '@/services/wire/message-types';
-import { absorbGroupHlc } from './group-clock';
+import { absorbGroupHlc, absorbOwnSeq } from './group-clock';
 
 /** Puts what a member of a private group has sent where it belongs. */
 export function createPrivacyMerge(
@@ -56,6 +56,7 @@ export function createPrivacyMerge(
   return function mergeGroupPrivacy(item: PrivacyGroupItem): void {
     const { rawGroupId: groupId, messageType, ts, id } = item;
     absorbGroupHlc(item);
+    absorbOwnSeq(item);
     // It could have been left since, and a message would bring it back.
     if (!groupStore.getMyGroup(groupId) || isBeforeVisibleFrom(groupId, ts)) return;
     if (messageType === MSG_TYPE.EDIT) applyEdit(item);

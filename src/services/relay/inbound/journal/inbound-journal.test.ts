@@ -1,5 +1,6 @@
 import { beforeEach, expect, test, vi } from 'vitest';
 import { configureMessageDeps } from '@/core/message-deps';
+import { CodedError } from '@/lib/errors';
 import { aDeviceSession, BODY } from '@/services/e2ee/device-session-fixture';
 import { messageFromEnvelope, type RelayEnvelope } from '@/services/relay/inbound/relay-envelope';
 import { MSG_TYPE } from '@/services/wire/message-types';
@@ -140,6 +141,13 @@ test('what could not be merged is merged later, and given up after three tries',
   expect(placeOwed).toHaveBeenCalledExactlyOnceWith(expect.objectContaining({ seq: 3 }));
   expect(noteMergeFailure).toHaveBeenCalledExactlyOnceWith(`${'04'.repeat(16)}:1`, PEER);
   expect(deleteMany.mock.calls).toEqual([[['d:3']], [[`${'04'.repeat(16)}:2`]]]);
+});
+
+test('an outage uses up none of the tries', async () => {
+  const { journal, mergeDecrypted, noteMergeFailure } = setUp();
+  mergeDecrypted.mockRejectedValue(new CodedError('ERR_NETWORK'));
+  expect(await journal.mergeGuarded(aMessage(1), ownDid)).toBe(false);
+  expect(noteMergeFailure).not.toHaveBeenCalled();
 });
 
 test('a change of the account stops a replay, and nothing is taken out of the journal', async () => {

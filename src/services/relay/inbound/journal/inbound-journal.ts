@@ -4,6 +4,7 @@ import { chatDiag } from '@/core/message-deps';
 import type { Did } from '@/lib/did';
 import { logFailure, messageOf } from '@/lib/errors';
 import type { DeviceSession } from '@/services/e2ee/device-record';
+import { isPassing } from '@/services/http/refusals';
 import type { MessageDispatcher } from '@/services/relay/dispatch/message-dispatcher';
 import { createKeyRequestBatches } from '@/services/relay/inbound/key-request-batches';
 import { mergeMessages } from '@/services/relay/inbound/merge-messages';
@@ -106,7 +107,8 @@ export function createInboundJournal(ports: InboundJournalPorts) {
       chatDiag('receive', 'warn', '合入失败:账保留,稍后重放', {
         ctx: { id, type: `${message.messageType}`, err },
       });
-      if (message.plaintext) {
+      // An outage says nothing about the message, and would soon use up its tries.
+      if (message.plaintext && !isPassing(error)) {
         const ownHex = bytesToHex(ownDid);
         await store
           .open(`did:zq:${ownHex}`)

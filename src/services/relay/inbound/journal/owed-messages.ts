@@ -1,7 +1,7 @@
 import type { MessageApi } from '@/core/message-api';
 import { chatDiag } from '@/core/message-deps';
 import { serverTimeNow } from '@/core/server-time';
-import type { Did, DidHex } from '@/lib/did';
+import { bodyOf, type Did, type DidHex } from '@/lib/did';
 import { displayTime } from '@/services/chat/display-time';
 import { isAnyCallMessageType } from '@/services/relay/call-signal';
 import {
@@ -26,7 +26,7 @@ export interface OwedJournal {
 export interface OwedMessagesPorts {
   /** Null while no identity's database is open. */
   open(): OwedJournal | null;
-  chats: Pick<MessageApi, 'isPersistReady' | 'appendUndecryptable'>;
+  chats: Pick<MessageApi, 'isPersistReady' | 'appendUndecryptable' | 'allowsIncomingMsg'>;
 }
 
 export type OwedMessages = ReturnType<typeof createOwedMessages>;
@@ -39,6 +39,9 @@ export function createOwedMessages({ open, chats }: OwedMessagesPorts) {
     if (!row.peerDid || row.reason === 'forged' || !wantsPlaceholder(row.messageType, isCall)) {
       return false;
     }
+    // Somebody blocked would bring the conversation back with every message that nobody can read.
+    const isFromPeer = row.senderHex === bodyOf(row.peerDid);
+    if (isFromPeer && !chats.allowsIncomingMsg(row.peerDid)) return false;
     chats.appendUndecryptable(row.peerDid, { id: row.id, ...timeOf(row) });
     return true;
   }

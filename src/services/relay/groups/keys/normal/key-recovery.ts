@@ -98,8 +98,9 @@ export function createKeyRecovery(
       if (await step(requests.askMembers(session, groupId, wanted))) {
         recoveries.noteAttempt(groupId);
       }
-      const isHopeless = isOwner && recoveries.isHopeless(groupId);
-      if (isHopeless && !(await step(isHeld()))) await ownerRekey(session, group);
+      // It may have come before the miss was noted.
+      if (await step(isHeld())) return recoveries.clearKeyRecovery(groupId);
+      if (isOwner && recoveries.isHopeless(groupId)) await ownerRekey(session, group);
     });
 
   async function ownerRekey(session: DeviceSession, group: GroupRecord): Promise<void> {

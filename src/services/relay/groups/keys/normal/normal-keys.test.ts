@@ -108,6 +108,18 @@ test('whoever has joined asks again soon when a message got lost, and may write 
   expect(cat.groupStore.isGroupRecovering(groupId)).toBe(false);
 });
 
+test('a key that comes when the app is back in front lets its member write', async () => {
+  const groupId = await aGroup(ben);
+  await ben.clearKeys(groupId);
+  ben.groupStore.setGroupRecovering(groupId, true);
+  ben.flows.clearKeyState();
+  await ann.flows.distributeGroupKey(groupId, [ben.did]);
+  expect([await ben.keysOf(groupId), ben.groupStore.isGroupRecovering(groupId)]).toEqual([
+    [0],
+    false,
+  ]);
+});
+
 test('a group hears of who joined while its owner was cut off', async () => {
   const groupId = await aGroup(ben);
   const ver = await ann.normalGroups.ensureInvite(groupId, ann.did);

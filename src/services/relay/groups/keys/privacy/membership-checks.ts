@@ -3,7 +3,7 @@ import type { Did } from '@/lib/did';
 import { logFailure } from '@/lib/errors';
 import { createSharedRuns } from '@/lib/shared-runs';
 import type { DeviceSession } from '@/services/e2ee/device-record';
-import { currentGroupKey } from '@/services/groups/keys/group-keyring';
+import { currentGroupKey, getGroupKey } from '@/services/groups/keys/group-keyring';
 import { getGk } from '@/services/groups/privacy/privacy-gk';
 import type { MemberStatus } from '@/services/groups/requests/group-types';
 import { checkPrivacyMember } from '@/services/groups/requests/privacy-group-requests';
@@ -131,12 +131,16 @@ export function createMembershipChecks(ports: MembershipChecksPorts) {
 
     async noteMissingPrivacyKey(groupId: string, keyEpoch: number): Promise<boolean> {
       const did = account.session()?.did;
-      const current = did && (await currentGroupKey(did, groupId));
+      if (!did) return false;
+      const current = await currentGroupKey(did, groupId);
       const isNew = !current || keyEpoch > current.keyEpoch;
       const verdict = isNew ? await checkRemoval(groupId, keyEpoch) : 'member';
       if (verdict !== 'member' && verdict !== 'unknown') return false;
-      // Anybody can publish on the topic, and the mark keeps people from writing.
-      if (isNew && verdict === 'member') groupStore.setGroupRecovering(groupId, true);
+      // Anybody can publish on the topic, and the mark keeps people from writing. The key may have come
+      // while the store was asked.
+      if (isNew && verdict === 'member' && !(await getGroupKey(did, groupId, keyEpoch))) {
+        groupStore.setGroupRecovering(groupId, true);
+      }
       requests.maybeSendPrivacyKeyReq(groupId);
       return true;
     },

@@ -82,6 +82,16 @@ test.each([
   expect(await cat.keysOf(groupId)).toEqual([3]);
 });
 
+test('a key that comes while the store is asked about it is missed no more', async () => {
+  const groupId = await aGroup(ben, cat);
+  ben.isOnline = false;
+  await remove(cat, groupId);
+  const noted = ben.flows.noteMissingPrivacyKey(groupId, 4);
+  await ben.putKey(groupId, 4, new Uint8Array(32));
+  await noted;
+  expect(ben.groupStore.isGroupRecovering(groupId)).toBe(false);
+});
+
 /** A key that the sealer made up, as it would come from the group's topic. */
 async function sealed(sealer: KeyPhone, to: KeyPhone, groupId: string, epoch: number, byte = 9) {
   const publish = vi.fn(async (_topic: string, _payload: Uint8Array) => {});

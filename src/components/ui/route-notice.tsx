@@ -1,0 +1,24 @@
+import { useLocalSearchParams, useNavigation } from 'expo-router';
+import { useEffect, useEffectEvent } from 'react';
+import { useNotice } from '@/hooks/use-notice';
+import { Toast } from './toast';
+
+/**
+ * What the screen that led here has to say. The address forgets it at once: a reload would tell it
+ * again, and the same words couldn't come a second time.
+ */
+export function RouteNotice() {
+  const { notice } = useLocalSearchParams<{ notice?: string }>();
+  const navigation = useNavigation<{ setParams(params: { notice: undefined }): void }>();
+  const [shown, show] = useNotice();
+
+  const tell = useEffectEvent((text: string) => {
+    show(text);
+    navigation.setParams({ notice: undefined });
+  });
+  useEffect(() => {
+    if (notice) tell(notice);
+  }, [notice]);
+
+  return <Toast message={shown} />;
+}

@@ -1,0 +1,11 @@
+import { View } from 'react-native';
+import type * as Phones from './inert-view';
+
+export const InertView: typeof Phones.InertView = (props) => (
+  <View {...props} ref={makeInert} aria-hidden />
+);
+
+/** React Native would drop the attribute. */
+const makeInert = (view: View | null): void => {
+  if (view) (view as unknown as HTMLElement).inert = true;
+};

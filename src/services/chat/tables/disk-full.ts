@@ -1,0 +1,17 @@
+import { messageOf } from '@/lib/errors';
+import { nowMonotonic } from '@/lib/monotonic-clock';
+import { showCallNotice } from '@/services/call/store/call-notice';
+
+/** Browsers give no reason for what they don't write, and hardly ever have another one. */
+const IS_FULL = /disk is full|disk I\/O error/;
+const QUIET_MS = 10_000;
+
+let toldAt = Number.NEGATIVE_INFINITY;
+
+/** What memory alone has is gone at the next start, although it stands on the screen like all else. */
+export function tellIfDiskFull(error: unknown): void {
+  const now = nowMonotonic();
+  if (!IS_FULL.test(messageOf(error)) || now - toldAt < QUIET_MS) return;
+  toldAt = now;
+  showCallNotice('存储空间不足，请清理后重试');
+}
