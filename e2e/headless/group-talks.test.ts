@@ -107,9 +107,10 @@ test.for(['normal', 'private'] as const)(
         await expect.poll(last, SLOW).toBe(texts.at(-1));
       }
     }
-    const { id = '' } = (await tablet.phone.talk(group)).at(-1) ?? {};
+    const place = texts.indexOf('tablet 1');
+    const { id = '' } = (await tablet.phone.talk(group)).at(place - texts.length) ?? {};
     await tablet.phone.edit(group, id, 'tablet, at last');
-    texts.splice(-1, 1, 'tablet, at last');
+    texts[place] = 'tablet, at last';
     for (const person of [dan, tablet, eve]) {
       const since = async () => (await textsIn(person, group)).slice(-texts.length);
       await expect.poll(since, SLOW).toEqual(texts);

@@ -2,6 +2,8 @@ import { t } from '@/i18n/i18n';
 import { hasCode, messageOf } from '@/lib/errors';
 import { showAlert } from '@/platform/alert';
 
+const UNREACHED = ['ERR_TOO_FEW_SHARES', 'ERR_NETWORK', 'ERR_TIMEOUT'];
+
 export const showFailure = (title: string, error: unknown): void =>
   showAlert(t(title), failureText(error), [{ label: t('好') }]);
 
@@ -11,6 +13,8 @@ export const failureText = (error: unknown): string => t(plainText(error));
 /** What the servers' answer means to people. */
 function plainText(error: unknown): string {
   if (hasCode(error, 'ERR_NOTHING_KEPT')) return '该登录方式当前对应另一个账号';
-  if (hasCode(error, 'ERR_TOO_FEW_SHARES')) return '网络错误，请重试';
-  return messageOf(error) || '请重试。';
+  if (UNREACHED.some((code) => hasCode(error, code))) return '网络错误，请重试';
+  // A server that failed tells its engineers why.
+  const { status } = Object(error);
+  return (!(status >= 500) && messageOf(error)) || '请重试。';
 }

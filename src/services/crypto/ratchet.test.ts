@@ -69,6 +69,19 @@ describe('a header', () => {
     expect(bob.skipped.size).toBe(1000);
   });
 
+  test('may skip again and again, but only the newest keys are kept', () => {
+    const { alice, bob } = setUp();
+    const first = send(alice, 'first');
+    let last = first;
+    for (let round = 0; round < 3; round++) {
+      for (let n = 0; n < 900; n++) last = send(alice, 'late');
+      open(bob, send(alice, 'far'));
+    }
+    expect(bob.skipped.size).toBe(2000);
+    expect(open(bob, last)).toBe('late');
+    expect(() => open(bob, first)).toThrow(DECRYPT_FAILED);
+  });
+
   test.each(['pn', 'n'] as const)("doesn't open with another %s", (member) => {
     const { alice, bob } = setUp();
     const { header, ct } = send(alice, 'text');

@@ -1,6 +1,6 @@
 import { bytesToHex, hexToBytes, utf8ToBytes } from '@noble/hashes/utils.js';
 import { primitives } from '@/platform/primitives';
-import { MAX_SKIP } from './constants';
+import { MAX_SKIP, MAX_SKIPPED_KEPT } from './constants';
 import { CryptoError } from './errors';
 import {
   aeadDecrypt,
@@ -131,6 +131,11 @@ export function skipMessageKeys(session: RatchetSession, until: number): void {
     session.skipped.set(skippedId(session.dhr, session.nr), messageKey);
     session.ckr = ckr;
     session.nr += 1;
+  }
+  // The oldest come first.
+  for (const id of session.skipped.keys()) {
+    if (session.skipped.size <= MAX_SKIPPED_KEPT) return;
+    session.skipped.delete(id);
   }
 }
 

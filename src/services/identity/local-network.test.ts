@@ -153,6 +153,11 @@ test('the two-step password: a hint without it, a change with the old one only, 
   );
   expect(onServers()).toEqual(before);
 
+  const admit = network.refuse('/v1/pwhint/put');
+  const change = { oldPassword: PASSWORD, newPassword: 'another', hint: HINT };
+  await expect(rekeyBackup(await reauth(phone, address), did, change)).rejects.toThrow();
+  admit();
+
   await rekeyBackup(await reauth(phone, address), did, { ...off, oldPassword: PASSWORD });
   expect(await fetchPasswordHint(await reauth(phone, address))).toBeNull();
   expect(await recover(address)).toMatchObject({ did });

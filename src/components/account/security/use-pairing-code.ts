@@ -71,7 +71,8 @@ function waitForGrant(offer: PairQrOffer, setSigningIn: (isSigningIn: boolean) =
       console.warn('[pair] D2 acceptPairGrant ✗', messageOf(error));
       isHandled = false;
       setSigningIn(false);
-      showFailure('登录失败', messageOf(error) || '授权验证未通过,请重试或换一台已登录设备。');
+      const unknown = '授权验证未通过,请重试或换一台已登录设备。';
+      showFailure('登录失败', messageOf(error) ? error : unknown);
     });
   }
 

@@ -1,5 +1,7 @@
+import { cutText } from '@/lib/cut-text';
 import { framePrefix, isFilledText } from './frame';
 import { hasChunks, type MediaItem, sameSource, validItem } from './media-items';
+import { CAPTION_MAX_LEN } from './media-limits';
 
 const MEDIA = framePrefix('media:');
 
@@ -68,6 +70,8 @@ function readFrame(frame: unknown): MediaFrame | null {
   // Screens look up icons and labels by it.
   if (!MEDIA_TYPES.includes(media.mediaType)) media.mediaType = 'file';
   if (typeof media.caption !== 'string') delete media.caption;
+  // Nothing folds it, and each emoji in it is a picture.
+  else media.caption = cutText(media.caption, CAPTION_MAX_LEN);
   if (typeof media.name !== 'string') delete media.name;
   return media;
 }

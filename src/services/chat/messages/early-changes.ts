@@ -8,6 +8,8 @@ import { type EarlyChange, keptChanges } from '@/services/chat/tables/kept-chang
 
 /** Enough for what a lively group does while a text is missing. */
 export const MAX_EARLY_CHANGES = 500;
+/** In UTF-16 units, for all together: each start of the app reads them. */
+const MAX_EARLY_LENGTH = 4_000_000;
 /** What hasn't come by then never will. */
 const MAX_AGE_MS = 30 * 24 * 3_600_000;
 
@@ -42,7 +44,9 @@ export function createEarlyChanges(state: MessageState) {
       const entry = { chat, id, change, keptAt: serverTimeNow() };
       kept = [...ofOwner().filter((other) => !isSame(other, entry)), entry];
       if (owner) keptChanges.putEarly(owner, entry).catch(logWriteFailure);
-      if (kept.length > MAX_EARLY_CHANGES) giveUp(oldestOfFullestChat(kept));
+      while (kept.length > MAX_EARLY_CHANGES || lengthOf(kept) > MAX_EARLY_LENGTH) {
+        giveUp(oldestOfFullestChat(kept));
+      }
     },
 
     /** What has waited for the message. It is kept in the database until `forget`. */
@@ -70,12 +74,15 @@ export function createEarlyChanges(state: MessageState) {
 const isSame = (a: EarlyChange, b: EarlyChange): boolean =>
   a.chat === b.chat && a.id === b.id && a.change === b.change;
 
+const lengthOf = (kept: readonly EarlyChange[]): number =>
+  kept.reduce((sum, { change }) => sum + change.length, 0);
+
 /** So nobody who invents messages takes the place of others. */
 function oldestOfFullestChat(kept: readonly EarlyChange[]): EarlyChange[] {
-  const counts = new Map<string, number>();
-  for (const { chat } of kept) counts.set(chat, (counts.get(chat) ?? 0) + 1);
-  const most = Math.max(...counts.values());
-  return kept.filter(({ chat }) => counts.get(chat) === most).slice(0, 1);
+  const lengths = new Map<string, number>();
+  for (const { chat, change } of kept) lengths.set(chat, (lengths.get(chat) ?? 0) + change.length);
+  const most = Math.max(...lengths.values());
+  return kept.filter(({ chat }) => lengths.get(chat) === most).slice(0, 1);
 }
 
 const logWriteFailure = logFailure('[chat] 写库失败:');

@@ -2,6 +2,9 @@ import type { ChatMessage } from '@/services/chat/chat-records';
 
 type Edit = Required<Pick<ChatMessage, 'text' | 'editedAt'>>;
 
+/** A peer could edit on and on, until no phone can load the message any more, nor its chat. */
+const EDITS_MAX = 20;
+
 /** Whether the edit counts more than the text that is there. Every device has to decide the same. */
 export function isLaterEdit(edit: Edit, { text, editedAt = 0 }: ChatMessage): boolean {
   return edit.editedAt === editedAt ? editedAt > 0 && edit.text > text : edit.editedAt > editedAt;
@@ -11,10 +14,11 @@ export function isLaterEdit(edit: Edit, { text, editedAt = 0 }: ChatMessage): bo
 export const clockOfNewEdit = ({ editedAt, ts }: ChatMessage, now: number): number =>
   Math.max(now, (editedAt ?? ts) + 1);
 
-/** The history begins with the first text. */
+/** The history begins with the first text, whatever has to go. */
 export function withText(message: ChatMessage, { text, editedAt }: Edit): ChatMessage {
-  const { edits = [{ text: message.text, ts: message.ts }] } = message;
-  return { ...message, text, editedAt, edits: [...edits, { text, ts: editedAt }] };
+  const [first = { text: message.text, ts: message.ts }, ...later] = message.edits ?? [];
+  const latest = [...later, { text, ts: editedAt }].slice(-EDITS_MAX);
+  return { ...message, text, editedAt, edits: [first, ...latest] };
 }
 
 /** As it was before this edit and all later ones. */

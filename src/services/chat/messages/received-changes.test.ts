@@ -1,6 +1,7 @@
 import { expect, test, vi } from 'vitest';
 import * as dao from '@/services/chat/chat-dao';
 import type { ChatMessage, Conversation } from '@/services/chat/chat-records';
+import { keptChanges } from '@/services/chat/tables/kept-changes';
 import { openAccountDb } from '@/state/db/account-db';
 import { chat, DEVICE, holding, message, OWN_DEVICE, PEER } from './chat-fixture';
 import { MAX_EARLY_CHANGES } from './early-changes';
@@ -68,6 +69,21 @@ test('of several edits the latest one counts, and only the author may edit', asy
   applyIncomingEditByPeer(PEER, id, 'one', 0, { did: PEER }, { url: 'https://example.com' });
   expect(first()).toMatchObject({ ...edited, linkPreview });
   expect(writeMessage).toHaveBeenCalledTimes(2);
+});
+
+test('nobody makes a message grow without end', async () => {
+  const { first, phone } = await setUp([theirs()]);
+  const { applyIncomingEditByPeer, applyIncomingReaction } = phone.current;
+  const { id } = theirs();
+  for (let round = 1; round <= 50; round += 1) {
+    applyIncomingEditByPeer(PEER, id, `text ${round}`, round, { did: PEER });
+    applyIncomingReaction(PEER, id, PEER, `${round}`, 'add');
+  }
+  applyIncomingReaction(PEER, id, PEER, 'a whole text'.repeat(9), 'add');
+  const { text, edits = [], reactions = {} } = first() ?? {};
+  expect([text, edits.length, edits[0]?.text]).toEqual(['text 50', 21, 'one']);
+  expect(reactions[PEER]).toHaveLength(20);
+  expect(reactions[PEER]?.at(-1)).toBe('50');
 });
 
 test('two edits of the same moment end in the same text everywhere', async () => {
@@ -169,12 +185,18 @@ test('it also waits where there is no conversation yet, and for messages that on
 });
 
 test('whoever invents messages takes no place from others', async () => {
-  const { first, phone, receive, restart } = await setUp();
+  const { owner, first, phone, receive, restart } = await setUp();
   phone.current.applyIncomingReaction(PEER, theirs().id, PEER, '👍', 'add');
   for (let seq = 0; seq < MAX_EARLY_CHANGES + 10; seq += 1) {
     phone.current.applyIncomingReaction(OTHER, `${DEVICE}:${seq}`, OTHER, '👍', 'add');
   }
+  const long = 'x'.repeat(500_000);
+  for (let seq = 0; seq < 10; seq += 1) {
+    phone.current.applyIncomingEditByPeer(OTHER, `${DEVICE}:${seq}`, long, 1, { did: OTHER });
+  }
   await restart();
+  const waiting = await keptChanges.early(owner);
+  expect(waiting.reduce((sum, { change }) => sum + change.length, 0)).toBeLessThan(4_100_000);
   receive(theirs());
   expect(first()?.reactions).toEqual({ [PEER]: ['👍'] });
 });

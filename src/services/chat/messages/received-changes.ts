@@ -41,6 +41,11 @@ interface Reaction {
   op: 'add' | 'remove';
 }
 
+/** In UTF-16 units. Emoji made of several people take some twenty. */
+const EMOJI_MAX = 64;
+/** Of one person, to one message. */
+const REACTIONS_MAX = 20;
+
 /** It is kept as JSON until its message comes. */
 type Change = { edit: Edit } | { reaction: Reaction };
 
@@ -63,11 +68,12 @@ export function createReceivedChanges(state: MessageState, ports: ReceivedChange
     emoji: string,
     op: 'add' | 'remove',
   ): void {
-    if (!reactor || !emoji) return;
+    if (!isReaction({ reactor, emoji })) return;
     changeMessage(conversationId, id, ({ reactions: before = {}, ...message }) => {
       const { [reactor]: own = [], ...others } = before;
       const left = own.filter((entry) => entry !== emoji);
-      const emojis = op === 'remove' ? left : own.includes(emoji) ? own : [...own, emoji];
+      const added = own.includes(emoji) ? own : [...own, emoji].slice(-REACTIONS_MAX);
+      const emojis = op === 'remove' ? left : added;
       const reactions = { ...others, ...(emojis.length > 0 && { [reactor]: emojis }) };
       return { ...message, ...(Object.keys(reactions).length > 0 && { reactions }) };
     });
@@ -124,7 +130,7 @@ export function createReceivedChanges(state: MessageState, ports: ReceivedChange
       apply(conversation, id, change);
       return;
     }
-    if ('reaction' in change && !(change.reaction.reactor && change.reaction.emoji)) return;
+    if ('reaction' in change && !isReaction(change.reaction)) return;
     early.keep(chat, id, JSON.stringify(change));
     // Memory holds only the newest messages.
     if (conversation?.hasMore) {
@@ -196,5 +202,9 @@ export function createReceivedChanges(state: MessageState, ports: ReceivedChange
     },
   };
 }
+
+/** Peers may send any text as an emoji. */
+const isReaction = ({ reactor, emoji }: Pick<Reaction, 'reactor' | 'emoji'>): boolean =>
+  reactor !== '' && emoji !== '' && emoji.length <= EMOJI_MAX;
 
 const chatOf = ({ groupId, did }: Conversation): string => groupId ?? bodyOf(did);

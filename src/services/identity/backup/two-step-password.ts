@@ -1,5 +1,5 @@
 import type { Did } from '@/lib/did';
-import { CodedError } from '@/lib/errors';
+import { CodedError, logFailure } from '@/lib/errors';
 import {
   deriveContentKey,
   deriveHintKey,
@@ -22,7 +22,7 @@ import {
 } from '@/services/identity/reauth';
 import type * as Store from '@/services/store/account-calls';
 import { hexToB64, hexToBytes, toHex } from '@/services/store/bytes';
-import type { getPasswordHint, putPasswordHint } from './password-hint';
+import type { getPasswordHint, PasswordHintRecord, putPasswordHint } from './password-hint';
 import { type createRecovery, isPasswordRequired, NO_HINT, openRecovered } from './recovery';
 import type { ThresholdNode } from './threshold-client';
 import type { resolveThresholdNodes } from './threshold-discovery';
@@ -100,12 +100,17 @@ export function createTwoStepPassword(ports: TwoStepPorts) {
         const writeGating = await ports.buildStoreWriteGating(reauth, gating);
         const sealed = sealBackup(ik, salt, deriveContentKey(wrapKey, newPassword ?? ''));
         const blobs = { encBlob: hexToB64(sealed.encBlob), encSalt: hexToB64(sealed.encSalt) };
+        const putHint = (record: PasswordHintRecord) =>
+          ports.putPasswordHint(index, record, writeGating);
+        // The backup comes last: whoever hears that it failed must not need the new password.
+        if (newPassword !== null) {
+          const hintEnc = hexToBytes(sealHint(deriveHintKey(wrapKey), hint, index));
+          await putHint({ hintEnc, enabled: true });
+        }
         await ports.storePutBackup(did, { index, blobs, gating: writeGating });
-        const record =
-          newPassword === null
-            ? NO_HINT
-            : { hintEnc: hexToBytes(sealHint(deriveHintKey(wrapKey), hint, index)), enabled: true };
-        await ports.putPasswordHint(index, record, writeGating);
+        if (newPassword === null) {
+          await putHint(NO_HINT).catch(logFailure('[two-factor] 口令提示删除失败(忽略):'));
+        }
       } finally {
         wipeAccountIk(ik);
       }
