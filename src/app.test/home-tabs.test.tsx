@@ -93,8 +93,10 @@ test('the list empties, fills and follows what is done with its rows', async () 
 });
 
 test('what led here is told once, not again after a reload', async () => {
-  const screen = await openRoutes(SCREENS, '/?notice=Bye');
-  await expect.element(screen.getByText('Bye')).toBeVisible();
+  // Looked for at once: it stays no longer than it takes to read.
+  const opened = openRoutes(SCREENS, '/?notice=Bye');
+  await expect.element(page.getByText('Bye')).toBeVisible();
+  await opened;
   await expect.poll(() => location.search).toBe('');
 });
 

@@ -12,6 +12,7 @@ import { type Did, didHex, isValidDid, typedDid } from '@/lib/did';
 import { CONTACT_REMARK_MAX_UNITS, limitIdentityFieldEdit } from '@/lib/identity-field';
 import { goBack } from '@/navigation/go-back';
 import type { PeerCard } from '@/services/contacts/contact-types';
+import { getPeerCard } from '@/services/contacts/peer-profiles';
 import { addConversation } from '@/state/chats';
 import { addContact, updateContactIdentity, useContact } from '@/state/contacts';
 import { C, S, T } from '@/theme/tokens';
@@ -33,7 +34,8 @@ export default function ContactConfirmScreen() {
     // Nobody could ever answer.
     if (!isValidDid(did)) return;
     addContact(did, remark);
-    // A contact without names would be shown as a DID.
+    // A contact without names would be shown as a DID. Who is quick has only those known before.
+    updateContactIdentity(did, getPeerCard(did) ?? {});
     updateContactIdentity(did, card);
     const id = addConversation(did, remark.trim() || undefined);
     if (isAddFlow) {

@@ -9,12 +9,11 @@ import { BackButton, NAV_HEIGHT } from '@/components/ui/nav-bar';
 import { Screen } from '@/components/ui/screen';
 import { TextButton } from '@/components/ui/text-button';
 import { useMessageSearch } from '@/hooks/use-message-search';
+import { usePersonName } from '@/hooks/use-person';
 import { useT } from '@/i18n/i18n';
-import { personName } from '@/lib/person-name';
 import { goBack } from '@/navigation/go-back';
 import type { Conversation } from '@/services/chat/chat-records';
 import { displayName, useConversation } from '@/state/chats';
-import { useContact } from '@/state/contacts';
 import { C, R, S, T } from '@/theme/tokens';
 
 const HITS_MAX = 200;
@@ -53,8 +52,8 @@ const NOTHING = { hits: [] };
 
 function useConversationName(conv?: Conversation): string {
   const t = useT();
-  const contact = useContact(isGroup(conv) ? '' : (conv?.did ?? ''));
-  return conv ? personName(contact, t(displayName(conv))) : t('会话');
+  const fallback = conv ? t(displayName(conv)) : t('会话');
+  return usePersonName(isGroup(conv) ? '' : conv?.did, fallback) || fallback;
 }
 
 function SearchedBar({ keyword }: { keyword: string }) {

@@ -11,7 +11,7 @@ import { CallStatusBand } from './call-status-band';
 import { CallFloatingWindow, ConferenceFloatingWindow } from './floating-windows';
 import { useCallBand } from './hooks/use-call-band';
 import { useCallElapsed } from './hooks/use-call-elapsed';
-import { openCall } from './hooks/use-call-navigation';
+import { openCall, useOpenInvite } from './hooks/use-call-navigation';
 import type { FloatingBounds } from './snap-to-edge';
 
 /** Where the call's window first is, in parts of the screen's height. */
@@ -29,11 +29,12 @@ export const CallLayer = ({ isConnecting }: { isConnecting: boolean }) =>
     </View>
   );
 
-/** Leads back to the meeting or the call that goes on. */
+/** Leads back to the meeting or the call that goes on, or to an invite that still rings. */
 function WayBack() {
   const { phase, meetingId } = useCallState();
   const conference = useConference();
   const band = useCallBand();
+  const openInvite = useOpenInvite();
   const width = usePageWidth();
   const { height } = useWindowDimensions();
   const { top, bottom } = useSafeAreaInsets();
@@ -47,7 +48,11 @@ function WayBack() {
   if (phase === 'connected' || phase === 'rekeying')
     return <CallWindow key={key} bounds={bounds} />;
   return band > 0 ? (
-    <CallStatusBand width={width} height={band} onPress={() => openCall(meetingId)} />
+    <CallStatusBand
+      width={width}
+      height={band}
+      onPress={() => (phase === 'idle' ? openInvite() : openCall(meetingId))}
+    />
   ) : null;
 }
 

@@ -8,6 +8,7 @@ import { isCallRoute } from '@/services/call/view/call-entry-rules';
 import { shouldShowCallConnecting } from '@/services/call/view/call-overlay-rules';
 import { isCallLive } from '@/services/call/view/call-texts';
 import { useConference } from '@/services/conference/conference-store';
+import { usePendingInvite } from '@/services/conference/invites/pending-conference-invites';
 import type { CallLayer } from './call-layer';
 import { useCallNavigation } from './hooks/use-call-navigation';
 import { useConnectingWindow } from './hooks/use-connecting-window';
@@ -21,6 +22,7 @@ export function CallOverlay() {
   const pathname = usePathname();
   const { phase, accepting, isCaller } = useCallState();
   const { minimized, meetingId } = useConference();
+  const isInvited = usePendingInvite() !== null;
   const { ownsIncoming: systemOwnsIncoming, answeredPending } = useSystemCallUiState();
   const appVisible = useSyncExternalStore(appState.subscribe, isAppVisible);
   const isOnCallRoute = isCallRoute(pathname);
@@ -42,7 +44,8 @@ export function CallOverlay() {
     if (isConnecting) logConnecting();
   }, [isConnecting]);
 
-  const isRunning = isConnecting || isCallLive(phase) || (minimized && meetingId !== '');
+  const isRunning =
+    isConnecting || isInvited || isCallLive(phase) || (minimized && meetingId !== '');
   const Layer = useCallLayer(isRunning);
   return Layer && isRunning && (isConnecting || !isOnCallRoute) ? (
     <Layer isConnecting={isConnecting} />

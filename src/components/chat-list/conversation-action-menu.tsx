@@ -41,12 +41,12 @@ export function ConversationActionMenu({ state, handlers, onClose }: Props) {
   const cardHeight = items.length * ITEM_H + 2 * CARD_PAD;
   const top = actionMenuTop({ rowTop, rowHeight, cardHeight, windowHeight, insets });
   return (
-    <View role="menu" style={styles.layer}>
+    <View style={styles.layer}>
       <Backdrop onPress={onClose} style={StyleSheet.absoluteFill}>
         <GlassSurface {...Glass.scrim} style={StyleSheet.absoluteFill} />
       </Backdrop>
       <InertView style={[styles.row, { height: rowHeight, top: rowTop }]}>{row}</InertView>
-      <View style={[styles.card, { top }]}>
+      <View role="menu" style={[styles.card, { top }]}>
         {items.map(({ label, icon, color, onPress }, index) => (
           <Pressable
             key={label}

@@ -25,14 +25,14 @@ export function ContactSortMenu({ visible, top, onClose }: Props) {
   if (!visible) return null;
 
   return (
-    <View role="menu" style={styles.layer}>
+    <View style={styles.layer}>
       <Backdrop onPress={onClose} style={styles.scrim} />
-      <View style={[styles.card, { top }]}>
+      <View role="radiogroup" style={[styles.card, { top }]}>
         {CONTACT_SORT_MODES.map(({ mode, label }, index) => (
           <Pressable
             key={mode}
-            role="menuitem"
-            aria-selected={mode === current}
+            role="radio"
+            aria-checked={mode === current}
             onPress={() => {
               onClose();
               setContactSortMode(mode).catch(logFailure('[contacts] 排序方式保存失败:'));

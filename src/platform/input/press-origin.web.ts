@@ -26,6 +26,9 @@ document.addEventListener(
   true,
 );
 
+// React Native hears of the end of a right click, but not of its beginning, and would warn.
+document.addEventListener('mouseup', (event) => event.button > 0 && event.stopPropagation(), true);
+
 // A held key goes on in what has the focus by then, and so does the second half of its first press.
 document.addEventListener('keydown', onKey, true);
 document.addEventListener('keypress', onKey, true);

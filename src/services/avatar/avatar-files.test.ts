@@ -5,6 +5,9 @@ import { newPicture } from './avatar-fixture';
 import { ownAvatarFolder, seenAvatarFolder } from './avatar-places';
 import { createAvatarFiles } from './create-avatar-files';
 
+/** 30,000 pixels on each side. */
+const HUGE_PNG = `data:;base64,${btoa('\x89PNG\r\n\x1a\n\0\0\0\rIHDR\0\0u0\0\0u0')}`;
+
 let accounts = 0;
 
 beforeEach(() => void vi.spyOn(console, 'warn').mockReturnValue());
@@ -49,7 +52,8 @@ test.each([
   ['no answer', () => new Promise<string>(() => {}), 'ERR_AVATAR_TIMEOUT', 4 * 15_000],
   ['no connection', () => Promise.reject(new Error('offline')), 'offline', 0],
   ['nothing', async () => 'data:,', 'ERR_AVATAR_EMPTY', 0],
-  ['no picture', async () => 'data:,text', 'is no picture', 0],
+  ['no picture', async () => 'data:,text', 'ERR_AVATAR_IMAGE', 0],
+  ['a picture of 900 million pixels', async () => HUGE_PNG, 'ERR_AVATAR_IMAGE', 0],
   [
     'far too much',
     async () => URL.createObjectURL(new Blob([new Uint8Array(11_000_000)])),

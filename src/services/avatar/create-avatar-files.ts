@@ -1,5 +1,6 @@
 import type { DidHex } from '@/lib/did';
 import { CodedError, logFailure } from '@/lib/errors';
+import { pictureSize } from '@/lib/picture-size';
 import { wait } from '@/lib/wait';
 import { fileSystem, type Transfer } from '@/platform/storage/file-system';
 import { withTemporaryFile } from '@/services/media/objects/temporary-file';
@@ -18,6 +19,8 @@ export const AVATAR_DOWNLOAD_TIMEOUT_MS = 15_000;
 export const AVATAR_RETRY_DELAYS_MS = [1000, 3000, 8000];
 /** Nobody may have all who see them fetch something huge. */
 const MOST_BYTES = 10 * 1024 * 1024;
+/** A small file can hold more than a phone's memory, and would end the app of all who see it. */
+const MOST_PIXELS = 25_000_000;
 
 interface AvatarFilesPorts {
   /** Fails for what is no picture. */
@@ -44,6 +47,8 @@ export function createAvatarFiles({ imageSize, peekAvatarUri, presignMedia }: Av
   }
 
   async function checkPicture(uri: string): Promise<void> {
+    const told = pictureSize(await fileSystem.readAsync(uri));
+    if (!told || told.width * told.height > MOST_PIXELS) throw new CodedError('ERR_AVATAR_IMAGE');
     const { width, height } = await imageSize(uri);
     if (!(width > 0 && height > 0)) throw new CodedError('ERR_AVATAR_IMAGE');
   }

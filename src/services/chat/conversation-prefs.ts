@@ -8,6 +8,7 @@ import { conversationById } from '@/services/chat/messages/in-memory';
 import type { AccountDb } from '@/state/db/create-account-db';
 import type { ChatDao } from './chat-dao';
 import type { Conversation } from './chat-records';
+import { ownTextOf } from './codecs/own-text';
 import { withUnread } from './unread';
 
 type ConvPrefs = ReturnType<typeof createConvPrefsStore>;
@@ -25,6 +26,7 @@ export interface ConversationPrefsPorts extends Pick<ChatDao, 'setConversationMu
     | 'isConvMuted'
     | 'reviveConversation'
     | 'advanceReadWatermark'
+    | 'clearDraft'
     | 'loadConvPrefsForDid'
     | 'syncConvPrefs'
   >;
@@ -55,6 +57,17 @@ export function createConversationPrefs(
     if (!conversation || readWatermark <= (conversation.lastReadTs ?? 0)) return;
     state.replace(conversation.id, (entry) => withUnread({ ...entry, lastReadTs: readWatermark }));
     state.persistConversation(conversation.id);
+  }
+
+  /** Whoever closes the app right after sending leaves the text as a draft, too. */
+  function dropSentDrafts(): void {
+    for (const conversation of state.conversations) {
+      const sessionId = sessionIdOf(conversation);
+      const draft = sessionId ? ports.prefs.getPref(sessionId).draft : undefined;
+      const sent = conversation.messages.findLast(({ fromMe }) => fromMe);
+      if (!sessionId || !draft || !sent || sent.ts < draft.updatedAt) continue;
+      if (ownTextOf(sent.text) === draft.text.trim()) ports.prefs.clearDraft(sessionId);
+    }
   }
 
   async function refreshAccountConvPrefs(did: Did): Promise<void> {
@@ -113,6 +126,7 @@ export function createConversationPrefs(
       const warn = logFailure('[chat] 账号数据载入有失败,后续步骤仍继续:');
       const loads = [chats, groups, ports.prefs.loadConvPrefsForDid(did)];
       await Promise.all(loads.map((load) => load.catch(warn)));
+      if (did === state.ownerDid) dropSentDrafts();
       await refreshAccountConvPrefs(did);
       if (did === state.ownerDid) await migrateLegacyPrefs(ports.allMyGroups());
     },

@@ -184,3 +184,20 @@ test('what other devices have read is read here, and old settings move to the pr
   await timeline.refreshAccountConvPrefs(did);
   expect(state.conversations[1]).toMatchObject({ lastReadTs: 5 });
 });
+
+test('what was sent just before the app ended is no draft any more', async () => {
+  const { did, prefs, add, timeline } = await setUp();
+  const drafts = [
+    { text: 'sent ', updatedAt: 5 },
+    { text: 'sent', updatedAt: 7 },
+    { text: 'another', updatedAt: 5 },
+  ];
+  const peers = drafts.map((draft) => {
+    const peer = newDid();
+    add(timeline.addConversation(peer), { ts: 6, fromMe: true, text: 'sent' });
+    prefs.setDraft(peer, draft);
+    return peer;
+  });
+  await timeline.afterAccountLoaded(did, Promise.resolve(), Promise.resolve());
+  expect(peers.map((peer) => prefs.getPref(peer).draft)).toEqual([undefined, ...drafts.slice(1)]);
+});

@@ -29,6 +29,8 @@ export function createContactIdentities(list: ContactList, ports: IdentityPorts)
 
     /** Screens may call this as often as they like. */
     async hydrateContactIdentities(): Promise<void> {
+      // A quick user is there before the contacts are.
+      await list.loaded();
       const now = serverTimeNow();
       const isDue = ({ did }: Contact) =>
         now - (refreshedAt.get(bodyOf(did)) ?? Number.NEGATIVE_INFINITY) >= REFRESH_MS;

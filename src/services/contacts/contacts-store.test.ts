@@ -192,6 +192,7 @@ test('a contact that is blocked while the list still loads keeps its remark', as
 test('names are refreshed once in five minutes, or when the last attempt brought none', async () => {
   const { store, server } = await setUp({ contacts: [contact] });
   const fetchCards = server.fetchPeerCardsMany;
+  store.loadContactsForDid(ME);
   await store.hydrateContactIdentities();
   fetchCards.mockResolvedValue(new Map([[BODY, { nickname: 'Ann' }]]));
   await store.hydrateContactIdentities();

@@ -63,6 +63,13 @@ describe('a saved record', () => {
     expect(kv.has(ACTIVE)).toBe(false);
   });
 
+  test('is there at the next start, also on a full disk', async () => {
+    const { device, kvSet } = setUp();
+    await device.saveDeviceSession(aDeviceSession());
+    kvSet.mockRejectedValue(new Error('full'));
+    expect(await device.activateDeviceSession(DID)).toBe(true);
+  });
+
   test('keeps prekeys that were made since its caller read it', async () => {
     const { device } = setUp();
     const session = aDeviceSession();

@@ -42,7 +42,11 @@ export function createDeviceSlots(ports: SlotPorts) {
     return ((await ports.kvGet(ACTIVE_KEY)) as DidHex | null) || null;
   }
 
-  const setActive = (did: Did | DidHex) => ports.kvSet(ACTIVE_KEY, didHex(did));
+  async function setActive(did: Did | DidHex): Promise<void> {
+    const active = await activeBody().catch(() => null);
+    // Each start comes here, and has to succeed on a full disk.
+    if (active !== didHex(did)) await ports.kvSet(ACTIVE_KEY, didHex(did));
+  }
 
   async function moveLegacyRecord(): Promise<void> {
     const text = await ports.secureGet(LEGACY_KEY);

@@ -23,9 +23,9 @@ export function IdentityRowMenu({ rowTop, onSwitch, onRemove, onClose }: Props) 
   useBackPress(true, onClose);
   const top = rowMenuTop({ rowTop, rowHeight: IDENTITY_ROW_H, windowHeight, insets });
   return (
-    <View role="menu" style={StyleSheet.absoluteFill}>
+    <View style={StyleSheet.absoluteFill}>
       <Backdrop onPress={onClose} style={styles.scrim} />
-      <View style={[styles.card, { top }]}>
+      <View role="menu" style={[styles.card, { top }]}>
         <Item label="设为当前身份" icon={<IconCheckCircle20 color={C.ink} />} onPress={onSwitch} />
         <Item
           label="移除身份"

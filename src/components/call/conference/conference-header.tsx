@@ -3,7 +3,7 @@ import { HeaderLine, MeetingHeader } from '@/components/call/meeting-header';
 import { useT } from '@/i18n/i18n';
 import { participantsLine } from '@/services/chat/view/meeting-view';
 import type { ConferenceState } from '@/services/conference/conference-store';
-import { conversationIdForGroup, displayName, useConversation } from '@/state/chats';
+import { displayName, useConversations } from '@/state/chats';
 
 interface Props {
   conference: ConferenceState;
@@ -14,7 +14,7 @@ interface Props {
 
 export function ConferenceHeader({ conference, joined, onMinimize, onMore }: Props) {
   const t = useT();
-  const group = useConversation(conversationIdForGroup(conference.groupId) ?? '');
+  const group = useConversations().find(({ groupId }) => groupId === conference.groupId);
   return (
     <MeetingHeader
       title={group ? displayName(group) : t('群会议')}

@@ -4,6 +4,7 @@ import { usePageWidth } from '@/hooks/use-page-width';
 import { useCallState } from '@/services/call/store/call-store';
 import { isCallRoute } from '@/services/call/view/call-entry-rules';
 import { useConference } from '@/services/conference/conference-store';
+import { usePendingInvite } from '@/services/conference/invites/pending-conference-invites';
 import { DESIGN_W } from '@/theme/call-design';
 import { S } from '@/theme/tokens';
 import { useSystemCallUiState } from './use-system-call-ui-state';
@@ -11,17 +12,23 @@ import { useSystemCallUiState } from './use-system-call-ui-state';
 /** At the width of the design. */
 export const BAND_DESIGN_H = 66;
 
-/** Height of the band that leads back to a call until people talk, or 0 when there is none. */
+/**
+ * Height of the band that leads back to a call until people talk, or to an invite that still rings. 0
+ * when there is none.
+ */
 export function useCallBand(): number {
   const isElsewhere = !isCallRoute(usePathname());
   const { phase } = useCallState();
   const conference = useConference();
+  const isInvited = usePendingInvite() !== null;
   const { ownsIncoming } = useSystemCallUiState();
   const height = (BAND_DESIGN_H * usePageWidth()) / DESIGN_W;
   const { top } = useSafeAreaInsets();
 
   const isComing =
-    phase === 'calling' || phase === 'connecting' || (phase === 'ringing' && !ownsIncoming);
+    phase === 'calling' ||
+    phase === 'connecting' ||
+    ((phase === 'ringing' || (phase === 'idle' && isInvited)) && !ownsIncoming);
   const isInMeeting = conference.minimized && conference.meetingId !== '';
   return isElsewhere && isComing && !isInMeeting ? Math.max(height, top + S.md) : 0;
 }

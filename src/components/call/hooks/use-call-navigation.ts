@@ -17,6 +17,7 @@ import { deriveLocalCallView } from '@/services/call/view/local-call-view';
 import { useConference } from '@/services/conference/conference-store';
 import {
   freshPendingInvite,
+  pendingInvite,
   usePendingInvite,
 } from '@/services/conference/invites/pending-conference-invites';
 import type { PendingConferenceInvite } from '@/services/conference/invites/pending-invite-state';
@@ -29,6 +30,24 @@ interface Surroundings {
 
 export const openCall = (meetingId: string): void =>
   router.push({ pathname: '/call/[meetingId]', params: { meetingId } });
+
+/** Gives what opens the screen of the invite that waits, if there is one. */
+export function useOpenInvite(): () => void {
+  const pathname = usePathname();
+  const nameOf = usePersonNameResolver();
+  return () => {
+    const invite = pendingInvite()?.invite;
+    if (!invite) return;
+    router.push({
+      pathname: '/call/conference',
+      params: {
+        meetingId: invite.meetingId,
+        invitedBy: nameOf(invite.hostDid),
+        returnTo: conferenceReturnTarget(pathname),
+      },
+    });
+  };
+}
 
 /** Opens the screen of a call or an invite that needs the user. */
 export function useCallNavigation({ systemOwnsIncoming, appVisible }: Surroundings): void {
@@ -67,7 +86,7 @@ function useInviteNavigation(pathname: string, systemOwnsIncoming: boolean): voi
   const { phase, meetingId } = useCallState();
   const { meetingId: conferenceId, conn } = useConference();
   const pending = usePendingInvite();
-  const nameOf = usePersonNameResolver();
+  const openInvite = useOpenInvite();
   const last = useRef<PendingConferenceInvite | null>(null);
 
   const look = useEffectEvent(() => {
@@ -77,16 +96,7 @@ function useInviteNavigation(pathname: string, systemOwnsIncoming: boolean): voi
       view: deriveLocalCallView(readViewSources(), serverTimeNow()),
     });
     last.current = prev;
-    if (!open || !pending) return;
-    const { invite } = pending;
-    router.push({
-      pathname: '/call/conference',
-      params: {
-        meetingId: invite.meetingId,
-        invitedBy: nameOf(invite.hostDid),
-        returnTo: conferenceReturnTarget(pathname),
-      },
-    });
+    if (open) openInvite();
   });
   // With these, what it reads from the stores may have changed too.
   useEffect(() => {

@@ -22,20 +22,26 @@ export function PreviewMenu({ view, isDocument, onShare }: Props) {
     <Backdrop onPress={close} style={styles.layer}>
       <Backdrop style={styles.card}>
         {isDocument && <ZoomRow zoom={view.zoom} onZoom={view.zoomBy} />}
-        <MenuRow
-          label="分享"
-          icon={<IconShare20 />}
-          onPress={() => {
-            close();
-            onShare();
-          }}
-        />
-        {isDocument && (
-          <>
-            <View style={styles.line} />
-            <MenuRow label="搜索" icon={<IconActSearch22 size={20} />} onPress={view.openSearch} />
-          </>
-        )}
+        <View role="menu">
+          <MenuRow
+            label="分享"
+            icon={<IconShare20 />}
+            onPress={() => {
+              close();
+              onShare();
+            }}
+          />
+          {isDocument && (
+            <>
+              <View style={styles.line} />
+              <MenuRow
+                label="搜索"
+                icon={<IconActSearch22 size={20} />}
+                onPress={view.openSearch}
+              />
+            </>
+          )}
+        </View>
       </Backdrop>
     </Backdrop>
   );

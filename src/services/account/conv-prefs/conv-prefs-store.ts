@@ -2,7 +2,6 @@ import type { Did } from '@/lib/did';
 import { logFailure, messageOf } from '@/lib/errors';
 import { createQueue } from '@/lib/queue';
 import { createSnapshot } from '@/lib/snapshot';
-import { keepPageFor } from '@/platform/keep-page';
 import type { applyGroupNotePrefs } from '@/services/account/group-notes';
 import type { AccountDb } from '@/state/db/create-account-db';
 import {
@@ -83,11 +82,11 @@ export function createConvPrefsStore({
       change(...args);
     };
 
-  /** For this device alone. Resolves when it is written, or can't be. */
-  function change(sessionId: string, fields: Partial<ConversationPref>): Promise<void> {
+  /** For this device alone. */
+  function change(sessionId: string, fields: Partial<ConversationPref>): void {
     const pref = { ...getPref(sessionId), ...fields };
     show(sessionId, pref);
-    return store(pref).catch(warnOfWrite);
+    store(pref).catch(warnOfWrite);
   }
 
   /** For the other devices too. */
@@ -160,8 +159,7 @@ export function createConvPrefsStore({
   }
 
   const setDraft = lasting((sessionId: string, draft?: ConversationDraft) => {
-    // A page that closes too early would offer again what has been sent.
-    if (!isSameDraft(getPref(sessionId).draft, draft)) keepPageFor(change(sessionId, { draft }));
+    if (!isSameDraft(getPref(sessionId).draft, draft)) change(sessionId, { draft });
   });
 
   return {

@@ -5,6 +5,9 @@ export type { ReceiptMark } from '@/services/chat/codecs/payloads';
 /** What one receipt can carry for a device. */
 export const MAX_EXCLUSION_RANGES = 255;
 
+/** Nobody has so many. A peer could name new ones in each receipt, and all of them are kept. */
+const MAX_OWN_DEVICES = 100;
+
 /** Sequence numbers, both ends included. */
 export type SeqRange = readonly [from: number, to: number];
 
@@ -98,7 +101,8 @@ export function resolveReceiptApply(received: {
   }
 
   const { marks, exclusions = new Map() } = decoded;
-  const cache = { w: highestByDevice(marks, cached?.w), exclusions };
+  const highest = highestByDevice(marks, cached?.w);
+  const cache = { w: new Map([...highest].slice(0, MAX_OWN_DEVICES)), exclusions };
   return { apply: marks.length > 0 ? { marks, exclusions } : null, cache };
 }
 

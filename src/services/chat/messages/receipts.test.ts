@@ -194,4 +194,9 @@ test('marks in the open acknowledge no more than readable receipts did', () => {
     apply: { marks, exclusions: new Map() },
     cache: { w, exclusions: new Map() },
   });
+
+  const invented = Array.from({ length: 5000 }, (_, seq) => ({ deviceHex: `${seq}`, seq }));
+  const { cache } = resolveReceiptApply({ decoded: { marks: invented }, ackMarks, cached });
+  expect(cache?.w.size).toBe(100);
+  expect(cache?.w.get('aa')).toBe(5);
 });
