@@ -4,6 +4,7 @@ import { beforeAll, beforeEach, expect, test, vi } from 'vitest';
 import ConferenceRoute from '@/app/call/conference';
 import ConferenceInviteRoute from '@/app/call/conference-invite';
 import GroupInfoScreen from '@/app/group-info';
+import { CallOverlay } from '@/components/call/call-overlay';
 import { conferenceActions } from '@/services/conference/conference-actions';
 import * as control from '@/services/conference/conference-control';
 import * as media from '@/services/conference/conference-media';
@@ -73,6 +74,14 @@ function begin(hostDid: string, options?: Parameters<typeof beginConference>[5])
   const devices = { micOn: true, videoOn: false, speaking: false };
   upsertMember({ did: BEN, name: 'Ben', isSelf: false, ...devices });
   return groupId;
+}
+
+function beInvited(meetingId: string, hostDid: string): void {
+  const invite = {
+    ...({ meetingId, mediaType: 'audio', hostDid, ts: Date.now() } as const),
+    ...{ sfuWsUrl: '', sfuPeerId: '', mms: new Uint8Array(32), generation: 0 },
+  };
+  noteInvite({ invite, originGroupId: '', inviterDid: hostDid });
 }
 
 test('a group meets when somebody calls it', async () => {
@@ -151,17 +160,32 @@ test('an invitation can be ignored', async () => {
   ]);
 });
 
+test('an invitation that rings behind other pages leads back to itself', async () => {
+  const { button } = await open('/', {
+    './_layout.tsx': () => (
+      <>
+        <Stack screenOptions={{ headerShown: false }} />
+        <CallOverlay />
+      </>
+    ),
+  });
+  beInvited('ringing', BEN);
+  await button('缩小').click();
+  await expect.poll(() => location.pathname).toBe('/');
+  await button('返回通话').click();
+  await expect.element(button('加入')).toBeVisible();
+  await button('缩小').click();
+  clearPendingInvite();
+  await expect.element(button('返回通话')).not.toBeInTheDocument();
+});
+
 test('after a reload there is no meeting to show', async () => {
   await open('/call/conference?invitedBy=Ben');
   await expect.poll(() => location.pathname).toBe('/');
 });
 
 test('after a reload the address of a host leads back as well', async () => {
-  const invite = {
-    ...({ meetingId: 'kept', mediaType: 'audio', hostDid: ME, ts: Date.now() } as const),
-    ...{ sfuWsUrl: '', sfuPeerId: '', mms: new Uint8Array(32), generation: 0 },
-  };
-  noteInvite({ invite, originGroupId: '', inviterDid: ME });
+  beInvited('kept', ME);
   const { button } = await open('/call/conference?meetingId=kept');
   await expect.element(button('加入')).toBeVisible();
   await expect.poll(conferenceState).toMatchObject({ meetingId: 'kept', seededFromInvite: true });

@@ -1,7 +1,8 @@
 import { router } from 'expo-router';
-import { useRef, useState } from 'react';
+import { useState } from 'react';
 import { ScrollView, StyleSheet, View } from 'react-native';
 import { AV_MENU_GAP, AvCallMenu } from '@/components/contacts/av-call-menu';
+import { ConversationActions } from '@/components/contacts/conversation-actions';
 import { GroupInfoCard } from '@/components/groups/group-info-card';
 import { GroupInfoHeader } from '@/components/groups/group-info-header';
 import { GroupInfoRow } from '@/components/groups/group-info-row';
@@ -11,22 +12,12 @@ import { useGroupMeeting } from '@/components/groups/hooks/use-group-meeting';
 import { useGroupRefresh } from '@/components/groups/hooks/use-group-refresh';
 import { useJoinRequests } from '@/components/groups/hooks/use-join-requests';
 import { useMemberCount } from '@/components/groups/hooks/use-member-count';
-import {
-  IconActAvCall22,
-  IconActBell22,
-  IconActBellSlash22,
-  IconActMessage22,
-  IconActMore22,
-  IconActSearch22,
-  IconJoinRequest20,
-} from '@/components/icons';
-import { ActionBar, ActionTile } from '@/components/ui/action-tiles';
+import { IconJoinRequest20 } from '@/components/icons';
 import { ConfirmSheet } from '@/components/ui/confirm-sheet';
 import { Screen, ScreenMessage } from '@/components/ui/screen';
 import { SettingsCard } from '@/components/ui/settings-card';
 import { TextButton } from '@/components/ui/text-button';
 import { Toast } from '@/components/ui/toast';
-import { useIsMuted } from '@/hooks/use-is-muted';
 import { usePageLayer } from '@/hooks/use-page-layer';
 import { useRouteConversation } from '@/hooks/use-route-conversation';
 import { useToast } from '@/hooks/use-toast';
@@ -34,7 +25,7 @@ import { useLocale, useT } from '@/i18n/i18n';
 import { formatGroupJoinPreviewMembers } from '@/lib/group-member-count';
 import { groupCapabilities } from '@/lib/groups/group-info-rules';
 import type { Conversation } from '@/services/chat/chat-records';
-import { displayName, setConversationMuted, useChatsLoaded } from '@/state/chats';
+import { displayName, useChatsLoaded } from '@/state/chats';
 import { S } from '@/theme/tokens';
 
 const TITLE = '群聊信息';
@@ -88,9 +79,11 @@ function GroupInfo({ conversation }: { conversation: Conversation }) {
             members={isMember ? members : undefined}
           />
           {isMember && (
-            <GroupActions
+            <ConversationActions
               conversationId={id}
+              onMessage={() => router.dismissTo({ pathname: '/group/[id]', params: { id } })}
               onCall={canMeet ? openCallMenu : undefined}
+              onSearch={() => router.push({ pathname: '/group-search', params: { id } })}
               onMore={() => setLeaving(true)}
             />
           )}
@@ -128,46 +121,6 @@ function GroupInfo({ conversation }: { conversation: Conversation }) {
       )}
       <Toast {...toast} />
     </View>
-  );
-}
-
-interface ActionsProps {
-  conversationId: string;
-  /** With the tile that was pressed. Only where groups can meet. */
-  onCall?: (tile: View | null) => void;
-  onMore: () => void;
-}
-
-function GroupActions({ conversationId: id, onCall, onMore }: ActionsProps) {
-  const callTile = useRef<View>(null);
-  const isMuted = useIsMuted(id);
-  return (
-    <ActionBar>
-      <ActionTile
-        Icon={IconActMessage22}
-        label="发消息"
-        onPress={() => router.dismissTo({ pathname: '/group/[id]', params: { id } })}
-      />
-      {onCall && (
-        <ActionTile
-          ref={callTile}
-          Icon={IconActAvCall22}
-          label="音视频"
-          onPress={() => onCall(callTile.current)}
-        />
-      )}
-      <ActionTile
-        Icon={isMuted ? IconActBellSlash22 : IconActBell22}
-        label={isMuted ? '取消静音' : '静音'}
-        onPress={() => setConversationMuted(id, !isMuted)}
-      />
-      <ActionTile
-        Icon={IconActSearch22}
-        label="搜索"
-        onPress={() => router.push({ pathname: '/group-search', params: { id } })}
-      />
-      <ActionTile Icon={IconActMore22} label="更多" onPress={onMore} />
-    </ActionBar>
   );
 }
 

@@ -1,7 +1,7 @@
 import { AppText } from '@/components/ui/app-text';
 import { Screen } from '@/components/ui/screen';
 
-/** Takes no part in the app any more. The address still answers. */
+/** Only an address leads here, and it says no more than this. */
 export default function LangTest() {
   return (
     <Screen>

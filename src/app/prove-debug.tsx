@@ -1,1 +1,1 @@
-export { ProveDebugScreen as default } from '@/components/diagnostics/prover-check-screen';
+export { ProveDebugScreen as default } from '@/components/diagnostics/prove-debug-screen';

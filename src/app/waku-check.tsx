@@ -1,1 +1,1 @@
-export { WakuCheck as default } from '@/components/diagnostics/relay-check-screen';
+export { WakuCheck as default } from '@/components/diagnostics/waku-check';

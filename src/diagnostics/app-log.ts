@@ -5,7 +5,6 @@ import { type LogSink, logProcInfo, onAppBackground, openLogSink } from './log-s
 import { cutLine, redactField } from './log-text';
 import { shareLogFile } from './native-log-sink';
 
-export type { LogChannel } from '@/platform/storage/native-log';
 export { formatArgs, LOG_LINE_MAX, redact } from './log-text';
 
 export const LOG_FLUSH_MS = 2000;

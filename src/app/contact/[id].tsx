@@ -4,7 +4,7 @@ import { Animated, StyleSheet, useWindowDimensions, View } from 'react-native';
 import { useSafeAreaInsets } from 'react-native-safe-area-context';
 import { AV_MENU_GAP, AvCallMenu } from '@/components/contacts/av-call-menu';
 import { AvatarLightbox } from '@/components/contacts/avatar-lightbox';
-import { ContactActions } from '@/components/contacts/profile/contact-actions';
+import { ConversationActions } from '@/components/contacts/conversation-actions';
 import { ContactChatSearch } from '@/components/contacts/profile/contact-chat-search';
 import { ContactMoreMenu } from '@/components/contacts/profile/contact-more-menu';
 import {
@@ -102,8 +102,9 @@ function Profile({ conversation }: { conversation: Conversation }) {
           }
         />
         <Animated.View style={[styles.cards, { transform: [{ translateY: motion.stretch }] }]}>
-          <ContactActions
+          <ConversationActions
             conversationId={id}
+            onMessage={() => router.push({ pathname: '/chat/[id]', params: { id } })}
             onCall={(tile) =>
               locate(tile, ({ x, y, height }) =>
                 setOverlay({ kind: 'call', top: y + height + AV_MENU_GAP, left: x }),

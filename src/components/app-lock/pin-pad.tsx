@@ -10,7 +10,7 @@ import { DESIGN_W } from '@/theme/layout-constants';
 import { C } from '@/theme/tokens';
 
 /** That of the lock screen, or of the sheets in the settings. */
-export type PinTone = 'lock' | 'sheet';
+type PinTone = 'lock' | 'sheet';
 
 /** In a lower window everything gets smaller, as the last row of keys would lie outside. */
 const LEAST_HEIGHT = 640;

@@ -36,6 +36,7 @@ import { useCallElapsed } from './hooks/use-call-elapsed';
 import { useCallExit } from './hooks/use-call-exit';
 import { useRecoveredRemoteVideo } from './hooks/use-recovered-remote-video';
 import { useSystemCallUiState } from './hooks/use-system-call-ui-state';
+import { useVideoBar } from './hooks/use-video-bar';
 import { CallVideoBlock } from './video/call-video-block';
 
 const START_BLOCKED_MS = 2000;
@@ -138,12 +139,15 @@ function usePictures(connected: boolean) {
 const Backdrop = ({ did }: { did: Did }) => <CallAvatarBackdrop {...usePersonAvatar(did)} />;
 
 /** Above and below a picture that fills the screen. */
-const Bars = () => (
-  <>
-    <View style={[styles.bar, { top: 0 }]} />
-    <View style={[styles.bar, { bottom: 0 }]} />
-  </>
-);
+function Bars() {
+  const height = useVideoBar();
+  return (
+    <>
+      <View style={[styles.bar, { height, top: 0 }]} />
+      <View style={[styles.bar, { height, bottom: 0 }]} />
+    </>
+  );
+}
 
 interface PeerProps {
   did: Did;
@@ -156,9 +160,10 @@ function Peer({ did, active, status }: PeerProps) {
   const { top } = useSafeAreaInsets();
   const name = usePersonName(did);
   return (
-    <View style={{ marginTop: top + HEADER_TOP }}>
+    <>
+      <View style={[styles.abovePeer, { flexBasis: top + HEADER_TOP }]} />
       <CallHeaderInfo {...{ name, active, status }} {...usePersonAvatar(did)} />
-    </View>
+    </>
   );
 }
 
@@ -218,11 +223,12 @@ const styles = StyleSheet.create({
   page: { backgroundColor: CallColors.bg, flex: 1 },
   bar: {
     backgroundColor: CallColors.bar,
-    height: CallMetrics.videoBar,
     left: 0,
     position: 'absolute',
     right: 0,
   },
+  // Gives way on a low screen, or the controls would be below its edge.
+  abovePeer: { flexShrink: 1 },
   topRow: {
     alignItems: 'center',
     height: TOUCH,
@@ -230,6 +236,8 @@ const styles = StyleSheet.create({
     left: 0,
     position: 'absolute',
     right: 0,
+    // Above a picture that leaves no room for bars.
+    zIndex: 1,
   },
   minimize: {
     alignItems: 'center',

@@ -12,6 +12,7 @@ import {
 import { AppText } from '@/components/ui/app-text';
 import type { AppTextProps } from '@/components/ui/app-text-base';
 import { useT } from '@/i18n/i18n';
+import { badgeCount } from '@/lib/badge-count';
 import {
   PREVIEW_ICON_COLOR,
   PREVIEW_ICON_GAP,
@@ -141,7 +142,7 @@ function Marks({ time, muted, pinned, unread, readReceipt }: MarkProps) {
         {unread > 0 && (
           <View style={[styles.badge, muted && styles.mutedBadge]}>
             <AppText raw style={styles.count}>
-              {unread > 99 ? '99+' : unread}
+              {badgeCount(unread)}
             </AppText>
           </View>
         )}

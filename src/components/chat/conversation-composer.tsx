@@ -1,4 +1,4 @@
-import { type ComponentProps, type ReactNode, useEffect } from 'react';
+import { type ComponentProps, type ReactNode, useEffect, useEffectEvent } from 'react';
 import { StyleSheet, View } from 'react-native';
 import { useSafeAreaInsets } from 'react-native-safe-area-context';
 import type { useConversationComposer } from '@/components/chat/hooks/use-conversation-composer';
@@ -35,12 +35,21 @@ export function ConversationComposer({ composer, authorOf, ...props }: Props) {
   // Whatever took the composer's place has ended the recording. It must not begin again by itself.
   useEffect(() => () => setRecording(false), [setRecording]);
 
+  const isBlocked = useVoiceMessageBlocked();
+  const goOnTyping = useEffectEvent(() => {
+    // A call that takes the microphone takes the keyboard, too.
+    if (!isBlocked) composer.awaitTyping();
+  });
+  useEffect(() => {
+    if (isRecording) return () => goOnTyping();
+  }, [isRecording]);
+
   return (
     <KeyboardStickyView offset={{ closed: 0, opened: bottom }} style={styles.composer}>
       {props.picker}
       <View onLayout={({ nativeEvent }) => props.onHeight(nativeEvent.layout.height)}>
         {props.notice}
-        <VoiceRecorder blocked={useVoiceMessageBlocked()} {...composer.media.recorder} />
+        <VoiceRecorder blocked={isBlocked} {...composer.media.recorder} />
         <ChatInputBar
           {...props.field}
           inputRef={composer.inputRef}

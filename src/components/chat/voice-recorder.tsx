@@ -1,4 +1,4 @@
-import { useState } from 'react';
+import { useEffect, useRef, useState } from 'react';
 import { Pressable, StyleSheet, View } from 'react-native';
 import { useSafeAreaInsets } from 'react-native-safe-area-context';
 import {
@@ -12,6 +12,7 @@ import { AppText } from '@/components/ui/app-text';
 import { GlassSurface } from '@/components/ui/glass-surface';
 import { useT } from '@/i18n/i18n';
 import { clipTime } from '@/lib/talk-time';
+import { keyboard } from '@/platform/input/keyboard';
 import { barCount, resample, tailWindow, WAVE_BAR } from '@/services/chat/view/voice-levels';
 import { bottomGap } from '@/theme/layout';
 import { C, Glass, S } from '@/theme/tokens';
@@ -43,6 +44,12 @@ function RecorderPanel({ blocked = false, ...props }: Omit<Props, 'visible'>) {
   const bottomSpace = bottomGap(16, useSafeAreaInsets().bottom);
   const recording = useVoiceRecording({ onSend, onCancel, onNoPermission }, blocked);
   const isRecording = recording.phase === 'recording';
+  const pause = useRef<View>(null);
+
+  // The button that had the focus has just gone.
+  useEffect(() => {
+    if (keyboard.isAlwaysThere()) pause.current?.focus();
+  }, []);
 
   const time = (
     <AppText raw role="timer" style={styles.time}>
@@ -80,6 +87,7 @@ function RecorderPanel({ blocked = false, ...props }: Omit<Props, 'visible'>) {
         </ComposerToggle>
         {!recording.isComplete && (
           <Pressable
+            ref={pause}
             aria-label={t(isRecording ? '暂停录音' : '继续录音')}
             onPress={recording.togglePause}
             role="button"

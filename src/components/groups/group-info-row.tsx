@@ -3,6 +3,7 @@ import { Pressable, StyleSheet, View } from 'react-native';
 import { IconChevronRight16 } from '@/components/icons';
 import type { IconProps } from '@/components/icons/glyph';
 import { AppText } from '@/components/ui/app-text';
+import { badgeCount } from '@/lib/badge-count';
 import { C, R, S, T } from '@/theme/tokens';
 
 interface Props {
@@ -44,7 +45,7 @@ export function GroupInfoRow({ Icon, onPress, isLast = false, badge = 0, ...text
         </View>
         {badge > 0 && (
           <AppText raw style={styles.badge}>
-            {badge > 99 ? '99+' : badge}
+            {badgeCount(badge)}
           </AppText>
         )}
         {onPress && <IconChevronRight16 color={C.chevron} />}

@@ -6,6 +6,7 @@ import { AppText } from '@/components/ui/app-text';
 import { GlassSurface } from '@/components/ui/glass-surface';
 import { serverTimeNow } from '@/core/server-time';
 import { useT } from '@/i18n/i18n';
+import { badgeCount } from '@/lib/badge-count';
 import { TAB_BAR_ITEM_H, tabBarMetrics } from '@/navigation/tab-bar-inset';
 import { requestUnreadJump } from '@/state/unread-jump';
 import { C, Glass, R, Shadow, T } from '@/theme/tokens';
@@ -36,7 +37,7 @@ export function AppTabBar({ unread }: { unread: number }) {
     >
       {HOME_TABS.map((tab) => {
         const isSelected = tab === selected;
-        const badge = tab.screen === 'index' && unread > 0 && (unread > 99 ? '99+' : `${unread}`);
+        const badge = tab.screen === 'index' && unread > 0 && badgeCount(unread);
         return (
           <Pressable
             key={tab.screen}

@@ -11,6 +11,7 @@ import {
 import { BlurTarget, BlurTargetProvider } from '@/components/ui/glass-surface';
 import { PageModal } from '@/components/ui/page-modal';
 import { Spinner } from '@/components/ui/spinner';
+import { useBackPress } from '@/hooks/use-back-press';
 import { useKeptRow } from '@/hooks/use-kept-row';
 import { usePageWidth } from '@/hooks/use-page-width';
 import { useT } from '@/i18n/i18n';
@@ -81,6 +82,8 @@ export function ImageViewerModal({ visible, ...viewer }: ViewerProps & { visible
 /** Pages side by side, each as large as the window. */
 export function ImageViewer({ pages, start = 0, onClose, onPageChange, renderPage }: ViewerProps) {
   useKeptRow(true);
+  // The window around it hears of Escape only once it has faded in.
+  useBackPress(true, onClose);
   const width = usePageWidth();
   const { height } = useWindowDimensions();
   const [current, setCurrent] = useState(start);

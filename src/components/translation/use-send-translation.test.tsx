@@ -1,14 +1,14 @@
 import { expect, test, vi } from 'vitest';
 import { renderHook } from 'vitest-browser-react';
-import { answerLater } from '@/services/chat/messages/chat-fixture';
+import { createDeferred, type Deferred } from '@/lib/deferred';
 import { TranslationError } from '@/services/translation/translation-dispatcher';
 import { useSendTranslation } from './use-send-translation';
 
 async function setUp() {
-  const answers: ReturnType<typeof answerLater<{ translation: string; srcLang: string }>>[] = [];
+  const answers: Deferred<{ translation: string; srcLang: string }>[] = [];
   const onTooLong = vi.fn();
   const translateDraft = vi.fn(() => {
-    const answer = answerLater<{ translation: string; srcLang: string }>();
+    const answer = createDeferred<{ translation: string; srcLang: string }>();
     answers.push(answer);
     return answer.promise;
   });

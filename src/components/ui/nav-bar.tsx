@@ -2,6 +2,7 @@ import { type ReactNode, useState } from 'react';
 import { Pressable, StyleSheet, View } from 'react-native';
 import { IconChevronLeft24 } from '@/components/icons';
 import { useT } from '@/i18n/i18n';
+import { badgeCount } from '@/lib/badge-count';
 import { goBack } from '@/navigation/go-back';
 import { C, S } from '@/theme/tokens';
 import { AppText } from './app-text';
@@ -84,7 +85,7 @@ interface BackButtonProps {
 
 export function BackButton({ onPress, disabled = false, unread = 0 }: BackButtonProps) {
   const t = useT();
-  const count = unread > 99 ? '99+' : unread || '';
+  const count = unread > 0 ? badgeCount(unread) : '';
   return (
     <Pressable
       role="button"

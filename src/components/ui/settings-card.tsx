@@ -54,7 +54,7 @@ export function SettingsRow({ onPress, ...props }: RowProps) {
       role={props.checked === undefined ? 'button' : 'radio'}
       aria-checked={props.checked}
       onPress={onPress}
-      style={({ pressed }) => pressed && styles.pressed}
+      style={({ pressed }) => [styles.press, pressed && styles.pressed]}
     >
       <RowContent {...props} />
     </Pressable>
@@ -108,6 +108,8 @@ const styles = StyleSheet.create({
     marginHorizontal: S.xs,
     marginTop: S.sm,
   },
+  // The card would cut off the ring around what has the focus.
+  press: { outlineOffset: -2 },
   pressed: { opacity: 0.6 },
   row: { alignItems: 'center', flexDirection: 'row', gap: S.md, paddingHorizontal: S.lg },
   texts: { flex: 1, paddingVertical: 10 },

@@ -6,7 +6,7 @@ import { decodeJwtClaims } from '@/lib/jwt-payload';
 import { primitives } from '@/platform/primitives';
 import type { openAuthBrowser } from './auth-browser';
 
-export interface GoogleRequest {
+interface GoogleRequest {
   redirectUri: string;
   codeVerifier?: string;
   /** The client that the id token is made for. */
@@ -24,7 +24,7 @@ interface GoogleClientIds {
   web?: string;
 }
 
-export interface GoogleRequestOptions {
+interface GoogleRequestOptions {
   clientIds: GoogleClientIds;
   nonce: string;
 }
@@ -124,12 +124,7 @@ export function createGoogleSignIn(ports: GoogleSignInPorts) {
     return signIn;
   }
 
-  return {
-    start,
-    useRequest,
-    /** For an answer that has `params.code` in place of an id token. Gives the token. */
-    exchangeCode,
-  };
+  return { start, useRequest };
 }
 
 const refusal = (code: string, message = code) =>

@@ -4,7 +4,7 @@ import { GOOGLE_AUTHORIZE_URL, GOOGLE_TOKEN_URL } from '@/core/build-config';
 import { openAuthBrowser } from './auth-browser';
 import { createGoogleSignIn } from './create-google-sign-in';
 
-export type { GoogleAnswer, GoogleRequest, GoogleRequestOptions } from './create-google-sign-in';
+export type { GoogleAnswer } from './create-google-sign-in';
 
 export const GoogleSignIn = createGoogleSignIn({
   // Getters, for settings may change while the app runs.

@@ -1,11 +1,12 @@
 import { logFailure } from '@/lib/errors';
 import { limitTime } from '@/lib/limit-time';
+import { createListeners } from '@/lib/listeners';
 import { createSharedRuns } from '@/lib/shared-runs';
 import { pause as realPause } from '@/lib/wait';
 import type { NodeConfig } from '@/platform/relay-node/relay-node';
 import type { RelayTransport } from '@/services/relay/relay-transport';
-import { createFilterHealth, createListeners } from './waku-filter-health';
-import { peerTag, reasonTag, traceSelfPeerId, type WakuLog } from './waku-log';
+import { createFilterHealth } from './waku-filter-health';
+import { LISTENER_FAILED, peerTag, reasonTag, traceSelfPeerId, type WakuLog } from './waku-log';
 import { checkErr, type WakuNativeModule } from './waku-native';
 import { createWakuPublish, NOT_CONNECTED } from './waku-publish';
 import { createWakuRelays } from './waku-relays';
@@ -43,7 +44,7 @@ export function createWakuTransport<R extends Relay>(ports: WakuTransportPorts<R
   const { relaySelector, now = Date.now, pause = realPause } = ports;
   const { trace, logCall, logNoise } = ports;
   const health = createFilterHealth({ logNoise });
-  const recovered = createListeners<void>();
+  const recovered = createListeners<[]>(LISTENER_FAILED);
   const attempts = createSharedRuns<void>();
 
   let state: RelayTransport['state'] = 'idle';

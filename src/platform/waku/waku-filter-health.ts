@@ -1,9 +1,9 @@
-import { logFailure } from '@/lib/errors';
-import { reasonTag, type WakuLog } from './waku-log';
+import { createListeners } from '@/lib/listeners';
+import { LISTENER_FAILED, reasonTag, type WakuLog } from './waku-log';
 
 /** Whether subscriptions deliver, as far as is known. It outlasts the connection. */
 export function createFilterHealth({ logNoise }: Pick<WakuLog, 'logNoise'>) {
-  const health = createListeners<boolean>();
+  const health = createListeners<[isHealthy: boolean]>(LISTENER_FAILED);
   let isHealthy = true;
 
   return {
@@ -24,28 +24,6 @@ export function createFilterHealth({ logNoise }: Pick<WakuLog, 'logNoise'>) {
       const end = health.add(listener);
       listener(isHealthy);
       return end;
-    },
-  };
-}
-
-/** One that throws doesn't keep the news from the others. */
-export function createListeners<News>() {
-  const listeners = new Set<(news: News) => void>();
-
-  return {
-    add(listener: (news: News) => void): () => void {
-      listeners.add(listener);
-      return () => void listeners.delete(listener);
-    },
-
-    tell(news: News): void {
-      for (const listener of [...listeners]) {
-        try {
-          listener(news);
-        } catch (error) {
-          logFailure('[waku-native] 监听方抛错(忽略):')(error);
-        }
-      }
     },
   };
 }

@@ -1,6 +1,8 @@
 import { messageOf } from '@/lib/errors';
 import type { WakuNativeModule } from './waku-native';
 
+export const LISTENER_FAILED = '[waku-native] 监听方抛错(忽略):';
+
 type Context = Record<string, unknown>;
 
 /** Where the relay connection leaves its traces. */

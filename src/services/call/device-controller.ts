@@ -1,11 +1,11 @@
 import { logFailure } from '@/lib/errors';
 import { createListeners } from '@/lib/listeners';
+import type { CameraFacing } from '@/services/call-media/facing-restart';
 import type { CallMediaType } from './manager/call-manager-types';
 
 /** So many poor reports in a row turn the camera off. Only the user turns it on again. */
 export const DEGRADE_AFTER_POOR = 2;
 
-export type CameraFacing = 'front' | 'back';
 export type AudioOutput = 'earpiece' | 'speaker';
 
 export interface CallDeviceState {

@@ -64,9 +64,12 @@ export function createConversationPrefs(
     for (const conversation of state.conversations) {
       const sessionId = sessionIdOf(conversation);
       const draft = sessionId ? ports.prefs.getPref(sessionId).draft : undefined;
-      const sent = conversation.messages.findLast(({ fromMe }) => fromMe);
-      if (!sessionId || !draft || !sent || sent.ts < draft.updatedAt) continue;
-      if (ownTextOf(sent.text) === draft.text.trim()) ports.prefs.clearDraft(sessionId);
+      if (!sessionId || !draft) continue;
+      const isSent = conversation.messages.some(
+        ({ fromMe, ts, text }) =>
+          fromMe && ts >= draft.updatedAt && ownTextOf(text) === draft.text.trim(),
+      );
+      if (isSent) ports.prefs.clearDraft(sessionId);
     }
   }
 

@@ -2,6 +2,7 @@ import { afterEach, beforeEach, expect, test, vi } from 'vitest';
 import { openAccountDb } from '@/state/db/account-db';
 import type { ChatMessage, Conversation } from './chat-records';
 import { frameMedia } from './codecs/media-frame';
+import { orderAtTheEnd } from './message-order';
 import { createOutbox } from './outbox';
 import * as dao from './outbox-dao';
 
@@ -187,6 +188,7 @@ test('after a restart what waits goes out, and what nobody sends any more fails'
   } = await setUp('silence', [
     { id: 'text', text: 'text', status: 'sending' },
     { id: 'lost', text: 'text', status: 'sending' },
+    { id: 'untried', text: 'text', status: 'sending', order: orderAtTheEnd([], 1, 1) },
     { id: 'video', text: media, status: 'sending' },
     { id: 'read', text: 'text', status: 'read' },
   ]);
@@ -204,7 +206,10 @@ test('after a restart what waits goes out, and what nobody sends any more fails'
   chat.outcome = 'sent';
 
   await restart();
-  expect(sent).toEqual([[2, 'text', undefined]]);
+  expect(sent).toEqual([
+    [2, 'text', undefined],
+    [2, 'untried', undefined],
+  ]);
   expect(port.persistSequence.mock.lastCall).toMatchObject([db, 'c', { id: 'video' }, 5]);
   expect(port.applySequence.mock.lastCall).toEqual(['c', 'video', 5]);
   expect(markFailed.mock.calls.map(([, id, reason]) => [id, reason])).toEqual([

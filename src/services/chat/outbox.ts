@@ -4,6 +4,7 @@ import { keepPageFor } from '@/platform/keep-page';
 import type { AccountDb } from '@/state/db/create-account-db';
 import type { ChatMessage, Conversation, MessageRowId } from './chat-records';
 import { isMediaPayload } from './codecs/media-frame';
+import { MADE_HERE } from './message-order';
 import { isSequenceNumber } from './message-payload';
 import type { OutboxDao, OutboxRow } from './outbox-dao';
 import {
@@ -200,6 +201,17 @@ export function createOutbox(store: OutboxStore, chat: OutboxChat, media: Outbox
     if (left) failInterrupted(convId, left);
   }
 
+  const isUntried = ({ id, status, order }: ChatMessage): boolean =>
+    status === 'sending' && order?.dev === MADE_HERE && !inFlight.has(id);
+
+  /** The app ended right after the text was written. Nobody has got it, as it has no number yet. */
+  async function takeUp(db: AccountDb, convId: string, { id, text }: ChatMessage): Promise<void> {
+    const payload = encodeOutboxPayload({ msgId: id, text });
+    await store
+      .enqueue(db, { id, convId, payload, nextAt: serverTimeNow() })
+      .catch(logWriteFailure);
+  }
+
   /** Whether nobody sends the message any more, although it says so. */
   function failInterrupted(conversationId: string, { id, status }: ChatMessage): void {
     if (status !== 'sending' || inFlight.has(id) || media.inFlight(conversationId, id)) return;
@@ -257,9 +269,11 @@ export function createOutbox(store: OutboxStore, chat: OutboxChat, media: Outbox
       if (!isCurrent()) return;
       for (const { id: conversationId, messages } of chat.conversations()) {
         for (const message of messages) {
-          if (!ids?.has(message.id) || isMediaPayload(message.text)) {
-            failInterrupted(conversationId, message);
-          }
+          const isMedia = isMediaPayload(message.text);
+          if (ids && !ids.has(message.id) && !isMedia && isUntried(message)) {
+            await takeUp(db, conversationId, message);
+            if (!isCurrent()) return;
+          } else if (!ids?.has(message.id) || isMedia) failInterrupted(conversationId, message);
         }
       }
       await flush();

@@ -40,7 +40,7 @@ export function createContactsReconcile(list: ContactList, ports: ReconcilePorts
     });
     const strangers = [...blockedBodies].map((body) => {
       const local = list.find(body);
-      return keepIfSame(local, asBlocked(local ?? newContact(`did:zq:${body}`), 'stranger'));
+      return keepIfSame(local, asBlocked(local ?? newContact(normalizeDid(body)), 'stranger'));
     });
     return replace([...contacts, ...strangers]);
   }
@@ -56,7 +56,7 @@ export function createContactsReconcile(list: ContactList, ports: ReconcilePorts
       if (!isBlocked) return contact;
       return contact.prevState === 'single' ? asSingle(contact) : [];
     });
-    const added = [...left].map((body) => asBlocked(newContact(`did:zq:${body}`), 'stranger'));
+    const added = [...left].map((body) => asBlocked(newContact(normalizeDid(body)), 'stranger'));
     list.change([...known, ...added]);
 
     const same = new Set(known);

@@ -117,7 +117,7 @@ export function createContactsStore(repository: Repository, server: ContactServe
       const loaded = findLoadedContact(owner, peer);
       if (loaded !== undefined) return loaded;
       const db = repository.accountDbDidHex() === didHex(owner) ? repository.getAccountDb() : null;
-      return db && repository.getContactByDid(db, `did:zq:${didHex(peer)}`);
+      return db && repository.getContactByDid(db, normalizeDid(didHex(peer)));
     },
 
     searchGlobal: (query: string): Promise<NameCard[]> => server.searchIdentity(query),

@@ -1,5 +1,5 @@
 import { serverTimeNow } from '@/core/server-time';
-import { bodyOf, type Did, type DidHex } from '@/lib/did';
+import { bodyOf, type Did, type DidHex, normalizeDid } from '@/lib/did';
 import { CodedError } from '@/lib/errors';
 import type { ServiceError } from '@/services/http/service-error';
 import { b64ToHex, hexToB64 } from '@/services/store/bytes';
@@ -85,7 +85,7 @@ export async function batchGetProfiles(
       console.warn(`[relation] 批量资料第 ${place} 项与请求不同序,已丢弃(${difference})`);
       continue;
     }
-    const profile = profileFrom(`did:zq:${expected}`, view);
+    const profile = profileFrom(normalizeDid(expected), view);
     if (profile.exists) profiles.set(expected, profile);
   }
   return profiles;

@@ -1,4 +1,5 @@
 import { messageOf } from '@/lib/errors';
+import { createJoinedLoads } from '@/lib/joined-loads';
 import { wait } from '@/lib/wait';
 import { saveFirstFrame } from '@/platform/media/video-frames';
 import { fileSystem } from '@/platform/storage/file-system';
@@ -18,13 +19,6 @@ export interface CoverOptions {
   signal?: AbortSignal;
 }
 
-interface CoverTask {
-  cover: Promise<string>;
-  controller: AbortController;
-  /** It is given up when the last of them leaves. */
-  waiters: number;
-}
-
 interface VideoCoverPorts {
   extractCover(uri: string): Promise<string>;
   coverExists(cover: string): boolean;
@@ -34,7 +28,7 @@ interface VideoCoverPorts {
 export function createVideoCovers({ extractCover, coverExists }: VideoCoverPorts) {
   const queue = new Set<() => void>();
   const known = new Map<string, string>();
-  const tasks = new Map<string, CoverTask>();
+  const loads = createJoinedLoads<string>(cancelled);
   let running = 0;
 
   async function takeSlot(signal: AbortSignal): Promise<void> {
@@ -89,40 +83,11 @@ export function createVideoCovers({ extractCover, coverExists }: VideoCoverPorts
     }
   }
 
-  function startTask(key: string, run: (signal: AbortSignal) => Promise<string>): CoverTask {
-    const controller = new AbortController();
-    const task = { cover: run(controller.signal), controller, waiters: 0 };
-    tasks.set(key, task);
-    const end = () => {
-      if (tasks.get(key) === task) tasks.delete(key);
-    };
-    task.cover.then(end, end);
-    return task;
-  }
-
-  async function shareCoverTask(
+  const shareCoverTask = (
     key: string,
     run: (signal: AbortSignal) => Promise<string>,
     signal?: AbortSignal,
-  ): Promise<string> {
-    if (signal) assertWanted(signal);
-    const task = tasks.get(key) ?? startTask(key, run);
-    task.waiters += 1;
-    if (!signal) return task.cover;
-
-    return new Promise((resolve, reject) => {
-      const onAbort = () => {
-        task.waiters -= 1;
-        if (task.waiters === 0) {
-          task.controller.abort();
-          if (tasks.get(key) === task) tasks.delete(key);
-        }
-        reject(cancelled());
-      };
-      signal.addEventListener('abort', onAbort, { once: true });
-      task.cover.finally(() => signal.removeEventListener('abort', onAbort)).then(resolve, reject);
-    });
-  }
+  ): Promise<string> => loads.load(key, { signal }, (load) => run(load.signal));
 
   function remember(uri: string, cover: string): void {
     const [oldest] = known.keys();

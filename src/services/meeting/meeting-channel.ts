@@ -13,6 +13,7 @@ import { equals } from 'uint8arrays/equals';
 import { serverTimeNow } from '@/core/server-clock';
 import { callTag } from '@/diagnostics/create-push-diag-log';
 import { pushLog } from '@/diagnostics/push-diag-log';
+import { createDeferred, type Deferred } from '@/lib/deferred';
 import { logFailure } from '@/lib/errors';
 import { createListeners } from '@/lib/listeners';
 import { nowMonotonic } from '@/lib/monotonic-clock';
@@ -109,7 +110,8 @@ export function createMeetingChannels(ports: MeetingChannelPorts) {
     let socket: WebSocket | undefined;
     let snapshot: Snapshot | undefined;
     let ticket: MediaTicket | undefined;
-    let opening: Opening | undefined;
+    /** For those who wait for the server to let the device in. */
+    let opening: Deferred<Snapshot> | undefined;
     /** The server's clock minus ours, once it has told the time. */
     let offsetMs: number | undefined;
     let lastPongAt = 0;
@@ -146,7 +148,7 @@ export function createMeetingChannels(ports: MeetingChannelPorts) {
       endWatch ??= appState.subscribe((state) => state === 'active' && resume());
       if (status === 'syncing') return openAfterSync();
       if (status === 'ready' && snapshot) return Promise.resolve(copySnapshot(snapshot));
-      opening ??= createOpening();
+      opening ??= createDeferred();
       const { promise } = opening;
       if (status === 'idle') connect();
       return promise;
@@ -504,19 +506,6 @@ export function createMeetingChannels(ports: MeetingChannelPorts) {
       afterSync,
     };
   };
-}
-
-/** For those who wait for the server to let the device in. */
-interface Opening {
-  promise: Promise<Snapshot>;
-  resolve(snapshot: Snapshot): void;
-  reject(error: MeetingChannelError): void;
-}
-
-function createOpening(): Opening {
-  const opening = {} as Opening;
-  opening.promise = new Promise((resolve, reject) => Object.assign(opening, { resolve, reject }));
-  return opening;
 }
 
 type Timer = ReturnType<typeof setTimeout> | undefined;

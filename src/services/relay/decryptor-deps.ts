@@ -1,7 +1,7 @@
 import { bytesToHex } from '@noble/hashes/utils.js';
 import { chatDeviceSession } from '@/core/message-deps';
 import { serverTimeNow } from '@/core/server-time';
-import { bodyOf, type DidHex } from '@/lib/did';
+import { bodyOf, type DidHex, normalizeDid } from '@/lib/did';
 import { createSharedRuns } from '@/lib/shared-runs';
 import * as ratchetStore from '@/services/e2ee/ratchet-store';
 import { storeGetAccountIK } from '@/services/store/account-calls';
@@ -62,7 +62,7 @@ function createAccountIkCache() {
   return async (peer: DidHex): Promise<string> =>
     known.get(peer) ??
     lookUps.run(peer, async () => {
-      const { accountIkPub, valid } = await storeGetAccountIK(`did:zq:${peer}`);
+      const { accountIkPub, valid } = await storeGetAccountIK(normalizeDid(peer));
       const shown = accountIkPub.slice(0, 8) || '(空!)';
       console.log('[getPeerAccountIk] peer=', peer.slice(0, 8), '→ ikPub=', shown, 'valid=', valid);
       if (accountIkPub) known.set(peer, accountIkPub);

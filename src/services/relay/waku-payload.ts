@@ -1,5 +1,6 @@
 import { bytesToHex, hexToBytes } from '@noble/hashes/utils.js';
 import { chatBoostPeer } from '@/core/message-deps';
+import { normalizeDid } from '@/lib/did';
 import { decodeMessage } from '@/services/wire/relay-codec';
 import { isCallMessageType } from './call-signal';
 import { type DecryptorDeps, warmPeerAccountIks } from './decryptor';
@@ -40,7 +41,7 @@ export async function onWakuPayloadAsync(
   const { sender, deviceId, seq, messageType } = envelope;
   const device = bytesToHex(deviceId).slice(0, 12) || 'unknown';
   const mark = receiptTrace('live', { seq, device });
-  if (isCallMessageType(messageType)) chatBoostPeer(`did:zq:${bytesToHex(sender)}`);
+  if (isCallMessageType(messageType)) chatBoostPeer(normalizeDid(bytesToHex(sender)));
   await warmPeerAccountIks(deps, [envelope]);
   const received = await withSessionLock(
     () => {

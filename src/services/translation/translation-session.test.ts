@@ -1,8 +1,8 @@
 import { afterEach, beforeEach, expect, test, vi } from 'vitest';
+import { createDeferred, type Deferred } from '@/lib/deferred';
 import type { ChatMessage } from '@/services/chat/chat-records';
 import { frameContactCard } from '@/services/chat/codecs/cards';
 import { frameReply } from '@/services/chat/codecs/reply';
-import { answerLater } from '@/services/chat/messages/chat-fixture';
 import { DEFAULT_TRANSLATE_PREFS } from './create-translate-preferences';
 import { TranslationError, type TranslationResult } from './translation-dispatcher';
 import { createMessageTranslationSession, entryOf } from './translation-session';
@@ -17,10 +17,10 @@ beforeEach(() => void vi.useFakeTimers());
 afterEach(() => void vi.useRealTimers());
 
 function setUp() {
-  const asked: (ReturnType<typeof answerLater<TranslationResult>> & { text: string })[] = [];
+  const asked: (Deferred<TranslationResult> & { text: string })[] = [];
   const session = createMessageTranslationSession({
     translateOnce({ text }) {
-      const answer = answerLater<TranslationResult>();
+      const answer = createDeferred<TranslationResult>();
       asked.push({ text, ...answer });
       return answer.promise;
     },

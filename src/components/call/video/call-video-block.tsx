@@ -1,10 +1,10 @@
 import { StyleSheet, View } from 'react-native';
 import { Avatar } from '@/components/avatar/avatar';
 import { CallPip } from '@/components/call/call-pip';
+import { useVideoBar } from '@/components/call/hooks/use-video-bar';
 import { usePersonAvatar } from '@/hooks/use-person';
 import type { Did } from '@/lib/did';
 import { useCallState, useDeviceState } from '@/services/call/store/call-store';
-import { CallMetrics } from '@/theme/call-design';
 import { CallVideoView } from './call-video-view';
 
 interface Props {
@@ -22,11 +22,13 @@ export function CallVideoBlock({ main, isPeerFlowing, onSwap, foot }: Props) {
   const { cameraOn, facing, permissionDenied } = useDeviceState();
   const own = { mirror: facing === 'front', enabled: cameraOn };
   const small = { layer: 'overlay', clipToContainer: true, style: styles.fill } as const;
+  const bar = useVideoBar();
+  const mainStyle = [styles.main, { bottom: bar, top: bar }];
   const hasSmall = main === 'self' || cameraOn || permissionDenied === 'camera';
   return (
     <>
-      {main === 'self' && <CallVideoView layer="main" {...own} style={styles.main} />}
-      {main === 'peer' && <CallVideoView layer="main" identity={peerDid} style={styles.main} />}
+      {main === 'self' && <CallVideoView layer="main" {...own} style={mainStyle} />}
+      {main === 'peer' && <CallVideoView layer="main" identity={peerDid} style={mainStyle} />}
       {hasSmall && (
         <CallPip onPress={onSwap} foot={foot}>
           {main === 'self' ? (
@@ -53,13 +55,7 @@ const PeerAvatar = ({ did }: { did: Did }) => (
 );
 
 const styles = StyleSheet.create({
-  main: {
-    bottom: CallMetrics.videoBar,
-    left: 0,
-    position: 'absolute',
-    right: 0,
-    top: CallMetrics.videoBar,
-  },
+  main: { left: 0, position: 'absolute', right: 0 },
   fill: { flex: 1 },
   centred: { alignItems: 'center', justifyContent: 'center' },
   dark: { backgroundColor: '#000000' },

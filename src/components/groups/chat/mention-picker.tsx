@@ -13,7 +13,7 @@ const ROW_H = 50;
 const ROW_PITCH = ROW_H + StyleSheet.hairlineWidth;
 const PICTURE = 34;
 
-export interface MentionPickerCandidate extends MentionCandidate {
+interface MentionPickerCandidate extends MentionCandidate {
   /** Whose picture to draw, where that isn't who is mentioned. */
   avatarSeed?: string;
   avatarRef?: string;

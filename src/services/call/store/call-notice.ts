@@ -14,7 +14,10 @@ const notice = createSnapshot<CallNotice | null>(null);
 let shown = 0;
 let timer: ReturnType<typeof setTimeout> | undefined;
 
-/** Takes the place of the one before. */
+/**
+ * Tells something above every page, whoever is on it: why a call has ended, or that the disk is full.
+ * Takes the place of the notice before.
+ */
 export function showCallNotice(text: string): void {
   clearTimeout(timer);
   shown += 1;

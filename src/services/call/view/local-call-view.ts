@@ -1,32 +1,24 @@
 import type { Did } from '@/lib/did';
+import type { CallMediaType, CallPhase } from '@/services/call/manager/call-manager-types';
 
 /** How long the invite to a group meeting rings. */
 export const INVITE_FRESH_MS = 60_000;
 
-type MediaType = 'audio' | 'video';
 
 /** The stores that know of calls, as they stood at one moment. */
 export interface CallViewSources {
   /** The 1:1 call. */
   call: {
-    phase:
-      | 'idle'
-      | 'calling'
-      | 'ringing'
-      | 'connecting'
-      | 'connected'
-      | 'rekeying'
-      | 'ending'
-      | 'ended';
+    phase: CallPhase;
     meetingId?: string;
-    mediaType?: MediaType;
+    mediaType?: CallMediaType;
     isCaller?: boolean;
     /** Where the answer came from that is under way. */
     accepting?: string;
     /** A second 1:1 call, held until the user decides. */
     pendingInvite?: {
       meetingId: string;
-      mediaType: MediaType;
+      mediaType: CallMediaType;
       ts: number;
       ttlMs: number;
       /** What it is held over. */
@@ -44,7 +36,7 @@ export interface CallViewSources {
     conn: 'idle' | 'connecting' | 'connected' | 'reconnecting';
   };
   /** The invite to a group meeting. With `autoJoin` the user has already accepted. */
-  invite: { meetingId: string; mediaType: MediaType; ts: number; autoJoin: boolean } | null;
+  invite: { meetingId: string; mediaType: CallMediaType; ts: number; autoJoin: boolean } | null;
   /** The meeting that a pushed reference is linked to. */
   links(ref: string): string | null;
 }

@@ -21,13 +21,3 @@ export const message = (id: string, ts: number, rest: Partial<ChatMessage> = {})
 export function holding(...conversations: Conversation[]): MessageState {
   return Object.assign(new MessageState(), { conversations, ownerDid: OWNER, loaded: true });
 }
-
-/** A promise that the test settles. */
-export function answerLater<T>() {
-  let resolve = (_value: T): void => {};
-  let reject = (_error: unknown): void => {};
-  const promise = new Promise<T>((...settle) => {
-    [resolve, reject] = settle;
-  });
-  return { promise, resolve, reject };
-}

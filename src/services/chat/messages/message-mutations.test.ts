@@ -1,6 +1,7 @@
 import { expect, test, vi } from 'vitest';
 import * as dao from '@/services/chat/chat-dao';
 import type { ChatMessage, Conversation } from '@/services/chat/chat-records';
+import { frameReply } from '@/services/chat/codecs/reply';
 import type { LinkPreview } from '@/services/chat/link-preview';
 import { openAccountDb } from '@/state/db/account-db';
 import { chat, DEVICE, holding, message, OWN_DEVICE, PEER } from './chat-fixture';
@@ -188,6 +189,8 @@ test('the first link of a text gets a card, here and at the peer', async () => {
   const { schedulePreview } = phone.current;
   const text = 'see https://example.org/page and more';
   schedulePreview('c1', own().id, 'no link');
+  const quote = { id: theirs().id, sender: PEER, digest: 'https://example.org/theirs' };
+  schedulePreview('c1', own().id, frameReply('no link of mine', quote));
   ports.fetchLinkPreview.mockResolvedValueOnce(null);
   schedulePreview('c1', own().id, text);
   await vi.waitFor(() => expect(ports.fetchLinkPreview).toHaveBeenCalledOnce());

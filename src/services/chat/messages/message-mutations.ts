@@ -9,6 +9,7 @@ import type {
   MessageRowId,
   SendTarget,
 } from '@/services/chat/chat-records';
+import { ownTextOf } from '@/services/chat/codecs/own-text';
 import type { LinkPreview } from '@/services/chat/link-preview';
 import { MADE_HERE } from '@/services/chat/message-order';
 import type { UnsentChange } from '@/services/chat/tables/kept-changes';
@@ -108,7 +109,8 @@ export function createMessageMutations(state: MessageState, ports: MessageMutati
 
   async function addPreview(conversationId: string, id: MessageRowId, text: string): Promise<void> {
     const { firstUrl } = await import('@/services/chat/link-preview');
-    const url = firstUrl(text);
+    // A link that a reply quotes is somebody else's: its page would learn who answered.
+    const url = firstUrl(ownTextOf(text));
     const linkPreview = url && (await ports.fetchLinkPreview(url));
     const found = find(conversationId, id);
     if (!linkPreview || !found) return;

@@ -1,8 +1,9 @@
 import { expect, test, vi } from 'vitest';
+import { createDeferred } from '@/lib/deferred';
 import { CodedError } from '@/lib/errors';
 import type { ChatMessage, SendConfirmation } from '@/services/chat/chat-records';
 import { insertSorted } from '@/services/chat/message-order';
-import { answerLater, chat, holding, message, OWN_DEVICE, OWNER, PEER } from './chat-fixture';
+import { chat, holding, message, OWN_DEVICE, OWNER, PEER } from './chat-fixture';
 import { withText } from './edit-history';
 import { createOutgoingMessages, type MessageSender } from './outgoing-messages';
 import { isPeerRevoked, isSelfRevoked } from './revoked-errors';
@@ -19,7 +20,7 @@ function setUp() {
     chat({ id: 'c2', did: '', kind: 'group', groupId: 'g' }),
     chat({ id: 'c3', did: '', kind: 'privacy', groupId: 'p' }),
   );
-  const relay = answerLater<SendConfirmation>();
+  const relay = createDeferred<SendConfirmation>();
   const send = vi.fn<MessageSender>(() => relay.promise);
   const ports = {
     sendExistingMedia: vi.fn((_id: string, text: string) => text === 'media'),
@@ -108,7 +109,7 @@ test('texts stand in the order in which they were written, whichever goes out fi
     await keepOrder?.(order);
     return { seq: order.seq, deviceHex: OWN_DEVICE, order };
   });
-  const translated = answerLater<{ translation: string; srcLang: string }>();
+  const translated = createDeferred<{ translation: string; srcLang: string }>();
   sendMessage('c1', 'one');
   sendMessageAutoTranslate('c1', 'zwei', () => translated.promise, sendMessage);
   sendMessage('c1', 'three');
@@ -286,7 +287,7 @@ test('whoever was revoked is signed out, and nobody else', async () => {
 test('a translated text replaces its draft; without a translation nothing is sent', async () => {
   const { state, ports, messages, texts, sendMessageAutoTranslate } = setUp();
   const send = vi.fn();
-  const translated = answerLater<{ translation: string; srcLang: string }>();
+  const translated = createDeferred<{ translation: string; srcLang: string }>();
   sendMessageAutoTranslate('c1', ' hallo ', () => translated.promise, send);
   expect(texts()).toEqual(['hallo translating']);
   const { ts, order } = messages()[0] ?? {};
@@ -296,7 +297,7 @@ test('a translated text replaces its draft; without a translation nothing is sen
   expect(texts()).toEqual([]);
   expect(ports.deleteMessage).toHaveBeenCalledOnce();
 
-  const tooLate = answerLater<{ translation: string; srcLang: string }>();
+  const tooLate = createDeferred<{ translation: string; srcLang: string }>();
   sendMessageAutoTranslate('c1', 'deleted', () => tooLate.promise, send);
   state.replace('c1', (entry) => ({ ...entry, messages: [] }));
   tooLate.resolve({ translation: 'deleted', srcLang: 'de' });

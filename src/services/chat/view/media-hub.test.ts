@@ -1,6 +1,7 @@
 import { expect, test } from 'vitest';
 import type { ChatMessage } from '@/services/chat/chat-records';
 import { frameAlbum } from '@/services/chat/codecs/media-frame';
+import { frameReply } from '@/services/chat/codecs/reply';
 import { collectLinks, collectMedia } from './media-hub';
 
 const t = (text: string, params: object = {}) => `${text} ${Object.values(params).join('-')}`;
@@ -36,13 +37,15 @@ test('pictures stand under their month, the newest first, and unfinished ones ar
   expect(collectMedia(messages, 'file', t)).toMatchObject([{ entries: [{ msgId: '5' }] }]);
 });
 
-test('each link counts, and one with a preview only once', () => {
+test('each link that somebody wrote counts, and one with a preview only once', () => {
   const linkPreview = { url: 'https://a.example/', title: 'A' };
+  const quote = { id: '2', sender: 'did:zq:x', digest: 'https://c.example/' };
   const text = 'https://a.example/ https://www.b.example/ https://a.example/';
   const messages = [
     said('1', text, january, { linkPreview }),
     said('2', 'https://c.example/ https://c.example/', february),
     said('3', frameAlbum('image', [item('a')], 'https://d.example/'), february),
+    said('4', frameReply('https://e.example/\nsee?', quote), january),
   ];
   const links = collectLinks(messages, t).flatMap(({ entries }) => entries);
   const bare = { url: 'https://c.example/', siteName: 'c.example' };
@@ -51,5 +54,6 @@ test('each link counts, and one with a preview only once', () => {
     bare,
     linkPreview,
     { url: 'https://www.b.example/', siteName: 'b.example' },
+    { url: 'https://e.example/', siteName: 'e.example' },
   ]);
 });

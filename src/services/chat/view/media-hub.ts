@@ -3,6 +3,7 @@ import { linkifySegments } from '@/lib/linkify';
 import type { ChatMessage, MessageRowId } from '@/services/chat/chat-records';
 import { type MediaFrame, mediaFrameItems, parseMedia } from '@/services/chat/codecs/media-frame';
 import { type MediaItem, mediaItemReady } from '@/services/chat/codecs/media-items';
+import { ownTextOf } from '@/services/chat/codecs/own-text';
 import { displayHost, type LinkPreview } from '@/services/chat/link-preview';
 
 export type MediaHubTab = 'media' | 'file' | 'link';
@@ -64,12 +65,13 @@ const localUriOf = (
   index: number,
 ): string | undefined => mediaUris?.[index] ?? (index === 0 ? mediaUri : undefined);
 
+/** What people wrote counts, not what their replies quote. */
 export function collectLinks(
   messages: readonly ChatMessage[],
   t: Translator,
 ): MediaHubSection<LinkHubEntry>[] {
   const entries = messages.filter(isReadable).flatMap(({ id: msgId, text, ts, linkPreview }) => {
-    const urls = parseMedia(text) ? [] : linkifySegments(text).flatMap(({ url }) => url ?? []);
+    const urls = linkifySegments(ownTextOf(text)).flatMap(({ url }) => url ?? []);
     const bare = urls
       .filter((url) => url !== linkPreview?.url)
       .map((url): LinkPreview => ({ url, siteName: displayHost(url) }));

@@ -1,10 +1,10 @@
 import { expect, test, vi } from 'vitest';
+import { createDeferred } from '@/lib/deferred';
 import { CodedError } from '@/lib/errors';
 import { fileSystem } from '@/platform/storage/file-system';
 import type { ChatMessage, SendConfirmation } from '@/services/chat/chat-records';
 import { frameAlbum, frameMedia, parseMedia } from '@/services/chat/codecs/media-frame';
 import {
-  answerLater,
   chat,
   holding,
   message,
@@ -44,7 +44,7 @@ function newFile(extension: string, size = 1): string {
 /** A phone that can't upload before it is told how that ends. */
 function setUp() {
   const state = holding(chat(), chat({ id: 'c2', did: '', kind: 'privacy', groupId: 'p' }));
-  const uploads = answerLater<string>();
+  const uploads = createDeferred<string>();
   let [seq, l] = [0, 0];
   const send = vi.fn<MessageSender>(async (_to, _text, { takeClock, keepOrder } = {}) => {
     seq += 1;

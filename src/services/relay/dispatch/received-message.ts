@@ -1,6 +1,6 @@
 import { bytesToHex } from '@noble/hashes/utils.js';
 import { equals } from 'uint8arrays/equals';
-import type { Did } from '@/lib/did';
+import { type Did, normalizeDid } from '@/lib/did';
 import type { RelayEnvelope } from '@/services/relay/inbound/relay-envelope';
 import { type MessageRef, messageRefHex } from '@/services/wire/message-ref';
 
@@ -34,7 +34,7 @@ export function readReceived(message: RelayEnvelope, ownBody: Uint8Array): Recei
   };
 }
 
-const didOf = (body: Uint8Array): Did => `did:zq:${bytesToHex(body)}`;
+const didOf = (body: Uint8Array): Did => normalizeDid(bytesToHex(body));
 
 /** Damaged bytes never get better, so the message that holds them is done with. */
 export function decodeOrLog<T>(decode: () => T, log: (error: unknown) => void): T | undefined {

@@ -1,6 +1,6 @@
 import { bytesToHex } from '@noble/hashes/utils.js';
 import { chatDiag } from '@/core/message-deps';
-import { type Did, didHex } from '@/lib/did';
+import { type Did, didHex, normalizeDid } from '@/lib/did';
 import { logFailure } from '@/lib/errors';
 import type { DeviceSession } from '@/services/e2ee/device-record';
 import type * as Devices from '@/services/e2ee/device-session';
@@ -78,7 +78,7 @@ export function createInboundRecovery(ports: InboundRecoveryPorts) {
     const [peer, deviceHex] = [bytesToHex(sender), bytesToHex(deviceId)];
     if (!session || plaintext || isQuiet(messageType) || peer === bytesToHex(ownDid)) return;
     if (!hasWrapForDevice(message.bundle, session.deviceId)) return;
-    if (isPassing({ plaintext: null, reason: failReason })) return catchUp(`did:zq:${peer}`);
+    if (isPassing({ plaintext: null, reason: failReason })) return catchUp(normalizeDid(peer));
     if (!isCountable(failReason)) return;
 
     const address = senderAddress(message);

@@ -1,6 +1,6 @@
 import { bytesToHex } from '@noble/hashes/utils.js';
 import type { MessageApi } from '@/core/message-api';
-import { bodyOf, type Did, type DidHex } from '@/lib/did';
+import { bodyOf, type Did, type DidHex, normalizeDid } from '@/lib/did';
 import { logFailure } from '@/lib/errors';
 import type * as CallRefs from '@/services/call/signals/call-ref-links';
 import type { DeviceSession } from '@/services/e2ee/device-record';
@@ -201,7 +201,7 @@ export function selectDeliveredReceiptTargets(
   for (const message of messages) {
     const { sender, deviceId, seq, messageType } = message;
     const peer = bytesToHex(sender);
-    const peerDid = `did:zq:${peer}`;
+    const peerDid = normalizeDid(peer);
     const isQuiet = WITHOUT_RECEIPT.includes(messageType) || isAnyCallMessageType(messageType);
     if (isQuiet || peer === ownHex || !allows(peerDid)) continue;
     const address = senderAddress(message);

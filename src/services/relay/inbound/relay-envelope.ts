@@ -1,5 +1,5 @@
 import { bytesToHex } from '@noble/hashes/utils.js';
-import type { Did, DidHex } from '@/lib/did';
+import { type Did, type DidHex, normalizeDid } from '@/lib/did';
 import type { HlcStamp } from '@/services/relay/addresses';
 import { MSG_TYPE } from '@/services/wire/message-types';
 import {
@@ -56,7 +56,7 @@ export const journalIdOf = ({ deviceId, seq }: Pick<RelayEnvelope, 'deviceId' | 
 export function counterpartOf({ sender, receiver }: RelayEnvelope, ownHex: DidHex): Did {
   const senderHex = bytesToHex(sender);
   const body = senderHex === ownHex ? bytesToHex(receiver) : senderHex;
-  return body && `did:zq:${body}`;
+  return body && normalizeDid(body);
 }
 
 /** Fails when the content is damaged. */

@@ -1,4 +1,4 @@
-import { didHex } from '@/lib/did';
+import { didHex, normalizeDid } from '@/lib/did';
 import type { callEventIngress } from '@/services/call/signals/call-event-ingress';
 import type * as CallRefs from '@/services/call/signals/call-ref-links';
 import type * as MeetingAnswers from '@/services/call/signals/meeting-answers';
@@ -32,7 +32,7 @@ export function createCallAccount(ports: CallAccountPorts) {
     },
 
     async start(own: DeviceSession): Promise<void> {
-      await callEvents.activateAccount(`did:zq:${didHex(own.did)}`);
+      await callEvents.activateAccount(normalizeDid(didHex(own.did)));
       ports.signaling.reset();
       meetingAnswers.bindMeetingAnswers(own.did, own.deviceId);
       await meetingAnswers.restoreMeetingAnswers(ports.kv);

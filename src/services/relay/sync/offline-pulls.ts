@@ -1,7 +1,7 @@
 import type { MessageApi } from '@/core/message-api';
 import { beginSyncTiming, noteTimeline, reportSyncTiming, timed } from '@/core/message-core';
 import { serverTimeNow } from '@/core/server-time';
-import { bodyOf, type Did, type DidHex } from '@/lib/did';
+import { bodyOf, type Did, type DidHex, normalizeDid } from '@/lib/did';
 import { logFailure } from '@/lib/errors';
 import type { DeviceSession } from '@/services/e2ee/device-record';
 import { did16 } from '@/services/e2ee/device-signer';
@@ -125,7 +125,7 @@ export function createOfflinePulls(ports: OfflinePullsPorts) {
     const added = contactsOf(session).filter((body) => !known.has(body));
     for (const body of added) known.add(body);
     await runPool(added, SYNC_CONCURRENCY, (body) => {
-      const peer = `did:zq:${body}`;
+      const peer = normalizeDid(body);
       const log = logFailure('[relay-service] 拉取失败 peer=', { peer });
       return pullPeer(peer, did16(session.did)).catch(log);
     });
@@ -145,7 +145,7 @@ export function createOfflinePulls(ports: OfflinePullsPorts) {
     const ownDid = did16(session.did);
     const pullOne = async (body: DidHex) => {
       if (!account.sameAccount(session)) return;
-      const peer = `did:zq:${body}`;
+      const peer = normalizeDid(body);
       noteTimeline('peerStart');
       await pullPeer(peer, ownDid).catch(noteMissed('[relay-service] 拉取失败 peer=', { peer }));
       noteTimeline('peerEnd');

@@ -1,4 +1,4 @@
-import type { Did, DidHex } from '@/lib/did';
+import { type Did, type DidHex, normalizeDid } from '@/lib/did';
 import { createSharedRuns } from '@/lib/shared-runs';
 import type { PreKeyBundle } from '@/services/crypto';
 import { type PeerDeviceAddress, peerDeviceAddress } from '@/services/relay/inbound/relay-envelope';
@@ -24,7 +24,7 @@ function createCertifiedDevices(ports: CertifiedDevicesPorts) {
   const known = new Map<PeerDeviceAddress, string>();
 
   async function read(peer: DidHex, deviceHex: string): Promise<void> {
-    const did = `did:zq:${peer}`;
+    const did = normalizeDid(peer);
     // Each look at the keys costs the peer a one-time prekey, so nobody may cause it with mere names.
     const devices = await ports.listDevices(did);
     if (!devices.some(({ deviceId, revoked }) => !revoked && b64ToHex(deviceId) === deviceHex))

@@ -1,4 +1,4 @@
-import type { Did, DidHex } from '@/lib/did';
+import { type Did, type DidHex, normalizeDid } from '@/lib/did';
 import type { PendingReason } from '@/services/relay/inbound/protocol-policy';
 import type { AccountDb } from '@/state/db/create-account-db';
 
@@ -107,7 +107,7 @@ export function createPendingInboundDao({
       sender: DidHex,
       deviceHex: string,
     ): Promise<PendingInboundItem[]> =>
-      list(db, 'sender_hex = ? AND device_hex = ?', [sender, deviceHex], `did:zq:${sender}`),
+      list(db, 'sender_hex = ? AND device_hex = ?', [sender, deviceHex], normalizeDid(sender)),
 
     listPendingByPeer: (db: AccountDb, peer: Did): Promise<PendingInboundItem[]> =>
       list(db, 'peer_did = ?', [peer], peer || undefined),
@@ -197,7 +197,7 @@ export function createPendingInboundDao({
           [sender, deviceHex],
         );
         return row?.n ?? 0;
-      }, `did:zq:${sender}`),
+      }, normalizeDid(sender)),
   };
 }
 

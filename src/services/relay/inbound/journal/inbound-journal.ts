@@ -1,7 +1,7 @@
 import { bytesToHex } from '@noble/hashes/utils.js';
 import type { MessageApi } from '@/core/message-api';
 import { chatDiag } from '@/core/message-deps';
-import type { Did } from '@/lib/did';
+import { type Did, normalizeDid } from '@/lib/did';
 import { logFailure, messageOf } from '@/lib/errors';
 import type { DeviceSession } from '@/services/e2ee/device-record';
 import { isPassing } from '@/services/http/refusals';
@@ -111,7 +111,7 @@ export function createInboundJournal(ports: InboundJournalPorts) {
       if (message.plaintext && !isPassing(error)) {
         const ownHex = bytesToHex(ownDid);
         await store
-          .open(`did:zq:${ownHex}`)
+          .open(normalizeDid(ownHex))
           ?.noteMergeFailure(id, counterpartOf(message, ownHex) || undefined)
           .catch(() => {});
       }
@@ -129,7 +129,7 @@ export function createInboundJournal(ports: InboundJournalPorts) {
     const session = account.session();
     const isRequest = message.messageType === MSG_TYPE.GROUP_KEY_REQ && message.plaintext;
     if (!isRequest || !session) return merge();
-    return withKeyRequests(session, `did:zq:${bytesToHex(message.sender)}`, (once) =>
+    return withKeyRequests(session, normalizeDid(bytesToHex(message.sender)), (once) =>
       once(journalIdOf(message), merge),
     );
   }
