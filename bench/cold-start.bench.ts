@@ -1,26 +1,13 @@
 import type { Page } from 'playwright';
+import { manyChats } from '../e2e/many-chats.ts';
 import { openApp } from './browser/open-app.ts';
 import { compare } from './measure.ts';
 
 const { address, openPhone, publish, close } = await openApp();
 
-const numbersUpTo = (count: number) =>
-  `WITH RECURSIVE numbers (n) AS (SELECT 1 UNION ALL SELECT n + 1 FROM numbers WHERE n < ${count})`;
-
-/** The messages of different people lie between each other, as they arrive. */
 async function openPhoneWith(people: number, messages: number): Promise<Page> {
   const page = await openPhone();
-  const fill = `
-    BEGIN;
-    ${numbersUpTo(people)}
-    INSERT INTO conversation (id, kind, peer_did, title_cache, last_ts, updated_at)
-      SELECT 'c' || n, 'direct', 'did:zq:' || printf('%032x', n), 'Ben ' || n, n, n FROM numbers;
-    ${numbersUpTo(messages)}
-    INSERT INTO message (id, conv_id, body, search_text, ts, created_at, order_l, order_dev, order_seq)
-      SELECT 'd1:' || n, 'c' || (1 + n % ${people}), 'Shall we meet at the station?',
-        'Shall we meet at the station?', n, n, n, 'd1', n FROM numbers;
-    COMMIT;
-    PRAGMA wal_checkpoint(TRUNCATE);`;
+  const fill = manyChats(people, messages);
   await page.evaluate((sql) => appStores().database.getAccountDb()?.execAsync(sql), fill);
   return page;
 }

@@ -92,4 +92,12 @@ test('menus and editors close by the way back and from beside the page', async (
   ]);
   await dialog.setFiles('src/assets/images/favicon.png');
   await dora.see('头像已更新');
+
+  // Who comes back by the keyboard goes on from where they left.
+  await page.goto('/mine');
+  const privacy = page.getByRole('button', { name: '隐私与安全' });
+  await privacy.press('Enter');
+  await dora.see('两步验证');
+  goBack();
+  await expect.poll(() => privacy.evaluate((it) => it === document.activeElement)).toBe(true);
 });

@@ -4,6 +4,7 @@ import { messageRuntime } from '@/services/relay/message-runtime';
 import * as chats from '@/state/chats';
 import { isConvMuted } from '@/state/conv-prefs';
 import { dbWrite, getAccountDb } from '@/state/db/account-db';
+import { manyChats } from '../many-chats.ts';
 
 // What the chat screens do. In place of a peer, all take a group's id.
 
@@ -80,19 +81,7 @@ export async function received(peer: Did, text: string): Promise<void> {
   await dbWrite(async () => {});
 }
 
-/** For measuring: talks with people whom nobody knows, as if they had always been there. */
+/** For measuring. */
 export async function fillChats(people: number, messages: number): Promise<void> {
-  const numbersUpTo = (count: number) =>
-    `WITH RECURSIVE numbers (n) AS (SELECT 1 UNION ALL SELECT n + 1 FROM numbers WHERE n < ${count})`;
-  await getAccountDb()?.execAsync(`
-    BEGIN;
-    ${numbersUpTo(people)}
-    INSERT INTO conversation (id, kind, peer_did, title_cache, last_ts, updated_at)
-      SELECT 'c' || n, 'direct', 'did:zq:' || printf('%032x', n), 'Ben ' || n, n, n FROM numbers;
-    ${numbersUpTo(messages)}
-    INSERT INTO message (id, conv_id, body, search_text, ts, created_at, order_l, order_dev, order_seq)
-      SELECT 'd1:' || n, 'c' || (1 + n % ${people}), 'Shall we meet at the station?',
-        'Shall we meet at the station?', n, n, n, 'd1', n FROM numbers;
-    COMMIT;
-    PRAGMA wal_checkpoint(TRUNCATE);`);
+  await getAccountDb()?.execAsync(manyChats(people, messages));
 }

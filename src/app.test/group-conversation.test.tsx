@@ -73,6 +73,7 @@ test('who is mentioned or answered is called by the name that everybody knows', 
   await expect.element(screen.getByText('所有人')).not.toBeInTheDocument();
   await screen.getByRole('button', { name: 'My dentist' }).last().click();
   await expect.element(field).toHaveValue('Hello @Benjamin ');
+  await expect.element(field).toHaveFocus();
   await send.click();
   await expect
     .poll(() => parseMention(lastText()))

@@ -1,5 +1,6 @@
 import { expect, test, vi } from 'vitest';
 import { page } from 'vitest/browser';
+import { lostWorkers } from '@/platform/lost-workers.web';
 
 const load = vi.fn<(path: string) => Promise<void>>();
 
@@ -26,4 +27,12 @@ test('a late file is awaited without a connection, and if it is gone the page as
   void fetchLate('/other.js');
   await expect.element(page.getByRole('button', { name: '重新加载' })).toBeVisible();
   expect(page.getByRole('alertdialog').elements()).toHaveLength(1);
+
+  await page.getByRole('button', { name: '稍后' }).click();
+  const own = document.createElement('script');
+  own.type = 'text/plain';
+  own.src = '/entry-1.js';
+  document.head.append(own);
+  lostWorkers.tell();
+  await expect.element(page.getByRole('button', { name: '重新加载' })).toBeVisible();
 });

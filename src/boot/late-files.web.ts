@@ -1,6 +1,7 @@
 import { t } from '@/i18n/i18n';
 import { pause } from '@/lib/wait';
 import { showAlert } from '@/platform/alert';
+import { lostWorkers } from '@/platform/lost-workers.web';
 
 const RETRY_MS = 3000;
 
@@ -23,10 +24,16 @@ if (!__DEV__) {
       await pause(RETRY_MS);
     }
   };
+
+  // Workers are fetched by the browser itself. The page's own script goes with their files.
+  lostWorkers.add(() => {
+    const own = document.querySelector<HTMLScriptElement>('script[src*="/entry-"]');
+    if (own) void isGone(own.src).then((gone) => gone && askToReload());
+  });
 }
 
 const isGone = (path: string): Promise<boolean> =>
-  fetch(path, { method: 'HEAD' }).then(
+  fetch(path, { method: 'HEAD', cache: 'no-store' }).then(
     ({ status }) => status === 404,
     () => false,
   );

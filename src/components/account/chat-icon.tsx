@@ -3,18 +3,17 @@ import { C } from '@/theme/tokens';
 
 interface Props {
   size?: number;
-  stroke?: string;
   strokeWidth?: number;
 }
 
 /** A round balloon that speaks to the lower left. */
-export function ChatIcon({ size = 17, stroke = C.white, strokeWidth = 1.8 }: Props) {
+export function ChatIcon({ size = 17, strokeWidth = 1.8 }: Props) {
   return (
     <Svg width={size} height={size} viewBox="0 0 24 24">
       <Path
         d="M8.07 19.37 3.4 20.6 4.74 16.26A8.8 8.8 0 1 1 8.07 19.37Z"
         fill="none"
-        stroke={stroke}
+        stroke={C.white}
         strokeLinecap="round"
         strokeLinejoin="round"
         strokeWidth={strokeWidth}

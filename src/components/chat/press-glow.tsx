@@ -5,14 +5,13 @@ import { C } from '@/theme/tokens';
 
 interface Props {
   size?: number;
-  color?: string;
   style?: StyleProp<ViewStyle>;
 }
 
 /** A soft light behind a pressed button. */
-export function PressGlow({ size = 58, color = C.brandFrom, style }: Props) {
+export function PressGlow({ size = 58, style }: Props) {
   const id = `glow-${useId().replace(/[^A-Za-z0-9]/g, '')}`;
-  const stop = { stopColor: color };
+  const stop = { stopColor: C.brandFrom };
   return (
     <Svg height={size} style={[{ pointerEvents: 'none' }, style]} width={size}>
       <Defs>

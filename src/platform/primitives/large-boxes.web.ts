@@ -1,3 +1,4 @@
+import { lostWorkers } from '@/platform/lost-workers.web';
 import type * as Phones from './large-boxes';
 import type { Answer, Task } from './large-boxes.worker';
 
@@ -47,6 +48,7 @@ function startWorker(): Helper {
   const failure = new Promise<never>((_, reject) => {
     worker.onerror = () => {
       helper = undefined;
+      lostWorkers.tell();
       reject(new Error('The worker that seals large files could not be loaded.'));
     };
   });

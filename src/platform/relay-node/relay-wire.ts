@@ -148,7 +148,6 @@ function record<T extends object>(fields: Fields<T>): RecordType<T> {
   return { ...binary<T>(encode, decode), encode, decode };
 }
 
-/** The type of the values of a record. */
 export type ValueOf<R> = R extends RecordType<infer T> ? T : never;
 
 export const Message = record({

@@ -1,5 +1,5 @@
 import { expect, test, vi } from 'vitest';
-import { createCallTiming } from './create-call-timing';
+import { createCallTiming } from './call-timing';
 
 test('logs how long each step took, under a number for each trace', () => {
   let now = 1000;

@@ -11,7 +11,6 @@ import { hexToBytes } from '@/services/store/bytes';
 import type { TranslateServiceKind } from './create-translate-preferences';
 import type { LanguageCode } from './language-names';
 
-/** The services that translate on a server. */
 export type RemoteService = Exclude<TranslateServiceKind, 'offline'>;
 
 export interface TranslationJob {

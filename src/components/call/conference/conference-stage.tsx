@@ -1,6 +1,7 @@
 import { Pressable, ScrollView, StyleSheet, View } from 'react-native';
 import { CallControlButton } from '@/components/call/call-control-button';
 import { useRecoveredRemoteVideo } from '@/components/call/hooks/use-recovered-remote-video';
+import { useVideoBar } from '@/components/call/hooks/use-video-bar';
 import { CallVideoView } from '@/components/call/video/call-video-view';
 import {
   IconCallHangup30,
@@ -61,10 +62,12 @@ export function ConferenceStage(props: Props) {
   const hasVideo = Boolean(staged?.videoOn && isReady);
   const isMirrored = (isSelf: boolean) => isSelf && cameraFacing === 'front';
   const speaking = members.filter((member) => member.speaking).length;
+  const isLow = useVideoBar() === 0;
+  const bar = hasVideo ? ConfColors.card : ConfColors.bg;
 
   return (
     <View style={styles.stage}>
-      {staged && <StagedPerson member={staged} />}
+      {staged && <StagedPerson member={staged} top={isLow ? LOW_TOP_H : PERSON_TOP} />}
       {staged && hasVideo && (
         <CallVideoView
           identity={staged.isSelf ? undefined : staged.did}
@@ -73,7 +76,7 @@ export function ConferenceStage(props: Props) {
         />
       )}
 
-      <View style={[styles.top, { backgroundColor: hasVideo ? ConfColors.card : ConfColors.bg }]}>
+      <View style={[styles.top, isLow ? styles.lowTop : { backgroundColor: bar }]}>
         <Pressable role="button" aria-label={t('返回列表')} hitSlop={S.sm} onPress={props.onBack}>
           <IconConfBack24 color={ConfColors.text} />
         </Pressable>
@@ -108,7 +111,13 @@ export function ConferenceStage(props: Props) {
             />
           ))}
         </ScrollView>
-        <View style={[styles.controls, { height: CONTROLS_H + bottomInset }]}>
+        <View
+          style={[
+            styles.controls,
+            { height: CONTROLS_H + bottomInset },
+            !isLow && { backgroundColor: ConfColors.card },
+          ]}
+        >
           <StageControls {...props} />
         </View>
       </View>
@@ -116,10 +125,10 @@ export function ConferenceStage(props: Props) {
   );
 }
 
-function StagedPerson({ member }: { member: ConferenceMember }) {
+function StagedPerson({ member, top }: { member: ConferenceMember; top: number }) {
   const status = statusOf(member);
   return (
-    <View style={styles.person}>
+    <View style={[styles.person, { top }]}>
       <ConferenceAvatar did={member.did} size={CallMetrics.avatarPhoto} ring={CallMetrics.avatar} />
       <AppText raw numberOfLines={1} style={styles.name}>
         {member.name}
@@ -177,6 +186,9 @@ function StageControls(props: Props) {
 }
 
 const TOP_H = 108;
+const PERSON_TOP = 177;
+/** Where the controls stand on the picture. */
+const LOW_TOP_H = 48;
 const CONTROLS_H = 170;
 /** So far the strip lies over the controls' area. */
 const OVERLAP = Thumb.size - 10;
@@ -191,13 +203,13 @@ const styles = StyleSheet.create({
     paddingBottom: S.md,
     paddingHorizontal: ConfMetrics.padH,
   },
+  lowTop: { height: LOW_TOP_H },
   person: {
     alignItems: 'center',
     left: 0,
     pointerEvents: 'none',
     position: 'absolute',
     right: 0,
-    top: 177,
   },
   name: {
     color: ConfColors.text,
@@ -225,7 +237,6 @@ const styles = StyleSheet.create({
   strip: { flexGrow: 0, marginBottom: -OVERLAP, zIndex: 1 },
   thumbs: { gap: 10, paddingHorizontal: ConfMetrics.padH },
   controls: {
-    backgroundColor: ConfColors.card,
     flexDirection: 'row',
     justifyContent: 'space-between',
     paddingHorizontal: CallMetrics.ctlRowPadH,

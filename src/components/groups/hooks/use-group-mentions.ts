@@ -9,7 +9,7 @@ import type { GroupState } from './use-group-conversation';
 
 /** Whom an "@" in the text offers. In a private group nobody is known by name. */
 export function useGroupMentions(
-  { mentions, editing }: ReturnType<typeof useConversationComposer>,
+  { mentions, editing, focus }: ReturnType<typeof useConversationComposer>,
   { members, isOwner, isPrivate }: GroupState,
 ) {
   const t = useT();
@@ -29,6 +29,8 @@ export function useGroupMentions(
     /** The others read the name that everybody knows, not the user's own remark. */
     onPickMention({ did, label }: MentionCandidate): void {
       mentions.pick({ did, label: did === MENTION_ALL ? label : nameForOthers(did) });
+      // A tap on the list has taken the keyboard away.
+      focus();
     },
   };
 }

@@ -18,7 +18,6 @@ interface Props {
   code: Ref<QrCodeHandle>;
 }
 
-/** The invite of a group as a code. */
 export const InviteCode = ({ text, isInvalid, onRetry, groupName, code }: Props) => (
   <View style={styles.card}>
     <View style={styles.box}>
