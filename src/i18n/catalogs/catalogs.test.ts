@@ -9,7 +9,7 @@ import zhHans from './zh-Hans';
 
 const CHINESE = /[\u3400-\u9fff]/;
 /** Parts of log lines that are put together before. */
-const ONLY_LOGGED = /^\[[a-z-]+\]|→|Waku/;
+const ONLY_LOGGED = /^\[[a-z-]+\]|^[a-z-]+\(|→|Waku/;
 /** Have only their source texts: nobody else gets there, and everybody would load the translations. */
 const DEVELOPERS_PAGE = /^(call\/dev|diagnostics)\//;
 const TRANSLATED = APP_LOCALE_CODES.filter((code) => code !== SOURCE_LOCALE);

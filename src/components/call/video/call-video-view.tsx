@@ -24,10 +24,14 @@ export function CallVideoView(props: Props) {
     enabled ? findCamera(liveKitClient.raw, identity) : 'disabled(本端已关摄像头)',
   );
 
-  const person = identity || '本地';
-  const state =
-    typeof camera === 'string' ? `暂无轨(${person}):${camera}` : `已取到轨(${person}),开始渲染`;
-  useEffect(() => logOnce(`[call-video] ${state}`), [state]);
+  const missing = typeof camera === 'string' && camera;
+  useEffect(() => {
+    logOnce(
+      missing
+        ? `[call-video] 暂无轨(${identity || '本地'}):${missing}`
+        : `[call-video] 已取到轨(${identity || '本地'}),开始渲染`,
+    );
+  }, [identity, missing]);
 
   if (typeof camera === 'string') return <View style={style} />;
   return (

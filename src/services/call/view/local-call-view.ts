@@ -4,7 +4,6 @@ import type { CallMediaType, CallPhase } from '@/services/call/manager/call-mana
 /** How long the invite to a group meeting rings. */
 export const INVITE_FRESH_MS = 60_000;
 
-
 /** The stores that know of calls, as they stood at one moment. */
 export interface CallViewSources {
   /** The 1:1 call. */
