@@ -67,27 +67,29 @@ test('whoever calls in vain learns why', async ({ openPhone, startPhone }) => {
   const [did, [dan]] = await Promise.all([cat.signUp(), join(startPhone, 'dan')]);
   await dan.phone.write(did, 'Call me');
   await cat.press('Call me');
+  // The records of earlier calls are buttons too, which call back.
+  const call = () => cat.page.getByRole('button', { name: '语音通话', exact: true }).click();
 
   // Refuses all others.
   await cat.page.context().grantPermissions(['notifications']);
-  await cat.press('语音通话');
+  await call();
   await cat.see('开启麦克风');
   await cat.press('知道了');
 
   await allow(cat);
-  await cat.press('语音通话');
+  await call();
   await expectPhase('ringing', dan);
   await Promise.all([cat.see('已拒接'), dan.phone.decline()]);
   await cat.see('对方已拒绝');
 
-  await cat.press('语音通话');
+  await call();
   await expectPhase('ringing', dan);
   await cat.press('挂断');
   await cat.see('已取消');
   await expect.poll(() => dan.phone.callRecords(did), SLOW).toHaveLength(2);
 
   await dan.phone.setPrivacy({ whoCanCall: 'allowlist' });
-  await cat.press('语音通话');
+  await call();
   await cat.see('无人接听');
   await expect.poll(() => dan.phone.callRecords(did), SLOW).toHaveLength(2);
 });

@@ -121,6 +121,7 @@ export function startKeyPhones() {
           isConnected: () => self.isOnline,
         },
         ...{ chats, groupStore, normalGroups, privacyGroups },
+        contactStore: { isBlocked: () => false },
         announcements: {
           refreshAnnouncement: async () => {},
           resealAnnouncementIfNeeded: async () => {},

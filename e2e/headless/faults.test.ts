@@ -43,6 +43,29 @@ test('a phone that ends at any write loses nothing and sends nothing twice', asy
   }
 });
 
+test('a phone that ends before the relay has answered still learns that its text has arrived', async ({
+  network,
+  startPhone,
+}) => {
+  const [ann, ben] = await join(startPhone, 'ana', 'benno');
+  await ann.phone.write(ben.did, 'one');
+  const marks = async () => (await ann.phone.talk(ben.did)).map(({ status }) => status);
+  await expect.poll(marks, SLOW).toEqual(['delivered']);
+
+  const stopped = new Promise<void>((resolve) => {
+    const end = network.overhear(() => {
+      end();
+      resolve(ann.phone.stop());
+    });
+  });
+  ann.phone.write(ben.did, 'two').catch(() => {});
+  await stopped;
+  await expect.poll(() => textsOf(ben, ann), SLOW).toEqual(['one', 'two']);
+  await ann.phone.start();
+  await expect.poll(marks, SLOW).toEqual(['delivered', 'delivered']);
+  expect(await textsOf(ben, ann)).toEqual(['one', 'two']);
+});
+
 test('messages come by relay, push and pull, in any order, and stand there once', async ({
   network,
   startPhone,

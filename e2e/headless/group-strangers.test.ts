@@ -61,6 +61,20 @@ async function gather(kind: string, [owner, ...others]: [Person, ...Person[]]) {
   return groupId;
 }
 
+test('who is blocked does not go on talking in a new group', async ({ startPhone }) => {
+  const [ann, ben] = await join(startPhone, 'blocked', 'blocking');
+  const known = await ann.phone.makeGroup('Walks', [ben.did]);
+  await ann.phone.write(known, 'hello');
+  await expect.poll(() => textsIn(ben, known), SLOW).toEqual(['hello']);
+
+  await ben.phone.block(ann.did);
+  const unwanted = await ann.phone.makeGroup('Listen to me', [ben.did]);
+  await ann.phone.write(unwanted, 'you there');
+  await ann.phone.write(known, 'still here');
+  await expect.poll(() => textsIn(ben, known), SLOW).toEqual(['hello', 'still here']);
+  expect((await ben.phone.myGroups()).map(({ groupId }) => groupId)).toEqual([known]);
+});
+
 test('nothing in a private group tells who its members are', async ({ network, startPhone }) => {
   const people = await join(startPhone, 'ann', 'ben', 'cat');
   const [ann, ben, cat] = people;

@@ -1,5 +1,7 @@
 import { expect } from 'vitest';
 import { test } from '../kit.ts';
+import { expectPhase, SLOW, startTalk } from './callers.ts';
+import { join, textsOf } from './person.ts';
 
 const ANN = 'ann@example.com';
 const PASSWORD = 'correct horse';
@@ -74,4 +76,19 @@ test('a removed device signs itself out, and so do all once the identity is revo
   expect(await ben.prekeys(did)).toMatchObject({ devices: [] });
   // Nobody has it any more, though it isn't free at once.
   expect(await ben.setUsername('eve')).toEqual({ ok: false, reason: 'cooldown' });
+});
+
+test('who signs in again while signed in has another device, which texts and calls reach', async ({
+  startPhone,
+}) => {
+  const [ann, ben] = await join(startPhone, 'andy', 'bela');
+  const { deviceId } = (await ben.phone.deviceSession()) ?? {};
+  await ben.phone.recover('google', 'bela@example.com');
+  expect((await ben.phone.deviceSession())?.deviceId).not.toBe(deviceId);
+
+  await ann.phone.write(ben.did, 'Still there?');
+  await expect.poll(() => textsOf(ben, ann), SLOW).toEqual(['Still there?']);
+  await startTalk(ann, ben);
+  await ben.phone.hangUp();
+  await expectPhase('idle', ann, ben);
 });

@@ -87,7 +87,8 @@ test('who is picked becomes a member, also when the first attempt fails', async 
   expect(first).toMatchObject({ name: 'Sailors', memberDids: [CAT, BEN], ownerDid: ME });
   expect(second).toEqual(first);
   router.back();
-  await expect.poll(() => location.pathname).not.toMatch(/new/);
+  await expect.poll(() => location.pathname).toBe('/');
+  expect(router.canGoBack()).toBe(false);
 });
 
 test('a group that is made late opens over no other page', async () => {

@@ -67,6 +67,22 @@ test('a card goes to a contact to whom nobody has written yet, and to no blocked
   expect(textsTo(ann)?.map(parseContactCard)).toEqual([{ did: cleo, name: 'C' }]);
 });
 
+test('who was picked gets it, also when the search has gone on to others', async () => {
+  const { ann, ben, cleo } = people;
+  addContact(ann, 'Emil');
+  addContact(ben, 'Frida');
+  const screen = await openRoute(ForwardRoute, `/group-invite-forward?cardDid=${cleo}`);
+  await screen.getByRole('tab', { name: '联系人' }).click();
+  await screen.getByRole('button', { name: '选择' }).click();
+  for (const name of ['Emil', 'Frida']) {
+    await screen.getByRole('textbox', { name: '搜索' }).fill(name);
+    await screen.getByRole('checkbox', { name }).click();
+  }
+  await screen.getByRole('button', { name: '完成' }).click();
+  await expect.element(screen.getByText('名片已发送给 2 个会话')).toBeVisible();
+  expect([ann, ben].map((did) => textsTo(did)?.length)).toEqual([1, 1]);
+});
+
 test('nothing is left to forward once the page was loaded again, so it closes', async () => {
   await openRoute(ForwardRoute, '/group-invite-forward?forward=1');
   await expect.poll(() => location.pathname).toBe('/');

@@ -1,10 +1,12 @@
 import { router } from 'expo-router';
 import { beforeAll, beforeEach, expect, test, vi } from 'vitest';
+import GroupApprovalsScreen from '@/app/group-approvals';
 import GroupInfoScreen from '@/app/group-info';
 import GroupMembersScreen from '@/app/group-members';
 import GroupMuteScreen from '@/app/group-mute';
 import GroupMutePickScreen from '@/app/group-mute-pick';
 import GroupRenameScreen from '@/app/group-rename';
+import * as inviteRequests from '@/services/groups/requests/group-invite-requests';
 import * as requests from '@/services/groups/requests/group-requests';
 import type { MyGroupRef } from '@/services/groups/requests/group-types';
 import { PERMANENT_UNTIL } from '@/services/groups/store/group-mute-rules';
@@ -21,6 +23,11 @@ vi.mock('@/services/groups/requests/group-requests', async (original) => ({
   updateGroup: vi.fn(),
   setGroupMute: vi.fn(async () => {}),
   updateMembership: vi.fn(async () => ({ updatedEpoch: 1 })),
+}));
+
+vi.mock('@/services/groups/requests/group-invite-requests', async (original) => ({
+  ...(await original<typeof inviteRequests>()),
+  listJoinApplications: vi.fn(async () => []),
 }));
 
 const [ME, BEN, CAT] = ['a', 'b', 'c'].map((digit) => newDid(digit)) as [string, string, string];
@@ -43,6 +50,7 @@ async function open(page: string, { role = 'owner' }: { role?: MyGroupRef['role'
     { ...member, memberRef: CAT, role: 'member' },
   ]);
   const routes = {
+    './group-approvals.tsx': GroupApprovalsScreen,
     './group-info.tsx': GroupInfoScreen,
     './group-members.tsx': GroupMembersScreen,
     './group-mute.tsx': GroupMuteScreen,
@@ -105,6 +113,29 @@ test('a mute lasts as long as was chosen, and can be lifted', async () => {
   await button('解除 Cat').click();
   await expect.element(screen.getByText('暂无被禁言成员')).toBeVisible();
   expect(requests.setGroupMute).toHaveBeenLastCalledWith(groupId, CAT, 0);
+});
+
+test('who could not be muted stays chosen for another try', async () => {
+  const { screen, button } = await open('group-mute-pick');
+  for (const name of ['Ben', 'Cat']) await screen.getByRole('checkbox', { name }).click();
+  await button('继续').click();
+  vi.mocked(requests.setGroupMute)
+    .mockResolvedValueOnce({ ok: true })
+    .mockRejectedValueOnce(new Error('503'));
+  await button('永久').click();
+  await expect.element(screen.getByText('操作失败，请重试')).toBeVisible();
+  await expect.element(screen.getByRole('checkbox', { name: 'Ben' })).not.toBeInTheDocument();
+  await button('继续').click();
+  await expect.element(screen.getByText('禁言时长 · Cat')).toBeVisible();
+  await button('永久').click();
+  await expect.poll(() => location.pathname).toBe('/');
+});
+
+test('without an answer of the store nobody is told that no one wants to join', async () => {
+  vi.mocked(inviteRequests.listJoinApplications).mockRejectedValueOnce(new Error('offline'));
+  const { screen, button } = await open('group-approvals');
+  await button('加载失败 · 重试').click();
+  await expect.element(screen.getByText('没有入群请求')).toBeVisible();
 });
 
 test('a name that could not be stored stays in its field', async () => {

@@ -59,4 +59,8 @@ test('the browser asks, and after a refusal the app says where to allow it', asy
   await getByRole('button', { name: '知道了' }).click();
   await expect.element(getByText('已开启')).toBeVisible();
   expect(warning.query()).toBeNull();
+
+  permission.mockResolvedValue('denied');
+  document.dispatchEvent(new Event('visibilitychange'));
+  await expect.element(warning).toBeVisible();
 });

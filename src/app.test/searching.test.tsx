@@ -1,11 +1,14 @@
+import { router, Stack } from 'expo-router';
 import { beforeAll, expect, test } from 'vitest';
+import { userEvent } from 'vitest/browser';
 import ContactScreen from '@/app/contact/[id]';
+import GroupSearchScreen from '@/app/group-search';
 import SearchScreen from '@/app/search';
 import SearchHitsScreen from '@/app/search-hits';
 import { addConversation, appendIncomingMessage } from '@/state/chats';
 import { addContact } from '@/state/contacts';
 import { newDid } from './new-did';
-import { openRoute } from './open-route';
+import { openRoute, openRoutes } from './open-route';
 import { signIn } from './sign-in';
 
 const ME = newDid();
@@ -40,6 +43,27 @@ test.each([
   await expect.poll(address).toBe(goal());
 });
 
+test('Escape leaves the search, but not what was found', async () => {
+  const routes = {
+    './_layout.tsx': () => <Stack screenOptions={{ headerShown: false }} />,
+    './search.tsx': SearchScreen,
+    './chat/[id].tsx': () => null,
+    './index.tsx': () => null,
+  };
+  const screen = await openRoutes(routes, '/');
+  router.push('/search');
+  await screen.getByRole('textbox').fill('eight');
+  await screen.getByRole('button', { name: /Dinner at eight/ }).click();
+  const chat = `/chat/${addConversation(ANN)}`;
+  await expect.poll(address).toBe(chat);
+  await userEvent.keyboard('{Escape}');
+  expect(address()).toBe(chat);
+  router.back();
+  await expect.poll(address).toBe('/search');
+  await userEvent.keyboard('{Escape}');
+  await expect.poll(address).toBe('/');
+});
+
 test('the hits of one conversation are those of the keyword, the newest first', async () => {
   const id = addConversation(BEN);
   const screen = await openRoute(SearchHitsScreen, `/search-hits?convId=${id}&kw=dinner`);
@@ -51,6 +75,19 @@ test('the hits of one conversation are those of the keyword, the newest first', 
   ]);
   await hits.first().click();
   await expect.poll(address).toBe(`/chat/${id}`);
+});
+
+test('nothing counts as missing while it is still being looked for', async () => {
+  const screen = await openRoute(GroupSearchScreen, `/group-search?id=${addConversation(BEN)}`);
+  const shown: string[] = [];
+  const watch = new MutationObserver(() => shown.push(document.body.textContent));
+  watch.observe(document.body, { childList: true, subtree: true });
+  await screen.getByRole('textbox').fill('lunch');
+  await expect.element(screen.getByRole('button', { name: /Or lunch/ })).toBeVisible();
+  watch.disconnect();
+  expect(shown.filter((text) => text.includes('没有找到'))).toEqual([]);
+  await screen.getByRole('textbox').fill('breakfast');
+  await expect.element(screen.getByText(/没有找到/)).toBeVisible();
 });
 
 test('a hit found from the profile of somebody leads to the chat with them', async () => {

@@ -9,7 +9,7 @@ import { AppText } from '@/components/ui/app-text';
 import { EmptyHint } from '@/components/ui/empty-hint';
 import { SearchField } from '@/components/ui/search-field';
 import { Toast } from '@/components/ui/toast';
-import { useNotice } from '@/hooks/use-notice';
+import { NOTICE_MS, useToast } from '@/hooks/use-toast';
 import { useT } from '@/i18n/i18n';
 import { IDENTITY_SEARCH_MIN } from '@/lib/contacts/new-chat-items';
 import { type Did, didHex, typedDid } from '@/lib/did';
@@ -27,7 +27,8 @@ export default function ContactAddScreen() {
   const { hits, ...search } = useIdentitySearch(query);
   const did = typedDid(query);
   const typed: NameCard[] = did ? [{ did }] : [];
-  const [refusal, refuse] = useNotice();
+  const [toast, showToast] = useToast(NOTICE_MS);
+  const refuse = (reason: string) => showToast(reason, { kind: 'err' });
   const { did: own } = useAuth();
 
   function pick(did: Did): void {
@@ -54,7 +55,7 @@ export default function ContactAddScreen() {
           <Results query={query} rows={hits.length > 0 ? hits : typed} {...search} onPick={pick} />
         </ScrollView>
       </RouteSheet>
-      <Toast message={refusal} kind="err" />
+      <Toast {...toast} />
     </>
   );
 }

@@ -1,9 +1,10 @@
-import { FlatList, StyleSheet } from 'react-native';
+import { FlatList, StyleSheet, View } from 'react-native';
 import { useJoinApplications } from '@/components/groups/hooks/use-join-applications';
 import { JoinRequestCard } from '@/components/groups/manage/join-request-card';
 import { Screen } from '@/components/ui/screen';
 import { CentredSpinner } from '@/components/ui/spinner';
 import { StateIllustration } from '@/components/ui/state-illustration';
+import { TextButton } from '@/components/ui/text-button';
 import { Toast } from '@/components/ui/toast';
 import { useRouteConversation } from '@/hooks/use-route-conversation';
 import { useToast } from '@/hooks/use-toast';
@@ -14,11 +15,11 @@ import { S } from '@/theme/tokens';
 export default function GroupApprovalsScreen() {
   const { groupId = '' } = useRouteConversation() ?? {};
   const [toast, showToast] = useToast();
-  const { applications, isBusy, decide } = useJoinApplications(groupId, showToast);
+  const { applications, isBusy, decide, retry } = useJoinApplications(groupId, showToast);
   return (
     <>
       <Screen title="加入请求">
-        {applications ? (
+        {applications && (
           <FlatList
             data={applications}
             // Somebody can be listed twice.
@@ -42,8 +43,12 @@ export default function GroupApprovalsScreen() {
             }
             contentContainerStyle={styles.list}
           />
-        ) : (
-          <CentredSpinner />
+        )}
+        {!applications && !retry && <CentredSpinner />}
+        {retry && (
+          <View style={styles.retry}>
+            <TextButton label="加载失败 · 重试" onPress={retry} />
+          </View>
         )}
       </Screen>
       <Toast {...toast} />
@@ -54,4 +59,5 @@ export default function GroupApprovalsScreen() {
 const styles = StyleSheet.create({
   list: { gap: S.sm, padding: S.lg },
   empty: { marginTop: S.xxl },
+  retry: { alignItems: 'center', padding: S.xl },
 });

@@ -8,8 +8,10 @@ import { EmptyHint } from '@/components/ui/empty-hint';
 import { PrimaryButton } from '@/components/ui/primary-button';
 import { Screen, ScreenMessageText } from '@/components/ui/screen';
 import { SearchField } from '@/components/ui/search-field';
+import { Toast } from '@/components/ui/toast';
 import { usePersonAvatar, usePersonNameResolver } from '@/hooks/use-person';
 import { useRouteConversation } from '@/hooks/use-route-conversation';
+import { FAILURE, useToast } from '@/hooks/use-toast';
 import { useT } from '@/i18n/i18n';
 import { bodyOf, type Did, shortDid } from '@/lib/did';
 import { logFailure } from '@/lib/errors';
@@ -42,19 +44,26 @@ function Picker({ groupId }: { groupId: string }) {
   const { selection, toggle } = useSelection();
   const [isAsking, setAsking] = useState(false);
   const [isBusy, setBusy] = useState(false);
+  const [toast, showToast] = useToast();
   const { length } = selection;
 
   async function mute(ms: number): Promise<void> {
     setAsking(false);
     setBusy(true);
     const until = untilFromDuration(ms);
+    let hasFailed = false;
     for (const did of selection) {
-      await setGroupMuteMember(groupId, did, until).catch(
-        logFailure(`[group-mute-pick] 禁言失败 member=${shortDid(did)}`),
+      await setGroupMuteMember(groupId, did, until).then(
+        () => toggle(did),
+        (error) => {
+          hasFailed = true;
+          logFailure(`[group-mute-pick] 禁言失败 member=${shortDid(did)}`)(error);
+        },
       );
     }
     setBusy(false);
-    ifInFront(goBack);
+    if (hasFailed) showToast('操作失败，请重试', FAILURE);
+    else ifInFront(goBack);
   }
 
   return (
@@ -100,6 +109,7 @@ function Picker({ groupId }: { groupId: string }) {
         onPick={mute}
         onClose={() => setAsking(false)}
       />
+      <Toast {...toast} />
     </>
   );
 }

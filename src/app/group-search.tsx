@@ -34,7 +34,9 @@ export default function GroupSearchScreen() {
     <Screen>
       <SearchBar value={text} onChangeText={setText} placeholder="搜索群聊记录" onCancel={goBack} />
       {keyword === '' && <EmptyHint style={styles.hint}>输入关键词，搜索本群聊天记录</EmptyHint>}
-      {keyword !== '' && !found?.hits.length && <NothingFound keyword={keyword} />}
+      {keyword !== '' && found?.keyword === keyword && found.hits.length === 0 && (
+        <NothingFound keyword={keyword} />
+      )}
       {keyword !== '' && found && found.hits.length > 0 && (
         <HitList convId={id} hits={found.hits} keyword={keyword} />
       )}

@@ -44,7 +44,8 @@ function ProfileScreen() {
         return undefined;
       }
     }
-    setEditing(null);
+    // Whoever went back meanwhile may be typing the other one.
+    setEditing((current) => (current === field ? null : current));
     tell(field === 'nickname' ? '昵称已保存' : '用户名已保存');
   }
 

@@ -20,7 +20,7 @@ export default function RegisterScreen() {
 
 function Register() {
   const { autostart } = useLocalSearchParams<{ autostart?: string }>();
-  const { found, isBusy, notice, signIn, promptProps, enterFound } = useRegister(autostart);
+  const { found, isBusy, toast, signIn, promptProps, enterFound } = useRegister(autostart);
   useEffect(prefetchWalletKit, []);
 
   return (
@@ -39,7 +39,7 @@ function Register() {
         )}
       </Screen>
       <TwoFactorPrompt {...promptProps} />
-      <Toast message={notice} />
+      <Toast {...toast} />
     </AuthScreen>
   );
 }

@@ -1,10 +1,11 @@
 import { RevokeScreenImpl } from '@/components/account/security/revoke-screen';
-import { WalletKitBoundary } from '@/components/wallet/wallet-kit-boundary';
+import { WalletKitBoundary, WalletKitPageHost } from '@/components/wallet/wallet-kit-boundary';
 
 export default function RevokeScreen() {
   return (
     <WalletKitBoundary>
       <RevokeScreenImpl />
+      <WalletKitPageHost />
     </WalletKitBoundary>
   );
 }

@@ -231,7 +231,7 @@ interface MediaAccessCommands {
   resolveImageUri(
     ref: FrameMediaRef | undefined,
     localUri?: string,
-    options?: LoadOptions & { download?: boolean },
+    options?: LoadOptions & { download?: boolean; isSmall?: boolean },
   ): Promise<string | null>;
   invalidateImage(ref: FrameMediaRef): Promise<void>;
   readableVideoUri(uri: string): Promise<string | null>;

@@ -59,6 +59,19 @@ test('a batch writes each conversation once, then tells once', () => {
   expect(changed).toHaveBeenCalledOnce();
 });
 
+test('while a merge waits for a server, what people do shows all the same', () => {
+  vi.useFakeTimers({ toFake: ['setTimeout'] });
+  const { messages, state, persist, changed } = setUp();
+  messages.beginMergeBatch();
+  state.emit();
+  state.persistConversation('a');
+  expect(changed).not.toHaveBeenCalled();
+  vi.runAllTimers();
+  expect(changed).toHaveBeenCalledOnce();
+  expect(persist).not.toHaveBeenCalled();
+  vi.useRealTimers();
+});
+
 test('a change gives a new list, in which the others stay the same', () => {
   const { state, messages, changed } = setUp();
   const [first, second] = [conversation('1', 'a'), conversation('2', 'a')];

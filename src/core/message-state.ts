@@ -6,6 +6,9 @@ import { serverTimeNow } from './server-clock';
 
 export type { MessageCommands } from './message-commands';
 
+/** A merge may wait for a server, and what people write meanwhile has to show. */
+const LONGEST_SILENCE_MS = 100;
+
 type ConversationTest = (conversationId: string) => boolean;
 
 /**
@@ -36,6 +39,7 @@ export class MessageState {
 
   private batchDepth = 0;
   private batchEmitPending = false;
+  private silence: ReturnType<typeof setTimeout> | undefined;
   private readonly batchConversations = new Set<string>();
 
   /** Unique among all ids of this state, whatever their prefix. */
@@ -68,7 +72,7 @@ export class MessageState {
     this.persistMergedNow = persistMerged;
   }
 
-  /** Until the outermost batch ends, conversations are neither written nor announced. */
+  /** Until the outermost batch ends, conversations aren't written, and rarely announced. */
   beginMergeBatch(): void {
     this.batchDepth += 1;
   }
@@ -97,6 +101,10 @@ export class MessageState {
       this.batchConversations.delete(id);
       this.persistConversationNow(id);
     }
+    this.announcePending();
+  }
+
+  private announcePending(): void {
     if (!this.batchEmitPending) return;
     this.batchEmitPending = false;
     notify(this.listeners);
@@ -108,8 +116,15 @@ export class MessageState {
 
   /** Announces a change of the conversations. */
   emit(): void {
-    if (this.batchDepth > 0) this.batchEmitPending = true;
-    else notify(this.listeners);
+    if (this.batchDepth === 0) {
+      notify(this.listeners);
+      return;
+    }
+    this.batchEmitPending = true;
+    this.silence ??= setTimeout(() => {
+      this.silence = undefined;
+      this.announcePending();
+    }, LONGEST_SILENCE_MS);
   }
 
   persistConversation(id: string): void {

@@ -5,7 +5,11 @@ interface Shown {
   kind: 'ok' | 'err';
   /** From the start of the fade-in to the start of the fade-out. */
   duration: number;
+  /** The same words said again are another toast. */
+  count: number;
 }
+
+type Look = Partial<Pick<Shown, 'kind' | 'duration'>>;
 
 /** Longer than a toast takes to fade out. */
 const FADE_MS = 300;
@@ -16,16 +20,19 @@ export function useToast(usualMs = 1200) {
   const timer = useRef<ReturnType<typeof setTimeout>>(undefined);
   useEffect(() => () => clearTimeout(timer.current), []);
 
-  function show(message: string, { kind = 'ok', duration = usualMs }: Partial<Shown> = {}): void {
+  function show(message: string, { kind = 'ok', duration = usualMs }: Look = {}): void {
     clearTimeout(timer.current);
     timer.current = setTimeout(() => setToast(undefined), duration + FADE_MS);
-    setToast({ message, kind, duration });
+    setToast((before) => ({ message, kind, duration, count: (before?.count ?? 0) + 1 }));
   }
 
   return [toast, show] as const;
 }
 
 export type ShowToast = ReturnType<typeof useToast>[1];
+
+/** For a sentence that nothing else on the page says. */
+export const NOTICE_MS = 2400;
 
 /** For what went wrong: it takes longer to read. */
 export const FAILURE = { kind: 'err', duration: 2000 } as const;

@@ -46,3 +46,12 @@ test('a secret that cannot be removed is told, and found again the next time', a
   await start().removeOwned(ANN);
   expect(secrets.size).toBe(0);
 });
+
+test('secrets that an earlier installation has left are told from those of this one', async () => {
+  const { texts, start } = setUp();
+  const isOurs = () => start().isOfThisInstallation('lock');
+  await start().setSecret('lock', 'PIN');
+  expect(await isOurs()).toBe(true);
+  texts.clear();
+  expect(await isOurs()).toBe(false);
+});

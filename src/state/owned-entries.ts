@@ -58,6 +58,10 @@ export function createOwnedEntries(texts: StringStore, secrets: SecretStore) {
 
     removeSecret,
 
+    /** Secrets outlive the app on iPhones. This one was stored since it was installed. */
+    isOfThisInstallation: async (key: string): Promise<boolean> =>
+      (await texts.getString(SECRET + key)) !== null,
+
     /** Takes the hex digits by which the owner goes in the names. Fails once all else is gone. */
     async removeOwned(owner: string): Promise<void> {
       const isOwn = (name: string) => OWNER.exec(name)?.[0].toLowerCase() === owner;

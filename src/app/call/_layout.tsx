@@ -1,4 +1,5 @@
 import { Stack } from 'expo-router';
+import { StatusBar } from 'react-native';
 import { CoveredPages } from '@/components/ui/page-modal';
 import { CallColors } from '@/theme/call-design';
 
@@ -6,6 +7,7 @@ import { CallColors } from '@/theme/call-design';
 export default function CallLayout() {
   return (
     <CoveredPages value={false}>
+      <StatusBar barStyle="light-content" />
       <Stack
         screenOptions={{
           animation: 'fade',

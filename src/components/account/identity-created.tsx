@@ -6,7 +6,7 @@ import { PrimaryButton } from '@/components/ui/primary-button';
 import { AuthScreen } from '@/components/ui/screen';
 import { StateIllustration } from '@/components/ui/state-illustration';
 import { Toast } from '@/components/ui/toast';
-import { useNotice } from '@/hooks/use-notice';
+import { NOTICE_MS, useToast } from '@/hooks/use-toast';
 import { useT } from '@/i18n/i18n';
 import { type Did, didHex } from '@/lib/did';
 import { logFailure } from '@/lib/errors';
@@ -37,11 +37,11 @@ export function IdentityCreated({
   onStart,
 }: Props) {
   const t = useT();
-  const [notice, showNotice] = useNotice();
+  const [toast, showToast] = useToast(NOTICE_MS);
 
   function copy(text: string, label: string) {
     copyText(text).catch(logFailure('[identity-created] 复制失败:'));
-    showNotice(t('已复制{label}', { label }));
+    showToast(t('已复制{label}', { label }));
   }
 
   return (
@@ -85,7 +85,7 @@ export function IdentityCreated({
           fontSize={17}
           style={styles.start}
         />
-        <Toast message={notice} />
+        <Toast {...toast} />
       </SafeAreaView>
     </AuthScreen>
   );

@@ -1,6 +1,7 @@
-import { Modal, Pressable, StyleSheet, View } from 'react-native';
+import { Pressable, StyleSheet, View } from 'react-native';
 import { AppText } from '@/components/ui/app-text';
 import { useT } from '@/i18n/i18n';
+import { Modal } from '@/platform/views/modal';
 import { CallText } from '@/services/call/view/call-texts';
 import { CallColors, CallMetrics, CallType } from '@/theme/call-design';
 import { callFont } from './call-font';

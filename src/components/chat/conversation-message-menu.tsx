@@ -11,7 +11,12 @@ import {
   messageMenuKeys,
 } from '@/services/chat/message-menu';
 import { canReactTo } from '@/services/chat/message-menu-keys';
-import { deleteMessageLocal, messagePreviewText, sendReaction } from '@/state/chats';
+import {
+  deleteMessageLocal,
+  messagePreviewText,
+  sendReaction,
+  useConversation,
+} from '@/state/chats';
 import { StillMessage } from './conversation-message-row';
 import type { MenuAnchor } from './msg-menu-anchor';
 import { MsgMenuSheet } from './msg-menu-sheet';
@@ -41,6 +46,7 @@ export function ConversationMessageMenu({ target, current, contextOf, onClose, .
   const { conversationId, showToast } = props;
   const { message, anchor } = target;
   const t = useT();
+  const conversation = useConversation(conversationId);
 
   const handlers: Props['handlers'] = {
     copy: ({ text }) =>
@@ -58,7 +64,7 @@ export function ConversationMessageMenu({ target, current, contextOf, onClose, .
     ...props.handlers,
   };
 
-  const actions = messageMenuKeys(message).flatMap((key) => {
+  const actions = messageMenuKeys(message, conversation).flatMap((key) => {
     const handle = handlers[key];
     return handle ? { key, ...MSG_MENU_PRESENTATION[key], onPress: () => handle(current) } : [];
   });
@@ -76,7 +82,7 @@ export function ConversationMessageMenu({ target, current, contextOf, onClose, .
       preview={<StillMessage {...contextOf(current)} />}
       actions={actions}
       editedNote={message.editedAt ? formatEditedNote(message.editedAt) : undefined}
-      onReact={canReactTo(message) ? react : undefined}
+      onReact={canReactTo(message, conversation) ? react : undefined}
       onClose={onClose}
     />
   );

@@ -1,4 +1,4 @@
-import { type ComponentType, useState } from 'react';
+import { type ComponentType, useRef, useState } from 'react';
 import { Animated, FlatList, Pressable, StyleSheet, useWindowDimensions, View } from 'react-native';
 import { useSafeAreaInsets } from 'react-native-safe-area-context';
 import { BuiltinAvatar } from '@/components/avatar/builtin-avatar';
@@ -8,6 +8,7 @@ import { AppText } from '@/components/ui/app-text';
 import { Backdrop } from '@/components/ui/backdrop';
 import { SheetGrabber } from '@/components/ui/sheet-grabber';
 import { useBackPress } from '@/hooks/use-back-press';
+import { useIsOpen } from '@/hooks/use-is-open';
 import { usePageWidth } from '@/hooks/use-page-width';
 import { useRecentPhotos } from '@/hooks/use-recent-photos';
 import { useSheetDrag } from '@/hooks/use-sheet-drag';
@@ -43,11 +44,17 @@ export function AvatarSourceSheet(props: Props) {
   const { offset, head, list, onScrolled } = useSheetDrag({ drop, onClose });
   const { photos, loadMore, fileOf } = useRecentPhotos(onNoPermission);
   const side = Math.max(0, (usePageWidth() - (COLUMNS - 1) * GAP) / COLUMNS);
+  const isOpen = useIsOpen();
+  const tapped = useRef<MediaAsset>(undefined);
   useBackPress(true, onClose);
 
+  /** Some photos have to be fetched first. Of several taps meanwhile the last one counts. */
   async function pick(photo: MediaAsset) {
+    tapped.current = photo;
     const file = await fileOf(photo);
-    if (file) onPickAsset(file);
+    if (!file || !isOpen() || tapped.current !== photo) return;
+    tapped.current = undefined;
+    onPickAsset(file);
   }
 
   async function pickFile() {

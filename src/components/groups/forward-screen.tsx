@@ -61,10 +61,11 @@ export function GroupInviteForwardScreen({ params }: Props) {
   }
 
   function sendToSelected(): void {
+    // Also those whom the present search hides.
     const recipients =
       dimension === 'chats'
         ? [...selected].flatMap((id) => conversations.find((chat) => chat.id === id) ?? [])
-        : contacts.filter(({ did }) => selected.has(didHex(did)));
+        : friends.filter(({ did }) => selected.has(didHex(did)));
     send(recipients, t('{count} 个会话', { count: recipients.length }), note);
   }
 

@@ -1,6 +1,7 @@
 import { useEffect, useState } from 'react';
 import { useToast } from '@/hooks/use-toast';
 import { useT } from '@/i18n/i18n';
+import { useFrontScreen } from '@/navigation/front-screen';
 import { goBack } from '@/navigation/go-back';
 import type { Conversation } from '@/services/chat/chat-records';
 import type { Contact } from '@/services/contacts/contact-types';
@@ -20,6 +21,7 @@ export function useForwarding(params: ForwardParams) {
   const [taken] = useState(takeForwardBuffer);
   const [toast, showToast] = useToast();
   const [isSent, setSent] = useState(false);
+  const { whenInFront } = useFrontScreen();
   const texts = forwardPayload(params, taken);
   const hasNothing = texts.length === 0;
 
@@ -30,9 +32,9 @@ export function useForwarding(params: ForwardParams) {
 
   useEffect(() => {
     if (!isSent) return;
-    const timer = setTimeout(goBack, CLOSE_MS);
+    const timer = setTimeout(() => whenInFront(goBack), CLOSE_MS);
     return () => clearTimeout(timer);
-  }, [isSent]);
+  }, [isSent, whenInFront]);
 
   function confirmation(name: string): string {
     if (params.forward === '1') return t('已转发给 {name}', { name });

@@ -2,7 +2,7 @@ import { useEffect, useEffectEvent } from 'react';
 import { formatBytes } from '@/lib/format-bytes';
 import type { MediaItem } from '@/services/chat/codecs/media-items';
 import { type RenderPageArgs, ZoomableImagePage } from './image-viewer';
-import { useDecryptedMedia } from './use-decrypted-media';
+import { useDecryptedMedia, useSmallPicture } from './use-decrypted-media';
 
 interface Props {
   item: MediaItem;
@@ -22,7 +22,7 @@ export function GalleryPicture(props: Props) {
   const { item, knownUri, localUri, loads, autoDownload, view } = props;
   const ref = loads ? item.ref : undefined;
   const full = useDecryptedMedia(ref, loads ? localUri : undefined, { autoDownload });
-  const preview = useDecryptedMedia(loads && !autoDownload ? item.thumbnail : undefined);
+  const preview = useSmallPicture(loads && !autoDownload ? item.thumbnail : undefined);
   const uri = full.uri ?? (full.failed ? undefined : knownUri);
 
   const onLoaded = useEffectEvent(props.onLoaded);

@@ -6,7 +6,7 @@ import { openUrl } from '@/platform/linking';
 import { ImageView } from '@/platform/views/image-view';
 import { displayHost, type LinkPreview } from '@/services/chat/link-preview';
 import { C, R, S } from '@/theme/tokens';
-import { useDecryptedMedia } from './use-decrypted-media';
+import { useSmallPicture } from './use-decrypted-media';
 
 interface Props {
   preview: LinkPreview;
@@ -45,7 +45,7 @@ export function LinkPreviewCard({ preview, onPress }: Props) {
 }
 
 function Thumb({ image }: { image: NonNullable<LinkPreview['image']> }) {
-  const { uri, onError } = useDecryptedMedia(image);
+  const { uri, onError } = useSmallPicture(image);
   return uri && <ImageView uri={uri} onError={onError} style={StyleSheet.absoluteFill} />;
 }
 

@@ -28,6 +28,8 @@ export interface DecryptedMediaState {
 interface Options {
   /** By default yes. Otherwise a picture shows only when it is on this device. */
   autoDownload?: boolean;
+  /** It came with something else, and shows without being asked for. */
+  isSmall?: boolean;
   /** Another number: the picture may have come to this device by other ways. */
   look?: number;
 }
@@ -46,7 +48,7 @@ const NOTHING: Outcome = { uri: null, failed: false };
 export function useDecryptedMedia(
   ref?: FrameMediaRef,
   localUri?: string,
-  { autoDownload = true, look = 0 }: Options = {},
+  { autoDownload = true, isSmall = false, look = 0 }: Options = {},
 ): DecryptedMediaState {
   const generation = useIdentityGeneration();
   const { sha256 = '', ck = '', nonce = '', size = 0 } = ref ?? {};
@@ -82,7 +84,7 @@ export function useDecryptedMedia(
       const uri = await resolveImageUri(
         sha256 ? { sha256, ck, nonce, size } : undefined,
         isBroken ? undefined : localUri,
-        { download, signal, onProgress: (progress) => report({ progress }) },
+        { download, isSmall, signal, onProgress: (progress) => report({ progress }) },
       );
       report({ uri });
     };
@@ -98,7 +100,7 @@ export function useDecryptedMedia(
       running.current = null;
       controller.abort();
     };
-  }, [key, attempt, download, isHere, sha256, ck, nonce, size, localUri]);
+  }, [key, attempt, download, isHere, isSmall, sha256, ck, nonce, size, localUri]);
 
   return {
     uri: outcome?.uri ?? null,
@@ -115,6 +117,12 @@ export function useDecryptedMedia(
     },
   };
 }
+
+/** The picture of a link, or the preview of a picture or video. */
+export const useSmallPicture = (ref?: FrameMediaRef): DecryptedMediaState =>
+  useDecryptedMedia(ref, undefined, SMALL);
+
+const SMALL = { isSmall: true };
 
 /** Changes with every change of the identity, also to the same one. */
 export const useIdentityGeneration = (): number =>

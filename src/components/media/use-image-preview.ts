@@ -1,5 +1,9 @@
 import type { FrameMediaRef } from '@/services/chat/codecs/media-items';
-import { type DecryptedMediaState, useDecryptedMedia } from './use-decrypted-media';
+import {
+  type DecryptedMediaState,
+  useDecryptedMedia,
+  useSmallPicture,
+} from './use-decrypted-media';
 
 /** A small picture of a picture. The full one stands in only when it needn't be fetched. */
 export function useImagePreview(
@@ -7,7 +11,7 @@ export function useImagePreview(
   full?: FrameMediaRef,
   localUri?: string,
 ): Pick<DecryptedMediaState, 'uri' | 'onError'> {
-  const small = useDecryptedMedia(preview);
+  const small = useSmallPicture(preview);
   const fallsBack =
     !preview || small.failed || (small.uri === null && small.progress === undefined);
   const large = useDecryptedMedia(

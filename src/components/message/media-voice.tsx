@@ -37,7 +37,7 @@ interface Props {
 /** A voice note, to be listened to. */
 export function MediaVoice({ frame, localUri, mine, failed, ...props }: Props) {
   const t = useT();
-  const { playing, loading, positionMs, toggle } = useVoiceNote(frame, localUri);
+  const { playing, loading, positionMs, hasFailed, toggle } = useVoiceNote(frame, localUri);
   const { durationMs = 0 } = frame;
   const menu = { delayLongPress: 280, onLongPress: props.onLongPress };
   const resend = failed ? props.onResend : undefined;
@@ -71,9 +71,9 @@ export function MediaVoice({ frame, localUri, mine, failed, ...props }: Props) {
           failed={failed}
         />
         <View style={styles.line}>
-          {failed ? (
+          {failed || hasFailed ? (
             <AppText numberOfLines={1} style={[styles.text, styles.failed]}>
-              发送失败 · 重试
+              {failed ? '发送失败 · 重试' : '加载失败 · 重试'}
             </AppText>
           ) : (
             <>

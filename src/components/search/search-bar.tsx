@@ -1,7 +1,9 @@
+import { useIsFocused } from 'expo-router';
 import { StyleSheet, View } from 'react-native';
 import { NAV_HEIGHT } from '@/components/ui/nav-bar';
 import { SearchField } from '@/components/ui/search-field';
 import { TextButton } from '@/components/ui/text-button';
+import { useBackPress } from '@/hooks/use-back-press';
 import { S } from '@/theme/tokens';
 
 interface Props {
@@ -13,6 +15,8 @@ interface Props {
 
 /** The top of a page that searches. */
 export function SearchBar({ value, onChangeText, placeholder, onCancel }: Props) {
+  // What was found opens above it.
+  useBackPress(useIsFocused(), onCancel);
   return (
     <View style={styles.bar}>
       <SearchField

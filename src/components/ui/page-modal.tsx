@@ -1,6 +1,6 @@
 import { type ComponentProps, createContext, use } from 'react';
-import { Modal } from 'react-native';
 import { useT } from '@/i18n/i18n';
+import { Modal } from '@/platform/views/modal';
 
 /** Whether a call lies above the pages within. */
 export const CoveredPages = createContext(false);

@@ -1,6 +1,6 @@
 import { useLocalSearchParams, useNavigation } from 'expo-router';
 import { useEffect, useEffectEvent } from 'react';
-import { useNotice } from '@/hooks/use-notice';
+import { NOTICE_MS, useToast } from '@/hooks/use-toast';
 import { Toast } from './toast';
 
 /**
@@ -10,7 +10,7 @@ import { Toast } from './toast';
 export function RouteNotice() {
   const { notice } = useLocalSearchParams<{ notice?: string }>();
   const navigation = useNavigation<{ setParams(params: { notice: undefined }): void }>();
-  const [shown, show] = useNotice();
+  const [toast, show] = useToast(NOTICE_MS);
 
   const tell = useEffectEvent((text: string) => {
     show(text);
@@ -20,5 +20,5 @@ export function RouteNotice() {
     if (notice) tell(notice);
   }, [notice]);
 
-  return <Toast message={shown} />;
+  return <Toast {...toast} />;
 }

@@ -4,7 +4,7 @@ import { expect, test } from 'vitest';
 import { page } from 'vitest/browser';
 import { render } from 'vitest-browser-react';
 import { useAccount, useAppKit, useAppKitState } from '@/platform/wallet/wallet-kit-hooks';
-import { WalletKitBoundary, WalletKitRootHost } from './wallet-kit-boundary';
+import { WalletKitBoundary, WalletKitPageHost, WalletKitRootHost } from './wallet-kit-boundary';
 
 function Screen() {
   const { open, disconnect } = useAppKit();
@@ -23,11 +23,18 @@ function Screen() {
   );
 }
 
-const App = ({ isOnWalletScreen }: { isOnWalletScreen: boolean }) => (
+interface Props {
+  isOnWalletScreen: boolean;
+  /** The screen lies above others. */
+  isAbove?: boolean;
+}
+
+const App = ({ isOnWalletScreen, isAbove }: Props) => (
   <SafeAreaInsetsContext value={{ top: 0, bottom: 0, left: 0, right: 0 }}>
     {isOnWalletScreen && (
       <WalletKitBoundary fallback="loading">
         <Screen />
+        {isAbove && <WalletKitPageHost />}
       </WalletKitBoundary>
     )}
     <WalletKitRootHost />
@@ -50,4 +57,10 @@ test('a screen connects a wallet through the list', async () => {
   await expect.element(status).toHaveTextContent(/^0x/);
   await page.getByRole('button', { name: 'leave' }).click();
   await expect.element(status).toHaveTextContent('nobody');
+});
+
+test('above other screens there is one list too', async () => {
+  await render(<App isOnWalletScreen isAbove />);
+  await page.getByRole('button', { name: 'open' }).click();
+  await expect.element(page.getByRole('heading', { name: '选择钱包' })).toBeVisible();
 });

@@ -58,11 +58,27 @@ export function WalletKitBoundary({ children, fallback = null }: Props) {
   );
 }
 
+const pageHosts = createSnapshot(0);
+
 /** Once, above all screens. */
 export function WalletKitRootHost() {
   const isNeeded = useWalletKitNeeded();
   const loaded = useHosts();
-  return isNeeded && loaded ? <loaded.AppKitModalHost /> : null;
+  const isElsewhere = useSyncExternalStore(pageHosts.subscribe, pageHosts.get) > 0;
+  return isNeeded && loaded && !isElsewhere ? <loaded.AppKitModalHost /> : null;
+}
+
+/**
+ * Takes its place in whatever lies above the other screens: there an iPhone shows a further window
+ * only from within.
+ */
+export function WalletKitPageHost() {
+  const loaded = useHosts();
+  useEffect(() => {
+    pageHosts.set(pageHosts.get() + 1);
+    return () => pageHosts.set(pageHosts.get() - 1);
+  }, []);
+  return loaded && <loaded.AppKitModalHost />;
 }
 
 const styles = StyleSheet.create({

@@ -37,7 +37,7 @@ export default {
     '{displayName} timed out. Approve the connection in your wallet and try again',
   '{displayName} 签名超时,请重试': '{displayName} signing timed out. Please try again',
   '{hostName} 发起 · 时长 {dur} · {participants} 人参与':
-    'Started by {hostName} · {dur} · {participants} participants',
+    'Host: {hostName} · {dur} · {participants} participants',
   '{hostName} 发起了群会议': '{hostName} started a group meeting',
   '{hostName} 发起了群音频': '{hostName} started a group voice call',
   '{hostName} 发起了群视频': '{hostName} started a group video call',

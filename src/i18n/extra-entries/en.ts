@@ -21,7 +21,7 @@ export default {
   '添加 {name}为联系人': 'Add {name} to your contacts',
   '1 名成员': '1 member',
   '1 人参与 / {mm}:{ss}': '1 participant / {mm}:{ss}',
-  '{hostName} 发起 · 时长 {dur} · 1 人参与': 'Started by {hostName} · {dur} · 1 participant',
+  '{hostName} 发起 · 时长 {dur} · 1 人参与': 'Host: {hostName} · {dur} · 1 participant',
   联系人都已在群里: 'All your contacts are in the group',
   '{name} 邀请你加入视频会议': '{name} invites you to a video meeting',
   '{name} 邀请你加入语音会议': '{name} invites you to a voice meeting',

@@ -1,4 +1,4 @@
-import { type AudioMode, type AudioPlayer, createAudioPlayer, setAudioModeAsync } from 'expo-audio';
+import { type AudioMode, type AudioPlayer, createAudioPlayer } from 'expo-audio';
 import { Platform, Vibration } from 'react-native';
 import notifications, {
   AndroidCategory,
@@ -8,6 +8,7 @@ import notifications, {
 } from 'react-native-notify-kit';
 import ringbackSound from '@/assets/sounds/ringback.wav';
 import ringtoneSound from '@/assets/sounds/ringtone.wav';
+import { endPlayer, isMicrophoneTaken, setSoundMode } from '@/platform/media/sound-mode';
 
 export interface CallNotification {
   title: string;
@@ -39,15 +40,24 @@ const SERVICE_TYPES: Record<CallNotification['uses'], AndroidForegroundServiceTy
   camera: [FOREGROUND_SERVICE_TYPE_MICROPHONE, FOREGROUND_SERVICE_TYPE_CAMERA],
 };
 
+/** While it waits, the app's timers go on without a screen. They would for good if it never ended. */
+const task = { isWanted: false, end: () => {} };
+
 const androidService: CallService = {
   async start({ title, text, channel, uses }) {
+    task.isWanted = true;
     await notifications.createChannel({
       id: CHANNEL,
       name: channel,
       importance: AndroidImportance.LOW,
     });
-    // The service lives until it is stopped.
-    notifications.registerForegroundService(() => new Promise(() => {}));
+    notifications.registerForegroundService(
+      () =>
+        new Promise((resolve) => {
+          if (task.isWanted) task.end = resolve;
+          else resolve();
+        }),
+    );
     await notifications.displayNotification({
       id: NOTIFICATION,
       title,
@@ -63,7 +73,10 @@ const androidService: CallService = {
       },
     });
   },
-  stop: () => notifications.stopForegroundService(),
+  async stop() {
+    task.isWanted = false;
+    await notifications.stopForegroundService().finally(() => task.end());
+  },
   async areNotificationsEnabled() {
     const { authorizationStatus } = await notifications.getNotificationSettings();
     return authorizationStatus !== AuthorizationStatus.DENIED;
@@ -77,7 +90,13 @@ export const callService: CallService | null = Platform.OS === 'android' ? andro
 export const ringtone = {
   async start({ sound, vibrate }: { sound: boolean; vibrate: boolean }): Promise<void> {
     if (vibrate) Vibration.vibrate([0, 900, 1100], true);
-    if (sound) await ringtonePlayer.start({ playsInSilentMode: false });
+    if (!sound || (Platform.OS === 'ios' && isMicrophoneTaken())) return;
+    await ringtonePlayer.start({
+      playsInSilentMode: false,
+      // An iPhone takes the silent mode only without this.
+      shouldPlayInBackground: Platform.OS !== 'ios',
+      interruptionMode: 'doNotMix',
+    });
   },
   async stop(): Promise<void> {
     Vibration.cancel();
@@ -88,7 +107,7 @@ export const ringtone = {
 /** What a caller hears while it rings at the other side. */
 export const ringback = {
   start: (speaker: boolean): Promise<void> => ringbackPlayer.start(toOutput(speaker)),
-  setSpeaker: (speaker: boolean): Promise<void> => setAudioModeAsync(toOutput(speaker)),
+  setSpeaker: (speaker: boolean): Promise<void> => setSoundMode(toOutput(speaker)),
   async stop(): Promise<void> {
     ringbackPlayer.stop();
   },
@@ -97,9 +116,14 @@ export const ringback = {
 const ringtonePlayer = createLoop(ringtoneSound);
 const ringbackPlayer = createLoop(ringbackSound);
 
-/** An iPhone has its earpiece only for who may also record. */
+/**
+ * An iPhone has its earpiece only for who may also record. The call takes the sound while it still rings
+ * at the other side, and Android would then pause whatever doesn't mix.
+ */
 const toOutput = (speaker: boolean): Partial<AudioMode> => ({
   playsInSilentMode: true,
+  shouldPlayInBackground: true,
+  interruptionMode: 'mixWithOthers',
   allowsRecording: true,
   shouldRouteThroughEarpiece: !speaker,
 });
@@ -113,13 +137,7 @@ function createLoop(sound: number | string) {
     async start(mode: Partial<AudioMode>): Promise<void> {
       const current = {};
       run = current;
-      await setAudioModeAsync({
-        allowsRecording: false,
-        shouldRouteThroughEarpiece: false,
-        shouldPlayInBackground: true,
-        interruptionMode: 'doNotMix',
-        ...mode,
-      });
+      await setSoundMode(mode);
       if (run !== current) return;
       player ??= createAudioPlayer(sound, { keepAudioSessionActive: true });
       player.loop = true;
@@ -127,7 +145,7 @@ function createLoop(sound: number | string) {
     },
     stop(): void {
       run = undefined;
-      player?.remove();
+      if (player) endPlayer(player);
       player = undefined;
     },
   };

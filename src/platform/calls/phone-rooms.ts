@@ -5,6 +5,7 @@ import { RTCFrameCryptorFactory } from '@livekit/react-native-webrtc';
 import { createLocalAudioTrack, createLocalVideoTrack, Room, setLogLevel } from 'livekit-client';
 import { Platform } from 'react-native';
 import { leaveSoundToCall } from '@/platform/media/sound-mode';
+import { chosenAudioOutput } from './audio-output';
 import { createFrameEncryption, type FrameEncryption } from './frame-encryption';
 import type { SfuAudioSession, SfuKeyProvider, SfuRoom } from './sfu-media.types';
 
@@ -37,14 +38,25 @@ async function findHeadset(): Promise<string | undefined> {
   return HEADSETS.find((name) => outputs.includes(name));
 }
 
+/** As the package has it in a call that doesn't begin with the loudspeaker. */
+async function reclaimSound(): Promise<void> {
+  if (Platform.OS !== 'ios') return;
+  await AudioSession.setAppleAudioConfiguration({
+    audioCategory: 'playAndRecord',
+    audioCategoryOptions: ['mixWithOthers', 'allowBluetooth', 'allowBluetoothA2DP', 'allowAirPlay'],
+    audioMode: 'voiceChat',
+  });
+  const output = chosenAudioOutput();
+  if (output !== 'unknown') await audioSession.selectOutput(output);
+}
+
 export const audioSession: SfuAudioSession = {
   async start() {
-    leaveSoundToCall(true);
+    leaveSoundToCall(reclaimSound);
     await AudioSession.startAudioSession();
   },
   async stop() {
-    await AudioSession.stopAudioSession();
-    leaveSoundToCall(false);
+    await AudioSession.stopAudioSession().finally(() => leaveSoundToCall(null));
   },
 
   async selectOutput(output) {

@@ -1,6 +1,6 @@
 import { createAudioPlayer as createNativePlayer } from 'expo-audio';
 import { logFailure } from '@/lib/errors';
-import { arrangeSound } from './sound-mode';
+import { arrangeSound, endPlayer } from './sound-mode';
 
 export interface AudioStatus {
   /** Seconds. */
@@ -20,11 +20,23 @@ export interface AudioPlayer {
 
 /** Plays a file once, also when the phone is muted. What can't be played ends as "paused". */
 export function createAudioPlayer(uri: string): AudioPlayer {
-  arrangeSound('listening').catch(logFailure('[audio] 设置播放模式失败:'));
-  const player = createNativePlayer(uri, { updateInterval: 100 });
+  // Else an iPhone turns off all sound at the end, also that of a call.
+  const player = createNativePlayer(uri, { updateInterval: 100, keepAudioSessionActive: true });
+  let isWanted = false;
+
   return {
-    play: () => player.play(),
-    pause: () => player.pause(),
+    play() {
+      isWanted = true;
+      // A call may have rung since the last time, and a silent phone then plays nothing.
+      arrangeSound('listening')
+        .catch(logFailure('[audio] 设置播放模式失败:'))
+        .then(() => isWanted && player.play())
+        .catch(logFailure('[audio] 播放失败:'));
+    },
+    pause() {
+      isWanted = false;
+      player.pause();
+    },
     seekTo: (seconds) => player.seekTo(seconds),
     onStatus(listener) {
       const subscription = player.addListener('playbackStatusUpdate', (status) => {
@@ -34,6 +46,9 @@ export function createAudioPlayer(uri: string): AudioPlayer {
       });
       return () => subscription.remove();
     },
-    release: () => player.remove(),
+    release() {
+      isWanted = false;
+      endPlayer(player);
+    },
   };
 }

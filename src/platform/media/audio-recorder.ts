@@ -1,4 +1,5 @@
 import { AudioModule, type RecordingOptions, RecordingPresets } from 'expo-audio';
+import { Platform } from 'react-native';
 import { arrangeSound } from './sound-mode';
 
 export interface AudioRecorder {
@@ -16,6 +17,9 @@ export interface AudioRecorder {
 /** AAC, in MP4 or in a stream that can be played unfinished, which only Android writes. */
 export type RecordingFormat = 'adts' | 'mp4';
 
+/** A hidden page goes on. */
+export const RECORDS_IN_BACKGROUND: boolean = false;
+
 const MP4: RecordingOptions = { ...RecordingPresets.HIGH_QUALITY, isMeteringEnabled: true };
 
 const OPTIONS: Record<RecordingFormat, RecordingOptions> = {
@@ -30,11 +34,14 @@ const OPTIONS: Record<RecordingFormat, RecordingOptions> = {
 /** Takes the microphone. Fails where it may not be used, or where the browser can't write AAC. */
 export async function prepareRecorder(format: RecordingFormat): Promise<AudioRecorder> {
   await arrangeSound('recording');
-  const recorder = new AudioModule.AudioRecorder(OPTIONS[format]);
+  const { ios, android, ...options } = OPTIONS[format];
+  // Made directly, it knows only those of its own system, and not by that name.
+  const own = Platform.OS === 'ios' ? ios : android;
+  const recorder = new AudioModule.AudioRecorder({ ...options, ...own });
   try {
-    await recorder.prepareToRecordAsync(OPTIONS[format]);
+    await recorder.prepareToRecordAsync();
   } catch (error) {
-    await arrangeSound('listening');
+    await arrangeSound('recorded');
     throw error;
   }
   return {
@@ -45,8 +52,10 @@ export async function prepareRecorder(format: RecordingFormat): Promise<AudioRec
         await recorder.stop();
         return recorder.uri;
       } finally {
+        // An iPhone would begin again with one that was only prepared.
+        recorder.release();
         // Later sounds would come from an iPhone's earpiece.
-        await arrangeSound('listening');
+        await arrangeSound('recorded');
       }
     },
     level: () => recorder.getStatus().metering ?? null,

@@ -6,6 +6,8 @@ const SILENCE_DB = -160;
 /** Telling words from silence takes no more. */
 const BITS_PER_SECOND = 64_000;
 
+export const RECORDS_IN_BACKGROUND: typeof Phones.RECORDS_IN_BACKGROUND = true;
+
 /** Chromium on Linux has no encoder of its own, and others write Opus, which iPhones don't play. */
 export const prepareRecorder: typeof Phones.prepareRecorder = async () => {
   const { BufferTarget, MediaStreamAudioTrackSource, Mp4OutputFormat, Output } =

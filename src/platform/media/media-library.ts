@@ -113,7 +113,7 @@ function mediaAsset(asset: MediaLibrary.Asset): MediaAsset {
   const { id, uri, mediaType, width, height, duration, creationTime, modificationTime } = asset;
   return {
     id,
-    uri,
+    uri: Platform.OS === 'android' ? addressOf(uri) : uri,
     mediaType: mediaType === 'video' ? 'video' : 'photo',
     width,
     height,
@@ -122,6 +122,9 @@ function mediaAsset(asset: MediaLibrary.Asset): MediaAsset {
     modificationTime,
   };
 }
+
+/** Android puts "file://" before the bare path, which the file system refuses for a mere space. */
+const addressOf = (uri: string) => uri.replace(/(?<=\/)[^/]+/g, (name) => encodeURIComponent(name));
 
 export async function listMediaAlbums(options: { smartAlbums: boolean }): Promise<MediaAlbum[]> {
   const albums = await MediaLibrary.getAlbumsAsync({ includeSmartAlbums: options.smartAlbums });
@@ -132,12 +135,11 @@ export async function listMediaAlbums(options: { smartAlbums: boolean }): Promis
   }));
 }
 
-/** Fails when the asset is gone or no longer among those allowed. */
+/** For reading. Fails when the asset is gone or no longer among those allowed. */
 export async function mediaFileUri(assetId: string): Promise<string | null> {
-  // Android answers with nothing where iPhones fail.
-  const info: MediaLibrary.AssetInfo | undefined = await MediaLibrary.getAssetInfoAsync(assetId);
-  if (!info) throw new Error('The asset is gone.');
-  return info.localUri ?? null;
+  // For its details Android wants the permission to know where a picture was taken.
+  if (Platform.OS === 'android') return MediaLibrary.getAssetContentUriAsync(assetId);
+  return (await MediaLibrary.getAssetInfoAsync(assetId)).localUri ?? null;
 }
 
 /** In the browser a download. */

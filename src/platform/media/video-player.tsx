@@ -3,8 +3,9 @@ import {
   VideoView as NativeView,
   useVideoPlayer as useNativePlayer,
 } from 'expo-video';
-import { type ReactNode, useMemo } from 'react';
+import { type ReactNode, useEffect, useMemo } from 'react';
 import type { StyleProp, ViewStyle } from 'react-native';
+import { returnSoundToCall } from './sound-mode';
 
 export interface VideoSize {
   width: number;
@@ -66,19 +67,22 @@ export function useVideoPlayer(): VideoPlayer {
 }
 
 /** Shows the whole picture, fitted into the view. */
-export const VideoView = ({ player, controls = false, ...props }: VideoViewProps): ReactNode => (
-  <NativeView
-    player={natives.get(player)}
-    nativeControls={controls}
-    contentFit="contain"
-    surfaceType="textureView"
-    useExoShutter={false}
-    fullscreenOptions={{ enable: false }}
-    allowsPictureInPicture={false}
-    onFirstFrameRender={props.onFirstFrame}
-    style={props.style}
-  />
-);
+export function VideoView({ player, controls = false, ...props }: VideoViewProps): ReactNode {
+  useEffect(returnSoundToCall, []);
+  return (
+    <NativeView
+      player={natives.get(player)}
+      nativeControls={controls}
+      contentFit="contain"
+      surfaceType="textureView"
+      useExoShutter={false}
+      fullscreenOptions={{ enable: false }}
+      allowsPictureInPicture={false}
+      onFirstFrameRender={props.onFirstFrame}
+      style={props.style}
+    />
+  );
+}
 
 function playerOver(native: NativePlayer): VideoPlayer {
   const player: VideoPlayer = {
@@ -113,6 +117,7 @@ function playerOver(native: NativePlayer): VideoPlayer {
     },
   };
   natives.set(player, native);
+  native.addListener('playingChange', returnSoundToCall);
   return player;
 }
 

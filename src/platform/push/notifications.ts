@@ -61,7 +61,7 @@ export async function showNotification(notification: LocalNotification): Promise
   if (callButtons) await offerButtons(callButtons);
   const pressAction = { id: OPEN, launchActivity: 'default' };
   await notifications.displayNotification({
-    ...{ id, title, body },
+    ...{ id, title: plain(title), body: plain(body) },
     ios: {
       sound: channel.sound ? 'default' : undefined,
       ...(callButtons && {
@@ -88,6 +88,10 @@ export async function showNotification(notification: LocalNotification): Promise
     },
   });
 }
+
+/** Android would read names as HTML, and hide what looks like a tag. */
+const plain = (text: string): string =>
+  Platform.OS === 'android' ? text.replaceAll('&', '&amp;').replaceAll('<', '&lt;') : text;
 
 export const dismissNotification = (id: string): Promise<void> =>
   notifications.cancelNotification(id);

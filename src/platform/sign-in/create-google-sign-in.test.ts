@@ -28,6 +28,7 @@ function setUp(
 }
 
 afterEach(() => {
+  vi.useRealTimers();
   vi.unstubAllGlobals();
 });
 
@@ -66,6 +67,14 @@ test('a phone exchanges a code, and asks for the same audience as the browser', 
 
   exchange.mockResolvedValue(Response.json({ error: 'invalid_grant' }, { status: 400 }));
   expect(await prompt()).toMatchObject({ type: 'error', error: { code: 'ERR_GOOGLE_EXCHANGE' } });
+});
+
+test('a token that never comes ends the sign-in', async () => {
+  vi.useFakeTimers();
+  vi.stubGlobal('fetch', () => new Promise(() => {}));
+  const answer = setUp('code', ({ state }) => `?state=${state}&code=a`).prompt();
+  await vi.advanceTimersByTimeAsync(20_000);
+  expect(await answer).toMatchObject({ type: 'error', error: { code: 'ERR_TIMEOUT' } });
 });
 
 test.each<[string, (state?: string) => string, object]>([

@@ -3,8 +3,11 @@ import { useState } from 'react';
 import { toString as encode } from 'uint8arrays';
 import { CodedError } from '@/lib/errors';
 import { decodeJwtClaims } from '@/lib/jwt-payload';
+import { limitTime } from '@/lib/limit-time';
 import { primitives } from '@/platform/primitives';
 import type { openAuthBrowser } from './auth-browser';
+
+const EXCHANGE_MS = 20_000;
 
 interface GoogleRequest {
   redirectUri: string;
@@ -46,7 +49,11 @@ interface Exchange extends GoogleRequest {
 }
 
 export function createGoogleSignIn(ports: GoogleSignInPorts) {
-  async function exchangeCode(exchange: Exchange): Promise<string | null> {
+  /** By itself, Android would wait for ever. */
+  const exchangeCode = (exchange: Exchange): Promise<string | null> =>
+    limitTime(askForToken(exchange), EXCHANGE_MS, () => new CodedError('ERR_TIMEOUT'));
+
+  async function askForToken(exchange: Exchange): Promise<string | null> {
     const { clientId, code, redirectUri, codeVerifier, audience } = exchange;
     const response = await fetch(ports.tokenUrl, {
       method: 'POST',

@@ -5,6 +5,8 @@ type Answer = { status: number; body: string };
 
 /** Long enough for the last bytes, which wait in the system's buffers while the line is slow. */
 const SILENCE_MS = 120_000;
+/** A busy phone's timers aren't so late. */
+const LATE_MS = 10_000;
 
 /** Starts a task that ends when its signal aborts. */
 export function startTransfer(task: (signal: AbortSignal) => Promise<Answer>): Transfer {
@@ -39,7 +41,10 @@ export function startUpload(
   let isLost = false;
   const listen = () => {
     clearTimeout(timer);
+    const since = Date.now();
     timer = setTimeout(() => {
+      // The app slept meanwhile, and the system may have gone on sending.
+      if (Date.now() - since > SILENCE_MS + LATE_MS) return listen();
       isLost = true;
       void cancel();
     }, SILENCE_MS);

@@ -1,6 +1,6 @@
 import { useSyncExternalStore } from 'react';
 import { serverTimeNow } from '@/core/server-time';
-import { secureGet, secureSet } from '@/state/persist';
+import { isOfThisInstallation, secureGet, secureSet } from '@/state/persist';
 import * as vault from './biometric-vault';
 import { createAppLock } from './create-app-lock';
 import { cryptoMod } from './crypto-mod';
@@ -13,7 +13,8 @@ export {
 const appLock = createAppLock({
   ...vault,
   cryptoMod,
-  secureGet: (key) => secureGet(key),
+  // Who has forgotten the PIN can only install the app anew.
+  secureGet: async (key) => ((await isOfThisInstallation(key)) ? secureGet(key) : null),
   secureSet: (key, text) => secureSet(key, text),
   serverTimeNow: () => serverTimeNow(),
 });

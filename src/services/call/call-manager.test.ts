@@ -118,6 +118,22 @@ test('the room is tried three times, and the window until the server knows of th
   expect(call.manager.getState().phase).toBe('calling');
 });
 
+test('placing a call ends with the call, also while its invite is still on the way', async () => {
+  const call = setUpManager();
+  call.signaling.invite.mockImplementation(never);
+  let isPlacing = true;
+  const placing = call.manager.startCall(PEER, 'audio').finally(() => {
+    isPlacing = false;
+  });
+  await call.flush(100);
+  expect(call.signaling.invite).toHaveBeenCalledOnce();
+  expect(isPlacing).toBe(true);
+
+  await call.manager.hangup(call.manager.getState().meetingId);
+  await placing;
+  expect(call.manager.getState().phase).toBe('idle');
+});
+
 test('every attempt to enter the room gets the keys of both, and of the devices in it', async () => {
   const call = setUpManager();
   const keys: string[][] = [];

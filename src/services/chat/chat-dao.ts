@@ -162,14 +162,19 @@ function createConversationTable({ dbWrite }: ChatDaoPorts) {
         await db.runAsync('UPDATE conversation SET muted = ? WHERE id = ?', [Number(muted), id]);
       }),
 
-    /** Its messages go with it. Gives those that have copies of sent files. */
-    deleteConversation: (db: AccountDb, id: string): Promise<ChatMessage[]> =>
+    /**
+     * Its messages go with it. With `since` it stays, as do those from then on. Gives the others that
+     * have copies of sent files.
+     */
+    deleteConversation: (db: AccountDb, id: string, since?: number): Promise<ChatMessage[]> =>
       dbWrite(async () => {
         const rows = await db.getAllAsync<MessageRow>(
-          `SELECT * FROM message WHERE conv_id = ? AND from_me AND payload LIKE '%pending-%'`,
-          [id],
+          `SELECT * FROM message
+           WHERE conv_id = ? AND ts < ? AND from_me AND payload LIKE '%pending-%'`,
+          [id, since ?? Number.MAX_SAFE_INTEGER],
         );
-        await db.runAsync('DELETE FROM conversation WHERE id = ?', [id]);
+        if (since === undefined) await db.runAsync('DELETE FROM conversation WHERE id = ?', [id]);
+        else await db.runAsync('DELETE FROM message WHERE conv_id = ? AND ts < ?', [id, since]);
         return rows.map(messageOfRow);
       }),
   };

@@ -1,10 +1,12 @@
 import type { MessageState } from '@/core/message-state';
+import { serverTimeNow } from '@/core/server-clock';
 import type { Did } from '@/lib/did';
 import { logFailure } from '@/lib/errors';
 import { conversationById } from '@/services/chat/messages/in-memory';
 import type { AccountDb } from '@/state/db/create-account-db';
 import type { ChatDao } from './chat-dao';
 import type { ChatMessage, Conversation } from './chat-records';
+import { withUnread } from './unread';
 
 export interface ConversationRemovalPorts
   extends Pick<ChatDao, 'conversationHasMessages' | 'deleteConversation'> {
@@ -33,21 +35,44 @@ export function createConversationRemoval(
     await catchUp?.(conversation);
   };
 
+  /** Without a connection the removal takes its time, and somebody may have begun to write again. */
+  function newBeginning(id: string, removedAt: number): number | undefined {
+    const { messages = [] } = conversationById(state, id) ?? {};
+    const written = messages.filter(({ fromMe, ts }) => fromMe && ts >= removedAt);
+    if (written.length > 0) return Math.min(...written.map(({ ts }) => ts));
+    return state.activeConversationId === id ? serverTimeNow() : undefined;
+  }
+
+  /** Gives since when the conversation goes on, if it does. */
+  function removeFromMemory({ id, messages }: Conversation, owner: Did | null, removedAt: number) {
+    const since = newBeginning(id, removedAt);
+    const isOver = ({ ts }: ChatMessage) => since === undefined || ts < since;
+    ports.discardMediaSources(id, messages.filter(isOver), owner);
+    state.conversations = state.conversations.flatMap((entry) => {
+      if (entry.id !== id) return entry;
+      if (since === undefined) return [];
+      const left = entry.messages.filter((message) => !isOver(message));
+      return withUnread({ ...entry, messages: left, hasMore: false, unreadBefore: 0 });
+    });
+    state.emit();
+    return since;
+  }
+
   async function remove(conversation: Conversation, owner: Did | null, db: AccountDb | null) {
     const { id } = conversation;
+    const removedAt = serverTimeNow();
+    let since: number | undefined;
     await advanceCursorPastLatest(conversation).catch(
       logFailure('[chat] 删除前追平游标失败(重启后可能重现最近几条):'),
     );
     if (state.ownerDid === owner && ports.persistable() === db) {
-      ports.discardMediaSources(id, (conversationById(state, id) ?? conversation).messages, owner);
-      state.conversations = state.conversations.filter((entry) => entry.id !== id);
-      state.emit();
+      since = removeFromMemory(conversationById(state, id) ?? conversation, owner, removedAt);
     }
     if (!db || !owner) return;
     await ports
       .withOtherAccountDb(owner, async (own) => {
         // Most aren't in memory.
-        ports.discardMediaSources(id, await ports.deleteConversation(own, id), owner);
+        ports.discardMediaSources(id, await ports.deleteConversation(own, id, since), owner);
       })
       .catch(logFailure('[chat] 写库失败:'));
   }

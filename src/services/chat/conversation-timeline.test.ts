@@ -1,5 +1,7 @@
 import { afterEach, beforeEach, expect, test, vi } from 'vitest';
 import { MessageState } from '@/core/message-state';
+import { serverTimeNow } from '@/core/server-clock';
+import { createDeferred } from '@/lib/deferred';
 import { loadAllPrefs, upsertPref } from '@/services/account/conv-prefs/conv-pref-dao';
 import { type ConversationPref, defaultPref } from '@/services/account/conv-prefs/conv-pref-model';
 import { createConvPrefsStore } from '@/services/account/conv-prefs/conv-prefs-store';
@@ -120,6 +122,21 @@ test('a removed conversation takes along what the last pull brings', async () =>
     timeline.reviveConv(next);
     expect(prefs.isConvVisible(BEN)).toBe(true);
   });
+});
+
+test('what is written while a removal waits for a connection stays', async () => {
+  const { state, did, add, timeline } = await setUp();
+  const id = timeline.addConversation(BEN);
+  add(id, { ts: 1 });
+  add(id, { ts: 2, fromMe: true });
+  const online = createDeferred<void>();
+  timeline.setCatchUpBeforeDelete(() => online.promise);
+  timeline.removeConversation(id);
+  add(id, { ts: serverTimeNow(), fromMe: true, text: 'Once more' });
+  online.resolve();
+  await vi.waitFor(() => expect(state.conversations[0]?.messages).toHaveLength(1));
+  const [kept] = await dao.loadChats(await openAccountDb(did));
+  expect(kept?.messages).toMatchObject([{ text: 'Once more' }]);
 });
 
 test('a removal ends in the database where it began', async () => {

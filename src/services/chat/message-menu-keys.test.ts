@@ -3,6 +3,7 @@ import type { ChatMessage } from './chat-records';
 import { frameContactCard } from './codecs/cards';
 import { frameReply } from './codecs/reply';
 import { canReactTo, messageMenuKeys } from './message-menu-keys';
+import { chat } from './messages/chat-fixture';
 
 const THEIRS = ['reply', 'copy', 'fwd', 'translate', 'sel', 'del'];
 const MINE = ['reply', 'copy', 'fwd', 'translate', 'edit', 'sel', 'del'];
@@ -23,6 +24,18 @@ test.each<[string, Partial<ChatMessage>, string[]]>([
 ])('%s', (_name, message, keys) => {
   const text = { id: 'ab:3', fromMe: true, text: '你好', ts: 1 };
   expect(messageMenuKeys({ ...text, ...message })).toEqual(keys);
+});
+
+test('of two texts under one number, neither can be changed', () => {
+  const text = { id: 'ab:3', fromMe: true, text: '你好', ts: 1 };
+  const messages = [text, { ...text, id: 'ab:3~cd' }, { ...text, id: 'ab:4' }];
+  const group = chat({ kind: 'privacy', groupId: 'g', messages });
+  expect(messages.map((message) => messageMenuKeys(message, group))).toEqual([
+    THEIRS,
+    THEIRS,
+    MINE,
+  ]);
+  expect(messages.map((message) => canReactTo(message, group))).toEqual([false, false, true]);
 });
 
 test('only what can show a reaction is offered one', () => {

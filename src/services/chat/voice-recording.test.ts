@@ -79,6 +79,19 @@ test('pauses do not count', async () => {
   expect(ports.onSend).toHaveBeenCalledWith('file:///clip', 7000);
 });
 
+test('what a phone stops while the app is away stays paused, and does not go out', async () => {
+  const { recording, recorder, ports } = setUp();
+  await recording.start();
+  await vi.advanceTimersByTimeAsync(5000);
+  recording.follow('background');
+  await vi.advanceTimersByTimeAsync(100_000);
+  recorder.pause.mockClear();
+  recording.follow('active');
+  expect(recorder.pause).toHaveBeenCalledOnce();
+  await recording.send();
+  expect(ports.onSend.mock.calls).toEqual([['file:///clip', 5000]]);
+});
+
 test('listening ends the recording only where its file cannot be played before', async () => {
   for (const canPreviewWhilePaused of [true, false]) {
     const { recording, recorder, player, ports, report } = setUp({ canPreviewWhilePaused });

@@ -1,5 +1,6 @@
 import { logFailure } from '@/lib/errors';
 import { createSnapshot } from '@/lib/snapshot';
+import type { AppState } from '@/platform/app-state';
 import type { AudioPlayer } from '@/platform/media/audio-player';
 import type { AudioRecorder } from '@/platform/media/audio-recorder';
 import type { Permission } from '@/platform/permissions';
@@ -209,6 +210,14 @@ export function createVoiceRecording(ports: VoiceRecordingPorts) {
     state: { get: state.get, subscribe: state.subscribe },
     ...{ start, togglePause, togglePreview, send },
     discard: () => cancel(false),
+
+    /** Phones stop recording while the app is away, and then go on, even with what was paused. */
+    follow(app: AppState): void {
+      const { phase, isComplete } = state.get();
+      if (app === 'background' && phase === 'recording') togglePause();
+      if (app !== 'active' || phase !== 'paused' || isComplete) return;
+      attempt('recorder.pause 失败', () => recorder?.pause());
+    },
 
     /** Whoever records has gone elsewhere, or the app was locked. */
     async leave(): Promise<void> {

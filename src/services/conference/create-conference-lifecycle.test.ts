@@ -7,7 +7,7 @@ import {
   type ConferenceLifecyclePorts,
   createConferenceLifecycle,
 } from './create-conference-lifecycle';
-import { MEETING, startGroupMeeting } from './group-meeting-fixture';
+import { ME, MEETING, SELF, startGroupMeeting } from './group-meeting-fixture';
 
 const settled = () => new Promise((resolve) => setTimeout(resolve));
 
@@ -30,9 +30,13 @@ function setUp() {
       disconnectEndedConference: async () => events.push('release') > 0,
     }),
     calls: { currentCallState: call.get, subscribeCallState: call.subscribe },
-    permissions: { micPermissionGranted: async () => true },
+    permissions: {
+      micPermissionGranted: async () => true,
+      cameraPermissionGranted: async () => false,
+    },
     foreground: {
-      begin: async ({ title }: { title: string }) => void events.push(`begin ${title}`),
+      begin: async ({ title, withCamera }: { title: string; withCamera: boolean }) =>
+        void events.push(`begin ${title}${withCamera ? ' with camera' : ''}`),
       end: async () => void events.push('end'),
     },
   };
@@ -52,6 +56,14 @@ test('the service runs while sound and picture do', async () => {
   store.setConferenceConn('idle');
   await settled();
   expect(events).toEqual(['begin 语音通话中', 'end']);
+});
+
+test('a camera that the user refuses to the app is not announced', async () => {
+  const { store, events } = setUp();
+  store.beginConference('filmed', 0, ME, SELF, '', { mediaType: 'video' });
+  store.setConferenceConn('connected');
+  await settled();
+  expect(events).toEqual(['begin 视频通话中']);
 });
 
 test.each([

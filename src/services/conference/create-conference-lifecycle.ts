@@ -23,7 +23,7 @@ export interface ConferenceLifecyclePorts {
   unfinished: Pick<UnfinishedMeeting, 'note' | 'end'>;
   loadMedia(): Promise<Pick<typeof ConferenceMedia, 'disconnectEndedConference'>>;
   calls: Pick<typeof CallStore, 'currentCallState' | 'subscribeCallState'>;
-  permissions: Pick<typeof CallPermissions, 'micPermissionGranted'>;
+  permissions: Pick<typeof CallPermissions, 'micPermissionGranted' | 'cameraPermissionGranted'>;
   foreground: Pick<CallForeground, 'begin' | 'end'>;
   showCallNotice(text: string): void;
   t: typeof t;
@@ -42,9 +42,11 @@ export function createConferenceLifecycle(ports: ConferenceLifecyclePorts) {
   let isLive = false;
 
   async function beginForeground({ mediaType }: ConferenceState): Promise<void> {
-    const withCamera = mediaType === 'video';
-    const title = ports.t(withCamera ? '视频通话中' : '语音通话中');
+    const isVideo = mediaType === 'video';
+    const title = ports.t(isVideo ? '视频通话中' : '语音通话中');
     const micGranted = await ports.permissions.micPermissionGranted();
+    // Android 14 ends an app that announces a camera which the user refuses to it.
+    const withCamera = isVideo && (await ports.permissions.cameraPermissionGranted());
     // Else nobody would end the service of a meeting that is over by now.
     if (isLive) await foreground.begin({ title, text: '', withCamera, micGranted });
   }

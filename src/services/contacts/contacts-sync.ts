@@ -1,6 +1,6 @@
 import { loadRemarkPdk } from '@/services/account/remark-key';
 import * as contacts from '@/state/contacts';
-import { hydratePrivacyPrefs, privacyPrefsOf } from '@/state/privacy-prefs';
+import { hydratePrivacyPrefs, privacyPrefsLoadedFor, privacyPrefsOf } from '@/state/privacy-prefs';
 import { pullBlocks, pullContacts } from './contact-service';
 import { createContactsSync } from './create-contacts-sync';
 
@@ -11,5 +11,5 @@ export const {
   loadWhoMayWrite,
 } = createContactsSync({
   ...{ ...contacts, pullContacts, pullBlocks, loadRemarkPdk },
-  ...{ hydratePrivacyPrefs, privacyPrefsOf },
+  ...{ hydratePrivacyPrefs, privacyPrefsLoadedFor, privacyPrefsOf },
 });

@@ -1,4 +1,5 @@
 import { afterEach, beforeEach, expect, test, vi } from 'vitest';
+import { createDeferred } from '@/lib/deferred';
 import type { PrivacyScope } from '@/services/account/privacy-requests';
 import { sealContactRemark } from '@/services/crypto/social-crypto';
 import type { RelationEdge, RemoteContact } from './contact-types';
@@ -42,6 +43,7 @@ function setUp(remarkEnc?: string) {
     pullBlocks: vi.fn(async () => ['pulled']),
     loadRemarkPdk: vi.fn(async (): Promise<Uint8Array | null> => KEY),
     hydratePrivacyPrefs: vi.fn(async () => {}),
+    privacyPrefsLoadedFor: vi.fn(() => true),
     privacyPrefsOf: vi.fn(() => ({ whoCanMsg: 'anyone' as PrivacyScope })),
   };
   return { ...createContactsSync(ports), ports, phone };
@@ -71,8 +73,24 @@ test.each([
   ports.hydratePrivacyPrefs.mockImplementation(async () => {
     ports.privacyPrefsOf.mockReturnValue({ whoCanMsg });
   });
-  await loadWhoMayWrite(ME);
+  await loadWhoMayWrite(ME, Promise.resolve());
   expect(ports.reconcileRemoteSocial).toHaveBeenCalledTimes(reads);
+});
+
+test('a start without a connection lets nobody in by the rules of others', async () => {
+  const { ports, loadWhoMayWrite } = setUp();
+  ports.privacyPrefsLoadedFor.mockReturnValue(false);
+  let isOnline = false;
+  ports.hydratePrivacyPrefs.mockImplementation(async () => {
+    if (isOnline) ports.privacyPrefsOf.mockReturnValue({ whoCanMsg: 'contacts' });
+  });
+  const online = createDeferred<void>();
+  const known = loadWhoMayWrite(ME, online.promise);
+  await vi.waitFor(() => expect(ports.hydratePrivacyPrefs).toHaveBeenCalled());
+  isOnline = true;
+  online.resolve();
+  await known;
+  expect(ports.reconcileRemoteSocial).toHaveBeenCalledOnce();
 });
 
 test('lists that were overtaken by a change are read again', async () => {

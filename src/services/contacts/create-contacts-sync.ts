@@ -23,6 +23,7 @@ interface ContactsSyncPorts {
   loadRemarkPdk(did: Did): Promise<Uint8Array | null>;
   /** Never fails. */
   hydratePrivacyPrefs(did: Did): Promise<void>;
+  privacyPrefsLoadedFor(did: Did): boolean;
   privacyPrefsOf(did: Did): Pick<PrivacyPrefs, 'whoCanMsg'>;
 }
 
@@ -81,9 +82,16 @@ export function createContactsSync(ports: ContactsSyncPorts) {
     restoreContactsFromStore,
     refreshContactsFromStore: (did: Did): Promise<void> => restoreContactsFromStore(did),
 
-    /** Before messages are read, or strangers get in and contacts stay out. Never fails. */
-    async loadWhoMayWrite(did: Did): Promise<void> {
+    /**
+     * Before messages are read, or strangers get in and contacts stay out. Fails only with the list of
+     * blocked people, which is asked for until there is a connection.
+     */
+    async loadWhoMayWrite(did: Did, blocked: Promise<unknown>): Promise<void> {
       await ports.hydratePrivacyPrefs(did);
+      if (!ports.privacyPrefsLoadedFor(did)) {
+        await blocked;
+        await ports.hydratePrivacyPrefs(did);
+      }
       if (ports.privacyPrefsOf(did).whoCanMsg !== 'contacts') return;
       // Another own device may have added somebody.
       await restoreContactsFromStore(did).catch(

@@ -242,7 +242,11 @@ describe('the standing of this device', () => {
       state: 'revoked',
       devices: (session: DeviceSession) => [listed(session, { revoked: true })],
     },
-    { state: 'evicted', devices: () => [] },
+    {
+      state: 'evicted',
+      devices: (session: DeviceSession) => [listed({ ...session, deviceId: 'ee'.repeat(16) })],
+    },
+    { state: 'unknown', devices: () => [] },
   ])('$state', async ({ state, devices }) => {
     const { device, storeListDevices } = setUp();
     const session = aDeviceSession();
@@ -272,7 +276,7 @@ describe('the standing of this device', () => {
     answer();
     await publishing;
     expect(await asked).toBe('pending');
-    expect(await device.selfDeviceState(session)).toBe('evicted');
+    expect(await device.selfDeviceState(session)).toBe('unknown');
 
     storePublishDevice.mockRejectedValue(clockRejection());
     await device.publishDevice(session, {});

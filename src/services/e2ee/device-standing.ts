@@ -35,7 +35,9 @@ export async function deviceStanding(
     const listed = devices.find((device) => b64ToHex(device.deviceId) === deviceId.toLowerCase());
     if (listed) return listed.revoked ? 'revoked' : 'registered';
     if (mayBeMissing()) return 'pending';
-    return (await pendingPublish(deviceId)) || mayBeMissing() ? 'pending' : 'evicted';
+    if ((await pendingPublish(deviceId)) || mayBeMissing()) return 'pending';
+    // Devices only make room for others. A store without any has lost its records, or isn't the right one.
+    return devices.length > 0 ? 'evicted' : 'unknown';
   } catch {
     return 'unknown';
   }

@@ -101,13 +101,14 @@ export type ShareReadPorts = Pick<typeof Threshold, 'recoverSharesOidc' | 'recov
   THRESHOLD_META: Threshold.ThresholdMeta;
 };
 
-/** The key that, with the two-step password, opens the backup. */
+/** The key that, with the two-step password, opens the backup. `fits` tells it from a wrong one. */
 export function recoverWrapKey(
   { THRESHOLD_META, recoverSharesOidc, recoverSharesWeb3 }: ShareReadPorts,
   nodes: readonly Threshold.ThresholdNode[],
   open: OpenGate,
+  fits: (wrapKey: Uint8Array) => boolean,
 ): Promise<Uint8Array> {
-  const request = { nodes, k: THRESHOLD_META.k, eph: open.eph };
+  const request = { nodes, k: THRESHOLD_META.k, eph: open.eph, fits };
   return open.kind === 'oidc'
     ? recoverSharesOidc({ ...request, gate: open.gate })
     : recoverSharesWeb3({ ...request, gate: open.gate });

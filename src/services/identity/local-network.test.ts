@@ -43,15 +43,21 @@ async function recover(address: string) {
   return phone.identity.recoverOidcSession(...(await phone.signIn(address)));
 }
 
+/** Of the same number as the right one, as a node would give that was set back to an old state. */
+function spoilShare(node: string, idToken: string): void {
+  const { sub = '', aud = '', iss = '' } = decodeJwtClaims(idToken);
+  const index = bytesToB64(thresholdIndexOidc('google', sub, aud, iss));
+  network.state.shares.set([node, index], bytesToB64(new Uint8Array(33).fill(Number(node))));
+}
+
 test.each([
   { name: 'no password where there is one', password: PASSWORD, error: NEED_PASSWORD },
   { name: 'a wrong password', password: PASSWORD, tried: 'wrong', error: NEED_PASSWORD },
   {
-    name: 'a share that does not fit',
+    name: 'shares of which too few fit',
     spoil: (idToken: string) => {
-      const { sub = '', aud = '', iss = '' } = decodeJwtClaims(idToken);
-      const index = bytesToB64(thresholdIndexOidc('google', sub, aud, iss));
-      network.state.shares.set(['1', index], bytesToB64(new Uint8Array(33).fill(1)));
+      spoilShare('1', idToken);
+      spoilShare('2', idToken);
     },
     error: NEED_PASSWORD,
   },
@@ -76,6 +82,18 @@ test.each([
     });
   expect(onServers()).toEqual(before);
   expect(await phone.devices.loadDeviceSession()).toMatchObject({ did });
+});
+
+test.each(['1', '2'])('a wrong share on node %s keeps nobody out', async (node) => {
+  const address = `wrong-share-${node}@example.org`;
+  const { phone, did } = await register(address, PASSWORD);
+  const credential = await phone.signIn(address);
+  spoilShare(node, credential[1]);
+  expect(await phone.identity.recoverOidcSession(...credential, PASSWORD)).toMatchObject({ did });
+  expect(await phone.identity.fetchPasswordHint(await reauth(phone, address))).toBe(HINT);
+  const off = { oldPassword: PASSWORD, newPassword: null };
+  await phone.identity.rekeyBackup(await reauth(phone, address), did, off);
+  expect(await recover(address)).toMatchObject({ did });
 });
 
 test('a registration counts although its answer is lost', async () => {

@@ -57,6 +57,22 @@ test('a failure reaches all, and the next request begins anew', async () => {
   expect(await again).toMatch(/\.webm$/);
 });
 
+test('an identity that leaves the device takes its downloads along, and may come back', async () => {
+  const { downloads, begun, cancelVideoDownloads, resolveVideoUri } = setUp();
+  const mp4 = { ...video, mime: 'video/mp4' };
+  const left = resolveVideoUri(OWNER, mp4);
+  void resolveVideoUri(`did:zq:${'1'.repeat(32)}`, mp4);
+  await begun(2);
+  cancelVideoDownloads(OWNER);
+  downloads[0]?.fail();
+  await expect(left).rejects.toThrow();
+
+  void resolveVideoUri(OWNER, mp4);
+  await begun(3);
+  const areOver = downloads.map(({ options }) => options.signal?.aborted);
+  expect(areOver).toEqual([true, false, false]);
+});
+
 test.each([
   ['ERR_VIDEO_SIZE', { ref: { ...ref, size: 0 } }],
   ['ERR_VIDEO_SIZE', { ref: { ...ref, sha256: '' } }],

@@ -1,4 +1,4 @@
-import type { Did } from '@/lib/did';
+import { bodyOf, type Did, type DidHex } from '@/lib/did';
 import { createJoinedLoads } from '@/lib/joined-loads';
 import { fileSystem } from '@/platform/storage/file-system';
 import {
@@ -19,12 +19,21 @@ type OnProgress = (progress: number) => void;
 
 /** Whoever asks for a video that is under way already waits for the same download. */
 export function createVideoTransfer(transfer: typeof mediaTransfer) {
-  // Nobody can leave, so none is ever given up.
+  // Nobody can leave, so none is given up before its owner goes.
   const downloads = createJoinedLoads<string>(transferCancelled);
+
+  const owners = new Map<DidHex, AbortController>();
+
+  function untilRemoved(owner: Did): AbortSignal {
+    const end = owners.get(bodyOf(owner)) ?? new AbortController();
+    owners.set(bodyOf(owner), end);
+    return end.signal;
+  }
 
   const download = (owner: Did, item: MediaItem, onProgress: OnProgress): Promise<string> =>
     transfer.downloadMediaChunks(owner, {
       kind: 'video',
+      signal: untilRemoved(owner),
       refs: mediaItemRefs(item),
       size: mediaItemSize(item),
       onProgress,
@@ -61,6 +70,12 @@ export function createVideoTransfer(transfer: typeof mediaTransfer) {
     },
 
     invalidateVideoCache: removeCachedVideo,
+
+    /** For an identity that leaves this device: those that wait for their turn would still come. */
+    cancelVideoDownloads(owner: Did): void {
+      owners.get(bodyOf(owner))?.abort();
+      owners.delete(bodyOf(owner));
+    },
   };
 }
 
@@ -75,5 +90,5 @@ function requireReference(item: MediaItem): void {
   }
 }
 
-export const { uploadVideoChunks, resolveVideoUri, invalidateVideoCache } =
+export const { uploadVideoChunks, resolveVideoUri, invalidateVideoCache, cancelVideoDownloads } =
   createVideoTransfer(mediaTransfer);

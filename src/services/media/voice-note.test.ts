@@ -26,7 +26,7 @@ test('a voice note plays from its start each time, until its end', async () => {
   enter();
   await toggle();
   status('playing', 10.0004);
-  expect(now()).toEqual({ playing: true, loading: false, positionMs: 10_000 });
+  expect(now()).toMatchObject({ playing: true, loading: false, positionMs: 10_000 });
   await toggle();
   expect(now()).toMatchObject({ playing: false, positionMs: 10_000 });
 
@@ -55,16 +55,16 @@ test('leaving the screen silences it, also while it is fetched', async () => {
   leave();
   expect(player.release).toHaveBeenCalledTimes(1);
   enter();
-  expect(now()).toEqual({ playing: false, loading: false, positionMs: 0 });
+  expect(now()).toMatchObject({ playing: false, loading: false, positionMs: 0 });
 });
 
-test('after a failure one can try again, and the log tells no address', async () => {
+test('a failure is told, one can try again, and the log tells no address', async () => {
   const { enter, toggle, now, find } = setUp();
   enter();
   find.mockRejectedValueOnce(new Error('GET https://media.example/1?key=2 from /data/user/0'));
   await toggle();
   expect(console.warn).toHaveBeenCalledWith('[voice] 播放失败', 'GET [uri] from [path]');
-  expect(now()).toMatchObject({ playing: false, loading: false });
+  expect(now()).toMatchObject({ playing: false, loading: false, hasFailed: true });
   await toggle();
-  expect(now().playing).toBe(true);
+  expect(now()).toMatchObject({ playing: true, hasFailed: false });
 });

@@ -3,6 +3,8 @@ import { createSnapshot } from '@/lib/snapshot';
 import { whileCurrent } from '@/lib/while-current';
 import type { AudioPlayer, AudioStatus } from '@/platform/media/audio-player';
 
+const SILENT = { playing: false, loading: false, positionMs: 0, hasFailed: false };
+
 interface VoiceNotePorts {
   /** A file to play, fetched if it has to be. Nothing when it is no longer wanted. */
   find(isCurrent: () => boolean): Promise<string | null>;
@@ -19,7 +21,7 @@ interface VoiceNotePorts {
  * It always plays from the start. Leaving the screen silences it, also one that was still loading.
  */
 export function createVoiceNote({ find, createPlayer }: VoiceNotePorts) {
-  const state = createSnapshot({ playing: false, loading: false, positionMs: 0 });
+  const state = createSnapshot(SILENT);
   let player: AudioPlayer | undefined;
   let unsubscribe: (() => void) | undefined;
   let isActive = false;
@@ -64,10 +66,10 @@ export function createVoiceNote({ find, createPlayer }: VoiceNotePorts) {
         return;
       }
       request += 1;
-      show({ loading: true });
+      show({ loading: true, hasFailed: false });
       const outcome = await whileCurrent(() => request, play).catch((error) => {
         warn('播放失败', error);
-        show({ playing: false });
+        show({ playing: false, hasFailed: true });
       });
       if (outcome !== 'stale') show({ loading: false });
     },
@@ -75,7 +77,7 @@ export function createVoiceNote({ find, createPlayer }: VoiceNotePorts) {
     /** The screen is seen, until the function that this gives is called. */
     enter(): () => void {
       isActive = true;
-      show({ playing: false, loading: false, positionMs: 0 });
+      state.set(SILENT);
       return () => {
         isActive = false;
         request += 1;

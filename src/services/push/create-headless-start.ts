@@ -48,10 +48,8 @@ export function createHeadlessStart(ports: HeadlessStartPorts) {
     const running = relay.session()?.did;
     if (running && bodyOf(running) === bodyOf(did)) return;
 
-    const whoMayReachMe = Promise.all([
-      ports.contacts.waitForFreshBlocks(did),
-      ports.contactsSync.loadWhoMayWrite(did),
-    ]);
+    const blocked = ports.contacts.waitForFreshBlocks(did);
+    const whoMayReachMe = Promise.all([blocked, ports.contactsSync.loadWhoMayWrite(did, blocked)]);
     whoMayReachMe.catch(logFailure('[push] headless 屏蔽名单同步中止:'));
     relay.setBlockListGate(did, whoMayReachMe);
     // Nobody waits for these two: signals are kept until then.

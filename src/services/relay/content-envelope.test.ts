@@ -65,7 +65,10 @@ test('previews cross the border whole', () => {
   expect(fromEnvPreview(toEnvPreview({ ...preview, desc: '', h: 0 }))).toEqual(preview);
 
   const noImage = { ck: bytes(), nonce: bytes(), sha256: '', size: 0 };
-  expect(fromEnvPreview({ url: 'http://a', image: noImage })).toEqual({ url: 'http://a' });
+  const hugeImage = { ck: bytes(1), nonce: bytes(2), sha256: 'ab', size: 2 ** 24 };
+  for (const image of [noImage, hugeImage]) {
+    expect(fromEnvPreview({ url: 'http://a', image })).toEqual({ url: 'http://a' });
+  }
 });
 
 test.each(['', 'javascript:alert(1)'])('"%s" is no link to preview', (url) => {

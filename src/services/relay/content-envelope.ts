@@ -2,6 +2,8 @@
  * What a reaction or an edit says, sealed inside a relay message. Peers keep old messages, so a
  * field number keeps its meaning for ever.
  */
+
+import { THUMBNAIL_MAX_BYTES } from '@/services/chat/codecs/media-items';
 import { displayTime } from '@/services/chat/display-time';
 import type { LinkPreview } from '@/services/chat/link-preview';
 import { b64ToBytes, bytesToB64 } from '@/services/store/bytes';
@@ -192,9 +194,11 @@ export function fromEnvPreview(received: EnvPreview | undefined): LinkPreview | 
   return {
     url,
     ...filled(details),
-    ...(image?.sha256 && {
-      image: { ...image, ck: bytesToB64(image.ck), nonce: bytesToB64(image.nonce) },
-    }),
+    // It is fetched by everybody who sees the message.
+    ...(image?.sha256 &&
+      image.size <= THUMBNAIL_MAX_BYTES && {
+        image: { ...image, ck: bytesToB64(image.ck), nonce: bytesToB64(image.nonce) },
+      }),
   };
 }
 

@@ -43,6 +43,7 @@ export function createRelayRuntime(ports: RelayRuntimePorts) {
     account,
     chats,
     chatStore,
+    contactStore: ports.contactStore,
     groupStore: ports.groupStore,
     normalGroups: ports.normalGroups,
     privacyGroups: ports.privacyGroups,

@@ -1,6 +1,7 @@
 import { bytesToHex } from '@noble/hashes/utils.js';
 import { chatDeviceSession } from '@/core/message-deps';
 import { serverTimeNow } from '@/core/server-time';
+import { timed } from '@/diagnostics/sync-timing';
 import { bodyOf, type DidHex, normalizeDid } from '@/lib/did';
 import { createSharedRuns } from '@/lib/shared-runs';
 import * as ratchetStore from '@/services/e2ee/ratchet-store';
@@ -22,6 +23,8 @@ export interface DecryptorDeps extends SessionStorage {
   readonly selfDevKeys: OwnDeviceKeys;
   /** Empty for an identity that the store doesn't know. */
   getPeerAccountIk(peer: DidHex): Promise<string>;
+  /** What the store has told before. Within the session lock nobody may wait for it. */
+  knownAccountIk(peer: DidHex): string | undefined;
   devices: CertifiedDevices;
   receiveBatches: ReceiveBatchLifetime;
   now(): number;
@@ -47,7 +50,7 @@ export async function defaultDecryptorDeps(): Promise<DecryptorDeps | null> {
     get selfDevKeys() {
       return selfDevKeys;
     },
-    getPeerAccountIk: createAccountIkCache(),
+    ...createAccountIkCache(),
     devices: certifiedDevices,
     receiveBatches: createReceiveBatchLifetime(),
     now: serverTimeNow,
@@ -55,19 +58,29 @@ export async function defaultDecryptorDeps(): Promise<DecryptorDeps | null> {
   };
 }
 
-function createAccountIkCache() {
+function createAccountIkCache(): Pick<DecryptorDeps, 'getPeerAccountIk' | 'knownAccountIk'> {
   const known = new Map<DidHex, string>();
   const lookUps = createSharedRuns<string>();
 
-  return async (peer: DidHex): Promise<string> =>
-    known.get(peer) ??
-    lookUps.run(peer, async () => {
-      const { accountIkPub, valid } = await storeGetAccountIK(normalizeDid(peer));
-      const shown = accountIkPub.slice(0, 8) || '(空!)';
-      console.log('[getPeerAccountIk] peer=', peer.slice(0, 8), '→ ikPub=', shown, 'valid=', valid);
-      if (accountIkPub) known.set(peer, accountIkPub);
-      return accountIkPub;
-    });
+  return {
+    knownAccountIk: (peer) => known.get(peer),
+    getPeerAccountIk: async (peer) =>
+      known.get(peer) ??
+      lookUps.run(peer, async () => {
+        const { accountIkPub, valid } = await storeGetAccountIK(normalizeDid(peer));
+        const shown = accountIkPub.slice(0, 8) || '(空!)';
+        console.log(
+          '[getPeerAccountIk] peer=',
+          peer.slice(0, 8),
+          '→ ikPub=',
+          shown,
+          'valid=',
+          valid,
+        );
+        if (accountIkPub) known.set(peer, accountIkPub);
+        return accountIkPub;
+      }),
+  };
 }
 
 /**
@@ -80,11 +93,9 @@ export async function warmPeerAccountIks(
 ): Promise<void> {
   const senders = envelopes.filter(({ sender }) => sender.length > 0);
   const beginners = senders.filter((envelope) => handshakeFor(envelope, deps.selfDevKeys.deviceId));
+  const peers = senders.map(({ sender }) => bytesToHex(sender));
   await Promise.all([
-    warmPeerAccountIkHexes(
-      deps,
-      senders.map(({ sender }) => bytesToHex(sender)),
-    ),
+    timed('prepareIk', () => warmPeerAccountIkHexes(deps, peers)),
     ...beginners.map(({ sender, deviceId }) =>
       deps.devices.learn(bytesToHex(sender), bytesToHex(deviceId)).catch(() => {}),
     ),

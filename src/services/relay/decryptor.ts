@@ -1,6 +1,5 @@
 import { bytesToHex } from '@noble/hashes/utils.js';
 import { bumpSync, timed } from '@/diagnostics/sync-timing';
-import type { DidHex } from '@/lib/did';
 import type { DecryptorDeps } from './decryptor-deps';
 import { createDecryptLog } from './inbound/decrypt/decrypt-log';
 import { failureReason } from './inbound/decrypt/failure-reason';
@@ -25,7 +24,6 @@ export type BatchDecryptor = Awaited<ReturnType<typeof prepareDecryptor>>;
  * save what became of the messages before `flush` saves the sessions that moved on.
  */
 export async function prepareDecryptor(deps: DecryptorDeps, envelopes: readonly RelayEnvelope[]) {
-  const accountIks = await timed('prepareIk', () => readAccountIks(deps, envelopes));
   const senders = await timed('prepareSession', () => readSenders(deps, envelopes));
   bumpSync('sessionsLoaded', senders.size);
 
@@ -42,7 +40,7 @@ export async function prepareDecryptor(deps: DecryptorDeps, envelopes: readonly 
     /** Null when the message doesn't open. */
     decrypt(envelope: RelayEnvelope): Uint8Array | null {
       const address = senderAddress(envelope);
-      const peerAccountIkPub = accountIks.get(bytesToHex(envelope.sender));
+      const peerAccountIkPub = deps.knownAccountIk(bytesToHex(envelope.sender));
       if (!peerAccountIkPub) {
         log.passedOver(envelope, 'no-ik', '取不到对端 account-IK,跳过');
         return fail(envelope, 'no-ik');
@@ -82,16 +80,6 @@ export async function prepareDecryptor(deps: DecryptorDeps, envelopes: readonly 
 
     flush: (): Promise<void> => saveSenderDevices(deps, Array.from(senders.values()), deps.now()),
   };
-}
-
-async function readAccountIks(
-  deps: DecryptorDeps,
-  envelopes: readonly RelayEnvelope[],
-): Promise<Map<DidHex, string>> {
-  const peers = new Set(envelopes.map(({ sender }) => bytesToHex(sender)));
-  const read = async (peer: DidHex) =>
-    [peer, await deps.getPeerAccountIk(peer).catch(() => '')] as const;
-  return new Map(await Promise.all(Array.from(peers, read)));
 }
 
 async function readSenders(

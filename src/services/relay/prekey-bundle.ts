@@ -1,6 +1,6 @@
-import { chatKeyDiagnostic } from '@/core/message-deps';
-import { canonicalDid, type Did, normalizeDid } from '@/lib/did';
-import { type PreKeyBundle, verifyPreKeyBundle } from '@/services/crypto';
+import { chatDeviceSession, chatDiag, chatKeyDiagnostic } from '@/core/message-deps';
+import { bodyOf, canonicalDid, type Did, normalizeDid } from '@/lib/did';
+import { type PreKeyBundle, verifyGrant, verifyPreKeyBundle } from '@/services/crypto';
 import { ServiceError } from '@/services/http/service-error';
 import { b64ToHex } from '@/services/store/bytes';
 import { postProto } from '@/services/store/post-proto';
@@ -38,8 +38,21 @@ export async function getPrekeyBundle(
   for (const { deviceId, spkPub, opkPubs } of bundles) {
     chatKeyDiagnostic('store-bundle', { deviceId, spkPub, opks: [...opkPubs] });
   }
+  if (bundles.length > 0 && (await isFalseForOwn(did, accountIkPub))) {
+    chatDiag('send', 'warn', 'The store names a false account key for the own identity');
+    return { accountIkPub, devices: [] };
+  }
   const devices = bundles.filter((bundle) => verifyPreKeyBundle(bundle, accountIkPub, subject));
   return { accountIkPub, devices };
+}
+
+/**
+ * The own account key has let this device in, which proves it. With another one the store could add
+ * itself to the own devices, and they get a copy of all that is sent.
+ */
+async function isFalseForOwn(did: Did, accountIkPub: string): Promise<boolean> {
+  const own = await chatDeviceSession().loadDeviceSession();
+  return own !== null && bodyOf(own.did) === bodyOf(did) && !verifyGrant(own.grant, accountIkPub);
 }
 
 /** Checks nothing. */

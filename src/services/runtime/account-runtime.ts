@@ -10,8 +10,8 @@ export interface AccountRuntimePorts {
   resolveStoreForDid(did: Did): Promise<string>;
   /** Tries until it succeeds or another identity is loaded. */
   waitForFreshBlocks(did: Did, onFresh: () => void): Promise<Did[]>;
-  /** Never fails. */
-  loadWhoMayWrite(did: Did): Promise<void>;
+  /** Fails only with the list of blocked people. */
+  loadWhoMayWrite(did: Did, blocked: Promise<unknown>): Promise<void>;
   /** Received messages wait until it is known who may write. */
   setBlockListGate(did: Did, ready: Promise<unknown>): void;
   /** Moves messaging to the identity of the stored device session. */
@@ -51,7 +51,7 @@ export function createAccountRuntime(ports: AccountRuntimePorts) {
       did,
       unlessOver(() => noteNetStep('blocks', 'ok')),
     );
-    const whoMayWrite = Promise.all([blockedSnapshot, ports.loadWhoMayWrite(did)]);
+    const whoMayWrite = Promise.all([blockedSnapshot, ports.loadWhoMayWrite(did, blockedSnapshot)]);
     // It fails when another identity comes, and then perhaps nobody waits for it.
     whoMayWrite.catch(() => {});
     ports.setBlockListGate(did, whoMayWrite);

@@ -25,6 +25,7 @@ function setUp() {
       return () => void running.splice(running.indexOf(who), 1);
     },
     bindAccount: (who) => void bound.push(who),
+    rebindDevice: (who) => void bound.push(`${who} again`),
     appState: {
       get current() {
         return screen.get();
@@ -55,7 +56,7 @@ test('one identity runs at a time, and begins anew when its keys change', () => 
   did.set(ANN);
   epoch.set(1);
   expect([running, isOnline()]).toEqual([[ANN], true]);
-  expect(bound).toEqual([null, ANN]);
+  expect(bound).toEqual([null, ANN, `${ANN} again`]);
   end();
   did.set('');
   expect([running, isOnline()]).toEqual([[], false]);

@@ -17,6 +17,8 @@ interface MobileRuntimePorts {
   startAccountRuntime(did: Did): () => void;
   /** Makes calls and meetings ring for that identity, or for nobody. */
   bindAccount(did: Did | null): void;
+  /** Its keys were saved, perhaps because this phone is another device of the identity now. */
+  rebindDevice(did: Did): void;
   appState: typeof appState;
 
   watchReturn(callback: () => void): () => void;
@@ -50,9 +52,9 @@ export function createMobileRuntime(ports: MobileRuntimePorts) {
       running = next;
       end();
       end = ports.startAccountRuntime(did);
-      if (did === bound) return;
+      if (did !== bound) ports.bindAccount(did || null);
+      else if (did) ports.rebindDevice(did);
       bound = did;
-      ports.bindAccount(did || null);
     };
     const ends = [ports.subscribeAuth(update), ports.subscribeDeviceSessionEpoch(update)];
     update();

@@ -49,8 +49,11 @@ const { startAccountRuntime } = createAccountRuntime({
   hydrateNotifyPrefs: async (did) => (await import('@/state/notify-prefs')).hydrateNotifyPrefs(did),
 });
 
+const bindCalls = (did: Did | null): void =>
+  void bindCallAccount(did).catch(logFailure('[call] 通话运行时装配失败(不影响聊天):'));
+
 function bindAccount(did: Did | null): void {
-  bindCallAccount(did).catch(logFailure('[call] 通话运行时装配失败(不影响聊天):'));
+  bindCalls(did);
   const text = '会议邀请监听装配失败(不影响聊天)';
   bindConferenceAccount(did).catch(logFailure(`[conference] ${text}:`));
   bindPushes(did).catch(logFailure('[push] token 登记装配失败(收不到推送,不影响聊天):'));
@@ -64,8 +67,18 @@ async function bindPushes(did: Did | null): Promise<void> {
   await (await import('@/services/push/registration/push-account')).bindPushes(did);
 }
 
+/** Of the same device, the push services know already. */
+async function rebindPushes(did: Did): Promise<void> {
+  if (!hasPushService) return;
+  await (await import('@/services/push/registration/push-lifecycle')).bindPushAccount(did);
+}
+
 const runtime = createMobileRuntime({
   bindAccount,
+  rebindDevice(did) {
+    bindCalls(did);
+    rebindPushes(did).catch(logFailure('[push] token 重登记失败(收不到推送,不影响聊天):'));
+  },
   ...{ appState, watchReturn, presence, startAccountRuntime, syncOffline, refreshRealtimeIfLost },
   ...{ hydrateMyProfileFromServer, refreshContactsFromStore },
   signedInDid: () => identityContext.auth().did,

@@ -5,6 +5,7 @@ import {
   storeGetBackup,
   storeListDevices,
   storePublishDevice,
+  storeRenewBackup,
   warmStoreDevices,
 } from './account-calls';
 import { playStores } from './servers-fixture';
@@ -52,12 +53,27 @@ test('a call takes the list that was read ahead, until it is old or the devices 
   expect(await listForCall()).toBe('asked');
 });
 
-test('a backup is looked for in every store that may have it', async () => {
+const useTwoStores = () =>
   configureBuild({
     LOCAL_NETWORK: false,
     STORE_SWARM0_URL: 'https://store.example',
     STORE_SWARM1_URL: 'https://second.example',
   });
+
+test.each([
+  { name: 'also where an older copy lies', found: true, written: ['store', 'second'] },
+  { name: 'only where it belongs', found: false, written: ['store'] },
+])('a backup with a new password is put $name', async ({ found, written }) => {
+  useTwoStores();
+  const { asked } = playStores(() => ({ found }));
+  const gating = { oidc: {} } as unknown as Parameters<typeof storeRenewBackup>[1];
+  await storeRenewBackup({ index: 'AQ==', gating, blobs: BLOBS }, gating);
+  const puts = asked.filter(({ path }) => path === '/v1/backup/put');
+  expect(puts.map(({ host }) => host)).toEqual(written.map((name) => `${name}.example`));
+});
+
+test('a backup is looked for in every store that may have it', async () => {
+  useTwoStores();
   const { asked } = playStores(({ host }) =>
     host === 'second.example' ? { found: true, blobs: BLOBS, deleted: true } : { found: false },
   );

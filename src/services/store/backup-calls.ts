@@ -1,5 +1,6 @@
 import { coreConfig } from '@/core/runtime';
 import type { Did } from '@/lib/did';
+import { logFailure } from '@/lib/errors';
 import { b64ToHex } from './bytes';
 import { postProto } from './post-proto';
 import { resolveStoreForBackupIndex } from './store-route';
@@ -44,6 +45,29 @@ export async function storePutBackup(
   body: BackupRequest & { blobs: BackupBlobs },
 ): Promise<object> {
   return postProto(await storeOf(body), '/v1/backup/put', body);
+}
+
+/**
+ * Takes the place of every copy: an older one in another store would go on opening without the new
+ * password. `reading` is what lets the caller read them.
+ */
+export async function storeRenewBackup(
+  body: BackupRequest & { blobs: BackupBlobs },
+  reading: BackupGating,
+): Promise<void> {
+  const [own = '', ...others] = await storesOf(body);
+  await postProto(own, '/v1/backup/put', body);
+  for (const store of others) {
+    await renewCopy(store, body, reading).catch(
+      logFailure(`[store] An older backup may be left at ${store}:`),
+    );
+  }
+}
+
+async function renewCopy(store: string, body: BackupRequest, gating: BackupGating): Promise<void> {
+  const older = { index: body.index, gating };
+  const { found } = await postProto<{ found: boolean }>(store, '/v1/backup/get', older);
+  if (found) await postProto(store, '/v1/backup/put', body);
 }
 
 /** Backups may lie in either of the configured stores too, from when the swarm was smaller. */

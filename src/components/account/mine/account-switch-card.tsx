@@ -1,9 +1,10 @@
-import { Image, Modal, StyleSheet, View } from 'react-native';
+import { Image, StyleSheet, View } from 'react-native';
 import ring from '@/assets/icons/account-switch-ring.png';
 import { AppText } from '@/components/ui/app-text';
 import { Spinner } from '@/components/ui/spinner';
 import { TurningBox } from '@/components/ui/turning-box';
 import { useT } from '@/i18n/i18n';
+import { Modal } from '@/platform/views/modal';
 import { C, R, S, T } from '@/theme/tokens';
 import type { SwitchCard } from './use-identity-switching';
 

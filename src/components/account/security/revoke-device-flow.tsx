@@ -9,6 +9,7 @@ import {
 } from '@/components/ui/animated-bottom-sheet';
 import { AppText } from '@/components/ui/app-text';
 import { Spinner } from '@/components/ui/spinner';
+import { WalletKitPageHost } from '@/components/wallet/wallet-kit-boundary';
 import { t } from '@/i18n/i18n';
 import type { Did } from '@/lib/did';
 import { goWelcome } from '@/navigation/go-root';
@@ -94,6 +95,7 @@ export function RevokeDeviceFlow({ signerPub, isCurrent, onClose, onRemoved }: P
         submitLabel="验证并移除"
         busyLabel="移除中…"
       />
+      <WalletKitPageHost />
     </AnimatedBottomSheet>
   );
 }

@@ -2,6 +2,7 @@ import { useEffect, useState } from 'react';
 import { logFailure } from '@/lib/errors';
 import { goToSettings } from '@/navigation/go-to-settings';
 import { HAS_APP_SETTINGS } from '@/platform/app-settings';
+import { appState } from '@/platform/app-state';
 import {
   checkNotificationPermission,
   ensureNotificationPermission,
@@ -14,7 +15,12 @@ export function useNotificationPermission() {
   const [permission, setPermission] = useState<NotificationPermission>();
 
   useEffect(() => {
-    checkNotificationPermission().then(setPermission, tellUnknown);
+    const read = () => void checkNotificationPermission().then(setPermission, tellUnknown);
+    read();
+    // The user may come back from the system's settings.
+    return appState.subscribe((state) => {
+      if (state === 'active') read();
+    });
   }, []);
 
   /** Browsers have no settings to go to. They ask the user, and after a refusal never again. */

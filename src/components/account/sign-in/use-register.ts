@@ -3,7 +3,7 @@ import { useEffect, useEffectEvent, useState } from 'react';
 import { showFailure } from '@/components/account/show-failure';
 import { usePasswordChallenge } from '@/components/account/use-password-challenge';
 import { APPLE_WEB_LOGIN_ENABLED } from '@/core/build-config';
-import { useNotice } from '@/hooks/use-notice';
+import { NOTICE_MS, useToast } from '@/hooks/use-toast';
 import { t } from '@/i18n/i18n';
 import { didHex } from '@/lib/did';
 import { type FoundSession, isAlreadyRegistered } from '@/services/auth/already-registered';
@@ -36,7 +36,7 @@ export function useRegister(autostart?: string) {
   // One for all tries: a token is only good with the material from which its nonce was made.
   const [material] = useState(() => prepareZkMaterial());
   const [found, setFound] = useState<FoundIdentity | null>(null);
-  const [notice, showNotice] = useNotice();
+  const [toast, showToast] = useToast(NOTICE_MS);
 
   const recover = ({ idToken, kind, iss }: OidcToken, password?: string) =>
     recoverOidcSession(material, idToken, kind, iss, password);
@@ -87,7 +87,7 @@ export function useRegister(autostart?: string) {
     fetchPasswordHint({ kind: 'oidc', material, jwt, oidcKind, iss });
 
   async function signIn(kind: OidcKind): Promise<void> {
-    if (kind === 'apple' && !APPLE_WEB_LOGIN_ENABLED) showNotice(t('Apple 登录仅 iPhone 可用'));
+    if (kind === 'apple' && !APPLE_WEB_LOGIN_ENABLED) showToast(t('Apple 登录仅 iPhone 可用'));
     else await account.signIn(kind);
   }
 
@@ -99,7 +99,7 @@ export function useRegister(autostart?: string) {
   return {
     found,
     isBusy: account.isBusy,
-    notice,
+    toast,
     signIn,
     promptProps: {
       ...promptProps,

@@ -5,7 +5,7 @@ import { PayValueRow } from '@/components/payment/pay-info-card';
 import { AppText } from '@/components/ui/app-text';
 import { PrimaryButton } from '@/components/ui/primary-button';
 import { Toast } from '@/components/ui/toast';
-import { useNotice } from '@/hooks/use-notice';
+import { NOTICE_MS, useToast } from '@/hooks/use-toast';
 import { useT } from '@/i18n/i18n';
 import { logFailure } from '@/lib/errors';
 import { copyText } from '@/platform/clipboard';
@@ -20,11 +20,11 @@ const CODE_SIZE = 188;
 export function RegistrationFeeView({ fee, network, payer, onBack }: FeeProps) {
   const t = useT();
   const { receiver, confirm } = fee;
-  const [notice, showNotice] = useNotice();
+  const [toast, showToast] = useToast(NOTICE_MS);
 
   function copy() {
     copyText(receiver).catch(logFailure('[register-wallet] 复制收款地址失败:'));
-    showNotice(t('已复制收款地址'));
+    showToast(t('已复制收款地址'));
   }
 
   return (
@@ -56,7 +56,7 @@ export function RegistrationFeeView({ fee, network, payer, onBack }: FeeProps) {
         height={52}
         style={styles.button}
       />
-      <Toast message={notice} />
+      <Toast {...toast} />
     </>
   );
 }

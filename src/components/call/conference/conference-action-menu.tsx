@@ -1,8 +1,9 @@
 import type { ReactNode } from 'react';
-import { Modal, Pressable, StyleSheet, View, type ViewStyle } from 'react-native';
+import { Pressable, StyleSheet, View, type ViewStyle } from 'react-native';
 import { AppText } from '@/components/ui/app-text';
 import { Backdrop } from '@/components/ui/backdrop';
 import { useT } from '@/i18n/i18n';
+import { Modal } from '@/platform/views/modal';
 import { ConfColors } from '@/theme/call-design';
 import { S } from '@/theme/tokens';
 

@@ -1,10 +1,11 @@
-import { Modal, Pressable, StyleSheet, View } from 'react-native';
+import { Pressable, StyleSheet, View } from 'react-native';
 import { useSafeAreaInsets } from 'react-native-safe-area-context';
 import { IconChevronLeft24, IconClose20 } from '@/components/icons';
 import { AppSwitch } from '@/components/ui/app-switch';
 import { AppText } from '@/components/ui/app-text';
 import { Backdrop } from '@/components/ui/backdrop';
 import { useT } from '@/i18n/i18n';
+import { Modal } from '@/platform/views/modal';
 import { ConfColors, ConfMetrics } from '@/theme/call-design';
 import { FontFamily, R, S, T } from '@/theme/tokens';
 

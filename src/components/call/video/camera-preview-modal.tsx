@@ -1,9 +1,10 @@
 import { useState } from 'react';
-import { Modal, Pressable, StyleSheet, View } from 'react-native';
+import { Pressable, StyleSheet, View } from 'react-native';
 import { useSafeAreaInsets } from 'react-native-safe-area-context';
 import { AppText } from '@/components/ui/app-text';
 import { useT } from '@/i18n/i18n';
 import { CameraView, type CameraViewProps } from '@/platform/media/camera';
+import { Modal } from '@/platform/views/modal';
 import { CallColors } from '@/theme/call-design';
 import { R, S, T } from '@/theme/tokens';
 

@@ -1,8 +1,9 @@
 import { useEffect, useEffectEvent, useState, useSyncExternalStore } from 'react';
 import { serverTimeNow } from '@/core/server-time';
 import { useLasting } from '@/lib/use-lasting';
+import { appState } from '@/platform/app-state';
 import { createAudioPlayer } from '@/platform/media/audio-player';
-import { prepareRecorder } from '@/platform/media/audio-recorder';
+import { prepareRecorder, RECORDS_IN_BACKGROUND } from '@/platform/media/audio-recorder';
 import { fileSystem } from '@/platform/storage/file-system';
 import { askMicPermission } from '@/services/app-lock/system-ui';
 import { canPreviewWhilePaused, VOICE_RECORDING_OPTIONS } from '@/services/chat/voice-format';
@@ -29,6 +30,11 @@ export function useVoiceRecording(callbacks: Callbacks, blocked: boolean) {
     void recording.start();
     return () => void recording.leave();
   }, [recording]);
+
+  useEffect(
+    () => (RECORDS_IN_BACKGROUND ? undefined : appState.subscribe(recording.follow)),
+    [recording],
+  );
 
   const discard = useEffectEvent(() => void recording.discard());
   useEffect(() => {

@@ -6,7 +6,6 @@ import { SearchBar } from '@/components/search/search-bar';
 import { GlobalSearchRow } from '@/components/search/search-rows';
 import { EmptyHint } from '@/components/ui/empty-hint';
 import { Screen } from '@/components/ui/screen';
-import { useBackPress } from '@/hooks/use-back-press';
 import { useCover } from '@/hooks/use-cover';
 import { useMessageSearch } from '@/hooks/use-message-search';
 import { usePersonAvatar } from '@/hooks/use-person';
@@ -37,7 +36,6 @@ export function ContactChatSearch({ conversation, name, onClose, onPick }: Props
     conversationId: conversation.id,
     failureText: '[contact-search] search failed:',
   });
-  useBackPress(true, onClose);
 
   return (
     <View ref={useCover()} style={styles.page}>

@@ -31,13 +31,9 @@ export function useGroupCreation(onAvatarFailure: () => void) {
   };
 }
 
-/** Right above the home tabs, so that nobody goes back to the form. */
+/** Right above the home tabs, so that nobody goes back to the form, even if it was opened by its address. */
 function open(id: string): void {
-  const group = { pathname: '/group/[id]', params: { id } } as const;
-  if (router.canDismiss()) {
-    router.dismissAll();
-    router.push(group);
-  } else {
-    router.replace(group);
-  }
+  if (router.canDismiss()) router.dismissAll();
+  router.dismissTo('/');
+  router.push({ pathname: '/group/[id]', params: { id } });
 }

@@ -9,21 +9,23 @@ import type { JoinApplication } from '@/services/groups/requests/group-types';
 export function useJoinApplications(groupId: string, showToast: ShowToast) {
   /** Undefined until the store has answered. */
   const [applications, setApplications] = useState<readonly JoinApplication[]>();
+  const [hasFailed, setFailed] = useState(false);
   const [isBusy, setBusy] = useState(false);
 
   useEffect(() => {
     let isOpen = true;
-    if (!groupId) return;
-    listGroupApplications(groupId)
-      .catch((error: unknown): JoinApplication[] => {
+    if (!groupId || hasFailed) return;
+    listGroupApplications(groupId).then(
+      (list) => isOpen && setApplications(list),
+      (error) => {
         console.warn('[group-approvals] 拉申请失败:', messageOf(error));
-        return [];
-      })
-      .then((list) => isOpen && setApplications(list));
+        if (isOpen) setFailed(true);
+      },
+    );
     return () => {
       isOpen = false;
     };
-  }, [groupId]);
+  }, [groupId, hasFailed]);
 
   async function decide(applicant: string, approve: boolean): Promise<void> {
     if (isBusy) return;
@@ -38,5 +40,11 @@ export function useJoinApplications(groupId: string, showToast: ShowToast) {
     setBusy(false);
   }
 
-  return { applications, isBusy, decide };
+  return {
+    applications,
+    isBusy,
+    decide,
+    /** There is one when the store couldn't be asked. */
+    retry: hasFailed ? () => setFailed(false) : undefined,
+  };
 }

@@ -4,6 +4,7 @@ import { MediaTransferOverlay } from '@/components/media/media-transfer-overlay'
 import {
   type DecryptedMediaState,
   useDecryptedMedia,
+  useSmallPicture,
 } from '@/components/media/use-decrypted-media';
 import { useT } from '@/i18n/i18n';
 import { formatBytes } from '@/lib/format-bytes';
@@ -50,7 +51,7 @@ export function MediaImageTile({
   );
   const { uri, onError } = sharedDownload ?? own;
   const { progress, failed } = own;
-  const thumbnail = useDecryptedMedia(uri ? undefined : item.thumbnail);
+  const thumbnail = useSmallPicture(uri ? undefined : item.thumbnail);
   const shown = uri ?? thumbnail.uri;
   const isRemote = !!item.ref?.sha256;
 

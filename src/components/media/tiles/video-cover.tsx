@@ -1,6 +1,6 @@
 import { useEffect, useState } from 'react';
 import { StyleSheet } from 'react-native';
-import { useDecryptedMedia } from '@/components/media/use-decrypted-media';
+import { useSmallPicture } from '@/components/media/use-decrypted-media';
 import { logFailure } from '@/lib/errors';
 import { ImageView } from '@/platform/views/image-view';
 import type { FrameMediaRef } from '@/services/chat/codecs/media-items';
@@ -17,7 +17,7 @@ interface Props {
 /** Fills its parent with a picture of the video. */
 export function VideoCover({ thumbnail, localUri, contentFit = 'cover' }: Props) {
   const firstFrame = useFirstFrame(localUri);
-  const sent = useDecryptedMedia(localUri ? undefined : thumbnail);
+  const sent = useSmallPicture(localUri ? undefined : thumbnail);
   const uri = localUri ? firstFrame : sent.uri;
   return (
     uri && (

@@ -180,6 +180,15 @@ export function createDial(ports: DialPorts) {
     });
   }
 
+  const untilOver = (meetingId: string): Promise<void> =>
+    new Promise((resolve) => {
+      const stop = call.onChange(() => {
+        if (call.isCurrent(meetingId)) return;
+        stop();
+        resolve();
+      });
+    });
+
   /** Ends when the invite has gone out, or the call is over. Does nothing during another call. */
   return async (peer: Did, mediaType: CallMediaType): Promise<void> => {
     const askedAt = nowMonotonic();
@@ -189,8 +198,10 @@ export function createDial(ports: DialPorts) {
     const invited = new Promise<void>((resolve) => {
       tellInvited = resolve;
     });
-    await reach(dialed, invited)
+    const placed = reach(dialed, invited)
       .catch((error) => giveUp(dialed.meetingId, error))
       .finally(tellInvited);
+    // Dead relays are given up only after a minute, and who has hung up may call again at once.
+    await Promise.race([placed, untilOver(dialed.meetingId)]);
   };
 }

@@ -16,13 +16,18 @@ function setUp() {
   const sound = () => ({ start: vi.fn(async () => {}), stop: vi.fn(async () => {}) });
   const [ringtone, ringback] = [sound(), { ...sound(), setSpeaker: async () => {} }];
   const isInFront = vi.fn(() => true);
+  let comeToFront = () => {};
   const foreground = createCallForeground({
     native: { callService, ringtone, ringback },
     requestNotificationPermission: async () => {},
     isInFront,
+    untilInFront: () =>
+      new Promise((resolve) => {
+        comeToFront = resolve;
+      }),
   });
   const uses = () => callService.start.mock.calls.map(([shown]) => Reflect.get(shown, 'uses'));
-  return { foreground, callService, ringtone, isInFront, uses };
+  return { foreground, callService, ringtone, isInFront, uses, comeToFront: () => comeToFront() };
 }
 
 test('the phone lets the app use no more than the call needs now', async () => {
@@ -40,6 +45,18 @@ test('the phone lets the app use no more than the call needs now', async () => {
 
   await foreground.end();
   expect([callService.stop.mock.calls.length, foreground.getStatus().running]).toEqual([1, false]);
+});
+
+test('the microphone is asked for only in front, and not for a call that is over', async () => {
+  const { foreground, isInFront, uses, comeToFront } = setUp();
+  for (const isOver of [true, false]) {
+    isInFront.mockReturnValueOnce(false);
+    await foreground.begin(CALL);
+    expect(uses()).toEqual([]);
+    if (isOver) await foreground.end();
+    comeToFront();
+    await vi.waitFor(() => expect(uses()).toEqual(isOver ? [] : ['microphone']));
+  }
 });
 
 test('what the phone refuses is told, and the call goes on', async () => {

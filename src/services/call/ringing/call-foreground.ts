@@ -21,10 +21,17 @@ interface CallText {
   text: string;
 }
 
+interface ForegroundCall extends CallText {
+  withCamera: boolean;
+  ringing?: boolean;
+  micGranted?: boolean;
+}
+
 interface CallForegroundPorts {
   native: Pick<typeof native, 'callService' | 'ringtone' | 'ringback'>;
   requestNotificationPermission(): Promise<void>;
   isInFront(): boolean;
+  untilInFront(): Promise<void>;
 }
 
 export type CallForeground = ReturnType<typeof createCallForeground>;
@@ -75,42 +82,45 @@ export function createCallForeground(ports: CallForegroundPorts) {
     await ringback.stop().catch(logFailure('[foreground] 停回铃音失败:'));
   }
 
+  async function begin(wanted: ForegroundCall): Promise<void> {
+    const { withCamera, ringing = false, micGranted = true, ...call } = wanted;
+    const { running } = status;
+    const upgrade = running && uses === 'nothing' && !ringing;
+    const ctx = { ringing, camera: withCamera, running, upgrade };
+    pushLog('call', 'info', 'fgs begin', { ctx });
+    if (running && !upgrade) return;
+    if (!micGranted && !ringing) {
+      console.warn('[foreground]', NO_MICROPHONE);
+      status = { ...IDLE, failed: true, reason: NO_MICROPHONE };
+      return;
+    }
+    if (!callService) return console.log('[foreground] 当前平台无前台服务,跳过');
+
+    const current = {};
+    run = current;
+    if (!ringing && !ports.isInFront()) {
+      // Android 14 ends an app that asks for the microphone from elsewhere.
+      void ports.untilInFront().then(() => (run === current ? begin(wanted) : undefined));
+      return;
+    }
+    status = { ...IDLE, running: true };
+    try {
+      await start(call, ringing ? 'nothing' : withCamera ? 'camera' : 'microphone');
+      await ports.requestNotificationPermission();
+      if ((await callService.areNotificationsEnabled()) || run !== current) return;
+      console.warn('[foreground] 通知被关闭 —— 前台服务仍在跑,但用户看不到回到通话的入口');
+      status = { ...IDLE, running: true, notificationsDisabled: true };
+    } catch (error) {
+      logFailure('[foreground] 起前台服务失败,通话切后台可能被杀:')(error);
+      if (run === current) status = { ...IDLE, failed: true, reason: messageOf(error) };
+    }
+  }
+
   return {
     getStatus: (): CallForegroundStatus => status,
 
     /** For a call that rings here, and again for one in which people talk. */
-    async begin({
-      withCamera,
-      ringing = false,
-      micGranted = true,
-      ...call
-    }: CallText & { withCamera: boolean; ringing?: boolean; micGranted?: boolean }): Promise<void> {
-      const { running } = status;
-      const upgrade = running && uses === 'nothing' && !ringing;
-      const ctx = { ringing, camera: withCamera, running, upgrade };
-      pushLog('call', 'info', 'fgs begin', { ctx });
-      if (running && !upgrade) return;
-      if (!micGranted && !ringing) {
-        console.warn('[foreground]', NO_MICROPHONE);
-        status = { ...IDLE, failed: true, reason: NO_MICROPHONE };
-        return;
-      }
-      if (!callService) return console.log('[foreground] 当前平台无前台服务,跳过');
-
-      const current = {};
-      run = current;
-      status = { ...IDLE, running: true };
-      try {
-        await start(call, ringing ? 'nothing' : withCamera ? 'camera' : 'microphone');
-        await ports.requestNotificationPermission();
-        if ((await callService.areNotificationsEnabled()) || run !== current) return;
-        console.warn('[foreground] 通知被关闭 —— 前台服务仍在跑,但用户看不到回到通话的入口');
-        status = { ...IDLE, running: true, notificationsDisabled: true };
-      } catch (error) {
-        logFailure('[foreground] 起前台服务失败,通话切后台可能被杀:')(error);
-        if (run === current) status = { ...IDLE, failed: true, reason: messageOf(error) };
-      }
-    },
+    begin,
 
     /** Android lets only an app in front begin to use the camera. */
     async updateCamera(cameraOn: boolean, call: CallText): Promise<void> {
@@ -165,4 +175,12 @@ export const callForeground = createCallForeground({
   native,
   requestNotificationPermission: requestNotificationPermissionBestEffort,
   isInFront: () => appState.current === 'active',
+  untilInFront: () =>
+    new Promise((resolve) => {
+      const stop = appState.subscribe((state) => {
+        if (state !== 'active') return;
+        stop();
+        resolve();
+      });
+    }),
 });

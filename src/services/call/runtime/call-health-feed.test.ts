@@ -7,6 +7,7 @@ import { Snapshot } from '@/services/wire/gen/signal-v1-meeting';
 import { startCallHealthFeed } from './call-health-feed';
 
 const PEER = `did:zq:${'2'.repeat(32)}`;
+const SELF = `did:zq:${'1'.repeat(32)}`;
 
 beforeEach(() => {
   vi.useFakeTimers();
@@ -20,6 +21,7 @@ function setUp() {
   const call = { phase: 'connected' as CallPhase, meetingId: 'now', peerDid: PEER };
   const peer = { did: PEER, deviceId: new Uint8Array() };
   const member = { device: peer, publishAllowed: true, connected: true };
+  const own = { ...member, device: { ...peer, did: SELF } };
   const conn = { state: 'connected' as const, attempt: 1, timings: {} };
   const reports: string[] = [];
   const known: ConnectionQualityEvent[] = [];
@@ -33,7 +35,7 @@ function setUp() {
     },
     meetings: {
       subscribe: () => () => {},
-      snapshot: () => ({ ...Snapshot.fromPartial({}), mediaMembers: [member] }),
+      snapshot: () => ({ ...Snapshot.fromPartial({}), mediaMembers: [own, member] }),
     },
     media: {
       onConnectionQuality(listener) {
@@ -45,7 +47,7 @@ function setUp() {
     sfu: { getConnSnapshot: () => conn, subscribeConn: () => () => {} },
   });
   return {
-    ...{ told, reports, call, member, conn, stop },
+    ...{ told, reports, call, member, own, conn, stop },
     hear(quality: string, event: Partial<ConnectionQualityEvent> = {}): void {
       const news = { meetingId: 'now', did: PEER, isLocal: false, quality, ...event };
       known.push(news);
@@ -72,6 +74,20 @@ test('a peer whom the meeting misses is lost, and a new call begins healthy', ()
   call.phase = 'calling';
   vi.advanceTimersByTime(2000);
   expect(told.health).toEqual(HEALTHY_CALL);
+});
+
+test('when the room has lost both, this device connects anew, whatever the peer has', () => {
+  const { told, member, own, hear } = setUp();
+  hear('good', { did: SELF, isLocal: true });
+  member.connected = false;
+  vi.advanceTimersByTime(2000);
+  expect(told).toMatchObject({ isReconnecting: false, health: { peerLost: true } });
+  own.connected = false;
+  vi.advanceTimersByTime(2000);
+  expect(told).toMatchObject({ isReconnecting: true });
+  member.connected = own.connected = true;
+  vi.advanceTimersByTime(2000);
+  expect(told).toMatchObject({ isReconnecting: false });
 });
 
 test('a weak network is told again for as long as it lasts, as the camera then goes off', () => {

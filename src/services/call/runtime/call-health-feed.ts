@@ -50,19 +50,24 @@ export function startCallHealthFeed({ host, meetings, media, sfu }: HealthFeedPo
     const known = [...media.connectionQualitySnapshot(), ...(news ? [news] : [])].filter(
       (event) => event.meetingId === meetingId,
     );
-    const selfQuality = known.findLast(({ isLocal }) => isLocal)?.quality ?? 'unknown';
+    const self = known.findLast(({ isLocal }) => isLocal);
+    const selfQuality = self?.quality ?? 'unknown';
     const peerQuality =
       known.findLast(({ isLocal, did }) => !isLocal && bodyOf(did) === peer)?.quality ?? 'unknown';
     const conn = sfu.getConnSnapshot().state;
-    const peerConnected = meetings
-      .snapshot(meetingId)
-      ?.mediaMembers.find(({ device }) => device && bodyOf(device.did) === peer)?.connected;
+    const isInRoom = (body: string) =>
+      meetings
+        .snapshot(meetingId)
+        ?.mediaMembers.find(({ device }) => device && bodyOf(device.did) === body)?.connected;
+    const peerConnected = isInRoom(peer);
+    // Whoever is missing together with the peer can't put it down to the peer's network.
+    const isRoomLost = peerConnected === false && self && isInRoom(bodyOf(self.did)) === false;
 
     const now = nowMonotonic();
     ownQuality = conn === 'reconnecting' ? 'lost' : selfQuality;
     const health = filter.update(ownQuality, peerQuality, peerConnected, now);
     host.noteNetworkHealth(health);
-    host.noteReconnecting(conn !== 'connected' || selfQuality === 'lost');
+    host.noteReconnecting(conn !== 'connected' || selfQuality === 'lost' || !!isRoomLost);
 
     const fields = {
       selfQuality,

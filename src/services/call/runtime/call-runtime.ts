@@ -21,7 +21,7 @@ import * as privacyPrefs from '@/state/privacy-prefs';
 import { createCallRuntimes } from './create-call-runtime';
 
 /** Holds all that calls need, so it is loaded only once somebody is signed in. */
-export const { buildCallRuntime, teardownCallRuntime } = createCallRuntimes({
+export const { buildCallRuntime, isCurrentDevice, teardownCallRuntime } = createCallRuntimes({
   loadDeviceSession,
   defaultDecryptorDeps,
   relay: relayService,

@@ -66,6 +66,7 @@ export interface CallRuntime {
 export function createCallRuntimes(ports: CallRuntimePorts) {
   const { relay, media, sfu, contacts, privacyPrefs } = ports;
   let cleanups: (() => void)[] = [];
+  let device: Pick<DeviceSession, 'did' | 'deviceId'> | undefined;
 
   /** What can't be judged rings: the relay applies the same rules before it takes an invite. */
   function mayRing(selfDid: Did, peer: Did): boolean {
@@ -129,6 +130,7 @@ export function createCallRuntimes(ports: CallRuntimePorts) {
       const decryptor = await ports.defaultDecryptorDeps();
       if (!decryptor) return null;
 
+      device = deviceSession;
       const { signerSk, signerPub, grant } = deviceSession;
       const selfDid = canonicalDid(deviceSession.did);
       const self = { did: selfDid, deviceId: hexToBytes(deviceSession.deviceId) };
@@ -222,6 +224,12 @@ export function createCallRuntimes(ports: CallRuntimePorts) {
         deviceDeps: createDeviceDeps({ media, sfu, permissions }, host.notify),
         ...watches,
       };
+    },
+
+    /** False once this phone is another device of the identity, as after signing in anew. */
+    async isCurrentDevice(): Promise<boolean> {
+      const session = await ports.loadDeviceSession();
+      return session?.did !== device?.did || session?.deviceId === device?.deviceId;
     },
 
     teardownCallRuntime(): void {

@@ -67,7 +67,9 @@ export function createCallRuntimeBinding(ports: CallBindingPorts) {
 
   async function bind(did: Did | null, host: CallRuntimeHost): Promise<void> {
     const body = did === null ? null : bodyOf(did);
-    if (body === boundTo && (state.machines() || !body)) return;
+    const isBound = body === boundTo;
+    if (isBound && !body) return;
+    if (isBound && state.machines() && (await machinery?.isCurrentDevice())) return;
     release();
     if (!body) return;
     machinery ??= await ports.loadMachinery();

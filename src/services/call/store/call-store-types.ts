@@ -70,7 +70,7 @@ export interface CallStorePorts {
 export interface CallMachinery
   extends Pick<
     typeof import('@/services/call/runtime/call-runtime'),
-    'buildCallRuntime' | 'teardownCallRuntime'
+    'buildCallRuntime' | 'isCurrentDevice' | 'teardownCallRuntime'
   > {
   createCallManager: typeof import('@/services/call/call-manager').createCallManager;
 }

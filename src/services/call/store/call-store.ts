@@ -29,8 +29,8 @@ const store = createCallStore({
     await firstPageShown();
     const { createCallManager } = await import('@/services/call/call-manager');
     const runtime = await import('@/services/call/runtime/call-runtime');
-    const { buildCallRuntime, teardownCallRuntime } = runtime;
-    return { createCallManager, buildCallRuntime, teardownCallRuntime };
+    const { buildCallRuntime, isCurrentDevice, teardownCallRuntime } = runtime;
+    return { createCallManager, buildCallRuntime, isCurrentDevice, teardownCallRuntime };
   },
 });
 

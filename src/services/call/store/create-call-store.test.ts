@@ -53,6 +53,7 @@ async function setUp() {
       peerLinkWatch: { observeCall() {} },
     };
   });
+  const isCurrentDevice = vi.fn(allow);
   const foreground = {
     begin: vi.fn(async () => {}),
     end: vi.fn(async () => {}),
@@ -94,6 +95,7 @@ async function setUp() {
     }),
     loadMachinery: async () => ({
       buildCallRuntime,
+      isCurrentDevice,
       teardownCallRuntime() {},
       createCallManager: () => manager,
     }),
@@ -111,6 +113,7 @@ async function setUp() {
   }
   return {
     ...{ store, actions: store.callActions, hosts, manager, media, buildCallRuntime },
+    isCurrentDevice,
     ...{ foreground, permissions, ringPrefs, hints, isBlocked, change, end, settle },
   };
 }
@@ -277,7 +280,8 @@ test('an answer that fails lets the phone ring again', async () => {
 });
 
 test('nobody calls as the identity that was signed in before, even if the next can not call', async () => {
-  const { store, actions, manager, buildCallRuntime, change, settle } = await setUp();
+  const { store, actions, manager, change, settle, ...runtime } = await setUp();
+  const { buildCallRuntime, isCurrentDevice } = runtime;
   change(RINGING);
   buildCallRuntime.mockRejectedValueOnce(new Error('damaged'));
   await expect(store.bindCallAccount(ANN)).rejects.toThrow('damaged');
@@ -289,6 +293,11 @@ test('nobody calls as the identity that was signed in before, even if the next c
   await store.bindCallAccount(ME);
   await store.bindCallAccount(ME);
   expect(buildCallRuntime).toHaveBeenCalledTimes(3);
+
+  // Signing in anew has made another device of this phone.
+  isCurrentDevice.mockResolvedValueOnce(false);
+  await store.bindCallAccount(ME);
+  expect(buildCallRuntime).toHaveBeenCalledTimes(4);
 });
 
 test('whoever calls before calls are possible is only kept waiting', async () => {

@@ -1,8 +1,13 @@
 import { logFailure } from '@/lib/errors';
+import { saveJpeg } from '@/platform/media/image';
 import type { MediaAsset } from '@/platform/media/media-library';
 import type { AlbumItem } from '@/services/media/sending/media-outgoing-types';
 
 type ResolveLocalUri = (asset: MediaAsset) => Promise<string | null>;
+
+/** How iPhones take pictures, which most browsers and older phones can't show. */
+const HEIC = /\.hei[cf]$/i;
+const JPEG_QUALITY = 0.9;
 
 const isReadable = (uri: string) => /^(file|content):\/\//.test(uri);
 
@@ -27,6 +32,12 @@ export const resolveAlbumPicks = (
       const item = { uri: uri ?? asset.uri, w, h };
       return asset.mediaType === 'video'
         ? { ...item, mime: 'video/mp4', durationMs: Math.round((duration || 0) * 1000) }
-        : { ...item, mime: 'image/jpeg' };
+        : { ...item, uri: await forEverybody(item.uri), mime: 'image/jpeg' };
     }),
   );
+
+async function forEverybody(picture: string): Promise<string> {
+  if (!HEIC.test(picture)) return picture;
+  const drawn = saveJpeg(picture, { quality: JPEG_QUALITY });
+  return (await drawn.catch(logFailure('[album] 转换 HEIC 失败,按原样发送:'))) ?? picture;
+}

@@ -2,7 +2,12 @@ import type { MessageState } from '@/core/message-state';
 import { trace } from '@/diagnostics/app-log';
 import type { Did } from '@/lib/did';
 import { logFailure } from '@/lib/errors';
-import type { ChatMessage, Conversation, MessageStatus } from '@/services/chat/chat-records';
+import type {
+  ChatMessage,
+  Conversation,
+  MessageRowId,
+  MessageStatus,
+} from '@/services/chat/chat-records';
 import type { ReceiptExclusions, ReceiptMark } from '@/services/chat/codecs/payloads';
 import { noteReceiptState } from '@/services/relay/receipt-diagnostics';
 import {
@@ -30,11 +35,17 @@ interface AppliedReceipt {
   references?: readonly string[];
 }
 
-/** Leads own messages on to "delivered" and "read". */
+/**
+ * Leads own messages on to "delivered" and "read". A peer acknowledges a message once, and it may do so
+ * before the relay's answer is here: when that was lost, or the app had ended meanwhile.
+ */
 export function createReceiptApplication(
   state: MessageState,
   { writeMessage, stored = storedMessages }: MessageChangePorts,
 ) {
+  /** By the id that their message gets with the answer. */
+  const early = new Map<MessageRowId, AppliedReceipt[]>();
+
   /** Memory holds the newest messages. Of the others, the next page is read while there is news. */
   async function applyToOlder(conversation: Conversation, receipt: AppliedReceipt): Promise<void> {
     const { id } = conversation;
@@ -56,6 +67,9 @@ export function createReceiptApplication(
   function apply(conversation: Conversation | undefined, receipt: AppliedReceipt): void {
     if (!conversation || receipt.marks.length === 0) return;
     const { id, groupId } = conversation;
+    for (const unconfirmed of namedUnconfirmed(conversation, receipt)) {
+      early.set(unconfirmed, [...(early.get(unconfirmed) ?? []), receipt]);
+    }
     const changed = new Map(
       acknowledgedIn(conversation, receipt).map((entry) => [entry.id, entry]),
     );
@@ -102,7 +116,26 @@ export function createReceiptApplication(
     ): void {
       apply(conversationOfGroup(state, groupId), { status: 'read', marks, references });
     },
+
+    /** To be called whenever an own message has got its final id. */
+    applyEarlyReceipts(conversationId: string, id: MessageRowId): void {
+      const receipts = early.get(canonicalIdOf(id)) ?? [];
+      early.delete(canonicalIdOf(id));
+      for (const receipt of receipts) apply(conversationById(state, conversationId), receipt);
+    },
   };
+}
+
+/** Only a message that a mark names itself has surely arrived: one before it may still be on its way. */
+function namedUnconfirmed(
+  { messages }: Conversation,
+  { marks }: AppliedReceipt,
+): readonly MessageRowId[] {
+  const named = new Set(marks.map(({ deviceHex, seq }) => `${deviceHex.toLowerCase()}:${seq}`));
+  return messages.flatMap(({ fromMe, sentSeq, order }) => {
+    const id = `${order?.dev}:${order?.seq}`;
+    return fromMe && sentSeq === undefined && named.has(id) ? [id] : [];
+  });
 }
 
 /** The messages that have a new status. */

@@ -66,6 +66,29 @@ test('a receipt leads own messages on, up to its mark and never back', () => {
   expect(statuses()).toBe('read failed read read read read read none');
 });
 
+test('a receipt that comes before the relay has answered counts once it has', () => {
+  const sending = (seq: number) =>
+    message(`m${seq}`, seq, {
+      ...{ fromMe: true, status: 'sending', order: { l: seq, c: 0, dev: OWN_DEVICE, seq } },
+    });
+  const { state, statuses, ...receipts } = setUp(chat({ messages: [sending(1), sending(2)] }));
+  receipts.markSentDelivered(PEER, upTo(2));
+  expect(statuses()).toBe('sending sending');
+
+  const confirm = (seq: number) => {
+    state.replace('c1', (entry) => ({
+      ...entry,
+      messages: entry.messages.map((sent) => (sent.id === `m${seq}` ? own(seq) : sent)),
+    }));
+    receipts.applyEarlyReceipts('c1', `${OWN_DEVICE}:${seq}`);
+  };
+  // Nobody has said that the first one has arrived.
+  confirm(1);
+  expect(statuses()).toBe('sent sending');
+  confirm(2);
+  expect(statuses()).toBe('delivered delivered');
+});
+
 test('in a group, messages of an unknown device stay as they are', () => {
   const messages = [own(1, { sentDev: undefined }), own(2)];
   const { markGroupSentRead, statuses } = setUp(chat({ kind: 'group', groupId: 'g', messages }));

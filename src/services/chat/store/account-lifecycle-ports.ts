@@ -145,8 +145,10 @@ export function accountLifecycleDeps(
       const files = await import('@/services/avatar/avatar-files');
       await files.removeAvatarAccountFiles(bodyOf(did));
     },
-    removeMediaFiles: async (did) =>
-      (await import('@/services/media/media-folders')).removeMediaFiles(did),
+    async removeMediaFiles(did) {
+      (await import('@/services/media/video-transfer')).cancelVideoDownloads(did);
+      await (await import('@/services/media/media-folders')).removeMediaFiles(did);
+    },
     async removeEntries(did) {
       // They know of which talks something else is kept.
       await clearCursorsForDid(did);

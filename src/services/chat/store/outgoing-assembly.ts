@@ -15,7 +15,7 @@ import type { assembleIncoming } from './incoming-assembly';
 interface OutgoingSurroundings {
   incoming: Pick<
     ReturnType<typeof assembleIncoming>,
-    'applyReactionLocal' | 'applyEarly' | 'appendSystemMessage'
+    'applyReactionLocal' | 'applyEarly' | 'applyEarlyReceipts' | 'appendSystemMessage'
   >;
   storage: MessageStorage;
   timeline: ConversationTimeline;
@@ -52,6 +52,7 @@ export function assembleOutgoing(
     onConfirmed(conversationId, formerId, id) {
       mutations.renameUnsent(formerId, id);
       incoming.applyEarly(conversationId, id);
+      incoming.applyEarlyReceipts(conversationId, id);
       // What a text could do, they can.
       void mutations.sendUnsentChanges();
     },

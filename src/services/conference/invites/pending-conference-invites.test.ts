@@ -7,6 +7,7 @@ import type { OnGroupInvite } from '@/services/conference/create-conference-runt
 import type { ConferenceSession } from '@/services/conference/sessions/create-conference-session';
 import type { UnfinishedMeeting } from '@/services/conference/unfinished-meeting';
 import { MeetingChannelError } from '@/services/meeting/meeting-error';
+import type { memberIn } from '@/services/relay/groups/messages/group-members';
 import {
   InviteWindow,
   MeetingState,
@@ -105,6 +106,7 @@ async function setUp({ wasReloaded = true } = {}) {
   const call = { phase: 'idle' };
   const resumeMeeting = vi.fn<UnfinishedMeeting['resumeMeeting']>(async () => {});
   const isBlocked = vi.fn((_did: string) => false);
+  const members: Parameters<typeof memberIn>[0][number][] = [];
   const callEventIngress = {
     noteMeetingEnded: vi.fn(async (_did: string, _meetingId: string) => {}),
     noteVerifiedGroupInvite: vi.fn(async () => {}),
@@ -114,6 +116,7 @@ async function setUp({ wasReloaded = true } = {}) {
   let listener: OnGroupInvite | null = null;
   const invites = createConferenceInvites({
     ...{ admissions, conference, control, hints, isBlocked, sessions, wasReloaded },
+    getGroupMembers: () => members,
     serverTimeNow: Date.now,
     answers: createMeetingAnswers(),
     sameCallRef: (a, b) => a === b,
@@ -148,7 +151,7 @@ async function setUp({ wasReloaded = true } = {}) {
 
   return {
     ...{ ...invites, admissions, call, conference, control, hints, joinGroupMeeting, meetings },
-    ...{ isBlocked, resumeMeeting },
+    ...{ isBlocked, members, resumeMeeting },
     ...{ receive, see, sessions, stored, withdrawn, isListening: () => listener !== null },
   };
 }
@@ -282,6 +285,27 @@ test('the end of its meeting ends an invite', async () => {
   meeting.snapshot.state = MeetingState.MEETING_STATE_ENDED;
   meeting.tell();
   expect(phone.pendingInvite()).toBeNull();
+});
+
+test('nobody silences an invite by one to a meeting that does not exist', async () => {
+  const phone = await setUp();
+  await phone.receive(meet('first'));
+  phone.sessions.openConferenceSession.mockRejectedValueOnce(new Error('no such server'));
+  await phone.receive(meet('invented'));
+  expect(phone.pendingInvite()?.invite.meetingId).toBe('first');
+});
+
+test.each([
+  ['active', 'group'],
+  ['left', ''],
+] as const)('the invite of a member who is %s rings in the name of "%s"', async (status, name) => {
+  const phone = await setUp();
+  phone.members.push(
+    { memberRef: HOST, role: 'owner', status: 'active', muteUntil: 0 },
+    { memberRef: ANN, role: 'member', status, muteUntil: 0 },
+  );
+  await phone.receive(meet('first'));
+  expect(phone.pendingInvite()?.originGroupId).toBe(name);
 });
 
 test('a newer invite takes the place of one that nobody has answered', async () => {

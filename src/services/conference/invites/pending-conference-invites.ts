@@ -10,6 +10,7 @@ import * as conference from '@/services/conference/conference-store';
 import * as sessions from '@/services/conference/sessions/conference-sessions';
 import * as chats from '@/state/chats';
 import { isBlocked } from '@/state/contacts';
+import { getGroupMembers } from '@/state/groups';
 import * as admissions from './conference-admissions';
 import { createConferenceInvites } from './create-pending-conference-invites';
 
@@ -31,6 +32,7 @@ export const {
   ...{ admissions, answers, conference, control, sessions, sameCallRef, serverTimeNow },
   hints: incomingCallHints,
   isBlocked: (did) => isBlocked(did),
+  getGroupMembers: (groupId) => getGroupMembers(groupId),
   wasReloaded,
   // A phone that nobody invites needs none of these.
   loadCall: () => import('@/services/call/store/call-store'),

@@ -8,6 +8,7 @@ import type * as ConferenceSessions from '@/services/conference/sessions/confere
 import type { ConferenceSession } from '@/services/conference/sessions/create-conference-session';
 import { MeetingChannelError } from '@/services/meeting/meeting-error';
 import { isTerminalSnapshot } from '@/services/meeting/meeting-frames';
+import { memberIn } from '@/services/relay/groups/messages/group-members';
 import {
   type InviteWindow,
   ResultCode,
@@ -35,6 +36,7 @@ export interface InviteIntakePorts {
   conference: Pick<typeof ConferenceStore, 'conferenceState'>;
   sessions: Pick<typeof ConferenceSessions, 'closeConferenceSession' | 'openConferenceSession'>;
   isBlocked(did: Did): boolean;
+  getGroupMembers(groupId: string): Parameters<typeof memberIn>[0];
   loadCall(): Promise<{ currentCallState: typeof currentCallState }>;
   loadIngress(): Promise<{
     callEventIngress: Pick<typeof callEventIngress, 'noteVerifiedGroupInvite'>;
@@ -108,12 +110,22 @@ export function createPendingInviteIntake(state: PendingInviteState, ports: Invi
       skip(invite, 'already-in-meeting', { same });
       return false;
     }
+    return isReplaceable(invite);
+  }
+
+  /** Whether the invite that rings, if any, may make room for this one. */
+  function isReplaceable(invite: GroupMeetingInvite): boolean {
     const pending = state.pendingInvite();
-    if (pending && (isPending(invite) || state.answeredAt(pending) !== undefined)) {
-      skip(invite, 'duplicate-or-answering', { same: isPending(invite) });
-      return false;
-    }
-    return true;
+    if (!pending) return true;
+    const isSettled = isPending(invite) || state.answeredAt(pending) !== undefined;
+    if (isSettled) skip(invite, 'duplicate-or-answering', { same: isPending(invite) });
+    return !isSettled;
+  }
+
+  /** A stranger's meeting must not ring in the name of a group. */
+  function speaksFor(groupId: string, inviterDid: Did): boolean {
+    const members = ports.getGroupMembers(groupId);
+    return members.length === 0 || memberIn(members, inviterDid)?.status === 'active';
   }
 
   async function isFreeOfCalls({ invite, account }: Arrival): Promise<boolean> {
@@ -168,7 +180,6 @@ export function createPendingInviteIntake(state: PendingInviteState, ports: Invi
     sequence += 1;
     const own = sequence;
     latestMeeting = meetingId;
-    state.clearPendingInvite();
     const conference = await attend(arrival);
     const { session } = conference;
 
@@ -185,7 +196,13 @@ export function createPendingInviteIntake(state: PendingInviteState, ports: Invi
       return;
     }
     if (!(await isWanted(arrival, conference))) return;
+    if (!isReplaceable(invite)) {
+      if (!isPending(invite)) await sessions.closeConferenceSession(meetingId, conference);
+      return;
+    }
 
+    // Not before, or anybody could silence others by naming a meeting that doesn't exist.
+    state.clearPendingInvite();
     state.observe(session);
     const { callEventIngress } = await ports.loadIngress();
     await callEventIngress.noteVerifiedGroupInvite(account, meetingId);
@@ -247,12 +264,13 @@ export function createPendingInviteIntake(state: PendingInviteState, ports: Invi
 
   return {
     /** Of the meeting listener, which doesn't wait for it. */
-    receiveInvite(invite: GroupMeetingInvite, originGroupId: string, inviterDid: Did): void {
+    receiveInvite(invite: GroupMeetingInvite, groupId: string, inviterDid: Did): void {
       const account = state.account();
       if (!account || !isReceiving) {
         skip(invite, 'not-receiving', { account: account !== null, enabled: isReceiving });
         return;
       }
+      const originGroupId = speaksFor(groupId, inviterDid) ? groupId : '';
       take({ invite, originGroupId, inviterDid, account }).catch(
         logFailure('[conference-invite] observer preparation failed'),
       );

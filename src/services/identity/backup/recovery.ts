@@ -1,5 +1,5 @@
 import type { Did } from '@/lib/did';
-import { hasCode, logFailure } from '@/lib/errors';
+import { CodedError, hasCode, logFailure } from '@/lib/errors';
 import { deriveContentKey, type KeyPair, openBackup, wipeAccountIk } from '@/services/crypto';
 import type { DeviceSession } from '@/services/e2ee/device-record';
 import type * as Devices from '@/services/e2ee/device-session';
@@ -87,10 +87,12 @@ export function createRecovery(ports: RecoveryPorts) {
   async function recoverIdentity(credential: Credential, password = ''): Promise<RecoveredKey> {
     const nodes = await findNodes('未配置门限节点，无法恢复');
     const gate = await credential.openGate('read');
-    const wrapKey = await recoverWrapKey(ports, nodes, gate);
     const request = { index: credential.index, gating: gate.gating };
     const backup = await ports.storeGetBackup(request);
-    if (!backup) throw new Error('store 无该身份的加密备份（GetBackup 未命中）');
+    if (!backup) {
+      throw new CodedError('ERR_NOTHING_KEPT', 'store 无该身份的加密备份（GetBackup 未命中）');
+    }
+    const wrapKey = await recoverWrapKey(ports, nodes, gate, opensBackup(backup, password));
     return { ...open(wrapKey, backup, password), ...request };
   }
 
@@ -104,7 +106,7 @@ export function createRecovery(ports: RecoveryPorts) {
       return null;
     }
 
-    const wrapKey = await recoverWrapKey(ports, nodes, gate);
+    const wrapKey = await recoverWrapKey(ports, nodes, gate, opensBackup(backup, password));
     const { ik, salt } = open(wrapKey, backup, password);
     try {
       const did = credential.didFor(salt);
@@ -212,6 +214,19 @@ export function openRecovered(
   const sealed = { encBlob: b64ToHex(encBlob), encSalt: b64ToHex(encSalt) };
   return openBackup(sealed, deriveContentKey(wrapKey, password));
 }
+
+/** For `recoverWrapKey`. */
+export const opensBackup =
+  (backup: Store.BackupBlobs, password = '') =>
+  (wrapKey: Uint8Array): boolean => {
+    try {
+      wipeAccountIk(openRecovered(wrapKey, backup, password).ik);
+      return true;
+    } catch (error) {
+      if (!isPasswordRequired(error)) throw error;
+      return false;
+    }
+  };
 
 /** A wrong password and a missing one look the same. */
 export const isPasswordRequired = (error: unknown): boolean => hasCode(error, 'DECRYPT_FAILED');

@@ -141,6 +141,11 @@ interface Posting {
 interface Recovery {
   nodes: readonly ThresholdNode[];
   k: number;
+  /**
+   * Whether the secret is the right one. While it isn't, further nodes are asked, and all shares are
+   * tried together: a single node with a wrong share must not keep anybody out.
+   */
+  fits?: ((secret: Uint8Array) => boolean) | undefined;
 }
 
 /** Gives every node its share. Ends at the first that fails. */
@@ -190,33 +195,52 @@ async function postShares({ nodes, shares, meta }: Posting, gate: NodeGate): Pro
   }
 }
 
+/** When no secret fits, gives the first. */
 async function recoverSecret(
-  { nodes, k, eph }: Recovery & { eph: KeyPair },
+  { nodes, k, eph, fits = () => true }: Recovery & { eph: KeyPair },
   gate: NodeGate,
 ): Promise<Uint8Array> {
-  const shares = new Map<number, ShamirShare>();
+  const shares: ShamirShare[] = [];
+  let first: Uint8Array | undefined;
   let hasFailed = false;
   for (const { baseUrl } of nodes) {
-    if (shares.size >= k) break;
     const share = await fetchShare(baseUrl, gate, eph).catch((error) => {
       hasFailed = true;
       return logFailure(`[threshold] 节点 ${baseUrl} 取分片失败:`)(error);
     });
-    if (share && shares.has(share.x)) {
-      console.warn(`[threshold] 节点 ${baseUrl} 返回重复分片 x=${share.x},跳过`);
-    } else if (share) {
-      shares.set(share.x, share);
+    if (!share) continue;
+    if (shares.some(({ x }) => x === share.x)) {
+      console.warn(`[threshold] 节点 ${baseUrl} 返回重复分片 x=${share.x}`);
+    }
+    for (const others of choose(k - 1, without(share, shares))) {
+      const secret = shamirCombine([...others, share]);
+      if (fits(secret)) return secret;
+      first ??= secret;
+    }
+    shares.push(share);
+  }
+  if (first) return first;
+  const count = new Set(shares.map(({ x }) => x)).size;
+  throw new CodedError(
+    // All nodes know the sign-in, and none keeps anything for it.
+    count === 0 && !hasFailed ? 'ERR_NOTHING_KEPT' : 'ERR_TOO_FEW_SHARES',
+    `threshold recover: 仅取回 ${count}/${k} 片互异分片,无法重组 wrap_key`,
+  );
+}
+
+/** Every choice of so many shares that can be combined. */
+function* choose(count: number, shares: readonly ShamirShare[]): Generator<ShamirShare[]> {
+  if (count === 0) yield [];
+  else {
+    for (const [place, share] of shares.entries()) {
+      const later = without(share, shares.slice(place + 1));
+      for (const others of choose(count - 1, later)) yield [share, ...others];
     }
   }
-  if (shares.size < k) {
-    throw new CodedError(
-      // All nodes know the sign-in, and none keeps anything for it.
-      shares.size === 0 && !hasFailed ? 'ERR_NOTHING_KEPT' : 'ERR_TOO_FEW_SHARES',
-      `threshold recover: 仅取回 ${shares.size}/${k} 片互异分片,无法重组 wrap_key`,
-    );
-  }
-  return shamirCombine([...shares.values()]);
 }
+
+const without = ({ x }: ShamirShare, shares: readonly ShamirShare[]): ShamirShare[] =>
+  shares.filter((share) => share.x !== x);
 
 /** Nothing when the node keeps none. */
 async function fetchShare(

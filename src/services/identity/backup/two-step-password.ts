@@ -9,7 +9,6 @@ import {
   wipeAccountIk,
 } from '@/services/crypto';
 import {
-  type Credential,
   type GatePorts,
   recoverWrapKey,
   type ShareReadPorts,
@@ -23,7 +22,13 @@ import {
 import type * as Store from '@/services/store/account-calls';
 import { hexToB64, hexToBytes, toHex } from '@/services/store/bytes';
 import type { getPasswordHint, PasswordHintRecord, putPasswordHint } from './password-hint';
-import { type createRecovery, isPasswordRequired, NO_HINT, openRecovered } from './recovery';
+import {
+  type createRecovery,
+  isPasswordRequired,
+  NO_HINT,
+  openRecovered,
+  opensBackup,
+} from './recovery';
 import type { ThresholdNode } from './threshold-client';
 import type { resolveThresholdNodes } from './threshold-discovery';
 
@@ -36,7 +41,7 @@ export interface BackupPasswordChange {
 
 export type TwoStepPorts = GatePorts &
   ShareReadPorts &
-  Pick<typeof Store, 'storeGetBackup' | 'storePutBackup'> &
+  Pick<typeof Store, 'storeGetBackup' | 'storeRenewBackup'> &
   Pick<ReturnType<typeof createRecovery>, 'buildStoreWriteGating'> & {
     THRESHOLD_NODES: readonly ThresholdNode[];
     resolveThresholdNodes: typeof resolveThresholdNodes;
@@ -48,11 +53,6 @@ export type TwoStepPorts = GatePorts &
 /** The password without which a backup doesn't open, and the hint for who has forgotten it. */
 export function createTwoStepPassword(ports: TwoStepPorts) {
   const findNodes = () => ports.resolveThresholdNodes(ports.THRESHOLD_NODES);
-
-  async function openGate(credential: Credential, nodes: ThresholdNode[]) {
-    const gate = await credential.openGate('read');
-    return { gating: gate.gating, wrapKey: await recoverWrapKey(ports, nodes, gate) };
-  }
 
   function open(wrapKey: Uint8Array, backup: Store.BackupBlobs, password: string) {
     try {
@@ -70,14 +70,18 @@ export function createTwoStepPassword(ports: TwoStepPorts) {
       if (nodes.length === 0) return null;
       const credential = credentialOf(reauth, ports);
       const { index } = credential;
-      const { wrapKey, gating } = await openGate(credential, nodes);
-      const { found, enabled, hintEnc } = await ports.getPasswordHint(index, gating);
+      const gate = await credential.openGate('read');
+      const { found, enabled, hintEnc } = await ports.getPasswordHint(index, gate.gating);
       if (!found || !enabled || !hintEnc?.length) return null;
-      try {
-        return openHint(deriveHintKey(wrapKey), toHex(hintEnc), index);
-      } catch {
-        return null;
-      }
+      const hintIn = (wrapKey: Uint8Array): string | null => {
+        try {
+          return openHint(deriveHintKey(wrapKey), toHex(hintEnc), index);
+        } catch {
+          return null;
+        }
+      };
+      const fits = (wrapKey: Uint8Array) => hintIn(wrapKey) !== null;
+      return hintIn(await recoverWrapKey(ports, nodes, gate, fits));
     },
 
     /** Seals the backup anew. The shares of its wrap key stay as they are. */
@@ -90,10 +94,14 @@ export function createTwoStepPassword(ports: TwoStepPorts) {
       if (nodes.length === 0) throw new Error('未配置门限网络,无法设置两步验证');
       const credential = credentialOf(reauth, ports);
       const { index } = credential;
-      const { wrapKey, gating } = await openGate(credential, nodes);
+      const gate = await credential.openGate('read');
+      const { gating } = gate;
       const backup = await ports.storeGetBackup({ index, gating });
-      if (!backup) throw new Error('store 无该身份的加密备份(无法改口令)');
+      if (!backup) {
+        throw new CodedError('ERR_NOTHING_KEPT', 'store 无该身份的加密备份(无法改口令)');
+      }
 
+      const wrapKey = await recoverWrapKey(ports, nodes, gate, opensBackup(backup, oldPassword));
       const { ik, salt } = open(wrapKey, backup, oldPassword);
       try {
         if (!isBackupOf(did, credential, salt)) throw otherAccount(ports);
@@ -107,7 +115,7 @@ export function createTwoStepPassword(ports: TwoStepPorts) {
           const hintEnc = hexToBytes(sealHint(deriveHintKey(wrapKey), hint, index));
           await putHint({ hintEnc, enabled: true });
         }
-        await ports.storePutBackup(did, { index, blobs, gating: writeGating });
+        await ports.storeRenewBackup({ index, blobs, gating: writeGating }, gating);
         if (newPassword === null) {
           await putHint(NO_HINT).catch(logFailure('[two-factor] 口令提示删除失败(忽略):'));
         }

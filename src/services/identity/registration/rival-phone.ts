@@ -2,7 +2,11 @@ import { equalBytes } from '@noble/curves/utils.js';
 import type { Did } from '@/lib/did';
 import { logFailure } from '@/lib/errors';
 import { type ShamirShare, shamirCombine, wipeAccountIk } from '@/services/crypto';
-import { isPasswordRequired, openRecovered } from '@/services/identity/backup/recovery';
+import {
+  isPasswordRequired,
+  openRecovered,
+  opensBackup,
+} from '@/services/identity/backup/recovery';
 import type { readShare, ThresholdNode } from '@/services/identity/backup/threshold-client';
 import {
   type Credential,
@@ -104,7 +108,8 @@ export function watchForRival(
     async removeRemains(): Promise<void> {
       const remains = await readBackup();
       if (!remains) return;
-      const did = didOf(await recoverWrapKey(ports, nodes, reader), remains, credential);
+      const wrapKey = await recoverWrapKey(ports, nodes, reader, opensBackup(remains));
+      const did = didOf(wrapKey, remains, credential);
       if (!did || (await isValid(did))) throw otherAccount(ports);
       await expectBackup(remains);
       await writer.deleteBackup();

@@ -17,7 +17,7 @@ beforeAll(async () => {
 });
 afterAll(() => store.stop());
 
-function setUp() {
+function setUp(picture = crypto.getRandomValues(new Uint8Array(5000))) {
   const warn = vi.spyOn(console, 'warn').mockReturnValue();
   store.asked.length = 0;
   const identity = createIdentityContext();
@@ -25,7 +25,6 @@ function setUp() {
   const { resolveImage } = createImageTransfer(store);
   const access = createImageAccess({ identity, resolveImage });
 
-  const picture = crypto.getRandomValues(new Uint8Array(5000));
   const { ciphertext, ref: keys } = sealMedia(picture);
   const { ck, nonce, sha256, size } = keys;
   const ref: FrameMediaRef = { ck: bytesToB64(ck), nonce: bytesToB64(nonce), sha256, size };
@@ -83,6 +82,24 @@ test('what the server changed, cut or swelled is neither shown nor kept', async 
   put(ciphertext);
   expect(await resolveImageUri(ref)).toMatch(/\.img$/);
 });
+
+test.each([
+  [200, true, true],
+  [6000, true, false],
+  [6000, false, true],
+  [30_000, false, false],
+])(
+  'a picture of %s pixels on each side, that comes by itself: %s, shows: %s',
+  async (side, isSmall, shows) => {
+    const png = new Uint8Array(24);
+    png.set(new TextEncoder().encode('IHDR'), 12);
+    png.set([0x89, 0x50, 0x4e, 0x47]);
+    for (const at of [16, 20]) new DataView(png.buffer).setUint32(at, side);
+    const { resolveImageUri, ref } = setUp(png);
+    const uri = await resolveImageUri(ref, undefined, { isSmall }).catch(({ code }) => code);
+    expect(uri).toMatch(shows ? /\.img$/ : 'ERR_IMAGE_PIXELS');
+  },
+);
 
 test('no picture crosses a change of identity', async () => {
   const { resolveImageUri, identity, ref } = setUp();

@@ -2,8 +2,10 @@ import type { Did } from '@/lib/did';
 import { messageOf } from '@/lib/errors';
 import { hideUrls } from '@/lib/hide-urls';
 import { createJoinedLoads, type LoadOptions } from '@/lib/joined-loads';
+import { pictureSize } from '@/lib/picture-size';
 import type { FrameMediaRef } from '@/services/chat/codecs/media-items';
 import { openLargeMedia } from '@/services/crypto/media';
+import { ServiceError } from '@/services/http/service-error';
 import { imageCacheKey } from '@/services/media/cache-keys';
 import { readCachedImage, saveCachedImage } from '@/services/media/image-cache';
 import { mediaKey, presignMedia } from '@/services/media/objects/media-gateway';
@@ -14,9 +16,16 @@ import { downloadImageCiphertext, imageCancelled } from './image-download';
 /** Whoever waits sees the rest as the picture itself. */
 const MOST_PROGRESS = 0.99;
 
+/** A small file can hold more than a phone's memory. No camera makes larger pictures. */
+const MOST_PIXELS = 200_000_000;
+/** Of those that many messages bring at once, and nobody asked for. */
+const MOST_SMALL_PIXELS = 25_000_000;
+
 export interface ImageLoadOptions extends LoadOptions {
   /** With `false` only the cache is looked at. */
   download?: boolean;
+  /** It comes by itself, with a message or a link. */
+  isSmall?: boolean;
 }
 
 interface ImageTransferPorts {
@@ -30,6 +39,7 @@ export function createImageTransfer({ presignMedia }: ImageTransferPorts) {
     owner: Did,
     { ck, nonce, sha256, size }: FrameMediaRef,
     { signal, onProgress }: Required<LoadOptions>,
+    isSmall: boolean,
   ): Promise<string> {
     async function step<T>(work: Promise<T>): Promise<T> {
       const result = await work;
@@ -41,6 +51,7 @@ export function createImageTransfer({ presignMedia }: ImageTransferPorts) {
     const ciphertext = await step(downloadImageCiphertext(url, size + SEAL_BYTES, report, signal));
     const keys = { ck: b64ToBytes(ck), nonce: b64ToBytes(nonce), sha256, size };
     const bytes = await step(openLargeMedia(ciphertext, keys, { consume: true }));
+    checkPixels(bytes, isSmall);
     return saveCachedImage(owner, { ck, nonce, sha256, size }, bytes);
   }
 
@@ -49,19 +60,28 @@ export function createImageTransfer({ presignMedia }: ImageTransferPorts) {
     async resolveImage(
       owner: Did,
       ref: FrameMediaRef,
-      { download, ...options }: ImageLoadOptions = {},
+      { download, isSmall = false, ...options }: ImageLoadOptions = {},
     ): Promise<string | null> {
       if (options.signal?.aborted) throw imageCancelled();
       const cached = readCachedImage(owner, ref);
       if (cached || download === false) return cached;
       return loads.load(imageCacheKey(owner, ref), options, (load) =>
-        fetchImage(owner, ref, load).catch((error) => {
+        fetchImage(owner, ref, load, isSmall).catch((error) => {
           if (!load.signal.aborted) warnOf(ref, error);
           throw error;
         }),
       );
     },
   };
+}
+
+/** Drawing it would end the app at each look at its chat. */
+function checkPixels(bytes: Uint8Array, isSmall: boolean): void {
+  const told = pictureSize(bytes);
+  const isFine = told
+    ? told.width * told.height <= (isSmall ? MOST_SMALL_PIXELS : MOST_PIXELS)
+    : !isSmall;
+  if (!isFine) throw new ServiceError('ERR_IMAGE_PIXELS', 'Image has too many pixels');
 }
 
 function warnOf({ sha256 }: FrameMediaRef, error: unknown): void {

@@ -3,7 +3,7 @@ import type * as platform from '@/platform/push/notifications';
 import type { BannerPress } from '@/services/call/signals/incoming-call-hints';
 import { DEFAULT_NOTIFY_PREFS, type NotifyPrefs } from '@/services/push/notify-rules';
 import type { NotificationLabel } from '@/services/push/push-labels';
-import { CALL_CHANNEL, messageChannel } from './notify-channels';
+import { callChannel, messageChannel } from './notify-channels';
 
 /** What the user can say to a call outside the app. */
 interface CallButton extends platform.NotificationButton {
@@ -32,7 +32,7 @@ export function createPushPresenter({ notifications, notifyPrefs }: PresenterPor
 
     presentCall: (id: string, label: NotificationLabel): Promise<void> =>
       notifications.showNotification({
-        ...{ id, ...label, channel: CALL_CHANNEL },
+        ...{ id, ...label, channel: callChannel() },
         callButtons: [
           { action: 'accept', title: t('接听'), opensApp: true },
           { action: 'reject', title: t('拒接'), opensApp: false },

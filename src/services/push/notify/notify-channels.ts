@@ -1,13 +1,14 @@
+import { t } from '@/i18n/i18n';
 import type { NotificationChannel } from '@/platform/push/notifications';
 import type { NotifyPrefs } from '@/services/push/notify-rules';
 
 /** It has no sound of its own: the app rings. */
-export const CALL_CHANNEL: NotificationChannel = {
+export const callChannel = (): NotificationChannel => ({
   id: 'call_v2',
-  name: '来电',
+  name: t('来电'),
   sound: false,
   vibration: false,
-};
+});
 
 /**
  * Phones never let the app change a channel that is there, only the user. So there is one for each
@@ -18,7 +19,7 @@ export const messageChannel = ({
   vibrateOn,
 }: Pick<NotifyPrefs, 'soundOn' | 'vibrateOn'>): NotificationChannel => ({
   id: `msg_v2_s${Number(soundOn)}v${Number(vibrateOn)}`,
-  name: '消息通知',
+  name: t('消息通知'),
   sound: soundOn,
   vibration: vibrateOn,
 });

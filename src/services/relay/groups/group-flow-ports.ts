@@ -8,6 +8,7 @@ import type * as GroupTransport from '@/services/groups/wire/group-transport';
 import type { RunningAccount } from '@/services/relay/lifecycle/running-account';
 import type { SendPlaintext } from '@/services/relay/plaintext-sender';
 import type * as ChatStore from '@/state/chats';
+import type * as ContactStore from '@/state/contacts';
 import type * as GroupStore from '@/state/groups';
 
 /** Whom the flows of groups need. What has no state of its own they import. */
@@ -15,6 +16,7 @@ export interface GroupFlowPorts {
   account: RunningAccount;
   chats: MessageApi;
   chatStore: Pick<typeof ChatStore, 'notifyMeetingEnded' | 'waitForLocalAccountData'>;
+  contactStore: Pick<typeof ContactStore, 'isBlocked'>;
   /** Without what the identity privately calls them: whole groups read it. */
   lookUpNameForOthers(did: Did): Promise<string>;
   /** The own groups, their members, and which of them miss a key. */

@@ -3,6 +3,7 @@ import { afterAll, beforeAll, beforeEach, expect, test, vi } from 'vitest';
 import { didHex } from '@/lib/did';
 import { generateDeviceKeys, ratchetDecrypt, ratchetEncrypt } from '@/services/crypto';
 import { CALL_MSG_TYPE } from '@/services/relay/call-signal';
+import type { DecryptorDeps } from '@/services/relay/decryptor-deps';
 import { nonceOf } from '@/services/relay/head-nonce';
 import { initFromHello } from '@/services/relay/hello-params';
 import { devKeysFromSession } from '@/services/relay/own-device-keys';
@@ -475,6 +476,22 @@ test('who signs in while a message comes in keeps their own sessions', async () 
   expect(sessionsOf(cem)).toEqual(before);
   await ben.hear(two);
   expect(await seen()).toEqual(['1', '2']);
+});
+
+test('while the store of a sender does not answer, everybody else can be written to', async () => {
+  const fromStranger = await cem.write(ben.did, 'hello');
+  const deps = ben.deps as DecryptorDeps;
+  const asked = vi
+    .spyOn(deps, 'getPeerAccountIk')
+    .mockRejectedValueOnce(new Error('late'))
+    .mockReturnValue(new Promise(() => {}));
+  const known = vi.spyOn(deps, 'knownAccountIk').mockReturnValue(undefined);
+  const heard = ben.hear(fromStranger);
+  await expect.poll(() => asked.mock.calls.length).toBeGreaterThan(0);
+  await ben.write(ann.did, 'I am here');
+  await heard;
+  for (const spy of [asked, known]) spy.mockRestore();
+  expect(await ben.pending()).toEqual([{ reason: 'no-ik', tries: 0 }]);
 });
 
 test("when the receiver's session comes from an old copy, both begin a new one", async () => {

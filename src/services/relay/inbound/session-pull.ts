@@ -22,6 +22,7 @@ import {
   type StoredMessage,
 } from '@/services/store/stored-messages';
 import { orderAndDedup, sortByOrder } from './gate/envelope-order';
+import { heldMessages } from './gate/inbound-gate';
 import { isReceipt } from './gate/run-chain';
 import type { JournalMessages } from './receive-batch';
 import { receivePage } from './receive-page';
@@ -80,7 +81,7 @@ export async function pullSession(options: PullOptions): Promise<PullResult> {
   }
 
   const toOpen = envelopes.filter((envelope) => !isOwnEcho(envelope, ownDid, deviceId));
-  await warmPeerAccountIks(deps, toOpen);
+  await warmPeerAccountIks(deps, [...toOpen, ...heldMessages(peer)]);
   const page = { peer, reachedEnd: reply.reachedEnd === true };
   const { messages, pendingOnPage, isAborted } = await receivePage(envelopes, priority, {
     ...options,

@@ -239,15 +239,16 @@ export function createMessageLifecycle(ports: MessageLifecyclePorts) {
     isConnected: (): boolean => running?.connection.isConnected ?? false,
     visibleFromReady: async (): Promise<void> => void (await running?.visibleFromReady),
 
-    /** Follows the device session that is stored. A new device id alone changes nothing. */
+    /** Follows the device session that is stored: signing in anew makes another device of this phone. */
     onAccountChanged: (next: RelayTransport): Promise<void> =>
       inTurn(async () => {
         const own = await devices.loadDeviceSession();
         calls.follow(own);
-        if (!own || running?.session.did !== own.did) {
+        const former = running?.session;
+        if (!own || former?.did !== own.did || former.deviceId !== own.deviceId) {
           await teardown(false);
           await start(next);
-        } else if (running.connection.isConnected) noteNetStep('waku', 'ok');
+        } else if (running?.connection.isConnected) noteNetStep('waku', 'ok');
       }),
 
     /** For an app that has slept, whose connections are dead without knowing it. */

@@ -31,7 +31,7 @@ interface KeyIngestDoors {
 
 /** Takes in keys of normal groups. The first of a group is how the identity hears that it was added. */
 export function createKeyIngest(
-  { account, chats, groupStore, normalGroups }: GroupFlowPorts,
+  { account, chats, contactStore, groupStore, normalGroups }: GroupFlowPorts,
   doors: KeyIngestDoors,
   neighbours: {
     recoveries: KeyRecoveries;
@@ -76,10 +76,18 @@ export function createKeyIngest(
     return !isHeld && isReal && (await checkGroupMember(groupId, sender)).isMember;
   }
 
-  /** A key that was on its way doesn't bring back a group that the identity has left. */
-  const belongsTo = async ({ groupId, dissolved }: GroupRecord, self: Did): Promise<boolean> =>
+  /**
+   * A key that was on its way doesn't bring back a group that the identity has left, and whoever is
+   * blocked doesn't go on talking in a new one.
+   */
+  const belongsTo = async (
+    { groupId, ownerDid, dissolved }: GroupRecord,
+    self: Did,
+  ): Promise<boolean> =>
     !!groupStore.getMyGroup(groupId) ||
-    (!dissolved && (await checkGroupMember(groupId, self)).isMember);
+    (!dissolved &&
+      !contactStore.isBlocked(ownerDid) &&
+      (await checkGroupMember(groupId, self)).isMember);
 
   function enter({ groupId, ownerDid, name }: GroupRecord, self: Did): void {
     const role = bodyOf(ownerDid) === bodyOf(self) ? 'owner' : 'member';

@@ -1,0 +1,71 @@
+import { expect, test, vi } from 'vitest';
+
+const phone = vi.hoisted(() => ({
+  system: { OS: '' },
+  playing: new Set<object>(),
+  beginTask: (): Promise<void> => Promise.reject(),
+}));
+
+vi.mock('react-native', () => ({
+  Platform: phone.system,
+  Vibration: { vibrate() {}, cancel() {} },
+}));
+
+/** As strict as the packages' native halves. */
+vi.mock('expo-audio', () => ({
+  async setAudioModeAsync(mode: { playsInSilentMode: boolean; shouldPlayInBackground?: boolean }) {
+    const isRefused = !mode.playsInSilentMode && mode.shouldPlayInBackground;
+    if (phone.system.OS === 'ios' && isRefused) throw new Error('InvalidAudioMode');
+  },
+  createAudioPlayer: () => ({
+    play() {
+      phone.playing.add(this);
+    },
+    pause() {},
+    remove() {},
+    release() {
+      phone.playing.delete(this);
+    },
+  }),
+}));
+
+vi.mock('react-native-notify-kit', () => ({
+  default: {
+    createChannel: async () => {},
+    displayNotification: async () => {},
+    stopForegroundService: async () => {},
+    registerForegroundService(task: typeof phone.beginTask) {
+      phone.beginTask = task;
+    },
+  },
+  ...{ AndroidCategory: {}, AndroidForegroundServiceType: {}, AndroidImportance: {} },
+}));
+
+/** The phones' own file, which Node has another for. */
+async function load(system: 'ios' | 'android') {
+  phone.system.OS = system;
+  vi.resetModules();
+  return import('@/platform/calls/call-native.ts');
+}
+
+test.each(['ios', 'android'] as const)('%s rings until it is told to stop', async (system) => {
+  const { ringtone, ringback } = await load(system);
+  await ringtone.start({ sound: true, vibrate: true });
+  expect(phone.playing.size).toBe(1);
+  await ringtone.stop();
+  await ringback.start(false);
+  expect(phone.playing.size).toBe(1);
+  await ringback.stop();
+  expect(phone.playing.size).toBe(0);
+});
+
+test('Android may put the app to sleep after a call', async () => {
+  const { callService } = await load('android');
+  const call = { title: 'Call', text: 'Ann', channel: 'Calls', uses: 'microphone' } as const;
+  await callService?.start(call);
+  const task = phone.beginTask();
+  await callService?.stop();
+  await task;
+  // The system was so slow that the call is over.
+  await phone.beginTask();
+});
