@@ -71,4 +71,7 @@ test('what is drawn of a folded text fills its lines', () => {
   expect(foldedPart('😂'.repeat(2000))).toHaveLength(2 * 401);
   expect(foldedPart(lines(2000))).toBe(lines(31).slice(0, -1));
   expect(foldedPart('i'.repeat(2400))).toHaveLength(2400);
+  const heap = '\u0301';
+  expect(foldedPart(`a${heap.repeat(100_000)}`)).toHaveLength(100);
+  expect(foldedPart(`a${heap.repeat(90)}`.repeat(2000)).length).toBeLessThan(20_000);
 });

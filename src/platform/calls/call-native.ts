@@ -8,7 +8,12 @@ import notifications, {
 } from 'react-native-notify-kit';
 import ringbackSound from '@/assets/sounds/ringback.wav';
 import ringtoneSound from '@/assets/sounds/ringtone.wav';
-import { endPlayer, isMicrophoneTaken, setSoundMode } from '@/platform/media/sound-mode';
+import {
+  arrangeSound,
+  endPlayer,
+  isMicrophoneTaken,
+  setSoundMode,
+} from '@/platform/media/sound-mode';
 
 export interface CallNotification {
   title: string;
@@ -109,7 +114,8 @@ export const ringback = {
   start: (speaker: boolean): Promise<void> => ringbackPlayer.start(toOutput(speaker)),
   setSpeaker: (speaker: boolean): Promise<void> => setSoundMode(toOutput(speaker)),
   async stop(): Promise<void> {
-    ringbackPlayer.stop();
+    // Later sounds would come from the earpiece.
+    if (ringbackPlayer.stop()) await arrangeSound('listening');
   },
 };
 
@@ -143,10 +149,13 @@ function createLoop(sound: number | string) {
       player.loop = true;
       player.play();
     },
-    stop(): void {
+    /** Answers whether it was on. */
+    stop(): boolean {
+      const wasOn = run !== undefined;
       run = undefined;
       if (player) endPlayer(player);
       player = undefined;
+      return wasOn;
     },
   };
 }

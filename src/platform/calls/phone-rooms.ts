@@ -4,7 +4,8 @@ import { AudioSession, registerGlobals, setupIOSAudioManagement } from '@livekit
 import { RTCFrameCryptorFactory } from '@livekit/react-native-webrtc';
 import { createLocalAudioTrack, createLocalVideoTrack, Room, setLogLevel } from 'livekit-client';
 import { Platform } from 'react-native';
-import { leaveSoundToCall } from '@/platform/media/sound-mode';
+import { logFailure } from '@/lib/errors';
+import { leaveSoundToCall, setSoundMode } from '@/platform/media/sound-mode';
 import { chosenAudioOutput } from './audio-output';
 import { createFrameEncryption, type FrameEncryption } from './frame-encryption';
 import type { SfuAudioSession, SfuKeyProvider, SfuRoom } from './sfu-media.types';
@@ -14,6 +15,12 @@ export { createLocalAudioTrack, createLocalVideoTrack };
 registerGlobals({ autoConfigureAudioSession: false });
 // By itself the package prefers the loudspeaker, which a voice call doesn't begin with.
 setupIOSAudioManagement(false);
+void AudioSession.configureAudio({
+  android: {
+    preferredOutputList: ['bluetooth', 'headset', 'earpiece', 'speaker'],
+    audioTypeOptions: {},
+  },
+});
 setLogLevel('warn');
 
 export const createKeyProvider = (options: { failureTolerance: number }): FrameEncryption =>
@@ -50,8 +57,17 @@ async function reclaimSound(): Promise<void> {
   if (output !== 'unknown') await audioSession.selectOutput(output);
 }
 
+/** Android later returns to what the call finds, which mustn't be the earpiece of the ringback. */
+const leaveEarpiece = (): Promise<unknown> =>
+  setSoundMode({
+    playsInSilentMode: true,
+    shouldPlayInBackground: true,
+    interruptionMode: 'mixWithOthers',
+  }).catch(logFailure('[call] 通话前复位音频模式失败:'));
+
 export const audioSession: SfuAudioSession = {
   async start() {
+    if (Platform.OS === 'android') await leaveEarpiece();
     leaveSoundToCall(reclaimSound);
     await AudioSession.startAudioSession();
   },

@@ -1,5 +1,6 @@
 import { useSyncExternalStore } from 'react';
 import { serverTimeNow } from '@/core/server-time';
+import { appInfo } from '@/platform/app-info';
 import { isOfThisInstallation, secureGet, secureSet } from '@/state/persist';
 import * as vault from './biometric-vault';
 import { createAppLock } from './create-app-lock';
@@ -13,8 +14,11 @@ export {
 const appLock = createAppLock({
   ...vault,
   cryptoMod,
-  // Who has forgotten the PIN can only install the app anew.
-  secureGet: async (key) => ((await isOfThisInstallation(key)) ? secureGet(key) : null),
+  // Who has forgotten the PIN can only install the app anew. On iPhones it would still be asked for.
+  async secureGet(key) {
+    const isLeftover = appInfo.platform === 'ios' && !(await isOfThisInstallation(key));
+    return isLeftover ? null : secureGet(key);
+  },
   secureSet: (key, text) => secureSet(key, text),
   serverTimeNow: () => serverTimeNow(),
 });

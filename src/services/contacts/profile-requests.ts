@@ -1,4 +1,5 @@
 import { serverTimeNow } from '@/core/server-time';
+import { cutText } from '@/lib/cut-text';
 import { bodyOf, type Did, type DidHex, normalizeDid } from '@/lib/did';
 import { CodedError } from '@/lib/errors';
 import type { ServiceError } from '@/services/http/service-error';
@@ -14,6 +15,8 @@ import { proofOf, relationSession } from './request-parts';
 export const BATCH_PROFILE_LIMIT = 500;
 
 const PATIENT_MS = 20_000;
+/** Room for the longest that the app takes, whatever emoji it is made of. */
+const NICKNAME_MOST = 500;
 
 interface WireProfile {
   found?: boolean;
@@ -97,7 +100,7 @@ function profileFrom(did: Did, { found, profile }: WireProfile): StoreProfile {
     did,
     exists: true,
     username: profile.username || undefined,
-    nickname: profile.nickname || undefined,
+    nickname: cutText(profile.nickname ?? '', NICKNAME_MOST) || undefined,
     avatarRef: profile.avatarUrl || undefined,
     version: profile.version ? Number(profile.version) : undefined,
   };

@@ -1,7 +1,12 @@
 import { bytesToHex } from '@noble/hashes/utils.js';
 import { expect, test, vi } from 'vitest';
 import { configureMessageDeps } from '@/core/message-deps';
-import { generateAccountIk, generateDeviceKeys, signDeviceCert } from '@/services/crypto';
+import {
+  generateAccountIk,
+  generateDeviceKeys,
+  signDeviceCert,
+  signGrant,
+} from '@/services/crypto';
 import { bytesToB64, hexToB64 } from '@/services/store/bytes';
 import { playStores, refuse } from '@/services/store/servers-fixture';
 import { getPrekeyBundle, type StorePreKeyBundle } from './prekey-bundle';
@@ -50,6 +55,23 @@ test.each([
   const { devices } = await getPrekeyBundle(BODY.toUpperCase());
   expect(devices.map(({ opkPubs }) => opkPubs.length)).toEqual(isKept ? [opks] : []);
   expect(keyDiagnostic).toHaveBeenCalledOnce();
+});
+
+test('a store lets nobody in as one of the own devices', async () => {
+  const [signerPub, did] = ['ee'.repeat(32), `did:zq:${BODY}`];
+  const ownDevices = async (ownAccountIk: typeof accountIk) => {
+    const { session } = playStores(() => ({ accountIkPub, devices: [device] }));
+    const own = { ...session, did, grant: signGrant(ownAccountIk, signerPub, did) };
+    configureMessageDeps({
+      deviceSession: {
+        loadDeviceSession: async () => own,
+        subscribeDeviceSessionSaved: () => () => {},
+      },
+    });
+    return (await getPrekeyBundle(BODY)).devices.length;
+  };
+  expect(await ownDevices(accountIk)).toBe(1);
+  expect(await ownDevices(generateAccountIk())).toBe(0);
 });
 
 test('a failure says whom it was about', async () => {

@@ -1,4 +1,5 @@
 import { concatBytes, utf8ToBytes } from '@noble/hashes/utils.js';
+import { cutText } from '@/lib/cut-text';
 import { logFailure } from '@/lib/errors';
 import { openGroupText, sealGroupText } from '@/services/crypto/social-crypto';
 import { utf8Decode } from '@/services/crypto/utf8';
@@ -42,7 +43,11 @@ export function decodeAnnouncePlain(bytes: Uint8Array): Announcement | null {
   try {
     const { t: text, by, at } = Object(JSON.parse(utf8Decode(bytes)));
     if (typeof text !== 'string') return null;
-    return { text, by: typeof by === 'string' ? by : '', at: typeof at === 'number' ? at : 0 };
+    return {
+      text: cutText(text, ANNOUNCE_MAX),
+      by: typeof by === 'string' ? by : '',
+      at: typeof at === 'number' ? at : 0,
+    };
   } catch {
     return null;
   }

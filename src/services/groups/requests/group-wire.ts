@@ -1,4 +1,6 @@
 import { serverTimeNow } from '@/core/server-time';
+import { cutText } from '@/lib/cut-text';
+import { GROUP_NAME_MAX } from '@/lib/groups/group-name';
 import type { DeviceSession } from '@/services/e2ee/device-record';
 import { groupAddr } from '@/services/relay/addresses';
 import { hexToBytes } from '@/services/store/bytes';
@@ -54,7 +56,8 @@ export function statusFromWire(status = ''): MemberStatus {
 export const isDissolved = (status = ''): boolean => status.includes('DISSOLVED');
 
 export const toGroupInfo = (group: WireGroupInfo): GroupInfo => ({
-  name: group.name ?? '',
+  // Anybody can put people into a group, and in their lists it is laid out whole.
+  name: cutText(group.name ?? '', GROUP_NAME_MAX),
   avatarRef: group.avatarUrl || undefined,
   keyEpoch: Number(group.keyEpoch ?? 0),
   inviteVer: group.inviteVer ?? 0,

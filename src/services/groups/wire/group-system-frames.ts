@@ -1,3 +1,4 @@
+import { cutText } from '@/lib/cut-text';
 import { logFailure } from '@/lib/errors';
 import type { MeetingRecord } from '@/services/chat/chat-records';
 import { decodeEpochKey, type EpochKey, encodeEpochKey } from '@/services/groups/keys/epoch-key';
@@ -12,10 +13,15 @@ const ANNOUNCEMENT_KEY = '\0\0gannk:';
 const MEETING = '\0\0gmeet:';
 
 const MAX_LOGGED = 120;
+/** It may name many people, but nothing folds it. */
+const LINE_MAX = 2000;
 
 export const frameGroupSystem = (line: string): string => SYSTEM + line;
 
-export const parseGroupSystem = (text: string): string | null => rest(text, SYSTEM);
+export function parseGroupSystem(text: string): string | null {
+  const line = rest(text, SYSTEM);
+  return line && cutText(line, LINE_MAX);
+}
 
 export const frameAnnouncementKey = (key: EpochKey): string =>
   ANNOUNCEMENT_KEY + encodeEpochKey(key);
