@@ -111,6 +111,7 @@ async function startChatPhone(session: DeviceSession, { network, modules, turnOn
   };
   const chats = {
     isPersistReady: () => true,
+    isAllWritten: async () => true,
     beginMergeBatch() {},
     endMergeBatch() {},
     flushMergeBatch() {},

@@ -77,6 +77,33 @@ test('a reaction comes to a phone that has not got its text yet', async ({ start
   await expect.poll(() => shown(tablet, dan), SLOW).toMatchObject(talk);
 });
 
+test('what is written, changed and read on one phone shows on the other one by itself', async ({
+  startPhone,
+}) => {
+  const [gil, hana] = await join(startPhone, 'gil', 'hana');
+  const { phone: tablet } = await secondPhone(startPhone, gil, 'gil');
+  await hana.phone.write(gil.did, 'hello');
+  for (const phone of [gil.phone, tablet]) await phone.received(hana.did, 'hello');
+  // Her phone answers nothing, so that nobody but the own one can tell.
+  await hana.phone.stop();
+  await gil.phone.write(hana.did, 'on my way');
+  await tablet.received(hana.did, 'on my way');
+
+  const [hello, own] = await gil.phone.talk(hana.did);
+  await gil.phone.edit(hana.did, own?.id ?? '', 'almost there');
+  await gil.phone.react(hana.did, hello?.id ?? '', '👍');
+  const changed = [{ reactions: { me: ['👍'] } }, { text: 'almost there' }];
+  await expect.poll(() => tablet.talk(hana.did), SLOW).toMatchObject(changed);
+
+  expect(await tablet.unread(hana.did)).toBe(1);
+  await gil.phone.open(hana.did);
+  const unreadInFront = async () => {
+    for (const state of ['background', 'active'] as const) await tablet.setAppState(state);
+    return tablet.unread(hana.did);
+  };
+  await expect.poll(unreadInFront, { ...SLOW, interval: 500 }).toBe(0);
+});
+
 test('two own phones edit a text at once, and everybody ends with the same one', async ({
   startPhone,
 }) => {

@@ -40,6 +40,8 @@ export const sync = () => messageRuntime.syncOffline({ afterCurrent: true });
 const conversationWith = (peer: Did) =>
   chats.getConversations().find(({ did, groupId }) => did === peer || groupId === peer);
 
+export const unread = (peer: Did): number => conversationWith(peer)?.unread ?? 0;
+
 /** Shows the talk with the peer on the screen, which reads it. */
 export async function open(peer: Did): Promise<void> {
   const { id = null } = conversationWith(peer) ?? {};

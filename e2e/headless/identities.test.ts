@@ -92,3 +92,22 @@ test('who signs in again while signed in has another device, which texts and cal
   await ben.phone.hangUp();
   await expectPhase('idle', ann, ben);
 });
+
+test('a new phone that was set up from the old one asks for a sign-in, and then works', async ({
+  startPhone,
+}) => {
+  const [ann, ben] = await join(startPhone, 'anja', 'bert');
+  await ann.phone.write(ben.did, 'From the old phone');
+  await expect.poll(() => textsOf(ben, ann), SLOW).toHaveLength(1);
+
+  await ann.phone.stop();
+  ann.phone.removeSecrets();
+  await ann.phone.start();
+  expect(await ann.phone.auth()).toMatchObject({ loggedIn: false });
+
+  await ann.phone.recover('google', 'anja@example.com');
+  await ben.phone.write(ann.did, 'Hello');
+  await expect.poll(() => textsOf(ann, ben), SLOW).toEqual(['Hello']);
+  await ann.phone.write(ben.did, 'From the new one');
+  await expect.poll(() => textsOf(ben, ann), SLOW).toContain('From the new one');
+});

@@ -70,6 +70,20 @@ test('an invitation rings on all devices of a person, also one that was off, unt
   await expect.poll(() => membersOf(ida), SLOW).toEqual(all(ida, jon));
 });
 
+test('whoever joins a meeting while somebody calls is heard there', async ({ startPhone }) => {
+  const [kim, lee, max] = await join(startPhone, 'kim', 'lee', 'max');
+  const meetingId = await kim.phone.startMeeting(await kim.phone.makeGroup('Calls', [lee.did]));
+  await kim.phone.inviteToMeeting(lee.did);
+  await expect.poll(lee.phone.invitedTo, SLOW).toBe(meetingId);
+  await max.phone.call(lee.did);
+  // By now the call has the microphone.
+  await expect.poll(lee.phone.isInRoom, SLOW).toBe(true);
+
+  expect(await lee.phone.joinMeeting()).toBe(true);
+  await expect.poll(() => membersOf(kim), SLOW).toEqual(all(kim, lee));
+  await expect.poll(async () => (await max.phone.ownCall()).phase, SLOW).toBe('idle');
+});
+
 const ROUNDS = 6;
 /** Whoever leaves during an outage is missed only after 20 s. */
 const UNTIL_MISSED = { timeout: 90_000 };

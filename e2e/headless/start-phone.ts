@@ -2,6 +2,7 @@ import { fork } from 'node:child_process';
 import { closeSync, cpSync, mkdtempSync, openSync, readFileSync, rmSync } from 'node:fs';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
+import SqliteFile from 'better-sqlite3-multiple-ciphers';
 import type { BuildSettings } from '@/core/build-settings';
 import type { commands } from './commands.ts';
 import type { Answer, Message, PhoneEvent } from './messages.ts';
@@ -61,13 +62,20 @@ export async function startPhone(options: PhoneOptions) {
     },
     /** Copies its keys and ratchet sessions. The result puts them back, and is for a phone that is off. */
     copySecrets(): () => void {
-      const [secrets, copy] = [join(folder, 'secure-store'), join(folder, 'copy')];
-      cpSync(secrets, copy, { recursive: true });
+      const [secrets, texts] = [join(folder, 'secure-store'), join(folder, 'key-value')];
+      for (const each of [secrets, texts]) cpSync(each, `${each}-copy`, { recursive: true });
       return () => {
         rmSync(secrets, { recursive: true });
-        cpSync(copy, secrets, { recursive: true });
+        cpSync(`${secrets}-copy`, secrets, { recursive: true });
+        const file = new SqliteFile(join(texts, 'texts.db'));
+        file.prepare('ATTACH ? AS former').run(join(`${texts}-copy`, 'texts.db'));
+        file.exec(`DELETE FROM texts WHERE key GLOB 'sealed.*';
+          INSERT INTO texts SELECT * FROM former.texts WHERE key GLOB 'sealed.*'`);
+        file.close();
       };
     },
+    /** Leaves what a new phone gets from the old one: all but the keys. For a phone that is off. */
+    removeSecrets: () => rmSync(join(folder, 'secure-store'), { recursive: true }),
     /** Stops it for good. */
     async remove(): Promise<void> {
       await running.stop();

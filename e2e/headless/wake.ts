@@ -1,7 +1,7 @@
 import { logFailure } from '@/lib/errors';
 import { refreshContactsFromStore } from '@/services/contacts/contacts-sync';
 import { requestDeviceCheck } from '@/services/identity/device-removal-watch';
-import { authSnapshot, refreshWalletCreationChain } from '@/state/chats';
+import { authSnapshot, refreshAccountConvPrefs, refreshWalletCreationChain } from '@/state/chats';
 import { hydrateMyProfileFromServer } from '@/state/my-profile';
 
 /**
@@ -16,5 +16,6 @@ export async function wake(): Promise<void> {
     refreshContactsFromStore(did),
     hydrateMyProfileFromServer(did),
     refreshWalletCreationChain(),
+    refreshAccountConvPrefs(did),
   ]).catch(logFailure('[wake] not up to date:'));
 }

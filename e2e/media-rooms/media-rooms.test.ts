@@ -1,3 +1,4 @@
+import { Socket } from 'node:dgram';
 import { once } from 'node:events';
 import { fileURLToPath } from 'node:url';
 import { type Browser, chromium, type Page } from 'playwright';
@@ -7,6 +8,7 @@ import { type Listening, listenOnLoopback } from '../../localnet/loopback.ts';
 import { createMediaRooms } from '../../localnet/media-rooms/server.ts';
 import { createTickets, type Rights, type Tickets } from '../../localnet/media-rooms/tickets.ts';
 import { launchOptions } from '../../test/chromium.ts';
+import { WAIT_MS } from '../../test/patience.ts';
 import { MEDIA_ARGS, servePage } from './serve-page.ts';
 import type {} from './test-page.ts';
 
@@ -14,6 +16,8 @@ const ROOM = 'room';
 const EVERYBODY = ['ann', 'bob', 'cat', 'dan', 'eve'];
 const ALL = { canPublish: true, canSubscribe: true };
 const NONE = { canPublish: false, canSubscribe: false };
+/** No graphics card helps: up to sixteen pictures are decoded at once. */
+const DECODING = { timeout: WAIT_MS };
 const TICKET = { ...ALL, room: ROOM, identity: 'ann' };
 
 let browser: Browser;
@@ -103,6 +107,28 @@ test('four receive each other, and a fifth, who needs more sections, receives th
   await allReceive(four);
   const eve = await join('eve', { publishes: false });
   await Promise.all(four.map((sender) => receives(eve, sender)));
+});
+
+test('packets that are lost on the way come again', async () => {
+  const { join } = await setUp();
+  const [ann, bob] = await Promise.all([join('ann'), join('bob', { publishes: false })]);
+  await receives(bob, ann);
+
+  const { send } = Socket.prototype;
+  let sent = 0;
+  const losing = vi.spyOn(Socket.prototype, 'send').mockImplementation(function (...packet) {
+    sent += 1;
+    if (sent % 10 > 0) send.apply(this, packet);
+  });
+  const missing = async () => {
+    const { missingPackets, askedAgain } = await bob.page.evaluate(() =>
+      device.receivedFrom('ann'),
+    );
+    return { missingPackets, askedAgain: askedAgain > 1 };
+  };
+  await expect.poll(missing).toMatchObject({ askedAgain: true });
+  losing.mockRestore();
+  await expect.poll(missing).toEqual({ missingPackets: 0, askedAgain: true });
 });
 
 test('only the right key decodes, and a new one takes over', async () => {
@@ -271,7 +297,7 @@ async function receives({ page }: Person, { identity }: Person) {
         sound: Math.min(least.sound, sound),
       };
       return { sees: pictures > least.pictures + 10, hears: sound > least.sound + 0.01 };
-    })
+    }, DECODING)
     .toEqual({ sees: true, hears: true });
 }
 

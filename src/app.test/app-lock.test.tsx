@@ -2,6 +2,8 @@ import { router, Stack } from 'expo-router';
 import { afterEach, beforeAll, beforeEach, expect, test, vi } from 'vitest';
 import { userEvent } from 'vitest/browser';
 import AppLockScreen from '@/app/app-lock';
+import GroupAnnouncementEditScreen from '@/app/group-announcement-edit';
+import LoginWalletScreen from '@/app/login-wallet';
 import { LockGate } from '@/components/app-lock/lock-gate';
 import { AppText } from '@/components/ui/app-text';
 import { showAlert } from '@/platform/alert';
@@ -14,8 +16,10 @@ import {
   setAppLockTiming,
 } from '@/services/app-lock/app-lock';
 import { authenticateBiometric } from '@/services/app-lock/biometric-vault';
+import { connect } from '@/services/wallet/wallet-connector';
 import { newDid } from './new-did';
 import { openRoutes } from './open-route';
+import { addOwnGroup } from './own-group';
 import { signIn } from './sign-in';
 
 // On a phone that knows faces.
@@ -25,6 +29,14 @@ vi.mock('@/services/app-lock/biometric-vault', async (original) => ({
   biometricAvailability: async () => 'available',
   preferredBioKind: async () => 'face',
   authenticateBiometric: vi.fn(async () => 'cancelled'),
+}));
+
+// With a wallet that takes its time.
+vi.mock('@/services/wallet/wallet-connector', async (original) => ({
+  ...(await original<object>()),
+  isConnectedByLink: () => true,
+  isInstalled: async () => true,
+  connect: vi.fn(() => new Promise(() => {})),
 }));
 
 const PIN = '246810';
@@ -53,6 +65,8 @@ const openApp = (address = '/') =>
       './calls/all.tsx': () => <AppText>All calls</AppText>,
       './calls/[id].tsx': () => <AppText>One call</AppText>,
       './app-lock.tsx': AppLockScreen,
+      './group-announcement-edit.tsx': GroupAnnouncementEditScreen,
+      './login-wallet.tsx': LoginWalletScreen,
     },
     address,
   );
@@ -109,6 +123,35 @@ test('whoever unlocks is where they were', async () => {
   expect(location.pathname + location.search).toBe('/calls/7');
   router.back();
   await expect.element(getByText('Chats')).toBeVisible();
+});
+
+test('what is half written outlasts a glance at another app', async () => {
+  const { getByText, getByRole } = await openApp();
+  await setAppLockPin(PIN);
+  await setAppLockTiming('immediate');
+  router.push({ pathname: '/group-announcement-edit', params: { id: addOwnGroup('owner').id } });
+  const field = getByRole('textbox', { name: '群公告' });
+  await field.fill('We meet in');
+  show(false);
+  show(true);
+  await expect.element(getByText('输入密码解锁')).toBeVisible();
+  await type(PIN);
+  await expect.element(field).toHaveValue('We meet in');
+});
+
+test('whoever comes back from their wallet goes on there', async () => {
+  const { getByText } = await openApp();
+  await setAppLockPin(PIN);
+  await setAppLockTiming('immediate');
+  router.push('/login-wallet?wallet=metamask');
+  await expect.poll(() => vi.mocked(connect).mock.calls).toHaveLength(1);
+  show(false);
+  show(true);
+  await expect.element(getByText('仅连接你信任的网站。')).toBeVisible();
+  expect(connect).toHaveBeenCalledOnce();
+  show(false);
+  show(true);
+  await expect.element(getByText('输入密码解锁')).toBeVisible();
 });
 
 test('after five wrong PINs the right one has to wait, also when the app is started anew', async () => {

@@ -1,3 +1,4 @@
+import { SafeAreaInsetsContext } from 'react-native-safe-area-context';
 import { beforeAll, expect, test } from 'vitest';
 import { userEvent } from 'vitest/browser';
 import ConversationScreen from '@/app/chat/[id]';
@@ -26,7 +27,7 @@ let people = 0;
 beforeAll(() => signIn(ANN));
 
 /** With a question of the peer, and the own reply to it. */
-async function setUp() {
+async function setUp(bottom = 0) {
   people += 1;
   const peer = `did:zq:${String(people).padStart(32, '0')}`;
   const id = addConversation(peer, 'Ben');
@@ -36,7 +37,12 @@ async function setUp() {
   const reply = frameReply('Yes', { id: question, sender: 'Ben', digest: 'A question' });
   appendSyncedSent(peer, { id: `${OWN}:${people}`, text: reply, ...at(2, OWN) });
 
-  const open = () => openRoute(ConversationScreen, `/chat/${id}?id=${id}`);
+  const Screen = () => (
+    <SafeAreaInsetsContext value={{ top: 0, right: 0, bottom, left: 0 }}>
+      <ConversationScreen />
+    </SafeAreaInsetsContext>
+  );
+  const open = () => openRoute(Screen, `/chat/${id}?id=${id}`);
   const screen = await open();
   const button = (name: string | RegExp) => screen.getByRole('button', { name });
   return {
@@ -171,4 +177,16 @@ test('a blocked peer can be unblocked, and only then written to', async () => {
   await blockPeer(peer);
   await button('解除屏蔽').click();
   await expect.element(field).toBeVisible();
+});
+
+test('above a home bar, too, the newest message stands right above the composer', async () => {
+  const { screen, field, button } = await setUp(34);
+  const newest = screen.getByText(/^Yes/).last();
+  const edgeOf = (element: typeof field) => element.element().getBoundingClientRect();
+  const gap = () => Math.round(edgeOf(field).top - edgeOf(newest).bottom);
+  // Within its bubble, between the two, and within the composer.
+  await expect.poll(gap).toBe(33);
+  await button('表情').click();
+  await expect.poll(() => edgeOf(field).bottom).toBeLessThan(innerHeight - 257);
+  await expect.poll(gap).toBe(33);
 });

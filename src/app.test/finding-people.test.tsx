@@ -12,6 +12,8 @@ import { QrCode, type QrCodeHandle } from '@/platform/views/qr-code';
 import { loadChats } from '@/services/chat/chat-dao';
 import { listContacts } from '@/services/contacts/contact-dao';
 import { contactExists } from '@/services/contacts/contact-exists';
+import { saveDeviceSession } from '@/services/e2ee/device-session';
+import { aDeviceSession } from '@/services/e2ee/device-session-fixture';
 import { addConversation, getConversations, hydrateAuth } from '@/state/chats';
 import { addContact, blockPeer, getContacts, loadContactsForDid } from '@/state/contacts';
 import { feedCamera } from '../../test/feed-camera';
@@ -116,6 +118,7 @@ test('the scanner leads to the stored chat when the card comes before the chats 
     await vi.waitFor(() => expect(page.getByText('发消息').query()).not.toBeNull());
     return stored;
   });
+  await saveDeviceSession(aDeviceSession(ME));
   await hydrateAuth();
   await show(contactCardLink(FRIEND));
   await openRoutes(

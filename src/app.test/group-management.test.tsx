@@ -6,6 +6,7 @@ import GroupMembersScreen from '@/app/group-members';
 import GroupMuteScreen from '@/app/group-mute';
 import GroupMutePickScreen from '@/app/group-mute-pick';
 import GroupRenameScreen from '@/app/group-rename';
+import { CodedError } from '@/lib/errors';
 import * as inviteRequests from '@/services/groups/requests/group-invite-requests';
 import * as requests from '@/services/groups/requests/group-requests';
 import type { MyGroupRef } from '@/services/groups/requests/group-types';
@@ -28,6 +29,7 @@ vi.mock('@/services/groups/requests/group-requests', async (original) => ({
 vi.mock('@/services/groups/requests/group-invite-requests', async (original) => ({
   ...(await original<typeof inviteRequests>()),
   listJoinApplications: vi.fn(async () => []),
+  resolveJoinApplication: vi.fn(),
 }));
 
 const [ME, BEN, CAT] = ['a', 'b', 'c'].map((digit) => newDid(digit)) as [string, string, string];
@@ -41,7 +43,13 @@ beforeAll(async () => {
 
 beforeEach(() => void vi.clearAllMocks());
 
-async function open(page: string, { role = 'owner' }: { role?: MyGroupRef['role'] } = {}) {
+interface Options {
+  role?: MyGroupRef['role'];
+  /** Another conversation than that of the group. */
+  of?: string;
+}
+
+async function open(page: string, { role = 'owner', of }: Options = {}) {
   const { id, groupId } = addOwnGroup(role);
   const member = { groupId, joinedEpoch: 0, status: 'active' } as const;
   setGroupMembers(groupId, [
@@ -59,7 +67,7 @@ async function open(page: string, { role = 'owner' }: { role?: MyGroupRef['role'
     './group-manage.tsx': Nothing,
     './index.tsx': Nothing,
   };
-  const screen = await openRoutes(routes, `/${page}?id=${id}`);
+  const screen = await openRoutes(routes, `/${page}?id=${of ?? id}`);
   const button = (name: string | RegExp) => screen.getByRole('button', { name, exact: true });
   return { id, groupId, screen, button };
 }
@@ -136,6 +144,24 @@ test('without an answer of the store nobody is told that no one wants to join', 
   const { screen, button } = await open('group-approvals');
   await button('加载失败 · 重试').click();
   await expect.element(screen.getByText('没有入群请求')).toBeVisible();
+});
+
+test('who waits for an answer that can not be given is told why, and goes once there was one', async () => {
+  const waiting = { groupId: '', applicantDid: BEN };
+  vi.mocked(inviteRequests.listJoinApplications).mockResolvedValueOnce([waiting]);
+  const { screen, button } = await open('group-approvals');
+  vi.mocked(inviteRequests.resolveJoinApplication)
+    .mockRejectedValueOnce(new CodedError('ERR_GROUP_FULL'))
+    .mockRejectedValueOnce(new CodedError('ERR_NO_APPLICATION'));
+  await button('通过 Ben 的入群申请').click();
+  await expect.element(screen.getByText('群成员已满')).toBeVisible();
+  await button('通过 Ben 的入群申请').click();
+  await expect.element(screen.getByText('没有入群请求')).toBeVisible();
+});
+
+test('who asks for the requests of a group that is not there does not wait for ever', async () => {
+  const { screen } = await open('group-approvals', { of: 'none' });
+  await expect.element(screen.getByText('群组不存在')).toBeVisible();
 });
 
 test('a name that could not be stored stays in its field', async () => {

@@ -120,6 +120,16 @@ test('the host talks, and leaves', async () => {
   await expect.poll(() => location.pathname).toBe('/');
 });
 
+test('a guest without sound and picture gets them as soon as there is a way', async () => {
+  begin(BEN);
+  vi.mocked(media.connectConference).mockResolvedValueOnce('failed');
+  const { screen } = await open('/call/conference');
+  await expect.element(screen.getByText('正在重连…')).toBeVisible();
+  await expect
+    .poll(() => vi.mocked(media.connectConference).mock.calls.length, { timeout: 5000 })
+    .toBe(2);
+});
+
 test('whoever comes back to a meeting finds it as it was', async () => {
   begin(BEN);
   upsertMember({ did: ME, name: 'Me', isSelf: true, micOn: true, videoOn: false, speaking: false });

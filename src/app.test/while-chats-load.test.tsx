@@ -5,6 +5,8 @@ import ConversationScreen from '@/app/chat/[id]';
 import ContactInfoScreen from '@/app/contact/[id]';
 import ForwardRoute from '@/app/group-invite-forward';
 import { loadChats } from '@/services/chat/chat-dao';
+import { saveDeviceSession } from '@/services/e2ee/device-session';
+import { aDeviceSession } from '@/services/e2ee/device-session-fixture';
 import {
   addConversation,
   getConversations,
@@ -27,6 +29,7 @@ let storedId = '';
 
 beforeAll(async () => {
   await signIn(ME);
+  await saveDeviceSession(aDeviceSession(ME));
   let seq = 0;
   setMessageSender(async () => ({ seq: ++seq, deviceHex: 'd1' }));
   addContact(FRIEND, 'Ben');

@@ -18,10 +18,11 @@ import { UpdateDialogHost } from '@/components/update/update-dialog-host';
 import { WalletKitRootHost } from '@/components/wallet/wallet-kit-boundary';
 import { markColdStart, markHydrateOffset } from '@/diagnostics/cold-start';
 import { useDeviceRemovalWatch } from '@/hooks/use-device-removal-watch';
-import { I18nProvider, initLocale } from '@/i18n/i18n';
+import { currentPref, I18nProvider, initLocale } from '@/i18n/i18n';
 import { logFailure, messageOf } from '@/lib/errors';
 import { navigationTheme, RootStack } from '@/navigation/root-stack';
 import { useSignInGuard } from '@/navigation/use-sign-in-guard';
+import { appState } from '@/platform/app-state';
 import { firstPageShown, noteFirstPage } from '@/platform/first-page';
 import { KeyboardProvider } from '@/platform/input/keyboard-area';
 import { hydrateAppLock, useAppLockReady } from '@/services/app-lock/app-lock';
@@ -141,6 +142,9 @@ function useSettledLocale(): boolean {
   useEffect(() => {
     // A push may have started the app long ago, and the phone's language may have changed since.
     void initLocale().then(() => setSettled(true));
+    return appState.subscribe((state) => {
+      if (state === 'active' && currentPref() === 'system') void initLocale();
+    });
   }, []);
 
   return isSettled;

@@ -68,10 +68,7 @@ function Card({ did, name, code, onCopied }: CardProps) {
   const { avatarRef } = useMyProfile();
   const [width, setWidth] = useState(0);
 
-  function copy(): void {
-    copyText(didHex(did)).catch(logFailure('[card] 复制失败:'));
-    onCopied();
-  }
+  const copy = () => copyText(didHex(did)).then(onCopied, logFailure('[card] 复制失败:'));
 
   return (
     <View style={styles.card}>

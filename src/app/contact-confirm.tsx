@@ -9,7 +9,11 @@ import { SettingsCard, SettingsNote } from '@/components/ui/settings-card';
 import { TextButton } from '@/components/ui/text-button';
 import { usePersonAvatar } from '@/hooks/use-person';
 import { type Did, didHex, isValidDid, typedDid } from '@/lib/did';
-import { CONTACT_REMARK_MAX_UNITS, limitIdentityFieldEdit } from '@/lib/identity-field';
+import {
+  CONTACT_REMARK_MAX_UNITS,
+  limitIdentityField,
+  limitIdentityFieldTyping,
+} from '@/lib/identity-field';
 import { goBack } from '@/navigation/go-back';
 import type { PeerCard } from '@/services/contacts/contact-types';
 import { getPeerCard } from '@/services/contacts/peer-profiles';
@@ -33,11 +37,12 @@ export default function ContactConfirmScreen() {
   function add(): void {
     // Nobody could ever answer.
     if (!isValidDid(did)) return;
-    addContact(did, remark);
+    const name = limitIdentityField(remark.trim(), CONTACT_REMARK_MAX_UNITS);
+    addContact(did, name);
     // A contact without names would be shown as a DID. Who is quick has only those known before.
     updateContactIdentity(did, getPeerCard(did) ?? {});
     updateContactIdentity(did, card);
-    const id = addConversation(did, remark.trim() || undefined);
+    const id = addConversation(did, name || undefined);
     if (isAddFlow) {
       if (router.canDismiss()) router.dismissAll();
       router.push({ pathname: '/contact/[id]', params: { id } });
@@ -59,7 +64,7 @@ export default function ContactConfirmScreen() {
             placeholder="备注名（可选）"
             value={remark}
             onChangeText={(text) =>
-              setRemark(limitIdentityFieldEdit(remark, text, CONTACT_REMARK_MAX_UNITS))
+              setRemark(limitIdentityFieldTyping(remark, text, CONTACT_REMARK_MAX_UNITS))
             }
             style={styles.remark}
           />

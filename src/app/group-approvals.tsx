@@ -1,4 +1,5 @@
 import { FlatList, StyleSheet, View } from 'react-native';
+import { requireGroupMembership } from '@/components/groups/group-membership-gate';
 import { useJoinApplications } from '@/components/groups/hooks/use-join-applications';
 import { JoinRequestCard } from '@/components/groups/manage/join-request-card';
 import { Screen } from '@/components/ui/screen';
@@ -12,7 +13,7 @@ import { STATE_ILLUSTRATION } from '@/theme/state-illustrations';
 import { S } from '@/theme/tokens';
 
 /** Whom the owner of a group may let in. */
-export default function GroupApprovalsScreen() {
+function GroupApprovalsScreen() {
   const { groupId = '' } = useRouteConversation() ?? {};
   const [toast, showToast] = useToast();
   const { applications, isBusy, decide, retry } = useJoinApplications(groupId, showToast);
@@ -55,6 +56,8 @@ export default function GroupApprovalsScreen() {
     </>
   );
 }
+
+export default requireGroupMembership(GroupApprovalsScreen, 'id');
 
 const styles = StyleSheet.create({
   list: { gap: S.sm, padding: S.lg },

@@ -18,6 +18,7 @@ import { bodyOf, type Did } from '@/lib/did';
 import { messageOf } from '@/lib/errors';
 import { groupMemberRows } from '@/lib/groups/group-member-rows';
 import { goBack } from '@/navigation/go-back';
+import { searchedList } from '@/platform/input/keyboard';
 import { removeMember } from '@/services/groups/group-ui-commands';
 import { addConversation, appendSystemMessage, useAuth } from '@/state/chats';
 import { getGroupMembers, useGroupMembers } from '@/state/groups';
@@ -78,7 +79,7 @@ function GroupMembersScreen() {
           ref={list}
           data={rows}
           keyExtractor={({ memberRef }) => memberRef}
-          keyboardShouldPersistTaps="handled"
+          {...searchedList}
           windowSize={5}
           renderItem={({ item, index }) => {
             const { memberRef: did, role } = item;

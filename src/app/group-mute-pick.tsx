@@ -17,6 +17,7 @@ import { bodyOf, type Did, shortDid } from '@/lib/did';
 import { logFailure } from '@/lib/errors';
 import { useFrontScreen } from '@/navigation/front-screen';
 import { goBack } from '@/navigation/go-back';
+import { searchedList } from '@/platform/input/keyboard';
 import { setGroupMuteMember } from '@/services/groups/normal/normal-group-service';
 import { isMuteActive, untilFromDuration } from '@/services/groups/store/group-mute-rules';
 import { useAuth } from '@/state/chats';
@@ -78,7 +79,7 @@ function Picker({ groupId }: { groupId: string }) {
       <FlatList
         data={candidates}
         keyExtractor={(did) => did}
-        keyboardShouldPersistTaps="handled"
+        {...searchedList}
         renderItem={({ item: did }) => (
           <Candidate
             did={did}

@@ -13,7 +13,7 @@ import { SettingsCard, SettingsNote, SettingsRow } from '@/components/ui/setting
 import { useDeadlineClock } from '@/hooks/use-deadline-clock';
 import { useRouteConversation } from '@/hooks/use-route-conversation';
 import { useT } from '@/i18n/i18n';
-import { hasCode, messageOf } from '@/lib/errors';
+import { messageOf } from '@/lib/errors';
 import { setGroupMuteAll, setGroupMuteMember } from '@/services/groups/normal/normal-group-service';
 import { isMuteActive, PERMANENT_UNTIL } from '@/services/groups/store/group-mute-rules';
 import { useGroupMembers, useMuteAllUntil } from '@/state/groups';
@@ -47,7 +47,7 @@ function Mutes({ id, groupId }: { id: string; groupId: string }) {
   const members = useGroupMembers(groupId).filter(({ status }) => status === 'active');
   const now = useDeadlineClock([muteAllUntil, ...members.map(({ muteUntil }) => muteUntil)]);
   const muted = members.filter(({ muteUntil }) => isMuteActive(muteUntil, now));
-  const { isBusy, failure, run } = useOneAtATime();
+  const { isBusy, hasFailed, run } = useOneAtATime();
   const [isAsking, setAsking] = useState(false);
 
   return (
@@ -71,9 +71,9 @@ function Mutes({ id, groupId }: { id: string; groupId: string }) {
         </SettingsCard>
         <SettingsNote text="开启后仅群主可发言" />
       </View>
-      {failure && (
+      {hasFailed && (
         <AppText role="alert" style={styles.failure}>
-          {failure}
+          操作失败，请重试
         </AppText>
       )}
       <AppText role="heading" style={styles.title}>
@@ -117,25 +117,22 @@ function Mutes({ id, groupId }: { id: string; groupId: string }) {
 
 /** The controls show what the store has accepted, and wait for its answer. */
 function useOneAtATime() {
-  const t = useT();
   const [isBusy, setBusy] = useState(false);
-  const [failure, setFailure] = useState<string>();
+  const [hasFailed, setFailed] = useState(false);
 
   async function run(change: () => Promise<void>): Promise<void> {
     setBusy(true);
-    setFailure(undefined);
+    setFailed(false);
     try {
       await change();
     } catch (error) {
       console.warn('[group-mute] 操作失败:', messageOf(error));
-      // Browsers have only an English text for it.
-      const msg = hasCode(error, 'ERR_NETWORK') ? t('网络请求失败') : messageOf(error);
-      setFailure(t('操作失败({msg})，请稍后重试', { msg }));
+      setFailed(true);
     }
     setBusy(false);
   }
 
-  return { isBusy, failure, run };
+  return { isBusy, hasFailed, run };
 }
 
 const styles = StyleSheet.create({

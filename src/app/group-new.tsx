@@ -9,6 +9,7 @@ import { messageOf } from '@/lib/errors';
 import { useFrontScreen } from '@/navigation/front-screen';
 import { goBack } from '@/navigation/go-back';
 import { addMembers } from '@/services/groups/group-ui-commands';
+import { isGroupFull } from '@/services/groups/invites/invite-errors';
 import { appendSystemMessage, useChatsLoaded, useConversation } from '@/state/chats';
 import { useGroupMembers } from '@/state/groups';
 
@@ -46,7 +47,7 @@ function Newcomers({ conversation, groupId }: { conversation: string; groupId: s
     } catch (error) {
       // Who was added before that is no longer in the list.
       console.warn('[group-new] 添加成员失败:', messageOf(error));
-      showToast('操作失败，请重试', FAILURE);
+      showToast(isGroupFull(error) ? '群成员已满' : '操作失败，请重试', FAILURE);
       setBusy(false);
     }
   }

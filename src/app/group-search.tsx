@@ -12,6 +12,7 @@ import { usePersonAvatar, usePersonName } from '@/hooks/use-person';
 import { useT } from '@/i18n/i18n';
 import { formatListTime } from '@/lib/time-format';
 import { goBack } from '@/navigation/go-back';
+import { searchedList } from '@/platform/input/keyboard';
 import type { MessageSearchHit } from '@/services/chat/chat-records';
 import { requestLocate, useAuth } from '@/state/chats';
 import { STATE_ILLUSTRATION } from '@/theme/state-illustrations';
@@ -71,7 +72,7 @@ function HitList({ convId, hits, keyword }: HitListProps) {
     <FlatList
       data={hits}
       keyExtractor={(hit) => hit.id}
-      keyboardShouldPersistTaps="handled"
+      {...searchedList}
       ListHeaderComponent={
         <AppText style={styles.count}>
           {t('本群消息 · {length} 条结果', { length: hits.length })}

@@ -175,8 +175,10 @@ interface IncomingCommands {
 
 interface StorageCommands {
   isPersistReady(): boolean;
+  /** Waits for the writes of messages. False while a full disk keeps some of them out. */
+  isAllWritten(): Promise<boolean>;
   loadChatForDid(did: Did): Promise<void>;
-  loadOlderMessages(conversationId: string): Promise<void>;
+  loadOlderMessages(conversationId: string, until?: string): Promise<void>;
 }
 
 interface ConversationCommands {

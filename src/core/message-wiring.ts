@@ -7,9 +7,7 @@ import {
   kvRemove,
   kvRemoveMany,
   kvSet,
-  secureGet,
-  secureRemove,
-  secureSet,
+  messageSecrets,
 } from '@/state/persist';
 import { configureMessageDeps } from './message-deps';
 
@@ -26,9 +24,9 @@ configureMessageDeps({
     removeMany: (keys) => kvRemoveMany(keys),
   },
   secure: {
-    get: (key) => secureGet(key),
-    set: (key, text) => secureSet(key, text),
-    remove: (key) => secureRemove(key),
+    get: (key) => messageSecrets.get(key),
+    set: (key, text) => messageSecrets.set(key, text),
+    remove: (key) => messageSecrets.remove(key),
   },
   relays: {
     restUrls: async () => (await import('@/services/store/relay-directory')).getRelayRestUrls(),

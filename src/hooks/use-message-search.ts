@@ -4,6 +4,9 @@ import type { MessageSearchHit } from '@/services/chat/chat-records';
 import { searchAccountMessages } from '@/services/search/account-search';
 import { useChatsLoaded } from '@/state/chats';
 
+/** Whoever types on meanwhile wants to find something else. */
+const TYPING_MS = 250;
+
 interface Options {
   limit: number;
   /** Without one all are searched. */
@@ -21,7 +24,7 @@ export interface FoundMessages {
   keyword: string;
 }
 
-/** Searches with each change of the text. Undefined until a first search has ended. */
+/** Searches whenever the text has changed. Undefined until a first search has ended. */
 export function useMessageSearch(
   text: string,
   { limit, conversationId, failureText }: Options,
@@ -38,11 +41,14 @@ export function useMessageSearch(
       if (isCurrent) setFound({ hits, keyword });
     };
 
-    const search = searchAccountMessages(keyword, limit, conversationId);
-    if (search) search.then(show, failureText ? logFailure(failureText) : () => show([]));
-    else if (!failureText) show([]);
+    const timer = setTimeout(() => {
+      const search = searchAccountMessages(keyword, limit, conversationId, () => isCurrent);
+      if (search) search.then(show, failureText ? logFailure(failureText) : () => show([]));
+      else if (!failureText) show([]);
+    }, TYPING_MS);
     return () => {
       isCurrent = false;
+      clearTimeout(timer);
     };
   }, [text, limit, conversationId, failureText, isLoaded]);
 

@@ -9,15 +9,7 @@ const ONLY_VARIANTS: Partial<Record<string, LocaleCode>> = { pt: 'pt-BR', es: 'e
 
 /** The device's language as it names it, such as "zh_TW". */
 export function deviceLocaleRaw(): string {
-  return dateLocale() || systemLocale() || SOURCE_LOCALE;
-}
-
-function dateLocale(): string {
-  try {
-    return new Intl.DateTimeFormat().resolvedOptions().locale;
-  } catch {
-    return '';
-  }
+  return systemLocale() || SOURCE_LOCALE;
 }
 
 export function matchLocale(raw: string): LocaleCode | null {

@@ -3,6 +3,7 @@ import {
   identityFieldLength,
   limitIdentityField,
   limitIdentityFieldEdit,
+  limitIdentityFieldTyping,
   NICKNAME_MAX_UNITS,
 } from './identity-field';
 
@@ -38,4 +39,13 @@ test.each([
   ['a name that is too long may get shorter', 'abcdefghijklm', 'abcdefghijkl', 'abcdefghijkl'],
 ])('%s', (_, before, after, kept) => {
   expect(limitIdentityFieldEdit(before, after, 10)).toBe(kept);
+});
+
+test('the last character can be typed by its sound', () => {
+  const nine = '中'.repeat(9);
+  const type = (next: string) => limitIdentityFieldTyping(nine, next, NICKNAME_MAX_UNITS);
+  expect(type(`${nine}zhuang`)).toBe(`${nine}zhuang`);
+  expect(limitIdentityFieldTyping('a'.repeat(20), 'a'.repeat(21), NICKNAME_MAX_UNITS)).toBe(
+    'a'.repeat(20),
+  );
 });

@@ -6,6 +6,9 @@ import { isEmojiPresentation, isExtendedPictographic, splitGraphemes } from './g
 export const NICKNAME_MAX_UNITS = 20;
 export const CONTACT_REMARK_MAX_UNITS = 24;
 
+/** More than the sound of any word takes that is chosen in one go. */
+const SOUND_UNITS = 12;
+
 /**
  * East Asian Width "Wide" and "Fullwidth" after Unicode Standard Annex #11, which regular
  * expressions don't know, but for what emoji cover. Unassigned places between them are taken along.
@@ -50,6 +53,15 @@ export function limitIdentityFieldEdit(before: string, after: string, budget: nu
   const around = [...edited.slice(0, head), ...edited.slice(end)];
   const inserted = limitIdentityField(edited.slice(head, end).join(''), budget - lengthOf(around));
   return inserted ? edited.slice(0, head).join('') + inserted + edited.slice(end).join('') : before;
+}
+
+/**
+ * The same for languages whose input methods first write how a word sounds: "zhong" takes more room
+ * than 中, and cutting it would end the choice. Such a text may run over until the field is left.
+ */
+export function limitIdentityFieldTyping(before: string, after: string, budget: number): string {
+  const hasSounds = [...splitGraphemes(after)].some((cluster) => WIDE.test(cluster));
+  return limitIdentityFieldEdit(before, after, budget + (hasSounds ? SOUND_UNITS : 0));
 }
 
 const lengthOf = (clusters: readonly string[]): number =>

@@ -2,6 +2,7 @@ import { DefaultTheme, Stack } from 'expo-router';
 import type { ReactElement, ReactNode } from 'react';
 import { APP_METADATA } from '@/core/build-config';
 import { C } from '@/theme/tokens';
+import { forgetLastPush } from './single-push';
 
 export const navigationTheme = {
   ...DefaultTheme,
@@ -54,10 +55,14 @@ const ROOT_SCREENS = {
   add: { ...overlay, ...still },
   devices: slide,
   revoke: { ...overlay, ...fade },
+  // The stack within can't refuse the swipe that closes it as a whole.
+  call: { ...slide, gestureEnabled: false },
 } as const;
 
 const defaults = {
   ...slide,
+  // Since iOS 26 every drag to the right would close the page, also that of a slider.
+  fullScreenGestureEnabled: false,
   headerShown: false,
   contentStyle: { backgroundColor: C.bgPage },
   // What the browser's window is called.
@@ -71,7 +76,11 @@ interface Props {
 
 export function RootStack({ around }: Props) {
   return (
-    <Stack screenOptions={defaults} layout={({ children }) => around(children)}>
+    <Stack
+      screenOptions={defaults}
+      screenListeners={{ beforeRemove: forgetLastPush }}
+      layout={({ children }) => around(children)}
+    >
       {Object.entries(ROOT_SCREENS).map(([name, options]) => (
         <Stack.Screen key={name} name={name} options={options} />
       ))}

@@ -17,8 +17,8 @@ afterEach(() => {
 interface Phone {
   listed?: AccountEntry[];
   signedIn?: AccountEntry;
-  /** DIDs whose keys are on the phone. */
-  keys?: string[];
+  /** DIDs whose keys are on the phone. "locked": nobody can tell now. */
+  keys?: string[] | 'locked';
   unbind?: 'done' | 'retry';
 }
 
@@ -57,6 +57,10 @@ async function setUp({ listed = [A, B], signedIn, keys = [A.did, B.did], unbind 
     },
     deviceSession: {
       activate: async (did) => keys.includes(did),
+      isMissing: async (did) => {
+        if (keys === 'locked') throw new Error('locked');
+        return !keys.includes(did);
+      },
       deactivate: note('deactivate'),
       suspend: vi.fn(note('suspend')),
       clearForDid: vi.fn(note('clear keys')),
@@ -83,6 +87,7 @@ async function setUp({ listed = [A, B], signedIn, keys = [A.did, B.did], unbind 
     removeAvatarFiles: async () => {},
     removeMediaFiles: async () => {},
     removeEntries: note('entries'),
+    renewInstallation: vi.fn(async () => {}),
     endServices: async () => {},
     wallet: { syncCreationChain: vi.fn(), remember: note('remember') },
     telemetry: { timed: (_, step) => step(), markHydrateSub: vi.fn() },
@@ -292,12 +297,20 @@ test('a revoked account is signed out, unless somebody signs in meanwhile', asyn
   expect(await signOut()).toBe('welcome');
 });
 
-test('a start without keys still signs in', async () => {
-  const { context, done, lifecycle } = await setUp({ signedIn: A, keys: [] });
+test('a start that cannot read the keys still signs in', async () => {
+  const { context, done, lifecycle } = await setUp({ signedIn: A, keys: 'locked' });
   expect(context.auth()).toMatchObject({ loggedIn: true, did: A.did });
   expect(context.currentIdentity()).toBe(A.did);
   await lifecycle.hydrateAuth();
   expect(done).toEqual(['deactivate', `restore ${A.did}`]);
+});
+
+test('what a new phone got from the old one waits for a sign-in, as another installation', async () => {
+  const { context, deps, lifecycle, listedDids } = await setUp({ signedIn: A, keys: [] });
+  expect([context.auth().loggedIn, context.currentIdentity()]).toEqual([false, null]);
+  expect(deps.renewInstallation).toHaveBeenCalledOnce();
+  expect(await lifecycle.getLocalIdentity()).toEqual(A);
+  expect(listedDids()).toEqual([A.did, B.did]);
 });
 
 test('a start that cannot read who was signed in keeps the other identities', async () => {

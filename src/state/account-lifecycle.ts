@@ -86,10 +86,9 @@ function createIdentitySwitch(
   };
 }
 
-function createAuthHydration(
-  context: IdentityContext,
-  { kv, accounts, deviceSession, restoreAccountData, telemetry }: AccountLifecycleDeps,
-) {
+function createAuthHydration(context: IdentityContext, deps: AccountLifecycleDeps) {
+  const { kv, accounts, deviceSession, restoreAccountData, telemetry } = deps;
+
   async function readSignedIn(): Promise<StoredIdentity | null> {
     const [session, record] = await telemetry.timed('authKv', () =>
       Promise.all([kv.get(AUTH_SESSION_KEY), kv.get(AUTH_ID_KEY)]),
@@ -105,6 +104,11 @@ function createAuthHydration(
         '[auth] 本机没有当前身份的设备会话,已停用设备会话(需重新登录该身份):',
         didHex(did).slice(0, 8),
       );
+      // All but the keys moves to a new phone. There the identity could only stand still.
+      const isMissing = await deviceSession
+        .isMissing(did)
+        .catch(logFailure('[auth] 设备会话暂时读不出来:'));
+      if (isMissing) return deps.renewInstallation();
     }
     restoreAccountData(did);
     context.assignAuth({ loggedIn: true, ...record });

@@ -34,6 +34,8 @@ export interface AccountLifecycleDeps extends AccountDataHooks {
   deviceSession: {
     /** False when this device holds no keys for the identity. Never fails. */
     activate(did: Did): Promise<boolean>;
+    /** The same for certain: fails when the keys can't be read now. */
+    isMissing(did: Did): Promise<boolean>;
     deactivate(): Promise<void>;
     /** Puts the keys aside, for when the identity signs in again. */
     suspend: ForDid;
@@ -59,6 +61,8 @@ export interface AccountLifecycleDeps extends AccountDataHooks {
   removeMediaFiles: ForDid;
   /** Whatever else is kept under the identity's name, secrets too. */
   removeEntries: ForDid;
+  /** Makes another installation of this one, which came here from another phone. */
+  renewInstallation(): Promise<void>;
   /** Ends calls and messaging of whoever is signed in. */
   endServices(): Promise<void>;
   wallet: {

@@ -124,7 +124,7 @@ export const {
   flushOutboxForGroup,
 } = messages;
 
-export const loadBackTo = createLoadBackTo(state, (id) => messages.loadOlderMessages(id));
+export const loadBackTo = createLoadBackTo(state, (...page) => messages.loadOlderMessages(...page));
 
 export const { setCatchUpBeforeDelete, refreshAccountConvPrefs } = timeline;
 

@@ -3,7 +3,7 @@ import { StatusBar } from 'react-native';
 import { CoveredPages } from '@/components/ui/page-modal';
 import { CallColors } from '@/theme/call-design';
 
-/** The screens of calls and meetings take each other's place, and no swipe leaves them. */
+/** The screens of calls and meetings take each other's place. */
 export default function CallLayout() {
   return (
     <CoveredPages value={false}>
@@ -12,7 +12,6 @@ export default function CallLayout() {
         screenOptions={{
           animation: 'fade',
           contentStyle: { backgroundColor: CallColors.bg },
-          gestureEnabled: false,
           headerShown: false,
         }}
       />

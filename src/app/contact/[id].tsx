@@ -76,10 +76,11 @@ function Profile({ conversation }: { conversation: Conversation }) {
   const [toast, showToast] = useToast();
   const tell = (text: string, kind?: 'err') => showToast(text, { kind, duration: TOAST_MS });
 
-  function copy(text: string, label: string): void {
-    copyText(text).catch(logFailure('[contacts] 复制失败:'));
-    tell(t('已复制{label}', { label }));
-  }
+  const copy = (text: string, label: string) =>
+    void copyText(text).then(
+      () => tell(t('已复制{label}', { label })),
+      logFailure('[contacts] 复制失败:'),
+    );
 
   function unblock(): void {
     unblockPeer(did);

@@ -1,6 +1,9 @@
 import { logFailure } from '@/lib/errors';
+import { pause } from '@/lib/wait';
 import { type PairMessage, subscribePairMessage } from '@/services/relay/pair-message';
 import type { RelayTransport } from '@/services/relay/relay-transport';
+
+const RETRY_MS = 2000;
 
 export type PairTransport = Pick<RelayTransport, 'connect' | 'disconnect' | 'subscribe'>;
 
@@ -25,7 +28,7 @@ export function createPairReceiver({ sharedTransport, temporaryTransport }: Pair
     const shared = await sharedTransport();
     if (closing) return;
     if (!shared) {
-      temporary = temporaryTransport();
+      temporary ??= temporaryTransport();
       await temporary.connect();
       if (closing) return;
     }
@@ -34,9 +37,15 @@ export function createPairReceiver({ sharedTransport, temporaryTransport }: Pair
     console.log(`[pair] 配对接收${which}`);
   }
 
+  /** The code shows before the phone is connected, and whoever scans it reads that all is well. */
+  async function keepConnecting(): Promise<void> {
+    const failed = logFailure('[pair] 配对通道连接失败(稍后重试):');
+    while (!closing && !(await connect().then(() => true, failed))) await pause(RETRY_MS);
+  }
+
   async function disconnect(): Promise<void> {
     stopListening();
-    await opening?.catch(logFailure('[pair] 配对连接未完成即关闭:'));
+    await opening;
     const own = temporary;
     transport = null;
     temporary = null;
@@ -44,9 +53,10 @@ export function createPairReceiver({ sharedTransport, temporaryTransport }: Pair
   }
 
   return {
+    /** Tries until it is connected or closed. */
     async open(): Promise<void> {
       if (closing) throw new Error('PairReceiver 已关闭');
-      opening ??= connect();
+      opening ??= keepConnecting();
       return opening;
     },
 

@@ -39,10 +39,11 @@ export function IdentityCreated({
   const t = useT();
   const [toast, showToast] = useToast(NOTICE_MS);
 
-  function copy(text: string, label: string) {
-    copyText(text).catch(logFailure('[identity-created] 复制失败:'));
-    showToast(t('已复制{label}', { label }));
-  }
+  const copy = (text: string, label: string) =>
+    copyText(text).then(
+      () => showToast(t('已复制{label}', { label })),
+      logFailure('[identity-created] 复制失败:'),
+    );
 
   return (
     <AuthScreen>

@@ -45,6 +45,19 @@ test('follows the newest code over a connection of its own, which ends with it',
   await expect(receiver.open()).rejects.toThrow('已关闭');
 });
 
+test('begins to listen as soon as the connection is back', async () => {
+  vi.useFakeTimers();
+  vi.spyOn(console, 'warn').mockReturnValue();
+  const { temporary, receiver } = setUp(null);
+  temporary.connect.mockRejectedValueOnce(new Error('offline'));
+  const opened = receiver.open();
+  await vi.advanceTimersByTimeAsync(5000);
+  await opened;
+  receiver.listen('a', () => {});
+  expect(temporary.topics.size).toBe(1);
+  vi.useRealTimers();
+});
+
 test("leaves the account's connection as it was", async () => {
   const shared = createTransport();
   const { temporary, receiver } = setUp(shared);

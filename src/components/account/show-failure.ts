@@ -14,7 +14,11 @@ export const failureText = (error: unknown): string => t(plainText(error));
 function plainText(error: unknown): string {
   if (hasCode(error, 'ERR_NOTHING_KEPT')) return '该登录方式当前对应另一个账号';
   if (UNREACHED.some((code) => hasCode(error, code))) return '网络错误，请重试';
-  // A server that failed tells its engineers why.
-  const { status } = Object(error);
-  return (!(status >= 500) && messageOf(error)) || '请重试。';
+  const { status, code } = Object(error) as { status?: number; code?: unknown };
+  if (status === 401) return '需要重新登录';
+  if (status === 429) return '尝试次数过多，请稍后再试';
+  // Servers, packages and the engine tell engineers why.
+  const isForUsers =
+    !status && !/^ERR_(GOOGLE|WALLET)/.test(String(code)) && !(error instanceof TypeError);
+  return (isForUsers && messageOf(error)) || '请重试。';
 }

@@ -69,13 +69,8 @@ export function useReauth() {
     async acquire(identity: Owner): Promise<ReauthCredential> {
       const { method } = identity;
       if (method === 'wallet') {
-        // Its app comes to the front, and the user comes back from there.
-        const wallet = (await withSystemUI(() => askWallet(identity))) ?? cancel();
-        return {
-          kind: 'wallet',
-          address: wallet.address,
-          web3SignChallenge: (challenge) => withSystemUI(() => wallet.sign(challenge)),
-        };
+        const { address, sign } = (await askWallet(identity)) ?? cancel();
+        return { kind: 'wallet', address, web3SignChallenge: sign };
       }
       if (method === 'apple') {
         const jwt = (await connectApple(material.nonce))?.idToken ?? cancel();

@@ -2,6 +2,7 @@ import { useFocusEffect } from 'expo-router';
 import { useCallback, useEffectEvent } from 'react';
 import type { Did } from '@/lib/did';
 import { logFailure } from '@/lib/errors';
+import { appState } from '@/platform/app-state';
 import type { Conversation } from '@/services/chat/chat-records';
 import { retryPendingGroupIndex } from '@/services/groups/restore/social-restore';
 import { relayService } from '@/services/relay/relay-service';
@@ -9,12 +10,15 @@ import { resetConvOverlay } from '@/state/conv-overlay';
 import { refreshPrivacyMemberCount } from '@/state/privacy-member-count';
 
 const UPKEEP_MS = 20_000;
+const MEMBER_COUNT_MS = 10 * 60_000;
 
 /** Keeps the groups of the list in step with the store while the list is on the screen. */
 export function useChatListUpkeep(did: Did, conversations: readonly Conversation[]): void {
   const refreshMemberCounts = useEffectEvent((): void => {
     for (const { kind, groupId } of conversations) {
-      if (kind === 'privacy' && groupId) void refreshPrivacyMemberCount(did, groupId);
+      if (kind === 'privacy' && groupId) {
+        void refreshPrivacyMemberCount(did, groupId, MEMBER_COUNT_MS);
+      }
     }
   });
 
@@ -38,6 +42,8 @@ function startUpkeep(did: Did, refreshMemberCounts: () => void) {
   refreshMemberCounts();
   retryIndex();
   return setInterval(() => {
+    // A browser's timers go on in a hidden page.
+    if (appState.current === 'background') return;
     refreshMemberCounts();
     relayService.sweepDissolvedPrivacyGroups().catch(() => {});
     retryIndex();

@@ -169,13 +169,12 @@ function Attachments({ page, visible }: Pick<Props, 'page'> & { visible: boolean
   );
 }
 
-/** How much of the messages' lower end is covered. */
+/** How much of the messages' lower end is covered. The composer's own height holds the safe area. */
 function useCoveredBottom(composerHeight: number, isEmojiOpen: boolean): number {
   const { bottom } = useSafeAreaInsets();
   const { keyboardHeight, keyboardShown } = useKeyboard();
-  const below = keyboardShown
-    ? keyboardHeight + EXTRA_GAP
-    : (isEmojiOpen ? EMOJI_PAD_H : 0) + bottom;
+  const pad = isEmojiOpen ? EMOJI_PAD_H + bottom : 0;
+  const below = keyboardShown ? keyboardHeight - bottom + EXTRA_GAP : pad;
   return composerHeight + below + GAP;
 }
 

@@ -13,6 +13,7 @@ import {
 import { type DidHex, didHex } from '@/lib/did';
 import { layoutFromLengths } from '@/lib/section-layout';
 import { useTabBarInset } from '@/navigation/tab-bar-inset';
+import { searchedList } from '@/platform/input/keyboard';
 import type { Conversation } from '@/services/chat/chat-records';
 import type { Contact } from '@/services/contacts/contact-types';
 import type { PeerPresence } from '@/services/store/peer-presence';
@@ -87,7 +88,7 @@ function Sections({ sections, presence, mode, hasLetters }: SectionsProps) {
         windowSize={5}
         stickySectionHeadersEnabled={false}
         showsVerticalScrollIndicator={mode === 'lastSeen'}
-        keyboardShouldPersistTaps="handled"
+        {...searchedList}
         scrollEventThrottle={16}
         onScroll={hasLetters ? onScroll : undefined}
         onScrollBeginDrag={onScrollBeginDrag}

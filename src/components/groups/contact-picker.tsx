@@ -9,6 +9,7 @@ import { SearchField } from '@/components/ui/search-field';
 import { TextButton } from '@/components/ui/text-button';
 import { filterContacts } from '@/lib/contacts/contact-sections';
 import { bodyOf, type Did, type DidHex } from '@/lib/did';
+import { searchedList } from '@/platform/input/keyboard';
 import { useAuth } from '@/state/chats';
 import { useContacts, useContactsLoadedFor } from '@/state/contacts';
 import { C, S, T } from '@/theme/tokens';
@@ -65,7 +66,7 @@ export function ContactPicker({ title, action, except, isBusy = false, onDone }:
       <FlatList
         data={found}
         keyExtractor={({ did }) => bodyOf(did)}
-        keyboardShouldPersistTaps="handled"
+        {...searchedList}
         ItemSeparatorComponent={Rule}
         renderItem={({ item }) => (
           <ContactPickRow

@@ -8,6 +8,7 @@ import { usePersonAvatar } from '@/hooks/use-person';
 import { contactLines } from '@/lib/contacts/contact-lines';
 import { type Did, didHex } from '@/lib/did';
 import { groupByInitial } from '@/lib/name-initial';
+import { searchedList } from '@/platform/input/keyboard';
 import type { Conversation } from '@/services/chat/chat-records';
 import type { Contact } from '@/services/contacts/contact-types';
 import { displayContactName } from '@/state/contacts';
@@ -29,7 +30,7 @@ export const ForwardChats = ({ chats, titleOf, selectMode, selected, onPress }: 
   <FlatList
     data={chats}
     keyExtractor={({ id }) => id}
-    keyboardShouldPersistTaps="handled"
+    {...searchedList}
     ListEmptyComponent={<EmptyHint style={styles.empty}>没有可转发的会话</EmptyHint>}
     renderItem={({ item, index }) => (
       <ForwardRow

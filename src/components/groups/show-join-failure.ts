@@ -1,11 +1,14 @@
 import { t } from '@/i18n/i18n';
 import { showAlert } from '@/platform/alert';
-import { isInviteInvalidError } from '@/services/groups/invites/invite-errors';
+import { isGroupFull, isInviteInvalidError } from '@/services/groups/invites/invite-errors';
 
 /** Tells whether it's worth trying again, or a new invitation is needed. */
 export const showJoinFailure = (error: unknown): void =>
-  showAlert(t('无法加入'), t(isInviteInvalidError(error) ? INVALID_INVITE : '请重试'), [
-    { label: t('确定') },
-  ]);
+  showAlert(t('无法加入'), t(reasonOf(error)), [{ label: t('确定') }]);
+
+function reasonOf(error: unknown): string {
+  if (isGroupFull(error)) return '群成员已满';
+  return isInviteInvalidError(error) ? INVALID_INVITE : '请重试';
+}
 
 export const INVALID_INVITE = '邀请链接可能已失效或已过期,请向群主索取新链接。';

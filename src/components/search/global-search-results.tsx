@@ -12,6 +12,7 @@ import { personName } from '@/lib/person-name';
 import { groupHitsByConversation, type HitGroup, matchesKeyword } from '@/lib/search/hit-groups';
 import { hitCountLabel } from '@/lib/search/hit-labels';
 import { formatListTime } from '@/lib/time-format';
+import { searchedList } from '@/platform/input/keyboard';
 import type { Conversation } from '@/services/chat/chat-records';
 import type { Contact } from '@/services/contacts/contact-types';
 import { addConversation, requestLocate, useAuth, useConversations } from '@/state/chats';
@@ -65,7 +66,7 @@ export function GlobalSearchResults({ kw }: { kw: string }) {
       )}
       renderSectionFooter={() => <View style={styles.gap} />}
       stickySectionHeadersEnabled={false}
-      keyboardShouldPersistTaps="handled"
+      {...searchedList}
       contentContainerStyle={styles.content}
     />
   );

@@ -2,6 +2,7 @@ import type { ReactElement } from 'react';
 import { FlatList, StyleSheet, View } from 'react-native';
 import { useT } from '@/i18n/i18n';
 import { hitListTitle } from '@/lib/search/hit-labels';
+import { searchedList } from '@/platform/input/keyboard';
 import type { MessageSearchHit } from '@/services/chat/chat-records';
 import { S } from '@/theme/tokens';
 import { SearchCardRow, SearchGroupTitle } from './search-rows';
@@ -20,7 +21,7 @@ export function HitList({ hits, name, renderHit }: Props) {
     <FlatList
       data={hits}
       keyExtractor={({ id }) => id}
-      keyboardShouldPersistTaps="handled"
+      {...searchedList}
       ListHeaderComponent={
         <View style={styles.title}>
           <SearchGroupTitle>{hitListTitle(t, name, hits.length)}</SearchGroupTitle>

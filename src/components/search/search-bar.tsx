@@ -1,4 +1,3 @@
-import { useIsFocused } from 'expo-router';
 import { StyleSheet, View } from 'react-native';
 import { NAV_HEIGHT } from '@/components/ui/nav-bar';
 import { SearchField } from '@/components/ui/search-field';
@@ -15,8 +14,7 @@ interface Props {
 
 /** The top of a page that searches. */
 export function SearchBar({ value, onChangeText, placeholder, onCancel }: Props) {
-  // What was found opens above it.
-  useBackPress(useIsFocused(), onCancel);
+  useBackPress(true, onCancel);
   return (
     <View style={styles.bar}>
       <SearchField

@@ -1,6 +1,12 @@
 import { createContext, type RefObject, useContext, useRef } from 'react';
 import { StyleSheet, View, type ViewProps } from 'react-native';
-import { BlurTargetView, BlurView, GlassView, hasNativeGlass } from '@/platform/views/glass';
+import {
+  BlurTargetView,
+  BlurView,
+  GlassView,
+  hasNativeGlass,
+  needsBlurTarget,
+} from '@/platform/views/glass';
 import { Glass } from '@/theme/tokens';
 
 const TargetContext = createContext<RefObject<View | null> | null>(null);
@@ -24,6 +30,8 @@ export function BlurTarget(props: ViewProps) {
 interface GlassSurfaceProps extends ViewProps {
   /** Strength of the white tint, from 0 to 1. */
   whiteAlpha?: number;
+  /** The same where nothing can be blurred, so that what stands above can be read. */
+  unblurredAlpha?: number;
   blurRadius?: number;
   /** Only for the system's own glass, which needs no target and no radius. */
   glassStyle?: 'regular' | 'clear';
@@ -31,6 +39,7 @@ interface GlassSurfaceProps extends ViewProps {
 
 export function GlassSurface({
   whiteAlpha = Glass.glassAlpha,
+  unblurredAlpha = whiteAlpha,
   blurRadius = 18,
   glassStyle = 'regular',
   children,
@@ -46,7 +55,8 @@ export function GlassSurface({
     );
   }
 
-  const intensity = Math.min(100, Math.max(0, (whiteAlpha / FULL_TINT) * 100));
+  const alpha = needsBlurTarget && !target ? unblurredAlpha : whiteAlpha;
+  const intensity = Math.min(100, Math.max(0, (alpha / FULL_TINT) * 100));
   return (
     <View {...props}>
       <BlurView

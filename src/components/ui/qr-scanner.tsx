@@ -1,3 +1,4 @@
+import { useIsFocused } from 'expo-router';
 import { useEffect, useRef, useState } from 'react';
 import { Pressable, StyleSheet, View } from 'react-native';
 import { useSafeAreaInsets } from 'react-native-safe-area-context';
@@ -28,6 +29,7 @@ interface Props {
 export function QrScanner({ title, hint, onCode, onBack }: Props) {
   const { permission, openOrAsk } = useCameraPermission();
   const { isPaused, read } = useOneCode(onCode);
+  const isInFront = useIsFocused();
   useBackPress(true, onBack);
 
   if (!permission) return <View style={styles.page} />;
@@ -41,11 +43,14 @@ export function QrScanner({ title, hint, onCode, onBack }: Props) {
   }
   return (
     <View style={styles.page}>
-      <CameraView
-        facing="back"
-        onCode={isPaused ? undefined : read}
-        style={StyleSheet.absoluteFill}
-      />
+      {/* A call that comes above it needs the camera. */}
+      {isInFront && (
+        <CameraView
+          facing="back"
+          onCode={isPaused ? undefined : read}
+          style={StyleSheet.absoluteFill}
+        />
+      )}
       <View style={styles.aim}>
         <View style={styles.frame}>
           {CORNERS.map((corner, index) => (

@@ -110,4 +110,5 @@ export default {
   '已选 1': '1 ausgewählt',
   '已选 1 人': '1 ausgewählt',
   '1 已选': '1 ausgewählt',
+  群成员已满: 'Die Gruppe ist voll',
 } satisfies Catalog;

@@ -104,4 +104,5 @@ export default {
   '已选 1': '1 selected',
   '已选 1 人': '1 selected',
   '1 已选': '1 selected',
+  群成员已满: 'The group is full',
 } satisfies Catalog;

@@ -108,4 +108,5 @@ export default {
   '已选 1': '1 seleccionado',
   '已选 1 人': '1 seleccionado',
   '1 已选': '1 seleccionado',
+  群成员已满: 'El grupo está lleno',
 } satisfies Catalog;

@@ -106,4 +106,5 @@ export default {
   '已选 1': '1 sélectionné',
   '已选 1 人': '1 sélectionné',
   '1 已选': '1 sélectionné',
+  群成员已满: 'Le groupe est complet',
 } satisfies Catalog;

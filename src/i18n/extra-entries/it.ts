@@ -106,4 +106,5 @@ export default {
   '已选 1': '1 selezionato',
   '已选 1 人': '1 selezionato',
   '1 已选': '1 selezionato',
+  群成员已满: 'Il gruppo è al completo',
 } satisfies Catalog;

@@ -105,4 +105,5 @@ export default {
   '已选 1': '1 dipilih',
   '已选 1 人': '1 dipilih',
   '1 已选': '1 dipilih',
+  群成员已满: 'Kumpulan sudah penuh',
 } satisfies Catalog;

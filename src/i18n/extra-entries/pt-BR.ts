@@ -107,4 +107,5 @@ export default {
   '已选 1': '1 selecionado',
   '已选 1 人': '1 selecionado',
   '1 已选': '1 selecionado',
+  群成员已满: 'O grupo está cheio',
 } satisfies Catalog;

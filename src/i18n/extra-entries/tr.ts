@@ -103,4 +103,5 @@ export default {
   '已选 1': '1 seçildi',
   '已选 1 人': '1 seçildi',
   '1 已选': '1 seçildi',
+  群成员已满: 'Grup dolu',
 } satisfies Catalog;

@@ -104,4 +104,5 @@ export default {
   '已选 1': 'Đã chọn 1',
   '已选 1 人': 'Đã chọn 1',
   '1 已选': 'Đã chọn 1',
+  群成员已满: 'Nhóm đã đủ người',
 } satisfies Catalog;

@@ -14,7 +14,8 @@ const pathOf = (fileName: string) => join(nodeFolder('databases'), fileName);
 export const openDatabase: OpenDatabase = async (fileName, key) => {
   const file = new SqliteFile(pathOf(fileName));
   try {
-    file.exec(SQLCIPHER_FORMAT + unlockWith(key));
+    // This package turns foreign keys on, phones and browsers don't.
+    file.exec(`${SQLCIPHER_FORMAT}${unlockWith(key)} PRAGMA foreign_keys=OFF;`);
   } catch (error) {
     file.close();
     throw error;

@@ -5,7 +5,8 @@ import type * as Phones from './back-button';
  * opened last. A modal window of React Native listens to Escape by itself.
  */
 interface Entry {
-  listener: () => boolean;
+  onBack: () => void;
+  isInFront: () => boolean;
   /** The modal window in which it was opened. */
   window: Element | undefined;
 }
@@ -13,8 +14,8 @@ interface Entry {
 const entries = new Set<Entry>();
 let isKeyTaken = false;
 
-export const onBackButton: typeof Phones.onBackButton = (listener) => {
-  const entry = { listener, window: topWindow() };
+export const onBackButton: typeof Phones.onBackButton = (onBack, isInFront) => {
+  const entry = { onBack, isInFront, window: topWindow() };
   entries.add(entry);
   return () => {
     entries.delete(entry);
@@ -30,7 +31,7 @@ window.navigation?.addEventListener('navigate', onNavigate);
 function onKeyDown(event: KeyboardEvent): void {
   // Escape also ends the input of a Chinese word.
   if (event.key !== 'Escape' || event.isComposing) return;
-  isKeyTaken = isAlertOpen() || askListeners();
+  isKeyTaken = isAlertOpen() || callNewest();
 }
 
 function onKeyUp(event: KeyboardEvent): void {
@@ -47,21 +48,25 @@ function onNavigate(event: NavigateEvent): void {
   // What the app does by itself isn't held back.
   if (!isBack || !event.userInitiated || !event.cancelable) return;
   const isAlert = isAlertOpen();
-  if (!isAlert && !topWindow() && listenersHere().length === 0) return;
+  if (!isAlert && !topWindow() && !newestHere()) return;
 
   event.preventDefault();
   // Later, as a listener may go back itself: now the browser would count from where it was going.
-  if (!isAlert) setTimeout(() => askListeners() || closeWindow());
+  if (!isAlert) setTimeout(() => callNewest() || closeWindow());
 }
 
-const askListeners = (): boolean => listenersHere().some(({ listener }) => listener());
+function callNewest(): boolean {
+  const newest = newestHere();
+  newest?.onBack();
+  return newest !== undefined;
+}
 
-/** Those of the modal window on top, or else of the page. The newest comes first. */
-function listenersHere(): Entry[] {
+/** Of the modal window on top, or else of the page in front. */
+function newestHere(): Entry | undefined {
   const top = topWindow();
-  return [...entries]
-    .filter(({ window }) => (window?.isConnected ? window : undefined) === top)
-    .reverse();
+  return [...entries].findLast(
+    ({ window, isInFront }) => (window?.isConnected ? window : undefined) === top && isInFront(),
+  );
 }
 
 /** Only its buttons close it, and whatever lies behind it waits. */

@@ -1,4 +1,4 @@
-import { Keyboard, type KeyboardEventName } from 'react-native';
+import { Keyboard, type KeyboardEventName, type ScrollViewProps } from 'react-native';
 import { KeyboardEvents } from 'react-native-keyboard-controller';
 
 export type KeyboardEvent = 'willShow' | 'didShow' | 'willHide' | 'didHide';
@@ -29,3 +29,9 @@ export const keyboard = {
     return () => subscription.remove();
   },
 };
+
+/** For a list below a search field. The keyboard would lie above its last rows for good. */
+export const searchedList: Pick<
+  ScrollViewProps,
+  'keyboardDismissMode' | 'keyboardShouldPersistTaps'
+> = { keyboardDismissMode: 'on-drag', keyboardShouldPersistTaps: 'handled' };

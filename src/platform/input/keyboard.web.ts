@@ -9,3 +9,6 @@ export const keyboard: typeof Phones.keyboard = {
   },
   on: () => () => {},
 };
+
+/** Here every scroll, also one by itself, would take the focus from the field. */
+export const searchedList: typeof Phones.searchedList = { keyboardShouldPersistTaps: 'handled' };

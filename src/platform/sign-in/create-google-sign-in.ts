@@ -1,7 +1,7 @@
 import { bytesToHex, utf8ToBytes } from '@noble/hashes/utils.js';
 import { useState } from 'react';
 import { toString as encode } from 'uint8arrays';
-import { CodedError } from '@/lib/errors';
+import { CodedError, messageOf } from '@/lib/errors';
 import { decodeJwtClaims } from '@/lib/jwt-payload';
 import { limitTime } from '@/lib/limit-time';
 import { primitives } from '@/platform/primitives';
@@ -66,6 +66,8 @@ export function createGoogleSignIn(ports: GoogleSignInPorts) {
         ...(audience !== clientId && { audience }),
         ...(codeVerifier && { code_verifier: codeVerifier }),
       }),
+    }).catch((error) => {
+      throw new CodedError('ERR_NETWORK', messageOf(error));
     });
     const answer = await response.text();
     if (!response.ok) throw refusal('exchange', `HTTP ${response.status} ${answer}`);

@@ -28,6 +28,7 @@ export const fileSystem: Phones.FileSystem = {
   get cacheFolder() {
     return `${pathToFileURL(nodeFolder('cache'))}/`;
   },
+  emptiesCache: true,
 
   info(uri) {
     const found = statSync(fileURLToPath(uri), { throwIfNoEntry: false });

@@ -50,6 +50,8 @@ export interface FileSystem {
   readonly documentFolder: string;
   /** The system may empty it. */
   readonly cacheFolder: string;
+  /** Whether the system empties the cache folder by itself when space gets short. */
+  readonly emptiesCache: boolean;
   info(uri: string): FileInfo | null;
   /** Names, without their folder. */
   list(folder: string): string[];
@@ -85,6 +87,7 @@ const FULL_DISK_BYTES = 1_000_000;
 export const fileSystem: FileSystem = {
   documentFolder: asFolder(Paths.document.uri),
   cacheFolder: asFolder(Paths.cache.uri),
+  emptiesCache: true,
 
   info(uri) {
     const { exists, isDirectory } = Paths.info(uri);

@@ -66,6 +66,7 @@ export const pickedFolder = `file://${PICKED}/`;
 export const fileSystem: Phones.FileSystem = {
   documentFolder: 'file:///documents/',
   cacheFolder: 'file:///cache/',
+  emptiesCache: false,
 
   info(uri) {
     const entry = tree.get(pathOf(uri));

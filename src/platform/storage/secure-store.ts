@@ -1,4 +1,5 @@
 import type * as Package from 'expo-secure-store';
+import { Platform } from 'react-native';
 import { logFailure } from '@/lib/errors';
 
 export interface SecureStoreOptions {
@@ -22,6 +23,9 @@ export interface SecureStore {
   /** Whether entries can have a `biometricPrompt`. In the browser never. */
   canUseBiometrics(): boolean;
 }
+
+/** Whether each change writes all entries anew. */
+export const writesAllEntries = Platform.OS === 'android';
 
 /** `null` where it can't be loaded. Secrets must then not be kept at all. */
 export const secureStore: SecureStore | null = loadStore();
@@ -51,11 +55,19 @@ function createStore(store: typeof Package): SecureStore {
     authenticationPrompt: biometricPrompt,
   });
 
+  /**
+   * On Android the package doesn't look whether an entry has reached the disk, only whether a deletion
+   * has, and with it all before. Without anything to delete it writes nothing.
+   */
+  async function setItem(key: string, text: string, options?: SecureStoreOptions): Promise<void> {
+    await store.setItemAsync(key, text, toPackage(options)).catch(failInContractWords);
+    if (writesAllEntries) await store.deleteItemAsync('never.stored');
+  }
+
   return {
     getItem: (key, options) =>
       store.getItemAsync(key, toPackage(options)).catch(failInContractWords),
-    setItem: (key, text, options) =>
-      store.setItemAsync(key, text, toPackage(options)).catch(failInContractWords),
+    setItem,
     removeItem: (key, options) => store.deleteItemAsync(key, toPackage(options)),
     canUseBiometrics: () => store.canUseBiometricAuthentication(),
   };

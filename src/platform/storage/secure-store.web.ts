@@ -9,6 +9,8 @@ interface Sealed {
   content: ArrayBuffer;
 }
 
+export const writesAllEntries: typeof Phones.writesAllEntries = false;
+
 /** Browsers offer their cryptography on https and localhost only. */
 export const secureStore: typeof Phones.secureStore = globalThis.crypto?.subtle
   ? { getItem, setItem, removeItem, canUseBiometrics: () => false }

@@ -1,10 +1,13 @@
 import { BlurTargetView as ExpoBlurTargetView, BlurView as ExpoBlurView } from 'expo-blur';
 import { GlassView as ExpoGlassView, isLiquidGlassAvailable } from 'expo-glass-effect';
 import { type ReactNode, type RefObject, useLayoutEffect, useState } from 'react';
-import type { View, ViewProps } from 'react-native';
+import { Platform, type View, type ViewProps } from 'react-native';
 
 /** Whether the system has a glass of its own. False on Android and in the browser. */
 export const hasNativeGlass: boolean = isLiquidGlassAvailable();
+
+/** Android only tints what no `BlurTargetView` holds. */
+export const needsBlurTarget: boolean = Platform.OS === 'android';
 
 export interface GlassViewProps extends ViewProps {
   glassStyle: 'regular' | 'clear';
@@ -22,7 +25,7 @@ export interface BlurViewProps extends ViewProps {
   /** The radius is `intensity` divided by this. */
   reductionFactor: number;
   tint: 'light' | 'dark';
-  /** What is blurred. Phones need it, the browser blurs whatever lies behind. */
+  /** What is blurred. Where none is needed, it is whatever lies behind. */
   target: RefObject<View | null> | null;
 }
 

@@ -2,6 +2,7 @@ import { View, type ViewStyle } from 'react-native';
 import type * as Phones from './glass';
 
 export const hasNativeGlass: typeof Phones.hasNativeGlass = false;
+export const needsBlurTarget: typeof Phones.needsBlurTarget = false;
 
 export const GlassView: typeof Phones.GlassView = () => null;
 

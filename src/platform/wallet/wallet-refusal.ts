@@ -1,6 +1,8 @@
+import { CodedError } from '@/lib/errors';
+
 const REFUSED_BY_USER = 4001;
-/** What else wallets say for it: to the connection, its chains, its methods or its events. */
-const ALSO_REFUSED = [5000, 5001, 5002, 5003];
+/** Wallets also say it of the connection, its chains, its methods or its events. */
+const REFUSALS = [REFUSED_BY_USER, 5000, 5001, 5002, 5003];
 
 export const walletRefusal = (message = 'The user refused.') =>
   Object.assign(new Error(message), { code: REFUSED_BY_USER });
@@ -8,9 +10,10 @@ export const walletRefusal = (message = 'The user refused.') =>
 /** Whether the user said no in the wallet. */
 export const isWalletRefusal = (error: unknown): boolean => Object(error).code === REFUSED_BY_USER;
 
-/** Wallets throw what they like; callers get an `Error`, and one code for a refusal. */
-export function walletError(thrown: unknown): unknown {
+/** Wallets throw what they like; callers get one code for a refusal, and one for all else. */
+export function walletError(thrown: unknown): Error {
   const { code, message } = Object(thrown) as { code?: unknown; message?: unknown };
-  if (ALSO_REFUSED.includes(Number(code))) return walletRefusal(String(message));
-  return thrown instanceof Error ? thrown : Object.assign(new Error(String(message)), { code });
+  return REFUSALS.includes(Number(code))
+    ? walletRefusal(String(message))
+    : new CodedError('ERR_WALLET', String(message));
 }

@@ -35,8 +35,8 @@ function setUp(stored: AvatarDisplay[] = [], filesThere: string[] = []) {
   const cache = createAvatarDisplayCache({
     prepareAvatarFile,
     cancelAvatarDownloads,
-    readAvatarFile: (_, ref) => (files.has(ref) ? `file:${ref}` : null),
-    pruneAvatarFiles: () => {},
+    avatarFileUri: (_, ref) => `file:${ref}`,
+    pruneAvatarFiles: (_, refs) => refs.filter((ref) => files.has(ref)),
     removeAvatarFile: (_, ref) => void files.delete(ref),
     rows: {
       loadAvatarDisplays: async () => [...rows.values()],

@@ -95,13 +95,14 @@ test('what is cancelled ends at once, and can begin anew', async () => {
 test('pruning leaves what is in use, and what isn’t ours', () => {
   const { pruneAvatarFiles, account, names } = setUp();
   const [kept, gone] = ['1', '2'].map((digit) => digit.repeat(64)) as [string, string];
-  pruneAvatarFiles(account, []);
+  expect(pruneAvatarFiles(account, [])).toEqual([]);
   fileSystem.makeFolder(seenAvatarFolder(account));
   for (const name of [kept, gone, `${kept}.tmp-3`, 'notes.txt']) {
     fileSystem.write(seenAvatarFolder(account) + name, Uint8Array.of(1));
   }
   pruneAvatarFiles(account, [`avatar/${kept.toUpperCase()}`], () => false);
   expect(names()).toHaveLength(4);
-  pruneAvatarFiles(account, [`avatar/${kept.toUpperCase()}`, 'builtin:mood-01']);
+  const refs = [`avatar/${kept.toUpperCase()}`, `avatar/${'3'.repeat(64)}`, 'builtin:mood-01'];
+  expect(pruneAvatarFiles(account, refs)).toEqual(refs.slice(0, 1));
   expect(names().sort()).toEqual([kept, 'notes.txt']);
 });

@@ -12,10 +12,10 @@ import type { AvatarDisplay, AvatarTarget } from './create-avatar-display-dao';
 
 type Files = Pick<
   typeof files,
+  | 'avatarFileUri'
   | 'cancelAvatarDownloads'
   | 'prepareAvatarFile'
   | 'pruneAvatarFiles'
-  | 'readAvatarFile'
   | 'removeAvatarFile'
 >;
 
@@ -80,13 +80,14 @@ export function createAvatarDisplayCache({ rows, watchReturn, ...files }: Avatar
   async function restore({ account, db, displayed }: Context, isCurrent: () => boolean) {
     const stored = await rows.loadAvatarDisplays(db);
     if (!isCurrent()) return;
+    const refs = stored.map(({ ref }) => ref);
+    const here = new Set(files.pruneAvatarFiles(account, refs, isCurrent));
     for (const row of stored) {
       // The stored address may be that of an earlier installation.
-      const uri = isAvatarKey(row.ref) ? files.readAvatarFile(account, row.ref) : row.ref;
+      const file = here.has(row.ref) ? files.avatarFileUri(account, row.ref) : null;
+      const uri = isAvatarKey(row.ref) ? file : row.ref;
       if (uri) displayed.set(keyOf(row), { ...row, uri });
     }
-    const refs = stored.map(({ ref }) => ref);
-    files.pruneAvatarFiles(account, refs, isCurrent);
   }
 
   function updateAll(own: Context): void {

@@ -165,20 +165,26 @@ export function createAvatarFiles({ imageSize, peekAvatarUri, presignMedia }: Av
       if (file) fileSystem.remove(file);
     },
 
-    /** Removes every picture but these, and what was left behind half done. */
+    /**
+     * Removes every picture but these, and what was left behind half done. Gives those of them that are
+     * here: asking for each file by itself holds up the start.
+     */
     pruneAvatarFiles(
       account: DidHex,
       kept: readonly AvatarRef[],
       isCurrent: () => boolean = () => true,
-    ): void {
+    ): AvatarRef[] {
       const folder = seenAvatarFolder(account.toLowerCase());
-      if (!fileSystem.info(folder)) return;
+      if (!fileSystem.info(folder)) return [];
       const names = new Set(kept.map(avatarHash));
-      for (const name of fileSystem.list(folder)) {
-        if (!isCurrent()) return;
+      const found = fileSystem.list(folder);
+      for (const name of found) {
+        if (!isCurrent()) break;
         const isOurs = /^[0-9a-f]{64}(\.tmp-\d+)?$/.test(name);
         if (isOurs && !names.has(name)) fileSystem.remove(folder + name);
       }
+      const here = new Set(found);
+      return kept.filter((ref) => here.has(avatarHash(ref) ?? ''));
     },
 
     /** For an identity that leaves this device. */

@@ -163,6 +163,7 @@ export function createCallManager(ports: CallManagerPorts) {
     markAcceptFailed: answering.markAcceptFailed,
     accept: answering.accept,
     reject: localEnd.reject,
+    giveWay: localEnd.giveWay,
     hangup: localEnd.hangup,
 
     /** No signal takes new keys to the others, so the call stays as it is. */

@@ -11,6 +11,7 @@ import {
 } from '@/services/relay/call-signal';
 import { prepareDecryptor } from '@/services/relay/decryptor';
 import { type DecryptorDeps, warmPeerAccountIks } from '@/services/relay/decryptor-deps';
+import { passOpened } from '@/services/relay/inbound/gate/inbound-gate';
 import type { RelayEnvelope } from '@/services/relay/inbound/relay-envelope';
 import type { SideWires } from '@/services/relay/outbound/side-wires';
 import { withSessionLock } from '@/services/relay/session-lock';
@@ -84,6 +85,7 @@ export function createMeetingEnvelopeCodec(options: MeetingEnvelopeOptions) {
     if (!opened || !isBound(opened, arrival)) throw failure('plaintext binding mismatch');
     // Only now does the session move on.
     await batch.flush();
+    await passOpened(envelope, bytesToHex(self.deviceId));
     assertInUse();
     received.set(key, Uint8Array.from(payload));
     return opened;

@@ -2,6 +2,7 @@ import type { Did } from '@/lib/did';
 import { dbWrite } from '@/state/db/account-db';
 import { encodeBody } from '@/state/db/body-codec';
 import type { AccountDb } from '@/state/db/create-account-db';
+import { withSafeCommit } from '@/state/db/safe-commit';
 import type { ChatMessage, Conversation, MessageOrder, MessageRowId } from './chat-records';
 import { cmpMessage, orderOf } from './message-order';
 import { besideTaken, freeRowId } from './messages/message-ids';
@@ -163,8 +164,8 @@ function createConversationTable({ dbWrite }: ChatDaoPorts) {
       }),
 
     /**
-     * Its messages go with it. With `since` it stays, as do those from then on. Gives the others that
-     * have copies of sent files.
+     * Its messages go with it, also where nothing has turned foreign keys on. With `since` it stays, as
+     * do those from then on. Gives the others that have copies of sent files.
      */
     deleteConversation: (db: AccountDb, id: string, since?: number): Promise<ChatMessage[]> =>
       dbWrite(async () => {
@@ -173,17 +174,29 @@ function createConversationTable({ dbWrite }: ChatDaoPorts) {
            WHERE conv_id = ? AND ts < ? AND from_me AND payload LIKE '%pending-%'`,
           [id, since ?? Number.MAX_SAFE_INTEGER],
         );
-        if (since === undefined) await db.runAsync('DELETE FROM conversation WHERE id = ?', [id]);
-        else await db.runAsync('DELETE FROM message WHERE conv_id = ? AND ts < ?', [id, since]);
+        await db.runAsync('DELETE FROM message WHERE conv_id = ? AND ts < ?', [
+          ...[id, since ?? Number.MAX_SAFE_INTEGER],
+        ]);
+        await db.runAsync(
+          since === undefined
+            ? 'DELETE FROM conversation WHERE id = ?'
+            : 'UPDATE conversation SET last_msg_id = NULL, last_preview = NULL WHERE id = ?',
+          [id],
+        );
         return rows.map(messageOfRow);
-      }),
+      }, id),
   };
 }
 
 function createMessageTable({ dbWrite }: ChatDaoPorts) {
   return {
-    loadOlderMessages: (db: AccountDb, conversationId: string, before: MessageOrder) =>
-      dbWrite(() => readOlderPage(db, conversationId, before)),
+    /** A page. With `until` all back to that message, and a page beyond it. */
+    loadOlderMessages: (
+      db: AccountDb,
+      conversationId: string,
+      before: MessageOrder,
+      until?: MessageRowId,
+    ) => dbWrite(() => readOlderPage(db, conversationId, before, until)),
 
     /**
      * A row never moves to another conversation, nor takes a text from there: the ids of received
@@ -211,9 +224,10 @@ function createMessageTable({ dbWrite }: ChatDaoPorts) {
     ): Promise<MessageRowId[]> =>
       dbWrite(async () => {
         const ids: MessageRowId[] = [];
-        await db.withTransactionAsync(async () => {
+        const insertAll = async () => {
           for (const message of messages) ids.push(await writeNew(db, conversationId, message));
-        });
+        };
+        await withSafeCommit(db, () => db.withTransactionAsync(insertAll));
         return ids;
       }, conversationId),
 
@@ -352,21 +366,31 @@ async function readOlderPage(
   db: AccountDb,
   conversationId: string,
   { l, c, dev, seq }: MessageOrder,
+  until?: MessageRowId,
 ): Promise<Page> {
+  const key = ORDER_KEY.join(', ');
   // The first condition on the order says nothing new, but lets the index lead straight to the place.
+  const older = `FROM message WHERE conv_id = ? AND ${ORDER_KEY[0]} <= ? AND (${key}) < (?, ?, ?, ?)`;
+  const place = [conversationId, l, l, c, dev, seq];
+  const between =
+    until &&
+    (await db.getFirstAsync<{ n: number }>(
+      `SELECT count(*) AS n ${older}
+         AND (${key}) >= (SELECT ${key} FROM message WHERE id = ? AND conv_id = ?)`,
+      [...place, until, conversationId],
+    ));
+  const size = PAGE + (between ? between.n : 0);
   const rows = await db.getAllAsync<MessageRow>(
-    `SELECT ${MESSAGE_COLUMNS} FROM message
-     WHERE conv_id = ? AND ${ORDER_KEY[0]} <= ? AND (${ORDER_KEY.join(', ')}) < (?, ?, ?, ?)
-     ORDER BY ${NEWEST_FIRST} LIMIT ${PAGE + 1}`,
-    [conversationId, l, l, c, dev, seq],
+    `SELECT ${MESSAGE_COLUMNS} ${older} ORDER BY ${NEWEST_FIRST} LIMIT ?`,
+    [...place, size + 1],
   );
-  return pageOf(rows);
+  return pageOf(rows, size);
 }
 
-/** From the newest rows, of which there is one more than a page has if older ones follow. */
-function pageOf(rows: MessageRow[]): Page {
+/** From the newest rows, of which there is one more than the page has if older ones follow. */
+function pageOf(rows: MessageRow[], size = PAGE): Page {
   const messages = rows.map(messageOfRow).reverse().sort(cmpMessage);
-  return { messages: messages.slice(-PAGE), hasMore: rows.length > PAGE };
+  return { messages: messages.slice(-size), hasMore: rows.length > size };
 }
 
 const conversationOf = (row: ConversationRow): Conversation => ({

@@ -6,10 +6,12 @@ import { conversationById } from '@/services/chat/messages/in-memory';
 import type { AccountDb } from '@/state/db/create-account-db';
 import type { ChatDao } from './chat-dao';
 import type { ChatMessage, Conversation } from './chat-records';
+import type { ConversationPrefsPorts } from './conversation-prefs';
 import { withUnread } from './unread';
 
 export interface ConversationRemovalPorts
-  extends Pick<ChatDao, 'conversationHasMessages' | 'deleteConversation'> {
+  extends Pick<ChatDao, 'conversationHasMessages' | 'deleteConversation'>,
+    Pick<ConversationPrefsPorts, 'prefs'> {
   /** Null while nothing can be written. */
   persistable(): AccountDb | null;
   /** Deletes the local copies of what was to be sent. */
@@ -36,16 +38,20 @@ export function createConversationRemoval(
   };
 
   /** Without a connection the removal takes its time, and somebody may have begun to write again. */
-  function newBeginning(id: string, removedAt: number): number | undefined {
-    const { messages = [] } = conversationById(state, id) ?? {};
-    const written = messages.filter(({ fromMe, ts }) => fromMe && ts >= removedAt);
+  function newBeginning(conversation: Conversation, removedAt: number): number | undefined {
+    const written = conversation.messages.filter(
+      ({ system, meeting, ts }) => !system && !meeting && ts >= removedAt,
+    );
+    const sessionId = sessionIdOf(conversation);
+    if (sessionId && written.some(({ fromMe }) => !fromMe)) {
+      ports.prefs.reviveConversation(sessionId);
+    }
     if (written.length > 0) return Math.min(...written.map(({ ts }) => ts));
-    return state.activeConversationId === id ? serverTimeNow() : undefined;
+    return state.activeConversationId === conversation.id ? serverTimeNow() : undefined;
   }
 
-  /** Gives since when the conversation goes on, if it does. */
-  function removeFromMemory({ id, messages }: Conversation, owner: Did | null, removedAt: number) {
-    const since = newBeginning(id, removedAt);
+  /** With `since` the conversation goes on from then. */
+  function removeFromMemory({ id, messages }: Conversation, owner: Did | null, since?: number) {
     const isOver = ({ ts }: ChatMessage) => since === undefined || ts < since;
     ports.discardMediaSources(id, messages.filter(isOver), owner);
     state.conversations = state.conversations.flatMap((entry) => {
@@ -55,26 +61,33 @@ export function createConversationRemoval(
       return withUnread({ ...entry, messages: left, hasMore: false, unreadBefore: 0 });
     });
     state.emit();
-    return since;
   }
 
-  async function remove(conversation: Conversation, owner: Did | null, db: AccountDb | null) {
-    const { id } = conversation;
-    const removedAt = serverTimeNow();
-    let since: number | undefined;
-    await advanceCursorPastLatest(conversation).catch(
-      logFailure('[chat] 删除前追平游标失败(重启后可能重现最近几条):'),
-    );
-    if (state.ownerDid === owner && ports.persistable() === db) {
-      since = removeFromMemory(conversationById(state, id) ?? conversation, owner, removedAt);
-    }
-    if (!db || !owner) return;
+  async function removeFromDatabase(id: string, owner: Did, since?: number): Promise<void> {
     await ports
       .withOtherAccountDb(owner, async (own) => {
         // Most aren't in memory.
         ports.discardMediaSources(id, await ports.deleteConversation(own, id, since), owner);
       })
       .catch(logFailure('[chat] 写库失败:'));
+  }
+
+  /** What is here goes at once, as the app may end before the pull does; then what that has brought. */
+  async function remove(conversation: Conversation, owner: Did | null, db: AccountDb | null) {
+    const { id } = conversation;
+    const removedAt = serverTimeNow();
+    removeFromMemory(conversation, owner, removedAt);
+    if (db && owner) void removeFromDatabase(id, owner, removedAt);
+    await advanceCursorPastLatest(conversation).catch(
+      logFailure('[chat] 删除前追平游标失败(重启后可能重现最近几条):'),
+    );
+    let since: number | undefined;
+    const left = conversationById(state, id);
+    if (left && state.ownerDid === owner && ports.persistable() === db) {
+      since = newBeginning(left, removedAt);
+      removeFromMemory(left, owner, since);
+    }
+    if (db && owner) await removeFromDatabase(id, owner, since);
   }
 
   function removeConversation(id: string): void {

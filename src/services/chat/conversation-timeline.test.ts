@@ -112,7 +112,11 @@ test('a removed conversation takes along what the last pull brings', async () =>
   expect(state.activeConversationId).toBeNull();
   expect(ports.stopConversationFileSends).toHaveBeenCalledWith(did, id);
   await vi.waitFor(() => expect(state.conversations).toEqual([]));
-  expect(ports.discardMediaSources.mock.calls[0]).toMatchObject([id, [{ ts: 7 }], did]);
+  expect(ports.discardMediaSources).toHaveBeenCalledWith(
+    id,
+    [expect.objectContaining({ ts: 7 })],
+    did,
+  );
   expect(await stored()).toEqual([]);
   expect(prefs.isConvVisible(BEN)).toBe(false);
   expect(warn.mock.lastCall?.[0]).toContain('删除前追平游标失败');
@@ -124,33 +128,49 @@ test('a removed conversation takes along what the last pull brings', async () =>
   });
 });
 
-test('what is written while a removal waits for a connection stays', async () => {
-  const { state, did, add, timeline } = await setUp();
-  const id = timeline.addConversation(BEN);
-  add(id, { ts: 1 });
-  add(id, { ts: 2, fromMe: true });
-  const online = createDeferred<void>();
-  timeline.setCatchUpBeforeDelete(() => online.promise);
-  timeline.removeConversation(id);
-  add(id, { ts: serverTimeNow(), fromMe: true, text: 'Once more' });
-  online.resolve();
-  await vi.waitFor(() => expect(state.conversations[0]?.messages).toHaveLength(1));
-  const [kept] = await dao.loadChats(await openAccountDb(did));
-  expect(kept?.messages).toMatchObject([{ text: 'Once more' }]);
-});
+test.each([
+  { by: 'oneself', fromMe: true },
+  { by: 'the peer', fromMe: false },
+])(
+  'a removal waits for a connection to delete all but what $by wrote since',
+  async ({ fromMe }) => {
+    const { state, did, prefs, add, timeline } = await setUp();
+    const stored = async () => {
+      const [chat] = await dao.loadChats(await openAccountDb(did));
+      return chat?.messages.map(({ text }) => text);
+    };
+    const id = timeline.addConversation(BEN);
+    add(id, { ts: 1 });
+    add(id, { ts: 2, fromMe: true });
+    const online = createDeferred<void>();
+    timeline.setCatchUpBeforeDelete(() => online.promise);
+    prefs.setDeleted(BEN, true);
+    timeline.removeConversation(id);
+    // The app may end any time now.
+    expect(await stored()).toEqual([]);
+
+    add(id, { ts: 3, text: 'comes late' });
+    add(id, { ts: serverTimeNow(), fromMe, text: 'Once more' });
+    online.resolve();
+    await vi.waitFor(() => expect(state.conversations[0]?.messages).toHaveLength(1));
+    expect(await stored()).toEqual(['Once more']);
+    expect(prefs.isConvVisible(BEN)).toBe(!fromMe);
+  },
+);
 
 test('a removal ends in the database where it began', async () => {
-  const { state, did, stored, timeline } = await setUp();
+  const { state, did, add, stored, timeline } = await setUp();
   const id = timeline.addConversation(BEN);
   const other = newDid();
   timeline.setCatchUpBeforeDelete(async () => {
+    add(id, { ts: 7 });
     await openAccountDb(other);
     state.ownerDid = other;
   });
-  const before = state.conversations;
   timeline.removeConversation(id);
   await vi.waitFor(async () => expect(await stored(did)).toEqual([]));
-  expect(state.conversations).toBe(before);
+  expect(state.conversations).toHaveLength(1);
+  expect(await dao.hasMessage(await openAccountDb(did), '7')).toBe(false);
 });
 
 test('only a group without any message is dropped', async () => {
@@ -197,9 +217,14 @@ test('what other devices have read is read here, and old settings move to the pr
   const before = prefs.getSnapshot();
   await timeline.migrateLegacyPrefs([{ groupId: 'g', muted: true }]);
   expect(prefs.getSnapshot()).toBe(before);
-  remote[0] = { ...defaultPref(BEN), readWatermark: 3, version: 2 };
+  // Marked as unread, which a pin from another device doesn't undo.
+  state.replace(direct, (entry) => ({ ...entry, lastReadTs: 3 }));
+  remote[0] = { ...defaultPref(BEN), pinned: true, readWatermark: 5, version: 2 };
+  remote[1] = { ...defaultPref('h'), readWatermark: 5, version: 1 };
   await timeline.refreshAccountConvPrefs(did);
-  expect(state.conversations[1]).toMatchObject({ lastReadTs: 5 });
+  expect(state.conversations[1]).toMatchObject({ lastReadTs: 3 });
+  timeline.addGroupConversation('h', 'Read there before it came here');
+  expect(state.conversations[0]).toMatchObject({ lastReadTs: 5 });
 });
 
 test('what was sent just before the app ended is no draft any more', async () => {

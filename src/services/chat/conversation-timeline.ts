@@ -27,7 +27,11 @@ export function createConversationTimeline(state: MessageState, ports: Conversat
   ) {
     const id = state.nextLocalId('c');
     const empty = { unread: 0, muted: false, messages: [], hasMore: false };
-    state.conversations = [{ id, ...conversation, ...empty }, ...state.conversations];
+    const begun = { id, ...conversation, ...empty };
+    // Another device may have read what is still to come here.
+    const sessionId = sessionIdOf(begun);
+    const lastReadTs = sessionId ? ports.prefs.getPref(sessionId).readWatermark : 0;
+    state.conversations = [{ ...begun, lastReadTs }, ...state.conversations];
     state.emit();
     return id;
   }

@@ -6,11 +6,15 @@ import { stopQueueClock } from '@/state/db/queue-fixture';
 import * as dao from './chat-dao';
 import type { ChatMessage, Conversation } from './chat-records';
 import { createMessageStorage, type MessageStoragePorts } from './message-storage';
+import { createLoadBackTo } from './store/load-back-to';
 
 vi.spyOn(console, 'log').mockReturnValue();
 const warn = vi.spyOn(console, 'warn').mockReturnValue();
 beforeEach(stopQueueClock);
-afterEach(() => warn.mockClear());
+afterEach(() => {
+  warn.mockClear();
+  vi.useRealTimers();
+});
 
 let identities = 0;
 const newDid = () => `did:zq:${String(++identities).padStart(32, '0')}`;
@@ -21,8 +25,8 @@ function start(replaced: Partial<MessageStoragePorts> = {}) {
   const ports = {
     ...dao,
     ...{ getAccountDb, openAccountDb },
-    daoLoadOlder: vi.fn<MessageStoragePorts['daoLoadOlder']>((db, id, oldest) =>
-      dao.loadOlderMessages(db, id, dao.cursorOf(oldest)),
+    daoLoadOlder: vi.fn<MessageStoragePorts['daoLoadOlder']>((db, id, oldest, until) =>
+      dao.loadOlderMessages(db, id, dao.cursorOf(oldest), until),
     ),
     serverTimeNow: vi.fn(() => 50_000),
     resetAvatarDisplayCache: vi.fn(),
@@ -238,6 +242,28 @@ test('a long catch-up leaves the newest in memory, and everything counts as unre
   expect(find('closed')?.unread).toBe(600);
 });
 
+test('a look far back takes one read, and memory lets go of it afterwards', async () => {
+  const did = newDid();
+  const storage = start();
+  const { state, ports, loadChatForDid, loadOlderMessages, leaveNewest } = start();
+  await storage.loadChatForDid(did);
+  storage.state.beginMergeBatch();
+  for (let ts = 1; ts <= 2000; ts += 1) add(storage, 'a', text(`${ts}`, ts));
+  storage.state.endMergeBatch();
+  await storage.isAllWritten();
+
+  await loadChatForDid(did);
+  const texts = () => state.conversations[0]?.messages.map(({ id }) => Number(id)) ?? [];
+  const loadBackTo = createLoadBackTo(state, loadOlderMessages);
+  expect(await loadBackTo('a', '500')).toBe(true);
+  expect(ports.daoLoadOlder).toHaveBeenCalledOnce();
+  expect(texts()).toEqual(Array.from({ length: 1531 }, (_, at) => 470 + at));
+  leaveNewest('a');
+  expect(texts()[0]).toBe(1901);
+  await loadOlderMessages('a');
+  expect(texts()[0]).toBe(1871);
+});
+
 test('a long catch-up leaves nothing out of memory that is not written yet', async () => {
   const did = newDid();
   const insertMessages = vi.fn(dao.insertMessages);
@@ -271,6 +297,34 @@ test('a long catch-up leaves nothing out of memory that is not written yet', asy
   expect(await dao.hasMessage(db, 'failed 599')).toBe(true);
   expect(state.conversations[0]?.unread).toBe(600);
   expect(loaded()).toEqual([100, 600]);
+});
+
+test('what finds no space on the disk is written once there is some', async () => {
+  vi.useFakeTimers({ toFake: ['setTimeout'] });
+  const did = newDid();
+  const full = new Error('database or disk is full');
+  const insertMessages = vi.fn(dao.insertMessages).mockRejectedValueOnce(full);
+  const replaceMessageRow = vi.fn(dao.replaceMessageRow).mockRejectedValueOnce(full);
+  const storage = start({ insertMessages, replaceMessageRow });
+  const { state, loadChatForDid, persistReplacement, isAllWritten } = storage;
+  await loadChatForDid(did);
+  add(storage, 'a', text('own', 3));
+  state.beginMergeBatch();
+  for (const ts of [1, 2]) add(storage, 'a', text(`${ts}`, ts));
+  state.endMergeBatch();
+  const sent = text('dev:1', 3);
+  state.replace('a', (entry) => ({
+    ...entry,
+    messages: [...entry.messages.filter(({ id }) => id !== 'own'), sent],
+  }));
+  persistReplacement('a', 'own', sent);
+  expect(await isAllWritten()).toBe(false);
+
+  await vi.advanceTimersByTimeAsync(10_000);
+  await vi.waitFor(async () => expect(await isAllWritten()).toBe(true));
+  const after = start();
+  await after.loadChatForDid(did);
+  expect(after.state.conversations[0]?.messages.map(({ id }) => id)).toEqual(['1', '2', 'dev:1']);
 });
 
 test('a number that was used before costs no text, however long ago that was', async () => {

@@ -7,7 +7,7 @@ import { conversationById, messageById } from '@/services/chat/messages/in-memor
 import type { AccountDb } from '@/state/db/create-account-db';
 import { joinBegun } from './begun-chats';
 import type { ChatDao } from './chat-dao';
-import type { ChatMessage, Conversation } from './chat-records';
+import type { ChatMessage, Conversation, MessageRowId } from './chat-records';
 import { isWaiting } from './message-order';
 import { createMessageWrites, type MessageWritePorts } from './tables/message-writes';
 import { unreadCountOf, watermarkFor, withUnread } from './unread';
@@ -18,6 +18,7 @@ export interface MessageStoragePorts extends MessageWritePorts, Pick<ChatDao, 'l
     db: AccountDb,
     conversationId: string,
     oldest: ChatMessage,
+    until?: MessageRowId,
   ): ReturnType<ChatDao['loadOlderMessages']>;
   resetAvatarDisplayCache(): void;
   loadAvatarDisplayCache(did: Did, db: AccountDb): Promise<unknown>;
@@ -62,15 +63,15 @@ export function createMessageStorage(state: MessageState, ports: MessageStorageP
     }
   }
 
-  async function readOlder(conversationId: string): Promise<void> {
+  async function readOlder(conversationId: string, until?: MessageRowId): Promise<void> {
     const find = () => conversationById(state, conversationId);
     const { hasMore, messages: [oldest] = [] } = find() ?? {};
     const db = state.ownerDid && ports.getAccountDb(state.ownerDid);
     if (!hasMore || !oldest || !db) return;
 
-    const page = await ports.daoLoadOlder(db, conversationId, oldest);
+    const page = await ports.daoLoadOlder(db, conversationId, oldest, until);
     // What the page leads up to may have left memory meanwhile.
-    if (!messageById(find(), oldest.id)) return readOlder(conversationId);
+    if (!messageById(find(), oldest.id)) return readOlder(conversationId, until);
     state.replace(conversationId, (conversation) => prepend(page, conversation));
     writes.recountUnread(conversationId);
     // Of those, the outbox knows whether anybody still does it.
@@ -107,10 +108,10 @@ export function createMessageStorage(state: MessageState, ports: MessageStorageP
       ports.resumeOutbox().catch(logFailure('[outbox] 恢复失败:'));
     },
 
-    /** One page. Never fails. */
-    loadOlderMessages: (conversationId: string): Promise<void> =>
+    /** One page, which reaches back to `until`. Never fails. */
+    loadOlderMessages: (conversationId: string, until?: MessageRowId): Promise<void> =>
       olderLoads.run(conversationId, () =>
-        readOlder(conversationId).catch(logFailure('[chat] 加载更早失败:')),
+        readOlder(conversationId, until).catch(logFailure('[chat] 加载更早失败:')),
       ),
   };
 }

@@ -1,3 +1,4 @@
+import { callActions } from '@/services/call/store/call-store';
 import { broadcastGroupMeetingRecord } from '@/state/chats';
 import * as control from './conference-control';
 import * as store from './conference-store';
@@ -5,6 +6,6 @@ import { createConferenceActions } from './create-conference-actions';
 import * as sessions from './sessions/conference-sessions';
 
 export const conferenceActions = createConferenceActions({
-  ...{ store, control, sessions, broadcastGroupMeetingRecord },
+  ...{ store, control, sessions, callActions, broadcastGroupMeetingRecord },
   loadMedia: () => import('./conference-media'),
 });

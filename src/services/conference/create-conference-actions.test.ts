@@ -14,6 +14,7 @@ function setUp(hostDid: string) {
   const actions = createConferenceActions({
     ...{ store, broadcastGroupMeetingRecord: records },
     control: createConferenceControl(),
+    callActions: { makeWayForMeeting: async () => {} },
     sessions: { startGroupMeeting: startMeeting },
     loadMedia: async () => ({ disconnectEndedConference }),
   });

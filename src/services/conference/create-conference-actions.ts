@@ -1,5 +1,6 @@
 import type { Did } from '@/lib/did';
 import { logFailure } from '@/lib/errors';
+import type { callActions } from '@/services/call/store/call-store';
 import type { MeetingRecord } from '@/services/chat/chat-records';
 import type * as ConferenceControl from './conference-control';
 import type * as ConferenceMedia from './conference-media';
@@ -17,12 +18,13 @@ interface ConferenceActionsPorts {
   store: Pick<typeof ConferenceStore, 'beginConference' | 'conferenceState' | 'endConference'>;
   control: Pick<typeof ConferenceControl, 'bindConference' | 'sendConferenceLeave'>;
   sessions: Pick<typeof ConferenceSessions, 'startGroupMeeting'>;
+  callActions: Pick<typeof callActions, 'makeWayForMeeting'>;
   loadMedia(): Promise<Pick<typeof ConferenceMedia, 'disconnectEndedConference'>>;
   broadcastGroupMeetingRecord(groupId: string, meeting: MeetingRecord): Promise<unknown>;
 }
 
 export function createConferenceActions(ports: ConferenceActionsPorts) {
-  const { store, control, sessions, loadMedia, broadcastGroupMeetingRecord } = ports;
+  const { store, control, sessions, callActions, loadMedia, broadcastGroupMeetingRecord } = ports;
 
   async function releaseMedia(meetingId: string): Promise<void> {
     const { disconnectEndedConference } = await loadMedia();
@@ -37,6 +39,7 @@ export function createConferenceActions(ports: ConferenceActionsPorts) {
      */
     async host({ groupId, mediaType, self }: HostRequest): Promise<string> {
       const { did } = self;
+      await callActions.makeWayForMeeting();
       const started = await sessions.startGroupMeeting({ groupId, mediaType, selfDid: did });
       const { meetingIdStr: meetingId, runtime, startedAt, media } = started;
       control.bindConference(runtime);

@@ -29,7 +29,11 @@ function setUp() {
     loadMedia: async () => ({
       disconnectEndedConference: async () => events.push('release') > 0,
     }),
-    calls: { currentCallState: call.get, subscribeCallState: call.subscribe },
+    calls: {
+      currentCallState: call.get,
+      subscribeCallState: call.subscribe,
+      callActions: { makeWayForMeeting: async () => void events.push('call refused') },
+    },
     permissions: {
       micPermissionGranted: async () => true,
       cameraPermissionGranted: async () => false,
@@ -100,3 +104,12 @@ test.each([{ minimized: true }, { minimized: false }])(
     expect(events.at(-1)).toBe('dispose');
   },
 );
+
+test('a call that began to ring on the way into a meeting gives way', async () => {
+  const { store, events } = setUp();
+  store.endConference();
+  store.beginConference('next', 0, ME, SELF, '', { seededFromInvite: true });
+  expect(events).not.toContain('call refused');
+  store.markConferenceJoined();
+  expect(events).toContain('call refused');
+});

@@ -22,7 +22,7 @@ export interface ConferenceLifecyclePorts {
   runtimes: Pick<typeof ConferenceRuntimes, 'detachConferenceRuntime'>;
   unfinished: Pick<UnfinishedMeeting, 'note' | 'end'>;
   loadMedia(): Promise<Pick<typeof ConferenceMedia, 'disconnectEndedConference'>>;
-  calls: Pick<typeof CallStore, 'currentCallState' | 'subscribeCallState'>;
+  calls: Pick<typeof CallStore, 'callActions' | 'currentCallState' | 'subscribeCallState'>;
   permissions: Pick<typeof CallPermissions, 'micPermissionGranted' | 'cameraPermissionGranted'>;
   foreground: Pick<CallForeground, 'begin' | 'end'>;
   showCallNotice(text: string): void;
@@ -92,7 +92,11 @@ export function createConferenceLifecycle(ports: ConferenceLifecyclePorts) {
       const change = isLive ? beginForeground(state) : endForeground();
       change.catch(logFailure('[conference-lifecycle] foreground service failed:'));
     }
-    if (state.meetingId && !state.seededFromInvite) ports.unfinished.note(state);
+    if (isJoined(state)) {
+      ports.unfinished.note(state);
+      // One can have begun to ring on the way in.
+      if (!isJoined(before)) void calls.callActions.makeWayForMeeting();
+    }
     if (!before.meetingId || state.meetingId) return;
     if (!before.seededFromInvite) {
       const text = '[conference-lifecycle] end of the meeting not told:';
@@ -120,3 +124,6 @@ export function createConferenceLifecycle(ports: ConferenceLifecyclePorts) {
     },
   };
 }
+
+const isJoined = ({ meetingId, seededFromInvite }: ConferenceState): boolean =>
+  meetingId !== '' && !seededFromInvite;

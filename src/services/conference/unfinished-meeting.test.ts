@@ -5,7 +5,7 @@ import { createUnfinishedMeeting } from './unfinished-meeting';
 
 function setUp(hostDid: string) {
   const stored = new Map<string, string>();
-  const phone = { now: 61_000, signedIn: SELF, isOnline: true };
+  const phone = { now: 61_000, heardAt: 61_000, signedIn: SELF, isOnline: true };
   const told = vi.fn();
   const { beginConference, conferenceState } = createConferenceStore({
     pushLog() {},
@@ -26,6 +26,7 @@ function setUp(hostDid: string) {
           ...{ meetingId: MEETING, sfuWsUrl: 'ws', sfuPeerId: 'peer', generation: 0 },
           ...{ mms: new Uint8Array(32).fill(3), hostDid: new Uint8Array(16).fill(0x22) },
         }),
+        session: { channel: { lastHeardAt: () => phone.heardAt } },
       }),
       async broadcastGroupMeetingRecord(...record) {
         if (phone.isOnline) told(...record);
@@ -86,4 +87,14 @@ test.each([
   await start().resumeMeeting(SELF, returnTo);
   expect(told.mock.calls).toEqual([[GROUP, ENDED]]);
   expect(returnTo).not.toHaveBeenCalled();
+});
+
+test('a host who goes last, after a night asleep, tells of the meeting as it was', async () => {
+  const { phone, told, start, state } = setUp(SELF);
+  const { note, end } = start();
+  const guest = { ...state.members[0], did: HOST, isSelf: false } as (typeof state.members)[number];
+  note({ ...state, members: [...state.members, guest] });
+  phone.now = 36_000_000;
+  await end(state);
+  expect(told.mock.calls).toEqual([[GROUP, { ...ENDED, participants: 2 }]]);
 });

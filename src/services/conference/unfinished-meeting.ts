@@ -4,7 +4,9 @@ import { bodyOf, type Did } from '@/lib/did';
 import { logFailure, nothingIfDamaged } from '@/lib/errors';
 import { createQueue } from '@/lib/queue';
 import { pause } from '@/lib/wait';
+import { CALL_LOSS_TIMEOUT_MS } from '@/services/call-media/network-health';
 import type { MeetingRecord } from '@/services/chat/chat-records';
+import type { MeetingChannel } from '@/services/meeting/meeting-channel';
 import {
   CALL_GROUP_MSG_TYPE,
   decodeCallSignal,
@@ -27,6 +29,7 @@ const TELL_PAUSE_MS = 3000;
 
 interface Meeting extends Pick<ConferenceState, 'meetingId' | 'groupId' | 'hostDid' | 'mediaType'> {
   startedAt: number;
+  /** The most that were in it at once. The host often is the last to go. */
   participants: number;
   /** When this device was last known to be in it. */
   seenAt: number;
@@ -41,7 +44,11 @@ interface UnfinishedMeetingPorts {
     set(key: string, text: string): Promise<void>;
     remove(key: string): Promise<void>;
   };
-  conferenceRuntime(): Pick<ConferenceRuntime, 'admission'> | null;
+  conferenceRuntime():
+    | (Pick<ConferenceRuntime, 'admission'> & {
+        session: { channel: Pick<MeetingChannel, 'lastHeardAt'> };
+      })
+    | null;
   /** Empty when nobody is. */
   signedInDid(): Did;
   /** Whether it went out. */
@@ -75,14 +82,24 @@ export function createUnfinishedMeeting(ports: UnfinishedMeetingPorts) {
     return text ? JSON.parse(text) : null;
   }
 
+  /** A laptop may have slept through the end of the meeting, and have woken only now. */
+  function lastSeenAt(): number {
+    const now = ports.serverTimeNow();
+    const heardAt = ports.conferenceRuntime()?.session.channel.lastHeardAt() ?? now;
+    return now - heardAt > CALL_LOSS_TIMEOUT_MS ? heardAt : now;
+  }
+
   const meetingOf = (state: ConferenceState): Meeting => ({
     meetingId: state.meetingId,
     groupId: state.groupId,
     hostDid: state.hostDid,
     mediaType: state.mediaType,
     startedAt: state.startedAt,
-    participants: state.members.length,
-    seenAt: ports.serverTimeNow(),
+    participants: Math.max(
+      state.members.length,
+      noted?.meetingId === state.meetingId ? noted.participants : 0,
+    ),
+    seenAt: lastSeenAt(),
   });
 
   /** Whether everybody knows that it is over. */
@@ -123,9 +140,9 @@ export function createUnfinishedMeeting(ports: UnfinishedMeetingPorts) {
     /** The meeting is over for this device. Takes its last state. */
     async end(state: ConferenceState): Promise<void> {
       const owner = ownerOf(state);
+      const meeting = meetingOf(state);
       noted = null;
       if (!owner) return;
-      const meeting = meetingOf(state);
       const failed = logFailure('[conference] end of the meeting not saved:');
       if (recordOf(owner, meeting)) await save(owner, meeting).catch(failed);
       await finish(owner, meeting);

@@ -1,7 +1,7 @@
 import { afterEach, beforeEach, expect, test, vi } from 'vitest';
 import { CodedError } from '@/lib/errors';
 import type { AccountDb } from '@/state/db/create-account-db';
-import type { Contact, PeerCard } from './contact-types';
+import type { Contact, PeerCard, RelationEdge } from './contact-types';
 import { createContactsStore } from './contacts-store';
 
 const ME = `did:zq:${'0'.repeat(32)}`;
@@ -40,6 +40,7 @@ async function setUp({ contacts = [], kv = new Map() }: Phone = {}) {
     pushDelete: vi.fn(async () => ({ ok: true })),
     pushBlock: vi.fn(async () => {}),
     pullBlocks: blocks,
+    pullContacts: vi.fn(async () => ({ edges: [] as RelationEdge[] })),
     fetchPeerCard: vi.fn(async () => ({})),
     fetchPeerCardsMany: vi.fn(async () => new Map<string, PeerCard>()),
     searchIdentity: async () => [],
@@ -346,6 +347,19 @@ test('a remark that follows before the store has the contact doesn’t take its 
   store.addContact(ANN, 'Annie');
   await vi.runAllTimersAsync();
   expect(server.pushAddContact).toHaveBeenLastCalledWith(ME, ANN, 'Annie');
+});
+
+test('somebody added offline keeps the remark that another device has given them meanwhile', async () => {
+  const { store, server } = await setUp();
+  server.pushAddContact.mockRejectedValue(new Error('offline'));
+  for (const did of [ANN, BEN]) store.addContact(did);
+  await vi.runAllTimersAsync();
+  server.pushAddContact.mockReset();
+  const ann = { ownerDid: ME, peerDid: ANN, state: 'single', remarkEnc: 'sealed', updatedAt: 1 };
+  server.pullContacts.mockResolvedValue({ edges: [ann as RelationEdge] });
+  await store.sendUnsentChanges(ME);
+  expect(server.pushAddContact.mock.calls).toEqual([[ME, BEN, undefined]]);
+  expect(store.withUnsentChanges(ME, [], []).contacts).toEqual([]);
 });
 
 test('a removed contact is not added again by an earlier attempt that failed', async () => {

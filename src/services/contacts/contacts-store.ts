@@ -6,7 +6,7 @@ import { keepPageFor } from '@/platform/keep-page';
 import type { NameCard } from '@/services/name/create-name-gateway';
 import { createContactIdentities, type IdentityPorts } from './contact-identities';
 import { type ContactTable, contactIndex, createContactList } from './contact-list';
-import type { Contact, RemoteContact } from './contact-types';
+import type { Contact, RelationEdge, RemoteContact } from './contact-types';
 import { type ContactWritePorts, createContactWrites } from './contact-writes';
 import { createContactsReconcile } from './contacts-reconcile';
 import { createOutbox, type Outbox, type UnsentChange } from './outbox';
@@ -20,6 +20,7 @@ interface Repository extends ContactTable {
 
 interface ContactServer extends IdentityPorts, ContactWritePorts {
   pullBlocks(owner?: Did): Promise<Did[]>;
+  pullContacts(owner: Did): Promise<{ edges: readonly RelationEdge[] }>;
   pushAddContact(owner: Did, peer: Did, remark?: string): Promise<unknown>;
   pushBlock(peer: Did, isBlocked: boolean, owner: Did): Promise<unknown>;
   searchIdentity(query: string): Promise<NameCard[]>;
@@ -43,13 +44,17 @@ export function createContactsStore(repository: Repository, server: ContactServe
         kvGet: repository.kvGet,
         kvSet: repository.kvSet,
         kvRemove: repository.kvRemove,
-        send: (change) => send(owner, change).then(onConfirmed),
+        send: (change, isLate) => send(owner, change, isLate).then(onConfirmed),
       });
     outboxes.set(body, outbox);
     return outbox;
   }
 
-  async function send(owner: Did, { did, change }: UnsentChange): Promise<unknown> {
+  async function send(
+    owner: Did,
+    { did, change }: UnsentChange,
+    isLate: boolean,
+  ): Promise<unknown> {
     if (change === 'block' || change === 'unblock') {
       return server.pushBlock(did, change === 'block', owner);
     }
@@ -58,8 +63,19 @@ export function createContactsStore(repository: Repository, server: ContactServe
     // Only the list of the right identity knows the remark.
     if (!list.isLoadedFor(owner)) throw new CodedError('ERR_STALE_SESSION');
     const remark = list.find(did)?.remark;
-    if (change === 'add') return server.pushAddContact(owner, did, remark);
+    if (change === 'add') {
+      // It would clear the remark that another own device has given the same person.
+      if (isLate && !remark && (await hasContact(owner, did))) return undefined;
+      return server.pushAddContact(owner, did, remark);
+    }
     return remark && server.pushRemark(owner, did, remark);
+  }
+
+  async function hasContact(owner: Did, did: Did): Promise<boolean> {
+    const { edges } = await server.pullContacts(owner);
+    return edges.some(
+      ({ peerDid, state }) => state === 'single' && didHex(peerDid) === didHex(did),
+    );
   }
 
   function tellServer(did: Did, change: UnsentChange['change']): void {

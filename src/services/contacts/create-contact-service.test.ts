@@ -95,6 +95,17 @@ test('a card has the name of the name service and the rest of the profile', asyn
   expect(await service.fetchPeerCard(BODY)).toEqual({ ...card, username: 'x' });
 });
 
+test('the name service is asked once a day for a list, and for whoever is looked at', async () => {
+  const { service, ports } = setUp();
+  ports.resolveIdentity.mockRejectedValueOnce(new Error('offline'));
+  for (const _ of [1, 2, 3]) await service.fetchPeerCardsMany([ANN]);
+  expect(ports.resolveIdentity).toHaveBeenCalledTimes(2);
+  ports.resolveIdentity.mockResolvedValue({ did: ANN, username: 'ann' });
+  await service.fetchPeerCard(ANN);
+  expect((await service.fetchPeerCardsMany([ANN])).get(BODY)?.username).toBe('ann');
+  expect(ports.resolveIdentity).toHaveBeenCalledTimes(3);
+});
+
 test('the cards of many people take few requests', async () => {
   const { service, ports } = setUp();
   const dids = Array.from({ length: 1210 }, (_, n) => `did:zq:${`${n}`.padStart(32, '0')}`);

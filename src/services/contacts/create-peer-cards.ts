@@ -1,9 +1,13 @@
+import { serverTimeNow } from '@/core/server-time';
 import { bodyOf, type Did, type DidHex, normalizeDid } from '@/lib/did';
 import { hasCode } from '@/lib/errors';
 import { inParallel } from '@/lib/in-parallel';
 import type { NameCard } from '@/services/name/create-name-gateway';
 import type { PeerCard, StoreProfile } from './contact-types';
 import { BATCH_PROFILE_LIMIT } from './profile-requests';
+
+/** Names rarely change, and the name service is asked for one at a time. */
+const NAME_MS = 24 * 60 * 60 * 1000;
 
 export interface PeerCardPorts {
   resolveIdentity(didOrUsername: string): Promise<NameCard | null>;
@@ -14,6 +18,8 @@ export interface PeerCardPorts {
 
 /** Puts together how people present themselves, from their profile and from the name service. */
 export function createPeerCards(ports: PeerCardPorts) {
+  const names = new Map<Did, { name: NameCard | null; at: number }>();
+
   /** Gives those whose store has to be asked for them one by one. */
   async function readFrom(
     store: string,
@@ -52,7 +58,13 @@ export function createPeerCards(ports: PeerCardPorts) {
     return profiles;
   }
 
-  const nameOf = (did: Did) => ports.resolveIdentity(did).catch(() => null);
+  async function nameOf(did: Did, maxAgeMs = 0): Promise<NameCard | null> {
+    const known = names.get(did);
+    if (known && serverTimeNow() - known.at < maxAgeMs) return known.name;
+    const name = await ports.resolveIdentity(did).catch(() => undefined);
+    if (name !== undefined) names.set(did, { name, at: serverTimeNow() });
+    return name ?? null;
+  }
 
   return {
     fetchPeerProfile: (did: Did): Promise<StoreProfile> => ports.getProfile(normalizeDid(did)),
@@ -75,7 +87,7 @@ export function createPeerCards(ports: PeerCardPorts) {
       const cards = new Map<DidHex, PeerCard>();
       await inParallel(concurrency, [...wanted], async ([body, did]) => {
         const profile = profiles.get(body);
-        const name = await nameOf(did);
+        const name = await nameOf(did, NAME_MS);
         if (profile?.exists || name) cards.set(body, cardOf(profile, name));
       });
       return cards;

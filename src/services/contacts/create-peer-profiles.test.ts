@@ -5,6 +5,7 @@ import { createPeerProfiles } from './create-peer-profiles';
 const BODY = 'a'.repeat(32);
 const ANN = `did:zq:${BODY}`;
 const BEN = `did:zq:${'b'.repeat(32)}`;
+const ME = 'did:zq:me';
 
 beforeEach(() => {
   vi.useFakeTimers();
@@ -46,7 +47,7 @@ test('the people in a list are asked for together, and then have names', async (
 test('people are called as before until somebody can be asked', async () => {
   const { personDisplayName, warmPeerCards, recall, ports } = setUp();
   ports.fetchPeerCardsMany.mockResolvedValue(new Map([[BODY, { nickname: 'Ann' }]]));
-  recall([
+  await recall(ME, async () => [
     [ANN, { nickname: 'Anna' }],
     [BEN, { nickname: 'Ben' }],
   ]);
@@ -57,8 +58,26 @@ test('people are called as before until somebody can be asked', async () => {
     ANN,
     expect.objectContaining({ nickname: 'Ann' }),
   );
-  recall([[ANN, { nickname: 'Anna' }]]);
+  await recall(ME, async () => [[ANN, { nickname: 'Anna' }]]);
   expect(personDisplayName(ANN)).toBe('Ann');
+});
+
+test('each identity on this phone finds out for itself whom it has met', async () => {
+  const { warmPeerCards, recall, ports } = setUp();
+  const nobody = async () => [];
+  await recall(ME, nobody);
+  ports.fetchPeerCardsMany.mockResolvedValue(new Map([[BODY, { nickname: 'Ann' }]]));
+  warmPeerCards([ANN]);
+  await recall('did:zq:other', nobody);
+  await vi.runAllTimersAsync();
+  expect(ports.saveCard).not.toHaveBeenCalled();
+  warmPeerCards([ANN]);
+  await vi.runAllTimersAsync();
+  expect(ports.saveCard).toHaveBeenCalledOnce();
+  await recall(ME, nobody);
+  warmPeerCards([ANN]);
+  await vi.runAllTimersAsync();
+  expect(ports.saveCard).toHaveBeenCalledTimes(2);
 });
 
 test('a line for others waits for the name of somebody unknown, and does without it offline', async () => {

@@ -25,6 +25,10 @@ export function createPeerProfiles(ports: PeerProfilePorts) {
   const askedAt = new Map<DidHex, number>();
   const underWay = new Set<DidHex>();
   const missing = new Set<Did>();
+  /** Who is signed in. Others have met other people, and have a database of their own. */
+  let owner: Did | undefined;
+  /** Moves on when somebody else signs in, so that answers for the former one are dropped. */
+  let generation = 0;
 
   const cardOf = (did: Did) => cards.get(bodyOf(did));
 
@@ -69,7 +73,9 @@ export function createPeerProfiles(ports: PeerProfilePorts) {
     personName({ ...findPerson(did), remark: undefined }, shortDid(did));
 
   async function fetchMany(dids: readonly Did[]): Promise<void> {
+    const begun = generation;
     const fetched = await ports.fetchPeerCardsMany(dids);
+    if (generation !== begun) return;
     const news = dids.filter((did) => keep(did, fetched.get(bodyOf(did).toLowerCase())));
     if (news.length > 0) redraw();
   }
@@ -102,6 +108,15 @@ export function createPeerProfiles(ports: PeerProfilePorts) {
     missing.add(normalizeDid(did));
   }
 
+  function startFor(did: Did): void {
+    if (owner && owner !== did) {
+      generation += 1;
+      for (const each of [cards, askedAt, underWay, missing]) each.clear();
+      redraw();
+    }
+    owner = did;
+  }
+
   return {
     /** The version rises with every change. */
     subscribe: version.subscribe,
@@ -112,20 +127,26 @@ export function createPeerProfiles(ports: PeerProfilePorts) {
     notePeerCardMiss,
     warmPeerCards,
 
-    /** Takes over what was saved, where nobody has told anything newer. */
-    recall(saved: readonly (readonly [Did, PeerCard])[]): void {
-      const unknown = saved.filter(([did]) => !cardOf(did));
-      for (const [did, card] of unknown) cards.set(bodyOf(did), card);
+    /** Takes over what the identity has saved, where nobody has told anything newer. */
+    async recall(
+      did: Did,
+      load: () => Promise<readonly (readonly [Did, PeerCard])[]>,
+    ): Promise<void> {
+      startFor(did);
+      const saved = await load();
+      const unknown = owner === did ? saved.filter(([peer]) => !cardOf(peer)) : [];
+      for (const [peer, card] of unknown) cards.set(bodyOf(peer), card);
       if (unknown.length > 0) redraw();
     },
 
     ensureFresh(body: DidHex, did: Did): void {
       if (!isDue(body)) return;
       begin(body);
+      const begun = generation;
       void ports
         .resolvePeerCard(did)
         .then((card) => {
-          if (keep(did, card)) redraw();
+          if (generation === begun && keep(did, card)) redraw();
         })
         .catch(logFailure('[peer-profiles] 单条资料刷新失败，保留旧缓存:', { did }))
         .finally(() => underWay.delete(body));

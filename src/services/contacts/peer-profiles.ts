@@ -20,8 +20,8 @@ const profiles = createPeerProfiles({
 });
 
 /** Whom the identity has met before has a name at once, also while nobody can be asked. */
-export const recallPeerCards = async (owner: Did): Promise<void> =>
-  profiles.recall(await listPeerCards(await openAccountDb(owner)));
+export const recallPeerCards = (owner: Did): Promise<void> =>
+  profiles.recall(owner, async () => listPeerCards(await openAccountDb(owner)));
 
 export const {
   notePeerCardMiss,

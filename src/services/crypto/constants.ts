@@ -10,8 +10,8 @@ export const DID_SEED_SKIP_HEX = 2;
 export const DEFAULT_OPK_COUNT = 4;
 /** The most message keys that one ratchet step may skip. */
 export const MAX_SKIP = 1000;
-/** Each message copies and saves all that are kept, and a peer could skip without end. */
-export const MAX_SKIPPED_KEPT = 2 * MAX_SKIP;
+/** For the own other devices, which may have written for weeks while this one was off. */
+export const OWN_MAX_SKIP = 10 * MAX_SKIP;
 
 export const PAIR_OFFER_VERSION = '1';
 export const WRAP_KEY_LENGTH = 32;

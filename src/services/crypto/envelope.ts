@@ -52,6 +52,7 @@ export function openEnvelope(
   envelope: SealedEnvelope,
   session: RatchetSession,
   senderAccountIkPub: string,
+  maxSkip?: number,
 ): Uint8Array {
   if (!verifyGrant(envelope.grant, senderAccountIkPub)) {
     throw new CryptoError('INVALID_INPUT', 'Grant 未链回该 account-IK。');
@@ -61,7 +62,7 @@ export function openEnvelope(
   }
 
   for (const wrap of envelope.wraps) {
-    const contentKey = openWrap(wrap, session);
+    const contentKey = openWrap(wrap, session, maxSkip);
     const plaintext = contentKey && openBody(envelope, contentKey);
     if (plaintext) return plaintext;
   }
@@ -69,10 +70,14 @@ export function openEnvelope(
 }
 
 /** Null for a wrap that is meant for another device; the session then stays as it was. */
-function openWrap({ header, ct }: RatchetMessage, session: RatchetSession): Uint8Array | null {
+function openWrap(
+  { header, ct }: RatchetMessage,
+  session: RatchetSession,
+  maxSkip?: number,
+): Uint8Array | null {
   const trial = { ...session, skipped: new Map(session.skipped) };
   try {
-    const contentKey = ratchetDecrypt(trial, header, ct);
+    const contentKey = ratchetDecrypt(trial, header, ct, maxSkip);
     Object.assign(session, trial);
     return contentKey;
   } catch {

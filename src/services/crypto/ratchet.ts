@@ -1,6 +1,6 @@
 import { bytesToHex, hexToBytes, utf8ToBytes } from '@noble/hashes/utils.js';
 import { primitives } from '@/platform/primitives';
-import { MAX_SKIP, MAX_SKIPPED_KEPT } from './constants';
+import { MAX_SKIP } from './constants';
 import { CryptoError } from './errors';
 import {
   aeadDecrypt,
@@ -81,8 +81,10 @@ export function ratchetDecrypt(
   session: RatchetSession,
   header: RatchetHeader,
   ct: Uint8Array,
+  maxSkip: number = MAX_SKIP,
 ): Uint8Array {
-  const { key, nonce } = expand(takeSkippedKey(session, header) ?? nextKey(session, header));
+  const messageKey = takeSkippedKey(session, header) ?? nextKey(session, header, maxSkip);
+  const { key, nonce } = expand(messageKey);
   return aeadDecrypt(key, nonce, ct, headerBytes(header));
 }
 
@@ -93,12 +95,12 @@ function takeSkippedKey(session: RatchetSession, header: RatchetHeader): Uint8Ar
   return messageKey;
 }
 
-function nextKey(session: RatchetSession, header: RatchetHeader): Uint8Array {
+function nextKey(session: RatchetSession, header: RatchetHeader, maxSkip: number): Uint8Array {
   if (header.dhPub !== session.dhr) {
-    skipMessageKeys(session, header.pn);
+    skipMessageKeys(session, header.pn, maxSkip);
     turn(session, header.dhPub);
   }
-  skipMessageKeys(session, header.n);
+  skipMessageKeys(session, header.n, maxSkip);
   if (!session.ckr) throw new CryptoError('INVALID_INPUT', '接收链未建立。');
 
   const [messageKey, ckr] = chainStep(session.ckr);
@@ -121,10 +123,10 @@ function turn(session: RatchetSession, dhPub: string): void {
 }
 
 /** Keeps the keys of the messages before `until` that haven't arrived yet. */
-export function skipMessageKeys(session: RatchetSession, until: number): void {
+export function skipMessageKeys(session: RatchetSession, until: number, maxSkip: number): void {
   if (!session.ckr) return;
-  if (session.nr + MAX_SKIP < until) {
-    throw new CryptoError('INVALID_INPUT', `跳过的消息数超过上限 ${MAX_SKIP}。`);
+  if (session.nr + maxSkip < until) {
+    throw new CryptoError('INVALID_INPUT', `跳过的消息数超过上限 ${maxSkip}。`);
   }
   while (session.nr < until) {
     const [messageKey, ckr]: [Uint8Array, Uint8Array] = chainStep(session.ckr);
@@ -132,9 +134,10 @@ export function skipMessageKeys(session: RatchetSession, until: number): void {
     session.ckr = ckr;
     session.nr += 1;
   }
-  // The oldest come first.
+  // Each message copies and saves all that are kept, and a peer could skip without end. The oldest
+  // come first.
   for (const id of session.skipped.keys()) {
-    if (session.skipped.size <= MAX_SKIPPED_KEPT) return;
+    if (session.skipped.size <= 2 * maxSkip) return;
     session.skipped.delete(id);
   }
 }

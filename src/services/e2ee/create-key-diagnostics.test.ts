@@ -5,21 +5,24 @@ const keys = (deviceId: string, ...opks: string[]) => ({ deviceId, spkPub: '5b',
 
 function setUp(stored = '') {
   let text = stored;
+  let writes = 0;
   const diagnostics = createKeyDiagnostics(
     {
       getString: async () => text,
       setString: async (_, next) => {
         text = next;
+        writes += 1;
       },
     },
     () => 7,
+    async () => {},
   );
   /** As it is once all appends are done. */
   const list = async (): Promise<{ deviceId: string }[]> => {
     await new Promise((resolve) => setTimeout(resolve));
     return JSON.parse(text);
   };
-  return { ...diagnostics, list, text: () => text };
+  return { ...diagnostics, list, text: () => text, writes: () => writes };
 }
 
 beforeAll(() => {
@@ -41,13 +44,14 @@ test('notes the same keys once', async () => {
 });
 
 test('keeps the last 64, and forgets after 128 others what it has noted', async () => {
-  const { keyDiagnostic, list } = setUp('{}');
+  const { keyDiagnostic, list, writes } = setUp('{}');
   for (let n = 0; n <= 128; n++) keyDiagnostic('saved', keys(`${n}`));
   keyDiagnostic('saved', keys('128'));
   keyDiagnostic('saved', keys('0'));
   const devices = (await list()).map(({ deviceId }) => deviceId);
   expect(devices).toHaveLength(64);
   expect(devices.slice(-2)).toEqual(['128', '0']);
+  expect(writes()).toBe(1);
 });
 
 test('keeps fewer of long ones', async () => {

@@ -1,4 +1,5 @@
 import { createQueue } from '@/lib/queue';
+import { pause } from '@/lib/wait';
 import type { DeviceSession } from './create-device-session';
 
 const LIST_KEY = 'e2ee.public-key-diagnostics.v1';
@@ -6,6 +7,8 @@ const MAX_ENTRIES = 64;
 const MAX_REMEMBERED = 128;
 /** A device's one-time prekeys add up over the years, and every note rewrites the whole list. */
 const MAX_LIST_LENGTH = 500_000;
+/** A group's new key goes to hundreds of devices in a row. */
+const GATHER_MS = 1000;
 
 /** What others may know of a device's keys. All hex. */
 export interface PublicKeySnapshot {
@@ -24,15 +27,23 @@ interface StringStore {
  * When two devices disagree about keys, this tells which ones each side held or met, and when.
  * Nothing secret goes in.
  */
-export function createKeyDiagnostics({ getString, setString }: StringStore, now: () => number) {
+export function createKeyDiagnostics(
+  { getString, setString }: StringStore,
+  now: () => number,
+  gather = () => pause(GATHER_MS),
+) {
   /** What was last noted of an event and device, so that the same isn't noted at every start. */
   const remembered = new Map<string, string>();
   const queue = createQueue();
+  let waiting: object[] = [];
 
-  async function append(entry: object): Promise<void> {
+  async function appendWaiting(): Promise<void> {
+    await gather();
+    const entries = waiting;
+    waiting = [];
     const stored: unknown = JSON.parse((await getString(LIST_KEY)) || '[]');
-    const kept = Array.isArray(stored) ? stored.slice(1 - MAX_ENTRIES) : [];
-    const texts = [...kept, entry].map((item) => JSON.stringify(item));
+    const all = [...(Array.isArray(stored) ? stored : []), ...entries];
+    const texts = all.slice(-MAX_ENTRIES).map((item) => JSON.stringify(item));
     while (texts.length > 1 && texts.join().length > MAX_LIST_LENGTH) texts.shift();
     await setString(LIST_KEY, `[${texts}]`);
   }
@@ -50,7 +61,9 @@ export function createKeyDiagnostics({ getString, setString }: StringStore, now:
 
       const entry = { t: now(), ...content };
       console.log('[key-diagnostic]', JSON.stringify(entry));
-      queue(() => append(entry)).catch(() =>
+      waiting.push(entry);
+      if (waiting.length > 1) return;
+      queue(appendWaiting).catch(() =>
         console.warn('[key-diagnostic] public snapshot could not be persisted'),
       );
     },

@@ -19,6 +19,7 @@ export const {
   saveDeviceSession,
   deviceSessionForDid,
   hasDeviceSession,
+  isDeviceSessionMissing,
   activateDeviceSession,
   deactivateDeviceSession,
   clearDeviceSession,

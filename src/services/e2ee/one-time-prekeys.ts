@@ -7,6 +7,8 @@ import { did16, wireAddress, wireProof } from './device-signer';
 import { numberAt, type PrekeyStore, prekeyPair } from './prekey-store';
 
 const TOP_UP_INTERVAL_MS = 12 * 60 * 60_000;
+/** While nobody takes any: this device keeps all that it has ever made. */
+const REST_MS = 7 * 24 * 60 * 60_000;
 const BATCH = 5;
 /** How many the server is to hold. */
 const TARGET = 20;
@@ -61,7 +63,7 @@ export function createOneTimePrekeys(
 
     // A server that gives no total is taken to be content.
     const isShort = (held: number) => held > 0 && held < TARGET;
-    let total = await replenishOpks(session);
+    let total = await replenishOpks(session, 1);
     if (isShort(total)) {
       const active = await loadDeviceSession().catch(() => null);
       if (active?.deviceId === session.deviceId) {
@@ -72,6 +74,7 @@ export function createOneTimePrekeys(
       await ports.kvSet(lastKey, 0);
       console.warn(`[device] OPK 补后仍只有 ${total} 个(目标 ${TARGET}),下次启动继续补`);
     } else {
+      if (total >= 2 * TARGET) await ports.kvSet(lastKey, now + REST_MS - TOP_UP_INTERVAL_MS);
       console.log(`[device] OPK 已补充,store 侧现有 ${total} 个`);
     }
   }

@@ -112,9 +112,10 @@ describe('one-time prekeys', () => {
   });
 
   test.each([
-    { totals: [17, 20], uploads: [5, 3], next: NOW },
-    { totals: [17, 19], uploads: [5, 3], next: 0 },
-    { totals: [undefined], uploads: [5], next: NOW },
+    { totals: [17, 20], uploads: [1, 3], next: NOW },
+    { totals: [17, 19], uploads: [1, 3], next: 0 },
+    { totals: [undefined], uploads: [1], next: NOW },
+    { totals: [40], uploads: [1], next: NOW + (7 * 24 - 12) * HOUR_MS },
   ])('are topped up while the server holds too few: $totals', async ({ totals, uploads, next }) => {
     const { device, session, storeReplenishOPK, kvOf, setKv } = await setUpDevice();
     for (const opkTotal of totals) {

@@ -74,10 +74,10 @@ async function clear(place: string): Promise<void> {
 async function retire(place: string, at: number): Promise<void> {
   const session = await current(place);
   if (session) {
-    const { currentId, entries } = await readArchive(place);
+    const { currentId, entries, ...rest } = await readArchive(place);
     const gen = await generation(place);
     const retired = { ...(currentId && { id: currentId }), gen, at, s: session };
-    await writeArchive(place, { entries: pruneArchive([retired, ...entries], at) });
+    await writeArchive(place, { ...rest, entries: pruneArchive([retired, ...entries], at) });
   }
   await clear(place);
 }

@@ -12,6 +12,13 @@ export interface SessionArchive {
   currentId?: string;
   /** Newest first. */
   entries: ArchiveEntry<RatchetSession>[];
+  answered?: AnsweredHandshake[];
+}
+
+/** The keys that a handshake is answered with stay, so it has to be known for one long after its session. */
+interface AnsweredHandshake {
+  id: string;
+  at: number;
 }
 
 interface ArchiveEntry<Session> {
@@ -25,6 +32,7 @@ interface ArchiveEntry<Session> {
 interface StoredArchive {
   currentId?: string;
   entries?: ArchiveEntry<StoredSession>[];
+  answered?: AnsweredHandshake[];
 }
 
 const keyOf = (place: string) => `dr.sessarch.v1.${place}`;
@@ -45,9 +53,10 @@ export async function readArchive(place: string): Promise<SessionArchive> {
 }
 
 function parseArchive(text: string): SessionArchive {
-  const { currentId, entries = [] }: StoredArchive = JSON.parse(text);
+  const { currentId, entries = [], answered }: StoredArchive = JSON.parse(text);
   return {
     ...(currentId && { currentId }),
+    ...(answered && { answered }),
     entries: entries.map(({ id, gen, at, s }) => ({
       ...(id && { id }),
       gen,
@@ -59,13 +68,15 @@ function parseArchive(text: string): SessionArchive {
 
 export async function writeArchive(
   place: string,
-  { currentId, entries }: SessionArchive,
+  { currentId, entries, answered }: SessionArchive,
 ): Promise<void> {
   try {
-    if (!currentId && entries.length === 0) return await chatSecure().remove(keyOf(place));
+    const isEmpty = !currentId && !answered && entries.length === 0;
+    if (isEmpty) return await chatSecure().remove(keyOf(place));
     const stored: StoredArchive = {
       currentId,
       entries: entries.map(({ id, gen, at, s }) => ({ id, gen, at, s: serializeSession(s) })),
+      answered,
     };
     await chatSecure().set(keyOf(place), JSON.stringify(stored));
   } catch (error) {

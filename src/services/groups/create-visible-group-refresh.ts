@@ -1,9 +1,11 @@
 import type { Did } from '@/lib/did';
 import { logFailure } from '@/lib/errors';
+import type { appState } from '@/platform/app-state';
 
 const PAUSE_MS = 20_000;
 
 interface VisibleGroupPorts {
+  appState: Pick<typeof appState, 'current'>;
   isMyGroupsReady(): boolean;
   getMyGroup(groupId: string): object | null | undefined;
   refreshGroupState(groupId: string, did: Did): Promise<unknown>;
@@ -17,6 +19,8 @@ export const createVisibleGroupRefresh = (ports: VisibleGroupPorts) =>
     const refresh = isPrivate ? ports.refreshPrivacyGroupState : ports.refreshGroupState;
 
     function step(): void {
+      // A browser's timers go on in a hidden page.
+      if (ports.appState.current === 'background') return;
       // The identity may have left it meanwhile.
       if (ports.isMyGroupsReady() && !ports.getMyGroup(groupId)) return;
       refresh(groupId, did).catch(logFailure('[group-refresh] refresh failed:'));

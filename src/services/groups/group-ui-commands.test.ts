@@ -11,10 +11,11 @@ function setUp({ keyStep = true } = {}) {
       if (fails) throw new Error('offline');
     });
   const groups = {
-    addGroupMembers: async (_: string, dids: readonly string[]) => ({
+    addGroupMembers: vi.fn(async (_: string, dids: readonly string[]) => ({
       added: dids.map((did, index) => ({ did, epoch: index + 4 })),
       announcement: keyStep ? 'Added' : null,
-    }),
+      failure: undefined as unknown,
+    })),
     resolveGroupApplication: vi.fn(async () => ({ announcement: keyStep ? 'Joined' : null })),
     removeGroupMember: async () => 7,
   };
@@ -44,6 +45,15 @@ test('whoever is let in gets keys, and whoever has to go shares none of the next
     ['admit', 'g', [{ did: CAT }], 'Joined'],
     ['rotate', 'g', 7, BEN],
   ]);
+});
+
+test('whoever was added before a failure gets a key all the same', async () => {
+  const { steps, addMembers, groups } = setUp({ keyStep: false });
+  const added = [{ did: BEN, epoch: 4 }];
+  const failure = new Error('full');
+  groups.addGroupMembers.mockResolvedValueOnce({ added, announcement: null, failure });
+  await expect(addMembers('g', [BEN, CAT])).rejects.toBe(failure);
+  expect(steps).toEqual([['give', 'g', [BEN]]]);
 });
 
 test('where keys aren’t stepped, newcomers get the current one', async () => {

@@ -28,13 +28,20 @@ export function createGroupUiCommands({ groups, relay, keyStep }: GroupUiCommand
 
   return {
     async addMembers(groupId: string, dids: readonly Did[]): Promise<void> {
-      const { added, announcement } = await groups.addGroupMembers(groupId, dids);
-      if (!keyStep()) return inBackground(relay.distributeGroupKey(groupId, dids));
+      const { added, announcement, failure } = await groups.addGroupMembers(groupId, dids);
       const newcomers = added.map(({ did, epoch }) => ({
         did,
         membership: { ...ADDED, groupId, memberRef: did, joinedEpoch: epoch },
       }));
-      inBackground(relay.admitMembers(groupId, newcomers, announcement ?? undefined));
+      inBackground(
+        keyStep()
+          ? relay.admitMembers(groupId, newcomers, announcement ?? undefined)
+          : relay.distributeGroupKey(
+              groupId,
+              added.map(({ did }) => did),
+            ),
+      );
+      if (failure) throw failure;
     },
 
     async resolveApplication(groupId: string, applicant: Did, approve: boolean): Promise<void> {

@@ -1,4 +1,5 @@
 import { expect, test, vi } from 'vitest';
+import type { AppState } from '@/platform/app-state';
 import { createVisibleGroupRefresh } from './create-visible-group-refresh';
 
 test('a group is refreshed while it is seen, and no longer once it was left', async () => {
@@ -7,7 +8,9 @@ test('a group is refreshed while it is seen, and no longer once it was left', as
   let isMember = true;
   const refreshGroupState = vi.fn(async () => Promise.reject(new Error('offline')));
   const refreshPrivacyGroupState = vi.fn(async () => {});
+  const appState: { current: AppState } = { current: 'active' };
   const watch = createVisibleGroupRefresh({
+    appState,
     ...{ refreshGroupState, refreshPrivacyGroupState },
     isMyGroupsReady: () => true,
     getMyGroup: () => (isMember ? {} : null),
@@ -17,6 +20,9 @@ test('a group is refreshed while it is seen, and no longer once it was left', as
   const stop = watch('aa', false, 'ann');
   await vi.advanceTimersByTimeAsync(60_000);
   expect(refreshGroupState).toHaveBeenCalledTimes(4);
+  appState.current = 'background';
+  await vi.advanceTimersByTimeAsync(60_000);
+  appState.current = 'active';
   isMember = false;
   await vi.advanceTimersByTimeAsync(60_000);
   expect(refreshGroupState).toHaveBeenCalledTimes(4);

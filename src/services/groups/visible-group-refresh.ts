@@ -1,3 +1,4 @@
+import { appState } from '@/platform/app-state';
 import { hydrateAnnouncementSeen } from '@/services/groups/announcements/announcement-state';
 import { refreshGroupState } from '@/services/groups/normal/normal-group-service';
 import { refreshPrivacyGroupState } from '@/services/groups/privacy/privacy-group-service';
@@ -6,6 +7,7 @@ import { refreshPrivacyMemberCount } from '@/state/privacy-member-count';
 import { createVisibleGroupRefresh } from './create-visible-group-refresh';
 
 export const watchVisibleGroup = createVisibleGroupRefresh({
+  appState,
   isMyGroupsReady: () => isMyGroupsReady(),
   getMyGroup: (groupId) => getMyGroup(groupId),
   refreshGroupState: (groupId, did) => refreshGroupState(groupId, did),

@@ -106,9 +106,10 @@ async function send(
   }
 }
 
-export function networkError(error: unknown, status?: number): ServiceError {
-  const message = (error instanceof Error && error.message) || coreTranslate()('网络请求失败');
-  return new ServiceError('ERR_NETWORK', message, status);
+/** What the engine says of it, in words of its own, is the cause. */
+export function networkError(cause: unknown, status?: number): ServiceError {
+  const error = new ServiceError('ERR_NETWORK', coreTranslate()('网络请求失败'), status);
+  return Object.assign(error, { cause });
 }
 
 function parse(text: string): unknown {

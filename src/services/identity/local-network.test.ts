@@ -176,7 +176,11 @@ test('the two-step password: a hint without it, a change with the old one only, 
   await expect(rekeyBackup(await reauth(phone, address), did, change)).rejects.toThrow();
   admit();
 
-  await rekeyBackup(await reauth(phone, address), did, { ...off, oldPassword: PASSWORD });
+  // Whoever gets no answer does the same again.
+  const end = { ...off, oldPassword: 'another' };
+  for (const each of [change, change, end, end]) {
+    await rekeyBackup(await reauth(phone, address), did, each);
+  }
   expect(await fetchPasswordHint(await reauth(phone, address))).toBeNull();
   expect(await recover(address)).toMatchObject({ did });
 });

@@ -1,5 +1,6 @@
 import { logFailure } from '@/lib/errors';
 import { fileSystem } from '@/platform/storage/file-system';
+import { leaveSpace } from './cache-space';
 import { OWN_COPY_FOLDERS } from './local-video';
 import { CHOSEN_FOLDERS, cachedCopy } from './media-folders';
 import { UNFINISHED } from './place-file';
@@ -46,6 +47,7 @@ export function removeLeftovers(): void {
         if (namesIn(message).some((name) => name.endsWith(UNFINISHED))) fileSystem.remove(message);
       }
     }
+    leaveSpace();
   } catch (error) {
     logFailure('[media] 清理上次遗留的文件失败:')(error);
   }

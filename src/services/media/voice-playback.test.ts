@@ -30,6 +30,17 @@ test.each([
   expect(peekVoicePlaybackUri(SELF, sent.sha256)).toBeNull();
 });
 
+test('after a start a voice note plays from where it lies, unless it is only half there', async () => {
+  const { sent, prepareVoicePlaybackUri } = setUp();
+  const file = (await prepareVoicePlaybackUri(SELF, sent, '', () => true)) ?? '';
+  const { download, ...restarted } = setUp();
+  expect(await restarted.prepareVoicePlaybackUri(SELF, sent, '', () => true)).toBe(file);
+  expect(download).not.toHaveBeenCalled();
+  fileSystem.write(file, SOUND.slice(1));
+  await restarted.prepareVoicePlaybackUri(SELF, sent, '', () => true).catch(() => {});
+  expect(download).toHaveBeenCalled();
+});
+
 test('what was given up or changed on the way is not kept', async () => {
   const { sent, download, peekVoicePlaybackUri, prepareVoicePlaybackUri } = setUp();
   expect(await prepareVoicePlaybackUri(SELF, sent, '', () => false)).toBeNull();

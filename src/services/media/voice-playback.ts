@@ -9,6 +9,7 @@ import { readableImageUri } from './media-reader';
 import { checkMediaSize } from './media-size';
 import { mediaKey, presignMedia } from './objects/media-gateway';
 import { downloadCiphertext } from './objects/media-io';
+import { isComplete } from './place-file';
 import { SEAL_BYTES } from './transfer/transfer-storage';
 
 interface VoicePlaybackPorts {
@@ -16,9 +17,9 @@ interface VoicePlaybackPorts {
   download(url: string, expectedBytes: number): Promise<Uint8Array>;
 }
 
-/** Voice notes that were listened to since the app began, decrypted. */
+/** Voice notes that were listened to, decrypted. */
 export function createVoicePlayback({ presign, download }: VoicePlaybackPorts) {
-  /** By folder and digest. */
+  /** Of this start, by folder and digest. */
   const files = new Map<string, string>();
 
   return {
@@ -38,15 +39,20 @@ export function createVoicePlayback({ presign, download }: VoicePlaybackPorts) {
       if (!sha256) return null;
       const folder = folderOf(owner);
       if (!checkMediaSize(size).ok) throw new CodedError('MEDIA_TOO_LARGE');
+      const file = `${folder}mvoi-${sha256.slice(0, 24)}${voiceExtFromMime(mime)}`;
+      // The digest is a stranger's word. Half a file has another size.
+      if (/^[0-9a-f]{64}$/i.test(sha256) && isComplete(file, size)) {
+        files.set(folder + sha256, file);
+        return file;
+      }
       const url = await presign(sha256);
       if (!isCurrent()) return null;
       const ciphertext = await download(url, size + SEAL_BYTES);
       if (!isCurrent()) return null;
       const ref = { sha256, ck: b64ToBytes(ck), nonce: b64ToBytes(nonce), size };
-      // Only a digest that is right gets past here, and into the name of a file.
+      // Only a digest that is right gets past here.
       const sound = await openLargeMedia(ciphertext, ref, { consume: true });
 
-      const file = `${folder}mvoi-${sha256.slice(0, 24)}${voiceExtFromMime(mime)}`;
       fileSystem.makeFolder(folder);
       await fileSystem.writeAsync(file, sound);
       if (!isCurrent()) return null;

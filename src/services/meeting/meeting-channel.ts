@@ -485,6 +485,8 @@ export function createMeetingChannels(ports: MeetingChannelPorts) {
       },
       /** The clock of the meeting's server. */
       serverNow,
+      /** When the server last answered, by the same clock. */
+      lastHeardAt: (): number => serverNow() - (now() - lastPongAt),
       /** Everybody gets a copy of their own. */
       subscribe: (listener: (frame: ServerFrame) => void) =>
         frames.add((frame) => listener(copyServerFrame(frame))),

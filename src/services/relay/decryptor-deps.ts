@@ -31,6 +31,9 @@ export interface DecryptorDeps extends SessionStorage {
   dispose(): void;
 }
 
+/** Kept when the app comes back: an account's key never changes. */
+const accountIks = createAccountIkCache();
+
 /** Null without a device session. */
 export async function defaultDecryptorDeps(): Promise<DecryptorDeps | null> {
   const session = await chatDeviceSession().loadDeviceSession();
@@ -50,7 +53,7 @@ export async function defaultDecryptorDeps(): Promise<DecryptorDeps | null> {
     get selfDevKeys() {
       return selfDevKeys;
     },
-    ...createAccountIkCache(),
+    ...accountIks,
     devices: certifiedDevices,
     receiveBatches: createReceiveBatchLifetime(),
     now: serverTimeNow,

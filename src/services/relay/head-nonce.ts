@@ -31,6 +31,10 @@ export function nonceOf({ receiver, seq, hlc, messageType = MSG_TYPE.MESSAGE }: 
   return concatBytes(MARK, primitives.sha256(utf8ToBytes(head)).subarray(0, DIGEST_BYTES));
 }
 
+/** Whether the body was made for this very head. Only its author and its receiver can wrap it again. */
+export const isHeadProven = (head: Head, nonce: Uint8Array | undefined): boolean =>
+  nonce !== undefined && equals(nonce, nonceOf(head));
+
 /** Senders that draw their nonces at random pass. */
 export const isHeadAltered = (head: Head, nonce: Uint8Array | undefined): boolean =>
   nonce !== undefined &&

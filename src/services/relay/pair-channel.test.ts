@@ -43,7 +43,8 @@ test('says why it cannot be sent', async () => {
   await expect(publishPairChannel(null, connected, MESSAGE)).rejects.toThrow('未启动');
   await expect(publishPairChannel(transport, async () => false, MESSAGE)).rejects.toThrow('较慢');
   relay.publish.mockRejectedValueOnce(new Error('offline'));
-  await expect(publishPairChannel(transport, connected, MESSAGE)).rejects.toThrow('offline');
+  vi.spyOn(console, 'warn').mockReturnValue();
+  await expect(publishPairChannel(transport, connected, MESSAGE)).rejects.toThrow('较慢');
   expect(relay.publish).toHaveBeenCalledOnce();
 });
 

@@ -13,8 +13,12 @@ export async function publishPairChannel(
   method?: string,
 ): Promise<void> {
   if (!transport) throw new Error('relay-service 未启动,无法发配对消息');
-  if (!(await isConnected())) throw new Error('消息通道连接较慢,请检查网络后重试');
-  await publishPairMessage(transport, message, method);
+  const unreached = () => new Error('消息通道连接较慢,请检查网络后重试');
+  if (!(await isConnected())) throw unreached();
+  await publishPairMessage(transport, message, method).catch((error) => {
+    logFailure('[relay-service] 配对授权发送失败:')(error);
+    throw unreached();
+  });
   const resend = () =>
     publishPairMessage(transport, message, method).catch(
       logFailure('[relay-service] 配对授权补发失败(忽略):'),

@@ -6,6 +6,8 @@ import { startPhone } from '../../../localnet/app-phone';
 import { startLocalNetwork } from '../../../localnet/network';
 import { CALL_MSG_TYPE } from './call-signal';
 import { messageHash } from './outbound-message';
+import type { RelayTransport } from './relay-transport';
+import { publishTopic } from './topics';
 import { findWrapHello, wireBundleToSdk } from './wire-bundle';
 
 // Ann writes on her first phone. She has another one, Ben has two, and Cem has one.
@@ -53,14 +55,16 @@ function setUp() {
   const publish = vi.fn(
     async (_topic: string, payload: Uint8Array) => void published.push(payload),
   );
+  const publishToOwn = vi.fn(async (_topic: string, _payload: Uint8Array) => {});
   const preparePublish = vi.fn();
-  const transport = {
-    publish,
+  const transport: Pick<RelayTransport, 'publish' | 'preparePublish'> = {
+    publish: (topic, payload) =>
+      (topic === publishTopic(ann.did) ? publishToOwn : publish)(topic, payload),
     preparePublish,
-  } as unknown as import('./relay-transport').RelayTransport;
+  };
   const ports = {
     session: vi.fn((): DeviceSession | null => ann),
-    transport: () => transport,
+    transport: () => transport as RelayTransport,
     sameAccount: vi.fn(() => true),
     requestDeviceCheck: vi.fn(async () => {}),
     hangupTrace: () => () => {},
@@ -72,7 +76,7 @@ function setUp() {
   const send = async (...message: Parameters<typeof sendMessage>) =>
     (await sendMessage(...message))?.seq ?? NOTHING_SENT;
   const last = () => decodeMessage(published.at(-1) ?? new Uint8Array());
-  return { ...ports, publish, preparePublish, last, send };
+  return { ...ports, publish, publishToOwn, preparePublish, last, send };
 }
 
 const bytes = (text: string) => new TextEncoder().encode(text);
@@ -93,13 +97,14 @@ async function openOn(device: DeviceSession, content: Uint8Array): Promise<strin
 }
 
 test('a message is sealed once for all devices but the one that writes', async () => {
-  const { send, publish, last } = setUp();
+  const { send, publish, publishToOwn, last } = setUp();
   const seq = await send(ben.did, bytes('hello'));
   expect(publish).toHaveBeenCalledExactlyOnceWith(
     `/im/1/0x${ben.did.slice(7)}/proto`,
     expect.anything(),
-    { ephemeral: true },
   );
+  const payload = publish.mock.lastCall?.[1];
+  expect(publishToOwn).toHaveBeenCalledExactlyOnceWith(publishTopic(ann.did), payload);
   const first = last();
   expect(first).toMatchObject({ messageType: MSG_TYPE.HELLO, helloParams: {} });
   const { messageContent, messageId } = first;

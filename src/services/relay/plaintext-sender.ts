@@ -1,15 +1,18 @@
 import { bytesToHex, hexToBytes } from '@noble/hashes/utils.js';
 import { serverTimeNow } from '@/core/server-time';
 import { bodyOf, type Did } from '@/lib/did';
-import { messageOf } from '@/lib/errors';
+import { logFailure, messageOf } from '@/lib/errors';
 import { limitTime } from '@/lib/limit-time';
 import type { PreKeyBundle } from '@/services/crypto';
 import type { DeviceSession } from '@/services/e2ee/device-record';
 import { did16 } from '@/services/e2ee/device-signer';
+import { MSG_TYPE } from '@/services/wire/message-types';
 import { encodeBundle } from '@/services/wire/relay-codec';
 import { type HlcStamp, sessionAddr } from './addresses';
 import { isAnyCallMessageType } from './call-signal';
 import { nonceOf } from './head-nonce';
+import { isOrderFreeControl } from './inbound/inbound-kinds';
+import { isQuiet } from './inbound/protocol-policy';
 import type { RunningAccount } from './lifecycle/running-account';
 import { openSessions, sealForDevices } from './outbound/seal-for-devices';
 import { type FanoutTarget, fetchMissingKeys, findTargets } from './outbound/send-targets';
@@ -40,6 +43,8 @@ export interface SentMessage {
 export interface SendOptions extends MessageRemarks {
   /** Lets a receipt begin sessions with devices that have none. */
   allowHandshake?: boolean | undefined;
+  /** Spares the own other devices a copy. */
+  peerOnly?: boolean | undefined;
   /** A number that an earlier attempt took: the same message keeps its id. */
   reuseSeq?: number | undefined;
   /** The clock of that attempt: the message keeps its place too. */
@@ -107,7 +112,7 @@ export function createPlaintextSender(ports: PlaintextSenderPorts) {
     plaintext: Uint8Array,
     options: SendOptions,
   ): Promise<SentMessage | null> {
-    const { messageType } = options;
+    const { messageType, peerOnly } = options;
     const mark = startSendTrace(ports.callTiming, peer, plaintext, options);
     const [own, transport] = [account.session(), account.transport()];
     if (!own || !transport) throw new Error('relay-service 未启动');
@@ -118,7 +123,7 @@ export function createPlaintextSender(ports: PlaintextSenderPorts) {
     const isToSelf = bodyOf(peer) === bodyOf(own.did);
     // Where somebody waits, the first round trip to the relay passes while the stores are asked.
     if (!isReceipt && !isToSelf && !options.envelopeSink) transport.preparePublish?.();
-    const about = { own, peer, messageType, mark };
+    const about = { own, peer, messageType, peerOnly, mark };
     const { deviceHex } = options.envelopeSink ? options : {};
     const targets = await findTargets(about, deviceHex);
     if (targets.length === 0) {
@@ -137,7 +142,10 @@ export function createPlaintextSender(ports: PlaintextSenderPorts) {
       priority: sendLockPriority(messageType, { urgent, isReceipt }),
       ikPub: own.ikPub,
     });
-    return message ? publish(outgoing, message) : null;
+    if (!message) return null;
+    const sent = await publish(outgoing, message);
+    if (targets.some(({ ownerHex }) => ownerHex !== bodyOf(peer))) tellOwn(outgoing, message);
+    return sent;
   }
 
   function checkAccount({ own, transport }: Outgoing): void {
@@ -220,6 +228,20 @@ export function createPlaintextSender(ports: PlaintextSenderPorts) {
     note('publish_ok');
     console.log('[relay-service] ✓ published seq=', seq);
     return { seq, hlc };
+  }
+
+  /**
+   * The store keeps the copies for the own other devices, but they would only look when the peer answers.
+   * Here they come at once, for those who have both before them.
+   */
+  function tellOwn(
+    { own, transport, options: { messageType = MSG_TYPE.MESSAGE } }: Outgoing,
+    { payload }: { payload: Uint8Array },
+  ): void {
+    if (isQuiet(messageType) || isOrderFreeControl(messageType)) return;
+    transport
+      .publish(publishTopic(own.did), payload, { ephemeral: true })
+      .catch(logFailure('[relay-service] own devices not told:'));
   }
 
   return { send };

@@ -15,6 +15,7 @@ function setUp() {
   const calls: string[] = [];
   const note = (name: string) => async () => void calls.push(name);
   const online = createSnapshot(false);
+  const messaging = { startedAt: null as number | null, isInCall: false };
   const { startMobileRuntime } = createMobileRuntime({
     signedInDid: did.get,
     subscribeAuth: did.subscribe,
@@ -36,6 +37,8 @@ function setUp() {
       start: () => online.set(true),
       stop: () => online.set(false),
     },
+    messagingStartedAt: () => messaging.startedAt,
+    isInCall: () => messaging.isInCall,
     reconnect: note('reconnect'),
     syncOffline: note('sync'),
     refreshRealtimeIfLost: note('refresh'),
@@ -45,8 +48,10 @@ function setUp() {
     refreshWalletCreationChain: note('chain'),
     hydrateMyProfileFromServer: note('profile'),
     refreshContactsFromStore: note('contacts'),
+    refreshAccountConvPrefs: note('preferences'),
   });
-  return { did, epoch, screen, running, bound, calls, isOnline: online.get, startMobileRuntime };
+  const isOnline = online.get;
+  return { did, epoch, screen, running, bound, calls, messaging, isOnline, startMobileRuntime };
 }
 
 test('one identity runs at a time, and begins anew when its keys change', () => {
@@ -77,7 +82,32 @@ test.each([
   screen.set('active');
   await vi.advanceTimersByTimeAsync(0);
   expect(calls.toSorted()).toEqual(
-    ['read', 'chain', 'profile', 'contacts', ...messaging].toSorted(),
+    ['read', 'chain', 'profile', 'contacts', 'preferences', ...messaging].toSorted(),
   );
   expect(isOnline()).toBe(true);
+});
+
+test('an iPhone that shows its notifications above the app costs nothing', async () => {
+  const { did, screen, calls, startMobileRuntime } = setUp();
+  did.set(ANN);
+  startMobileRuntime();
+  screen.set('inactive');
+  vi.advanceTimersByTime(30_000);
+  screen.set('active');
+  await vi.advanceTimersByTimeAsync(0);
+  expect(calls).toEqual(['read']);
+});
+
+test.each([
+  { name: 'long ago', agoMs: 20_001, expected: ['reconnect', 'sync'] },
+  { name: 'just now', agoMs: 1000, expected: ['sync', 'refresh'] },
+  { name: 'for a call that was just answered', agoMs: 20_001, isInCall: true, expected: [] },
+])('a screen opens where a push started messaging $name: $expected', async (row) => {
+  const { did, messaging, calls, startMobileRuntime } = setUp();
+  did.set(ANN);
+  messaging.startedAt = Date.now() - row.agoMs;
+  messaging.isInCall = row.isInCall ?? false;
+  startMobileRuntime();
+  await vi.advanceTimersByTimeAsync(0);
+  expect(calls).toEqual(row.expected);
 });

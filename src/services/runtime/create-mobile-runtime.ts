@@ -24,6 +24,10 @@ interface MobileRuntimePorts {
   watchReturn(callback: () => void): () => void;
 
   presence: { start(): void; stop(): void };
+  /** Null when messaging doesn't run. */
+  messagingStartedAt(): number | null;
+  /** A 1:1 call, also one that only rings. */
+  isInCall(): boolean;
   reconnect(): Promise<void>;
   syncOffline(): Promise<unknown>;
   refreshRealtimeIfLost(reason: 'foreground'): Promise<void>;
@@ -34,6 +38,8 @@ interface MobileRuntimePorts {
   refreshWalletCreationChain(): Promise<unknown>;
   hydrateMyProfileFromServer(did: Did): Promise<unknown>;
   refreshContactsFromStore(did: Did): Promise<unknown>;
+  /** What other devices have read, pinned and muted. */
+  refreshAccountConvPrefs(did: Did): Promise<unknown>;
 }
 
 /** Follows who is signed in, and whether the app is in front. */
@@ -70,21 +76,26 @@ export function createMobileRuntime(ports: MobileRuntimePorts) {
 
   function followAppState(): () => void {
     let leftAt = 0;
+    let wasHidden = appState.current === 'background';
     return appState.subscribe((state) => {
       const awayMs = state === 'active' && leftAt ? serverTimeNow() - leftAt : 0;
       pushLog('call', 'info', 'app state', { ctx: { state, bgMs: awayMs } });
       showPresence();
       // An iPhone goes through "inactive" on its way out and back.
       leftAt = state === 'active' ? 0 : leftAt || serverTimeNow();
-      if (state === 'active') comeBack(awayMs);
+      wasHidden ||= state === 'background';
+      if (state !== 'active') return;
+      // Whoever has to unlock first reads nothing yet: by then the conversation has left the screen.
+      setTimeout(ports.onAppForeground);
+      // Below a dialog or the notifications of the system it went on.
+      if (wasHidden) comeBack(awayMs);
+      wasHidden = false;
     });
   }
 
   function comeBack(awayMs: number): void {
-    // Whoever has to unlock first reads nothing yet: by then the conversation has left the screen.
-    setTimeout(ports.onAppForeground);
     ports.refreshWalletCreationChain().catch(logFailure('[wallet-identity] refresh failed:'));
-    catchUp(awayMs).catch(logFailure('[relay-service] 回前台重连失败:'));
+    catchUp(awayMs).catch(notReconnected);
 
     const did = signedInDid();
     if (!did) return;
@@ -94,6 +105,9 @@ export function createMobileRuntime(ports: MobileRuntimePorts) {
     ports
       .refreshContactsFromStore(did)
       .catch(logFailure('[contacts] 回前台同步联系人/屏蔽名单失败(保留本机缓存):'));
+    ports
+      .refreshAccountConvPrefs(did)
+      .catch(logFailure('[conv-prefs] not refreshed on return to the front:'));
   }
 
   async function catchUp(awayMs: number): Promise<void> {
@@ -105,11 +119,19 @@ export function createMobileRuntime(ports: MobileRuntimePorts) {
     }
   }
 
+  /** A push or an earlier screen may have started messaging long ago: no "active" tells of the return. */
+  function goOn(startedAt: number | null): void {
+    if (startedAt === null || ports.isInCall()) return;
+    catchUp(serverTimeNow() - startedAt).catch(notReconnected);
+  }
+
+  const notReconnected = logFailure('[relay-service] 回前台重连失败:');
   const flushOutbox = () => void ports.flushOutbox().catch(logFailure('[outbox] 重试失败:'));
 
   return {
     /** To be called once it is known who was signed in last time. What it returns ends everything. */
     startMobileRuntime(): () => void {
+      goOn(ports.messagingStartedAt());
       const ends = [followIdentity(), followAppState(), ports.watchReturn(flushOutbox)];
       return () => {
         for (const end of ends) end();

@@ -5,7 +5,7 @@ import { appState } from '@/platform/app-state';
 import { watchNetwork } from '@/platform/network';
 import { hasPushService } from '@/platform/push/firebase-messaging';
 import { wakuTransport } from '@/platform/waku';
-import { bindCallAccount } from '@/services/call/store/call-store';
+import { bindCallAccount, currentCallState } from '@/services/call/store/call-store';
 import { bindConferenceAccount } from '@/services/conference/invites/pending-conference-invites';
 import { loadWhoMayWrite, refreshContactsFromStore } from '@/services/contacts/contacts-sync';
 import * as devices from '@/services/e2ee/device-session';
@@ -85,9 +85,12 @@ const runtime = createMobileRuntime({
   subscribeAuth: identityContext.subscribeAuth,
   deviceSessionEpoch: devices.deviceSessionEpoch,
   subscribeDeviceSessionEpoch: devices.subscribeDeviceSessionEpoch,
+  messagingStartedAt: relayService.startedAt,
+  isInCall: () => currentCallState().phase !== 'idle',
   reconnect: () => messageRuntime.reconnect(wakuTransport),
   onAppForeground: chats.onAppForeground,
   flushOutbox: chats.flushOutbox,
+  refreshAccountConvPrefs: chats.refreshAccountConvPrefs,
   refreshWalletCreationChain: chats.refreshWalletCreationChain,
 });
 

@@ -7,7 +7,8 @@ export function searchAccountMessages(
   keyword: string,
   limit: number,
   conversationId?: string,
+  isWanted?: () => boolean,
 ): Promise<MessageSearchHit[]> | null {
   const db = getAccountDb();
-  return db && searchMessages(db, keyword, limit, conversationId);
+  return db && searchMessages(db, keyword, limit, conversationId, isWanted);
 }

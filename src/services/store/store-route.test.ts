@@ -2,7 +2,12 @@ import { expect, test, vi } from 'vitest';
 import { configureBuild } from '@/core/build-config';
 import { CodedError } from '@/lib/errors';
 import { playStores } from './servers-fixture';
-import { resolveStoreForDid, resolveStoreForSession, withRouteSelfHeal } from './store-route';
+import {
+  resolveStoreForDid,
+  resolveStoreForGroup,
+  resolveStoreForSession,
+  withRouteSelfHeal,
+} from './store-route';
 
 test('relays know the address of the store, and else it is the configured one', async () => {
   const { lookUps } = playStores(() => ({}));
@@ -20,6 +25,10 @@ test('relays know the address of the store, and else it is the configured one', 
     STORE_SWARM0_URL: 'https://first.example',
   });
   expect(await resolveStoreForDid('did:zq:02')).toBe('https://first.example');
+  // The wrong one of two would say that there is no such group.
+  const group = Uint8Array.of(0xcd);
+  configureBuild({ RELAYS: [], STORE_SWARM1_URL: 'https://second.example' });
+  await expect(resolveStoreForGroup(group)).rejects.toMatchObject({ code: 'ERR_NETWORK' });
 });
 
 test.each([

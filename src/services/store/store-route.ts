@@ -1,6 +1,7 @@
 import { coreConfig } from '@/core/runtime';
 import { type Did, didHex } from '@/lib/did';
 import { hasCode } from '@/lib/errors';
+import { isPassing } from '@/services/http/refusals';
 import type { ServiceError } from '@/services/http/service-error';
 import { bytesToHex } from './bytes';
 import {
@@ -29,6 +30,10 @@ export const resolveStoreForDid = (did: Did): Promise<string> => resolve('receiv
 export const resolveStoreForSession = (address: Uint8Array): Promise<string> =>
   resolve('session', bytesToHex(address));
 
+/** Fails while no relay can say it: the wrong store knows no such group, which would count as its end. */
+export const resolveStoreForGroup = (address: Uint8Array): Promise<string> =>
+  resolve('session', bytesToHex(address), { mayGuess: false });
+
 export const resolveStoreForBackupIndex = (indexHex: string): Promise<string> =>
   resolve('backup', indexHex);
 
@@ -50,13 +55,19 @@ export async function withRouteSelfHeal<T>(
   return call(await resolveStore());
 }
 
-async function resolve(type: SwarmAddressType, address: string): Promise<string> {
-  const { storeSwarm0Url } = coreConfig();
+async function resolve(
+  type: SwarmAddressType,
+  address: string,
+  { mayGuess = true } = {},
+): Promise<string> {
+  const { storeSwarm0Url, storeSwarm1Url } = coreConfig();
   try {
     const { endpoints } = await swarmLookup(type, address, { requireRoutableEndpoint: true });
     const endpoint = pickRoutableEndpoint(endpoints);
     return endpoint ? baseUrlOf(endpoint) : storeSwarm0Url;
   } catch (error) {
+    // With one swarm there is nothing to guess.
+    if (!mayGuess && storeSwarm1Url && isPassing(error)) throw error;
     const { code = '', message } = Object(error) as Partial<ServiceError>;
     const fallback = storeSwarm0Url || '**空 —— 公网无兜底,下游会报「地址未配置」**';
     console.warn(`[swarm] ${type} lookup 失败,回退 swarm0(${fallback}): ${code} ${message}`);

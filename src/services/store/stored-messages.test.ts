@@ -1,4 +1,6 @@
 import { expect, test, vi } from 'vitest';
+import { ServiceError } from '@/services/http/service-error';
+import { forgetSilentHosts } from './background-lane';
 import {
   BACKGROUND_SLOTS_PER_HOST,
   inBackgroundLane,
@@ -54,4 +56,17 @@ test('a few reads of a host run at once, the others in turn', async () => {
   }
   await Promise.all(rest);
   expect(begun.at(-1)).toBe('e');
+});
+
+test('nobody waits for a host that hangs, and it is tried again with the next sync', async () => {
+  const hang = async () => Promise.reject(new ServiceError('ERR_TIMEOUT', 'no answer'));
+  const read = (task: () => Promise<unknown>) =>
+    inBackgroundLane('https://hanging.example', task).catch(({ code }) => code);
+  // Connections that have just died.
+  for (const _ of [1, 2, 3]) await read(hang);
+  expect(await read(async () => 'answer')).toBe('answer');
+  for (const _ of [1, 2, 3, 4]) expect(await read(hang)).toBe('ERR_TIMEOUT');
+  expect(await read(async () => 'answer')).toBe('ERR_NETWORK');
+  forgetSilentHosts();
+  expect(await read(async () => 'answer')).toBe('answer');
 });

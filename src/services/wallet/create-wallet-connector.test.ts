@@ -90,6 +90,21 @@ test.each([
   expect(createProvider).toHaveBeenCalledTimes(2);
 });
 
+test('whoever takes their time in the wallet is connected on the return', async () => {
+  const provider = fakeProvider(null, async () => {
+    await new Promise((resolve) => setTimeout(resolve, 125_000));
+    return sessionWith('MetaMask Wallet');
+  });
+  const { connector, enter } = setUp(provider);
+  const connected = connector.connect(METAMASK);
+  await vi.advanceTimersByTimeAsync(1000);
+  enter('background');
+  await vi.advanceTimersByTimeAsync(120_000);
+  enter('active');
+  await vi.advanceTimersByTimeAsync(4000);
+  expect(await connected).toMatchObject({ evmChains: [1] });
+});
+
 test('an attempt that was left behind opens no wallet and ends no connection', async () => {
   const provider = fakeProvider(null);
   provider.connect.mockImplementationOnce(never);

@@ -95,7 +95,7 @@ export function createWalletConnector(ports: WalletConnectorPorts) {
       },
     });
     try {
-      await limitTime(approval, CONNECT_MS, () =>
+      await opening.waitInFront(approval, CONNECT_MS, () =>
         problem(spec, '{displayName} 连接超时,请重试(确认已在钱包中批准连接)'),
       );
     } catch (error) {
@@ -124,7 +124,7 @@ export function createWalletConnector(ports: WalletConnectorPorts) {
   }
 
   const signatureFrom = (spec: WalletSpec, answer: Promise<unknown>): Promise<string> =>
-    limitTime(answer as Promise<string>, SIGN_MS, () =>
+    opening.waitInFront(answer as Promise<string>, SIGN_MS, () =>
       problem(spec, '{displayName} 签名超时,请重试'),
     );
 

@@ -1,5 +1,6 @@
 import { bytesToHex } from '@noble/hashes/utils.js';
 import { t } from '@/i18n/i18n';
+import { withSystemUI } from '@/services/app-lock/system-ui';
 import type { SignChallenge } from '@/services/identity/backup/threshold-client';
 import { hexToBytes } from '@/services/store/bytes';
 import { foregroundByScheme, sessionEvmChains } from './wallet-connector';
@@ -34,16 +35,17 @@ export async function connectKitWallet(
   signal.addEventListener('abort', () => {
     if (kit.getSnapshot().isOpen) kit.close();
   });
-  const { account, provider, wallet } = await closedList(kit);
+  const { account, provider, wallet } = await withSystemUI(() => closedList(kit));
   if (!account.address || !provider) return null;
 
+  const sign = createKitSigner(kit);
   const approved = sessionEvmChains(provider);
   const chainId = Number(account.chainId?.split(':').pop());
   return {
     address: account.address,
     evmChains: approved.length === 0 && chainId > 0 ? [chainId] : approved,
     walletId: kitWalletId(wallet?.name),
-    sign: createKitSigner(kit),
+    sign: (challenge, chain) => withSystemUI(() => sign(challenge, chain)),
   };
 }
 

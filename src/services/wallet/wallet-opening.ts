@@ -49,6 +49,27 @@ export function createWalletOpening(ports: WalletOpeningPorts) {
       );
     },
 
+    /**
+     * Fails after so long without an answer. Time away doesn't count: the wallet is in front then, and
+     * an iPhone hears its answer only after the return.
+     */
+    async waitInFront<T>(answer: Promise<T>, ms: number, lateError: () => Error): Promise<T> {
+      let timer: ReturnType<typeof setTimeout> | undefined;
+      let unsubscribe = () => {};
+      const late = new Promise<never>((_, reject) => {
+        const count = () => {
+          clearTimeout(timer);
+          if (appState.current === 'active') timer = setTimeout(() => reject(lateError()), ms);
+        };
+        unsubscribe = appState.subscribe(count);
+        count();
+      });
+      return Promise.race([answer, late]).finally(() => {
+        unsubscribe();
+        clearTimeout(timer);
+      });
+    },
+
     /** Phones open another app only for the one in front. False when this one doesn't get there. */
     waitForActive: (): Promise<boolean> =>
       new Promise((resolve) => {

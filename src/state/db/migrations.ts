@@ -307,6 +307,16 @@ export const MIGRATIONS: readonly Migration[] = [
           DELETE FROM peer_card WHERE did = old.peer_did;
         END;`,
   },
+  {
+    // Left by conversations that were deleted while another identity's database was open.
+    version: 24,
+    sql: 'DELETE FROM message WHERE conv_id NOT IN (SELECT id FROM conversation);',
+  },
+  {
+    // For the newest own ones. One on all times would slow down searches for short words.
+    version: 25,
+    sql: 'CREATE INDEX IF NOT EXISTS idx_msg_sent ON message (ts) WHERE from_me = 1;',
+  },
 ];
 
 export const MAX_MIGRATION_VERSION = Math.max(...MIGRATIONS.map(({ version }) => version));

@@ -7,7 +7,8 @@ import { useCover } from '@/hooks/use-cover';
 import { USERNAME_MAX, type UsernameStatus, usernameStatus } from '@/lib/contacts/username-status';
 import {
   identityFieldLength,
-  limitIdentityFieldEdit,
+  limitIdentityField,
+  limitIdentityFieldTyping,
   NICKNAME_MAX_UNITS,
 } from '@/lib/identity-field';
 import { C, R, S, T } from '@/theme/tokens';
@@ -39,7 +40,12 @@ export function ProfileEditor({ field, value, onSave, onClose }: Props) {
 
   function type(next: string) {
     setRefusal(undefined);
-    setText(isUsername ? next : limitIdentityFieldEdit(text, next, NICKNAME_MAX_UNITS));
+    setText(isUsername ? next : limitIdentityFieldTyping(text, next, NICKNAME_MAX_UNITS));
+  }
+
+  /** A nickname may run over while it is typed. */
+  function cut() {
+    if (!isUsername) setText(limitIdentityField(text, NICKNAME_MAX_UNITS));
   }
 
   async function save() {
@@ -75,6 +81,7 @@ export function ProfileEditor({ field, value, onSave, onClose }: Props) {
               autoCorrect={false}
               autoFocus
               maxLength={isUsername ? USERNAME_MAX : undefined}
+              onBlur={cut}
               onChangeText={type}
               onSubmitEditing={save}
               placeholder={label}

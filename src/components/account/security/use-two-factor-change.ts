@@ -13,6 +13,9 @@ export type TwoFactorMode = 'set' | 'manage' | 'change' | 'off';
 
 export const HINT_MAX = 40;
 
+/** The next sign-in learns it anew. */
+const notKept = logFailure('[two-factor] 保存两步验证标记失败:');
+
 const EMPTY = { current: '', password: '', confirmation: '', hint: '' };
 
 type Entry = typeof EMPTY;
@@ -58,7 +61,7 @@ export function useTwoFactorChange() {
 
   /** A password was set on another device. */
   function askForCurrent(): void {
-    setTwoFactorEnabled(did, true).catch(logFailure('[two-factor] 保存两步验证标记失败:'));
+    setTwoFactorEnabled(did, true).catch(notKept);
     setEntry({ ...entry, current: '' });
     setNotice('该账号已开启两步验证，请输入当前密码后修改。');
     choose('change');
@@ -87,7 +90,7 @@ export function useTwoFactorChange() {
       setPhase('working');
       try {
         await rekeyBackup(await reauthenticate(), did, changeOf(mode, entry));
-        await setTwoFactorEnabled(did, mode !== 'off');
+        await setTwoFactorEnabled(did, mode !== 'off').catch(notKept);
         if (mode === 'off') leave();
         else setPhase('done');
       } catch (error) {

@@ -1,5 +1,6 @@
 import { showFailure } from '@/components/account/show-failure';
 import { t } from '@/i18n/i18n';
+import { withSystemUI } from '@/services/app-lock/system-ui';
 import { hexToBytes } from '@/services/store/bytes';
 import type { ConnectedWallet } from '@/services/wallet/kit-wallet';
 import { connect, isInstalled, personalSignBytes } from '@/services/wallet/wallet-connector';
@@ -22,12 +23,15 @@ export async function connectWalletApp(
     );
     return null;
   }
-  const { provider, address, evmChains } = await connect(spec, { fresh });
+  // The wallet comes to the front, and the user comes back from there.
+  const { provider, address, evmChains } = await withSystemUI(() => connect(spec, { fresh }));
   return {
     address,
     evmChains,
     walletId,
-    sign: async (challenge, chain) =>
-      hexToBytes(await personalSignBytes(spec, provider, address, challenge, chain)),
+    sign: (challenge, chain) =>
+      withSystemUI(async () =>
+        hexToBytes(await personalSignBytes(spec, provider, address, challenge, chain)),
+      ),
   };
 }

@@ -1,4 +1,4 @@
-import { useState } from 'react';
+import { useEffect, useState } from 'react';
 import { SafeAreaView } from 'react-native-safe-area-context';
 import { IdentityCreated } from '@/components/account/identity-created';
 import { CreatingIdentity } from '@/components/account/sign-in/creating-identity';
@@ -7,8 +7,11 @@ import { StepHeader } from '@/components/account/step-header';
 import { TwoFactorPrompt } from '@/components/account/two-factor-prompt';
 import { AuthScreen } from '@/components/ui/screen';
 import { CentredSpinner } from '@/components/ui/spinner';
+import { serverTimeNow } from '@/core/server-time';
 import { useT } from '@/i18n/i18n';
+import { appState } from '@/platform/app-state';
 import { useWalletKit } from '@/platform/wallet/wallet-kit-hooks';
+import { beginSystemUI } from '@/services/app-lock/app-lock';
 import { explorerAddressUrl } from '@/services/payment/explorer-links';
 import { connectKitWallet } from '@/services/wallet/kit-wallet';
 import { isConnectedByLink } from '@/services/wallet/wallet-connector';
@@ -35,6 +38,7 @@ export function RegisterWalletScreenImpl({ wallet }: { wallet: string | undefine
   });
 
   const { step, back, promptProps } = registration;
+  useTripsToPay(['pay', 'confirming', 'notFound'].includes(step));
   if (step === 'connecting') {
     return (
       <AuthScreen>
@@ -51,6 +55,16 @@ export function RegisterWalletScreenImpl({ wallet }: { wallet: string | undefine
       <TwoFactorPrompt {...promptProps} />
     </AuthScreen>
   );
+}
+
+/** The fee is paid in another app. A lock on the return would throw away all steps until there. */
+function useTripsToPay(isPaying: boolean): void {
+  useEffect(() => {
+    if (!isPaying) return;
+    return appState.subscribe((state) => {
+      if (state !== 'active') beginSystemUI(serverTimeNow());
+    });
+  }, [isPaying]);
 }
 
 type Registration = ReturnType<typeof useRegisterWallet>;

@@ -5,8 +5,8 @@ import { keepSignedInSession } from '@/services/auth/local-identity';
 import { generateSalt, registerWalletWithProof } from '@/services/identity';
 import type { Wallet } from '@/services/identity/credential';
 import { paymentError, paymentTrace } from '@/services/payment/payment-trace';
+import { type ConfirmedPayment, dropPayment } from '@/services/payment/unused-payments';
 import type { WalletCreationChain } from '@/services/wallet/wallet-networks';
-import type { ConfirmedPayment } from './use-registration-fee';
 
 /** Makes the identity that the payment is for. The wallet is asked for two signatures. */
 export async function registerWithWallet(
@@ -21,6 +21,7 @@ export async function registerWithWallet(
       diagnosticId: flowId,
       salt: generateSalt(),
     });
+    await dropPayment(payment.payer);
     paymentTrace(flowId, 'screen.done', { did, txHash: payment.txHash });
     await recordWalletCreationChain(did, chain).catch(
       logFailure('[wallet-identity] registration metadata save failed', { did }),

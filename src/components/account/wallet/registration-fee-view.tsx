@@ -5,7 +5,7 @@ import { PayValueRow } from '@/components/payment/pay-info-card';
 import { AppText } from '@/components/ui/app-text';
 import { PrimaryButton } from '@/components/ui/primary-button';
 import { Toast } from '@/components/ui/toast';
-import { NOTICE_MS, useToast } from '@/hooks/use-toast';
+import { FAILURE, NOTICE_MS, useToast } from '@/hooks/use-toast';
 import { useT } from '@/i18n/i18n';
 import { logFailure } from '@/lib/errors';
 import { copyText } from '@/platform/clipboard';
@@ -22,10 +22,15 @@ export function RegistrationFeeView({ fee, network, payer, onBack }: FeeProps) {
   const { receiver, confirm } = fee;
   const [toast, showToast] = useToast(NOTICE_MS);
 
-  function copy() {
-    copyText(receiver).catch(logFailure('[register-wallet] 复制收款地址失败:'));
-    showToast(t('已复制收款地址'));
-  }
+  const copy = () =>
+    copyText(receiver).then(
+      () => showToast(t('已复制收款地址')),
+      (error) => {
+        // What is on the clipboard now would get the money.
+        logFailure('[register-wallet] 复制收款地址失败:')(error);
+        showToast(t('操作失败，请重试'), FAILURE);
+      },
+    );
 
   return (
     <>

@@ -16,7 +16,7 @@ interface Options {
   wallet: Wallet | undefined;
   signal: AbortSignal;
   /** Null: the address is free for a new identity. */
-  onResult: (found: FoundSession | null) => void;
+  onResult: (found: FoundSession | null) => Promise<void>;
 }
 
 /** Finds out whether an address has an identity already. */
@@ -27,16 +27,16 @@ export function useExistingIdentity({ wallet, signal, onResult }: Options) {
     alertTitle: '检查身份失败',
   });
 
-  function decide(outcome: RecoveryOutcome): void {
+  async function decide(outcome: RecoveryOutcome): Promise<void> {
     if (outcome === 'revoked') console.log('[register-wallet] 原地址 DID 已注销 → 走全新创建');
-    onResult(isAlreadyRegistered(outcome) ? outcome : null);
+    await onResult(isAlreadyRegistered(outcome) ? outcome : null);
   }
 
   async function look(asked: Wallet): Promise<void> {
     const local = await liveLocalIdentity('wallet', asked.address);
     if (local) return onResult(local);
     await wait(RETURN_MS, signal);
-    if (!signal.aborted) decide(await recoverWalletSession(asked));
+    if (!signal.aborted) await decide(await recoverWalletSession(asked));
   }
 
   async function checkExisting(): Promise<void> {

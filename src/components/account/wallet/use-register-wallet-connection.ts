@@ -1,7 +1,7 @@
 import { useEffect, useEffectEvent } from 'react';
 import { showFailure } from '@/components/account/show-failure';
 import { t } from '@/i18n/i18n';
-import { messageOf } from '@/lib/errors';
+import { hasCode, messageOf } from '@/lib/errors';
 import { isWalletRefusal } from '@/platform/wallet/wallet-refusal';
 import type { ConnectedWallet } from '@/services/wallet/kit-wallet';
 import { reset } from '@/services/wallet/wallet-connector';
@@ -54,7 +54,8 @@ async function connectOnce({ walletId, signal, connect, ...next }: Options): Pro
       return next.onUnrecognized();
     }
     const { displayName } = specFor(walletId);
-    const cause = messageOf(error)
+    const isExplained = messageOf(error) && !hasCode(error, 'ERR_WALLET');
+    const cause = isExplained
       ? error
       : t('未能连接 {displayName}（可能已取消授权）。', { displayName });
     showFailure('连接失败', cause);

@@ -12,6 +12,7 @@ import { showAlert } from '@/platform/alert';
 import type { FoundSession } from '@/services/auth/already-registered';
 import { activateDeviceSession } from '@/services/e2ee/device-session';
 import { newPaymentFlowId, paymentTrace } from '@/services/payment/payment-trace';
+import { dropPayment, unusedPayment } from '@/services/payment/unused-payments';
 import type { ConnectedWallet } from '@/services/wallet/kit-wallet';
 import { type SessionNetwork, scanChainId } from '@/services/wallet/wallet-networks';
 import type { WalletId } from '@/services/wallet/wallet-spec';
@@ -88,9 +89,16 @@ export function useRegisterWallet({ walletId, wallet: param, connect }: Options)
   const check = useExistingIdentity({
     wallet: signer,
     signal,
-    onResult(found) {
-      if (found) setExisting(found);
-      setStep(found ? 'exists' : 'pay');
+    async onResult(found) {
+      if (found) {
+        setExisting(found);
+        return setStep('exists');
+      }
+      const paid = await unusedPayment(wallet?.address ?? '');
+      const paidOn = networks.find(({ payNet }) => scanChainId(payNet) === paid?.chain);
+      if (!paid || !paidOn) return setStep('pay');
+      setNetwork(paidOn);
+      fee.resume(paid);
     },
   });
 
@@ -105,6 +113,7 @@ export function useRegisterWallet({ walletId, wallet: param, connect }: Options)
       if (signal.aborted) return;
       if (PAYMENT_REFUSALS.some((code) => hasCode(error, code))) {
         fee.discard();
+        await dropPayment(fee.payment.payer);
         return setStep('notFound');
       }
       showFailure('创建身份失败', walletFailure(error));

@@ -12,17 +12,13 @@ import {
   registrationMinimumRaw,
   waitForIncomingPayment,
 } from '@/services/payment/registration-payment';
+import {
+  type ConfirmedPayment,
+  keepPayment,
+  unusedPayment,
+} from '@/services/payment/unused-payments';
 
 const TIMEOUT_MS = 180_000;
-
-/** Found on the chain, and good for one registration. */
-export interface ConfirmedPayment {
-  chain: string;
-  payer: string;
-  txHash: string;
-  /** Under which the payment is traced. */
-  flowId: string;
-}
 
 interface Options {
   /** The fee is being asked for. */
@@ -66,17 +62,26 @@ export function useRegistrationFee({ isDue, chain, payer, onStep }: Options) {
     const flowId = newPaymentFlowId();
     onStep('confirming');
     try {
-      const { tx_hash: txHash, amount } = await waitForFee(option, payer, flowId, flag);
+      const known = await unusedPayment(payer);
       if (flag.cancelled) return;
-      setPayment({ chain, payer, txHash, flowId });
+      if (known?.chain === chain) return resume(known);
+      const { tx_hash: txHash, amount } = await waitForFee(option, payer, flowId, flag);
+      const found = { chain, payer, txHash, flowId };
+      await keepPayment(found);
+      if (flag.cancelled) return;
       paymentTrace(flowId, 'screen.paid', { txHash, amountRaw: amount, chain });
-      onStep('paid');
+      resume(found);
     } catch (error) {
       if (flag.cancelled) return;
       paymentTrace(flowId, 'screen.error', { phase: 'payment-query', ...paymentError(error) });
       console.warn('[register-wallet] 扫链未确认到付款:', messageOf(error));
       onStep('notFound');
     }
+  }
+
+  function resume(found: ConfirmedPayment): void {
+    setPayment(found);
+    onStep('paid');
   }
 
   return {
@@ -86,6 +91,8 @@ export function useRegistrationFee({ isDue, chain, payer, onStep }: Options) {
     hasLoadFailed,
     reload: () => setLoadFailed(false),
     payment,
+    /** Goes on with what was paid before. */
+    resume,
     /** Looks for the payment, for three minutes at most. */
     confirm,
     /** Stops looking, and forgets what was found. */

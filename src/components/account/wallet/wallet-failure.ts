@@ -1,10 +1,10 @@
 import { failureText } from '@/components/account/show-failure';
 import { t } from '@/i18n/i18n';
-import { messageOf } from '@/lib/errors';
+import { hasCode, messageOf } from '@/lib/errors';
 import { isWalletRefusal } from '@/platform/wallet/wallet-refusal';
 
 /** What to tell the user, who may have said no in the wallet. */
 export const walletFailure = (error: unknown): string =>
-  isWalletRefusal(error) || !messageOf(error)
+  isWalletRefusal(error) || hasCode(error, 'ERR_WALLET') || !messageOf(error)
     ? t('连接或签名被取消，请重试。')
     : failureText(error);

@@ -4,6 +4,7 @@ import type { MessageTranslation } from '@/components/translation/use-message-tr
 import { useSendTranslation } from '@/components/translation/use-send-translation';
 import type { PermissionScene } from '@/components/ui/permission-copy';
 import { useBackPress } from '@/hooks/use-back-press';
+import { useLockProofState } from '@/hooks/use-lock-proof-state';
 import type { ShowToast } from '@/hooks/use-toast';
 import { useT } from '@/i18n/i18n';
 import { keyboard } from '@/platform/input/keyboard';
@@ -42,6 +43,8 @@ interface Options {
   explainPermission: (scene: PermissionScene) => void;
 }
 
+const edits = new Map<string, { message: ChatMessage; text: string }>();
+
 /** What the user is writing to a person or a group, and every way of sending it. */
 export function useConversationComposer(options: Options) {
   const { conversation, translation, onTooLongToTranslate } = options;
@@ -54,7 +57,7 @@ export function useConversationComposer(options: Options) {
   const { replyTo, setReplyTo } = written;
   const writtenMentions = useDraftMentions(written.text, written.setText);
   // With a text of its own: what was being written is there again afterwards.
-  const [edit, setEdit] = useState<{ message: ChatMessage; text: string }>();
+  const [edit, setEdit] = useLockProofState(edits);
   const setEditText = (next: string) => setEdit((before) => before && { ...before, text: next });
   const editMentions = useDraftMentions(edit?.text ?? '', setEditText);
   const editing = edit?.message;

@@ -3,6 +3,7 @@ import type { PermissionScene } from '@/components/ui/permission-copy';
 import { FAILURE, type ShowToast } from '@/hooks/use-toast';
 import { useT } from '@/i18n/i18n';
 import { logFailure } from '@/lib/errors';
+import { useFrontScreen } from '@/navigation/front-screen';
 import { ensureMicPermission } from '@/services/app-lock/system-ui';
 import { voiceMessageBlockedNow } from '@/services/call/voice-message-block';
 import { type MediaPickResult, pickDocument, pickFromCamera } from '@/services/chat/pick-media';
@@ -23,6 +24,7 @@ interface Options {
 /** Every way of sending what isn't text. */
 export function useMediaSending({ conversationId, showToast, explainPermission }: Options) {
   const t = useT();
+  const { whenInFront } = useFrontScreen();
   const [isRecording, setRecording] = useState(false);
   // A timer, as a busy phone also handles the second tap late.
   const justSent = useRef<ReturnType<typeof setTimeout>>(undefined);
@@ -33,9 +35,11 @@ export function useMediaSending({ conversationId, showToast, explainPermission }
     }, DOUBLE_TAP_MS);
   };
 
+  const tellBlocked = () => showToast(t('通话中，无法发送语音'), FAILURE);
+
   function isVoiceBlocked(): boolean {
     const isBlocked = voiceMessageBlockedNow();
-    if (isBlocked) showToast(t('通话中，无法发送语音'), FAILURE);
+    if (isBlocked) tellBlocked();
     return isBlocked;
   }
 
@@ -96,6 +100,8 @@ export function useMediaSending({ conversationId, showToast, explainPermission }
       onCancel(hasFailed: boolean): void {
         setRecording(false);
         if (hasFailed) showToast(t('操作失败，请重试'), FAILURE);
+        // A call has ended it, and lies above the chat.
+        else if (voiceMessageBlockedNow()) whenInFront(tellBlocked);
       },
       onNoPermission(): void {
         setRecording(false);

@@ -14,7 +14,8 @@ import { logFailure } from '@/lib/errors';
 import {
   CONTACT_REMARK_MAX_UNITS,
   identityFieldLength,
-  limitIdentityFieldEdit,
+  limitIdentityField,
+  limitIdentityFieldTyping,
 } from '@/lib/identity-field';
 import { removeContact, setContactRemark } from '@/state/contacts';
 import { C, R, S, T } from '@/theme/tokens';
@@ -56,8 +57,9 @@ export function ContactRemarkEditor({ did, remark = '', onClose, onSaved, ...on 
               onSubmitEditing={save}
               readOnly={isBusy}
               value={text}
+              onBlur={() => setText((typed) => limitIdentityField(typed, CONTACT_REMARK_MAX_UNITS))}
               onChangeText={(next) =>
-                setText(limitIdentityFieldEdit(text, next, CONTACT_REMARK_MAX_UNITS))
+                setText(limitIdentityFieldTyping(text, next, CONTACT_REMARK_MAX_UNITS))
               }
               style={styles.input}
             />

@@ -114,8 +114,8 @@ async function draw(section: Element): Promise<void> {
   } catch (error) {
     if (drawings.get(section) === task) throw error;
   }
-  if (drawings.get(section) !== task) return;
-  section.querySelector('canvas')?.remove();
+  if (drawings.get(section) !== task) return discard(canvas);
+  discard(section.querySelector('canvas'));
   section.prepend(canvas);
   post({ type: 'content-ready' });
 }
@@ -131,7 +131,15 @@ function clear(section: Element): void {
   const task = drawings.get(section);
   drawings.delete(section);
   task?.cancel();
-  section.querySelector('canvas')?.remove();
+  discard(section.querySelector('canvas'));
+}
+
+/** iPhones count the room of one that merely isn't shown any more, and soon allow no further ones. */
+function discard(canvas: HTMLCanvasElement | null): void {
+  if (!canvas) return;
+  canvas.width = 0;
+  canvas.height = 0;
+  canvas.remove();
 }
 
 /** It tells such a lock only by a text. */

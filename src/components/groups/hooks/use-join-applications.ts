@@ -1,7 +1,8 @@
 import { useEffect, useState } from 'react';
 import { FAILURE, type ShowToast } from '@/hooks/use-toast';
-import { messageOf } from '@/lib/errors';
+import { hasCode, messageOf } from '@/lib/errors';
 import { resolveApplication } from '@/services/groups/group-ui-commands';
+import { isGroupFull } from '@/services/groups/invites/invite-errors';
 import { listGroupApplications } from '@/services/groups/normal/normal-group-service';
 import type { JoinApplication } from '@/services/groups/requests/group-types';
 
@@ -27,15 +28,20 @@ export function useJoinApplications(groupId: string, showToast: ShowToast) {
     };
   }, [groupId, hasFailed]);
 
+  const remove = (applicant: string) =>
+    setApplications((list) => list?.filter(({ applicantDid }) => applicantDid !== applicant));
+
   async function decide(applicant: string, approve: boolean): Promise<void> {
     if (isBusy) return;
     setBusy(true);
     try {
       await resolveApplication(groupId, applicant, approve);
-      setApplications((list) => list?.filter(({ applicantDid }) => applicantDid !== applicant));
+      remove(applicant);
     } catch (error) {
       console.warn('[group-approvals] 处理失败:', messageOf(error));
-      showToast('操作失败，请重试', FAILURE);
+      // Another device of the owner has answered.
+      if (hasCode(error, 'ERR_NO_APPLICATION')) remove(applicant);
+      else showToast(isGroupFull(error) ? '群成员已满' : '操作失败，请重试', FAILURE);
     }
     setBusy(false);
   }

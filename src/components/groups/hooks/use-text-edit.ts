@@ -1,4 +1,5 @@
 import { useState } from 'react';
+import { useLockProofState } from '@/hooks/use-lock-proof-state';
 import { useFrontScreen } from '@/navigation/front-screen';
 import { goBack } from '@/navigation/go-back';
 
@@ -9,10 +10,12 @@ interface Options {
   onFailed: (error: unknown) => void;
 }
 
+const typedTexts = new Map<string, string>();
+
 /** For a page that is there to change one text. It closes once that is saved. */
 export function useTextEdit({ current, save, onFailed }: Options) {
   const { ifInFront } = useFrontScreen();
-  const [typed, setTyped] = useState<string>();
+  const [typed, setTyped] = useLockProofState(typedTexts);
   const [isSaving, setSaving] = useState(false);
   const text = typed ?? current;
   const canSave = text.trim() !== current.trim() && !isSaving;

@@ -1,4 +1,9 @@
-import type { ConversationPref, SyncedField, SyncedPref } from './conv-pref-model';
+import {
+  type ConversationPref,
+  SYNCED_FIELDS,
+  type SyncedField,
+  type SyncedPref,
+} from './conv-pref-model';
 import type { ConvPref } from './conv-pref-requests';
 
 // How the records of this device and those of the store become one another.
@@ -18,12 +23,21 @@ export function mergeRemote(
   return { action: 'apply', pref: mergeSynced(local ?? fallback, remote) };
 }
 
-/** What was read stays read. */
-export const mergeSynced = (local: ConversationPref, remote: SyncedPref): ConversationPref => ({
-  ...local,
-  ...remote,
-  readWatermark: Math.max(local.readWatermark, remote.readWatermark),
-});
+/** `changed` is what the other side doesn't know yet. What was read stays read. */
+export function mergeSynced(
+  local: ConversationPref,
+  remote: SyncedPref,
+  changed: readonly SyncedField[] = [],
+): ConversationPref {
+  const news = SYNCED_FIELDS.filter((field) => !changed.includes(field));
+  return {
+    ...local,
+    ...Object.fromEntries(news.map((field) => [field, remote[field]])),
+    readWatermark: Math.max(local.readWatermark, remote.readWatermark),
+    version: remote.version,
+    updatedAt: remote.updatedAt,
+  };
+}
 
 export const toRemotePref = (pref: ConvPref): SyncedPref => ({
   sessionId: pref.sessionAddr,
@@ -50,8 +64,3 @@ export const toConvPref = (pref: SyncedPref): ConvPref => ({
   updatedAt: pref.updatedAt,
   ownerSeq: 0,
 });
-
-export const pick = (
-  pref: ConversationPref,
-  fields: readonly SyncedField[],
-): Partial<ConversationPref> => Object.fromEntries(fields.map((field) => [field, pref[field]]));

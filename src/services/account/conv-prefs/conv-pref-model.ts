@@ -38,14 +38,18 @@ export const defaultPref = (sessionId: string): ConversationPref => ({
   deleted: false,
 });
 
-/** What people change and other devices are told. */
-export const SYNCED_FIELDS = ['pinned', 'pinnedAt', 'muted', 'muteUntil', 'readWatermark'] as const;
-export type SyncedField = (typeof SYNCED_FIELDS)[number];
+/** What people change and other devices are told. Each line makes sense only as a whole. */
+const SYNCED = [['pinned', 'pinnedAt'], ['muted', 'muteUntil'], ['readWatermark']] as const;
+export const SYNCED_FIELDS = SYNCED.flat();
+export type SyncedField = (typeof SYNCED)[number][number];
 
 export type SyncedPref = Pick<
   ConversationPref,
   SyncedField | 'sessionId' | 'version' | 'updatedAt'
 >;
+
+export const changedFields = (before: ConversationPref, after: ConversationPref): SyncedField[] =>
+  SYNCED.filter((fields) => fields.some((field) => before[field] !== after[field])).flat();
 
 export const isMutedNow = (
   { muted, muteUntil }: Pick<ConversationPref, 'muted' | 'muteUntil'>,

@@ -92,7 +92,7 @@ test('what failed is sent again, also by the next start, and then announced once
 
   const next = setUp({ cursors: first.state.cursors });
   expect(await next.sync.flushPendingPush(() => muted, next.onReplay, ME)).toBe(1);
-  expect(next.state.held).toMatchObject({ muted: true, version: 1 });
+  expect(next.state.held).toMatchObject({ muted: true, version: 2 });
   expect(next.notifyMuteCommitted).toHaveBeenCalledExactlyOnceWith(ME);
   expect(await next.sync.flushPendingPush(() => muted, next.onReplay, ME)).toBe(0);
 });
@@ -112,7 +112,7 @@ test('a pull brings in other changes, but not over those that are still to be se
   expect(local).toMatchObject({ muted: true, pinned: true, version: 5 });
   expect(state.cursors.get('conv_pref')).toBe('9');
   expect(await sync.flushPendingPush(() => local, onReplay, ME)).toBe(1);
-  expect(state.held).toMatchObject({ muted: true, pinned: true, version: 5 });
+  expect(state.held).toMatchObject({ muted: true, pinned: true, version: 6 });
 });
 
 test('a pull that could not be stored begins at the same place again', async () => {

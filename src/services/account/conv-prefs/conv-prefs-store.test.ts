@@ -1,7 +1,11 @@
 import { expect, test, vi } from 'vitest';
+import { CodedError } from '@/lib/errors';
+import { ServiceError } from '@/services/http/service-error';
 import type { AccountDb } from '@/state/db/create-account-db';
 import { type ConversationPref, defaultPref } from './conv-pref-model';
+import type { ConvPref } from './conv-pref-requests';
 import { createConvPrefsStore } from './conv-prefs-store';
+import { createPrefSync } from './create-conv-pref-sync';
 import { planMuteMigration } from './mute-migration';
 
 const [ME, OTHER] = ['did:zq:me', 'did:zq:other'] as const;
@@ -108,7 +112,7 @@ test('a record of another device that could not be stored is taken back', async 
   await store.loadConvPrefsForDid(ME);
   const applied = vi.fn();
   const pull = async (_read: unknown, apply: (pref: ConversationPref) => Promise<void>) => {
-    await apply(stored(A, { pinned: true, version: 2 }));
+    await apply(stored(A, { pinned: true, readWatermark: 5, version: 2 }));
     return { applied: 1, skipped: 0, maxOwnerSeq: 1 };
   };
   sync.pullConvPrefs.mockImplementation(pull as never);
@@ -122,6 +126,96 @@ test('a record of another device that could not be stored is taken back', async 
   expect(applied).toHaveBeenCalledOnce();
 });
 
+/** Devices of one identity, each with `isOnline`, and the store that they share. */
+async function setUpDevices() {
+  for (const level of ['info', 'warn'] as const) vi.spyOn(console, level).mockReturnValue();
+  const held = new Map<string, ConvPref>();
+  let ownerSeq = 0;
+
+  async function start() {
+    const device = { isOnline: true };
+    const db = {} as AccountDb;
+    const cursors = new Map<string, string>();
+    const ask = async <Answer>(answer: () => Answer) => {
+      if (!device.isOnline) throw new CodedError('ERR_NETWORK');
+      return answer();
+    };
+    const sync = createPrefSync({
+      repository: {
+        getAccountDb: () => db,
+        readCursor: async (_, scope) => ({ cursor: cursors.get(scope) ?? null }),
+        writeCursor: async (_, scope, cursor) => void cursors.set(scope, cursor),
+      },
+      getConvPref: (id) => ask(() => ({ pref: held.get(id), found: held.has(id) })),
+      listAllConvPrefs: (since = 0) =>
+        ask(() => {
+          const prefs = [...held.values()].filter((pref) => pref.ownerSeq > since);
+          return { prefs, maxOwnerSeq: ownerSeq };
+        }),
+      putConvPref: (pref) =>
+        ask(() => {
+          if (pref.version <= (held.get(pref.sessionAddr)?.version ?? 0)) {
+            throw new ServiceError('ERR_STALE_VERSION', '', 412);
+          }
+          ownerSeq += 1;
+          held.set(pref.sessionAddr, { ...pref, ownerSeq });
+        }),
+      serverTimeNow: () => 100,
+      notifyMuteCommitted: async () => {},
+    });
+    const store = createConvPrefsStore({
+      repository: {
+        openAccountDb: async () => db,
+        getAccountDb: () => db,
+        loadAllPrefs: async () => [],
+        upsertPref: async () => {},
+      },
+      sync,
+      serverTimeNow: () => 100,
+      applyGroupNotePrefs: async () => {},
+    });
+    await store.loadConvPrefsForDid(ME);
+    return Object.assign(device, store);
+  }
+  const reaches = (expected: Partial<ConvPref>) =>
+    vi.waitFor(() => expect(held.get(A)).toMatchObject(expected));
+  return { phone: await start(), desk: await start(), reaches };
+}
+
+test('reading on one device takes back nothing that another one has set', async () => {
+  const { phone, desk, reaches } = await setUpDevices();
+  const heard = vi.fn();
+  await desk.syncConvPrefs(({ readWatermark }) => heard(readWatermark));
+  phone.advanceReadWatermark(A, 5);
+  phone.setPinned(A, true);
+  await reaches({ pinned: true });
+  desk.setMuted(A, true);
+  await reaches({ pinned: true, muted: true, readWm: 5 });
+  await vi.waitFor(() => expect(desk.getPref(A)).toMatchObject({ pinned: true, readWatermark: 5 }));
+  expect(heard.mock.calls).toEqual([[5]]);
+
+  desk.advanceReadWatermark(A, 6);
+  await reaches({ pinned: true, muted: true, readWm: 6 });
+  await phone.syncConvPrefs();
+  expect(phone.getPref(A)).toMatchObject({ pinned: true, muted: true, readWatermark: 6 });
+});
+
+test.each([
+  ['syncs', (desk: { syncConvPrefs(): Promise<void> }) => desk.syncConvPrefs()],
+  ['reads on', async () => {}],
+])('a device comes back, %s, and leaves what others have set meanwhile', async (_, first) => {
+  const { phone, desk, reaches } = await setUpDevices();
+  desk.isOnline = false;
+  for (const time of [1, 2, 3, 9]) desk.advanceReadWatermark(A, time);
+  phone.setMuted(A, true);
+  await reaches({ muted: true });
+  desk.isOnline = true;
+  await first(desk);
+  desk.advanceReadWatermark(A, 10);
+  await reaches({ muted: true, readWm: 10 });
+  await vi.waitFor(() => expect(desk.isConvMuted(A)).toBe(true));
+});
+
 test('after a replay the version is the written one, and a newer mute stays', async () => {
   const { store, sync } = setUp();
   await store.loadConvPrefsForDid(ME);
@@ -130,10 +224,10 @@ test('after a replay the version is the written one, and a newer mute stays', as
     ConversationPref,
     (written: ConversationPref, pushed: ConversationPref) => void,
   ];
-  onReplay(stored(A, { muted: true, version: 7 }), pushed);
+  onReplay({ ...pushed, muted: true, version: 7 }, pushed);
   expect(store.getPref(A)).toMatchObject({ pinned: true, muted: true, version: 7 });
   store.setMuted(A, false);
-  onReplay(stored(A, { muted: true, version: 9 }), { ...pushed, muted: true });
+  onReplay({ ...pushed, muted: true, version: 9 }, { ...pushed, muted: true });
   expect(store.getPref(A)).toMatchObject({ muted: false, version: 9 });
 
   await store.loadConvPrefsForDid(OTHER);

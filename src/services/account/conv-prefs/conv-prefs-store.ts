@@ -4,15 +4,16 @@ import { createQueue } from '@/lib/queue';
 import { createSnapshot } from '@/lib/snapshot';
 import type { applyGroupNotePrefs } from '@/services/account/group-notes';
 import type { AccountDb } from '@/state/db/create-account-db';
+import { mergeSynced } from './conv-pref-merge';
 import {
   type ConversationDraft,
   type ConversationPref,
+  changedFields,
   comparePrefForList,
   defaultPref,
   isMutedNow,
   isSameDraft,
   isVisible,
-  SYNCED_FIELDS,
 } from './conv-pref-model';
 import type * as sync from './conv-pref-sync';
 
@@ -50,6 +51,8 @@ export function createConvPrefsStore({
   let generation = 0;
   /** While the database is read: the changes to be made again on what it holds. */
   let early: (() => void)[] | null = null;
+  /** Whoever synchronised hears how far other devices have read, also when a push brings it. */
+  let onReadElsewhere: ((pref: ConversationPref) => void) | undefined;
   let inTurn = createQueue();
 
   function getPref(sessionId: string): ConversationPref {
@@ -101,29 +104,26 @@ export function createConvPrefsStore({
     show(sessionId, pref);
     store(pref).catch(warnOfWrite);
     if (!owner) return;
-    const changed = SYNCED_FIELDS.filter((field) => pref[field] !== before[field]);
     sync
-      .pushConvPref(pref, replayFor(generation), changed, owner)
+      .pushConvPref(pref, replayFor(generation), changedFields(before, pref), owner)
       .catch(logFailure('[conv-prefs] 上行异常:'));
   }
 
-  /** Another device was quicker, so the pushed record went to the store under a higher version. */
+  /** Other devices had written, so the store has the pushed record together with their changes. */
   const replayFor =
     (begun: number) =>
     (written: ConversationPref, pushed: ConversationPref): void => {
       const current = getPref(written.sessionId);
       if (generation !== begun || current.version > written.version) return;
-      const isMuteNewer = current.muted !== pushed.muted || current.muteUntil !== pushed.muteUntil;
-      const { muted, muteUntil } = isMuteNewer ? current : written;
-      const { version, updatedAt } = written;
-      const pref = { ...current, muted, muteUntil, version, updatedAt };
+      const pref = mergeSynced(current, written, changedFields(pushed, current));
       show(pref.sessionId, pref);
       store(pref).catch(warnOfWrite);
+      if (pref.readWatermark > current.readWatermark) onReadElsewhere?.(pref);
     };
 
   /** Takes what another device has changed, or fails with everything as before. */
-  async function apply(pref: ConversationPref, begun: number): Promise<boolean> {
-    if (generation !== begun) return false;
+  async function apply(pref: ConversationPref, begun: number): Promise<void> {
+    if (generation !== begun) return;
     const { sessionId } = pref;
     const before = prefs.get().get(sessionId);
     show(sessionId, pref);
@@ -133,13 +133,15 @@ export function createConvPrefsStore({
       if (generation === begun && prefs.get().get(sessionId) === pref) show(sessionId, before);
       throw error;
     }
-    return generation === begun;
+    const isNews = pref.readWatermark > (before?.readWatermark ?? 0);
+    if (generation === begun && isNews) onReadElsewhere?.(pref);
   }
 
   function switchTo(did: Did | null): void {
     generation += 1;
     owner = did;
     early = did ? [] : null;
+    onReadElsewhere = undefined;
     inTurn = createQueue();
     prefs.set(new Map());
   }
@@ -180,15 +182,14 @@ export function createConvPrefsStore({
     },
 
     /** Fetches what other devices have changed, and sends what didn't arrive. Never fails. */
-    async syncConvPrefs(onApplied?: (pref: ConversationPref) => void): Promise<void> {
+    async syncConvPrefs(onRead?: (pref: ConversationPref) => void): Promise<void> {
       if (!owner) return;
+      onReadElsewhere = onRead;
       const [did, begun] = [owner, generation];
       const read = (sessionId: string) => prefs.get().get(sessionId);
       await inTurn(async () => {
         if (generation !== begun) return;
-        const take = async (pref: ConversationPref) => {
-          if (await apply(pref, begun)) onApplied?.(pref);
-        };
+        const take = (pref: ConversationPref) => apply(pref, begun);
         const pulled = await sync.pullConvPrefs(read, take, did, applyGroupNotePrefs);
         if (generation !== begun) return;
         const sent = await sync.flushPendingPush(read, replayFor(begun), did);
@@ -218,7 +219,9 @@ export function createConvPrefsStore({
     }),
 
     setHidden: lasting((sessionId: string, hidden: boolean) => change(sessionId, { hidden })),
-    setDeleted: lasting((sessionId: string, deleted: boolean) => change(sessionId, { deleted })),
+    setDeleted: lasting((sessionId: string, deleted: boolean) =>
+      change(sessionId, { deleted, ...(deleted && { draft: undefined }) }),
+    ),
 
     /** Brings a conversation back into the list. */
     reviveConversation: lasting((sessionId: string) => {

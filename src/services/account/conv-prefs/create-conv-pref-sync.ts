@@ -4,7 +4,7 @@ import { createKeyedQueue } from '@/lib/keyed-queue';
 import { isStaleVersion } from '@/services/http/refusals';
 import type { AccountDb } from '@/state/db/create-account-db';
 import type * as dao from './conv-pref-dao';
-import { mergeRemote, mergeSynced, pick, toConvPref, toRemotePref } from './conv-pref-merge';
+import { mergeRemote, mergeSynced, toConvPref, toRemotePref } from './conv-pref-merge';
 import {
   type ConversationPref,
   defaultPref,
@@ -29,7 +29,7 @@ interface PrefSyncPorts
 }
 
 type ReadPref = (sessionId: string) => ConversationPref | undefined;
-/** Hears what the store has taken in place of a record that came too late. */
+/** Hears what the store has taken in place of a record that lacked changes of other devices. */
 type OnReplay = (written: ConversationPref, pushed: ConversationPref) => void;
 
 interface PushResult {
@@ -91,7 +91,7 @@ export function createPrefSync(ports: PrefSyncPorts) {
     if (!local || unsent.length === 0) return merged.pref;
     // One's own change is still on its way, so it comes on top.
     const version = remote.version + 1;
-    return { ...merged.pref, ...pick(local, unsent), version, updatedAt: serverTimeNow() };
+    return { ...mergeSynced(local, remote, unsent), version, updatedAt: serverTimeNow() };
   }
 
   function commit({ owner, outbox }: Account, pref: ConversationPref, isMuteNews: boolean): void {
@@ -109,10 +109,13 @@ export function createPrefSync(ports: PrefSyncPorts) {
     if (!isLive(own)) return { ok: false, retried: false };
     const id = `${pref.sessionId.slice(0, 8)}…`;
     try {
+      // Its version has risen more than once, which hides what other devices have written meanwhile.
+      if (own.outbox.isOverdue(pref.sessionId)) return await replay(own, pref, onReplay);
       await putConvPref(toConvPref(pref), own.owner);
       if (isLive(own)) commit(own, pref, hasMute(own.outbox.fieldsOf(pref)));
       return { ok: true, retried: false };
     } catch (error) {
+      own.outbox.noteOverdue(pref.sessionId);
       if (isLive(own) && isStaleVersion(error)) {
         return replay(own, pref, onReplay).catch((again) => {
           logFailure(`[convPref] 412 重放仍失败(${id}),留待下轮:`)(again);
@@ -124,7 +127,7 @@ export function createPrefSync(ports: PrefSyncPorts) {
     }
   }
 
-  /** Another device was quicker. Its record gets what was changed here, and is written anew. */
+  /** Other devices' record gets what was changed here, and is written anew. */
   async function replay(
     own: Account,
     pref: ConversationPref,
@@ -132,19 +135,18 @@ export function createPrefSync(ports: PrefSyncPorts) {
   ): Promise<PushResult> {
     const { pref: held } = await getConvPref(pref.sessionId, own.owner);
     if (!isLive(own)) return { ok: false, retried: true };
-    const base = held ? mergeSynced(pref, toRemotePref(held)) : pref;
+    const remote = held && toRemotePref(held);
     const changed = own.outbox.fieldsOf(pref);
     const written = {
-      ...base,
-      ...pick(pref, changed),
-      version: base.version + 1,
+      ...(remote ? mergeSynced(pref, remote, changed) : pref),
+      // Also above the next change from here, which was made without knowing of these.
+      version: Math.max(pref.version, remote?.version ?? 0) + 1,
       updatedAt: serverTimeNow(),
     };
     await putConvPref(toConvPref(written), own.owner);
     if (!isLive(own)) return { ok: true, retried: true };
 
-    const isMuteNews =
-      !held || written.muted !== base.muted || written.muteUntil !== base.muteUntil;
+    const isMuteNews = written.muted !== remote?.muted || written.muteUntil !== remote.muteUntil;
     commit(own, pref, hasMute(changed) && isMuteNews);
     onReplay(written, pref);
     return { ok: true, retried: true };
@@ -195,7 +197,10 @@ export function createPrefSync(ports: PrefSyncPorts) {
     ): Promise<PushResult> {
       const own = accountOf(owner);
       own.outbox.add(pref, changed);
-      return own.inTurn(pref.sessionId, () => write(own, pref, onReplay));
+      return own.inTurn(pref.sessionId, async () => {
+        await own.outbox.ready();
+        return write(own, pref, onReplay);
+      });
     },
 
     /** Sends again what the store hasn't taken. Gives how much it has taken now. */

@@ -16,6 +16,8 @@ interface PrefOutboxPorts {
  */
 export function createPrefOutbox({ load, save }: PrefOutboxPorts) {
   const unsent = new Map<string, Unsent>();
+  /** Sessions of which a record didn't reach the store, or may not have. */
+  const overdue = new Set<string>();
   const storing = createQueue();
   let isRead = false;
   let stored = '{}';
@@ -25,6 +27,7 @@ export function createPrefOutbox({ load, save }: PrefOutboxPorts) {
     const text = await load();
     for (const [sessionId, fields] of Object.entries(parse(text))) {
       unsent.set(sessionId, { ...fields, ...unsent.get(sessionId) });
+      overdue.add(sessionId);
     }
     stored = text ?? stored;
     isRead = true;
@@ -63,8 +66,12 @@ export function createPrefOutbox({ load, save }: PrefOutboxPorts) {
       set(sessionId, { ...unsent.get(sessionId), ...added });
     },
 
+    isOverdue: (sessionId: string): boolean => overdue.has(sessionId),
+    noteOverdue: (sessionId: string): void => void overdue.add(sessionId),
+
     /** The store has taken this record. What was changed later is still to be sent. */
     settle({ sessionId, version }: ConversationPref): void {
+      overdue.delete(sessionId);
       const left = Object.entries(unsent.get(sessionId) ?? {}).filter(
         ([, changedIn]) => changedIn > version,
       );

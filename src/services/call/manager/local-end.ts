@@ -55,6 +55,10 @@ export function createLocalEnd(ports: LocalEndPorts) {
     reject: (meetingId: string): Promise<void> =>
       end(meetingId, SignalType.SIGNAL_TYPE_REJECT, { result: 'rejected' }),
 
+    /** Of a call that rings: this device is needed for something else. */
+    giveWay: (meetingId: string): Promise<void> =>
+      end(meetingId, SignalType.SIGNAL_TYPE_BUSY, { result: 'busy' }),
+
     async hangup(meetingId: string): Promise<void> {
       const { isCaller, connectedAt } = call.get();
       const isActive = meetings.snapshot(meetingId)?.state === MeetingState.MEETING_STATE_ACTIVE;

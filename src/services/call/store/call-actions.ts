@@ -2,6 +2,7 @@ import { serverTimeNow } from '@/core/server-clock';
 import { t } from '@/i18n/i18n';
 import { canonicalDid, type Did } from '@/lib/did';
 import { logFailure } from '@/lib/errors';
+import { pause } from '@/lib/wait';
 import type { CallManager } from '@/services/call/call-manager';
 import type { AnswerSource, CallMediaType } from '@/services/call/manager/call-manager-types';
 import { outgoingGuardMessage } from '@/services/call/outgoing-guard';
@@ -12,6 +13,9 @@ import type { CallCamera } from './call-camera';
 import type { CallDevices } from './call-devices';
 import type { CallMachines, CallStoreState } from './call-store-state';
 import type { CallStorePorts } from './call-store-types';
+
+/** A meeting doesn't wait longer for the room of a call whose server is dead. */
+const MAKE_WAY_MS = 2000;
 
 interface CallActionsPorts
   extends Pick<
@@ -113,6 +117,16 @@ export function createCallActions(ports: CallActionsPorts) {
       machinesFor('hangup')?.manager.hangup(meetingId),
     addParticipant: async (meetingId: string, did: Did): Promise<void> =>
       machinesFor('addParticipant')?.manager.addParticipant(meetingId, did),
+
+    /**
+     * For whoever goes into a group meeting: a call that rings has microphone and room already, and
+     * could not be answered any more.
+     */
+    async makeWayForMeeting(): Promise<void> {
+      const { phase, meetingId } = state.get().call;
+      if (phase !== 'ringing') return;
+      await Promise.race([state.machines()?.manager.giveWay(meetingId), pause(MAKE_WAY_MS)]);
+    },
 
     toggleMic(): void {
       const machines = machinesFor('toggleMic');

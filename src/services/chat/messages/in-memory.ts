@@ -1,11 +1,20 @@
-import { isCalled, type MessageState } from '@/core/message-state';
+import type { MessageState } from '@/core/message-state';
 import { type Did, didHex } from '@/lib/did';
+import { oncePer } from '@/lib/once-per';
 import type { ChatMessage, Conversation, MessageRowId } from '@/services/chat/chat-records';
 
 // Finds and changes what the screens show. Every change makes new objects.
 
+/** Lists look up each conversation at every change of any. */
+const byName = oncePer((conversations: readonly Conversation[]) => {
+  const names = new Map<string, Conversation>();
+  for (const each of conversations) if (each.begunAs) names.set(each.begunAs, each);
+  for (const each of conversations) names.set(each.id, each);
+  return names;
+});
+
 export const conversationById = (state: MessageState, id: string): Conversation | undefined =>
-  state.conversations.find((conversation) => isCalled(conversation, id));
+  byName(state.conversations).get(id);
 
 export const conversationWith = (state: MessageState, peer: Did): Conversation | undefined =>
   state.conversations.find(({ did }) => did !== '' && didHex(did) === didHex(peer));

@@ -26,6 +26,7 @@ function setUp(conversation: Conversation, prefs: Partial<PrivacyPrefs> = {}) {
     groupReadSender: () => sendGroupRead,
     privacyReadSender: () => sendPrivateRead,
     pullConversation: vi.fn(),
+    leaveNewest: vi.fn(),
     advanceReadWatermark: vi.fn(),
   };
   const current = () => state.conversations[0];

@@ -23,6 +23,8 @@ interface MessageReadPorts extends ReadReceiptPorts {
   loadPrivacy(): void;
   /** Asks the store for what the relay didn't bring. */
   pullConversation(conversation: Conversation): void;
+  /** Lets memory go of most of a long conversation. */
+  leaveNewest(conversationId: string): void;
   /** Tells the identity's other devices. */
   advanceReadWatermark(conversation: Conversation, ts: number): void;
 }
@@ -90,8 +92,10 @@ export function createMessageReads(state: MessageState, ports: MessageReadPorts)
 
   const commands: Commands = {
     setActiveConversation(id) {
+      const left = state.activeConversationId;
       state.activeConversationId = id;
-      if (id === null) return;
+      // One that another lies above is still drawn.
+      if (id === null) return left === null ? undefined : ports.leaveNewest(left);
       markRead(id);
       const conversation = conversationById(state, id);
       if (conversation) ports.pullConversation(conversation);

@@ -25,7 +25,7 @@ import { clearCursorsForDid } from '@/services/relay/sync/pull-cursors';
 import { forgetRoutes } from '@/services/store/swarm-lookup';
 import type { AccountLifecycleDeps } from '@/state/account-session';
 import { closeAccountDb, deleteAccountDb, withOtherAccountDb } from '@/state/db/account-db';
-import { kvGet, kvRemove, kvSet, removeOwned } from '@/state/persist';
+import { kvGet, kvRemove, kvSet, removeOwned, renewInstallDeviceId } from '@/state/persist';
 import type { AccountDataPorts, createAccountDataLifecycle } from './account-data-lifecycle';
 
 /** The stores of `state`. They may still be loading, so they are asked only at use. */
@@ -120,6 +120,7 @@ export function accountLifecycleDeps(
     },
     deviceSession: {
       activate: (did) => deviceSession.activateDeviceSession(did),
+      isMissing: (did) => deviceSession.isDeviceSessionMissing(did),
       deactivate: () => deviceSession.deactivateDeviceSession(),
       suspend: (did) => deviceSession.suspendDeviceSessionForDid(did),
       clearForDid: (did, options) => deviceSession.clearDeviceSessionForDid(did, options),
@@ -154,6 +155,7 @@ export function accountLifecycleDeps(
       await clearCursorsForDid(did);
       await Promise.all([removeOwned(bodyOf(did)), forgetRoutes()]);
     },
+    renewInstallation: () => renewInstallDeviceId(),
     async endServices() {
       const calls = await import('@/services/call/store/call-store');
       const meetings = await import('@/services/conference/invites/pending-conference-invites');

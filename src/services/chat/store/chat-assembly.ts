@@ -89,7 +89,7 @@ const assembleStorage = (state: MessageState) =>
     ...{ ...dao, ...avatars, serverTimeNow, timedHydrate, markHydrateOffset, pushLog },
     getAccountDb: (did) => getAccountDb(did),
     openAccountDb: (did) => openAccountDb(did),
-    daoLoadOlder: (db, conversationId, oldest) =>
-      dao.loadOlderMessages(db, conversationId, dao.cursorOf(oldest)),
+    daoLoadOlder: (db, conversationId, oldest, until) =>
+      dao.loadOlderMessages(db, conversationId, dao.cursorOf(oldest), until),
     resumeOutbox: () => state.requireCommand('resumeOutbox')(),
   });

@@ -34,14 +34,14 @@ export function assembleIncoming(
   state: MessageState,
   lent: ChatRegistry['lent'],
   neighbours: IncomingNeighbours,
-  { persistable, persistMsg }: MessageStorage,
+  { persistable, persistMsg, leaveNewest }: MessageStorage,
   timeline: ConversationTimeline,
   { confirmReturned }: Pick<Parameters<typeof createIncomingGroupMessages>[1], 'confirmReturned'>,
 ) {
   const { addConversation, addGroupConversation, reviveConv } = timeline;
   const isForeground = () => lent('foregroundChecker')?.() ?? false;
 
-  const reads = assembleReads(state, lent, neighbours, timeline);
+  const reads = assembleReads(state, lent, neighbours, timeline, leaveNewest);
   const { accountDid } = neighbours;
   const changes = createReceivedChanges(state, { accountDid, writeMessage: persistMsg });
   const incoming = createIncomingMessages(state, {
@@ -79,8 +79,10 @@ const assembleReads = (
   lent: ChatRegistry['lent'],
   { accountDid, contacts, convPrefs, privacyPrefs }: IncomingNeighbours,
   { conversationSessionId }: ConversationTimeline,
+  leaveNewest: MessageStorage['leaveNewest'],
 ) =>
   createMessageReads(state, {
+    leaveNewest,
     accountDid,
     blockListReady: (did) => contacts.isBlockListReadyForAccount(did),
     isBlocked: (did) => contacts.isBlocked(did),

@@ -9,19 +9,22 @@ type ConversationId = Conversation['id'];
  * whether it is.
  */
 export const createLoadBackTo =
-  (state: MessageState, loadOlderMessages: (id: ConversationId) => Promise<void>) =>
+  (
+    state: MessageState,
+    loadOlderMessages: (id: ConversationId, until: MessageRowId) => Promise<void>,
+  ) =>
   async (conversationId: ConversationId, id: MessageRowId): Promise<boolean> => {
     const find = () => conversationById(state, conversationId);
     const isLoaded = () => messageById(find(), id) !== undefined;
     let reached: MessageRowId | undefined;
-    // It may take many pages, and screens would draw each of them.
+    // Somebody may be loading a shorter page, and screens would draw both.
     state.beginMergeBatch();
     try {
       while (!isLoaded()) {
         const [oldest] = find()?.messages ?? [];
         if (!oldest || oldest.id === reached) return false;
         reached = oldest.id;
-        await loadOlderMessages(conversationId);
+        await loadOlderMessages(conversationId, id);
       }
       return true;
     } finally {

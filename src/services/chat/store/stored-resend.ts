@@ -11,7 +11,7 @@ interface StoredResendPorts {
   resend: Resend;
   /** Whether the database has it. */
   hasMessage(id: MessageRowId): Promise<boolean>;
-  loadOlderMessages(conversationId: string): Promise<void>;
+  loadOlderMessages(conversationId: string, until: string): Promise<void>;
   outbox(): Pick<Outbox, 'done' | 'fail'>;
 }
 

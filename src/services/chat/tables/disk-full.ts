@@ -6,12 +6,14 @@ import { showCallNotice } from '@/services/call/store/call-notice';
 const IS_FULL = /disk is full|disk I\/O error/;
 const QUIET_MS = 10_000;
 
+export const isDiskFull = (error: unknown): boolean => IS_FULL.test(messageOf(error));
+
 let toldAt = Number.NEGATIVE_INFINITY;
 
 /** What memory alone has is gone at the next start, although it stands on the screen like all else. */
 export function tellIfDiskFull(error: unknown): void {
   const now = nowMonotonic();
-  if (!IS_FULL.test(messageOf(error)) || now - toldAt < QUIET_MS) return;
+  if (!isDiskFull(error) || now - toldAt < QUIET_MS) return;
   toldAt = now;
   showCallNotice('存储空间不足，请清理后重试');
 }

@@ -36,19 +36,24 @@ interface MessageSearchPorts {
 /** Finds messages, files and peers by what the messages say. */
 export function createMessageSearch({ dbWrite }: MessageSearchPorts) {
   return {
-    /** Everything that contains the text as it is written, the best first, or the newest. */
+    /**
+     * Everything that contains the text as it is written, the best first, or the newest. Two characters
+     * take a look at all messages, while the database can do nothing else: `isWanted` is asked before.
+     */
     async searchMessages(
       db: AccountDb,
       text: string,
       limit = 50,
       conversationId?: string,
+      isWanted = () => true,
     ): Promise<MessageSearchHit[]> {
       const query = text.trim();
       if (!query) return [];
 
       const isIndexed = [...query].length >= MIN_INDEXED;
-      const rows = await dbWrite(() =>
-        db.getAllAsync<HitRow>(
+      const rows = await dbWrite(async () => {
+        if (!isWanted()) return [];
+        return db.getAllAsync<HitRow>(
           `SELECT m.id, m.conv_id, c.peer_did, c.title_cache, m.body, m.search_text, m.ts, m.sender,
              m.sender_sign_pub, m.pseudonym, m.from_me
            FROM message m JOIN conversation c ON c.id = m.conv_id
@@ -63,8 +68,8 @@ export function createMessageSearch({ dbWrite }: MessageSearchPorts) {
             ...(conversationId ? [conversationId] : []),
             limit,
           ],
-        ),
-      );
+        );
+      });
       return rows.map(hitOf);
     },
 
@@ -88,13 +93,15 @@ export function createMessageSearch({ dbWrite }: MessageSearchPorts) {
     /** Never a group, although its messages name devices too. */
     async peerDidBySenderDevice(db: AccountDb, deviceHex: string): Promise<Did | null> {
       if (!deviceHex) return null;
-      const row = await dbWrite(() =>
-        db.getFirstAsync<{ peer_did: Did }>(
+      const row = await dbWrite(async () => {
+        // A push waits for this, and would have all messages read.
+        await db.execAsync('CREATE INDEX IF NOT EXISTS idx_msg_device ON message (order_dev, ts)');
+        return db.getFirstAsync<{ peer_did: Did }>(
           `SELECT c.peer_did FROM message m JOIN conversation c ON c.id = m.conv_id
            WHERE m.order_dev = ? AND c.peer_did <> '' ORDER BY m.ts DESC LIMIT 1`,
           [deviceHex],
-        ),
-      );
+        );
+      });
       return row?.peer_did ?? null;
     },
   };

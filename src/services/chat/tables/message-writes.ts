@@ -9,12 +9,22 @@ import { conversationById, messageById, replaceMessage } from '@/services/chat/m
 import { unreadCountOf, withUnread } from '@/services/chat/unread';
 import { createUnreadRecount } from '@/services/chat/unread-recount';
 import type { AccountDb } from '@/state/db/create-account-db';
-import { tellIfDiskFull } from './disk-full';
+import { isDiskFull, tellIfDiskFull } from './disk-full';
 
 const NOT_READY_INTERVAL_MS = 10_000;
 /** Each new message costs time for all that are in memory. */
 const MOST_LOADED = 500;
 const LEFT_LOADED = 100;
+/** After this, what found no space on the disk is tried again. */
+const FULL_MS = 10_000;
+
+interface Write {
+  conversationId: string;
+  message: ChatMessage;
+  /** Otherwise only the database is to have it. */
+  isLoaded: boolean;
+  write(db: AccountDb, latest: ChatMessage): Promise<MessageRowId>;
+}
 
 export interface MessageWritePorts
   extends Pick<
@@ -44,6 +54,9 @@ export function createMessageWrites(state: MessageState, ports: MessageWritePort
   const merged = new Map<string, { db: AccountDb; messages: ChatMessage[] }>();
   /** Conversations of which memory alone has something, as it couldn't be written. */
   const unwritten = new Set<string>();
+  /** Of those, what found no space on the disk. It is written as soon as there is some. */
+  const crowdedOut = new Set<Write>();
+  let writing: Promise<unknown> = Promise.resolve();
   const { recountUnread, forgetCount } = createUnreadRecount(state, {
     persistable,
     countUnreadBefore: ports.countUnreadBefore,
@@ -90,17 +103,28 @@ export function createMessageWrites(state: MessageState, ports: MessageWritePort
     return db && { db, id };
   }
 
+  const upsertOf = (
+    conversationId: string,
+    message: ChatMessage,
+    isLoaded: boolean,
+    isNew?: boolean,
+  ): Write => ({
+    ...{ conversationId, message, isLoaded },
+    write: (db, latest) => ports.upsertMessage(db, conversationId, latest, isNew),
+  });
+
   function persistMerged(isDue: (conversationId: string) => boolean): void {
     for (const [id, { db, messages }] of merged) {
       if (!isDue(id)) continue;
       merged.delete(id);
-      ports
-        .insertMessages(db, id, messages)
-        .then((ids) => {
-          noteIds(id, messages, ids);
-          leaveNewest(id);
-        })
-        .catch(noteUnwritten(id));
+      const inserted = ports.insertMessages(db, id, messages).then((ids) => {
+        noteIds(id, messages, ids);
+        leaveNewest(id);
+      });
+      void follow(
+        inserted,
+        messages.map((message) => upsertOf(id, message, true, true)),
+      );
     }
   }
 
@@ -118,15 +142,44 @@ export function createMessageWrites(state: MessageState, ports: MessageWritePort
     }
   }
 
-  const noteUnwritten = (id: string) => (error: unknown) => {
-    unwritten.add(id);
-    tellIfDiskFull(error);
-    logWriteFailure(error);
-  };
+  async function writeOne(db: AccountDb, write: Write, message = write.message): Promise<void> {
+    noteIds(write.conversationId, [message], [await write.write(db, message)]);
+  }
+
+  /** Never fails. `writes` come again if there was no space for them. */
+  function follow(written: Promise<void>, writes: readonly Write[]): Promise<void> {
+    const end = written.catch((error) => {
+      for (const { conversationId } of writes) unwritten.add(conversationId);
+      tellIfDiskFull(error);
+      logWriteFailure(error);
+      if (!isDiskFull(error)) return;
+      if (crowdedOut.size === 0) setTimeout(writeCrowdedOut, FULL_MS);
+      for (const write of writes) crowdedOut.add(write);
+    });
+    writing = Promise.all([writing, end]).then(() => {});
+    return end;
+  }
+
+  /** One after the other, as they are by now, until there is no space again. */
+  async function writeCrowdedOut(): Promise<void> {
+    for (const write of crowdedOut) {
+      const { conversationId, message, isLoaded } = write;
+      const conversation = conversationById(state, conversationId);
+      const latest = isLoaded ? messageById(conversation, message.id) : message;
+      const row = conversation && latest && rowFor(conversationId);
+      try {
+        if (row) await writeOne(row.db, write, latest);
+      } catch (error) {
+        logWriteFailure(error);
+        if (isDiskFull(error)) return void setTimeout(writeCrowdedOut, FULL_MS);
+      }
+      crowdedOut.delete(write);
+    }
+  }
 
   /**
-   * After a long catch-up. Scrolling back brings the others, as after a start, so the database must
-   * have them all. While more comes in, the last part does this.
+   * After a long catch-up, or a look far back. Scrolling back brings the others, as after a start, so
+   * the database must have them all. While more comes in, the last part does this.
    */
   function leaveNewest(name: string): void {
     if (merged.has(name) || unwritten.has(name)) return;
@@ -157,6 +210,7 @@ export function createMessageWrites(state: MessageState, ports: MessageWritePort
     persistable,
     persistConvNow,
     recountUnread,
+    leaveNewest,
     /** Waits for the end of a merge batch. */
     persistConv: (id: string): void => state.persistConversation(id),
 
@@ -164,7 +218,8 @@ export function createMessageWrites(state: MessageState, ports: MessageWritePort
     async persistMsg(conversationId: string, message: ChatMessage, isNew?: boolean): Promise<void> {
       const { db, id } = rowFor(conversationId) ?? {};
       if (!db || !id) return;
-      if (!isLoaded(id, message)) {
+      const isInMemory = isLoaded(id, message);
+      if (!isInMemory) {
         // It has to be found in the database at once, and may be unread.
         forgetCount(id);
       } else if (isNew && state.isMerging) {
@@ -172,19 +227,23 @@ export function createMessageWrites(state: MessageState, ports: MessageWritePort
         merged.set(id, { db, messages: [...messages, message] });
         return;
       }
-      await ports
-        .upsertMessage(db, id, message, isNew)
-        .then((rowId) => noteIds(id, [message], [rowId]))
-        .catch(noteUnwritten(id));
+      const write = upsertOf(id, message, isInMemory, isNew);
+      await follow(writeOne(db, write), [write]);
     },
 
     persistReplacement(conversationId: string, formerId: MessageRowId, message: ChatMessage): void {
-      const row = rowFor(conversationId);
-      if (!row) return;
-      ports
-        .replaceMessageRow(row.db, row.id, formerId, message)
-        .then((rowId) => noteIds(row.id, [message], [rowId]))
-        .catch(noteUnwritten(row.id));
+      const { db, id } = rowFor(conversationId) ?? {};
+      if (!db || !id) return;
+      const write: Write = {
+        ...{ conversationId: id, message, isLoaded: isLoaded(id, message) },
+        write: (db, latest) => ports.replaceMessageRow(db, id, formerId, latest),
+      };
+      void follow(writeOne(db, write), [write]);
+    },
+
+    async isAllWritten(): Promise<boolean> {
+      await writing;
+      return crowdedOut.size === 0;
     },
 
     persistDelMsg(id: MessageRowId): void {

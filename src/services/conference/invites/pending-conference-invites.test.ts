@@ -104,6 +104,7 @@ async function setUp({ wasReloaded = true } = {}) {
   const conference = createConferenceStore({ pushLog() {}, serverTimeNow: Date.now });
   const hints = createIncomingCallHints({ now: Date.now });
   const call = { phase: 'idle' };
+  const makeWayForMeeting = vi.fn(async () => {});
   const resumeMeeting = vi.fn<UnfinishedMeeting['resumeMeeting']>(async () => {});
   const isBlocked = vi.fn((_did: string) => false);
   const members: Parameters<typeof memberIn>[0][number][] = [];
@@ -120,7 +121,10 @@ async function setUp({ wasReloaded = true } = {}) {
     serverTimeNow: Date.now,
     answers: createMeetingAnswers(),
     sameCallRef: (a, b) => a === b,
-    loadCall: async () => ({ currentCallState: () => call as never }),
+    loadCall: async () => ({
+      currentCallState: () => call as never,
+      callActions: { makeWayForMeeting },
+    }),
     loadIngress: async () => ({ callEventIngress }),
     loadJoin: async () => ({ joinGroupMeeting }),
     loadLifecycle: async () => ({
@@ -151,7 +155,7 @@ async function setUp({ wasReloaded = true } = {}) {
 
   return {
     ...{ ...invites, admissions, call, conference, control, hints, joinGroupMeeting, meetings },
-    ...{ isBlocked, members, resumeMeeting },
+    ...{ isBlocked, makeWayForMeeting, members, resumeMeeting },
     ...{ receive, see, sessions, stored, withdrawn, isListening: () => listener !== null },
   };
 }
@@ -334,7 +338,10 @@ test('joins with the time of the first answer, and the meeting is on', async () 
   phone.see('first', true);
   phone.answerPendingConference();
   vi.advanceTimersByTime(61_000);
-  phone.joinGroupMeeting.mockResolvedValue({ hostDid: HOST, runtime: RUNTIME });
+  phone.joinGroupMeeting.mockImplementation(async () => {
+    expect(phone.makeWayForMeeting).toHaveBeenCalledOnce();
+    return { hostDid: HOST, runtime: RUNTIME };
+  });
   expect(await phone.joinPendingInvite()).toBe(true);
 
   expect(phone.joinGroupMeeting.mock.calls[0]?.[0]).toMatchObject({ answeredAtMs: START });

@@ -1,4 +1,5 @@
 import { logFailure } from '@/lib/errors';
+import type { callActions } from '@/services/call/store/call-store';
 import type * as ConferenceControl from '@/services/conference/conference-control';
 import type * as ConferenceStore from '@/services/conference/conference-store';
 import type { joinGroupMeeting } from '@/services/conference/sessions/conference-join';
@@ -17,6 +18,7 @@ export interface InviteJoinPorts {
   >;
   control: Pick<typeof ConferenceControl, 'bindConference'>;
   sessions: Pick<typeof ConferenceSessions, 'closeConferenceSession' | 'openConferenceSession'>;
+  loadCall(): Promise<{ callActions: Pick<typeof callActions, 'makeWayForMeeting'> }>;
   loadJoin(): Promise<{ joinGroupMeeting: typeof joinGroupMeeting }>;
 }
 
@@ -34,6 +36,8 @@ export function createPendingInviteJoin(state: PendingInviteState, ports: Invite
       throw new Error('group invite is unavailable or expired');
     }
 
+    const { callActions } = await ports.loadCall();
+    await callActions.makeWayForMeeting();
     const meeting = await sessions.openConferenceSession({ meetingId, apiUrl, peerId });
     const { joinGroupMeeting } = await ports.loadJoin();
     if (!isCurrent()) return false;

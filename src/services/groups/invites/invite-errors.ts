@@ -1,4 +1,4 @@
-import { CodedError, messageOf } from '@/lib/errors';
+import { CodedError, hasCode, messageOf } from '@/lib/errors';
 
 /** Whether the invite can't be used any more, whoever tries. */
 export const isInviteInvalidError = (error: unknown): boolean =>
@@ -7,6 +7,9 @@ export const isInviteInvalidError = (error: unknown): boolean =>
 /** Whether the group itself is gone. */
 export const isInviteRevokedError = (error: unknown): boolean =>
   /ERR_GROUP_NOT_FOUND|ERR_GROUP_DISSOLVED/.test(codeAndMessage(error));
+
+/** Nobody gets in before somebody has left. */
+export const isGroupFull = (error: unknown): boolean => hasCode(error, 'ERR_GROUP_FULL');
 
 export const groupInviteError = (code: string): CodedError =>
   new CodedError(code, `group-invite: ${code}`);

@@ -1,4 +1,5 @@
 import { bytesToHex, hexToBytes } from '@noble/hashes/utils.js';
+import { equals } from 'uint8arrays/equals';
 import { type Did, didHex } from '@/lib/did';
 import { CodedError, logFailure } from '@/lib/errors';
 import { createKeyedQueue } from '@/lib/keyed-queue';
@@ -12,7 +13,7 @@ import {
 } from '@/services/crypto';
 import type { SecretStore } from '@/services/groups/secret-store';
 import type { EpochKey } from './epoch-key';
-import { chainPosition, stepChain } from './group-key-chain';
+import { chainPosition, stepGroupKey } from './group-key-chain';
 
 export type { GroupKeyRing } from '@/services/crypto';
 
@@ -137,18 +138,18 @@ export function createGroupKeyring(store: SecretStore) {
 
 const keyOf = (did: Did, groupId: string): string => `groupkeys.${didHex(did)}.${groupId}`;
 
-/** Without the key of the epoch, and those that follow from it. */
+/** Without the key of the epoch, and those that follow from it, which are always kept without a gap. */
 function withoutChain(ring: GroupKeyRing, groupId: string, epoch: number): GroupKeyRing {
-  const key = selectGroupKey(ring, epoch);
-  if (!key) return ring;
-  const first = chainPosition('normal', epoch);
-  const chain = stepChain(key, first, Math.max(...ring.keys()), groupId);
-  const derived = new Map(chain.map((each) => [each.epoch, bytesToHex(each.key)]));
-  const isKept = ([other, held]: [number, Uint8Array]) =>
-    other !== epoch && derived.get(other) !== bytesToHex(held);
+  const chain = new Set([epoch]);
+  let key = selectGroupKey(ring, epoch);
+  for (let next = chainPosition('normal', epoch) + 1; key; next += 1) {
+    const held = selectGroupKey(ring, next);
+    key = held && equals(held, stepGroupKey(key, groupId, next)) ? held : undefined;
+    if (key) chain.add(next);
+  }
   return pruneGroupKeys(
     ring,
-    [...ring].filter(isKept).map(([other]) => other),
+    Array.from(ring.keys()).filter((other) => !chain.has(other)),
   );
 }
 

@@ -61,11 +61,13 @@ test('a key that takes the place of a false one takes with it what was derived f
     { epoch: 3, key: key(1) },
     stepped,
     { epoch: 5, key: key(5) },
+    // Owners can name any epoch.
+    { epoch: 2 ** 50, key: key(6) },
   ];
   await ring.putGroupKeys(DID, GROUP, held as EpochKey[]);
   await ring.replaceGroupKey(DID, GROUP, 3, key(3));
   const left = [2, 3, 5].map((epoch) => ({ epoch, key: key(epoch) }));
-  expect(await ring.heldGroupKeys(DID, GROUP)).toEqual(left);
+  expect(await ring.heldGroupKeys(DID, GROUP)).toEqual([...left, held.at(-1)]);
 });
 
 test('puts at the same time all land, also after one that failed', async () => {

@@ -28,6 +28,8 @@ test('a join is announced once, and none from before the first look', async () =
   const asked = [BEN, CAT, DAN].map((member) => hasAnnouncedJoin(ANN, 'g', member.toUpperCase()));
   expect(await Promise.all(asked)).toEqual([true, false, true]);
   expect(await hasAnnouncedJoin(BEN, 'g', CAT)).toBe(true);
+  await joins.forgetAnnouncedJoin(ANN, 'g', BEN);
+  expect(await createAnnouncedJoinState(ports).hasAnnouncedJoin(ANN, 'g', BEN)).toBe(false);
   // Else everybody would be announced again.
   kvGet.mockRejectedValueOnce(new Error('locked'));
   await expect(hasAnnouncedJoin(ANN, 'g', BEN)).rejects.toThrow('locked');

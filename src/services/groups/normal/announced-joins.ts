@@ -49,6 +49,13 @@ export function createAnnouncedJoinState({ kvGet, kvSet }: AnnouncedJoinPorts) {
         return true;
       }),
 
+    /** If they come back, the group hears of it again. */
+    forgetAnnouncedJoin: (did: Did, groupId: string, member: Did): Promise<void> =>
+      inTurn(async () => {
+        const joins = await joinsOf(did);
+        if (joins.entries.delete(entryOf(groupId, member))) await add(joins, []);
+      }),
+
     baselineAnnouncedJoins: (did: Did, groupId: string, members: readonly Did[]): Promise<void> =>
       inTurn(async () => {
         const joins = await joinsOf(did);
@@ -61,7 +68,7 @@ export function createAnnouncedJoinState({ kvGet, kvSet }: AnnouncedJoinPorts) {
 
 const entryOf = (groupId: string, member: Did): string => `${groupId}|${bodyOf(member)}`;
 
-export const { hasAnnouncedJoin, markAnnouncedJoin, baselineAnnouncedJoins } =
+export const { hasAnnouncedJoin, markAnnouncedJoin, forgetAnnouncedJoin, baselineAnnouncedJoins } =
   createAnnouncedJoinState({
     // Looked up when called: `persist` belongs to a load cycle.
     kvGet: (key) => kvGet(key),

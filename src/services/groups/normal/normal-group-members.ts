@@ -1,13 +1,15 @@
 import { GROUP_KEY_STEP } from '@/core/build-config';
 import { t } from '@/i18n/i18n';
 import { type Did, normalizeDid } from '@/lib/did';
+import { logFailure } from '@/lib/errors';
 import { noteOwedAdmissions } from '@/services/groups/keys/owed-admissions';
 import { noteOwedRotation } from '@/services/groups/keys/owed-rotation';
 import { resolveJoinApplication } from '@/services/groups/requests/group-invite-requests';
 import { setGroupMute, updateMembership } from '@/services/groups/requests/group-requests';
-import { whileSignedIn } from '@/services/groups/signed-in';
+import { isSignedIn, whileSignedIn } from '@/services/groups/signed-in';
 import type { GroupsStore } from '@/services/groups/store/groups-store';
 import type { IdentityContext } from '@/state/identity-context';
+import { forgetAnnouncedJoin } from './announced-joins';
 
 export interface NormalGroupMembersPorts {
   authSnapshot: IdentityContext['authSnapshot'];
@@ -51,21 +53,32 @@ export function createNormalGroupMembers({
     });
 
   return {
-    /** Those who were added before a failure stay. */
+    /**
+     * Those who were added before a failure stay, and only by their keys will they hear of it. So then
+     * the caller gets the failure, to be thrown once they have them.
+     */
     async addGroupMembers(
       groupId: string,
       dids: readonly Did[],
-    ): Promise<Admission & { added: { did: Did; epoch: number }[] }> {
-      await noteOwedAdmissions(authSnapshot().did, groupId, dids);
+    ): Promise<Admission & { added: { did: Did; epoch: number }[]; failure?: unknown }> {
+      const { did: self } = authSnapshot();
+      await noteOwedAdmissions(self, groupId, dids);
       const added: { did: Did; epoch: number }[] = [];
+      let failure: unknown;
       for (const did of dids.map(normalizeDid)) {
-        const { updatedEpoch } = await step(updateMembership(groupId, did, 'add', 'member'));
-        showNewcomer(groupId, did);
-        added.push({ did, epoch: updatedEpoch });
+        try {
+          const { updatedEpoch } = await step(updateMembership(groupId, did, 'add', 'member'));
+          showNewcomer(groupId, did);
+          added.push({ did, epoch: updatedEpoch });
+        } catch (error) {
+          if (added.length === 0 || !isSignedIn(authSnapshot, self)) throw error;
+          failure = error;
+          break;
+        }
       }
       if (added.length === 0) return { added, announcement: null };
-      const names = dids.map(nameForOthers).join('、');
-      return { added, ...announce(groupId, t('群主添加了 {names}', { names })) };
+      const names = added.map(({ did }) => nameForOthers(did)).join('、');
+      return { added, failure, ...announce(groupId, t('群主添加了 {names}', { names })) };
     },
 
     async resolveGroupApplication(
@@ -85,8 +98,12 @@ export function createNormalGroupMembers({
     async removeGroupMember(groupId: string, did: Did): Promise<number> {
       const memberRef = normalizeDid(did);
       const label = nameForOthers(memberRef);
-      await noteOwedRotation(authSnapshot().did, groupId);
+      const { did: self } = authSnapshot();
+      await noteOwedRotation(self, groupId);
       const { updatedEpoch } = await step(updateMembership(groupId, memberRef, 'remove'));
+      forgetAnnouncedJoin(self, groupId, memberRef).catch(
+        logFailure('[group-join] 已播报名单读取失败:'),
+      );
       groups.removeGroupMember(groupId, memberRef);
       chats.broadcastGroupSystemMessage(groupId, t('群主移除了 {label}', { label }));
       return updatedEpoch;

@@ -107,6 +107,21 @@ const codeOf = (work: Promise<unknown>): Promise<unknown> =>
     ({ code }) => code,
   );
 
+test('of several newcomers those count who were added before a failure', async () => {
+  const groupId = await aGroup();
+  let answers = 0;
+  const loseSecond = () => {
+    answers += 1;
+    if (answers > 1) throw new TypeError('offline');
+  };
+  const add = () => ann.service.addGroupMembers(groupId, [ben.didText, cat.didText]);
+  expect(await beforeAnswers('/members/update', loseSecond, add)).toEqual({
+    added: [{ did: ben.didText, epoch: 2 }],
+    announcement: expect.not.stringContaining('、'),
+    failure: expect.objectContaining({ code: 'ERR_NETWORK' }),
+  });
+});
+
 test('the owner adds, mutes and removes members, and the group hears of it', async () => {
   const { service, groups } = ann;
   const groupId = await aGroup(ben);

@@ -99,7 +99,10 @@ export function createPrivacyGroupRestore(ports: PrivacyGroupRestorePorts) {
       ]).catch(logFailure(`[privacyGroup] 核实隐私群成员失败 group=${groupId.slice(0, 8)}`));
       if (!answers) return { verdict: 'unknown' };
       const [{ exists, status }, group] = answers;
-      const isMember = !group?.dissolved && exists && status === 'active';
+      // Groups are dissolved, never deleted: this is another store, or one that has lost its records.
+      // And with "gone", the only copy of the keys could go.
+      if (!group) return { verdict: 'unknown' };
+      const isMember = !group.dissolved && exists && status === 'active';
       return { verdict: isMember ? 'member' : 'gone' };
     },
   };

@@ -232,8 +232,11 @@ test('a store that can not be asked takes nothing away', async () => {
   await ann.service.refreshPrivacyGroupState(groupId, ann.did);
   lostAnswer = '/members/check';
   const signPub = Buffer.from((await ann.getGk(ann.did, groupId))?.sign.publicKey ?? []);
-  const verdict = await ann.service.verifyPrivacyMembership(groupId, signPub.toString('hex'));
-  expect(verdict).toEqual({ verdict: 'unknown' });
+  const verdictOn = (group: string) =>
+    ann.service.verifyPrivacyMembership(group, signPub.toString('hex'));
+  expect(await verdictOn(groupId)).toEqual({ verdict: 'unknown' });
+  const elsewhere = 'cd'.repeat(16);
+  expect(await verdictOn(elsewhere)).toEqual({ verdict: 'unknown' });
   expect(await ann.requests.getPrivacyGroup(groupId)).toMatchObject({ name: 'Book club' });
   expect(ann.groups.getMyGroup(groupId)).toBeDefined();
 });

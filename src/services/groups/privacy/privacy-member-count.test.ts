@@ -22,6 +22,8 @@ test('counts for each identity, with one request at a time', async () => {
   expect([roster.snapshot('me', 'g'), roster.snapshot('other', 'g')]).toEqual([3, 1]);
   await refresh();
   expect(redraw).toHaveBeenCalledOnce();
+  await roster.refreshPrivacyMemberCount('me', 'g', 60_000);
+  expect(getPrivacyRoster).toHaveBeenCalledTimes(2);
 });
 
 test('what is known stays when nobody answers', async () => {

@@ -1,3 +1,4 @@
+import { serverTimeNow } from '@/core/server-time';
 import type { Did } from '@/lib/did';
 import { createSharedRuns } from '@/lib/shared-runs';
 import type { GroupIdentity } from '@/services/crypto';
@@ -10,6 +11,7 @@ interface PrivacyRosterPorts {
 /** How many belong to each private group. No member list lies on the phone, so the store tells. */
 export function createPrivacyRoster({ getPrivacyRoster, getGk }: PrivacyRosterPorts) {
   const counts = new Map<string, number>();
+  const readAt = new Map<string, number>();
   const listeners = new Set<() => void>();
   const reads = createSharedRuns<void>();
 
@@ -17,6 +19,7 @@ export function createPrivacyRoster({ getPrivacyRoster, getGk }: PrivacyRosterPo
     const identity = await getGk(did, groupId);
     if (!identity) return;
     const { count } = await getPrivacyRoster(groupId, identity);
+    readAt.set(keyOf(did, groupId), serverTimeNow());
     if (counts.get(keyOf(did, groupId)) === count) return;
     counts.set(keyOf(did, groupId), count);
     for (const listener of listeners) listener();
@@ -31,10 +34,15 @@ export function createPrivacyRoster({ getPrivacyRoster, getGk }: PrivacyRosterPo
     /** Until the store has answered, there is oneself. */
     snapshot: (did: Did, groupId: string): number => counts.get(keyOf(did, groupId)) ?? 1,
 
-    /** Never fails: what is known stays until the next time. */
-    async refreshPrivacyMemberCount(did: Did, groupId: string): Promise<void> {
-      if (!did || !groupId) return;
-      await reads.run(keyOf(did, groupId), () => read(did, groupId)).catch(() => {});
+    /**
+     * Never fails: what is known stays until the next time. The store can only send all members, so
+     * lists of groups do with an older count.
+     */
+    async refreshPrivacyMemberCount(did: Did, groupId: string, maxAgeMs = 0): Promise<void> {
+      const key = keyOf(did, groupId);
+      const age = serverTimeNow() - (readAt.get(key) ?? Number.NEGATIVE_INFINITY);
+      if (!did || !groupId || age < maxAgeMs) return;
+      await reads.run(key, () => read(did, groupId)).catch(() => {});
     },
   };
 }

@@ -5,7 +5,7 @@ import type { DeviceSession } from '@/services/e2ee/device-record';
 import { groupAddr } from '@/services/relay/addresses';
 import { hexToBytes } from '@/services/store/bytes';
 import { wireProof } from '@/services/store/signed-request';
-import { resolveStoreForSession } from '@/services/store/store-route';
+import { resolveStoreForGroup } from '@/services/store/store-route';
 import { didFrom } from '@/services/store/wire-did';
 import type { GroupInfo, GroupMembership, GroupRole, MemberStatus } from './group-types';
 
@@ -36,7 +36,7 @@ export interface WireGroupInfo {
 
 /** The store that keeps the group. */
 export const groupBase = (groupId: string): Promise<string> =>
-  resolveStoreForSession(groupAddr(hexToBytes(groupId)));
+  resolveStoreForGroup(groupAddr(hexToBytes(groupId)));
 
 /** Signs what holds only now. */
 export function proofNow(session: DeviceSession, form: (time: number) => Uint8Array) {

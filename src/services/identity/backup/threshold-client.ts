@@ -19,6 +19,11 @@ export { toStoreWalletGating } from '@/services/identity/store-gating';
 const WALLET_GATE_EPOCH = 100;
 const RANDOMNESS_LENGTH = 16;
 const DEFAULT_VERSION = 'v2';
+/**
+ * So long each further node may take once there are shares enough, but no secret that fits: mostly
+ * the password is missing or wrong, and its owner waits.
+ */
+const DOUBT_MS = 3000;
 
 /** What the owner of a wallet reads before signing. The nodes know these texts by their bytes. */
 const PURPOSES = {
@@ -204,7 +209,7 @@ async function recoverSecret(
   let first: Uint8Array | undefined;
   let hasFailed = false;
   for (const { baseUrl } of nodes) {
-    const share = await fetchShare(baseUrl, gate, eph).catch((error) => {
+    const share = await fetchShare(baseUrl, gate, eph, first && DOUBT_MS).catch((error) => {
       hasFailed = true;
       return logFailure(`[threshold] 节点 ${baseUrl} 取分片失败:`)(error);
     });
@@ -247,8 +252,9 @@ async function fetchShare(
   baseUrl: string,
   gate: NodeGate,
   eph: KeyPair,
+  timeoutMs?: number,
 ): Promise<ShamirShare | undefined> {
-  const reply = await httpPostJson(baseUrl, '/v2/recover', gate);
+  const reply = await httpPostJson(baseUrl, '/v2/recover', gate, { timeoutMs });
   const { enc_share } = Object(reply) as { enc_share?: string };
   return enc_share ? openThresholdShare(b64ToBytes(enc_share), eph) : undefined;
 }

@@ -101,8 +101,12 @@ export function createTwoStepPassword(ports: TwoStepPorts) {
         throw new CodedError('ERR_NOTHING_KEPT', 'store 无该身份的加密备份(无法改口令)');
       }
 
-      const wrapKey = await recoverWrapKey(ports, nodes, gate, opensBackup(backup, oldPassword));
-      const { ik, salt } = open(wrapKey, backup, oldPassword);
+      // When the answer to an earlier try was lost, the new password is in force already.
+      const passwordFor = (key: Uint8Array) =>
+        [oldPassword, newPassword ?? ''].find((password) => opensBackup(backup, password)(key));
+      const fits = (key: Uint8Array) => passwordFor(key) !== undefined;
+      const wrapKey = await recoverWrapKey(ports, nodes, gate, fits);
+      const { ik, salt } = open(wrapKey, backup, passwordFor(wrapKey) ?? oldPassword);
       try {
         if (!isBackupOf(did, credential, salt)) throw otherAccount(ports);
         const writeGating = await ports.buildStoreWriteGating(reauth, gating);

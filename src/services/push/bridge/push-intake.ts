@@ -15,7 +15,7 @@ import type * as ConvPrefs from '@/state/conv-prefs';
 import type { ChatSessions } from './chat-sessions';
 import type { NotifyChoices } from './notify-choices';
 
-/** A process just woken is syncing already. Only a sync after that one counts what the push brought. */
+/** A process just woken is syncing already, which would be taken to do for the push, too. */
 const AFTERWARDS = { afterCurrent: true };
 
 export interface PushIntakePorts {

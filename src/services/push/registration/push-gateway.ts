@@ -4,7 +4,7 @@ import { anonSignCanonical } from '@/services/crypto/social-crypto';
 import type { DeviceSession } from '@/services/e2ee/device-record';
 import { b64ToBytes, bytesToB64, hexToB64, hexToBytes } from '@/services/store/bytes';
 import { concat, did16, postStore, u64BE, utf8, wireProof } from '@/services/store/signed-request';
-import { resolveStoreForDid, resolveStoreForSession } from '@/services/store/store-route';
+import { resolveStoreForDid, resolveStoreForGroup } from '@/services/store/store-route';
 import { wireDid } from '@/services/store/wire-did';
 
 const KEY_BYTES = 32;
@@ -94,7 +94,7 @@ export const pushTokenPutCanonical = (
 export async function putPushBind(bind: PushBind): Promise<void> {
   const { groupAddr, groupId, sign, devTag, encToken, homeHint, ver, notAfter } = bind;
   const signed = pushBindPutCanonical(groupAddr, sign.publicKey, devTag, ver);
-  await postStore('push.bind.put', await resolveStoreForSession(groupAddr), '/v1/push/bind/put', {
+  await postStore('push.bind.put', await resolveStoreForGroup(groupAddr), '/v1/push/bind/put', {
     bind: {
       groupAddr: bytesToB64(groupAddr),
       groupId: hexToB64(groupId),

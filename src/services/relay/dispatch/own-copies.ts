@@ -9,8 +9,8 @@ interface OwnCopiesPorts {
 }
 
 /**
- * What another of the own devices writes goes to the peer alone, with a copy for this device that waits
- * in the store. Nobody tells of it but the peer, who confirms it to all devices.
+ * What another of the own devices writes may miss this one. It waits in the store then, and nobody tells
+ * of it but the peer, who confirms it to all devices.
  */
 export function createOwnCopies({ account, pullPeer }: OwnCopiesPorts) {
   /** The newest message of each own device that was looked for, and the last look at each peer. */

@@ -10,6 +10,7 @@ const [me, friend] = [1, 2].map((byte) => new Uint8Array(16).fill(byte)) as [
 
 test.each([
   { name: 'a text to a friend', isCopy: true },
+  { name: 'an edit for a friend', messageType: MSG_TYPE.EDIT, isCopy: true },
   { name: 'a text from a friend', sender: friend, receiver: me },
   { name: 'a notice to the own devices', receiver: me },
   { name: 'a text to a group', receiver: new Uint8Array(32) },

@@ -1,7 +1,6 @@
 import { equals } from 'uint8arrays/equals';
-import { isAnyCallMessageType } from '@/services/relay/call-signal';
 import { MSG_TYPE } from '@/services/wire/message-types';
-import { wantsPlaceholder } from './protocol-policy';
+import { isQuiet } from './protocol-policy';
 
 const ORDER_FREE: readonly number[] = [
   MSG_TYPE.ACCOUNT_SYNC,
@@ -27,4 +26,4 @@ export const isSelfSyncContent = (
   equals(sender, ownDid) &&
   receiver.length === DID_BYTES &&
   !equals(receiver, ownDid) &&
-  wantsPlaceholder(messageType, isAnyCallMessageType(messageType));
+  !isQuiet(messageType);

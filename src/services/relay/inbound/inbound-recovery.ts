@@ -1,6 +1,6 @@
 import { bytesToHex } from '@noble/hashes/utils.js';
 import { chatDiag } from '@/core/message-deps';
-import { type Did, didHex, normalizeDid } from '@/lib/did';
+import { type Did, didHex } from '@/lib/did';
 import { logFailure } from '@/lib/errors';
 import type { DeviceSession } from '@/services/e2ee/device-record';
 import type * as Devices from '@/services/e2ee/device-session';
@@ -20,6 +20,7 @@ import { type MergePorts, mergeMessages } from './merge-messages';
 import { isCountable, isQuiet } from './protocol-policy';
 import type { RealtimeIngress } from './realtime-ingress';
 import {
+  counterpartOf,
   type PeerDeviceAddress,
   peerDeviceAddress,
   type RelayEnvelope,
@@ -76,9 +77,11 @@ export function createInboundRecovery(ports: InboundRecoveryPorts) {
     const session = account.session();
     const { sender, deviceId, seq, messageType, plaintext, failReason = null } = message;
     const [peer, deviceHex] = [bytesToHex(sender), bytesToHex(deviceId)];
-    if (!session || plaintext || isQuiet(messageType) || peer === bytesToHex(ownDid)) return;
+    if (!session || plaintext || isQuiet(messageType)) return;
     if (!hasWrapForDevice(message.bundle, session.deviceId)) return;
-    if (isPassing({ plaintext: null, reason: failReason })) return catchUp(normalizeDid(peer));
+    if (isPassing({ plaintext: null, reason: failReason })) {
+      return catchUp(counterpartOf(message, bytesToHex(ownDid)));
+    }
     if (!isCountable(failReason)) return;
 
     const address = senderAddress(message);

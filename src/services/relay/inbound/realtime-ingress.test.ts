@@ -24,6 +24,7 @@ const aMessage = (seq: number, messageType: number = MSG_TYPE.MESSAGE, by = 2): 
   timestamp: 0,
   serverTimestamp: 0,
   messageType,
+  plaintext: new Uint8Array(),
   bundle: {
     senderId: new Uint8Array(),
     body: new Uint8Array(),
@@ -56,11 +57,12 @@ function setUp() {
   return { ...ports, ingress };
 }
 
-test('a sender hears once of the newest message that arrived', () => {
+test('a sender hears once of the newest message that has opened', () => {
   const { ingress, sendReceipt } = setUp();
   ingress.fireDelivered([
     ...[4, 7, 5].map((seq) => aMessage(seq)),
     aMessage(8, MSG_TYPE.REACTION),
+    { ...aMessage(1_000_000), plaintext: null },
     aMessage(9, CALL_MSG_TYPE.INVITE_AUDIO),
     aMessage(3, MSG_TYPE.MESSAGE, 0),
     aMessage(3, MSG_TYPE.MESSAGE, 9),

@@ -111,8 +111,7 @@ export function createRealtimeIngress(ports: RealtimeIngressPorts) {
         diag('实时:合入中途账号上下文已变,剩余消息留在原账号收件箱待重放', { seq: message.seq });
         return false;
       }
-      const isOwn = bytesToHex(message.sender) === bytesToHex(ownDid);
-      if (message.plaintext && !isOwn) recovery.recovered(senderAddress(message));
+      if (message.plaintext) recovery.recovered(senderAddress(message));
       if (await journal.mergeGuarded(message, ownDid, source)) merged.push(message);
       else recovery.catchUp(counterpartOf(message, bytesToHex(ownDid)));
       await recovery.noteRealtimeUndecryptable(message, ownDid);
@@ -191,7 +190,7 @@ const WITHOUT_RECEIPT: readonly number[] = [
   MSG_TYPE.ACCOUNT_SYNC,
 ];
 
-/** The newest message of each device. It counts even if it didn't open, for it has arrived. */
+/** The newest message of each device. What doesn't open may have a number that somebody made up. */
 export function selectDeliveredReceiptTargets(
   messages: readonly RelayEnvelope[],
   ownHex: DidHex,
@@ -199,11 +198,11 @@ export function selectDeliveredReceiptTargets(
 ): { peerDid: Did; deviceHex: string; seq: number }[] {
   const newest = new Map<PeerDeviceAddress, { peerDid: Did; deviceHex: string; seq: number }>();
   for (const message of messages) {
-    const { sender, deviceId, seq, messageType } = message;
+    const { sender, deviceId, seq, messageType, plaintext } = message;
     const peer = bytesToHex(sender);
     const peerDid = normalizeDid(peer);
     const isQuiet = WITHOUT_RECEIPT.includes(messageType) || isAnyCallMessageType(messageType);
-    if (isQuiet || peer === ownHex || !allows(peerDid)) continue;
+    if (!plaintext || isQuiet || peer === ownHex || !allows(peerDid)) continue;
     const address = senderAddress(message);
     if (seq > (newest.get(address)?.seq ?? -1)) {
       newest.set(address, { peerDid, deviceHex: bytesToHex(deviceId), seq });

@@ -19,6 +19,7 @@ import {
   type Message,
 } from '@/services/wire/relay-codec';
 import { type ChatPhone, startWorld, type World } from '../../../../localnet/chat-phones';
+import type { CertifiedDevices } from './decrypt/certified-devices';
 import { envelopeFromMessage } from './relay-envelope';
 
 // Real keys, ratchets and databases. Ben is written to, and the relay does with it what it likes.
@@ -41,6 +42,7 @@ afterAll(() => world.network.stop());
 beforeEach(async () => {
   // Both know each other, and nobody has read anything yet.
   ben.recovery.rehandshakeAt.clear();
+  ben.recovery.rtFrontierFails.clear();
   await ann.write(ben.did, 'hello');
   await ben.pull(ann.did);
   await ben.write(ann.did, 'hi');
@@ -221,7 +223,17 @@ test('a repeat under another number is not shown again, and keeps no place of ot
   expect(await seen()).toEqual(['1', '2']);
 });
 
-test('who got a signed message cannot pass it on as a message of its author', async () => {
+test.each<[string, (message: Message, bundle: Bundle) => void]>([
+  ['as it is', () => {}],
+  [
+    'under another number',
+    (message, bundle) => {
+      raiseSeq(message);
+      message.receiver.set(hexToBytes(didHex(ben.did)));
+      bundle.bodyNonce = nonceOf(envelopeFromMessage(message));
+    },
+  ],
+])('who got a message of a device that is gone cannot pass it on %s', async (_, change) => {
   const payload = await ann.write(cem.did, 'for Cem only');
   const { helloParams, ...message } = decodeMessage(payload);
   const sealed = wireBundleToSdk(decodeBundle(message.messageContent), cem.session.deviceId);
@@ -237,16 +249,11 @@ test('who got a signed message cannot pass it on as a message of its author', as
   const begun = initiateSession(cemKeys, bundle);
   const wraps = [ratchetEncrypt(begun.session, contentKey)];
   const target = { deviceId: hexToBytes(ben.session.deviceId), init: begun.init };
-  idOf(message).senderSeq += 1;
-  await ben.hear(
-    encodeMessage({
-      ...message,
-      receiver: hexToBytes(didHex(ben.did)),
-      messageContent: encodeBundle(sdkBundleToWire({ ...sealed, wraps }, [target])),
-    }),
-  );
+  const messageContent = encodeBundle(sdkBundleToWire({ ...sealed, wraps }, [target]));
+  const known = vi.spyOn(ben.deps?.devices as CertifiedDevices, 'ikOf').mockReturnValue(undefined);
+  await ben.hear(altered(encodeMessage({ ...message, messageContent }), change));
+  known.mockRestore();
   expect(await seen()).toEqual([]);
-  expect(await ben.pending()).toEqual([]);
 });
 
 test.each<[string, (message: Message) => void]>([
@@ -282,6 +289,21 @@ test.each<[string, (message: Message) => void]>([
     const { receiver, messageType, seq, hlc } = truth;
     expect(shown).toMatchObject([{ receiver, messageType, seq, hlc }]);
   }
+});
+
+test('of one message nobody can make more in the name of its author', async () => {
+  const [payload] = await writeAll('true');
+  await ben.hear(payload);
+  ben.sendReceipt.mockClear();
+  for (let copy = 1; copy <= 3; copy += 1) {
+    const change = (message: Message, bundle: Bundle) => {
+      idOf(message).senderSeq += copy;
+      bundle.bodyNonce = nonceOf(envelopeFromMessage(message));
+    };
+    await ben.hear(altered(payload, change));
+  }
+  expect(ben.sendReceipt).not.toHaveBeenCalled();
+  expect(await ben.pending()).toEqual([]);
 });
 
 test('a sender that draws its nonces at random is understood', async () => {
@@ -394,7 +416,9 @@ test('a first message opens once the keys of its sender can be looked up', async
   const payload = await cem.write(ben.did, 'first');
   const { fetch } = globalThis;
   vi.stubGlobal('fetch', () => Promise.reject(new Error('offline')));
+  const known = vi.spyOn(ben.deps as DecryptorDeps, 'knownAccountIk').mockReturnValue(undefined);
   await ben.hear(payload);
+  known.mockRestore();
   vi.stubGlobal('fetch', fetch);
   expect(await ben.pending()).toEqual([{ reason: 'no-ik', tries: 0 }]);
   await ben.dropSession(cem);
@@ -526,4 +550,58 @@ test("when the sender's session comes from an old copy, its messages don't pass 
   await ann.hear(ben.lastPublished());
   await ben.hear(...(await writeAll('6')));
   expect(await seen()).toEqual(['1', '2', '3', '6']);
+});
+
+test('an own device that was off for weeks reads on, and begins anew if even that fails', async () => {
+  ann2.recovery.rehandshakeAt.clear();
+  const { loadSession, saveSession } = world.modules;
+  const place = [didHex(ann2.did), ann2.session.deviceId] as const;
+  const skip = async (count: number) => {
+    ann.on();
+    const session = await loadSession(...place);
+    if (!session) throw new Error('no session with the other phone');
+    for (let n = 0; n < count; n += 1) ratchetEncrypt(session, new Uint8Array());
+    await saveSession(...place, session);
+  };
+  await skip(1500);
+  await writeAll('after weeks');
+  await ann2.pull(ben.did);
+  expect(await ann2.texts(ben.did)).toContain('after weeks');
+
+  await skip(10_001);
+  await writeAll('lost');
+  await ann2.pull(ben.did);
+  const { length } = ann2.publish.mock.calls;
+  await ann2.hear(...(await writeAll('lost', 'lost')));
+  await expect.poll(() => ann2.publish.mock.calls.length).toBe(length + 1);
+  await ann.hear(ann2.lastPublished());
+  await ann2.hear(...(await writeAll('anew')));
+  expect(await ann2.texts(ben.did)).toContain('anew');
+});
+
+test('what somebody wrote first from a device that is gone by now can be read', async () => {
+  await ben.dropSession(ann);
+  await ann.dropSession(ben);
+  const known = vi.spyOn(ben.deps?.devices as CertifiedDevices, 'ikOf').mockReturnValue(undefined);
+  await writeAll('from my old phone');
+  await ben.pull(ann.did);
+  known.mockRestore();
+  expect(await seen()).toEqual(['from my old phone']);
+});
+
+test('a first message that was deleted does not come back when somebody publishes it again', async () => {
+  const first = await cem.write(ann2.did, 'deleted');
+  await ann2.hear(first);
+  expect(await ann2.texts(cem.did)).toContain('deleted');
+  await cem.dropSession(ann2);
+  await ann2.hear(await cem.write(ann2.did, 'later'));
+  await ann2.db.execAsync('DELETE FROM message');
+
+  world.modules.resetInboundGate();
+  const later = Date.now() + 30 * 24 * 60 * 60_000;
+  const now = vi.spyOn(ann2.deps as DecryptorDeps, 'now').mockReturnValue(later);
+  await ann2.hear(first);
+  now.mockRestore();
+  expect(await ann2.texts(cem.did)).toEqual([]);
+  expect(await ann2.pending()).toEqual([]);
 });

@@ -6,6 +6,7 @@ import { groupAddr } from '@/services/relay/addresses';
 import type { DecryptorDeps } from '@/services/relay/decryptor';
 import { gatedProcess, heldMessages } from '@/services/relay/inbound/gate/inbound-gate';
 import type { RelayTransport } from '@/services/relay/relay-transport';
+import { ASK_ALL, ASK_MISSED } from '@/services/relay/sync/offline-pulls';
 import { createMessageLifecycle } from './message-lifecycle';
 import { getNetPhase, noteNetStep, resetNetPhase } from './net-phase';
 
@@ -67,7 +68,8 @@ function setUp() {
     onIncoming: vi.fn(nothing),
   };
   const pulls = {
-    run: vi.fn(async (_isCurrent: () => boolean) => 0),
+    run: vi.fn(async (_isCurrent: () => boolean, _askedBefore?: number) => 0),
+    chatsRead: nothing,
     pullPeer: vi.fn(nothing),
     pullNewContacts: nothing,
     isComplete: true,
@@ -227,6 +229,7 @@ test('who could not be asked is asked again, less and less often', async () => {
   pulls.run.mockClear();
   await vi.advanceTimersByTimeAsync(15_000 + 30_000 + 60_000);
   expect(pulls.run).toHaveBeenCalledTimes(3);
+  expect(pulls.run).toHaveBeenLastCalledWith(expect.any(Function), ASK_MISSED);
   pulls.isComplete = true;
   await vi.advanceTimersByTimeAsync(600_000);
   expect(pulls.run).toHaveBeenCalledTimes(4);
@@ -236,6 +239,31 @@ test('who could not be asked is asked again, less and less often', async () => {
   await lifecycle.stop();
   await vi.advanceTimersByTimeAsync(600_000);
   expect(pulls.run).toHaveBeenCalledTimes(5);
+});
+
+test('once subscriptions deliver, only those are asked again who were asked before', async () => {
+  const { lifecycle, start, tellRecovered, pulls, settled } = setUp();
+  await start();
+  const before = () => pulls.run.mock.lastCall?.[1];
+  expect(before()).toBe(ASK_ALL);
+  const now = performance.now();
+  tellRecovered();
+  await settled();
+  expect(before()).toBe(now + 5000);
+
+  let end = () => {};
+  pulls.run.mockReturnValueOnce(
+    new Promise((resolve) => {
+      end = () => resolve(0);
+    }),
+  );
+  tellRecovered();
+  await settled();
+  void lifecycle.syncOffline({ afterCurrent: true });
+  tellRecovered();
+  end();
+  await settled();
+  expect(before()).toBe(ASK_ALL);
 });
 
 test('while subscriptions deliver nothing, the store is asked', async () => {
@@ -268,7 +296,7 @@ test('an app that comes back starts with a new node', async () => {
   expect(transport.disconnect).toHaveBeenCalledOnce();
 });
 
-test('a push fetches its conversation, unless everybody is being fetched', async () => {
+test('a push fetches its conversation, however long everybody else takes', async () => {
   const { lifecycle, start, pullGroup, pulls, settled } = setUp();
   const ben = { peerDid: BEN };
   expect(await lifecycle.pullForPush(ben)).toBeNull();
@@ -293,9 +321,9 @@ test('a push fetches its conversation, unless everybody is being fetched', async
   void lifecycle.syncOffline();
   await settled();
   expect(await lifecycle.pullForPush(ben)).toBe(-1);
-  const waiting = lifecycle.pullForPush(ben, { afterCurrent: true });
-  await lifecycle.stop();
-  expect(await waiting).toBe(-1);
+  pulls.pullPeer.mockClear();
+  await lifecycle.pullForPush(ben, { afterCurrent: true });
+  expect(pulls.pullPeer).toHaveBeenCalledOnce();
 });
 
 test('messages wait until it is known who is blocked', async () => {

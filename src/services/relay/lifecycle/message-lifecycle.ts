@@ -1,7 +1,9 @@
 import type { MessageApi } from '@/core/message-api';
+import { serverTimeNow } from '@/core/server-time';
 import { callTag, pushLog } from '@/diagnostics/push-diag-log';
 import { bodyOf, type Did } from '@/lib/did';
 import { logFailure } from '@/lib/errors';
+import { nowMonotonic } from '@/lib/monotonic-clock';
 import type { DeviceSession } from '@/services/e2ee/device-record';
 import type * as Devices from '@/services/e2ee/device-session';
 import type { DecryptorDeps } from '@/services/relay/decryptor';
@@ -13,7 +15,7 @@ import type { ChatStoreSenders } from '@/services/relay/outbound/chat-store-send
 import type { RelaySending } from '@/services/relay/outbound/relay-sending';
 import { resetReceiptDiagnostics } from '@/services/relay/receipt-diagnostics';
 import type { RelayTransport } from '@/services/relay/relay-transport';
-import type { OfflinePulls } from '@/services/relay/sync/offline-pulls';
+import { ASK_ALL, ASK_MISSED, type OfflinePulls } from '@/services/relay/sync/offline-pulls';
 import { createOfflineSync } from '@/services/relay/sync/offline-sync';
 import { prewarmRelaySeed } from '@/services/store/relay-directory';
 import type * as ContactStore from '@/state/contacts';
@@ -26,6 +28,8 @@ import { createSyncRetry } from './sync-retry';
 import { createTargetedPulls, type TargetedPullPorts } from './targeted-pulls';
 
 const CONNECT_MS = 15_000;
+/** A message may reach its store so much later than the relay. */
+const STORED_WITHIN_MS = 5000;
 
 export interface MessageLifecyclePorts extends TargetedPullPorts {
   devices: Pick<
@@ -46,7 +50,7 @@ export interface MessageLifecyclePorts extends TargetedPullPorts {
   >;
   groupStore: Pick<typeof GroupStore, 'getMyGroupIds' | 'subscribeMyGroups'>;
   ingress: Pick<RealtimeIngress, 'onIncoming' | 'pushedCallInFlight' | 'deliveredWm'>;
-  pulls: Pick<OfflinePulls, 'run' | 'isComplete' | 'pullPeer' | 'pullNewContacts' | 'syncMerged'>;
+  pulls: TargetedPullPorts['pulls'] & Pick<OfflinePulls, 'run' | 'isComplete' | 'pullNewContacts'>;
   recovery: Pick<InboundRecovery, 'rehandshakeAt' | 'escapeRounds' | 'rtFrontierFails'>;
   sending: Pick<RelaySending, 'clearOwedReceipts'>;
   /** Let the chat store send. */
@@ -59,6 +63,7 @@ export interface MessageLifecyclePorts extends TargetedPullPorts {
 
 /** Messaging for one device of an identity. */
 interface Run {
+  startedAt: number;
   session: DeviceSession;
   deps: DecryptorDeps;
   connection: RelayConnection;
@@ -83,15 +88,18 @@ export function createMessageLifecycle(ports: MessageLifecyclePorts) {
 
   const session = () => running?.session ?? null;
   const gate = createBlockListGate({ sameAccount });
-  const syncRetry = createSyncRetry(() => syncOffline());
+  const syncRetry = createSyncRetry(() => syncThose(ASK_MISSED));
+  /** The next sync leaves out whoever was asked since. */
+  let askedBefore = ASK_MISSED;
   const offlineSync = createOfflineSync(async (isCurrent) => {
-    const merged = await pulls.run(isCurrent);
+    const before = askedBefore;
+    askedBefore = ASK_MISSED;
+    const merged = await pulls.run(isCurrent, before);
     if (isCurrent()) syncRetry.noteSync(pulls.isComplete);
     return merged;
   });
   const targeted = createTargetedPulls(ports, {
     session,
-    sameAccount,
     isStopping: () => isStopping,
     offlineSync,
   });
@@ -112,16 +120,22 @@ export function createMessageLifecycle(ports: MessageLifecyclePorts) {
     return result;
   }
 
-  async function syncOffline({ afterCurrent = false } = {}): Promise<number> {
-    return isStopping ? -1 : offlineSync.run(afterCurrent);
+  async function syncThose(before: number, afterCurrent = false): Promise<number> {
+    if (isStopping) return -1;
+    // Whoever asks meanwhile shares the next sync, so it has to do for all of them.
+    if (afterCurrent || !offlineSync.busy) askedBefore = Math.max(askedBefore, before);
+    return offlineSync.run(afterCurrent);
   }
+
+  const syncOffline = ({ afterCurrent = false } = {}) => syncThose(ASK_ALL, afterCurrent);
 
   function pullAfterIdle(why: string): void {
     if (!running) return;
     sendWaiting();
     const ctx = { why, queued: offlineSync.busy };
     pushLog('call', 'info', 'catch-up pull', { ctx });
-    syncOffline({ afterCurrent: true }).catch(
+    // Since now the relay brings everything: most may have been asked already.
+    syncThose(nowMonotonic() + STORED_WITHIN_MS, true).catch(
       logFailure('[relay-service] catch-up pull failed', { why }),
     );
   }
@@ -141,6 +155,7 @@ export function createMessageLifecycle(ports: MessageLifecyclePorts) {
     const life = new AbortController();
     transport = next;
     running = {
+      startedAt: serverTimeNow(),
       session: own,
       deps,
       connection: createRelayConnection(
@@ -236,6 +251,8 @@ export function createMessageLifecycle(ports: MessageLifecyclePorts) {
     pullAfterIdle,
     deps: (): DecryptorDeps | null => running?.deps ?? null,
     transport: (): RelayTransport | null => transport,
+    /** Null when messaging doesn't run. */
+    startedAt: (): number | null => running?.startedAt ?? null,
     isConnected: (): boolean => running?.connection.isConnected ?? false,
     visibleFromReady: async (): Promise<void> => void (await running?.visibleFromReady),
 

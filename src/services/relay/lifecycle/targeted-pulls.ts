@@ -12,13 +12,12 @@ import type * as GroupStore from '@/state/groups';
 export interface TargetedPullPorts {
   groups: Pick<GroupFlows, 'pullGroup'>;
   groupStore: Pick<typeof GroupStore, 'getMyGroupIds'>;
-  pulls: Pick<OfflinePulls, 'pullPeer' | 'syncMerged'>;
+  pulls: Pick<OfflinePulls, 'chatsRead' | 'pullPeer' | 'syncMerged'>;
 }
 
 interface Surroundings {
   /** Null while messaging doesn't run. */
   session(): DeviceSession | null;
-  sameAccount(session: DeviceSession): boolean;
   isStopping(): boolean;
   /** Of everybody. */
   offlineSync: OfflineSync;
@@ -31,12 +30,13 @@ export function createTargetedPulls(
   { groups, groupStore, pulls }: TargetedPullPorts,
   surroundings: Surroundings,
 ) {
-  const { session, sameAccount, isStopping, offlineSync } = surroundings;
+  const { session, isStopping, offlineSync } = surroundings;
   const running = new Map<string, OfflineSync>();
 
   async function pullPeer(peer: Did, own: DeviceSession): Promise<number> {
+    await pulls.chatsRead(own);
     const before = pulls.syncMerged;
-    await pulls.pullPeer(peer, did16(own.did));
+    await pulls.pullPeer(peer, did16(own.did), 'high');
     const grown = pulls.syncMerged - before;
     // A full sync has begun to count anew.
     return grown <= 0 && offlineSync.busy ? -1 : Math.max(grown, 0);
@@ -50,6 +50,7 @@ export function createTargetedPulls(
   /**
    * Gives how many messages came, though none of a group are counted; -1 when a sync of everybody does
    * the work, or the pull was given up; null when there is nobody to pull for, so that everybody should be.
+   * With `afterCurrent` it doesn't leave the work to that sync, which may take longer than a push has.
    */
   async function pullForPush(
     target: PushTarget,
@@ -57,12 +58,7 @@ export function createTargetedPulls(
   ): Promise<number | null> {
     const own = session();
     if (!own) return null;
-    if (isStopping()) return -1;
-    if (offlineSync.busy) {
-      if (!afterCurrent) return -1;
-      await offlineSync.idle();
-      if (isStopping() || !sameAccount(own)) return -1;
-    }
+    if (isStopping() || (offlineSync.busy && !afterCurrent)) return -1;
 
     const groupId = 'groupAddrHex' in target ? findGroup(target.groupAddrHex) : undefined;
     if ('groupAddrHex' in target && !groupId) return null;

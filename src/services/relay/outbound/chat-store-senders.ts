@@ -67,7 +67,7 @@ export function createChatStoreSenders(ports: ChatStoreSendersPorts) {
     chatStore.setReadReceiptSender((peer, marks) => sending.sendReceipt(peer, marks, 'read'));
     chatStore.setRetryHandler((peer) => void recovery.retryDecrypt(peer));
     chatStore.setCatchUpBeforeDelete(async ({ did, groupId }) => {
-      if (groupId) await groups.pullGroup(groupId);
+      if (groupId) await groups.pullForDeletion(groupId);
       else if (did) await ports.pullPeer(did);
     });
     chatStore.setGroupMessageSender((...message) => groups.sendGroup(...message));

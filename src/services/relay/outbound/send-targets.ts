@@ -5,6 +5,7 @@ import { CALL_GROUP_MSG_TYPE, CALL_MSG_TYPE } from '@/services/relay/call-signal
 import { getPrekeyBundle } from '@/services/relay/prekey-bundle';
 import { b64ToHex } from '@/services/store/bytes';
 import { type StoreDevice, storeListDevices } from '@/services/store/device-roster';
+import { MSG_TYPE } from '@/services/wire/message-types';
 import { isReceiptType, type MarkStage } from './send-trace';
 
 /** The list that was read when somebody chose whom to call is good for so long. */
@@ -14,6 +15,7 @@ const GROUP_INVITES: readonly number[] = [
   CALL_GROUP_MSG_TYPE.GROUP_INVITE_AUDIO,
   CALL_GROUP_MSG_TYPE.GROUP_INVITE_VIDEO,
 ];
+const FOR_PEER_ONLY: readonly number[] = [...GROUP_INVITES, MSG_TYPE.GROUP_KEY_REQ];
 const INVITES: readonly number[] = [
   CALL_MSG_TYPE.INVITE_AUDIO,
   CALL_MSG_TYPE.INVITE_VIDEO,
@@ -31,6 +33,8 @@ interface Addressing {
   own: { did: Did; deviceId: string };
   peer: Did;
   messageType: number | undefined;
+  /** Spares the own other devices a copy. */
+  peerOnly: boolean | undefined;
   mark: MarkStage;
 }
 
@@ -58,11 +62,12 @@ async function listTargets({
   own,
   peer,
   messageType = 0,
+  peerOnly = false,
   mark,
 }: Addressing): Promise<FanoutTarget[]> {
   const isToSelf = bodyOf(peer) === bodyOf(own.did);
   const isForPeerOnly =
-    isToSelf || isReceiptType(messageType) || GROUP_INVITES.includes(messageType);
+    peerOnly || isToSelf || isReceiptType(messageType) || FOR_PEER_ONLY.includes(messageType);
   const read = async (did: Did, whose: 'peer' | 'self') => {
     mark(`${whose}_devices_start`);
     const reuse = INVITES.includes(messageType) ? { maxStaleMs: ROSTER_REUSE_MS } : {};

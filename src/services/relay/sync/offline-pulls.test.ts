@@ -4,7 +4,7 @@ import { nextTurn } from '@/platform/next-turn';
 import { aDeviceSession, BODY, DID } from '@/services/e2ee/device-session-fixture';
 import type { RelayEnvelope } from '@/services/relay/inbound/relay-envelope';
 import { MSG_TYPE } from '@/services/wire/message-types';
-import { createOfflinePulls } from './offline-pulls';
+import { ASK_MISSED, createOfflinePulls } from './offline-pulls';
 import { receiveOnce } from './receive-once';
 
 vi.mock('./receive-once');
@@ -64,6 +64,7 @@ function setUp() {
       void settled.push(...merged.map(({ seq }) => seq)),
     mergeGuarded: vi.fn(async () => true),
     mergeDecrypted: vi.fn(async () => {}),
+    keepsAny: async () => true,
     sweepTerminal: async () => {},
     retryPending: async () => {},
     escapeRounds: new Map([[`${'b'.repeat(32)}|${'0'.repeat(32)}`, 1]]),
@@ -173,6 +174,32 @@ test('one who fails holds up nobody', async () => {
   expect(pulls.isComplete).toBe(false);
   await run(() => true);
   expect(pulls.isComplete).toBe(true);
+});
+
+test('a later sync leaves out whoever was asked since, but nobody who was missed', async () => {
+  vi.useFakeTimers({ toFake: ['performance'] });
+  const { pulls, run, pulled, conversationDids, listStrangers } = setUp();
+  conversationDids.mockReturnValue([BEN, CEM, DAN]);
+  listStrangers.mockResolvedValue([]);
+  vi.mocked(receiveOnce).mockImplementation(async ({ peerDid }) => {
+    vi.advanceTimersByTime(20_000);
+    if (peerDid === BEN) throw new Error('no answer');
+    return END;
+  });
+  await run(() => true);
+  expect(pulls.isComplete).toBe(false);
+  const next = async (askedBefore?: number) => {
+    const seen = pulled().length;
+    await run(() => true, askedBefore);
+    return pulled()
+      .slice(seen)
+      .filter((did) => did !== DID);
+  };
+  expect(await next(ASK_MISSED)).toEqual([BEN]);
+  // Whoever keeps others waiting comes last.
+  expect(await next()).toEqual([CEM, DAN, BEN]);
+  expect(await next(performance.now())).toEqual([CEM, DAN, BEN]);
+  vi.useRealTimers();
 });
 
 test('nothing is pulled before it is known who is blocked', async () => {

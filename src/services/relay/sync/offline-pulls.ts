@@ -3,16 +3,26 @@ import { beginSyncTiming, noteTimeline, reportSyncTiming, timed } from '@/core/m
 import { serverTimeNow } from '@/core/server-time';
 import { bodyOf, type Did, type DidHex, normalizeDid } from '@/lib/did';
 import { logFailure } from '@/lib/errors';
+import { nowMonotonic } from '@/lib/monotonic-clock';
 import type { DeviceSession } from '@/services/e2ee/device-record';
 import { did16 } from '@/services/e2ee/device-signer';
 import type { DecryptorDeps } from '@/services/relay/decryptor';
 import type { GroupFlows } from '@/services/relay/groups/group-flows';
 import { hasBufferedSelfSync } from '@/services/relay/inbound/gate/inbound-gate';
+import { forgetSilentHosts } from '@/services/store/background-lane';
 import type * as ChatStore from '@/state/chats';
 import type * as ContactStore from '@/state/contacts';
 import { createOfflineSync, type OfflineSync } from './offline-sync';
 import { type PeerPullPorts, pullPeerPages } from './peer-pull';
 import { runPool, SYNC_CONCURRENCY } from './run-pool';
+
+/** Of whoever was asked before, so of everybody. */
+export const ASK_ALL = Number.POSITIVE_INFINITY;
+/** Only those who couldn't be asked the last time. */
+export const ASK_MISSED = 0;
+
+/** No answer for so long means that a store hangs, or has very much to say. */
+const LONG_MS = 10_000;
 
 export interface OfflinePullsPorts extends Omit<PeerPullPorts, 'noteMerged'> {
   chats: Pick<
@@ -43,6 +53,13 @@ export function createOfflinePulls(ports: OfflinePullsPorts) {
   let isComplete = true;
   /** Whom the last full sync has asked for, and who became a contact since. */
   let asked: Set<DidHex> | undefined;
+  /** Since when nothing is missing of each peer. Whoever couldn't be asked isn't there. */
+  const askedAt = new Map<DidHex, number>();
+  /**
+   * Who was asked in vain comes later the next time, and last of all after a long wait: their store may
+   * hang, and others wait behind them.
+   */
+  const inVain = new Map<DidHex, 1 | 2>();
   const peerPorts: PeerPullPorts = {
     account,
     chats,
@@ -61,8 +78,17 @@ export function createOfflinePulls(ports: OfflinePullsPorts) {
     logFailure(text, details)(error);
   };
 
-  /** Pulls everybody and all groups. Gives the number of messages, or -1 when it came to nothing. */
-  async function run(isCurrent: () => boolean): Promise<number> {
+  async function chatsRead({ did }: DeviceSession): Promise<void> {
+    await chatStore
+      .waitForLocalAccountData(did)
+      .catch(logFailure('[relay-service] 本机存档未载入,照常同步:'));
+  }
+
+  /**
+   * Pulls all groups and everybody, but for those who were asked since. Gives the number of messages,
+   * or -1 when it came to nothing.
+   */
+  async function run(isCurrent: () => boolean, askedBefore = ASK_ALL): Promise<number> {
     const session = account.session();
     if (!session) {
       chats.setSyncing(false);
@@ -70,9 +96,7 @@ export function createOfflinePulls(ports: OfflinePullsPorts) {
     }
     if (!(await account.waitForBlockList(session)) || !isCurrent()) return -1;
     // The store names only strangers: whoever is still being loaded would be left out.
-    await chatStore
-      .waitForLocalAccountData(session.did)
-      .catch(logFailure('[relay-service] 本机存档未载入,照常同步:'));
+    await chatsRead(session);
     await contactStore.contactsReady();
     if (!isCurrent()) return -1;
 
@@ -83,10 +107,11 @@ export function createOfflinePulls(ports: OfflinePullsPorts) {
     asked = peers;
     syncMerged = 0;
     isComplete = true;
+    forgetSilentHosts();
     beginSyncTiming();
     try {
       await Promise.all([
-        timed('phasePeers', () => pullPeers(peers, session, isCurrent)),
+        timed('phasePeers', () => pullPeers(peers, session, isCurrent, askedBefore)),
         pullAllGroups(session).catch(noteMissed('[relay-service] 群同步失败:')),
       ]);
     } finally {
@@ -141,13 +166,25 @@ export function createOfflinePulls(ports: OfflinePullsPorts) {
     peers: Set<DidHex>,
     session: DeviceSession,
     isCurrent: () => boolean,
+    askedBefore: number,
   ): Promise<void> {
     const ownDid = did16(session.did);
+    const isDue = (body: DidHex) => (askedAt.get(body) ?? Number.NEGATIVE_INFINITY) < askedBefore;
     const pullOne = async (body: DidHex) => {
-      if (!account.sameAccount(session)) return;
+      // After a return to the app another sync asks everybody anew.
+      if (!isCurrent() || !account.sameAccount(session)) return;
       const peer = normalizeDid(body);
+      const startedAt = nowMonotonic();
+      askedAt.delete(body);
       noteTimeline('peerStart');
-      await pullPeer(peer, ownDid).catch(noteMissed('[relay-service] 拉取失败 peer=', { peer }));
+      try {
+        const isAll = await pullPeerPages(peerPorts, peer, ownDid, undefined, () => true);
+        if (isAll) askedAt.set(body, startedAt);
+        inVain.delete(body);
+      } catch (error) {
+        inVain.set(body, nowMonotonic() - startedAt > LONG_MS ? 2 : 1);
+        noteMissed('[relay-service] 拉取失败 peer=', { peer })(error);
+      }
       noteTimeline('peerEnd');
     };
     const pullStrangers = async () => {
@@ -161,10 +198,11 @@ export function createOfflinePulls(ports: OfflinePullsPorts) {
       if (strangers.length > 0) {
         console.log('[relay-service] 离线同步:陌生人新面孔', strangers.length, '个,补拉');
       }
-      await runPool(strangers, SYNC_CONCURRENCY, pullOne);
+      await runPool(strangers.filter(isDue), SYNC_CONCURRENCY, pullOne);
     };
 
-    const known = [...peers];
+    const turnOf = (body: DidHex) => inVain.get(body) ?? 0;
+    const known = [...peers].filter(isDue).sort((a, b) => turnOf(a) - turnOf(b));
     console.log(
       ...['[relay-service] 离线同步:已知会话', known.length],
       ...['个先拉,陌生人查询并行;并发', SYNC_CONCURRENCY],
@@ -173,12 +211,14 @@ export function createOfflinePulls(ports: OfflinePullsPorts) {
     if (isCurrent()) await pullSelfSyncGap(session, ownDid);
   }
 
-  const pullPeer = (
+  async function pullPeer(
     peer: Did,
     ownDid: Uint8Array,
     priority?: 'high',
     isStillNeeded = () => true,
-  ): Promise<void> => pullPeerPages(peerPorts, peer, ownDid, priority, isStillNeeded);
+  ): Promise<void> {
+    await pullPeerPages(peerPorts, peer, ownDid, priority, isStillNeeded);
+  }
 
   /**
    * What another of the own devices wrote to one peer may wait for what it wrote to this identity
@@ -206,6 +246,8 @@ export function createOfflinePulls(ports: OfflinePullsPorts) {
 
   return {
     run,
+    /** Messages find their conversation only then. */
+    chatsRead,
     pullPeer,
     pullNewContacts,
     pullSelfSyncGap,

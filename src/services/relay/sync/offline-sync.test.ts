@@ -20,14 +20,13 @@ test('whoever asks during a pass is refused, or shares the next one', async () =
   await started(1);
   expect(await sync.run()).toBe(-1);
   const later = [sync.run(true), sync.run(true), sync.run(true)];
-  const idle = sync.idle().then(() => sync.busy);
 
   passes[0]?.end(3);
   expect(await first).toBe(3);
   await started(2);
   passes[1]?.end(4);
   expect(await Promise.all(later)).toEqual([7, 7, 7]);
-  expect(await idle).toBe(false);
+  expect(sync.busy).toBe(false);
   expect(passes).toHaveLength(2);
 });
 

@@ -50,11 +50,6 @@ export function createOfflineSync(work: Work) {
         : counts.reduce((sum, count) => sum + count, 0);
     },
 
-    /** Resolves once nothing runs. */
-    async idle(): Promise<void> {
-      while (active) await Promise.allSettled([active.result, queued?.result]);
-    },
-
     /** What still runs goes on, but counts for nothing. */
     reset(): void {
       const abandoned = [active, queued];

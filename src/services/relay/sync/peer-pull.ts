@@ -38,46 +38,47 @@ export interface PeerPullPorts extends MergePorts {
     InboundJournal,
     'journalFor' | 'replayDecrypted' | 'mergeGuarded' | 'openSettlement'
   >;
-  owed: Pick<OwedMessages, 'sweepTerminal'>;
+  owed: Pick<OwedMessages, 'keepsAny' | 'sweepTerminal'>;
   recovery: Pick<InboundRecovery, 'retryPending' | 'escapeRounds'>;
   /** Counts what came. */
   noteMerged(count: number): void;
 }
 
-type PageOutcome = 'more' | 'held' | 'over';
+type PageOutcome = 'more' | 'held' | 'end' | 'over';
 
-/** Takes in what is journalled of a peer's messages, then what the store has. */
+/** Takes in what is journalled of a peer's messages, then what the store has. True when that is all. */
 export async function pullPeerPages(
   ports: PeerPullPorts,
   peer: Did,
   ownDid: Uint8Array,
   priority: 'high' | undefined,
   isStillNeeded: () => boolean,
-): Promise<void> {
+): Promise<boolean> {
   const { account, journal, owed, recovery } = ports;
   const session = account.session();
-  if (!session || !(await account.waitForBlockList(session))) return;
+  if (!session || !(await account.waitForBlockList(session))) return false;
   const journalled = [
     () => journal.replayDecrypted(peer, ownDid, session),
     () => owed.sweepTerminal(peer),
     () => timed('retryPending', () => recovery.retryPending(peer, ownDid)),
   ];
-  for (const takeIn of journalled) {
-    await takeIn();
-    if (!account.sameAccount(session)) return;
+  for (const takeIn of (await owed.keepsAny(peer)) ? journalled : []) {
+    if (account.sameAccount(session)) await takeIn();
   }
+  if (!account.sameAccount(session)) return false;
   const pages = { more: 0, held: 0 };
   while (pages.more < MAX_PAGES && pages.held <= MAX_HELD && isStillNeeded()) {
     const outcome = await withOpenPage(
       [peer],
       (page): Promise<PageOutcome> => pullPage(ports, peer, ownDid, session, priority, page),
     );
-    if (outcome === 'over') return;
+    if (outcome === 'end' || outcome === 'over') return outcome === 'end';
     pages[outcome] += 1;
     // The gate gives up a gap only when it is met again, and no other pull may come for a long time.
     if (outcome === 'held') await pause(HELD_MS);
-    if (!account.sameAccount(session)) return;
+    if (!account.sameAccount(session)) return false;
   }
+  return false;
 }
 
 async function pullPage(
@@ -111,7 +112,8 @@ async function pullPage(
   if (!isMerged || !ports.account.sameAccount(session)) return 'over';
   timedSync('delivered', () => ports.ingress.fireDelivered(messages));
   if (isHeld) return 'held';
-  return reachedEnd || nextCursor === undefined ? 'over' : 'more';
+  if (reachedEnd) return 'end';
+  return nextCursor === undefined ? 'over' : 'more';
 }
 
 /**
@@ -138,7 +140,7 @@ function noteOpened(
   const { messageType, sender, deviceId, bundle, plaintext } = message;
   if (isQuiet(messageType)) return;
   const isOwn = equals(sender, ownDid);
-  if (plaintext && !isOwn) ports.recovery.escapeRounds.delete(senderAddress(message));
+  if (plaintext) ports.recovery.escapeRounds.delete(senderAddress(message));
   console.log(
     ...['[pull-diag]  ', isOwn ? '★自己发的(自同步)' : '对端发的'],
     ...['sndDev=', bytesToHex(deviceId).slice(0, 8)],

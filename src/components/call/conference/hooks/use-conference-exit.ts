@@ -53,7 +53,7 @@ export function useConferenceExit({ shown, isInvited, joined, returnTo }: Option
     if (joined) setConferenceMinimized(true);
     goBack();
   }
-  useBackPress(isInFront && (isElsewhere || joined), () => {
+  useBackPress(isElsewhere || joined, () => {
     if (!isElsewhere) minimize();
   });
 

@@ -1,11 +1,13 @@
 import { useEffect, useEffectEvent, useRef, useState } from 'react';
 import { usePersonName, usePersonNameResolver } from '@/hooks/use-person';
 import { FAILURE, type ShowToast } from '@/hooks/use-toast';
+import { pause } from '@/lib/wait';
 import { connectConference } from '@/services/conference/conference-media';
 import {
   beginConference,
   conferenceState,
   endConference,
+  setConferenceConn,
 } from '@/services/conference/conference-store';
 import {
   clearPendingInvite,
@@ -14,6 +16,9 @@ import {
 } from '@/services/conference/invites/pending-conference-invites';
 import { useAuth } from '@/state/chats';
 import type { ShownConference } from './use-shown-conference';
+
+/** Whoever is in a meeting without sound and picture can do nothing about it themselves. */
+const RETRY_MS = 2000;
 
 interface Options {
   shown: ShownConference;
@@ -81,12 +86,15 @@ export function useConferenceJoin({ shown, isInvited, showToast, onConnected }: 
   }, [isAccepted]);
 
   const connect = useEffectEvent(async () => {
-    const result = await connectConference(meetingId, nameOf);
-    if (conferenceState().meetingId !== meetingId) return;
-    setMediaAnswer(true);
-    if (result === 'ok') onConnected();
-    else if (result === 'room-full') setFull(true);
-    else showToast('连接会议失败,请重试', FAILURE);
+    while (conferenceState().meetingId === meetingId) {
+      const result = await connectConference(meetingId, nameOf);
+      if (conferenceState().meetingId !== meetingId) return;
+      setMediaAnswer(true);
+      if (result === 'ok') return onConnected();
+      if (result === 'room-full') return setFull(true);
+      setConferenceConn('reconnecting');
+      await pause(RETRY_MS);
+    }
   });
   const hasConnected = useRef(hasMediaAnswer);
   const mayConnect = joined && !isElsewhere && meetingId !== '';

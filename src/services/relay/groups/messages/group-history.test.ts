@@ -7,6 +7,7 @@ import { bytesToB64 } from '@/services/store/bytes';
 import { type PullReply, pullMessages } from '@/services/store/stored-messages';
 import { dbWrite } from '@/state/db/account-db';
 import { createGroupHistory } from './group-history';
+import type { Intake } from './intake';
 
 vi.mock('@/services/store/stored-messages', async (original) => ({
   ...(await original<object>()),
@@ -39,20 +40,22 @@ function setUp(groupIds = [newGroupId()]) {
     ...{ session: () => session, deps: () => ({}), sameAccount: vi.fn(() => true) },
     ...{ waitForBlockList: async () => true, visibleFromReady: async () => {} },
   };
-  const process = vi.fn(async (groupId: string, seq: number | undefined): Promise<'done'> => {
+  const process = vi.fn(async (groupId: string, seq: number | undefined): Promise<Intake> => {
     read.push(`${groupIds.indexOf(groupId)}:${seq}`);
     return 'done';
   });
   const left = new Set<string>();
+  const refreshGroupState = vi.fn(async () => ({ verdict: 'member' }));
+  const isAllWritten = vi.fn(async () => true);
   const history = createGroupHistory({
     account,
-    chats: { beginMergeBatch() {}, endMergeBatch() {}, flushMergeBatch() {} },
+    chats: { isAllWritten, beginMergeBatch() {}, endMergeBatch() {}, flushMergeBatch() {} },
     chatStore: { waitForLocalAccountData: async () => true },
     groupStore: {
       getMyGroupIds: () => groupIds,
       getMyGroup: (id: string) => (left.has(id) ? undefined : {}),
     },
-    normalGroups: { refreshGroupState: async () => {} },
+    normalGroups: { refreshGroupState },
     privacyGroups: { flushPrivacyLeaves: async () => {} },
     keys: { keepPrivacyKeys: async () => {}, recoverMissingGroupKey: async () => {} },
     normal: {
@@ -65,7 +68,10 @@ function setUp(groupIds = [newGroupId()]) {
       }),
     },
   } as never);
-  return { groupId: groupIds[0] ?? '', read, left, account, process, ...history };
+  const groupId = groupIds[0] ?? '';
+  return {
+    ...{ groupId, read, left, account, process, isAllWritten, refreshGroupState, ...history },
+  };
 }
 
 test('each message is read once, and a page that failed comes again', async () => {
@@ -88,6 +94,23 @@ test('a page counts as read when its messages are written', async () => {
   endWriting();
   await pulling;
   expect(await cursor()).toEqual(cursorOf(2));
+});
+
+test('while the disk is full, a page shows but comes again', async () => {
+  const { groupId, read, isAllWritten, pullGroup } = setUp();
+  isAllWritten.mockResolvedValue(false);
+  await pullGroup(groupId);
+  isAllWritten.mockResolvedValue(true);
+  await pullGroup(groupId);
+  expect(read).toEqual(['0:1', '0:2', '0:1', '0:2']);
+});
+
+test('a chat that is deleted while a key is missing stays so when the key comes', async () => {
+  const { groupId, read, process, pullGroup, pullForDeletion } = setUp();
+  process.mockResolvedValueOnce({ held: 3 });
+  await pullForDeletion(groupId);
+  await pullGroup(groupId);
+  expect(read).toEqual(['0:2', '0:3']);
 });
 
 test('whoever asks during a pull gets what came meanwhile', async () => {
@@ -135,6 +158,13 @@ test('a group that can not be read holds up no other, and the sync learns of it'
   process.mockRejectedValueOnce(new Error('offline'));
   await expect(pullGroups()).rejects.toThrow('offline');
   expect(read).toEqual(['1:1', '1:2']);
+});
+
+test('syncs in a row read the members of a group once, when they could', async () => {
+  const { refreshGroupState, pullGroups } = setUp();
+  refreshGroupState.mockResolvedValueOnce({ verdict: 'unknown' });
+  for (const _ of [1, 2, 3]) await pullGroups();
+  expect(refreshGroupState).toHaveBeenCalledTimes(2);
 });
 
 test('the store is asked at once for what a stranger says, but not for each word', async () => {

@@ -1,4 +1,5 @@
 import { bytesToHex } from '@noble/hashes/utils.js';
+import { serverTimeNow } from '@/core/server-time';
 import { logFailure } from '@/lib/errors';
 import { pause } from '@/lib/wait';
 import type { SendTarget } from '@/services/chat/chat-records';
@@ -11,7 +12,7 @@ import type { GroupKeyFlows } from '@/services/relay/groups/keys/group-key-flows
 import { createOfflineSync, type OfflineSync } from '@/services/relay/sync/offline-sync';
 import { runPool, SYNC_CONCURRENCY } from '@/services/relay/sync/run-pool';
 import type { StoredMessage } from '@/services/store/stored-messages';
-import { readGroupPages } from './group-pages';
+import { leaveHeldPages, readGroupPages } from './group-pages';
 import type { GroupReader } from './intake';
 import type { NormalIntake } from './normal-intake';
 import type { PrivacyIntake } from './privacy-intake';
@@ -20,6 +21,12 @@ import type { PrivacyIntake } from './privacy-intake';
 const ASK_PAUSE_MS = 2000;
 /** The longest, between tries that fail. */
 const MAX_PAUSE_MS = 15_000;
+
+/**
+ * Each return to the app syncs, and the store can only send all members. A group on screen looks for
+ * itself, and whoever was removed learns of it by the next key.
+ */
+const REFRESH_MS = 10 * 60_000;
 
 interface GroupHistoryPorts
   extends Pick<
@@ -39,6 +46,8 @@ export function createGroupHistory(ports: GroupHistoryPorts) {
   const pulls = new Map<string, OfflineSync>();
   /** Groups whose store is being asked, perhaps once more. */
   const asking = new Map<string, { again: boolean }>();
+  /** By identity and group. */
+  const refreshedAt = new Map<string, number>();
 
   /** Null while nothing can be read. */
   async function openReader(
@@ -90,9 +99,14 @@ export function createGroupHistory(ports: GroupHistoryPorts) {
       .recoverMissingGroupKey(groupId)
       .catch(logFailure('[relay-service] 预先补群钥失败', { group }));
     await pullGroup(groupId);
-    normalGroups
-      .refreshGroupState(groupId, session.did)
-      .catch(logFailure('[relay-service] 群状态刷新失败', { group }));
+    refreshIfDue(session, groupId).catch(logFailure('[relay-service] 群状态刷新失败', { group }));
+  }
+
+  async function refreshIfDue({ did }: DeviceSession, groupId: string): Promise<void> {
+    const key = `${did}:${groupId}`;
+    if (serverTimeNow() - (refreshedAt.get(key) ?? 0) < REFRESH_MS) return;
+    const { verdict } = await normalGroups.refreshGroupState(groupId, did);
+    if (verdict !== 'unknown') refreshedAt.set(key, serverTimeNow());
   }
 
   async function readMembers({ did }: DeviceSession, groupId: string): Promise<void> {
@@ -113,6 +127,18 @@ export function createGroupHistory(ports: GroupHistoryPorts) {
   return {
     pullGroup,
     pullWithMembers,
+
+    /** So that nothing of a deleted chat comes back. Fails when the store couldn't be read. */
+    async pullForDeletion(groupId: string): Promise<void> {
+      const did = account.session()?.did;
+      try {
+        await pullGroup(groupId);
+      } finally {
+        const identity = did && (await getGk(did, groupId));
+        const signPubHex = identity ? bytesToHex(identity.sign.publicKey) : undefined;
+        if (did) await leaveHeldPages(did, groupId, signPubHex);
+      }
+    },
 
     /** Fails when one of them couldn't be read to the end. The others are none the worse for it. */
     async pullGroups(): Promise<void> {

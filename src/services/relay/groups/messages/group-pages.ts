@@ -3,6 +3,7 @@ import type { MessageApi } from '@/core/message-api';
 import { countSync, timed } from '@/core/message-core';
 import { chatKv } from '@/core/message-deps';
 import { breathe } from '@/lib/breather';
+import type { Did } from '@/lib/did';
 import { logFailure, nothingIfDamaged } from '@/lib/errors';
 import type { DeviceSession } from '@/services/e2ee/device-record';
 import { did16 } from '@/services/e2ee/device-signer';
@@ -36,24 +37,28 @@ interface GroupPages {
 
 /** Reads what the store has of a group since the last time. Fails when it may no longer go on. */
 export async function readGroupPages(
-  chats: Pick<MessageApi, 'beginMergeBatch' | 'endMergeBatch' | 'flushMergeBatch'>,
+  chats: Pick<MessageApi, 'isAllWritten' | 'beginMergeBatch' | 'endMergeBatch' | 'flushMergeBatch'>,
   { session, groupId, signPubHex, reader, isActive }: GroupPages,
 ): Promise<void> {
   const { did, deviceId } = session;
   const address = groupAddr(hexToBytes(groupId));
   const addressHex = bytesToHex(address);
-  const scanKey = [cursorKeyOf(did, addressHex), 'keyscan', ...(signPubHex ? [signPubHex] : [])];
-  const scans = scanStore(scanKey.join('.'));
+  const scans = scanStore(did, addressHex, signPubHex);
   const check = () => {
     if (!isActive()) throw new Error('group pull cancelled');
   };
 
-  /** Of an app that ends now, the next start finds the messages here, or their page in the store. */
-  async function finishWriting(): Promise<void> {
+  /**
+   * Of an app that ends now, the next start finds the messages here, or their page in the store. False
+   * while there is no space for them: they show, and the page counts as read only with a later one.
+   */
+  async function finishWriting(): Promise<boolean> {
     // Another's batch may hold them back.
     chats.flushMergeBatch([]);
     await dbWrite(async () => {});
+    const isWritten = await chats.isAllWritten();
     check();
+    return isWritten;
   }
 
   countSync('groups', 1);
@@ -89,18 +94,31 @@ export async function readGroupPages(
       return timed('groupParse', () => reader.process(message));
     },
     async commit(next) {
-      await finishWriting();
-      await saveCursor(did, addressHex, next);
+      if (await finishWriting()) await saveCursor(did, addressHex, next);
     },
     async saveScan(next) {
-      await finishWriting();
-      await scans.save(next);
+      if (await finishWriting()) await scans.save(next);
     },
   });
 }
 
+/**
+ * For a chat that is deleted. What waits for a key there goes with it: once the key came, all since the
+ * first of those messages would be back.
+ */
+export async function leaveHeldPages(did: Did, groupId: string, signPubHex?: string) {
+  const addressHex = bytesToHex(groupAddr(hexToBytes(groupId)));
+  const scans = scanStore(did, addressHex, signPubHex);
+  const scan = await scans.load();
+  if (!scan) return;
+  await saveCursor(did, addressHex, scan.next);
+  await scans.save(undefined);
+}
+
 /** Where a pull went on to while a key was missing. */
-function scanStore(key: string) {
+function scanStore(did: Did, addressHex: string, signPubHex?: string) {
+  const place = [cursorKeyOf(did, addressHex), 'keyscan', ...(signPubHex ? [signPubHex] : [])];
+  const key = place.join('.');
   let stored: HeldScan<PullCursor> | undefined;
 
   return {

@@ -1,12 +1,15 @@
 import { noteSkipped, timedSync } from '@/diagnostics/sync-timing';
 import { CodedError } from '@/lib/errors';
 import {
+  MAX_SKIP,
+  OWN_MAX_SKIP,
   openEnvelope,
   type RatchetSession,
   type SealedEnvelope,
   type X3dhInitMessage,
 } from '@/services/crypto';
 import { cloneSession } from '@/services/crypto/ratchet';
+import { isHeadProven } from '@/services/relay/head-nonce';
 import { initFromHello } from '@/services/relay/hello-params';
 import type { RelayEnvelope } from '@/services/relay/inbound/relay-envelope';
 import type { OwnDeviceKeys } from '@/services/relay/own-device-keys';
@@ -19,6 +22,10 @@ export interface SenderKeys {
   peerAccountIkPub: string;
   /** The identity key that the account has certified for the sending device, if it is known. */
   peerDeviceIkPub: string | undefined;
+  /** Whether it is another device of this identity. */
+  isOwn: boolean;
+  /** Whether the message names this identity as its receiver. */
+  isForSelf: boolean;
 }
 
 interface DecryptContext extends SenderKeys {
@@ -40,18 +47,19 @@ export const DEVICE_FORGED = 'ERR_DEVICE_FORGED';
  * its handshake begins. Fails, with the session as it was, when neither opens it.
  */
 export function decryptEnvelope(
-  envelope: SealedMessage,
+  envelope: RelayEnvelope,
   context: DecryptContext,
 ): { plaintext: Uint8Array; session: RatchetSession } {
   const { selfDevKeys, session, peerAccountIkPub, allowRebuild = true } = context;
   const handshake = handshakeFor(envelope, selfDevKeys.deviceId);
   const sealed = wireBundleToSdk(envelope.bundle, selfDevKeys.deviceId);
+  const maxSkip = maxSkipOf(sealed, context);
 
   if (session) {
     noteSkipped(session.skipped.size);
     const before = timedSync('appClone', () => cloneSession(session));
     try {
-      return { plaintext: openEnvelope(sealed, session, peerAccountIkPub), session };
+      return { plaintext: openEnvelope(sealed, session, peerAccountIkPub, maxSkip), session };
     } catch (error) {
       Object.assign(session, before);
       if (!handshake || !allowRebuild) throw error;
@@ -60,6 +68,7 @@ export function decryptEnvelope(
   if (!handshake) {
     throw new Error('decrypt: 无会话且无本设备 init（非首包或 init 未送达本设备），无法建立会话');
   }
+  checkSender(envelope, handshake, context);
   return answer(handshake, sealed, context);
 }
 
@@ -74,21 +83,34 @@ export function handshakeFor(
   return hello && initFromHello(hello);
 }
 
-function answer(
-  handshake: X3dhInitMessage,
-  sealed: SealedEnvelope,
-  { selfDevKeys, peerAccountIkPub, peerDeviceIkPub }: DecryptContext,
-) {
-  if (!peerDeviceIkPub) throw new CodedError(DEVICE_UNKNOWN, 'decrypt: 对端设备证书未知,暂不应答');
-  if (peerDeviceIkPub !== handshake.ikPub) {
-    throw new CodedError(DEVICE_FORGED, 'decrypt: 握手身份钥不属于该设备');
-  }
+/** Own devices make one wrap for each. Whoever forged more would keep this one busy with so long a way. */
+const maxSkipOf = ({ wraps }: SealedEnvelope, { isOwn }: SenderKeys): number =>
+  isOwn && wraps.length === 1 ? OWN_MAX_SKIP : MAX_SKIP;
 
+/**
+ * Whoever got a message could wrap it for others in the name of its author. Devices that are gone have no
+ * certificate any more, but what they wrote to this identity proves itself.
+ */
+function checkSender(
+  envelope: RelayEnvelope,
+  { ikPub }: X3dhInitMessage,
+  { peerDeviceIkPub, isOwn, isForSelf }: SenderKeys,
+): void {
+  if (peerDeviceIkPub === ikPub) return;
+  if (peerDeviceIkPub) throw new CodedError(DEVICE_FORGED, 'decrypt: 握手身份钥不属于该设备');
+  if (isOwn || !isForSelf || !isHeadProven(envelope, envelope.bundle.bodyNonce)) {
+    throw new CodedError(DEVICE_UNKNOWN, 'decrypt: 对端设备证书未知,暂不应答');
+  }
+}
+
+function answer(handshake: X3dhInitMessage, sealed: SealedEnvelope, context: DecryptContext) {
+  const { selfDevKeys, peerAccountIkPub } = context;
+  const maxSkip = maxSkipOf(sealed, context);
   let failure: unknown;
   for (const spk of [selfDevKeys.spk, ...selfDevKeys.spareSpks]) {
     try {
       const { session } = respondSession({ ...selfDevKeys, spk }, handshake);
-      return { plaintext: openEnvelope(sealed, session, peerAccountIkPub), session };
+      return { plaintext: openEnvelope(sealed, session, peerAccountIkPub, maxSkip), session };
     } catch (error) {
       failure ??= error;
     }

@@ -5,7 +5,13 @@ import type { PendingReason } from '@/services/relay/inbound/protocol-policy';
 import type { RelayEnvelope } from '@/services/relay/inbound/relay-envelope';
 import { wireBundleToSdk } from '@/services/relay/wire-bundle';
 import { DEVICE_FORGED, DEVICE_UNKNOWN, handshakeFor } from './decrypt-envelope';
-import { type OpeningKeys, type SenderDevice, StorageWait } from './session-choice';
+import { isOnlyHead } from './known-bodies';
+import {
+  HANDSHAKE_SPENT,
+  type OpeningKeys,
+  type SenderDevice,
+  StorageWait,
+} from './session-choice';
 
 /** Why a message didn't open, which decides whether it is worth trying again. */
 export function failureReason(
@@ -17,8 +23,10 @@ export function failureReason(
   if (error instanceof StorageWait) return 'storage';
   if (hasCode(error, DEVICE_FORGED) || !isFromSender(envelope, keys)) return 'forged';
   if (hasCode(error, DEVICE_UNKNOWN)) return 'no-ik';
+  if (hasCode(error, HANDSHAKE_SPENT)) return 'repeat';
   // Its time alone may come from a clock that was set back.
   if (envelope.mayBeRepeat && envelope.seq <= (highestSeq ?? -1)) return 'repeat';
+  if (!isOnlyHead(envelope)) return 'forged';
   if (namesLostPrekey(envelope, keys)) return 'opk-gone';
   return session ? 'crypto' : 'no-session';
 }

@@ -73,7 +73,9 @@ function withoutCopy(archive: SessionArchive, session: RatchetSession | null): S
     session &&
     archive.entries.find(({ s }) => equals(s.rk, session.rk) && textOf(s) === textOf(session));
   if (!copy) return archive;
+  const { currentId: _, ...rest } = archive;
   return {
+    ...rest,
     ...(copy.id && { currentId: copy.id }),
     entries: archive.entries.filter((entry) => entry !== copy),
   };

@@ -1,9 +1,14 @@
+import { CodedError } from '@/lib/errors';
 import type { RatchetSession } from '@/services/crypto';
-import type { SessionArchive } from '@/services/e2ee/session-archive';
+import { ARCHIVE_TTL_MS, type SessionArchive } from '@/services/e2ee/session-archive';
 import type { RelayEnvelope } from '@/services/relay/inbound/relay-envelope';
 import type { OwnDeviceKeys } from '@/services/relay/own-device-keys';
 import { drHeaderForDevice } from '@/services/relay/wire-bundle';
 import { decryptEnvelope, handshakeFor, type SenderKeys } from './decrypt-envelope';
+
+/** The handshake began a session that is long over. */
+export const HANDSHAKE_SPENT = 'ERR_HANDSHAKE_SPENT';
+const MAX_ANSWERED = 50;
 
 /** What is kept for a sending device. Messages change it, and `changes` says what to save. */
 export interface SenderDevice {
@@ -92,7 +97,12 @@ function openWithHandshake(envelope: RelayEnvelope, device: SenderDevice, keys: 
   if (id === archive.currentId || archive.entries.some((entry) => entry.id === id)) {
     throw new Error('decrypt: 该握手已应答过,对应会话解不开这条(密钥已消耗)');
   }
+  const { answered = [] } = archive;
+  const before = answered.find((other) => other.id === id);
+  // No store keeps a message for so long, so somebody else did. What it said may be deleted here.
+  if (before && keys.now - before.at >= ARCHIVE_TTL_MS) throw new CodedError(HANDSHAKE_SPENT);
   const { plaintext, session } = decryptEnvelope(envelope, { ...keys, session: null });
+  if (!before) archive.answered = [{ id, at: keys.now }, ...answered].slice(0, MAX_ANSWERED);
   changes.add('archive');
 
   if (!current) {
@@ -101,7 +111,8 @@ function openWithHandshake(envelope: RelayEnvelope, device: SenderDevice, keys: 
     changes.add('session');
     return { plaintext, how: '首包建会话' };
   }
-  const isCrossed = device.owesAnswer && keys.ownSortsFirst;
+  // An own device that is only read on answers nothing, until it begins anew because nothing opens.
+  const isCrossed = device.owesAnswer && keys.ownSortsFirst && !keys.isOwn;
   if (isNewest(envelope, device) && !isCrossed) {
     replaceSession(device, session, id, keys.now);
     return { plaintext, how: '据新 HELLO 重建会话(原会话归档)' };

@@ -29,11 +29,11 @@ export function createSessionReset({ account, owed, sendPlaintext }: SessionRese
   /** Sends an empty receipt, which begins a session where there is none. The peer sees nothing of it. */
   async function rehandshake(peer: DidHex, deviceHex: string, round = 1): Promise<void> {
     const session = account.session();
-    const ownHex = session && bodyOf(session.did);
-    if (!ownHex || peer === ownHex) return;
-    const { state } = await readSession(peer, deviceHex);
-    if (!rehandshakeNow(state, ownHex < peer, round)) return;
+    if (!session) return;
     const address = peerDeviceAddress(peer, deviceHex);
+    const isFirst = peerDeviceAddress(bodyOf(session.did), session.deviceId) < address;
+    const { state } = await readSession(peer, deviceHex);
+    if (!rehandshakeNow(state, isFirst, round)) return;
     const now = serverTimeNow();
     if (now - (rehandshakeAt.get(address) ?? Number.NEGATIVE_INFINITY) < REHANDSHAKE_MS) return;
     rehandshakeAt.set(address, now);
@@ -43,7 +43,7 @@ export function createSessionReset({ account, owed, sendPlaintext }: SessionRese
         messageType: MSG_TYPE.DELIVERED,
         allowHandshake: true,
       });
-      const why = ownHex < peer ? 'DID较小方主动' : `DID较大方打破死等(第${round}轮)`;
+      const why = isFirst ? 'DID较小方主动' : `DID较大方打破死等(第${round}轮)`;
       const device = [peer.slice(0, 8), '/', deviceHex.slice(0, 8)];
       console.log('[relay-service] ↺ 已向', ...device, '主动重握手(隐形 HELLO)·', why);
     } catch (error) {

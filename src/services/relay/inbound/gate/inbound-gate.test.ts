@@ -3,7 +3,7 @@ import { configureMessageDeps } from '@/core/message-deps';
 import { CALL_MSG_TYPE } from '@/services/relay/call-signal';
 import type { RelayEnvelope } from '@/services/relay/inbound/relay-envelope';
 import { MSG_TYPE } from '@/services/wire/message-types';
-import { gatedProcess, hasBufferedSelfSync, resetInboundGate } from './inbound-gate';
+import { gatedProcess, hasBufferedSelfSync, passOpened, resetInboundGate } from './inbound-gate';
 import { RELEASED_MAX } from './order-gate';
 
 const OWN = new Uint8Array(16).fill(1);
@@ -94,6 +94,12 @@ test('after a restart it goes on where it was, but takes an aborted batch again'
   aborted.abort();
   await aborted.commit();
   expect(await take([at(3)])).toEqual([3]);
+});
+
+test('nothing waits for what came through a meeting', async () => {
+  for (const position of [0, 1]) await passOpened(at(position), '03'.repeat(16));
+  resetInboundGate();
+  expect(await take([at(2)])).toEqual([2]);
 });
 
 test('a long chain is remembered whole', async () => {

@@ -4,6 +4,7 @@ import { serverTimeNow } from '@/core/server-time';
 import { countSync, timed } from '@/diagnostics/sync-timing';
 import { breathe, createBreather } from '@/lib/breather';
 import type { DidHex } from '@/lib/did';
+import { saveChainProgress } from '@/services/e2ee/ratchet-store';
 import { isHeadAltered } from '@/services/relay/head-nonce';
 import { isSelfSyncContent } from '@/services/relay/inbound/inbound-kinds';
 import { peerDeviceAddress, type RelayEnvelope } from '@/services/relay/inbound/relay-envelope';
@@ -115,6 +116,18 @@ export async function gatedProcess(
     isCutShort,
     ...settledOnce(chains, saves),
   };
+}
+
+/**
+ * For a message that came by another road, and has opened: those after it needn't wait for it. Runs
+ * within the session lock.
+ */
+export async function passOpened(envelope: RelayEnvelope, ownDeviceHex: string): Promise<void> {
+  const { name, position } = placeOf(envelope, ownDeviceHex);
+  const { order } = await openChain(name);
+  order.pass(position);
+  const progress = order.safeProgress();
+  if (progress !== null) await saveChainProgress(name.peer, name.deviceHex, name.tag, progress);
 }
 
 /** It mustn't even take the place of the true message, which may still come. */

@@ -1,6 +1,7 @@
 import { type Did, type DidHex, normalizeDid } from '@/lib/did';
 import type { PendingReason } from '@/services/relay/inbound/protocol-policy';
 import type { AccountDb } from '@/state/db/create-account-db';
+import { withSafeCommit } from '@/state/db/safe-commit';
 
 /** A received message that waits: without plaintext to be opened, with plaintext to be merged. */
 export interface PendingInboundItem {
@@ -99,7 +100,7 @@ export function createPendingInboundDao({
       };
       // One statement is a transaction by itself, and most messages come alone.
       const write = items.length === 1 ? insertAll : () => db.withTransactionAsync(insertAll);
-      await dbWrite(write, commonPeer(items));
+      await dbWrite(() => withSafeCommit(db, write), commonPeer(items));
     },
 
     listPendingByDevice: (

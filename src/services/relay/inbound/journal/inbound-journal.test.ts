@@ -48,6 +48,7 @@ function setUp(rows: PendingInboundItem[] = []) {
     session: () => session,
     sameAccount: vi.fn(() => true),
     isPersistReady: vi.fn(() => true),
+    isAllWritten: vi.fn(async () => true),
     mergeDecrypted: vi.fn(async (_message: RelayEnvelope) => {}),
     placeOwed: vi.fn(() => true),
     beginMergeBatch: vi.fn(),
@@ -116,7 +117,10 @@ test('without its database nothing is received, but what needs none passes', asy
 });
 
 test('a message leaves the journal only after its conversation is written', async () => {
-  const { journal, flushMergeBatch, deleteMany } = setUp();
+  const { journal, flushMergeBatch, isAllWritten, deleteMany } = setUp();
+  isAllWritten.mockResolvedValueOnce(false);
+  await journal.openSettlement(session)([aMessage(1)]);
+  expect(deleteMany).not.toHaveBeenCalled();
   await journal.openSettlement(session)([aMessage(1)]);
   expect(flushMergeBatch).toHaveBeenCalledWith([PEER]);
   expect(flushMergeBatch).toHaveBeenCalledBefore(deleteMany);

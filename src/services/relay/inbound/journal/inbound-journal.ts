@@ -43,7 +43,7 @@ export interface InboundJournalPorts {
   account: Pick<RunningAccount, 'session' | 'sameAccount'>;
   chats: Pick<
     MessageApi,
-    'isPersistReady' | 'beginMergeBatch' | 'endMergeBatch' | 'flushMergeBatch'
+    'isPersistReady' | 'isAllWritten' | 'beginMergeBatch' | 'endMergeBatch' | 'flushMergeBatch'
   >;
   dispatcher: MessageDispatcher;
   owed: Pick<OwedMessages, 'placeOwed'>;
@@ -142,6 +142,7 @@ export function createInboundJournal(ports: InboundJournalPorts) {
       // Another's batch may hold them back, from the screen and from the database.
       chats.flushMergeBatch(merged.map((message) => counterpartOf(message, ownHexOf(session))));
       if (!wasReady || !chats.isPersistReady() || !account.sameAccount(session)) return;
+      if (!(await chats.isAllWritten())) return;
       const ids = merged.filter(({ plaintext }) => plaintext).map(journalIdOf);
       await store
         .open(session.did)

@@ -49,6 +49,14 @@ export function createOwedMessages({ open, chats }: OwedMessagesPorts) {
   return {
     placeOwed,
 
+    /** Of most peers nothing waits here, which one look tells for all that would look for it. */
+    async keepsAny(peer: Did): Promise<boolean> {
+      const rows = await open()
+        ?.listByPeer(peer)
+        .catch(() => null);
+      return rows?.length !== 0;
+    },
+
     /** Gives up what is too old ever to open. */
     async sweepTerminal(peer: Did): Promise<void> {
       const journal = open();

@@ -65,8 +65,10 @@ export function createKeyAnswers(ports: KeyAnswersPorts) {
     if (!(await markAnnouncedJoin(self, groupId, member))) return;
     const who = await ports.lookUpNameForOthers(member);
     const line = t('{who} 通过邀请链接加入群组', { who });
-    // Another phone of the owner may have answered before.
-    const isTold = linesIn(ports.chats, groupId).some(({ text }) => text === line);
+    // Another phone of the owner may have answered before. Since then they may have been removed.
+    const lines = linesIn(ports.chats, groupId).map(({ text }) => text);
+    const removal = t('群主移除了 {label}', { label: who });
+    const isTold = lines.lastIndexOf(line) > lines.lastIndexOf(removal);
     if (!isTold) await ports.broadcastGroupSystem(groupId, line);
   }
 

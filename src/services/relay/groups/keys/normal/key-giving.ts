@@ -22,6 +22,12 @@ import type { GroupFlowPorts } from '@/services/relay/groups/group-flow-ports';
 import type { GroupMessageDoors } from '@/services/relay/groups/keys/group-key-flows';
 import { MSG_TYPE } from '@/services/wire/message-types';
 
+/**
+ * The own other devices find the key among what goes to the first members. With a copy of each, some
+ * removals in a large group would take them further than their session reaches.
+ */
+const OWN_COPIES = 5;
+
 interface Newcomer {
   did: Did;
   /** Spares the question to the store. */
@@ -43,8 +49,8 @@ export function createKeyGiving(
     sendOwedLines,
   }: Pick<GroupMessageDoors, 'broadcastGroupSystem' | 'sendOwedLines'>,
 ) {
-  const send = (did: Did, frame: Uint8Array) =>
-    sendPlaintext(did, frame, { messageType: MSG_TYPE.GROUP_KEY_DIST });
+  const send = (did: Did, frame: Uint8Array, peerOnly = false) =>
+    sendPlaintext(did, frame, { messageType: MSG_TYPE.GROUP_KEY_DIST, peerOnly });
 
   /** The own DID stands for the identity's other devices. Gives how many have got the key. */
   async function giveCurrentKey(
@@ -59,9 +65,9 @@ export function createKeyGiving(
     }
     const frame = encodeKeyDistFrame({ groupId, ...current });
     let given = 0;
-    for (const did of members) {
+    for (const [index, did] of members.entries()) {
       if (!account.sameAccount(session)) break;
-      await send(did, frame).then(
+      await send(did, frame, index >= OWN_COPIES).then(
         (sent) => {
           // The identity may have no other devices.
           if (sent) given += 1;

@@ -80,7 +80,14 @@ test('whoever joins by a link asks the owner, who tells the group once', async (
   await Promise.all([cat.flows.onGroupJoined(groupId, ownerDid), ask(cat), ask(ben)]);
   await vi.waitFor(async () => expect(await cat.keysOf(groupId)).toEqual([2]));
   await ask(cat);
-  expect(ann.lines.slice(before)).toEqual([`${bodyOf(cat.did).slice(0, 3)} 通过邀请链接加入群组`]);
+  const joined = `${bodyOf(cat.did).slice(0, 3)} 通过邀请链接加入群组`;
+  expect(ann.lines.slice(before)).toEqual([joined]);
+
+  const epoch = await ann.normalGroups.removeGroupMember(groupId, cat.did);
+  await ann.flows.rotateGroupKeyAfterKick(groupId, epoch, cat.did);
+  await cat.normalGroups.joinGroupByInvite(groupId, ver);
+  await ask(cat);
+  expect(ann.lines.slice(before)).toEqual([joined, joined]);
 });
 
 test('whoever has joined asks again soon when a message got lost, and may write meanwhile', async () => {

@@ -1,0 +1,8 @@
+// iPhones say in their own language why the app asks for the camera and so on. With Arabic among these
+// languages the system would also turn its own bars around, which the app's pages don't do.
+const texts = require('./permission-texts.json');
+
+module.exports = (config) => {
+  const locales = Object.entries(texts).map(([code, ios]) => [code, { ios }]);
+  return { ...config, locales: Object.fromEntries(locales) };
+};

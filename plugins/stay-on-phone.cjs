@@ -1,0 +1,35 @@
+// Keys never leave a phone, and without them all else is of no use on a new one. `allowBackup` keeps it
+// out of the cloud only: from Android 12 on, phones also copy apps to each other.
+const { mkdirSync, writeFileSync } = require('node:fs');
+const { join } = require('node:path');
+const { AndroidConfig, withAndroidManifest, withDangerousMod } = require('expo/config-plugins');
+
+const NAME = 'data_extraction_rules';
+
+const nothing = ['root', 'file', 'database', 'sharedpref', 'external']
+  .map((domain) => `<exclude domain="${domain}" path="." />`)
+  .join('');
+const RULES = `<?xml version="1.0" encoding="utf-8"?>
+<data-extraction-rules>
+  <cloud-backup>${nothing}</cloud-backup>
+  <device-transfer>${nothing}</device-transfer>
+</data-extraction-rules>
+`;
+
+module.exports = (config) =>
+  withDangerousMod(
+    withAndroidManifest(config, (file) => {
+      const app = AndroidConfig.Manifest.getMainApplicationOrThrow(file.modResults);
+      app.$['android:dataExtractionRules'] = `@xml/${NAME}`;
+      return file;
+    }),
+    [
+      'android',
+      (file) => {
+        const folder = join(file.modRequest.platformProjectRoot, 'app/src/main/res/xml');
+        mkdirSync(folder, { recursive: true });
+        writeFileSync(join(folder, `${NAME}.xml`), RULES);
+        return file;
+      },
+    ],
+  );

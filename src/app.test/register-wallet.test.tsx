@@ -1,0 +1,55 @@
+import { expect, test, vi } from 'vitest';
+import RegisterFailScreen from '@/app/register-fail';
+import RegisterWalletScreen from '@/app/register-wallet';
+import { walletRefusal } from '@/platform/wallet/wallet-refusal';
+import { registerWalletWithProof } from '@/services/identity';
+import { openRoutes } from './open-route';
+
+vi.mock('@/services/identity', async (original) => ({
+  ...(await original<object>()),
+  recoverWalletSession: async () => null,
+  registerWalletWithProof: vi.fn(),
+}));
+
+const HASH = `0x${'5'.repeat(64)}`;
+const OPTION = { chain: 'eth-sepolia', address: `0x${'0'.repeat(38)}fe` };
+const TOKEN = '0x1c7d4b196cb0c7b01d743fbc6116a902379c7238';
+
+/** A chain on which whoever asks has paid, once. */
+async function answerOnce(url: string): Promise<Response> {
+  const [, payer] = /transfers\/[^/]+\/([^?]+)/.exec(url) ?? [];
+  if (!payer) return Response.json({ options: [{ ...OPTION, token: TOKEN }] });
+  vi.stubGlobal('fetch', async () => Response.json({ transfers: [] }));
+  const parties = { from: payer, to: OPTION.address, token: TOKEN, amount: '100000' };
+  const block_time = Math.floor(Date.now() / 1000) - 5;
+  const place = { tx_hash: HASH, log_index: 0, confirmations: 1, block_time };
+  return Response.json({ transfers: [{ ...parties, ...place }] });
+}
+
+test('whoever has paid pays no second time when the identity could not be made', async () => {
+  vi.spyOn(console, 'warn').mockReturnValue();
+  vi.stubGlobal('fetch', answerOnce);
+  vi.mocked(registerWalletWithProof).mockRejectedValue(walletRefusal());
+  const screen = await openRoutes(
+    { './register-wallet.tsx': RegisterWalletScreen, './register-fail.tsx': RegisterFailScreen },
+    '/register-wallet?wallet=walletconnect',
+  );
+  const press = (name: string) => screen.getByRole('button', { name, exact: true }).click();
+  const refuseToSign = async () => {
+    await expect.element(screen.getByRole('heading', { name: '已支付完成' })).toBeVisible();
+    await press('继续');
+    await press('签名');
+    await press('好');
+  };
+
+  await press('Connect');
+  await press('继续');
+  await press('我已付款');
+  await refuseToSign();
+  await press('重试');
+  await press('Connect');
+  await press('继续');
+  await refuseToSign();
+  const payment = expect.objectContaining({ txHash: HASH });
+  expect(vi.mocked(registerWalletWithProof).mock.calls).toEqual([[payment], [payment]]);
+});

@@ -1,0 +1,22 @@
+import { router } from 'expo-router';
+import { nowMonotonic } from '@/lib/monotonic-clock';
+
+/** By then the new page covers the one that was pressed, also on a busy phone. */
+const COMING_MS = 1000;
+
+let last: { address: string; at: number } | undefined;
+
+/** A page has gone, so the same one may open again at once. */
+export function forgetLastPush(): void {
+  last = undefined;
+}
+
+// A page takes presses until the next one covers it: a double tap would open that twice.
+const { push } = router;
+router.push = (href, options) => {
+  const address = JSON.stringify(href);
+  const now = nowMonotonic();
+  if (last?.address === address && now - last.at < COMING_MS) return;
+  last = { address, at: now };
+  push(href, options);
+};

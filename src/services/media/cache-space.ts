@@ -1,0 +1,38 @@
+import { fileSystem } from '@/platform/storage/file-system';
+import { cachedCopy } from './media-folders';
+
+/** For messages, and for what somebody opens next. */
+const SPARE_BYTES = 1024 ** 3;
+
+/** What is fetched again when somebody looks at it. The largest first. */
+const REFETCHED = ['received-video-v1', 'files-v1', 'images-v1', 'voice-notes-v1'] as const;
+
+/**
+ * A browser never empties its caches, and once it is full it stores no messages either. So the oldest
+ * copies go, until there is as much space as they take.
+ */
+export function leaveSpace(): void {
+  let free = fileSystem.freeSpace() ?? SPARE_BYTES;
+  if (fileSystem.emptiesCache || free >= SPARE_BYTES) return;
+  const copies = REFETCHED.flatMap((cache) => copiesIn(cachedCopy(cache, '')));
+  let taken = copies.reduce((sum, { size }) => sum + size, 0);
+  for (const { uri, size } of copies) {
+    if (free >= Math.min(SPARE_BYTES, taken)) return;
+    fileSystem.remove(uri);
+    free += size;
+    taken -= size;
+  }
+}
+
+/** Of all identities, the oldest first. */
+const copiesIn = (cache: string) =>
+  filesIn(cache)
+    .flatMap(({ uri }) => filesIn(`${uri}/`))
+    .sort((a, b) => a.modifiedAt - b.modifiedAt);
+
+const filesIn = (folder: string) =>
+  (fileSystem.info(folder)?.isDirectory ? fileSystem.list(folder) : []).map((name) => {
+    const uri = folder + encodeURIComponent(name);
+    const { size = 0, modifiedAt = 0 } = fileSystem.info(uri) ?? {};
+    return { uri, size, modifiedAt };
+  });
