@@ -116,7 +116,10 @@ test('packets that are lost on the way come again', async () => {
 
   const { send } = Socket.prototype;
   let sent = 0;
-  const losing = vi.spyOn(Socket.prototype, 'send').mockImplementation(function (...packet) {
+  const losing = vi.spyOn(Socket.prototype, 'send').mockImplementation(function (
+    this: Socket,
+    ...packet
+  ) {
     sent += 1;
     if (sent % 10 > 0) send.apply(this, packet);
   });

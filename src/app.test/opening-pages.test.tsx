@@ -14,11 +14,13 @@ test('a page that is pressed twice opens once, and again as soon as it has been 
     '/',
   );
   await expect.element(getByText('Home')).toBeVisible();
-  for (let visit = 0; visit < 2; visit++) {
+  for (const goBack of [router.back, () => history.back(), router.back]) {
     router.push('/about');
     router.push('/about');
     await expect.element(getByText('About us')).toBeVisible();
-    router.back();
+    await expect.poll(() => location.pathname).toBe('/about');
+    goBack();
+    await expect.poll(() => location.pathname).toBe('/');
     await expect.element(getByText('About us')).not.toBeInTheDocument();
     await expect.element(getByText('Home')).toBeVisible();
   }

@@ -2,7 +2,7 @@ import { DefaultTheme, Stack } from 'expo-router';
 import type { ReactElement, ReactNode } from 'react';
 import { APP_METADATA } from '@/core/build-config';
 import { C } from '@/theme/tokens';
-import { forgetLastPush } from './single-push';
+import { noteOpenPages } from './single-push';
 
 export const navigationTheme = {
   ...DefaultTheme,
@@ -78,7 +78,9 @@ export function RootStack({ around }: Props) {
   return (
     <Stack
       screenOptions={defaults}
-      screenListeners={{ beforeRemove: forgetLastPush }}
+      screenListeners={{
+        state: ({ data }) => noteOpenPages(data.state.routes.map(({ key }) => key)),
+      }}
       layout={({ children }) => around(children)}
     >
       {Object.entries(ROOT_SCREENS).map(([name, options]) => (

@@ -5,10 +5,12 @@ import { nowMonotonic } from '@/lib/monotonic-clock';
 const COMING_MS = 1000;
 
 let last: { address: string; at: number } | undefined;
+let open: string[] = [];
 
-/** A page has gone, so the same one may open again at once. */
-export function forgetLastPush(): void {
-  last = undefined;
+/** Takes the keys of all open pages. When one has gone, the same may open again at once. */
+export function noteOpenPages(keys: string[]): void {
+  if (!open.every((key) => keys.includes(key))) last = undefined;
+  open = keys;
 }
 
 // A page takes presses until the next one covers it: a double tap would open that twice.

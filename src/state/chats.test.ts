@@ -116,28 +116,28 @@ test('the badge counts what can be seen, muted or not', async () => {
 test('groups hear of what happens in them, or at least this phone does', async () => {
   await signIn();
   const meeting = { kind: 'ended', hostDid: BEN, durationSec: 1, participants: 2 } as const;
-  chats.broadcastGroupMeetingRecord('g', meeting);
+  chats.broadcastGroupMeetingRecord('0a', meeting);
   expect(chats.getConversations()).toEqual([]);
-  const id = chats.addGroupConversation('g', '');
-  chats.broadcastGroupMeetingRecord('g', meeting);
-  chats.broadcastGroupSystemMessage('g', 'joined');
+  const id = chats.addGroupConversation('0a', '');
+  chats.broadcastGroupMeetingRecord('0a', meeting);
+  chats.broadcastGroupSystemMessage('0a', 'joined');
   expect(find(id)?.messages).toMatchObject([{ meeting }, { text: 'joined', system: true }]);
 
   const broadcast = vi.fn();
   chats.setGroupSystemBroadcaster(broadcast);
   chats.setGroupMeetingRecordBroadcaster(broadcast);
-  chats.broadcastGroupSystemMessage('g', 'left');
-  chats.broadcastGroupMeetingRecord('g', meeting);
+  chats.broadcastGroupSystemMessage('0a', 'left');
+  chats.broadcastGroupMeetingRecord('0a', meeting);
   expect(broadcast.mock.calls).toEqual([
-    ['g', 'left'],
-    ['g', meeting],
+    ['0a', 'left'],
+    ['0a', meeting],
   ]);
   expect(find(id)?.messages).toHaveLength(2);
 
   chats.setMeetingEndedNotifier(() => {
     throw new Error('no screen');
   });
-  chats.notifyMeetingEnded('g');
+  chats.notifyMeetingEnded('0a');
   expect(console.warn).toHaveBeenLastCalledWith('[chat] 会议结束通知失败(忽略):', 'no screen');
 });
 

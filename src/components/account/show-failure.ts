@@ -2,7 +2,13 @@ import { t } from '@/i18n/i18n';
 import { hasCode, messageOf } from '@/lib/errors';
 import { showAlert } from '@/platform/alert';
 
-const UNREACHED = ['ERR_TOO_FEW_SHARES', 'ERR_NETWORK', 'ERR_TIMEOUT'];
+const UNREACHED = [
+  'ERR_NETWORK',
+  'ERR_TIMEOUT',
+  'ERR_TOO_FEW_SHARES',
+  'ERR_SHARE_NOT_KEPT',
+  'ERR_BACKUP_NOT_KEPT',
+];
 
 export const showFailure = (title: string, error: unknown): void =>
   showAlert(t(title), failureText(error), [{ label: t('好') }]);

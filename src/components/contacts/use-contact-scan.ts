@@ -6,6 +6,7 @@ import { useT } from '@/i18n/i18n';
 import { scannedDid } from '@/lib/contacts/contact-card-link';
 import type { Did } from '@/lib/did';
 import { messageOf } from '@/lib/errors';
+import { useFrontScreen } from '@/navigation/front-screen';
 import { showAlert } from '@/platform/alert';
 import { parseGroupInvite } from '@/services/groups/group-invite-qr';
 import type { GroupInvitation } from '@/services/groups/invites/create-group-invite-join';
@@ -31,6 +32,8 @@ export function useContactScan() {
   const t = useT();
   const [stranger, setStranger] = useState<{ did: Did; rescan: () => void }>();
   const isOpen = useIsOpen();
+  // A call may have come above the scanner meanwhile.
+  const { whenInFront } = useFrontScreen();
   const closePreview = useRef(() => {});
   const declined = useRef({ text: '', seenAt: 0 });
   useEffect(() => () => closePreview.current(), []);
@@ -64,7 +67,8 @@ export function useContactScan() {
         });
       } else if (outcome === 'approval') {
         const { gid, ver } = invitation;
-        router.replace({ pathname: '/group-join', params: { gid, ver: String(ver) } });
+        const params = { gid, ver: String(ver) };
+        whenInFront(() => router.replace({ pathname: '/group-join', params }));
       } else fail('无法加入', INVALID_INVITE, rescan);
     } catch (error) {
       const { code, status } = Object(error) as Partial<ServiceError>;
@@ -78,7 +82,8 @@ export function useContactScan() {
     await contactsReady();
     if (!isOpen()) return;
     if (isContact(did)) {
-      router.replace({ pathname: '/contact/[id]', params: { id: addConversation(did) } });
+      const params = { id: addConversation(did) };
+      whenInFront(() => router.replace({ pathname: '/contact/[id]', params }));
       return;
     }
     const rescan = () => {

@@ -1,6 +1,6 @@
 import type { Did } from '@/lib/did';
 import { dbWrite } from '@/state/db/account-db';
-import { encodeBody } from '@/state/db/body-codec';
+import { decodeBody, encodeBody } from '@/state/db/body-codec';
 import type { AccountDb } from '@/state/db/create-account-db';
 import { withSafeCommit } from '@/state/db/safe-commit';
 import type { ChatMessage, Conversation, MessageOrder, MessageRowId } from './chat-records';
@@ -34,6 +34,9 @@ const ORDER_KEY = [
 const NEWEST_FIRST = ORDER_KEY.map((part) => `${part} DESC`).join(', ');
 
 const NOT_UNREAD = Array.from(CALL_RESULTS_NOT_UNREAD, (result) => `'${result}'`).join(', ');
+
+/** Whether it is more than text. `encodeBody` marks it so. */
+const IS_FRAMED = 'body >= char(1) AND body < char(2)';
 
 /** Conversations whose pages are read at once. */
 const BATCH = 100;
@@ -165,24 +168,20 @@ function createConversationTable({ dbWrite }: ChatDaoPorts) {
 
     /**
      * Its messages go with it, also where nothing has turned foreign keys on. With `since` it stays, as
-     * do those from then on. Gives the others that have copies of sent files.
+     * do those from then on. Gives the others that may have files on this phone.
      */
     deleteConversation: (db: AccountDb, id: string, since?: number): Promise<ChatMessage[]> =>
       dbWrite(async () => {
         const rows = await db.getAllAsync<MessageRow>(
           `SELECT * FROM message
-           WHERE conv_id = ? AND ts < ? AND from_me AND payload LIKE '%pending-%'`,
+           WHERE conv_id = ? AND ts < ?
+             AND (from_me AND payload LIKE '%pending-%' OR ${IS_FRAMED})`,
           [id, since ?? Number.MAX_SAFE_INTEGER],
         );
         await db.runAsync('DELETE FROM message WHERE conv_id = ? AND ts < ?', [
           ...[id, since ?? Number.MAX_SAFE_INTEGER],
         ]);
-        await db.runAsync(
-          since === undefined
-            ? 'DELETE FROM conversation WHERE id = ?'
-            : 'UPDATE conversation SET last_msg_id = NULL, last_preview = NULL WHERE id = ?',
-          [id],
-        );
+        if (since === undefined) await db.runAsync('DELETE FROM conversation WHERE id = ?', [id]);
         return rows.map(messageOfRow);
       }, id),
   };
@@ -265,6 +264,17 @@ function createMessageTable({ dbWrite }: ChatDaoPorts) {
       dbWrite(async () => {
         return (await db.getFirstAsync('SELECT 1 FROM message WHERE id = ?', [id])) !== null;
       }, key),
+
+    /** Which of these no message has, so that whatever belongs to them can go. Reads all messages. */
+    textsNowhere: (db: AccountDb, framed: readonly string[]): Promise<string[]> =>
+      dbWrite(async () => {
+        const rows = await db.getAllAsync<{ value: string }>(
+          `SELECT DISTINCT value FROM json_each(?)
+           WHERE value NOT IN (SELECT body FROM message WHERE ${IS_FRAMED})`,
+          [JSON.stringify(framed.map(encodeBody))],
+        );
+        return rows.map(({ value }) => decodeBody(value));
+      }),
 
     deleteMessage: (db: AccountDb, id: MessageRowId): Promise<void> =>
       dbWrite(async () => {
@@ -419,6 +429,7 @@ export const {
   hasMessage,
   loadCallRecord,
   updateCallRecordPreview,
+  textsNowhere,
   deleteMessage,
   deleteConversation,
   searchMessages,

@@ -16,6 +16,8 @@ export interface ConversationRemovalPorts
   persistable(): AccountDb | null;
   /** Deletes the local copies of what was to be sent. */
   discardMediaSources(id: string, messages: readonly ChatMessage[], owner: Did | null): void;
+  /** Deletes what was kept of media to show them, as far as no other message has the same text. */
+  removeDeletedCopies(db: AccountDb, owner: Did, texts: readonly string[]): Promise<void>;
   stopConversationFileSends(owner: Did | null, id: string): void;
   /** Also of an identity that is not the current one any more. */
   withOtherAccountDb(did: Did, use: (db: AccountDb) => Promise<void>): Promise<unknown>;
@@ -61,13 +63,21 @@ export function createConversationRemoval(
       return withUnread({ ...entry, messages: left, hasMore: false, unreadBefore: 0 });
     });
     state.emit();
+    // Its row has the last text, too.
+    if (since !== undefined) state.persistConversation(id);
   }
 
   async function removeFromDatabase(id: string, owner: Did, since?: number): Promise<void> {
     await ports
       .withOtherAccountDb(owner, async (own) => {
         // Most aren't in memory.
-        ports.discardMediaSources(id, await ports.deleteConversation(own, id, since), owner);
+        const deleted = await ports.deleteConversation(own, id, since);
+        ports.discardMediaSources(id, deleted, owner);
+        await ports.removeDeletedCopies(
+          own,
+          owner,
+          deleted.map(({ text }) => text),
+        );
       })
       .catch(logFailure('[chat] 写库失败:'));
   }

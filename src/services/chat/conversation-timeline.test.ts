@@ -54,6 +54,7 @@ async function setUp(remote: ConversationPref[] = []) {
     ),
     boostNewConvIfPeerBoosted: vi.fn(),
     discardMediaSources: vi.fn(),
+    removeDeletedCopies: async () => {},
     stopConversationFileSends: vi.fn(),
     allMyGroups: () => [{ groupId: 'g', muted: true }],
   };

@@ -52,7 +52,7 @@ test('a revocation that could not be finished is taken up where it ended', async
   const { ports, revokeDid } = setUp();
   ports.storeGetAccountIK.mockRejectedValueOnce(new Error('no answer'));
   ports.storeDeleteBackup.mockRejectedValue(new Error('offline'));
-  const unfinished = '清理云端备份失败，请检查网络后重试注销(offline)';
+  const unfinished = '清理云端备份失败，请检查网络后重试注销';
   await expect(revokeDid(WALLET, DID)).rejects.toThrow(unfinished);
   expect(ports.storeRevokeDID).toHaveBeenCalledOnce();
 

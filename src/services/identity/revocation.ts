@@ -1,5 +1,5 @@
 import type { Did } from '@/lib/did';
-import { logFailure, messageOf } from '@/lib/errors';
+import { logFailure } from '@/lib/errors';
 import { pause } from '@/lib/wait';
 import { type KeyPair, signPayload, wipeAccountIk } from '@/services/crypto';
 import { did16 } from '@/services/e2ee/device-signer';
@@ -66,7 +66,6 @@ export function createRevocation({ sleep = pause, ...ports }: RevocationPorts) {
   }
 
   async function purgeBackupAfterRevoke(index: string, gating: BackupGating): Promise<void> {
-    let reason = '';
     for (const ms of PURGE_PAUSES_MS) {
       if (ms > 0) await sleep(ms);
       try {
@@ -75,11 +74,10 @@ export function createRevocation({ sleep = pause, ...ports }: RevocationPorts) {
         console.log('[revoke] 云端备份已清理,deleted:', isDeleted);
         return;
       } catch (error) {
-        reason = messageOf(error);
-        console.warn('[revoke] 清理云端备份失败:', reason);
+        logFailure('[revoke] 清理云端备份失败:')(error);
       }
     }
-    throw new Error(`${ports.t('清理云端备份失败，请检查网络后重试注销')}(${reason})`);
+    throw new Error(ports.t('清理云端备份失败，请检查网络后重试注销'));
   }
 
   async function releaseUsernameAfterRevoke(): Promise<void> {

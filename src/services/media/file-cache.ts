@@ -13,8 +13,10 @@ import { assertTransferActive } from './transfer/transfer-cancellation';
 
 const LEGACY_NAME_LENGTH = 80;
 
-const entryOf = (owner: Did, file: FileReference): string =>
-  cachedCopy('files-v1', `${fileCacheKey(owner, file)}/content.bin`);
+const folderOf = (owner: Did, file: FileReference): string =>
+  cachedCopy('files-v1', `${fileCacheKey(owner, file)}/`);
+
+const entryOf = (owner: Did, file: FileReference): string => `${folderOf(owner, file)}content.bin`;
 
 /** Whether the file is there and has exactly this size. */
 export function readableFile(uri: string, size: number): boolean {
@@ -30,6 +32,9 @@ export function readCachedFile(owner: Did, file: FileReference): string | null {
   const entry = entryOf(owner, file);
   return readableFile(entry, fileSourceSize(file)) ? entry : null;
 }
+
+export const removeCachedFile = (owner: Did, file: FileReference): void =>
+  fileSystem.remove(folderOf(owner, file));
 
 /** Where earlier versions of the app kept their files. */
 export function legacyFile({ sha256, size }: FrameMediaRef, name: string): string | null {

@@ -39,9 +39,9 @@ export function createVoicePlayback({ presign, download }: VoicePlaybackPorts) {
       if (!sha256) return null;
       const folder = folderOf(owner);
       if (!checkMediaSize(size).ok) throw new CodedError('MEDIA_TOO_LARGE');
-      const file = `${folder}mvoi-${sha256.slice(0, 24)}${voiceExtFromMime(mime)}`;
+      const file = fileOf(owner, sha256, mime);
       // The digest is a stranger's word. Half a file has another size.
-      if (/^[0-9a-f]{64}$/i.test(sha256) && isComplete(file, size)) {
+      if (DIGEST.test(sha256) && isComplete(file, size)) {
         files.set(folder + sha256, file);
         return file;
       }
@@ -62,7 +62,16 @@ export function createVoicePlayback({ presign, download }: VoicePlaybackPorts) {
   };
 }
 
+const DIGEST = /^[0-9a-f]{64}$/i;
+
 const folderOf = (owner: Did): string => cachedCopy('voice-notes-v1', `${bodyOf(owner)}/`);
+
+const fileOf = (owner: Did, sha256: string, mime: string): string =>
+  `${folderOf(owner)}mvoi-${sha256.slice(0, 24)}${voiceExtFromMime(mime)}`;
+
+export function removeVoiceNote(owner: Did, { sha256 }: FrameMediaRef, mime: string): void {
+  if (DIGEST.test(sha256)) fileSystem.remove(fileOf(owner, sha256, mime));
+}
 
 const EXTENSIONS = new Map([
   ['audio/aac', '.aac'],

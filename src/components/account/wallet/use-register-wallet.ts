@@ -73,7 +73,7 @@ export function useRegisterWallet({ walletId, wallet: param, connect }: Options)
   });
 
   const fee = useRegistrationFee({
-    isDue: step === 'pay',
+    isDue: step === 'pay' || step === 'paid',
     chain: scanChainId(network?.payNet ?? ''),
     payer: wallet?.address ?? '',
     onStep: setStep,

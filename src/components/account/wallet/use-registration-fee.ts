@@ -21,7 +21,7 @@ import {
 const TIMEOUT_MS = 180_000;
 
 interface Options {
-  /** The fee is being asked for. */
+  /** The screen shows where the fee goes. */
   isDue: boolean;
   /** As the scan service calls it. */
   chain: string;

@@ -45,6 +45,8 @@ export function assembleChatStore(
     allMyGroups: () => neighbours.groups.allMyGroups(),
     stopConversationFileSends: fileSends.stopConversationFileSends,
     discardMediaSources: (...sources) => outgoing.discardMediaSources(...sources),
+    removeDeletedCopies: async (...copies) =>
+      (await import('@/services/media/deleted-copies')).removeDeletedCopies(...copies),
   });
   const outbox = assembleOutbox(state, {
     ...{ storage, fileSends, conversationIdForGroup: timeline.conversationIdForGroup },

@@ -69,6 +69,8 @@ export function assembleOutgoing(
     ...{ fileTasks: fileSends, outbox, texts: { waiting, publish, confirm, resendText } },
     ...{ upsertMessage, outboxHoldInfo: outboxHoldInfoOf, removeOutbox },
     ...{ persistMsg, persistDelMsg, persistable: storage.persistable },
+    removeDeletedCopies: async (...copies) =>
+      (await import('@/services/media/deleted-copies')).removeDeletedCopies(...copies),
     reviveConvOnSend: timeline.reviveConvOnSend,
     retryHandler: () => lent('retryHandler'),
     loadSender: async () => (await import('@/services/media/media-sender')).mediaSender,

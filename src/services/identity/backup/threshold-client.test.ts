@@ -49,6 +49,22 @@ test('two different shares are enough, whatever the other nodes do', async () =>
   ]);
 });
 
+test('whoever has typed a wrong password waits three seconds for a node that is silent', async () => {
+  play(one, two);
+  const answer = globalThis.fetch;
+  const silence = ({ signal }: RequestInit): Promise<Response> =>
+    new Promise((_, reject) => signal?.addEventListener('abort', reject));
+  vi.stubGlobal('fetch', (url: string, init: RequestInit) =>
+    url.includes('3.example') ? silence(init) : answer(url, init),
+  );
+  const gate = await buildWeb3Gate(signer, 'read');
+  vi.useFakeTimers();
+  const secret = recoverSharesWeb3({ nodes, k: 2, ...gate, fits: () => false });
+  await vi.advanceTimersByTimeAsync(3000);
+  expect(await secret).toEqual(SECRET);
+  vi.useRealTimers();
+});
+
 test('too few shares are no secret', async () => {
   play(one, null, new Error('away'), null, one);
   await expect(recover()).rejects.toThrow('threshold recover: 仅取回 1/2 片互异分片');

@@ -51,6 +51,8 @@ export interface MediaOutgoingPorts {
   upsertMessage(db: AccountDb, conversationId: string, message: ChatMessage): Promise<unknown>;
   persistMsg(conversationId: string, message: ChatMessage): Promise<void>;
   persistDelMsg(id: MessageRowId): void;
+  /** Deletes what was kept of media to show them, as far as no other message has the same text. */
+  removeDeletedCopies(db: AccountDb, owner: Did, texts: readonly string[]): Promise<void>;
   /** Brings back a conversation that was hidden or deleted. */
   reviveConvOnSend(conversationId: string): void;
   /** Asks for the messages of a peer again. Null while the relay service isn't running. */

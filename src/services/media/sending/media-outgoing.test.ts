@@ -92,6 +92,7 @@ function setUp() {
     }),
     persistMsg: rows.writeMessage,
     persistDelMsg: vi.fn(),
+    removeDeletedCopies: async () => {},
     reviveConvOnSend: vi.fn(),
     retryHandler: () => null,
     loadSender: async () => sender,

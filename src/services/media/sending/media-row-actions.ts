@@ -9,7 +9,12 @@ import type { MediaOutgoingPorts } from './media-outgoing-types';
 
 type Ports = Pick<
   MediaOutgoingPorts,
-  'fileTasks' | 'persistMsg' | 'persistDelMsg' | 'retryHandler'
+  | 'fileTasks'
+  | 'persistMsg'
+  | 'persistDelMsg'
+  | 'persistable'
+  | 'removeDeletedCopies'
+  | 'retryHandler'
 >;
 
 /** What people do with a message that didn't make it, and what becomes of it. */
@@ -55,6 +60,11 @@ export function createMediaRowActions(state: MessageState, ports: Ports) {
       });
       ports.persistDelMsg(id);
       state.persistConversation(name);
+      const db = ports.persistable();
+      if (!db || !state.ownerDid) return;
+      ports
+        .removeDeletedCopies(db, state.ownerDid, [message.text])
+        .catch(logFailure('[chat] 清理已删除消息的本地副本失败:'));
     },
 
     retryUndecryptable(conversationId: string): void {

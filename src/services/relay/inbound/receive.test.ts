@@ -594,7 +594,10 @@ test('a first message that was deleted does not come back when somebody publishe
   await ann2.hear(first);
   expect(await ann2.texts(cem.did)).toContain('deleted');
   await cem.dropSession(ann2);
-  await ann2.hear(await cem.write(ann2.did, 'later'));
+  for (let turn = 0; turn < 10; turn += 1) {
+    await ann2.hear(await cem.write(ann2.did, 'later'));
+    await cem.hear(await ann2.write(cem.did, 'and?'));
+  }
   await ann2.db.execAsync('DELETE FROM message');
 
   world.modules.resetInboundGate();

@@ -1,0 +1,55 @@
+import type { Did } from '@/lib/did';
+import { logFailure } from '@/lib/errors';
+import { createQueue } from '@/lib/queue';
+import { textsNowhere } from '@/services/chat/chat-dao';
+import {
+  isMediaPayload,
+  type MediaFrame,
+  mediaFrameItems,
+  parseMedia,
+} from '@/services/chat/codecs/media-frame';
+import type { MediaItem } from '@/services/chat/codecs/media-items';
+import type { AccountDb } from '@/state/db/create-account-db';
+import { removeCachedFile } from './file-cache';
+import { invalidateImageCache } from './image-cache';
+import { removeCachedVideo } from './video-cache';
+import { removeVoiceNote } from './voice-playback';
+
+const REMOVERS: Record<MediaFrame['mediaType'], (owner: Did, item: MediaItem) => void> = {
+  image: (owner, { ref }) => ref && invalidateImageCache(owner, ref),
+  video: removeCachedVideo,
+  file: removeCachedFile,
+  voice: (owner, { ref, mime }) => ref && removeVoiceNote(owner, ref, mime),
+};
+
+const inTurn = createQueue();
+let deleted: string[] = [];
+
+/**
+ * Removes the decrypted copies of messages that were deleted, unless another one shows the same, as
+ * after forwarding. To look for those takes time, so what is deleted in a row is looked for at once.
+ */
+export function removeDeletedCopies(
+  db: AccountDb,
+  owner: Did,
+  texts: readonly string[],
+): Promise<void> {
+  deleted.push(...texts.filter(isMediaPayload));
+  return inTurn(async () => {
+    const waiting = deleted;
+    deleted = [];
+    const gone = waiting.length > 0 ? await textsNowhere(db, waiting) : [];
+    for (const text of gone) {
+      await removeCopies(owner, text).catch(logFailure('[media] 已删除消息的本地副本未删:'));
+    }
+  });
+}
+
+async function removeCopies(owner: Did, text: string): Promise<void> {
+  const frame = parseMedia(text);
+  if (!frame) return;
+  for (const item of mediaFrameItems(frame)) {
+    REMOVERS[frame.mediaType](owner, item);
+    if (item.thumbnail) invalidateImageCache(owner, item.thumbnail);
+  }
+}
