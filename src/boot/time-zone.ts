@@ -4,6 +4,9 @@ import { serverTimeNow } from '@/core/server-time';
 import { logFailure } from '@/lib/errors';
 import { appState } from '@/platform/app-state';
 
+/** Whoever is back sooner may be in the middle of a text, a sign-in or a payment. */
+const GLANCE_MS = 300_000;
+
 const timeZone = () => getCalendars()[0]?.timeZone;
 
 const startedIn = timeZone();
@@ -24,6 +27,12 @@ async function followTimeZone(): Promise<void> {
   await reloadAppAsync('time zone');
 }
 
+/** A push may have started the app long before its first screen. */
+let leftAt = appState.current === 'active' ? 0 : serverTimeNow();
+
 appState.subscribe((state) => {
-  if (state === 'active') followTimeZone().catch(logFailure('[boot] time zone not followed:'));
+  const awayMs = state === 'active' && leftAt ? serverTimeNow() - leftAt : 0;
+  leftAt = state === 'active' ? 0 : leftAt || serverTimeNow();
+  if (awayMs < GLANCE_MS) return;
+  followTimeZone().catch(logFailure('[boot] time zone not followed:'));
 });

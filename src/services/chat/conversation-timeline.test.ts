@@ -137,24 +137,29 @@ test.each([
   async ({ fromMe }) => {
     const { state, did, prefs, add, timeline } = await setUp();
     const stored = async () => {
-      const [chat] = await dao.loadChats(await openAccountDb(did));
-      return chat?.messages.map(({ text }) => text);
+      const db = await openAccountDb(did);
+      const [chat] = await dao.loadChats(db);
+      const row = await db.getFirstAsync('SELECT last_preview, unread FROM conversation');
+      return { row, texts: chat?.messages.map(({ text }) => text) };
     };
     const id = timeline.addConversation(BEN);
-    add(id, { ts: 1 });
+    add(id, { ts: 1, text: 'secret' });
     add(id, { ts: 2, fromMe: true });
+    state.persistConversation(id);
     const online = createDeferred<void>();
     timeline.setCatchUpBeforeDelete(() => online.promise);
     prefs.setDeleted(BEN, true);
     timeline.removeConversation(id);
     // The app may end any time now.
-    expect(await stored()).toEqual([]);
+    expect(await stored()).toEqual({ texts: [], row: { last_preview: null, unread: 0 } });
 
     add(id, { ts: 3, text: 'comes late' });
     add(id, { ts: serverTimeNow(), fromMe, text: 'Once more' });
     online.resolve();
     await vi.waitFor(() => expect(state.conversations[0]?.messages).toHaveLength(1));
-    expect(await stored()).toEqual(['Once more']);
+    expect(await stored()).toMatchObject({
+      ...{ texts: ['Once more'], row: { last_preview: 'Once more' } },
+    });
     expect(prefs.isConvVisible(BEN)).toBe(!fromMe);
   },
 );

@@ -305,7 +305,8 @@ test('what finds no space on the disk is written once there is some', async () =
   const full = new Error('database or disk is full');
   const insertMessages = vi.fn(dao.insertMessages).mockRejectedValueOnce(full);
   const replaceMessageRow = vi.fn(dao.replaceMessageRow).mockRejectedValueOnce(full);
-  const storage = start({ insertMessages, replaceMessageRow });
+  const upsertConversation = vi.fn(dao.upsertConversation);
+  const storage = start({ insertMessages, replaceMessageRow, upsertConversation });
   const { state, loadChatForDid, persistReplacement, isAllWritten } = storage;
   await loadChatForDid(did);
   add(storage, 'a', text('own', 3));
@@ -318,13 +319,17 @@ test('what finds no space on the disk is written once there is some', async () =
     messages: [...entry.messages.filter(({ id }) => id !== 'own'), sent],
   }));
   persistReplacement('a', 'own', sent);
+  upsertConversation.mockRejectedValueOnce(full);
+  state.conversations = [...state.conversations, chat('b', { messages: [text('4', 4)] })];
+  void storage.persistMsg('b', text('4', 4), true);
   expect(await isAllWritten()).toBe(false);
 
   await vi.advanceTimersByTimeAsync(10_000);
   await vi.waitFor(async () => expect(await isAllWritten()).toBe(true));
   const after = start();
   await after.loadChatForDid(did);
-  expect(after.state.conversations[0]?.messages.map(({ id }) => id)).toEqual(['1', '2', 'dev:1']);
+  const stored = after.state.conversations.map(({ messages }) => messages.map(({ id }) => id));
+  expect(stored).toEqual([['4'], ['1', '2', 'dev:1']]);
 });
 
 test('a number that was used before costs no text, however long ago that was', async () => {

@@ -87,7 +87,9 @@ export function createPeerCards(ports: PeerCardPorts) {
       const cards = new Map<DidHex, PeerCard>();
       await inParallel(concurrency, [...wanted], async ([body, did]) => {
         const profile = profiles.get(body);
-        const name = await nameOf(did, NAME_MS);
+        // Without an answer from the store there may be no connection, and a card that is half known
+        // would count as fresh.
+        const name = await nameOf(did, profile ? NAME_MS : 0);
         if (profile?.exists || name) cards.set(body, cardOf(profile, name));
       });
       return cards;

@@ -33,6 +33,7 @@ const copiesIn = (cache: string) =>
 const filesIn = (folder: string) =>
   (fileSystem.info(folder)?.isDirectory ? fileSystem.list(folder) : []).map((name) => {
     const uri = folder + encodeURIComponent(name);
-    const { size = 0, modifiedAt = 0 } = fileSystem.info(uri) ?? {};
-    return { uri, size, modifiedAt };
+    // Each document lies in a folder of its own.
+    const info = fileSystem.info(`${uri}/content.bin`) ?? fileSystem.info(uri);
+    return { uri, size: info?.size ?? 0, modifiedAt: info?.modifiedAt ?? 0 };
   });

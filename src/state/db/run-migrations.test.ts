@@ -93,6 +93,7 @@ test('makes the whole schema, and has nothing to do the second time', async () =
       "index idx_conv_pref_version",
       "index idx_msg_conv_seq",
       "index idx_msg_conv_ts",
+      "index idx_msg_sent",
       "index idx_msg_trans_msg",
       "index idx_pending_peer",
       "index idx_pending_sender",
@@ -191,9 +192,9 @@ test('takes a column that is there already as added', async () => {
 test('leaves a database of a newer app alone, and says so', async () => {
   const warn = vi.spyOn(console, 'warn').mockReturnValue();
   const db = await openAt(20);
-  await db.execAsync('PRAGMA user_version = 25;');
+  await db.execAsync(`PRAGMA user_version = ${MAX_MIGRATION_VERSION + 1};`);
   await runMigrations(db, deps);
-  expect(await versionOf(db)).toBe(25);
+  expect(await versionOf(db)).toBe(MAX_MIGRATION_VERSION + 1);
   expect(warn.mock.calls.flat().join()).toContain(`v${MAX_MIGRATION_VERSION} `);
   warn.mockRestore();
 });

@@ -45,7 +45,7 @@ export function ProfileEditor({ field, value, onSave, onClose }: Props) {
 
   /** A nickname may run over while it is typed. */
   function cut() {
-    if (!isUsername) setText(limitIdentityField(text, NICKNAME_MAX_UNITS));
+    if (!isUsername) setText((typed) => limitIdentityField(typed, NICKNAME_MAX_UNITS));
   }
 
   async function save() {

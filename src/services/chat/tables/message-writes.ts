@@ -146,15 +146,21 @@ export function createMessageWrites(state: MessageState, ports: MessageWritePort
     noteIds(write.conversationId, [message], [await write.write(db, message)]);
   }
 
+  /** Also when there was none for the conversation, without which its messages fail in another way. */
+  const hadNoSpace = ({ conversationId }: Write, error: unknown): boolean =>
+    isDiskFull(error) || !rows.has(conversationId);
+
   /** Never fails. `writes` come again if there was no space for them. */
   function follow(written: Promise<void>, writes: readonly Write[]): Promise<void> {
     const end = written.catch((error) => {
-      for (const { conversationId } of writes) unwritten.add(conversationId);
       tellIfDiskFull(error);
       logWriteFailure(error);
-      if (!isDiskFull(error)) return;
-      if (crowdedOut.size === 0) setTimeout(writeCrowdedOut, FULL_MS);
-      for (const write of writes) crowdedOut.add(write);
+      for (const write of writes) {
+        unwritten.add(write.conversationId);
+        if (!hadNoSpace(write, error)) continue;
+        if (crowdedOut.size === 0) setTimeout(writeCrowdedOut, FULL_MS);
+        crowdedOut.add(write);
+      }
     });
     writing = Promise.all([writing, end]).then(() => {});
     return end;
@@ -171,7 +177,7 @@ export function createMessageWrites(state: MessageState, ports: MessageWritePort
         if (row) await writeOne(row.db, write, latest);
       } catch (error) {
         logWriteFailure(error);
-        if (isDiskFull(error)) return void setTimeout(writeCrowdedOut, FULL_MS);
+        if (hadNoSpace(write, error)) return void setTimeout(writeCrowdedOut, FULL_MS);
       }
       crowdedOut.delete(write);
     }

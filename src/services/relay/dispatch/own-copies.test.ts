@@ -6,7 +6,7 @@ const PEER = `did:zq:${'02'.repeat(16)}`;
 
 test('what another own device wrote is fetched once, and again where that failed', async () => {
   const session = aDeviceSession();
-  const pullPeer = vi.fn(async () => {});
+  const pullPeer = vi.fn(async () => true);
   const account = { session: () => session, sameAccount: () => true };
   const { fetchFor } = createOwnCopies({ account, pullPeer });
   const confirmed = [

@@ -70,7 +70,7 @@ function setUp(rows: PendingInboundItem[] = []) {
     openSettlement: () => async () => {},
     mergeGuarded: async () => true,
     fireDelivered() {},
-    pullPeer: vi.fn(async () => {}),
+    pullPeer: vi.fn(async () => true),
     sendPlaintext: vi.fn(async () => null),
   };
   const owed = createOwedMessages({ open: ports.open, chats: ports });

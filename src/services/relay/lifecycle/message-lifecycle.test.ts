@@ -70,7 +70,7 @@ function setUp() {
   const pulls = {
     run: vi.fn(async (_isCurrent: () => boolean, _askedBefore?: number) => 0),
     chatsRead: nothing,
-    pullPeer: vi.fn(nothing),
+    pullPeer: vi.fn(async () => true),
     pullNewContacts: nothing,
     isComplete: true,
     syncMerged: 0,
@@ -303,6 +303,7 @@ test('a push fetches its conversation, however long everybody else takes', async
   await start();
   pulls.pullPeer.mockImplementationOnce(async () => {
     pulls.syncMerged += 3;
+    return true;
   });
   expect(await lifecycle.pullForPush(ben)).toBe(3);
   const groupAddrHex = bytesToHex(groupAddr(Buffer.from(GROUP, 'hex')));
@@ -322,7 +323,12 @@ test('a push fetches its conversation, however long everybody else takes', async
   await settled();
   expect(await lifecycle.pullForPush(ben)).toBe(-1);
   pulls.pullPeer.mockClear();
-  await lifecycle.pullForPush(ben, { afterCurrent: true });
+  // Others' messages come meanwhile, but not this one.
+  pulls.pullPeer.mockImplementationOnce(async () => {
+    pulls.syncMerged += 3;
+    return false;
+  });
+  expect(await lifecycle.pullForPush(ben, { afterCurrent: true })).toBe(-1);
   expect(pulls.pullPeer).toHaveBeenCalledOnce();
 });
 

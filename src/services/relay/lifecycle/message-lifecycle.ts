@@ -91,9 +91,11 @@ export function createMessageLifecycle(ports: MessageLifecyclePorts) {
   const syncRetry = createSyncRetry(() => syncThose(ASK_MISSED));
   /** The next sync leaves out whoever was asked since. */
   let askedBefore = ASK_MISSED;
+  let asksMissed = false;
   const offlineSync = createOfflineSync(async (isCurrent) => {
     const before = askedBefore;
     askedBefore = ASK_MISSED;
+    asksMissed = before === ASK_MISSED;
     const merged = await pulls.run(isCurrent, before);
     if (isCurrent()) syncRetry.noteSync(pulls.isComplete);
     return merged;
@@ -122,9 +124,11 @@ export function createMessageLifecycle(ports: MessageLifecyclePorts) {
 
   async function syncThose(before: number, afterCurrent = false): Promise<number> {
     if (isStopping) return -1;
+    // A sync of those who were missed doesn't do for the others.
+    const isNext = afterCurrent || (asksMissed && before !== ASK_MISSED);
     // Whoever asks meanwhile shares the next sync, so it has to do for all of them.
-    if (afterCurrent || !offlineSync.busy) askedBefore = Math.max(askedBefore, before);
-    return offlineSync.run(afterCurrent);
+    if (isNext || !offlineSync.busy) askedBefore = Math.max(askedBefore, before);
+    return offlineSync.run(isNext);
   }
 
   const syncOffline = ({ afterCurrent = false } = {}) => syncThose(ASK_ALL, afterCurrent);

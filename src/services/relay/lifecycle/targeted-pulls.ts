@@ -36,10 +36,9 @@ export function createTargetedPulls(
   async function pullPeer(peer: Did, own: DeviceSession): Promise<number> {
     await pulls.chatsRead(own);
     const before = pulls.syncMerged;
-    await pulls.pullPeer(peer, did16(own.did), 'high');
-    const grown = pulls.syncMerged - before;
-    // A full sync has begun to count anew.
-    return grown <= 0 && offlineSync.busy ? -1 : Math.max(grown, 0);
+    const isAll = await pulls.pullPeer(peer, did16(own.did), 'high');
+    // A full sync may have begun to count anew.
+    return isAll ? Math.max(pulls.syncMerged - before, 0) : -1;
   }
 
   function findGroup(addressHex: string): string | undefined {
@@ -49,7 +48,7 @@ export function createTargetedPulls(
 
   /**
    * Gives how many messages came, though none of a group are counted; -1 when a sync of everybody does
-   * the work, or the pull was given up; null when there is nobody to pull for, so that everybody should be.
+   * the work, or more may be to come; null when there is nobody to pull for, so that everybody should be.
    * With `afterCurrent` it doesn't leave the work to that sync, which may take longer than a push has.
    */
   async function pullForPush(

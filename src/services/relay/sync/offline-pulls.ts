@@ -89,6 +89,8 @@ export function createOfflinePulls(ports: OfflinePullsPorts) {
    * or -1 when it came to nothing.
    */
   async function run(isCurrent: () => boolean, askedBefore = ASK_ALL): Promise<number> {
+    // First of all: whoever isn't reached because this ends early counts as missed.
+    for (const [body, at] of askedAt) if (at < askedBefore) askedAt.delete(body);
     const session = account.session();
     if (!session) {
       chats.setSyncing(false);
@@ -111,7 +113,7 @@ export function createOfflinePulls(ports: OfflinePullsPorts) {
     beginSyncTiming();
     try {
       await Promise.all([
-        timed('phasePeers', () => pullPeers(peers, session, isCurrent, askedBefore)),
+        timed('phasePeers', () => pullPeers(peers, session, isCurrent)),
         pullAllGroups(session).catch(noteMissed('[relay-service] 群同步失败:')),
       ]);
     } finally {
@@ -166,20 +168,18 @@ export function createOfflinePulls(ports: OfflinePullsPorts) {
     peers: Set<DidHex>,
     session: DeviceSession,
     isCurrent: () => boolean,
-    askedBefore: number,
   ): Promise<void> {
     const ownDid = did16(session.did);
-    const isDue = (body: DidHex) => (askedAt.get(body) ?? Number.NEGATIVE_INFINITY) < askedBefore;
+    const isDue = (body: DidHex) => !askedAt.has(body);
     const pullOne = async (body: DidHex) => {
       // After a return to the app another sync asks everybody anew.
       if (!isCurrent() || !account.sameAccount(session)) return;
       const peer = normalizeDid(body);
       const startedAt = nowMonotonic();
-      askedAt.delete(body);
       noteTimeline('peerStart');
       try {
         const isAll = await pullPeerPages(peerPorts, peer, ownDid, undefined, () => true);
-        if (isAll) askedAt.set(body, startedAt);
+        if (isAll && isCurrent()) askedAt.set(body, startedAt);
         inVain.delete(body);
       } catch (error) {
         inVain.set(body, nowMonotonic() - startedAt > LONG_MS ? 2 : 1);
@@ -211,14 +211,12 @@ export function createOfflinePulls(ports: OfflinePullsPorts) {
     if (isCurrent()) await pullSelfSyncGap(session, ownDid);
   }
 
-  async function pullPeer(
+  const pullPeer = (
     peer: Did,
     ownDid: Uint8Array,
     priority?: 'high',
     isStillNeeded = () => true,
-  ): Promise<void> {
-    await pullPeerPages(peerPorts, peer, ownDid, priority, isStillNeeded);
-  }
+  ): Promise<boolean> => pullPeerPages(peerPorts, peer, ownDid, priority, isStillNeeded);
 
   /**
    * What another of the own devices wrote to one peer may wait for what it wrote to this identity

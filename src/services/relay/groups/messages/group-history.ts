@@ -24,7 +24,7 @@ const MAX_PAUSE_MS = 15_000;
 
 /**
  * Each return to the app syncs, and the store can only send all members. A group on screen looks for
- * itself, and whoever was removed learns of it by the next key.
+ * itself, whoever was removed learns of it by the next key, and new names and members are told there.
  */
 const REFRESH_MS = 10 * 60_000;
 
@@ -104,9 +104,16 @@ export function createGroupHistory(ports: GroupHistoryPorts) {
 
   async function refreshIfDue({ did }: DeviceSession, groupId: string): Promise<void> {
     const key = `${did}:${groupId}`;
-    if (serverTimeNow() - (refreshedAt.get(key) ?? 0) < REFRESH_MS) return;
+    const now = serverTimeNow();
+    const last = refreshedAt.get(key) ?? 0;
+    if (now - last < REFRESH_MS && !hasNews(groupId, last)) return;
     const { verdict } = await normalGroups.refreshGroupState(groupId, did);
-    if (verdict !== 'unknown') refreshedAt.set(key, serverTimeNow());
+    if (verdict !== 'unknown') refreshedAt.set(key, now);
+  }
+
+  function hasNews(groupId: string, since: number): boolean {
+    const chat = chats.snapshot().find((conversation) => conversation.groupId === groupId);
+    return chat?.messages.some(({ system, ts }) => system && ts > since) ?? false;
   }
 
   async function readMembers({ did }: DeviceSession, groupId: string): Promise<void> {

@@ -99,8 +99,11 @@ function openWithHandshake(envelope: RelayEnvelope, device: SenderDevice, keys: 
   }
   const { answered = [] } = archive;
   const before = answered.find((other) => other.id === id);
-  // No store keeps a message for so long, so somebody else did. What it said may be deleted here.
-  if (before && keys.now - before.at >= ARCHIVE_TTL_MS) throw new CodedError(HANDSHAKE_SPENT);
+  // No store keeps an old message for so long, so somebody else did. What it said may be deleted here.
+  const isFormer = envelope.seq <= (device.highestSeq ?? -1);
+  if (before && isFormer && keys.now - before.at >= ARCHIVE_TTL_MS) {
+    throw new CodedError(HANDSHAKE_SPENT);
+  }
   const { plaintext, session } = decryptEnvelope(envelope, { ...keys, session: null });
   if (!before) archive.answered = [{ id, at: keys.now }, ...answered].slice(0, MAX_ANSWERED);
   changes.add('archive');

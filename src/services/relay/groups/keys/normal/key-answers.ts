@@ -59,9 +59,9 @@ export function createKeyAnswers(ports: KeyAnswersPorts) {
   async function announceJoin({ did: self }: DeviceSession, groupId: string, member: Did) {
     if (!isOwner(groupId) || bodyOf(member) === bodyOf(self)) return;
     if (await hasAnnouncedJoin(self, groupId, member)) return;
-    // Others ask as well, when they have lost the key.
-    const { source = '' } = (await getMembership(groupId, member)) ?? {};
-    if (!LINK_SOURCES.includes(source)) return;
+    // Others ask as well, when they have lost the key or don't know yet that they were removed.
+    const { source = '', status } = (await getMembership(groupId, member)) ?? {};
+    if (status !== 'active' || !LINK_SOURCES.includes(source)) return;
     if (!(await markAnnouncedJoin(self, groupId, member))) return;
     const who = await ports.lookUpNameForOthers(member);
     const line = t('{who} 通过邀请链接加入群组', { who });

@@ -85,6 +85,9 @@ test('whoever joins by a link asks the owner, who tells the group once', async (
 
   const epoch = await ann.normalGroups.removeGroupMember(groupId, cat.did);
   await ann.flows.rotateGroupKeyAfterKick(groupId, epoch, cat.did);
+  // They may meet a text that they can't read before they hear of the removal.
+  await ask(cat);
+  expect(ann.lines.slice(before)).toEqual([joined]);
   await cat.normalGroups.joinGroupByInvite(groupId, ver);
   await ask(cat);
   expect(ann.lines.slice(before)).toEqual([joined, joined]);
