@@ -132,7 +132,7 @@ async function startChatPhone(session: DeviceSession, { network, modules, turnOn
     ...{ account, chats, journal, owed, ...store },
     devices: { replenishOpks: async () => 0 },
     fireDelivered: (messages) => ingress.fireDelivered(messages),
-    pullPeer: async () => {},
+    pullPeer: async () => true,
     sendPlaintext: send,
   });
   const catchUp = vi.fn();

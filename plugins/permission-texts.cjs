@@ -3,6 +3,8 @@
 const texts = require('./permission-texts.json');
 
 module.exports = (config) => {
-  const locales = Object.entries(texts).map(([code, ios]) => [code, { ios }]);
+  // Android gets a file for each of them too, and release builds may refuse one without the app's name.
+  const android = { app_name: config.name };
+  const locales = Object.entries(texts).map(([code, ios]) => [code, { ios, android }]);
   return { ...config, locales: Object.fromEntries(locales) };
 };

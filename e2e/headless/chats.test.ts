@@ -1,5 +1,6 @@
 import { expect } from 'vitest';
 import { test } from '../kit.ts';
+import { join } from './person.ts';
 
 test('two phones talk, and both know it all after a restart', async ({ startPhone }) => {
   const [ann, ben] = await Promise.all([startPhone('ann'), startPhone('ben')]);
@@ -34,6 +35,23 @@ test('two phones talk, and both know it all after a restart', async ({ startPhon
   await ann.stop();
   await ann.start();
   await expect.poll(async () => (await ann.talk(benDid)).map(({ text }) => text)).toEqual(texts);
+});
+
+test('of a deleted chat nothing comes back, although the app ends at once', async ({
+  startPhone,
+}) => {
+  const [ann, ben] = await join(startPhone, 'una2', 'ulf2');
+  const texts = async () => (await ben.phone.talk(ann.did)).map(({ text }) => text);
+  for (const text of ['one', 'two']) await ann.phone.write(ben.did, text);
+  await expect.poll(texts).toEqual(['one', 'two']);
+  await ben.phone.deleteChat(ann.did);
+  expect(await texts()).toEqual([]);
+  await ben.phone.stop();
+  await ben.phone.start();
+  await ben.phone.sync();
+  expect(await texts()).toEqual([]);
+  await ann.phone.write(ben.did, 'three');
+  await expect.poll(texts).toEqual(['three']);
 });
 
 test('a device that joins by its code gets what both sides write, and every change', async ({

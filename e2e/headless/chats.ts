@@ -2,7 +2,7 @@ import type { Did } from '@/lib/did';
 import { pushBridge } from '@/services/push/push-bridge';
 import { messageRuntime } from '@/services/relay/message-runtime';
 import * as chats from '@/state/chats';
-import { isConvMuted } from '@/state/conv-prefs';
+import { isConvMuted, setDeleted } from '@/state/conv-prefs';
 import { dbWrite, getAccountDb } from '@/state/db/account-db';
 import { manyChats } from '../many-chats.ts';
 
@@ -66,6 +66,12 @@ export async function deleteText(peer: Did, text: string): Promise<void> {
   const { id = '' } = talk(peer).find((message) => message.text === text) ?? {};
   chats.deleteMessageLocal(conversationWith(peer)?.id ?? '', id);
   await dbWrite(async () => {});
+}
+
+export function deleteChat(peer: Did): void {
+  const { id = '' } = conversationWith(peer) ?? {};
+  setDeleted(chats.conversationSessionId(id) ?? '', true);
+  chats.removeConversation(id);
 }
 
 /** Resolves when the peer's text stands in the database. */

@@ -52,6 +52,9 @@ test('people find each other by name, and a new phone knows all that the old one
     );
   expect(await fresh.profile()).toMatchObject({ nickname: 'Ann B.', username: 'ann' });
   await expect.poll(fresh.privacy).toMatchObject({ hideReadReceipt: true });
+  // The other phone hears of it at once.
+  await fresh.setPrivacy({ whoCanMsg: 'contacts' });
+  await expect.poll(ann.privacy).toMatchObject({ whoCanMsg: 'contacts', hideReadReceipt: true });
   expect(await fresh.picture()).toEqual(PHOTO);
 });
 

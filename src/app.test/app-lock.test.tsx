@@ -137,6 +137,9 @@ test('what is half written outlasts a glance at another app', async () => {
   await expect.element(getByText('输入密码解锁')).toBeVisible();
   await type(PIN);
   await expect.element(field).toHaveValue('We meet in');
+  // The address can change in place.
+  router.setParams({ id: addOwnGroup('owner').id });
+  await expect.element(field).toHaveValue('');
 });
 
 test('whoever comes back from their wallet goes on there', async () => {

@@ -1,6 +1,7 @@
 import { expect, test, vi } from 'vitest';
 import RegisterFailScreen from '@/app/register-fail';
 import RegisterWalletScreen from '@/app/register-wallet';
+import { CodedError } from '@/lib/errors';
 import { walletRefusal } from '@/platform/wallet/wallet-refusal';
 import { registerWalletWithProof } from '@/services/identity';
 import { openRoutes } from './open-route';
@@ -30,10 +31,12 @@ test('whoever has paid pays no second time when the identity could not be made',
   vi.spyOn(console, 'warn').mockReturnValue();
   vi.stubGlobal('fetch', answerOnce);
   vi.mocked(registerWalletWithProof).mockRejectedValue(walletRefusal());
-  const screen = await openRoutes(
-    { './register-wallet.tsx': RegisterWalletScreen, './register-fail.tsx': RegisterFailScreen },
-    '/register-wallet?wallet=walletconnect',
-  );
+  const routes = {
+    './register-wallet.tsx': RegisterWalletScreen,
+    './register-fail.tsx': RegisterFailScreen,
+  };
+  const open = () => openRoutes(routes, '/register-wallet?wallet=walletconnect');
+  let screen = await open();
   const press = (name: string) => screen.getByRole('button', { name, exact: true }).click();
   const refuseToSign = async () => {
     await expect.element(screen.getByRole('heading', { name: '已支付完成' })).toBeVisible();
@@ -52,4 +55,18 @@ test('whoever has paid pays no second time when the identity could not be made',
   await refuseToSign();
   const payment = expect.objectContaining({ txHash: HASH });
   expect(vi.mocked(registerWalletWithProof).mock.calls).toEqual([[payment], [payment]]);
+
+  const early = new CodedError('ERR_PAYMENT_NOT_CONFIRMED', 'there is no such payment');
+  vi.mocked(registerWalletWithProof).mockRejectedValueOnce(early);
+  await press('重试');
+  await press('Connect');
+  await press('继续');
+  await press('继续');
+  await press('签名');
+  await expect.element(screen.getByRole('heading', { name: '支付确认中' })).toBeVisible();
+  await screen.unmount();
+  screen = await open();
+  await press('Connect');
+  await press('继续');
+  await expect.element(screen.getByRole('heading', { name: '已支付完成' })).toBeVisible();
 });

@@ -24,31 +24,31 @@ export default function SearchHitsScreen() {
   const keyword = kw.trim();
   const conv = useConversation(convId);
   const name = useConversationName(conv);
-  const { hits } =
-    useMessageSearch(convId && keyword, { limit: HITS_MAX, conversationId: convId }) ?? NOTHING;
+  const options = { limit: HITS_MAX, conversationId: convId };
+  const found = useMessageSearch(convId && keyword, options);
   const avatar = <ConversationAvatar conv={conv} peerDid={conv?.did ?? ''} />;
 
   return (
     <Screen>
       <SearchedBar keyword={keyword} />
-      <HitList
-        hits={hits}
-        name={name}
-        renderHit={(hit) => (
-          <HitRow
-            hit={hit}
-            keyword={keyword}
-            avatar={avatar}
-            fallbackName={name}
-            isGroup={isGroup(conv)}
-          />
-        )}
-      />
+      {found && (
+        <HitList
+          hits={found.hits}
+          name={name}
+          renderHit={(hit) => (
+            <HitRow
+              hit={hit}
+              keyword={keyword}
+              avatar={avatar}
+              fallbackName={name}
+              isGroup={isGroup(conv)}
+            />
+          )}
+        />
+      )}
     </Screen>
   );
 }
-
-const NOTHING = { hits: [] };
 
 function useConversationName(conv?: Conversation): string {
   const t = useT();

@@ -7,7 +7,9 @@ import { appLockLocked } from '@/services/app-lock/app-lock';
  * anew after it: `kept`, which outlives them, holds the state of each page meanwhile.
  */
 export function useLockProofState<T>(kept: Map<string, T>) {
-  const { key } = useRoute();
+  const route = useRoute();
+  // The address can change in place, and what was meant for one group must not go to the next.
+  const key = JSON.stringify([route.key, route.params]);
   const [state, setState] = useState(() => kept.get(key));
   useEffect(
     () => () => {

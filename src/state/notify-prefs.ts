@@ -1,6 +1,7 @@
 import { useSyncExternalStore } from 'react';
 import { syncPreferredLocalization } from '@/platform/localization';
 import * as settings from '@/services/account/account-settings';
+import { notifyAccountPrefs } from '@/services/account/conv-prefs/pref-notice';
 import type { RingPrefs } from '@/services/call/store/call-store-types';
 import { createNotifyPrefs } from '@/services/push/create-notify-prefs';
 import { shouldNotify } from '@/services/push/notify-rules';
@@ -9,6 +10,7 @@ import { kvGet, kvSet } from './persist';
 
 export const {
   hydrateNotifyPrefs,
+  refreshNotifyPrefs,
   updateNotifyPrefs,
   loadCachedNotifyPrefs,
   notifyPrefs,
@@ -17,6 +19,7 @@ export const {
 } = createNotifyPrefs({
   settings,
   identity: identityContext,
+  notifyAccountPrefs,
   kvGet: (key) => kvGet(key),
   kvSet: (key, value) => kvSet(key, value),
   tellPhone: (isOwnChange) => syncPreferredLocalization(null, isOwnChange),

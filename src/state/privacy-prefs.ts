@@ -1,16 +1,18 @@
 import { useSyncExternalStore } from 'react';
+import { notifyAccountPrefs } from '@/services/account/conv-prefs/pref-notice';
 import { createPrivacyPreferences } from '@/services/account/privacy-preferences';
 import { getPrivacyPrefs, putPrivacyPrefs } from '@/services/account/privacy-requests';
 
 export const {
   hydratePrivacyPrefs,
+  refreshPrivacyPrefs,
   privacyPrefsLoadedFor,
   getPrivacyPrefsSnapshot,
   privacyPrefsOf,
   updatePrivacyPrefs,
   subscribePrivacyPrefs,
   privacyPrefsLoaded,
-} = createPrivacyPreferences({ getPrivacyPrefs, putPrivacyPrefs });
+} = createPrivacyPreferences({ getPrivacyPrefs, putPrivacyPrefs, notifyAccountPrefs });
 
 /** The defaults until they are loaded. */
 export function usePrivacyPrefs() {

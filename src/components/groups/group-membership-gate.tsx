@@ -38,8 +38,9 @@ export function requireGroupMembership(
     const { [parameter]: id = '' } = useLocalSearchParams<Record<string, string>>();
     // A profile can also be opened from elsewhere.
     if (!id && parameter === 'sourceGroupConversation') return <Screen />;
+    // The address can change in place: what was written for one group must not go to the next.
     return (
-      <GroupMembershipGate id={id}>
+      <GroupMembershipGate key={id} id={id}>
         <Screen />
       </GroupMembershipGate>
     );

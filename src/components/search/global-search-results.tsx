@@ -31,7 +31,8 @@ export function GlobalSearchResults({ kw }: { kw: string }) {
   const contacts = useContacts().filter((contact) => isContactFound(contact, kw));
   const conversations = useConversations();
   const groups = conversations.filter((conv) => isGroup(conv) && matchesKeyword(conv.name, kw));
-  if (!found) return <Spinner size="large" style={styles.spinner} />;
+  const searching = <Spinner size="large" style={styles.spinner} />;
+  if (!found) return searching;
 
   const byId = new Map(conversations.map((conv) => [conv.id, conv]));
   const chats = groupHitsByConversation(found.hits);
@@ -49,7 +50,9 @@ export function GlobalSearchResults({ kw }: { kw: string }) {
     },
   ].filter(({ data }) => data.length > 0);
 
-  if (sections.length === 0) return <EmptyStateBlock title="没有找到相关结果" />;
+  if (sections.length === 0) {
+    return found.keyword === kw ? <EmptyStateBlock title="没有找到相关结果" /> : searching;
+  }
   return (
     <SectionList
       sections={sections}

@@ -2,15 +2,10 @@ import { CodedError } from '@/lib/errors';
 import { fileBlob, fileSystem } from '@/platform/storage/file-system.web';
 import type * as Phones from './video-frames';
 
-const COVER = 'cover-';
-let isClean = false;
-
 export const saveFirstFrame: typeof Phones.saveFirstFrame = async (
   uri,
   { maxSide, quality, timeoutMs },
 ) => {
-  if (!isClean) removeFormer();
-  isClean = true;
   const source = uri.startsWith('file:') ? URL.createObjectURL(fileBlob(uri)) : uri;
   const video = document.createElement('video');
   try {
@@ -24,7 +19,10 @@ export const saveFirstFrame: typeof Phones.saveFirstFrame = async (
     drawing.drawImage(video, 0, 0, canvas.width, canvas.height);
     const jpeg = await canvas.convertToBlob({ type: 'image/jpeg', quality });
 
-    const file = `${fileSystem.cacheFolder}${COVER}${crypto.randomUUID()}.jpg`;
+    // Where phones put them too, so that they go with the rest.
+    const folder = `${fileSystem.cacheFolder}ImageManipulator/`;
+    fileSystem.makeFolder(folder);
+    const file = `${folder}${crypto.randomUUID()}.jpg`;
     fileSystem.write(file, new Uint8Array(await jpeg.arrayBuffer()));
     return file;
   } finally {
@@ -33,13 +31,6 @@ export const saveFirstFrame: typeof Phones.saveFirstFrame = async (
     if (source !== uri) URL.revokeObjectURL(source);
   }
 };
-
-/** Nobody knows those of an earlier page any more, and browsers don't empty the cache folder. */
-function removeFormer(): void {
-  for (const name of fileSystem.list(fileSystem.cacheFolder)) {
-    if (name.startsWith(COVER)) fileSystem.remove(fileSystem.cacheFolder + name);
-  }
-}
 
 function load(video: HTMLVideoElement, source: string, timeoutMs: number): Promise<void> {
   return new Promise((resolve, reject) => {

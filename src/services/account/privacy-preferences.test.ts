@@ -20,13 +20,14 @@ function setUp(records: Record<string, Partial<PrivacyPrefs>> = {}) {
     store.set(did, prefs);
     return { version: prefs.version };
   });
-  const privacy = createPrivacyPreferences({ getPrivacyPrefs, putPrivacyPrefs });
+  const notifyAccountPrefs = vi.fn(async () => {});
+  const ports = { getPrivacyPrefs, putPrivacyPrefs, notifyAccountPrefs };
+  const privacy = createPrivacyPreferences(ports);
   return {
     ...privacy,
     shown: privacy.getPrivacyPrefsSnapshot,
     store,
-    getPrivacyPrefs,
-    putPrivacyPrefs,
+    ...ports,
   };
 }
 
@@ -79,6 +80,20 @@ test('a refused change is taken back, and the next one succeeds', async () => {
   await vi.waitFor(() => expect(shown().whoCanMsg).toBe('contacts'));
   expect(await privacy.updatePrivacyPrefs({ hideReadReceipt: true })).toBe(true);
   expect(store.get(ME)).toMatchObject({ whoCanMsg: 'contacts', hideReadReceipt: true, version: 7 });
+});
+
+test('what one own device changes holds on the others, however quickly it follows', async () => {
+  const { store, shown, notifyAccountPrefs, ...privacy } = setUp({ [ME]: {} });
+  await privacy.hydratePrivacyPrefs(ME);
+  await privacy.updatePrivacyPrefs({ hideReadReceipt: true });
+  expect(notifyAccountPrefs).toHaveBeenCalledExactlyOnceWith(ME);
+
+  store.set(ME, { ...shown(), whoCanMsg: 'contacts', version: 6 });
+  const first = privacy.refreshPrivacyPrefs(ME);
+  await vi.waitFor(() => expect(privacy.getPrivacyPrefs).toHaveBeenCalledTimes(2));
+  store.set(ME, { ...shown(), whoCanMsg: 'allowlist', version: 7 });
+  await Promise.all([first, privacy.refreshPrivacyPrefs(ME)]);
+  expect(shown()).toMatchObject({ whoCanMsg: 'allowlist', hideReadReceipt: true, version: 7 });
 });
 
 test('what the store has taken is known, even if nothing could be loaded before', async () => {

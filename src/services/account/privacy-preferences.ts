@@ -14,6 +14,8 @@ type Change = Partial<Omit<PrivacyPrefs, 'version'>>;
 interface PrivacyPorts {
   getPrivacyPrefs: typeof getPrivacyPrefs;
   putPrivacyPrefs: typeof putPrivacyPrefs;
+  /** Tells the other own devices of a change. */
+  notifyAccountPrefs(owner: Did): Promise<unknown>;
 }
 
 interface Held {
@@ -27,14 +29,15 @@ interface Held {
 }
 
 /** Who may reach the identity, and what it tells of itself. */
-export function createPrivacyPreferences({ getPrivacyPrefs, putPrivacyPrefs }: PrivacyPorts) {
+export function createPrivacyPreferences(ports: PrivacyPorts) {
+  const { getPrivacyPrefs, putPrivacyPrefs } = ports;
   const held = createSnapshot<Held>(nothingOf(''));
   const shown = createSnapshot(DEFAULT_PRIVACY_PREFS);
   const inTurn = createKeyedQueue();
   /** Whose were asked for last. */
   let wanted: Did = '';
   let loading: Promise<void> | null = null;
-  /** The store refused a change, perhaps because another device was quicker. */
+  /** Another device has changed them, or may have: the store refused a change. */
   let isOutdated = false;
 
   function set(part: Partial<Held>): void {
@@ -81,6 +84,7 @@ export function createPrivacyPreferences({ getPrivacyPrefs, putPrivacyPrefs }: P
     const next = withChange(held.get().prefs, change);
     try {
       const { version } = await putPrivacyPrefs(next, owner);
+      ports.notifyAccountPrefs(owner).catch(logFailure('[privacy-prefs] 通知其他设备失败:'));
       // The store took the whole record, so it is known now, even if it couldn't be loaded before.
       if (isCurrent()) {
         set({ prefs: { ...next, version }, isLoaded: true, changes: withoutChange() });
@@ -98,6 +102,16 @@ export function createPrivacyPreferences({ getPrivacyPrefs, putPrivacyPrefs }: P
 
   return {
     hydratePrivacyPrefs,
+
+    /** Another own device may have changed them. Until the answer, those that are here hold. */
+    async refreshPrivacyPrefs(did: Did): Promise<void> {
+      // What is on its way may be from before the change.
+      await loading;
+      if (held.get().owner !== did) return;
+      isOutdated = true;
+      await hydratePrivacyPrefs(did);
+    },
+
     subscribePrivacyPrefs: shown.subscribe,
     getPrivacyPrefsSnapshot: shown.get,
     privacyPrefsLoaded: (): boolean => held.get().isLoaded,

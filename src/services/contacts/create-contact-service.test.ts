@@ -97,6 +97,7 @@ test('a card has the name of the name service and the rest of the profile', asyn
 
 test('the name service is asked once a day for a list, and for whoever is looked at', async () => {
   const { service, ports } = setUp();
+  ports.batchGetProfiles.mockResolvedValue(new Map([[BODY, { did: ANN, exists: true }]]));
   ports.resolveIdentity.mockRejectedValueOnce(new Error('offline'));
   for (const _ of [1, 2, 3]) await service.fetchPeerCardsMany([ANN]);
   expect(ports.resolveIdentity).toHaveBeenCalledTimes(2);
@@ -104,6 +105,10 @@ test('the name service is asked once a day for a list, and for whoever is looked
   await service.fetchPeerCard(ANN);
   expect((await service.fetchPeerCardsMany([ANN])).get(BODY)?.username).toBe('ann');
   expect(ports.resolveIdentity).toHaveBeenCalledTimes(3);
+
+  ports.batchGetProfiles.mockRejectedValue(new Error('offline'));
+  ports.resolveIdentity.mockRejectedValue(new Error('offline'));
+  expect((await service.fetchPeerCardsMany([ANN])).size).toBe(0);
 });
 
 test('the cards of many people take few requests', async () => {

@@ -87,9 +87,8 @@ export function createPeerCards(ports: PeerCardPorts) {
       const cards = new Map<DidHex, PeerCard>();
       await inParallel(concurrency, [...wanted], async ([body, did]) => {
         const profile = profiles.get(body);
-        // Without an answer from the store there may be no connection, and a card that is half known
-        // would count as fresh.
-        const name = await nameOf(did, profile ? NAME_MS : 0);
+        // Without a profile there may be no connection, and then half a card would count as fresh.
+        const name = await nameOf(did, profile?.exists ? NAME_MS : 0);
         if (profile?.exists || name) cards.set(body, cardOf(profile, name));
       });
       return cards;

@@ -7,7 +7,10 @@ const MB = 1024 ** 2;
 
 test('in a full browser the oldest copies go, videos first, until half of the space is free', () => {
   const { cacheFolder, documentFolder } = fileSystem;
-  const copies = ['received-video-v1/a/1.mp4', 'received-video-v1/b/2.mp4', 'images-v1/a/0.img'];
+  const copies = [
+    ...['received-video-v1/a/1.mp4', 'files-v1/a/1/content.bin'],
+    ...['files-v1/a/2/content.bin', 'images-v1/a/0.img'],
+  ];
   const files = [...copies.map((name) => cacheFolder + name), `${documentFolder}pending-video/a/0`];
   for (const [age, uri] of files.entries()) {
     fileSystem.makeFolder(uri.slice(0, uri.lastIndexOf('/') + 1));
@@ -21,8 +24,8 @@ test('in a full browser the oldest copies go, videos first, until half of the sp
 
   Object.assign(fileSystem, { emptiesCache: false });
   leaveSpace();
-  expect(left()).toEqual(files.slice(1));
+  expect(left()).toEqual(files.slice(2));
   freeSpace.mockReturnValue(2 * MB);
   leaveSpace();
-  expect(left()).toEqual(files.slice(1));
+  expect(left()).toEqual(files.slice(2));
 });

@@ -33,7 +33,8 @@ const copiesIn = (cache: string) =>
 const filesIn = (folder: string) =>
   (fileSystem.info(folder)?.isDirectory ? fileSystem.list(folder) : []).map((name) => {
     const uri = folder + encodeURIComponent(name);
-    // Each document lies in a folder of its own.
-    const info = fileSystem.info(`${uri}/content.bin`) ?? fileSystem.info(uri);
-    return { uri, size: info?.size ?? 0, modifiedAt: info?.modifiedAt ?? 0 };
+    const info = fileSystem.info(uri);
+    // Each document lies in a folder of its own, and folders have no size.
+    const file = info?.isDirectory ? fileSystem.info(`${uri}/content.bin`) : info;
+    return { uri, size: file?.size ?? 0, modifiedAt: file?.modifiedAt ?? 0 };
   });

@@ -1,6 +1,6 @@
 import { expect, test, vi } from 'vitest';
 import { deleteMessage, upsertConversation, upsertMessage } from '@/services/chat/chat-dao';
-import { frameMedia } from '@/services/chat/codecs/media-frame';
+import { frameAlbum, frameMedia } from '@/services/chat/codecs/media-frame';
 import type { FrameMediaRef } from '@/services/chat/codecs/media-items';
 import { bytesToB64 } from '@/services/store/bytes';
 import { openAccountDb } from '@/state/db/account-db';
@@ -20,17 +20,21 @@ test('what was deleted leaves no readable copy, but what was forwarded stays', a
   vi.spyOn(console, 'log').mockReturnValue();
   stopQueueClock();
   const db = await openAccountDb(OWNER);
-  const [lone, shared, file] = ['1', '2', '3'].map(refOf) as [
+  const [lone, shared, file, beside] = ['1', '2', '3', '4'].map(refOf) as [
+    FrameMediaRef,
     FrameMediaRef,
     FrameMediaRef,
     FrameMediaRef,
   ];
-  for (const ref of [lone, shared]) await saveCachedImage(OWNER, ref, new Uint8Array(3));
+  const video = { mime: 'video/mp4', ref: refOf('5') };
+  const lacking = { mime: 'image/jpeg', ref: { ...lone, sha256: '' } };
+  for (const ref of [lone, shared, beside]) await saveCachedImage(OWNER, ref, new Uint8Array(3));
   await storeFile(OWNER, file, new Uint8Array(3));
   const texts = [
     frameMedia({ mediaType: 'image', mime: 'image/jpeg', ref: lone }),
     frameMedia({ mediaType: 'image', mime: 'image/jpeg', ref: shared }),
     frameMedia({ mediaType: 'file', mime: 'text/plain', name: 'notes.txt', ref: file }),
+    frameAlbum('video', [video, lacking, { mime: 'image/jpeg', ref: beside }]),
   ];
   const chat = { id: 'c', did: '', unread: 0, muted: false, messages: [], hasMore: false };
   await upsertConversation(db, chat, 1);
@@ -45,6 +49,7 @@ test('what was deleted leaves no readable copy, but what was forwarded stays', a
     }),
   );
   expect(readCachedImage(OWNER, lone)).toBeNull();
+  expect(readCachedImage(OWNER, beside)).toBeNull();
   expect(readCachedFile(OWNER, file)).toBeNull();
   expect(readCachedImage(OWNER, shared)).not.toBeNull();
 });

@@ -8,7 +8,7 @@ import {
   mediaFrameItems,
   parseMedia,
 } from '@/services/chat/codecs/media-frame';
-import type { MediaItem } from '@/services/chat/codecs/media-items';
+import { type MediaItem, mediaItemReady } from '@/services/chat/codecs/media-items';
 import type { AccountDb } from '@/state/db/create-account-db';
 import { removeCachedFile } from './file-cache';
 import { invalidateImageCache } from './image-cache';
@@ -48,8 +48,15 @@ export function removeDeletedCopies(
 async function removeCopies(owner: Did, text: string): Promise<void> {
   const frame = parseMedia(text);
   if (!frame) return;
-  for (const item of mediaFrameItems(frame)) {
-    REMOVERS[frame.mediaType](owner, item);
+  // A failed album may lack some.
+  for (const item of mediaFrameItems(frame).filter(mediaItemReady)) {
+    REMOVERS[kindOf(item, frame)](owner, item);
     if (item.thumbnail) invalidateImageCache(owner, item.thumbnail);
   }
+}
+
+/** An album is called after its first item, and holds pictures and videos. */
+function kindOf({ mime }: MediaItem, { mediaType }: MediaFrame): MediaFrame['mediaType'] {
+  if (mediaType === 'file' || mediaType === 'voice') return mediaType;
+  return mime.startsWith('video/') ? 'video' : 'image';
 }

@@ -18,6 +18,7 @@ test('half a copy goes with its album, what was shared or chosen goes in time, a
     `${cacheFolder}file-shares-v1/1/old/Plan.pdf`,
     `${cacheFolder}Audio/old.m4a`,
     `${cacheFolder}mvideo-1-0.bin`,
+    `${cacheFolder}image-download-1-0.bin`,
     `${documentFolder}pending-media/${owner}/m3/0.jpg`,
     `${documentFolder}pending-media/${owner}/m3/1.mp4.7.partial`,
     `${documentFolder}pending-video/${owner}/m4.mp4.8.partial`,

@@ -5,8 +5,8 @@ import { OWN_COPY_FOLDERS } from './local-video';
 import { CHOSEN_FOLDERS, cachedCopy } from './media-folders';
 import { UNFINISHED } from './place-file';
 
-/** Sealed bytes on their way to the media store. */
-const TEMPORARY = /^(mup|mvideo)-/;
+/** Sealed bytes on their way to the media store or from there, and covers of earlier versions. */
+const TEMPORARY = /^(mup|mdl|mvideo|image-download|cover)-/;
 
 /** An app with which a file was shared may read it a while later. */
 const SHARED_FOR_MS = 24 * 60 * 60 * 1000;

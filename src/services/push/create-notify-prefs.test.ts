@@ -41,6 +41,7 @@ function setUp(state: Partial<SettingsState> = {}) {
       currentIdentity: () => identity.did,
       currentIdentityGeneration: () => identity.generation,
     },
+    notifyAccountPrefs: async () => {},
     kvGet: async (key) => stored.get(key),
     kvSet: async (key, value) => void stored.set(key, value),
     tellPhone,
@@ -94,6 +95,16 @@ test('two quick changes both arrive, and the first answer takes nothing back', a
     notify: { ringtone: 'bells', soundOn: false, categories: { dm: false, group: false } },
   });
   expect(notifyPrefs().version).toBe(account.wire.version);
+});
+
+test('what another own device has changed holds here, too', async () => {
+  const { account, hydrateNotifyPrefs, notifyPrefs, refreshNotifyPrefs, stored } = setUp();
+  await hydrateNotifyPrefs(ANN);
+  account.blob = { notify: { preview: 'hidden' } };
+  account.wire.notifyOn = false;
+  await refreshNotifyPrefs(ANN);
+  expect(notifyPrefs()).toMatchObject({ receive: false, preview: 'hidden' });
+  expect(stored.get(copyOf(ANN))).toEqual(notifyPrefs());
 });
 
 test('a device without the key changes what the store can read, and owes the rest', async () => {

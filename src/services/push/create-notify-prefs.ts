@@ -22,6 +22,8 @@ interface NotifyPrefsPorts {
   identity: { currentIdentity(): Did | null; currentIdentityGeneration(): number };
   kvGet(key: string): Promise<unknown>;
   kvSet(key: string, value: unknown): Promise<void>;
+  /** Tells the other own devices of a change. */
+  notifyAccountPrefs(owner: Did): Promise<unknown>;
   /** Told after the stored copy was written. `isOwnChange`: the user made it here. */
   tellPhone(isOwnChange: boolean): Promise<void>;
 }
@@ -76,7 +78,7 @@ export function createNotifyPrefs({ settings, identity, ...ports }: NotifyPrefsP
     await whileCurrent(moves, async (step) => {
       const { prefs: copy, unsent } = await step(readCopy(did));
       if (!isActive()) return;
-      show(copy);
+      if (!view.get().isLoaded) show(copy);
       const { wire, blob } = await step(settings.readAccountSettings(did));
       const prefs = blob
         ? prefsFromBlob(blob, wire.notifyOn, wire.version)
@@ -111,6 +113,7 @@ export function createNotifyPrefs({ settings, identity, ...ports }: NotifyPrefsP
     };
     try {
       const written = await settings.updateAccountSettings(did, write, () => isActive(own));
+      ports.notifyAccountPrefs(did).catch(logFailure('[notify-prefs] other devices not told:'));
       if (!isActive(own) || run !== ownRun) return;
       const { wire, blob, canEncrypt } = written;
       if (canEncrypt) owed = {};
@@ -124,27 +127,42 @@ export function createNotifyPrefs({ settings, identity, ...ports }: NotifyPrefsP
     }
   }
 
-  return {
-    /** Does nothing once they are loaded. */
-    hydrateNotifyPrefs(did: Did): Promise<void> {
-      const generation = identity.currentIdentityGeneration();
-      const isSame = isHeld(did) && held?.generation === generation;
-      if (isSame && hydration) return hydration;
-      if (isSame && view.get().isLoaded) return Promise.resolve();
+  function hydrateNow(did: Did): Promise<void> {
+    const warn = logFailure('[notify-prefs] hydrate failed; retaining local snapshot', { did });
+    const running = hydrate(did)
+      .catch(warn)
+      .finally(() => {
+        if (hydration === running) hydration = null;
+      });
+    hydration = running;
+    return running;
+  }
 
-      const shown = isHeld(did) ? view.get().prefs : DEFAULT_NOTIFY_PREFS;
-      held = { did, generation };
-      owed = {};
-      run += 1;
-      show(shown, false);
-      const warn = logFailure('[notify-prefs] hydrate failed; retaining local snapshot', { did });
-      const running = hydrate(did)
-        .catch(warn)
-        .finally(() => {
-          if (hydration === running) hydration = null;
-        });
-      hydration = running;
-      return running;
+  /** Does nothing once they are loaded. */
+  function hydrateNotifyPrefs(did: Did): Promise<void> {
+    const generation = identity.currentIdentityGeneration();
+    const isSame = isHeld(did) && held?.generation === generation;
+    if (isSame && hydration) return hydration;
+    if (isSame && view.get().isLoaded) return Promise.resolve();
+
+    const shown = isHeld(did) ? view.get().prefs : DEFAULT_NOTIFY_PREFS;
+    held = { did, generation };
+    owed = {};
+    run += 1;
+    show(shown, false);
+    return hydrateNow(did);
+  }
+
+  return {
+    hydrateNotifyPrefs,
+
+    /** Another own device may have changed them. Until the answer, those that are here hold. */
+    async refreshNotifyPrefs(did: Did): Promise<void> {
+      // What is on its way may be from before the change.
+      await hydration;
+      if (bodyOf(did) !== bodyOf(identity.currentIdentity() ?? '')) return;
+      if (isActive() && view.get().isLoaded) await hydrateNow(did);
+      else await hydrateNotifyPrefs(did);
     },
 
     updateNotifyPrefs: update,

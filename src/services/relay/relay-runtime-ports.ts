@@ -9,6 +9,7 @@ import type * as ChatStore from '@/state/chats';
 import type * as ContactStore from '@/state/contacts';
 import type * as GroupStore from '@/state/groups';
 import type { IncomingCallPorts } from './dispatch/incoming-calls';
+import type { OwnNoticePorts } from './dispatch/own-notices';
 import type { GroupFlowPorts } from './groups/group-flow-ports';
 import type { MessageLifecyclePorts } from './lifecycle/message-lifecycle';
 import type { PlaintextSenderPorts } from './plaintext-sender';
@@ -17,6 +18,7 @@ import type { PlaintextSenderPorts } from './plaintext-sender';
 export interface RelayRuntimePorts
   extends Pick<PlaintextSenderPorts, 'callTiming'>,
     Pick<IncomingCallPorts, 'notePushedRefDecoded'>,
+    Pick<OwnNoticePorts, 'refreshAccountPrefs'>,
     Pick<MessageLifecyclePorts, 'loadGroupVisibleFrom' | 'prewarmRelays'>,
     Pick<
       GroupFlowPorts,

@@ -15,6 +15,7 @@ import { loadGroupVisibleFrom } from '@/services/groups/store/group-visible-from
 import * as groupTransport from '@/services/groups/wire/group-transport';
 import { requestDeviceCheck } from '@/services/identity/device-removal-watch';
 import { prewarmRelays } from '@/services/sfu/relay-selector';
+import { refreshAccountPrefs } from '@/state/account-prefs';
 import * as chatStore from '@/state/chats';
 import * as contactStore from '@/state/contacts';
 import * as groupStore from '@/state/groups';
@@ -42,6 +43,7 @@ export const relayService = createRelayRuntime({
   loadGroupVisibleFrom,
   prewarmRelays,
   requestDeviceCheck,
+  refreshAccountPrefs: (did) => refreshAccountPrefs(did),
   notePushedRefDecoded(ref, kind) {
     // It looks at all calls, which in turn need this service.
     import('@/services/call/signals/call-ref-resolve')

@@ -19,6 +19,7 @@ import { noteNetStep } from '@/services/relay/lifecycle/net-phase';
 import { messageRuntime } from '@/services/relay/message-runtime';
 import { relayService } from '@/services/relay/relay-service';
 import { resolveStoreForDid } from '@/services/store/store-route';
+import { refreshAccountPrefs } from '@/state/account-prefs';
 import * as chats from '@/state/chats';
 import { waitForFreshBlocks } from '@/state/contacts';
 import { identityContext } from '@/state/identity-context';
@@ -90,7 +91,8 @@ const runtime = createMobileRuntime({
   reconnect: () => messageRuntime.reconnect(wakuTransport),
   onAppForeground: chats.onAppForeground,
   flushOutbox: chats.flushOutbox,
-  refreshAccountConvPrefs: chats.refreshAccountConvPrefs,
+  refreshAccountConvPrefs: (did) =>
+    Promise.all([chats.refreshAccountConvPrefs(did), refreshAccountPrefs(did)]),
   refreshWalletCreationChain: chats.refreshWalletCreationChain,
 });
 

@@ -14,6 +14,7 @@ import {
 import { C, R, S, T } from '@/theme/tokens';
 
 const TONES = { plain: C.textSecondary, good: C.success, bad: C.danger };
+const NICKNAME_STATUS: UsernameStatus = { hint: '用于聊天显示', tone: 'plain', canSave: true };
 
 interface Props {
   field: 'nickname' | 'username';
@@ -34,7 +35,7 @@ export function ProfileEditor({ field, value, onSave, onClose }: Props) {
 
   const isUsername = field === 'username';
   const label = isUsername ? '用户名' : '昵称';
-  const status = isUsername ? usernameStatus(text) : nicknameStatus(text);
+  const status = isUsername ? usernameStatus(text) : NICKNAME_STATUS;
   const { hint, tone } = refusal ? ({ hint: refusal, tone: 'bad' } as const) : status;
   const canSave = status.canSave && !isSaving;
 
@@ -50,6 +51,8 @@ export function ProfileEditor({ field, value, onSave, onClose }: Props) {
 
   async function save() {
     if (!canSave) return;
+    // Whoever typed too much sees first what is left of it.
+    if (!isUsername && identityFieldLength(text.trim()) > NICKNAME_MAX_UNITS) return cut();
     setSaving(true);
     setRefusal(await onSave(text.trim()));
     setSaving(false);
@@ -98,12 +101,6 @@ export function ProfileEditor({ field, value, onSave, onClose }: Props) {
     </View>
   );
 }
-
-const nicknameStatus = (text: string): UsernameStatus => ({
-  hint: '用于聊天显示',
-  tone: 'plain',
-  canSave: identityFieldLength(text.trim()) <= NICKNAME_MAX_UNITS,
-});
 
 const styles = StyleSheet.create({
   confirm: { ...T.buttonText, color: C.inkAccent },

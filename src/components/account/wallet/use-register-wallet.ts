@@ -112,8 +112,9 @@ export function useRegisterWallet({ walletId, wallet: param, connect }: Options)
     } catch (error) {
       if (signal.aborted) return;
       if (PAYMENT_REFUSALS.some((code) => hasCode(error, code))) {
-        fee.discard();
-        await dropPayment(fee.payment.payer);
+        fee.refuse();
+        // One that is only not confirmed yet may be taken when the user comes back.
+        if (hasCode(error, 'ERR_PAYMENT_REPLAYED')) await dropPayment(fee.payment.payer);
         return setStep('notFound');
       }
       showFailure('创建身份失败', walletFailure(error));

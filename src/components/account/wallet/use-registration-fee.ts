@@ -35,6 +35,8 @@ export function useRegistrationFee({ isDue, chain, payer, onStep }: Options) {
   const [hasLoadFailed, setLoadFailed] = useState(false);
   const [payment, setPayment] = useState<ConfirmedPayment | null>(null);
   const running = useRef<PaymentCancelFlag>(undefined);
+  /** The hash of a payment that wasn't taken, though it may be later. Another one is looked for first. */
+  const refused = useRef<string>(undefined);
 
   const isLoading = isDue && !options && !hasLoadFailed;
   useEffect(() => {
@@ -64,7 +66,7 @@ export function useRegistrationFee({ isDue, chain, payer, onStep }: Options) {
     try {
       const known = await unusedPayment(payer);
       if (flag.cancelled) return;
-      if (known?.chain === chain) return resume(known);
+      if (known?.chain === chain && known.txHash !== refused.current) return resume(known);
       const { tx_hash: txHash, amount } = await waitForFee(option, payer, flowId, flag);
       const found = { chain, payer, txHash, flowId };
       await keepPayment(found);
@@ -84,6 +86,12 @@ export function useRegistrationFee({ isDue, chain, payer, onStep }: Options) {
     onStep('paid');
   }
 
+  /** Stops looking, and forgets what was found. */
+  function discard(): void {
+    cancel(running.current);
+    setPayment(null);
+  }
+
   return {
     /** "" while it isn't known, or when there is none for the chain. */
     receiver: option?.address ?? '',
@@ -95,10 +103,11 @@ export function useRegistrationFee({ isDue, chain, payer, onStep }: Options) {
     resume,
     /** Looks for the payment, for three minutes at most. */
     confirm,
-    /** Stops looking, and forgets what was found. */
-    discard() {
-      cancel(running.current);
-      setPayment(null);
+    discard,
+    /** For a payment that the registration hasn't taken. */
+    refuse(): void {
+      refused.current = payment?.txHash;
+      discard();
     },
   };
 }

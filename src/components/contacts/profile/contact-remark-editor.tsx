@@ -36,16 +36,21 @@ export function ContactRemarkEditor({ did, remark = '', onClose, onSaved, ...on 
   const { isBusy, run } = useOneAtATime(on.onFailed);
   useBackPress(true, () => !isBusy && onClose());
 
-  // A remark from elsewhere may be longer than one can be here.
-  const isTooLong = identityFieldLength(text.trim()) > CONTACT_REMARK_MAX_UNITS;
-  const save = () => !isTooLong && run(() => setContactRemark(did, text), onSaved);
+  /** A remark may run over while it is typed, or come from elsewhere. */
+  const cut = () => setText((typed) => limitIdentityField(typed, CONTACT_REMARK_MAX_UNITS));
+
+  function save(): void {
+    // Whoever typed too much sees first what is left of it.
+    if (identityFieldLength(text.trim()) > CONTACT_REMARK_MAX_UNITS) cut();
+    else void run(() => setContactRemark(did, text), onSaved);
+  }
 
   return (
     <View ref={useCover()} style={styles.page}>
       <Screen
         title="备注名"
         left={<TextButton label="取消" color={C.textSlate} disabled={isBusy} onPress={onClose} />}
-        right={<TextButton label="完成" disabled={isBusy || isTooLong} onPress={save} />}
+        right={<TextButton label="完成" disabled={isBusy} onPress={save} />}
       >
         <View style={styles.body}>
           <View style={styles.field}>
@@ -57,7 +62,7 @@ export function ContactRemarkEditor({ did, remark = '', onClose, onSaved, ...on 
               onSubmitEditing={save}
               readOnly={isBusy}
               value={text}
-              onBlur={() => setText((typed) => limitIdentityField(typed, CONTACT_REMARK_MAX_UNITS))}
+              onBlur={cut}
               onChangeText={(next) =>
                 setText(limitIdentityFieldTyping(text, next, CONTACT_REMARK_MAX_UNITS))
               }

@@ -1,6 +1,7 @@
 import type { Did } from '@/lib/did';
+import { AccountSyncScope } from '@/services/wire/gen/common-v1-message';
 
-type Notifier = (owner: Did) => Promise<unknown>;
+type Notifier = (owner: Did, scope: AccountSyncScope) => Promise<unknown>;
 
 let notify: Notifier | null = null;
 
@@ -9,7 +10,12 @@ export function setPrefCommittedNotifier(notifier: Notifier | null): void {
   notify = notifier;
 }
 
-/** Tells the identity's other devices that a preference has reached the store. */
+/** Tells the identity's other devices that a preference for a conversation has reached the store. */
 export async function notifyPrefCommitted(owner: Did): Promise<void> {
-  await notify?.(owner);
+  await notify?.(owner, AccountSyncScope.ACCOUNT_SYNC_SCOPE_CONV_PREFS);
+}
+
+/** The same of who may reach the identity, and of what it wants to be notified. */
+export async function notifyAccountPrefs(owner: Did): Promise<void> {
+  await notify?.(owner, AccountSyncScope.ACCOUNT_SYNC_SCOPE_PRIVACY_PREFS);
 }

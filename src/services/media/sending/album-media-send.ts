@@ -44,13 +44,16 @@ export const prepareAlbum =
       : undefined;
     const uris = copies ?? picks;
     const kind: MediaFrame['mediaType'] = items[0] && isVideo(items[0]) ? 'video' : 'image';
-    const placeholders = items.map(({ mime, w, h, durationMs }) => ({
-      ...{ ref: placeholderRef(), mime, durationMs },
-      ...{ w: w || undefined, h: h || undefined },
-    }));
+    const shown = items.map(
+      ({ mime, w, h, durationMs, uploaded }): MediaItem =>
+        uploaded ?? {
+          ...{ ref: placeholderRef(), mime, durationMs },
+          ...{ w: w || undefined, h: h || undefined },
+        },
+    );
 
     return {
-      text: frameAlbum(kind, placeholders, caption),
+      text: frameAlbum(kind, shown, caption),
       files: {
         mediaUri: uris[0],
         ...(uris.length > 1 && { mediaUris: uris }),
@@ -60,7 +63,13 @@ export const prepareAlbum =
         const local = items.map((item, index) => ({
           ...{ ...item, uri: resolveLocalVideo(uris[index] ?? '') },
         }));
-        return frameAlbum(kind, await uploadAll(sender, local, options), caption);
+        // On a bad line not all of them come through at once: the next attempt goes on from here.
+        const keep = async (item: MediaItem, index: number) => {
+          shown[index] = item;
+          send.change({ text: frameAlbum(kind, shown, caption) });
+          await send.save();
+        };
+        return frameAlbum(kind, await uploadAll(sender, local, options, keep), caption);
       },
     };
   };
@@ -75,9 +84,11 @@ function uploadAll(
   sender: typeof mediaSender,
   items: readonly AlbumItem[],
   options: SendOptions,
+  keep: (item: MediaItem, index: number) => Promise<void>,
 ): Promise<MediaItem[]> {
-  const progress = items.map(() => 0);
+  const progress: number[] = items.map(({ uploaded }) => (uploaded ? 1 : 0));
   return mapConcurrent(items, ALBUM_UPLOAD_CONCURRENCY, async (item, index) => {
+    if (item.uploaded) return item.uploaded;
     const prepare = isVideo(item) ? sender.prepareVideoFrame : sender.prepareImageFrame;
     const text = await prepare(item, {
       ...options,
@@ -88,8 +99,11 @@ function uploadAll(
     });
     const frame = parseMedia(text);
     const [sent] = frame ? mediaFrameItems(frame) : [];
-    if (sent) return sent;
-    throw new CodedError('MEDIA_UPLOAD_INCOMPLETE', `第 ${index + 1} 张的帧解析不出来`);
+    if (!sent) {
+      throw new CodedError('MEDIA_UPLOAD_INCOMPLETE', `第 ${index + 1} 张的帧解析不出来`);
+    }
+    if (items.length > 1) await keep(sent, index);
+    return sent;
   });
 }
 

@@ -1,6 +1,7 @@
 import type { MessageCommands } from '@/core/message-commands';
 import type { Did } from '@/lib/did';
 import type { ChatMessage, MessageRowId } from '@/services/chat/chat-records';
+import type { MediaItem } from '@/services/chat/codecs/media-items';
 import type { createOutgoingMessages } from '@/services/chat/messages/outgoing-messages';
 import type { Outbox } from '@/services/chat/outbox';
 import type { OutboxDao } from '@/services/chat/outbox-dao';
@@ -24,6 +25,8 @@ export interface AlbumItem {
   w?: number;
   h?: number;
   durationMs?: number;
+  /** What an earlier attempt has uploaded already. */
+  uploaded?: MediaItem;
 }
 
 /** Only what was found before there is a message. What goes wrong later shows in its status. */

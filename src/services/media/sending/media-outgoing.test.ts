@@ -175,6 +175,28 @@ test('an album goes out whole, and its videos are known by their length', async 
   expect(messages('c2')[0]?.pendingMediaUris).toHaveLength(2);
 });
 
+test('an album that broke off goes on with what is missing, also after the app has ended', async () => {
+  const { sender, send, saved, messages, sendAlbumMessage, resend } = setUp();
+  const item = { ref, mime: 'image/jpeg', w: 3 };
+  sender.prepareImageFrame.mockResolvedValueOnce(frameMedia({ ...item, mediaType: 'image' }));
+  sender.prepareImageFrame.mockRejectedValueOnce(new CodedError('ERR_UPLOAD', 'offline'));
+  const uris = [newFile('jpg'), newFile('jpg')];
+  await sendAlbumMessage(
+    'c1',
+    uris.map((uri) => ({ uri, mime: 'image/jpeg' })),
+    'the lake',
+  );
+  await vi.waitFor(() => expect(messages()).toMatchObject([{ status: 'failed' }]));
+  expect(saved.at(-1)?.text).toBe(messages()[0]?.text);
+
+  const other = { ...item, ref: { ...ref, sha256: 'd' } };
+  sender.prepareImageFrame.mockResolvedValueOnce(frameMedia({ ...other, mediaType: 'image' }));
+  resend('c1', messages()[0]?.id ?? '');
+  await vi.waitFor(() => expect(messages()).toMatchObject([{ status: 'sent' }]));
+  expect(sender.prepareImageFrame.mock.calls.map(([{ uri }]) => uri)).toEqual([...uris, uris[1]]);
+  expect(send.mock.lastCall?.[1]).toBe(frameAlbum('image', [item, other], 'the lake'));
+});
+
 test('a failed upload begins anew from its copy, a failed publication from the upload', async () => {
   const { sender, send, ports, messages, sendMediaMessage, resend } = setUp();
   sender.prepareFileFrame.mockRejectedValueOnce(new CodedError('ERR_UPLOAD', 'offline'));

@@ -9,6 +9,7 @@ import {
   mediaFrameReady,
   parseMedia,
 } from '@/services/chat/codecs/media-frame';
+import { mediaItemReady } from '@/services/chat/codecs/media-items';
 import { mimeFromUri } from '@/services/chat/codecs/mime';
 import { isSequenceNumber } from '@/services/chat/message-payload';
 import { conversationById, messageById } from '@/services/chat/messages/in-memory';
@@ -90,9 +91,11 @@ export function createMessageResend(
 
 function prepareAgain(frame: MediaFrame, sources: readonly string[]): Prepare {
   const { mediaType, name, caption, durationMs } = frame;
-  const files = mediaFrameItems(frame).map(({ mime, w, h, durationMs }, index) => {
+  const files = mediaFrameItems(frame).map((item, index) => {
+    const { mime, w, h, durationMs } = item;
     const uri = sources[index] ?? '';
-    return { uri, mime: mime || mimeFromUri(uri), w, h, durationMs };
+    const uploaded = mediaItemReady(item) ? item : undefined;
+    return { uri, mime: mime || mimeFromUri(uri), w, h, durationMs, uploaded };
   });
   const [file] = files;
   if (file && mediaType === 'file') return prepareFile({ ...file, name, caption });

@@ -101,6 +101,27 @@ test('a broken connection and a busy server cost another attempt, with a new add
   expect(leftovers()).toEqual([]);
 });
 
+test('an upload that failed goes on where it stopped, and keeps nobody from a download', async () => {
+  const transfer = setUp();
+  const options = { kind: 'file' as const, maxBytes: MAX };
+  const small = await transfer.uploadMediaChunks(sourceOf(10).uri, options);
+  const { uri, bytes } = sourceOf(MEDIA_CHUNK_BYTES + 1);
+  store.asked.length = 0;
+  store.faults.push(async (request, response) => {
+    await transfer.downloadMediaChunks(OWNER, { kind: 'file', ...small, publish });
+    store.faults.push(refuses(403));
+    await refuses(200)(request, response);
+  });
+  await expect(transfer.uploadMediaChunks(uri, options)).rejects.toMatchObject({ status: 403 });
+  const { refs, size } = await transfer.uploadMediaChunks(uri, options);
+  expect([size, refs.map((ref) => ref.size)]).toEqual([bytes.length, [MEDIA_CHUNK_BYTES, 1]]);
+  expect(store.asked.map((request) => request.slice(0, 3))).toEqual(['PUT', 'GET', 'PUT', 'PUT']);
+  // The next one of this file is another message's.
+  await transfer.uploadMediaChunks(uri, options);
+  expect(store.asked).toHaveLength(6);
+  expect(leftovers()).toEqual([]);
+});
+
 test.each([
   ['changed', (object: Buffer) => object.fill(1, 0, 1), { code: 'MEDIA_DECRYPT_FAILED' }],
   ['short', (object: Buffer) => object.subarray(1), { code: 'ERR_VIDEO_SIZE' }],

@@ -19,19 +19,21 @@ import { createTransferWorkspace } from './transfer-workspace';
  *                       ▲ the next chunk, meanwhile       │
  *   cache ◀── publish ── merged file ◀── open ◀── file ◀── GET
  *
- * One transfer runs at a time. Only requests are tried again; any other failure ends the transfer,
- * and nothing of it stays behind.
+ * One upload and one download run at a time: nobody waits for a film of his own to read a letter.
+ * Only requests are tried again; any other failure ends the transfer, and leaves no file behind. An
+ * upload that is begun anew goes on with the chunk that failed.
  */
 export function createMediaTransfer(ports: UploadPorts & DownloadPorts) {
-  const { runMediaTransfer } = createTransferScheduler();
+  const uploads = createTransferScheduler();
+  const downloads = createTransferScheduler();
   const upload = createTransferUpload(ports);
   const download = createTransferDownload(ports);
 
   return {
     uploadMediaChunks: (uri: string, options: UploadOptions) =>
-      runMediaTransfer(() => upload(uri, options), options.signal),
+      uploads.runMediaTransfer(() => upload(uri, options), options.signal),
     downloadMediaChunks: (owner: Did, options: DownloadOptions): Promise<string> =>
-      runMediaTransfer(() => download(owner, options), options.signal),
+      downloads.runMediaTransfer(() => download(owner, options), options.signal),
   };
 }
 

@@ -1,7 +1,7 @@
 import { createQueue } from '@/lib/queue';
 import { assertTransferActive } from './transfer-cancellation';
 
-/** Of all media in pieces, one travels at a time: two would only halve the line, and double the disk. */
+/** Of media in pieces, one travels at a time each way: two would only halve the line. */
 export function createTransferScheduler() {
   const inTurn = createQueue();
 

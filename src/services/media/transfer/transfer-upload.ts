@@ -31,6 +31,8 @@ export interface UploadOptions {
 export function createTransferUpload(ports: UploadPorts) {
   const { io, requests, presignMedia } = ports;
   const { sealTransferChunk } = createTransferChunks(io);
+  /** What a failed upload had sent, by its file, so that on a bad line a film arrives at last. */
+  const begun = new Map<string, { size: number; refs: FrameMediaRef[] }>();
 
   return async function upload(uri: string, options: UploadOptions): Promise<ChunkManifest> {
     const { kind, maxBytes } = options;
@@ -94,9 +96,13 @@ export function createTransferUpload(ports: UploadPorts) {
     async function sendAll(): Promise<ChunkManifest> {
       await inspectSize();
       const source = await openSource();
-      const refs: FrameMediaRef[] = [];
-      let chunk: SealedChunk | undefined = await seal(source, 0);
-      for (let offset = 0; chunk; offset += MEDIA_CHUNK_BYTES) {
+      const former = begun.get(uri);
+      const refs = former?.size === size ? former.refs : [];
+      begun.set(uri, { size, refs });
+      const start = refs.length * MEDIA_CHUNK_BYTES;
+      source.offset = start;
+      let chunk: SealedChunk | undefined = await seal(source, start);
+      for (let offset = start; chunk; offset += MEDIA_CHUNK_BYTES) {
         const { started, result } = send(chunk, offset);
         sending = result;
         let next: SealedChunk | undefined;
@@ -109,10 +115,11 @@ export function createTransferUpload(ports: UploadPorts) {
         assertTransferActive(signal);
         io.removeTransferTemp(chunk.file);
         staged.delete(chunk.file);
-        refs.push(chunk.ref);
         report(size ? (offset + chunk.ref.size) / size : 1);
+        refs.push(chunk.ref);
         chunk = next;
       }
+      begun.delete(uri);
       if (source.size !== size) throw wrongSize('Media source changed during upload');
       return { version: 2, size, chunkSize: MEDIA_CHUNK_BYTES, refs };
     }
@@ -122,6 +129,7 @@ export function createTransferUpload(ports: UploadPorts) {
       perf.mark('total', startedAt, size);
       return manifest;
     } catch (error) {
+      if (signal.aborted) begun.delete(uri);
       abort();
       perf.fail(stage, error);
       perf.mark('total_failed', startedAt);

@@ -15,7 +15,7 @@ interface OwnCopiesPorts {
 export function createOwnCopies({ account, pullPeer }: OwnCopiesPorts) {
   /** The newest message of each own device that was looked for, and the last look at each peer. */
   const asked = new Map<string, number>();
-  const looks = new Map<Did, Promise<void>>();
+  const looks = new Map<Did, Promise<unknown>>();
 
   return {
     /** Whether there was something to fetch, so that the receipt may now find its message. */

@@ -16,6 +16,8 @@ export interface OwnNoticePorts {
   contactStore: Pick<typeof ContactStore, 'refreshBlocksFromStore'>;
   /** With the blocks. */
   contactsSync: Pick<typeof ContactsSync, 'refreshAfterContactChange'>;
+  /** Who may reach the identity, and of what it wants to be notified. */
+  refreshAccountPrefs(did: Did): Promise<unknown>;
   myGroupsSyncHandler(): ((did: Did, timestamp: number) => Promise<unknown>) | null;
 }
 
@@ -38,7 +40,11 @@ export async function applySyncNotice(
     return hasBlocks ? ports.contactStore.refreshBlocksFromStore(ownDid) : undefined;
   };
   const hasPrefs = names(AccountSyncScope.ACCOUNT_SYNC_SCOPE_CONV_PREFS);
-  await Promise.all([refreshPeople(), hasPrefs && ports.chatStore.refreshAccountConvPrefs(ownDid)]);
+  await Promise.all([
+    refreshPeople(),
+    hasPrefs && ports.chatStore.refreshAccountConvPrefs(ownDid),
+    names(AccountSyncScope.ACCOUNT_SYNC_SCOPE_PRIVACY_PREFS) && ports.refreshAccountPrefs(ownDid),
+  ]);
 
   if (!names(AccountSyncScope.ACCOUNT_SYNC_SCOPE_MY_GROUPS)) return;
   const now = serverTimeNow();

@@ -49,6 +49,7 @@ export function createRelayReceiving(
     ownCopies: createOwnCopies({ account, pullPeer }),
     signaling: sending.calls,
     notePushedRefDecoded: ports.notePushedRefDecoded,
+    refreshAccountPrefs: ports.refreshAccountPrefs,
     myGroupsSyncHandler: () => myGroupsSyncHandler,
   });
   const owed = createOwedMessages({ open, chats });

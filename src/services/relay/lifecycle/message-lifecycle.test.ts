@@ -230,15 +230,26 @@ test('who could not be asked is asked again, less and less often', async () => {
   await vi.advanceTimersByTimeAsync(15_000 + 30_000 + 60_000);
   expect(pulls.run).toHaveBeenCalledTimes(3);
   expect(pulls.run).toHaveBeenLastCalledWith(expect.any(Function), ASK_MISSED);
+
+  // Whoever wants all doesn't have to do with that.
+  let end = () => {};
+  pulls.run.mockImplementationOnce(() => new Promise((resolve) => (end = () => resolve(0))));
+  await vi.advanceTimersByTimeAsync(120_000);
+  const all = lifecycle.syncOffline();
+  end();
+  await all;
+  expect(pulls.run).toHaveBeenLastCalledWith(expect.any(Function), ASK_ALL);
+  pulls.run.mockClear();
+
   pulls.isComplete = true;
   await vi.advanceTimersByTimeAsync(600_000);
-  expect(pulls.run).toHaveBeenCalledTimes(4);
+  expect(pulls.run).toHaveBeenCalledOnce();
 
   pulls.isComplete = false;
   await lifecycle.syncOffline();
   await lifecycle.stop();
   await vi.advanceTimersByTimeAsync(600_000);
-  expect(pulls.run).toHaveBeenCalledTimes(5);
+  expect(pulls.run).toHaveBeenCalledTimes(2);
 });
 
 test('once subscriptions deliver, only those are asked again who were asked before', async () => {

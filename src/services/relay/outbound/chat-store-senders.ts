@@ -39,9 +39,7 @@ export function createChatStoreSenders(ports: ChatStoreSendersPorts) {
     contactService.setContactsChangedNotifier((did) =>
       sending.sendAccountSyncNotice(did, AccountSyncScope.ACCOUNT_SYNC_SCOPE_CONTACTS),
     );
-    prefNotice.setPrefCommittedNotifier((did) =>
-      sending.sendAccountSyncNotice(did, AccountSyncScope.ACCOUNT_SYNC_SCOPE_CONV_PREFS),
-    );
+    prefNotice.setPrefCommittedNotifier((did, scope) => sending.sendAccountSyncNotice(did, scope));
     chatStore.setPeerPullHandler(({ did, groupId }) => {
       if (groupId) void lifecycle.pullGroupNow(groupId);
       else if (did) void lifecycle.pullPeerNow(did);

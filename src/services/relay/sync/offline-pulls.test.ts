@@ -90,7 +90,7 @@ test('pages of one peer are merged in the order in which they were opened', asyn
       return { ...END, messages: [text(seq)] };
     });
   }
-  let second: Promise<void> | undefined;
+  let second: Promise<unknown> | undefined;
   mergeGuarded.mockImplementationOnce(async () => {
     second = pullPeer(BEN, ownDid, 'high');
     await expect.poll(() => receiveOnce).toHaveBeenCalledTimes(2);
@@ -178,7 +178,7 @@ test('one who fails holds up nobody', async () => {
 
 test('a later sync leaves out whoever was asked since, but nobody who was missed', async () => {
   vi.useFakeTimers({ toFake: ['performance'] });
-  const { pulls, run, pulled, conversationDids, listStrangers } = setUp();
+  const { pulls, run, pulled, conversationDids, listStrangers, waitForBlockList } = setUp();
   conversationDids.mockReturnValue([BEN, CEM, DAN]);
   listStrangers.mockResolvedValue([]);
   vi.mocked(receiveOnce).mockImplementation(async ({ peerDid }) => {
@@ -199,6 +199,9 @@ test('a later sync leaves out whoever was asked since, but nobody who was missed
   // Whoever keeps others waiting comes last.
   expect(await next()).toEqual([CEM, DAN, BEN]);
   expect(await next(performance.now())).toEqual([CEM, DAN, BEN]);
+  waitForBlockList.mockResolvedValueOnce(false);
+  expect(await next()).toEqual([]);
+  expect(await next(ASK_MISSED)).toEqual([CEM, DAN, BEN]);
   vi.useRealTimers();
 });
 

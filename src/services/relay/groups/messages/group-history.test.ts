@@ -47,9 +47,13 @@ function setUp(groupIds = [newGroupId()]) {
   const left = new Set<string>();
   const refreshGroupState = vi.fn(async () => ({ verdict: 'member' }));
   const isAllWritten = vi.fn(async () => true);
+  const snapshot = vi.fn((): object[] => []);
   const history = createGroupHistory({
     account,
-    chats: { isAllWritten, beginMergeBatch() {}, endMergeBatch() {}, flushMergeBatch() {} },
+    chats: {
+      ...{ isAllWritten, snapshot },
+      ...{ beginMergeBatch() {}, endMergeBatch() {}, flushMergeBatch() {} },
+    },
     chatStore: { waitForLocalAccountData: async () => true },
     groupStore: {
       getMyGroupIds: () => groupIds,
@@ -70,7 +74,8 @@ function setUp(groupIds = [newGroupId()]) {
   } as never);
   const groupId = groupIds[0] ?? '';
   return {
-    ...{ groupId, read, left, account, process, isAllWritten, refreshGroupState, ...history },
+    ...{ groupId, read, left, account, process, isAllWritten, snapshot, refreshGroupState },
+    ...history,
   };
 }
 
@@ -160,11 +165,14 @@ test('a group that can not be read holds up no other, and the sync learns of it'
   expect(read).toEqual(['1:1', '1:2']);
 });
 
-test('syncs in a row read the members of a group once, when they could', async () => {
-  const { refreshGroupState, pullGroups } = setUp();
+test('syncs in a row read the members of a group once, unless it tells of a change', async () => {
+  const { groupId, snapshot, refreshGroupState, pullGroups } = setUp();
   refreshGroupState.mockResolvedValueOnce({ verdict: 'unknown' });
   for (const _ of [1, 2, 3]) await pullGroups();
   expect(refreshGroupState).toHaveBeenCalledTimes(2);
+  snapshot.mockReturnValue([{ groupId, messages: [{ system: true, ts: Date.now() + 1000 }] }]);
+  await pullGroups();
+  expect(refreshGroupState).toHaveBeenCalledTimes(3);
 });
 
 test('the store is asked at once for what a stranger says, but not for each word', async () => {
