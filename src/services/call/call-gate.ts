@@ -1,5 +1,5 @@
-import type { Did } from '@/lib/did';
-import type { PrivacyScope } from '@/services/account/privacy-requests';
+import { canonicalDid, type Did } from '@/lib/did';
+import type { PrivacyPrefs, PrivacyScope } from '@/services/account/privacy-requests';
 
 interface Caller {
   isSelf?: boolean;
@@ -10,6 +10,42 @@ interface Caller {
   /** Canonical DIDs, like that of the caller. */
   allowlist: readonly Did[];
   callerDid: Did;
+}
+
+export interface CallGatePorts {
+  contacts: {
+    contactsLoadedFor(did: Did): boolean;
+    isBlocked(did: Did): boolean;
+    isContact(did: Did): boolean;
+  };
+  privacyPrefs: {
+    privacyPrefsLoadedFor(did: Did): boolean;
+    getPrivacyPrefsSnapshot(): Pick<PrivacyPrefs, 'whoCanCall' | 'callAllowlist'>;
+  };
+}
+
+/** What can't be judged rings: the relay applies the same rules before it takes an invite. */
+export function mayRing(
+  { contacts, privacyPrefs }: CallGatePorts,
+  selfDid: Did,
+  peer: Did,
+): boolean {
+  if (!contacts.contactsLoadedFor(selfDid) || !privacyPrefs.privacyPrefsLoadedFor(selfDid)) {
+    const why = '本端门控缺判据(通讯录/隐私偏好未载入),不拦截振铃';
+    console.log(`[call] ${why} —— 服务端 CheckCallAllowed 已判过`);
+    return true;
+  }
+  const callerDid = canonicalDid(peer);
+  const { whoCanCall, callAllowlist } = privacyPrefs.getPrivacyPrefsSnapshot();
+  const verdict = callGateVerdict({
+    isSelf: callerDid === selfDid,
+    blocked: contacts.isBlocked(callerDid),
+    isContact: contacts.isContact(callerDid),
+    scope: whoCanCall,
+    allowlist: callAllowlist,
+    callerDid,
+  });
+  return verdict === 'allowed';
 }
 
 /** Relays apply the same rules before they take an invite. Null for a scope of a later version. */

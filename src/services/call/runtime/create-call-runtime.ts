@@ -2,7 +2,7 @@ import { hexToBytes } from '@noble/hashes/utils.js';
 import { serverTimeNow } from '@/core/server-clock';
 import { canonicalDid, type Did } from '@/lib/did';
 import { logFailure } from '@/lib/errors';
-import { callGateVerdict } from '@/services/call/call-gate';
+import { mayRing } from '@/services/call/call-gate';
 import type { CallManagerPorts } from '@/services/call/call-manager';
 import type { DeviceControllerPorts } from '@/services/call/device-controller';
 import { createMeetingEnvelopeCodec } from '@/services/call/meeting-envelope-codec';
@@ -67,26 +67,6 @@ export function createCallRuntimes(ports: CallRuntimePorts) {
   const { relay, media, sfu, contacts, privacyPrefs } = ports;
   let cleanups: (() => void)[] = [];
   let device: Pick<DeviceSession, 'did' | 'deviceId'> | undefined;
-
-  /** What can't be judged rings: the relay applies the same rules before it takes an invite. */
-  function mayRing(selfDid: Did, peer: Did): boolean {
-    if (!contacts.contactsLoadedFor(selfDid) || !privacyPrefs.privacyPrefsLoadedFor(selfDid)) {
-      const why = '本端门控缺判据(通讯录/隐私偏好未载入),不拦截振铃';
-      console.log(`[call] ${why} —— 服务端 CheckCallAllowed 已判过`);
-      return true;
-    }
-    const callerDid = canonicalDid(peer);
-    const { whoCanCall, callAllowlist } = privacyPrefs.getPrivacyPrefsSnapshot();
-    const verdict = callGateVerdict({
-      isSelf: callerDid === selfDid,
-      blocked: contacts.isBlocked(callerDid),
-      isContact: contacts.isContact(callerDid),
-      scope: whoCanCall,
-      allowlist: callAllowlist,
-      callerDid,
-    });
-    return verdict === 'allowed';
-  }
 
   function watchPeer(host: CallRuntimeHost) {
     // Neither ends a call: the meeting decides that.
@@ -176,7 +156,7 @@ export function createCallRuntimes(ports: CallRuntimePorts) {
       const ringing = createRingingInvite({
         owner: selfDid,
         storage: ports.secrets,
-        mayRing: (peer) => mayRing(selfDid, peer),
+        mayRing: (peer) => mayRing(ports, selfDid, peer),
         now: serverTimeNow,
       });
       const invite = await ringing.take().catch(logFailure('[call] ringing invite not read:'));
@@ -217,7 +197,7 @@ export function createCallRuntimes(ports: CallRuntimePorts) {
             ringing.forget(record.meetingId);
             journal.onRecord(record);
           },
-          shouldRing: (peer) => mayRing(selfDid, peer),
+          shouldRing: (peer) => mayRing(ports, selfDid, peer),
           isInMeeting,
           hasAcceptedAnother,
         },

@@ -107,6 +107,7 @@ async function setUp({ wasReloaded = true } = {}) {
   const makeWayForMeeting = vi.fn(async () => {});
   const resumeMeeting = vi.fn<UnfinishedMeeting['resumeMeeting']>(async () => {});
   const isBlocked = vi.fn((_did: string) => false);
+  const people = { mayCall: true, isMyGroup: true };
   const members: Parameters<typeof memberIn>[0][number][] = [];
   const callEventIngress = {
     noteMeetingEnded: vi.fn(async (_did: string, _meetingId: string) => {}),
@@ -117,6 +118,8 @@ async function setUp({ wasReloaded = true } = {}) {
   let listener: OnGroupInvite | null = null;
   const invites = createConferenceInvites({
     ...{ admissions, conference, control, hints, isBlocked, sessions, wasReloaded },
+    mayCall: () => people.mayCall,
+    isMyGroup: () => people.isMyGroup,
     getGroupMembers: () => members,
     serverTimeNow: Date.now,
     answers: createMeetingAnswers(),
@@ -155,7 +158,7 @@ async function setUp({ wasReloaded = true } = {}) {
 
   return {
     ...{ ...invites, admissions, call, conference, control, hints, joinGroupMeeting, meetings },
-    ...{ isBlocked, makeWayForMeeting, members, resumeMeeting },
+    ...{ isBlocked, makeWayForMeeting, members, people, resumeMeeting },
     ...{ receive, see, sessions, stored, withdrawn, isListening: () => listener !== null },
   };
 }
@@ -201,6 +204,11 @@ test.each<
   ['is for somebody else', (_, { invite }) => invite.inviteWindow?.inviteeDids.pop(), {}],
   ['is not from the inviter', () => {}, { sender: HOST }],
   ['comes from somebody blocked', ({ isBlocked }) => isBlocked.mockReturnValue(true), {}],
+  [
+    'comes from a stranger who may not call',
+    ({ people }) => Object.assign(people, { mayCall: false, isMyGroup: false }),
+    {},
+  ],
   ['comes during a call', ({ call }) => Object.assign(call, { phase: 'connected' }), {}],
   ['comes during another meeting', ({ see }) => see('other', false), {}],
   ['was declined on its banner', ({ hints }) => void hints.recordAction('first', 'reject'), {}],

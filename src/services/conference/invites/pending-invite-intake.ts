@@ -36,6 +36,9 @@ export interface InviteIntakePorts {
   conference: Pick<typeof ConferenceStore, 'conferenceState'>;
   sessions: Pick<typeof ConferenceSessions, 'closeConferenceSession' | 'openConferenceSession'>;
   isBlocked(did: Did): boolean;
+  /** Whether the identity lets that person call. */
+  mayCall(account: Did, did: Did): boolean;
+  isMyGroup(groupId: string): boolean;
   getGroupMembers(groupId: string): Parameters<typeof memberIn>[0];
   loadCall(): Promise<{ currentCallState: typeof currentCallState }>;
   loadIngress(): Promise<{
@@ -79,11 +82,18 @@ export function createPendingInviteIntake(state: PendingInviteState, ports: Invi
     state.pendingInvite()?.invite.meetingId === meetingId;
 
   /** Whether the invite may ring as far as this device can tell by itself. */
-  async function passes({ invite, inviterDid, account }: Arrival): Promise<boolean> {
+  async function passes(arrival: Arrival): Promise<boolean> {
+    const { invite, originGroupId, inviterDid, account } = arrival;
     const { meetingId, inviteWindow } = invite;
     if (ports.isBlocked(inviterDid)) {
       state.withdrawPlaceholder(meetingId);
       skip(invite, 'inviter-blocked');
+      return false;
+    }
+    // Members of a group may always call each other to its meetings.
+    if (!ports.isMyGroup(originGroupId) && !ports.mayCall(account, inviterDid)) {
+      state.withdrawPlaceholder(meetingId);
+      skip(invite, 'inviter-may-not-call');
       return false;
     }
     if (admissions.conferenceAdmissionConsumed(meetingId, inviteWindow?.inviteId)) {

@@ -33,9 +33,9 @@ const ref = { ck: 'a', nonce: 'b', sha256: '0'.repeat(64), size: 1 };
 const UPLOADED = frameMedia({ ref, mediaType: 'file', mime: 'text/plain', name: 'notes.txt' });
 
 let files = 0;
-function newFile(extension: string, size = 1): string {
+function newFile(extension: string, size = 1, folder = fileSystem.cacheFolder): string {
   files += 1;
-  const uri = `${fileSystem.cacheFolder}${files}.${extension}`;
+  const uri = `${folder}${files}.${extension}`;
   // Nothing is read, so it may be as large as it likes.
   fileSystem.write(uri, new Uint8Array(size));
   return uri;
@@ -221,13 +221,13 @@ test('a failed upload begins anew from its copy, a failed publication from the u
   expect(send.mock.lastCall?.[2]).toMatchObject({ reuseSeq: 7 });
 });
 
-test('what the browser forgets is copied until it is sent', async () => {
+test('what browsers forget, or phones clear away, is copied until it is sent', async () => {
   const { uploads, sender, messages, sendMediaMessage, resend } = setUp();
   const text = frameMedia({ ref, mediaType: 'voice', mime: 'audio/mp4' });
-  const uri = newFile('picked');
+  const uri = newFile('m4a');
   await sendMediaMessage('c1', uri, 'audio/mp4', 0, 0, { kind: 'voice' });
   const [{ id } = message('', 0)] = messages();
-  await vi.waitFor(() => expect(copies(id)).toEqual(['0.picked']));
+  await vi.waitFor(() => expect(copies(id)).toEqual(['0.m4a']));
   uploads.reject(new CodedError('ERR_UPLOAD', 'offline'));
   await vi.waitFor(() => expect(messages()[0]).toMatchObject({ status: 'failed', mediaUri: uri }));
 
@@ -242,8 +242,10 @@ test('what the browser forgets is copied until it is sent', async () => {
   sender.prepareImageFrame.mockResolvedValue(
     frameMedia({ ref, mediaType: 'image', mime: 'image/png' }),
   );
-  await sendMediaMessage('c1', newFile('picked'), 'image/png', 0, 0);
+  const picked = newFile('picked', 1, fileSystem.documentFolder);
+  await sendMediaMessage('c1', picked, 'image/png', 0, 0);
   const [, picture] = messages();
+  await vi.waitFor(() => expect(copies(picture?.id)).toEqual(['0.picked']));
   await vi.waitFor(() => expect(messages()[1]).toMatchObject({ status: 'sent' }));
   expect(copies(picture?.id)).toEqual([]);
 });

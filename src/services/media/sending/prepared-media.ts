@@ -1,3 +1,4 @@
+import { fileSystem } from '@/platform/storage/file-system';
 import { isPicked } from '@/platform/storage/picked-files';
 import type { ChatMessage } from '@/services/chat/chat-records';
 import { resolveLocalVideo } from '@/services/media/local-video';
@@ -25,19 +26,19 @@ export const placeholderRef = (size = 0) => ({ ck: '', nonce: '', sha256: '', si
 export const sourcesOf = ({ pendingMediaUris, mediaUris, mediaUri }: ChatMessage): string[] =>
   pendingMediaUris ?? mediaUris ?? (mediaUri ? [mediaUri] : []);
 
-/**
- * So that a picture or a voice note can be sent again after the app has ended. Phones have it where
- * it was; browsers forget what was chosen.
- */
+/** So that a picture or a voice note can be sent again after the app has ended. */
 export async function keepSources(send: MediaSend): Promise<void> {
   const message = send.requireMessage();
   if (message.pendingMediaUris) return;
   const sources = sourcesOf(message);
   const copy = () =>
     retainPendingSources(send.owner ?? 'local', send.id, sources, send.task.signal);
-  const kept = sources.some(isPicked) ? await copyWhileCurrent(send, sources, copy) : sources;
+  const kept = sources.some(mayVanish) ? await copyWhileCurrent(send, sources, copy) : sources;
   send.change({ pendingMediaUris: kept });
 }
+
+/** Browsers forget what was chosen, and phones empty the folder where they put what was recorded. */
+const mayVanish = (uri: string): boolean => isPicked(uri) || uri.startsWith(fileSystem.cacheFolder);
 
 /** Takes back copies that nobody needs any more. */
 export async function copyWhileCurrent(
