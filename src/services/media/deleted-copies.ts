@@ -13,13 +13,13 @@ import type { AccountDb } from '@/state/db/create-account-db';
 import { removeCachedFile } from './file-cache';
 import { invalidateImageCache } from './image-cache';
 import { removeCachedVideo } from './video-cache';
-import { removeVoiceNote } from './voice-playback';
+import { removeVoiceNote } from './voice-cache';
 
 const REMOVERS: Record<MediaFrame['mediaType'], (owner: Did, item: MediaItem) => void> = {
   image: (owner, { ref }) => ref && invalidateImageCache(owner, ref),
   video: removeCachedVideo,
   file: removeCachedFile,
-  voice: (owner, { ref, mime }) => ref && removeVoiceNote(owner, ref, mime),
+  voice: removeVoiceNote,
 };
 
 const inTurn = createQueue();

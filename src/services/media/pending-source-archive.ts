@@ -1,11 +1,13 @@
 import type { Did } from '@/lib/did';
 import { CodedError, messageOf } from '@/lib/errors';
+import type { MediaFrame } from '@/services/chat/codecs/media-frame';
 import type { MediaItem } from '@/services/chat/codecs/media-items';
 import { storeFile } from './file-cache';
 import { readCachedImage } from './image-cache';
 import { resolveLocalVideo } from './local-video';
 import { isPendingSource } from './pending-sources';
 import { cacheSentVideo } from './video-cache';
+import { cacheSentVoiceNote } from './voice-cache';
 
 /**
  * Puts what was sent where what is received lies too, and gives its addresses there. What can't be
@@ -15,7 +17,7 @@ export async function archivePendingSources(
   uris: readonly string[],
   owner: Did | null,
   items: readonly MediaItem[],
-  kind?: 'file',
+  kind?: MediaFrame['mediaType'],
 ): Promise<string[]> {
   if (uris.length !== items.length) throw new CodedError('MEDIA_SOURCE_COUNT_MISMATCH');
   const archived: string[] = [];
@@ -37,11 +39,14 @@ async function archive(
   source: string,
   owner: Did | null,
   item: MediaItem,
-  kind?: 'file',
+  kind?: MediaFrame['mediaType'],
 ): Promise<string> {
   if (!owner) throw new CodedError('MEDIA_ACCOUNT_REQUIRED');
   if (kind === 'file') return storeFile(owner, item, source, { consume: true });
   if (item.mime.startsWith('video/')) return cacheSentVideo(owner, item, source);
+  if (kind === 'voice' && item.ref) {
+    return cacheSentVoiceNote(owner, item.ref.sha256, item.mime, source);
+  }
   // Sending a picture has put it there already.
   const cached = item.ref && readCachedImage(owner, item.ref);
   if (cached) return cached;

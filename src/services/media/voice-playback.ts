@@ -1,16 +1,16 @@
-import { bodyOf, type Did } from '@/lib/did';
+import type { Did } from '@/lib/did';
 import { CodedError } from '@/lib/errors';
 import { fileSystem } from '@/platform/storage/file-system';
 import type { FrameMediaRef } from '@/services/chat/codecs/media-items';
 import { openLargeMedia } from '@/services/crypto/media';
 import { b64ToBytes } from '@/services/store/bytes';
-import { cachedCopy } from './media-folders';
 import { readableImageUri } from './media-reader';
 import { checkMediaSize } from './media-size';
 import { mediaKey, presignMedia } from './objects/media-gateway';
 import { downloadCiphertext } from './objects/media-io';
 import { isComplete } from './place-file';
 import { SEAL_BYTES } from './transfer/transfer-storage';
+import { isDigest, voiceNoteFile, voiceNoteFolder } from './voice-cache';
 
 interface VoicePlaybackPorts {
   presign(sha256: string): Promise<string>;
@@ -24,7 +24,7 @@ export function createVoicePlayback({ presign, download }: VoicePlaybackPorts) {
 
   return {
     peekVoicePlaybackUri(owner: Did, sha256 = ''): string | null {
-      const file = files.get(folderOf(owner) + sha256);
+      const file = files.get(voiceNoteFolder(owner) + sha256);
       // The system may have emptied the folder.
       return file ? readableImageUri(file) : null;
     },
@@ -37,11 +37,11 @@ export function createVoicePlayback({ presign, download }: VoicePlaybackPorts) {
       isCurrent: () => boolean,
     ): Promise<string | null> {
       if (!sha256) return null;
-      const folder = folderOf(owner);
+      const folder = voiceNoteFolder(owner);
       if (!checkMediaSize(size).ok) throw new CodedError('MEDIA_TOO_LARGE');
-      const file = fileOf(owner, sha256, mime);
-      // The digest is a stranger's word. Half a file has another size.
-      if (DIGEST.test(sha256) && isComplete(file, size)) {
+      const file = voiceNoteFile(owner, sha256, mime);
+      // Half a file has another size.
+      if (isDigest(sha256) && isComplete(file, size)) {
         files.set(folder + sha256, file);
         return file;
       }
@@ -61,27 +61,6 @@ export function createVoicePlayback({ presign, download }: VoicePlaybackPorts) {
     },
   };
 }
-
-const DIGEST = /^[0-9a-f]{64}$/i;
-
-const folderOf = (owner: Did): string => cachedCopy('voice-notes-v1', `${bodyOf(owner)}/`);
-
-const fileOf = (owner: Did, sha256: string, mime: string): string =>
-  `${folderOf(owner)}mvoi-${sha256.slice(0, 24)}${voiceExtFromMime(mime)}`;
-
-export function removeVoiceNote(owner: Did, { sha256 }: FrameMediaRef, mime: string): void {
-  if (DIGEST.test(sha256)) fileSystem.remove(fileOf(owner, sha256, mime));
-}
-
-const EXTENSIONS = new Map([
-  ['audio/aac', '.aac'],
-  ['audio/mpeg', '.mp3'],
-  ['audio/wav', '.wav'],
-  ['audio/x-wav', '.wav'],
-]);
-
-/** Players go by it. */
-export const voiceExtFromMime = (mime = ''): string => EXTENSIONS.get(mime.toLowerCase()) ?? '.m4a';
 
 export const { peekVoicePlaybackUri, prepareVoicePlaybackUri } = createVoicePlayback({
   presign: (sha256) => presignMedia(mediaKey(sha256), 'get'),

@@ -1,8 +1,7 @@
 import { serverTimeNow } from '@/core/server-clock';
 import { canonicalDid, type Did } from '@/lib/did';
 import { logFailure, nothingIfDamaged } from '@/lib/errors';
-import type { PrivacyPrefs } from '@/services/account/privacy-requests';
-import { callGateVerdict } from '@/services/call/call-gate';
+import { type CallGatePorts, callGateVerdict } from '@/services/call/call-gate';
 import { hangupTrace } from '@/services/call/call-timing';
 import type { CallEndRecord } from '@/services/call/manager/call-manager-types';
 import type { CallRuntimeHost } from '@/services/call/store/call-store-types';
@@ -16,7 +15,7 @@ const FLUSH_MS = 5000;
 
 type CallSignalEvent = Parameters<CallRuntimeHost['onSignal']>[0];
 
-interface CallRecoveryRuntimePorts extends RecoveryJoinPorts {
+interface CallRecoveryRuntimePorts extends CallGatePorts, RecoveryJoinPorts {
   storage: {
     kvGet(key: string): Promise<unknown>;
     kvSet(key: string, value: unknown): Promise<void>;
@@ -28,15 +27,6 @@ interface CallRecoveryRuntimePorts extends RecoveryJoinPorts {
   ingress: { noteMeetingEnded(account: Did, meetingId: string): Promise<unknown> };
   /** What goes to the peer over the relay. */
   calls: { terminal(peer: Did, terminal: CallTerminal): Promise<number> };
-  contacts: {
-    contactsLoadedFor(did: Did): boolean;
-    isBlocked(did: Did): boolean;
-    isContact(did: Did): boolean;
-  };
-  privacyPrefs: {
-    privacyPrefsLoadedFor(did: Did): boolean;
-    getPrivacyPrefsSnapshot(): PrivacyPrefs;
-  };
   host: Pick<CallRuntimeHost, 'noteCallResult' | 'onSignal'>;
   writeCallRecord: WriteCallRecord;
 }

@@ -18,8 +18,8 @@ export async function completeMediaFrame(send: MediaSend, text: string): Promise
   await send.save();
   if (!isArchived) return removePendingSources(copies);
 
-  const kind = frame.mediaType === 'file' ? 'file' : undefined;
-  const archived = await archivePendingSources(sources, send.owner, mediaFrameItems(frame), kind);
+  const items = mediaFrameItems(frame);
+  const archived = await archivePendingSources(sources, send.owner, items, frame.mediaType);
   const haveAllMoved = archived.every((uri, index) => uri !== sources[index]);
   send.change({
     mediaUri: archived[0],

@@ -180,7 +180,7 @@ test('an album that broke off goes on with what is missing, also after the app h
   const item = { ref, mime: 'image/jpeg', w: 3 };
   sender.prepareImageFrame.mockResolvedValueOnce(frameMedia({ ...item, mediaType: 'image' }));
   sender.prepareImageFrame.mockRejectedValueOnce(new CodedError('ERR_UPLOAD', 'offline'));
-  const uris = [newFile('jpg'), newFile('jpg')];
+  const uris = [1, 1].map((size) => newFile('jpg', size, fileSystem.documentFolder));
   await sendAlbumMessage(
     'c1',
     uris.map((uri) => ({ uri, mime: 'image/jpeg' })),

@@ -1,0 +1,37 @@
+import { bodyOf, type Did } from '@/lib/did';
+import { fileSystem } from '@/platform/storage/file-system';
+import type { MediaItem } from '@/services/chat/codecs/media-items';
+import { cachedCopy } from './media-folders';
+
+// Decrypted voice notes, received and sent.
+
+const EXTENSIONS = new Map([
+  ['audio/aac', '.aac'],
+  ['audio/mpeg', '.mp3'],
+  ['audio/wav', '.wav'],
+  ['audio/x-wav', '.wav'],
+]);
+
+/** Players go by it. */
+const extensionOf = (mime: string): string => EXTENSIONS.get(mime.toLowerCase()) ?? '.m4a';
+
+/** The digest of a received one is a stranger's word. */
+export const isDigest = (sha256: string): boolean => /^[0-9a-f]{64}$/i.test(sha256);
+
+export const voiceNoteFolder = (owner: Did): string =>
+  cachedCopy('voice-notes-v1', `${bodyOf(owner)}/`);
+
+export const voiceNoteFile = (owner: Did, sha256: string, mime = ''): string =>
+  `${voiceNoteFolder(owner)}mvoi-${sha256.slice(0, 24)}${extensionOf(mime)}`;
+
+/** Moves in what was sent. */
+export function cacheSentVoiceNote(owner: Did, sha256: string, mime: string, source: string) {
+  const file = voiceNoteFile(owner, sha256, mime);
+  fileSystem.makeFolder(voiceNoteFolder(owner));
+  fileSystem.move(source, file);
+  return file;
+}
+
+export function removeVoiceNote(owner: Did, { ref, mime }: MediaItem): void {
+  if (ref && isDigest(ref.sha256)) fileSystem.remove(voiceNoteFile(owner, ref.sha256, mime));
+}
