@@ -102,6 +102,12 @@ test('what is written, changed and read on one phone shows on the other one by i
     return tablet.unread(hana.did);
   };
   await expect.poll(unreadInFront, { ...SLOW, interval: 500 }).toBe(0);
+
+  // The same for what comes while it is open there.
+  await hana.phone.start();
+  await hana.phone.write(gil.did, 'see you');
+  for (const phone of [gil.phone, tablet]) await phone.received(hana.did, 'see you');
+  await expect.poll(unreadInFront, { ...SLOW, interval: 500 }).toBe(0);
 });
 
 test('two own phones edit a text at once, and everybody ends with the same one', async ({

@@ -30,9 +30,15 @@ export const useNotifyPrefs = () => useSyncExternalStore(subscribeNotifyPrefs, n
 export const useNotifyPrefsLoaded = () =>
   useSyncExternalStore(subscribeNotifyPrefs, areNotifyPrefsLoaded);
 
-/** How calls may make themselves heard to whoever is signed in. */
+/** Of whoever is signed in. */
+const ownPrefs = () => loadCachedNotifyPrefs(identityContext.currentIdentity() ?? '');
+
+/** Whether notifications are to name nobody. */
+export const hidesNames = async (): Promise<boolean> => (await ownPrefs()).preview === 'hidden';
+
+/** How calls may make themselves heard. */
 export async function ringPrefs(): Promise<RingPrefs> {
-  const prefs = await loadCachedNotifyPrefs(identityContext.currentIdentity() ?? '');
+  const prefs = await ownPrefs();
   const { soundOn: sound, vibrateOn: vibrate } = prefs;
   return { rings: shouldNotify(prefs, 'call'), sound, vibrate };
 }

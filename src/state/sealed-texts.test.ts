@@ -23,17 +23,17 @@ function setUp() {
     keys: async () => [...texts.keys()],
   });
   const start = () => createSealedTexts(store, secrets);
-  return { texts, kept, secrets, start };
+  return { texts, kept, store, secrets, start };
 }
 
 test('changes are sealed, and cost the secure store nothing', async () => {
   const { texts, kept, secrets, start } = setUp();
   const sealed = start();
   await Promise.all([sealed.set(NAME, 'first'), sealed.set('other', 'text')]);
-  const writes = secrets.set.mock.calls.length;
+  const writes = () => secrets.set.mock.calls.length + secrets.remove.mock.calls.length;
+  const before = writes();
   for (let n = 0; n <= 100; n += 1) await sealed.set(NAME, `今天 ${n}`);
-  expect(secrets.set).toHaveBeenCalledTimes(writes);
-  expect(secrets.remove).not.toHaveBeenCalled();
+  expect(writes()).toBe(before);
   expect([...texts.values(), ...kept.values()].join()).not.toContain('今天');
 
   expect(await start().get(NAME)).toBe('今天 100');
@@ -60,13 +60,15 @@ test('what earlier versions have stored is there, and never comes back once it h
 });
 
 test('a key store that fails loses nothing', async () => {
-  const { kept, secrets, start } = setUp();
+  const { kept, store, secrets, start } = setUp();
   await start().set(NAME, 'text');
   const locked = start();
   secrets.get.mockRejectedValueOnce(new Error('busy')).mockRejectedValueOnce(new Error('busy'));
   await expect(locked.get(NAME)).rejects.toThrow('User interaction is not allowed');
   await expect(locked.set(NAME, 'new')).rejects.toThrow('User interaction is not allowed');
   expect(await locked.get(NAME)).toBe('text');
+  vi.spyOn(store, 'getString').mockRejectedValueOnce(new Error('disk I/O error'));
+  await expect(locked.get(NAME)).rejects.toThrow('User interaction is not allowed');
 
   // Android drops what it can't open.
   kept.delete('sealing.key.v1');

@@ -27,8 +27,7 @@ export function createSealedTexts(
   function sealingKey(): Promise<Uint8Array> {
     key ??= loadKey().catch((error) => {
       key = undefined;
-      // Callers wait, as for a locked phone. Taken for lost, the texts would be replaced.
-      throw new Error(`User interaction is not allowed: ${messageOf(error)}`, { cause: error });
+      return failAsLocked(error);
     });
     return key;
   }
@@ -43,13 +42,14 @@ export function createSealedTexts(
 
   async function leaveFormerPlace(name: string): Promise<void> {
     if (moved.has(name)) return;
-    if ((await secrets.get(name)) !== null) await secrets.remove(name);
+    // Unread: one that can't be opened has to go too.
+    await secrets.remove(name);
     moved.add(name);
   }
 
   return {
     async get(name) {
-      const sealed = await texts.getString(SEALED + name);
+      const sealed = await texts.getString(SEALED + name).catch(failAsLocked);
       if (sealed === null) return secrets.get(name);
       const options = { key: await sealingKey(), associatedData: utf8ToBytes(name) };
       try {
@@ -80,4 +80,9 @@ export function createSealedTexts(
       await texts.remove(SEALED + name);
     },
   };
+}
+
+/** Callers wait, as for a locked phone. Taken for lost, the texts would be replaced. */
+function failAsLocked(error: unknown): never {
+  throw new Error(`User interaction is not allowed: ${messageOf(error)}`, { cause: error });
 }

@@ -279,6 +279,9 @@ function createMessageTable({ dbWrite }: ChatDaoPorts) {
     deleteMessage: (db: AccountDb, id: MessageRowId): Promise<void> =>
       dbWrite(async () => {
         await db.runAsync('DELETE FROM message WHERE id = ?', [id]);
+        // The journal may still have it, and would bring it back.
+        const opened = 'DELETE FROM pending_inbound WHERE id = ? AND plaintext IS NOT NULL';
+        await db.runAsync(opened, [id]);
       }),
   };
 }

@@ -46,6 +46,8 @@ export function createConversationPrefs(
   ports: ConversationPrefsPorts,
   { sessionIdOf, isBeingRemoved }: Sessions,
 ) {
+  let loaded: Promise<unknown> = Promise.resolve();
+
   const sessionOf = (id: string): string | null => {
     const conversation = conversationById(state, id);
     return conversation ? sessionIdOf(conversation) : null;
@@ -74,6 +76,8 @@ export function createConversationPrefs(
   }
 
   async function refreshAccountConvPrefs(did: Did): Promise<void> {
+    // What was read elsewhere is told once, and has to find its conversation.
+    await loaded;
     if (did !== state.ownerDid) return;
     await ports.prefs.syncConvPrefs((pref) => {
       if (did === state.ownerDid) adopt(pref);
@@ -128,7 +132,8 @@ export function createConversationPrefs(
     ): Promise<void> {
       const warn = logFailure('[chat] 账号数据载入有失败,后续步骤仍继续:');
       const loads = [chats, groups, ports.prefs.loadConvPrefsForDid(did)];
-      await Promise.all(loads.map((load) => load.catch(warn)));
+      loaded = Promise.all(loads.map((load) => load.catch(warn)));
+      await loaded;
       if (did === state.ownerDid) dropSentDrafts();
       await refreshAccountConvPrefs(did);
       if (did === state.ownerDid) await migrateLegacyPrefs(ports.allMyGroups());

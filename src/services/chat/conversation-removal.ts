@@ -7,6 +7,7 @@ import type { AccountDb } from '@/state/db/create-account-db';
 import type { ChatDao } from './chat-dao';
 import type { ChatMessage, Conversation } from './chat-records';
 import type { ConversationPrefsPorts } from './conversation-prefs';
+import { againIfDiskFull } from './tables/disk-full';
 import { withUnread } from './unread';
 
 export interface ConversationRemovalPorts
@@ -79,13 +80,17 @@ export function createConversationRemoval(
           deleted.map(({ text }) => text),
         );
       })
-      .catch(logFailure('[chat] 写库失败:'));
+      .catch((error) => {
+        logFailure('[chat] 写库失败:')(error);
+        againIfDiskFull(error, () => removeFromDatabase(id, owner, since));
+      });
   }
 
   /** What is here goes at once, as the app may end before the pull does; then what that has brought. */
   async function remove(conversation: Conversation, owner: Did | null, db: AccountDb | null) {
     const { id } = conversation;
-    const removedAt = serverTimeNow();
+    // Beyond all that is here, also if a clock was set back.
+    const removedAt = Math.max(serverTimeNow(), (conversation.messages.at(-1)?.ts ?? 0) + 1);
     removeFromMemory(conversation, owner, removedAt);
     if (db && owner) void removeFromDatabase(id, owner, removedAt);
     await advanceCursorPastLatest(conversation).catch(

@@ -332,6 +332,40 @@ test('what finds no space on the disk is written once there is some', async () =
   expect(stored).toEqual([['4'], ['1', '2', 'dev:1']]);
 });
 
+test('what is deleted before it could be written never comes back', async () => {
+  vi.useFakeTimers({ toFake: ['setTimeout'] });
+  const did = newDid();
+  const full = new Error('database or disk is full');
+  const replaceMessageRow = vi.fn(dao.replaceMessageRow).mockRejectedValueOnce(full);
+  const deleteMessage = vi.fn(dao.deleteMessage);
+  const storage = start({ replaceMessageRow, deleteMessage });
+  const { state, loadChatForDid, persistReplacement, persistDelMsg, isAllWritten } = storage;
+  await loadChatForDid(did);
+  const remove = (gone: string) => {
+    const messages = state.conversations[0]?.messages.filter(({ id }) => id !== gone) ?? [];
+    state.replace('a', (entry) => ({ ...entry, messages }));
+    persistDelMsg(gone);
+  };
+  for (const id of ['kept', 'stored', 'own']) add(storage, 'a', text(id, 1));
+  state.beginMergeBatch();
+  add(storage, 'a', text('new', 2));
+  remove('new');
+  state.endMergeBatch();
+
+  state.replace('a', (entry) => ({ ...entry, messages: [text('kept', 1), text('dev:1', 3)] }));
+  persistReplacement('a', 'own', text('dev:1', 3));
+  expect(await isAllWritten()).toBe(false);
+  deleteMessage.mockRejectedValueOnce(full);
+  remove('stored');
+  remove('dev:1');
+  await vi.waitFor(() => expect(warn).toHaveBeenCalledTimes(2));
+  await vi.advanceTimersByTimeAsync(10_000);
+  await vi.waitFor(async () => expect(await isAllWritten()).toBe(true));
+  const after = start();
+  await after.loadChatForDid(did);
+  expect(after.state.conversations[0]?.messages.map(({ id }) => id)).toEqual(['kept']);
+});
+
 test('a number that was used before costs no text, however long ago that was', async () => {
   const did = newDid();
   const db = await openAccountDb(did);

@@ -23,7 +23,8 @@ const REMOVERS: Record<MediaFrame['mediaType'], (owner: Did, item: MediaItem) =>
 };
 
 const inTurn = createQueue();
-let deleted: string[] = [];
+/** What is still to be looked for. */
+const deletedBy = new Map<Did, string[]>();
 
 /**
  * Removes the decrypted copies of messages that were deleted, unless another one shows the same, as
@@ -34,10 +35,10 @@ export function removeDeletedCopies(
   owner: Did,
   texts: readonly string[],
 ): Promise<void> {
-  deleted.push(...texts.filter(isMediaPayload));
+  deletedBy.set(owner, [...(deletedBy.get(owner) ?? []), ...texts.filter(isMediaPayload)]);
   return inTurn(async () => {
-    const waiting = deleted;
-    deleted = [];
+    const waiting = deletedBy.get(owner) ?? [];
+    deletedBy.delete(owner);
     const gone = waiting.length > 0 ? await textsNowhere(db, waiting) : [];
     for (const text of gone) {
       await removeCopies(owner, text).catch(logFailure('[media] 已删除消息的本地副本未删:'));

@@ -1,6 +1,7 @@
 import { serverTimeNow } from '@/core/server-time';
 import type { Did } from '@/lib/did';
 import { CodedError, logFailure, messageOf } from '@/lib/errors';
+import { forgetPlace } from '@/lib/forget-place';
 import { fileSystem } from '@/platform/storage/file-system';
 import { frameMedia } from '@/services/chat/codecs/media-frame';
 import type { FrameMediaRef } from '@/services/chat/codecs/media-items';
@@ -91,6 +92,8 @@ export function createMediaSender(ports: MediaSenderPorts) {
       const { onProgress, signal } = options;
       const { uri, mime, w, h } = picture;
       const bytes = await readWhole(uri);
+      // In a group of strangers it would tell where somebody lives.
+      forgetPlace(bytes);
       const ref = await ports.uploadSealed(bytes, {
         signal,
         onProgress: onProgress && ((progress) => onProgress(Math.min(0.99, progress))),

@@ -55,7 +55,10 @@ export function createPushBridge(ports: PushBridgePorts) {
     bannerCalls: createBannerCalls(callers),
   };
   const answers = createCallAnswers(neighbours);
-  const pushes = createCallPushes(neighbours, { messages, accountFacts, ownerOfDevice, contacts });
+  const pushes = createCallPushes(neighbours, {
+    ...{ messages, accountFacts, ownerOfDevice, contacts },
+    mayCall: ports.mayCall,
+  });
   const { bindCallBannerFallback } = createCallBanners(neighbours, answers, pushes);
   const intake = createPushIntake({
     ...{ appState, accounts, accountFacts, messages, ownerOfDevice, sessions, contacts },

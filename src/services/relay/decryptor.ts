@@ -3,7 +3,7 @@ import { bumpSync, timed } from '@/diagnostics/sync-timing';
 import type { DecryptorDeps } from './decryptor-deps';
 import { createDecryptLog } from './inbound/decrypt/decrypt-log';
 import { failureReason } from './inbound/decrypt/failure-reason';
-import { isOnlyHead } from './inbound/decrypt/known-bodies';
+import { claimBody } from './inbound/decrypt/known-bodies';
 import { loadSenderDevice, type Sender, saveSenderDevices } from './inbound/decrypt/sender-devices';
 import { openWithSomeSession } from './inbound/decrypt/session-choice';
 import type { PendingReason } from './inbound/protocol-policy';
@@ -67,7 +67,7 @@ export async function prepareDecryptor(deps: DecryptorDeps, envelopes: readonly 
         if (device.highestSeq !== null) {
           device.highestSeq = Math.max(device.highestSeq, envelope.seq);
         }
-        isOnlyHead(envelope);
+        claimBody(envelope);
         log.opened(envelope, how, deps.now() - now);
         return plaintext;
       } catch (error) {

@@ -4,6 +4,8 @@ import type { AppState } from '@/platform/app-state';
 import { createMobileRuntime } from './create-mobile-runtime';
 
 const ANN = 'did:zq:ann';
+/** Each return to the app. */
+const REFRESHED = ['chain', 'profile', 'contacts', 'preferences'];
 
 function setUp() {
   vi.useFakeTimers();
@@ -81,9 +83,7 @@ test.each([
   expect([calls, isOnline()]).toEqual([[], false]);
   screen.set('active');
   await vi.advanceTimersByTimeAsync(0);
-  expect(calls.toSorted()).toEqual(
-    ['read', 'chain', 'profile', 'contacts', 'preferences', ...messaging].toSorted(),
-  );
+  expect(calls.toSorted()).toEqual(['read', ...REFRESHED, ...messaging].toSorted());
   expect(isOnline()).toBe(true);
 });
 
@@ -99,8 +99,8 @@ test('an iPhone that shows its notifications above the app costs nothing', async
 });
 
 test.each([
-  { name: 'long ago', agoMs: 20_001, expected: ['reconnect', 'sync'] },
-  { name: 'just now', agoMs: 1000, expected: ['sync', 'refresh'] },
+  { name: 'long ago', agoMs: 20_001, expected: [...REFRESHED, 'reconnect', 'sync'] },
+  { name: 'just now', agoMs: 1000, expected: [...REFRESHED, 'sync', 'refresh'] },
   { name: 'for a call that was just answered', agoMs: 20_001, isInCall: true, expected: [] },
 ])('a screen opens where a push started messaging $name: $expected', async (row) => {
   const { did, messaging, calls, startMobileRuntime } = setUp();
@@ -109,5 +109,5 @@ test.each([
   messaging.isInCall = row.isInCall ?? false;
   startMobileRuntime();
   await vi.advanceTimersByTimeAsync(0);
-  expect(calls).toEqual(row.expected);
+  expect(calls.toSorted()).toEqual(row.expected.toSorted());
 });

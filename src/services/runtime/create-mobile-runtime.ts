@@ -95,7 +95,7 @@ export function createMobileRuntime(ports: MobileRuntimePorts) {
 
   function comeBack(awayMs: number): void {
     ports.refreshWalletCreationChain().catch(logFailure('[wallet-identity] refresh failed:'));
-    catchUp(awayMs).catch(notReconnected);
+    catchUp(awayMs).catch(logFailure('[relay-service] 回前台重连失败:'));
 
     const did = signedInDid();
     if (!did) return;
@@ -121,11 +121,9 @@ export function createMobileRuntime(ports: MobileRuntimePorts) {
 
   /** A push or an earlier screen may have started messaging long ago: no "active" tells of the return. */
   function goOn(startedAt: number | null): void {
-    if (startedAt === null || ports.isInCall()) return;
-    catchUp(serverTimeNow() - startedAt).catch(notReconnected);
+    if (startedAt !== null && !ports.isInCall()) comeBack(serverTimeNow() - startedAt);
   }
 
-  const notReconnected = logFailure('[relay-service] 回前台重连失败:');
   const flushOutbox = () => void ports.flushOutbox().catch(logFailure('[outbox] 重试失败:'));
 
   return {

@@ -85,7 +85,7 @@ test('a page prepares its video by itself, and again after it was left', async (
   expect(player.load).toHaveBeenCalledTimes(2);
 });
 
-test('what can’t be played is fetched anew', async () => {
+test('what can’t be played is fetched anew, but only once', async () => {
   const { access, tell, now, open, shown } = await setUp({ cached: 'broken' });
   open();
   await shown();
@@ -93,6 +93,11 @@ test('what can’t be played is fetched anew', async () => {
   expect(now()).toMatchObject({ failed: true, shown: false, uri: undefined });
   open();
   await vi.waitFor(() => expect(now()).toMatchObject({ failed: false, uri: 'received' }));
+  for (let time = 0; time < 2; time += 1) {
+    open();
+    await shown();
+    tell('error', new Error('no codec'));
+  }
   expect(access.resolveVideoUri).toHaveBeenCalledTimes(1);
 });
 

@@ -65,6 +65,8 @@ export function createVideoOpening(ports: VideoOpeningPorts) {
   let opening: number | undefined;
   let isActive = true;
   let isPrepared = false;
+  /** A copy that can't be played either isn't damaged: to fetch it again and again would only cost. */
+  let isRenewed = false;
 
   const show = (change: Partial<VideoOpeningState>) => state.set({ ...state.get(), ...change });
   const sha = () => mediaItemRefs(ports.video())[0]?.sha256.slice(0, 12);
@@ -158,9 +160,12 @@ export function createVideoOpening(ports: VideoOpeningPorts) {
 
   function onPlayerError(error: Error): void {
     console.warn('[media.video] playback_failed', { sha: sha(), error: messageOf(error) });
-    access
-      .invalidateVideoCache(ports.video())
-      .catch(logFailure('[media.video] cache_invalidate_failed'));
+    if (!isRenewed) {
+      access
+        .invalidateVideoCache(ports.video())
+        .catch(logFailure('[media.video] cache_invalidate_failed'));
+    }
+    isRenewed = true;
     hide({ uri: undefined, failed: true, loading: false });
   }
 

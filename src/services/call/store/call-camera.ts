@@ -55,9 +55,10 @@ export function createCallCamera(ports: CallCameraPorts) {
 
   /** Lets the phone know that the camera is on, or it goes off with the app. */
   async function keepInBackground(): Promise<void> {
-    const { call, devices } = state.get();
-    if (!devices.cameraOn || !state.isLive(call.meetingId)) return;
-    await foreground.updateCamera(true, { title: t('视频通话中'), text: nameOf(call.peerDid) });
+    const { peerDid, meetingId } = state.get().call;
+    const text = await nameOf(peerDid);
+    if (!state.get().devices.cameraOn || !state.isLive(meetingId)) return;
+    await foreground.updateCamera(true, { title: t('视频通话中'), text });
   }
 
   return {

@@ -50,7 +50,7 @@ export function createCallStateEffects(ports: CallEffectsPorts) {
 
   async function goLive(call: CallState): Promise<void> {
     const run = liveRun;
-    await devices.start(call);
+    const [text] = await Promise.all([nameOf(call.peerDid), devices.start(call)]);
     if (run !== liveRun) {
       return console.log('[call] left live during device.start; skip the foreground service');
     }
@@ -61,7 +61,7 @@ export function createCallStateEffects(ports: CallEffectsPorts) {
     const { cameraOn, permissionDenied } = state.get().devices;
     await foreground.begin({
       title: t(call.mediaType === 'video' ? '视频通话中' : '语音通话中'),
-      text: nameOf(call.peerDid),
+      text,
       withCamera: cameraOn,
       micGranted: permissionDenied !== 'microphone',
     });

@@ -59,8 +59,8 @@ export interface CallStorePorts {
   >;
   redialThrottle: Pick<RedialThrottle, 'check' | 'note'>;
   isBlocked(did: Did): boolean;
-  /** As the user knows that person. */
-  nameOf(did: Did): string;
+  /** For notifications: as the user knows that person, or empty where these are to name nobody. */
+  nameOf(did: Did): Promise<string>;
   ringPrefs(): Promise<RingPrefs>;
   readViewSources(): Promise<CallViewSources>;
   /** All that makes a call possible. It is loaded once somebody is signed in. */

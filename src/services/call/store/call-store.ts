@@ -20,7 +20,11 @@ const store = createCallStore({
   permissions,
   redialThrottle,
   isBlocked: (did) => isBlocked(did),
-  nameOf: (did) => personDisplayName(did),
+  async nameOf(did) {
+    const prefs = import('@/state/notify-prefs');
+    const isHidden = await prefs.then(({ hidesNames }) => hidesNames()).catch(() => true);
+    return isHidden ? '' : personDisplayName(did);
+  },
   ringPrefs: async () => (await import('@/state/notify-prefs')).ringPrefs(),
   // It reads this store too.
   readViewSources: async () =>

@@ -80,7 +80,7 @@ async function setUp() {
     ...{ foreground, permissions, ringPrefs, hints, isBlocked },
     prompt: { askCallPermissionSettings, cancelCallPermissionSettings },
     redialThrottle: createRedialThrottle(),
-    nameOf: () => 'Ann',
+    nameOf: async () => 'Ann',
     readViewSources: async () => ({
       call: call.get(),
       conference: {

@@ -18,7 +18,7 @@ interface IncomingGroupMessagePorts
   /** Brings back a conversation that was hidden or deleted. */
   reviveConv(conversationId: string): void;
   persistMsg: ReceivedMessagePorts['writeMessage'];
-  fireReadReceipt(conversation: Conversation): void;
+  noteRead(conversation: Conversation): void;
   notifyIncomingGroup(conversationId: string): void;
 }
 
@@ -71,7 +71,7 @@ export function createIncomingGroupMessages(
       const conversation = conversationById(state, conversationId);
       const isOpen = state.activeConversationId === conversationId && isForeground();
       if (item.fromMe || item.system) return;
-      if (conversation && isOpen) ports.fireReadReceipt(conversation);
+      if (conversation && isOpen) ports.noteRead(conversation);
       if (!item.meeting) ports.notifyIncomingGroup(conversationId);
     },
   };

@@ -23,7 +23,7 @@ function setUp(...conversations: Conversation[]) {
     ensureConversation: (did: string) => ensure('c1', { did }),
     reviveConversation: vi.fn(),
     isForeground: vi.fn(() => true),
-    sendReadReceipt: vi.fn(),
+    noteRead: vi.fn(),
     notifyIncoming: vi.fn(),
     notifyIncomingGroup: vi.fn(),
   };
@@ -37,7 +37,7 @@ function setUp(...conversations: Conversation[]) {
     reviveConv: ports.reviveConversation,
     persistMsg: ports.writeMessage,
     isForeground: ports.isForeground,
-    fireReadReceipt: ports.sendReadReceipt,
+    noteRead: ports.noteRead,
     notifyIncomingGroup: ports.notifyIncomingGroup,
   });
   const at = (id = 'c1') => state.conversations.find((entry) => entry.id === id);
@@ -60,16 +60,16 @@ test('messages are there once and in order, however they arrive', () => {
   expect(at()?.unread).toBe(3);
   expect(ports.writeMessage).toHaveBeenCalledTimes(3);
   expect(ports.notifyIncoming).toHaveBeenCalledTimes(3);
-  expect(ports.sendReadReceipt).not.toHaveBeenCalled();
+  expect(ports.noteRead).not.toHaveBeenCalled();
 
   state.activeConversationId = 'c1';
   appendIncomingMessage(PEER, incoming(4));
   expect(at()).toMatchObject({ unread: 0, lastReadTs: 4 });
-  expect(ports.sendReadReceipt).toHaveBeenCalledExactlyOnceWith(at());
+  expect(ports.noteRead).toHaveBeenCalledExactlyOnceWith(at());
   ports.isForeground.mockReturnValue(false);
   appendIncomingMessage(PEER, incoming(5));
   expect(at()?.unread).toBe(1);
-  expect(ports.sendReadReceipt).toHaveBeenCalledOnce();
+  expect(ports.noteRead).toHaveBeenCalledOnce();
 });
 
 test('a clock beyond all time makes no message the last for ever', () => {
@@ -175,9 +175,9 @@ test('groups hear everybody, the identity itself too', () => {
   state.activeConversationId = 'g';
   appendIncomingGroupMessage('g', { ...incoming(6), system: true });
   appendIncomingGroupMessage('g', { ...incoming(7), fromMe: true });
-  expect(ports.sendReadReceipt).not.toHaveBeenCalled();
+  expect(ports.noteRead).not.toHaveBeenCalled();
   appendIncomingGroupMessage('g', { ...incoming(8), senderDid: PEER });
-  expect(ports.sendReadReceipt).toHaveBeenCalledExactlyOnceWith(at('g'));
+  expect(ports.noteRead).toHaveBeenCalledExactlyOnceWith(at('g'));
 });
 
 test('nobody keeps out what somebody else writes by using their next number', () => {

@@ -18,7 +18,7 @@ interface IncomingMessagePorts
   ensureConversation(peer: Did): string;
   /** Brings back a conversation that was hidden or deleted. */
   reviveConversation(conversationId: string): void;
-  sendReadReceipt(conversation: Conversation): void;
+  noteRead(conversation: Conversation): void;
   notifyIncoming(notice: { peerDid: Did; ref: string; text: string }): void;
 }
 
@@ -76,7 +76,7 @@ export function createIncomingMessages(state: MessageState, ports: IncomingMessa
   function readIfOpen(conversationId: string): void {
     if (state.activeConversationId !== conversationId || !ports.isForeground()) return;
     const conversation = conversationById(state, conversationId);
-    if (conversation) ports.sendReadReceipt(conversation);
+    if (conversation) ports.noteRead(conversation);
   }
 
   const commands: Commands = {

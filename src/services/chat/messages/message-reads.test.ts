@@ -73,6 +73,16 @@ test('opening a conversation reads it, and tells the peer what is new', () => {
   expect(ports.pullConversation).toHaveBeenCalledOnce();
 });
 
+test('the own devices learn what is read as it arrives, once for a burst', () => {
+  vi.useFakeTimers();
+  const conversation = chat({ lastReadTs: 2, messages: [message('1', 1), message('2', 2)] });
+  const { ports, noteReadOnArrival } = setUp(conversation);
+  for (const _ of [1, 2]) noteReadOnArrival(conversation);
+  vi.runAllTimers();
+  expect(ports.advanceReadWatermark).toHaveBeenCalledExactlyOnceWith(expect.anything(), 2);
+  vi.useRealTimers();
+});
+
 test('a conversation can be marked unread', () => {
   const own = message('own', 3, { fromMe: true });
   const { current, markUnread, ports } = setUp(

@@ -7,6 +7,9 @@ import { watermarkFor, watermarkForMarkUnread, withUnread } from '@/services/cha
 import { conversationById } from './in-memory';
 import { createReadReceipts, type ReadReceiptPorts } from './read-receipts';
 
+/** Of what arrives in the open conversation, the own devices are told this often at most. */
+const SHARE_MS = 1000;
+
 interface MessageReadPorts extends ReadReceiptPorts {
   /** Empty when nobody is signed in. */
   accountDid(): Did;
@@ -39,6 +42,8 @@ export function createMessageReads(state: MessageState, ports: MessageReadPorts)
   const receipts = createReadReceipts(state, ports);
   /** As they were read, while nobody knew yet whether the authors may learn of it. */
   const held = new Map<string, Conversation>();
+  /** Conversations that are read as their messages arrive, which the own devices have yet to learn. */
+  const unshared = new Set<string>();
 
   function setWatermark({ id }: Conversation, lastReadTs: number): void {
     state.replace(id, (conversation) => withUnread({ ...conversation, lastReadTs }));
@@ -77,6 +82,19 @@ export function createMessageReads(state: MessageState, ports: MessageReadPorts)
       // Another identity may have come, or the conversation gone.
       for (const each of read) if (conversationById(state, each.id)) fireReadReceipt(each);
     });
+  }
+
+  /** For what arrives in the open conversation, whose watermark has risen with it. */
+  function noteReadOnArrival(conversation: Conversation): void {
+    if (unshared.size === 0) setTimeout(shareWatermarks, SHARE_MS);
+    unshared.add(conversation.id);
+    fireReadReceipt(conversation);
+  }
+
+  function shareWatermarks(): void {
+    const read = state.conversations.filter(({ id }) => unshared.has(id));
+    unshared.clear();
+    for (const each of read) ports.advanceReadWatermark(each, each.lastReadTs ?? 0);
   }
 
   function markRead(id: string, { sendReceipt = true } = {}): void {
@@ -119,5 +137,5 @@ export function createMessageReads(state: MessageState, ports: MessageReadPorts)
     allowsIncomingMsg,
   };
 
-  return { ...commands, fireReadReceipt };
+  return { ...commands, noteReadOnArrival };
 }

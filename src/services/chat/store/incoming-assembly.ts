@@ -52,7 +52,7 @@ export function assembleIncoming(
     ensureConversation: addConversation,
     reviveConversation: reviveConv,
     isForeground,
-    sendReadReceipt: reads.fireReadReceipt,
+    noteRead: reads.noteReadOnArrival,
     notifyIncoming: (notice) => lent('incomingNotifier')?.(notice),
   });
   const groups = createIncomingGroupMessages(state, {
@@ -61,7 +61,7 @@ export function assembleIncoming(
     applyEarly: changes.applyEarly,
     applyIncomingGroupReaction: changes.applyIncomingGroupReaction,
     traceCommit: incoming.traceCommit,
-    fireReadReceipt: reads.fireReadReceipt,
+    noteRead: reads.noteReadOnArrival,
     notifyIncomingGroup: (conversationId) => lent('incomingGroupNotifier')?.(conversationId),
   });
   const calls = createCallTimeline(state, {

@@ -9,20 +9,22 @@ import { conversationById, messageById, replaceMessage } from '@/services/chat/m
 import { unreadCountOf, withUnread } from '@/services/chat/unread';
 import { createUnreadRecount } from '@/services/chat/unread-recount';
 import type { AccountDb } from '@/state/db/create-account-db';
-import { isDiskFull, tellIfDiskFull } from './disk-full';
+import { againIfDiskFull, FULL_MS, isDiskFull, tellIfDiskFull } from './disk-full';
 
 const NOT_READY_INTERVAL_MS = 10_000;
 /** Each new message costs time for all that are in memory. */
 const MOST_LOADED = 500;
 const LEFT_LOADED = 100;
-/** After this, what found no space on the disk is tried again. */
-const FULL_MS = 10_000;
 
 interface Write {
   conversationId: string;
   message: ChatMessage;
   /** Otherwise only the database is to have it. */
   isLoaded: boolean;
+  /** Of the row that it replaces. */
+  formerId?: MessageRowId;
+  /** Since it failed. */
+  isDeleted?: boolean;
   write(db: AccountDb, latest: ChatMessage): Promise<MessageRowId>;
 }
 
@@ -169,18 +171,30 @@ export function createMessageWrites(state: MessageState, ports: MessageWritePort
   /** One after the other, as they are by now, until there is no space again. */
   async function writeCrowdedOut(): Promise<void> {
     for (const write of crowdedOut) {
-      const { conversationId, message, isLoaded } = write;
+      const { conversationId, message, isLoaded, isDeleted } = write;
       const conversation = conversationById(state, conversationId);
       const latest = isLoaded ? messageById(conversation, message.id) : message;
-      const row = conversation && latest && rowFor(conversationId);
+      const row = conversation && latest && !isDeleted && rowFor(conversationId);
       try {
         if (row) await writeOne(row.db, write, latest);
       } catch (error) {
         logWriteFailure(error);
-        if (hadNoSpace(write, error)) return void setTimeout(writeCrowdedOut, FULL_MS);
+        if (hadNoSpace(write, error)) {
+          // Last next time: there may be space for smaller ones.
+          crowdedOut.delete(write);
+          crowdedOut.add(write);
+          return void setTimeout(writeCrowdedOut, FULL_MS);
+        }
       }
       crowdedOut.delete(write);
     }
+  }
+
+  function deleteRow(db: AccountDb, id: MessageRowId): void {
+    ports.deleteMessage(db, id).catch((error) => {
+      logWriteFailure(error);
+      againIfDiskFull(error, () => persistable() === db && deleteRow(db, id));
+    });
   }
 
   /**
@@ -241,7 +255,7 @@ export function createMessageWrites(state: MessageState, ports: MessageWritePort
       const { db, id } = rowFor(conversationId) ?? {};
       if (!db || !id) return;
       const write: Write = {
-        ...{ conversationId: id, message, isLoaded: isLoaded(id, message) },
+        ...{ conversationId: id, message, isLoaded: isLoaded(id, message), formerId },
         write: (db, latest) => ports.replaceMessageRow(db, id, formerId, latest),
       };
       void follow(writeOne(db, write), [write]);
@@ -254,7 +268,16 @@ export function createMessageWrites(state: MessageState, ports: MessageWritePort
 
     persistDelMsg(id: MessageRowId): void {
       const db = persistable();
-      if (db) ports.deleteMessage(db, id).catch(logWriteFailure);
+      if (db) deleteRow(db, id);
+      // Whatever has yet to be written would bring it back, as would the row that was to be replaced.
+      for (const batch of merged.values()) {
+        batch.messages = batch.messages.filter((message) => message.id !== id);
+      }
+      for (const write of crowdedOut) {
+        if (write.message.id !== id) continue;
+        write.isDeleted = true;
+        if (db && write.formerId) deleteRow(db, write.formerId);
+      }
     },
 
     /** Whether the database holds, or is about to hold, just this. */

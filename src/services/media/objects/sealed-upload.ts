@@ -1,5 +1,6 @@
 import type { FrameMediaRef } from '@/services/chat/codecs/media-items';
 import { sealLargeMedia } from '@/services/crypto/media';
+import { startTransferNetwork } from '@/services/media/transfer/transfer-network';
 import { bytesToB64 } from '@/services/store/bytes';
 import { mediaKey, presignMedia } from './media-gateway';
 import { type UploadOptions, uploadCiphertext } from './media-io';
@@ -7,10 +8,13 @@ import { type UploadOptions, uploadCiphertext } from './media-io';
 /** Stores bytes as one object that only the reference opens. */
 export async function uploadSealed(
   bytes: Uint8Array,
-  options?: UploadOptions,
+  options: UploadOptions = {},
 ): Promise<FrameMediaRef> {
   const { ciphertext, ref } = await sealLargeMedia(bytes);
   const { ck, nonce, sha256, size } = ref;
-  await uploadCiphertext(await presignMedia(mediaKey(sha256), 'put'), ciphertext, options);
+  const { signal = new AbortController().signal } = options;
+  const work = async () =>
+    uploadCiphertext(await presignMedia(mediaKey(sha256), 'put'), ciphertext, options);
+  await startTransferNetwork('upload_object', work, signal).result;
   return { ck: bytesToB64(ck), nonce: bytesToB64(nonce), sha256, size };
 }

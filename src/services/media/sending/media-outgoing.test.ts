@@ -238,6 +238,7 @@ test('what browsers forget, or phones clear away, is copied until it is sent', a
   });
   resend('c1', id);
   await vi.waitFor(() => expect(messages()[0]).toMatchObject({ status: 'sent', text }));
+  expect(copies(id)).toEqual([]);
 
   sender.prepareImageFrame.mockResolvedValue(
     frameMedia({ ref, mediaType: 'image', mime: 'image/png' }),

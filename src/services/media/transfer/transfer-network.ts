@@ -1,11 +1,15 @@
 import { messageOf } from '@/lib/errors';
 import { hideUrls } from '@/lib/hide-urls';
+import { wait } from '@/lib/wait';
+import { watchNetwork } from '@/platform/network';
 import { nextTurn } from '@/platform/next-turn';
-import { assertTransferActive, waitTransferRetry } from './transfer-cancellation';
+import { assertTransferActive, linkedController, waitTransferRetry } from './transfer-cancellation';
 import { isRetryableTransferNetworkError } from './transfer-storage';
 
 const MOST_ATTEMPTS = 3;
 const RETRY_MS = 500;
+/** A phone that leaves its WiFi, or a lift, is without a line for some seconds. */
+const MOST_OFFLINE_MS = 15_000;
 
 export interface NetworkStage<T> {
   /** Resolves when the first request is on its way. */
@@ -18,7 +22,7 @@ export interface NetworkStage<T> {
  * chunk meanwhile, so neither promise has to be awaited for the other's failure to be harmless.
  */
 export function startTransferNetwork<T>(
-  stage: 'upload_chunk' | 'download_chunk',
+  stage: 'upload_chunk' | 'download_chunk' | 'upload_object',
   work: (onBegun: () => void) => Promise<T>,
   signal: AbortSignal,
 ): NetworkStage<T> {
@@ -54,6 +58,17 @@ async function retryTransferNetwork<T>(
       assertTransferActive(signal);
       if (attempt === MOST_ATTEMPTS || !isRetryableTransferNetworkError(error)) throw error;
     }
+    await untilConnected(signal);
     await waitTransferRetry(attempt * RETRY_MS, signal);
   }
+}
+
+async function untilConnected(signal: AbortSignal): Promise<void> {
+  const { signal: end, abort, unlink } = linkedController(signal);
+  const stop = watchNetwork(({ isConnected }) => {
+    if (isConnected !== false) abort();
+  });
+  await wait(MOST_OFFLINE_MS, end);
+  stop();
+  unlink();
 }

@@ -24,7 +24,7 @@ beforeEach(() => {
 afterEach(() => void vi.useRealTimers());
 
 /** Ann's phone, to which a push says that Ben calls. His invite never comes. */
-function setUp({ wants = true, current = 'background' } = {}) {
+function setUp({ wants = true, mayCall = true, current = 'background' } = {}) {
   const caller = createSnapshot<Did | null>(null);
   const shown = new Set<string>();
   let rings = 0;
@@ -67,6 +67,7 @@ function setUp({ wants = true, current = 'background' } = {}) {
     messages: { refreshRealtime: nothing, syncOffline: vi.fn(async () => 0) },
     accountFacts: async () => ({ loggedIn: true, activeDid: ANN }),
     contacts: { findContactByDid: async () => null },
+    mayCall: () => mayCall,
   };
   const { onCall } = createCallPushes(
     neighbours as unknown as CallNeighbours,
@@ -99,6 +100,7 @@ test.each([
 test.each([
   ['in front it rings without a banner', { current: 'active' }, { shown: 0, rings: 1 }],
   ['nothing is seen or heard by who wants no calls', { wants: false }, { shown: 0, rings: 0 }],
+  ['nor of somebody who may not call', { mayCall: false }, { shown: 0, rings: 0 }],
 ])('%s, and the call is fetched', async (_, phone, expected) => {
   const { isOver, shown, rings, fetches } = setUp(phone);
   await vi.advanceTimersByTimeAsync(1000);

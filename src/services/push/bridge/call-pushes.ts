@@ -38,13 +38,16 @@ export interface CallPushPorts {
   accountFacts(): Promise<AccountFacts>;
   ownerOfDevice(deviceHex: string): Promise<Did | null>;
   contacts: Pick<typeof Contacts, 'findContactByDid'>;
+  /** Whether the identity lets that person call. */
+  mayCall(account: Did, did: Did): boolean;
 }
 
 export type CallPushes = ReturnType<typeof createCallPushes>;
 
 /**
  * Takes in the push of a call. In front there is no banner, since the call has its own screen, and who
- * wants to hear of no calls neither sees nor hears it. Its invite is fetched in any case.
+ * wants to hear of no calls neither sees nor hears it. Its invite is fetched in any case, and rings by
+ * itself where it may.
  */
 export function createCallPushes(neighbours: CallNeighbours, ports: CallPushPorts) {
   const { appState, calls, invites, foreground, presenter, choices, callView } = neighbours;
@@ -126,7 +129,9 @@ export function createCallPushes(neighbours: CallNeighbours, ports: CallPushPort
     const { ref, ts: eventAt, kind, sender } = envelope;
     const endNative = (ended: string) => resolveSystemCallUi()?.end(ended, 'remote', true);
     const facts = await ports.accountFacts();
-    const isWanted = await choices.wants('call', target);
+    // Stores check who may call, but not who may invite to a meeting.
+    const isAllowed = !sender || !!sender.groupName || ports.mayCall(target, sender.did);
+    const isWanted = isAllowed && (await choices.wants('call', target));
     const hint = {
       ...{ ref, targetDid: target, eventAt, facts, source: 'unknown' },
       ...(sender && { callerDid: sender.did }),
@@ -138,7 +143,8 @@ export function createCallPushes(neighbours: CallNeighbours, ports: CallPushPort
     }
 
     const isInFront = appState.current === 'active';
-    if (!isWanted) console.log('[push/voip] 「通话」通知已关 —— 不弹横幅,但来电照常处理');
+    if (!isWanted)
+      console.log('[push/voip] 「通话」通知已关或对方无权呼叫 —— 不弹横幅,但来电照常处理');
     else if (isInFront) console.log('[push/voip] app 在前台 —— 只压横幅,铃与振动照常');
     const manner = isWanted ? (isInFront ? withoutBanner : loudPorts) : silent;
     const { ok, reason } = await handleCallPush(envelope, target, manner);

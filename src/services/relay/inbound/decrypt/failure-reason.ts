@@ -5,7 +5,7 @@ import type { PendingReason } from '@/services/relay/inbound/protocol-policy';
 import type { RelayEnvelope } from '@/services/relay/inbound/relay-envelope';
 import { wireBundleToSdk } from '@/services/relay/wire-bundle';
 import { DEVICE_FORGED, DEVICE_UNKNOWN, handshakeFor } from './decrypt-envelope';
-import { isOnlyHead } from './known-bodies';
+import { claimBody } from './known-bodies';
 import {
   HANDSHAKE_SPENT,
   type OpeningKeys,
@@ -26,7 +26,7 @@ export function failureReason(
   if (hasCode(error, HANDSHAKE_SPENT)) return 'repeat';
   // Its time alone may come from a clock that was set back.
   if (envelope.mayBeRepeat && envelope.seq <= (highestSeq ?? -1)) return 'repeat';
-  if (!isOnlyHead(envelope)) return 'forged';
+  if (!claimBody(envelope)) return 'forged';
   if (namesLostPrekey(envelope, keys)) return 'opk-gone';
   return session ? 'crypto' : 'no-session';
 }

@@ -8,10 +8,10 @@ const TAG_BYTES = 16;
 const known = new Map<string, string>();
 
 /**
- * Whether the body belongs to this message, as far as anybody knows. Its author signs the body but not the
- * head, and seals each body for one message only. So whoever got one can't make it up into many.
+ * Takes down that the body belongs to this message; false when it came with another one before. Authors sign
+ * the body but not the head, and seal each for one message only: whoever got one can't make it up into many.
  */
-export function isOnlyHead(envelope: RelayEnvelope): boolean {
+export function claimBody(envelope: RelayEnvelope): boolean {
   const tag = bytesToHex(envelope.bundle.body.slice(-TAG_BYTES));
   const id = journalIdOf(envelope);
   const first = known.get(tag) ?? id;

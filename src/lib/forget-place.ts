@@ -1,0 +1,41 @@
+const GPS = 0x8825;
+
+/** Of a value, by the number of its type. */
+const VALUE_BYTES = [0, 1, 1, 2, 4, 8, 1, 1, 2, 4, 8, 4, 8];
+
+/** Blanks out where a JPEG was taken, in place. All else of the file stays as it is. */
+export function forgetPlace(file: Uint8Array): void {
+  try {
+    const view = new DataView(file.buffer, file.byteOffset, file.length);
+    if (view.getUint16(0) !== 0xffd8) return;
+    // The camera's notes come before the picture.
+    for (let start = 2; view.getUint16(start) >> 4 === 0xffe; ) {
+      const end = start + 2 + view.getUint16(start + 2);
+      if (view.getUint32(start + 4) === 0x45786966) blankPlace(file.subarray(start + 10, end));
+      start = end;
+    }
+  } catch {
+    // It ends too early: nobody else reads these notes either.
+  }
+}
+
+/** The notes are lists of entries with 12 bytes each, and larger values stand elsewhere. */
+function blankPlace(notes: Uint8Array): void {
+  const view = new DataView(notes.buffer, notes.byteOffset, notes.length);
+  const isLittle = view.getUint16(0) === 0x4949;
+  const entriesAt = (list: number) =>
+    Array.from({ length: view.getUint16(list, isLittle) }, (_, index) => list + 2 + index * 12);
+
+  for (const entry of entriesAt(view.getUint32(4, isLittle))) {
+    if (view.getUint16(entry, isLittle) !== GPS) continue;
+    const place = view.getUint32(entry + 8, isLittle);
+    const entries = entriesAt(place);
+    for (const detail of entries) {
+      const bytes = VALUE_BYTES[view.getUint16(detail + 2, isLittle)] ?? 0;
+      const length = bytes * view.getUint32(detail + 4, isLittle);
+      const value = view.getUint32(detail + 8, isLittle);
+      if (length > 4) notes.fill(0, value, value + length);
+    }
+    notes.fill(0, place, place + 2 + entries.length * 12);
+  }
+}
