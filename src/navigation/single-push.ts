@@ -14,11 +14,17 @@ export function noteOpenPages(keys: string[]): void {
 }
 
 // A page takes presses until the next one covers it: a double tap would open that twice.
-const { push } = router;
+const { push, back } = router;
 router.push = (href, options) => {
   const address = JSON.stringify(href);
   const now = nowMonotonic();
   if (last?.address === address && now - last.at < COMING_MS) return;
   last = { address, at: now };
   push(href, options);
+};
+
+// The keys of pages within a page, as in a meeting, aren't among the open ones.
+router.back = () => {
+  last = undefined;
+  back();
 };

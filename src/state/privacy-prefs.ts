@@ -7,6 +7,7 @@ export const {
   hydratePrivacyPrefs,
   refreshPrivacyPrefs,
   privacyPrefsLoadedFor,
+  privacyPrefsSettledFor,
   getPrivacyPrefsSnapshot,
   privacyPrefsOf,
   updatePrivacyPrefs,

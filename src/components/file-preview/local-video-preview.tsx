@@ -1,13 +1,19 @@
 import { useEffect } from 'react';
 import { StyleSheet } from 'react-native';
 import { useLasting } from '@/lib/use-lasting';
-import { useVideoPlayer, VideoView } from '@/platform/media/video-player';
+import { PLAYS_BY_NAME, useVideoPlayer, VideoView } from '@/platform/media/video-player';
+import { fileSystem } from '@/platform/storage/file-system';
+import { createPreviewFolders } from './preview-folders';
 import { usePreviewSession } from './preview-session-provider';
 import { warnPreview } from './preview-warning';
 import type { ViewerProps } from './viewer-props';
 
+const folders = createPreviewFolders('video-preview-v1');
+
+type Props = Pick<ViewerProps, 'uri' | 'onError'> & Partial<Pick<ViewerProps, 'name'>>;
+
 /** Plays a file with the system's controls, once somebody presses play. */
-export function LocalVideoPreview({ uri, onError }: Pick<ViewerProps, 'uri' | 'onError'>) {
+export function LocalVideoPreview({ uri, name = '', onError }: Props) {
   const session = usePreviewSession();
   const player = useVideoPlayer();
   const lasting = useLasting({ onError });
@@ -22,12 +28,22 @@ export function LocalVideoPreview({ uri, onError }: Pick<ViewerProps, 'uri' | 'o
       lasting.onError('ERR_VIDEO_PREVIEW');
     };
     const stopHearing = player.on('error', fail);
-    player.load(uri).catch(fail);
+    let folder: string | undefined;
+    const load = async () => {
+      if (!PLAYS_BY_NAME) return player.load(uri);
+      // Received files have no names of their own. Where this is needed, copies take no space.
+      folder = folders.make();
+      const named = `${folder}video${/\.(mov|m4v)$/i.exec(name)?.[0] ?? '.mp4'}`;
+      await fileSystem.copy(uri, named);
+      if (!isOver) await player.load(named);
+    };
+    load().catch(fail);
     return () => {
       isOver = true;
       stopHearing();
+      if (folder) folders.remove(folder);
     };
-  }, [player, uri, lasting]);
+  }, [player, uri, name, lasting]);
 
   useEffect(() => {
     let isCurrent = true;

@@ -4,8 +4,11 @@ import {
   useVideoPlayer as useNativePlayer,
 } from 'expo-video';
 import { type ReactNode, useEffect, useMemo } from 'react';
-import type { StyleProp, ViewStyle } from 'react-native';
+import { Platform, type StyleProp, type ViewStyle } from 'react-native';
 import { returnSoundToCall } from './sound-mode';
+
+/** Whether a file plays only when its name ends as that of a video. */
+export const PLAYS_BY_NAME: boolean = Platform.OS === 'ios';
 
 export interface VideoSize {
   width: number;

@@ -13,6 +13,8 @@ type Listeners = {
   [Name in keyof Phones.VideoPlayerEvents]: Set<(value: Phones.VideoPlayerEvents[Name]) => void>;
 };
 
+export const PLAYS_BY_NAME: typeof Phones.PLAYS_BY_NAME = false;
+
 export const useVideoPlayer: typeof Phones.useVideoPlayer = () => {
   const [player] = useState(createPlayer);
   useEffect(() => player.release, [player]);

@@ -91,9 +91,17 @@ test('what one own device changes holds on the others, however quickly it follow
   store.set(ME, { ...shown(), whoCanMsg: 'contacts', version: 6 });
   const first = privacy.refreshPrivacyPrefs(ME);
   await vi.waitFor(() => expect(privacy.getPrivacyPrefs).toHaveBeenCalledTimes(2));
+  expect(privacy.privacyPrefsSettledFor(ME)).toBe(false);
   store.set(ME, { ...shown(), whoCanMsg: 'allowlist', version: 7 });
   await Promise.all([first, privacy.refreshPrivacyPrefs(ME)]);
   expect(shown()).toMatchObject({ whoCanMsg: 'allowlist', hideReadReceipt: true, version: 7 });
+
+  // Without a connection, those that are here count again.
+  privacy.getPrivacyPrefs.mockRejectedValueOnce(new CodedError('ERR_NETWORK'));
+  const heard = vi.fn(() => privacy.privacyPrefsSettledFor(ME));
+  privacy.subscribePrivacyPrefs(heard);
+  await privacy.refreshPrivacyPrefs(ME);
+  expect(heard).toHaveLastReturnedWith(true);
 });
 
 test('what the store has taken is known, even if nothing could be loaded before', async () => {

@@ -75,6 +75,8 @@ export function createPrivacyPreferences(ports: PrivacyPorts) {
       await load(asked).catch(logFailure('[privacy-prefs] 拉取失败(暂用默认):'));
     }
     loading = null;
+    // Whoever waits for the end of it hears of that, too.
+    set({});
   }
 
   async function write(owner: Did, change: Change): Promise<boolean> {
@@ -119,6 +121,12 @@ export function createPrivacyPreferences(ports: PrivacyPorts) {
     privacyPrefsLoadedFor(did: Did): boolean {
       const { owner, isLoaded } = held.get();
       return isLoaded && owner === did;
+    },
+
+    /** False also while it is asked whether another own device has changed them. */
+    privacyPrefsSettledFor(did: Did): boolean {
+      const { owner, isLoaded } = held.get();
+      return isLoaded && owner === did && loading === null;
     },
 
     /** Another identity may have signed in since they were loaded. The defaults until its own are here. */

@@ -11,7 +11,12 @@ const CACHES = [
 ] as const;
 
 /** What previews unpack and unlock. An app that is killed leaves it. */
-const PREVIEW_FOLDERS = ['document-preview-v1', 'office-preview-v1', 'zip-preview-v1'];
+const PREVIEW_FOLDERS = [
+  'document-preview-v1',
+  'office-preview-v1',
+  'video-preview-v1',
+  'zip-preview-v1',
+];
 
 /** Where phones put recordings, and copies of what is chosen. They never remove any. */
 export const CHOSEN_FOLDERS = [

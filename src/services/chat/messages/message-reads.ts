@@ -18,7 +18,7 @@ interface MessageReadPorts extends ReadReceiptPorts {
   isBlocked(peer: Did): boolean;
   isContact(peer: Did): boolean;
   privacy(): PrivacyPrefs;
-  /** False while those are the defaults. */
+  /** False while those are the defaults, or perhaps no longer what the user wants. */
   privacyKnown(): boolean;
   /** Tells of every change, and of their loading. */
   subscribePrivacy(listener: () => void): () => void;

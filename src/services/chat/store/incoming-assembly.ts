@@ -23,7 +23,7 @@ export interface IncomingNeighbours extends Pick<ReadPorts, 'accountDid'> {
   convPrefs: { advanceReadWatermark(sessionId: string, ts: number): void };
   privacyPrefs: {
     privacyPrefsOf(did: Did): ReturnType<ReadPorts['privacy']>;
-    privacyPrefsLoadedFor(did: Did): boolean;
+    privacyPrefsSettledFor(did: Did): boolean;
     subscribePrivacyPrefs: ReadPorts['subscribePrivacy'];
     hydratePrivacyPrefs(did: Did): Promise<void>;
   };
@@ -88,7 +88,7 @@ const assembleReads = (
     isBlocked: (did) => contacts.isBlocked(did),
     isContact: (did) => contacts.isContact(did),
     privacy: () => privacyPrefs.privacyPrefsOf(accountDid()),
-    privacyKnown: () => privacyPrefs.privacyPrefsLoadedFor(accountDid()),
+    privacyKnown: () => privacyPrefs.privacyPrefsSettledFor(accountDid()),
     subscribePrivacy: (listener) => privacyPrefs.subscribePrivacyPrefs(listener),
     loadPrivacy: () => void privacyPrefs.hydratePrivacyPrefs(accountDid()),
     readSender: () => lent('readReceiptSender'),
