@@ -9,7 +9,7 @@ import GroupRenameScreen from '@/app/group-rename';
 import { CodedError } from '@/lib/errors';
 import * as inviteRequests from '@/services/groups/requests/group-invite-requests';
 import * as requests from '@/services/groups/requests/group-requests';
-import type { MyGroupRef } from '@/services/groups/requests/group-types';
+import type { GroupRecord, MyGroupRef } from '@/services/groups/requests/group-types';
 import { PERMANENT_UNTIL } from '@/services/groups/store/group-mute-rules';
 import { addContact } from '@/state/contacts';
 import { removeMyGroup, setGroupMembers } from '@/state/groups';
@@ -20,7 +20,7 @@ import { signIn } from './sign-in';
 
 vi.mock('@/services/groups/requests/group-requests', async (original) => ({
   ...(await original<typeof requests>()),
-  getGroup: async () => null,
+  getGroup: vi.fn(async () => null),
   updateGroup: vi.fn(),
   setGroupMute: vi.fn(async () => {}),
   updateMembership: vi.fn(async () => ({ updatedEpoch: 1 })),
@@ -157,6 +157,17 @@ test('who waits for an answer that can not be given is told why, and goes once t
   await expect.element(screen.getByText('群成员已满')).toBeVisible();
   await button('通过 Ben 的入群申请').click();
   await expect.element(screen.getByText('没有入群请求')).toBeVisible();
+});
+
+test('who asked before everybody could join is still shown to the owner', async () => {
+  const group = { groupId: '', ownerDid: ME, name: 'Sailors', keyEpoch: 0, metaVersion: 1 };
+  vi.mocked(requests.getGroup).mockResolvedValue(group as GroupRecord);
+  vi.mocked(inviteRequests.listJoinApplications).mockResolvedValueOnce([
+    { groupId: '', applicantDid: BEN },
+  ]);
+  const { button } = await open('group-info');
+  await expect.element(button(/加入请求/)).toBeVisible();
+  vi.mocked(requests.getGroup).mockResolvedValue(null);
 });
 
 test('who asks for the requests of a group that is not there does not wait for ever', async () => {

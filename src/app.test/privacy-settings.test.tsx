@@ -1,4 +1,5 @@
 import { beforeAll, beforeEach, expect, test, vi } from 'vitest';
+import { page } from 'vitest/browser';
 import AboutScreen from '@/app/about';
 import ExceptionListScreen from '@/app/exception-list';
 import PrivacyScreen from '@/app/privacy';
@@ -90,6 +91,20 @@ test('what could not be saved springs back, and says so', async () => {
   await receipts.getByRole('switch').click();
   await expect.element(receipts.getByText('保存失败，请重试')).toBeVisible();
   await expect.element(receipts.getByRole('switch')).not.toBeChecked();
+});
+
+test('who has left the page before a change failed is told all the same', async () => {
+  const { screen, row } = await open('/privacy');
+  const saving = createDeferred<Awaited<ReturnType<typeof putPrivacyPrefs>>>();
+  vi.mocked(putPrivacyPrefs).mockReturnValueOnce(saving.promise);
+  await row(/谁可以给我发消息/).click();
+  await screen.getByRole('radio', { name: '仅联系人' }).click();
+  history.back();
+  await expect.element(row(/谁可以给我发消息.*仅联系人/)).toBeVisible();
+  saving.reject(new CodedError('ERR_NETWORK'));
+  await expect.element(row(/谁可以给我发消息.*任何人/)).toBeVisible();
+  const alert = page.getByRole('alertdialog', { name: '谁可以给我发消息' });
+  await alert.getByRole('button', { name: '好' }).click();
 });
 
 test('the version opens the diagnostics after five quick presses', async () => {

@@ -5,7 +5,8 @@ import { ChoiceRow, LinkRow, Rule } from '@/components/account/settings/settings
 import { Screen } from '@/components/ui/screen';
 import { SettingsCard, SettingsNote } from '@/components/ui/settings-card';
 import { Toast } from '@/components/ui/toast';
-import { FAILURE, useToast } from '@/hooks/use-toast';
+import { useFailureNotice } from '@/hooks/use-failure-notice';
+import { useToast } from '@/hooks/use-toast';
 import { useT } from '@/i18n/i18n';
 import { PRIVACY_FIELDS, PRIVACY_ITEM_TEXT, privacyRuleOf } from '@/lib/privacy-item-text';
 import { PRIVACY_SCOPE_LABEL } from '@/lib/privacy-scope-label';
@@ -24,10 +25,11 @@ export default function PrivacyItemScreen() {
   const fields = PRIVACY_FIELDS[field];
   const text = PRIVACY_ITEM_TEXT[field];
   const scope = loaded ? prefs[fields.scope] : undefined;
+  const tellFailure = useFailureNotice(text.title, showToast);
 
   async function choose(chosen: PrivacyScope): Promise<void> {
     const isSaved = await updatePrivacyPrefs({ [fields.scope]: chosen });
-    if (!isSaved) showToast('保存失败，请重试', FAILURE);
+    if (!isSaved) tellFailure('保存失败，请重试');
   }
 
   return (

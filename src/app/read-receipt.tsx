@@ -3,7 +3,8 @@ import { AppSwitch } from '@/components/ui/app-switch';
 import { Screen } from '@/components/ui/screen';
 import { SettingsCard, SettingsNote, SettingsRow } from '@/components/ui/settings-card';
 import { Toast } from '@/components/ui/toast';
-import { FAILURE, useToast } from '@/hooks/use-toast';
+import { useFailureNotice } from '@/hooks/use-failure-notice';
+import { useToast } from '@/hooks/use-toast';
 import { useT } from '@/i18n/i18n';
 import { updatePrivacyPrefs, usePrivacyPrefs } from '@/state/privacy-prefs';
 import { S } from '@/theme/tokens';
@@ -12,11 +13,12 @@ export default function ReadReceiptScreen() {
   const t = useT();
   const { prefs, loaded } = usePrivacyPrefs();
   const [toast, showToast] = useToast(2000);
+  const tellFailure = useFailureNotice('隐藏已读回执', showToast);
 
   async function change(isHidden: boolean): Promise<void> {
     showToast(isHidden ? '已隐藏已读回执' : '已显示已读回执');
     const isSaved = await updatePrivacyPrefs({ hideReadReceipt: isHidden });
-    if (!isSaved) showToast('保存失败，请重试', FAILURE);
+    if (!isSaved) tellFailure('保存失败，请重试');
   }
 
   return (

@@ -3,12 +3,10 @@ import type { ImageStyle, StyleProp } from 'react-native';
 import { viewableAddress } from '@/platform/storage/viewable-address';
 
 export interface ImageViewProps {
-  /** A file, a web address or an address of the photo library. */
+  /** A file, or an address of the photo library. */
   uri: string;
   /** Default "cover". */
   fit?: 'cover' | 'contain';
-  /** The file goes with its view, and no copy may stay on the device. */
-  isFleeting?: boolean;
   style?: StyleProp<ImageStyle>;
   /** The picture's own size in pixels. */
   onLoad?: (size: { width: number; height: number }) => void;
@@ -17,12 +15,14 @@ export interface ImageViewProps {
   onError?: () => void;
 }
 
-/** Keeps pictures in memory and on disk. Also shows the browser's files, which its `img` can't. */
-export function ImageView(props: ImageViewProps) {
-  const { uri, fit = 'cover', isFleeting = false, style, onLoad, ...events } = props;
+/**
+ * Keeps pictures in memory only: they lie on this device already, and a copy on disk would outlast
+ * deleted messages and identities. Also shows the browser's files, which its `img` can't.
+ */
+export function ImageView({ uri, fit = 'cover', style, onLoad, ...events }: ImageViewProps) {
   return (
     <Image
-      cachePolicy={isFleeting ? 'memory' : 'memory-disk'}
+      cachePolicy="memory"
       contentFit={fit}
       onLoad={({ source: { width, height } }) => onLoad?.({ width, height })}
       accessibilityLabel=""

@@ -1,4 +1,5 @@
 import { expect, test, vi } from 'vitest';
+import { createDeferred } from '@/lib/deferred';
 import { CodedError } from '@/lib/errors';
 import { createPrivacyPreferences } from './privacy-preferences';
 import { DEFAULT_PRIVACY_PREFS, type PrivacyPrefs } from './privacy-requests';
@@ -88,12 +89,16 @@ test('what one own device changes holds on the others, however quickly it follow
   await privacy.updatePrivacyPrefs({ hideReadReceipt: true });
   expect(notifyAccountPrefs).toHaveBeenCalledExactlyOnceWith(ME);
 
-  store.set(ME, { ...shown(), whoCanMsg: 'contacts', version: 6 });
+  const before = { prefs: shown(), found: true };
+  const late = createDeferred<typeof before>();
+  privacy.getPrivacyPrefs.mockReturnValueOnce(late.promise);
   const first = privacy.refreshPrivacyPrefs(ME);
   await vi.waitFor(() => expect(privacy.getPrivacyPrefs).toHaveBeenCalledTimes(2));
   expect(privacy.privacyPrefsSettledFor(ME)).toBe(false);
   store.set(ME, { ...shown(), whoCanMsg: 'allowlist', version: 7 });
-  await Promise.all([first, privacy.refreshPrivacyPrefs(ME)]);
+  const second = privacy.refreshPrivacyPrefs(ME);
+  late.resolve(before);
+  await Promise.all([first, second]);
   expect(shown()).toMatchObject({ whoCanMsg: 'allowlist', hideReadReceipt: true, version: 7 });
 
   // Without a connection, those that are here count again.

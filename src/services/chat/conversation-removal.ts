@@ -2,6 +2,7 @@ import type { MessageState } from '@/core/message-state';
 import { serverTimeNow } from '@/core/server-clock';
 import type { Did } from '@/lib/did';
 import { logFailure } from '@/lib/errors';
+import { keepPageFor } from '@/platform/keep-page';
 import { conversationById } from '@/services/chat/messages/in-memory';
 import type { AccountDb } from '@/state/db/create-account-db';
 import type { ChatDao } from './chat-dao';
@@ -92,7 +93,7 @@ export function createConversationRemoval(
     // Beyond all that is here, also if a clock was set back.
     const removedAt = Math.max(serverTimeNow(), (conversation.messages.at(-1)?.ts ?? 0) + 1);
     removeFromMemory(conversation, owner, removedAt);
-    if (db && owner) void removeFromDatabase(id, owner, removedAt);
+    if (db && owner) keepPageFor(removeFromDatabase(id, owner, removedAt));
     await advanceCursorPastLatest(conversation).catch(
       logFailure('[chat] 删除前追平游标失败(重启后可能重现最近几条):'),
     );

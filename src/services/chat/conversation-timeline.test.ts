@@ -31,11 +31,11 @@ async function setUp(remote: ConversationPref[] = []) {
   const prefs = createConvPrefsStore({
     repository: { openAccountDb, getAccountDb, loadAllPrefs, upsertPref },
     sync: {
-      pullConvPrefs: async (_read, apply) => {
+      pullConvPrefs: async ({ apply }) => {
         for (const pref of remote) await apply(pref);
         return { applied: remote.length, skipped: 0, maxOwnerSeq: 0 };
       },
-      pushConvPref: async () => ({ ok: true, retried: false }),
+      pushConvPref: async () => true,
       flushPendingPush: async () => 0,
       clearPrefSyncState: () => {},
     },

@@ -6,6 +6,7 @@ const phone = vi.hoisted(() => ({
   picture: null as object | null,
   document: null as object | null,
   fileSize: null as number | null,
+  remove: vi.fn(),
 }));
 
 vi.mock('@/services/app-lock/system-ui', () => ({
@@ -18,6 +19,8 @@ vi.mock('@/platform/media/image-picker', () => ({
 vi.mock('@/platform/media/document-picker', () => ({ pickDocument: async () => phone.document }));
 vi.mock('@/platform/storage/file-system', () => ({
   fileSystem: {
+    cacheFolder: 'file:///cache/',
+    remove: phone.remove,
     info: () => phone.fileSize !== null && { isDirectory: false, size: phone.fileSize },
   },
 }));
@@ -80,4 +83,11 @@ test.each([
   Object.assign(phone, change);
   expect(await pick()).toMatchObject({ ok: false, reason });
   expect(Object(await pick()).message).toBe(message);
+});
+
+test('the copy that a picker made of a huge film takes no space afterwards', async () => {
+  const uri = 'file:///cache/DocumentPicker/film.mkv';
+  phone.document = { ...document, uri, size: 3000 * MB };
+  expect(await pickDocument()).toMatchObject({ reason: 'too-large' });
+  expect(phone.remove).toHaveBeenCalledExactlyOnceWith(uri);
 });

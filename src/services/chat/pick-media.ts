@@ -1,5 +1,6 @@
 import { t } from '@/i18n/i18n';
 import * as systemUi from '@/services/app-lock/system-ui';
+import { removeChosenCopy } from '@/services/media/media-folders';
 import {
   checkLocalMediaSize,
   checkMediaSize,
@@ -57,7 +58,10 @@ export async function pickDocument(): Promise<MediaPickResult> {
     size !== null && size >= 0
       ? checkMediaSize(size, FILE_TRANSFER_MAX_BYTES)
       : await checkLocalMediaSize(uri, FILE_TRANSFER_MAX_BYTES);
-  if (!check.ok) return refusal(check, FILE_TRANSFER_MAX_BYTES);
+  if (!check.ok) {
+    removeChosenCopy(uri);
+    return refusal(check, FILE_TRANSFER_MAX_BYTES);
+  }
   const meta = { kind: 'file', name, size: check.size } as const;
   return { ok: true, media: { uri, mime: mimeType || 'application/octet-stream', meta } };
 }

@@ -124,7 +124,7 @@ function turn(session: RatchetSession, dhPub: string): void {
 
 /** Keeps the keys of the messages before `until` that haven't arrived yet. */
 export function skipMessageKeys(session: RatchetSession, until: number, maxSkip: number): void {
-  if (!session.ckr) return;
+  if (!session.ckr || session.nr >= until) return;
   if (session.nr + maxSkip < until) {
     throw new CryptoError('INVALID_INPUT', `跳过的消息数超过上限 ${maxSkip}。`);
   }
@@ -134,11 +134,15 @@ export function skipMessageKeys(session: RatchetSession, until: number, maxSkip:
     session.ckr = ckr;
     session.nr += 1;
   }
-  // Each message copies and saves all that are kept, and a peer could skip without end. The oldest
-  // come first.
-  for (const id of session.skipped.keys()) {
-    if (session.skipped.size <= 2 * maxSkip) return;
-    session.skipped.delete(id);
+  // A peer could skip without end.
+  limitSkipped(session, 2 * maxSkip);
+}
+
+/** Each message copies and saves all keys that are kept. The oldest come first. */
+export function limitSkipped({ skipped }: RatchetSession, most: number): void {
+  for (const id of skipped.keys()) {
+    if (skipped.size <= most) return;
+    skipped.delete(id);
   }
 }
 

@@ -13,6 +13,8 @@ export interface SessionArchive {
   /** Newest first. */
   entries: ArchiveEntry<RatchetSession>[];
   answered?: AnsweredHandshake[];
+  /** Since when the current session has kept the keys of unusually many skipped messages. */
+  crowdedSince?: number;
 }
 
 /** The keys that a handshake is answered with stay, so it has to be known for one long after its session. */
@@ -29,10 +31,8 @@ interface ArchiveEntry<Session> {
   s: Session;
 }
 
-interface StoredArchive {
-  currentId?: string;
+interface StoredArchive extends Omit<SessionArchive, 'entries'> {
   entries?: ArchiveEntry<StoredSession>[];
-  answered?: AnsweredHandshake[];
 }
 
 const keyOf = (place: string) => `dr.sessarch.v1.${place}`;
@@ -53,10 +53,9 @@ export async function readArchive(place: string): Promise<SessionArchive> {
 }
 
 function parseArchive(text: string): SessionArchive {
-  const { currentId, entries = [], answered }: StoredArchive = JSON.parse(text);
+  const { entries = [], ...rest }: StoredArchive = JSON.parse(text);
   return {
-    ...(currentId && { currentId }),
-    ...(answered && { answered }),
+    ...rest,
     entries: entries.map(({ id, gen, at, s }) => ({
       ...(id && { id }),
       gen,
@@ -68,15 +67,14 @@ function parseArchive(text: string): SessionArchive {
 
 export async function writeArchive(
   place: string,
-  { currentId, entries, answered }: SessionArchive,
+  { entries, ...rest }: SessionArchive,
 ): Promise<void> {
   try {
-    const isEmpty = !currentId && !answered && entries.length === 0;
+    const isEmpty = entries.length === 0 && !Object.values(rest).some(Boolean);
     if (isEmpty) return await chatSecure().remove(keyOf(place));
     const stored: StoredArchive = {
-      currentId,
+      ...rest,
       entries: entries.map(({ id, gen, at, s }) => ({ id, gen, at, s: serializeSession(s) })),
-      answered,
     };
     await chatSecure().set(keyOf(place), JSON.stringify(stored));
   } catch (error) {

@@ -1,4 +1,5 @@
 import { bodyOf, canonicalDid, type Did } from '@/lib/did';
+import { logFailure } from '@/lib/errors';
 import { fileSystem } from '@/platform/storage/file-system';
 import { OWN_COPY_FOLDERS } from './local-video';
 
@@ -27,6 +28,16 @@ export const CHOSEN_FOLDERS = [
   'ImageManipulator',
   'ImagePicker',
 ];
+
+/** What a phone's picker copied, as soon as nobody needs it: a film may take all the space there is. */
+export function removeChosenCopy(uri: string): void {
+  if (!CHOSEN_FOLDERS.some((name) => uri.startsWith(`${fileSystem.cacheFolder}${name}/`))) return;
+  try {
+    fileSystem.remove(uri);
+  } catch (error) {
+    logFailure('[media] 清理选择器副本失败:')(error);
+  }
+}
 
 /** A decrypted copy. Keys begin with the folder of their identity. */
 export const cachedCopy = (cache: (typeof CACHES)[number], key: string): string =>

@@ -13,7 +13,7 @@ const EXTENSIONS = new Map([
 ]);
 
 /** Players go by it. */
-const extensionOf = (mime: string): string => EXTENSIONS.get(mime.toLowerCase()) ?? '.m4a';
+export const voiceExtFromMime = (mime = ''): string => EXTENSIONS.get(mime.toLowerCase()) ?? '.m4a';
 
 /** The digest of a received one is a stranger's word. */
 export const isDigest = (sha256: string): boolean => /^[0-9a-f]{64}$/i.test(sha256);
@@ -21,8 +21,8 @@ export const isDigest = (sha256: string): boolean => /^[0-9a-f]{64}$/i.test(sha2
 export const voiceNoteFolder = (owner: Did): string =>
   cachedCopy('voice-notes-v1', `${bodyOf(owner)}/`);
 
-export const voiceNoteFile = (owner: Did, sha256: string, mime = ''): string =>
-  `${voiceNoteFolder(owner)}mvoi-${sha256.slice(0, 24)}${extensionOf(mime)}`;
+export const voiceNoteFile = (owner: Did, sha256: string, mime?: string): string =>
+  `${voiceNoteFolder(owner)}mvoi-${sha256.slice(0, 24)}${voiceExtFromMime(mime)}`;
 
 /** Moves in what was sent. */
 export function cacheSentVoiceNote(owner: Did, sha256: string, mime: string, source: string) {

@@ -27,8 +27,9 @@ test.each([
 test('pairs that can be translated', () => {
   expect(checkLangs('thirdparty', 'auto', 'es')).toEqual({ ok: true, src: 'auto', tgt: 'es-419' });
   expect(checkLangs('offline', 'zh', 'zh-Hant')).toEqual({ ok: true, src: 'zh', tgt: 'zh-Hant' });
-  expect(langsForKind('pralwen').filter((code) => !isSupported('pralwen', code))).toEqual([]);
-  expect(langsForKind('offline').filter((code) => !isSupported('offline', code))).toEqual([]);
+  for (const kind of ['pralwen', 'thirdparty', 'offline'] as const) {
+    expect(langsForKind(kind).filter((code) => !isSupported(kind, code))).toEqual([]);
+  }
 });
 
 test('languages are named, variants like their language', () => {

@@ -17,7 +17,9 @@ export const THIRDPARTY_LANGS: readonly LanguageCode[] = [
 
 export function langsForKind(kind: TranslateServiceKind): readonly LanguageCode[] {
   if (kind === 'offline') return APP_LOCALE_CODES;
-  return kind === 'pralwen' ? PRALWEN_LANGS : THIRDPARTY_LANGS;
+  if (kind === 'pralwen') return PRALWEN_LANGS;
+  // Whoever could choose the others would get no translation at all.
+  return THIRDPARTY_LANGS.filter((code) => isSupported(kind, code));
 }
 
 /** The language as both servers spell it. */

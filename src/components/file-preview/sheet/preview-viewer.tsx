@@ -38,7 +38,6 @@ export function PreviewViewer({ kind, size, usesWebPdf, ...file }: Props) {
         <ImageView
           uri={file.uri}
           fit="contain"
-          isFleeting
           onError={() => file.onError('Image decoding failed')}
           style={styles.fill}
         />

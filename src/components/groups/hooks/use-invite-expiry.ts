@@ -1,6 +1,7 @@
 import { useEffect, useState } from 'react';
 import { serverTimeNow } from '@/core/server-time';
-import { FAILURE, type ShowToast } from '@/hooks/use-toast';
+import { useFailureNotice } from '@/hooks/use-failure-notice';
+import type { ShowToast } from '@/hooks/use-toast';
 import { logFailure } from '@/lib/errors';
 import type { InviteExpiryTarget } from '@/services/groups/invites/create-invite-expiry-saver';
 import {
@@ -29,6 +30,7 @@ export function useInviteExpiry(
   const [now] = useState(serverTimeNow);
   const [chosen, setChosen] = useState<Expiry>();
   const [hasFailed, setFailed] = useState(false);
+  const tellFailure = useFailureNotice('链接有效期', showToast);
   const isMissing = stored === undefined && !hasFailed;
 
   // After a reload, and after a save that went wrong.
@@ -66,7 +68,7 @@ export function useInviteExpiry(
         (saved) => saved !== undefined,
         (error) => {
           logFailure('[invite-expiry] 保存有效期失败', { groupId, ver, isPrivate })(error);
-          showToast('保存失败,请重试', FAILURE);
+          tellFailure('保存失败,请重试');
           return true;
         },
       );

@@ -1,5 +1,6 @@
 import { useEffect, useState } from 'react';
-import { FAILURE, type ShowToast } from '@/hooks/use-toast';
+import { useFailureNotice } from '@/hooks/use-failure-notice';
+import type { ShowToast } from '@/hooks/use-toast';
 import { logFailure, messageOf } from '@/lib/errors';
 import { updateGroupMeta } from '@/services/groups/normal/normal-group-service';
 import { getGroup } from '@/services/groups/requests/group-requests';
@@ -8,6 +9,7 @@ import { getGroup } from '@/services/groups/requests/group-requests';
 export function useJoinApproval(groupId: string, showToast: ShowToast) {
   /** Undefined until the store has answered. */
   const [isNeeded, setNeeded] = useState<boolean>();
+  const tellFailure = useFailureNotice('入群需我确认', showToast);
 
   useEffect(() => {
     let isOpen = true;
@@ -27,7 +29,7 @@ export function useJoinApproval(groupId: string, showToast: ShowToast) {
       await updateGroupMeta(groupId, { confirmJoin });
     } catch (error) {
       console.warn('[group-manage] 入群确认切换失败:', messageOf(error));
-      showToast('操作失败，请重试', FAILURE);
+      tellFailure('操作失败，请重试');
       setNeeded(!confirmJoin);
     }
   }

@@ -16,11 +16,11 @@ export function useJoinRequests(groupId: string): number | undefined {
       async function look() {
         const group = await getGroup(groupId);
         if (!isSeen || !group) return;
-        if (!group.confirmJoin) return setCount(undefined);
         // The way to them shows at once.
-        setCount((known) => known ?? 0);
+        if (group.confirmJoin) setCount((known) => known ?? 0);
         const { length } = await listGroupApplications(groupId);
-        if (isSeen) setCount(length);
+        // Those who asked while they had to go on waiting afterwards.
+        if (isSeen) setCount(group.confirmJoin || length > 0 ? length : undefined);
       }
       if (groupId) look().catch(logFailure('[group-info] 拉待审入群申请失败:'));
       return () => {

@@ -12,24 +12,25 @@ type Merged =
   | { action: 'apply'; pref: ConversationPref }
   | { action: 'skip'; reason: 'local-newer' | 'same-version' };
 
-/** What stays on this device stays as it is. */
+/** What stays on this device stays as it is, and so does `unsent`. */
 export function mergeRemote(
   local: ConversationPref | undefined,
   remote: SyncedPref,
   fallback: ConversationPref,
+  unsent?: readonly SyncedField[],
 ): Merged {
   if (local && local.version > remote.version) return { action: 'skip', reason: 'local-newer' };
   if (local?.version === remote.version) return { action: 'skip', reason: 'same-version' };
-  return { action: 'apply', pref: mergeSynced(local ?? fallback, remote) };
+  return { action: 'apply', pref: mergeSynced(local ?? fallback, remote, unsent) };
 }
 
-/** `changed` is what the other side doesn't know yet. What was read stays read. */
+/** `unsent` is what the store doesn't know yet. What was read stays read. */
 export function mergeSynced(
   local: ConversationPref,
   remote: SyncedPref,
-  changed: readonly SyncedField[] = [],
+  unsent: readonly SyncedField[] = [],
 ): ConversationPref {
-  const news = SYNCED_FIELDS.filter((field) => !changed.includes(field));
+  const news = SYNCED_FIELDS.filter((field) => !unsent.includes(field));
   return {
     ...local,
     ...Object.fromEntries(news.map((field) => [field, remote[field]])),

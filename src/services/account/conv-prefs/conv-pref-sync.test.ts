@@ -3,7 +3,7 @@ import { CodedError } from '@/lib/errors';
 import { ServiceError } from '@/services/http/service-error';
 import type { AccountDb } from '@/state/db/create-account-db';
 import { mergeRemote, toConvPref } from './conv-pref-merge';
-import { type ConversationPref, defaultPref } from './conv-pref-model';
+import { type ConversationPref, defaultPref, type SyncedField } from './conv-pref-model';
 import type { ConvPref } from './conv-pref-requests';
 import { createPrefSync } from './create-conv-pref-sync';
 
@@ -12,9 +12,15 @@ const SESSION = 'a'.repeat(64);
 const pref = (fields: Partial<ConversationPref> = {}) => ({ ...defaultPref(SESSION), ...fields });
 
 /** A phone and its store, which takes only what is newer than what it has. */
-function setUp({ held, cursors = new Map<string, string>() }: Partial<Phone> = {}) {
+function setUp({ held, local, cursors = new Map<string, string>() }: Partial<Phone> = {}) {
   for (const level of ['info', 'warn'] as const) vi.spyOn(console, level).mockReturnValue();
-  const state: Phone = { held: held && { ...held }, cursors };
+  const state: Phone = { held: held && { ...held }, local, cursors };
+  const prefs = {
+    read: () => state.local,
+    apply: vi.fn(async (next: ConversationPref) => {
+      state.local = next;
+    }),
+  };
   let db = {} as AccountDb;
   const putConvPref = vi.fn(async (next: ConvPref) => {
     if (state.held && next.version <= state.held.version) {
@@ -35,15 +41,19 @@ function setUp({ held, cursors = new Map<string, string>() }: Partial<Phone> = {
     serverTimeNow: () => 100,
     notifyMuteCommitted,
   });
-  const onReplay = vi.fn();
+  const change = (fields: Partial<ConversationPref>) => {
+    state.local = { ...(state.local ?? pref()), ...fields };
+    return sync.pushConvPref(SESSION, Object.keys(fields) as SyncedField[], prefs, ME);
+  };
   const switchIdentity = () => {
     db = {} as AccountDb;
   };
-  return { ...{ state, sync, putConvPref, notifyMuteCommitted, onReplay, switchIdentity } };
+  return { ...{ state, prefs, sync, putConvPref, notifyMuteCommitted, change, switchIdentity } };
 }
 
 interface Phone {
   held: ConvPref | undefined;
+  local: ConversationPref | undefined;
   cursors: Map<string, string>;
 }
 
@@ -68,77 +78,66 @@ test.each([
 });
 
 test('another device was quicker: its changes stay, and those made here come on top', async () => {
-  const { sync, state, onReplay, notifyMuteCommitted } = setUp({
+  const { state, change, notifyMuteCommitted } = setUp({
     held: toConvPref(pref({ pinned: true, pinnedAt: 3, readWatermark: 4, version: 7 })),
+    local: pref({ version: 5 }),
   });
-  const local = pref({ readWatermark: 8, version: 5 });
-  const result = await sync.pushConvPref(local, onReplay, ['readWatermark'], ME);
-  expect(result).toEqual({ ok: true, retried: true });
+  expect(await change({ readWatermark: 8 })).toBe(true);
   expect(state.held).toMatchObject({ pinned: true, pinnedAt: 3, readWm: 8, version: 8 });
-  expect(onReplay).toHaveBeenCalledExactlyOnceWith(
-    expect.objectContaining({ version: 8, updatedAt: 100 }),
-    local,
-  );
+  expect(state.local).toMatchObject({ pinned: true, readWatermark: 8, version: 8 });
   expect(notifyMuteCommitted).not.toHaveBeenCalled();
 });
 
 test('what failed is sent again, also by the next start, and then announced once', async () => {
   const first = setUp();
   first.putConvPref.mockRejectedValue(new CodedError('ERR_NETWORK'));
-  const muted = pref({ muted: true, version: 1 });
-  const push = first.sync.pushConvPref(muted, first.onReplay, ['muted'], ME);
-  expect(await push).toEqual({ ok: false, retried: false });
-  expect(await first.sync.flushPendingPush(() => muted, first.onReplay, ME)).toBe(0);
+  expect(await first.change({ muted: true })).toBe(false);
+  expect(await first.sync.flushPendingPush(first.prefs, ME)).toBe(0);
 
-  const next = setUp({ cursors: first.state.cursors });
-  expect(await next.sync.flushPendingPush(() => muted, next.onReplay, ME)).toBe(1);
-  expect(next.state.held).toMatchObject({ muted: true, version: 2 });
-  expect(next.notifyMuteCommitted).toHaveBeenCalledExactlyOnceWith(ME);
-  expect(await next.sync.flushPendingPush(() => muted, next.onReplay, ME)).toBe(0);
+  const { state, sync, prefs, notifyMuteCommitted } = setUp(first.state);
+  expect(await sync.flushPendingPush(prefs, ME)).toBe(1);
+  expect(state.held).toMatchObject({ muted: true, version: 1 });
+  expect(notifyMuteCommitted).toHaveBeenCalledExactlyOnceWith(ME);
+  expect(await sync.flushPendingPush(prefs, ME)).toBe(0);
 });
 
 test('a pull brings in other changes, but not over those that are still to be sent', async () => {
-  const { sync, state, putConvPref, onReplay } = setUp();
+  const { sync, state, putConvPref, prefs, change } = setUp();
   putConvPref.mockRejectedValueOnce(new CodedError('ERR_NETWORK'));
-  let local = pref({ muted: true, version: 1 });
-  await sync.pushConvPref(local, onReplay, ['muted'], ME);
+  await change({ muted: true });
   state.held = toConvPref(pref({ pinned: true, pinnedAt: 3, version: 4 }));
 
-  const apply = async (next: ConversationPref) => {
-    local = next;
-  };
-  const pulled = await sync.pullConvPrefs(() => local, apply, ME);
+  const pulled = await sync.pullConvPrefs(prefs, ME);
   expect(pulled).toEqual({ applied: 1, skipped: 0, maxOwnerSeq: 9 });
-  expect(local).toMatchObject({ muted: true, pinned: true, version: 5 });
+  expect(state.local).toMatchObject({ muted: true, pinned: true, version: 4 });
   expect(state.cursors.get('conv_pref')).toBe('9');
-  expect(await sync.flushPendingPush(() => local, onReplay, ME)).toBe(1);
-  expect(state.held).toMatchObject({ muted: true, pinned: true, version: 6 });
+  expect(await sync.flushPendingPush(prefs, ME)).toBe(1);
+  expect(state.held).toMatchObject({ muted: true, pinned: true, version: 5 });
 });
 
 test('a pull that could not be stored begins at the same place again', async () => {
-  const { sync, state } = setUp({ held: toConvPref(pref({ version: 1 })) });
-  const fail = () => Promise.reject(new Error('disk full'));
-  await expect(sync.pullConvPrefs(() => undefined, fail, ME)).rejects.toThrow('disk full');
+  const { sync, state, prefs } = setUp({ held: toConvPref(pref({ version: 1 })) });
+  prefs.apply.mockRejectedValue(new Error('disk full'));
+  await expect(sync.pullConvPrefs(prefs, ME)).rejects.toThrow('disk full');
   expect(state.cursors.has('conv_pref')).toBe(false);
 });
 
 test.each(['cleared', 'switched'])('nothing is done for an identity that is %s', async (how) => {
-  const { sync, putConvPref, notifyMuteCommitted, onReplay, switchIdentity } = setUp();
+  const { sync, putConvPref, notifyMuteCommitted, change, switchIdentity } = setUp();
   let answer = () => {};
   putConvPref.mockReturnValueOnce(
     new Promise((resolve) => {
       answer = resolve;
     }),
   );
-  const muted = pref({ muted: true, version: 1 });
-  const running = sync.pushConvPref(muted, onReplay, ['muted'], ME);
-  const waiting = sync.pushConvPref({ ...muted, version: 2 }, onReplay, [], ME);
+  const running = change({ muted: true });
   await vi.waitFor(() => expect(putConvPref).toHaveBeenCalled());
+  const waiting = change({ pinned: true });
   if (how === 'cleared') sync.clearPrefSyncState();
   else switchIdentity();
   answer();
   await running;
-  expect(await waiting).toEqual({ ok: false, retried: false });
+  expect(await waiting).toBe(false);
   expect(putConvPref).toHaveBeenCalledOnce();
   expect(notifyMuteCommitted).not.toHaveBeenCalled();
 });

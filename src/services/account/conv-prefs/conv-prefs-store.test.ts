@@ -8,7 +8,7 @@ import { createConvPrefsStore } from './conv-prefs-store';
 import { createPrefSync } from './create-conv-pref-sync';
 import { planMuteMigration } from './mute-migration';
 
-const [ME, OTHER] = ['did:zq:me', 'did:zq:other'] as const;
+const ME = 'did:zq:me';
 const [A, B, C] = ['a', 'b', 'c'] as const;
 const stored = (sessionId: string, fields: Partial<ConversationPref>) => ({
   ...defaultPref(sessionId),
@@ -22,7 +22,7 @@ function setUp(rows: ConversationPref[] = []) {
   const loadAllPrefs = vi.fn(async () => rows);
   const sync = {
     pullConvPrefs: vi.fn(async () => ({ applied: 0, skipped: 0, maxOwnerSeq: 0 })),
-    pushConvPref: vi.fn(async () => ({ ok: true, retried: false })),
+    pushConvPref: vi.fn(async () => true),
     flushPendingPush: vi.fn(async () => 0),
     clearPrefSyncState: vi.fn(),
   };
@@ -57,8 +57,8 @@ test('a mute ends by itself, and only changes are pushed', async () => {
   store.advanceReadWatermark(A, 50);
   store.setHidden(A, true);
   expect(sync.pushConvPref.mock.calls).toEqual([
-    [expect.objectContaining({ version: 1 }), expect.any(Function), ['muted', 'muteUntil'], ME],
-    [expect.objectContaining({ version: 2 }), expect.any(Function), ['readWatermark'], ME],
+    [A, ['muted', 'muteUntil'], expect.anything(), ME],
+    [A, ['readWatermark'], expect.anything(), ME],
   ]);
 });
 
@@ -88,7 +88,7 @@ test('what is changed before the preferences are there changes what was stored',
   expect(store.getPref(A).pinned).toBe(true);
   expect(sync.pushConvPref).not.toHaveBeenCalled();
   await loaded;
-  const expected = { hidden: false, pinned: true, readWatermark: 9, version: 5 };
+  const expected = { hidden: false, pinned: true, readWatermark: 9, version: 4 };
   expect(store.getPref(A)).toMatchObject(expected);
   expect(upsertPref.mock.lastCall?.[1]).toMatchObject(expected);
   expect(sync.pushConvPref).toHaveBeenCalledOnce();
@@ -111,8 +111,8 @@ test('a record of another device that could not be stored is taken back', async 
   const { store, sync, upsertPref } = setUp([stored(A, { version: 1 })]);
   await store.loadConvPrefsForDid(ME);
   const applied = vi.fn();
-  const pull = async (_read: unknown, apply: (pref: ConversationPref) => Promise<void>) => {
-    await apply(stored(A, { pinned: true, readWatermark: 5, version: 2 }));
+  const pull = async (prefs: { apply(pref: ConversationPref): Promise<void> }) => {
+    await prefs.apply(stored(A, { pinned: true, readWatermark: 5, version: 2 }));
     return { applied: 1, skipped: 0, maxOwnerSeq: 1 };
   };
   sync.pullConvPrefs.mockImplementation(pull as never);
@@ -126,8 +126,10 @@ test('a record of another device that could not be stored is taken back', async 
   expect(applied).toHaveBeenCalledOnce();
 });
 
+const someTime = () => new Promise((resolve) => setTimeout(resolve, Math.random() * 4));
+
 /** Devices of one identity, each with `isOnline`, and the store that they share. */
-async function setUpDevices() {
+async function setUpDevices(pause: () => Promise<unknown> = async () => {}) {
   for (const level of ['info', 'warn'] as const) vi.spyOn(console, level).mockReturnValue();
   const held = new Map<string, ConvPref>();
   let ownerSeq = 0;
@@ -137,8 +139,11 @@ async function setUpDevices() {
     const db = {} as AccountDb;
     const cursors = new Map<string, string>();
     const ask = async <Answer>(answer: () => Answer) => {
+      await pause();
       if (!device.isOnline) throw new CodedError('ERR_NETWORK');
-      return answer();
+      const answered = answer();
+      await pause();
+      return answered;
     };
     const sync = createPrefSync({
       repository: {
@@ -216,23 +221,23 @@ test.each([
   await vi.waitFor(() => expect(desk.isConvMuted(A)).toBe(true));
 });
 
-test('after a replay the version is the written one, and a newer mute stays', async () => {
-  const { store, sync } = setUp();
-  await store.loadConvPrefsForDid(ME);
-  store.setPinned(A, true);
-  const [pushed, onReplay] = sync.pushConvPref.mock.lastCall as unknown as [
-    ConversationPref,
-    (written: ConversationPref, pushed: ConversationPref) => void,
-  ];
-  onReplay({ ...pushed, muted: true, version: 7 }, pushed);
-  expect(store.getPref(A)).toMatchObject({ pinned: true, muted: true, version: 7 });
-  store.setMuted(A, false);
-  onReplay({ ...pushed, muted: true, version: 9 }, { ...pushed, muted: true });
-  expect(store.getPref(A)).toMatchObject({ muted: false, version: 9 });
-
-  await store.loadConvPrefsForDid(OTHER);
-  onReplay(stored(A, { muted: true, version: 20 }), pushed);
-  expect(store.getPref(A).version).toBe(0);
+test('whatever two devices change at once, both end with the last change of each', async () => {
+  const talks = Array.from({ length: 200 }, async () => {
+    const { phone, desk } = await setUpDevices(someTime);
+    for (let time = 1; time <= 20; time += 1) {
+      const reader = Math.random() < 0.5 ? phone : desk;
+      reader.isOnline = Math.random() < 0.8;
+      reader.advanceReadWatermark(A, time);
+      if (time % 3 === 0) phone.setPinned(A, time % 2 === 0);
+      if (time % 4 === 0) desk.setMuted(A, time % 8 === 0);
+      await someTime();
+    }
+    for (const device of [phone, desk]) device.isOnline = true;
+    for (const device of [phone, desk, phone]) await device.syncConvPrefs();
+    return [phone.getPref(A), desk.getPref(A)];
+  });
+  const last = { pinned: true, muted: false, readWatermark: 20 };
+  for (const prefs of await Promise.all(talks)) expect(prefs).toMatchObject([last, last]);
 });
 
 test('work for one identity ends with the next', async () => {

@@ -4,7 +4,6 @@ import { createQueue } from '@/lib/queue';
 import { createSnapshot } from '@/lib/snapshot';
 import type { applyGroupNotePrefs } from '@/services/account/group-notes';
 import type { AccountDb } from '@/state/db/create-account-db';
-import { mergeSynced } from './conv-pref-merge';
 import {
   type ConversationDraft,
   type ConversationPref,
@@ -99,29 +98,25 @@ export function createConvPrefsStore({
       return;
     }
     const before = getPref(sessionId);
-    const version = before.version + 1;
-    const pref = { ...before, ...fields, version, updatedAt: serverTimeNow() };
-    show(sessionId, pref);
-    store(pref).catch(warnOfWrite);
+    change(sessionId, { ...fields, updatedAt: serverTimeNow() });
     if (!owner) return;
     sync
-      .pushConvPref(pref, replayFor(generation), changedFields(before, pref), owner)
+      .pushConvPref(
+        sessionId,
+        changedFields(before, getPref(sessionId)),
+        prefsOf(generation),
+        owner,
+      )
       .catch(logFailure('[conv-prefs] 上行异常:'));
   }
 
-  /** Other devices had written, so the store has the pushed record together with their changes. */
-  const replayFor =
-    (begun: number) =>
-    (written: ConversationPref, pushed: ConversationPref): void => {
-      const current = getPref(written.sessionId);
-      if (generation !== begun || current.version > written.version) return;
-      const pref = mergeSynced(current, written, changedFields(pushed, current));
-      show(pref.sessionId, pref);
-      store(pref).catch(warnOfWrite);
-      if (pref.readWatermark > current.readWatermark) onReadElsewhere?.(pref);
-    };
+  /** What the synchronisation sees of them. */
+  const prefsOf = (begun: number) => ({
+    read: (sessionId: string) => (generation === begun ? prefs.get().get(sessionId) : undefined),
+    apply: (pref: ConversationPref) => apply(pref, begun),
+  });
 
-  /** Takes what another device has changed, or fails with everything as before. */
+  /** Takes what the store has, or fails with everything as before. */
   async function apply(pref: ConversationPref, begun: number): Promise<void> {
     if (generation !== begun) return;
     const { sessionId } = pref;
@@ -186,13 +181,11 @@ export function createConvPrefsStore({
       if (!owner) return;
       onReadElsewhere = onRead;
       const [did, begun] = [owner, generation];
-      const read = (sessionId: string) => prefs.get().get(sessionId);
       await inTurn(async () => {
         if (generation !== begun) return;
-        const take = (pref: ConversationPref) => apply(pref, begun);
-        const pulled = await sync.pullConvPrefs(read, take, did, applyGroupNotePrefs);
+        const pulled = await sync.pullConvPrefs(prefsOf(begun), did, applyGroupNotePrefs);
         if (generation !== begun) return;
-        const sent = await sync.flushPendingPush(read, replayFor(begun), did);
+        const sent = await sync.flushPendingPush(prefsOf(begun), did);
         console.info(
           `[conv-prefs] 同步完成:采纳 ${pulled.applied}、跳过 ${pulled.skipped}、补推 ${sent},水位 ${pulled.maxOwnerSeq}`,
         );

@@ -5,18 +5,16 @@ import { isStaleVersion } from '@/services/http/refusals';
 import type { AccountDb } from '@/state/db/create-account-db';
 import type * as dao from './conv-pref-dao';
 import { mergeRemote, mergeSynced, toConvPref, toRemotePref } from './conv-pref-merge';
-import {
-  type ConversationPref,
-  defaultPref,
-  type SyncedField,
-  type SyncedPref,
-} from './conv-pref-model';
+import { type ConversationPref, defaultPref, type SyncedField } from './conv-pref-model';
 import type * as requests from './conv-pref-requests';
 import type { ConvPref } from './conv-pref-requests';
 import { CONV_PREF_SCOPE } from './create-conv-pref-dao';
-import { createPrefOutbox } from './pref-outbox';
+import { createPrefOutbox, fieldsOf } from './pref-outbox';
 
 const UNSENT_SCOPE = 'conv_pref.unsent';
+
+/** Other devices may write at the same time. */
+const TRIES = 3;
 
 interface PrefSyncPorts
   extends Pick<typeof requests, 'getConvPref' | 'listAllConvPrefs' | 'putConvPref'> {
@@ -28,13 +26,10 @@ interface PrefSyncPorts
   notifyMuteCommitted(owner: Did): Promise<unknown>;
 }
 
-type ReadPref = (sessionId: string) => ConversationPref | undefined;
-/** Hears what the store has taken in place of a record that lacked changes of other devices. */
-type OnReplay = (written: ConversationPref, pushed: ConversationPref) => void;
-
-interface PushResult {
-  ok: boolean;
-  retried: boolean;
+/** The records of this device. Each goes on from the store's record of the same version. */
+interface LocalPrefs {
+  read(sessionId: string): ConversationPref | undefined;
+  apply(pref: ConversationPref): Promise<void>;
 }
 
 /** What ends with the identity. */
@@ -45,7 +40,14 @@ interface Account {
   inTurn: ReturnType<typeof createKeyedQueue>;
 }
 
-/** Keeps pins, mutes and read marks in step with the identity's other devices. */
+/**
+ * Keeps pins, mutes and read marks in step with the identity's other devices. Nothing is written over a
+ * record that wasn't seen here:
+ *
+ *   changed here ──> written as the next version ──> taken
+ *                      ^                       └───> refused, as another device was quicker
+ *                      └── put on top of its record <──┘
+ */
 export function createPrefSync(ports: PrefSyncPorts) {
   const { repository, serverTimeNow, getConvPref, listAllConvPrefs, putConvPref } = ports;
   let account: Account | null = null;
@@ -83,80 +85,52 @@ export function createPrefSync(ports: PrefSyncPorts) {
       .catch(logFailure('[convPref] 写水位失败,下次会重拉这一批:'));
   }
 
-  /** The record as it is to be here. Undefined when it is no news. */
-  function merge(own: Account, local: ConversationPref | undefined, remote: SyncedPref) {
-    const merged = mergeRemote(local, remote, defaultPref(remote.sessionId));
-    if (merged.action === 'skip') return undefined;
-    const unsent = local ? own.outbox.fieldsOf(local) : [];
-    if (!local || unsent.length === 0) return merged.pref;
-    // One's own change is still on its way, so it comes on top.
-    const version = remote.version + 1;
-    return { ...mergeSynced(local, remote, unsent), version, updatedAt: serverTimeNow() };
-  }
-
-  function commit({ owner, outbox }: Account, pref: ConversationPref, isMuteNews: boolean): void {
-    outbox.settle(pref);
-    if (isMuteNews) {
-      ports.notifyMuteCommitted(owner).catch(logFailure('[convPref] mute notice failed:'));
-    }
-  }
-
-  async function write(
-    own: Account,
-    pref: ConversationPref,
-    onReplay: OnReplay,
-  ): Promise<PushResult> {
-    if (!isLive(own)) return { ok: false, retried: false };
-    const id = `${pref.sessionId.slice(0, 8)}…`;
-    try {
-      // Its version has risen more than once, which hides what other devices have written meanwhile.
-      if (own.outbox.isOverdue(pref.sessionId)) return await replay(own, pref, onReplay);
-      await putConvPref(toConvPref(pref), own.owner);
-      if (isLive(own)) commit(own, pref, hasMute(own.outbox.fieldsOf(pref)));
-      return { ok: true, retried: false };
-    } catch (error) {
-      own.outbox.noteOverdue(pref.sessionId);
-      if (isLive(own) && isStaleVersion(error)) {
-        return replay(own, pref, onReplay).catch((again) => {
-          logFailure(`[convPref] 412 重放仍失败(${id}),留待下轮:`)(again);
-          return { ok: false, retried: true };
-        });
+  /** Whether the store has taken something. */
+  async function send(own: Account, sessionId: string, prefs: LocalPrefs): Promise<boolean> {
+    await own.outbox.ready();
+    for (let tries = 1; isLive(own); tries += 1) {
+      const pref = prefs.read(sessionId);
+      const unsent = own.outbox.unsentOf(sessionId);
+      if (!pref || fieldsOf(unsent).length === 0) return false;
+      const written = { version: pref.version + 1, updatedAt: serverTimeNow() };
+      try {
+        await putConvPref(toConvPref({ ...pref, ...written }), own.owner);
+      } catch (error) {
+        if (tries === TRIES || !isStaleVersion(error)) throw error;
+        await catchUp(own, sessionId, prefs);
+        continue;
       }
-      if (isLive(own)) logFailure(`[convPref] 上行失败(${id}),留待下轮重推:`)(error);
-      return { ok: false, retried: false };
+      if (!isLive(own)) return true;
+      own.outbox.settle(sessionId, unsent);
+      if (unsent.muted || unsent.muteUntil) {
+        ports.notifyMuteCommitted(own.owner).catch(logFailure('[convPref] mute notice failed:'));
+      }
+      await prefs.apply({ ...(prefs.read(sessionId) ?? pref), ...written });
+      return true;
     }
+    return false;
   }
 
-  /** Other devices' record gets what was changed here, and is written anew. */
-  async function replay(
-    own: Account,
-    pref: ConversationPref,
-    onReplay: OnReplay,
-  ): Promise<PushResult> {
-    const { pref: held } = await getConvPref(pref.sessionId, own.owner);
-    if (!isLive(own)) return { ok: false, retried: true };
-    const remote = held && toRemotePref(held);
-    const changed = own.outbox.fieldsOf(pref);
-    const written = {
-      ...(remote ? mergeSynced(pref, remote, changed) : pref),
-      // Also above the next change from here, which was made without knowing of these.
-      version: Math.max(pref.version, remote?.version ?? 0) + 1,
-      updatedAt: serverTimeNow(),
-    };
-    await putConvPref(toConvPref(written), own.owner);
-    if (!isLive(own)) return { ok: true, retried: true };
-
-    const isMuteNews = written.muted !== remote?.muted || written.muteUntil !== remote.muteUntil;
-    commit(own, pref, hasMute(changed) && isMuteNews);
-    onReplay(written, pref);
-    return { ok: true, retried: true };
+  async function catchUp(own: Account, sessionId: string, prefs: LocalPrefs): Promise<void> {
+    const { pref: held } = await getConvPref(sessionId, own.owner);
+    const local = prefs.read(sessionId);
+    if (!held || !local || !isLive(own)) return;
+    const unsent = fieldsOf(own.outbox.unsentOf(sessionId));
+    await prefs.apply(mergeSynced(local, toRemotePref(held), unsent));
   }
+
+  const sendInTurn = (own: Account, sessionId: string, prefs: LocalPrefs): Promise<boolean> =>
+    own
+      .inTurn(sessionId, () => send(own, sessionId, prefs))
+      .catch((error) => {
+        logFailure(`[convPref] 上行失败(${sessionId.slice(0, 8)}…),留待下轮重推:`)(error);
+        return false;
+      });
 
   return {
     /** Merges what other devices have written since the last time. */
     async pullConvPrefs(
-      read: ReadPref,
-      apply: (pref: ConversationPref) => Promise<void>,
+      prefs: LocalPrefs,
       owner: Did,
       applyNotes?: (owner: Did, prefs: readonly ConvPref[]) => Promise<void>,
     ): Promise<{ applied: number; skipped: number; maxOwnerSeq: number }> {
@@ -165,59 +139,51 @@ export function createPrefSync(ports: PrefSyncPorts) {
       await own.outbox.ready();
       if (!isLive(own)) return { applied: 0, skipped: 0, maxOwnerSeq: since };
 
-      const { prefs, maxOwnerSeq } = await listAllConvPrefs(since, undefined, undefined, owner);
+      const listed = await listAllConvPrefs(since, undefined, undefined, owner);
       let applied = 0;
       let skipped = 0;
-      for (const wire of prefs) {
+      for (const wire of listed.prefs) {
         if (!isLive(own)) break;
-        if (!wire.sessionAddr) {
+        const { sessionAddr: id } = wire;
+        if (!id) {
           console.warn('[convPref] 远端一条缺 sessionAddr,跳过');
           continue;
         }
         // After a push that is under way, since only then it is known what the store has taken.
-        const isNews = await own.inTurn(wire.sessionAddr, async () => {
-          const pref = merge(own, read(wire.sessionAddr), toRemotePref(wire));
-          if (pref) await apply(pref);
-          return pref !== undefined;
+        const isNews = await own.inTurn(id, async () => {
+          const unsent = fieldsOf(own.outbox.unsentOf(id));
+          const merged = mergeRemote(prefs.read(id), toRemotePref(wire), defaultPref(id), unsent);
+          if (merged.action === 'apply') await prefs.apply(merged.pref);
+          return merged.action === 'apply';
         });
         if (isNews) applied += 1;
         else skipped += 1;
       }
-      if (isLive(own)) await applyNotes?.(owner, prefs);
+      const { maxOwnerSeq } = listed;
+      if (isLive(own)) await applyNotes?.(owner, listed.prefs);
       if (isLive(own) && maxOwnerSeq > since) await writeOwnerSeq(own.db, maxOwnerSeq);
       return { applied, skipped, maxOwnerSeq };
     },
 
     /** Never fails: what the store doesn't take now goes with the next `flushPendingPush`. */
     pushConvPref(
-      pref: ConversationPref,
-      onReplay: OnReplay,
+      sessionId: string,
       changed: readonly SyncedField[],
+      prefs: LocalPrefs,
       owner: Did,
-    ): Promise<PushResult> {
+    ): Promise<boolean> {
       const own = accountOf(owner);
-      own.outbox.add(pref, changed);
-      return own.inTurn(pref.sessionId, async () => {
-        await own.outbox.ready();
-        return write(own, pref, onReplay);
-      });
+      own.outbox.add(sessionId, changed);
+      return sendInTurn(own, sessionId, prefs);
     },
 
     /** Sends again what the store hasn't taken. Gives how much it has taken now. */
-    async flushPendingPush(read: ReadPref, onReplay: OnReplay, owner: Did): Promise<number> {
+    async flushPendingPush(prefs: LocalPrefs, owner: Did): Promise<number> {
       const own = accountOf(owner);
       await own.outbox.ready();
       let sent = 0;
       for (const sessionId of own.outbox.sessionIds()) {
-        const result = await own.inTurn(sessionId, async () => {
-          if (!isLive(own)) return null;
-          const pref = read(sessionId);
-          if (!pref) own.outbox.drop(sessionId);
-          // It may have arrived while this waited for its turn.
-          const isUnsent = pref && own.outbox.fieldsOf(pref).length > 0;
-          return isUnsent ? write(own, pref, onReplay) : null;
-        });
-        if (result?.ok) sent += 1;
+        if (await sendInTurn(own, sessionId, prefs)) sent += 1;
       }
       return sent;
     },
@@ -228,6 +194,3 @@ export function createPrefSync(ports: PrefSyncPorts) {
     },
   };
 }
-
-const hasMute = (fields: readonly SyncedField[]): boolean =>
-  fields.includes('muted') || fields.includes('muteUntil');

@@ -1,9 +1,9 @@
 import { logFailure } from '@/lib/errors';
 import { createQueue } from '@/lib/queue';
-import { type ConversationPref, SYNCED_FIELDS, type SyncedField } from './conv-pref-model';
+import { SYNCED_FIELDS, type SyncedField } from './conv-pref-model';
 
-/** The fields that a session has changed, each with the version of the record that changed it. */
-type Unsent = Partial<Record<SyncedField, number>>;
+/** The changed fields of a session. The number of each rises when it is changed again. */
+type Unsent = Readonly<Partial<Record<SyncedField, number>>>;
 
 interface PrefOutboxPorts {
   load(): Promise<string | null | undefined>;
@@ -16,8 +16,6 @@ interface PrefOutboxPorts {
  */
 export function createPrefOutbox({ load, save }: PrefOutboxPorts) {
   const unsent = new Map<string, Unsent>();
-  /** Sessions of which a record didn't reach the store, or may not have. */
-  const overdue = new Set<string>();
   const storing = createQueue();
   let isRead = false;
   let stored = '{}';
@@ -27,7 +25,6 @@ export function createPrefOutbox({ load, save }: PrefOutboxPorts) {
     const text = await load();
     for (const [sessionId, fields] of Object.entries(parse(text))) {
       unsent.set(sessionId, { ...fields, ...unsent.get(sessionId) });
-      overdue.add(sessionId);
     }
     stored = text ?? stored;
     isRead = true;
@@ -53,34 +50,26 @@ export function createPrefOutbox({ load, save }: PrefOutboxPorts) {
 
     sessionIds: (): string[] => [...unsent.keys()],
 
-    /** What this record would bring to the store. */
-    fieldsOf: ({ sessionId, version }: ConversationPref): SyncedField[] =>
-      SYNCED_FIELDS.filter((field) => {
-        const changedIn = unsent.get(sessionId)?.[field];
-        return changedIn !== undefined && changedIn <= version;
-      }),
+    unsentOf: (sessionId: string): Unsent => unsent.get(sessionId) ?? {},
 
-    add({ sessionId, version }: ConversationPref, fields: readonly SyncedField[]): void {
-      if (fields.length === 0) return;
-      const added = Object.fromEntries(fields.map((field) => [field, version]));
-      set(sessionId, { ...unsent.get(sessionId), ...added });
+    add(sessionId: string, fields: readonly SyncedField[]): void {
+      const before = unsent.get(sessionId) ?? {};
+      const added = fields.map((field) => [field, (before[field] ?? 0) + 1]);
+      set(sessionId, { ...before, ...Object.fromEntries(added) });
     },
 
-    isOverdue: (sessionId: string): boolean => overdue.has(sessionId),
-    noteOverdue: (sessionId: string): void => void overdue.add(sessionId),
-
-    /** The store has taken this record. What was changed later is still to be sent. */
-    settle({ sessionId, version }: ConversationPref): void {
-      overdue.delete(sessionId);
+    /** The store has taken these. What was changed again meanwhile is still to be sent. */
+    settle(sessionId: string, taken: Unsent): void {
       const left = Object.entries(unsent.get(sessionId) ?? {}).filter(
-        ([, changedIn]) => changedIn > version,
+        ([field, number]) => number !== taken[field as SyncedField],
       );
       set(sessionId, Object.fromEntries(left));
     },
-
-    drop: (sessionId: string): void => set(sessionId, {}),
   };
 }
+
+export const fieldsOf = (unsent: Unsent = {}): SyncedField[] =>
+  SYNCED_FIELDS.filter((field) => unsent[field] !== undefined);
 
 /** Nothing when the text is damaged. */
 function parse(text: string | null | undefined): Record<string, Unsent> {

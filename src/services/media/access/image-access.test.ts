@@ -38,11 +38,12 @@ function setUp(picture = crypto.getRandomValues(new Uint8Array(5000))) {
 const leftovers = () =>
   fileSystem.list(fileSystem.cacheFolder).filter((name) => name.startsWith('image-download'));
 
-test('a picture is fetched once for all who ask, and is there afterwards', async () => {
+test('a picture is fetched once for all who ask, though the server is busy, and is there afterwards', async () => {
   const { resolveImageUri, invalidateImage, ref, isPicture } = setUp();
   expect(await resolveImageUri(ref, undefined, { download: false })).toBeNull();
   expect(store.asked).toEqual([]);
 
+  store.faults.push(refuses(503));
   const leaving = new AbortController();
   const left = resolveImageUri(ref, undefined, { signal: leaving.signal });
   const onProgress = vi.fn();
@@ -50,7 +51,7 @@ test('a picture is fetched once for all who ask, and is there afterwards', async
   leaving.abort();
   await expect(left).rejects.toThrow('ERR_IMAGE_CANCELLED');
   expect(isPicture(await staying)).toBe(true);
-  expect(store.asked).toHaveLength(1);
+  expect(store.asked).toHaveLength(2);
   expect(Math.max(...onProgress.mock.calls.flat())).toBeLessThan(1);
 
   expect(isPicture(await resolveImageUri(ref, undefined, { download: false }))).toBe(true);

@@ -9,6 +9,7 @@ import { ServiceError } from '@/services/http/service-error';
 import { imageCacheKey } from '@/services/media/cache-keys';
 import { readCachedImage, saveCachedImage } from '@/services/media/image-cache';
 import { mediaKey, presignMedia } from '@/services/media/objects/media-gateway';
+import { startTransferNetwork } from '@/services/media/transfer/transfer-network';
 import { SEAL_BYTES } from '@/services/media/transfer/transfer-storage';
 import { b64ToBytes } from '@/services/store/bytes';
 import { downloadImageCiphertext, imageCancelled } from './image-download';
@@ -47,8 +48,12 @@ export function createImageTransfer({ presignMedia }: ImageTransferPorts) {
       return result;
     }
     const report = (progress: number) => onProgress(Math.min(MOST_PROGRESS, progress));
-    const url = await step(presignMedia(mediaKey(sha256), 'get'));
-    const ciphertext = await step(downloadImageCiphertext(url, size + SEAL_BYTES, report, signal));
+    const download = async () => {
+      const url = await step(presignMedia(mediaKey(sha256), 'get'));
+      return downloadImageCiphertext(url, size + SEAL_BYTES, report, signal);
+    };
+    // Previews come by themselves: one that failed would stay grey until the chat is opened anew.
+    const ciphertext = await step(startTransferNetwork('download_object', download, signal).result);
     const keys = { ck: b64ToBytes(ck), nonce: b64ToBytes(nonce), sha256, size };
     const bytes = await step(openLargeMedia(ciphertext, keys, { consume: true }));
     checkPixels(bytes, isSmall);

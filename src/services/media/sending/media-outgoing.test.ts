@@ -111,9 +111,11 @@ const copies = (id = '') => {
 test('a file is copied, shown, uploaded and sent, in the order in which it was chosen', async () => {
   const { uploads, sender, send, saved, messages, sendMediaMessage, sendMessage } = setUp();
   const meta = { kind: 'file', name: 'notes.txt' } as const;
-  expect(await sendMediaMessage('c1', newFile('txt'), 'text/plain', 0, 0, meta)).toEqual({
-    ok: true,
-  });
+  const picker = `${fileSystem.cacheFolder}DocumentPicker/`;
+  fileSystem.makeFolder(picker);
+  const chosen = newFile('txt', 1, picker);
+  expect(await sendMediaMessage('c1', chosen, 'text/plain', 0, 0, meta)).toEqual({ ok: true });
+  expect(fileSystem.list(picker)).toEqual([]);
   const [{ id, pendingMediaUris } = message('', 0)] = messages();
   expect(copies(id)).toEqual(['0.txt']);
   expect(pendingMediaUris).toEqual([expect.stringMatching(/^pending-media\/.*\/0\.txt$/)]);

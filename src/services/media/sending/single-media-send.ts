@@ -1,6 +1,7 @@
 import { frameMedia } from '@/services/chat/codecs/media-frame';
 import { FILE_MAX_BYTES, FILE_TRANSFER_MAX_BYTES } from '@/services/chat/codecs/media-limits';
 import { resolveLocalVideo } from '@/services/media/local-video';
+import { removeChosenCopy } from '@/services/media/media-folders';
 import { checkLocalMediaSize } from '@/services/media/media-size';
 import { retainPendingFile } from '@/services/media/pending-sources';
 import type { MediaSendMeta } from './media-outgoing-types';
@@ -37,6 +38,7 @@ export const prepareFile =
     const copies = await copyWhileCurrent(send, [uri], () =>
       retainPendingFile(send.owner ?? 'local', send.id, source, size, send.task.signal),
     );
+    removeChosenCopy(source);
     const [copy = uri] = copies;
     return {
       text: frameMedia({

@@ -22,7 +22,7 @@ export interface NetworkStage<T> {
  * chunk meanwhile, so neither promise has to be awaited for the other's failure to be harmless.
  */
 export function startTransferNetwork<T>(
-  stage: 'upload_chunk' | 'download_chunk' | 'upload_object',
+  stage: `${'upload' | 'download'}_${'chunk' | 'object'}`,
   work: (onBegun: () => void) => Promise<T>,
   signal: AbortSignal,
 ): NetworkStage<T> {

@@ -21,6 +21,7 @@ import { isCountable, isQuiet } from './protocol-policy';
 import type { RealtimeIngress } from './realtime-ingress';
 import {
   counterpartOf,
+  journalIdOf,
   type PeerDeviceAddress,
   peerDeviceAddress,
   type RelayEnvelope,
@@ -51,7 +52,8 @@ export const isFrontierDesync = (seq: number, highestOpened: number): boolean =>
 export function createInboundRecovery(ports: InboundRecoveryPorts) {
   const { account, devices, owed } = ports;
   const reset = createSessionReset(ports);
-  const rtFrontierFails = new Map<PeerDeviceAddress, number>();
+  /** Which they were: the same one may come again and again. */
+  const rtFrontierFails = new Map<PeerDeviceAddress, Set<string>>();
 
   const catchUp = createCatchUp({
     async isWaiting(peer) {
@@ -90,8 +92,9 @@ export function createInboundRecovery(ports: InboundRecoveryPorts) {
       rtFrontierFails.delete(address);
       return;
     }
-    const failures = (rtFrontierFails.get(address) ?? 0) + 1;
-    rtFrontierFails.set(address, failures);
+    const failed = (rtFrontierFails.get(address) ?? new Set()).add(journalIdOf(message));
+    rtFrontierFails.set(address, failed);
+    const failures = failed.size;
     if (failures < LIVE_FAILURES) {
       console.log(
         ...['[relay-service] 实时:与', peer.slice(0, 8), '/', deviceHex.slice(0, 8)],

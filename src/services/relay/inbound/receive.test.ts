@@ -306,6 +306,22 @@ test('of one message nobody can make more in the name of its author', async () =
   expect(await ben.pending()).toEqual([]);
 });
 
+test('a false message that comes again and again breaks no session', async () => {
+  const [payload] = await writeAll('true');
+  const changes = await ben.sessionChanges(ann);
+  for (let copy = 1; copy <= 3; copy += 1) {
+    const change = (message: Message, bundle: Bundle) => {
+      raiseSeq(message);
+      bundle.bodyNonce = nonceOf(envelopeFromMessage(message));
+      for (const { wrap } of bundle.wraps) wrap[0] = copy;
+    };
+    await ben.hear(altered(payload, change));
+  }
+  expect(await ben.sessionChanges(ann)).toBe(changes);
+  await ben.hear(payload);
+  expect(await seen()).toEqual(['true']);
+});
+
 test('a sender that draws its nonces at random is understood', async () => {
   const [payload] = await writeAll('bound');
   const sealed: Uint8Array[] = [];

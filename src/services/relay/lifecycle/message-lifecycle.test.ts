@@ -76,7 +76,8 @@ function setUp() {
     syncMerged: 0,
   };
   const calls = { follow() {}, start: nothing, stop: vi.fn() };
-  const recovery = { rehandshakeAt: noted(), escapeRounds: noted(), rtFrontierFails: noted() };
+  const rtFrontierFails = new Map([['left', new Set<string>()]]);
+  const recovery = { rehandshakeAt: noted(), escapeRounds: noted(), rtFrontierFails };
   const ports = {
     loadDeviceSession: vi.fn(async () => phone.session),
     ownerDid: vi.fn((): string | null => null),

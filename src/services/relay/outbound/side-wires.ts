@@ -83,7 +83,9 @@ export function createSideWires(ports: SideWiresPorts) {
           sealed = bundle;
         };
         const messageType = CALL_MSG_TYPE.RINGING;
-        await sendPlaintext(peer, plaintext, { messageType, envelopeSink, deviceHex });
+        // The own other devices would wait for a copy that the meeting never brings them.
+        const options = { messageType, peerOnly: true, envelopeSink, deviceHex };
+        await sendPlaintext(peer, plaintext, options);
         return sealed;
       };
       const forDevice = deviceId?.length ? await seal(bytesToHex(deviceId)) : undefined;

@@ -15,6 +15,7 @@ import type { RelayEnvelope } from '@/services/relay/inbound/relay-envelope';
 import type { OwnDeviceKeys } from '@/services/relay/own-device-keys';
 import { respondSession } from '@/services/relay/session-crypto';
 import { findWrapHello, wireBundleToSdk } from '@/services/relay/wire-bundle';
+import { isBodyLost } from './known-bodies';
 
 export { cloneSession } from '@/services/crypto/ratchet';
 
@@ -53,7 +54,7 @@ export function decryptEnvelope(
   const { selfDevKeys, session, peerAccountIkPub, allowRebuild = true } = context;
   const handshake = handshakeFor(envelope, selfDevKeys.deviceId);
   const sealed = wireBundleToSdk(envelope.bundle, selfDevKeys.deviceId);
-  const maxSkip = maxSkipOf(sealed, context);
+  const maxSkip = maxSkipOf(envelope, sealed, context);
 
   if (session) {
     noteSkipped(session.skipped.size);
@@ -69,7 +70,7 @@ export function decryptEnvelope(
     throw new Error('decrypt: 无会话且无本设备 init（非首包或 init 未送达本设备），无法建立会话');
   }
   checkSender(envelope, handshake, context);
-  return answer(handshake, sealed, context);
+  return answer(handshake, sealed, context, maxSkip);
 }
 
 /** What the sender began a session with, if this device has still to answer. */
@@ -83,9 +84,15 @@ export function handshakeFor(
   return hello && initFromHello(hello);
 }
 
-/** Own devices make one wrap for each. Whoever forged more would keep this one busy with so long a way. */
-const maxSkipOf = ({ wraps }: SealedEnvelope, { isOwn }: SenderKeys): number =>
-  isOwn && wraps.length === 1 ? OWN_MAX_SKIP : MAX_SKIP;
+/**
+ * Own devices make one wrap for each. Whoever forged more, or sent the same body again and again, would keep
+ * this one busy with so long a way.
+ */
+const maxSkipOf = (
+  envelope: RelayEnvelope,
+  { wraps }: SealedEnvelope,
+  { isOwn }: SenderKeys,
+): number => (isOwn && wraps.length === 1 && !isBodyLost(envelope) ? OWN_MAX_SKIP : MAX_SKIP);
 
 /**
  * Whoever got a message could wrap it for others in the name of its author. Devices that are gone have no
@@ -103,9 +110,12 @@ function checkSender(
   }
 }
 
-function answer(handshake: X3dhInitMessage, sealed: SealedEnvelope, context: DecryptContext) {
-  const { selfDevKeys, peerAccountIkPub } = context;
-  const maxSkip = maxSkipOf(sealed, context);
+function answer(
+  handshake: X3dhInitMessage,
+  sealed: SealedEnvelope,
+  { selfDevKeys, peerAccountIkPub }: DecryptContext,
+  maxSkip: number,
+) {
   let failure: unknown;
   for (const spk of [selfDevKeys.spk, ...selfDevKeys.spareSpks]) {
     try {

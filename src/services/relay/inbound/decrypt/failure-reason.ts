@@ -21,12 +21,14 @@ export function failureReason(
   { session, highestSeq }: SenderDevice,
 ): PendingReason {
   if (error instanceof StorageWait) return 'storage';
-  if (hasCode(error, DEVICE_FORGED) || !isFromSender(envelope, keys)) return 'forged';
+  if (!isFromSender(envelope, keys)) return 'forged';
   if (hasCode(error, DEVICE_UNKNOWN)) return 'no-ik';
+  const isFirst = claimBody(envelope, true);
+  if (hasCode(error, DEVICE_FORGED)) return 'forged';
   if (hasCode(error, HANDSHAKE_SPENT)) return 'repeat';
   // Its time alone may come from a clock that was set back.
   if (envelope.mayBeRepeat && envelope.seq <= (highestSeq ?? -1)) return 'repeat';
-  if (!claimBody(envelope)) return 'forged';
+  if (!isFirst) return 'forged';
   if (namesLostPrekey(envelope, keys)) return 'opk-gone';
   return session ? 'crypto' : 'no-session';
 }

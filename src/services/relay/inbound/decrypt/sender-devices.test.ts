@@ -7,25 +7,28 @@ import { loadSenderDevice, type SessionStorage, saveSenderDevices } from './send
 const aSession = () =>
   initRatchet({ role: 'initiator', sk: randomBytes(32), peerDhPub: x25519KeyPair().publicKey });
 
+function storageWith(stored: { session: RatchetSession; archive: SessionArchive }): SessionStorage {
+  return {
+    loadSession: async () => stored.session,
+    saveSession: async (_peer, _device, session) => void Object.assign(stored, { session }),
+    readPeerSeq: async () => undefined,
+    loadArchive: async () => stored.archive,
+    saveArchive: async (_peer, _device, archive) => void Object.assign(stored, { archive }),
+    loadSessionGen: async () => 0,
+    bumpSessionGen: async () => 1,
+    hasPendingInit: async () => false,
+    clearPendingInit: async () => {},
+  };
+}
+
 test.each(['saveSession', 'bumpSessionGen'] as const)(
   'no session is lost when %s fails',
   async (step) => {
     const [former, fresh] = [aSession(), aSession()];
-    const stored: { session: RatchetSession; archive: SessionArchive } = {
+    const storage = storageWith({
       session: former,
       archive: { currentId: 'former', entries: [] },
-    };
-    const storage: SessionStorage = {
-      loadSession: async () => stored.session,
-      saveSession: async (_peer, _device, session) => void Object.assign(stored, { session }),
-      readPeerSeq: async () => undefined,
-      loadArchive: async () => stored.archive,
-      saveArchive: async (_peer, _device, archive) => void Object.assign(stored, { archive }),
-      loadSessionGen: async () => 0,
-      bumpSessionGen: async () => 1,
-      hasPendingInit: async () => false,
-      clearPendingInit: async () => {},
-    };
+    });
     const load = () => loadSenderDevice(storage, 'peer', 'device', 1);
 
     const device = await load();
@@ -46,3 +49,19 @@ test.each(['saveSession', 'bumpSessionGen'] as const)(
     }
   },
 );
+
+test('keys of messages that an own device has missed for good make none slower for ever', async () => {
+  const session = aSession();
+  for (let n = 0; n < 5000; n += 1) session.skipped.set(`${session.dhr}:${n}`, randomBytes(32));
+  const storage = storageWith({ session, archive: { entries: [] } });
+  const keysOnDay = async (day: number) => {
+    const now = day * 24 * 60 * 60_000;
+    const device = await loadSenderDevice(storage, 'peer', 'device', now);
+    await saveSenderDevices(storage, [{ peer: 'peer', deviceHex: 'device', device }], now);
+    return Array.from(device?.session?.skipped.keys() ?? [], (id) => Number(id.split(':')[1]));
+  };
+  expect(await keysOnDay(100)).toHaveLength(5000);
+  expect(await keysOnDay(113)).toHaveLength(5000);
+  const left = await keysOnDay(114);
+  expect([left.length, left[0]]).toEqual([2000, 3000]);
+});

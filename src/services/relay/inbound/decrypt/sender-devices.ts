@@ -1,14 +1,19 @@
 import { equals } from 'uint8arrays/equals';
 import type { DidHex } from '@/lib/did';
 import { logFailure } from '@/lib/errors';
-import type { RatchetSession } from '@/services/crypto';
+import { MAX_SKIP, type RatchetSession } from '@/services/crypto';
+import { limitSkipped } from '@/services/crypto/ratchet';
 import {
+  ARCHIVE_TTL_MS,
   pruneArchive,
   type SessionArchive,
   SessionStoreUnavailable,
   serializeSession,
 } from '@/services/e2ee/ratchet-store';
 import type { SenderDevice } from './session-choice';
+
+/** Of skipped messages. Only sessions with own devices keep more. */
+const USUAL_KEYS = 2 * MAX_SKIP;
 
 /** Where sessions are kept, by the peer's DID body and the device id in lower-case hex. */
 export interface SessionStorage {
@@ -52,19 +57,32 @@ export async function loadSenderDevice(
     ]);
     const archive = withoutCopy(stored, session);
     const entries = pruneArchive(archive.entries, now);
+    const crowdedSince = session ? shedOldKeys(session, archive, now) : undefined;
     const isChanged = archive !== stored || entries.length !== archive.entries.length;
+    const changes: SenderDevice['changes'] = new Set(isChanged ? ['archive'] : []);
+    if (crowdedSince !== archive.crowdedSince) changes.add('archive').add('session');
     return {
       session,
-      archive: { ...archive, entries },
+      archive: { ...archive, entries, crowdedSince },
       gen,
       highestSeq,
       owesAnswer,
-      changes: new Set(isChanged ? ['archive'] : []),
+      changes,
     };
   } catch (error) {
     if (error instanceof SessionStoreUnavailable) return null;
     throw error;
   }
+}
+
+/** What no message has fetched for so long is in no store any more. Gives since when there are too many. */
+function shedOldKeys(
+  session: RatchetSession,
+  { crowdedSince = Number.POSITIVE_INFINITY }: SessionArchive,
+  now: number,
+): number | undefined {
+  if (now - crowdedSince >= ARCHIVE_TTL_MS) limitSkipped(session, USUAL_KEYS);
+  return session.skipped.size > USUAL_KEYS ? Math.min(crowdedSince, now) : undefined;
 }
 
 /** A save that was cut off leaves a copy of the current session in the archive. */
