@@ -47,6 +47,17 @@ test.each([true, false])('a photo keeps all but its place (little-endian: %s)', 
   expect(after.subarray(place, notes + 92).every((byte) => byte === 0)).toBe(true);
 });
 
+test('a photo whose place is said to lie where something else does stays turned', () => {
+  const before = photo(true);
+  // Of the 92 bytes of notes, the list with how it is turned begins at 8.
+  for (const address of [0, 8, 9, 200]) {
+    const odd = before.with(18 + 8 + 2 + 12 + 8, address);
+    const after = odd.slice();
+    forgetPlace(after);
+    expect(after).toEqual(odd);
+  }
+});
+
 test('of a damaged photo nothing else is lost, and nothing fails', () => {
   const whole = photo(true);
   for (let at = 0; at < whole.length; at += 1) {

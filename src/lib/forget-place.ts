@@ -3,6 +3,9 @@ const GPS = 0x8825;
 /** Of a value, by the number of its type. */
 const VALUE_BYTES = [0, 1, 1, 2, 4, 8, 1, 1, 2, 4, 8, 4, 8];
 
+/** The last of the details that a place can have. */
+const LAST_DETAIL = 0x1f;
+
 /** Blanks out where a JPEG was taken, in place. All else of the file stays as it is. */
 export function forgetPlace(file: Uint8Array): void {
   try {
@@ -29,13 +32,15 @@ function blankPlace(notes: Uint8Array): void {
   for (const entry of entriesAt(view.getUint32(4, isLittle))) {
     if (view.getUint16(entry, isLittle) !== GPS) continue;
     const place = view.getUint32(entry + 8, isLittle);
-    const entries = entriesAt(place);
-    for (const detail of entries) {
+    // Programs that move the list without its address leave that of something else.
+    if (view.getUint16(place + 2, isLittle) > LAST_DETAIL) continue;
+    const details = entriesAt(place);
+    const values = details.map((detail) => {
       const bytes = VALUE_BYTES[view.getUint16(detail + 2, isLittle)] ?? 0;
       const length = bytes * view.getUint32(detail + 4, isLittle);
-      const value = view.getUint32(detail + 8, isLittle);
-      if (length > 4) notes.fill(0, value, value + length);
-    }
-    notes.fill(0, place, place + 2 + entries.length * 12);
+      return { start: view.getUint32(detail + 8, isLittle), length };
+    });
+    for (const { start, length } of values) if (length > 4) notes.fill(0, start, start + length);
+    notes.fill(0, place, place + 2 + details.length * 12);
   }
 }

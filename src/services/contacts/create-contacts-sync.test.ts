@@ -9,6 +9,11 @@ const ME = `did:zq:${'0'.repeat(32)}`;
 const ANN = `did:zq:${'a'.repeat(32)}`;
 const KEY = new Uint8Array(32).fill(1);
 
+const rules = (whoCanMsg: PrivacyScope = 'anyone', whoCanCall: PrivacyScope = 'anyone') => ({
+  whoCanMsg,
+  whoCanCall,
+});
+
 beforeEach(() => {
   vi.spyOn(console, 'warn').mockReturnValue();
 });
@@ -44,7 +49,7 @@ function setUp(remarkEnc?: string) {
     loadRemarkPdk: vi.fn(async (): Promise<Uint8Array | null> => KEY),
     hydratePrivacyPrefs: vi.fn(async () => {}),
     privacyPrefsLoadedFor: vi.fn(() => true),
-    privacyPrefsOf: vi.fn(() => ({ whoCanMsg: 'anyone' as PrivacyScope })),
+    privacyPrefsOf: vi.fn(() => rules()),
   };
   return { ...createContactsSync(ports), ports, phone };
 }
@@ -65,13 +70,14 @@ test.each([
 });
 
 test.each([
-  ['anybody', 'anyone', 0],
-  ['contacts, also those of another own device', 'contacts', 1],
-] as const)('before %s may write, what it takes is read', async (_, whoCanMsg, reads) => {
+  ['anybody may write', rules(), 0],
+  ['contacts may write, also those of another own device', rules('contacts'), 1],
+  ['contacts may call', rules('anyone', 'contacts'), 1],
+] as const)('before %s, what it takes is read', async (_, loaded, reads) => {
   const { ports, loadWhoMayWrite } = setUp();
   // Until then it says "anyone".
   ports.hydratePrivacyPrefs.mockImplementation(async () => {
-    ports.privacyPrefsOf.mockReturnValue({ whoCanMsg });
+    ports.privacyPrefsOf.mockReturnValue(loaded);
   });
   await loadWhoMayWrite(ME, Promise.resolve());
   expect(ports.reconcileRemoteSocial).toHaveBeenCalledTimes(reads);
@@ -82,7 +88,7 @@ test('a start without a connection lets nobody in by the rules of others', async
   ports.privacyPrefsLoadedFor.mockReturnValue(false);
   let isOnline = false;
   ports.hydratePrivacyPrefs.mockImplementation(async () => {
-    if (isOnline) ports.privacyPrefsOf.mockReturnValue({ whoCanMsg: 'contacts' });
+    if (isOnline) ports.privacyPrefsOf.mockReturnValue(rules('contacts'));
   });
   const online = createDeferred<void>();
   const known = loadWhoMayWrite(ME, online.promise);

@@ -24,7 +24,7 @@ interface ContactsSyncPorts {
   /** Never fails. */
   hydratePrivacyPrefs(did: Did): Promise<void>;
   privacyPrefsLoadedFor(did: Did): boolean;
-  privacyPrefsOf(did: Did): Pick<PrivacyPrefs, 'whoCanMsg'>;
+  privacyPrefsOf(did: Did): Pick<PrivacyPrefs, 'whoCanMsg' | 'whoCanCall'>;
 }
 
 /** Makes the contacts on this device those that the store has. */
@@ -83,8 +83,8 @@ export function createContactsSync(ports: ContactsSyncPorts) {
     refreshContactsFromStore: (did: Did): Promise<void> => restoreContactsFromStore(did),
 
     /**
-     * Before messages are read, or strangers get in and contacts stay out. Fails only with the list of
-     * blocked people, which is asked for until there is a connection.
+     * Before messages and calls are read, or strangers get in and contacts stay out. Fails only with the
+     * list of blocked people, which is asked for until there is a connection.
      */
     async loadWhoMayWrite(did: Did, blocked: Promise<unknown>): Promise<void> {
       await ports.hydratePrivacyPrefs(did);
@@ -92,7 +92,8 @@ export function createContactsSync(ports: ContactsSyncPorts) {
         await blocked;
         await ports.hydratePrivacyPrefs(did);
       }
-      if (ports.privacyPrefsOf(did).whoCanMsg !== 'contacts') return;
+      const { whoCanMsg, whoCanCall } = ports.privacyPrefsOf(did);
+      if (whoCanMsg !== 'contacts' && whoCanCall !== 'contacts') return;
       // Another own device may have added somebody.
       await restoreContactsFromStore(did).catch(
         logFailure('[restore] 联系人/屏蔽恢复失败(保留本地):'),

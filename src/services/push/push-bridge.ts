@@ -1,6 +1,5 @@
 import { appState } from '@/platform/app-state';
 import { hasPushService } from '@/platform/push/firebase-messaging';
-import { mayRing } from '@/services/call/call-gate';
 import { callForeground } from '@/services/call/ringing/call-foreground';
 import { readViewSources } from '@/services/call/signals/local-call-view-sources';
 import { readAccountFacts } from '@/services/call/signals/push-delivery-stance';
@@ -15,9 +14,9 @@ import * as contacts from '@/state/contacts';
 import * as convPrefs from '@/state/conv-prefs';
 import { getAccountDb } from '@/state/db/account-db';
 import { identityContext } from '@/state/identity-context';
+import { mayCall } from '@/state/may-call';
 import * as prefs from '@/state/notify-prefs';
 import { kvGet } from '@/state/persist';
-import * as privacyPrefs from '@/state/privacy-prefs';
 import { createPushBridge } from './create-push-bridge';
 import { fcmChannel } from './fcm-channel';
 import { notifLedger } from './notif-ledger';
@@ -32,7 +31,7 @@ export const pushBridge = createPushBridge({
   ledger: notifLedger,
   presenter: pushPresenter,
   accountFacts: () => readAccountFacts({ get: kvGet }),
-  mayCall: (account, did) => mayRing({ contacts, privacyPrefs }, account, did),
+  mayCall,
   async ownerOfDevice(deviceHex) {
     const db = getAccountDb();
     return db ? peerDidBySenderDevice(db, deviceHex) : null;

@@ -17,7 +17,7 @@ function setUp() {
   const calls: string[] = [];
   const note = (name: string) => async () => void calls.push(name);
   const online = createSnapshot(false);
-  const messaging = { startedAt: null as number | null, isInCall: false };
+  const messaging = { startedAt: null as number | null, isInCall: false, hasUnread: false };
   const { startMobileRuntime } = createMobileRuntime({
     signedInDid: did.get,
     subscribeAuth: did.subscribe,
@@ -51,6 +51,7 @@ function setUp() {
     hydrateMyProfileFromServer: note('profile'),
     refreshContactsFromStore: note('contacts'),
     refreshAccountConvPrefs: note('preferences'),
+    hasUnread: () => messaging.hasUnread,
   });
   const isOnline = online.get;
   return { did, epoch, screen, running, bound, calls, messaging, isOnline, startMobileRuntime };
@@ -96,6 +97,21 @@ test('an iPhone that shows its notifications above the app costs nothing', async
   screen.set('active');
   await vi.advanceTimersByTimeAsync(0);
   expect(calls).toEqual(['read']);
+});
+
+test('an app that stays in front learns what was read elsewhere, as long as it shows a count', () => {
+  const { did, screen, calls, messaging, startMobileRuntime } = setUp();
+  did.set(ANN);
+  const end = startMobileRuntime();
+  vi.advanceTimersByTime(120_000);
+  expect(calls).toEqual([]);
+  messaging.hasUnread = true;
+  vi.advanceTimersByTime(60_000);
+  expect(calls).toEqual(['preferences']);
+  screen.set('background');
+  vi.advanceTimersByTime(120_000);
+  end();
+  expect(calls).toEqual(['preferences']);
 });
 
 test.each([

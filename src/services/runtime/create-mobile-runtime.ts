@@ -6,6 +6,8 @@ import type { appState } from '@/platform/app-state';
 
 /** After so long the system may have cut the connections. */
 const AWAY_MS = 20_000;
+/** Pins and read marks of other devices send no notice, and a browser may stay in front all day. */
+const READ_ELSEWHERE_MS = 60_000;
 
 interface MobileRuntimePorts {
   /** Empty when signed out. */
@@ -40,6 +42,7 @@ interface MobileRuntimePorts {
   refreshContactsFromStore(did: Did): Promise<unknown>;
   /** What other devices have read, pinned and muted. */
   refreshAccountConvPrefs(did: Did): Promise<unknown>;
+  hasUnread(): boolean;
 }
 
 /** Follows who is signed in, and whether the app is in front. */
@@ -105,9 +108,22 @@ export function createMobileRuntime(ports: MobileRuntimePorts) {
     ports
       .refreshContactsFromStore(did)
       .catch(logFailure('[contacts] 回前台同步联系人/屏蔽名单失败(保留本机缓存):'));
-    ports
+    refreshPrefs(did);
+  }
+
+  const refreshPrefs = (did: Did): void =>
+    void ports
       .refreshAccountConvPrefs(did)
-      .catch(logFailure('[conv-prefs] not refreshed on return to the front:'));
+      .catch(logFailure('[conv-prefs] not refreshed in front:'));
+
+  /** Else the count of what was read on the phone would stay on the computer's screen. */
+  function followOtherDevices(): () => void {
+    const look = () => {
+      const did = signedInDid();
+      if (did && appState.current === 'active' && ports.hasUnread()) refreshPrefs(did);
+    };
+    const timer = setInterval(look, READ_ELSEWHERE_MS);
+    return () => clearInterval(timer);
   }
 
   async function catchUp(awayMs: number): Promise<void> {
@@ -130,7 +146,12 @@ export function createMobileRuntime(ports: MobileRuntimePorts) {
     /** To be called once it is known who was signed in last time. What it returns ends everything. */
     startMobileRuntime(): () => void {
       goOn(ports.messagingStartedAt());
-      const ends = [followIdentity(), followAppState(), ports.watchReturn(flushOutbox)];
+      const ends = [
+        followIdentity(),
+        followAppState(),
+        followOtherDevices(),
+        ports.watchReturn(flushOutbox),
+      ];
       return () => {
         for (const end of ends) end();
       };

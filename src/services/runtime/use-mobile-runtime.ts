@@ -93,6 +93,7 @@ const runtime = createMobileRuntime({
   flushOutbox: chats.flushOutbox,
   refreshAccountConvPrefs: (did) =>
     Promise.all([chats.refreshAccountConvPrefs(did), refreshAccountPrefs(did)]),
+  hasUnread: () => chats.totalUnread() > 0,
   refreshWalletCreationChain: chats.refreshWalletCreationChain,
 });
 

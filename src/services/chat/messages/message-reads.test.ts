@@ -76,10 +76,13 @@ test('opening a conversation reads it, and tells the peer what is new', () => {
 test('the own devices learn what is read as it arrives, once for a burst', () => {
   vi.useFakeTimers();
   const conversation = chat({ lastReadTs: 2, messages: [message('1', 1), message('2', 2)] });
-  const { ports, noteReadOnArrival } = setUp(conversation);
+  const { ports, markRead, noteReadOnArrival } = setUp(conversation);
   for (const _ of [1, 2]) noteReadOnArrival(conversation);
   vi.runAllTimers();
   expect(ports.advanceReadWatermark).toHaveBeenCalledExactlyOnceWith(expect.anything(), 2);
+  // The app may have ended before.
+  markRead('c1');
+  expect(ports.advanceReadWatermark).toHaveBeenCalledTimes(2);
   vi.useRealTimers();
 });
 

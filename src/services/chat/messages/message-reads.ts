@@ -103,8 +103,9 @@ export function createMessageReads(state: MessageState, ports: MessageReadPorts)
     const watermark = watermarkFor(conversation.messages, conversation.lastReadTs);
     if (conversation.unread > 0 || watermark !== (conversation.lastReadTs ?? 0)) {
       setWatermark(conversation, watermark);
-      ports.advanceReadWatermark(conversation, watermark);
     }
+    // Also when nothing is new here: the app may have ended before it told of what was read on arrival.
+    ports.advanceReadWatermark(conversation, watermark);
     if (sendReceipt) fireReadReceipt(conversation);
   }
 

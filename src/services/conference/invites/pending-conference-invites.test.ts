@@ -109,6 +109,7 @@ async function setUp({ wasReloaded = true } = {}) {
   const isBlocked = vi.fn((_did: string) => false);
   const people = { mayCall: true, isMyGroup: true };
   const members: Parameters<typeof memberIn>[0][number][] = [];
+  const refreshGroup = vi.fn(async () => {});
   const callEventIngress = {
     noteMeetingEnded: vi.fn(async (_did: string, _meetingId: string) => {}),
     noteVerifiedGroupInvite: vi.fn(async () => {}),
@@ -118,9 +119,10 @@ async function setUp({ wasReloaded = true } = {}) {
   let listener: OnGroupInvite | null = null;
   const invites = createConferenceInvites({
     ...{ admissions, conference, control, hints, isBlocked, sessions, wasReloaded },
-    mayCall: () => people.mayCall,
+    mayCall: async () => people.mayCall,
     isMyGroup: () => people.isMyGroup,
-    getGroupMembers: () => members,
+    getGroupMembers: () => [...members],
+    refreshGroup,
     serverTimeNow: Date.now,
     answers: createMeetingAnswers(),
     sameCallRef: (a, b) => a === b,
@@ -158,7 +160,7 @@ async function setUp({ wasReloaded = true } = {}) {
 
   return {
     ...{ ...invites, admissions, call, conference, control, hints, joinGroupMeeting, meetings },
-    ...{ isBlocked, makeWayForMeeting, members, people, resumeMeeting },
+    ...{ isBlocked, makeWayForMeeting, members, people, refreshGroup, resumeMeeting },
     ...{ receive, see, sessions, stored, withdrawn, isListening: () => listener !== null },
   };
 }
@@ -318,6 +320,18 @@ test.each([
   );
   await phone.receive(meet('first'));
   expect(phone.pendingInvite()?.originGroupId).toBe(name);
+});
+
+test('the invite of somebody who has just joined the group rings where only contacts may call', async () => {
+  const phone = await setUp();
+  phone.people.mayCall = false;
+  const member = { role: 'member', status: 'active', muteUntil: 0 } as const;
+  phone.members.push({ ...member, memberRef: HOST });
+  phone.refreshGroup.mockImplementation(async () => {
+    phone.members.push({ ...member, memberRef: ANN });
+  });
+  await phone.receive(meet('first'));
+  expect(phone.pendingInvite()?.originGroupId).toBe('group');
 });
 
 test('a newer invite takes the place of one that nobody has answered', async () => {

@@ -2,7 +2,6 @@ import { useSyncExternalStore } from 'react';
 import { serverTimeNow } from '@/core/server-time';
 import { firstPageShown } from '@/platform/first-page';
 import { wasReloaded } from '@/platform/was-reloaded';
-import { mayRing } from '@/services/call/call-gate';
 import { sameCallRef } from '@/services/call/signals/call-ref-links';
 import { incomingCallHints } from '@/services/call/signals/incoming-call-hints';
 import * as answers from '@/services/call/signals/meeting-answers';
@@ -10,9 +9,9 @@ import * as control from '@/services/conference/conference-control';
 import * as conference from '@/services/conference/conference-store';
 import * as sessions from '@/services/conference/sessions/conference-sessions';
 import * as chats from '@/state/chats';
-import * as contacts from '@/state/contacts';
+import { isBlocked } from '@/state/contacts';
 import { getGroupMembers, getMyGroup } from '@/state/groups';
-import * as privacyPrefs from '@/state/privacy-prefs';
+import { mayCall } from '@/state/may-call';
 import * as admissions from './conference-admissions';
 import { createConferenceInvites } from './create-pending-conference-invites';
 
@@ -33,12 +32,16 @@ export const {
 } = createConferenceInvites({
   ...{ admissions, answers, conference, control, sessions, sameCallRef, serverTimeNow },
   hints: incomingCallHints,
-  isBlocked: (did) => contacts.isBlocked(did),
-  mayCall: (account, did) => mayRing({ contacts, privacyPrefs }, account, did),
+  isBlocked: (did) => isBlocked(did),
+  mayCall: (account, did) => mayCall(account, did),
   isMyGroup: (groupId) => getMyGroup(groupId) !== undefined,
   getGroupMembers: (groupId) => getGroupMembers(groupId),
   wasReloaded,
   // A phone that nobody invites needs none of these.
+  async refreshGroup(groupId, account) {
+    const groups = await import('@/services/groups/normal/normal-group-service');
+    return groups.refreshGroupState(groupId, account);
+  },
   loadCall: () => import('@/services/call/store/call-store'),
   loadIngress: () => import('@/services/call/signals/call-event-ingress'),
   loadJoin: () => import('@/services/conference/sessions/conference-join'),

@@ -37,9 +37,11 @@ export interface InviteIntakePorts {
   sessions: Pick<typeof ConferenceSessions, 'closeConferenceSession' | 'openConferenceSession'>;
   isBlocked(did: Did): boolean;
   /** Whether the identity lets that person call. */
-  mayCall(account: Did, did: Did): boolean;
+  mayCall(account: Did, did: Did): Promise<boolean>;
   isMyGroup(groupId: string): boolean;
   getGroupMembers(groupId: string): Parameters<typeof memberIn>[0];
+  /** Asks the store who belongs to it now. */
+  refreshGroup(groupId: string, account: Did): Promise<unknown>;
   loadCall(): Promise<{ currentCallState: typeof currentCallState }>;
   loadIngress(): Promise<{
     callEventIngress: Pick<typeof callEventIngress, 'noteVerifiedGroupInvite'>;
@@ -91,7 +93,7 @@ export function createPendingInviteIntake(state: PendingInviteState, ports: Invi
       return false;
     }
     // Members of a group may always call each other to its meetings.
-    if (!ports.isMyGroup(originGroupId) && !ports.mayCall(account, inviterDid)) {
+    if (!ports.isMyGroup(originGroupId) && !(await ports.mayCall(account, inviterDid))) {
       state.withdrawPlaceholder(meetingId);
       skip(invite, 'inviter-may-not-call');
       return false;
@@ -132,10 +134,20 @@ export function createPendingInviteIntake(state: PendingInviteState, ports: Invi
     return !isSettled;
   }
 
-  /** A stranger's meeting must not ring in the name of a group. */
   function speaksFor(groupId: string, inviterDid: Did): boolean {
     const members = ports.getGroupMembers(groupId);
     return members.length === 0 || memberIn(members, inviterDid)?.status === 'active';
+  }
+
+  /** Empty for a stranger, whose meeting must not ring in the name of a group. */
+  async function originOf(groupId: string, inviterDid: Did, account: Did): Promise<string> {
+    // Who has joined while this phone slept isn't known here yet.
+    if (!speaksFor(groupId, inviterDid) && ports.isMyGroup(groupId)) {
+      await ports
+        .refreshGroup(groupId, account)
+        .catch(logFailure('[conference-invite] members not refreshed:'));
+    }
+    return speaksFor(groupId, inviterDid) ? groupId : '';
   }
 
   async function isFreeOfCalls({ invite, account }: Arrival): Promise<boolean> {
@@ -280,10 +292,9 @@ export function createPendingInviteIntake(state: PendingInviteState, ports: Invi
         skip(invite, 'not-receiving', { account: account !== null, enabled: isReceiving });
         return;
       }
-      const originGroupId = speaksFor(groupId, inviterDid) ? groupId : '';
-      take({ invite, originGroupId, inviterDid, account }).catch(
-        logFailure('[conference-invite] observer preparation failed'),
-      );
+      originOf(groupId, inviterDid, account)
+        .then((originGroupId) => take({ invite, originGroupId, inviterDid, account }))
+        .catch(logFailure('[conference-invite] observer preparation failed'));
     },
 
     watch,

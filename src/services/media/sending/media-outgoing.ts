@@ -83,9 +83,10 @@ export function createMediaOutgoing(state: MessageState, ports: MediaOutgoingPor
       send.fail(reason);
     };
     try {
-      if (isUploaded(send.requireMessage().text)) {
+      const { text } = send.requireMessage();
+      if (isUploaded(text)) {
         trace('media.resume_uploaded', { id });
-        await send.save();
+        await completeMediaFrame(send, text);
       } else {
         await upload(send, media, begun);
       }

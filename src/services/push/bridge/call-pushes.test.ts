@@ -67,7 +67,7 @@ function setUp({ wants = true, mayCall = true, current = 'background' } = {}) {
     messages: { refreshRealtime: nothing, syncOffline: vi.fn(async () => 0) },
     accountFacts: async () => ({ loggedIn: true, activeDid: ANN }),
     contacts: { findContactByDid: async () => null },
-    mayCall: () => mayCall,
+    mayCall: async () => mayCall,
   };
   const { onCall } = createCallPushes(
     neighbours as unknown as CallNeighbours,

@@ -39,7 +39,7 @@ export interface CallPushPorts {
   ownerOfDevice(deviceHex: string): Promise<Did | null>;
   contacts: Pick<typeof Contacts, 'findContactByDid'>;
   /** Whether the identity lets that person call. */
-  mayCall(account: Did, did: Did): boolean;
+  mayCall(account: Did, did: Did): Promise<boolean>;
 }
 
 export type CallPushes = ReturnType<typeof createCallPushes>;
@@ -130,7 +130,7 @@ export function createCallPushes(neighbours: CallNeighbours, ports: CallPushPort
     const endNative = (ended: string) => resolveSystemCallUi()?.end(ended, 'remote', true);
     const facts = await ports.accountFacts();
     // Stores check who may call, but not who may invite to a meeting.
-    const isAllowed = !sender || !!sender.groupName || ports.mayCall(target, sender.did);
+    const isAllowed = !sender || !!sender.groupName || (await ports.mayCall(target, sender.did));
     const isWanted = isAllowed && (await choices.wants('call', target));
     const hint = {
       ...{ ref, targetDid: target, eventAt, facts, source: 'unknown' },

@@ -8,7 +8,6 @@ import {
   type SealedEnvelope,
   type X3dhInitMessage,
 } from '@/services/crypto';
-import { cloneSession } from '@/services/crypto/ratchet';
 import { isHeadProven } from '@/services/relay/head-nonce';
 import { initFromHello } from '@/services/relay/hello-params';
 import type { RelayEnvelope } from '@/services/relay/inbound/relay-envelope';
@@ -58,7 +57,8 @@ export function decryptEnvelope(
 
   if (session) {
     noteSkipped(session.skipped.size);
-    const before = timedSync('appClone', () => cloneSession(session));
+    // Opening puts new members in the place of these. A whole copy takes long when many keys are kept.
+    const before = timedSync('appClone', () => ({ ...session }));
     try {
       return { plaintext: openEnvelope(sealed, session, peerAccountIkPub, maxSkip), session };
     } catch (error) {
