@@ -1,5 +1,6 @@
 import { useFocusEffect } from 'expo-router';
 import { useCallback, useState } from 'react';
+import { subscribeLocale } from '@/i18n/i18n';
 import { logFailure } from '@/lib/errors';
 import type { TranslatePrefs } from '@/services/translation/create-translate-preferences';
 import {
@@ -12,7 +13,10 @@ export function useTranslatePrefs() {
   const [prefs, setPrefs] = useState<TranslatePrefs>();
   useFocusEffect(
     useCallback(() => {
-      void loadTranslatePrefs().then(setPrefs);
+      const load = () => void loadTranslatePrefs().then(setPrefs);
+      load();
+      // Whoever has chosen no language for chats reads them in the app's.
+      return subscribeLocale(load);
     }, []),
   );
 

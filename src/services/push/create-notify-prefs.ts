@@ -161,7 +161,8 @@ export function createNotifyPrefs({ settings, identity, ...ports }: NotifyPrefsP
       // What is on its way may be from before the change.
       await hydration;
       if (bodyOf(did) !== bodyOf(identity.currentIdentity() ?? '')) return;
-      if (isActive() && view.get().isLoaded) await hydrateNow(did);
+      // Of many notices at once, the first one asks.
+      if (isActive() && view.get().isLoaded) await (hydration ?? hydrateNow(did));
       else await hydrateNotifyPrefs(did);
     },
 
