@@ -2,8 +2,8 @@ import type { Catalog } from './create-i18n';
 import type { LocaleCode } from './locales';
 
 /**
- * A notice stays in the language of the member who wrote it, so phones have to know these in every
- * language. Changing one leaves older notices untranslated.
+ * A notice stays in the language in which it was written, by another member or before this phone's
+ * changed, so phones have to know these in every language. Changing one leaves older notices untranslated.
  */
 export const NOTICES = {
   'zh-Hans': {
@@ -17,6 +17,11 @@ export const NOTICES = {
     '{who} 通过邀请链接加入群组': '{who} 通过邀请链接加入群组',
     '群会议已结束 · {sub}': '群会议已结束 · {sub}',
     '{hostName} 发起了群会议': '{hostName} 发起了群会议',
+    你加入了群聊: '你加入了群聊',
+    此设备从现在起显示群消息: '此设备从现在起显示群消息',
+    '隐私群已创建 · 成员身份互相隐藏': '隐私群已创建 · 成员身份互相隐藏',
+    '已将「{name}」移出群聊': '已将「{name}」移出群聊',
+    '已添加 {length} 名成员': '已添加 {length} 名成员',
   },
   'zh-Hant': {
     群主创建了群聊: '群組管理員建立了群組',
@@ -29,6 +34,11 @@ export const NOTICES = {
     '{who} 通过邀请链接加入群组': '{who} 透過邀請連結加入群組',
     '群会议已结束 · {sub}': '群組會議已結束 · {sub}',
     '{hostName} 发起了群会议': '{hostName} 發起了群組會議',
+    你加入了群聊: '你加入了群組',
+    此设备从现在起显示群消息: '此裝置從現在起顯示群組訊息',
+    '隐私群已创建 · 成员身份互相隐藏': '私密群組已建立 · 成員身分互相隱藏',
+    '已将「{name}」移出群聊': '已將「{name}」移出群組',
+    '已添加 {length} 名成员': '已新增 {length} 名成員',
   },
   en: {
     群主创建了群聊: 'Owner created the group',
@@ -41,6 +51,11 @@ export const NOTICES = {
     '{who} 通过邀请链接加入群组': '{who} joined the group via an invite link',
     '群会议已结束 · {sub}': 'Group meeting ended · {sub}',
     '{hostName} 发起了群会议': '{hostName} started a group meeting',
+    你加入了群聊: 'You joined the group',
+    此设备从现在起显示群消息: 'This device shows the group from now on',
+    '隐私群已创建 · 成员身份互相隐藏': 'Private group created · Members are hidden from each other',
+    '已将「{name}」移出群聊': '{name} removed from the group',
+    '已添加 {length} 名成员': '{length} members added',
   },
   ko: {
     群主创建了群聊: '방장이 그룹을 만들었습니다',
@@ -53,6 +68,11 @@ export const NOTICES = {
     '{who} 通过邀请链接加入群组': '{who}님이 초대 링크로 그룹에 참여했습니다',
     '群会议已结束 · {sub}': '그룹 회의가 종료되었습니다 · {sub}',
     '{hostName} 发起了群会议': '{hostName}님이 그룹 회의를 시작했습니다',
+    你加入了群聊: '그룹에 참여했습니다',
+    此设备从现在起显示群消息: '이 기기에는 지금부터의 그룹 메시지가 표시됩니다',
+    '隐私群已创建 · 成员身份互相隐藏': '비공개 그룹을 만들었습니다 · 멤버끼리 신원 비공개',
+    '已将「{name}」移出群聊': '{name}님을 그룹에서 내보냈습니다',
+    '已添加 {length} 名成员': '멤버 {length}명을 추가했습니다',
   },
   ja: {
     群主创建了群聊: 'オーナーがグループを作成しました',
@@ -65,6 +85,11 @@ export const NOTICES = {
     '{who} 通过邀请链接加入群组': '{who} が招待リンクからグループに参加しました',
     '群会议已结束 · {sub}': 'グループ会議が終了しました · {sub}',
     '{hostName} 发起了群会议': '{hostName}がグループ会議を開始しました',
+    你加入了群聊: 'グループに参加しました',
+    此设备从现在起显示群消息: 'この端末には今後のグループメッセージが表示されます',
+    '隐私群已创建 · 成员身份互相隐藏': '非公開グループを作成しました · メンバー同士は非公開',
+    '已将「{name}」移出群聊': '「{name}」をグループから削除しました',
+    '已添加 {length} 名成员': 'メンバー{length}人を追加しました',
   },
   th: {
     群主创建了群聊: 'เจ้าของกลุ่มสร้างกลุ่มแล้ว',
@@ -77,6 +102,11 @@ export const NOTICES = {
     '{who} 通过邀请链接加入群组': '{who} เข้าร่วมกลุ่มผ่านลิงก์เชิญ',
     '群会议已结束 · {sub}': 'การประชุมกลุ่มสิ้นสุดแล้ว · {sub}',
     '{hostName} 发起了群会议': '{hostName} เริ่มการประชุมกลุ่ม',
+    你加入了群聊: 'คุณเข้าร่วมกลุ่มแล้ว',
+    此设备从现在起显示群消息: 'อุปกรณ์นี้จะแสดงข้อความกลุ่มตั้งแต่ตอนนี้',
+    '隐私群已创建 · 成员身份互相隐藏': 'สร้างกลุ่มส่วนตัวแล้ว · สมาชิกไม่เห็นตัวตนกัน',
+    '已将「{name}」移出群聊': 'นำ {name} ออกจากกลุ่มแล้ว',
+    '已添加 {length} 名成员': 'เพิ่มสมาชิก {length} คนแล้ว',
   },
   vi: {
     群主创建了群聊: 'Chủ nhóm đã tạo nhóm',
@@ -89,6 +119,11 @@ export const NOTICES = {
     '{who} 通过邀请链接加入群组': '{who} đã vào nhóm qua liên kết mời',
     '群会议已结束 · {sub}': 'Cuộc họp nhóm đã kết thúc · {sub}',
     '{hostName} 发起了群会议': '{hostName} đã bắt đầu cuộc họp nhóm',
+    你加入了群聊: 'Bạn đã tham gia nhóm',
+    此设备从现在起显示群消息: 'Từ bây giờ thiết bị này sẽ hiện tin nhắn nhóm',
+    '隐私群已创建 · 成员身份互相隐藏': 'Đã tạo nhóm riêng tư · Thành viên ẩn danh với nhau',
+    '已将「{name}」移出群聊': 'Đã xóa {name} khỏi nhóm',
+    '已添加 {length} 名成员': 'Đã thêm {length} thành viên',
   },
   id: {
     群主创建了群聊: 'Pemilik membuat grup',
@@ -101,6 +136,11 @@ export const NOTICES = {
     '{who} 通过邀请链接加入群组': '{who} bergabung ke grup lewat tautan undangan',
     '群会议已结束 · {sub}': 'Rapat grup berakhir · {sub}',
     '{hostName} 发起了群会议': '{hostName} memulai rapat grup',
+    你加入了群聊: 'Kamu bergabung ke grup',
+    此设备从现在起显示群消息: 'Perangkat ini menampilkan pesan grup mulai sekarang',
+    '隐私群已创建 · 成员身份互相隐藏': 'Grup privat dibuat · Identitas anggota saling tersembunyi',
+    '已将「{name}」移出群聊': '{name} dikeluarkan dari grup',
+    '已添加 {length} 名成员': '{length} anggota ditambahkan',
   },
   ms: {
     群主创建了群聊: 'Pemilik telah cipta kumpulan',
@@ -113,6 +153,12 @@ export const NOTICES = {
     '{who} 通过邀请链接加入群组': '{who} menyertai kumpulan melalui pautan jemputan',
     '群会议已结束 · {sub}': 'Mesyuarat kumpulan tamat · {sub}',
     '{hostName} 发起了群会议': '{hostName} memulakan mesyuarat kumpulan',
+    你加入了群聊: 'Anda menyertai kumpulan',
+    此设备从现在起显示群消息: 'Peranti ini menunjukkan mesej kumpulan mulai sekarang',
+    '隐私群已创建 · 成员身份互相隐藏':
+      'Kumpulan peribadi dicipta · Identiti ahli saling tersembunyi',
+    '已将「{name}」移出群聊': '{name} dibuang daripada kumpulan',
+    '已添加 {length} 名成员': '{length} ahli ditambah',
   },
   hi: {
     群主创建了群聊: 'मालिक ने ग्रुप बनाया',
@@ -125,6 +171,11 @@ export const NOTICES = {
     '{who} 通过邀请链接加入群组': '{who} आमंत्रण लिंक से ग्रुप में शामिल हुए',
     '群会议已结束 · {sub}': 'ग्रुप मीटिंग समाप्त हुई · {sub}',
     '{hostName} 发起了群会议': '{hostName} ने ग्रुप मीटिंग शुरू की',
+    你加入了群聊: 'आप ग्रुप में शामिल हुए',
+    此设备从现在起显示群消息: 'इस डिवाइस पर अब से ग्रुप के संदेश दिखेंगे',
+    '隐私群已创建 · 成员身份互相隐藏': 'निजी ग्रुप बन गया · सदस्य एक-दूसरे से छिपे हैं',
+    '已将「{name}」移出群聊': '“{name}” को ग्रुप से हटा दिया गया',
+    '已添加 {length} 名成员': '{length} सदस्य जोड़े गए',
   },
   de: {
     群主创建了群聊: 'Inhaber hat die Gruppe erstellt',
@@ -137,6 +188,11 @@ export const NOTICES = {
     '{who} 通过邀请链接加入群组': '{who} ist über einen Einladungslink zur Gruppe gekommen',
     '群会议已结束 · {sub}': 'Gruppen-Meeting beendet · {sub}',
     '{hostName} 发起了群会议': '{hostName} hat ein Gruppen-Meeting gestartet',
+    你加入了群聊: 'Du bist der Gruppe beigetreten',
+    此设备从现在起显示群消息: 'Dieses Gerät zeigt die Gruppennachrichten ab jetzt an',
+    '隐私群已创建 · 成员身份互相隐藏': 'Private Gruppe erstellt · Mitglieder sehen einander nicht',
+    '已将「{name}」移出群聊': '{name} aus der Gruppe entfernt',
+    '已添加 {length} 名成员': '{length} Mitglieder hinzugefügt',
   },
   ru: {
     群主创建了群聊: 'Владелец создал группу',
@@ -149,6 +205,11 @@ export const NOTICES = {
     '{who} 通过邀请链接加入群组': '{who} присоединился к группе по ссылке-приглашению',
     '群会议已结束 · {sub}': 'Групповая встреча завершена · {sub}',
     '{hostName} 发起了群会议': '{hostName} начал групповую встречу',
+    你加入了群聊: 'Вы вступили в группу',
+    此设备从现在起显示群消息: 'С этого момента устройство показывает сообщения группы',
+    '隐私群已创建 · 成员身份互相隐藏': 'Приватная группа создана · участники скрыты друг от друга',
+    '已将「{name}」移出群聊': '{name} удалён из группы',
+    '已添加 {length} 名成员': 'Добавлено участников: {length}',
   },
   fr: {
     群主创建了群聊: 'Le propriétaire a créé le groupe',
@@ -161,6 +222,11 @@ export const NOTICES = {
     '{who} 通过邀请链接加入群组': '{who} a rejoint le groupe via un lien d’invitation',
     '群会议已结束 · {sub}': 'Réunion de groupe terminée · {sub}',
     '{hostName} 发起了群会议': '{hostName} a lancé une réunion de groupe',
+    你加入了群聊: 'Vous avez rejoint le groupe',
+    此设备从现在起显示群消息: 'Cet appareil affiche les messages du groupe à partir de maintenant',
+    '隐私群已创建 · 成员身份互相隐藏': 'Groupe privé créé · Identité des membres masquée',
+    '已将「{name}」移出群聊': '{name} retiré du groupe',
+    '已添加 {length} 名成员': '{length} membres ajoutés',
   },
   it: {
     群主创建了群聊: 'Il proprietario ha creato il gruppo',
@@ -173,6 +239,11 @@ export const NOTICES = {
     '{who} 通过邀请链接加入群组': '{who} è entrato nel gruppo con un link d’invito',
     '群会议已结束 · {sub}': 'Riunione di gruppo terminata · {sub}',
     '{hostName} 发起了群会议': '{hostName} ha avviato una riunione di gruppo',
+    你加入了群聊: 'Sei entrato nel gruppo',
+    此设备从现在起显示群消息: 'Questo dispositivo mostra i messaggi del gruppo da ora in poi',
+    '隐私群已创建 · 成员身份互相隐藏': 'Gruppo privato creato · Membri nascosti tra loro',
+    '已将「{name}」移出群聊': '{name} rimosso dal gruppo',
+    '已添加 {length} 名成员': 'Aggiunti {length} membri',
   },
   'pt-BR': {
     群主创建了群聊: 'O dono criou o grupo',
@@ -185,6 +256,12 @@ export const NOTICES = {
     '{who} 通过邀请链接加入群组': '{who} entrou no grupo por um link de convite',
     '群会议已结束 · {sub}': 'Reunião em grupo encerrada · {sub}',
     '{hostName} 发起了群会议': '{hostName} iniciou uma reunião em grupo',
+    你加入了群聊: 'Você entrou no grupo',
+    此设备从现在起显示群消息: 'Este dispositivo mostra as mensagens do grupo a partir de agora',
+    '隐私群已创建 · 成员身份互相隐藏':
+      'Grupo privado criado · Os membros não veem quem são os outros',
+    '已将「{name}」移出群聊': '{name} removido do grupo',
+    '已添加 {length} 名成员': '{length} membros adicionados',
   },
   'es-419': {
     群主创建了群聊: 'El propietario creó el grupo',
@@ -197,6 +274,12 @@ export const NOTICES = {
     '{who} 通过邀请链接加入群组': '{who} se unió al grupo con un enlace de invitación',
     '群会议已结束 · {sub}': 'Reunión de grupo terminada · {sub}',
     '{hostName} 发起了群会议': '{hostName} inició una reunión grupal',
+    你加入了群聊: 'Te uniste al grupo',
+    此设备从现在起显示群消息: 'Este dispositivo muestra los mensajes del grupo a partir de ahora',
+    '隐私群已创建 · 成员身份互相隐藏':
+      'Grupo privado creado · Los miembros no ven quiénes son los demás',
+    '已将「{name}」移出群聊': 'Se quitó a {name} del grupo',
+    '已添加 {length} 名成员': '{length} miembros agregados',
   },
   tr: {
     群主创建了群聊: 'Grup sahibi grubu oluşturdu',
@@ -209,6 +292,11 @@ export const NOTICES = {
     '{who} 通过邀请链接加入群组': '{who} davet bağlantısıyla gruba katıldı',
     '群会议已结束 · {sub}': 'Grup toplantısı sona erdi · {sub}',
     '{hostName} 发起了群会议': '{hostName} grup toplantısı başlattı',
+    你加入了群聊: 'Gruba katıldınız',
+    此设备从现在起显示群消息: 'Grup mesajları bu cihazda şu andan itibaren görünür',
+    '隐私群已创建 · 成员身份互相隐藏': 'Gizli grup oluşturuldu · Üyeler birbirini göremez',
+    '已将「{name}」移出群聊': '“{name}” gruptan çıkarıldı',
+    '已添加 {length} 名成员': '{length} üye eklendi',
   },
   ar: {
     群主创建了群聊: 'أنشأ المالك المجموعة',
@@ -221,5 +309,10 @@ export const NOTICES = {
     '{who} 通过邀请链接加入群组': 'انضم {who} إلى المجموعة عبر رابط دعوة',
     '群会议已结束 · {sub}': 'انتهى اجتماع المجموعة · {sub}',
     '{hostName} 发起了群会议': 'بدأ {hostName} اجتماع مجموعة',
+    你加入了群聊: 'انضممت إلى المجموعة',
+    此设备从现在起显示群消息: 'يعرض هذا الجهاز رسائل المجموعة من الآن فصاعداً',
+    '隐私群已创建 · 成员身份互相隐藏': 'تم إنشاء مجموعة خاصة · الأعضاء لا يعرفون هوية بعضهم',
+    '已将「{name}」移出群聊': 'تمت إزالة {name} من المجموعة',
+    '已添加 {length} 名成员': 'تمت إضافة {length} عضوًا',
   },
 } satisfies Record<LocaleCode, Catalog>;

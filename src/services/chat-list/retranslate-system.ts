@@ -30,7 +30,7 @@ export function __resetRetranslateForTest(): void {
   matchers = undefined;
 }
 
-/** The longest pattern first, as it says most about the text. */
+/** Whole texts first, then the longest pattern: "You joined the group" names nobody called "You". */
 const createMatchers = (): Matcher[] =>
   Object.keys(NOTICES['zh-Hans'])
     .flatMap((notice) => {
@@ -38,7 +38,11 @@ const createMatchers = (): Matcher[] =>
       const texts = new Set([notice, ...allCatalogs().map((catalog) => catalog[notice])]);
       return [...texts].flatMap((text) => (text ? matcherOf(notice, text) : []));
     })
-    .sort((a, b) => b.pattern.source.length - a.pattern.source.length);
+    .sort(
+      (a, b) =>
+        Number(a.names.length > 0) - Number(b.names.length > 0) ||
+        b.pattern.source.length - a.pattern.source.length,
+    );
 
 function matcherOf(notice: string, translated: string): Matcher {
   // With the group, every second part is the name of a placeholder.

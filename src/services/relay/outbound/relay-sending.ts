@@ -21,7 +21,7 @@ export function createRelaySending(
   ports: RelayRuntimePorts,
   { takeSignal }: Pick<ReturnType<typeof createCallSignalIntake>, 'takeSignal'>,
 ) {
-  const { callTiming, meetingAnswers, requestDeviceCheck } = ports;
+  const { callTiming, chats, meetingAnswers, requestDeviceCheck } = ports;
   const { send: sendPlaintext } = createPlaintextSender({
     account,
     callTiming,
@@ -43,7 +43,7 @@ export function createRelaySending(
   return {
     sendPlaintext,
     calls,
-    ...createReceiptDispatcher({ account, receipts: receiptLedger, sendPlaintext }),
+    ...createReceiptDispatcher({ account, chats, receipts: receiptLedger, sendPlaintext }),
     ...createMessageWireActions({ account, sendPlaintext }),
     ...createOwnDeviceNotices({ account, sendPlaintext }),
     ...createSideWires({ account, meetingAnswers, signaling: calls, sendPlaintext }),

@@ -94,12 +94,18 @@ export function createReceiptLedger({ open }: ReceiptLedgerPorts) {
         state.ranges.length > 0 || state.open ? noteAccepted(state, seq) : state,
       ).catch(logFailure('[receipt-exclusion] 记「收下」失败(只会少报,不影响消息):')),
 
-    /** For a receipt that is to be sent. */
-    exclusionsFor: (peer: Did): Promise<ReceiptExclusions> =>
+    /**
+     * For a receipt that is to be sent. What is on the screen may reach its conversation's table only with
+     * the rest of its page.
+     */
+    exclusionsFor: (
+      peer: Did,
+      isShown: (id: string) => boolean = () => false,
+    ): Promise<ReceiptExclusions> =>
       withPeer(peer, async ({ store, states }) => {
         const ranges = new Map<string, SeqRange[]>();
         for (const [device, state] of states) ranges.set(device, [...state.ranges]);
-        for (const { deviceHex, seq } of await unmerged(store, peer)) {
+        for (const { deviceHex, seq } of await unmerged(store, peer, isShown)) {
           const device = deviceHex.toLowerCase();
           ranges.set(device, [...(ranges.get(device) ?? []), [seq, seq]]);
         }
@@ -128,9 +134,13 @@ export function createReceiptLedger({ open }: ReceiptLedgerPorts) {
 }
 
 /** Messages that opened, but aren't part of their conversation yet. */
-async function unmerged(store: ReceiptStore, peer: Did): Promise<PendingInboundItem[]> {
+async function unmerged(
+  store: ReceiptStore,
+  peer: Did,
+  isShown: (id: string) => boolean,
+): Promise<PendingInboundItem[]> {
   const opened = (await store.listPendingByPeer(canonicalDid(peer))).filter(
-    ({ plaintext }) => plaintext,
+    ({ id, plaintext }) => plaintext && !isShown(id),
   );
   const shown = new Set(await store.existingMessageIds(opened.map(({ id }) => id)));
   return opened.filter(({ id }) => !shown.has(id));

@@ -18,13 +18,14 @@ function setUp() {
   const ports = {
     session: () => session,
     isConnected: vi.fn(() => true),
+    snapshot: () => [],
     exclusionsFor: vi.fn(async () => new Map([[DEVICE, [[2, 3] as const]]])),
     sendPlaintext: vi.fn(async (_peer: string, _receipt: Uint8Array, _options?: object) => SENT),
   };
   const failure = Object.assign(new Error('offline'), { sentSeq: 41 });
   return {
     ...ports,
-    ...createReceiptDispatcher({ ...ports, account: ports, receipts: ports }),
+    ...createReceiptDispatcher({ ...ports, account: ports, chats: ports, receipts: ports }),
     fail: () => ports.sendPlaintext.mockRejectedValueOnce(failure),
     signInAsOther: () => {
       session = aDeviceSession(`did:zq:${'e'.repeat(32)}`);

@@ -1,5 +1,6 @@
 import { hexToBytes } from '@noble/hashes/utils.js';
-import { type Did, didHex } from '@/lib/did';
+import type { MessageApi } from '@/core/message-api';
+import { bodyOf, type Did, didHex } from '@/lib/did';
 import { logFailure } from '@/lib/errors';
 import { wait } from '@/lib/wait';
 import {
@@ -17,6 +18,7 @@ import type { ReceiptKind } from './receipt-exclusion-dao';
 
 interface ReceiptDispatcherPorts {
   account: Pick<RunningAccount, 'session' | 'isConnected'>;
+  chats: Pick<MessageApi, 'snapshot'>;
   receipts: Pick<ReceiptLedger, 'exclusionsFor'>;
   sendPlaintext: SendPlaintext;
 }
@@ -31,6 +33,14 @@ export function createReceiptDispatcher(ports: ReceiptDispatcherPorts) {
     connected: () => ports.account.isConnected(),
     attempt,
   });
+
+  const isShown = (peer: Did, id: string): boolean =>
+    ports.chats
+      .snapshot()
+      .some(
+        ({ did, messages }) =>
+          bodyOf(did) === bodyOf(peer) && messages.some((message) => message.id === id),
+      );
 
   async function attempt(
     peer: Did,
@@ -48,7 +58,7 @@ export function createReceiptDispatcher(ports: ReceiptDispatcherPorts) {
 
     let exclusions: ReceiptExclusions;
     try {
-      exclusions = await ports.receipts.exclusionsFor(peer);
+      exclusions = await ports.receipts.exclusionsFor(peer, (id) => isShown(peer, id));
     } catch (error) {
       mark('failed', receiptFailure(error));
       logFailure(`[relay-service] ${kind} 回执暂不发送(排除区间不可用):`)(error);

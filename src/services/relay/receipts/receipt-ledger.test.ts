@@ -57,6 +57,8 @@ test('so is what opened but is not shown yet', async () => {
     pending(12, null),
   ]);
   expect(await exclusionsFor(BEN)).toEqual(new Map([[DEVICE, [[10, 11]]]]));
+  const isShown = (id: string) => id === `${DEVICE}:10`;
+  expect(await exclusionsFor(BEN, isShown)).toEqual(new Map([[DEVICE, [[11, 11]]]]));
 
   const conversation = { id: 'c', did: BEN, unread: 0, muted: false, messages: [], hasMore: false };
   await upsertConversation(db, conversation, 1);
