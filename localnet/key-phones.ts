@@ -67,7 +67,11 @@ export function startKeyPhones() {
       broadcastGroupSystemMessage() {},
       flushOutboxForGroup: vi.fn(async (_groupId: string) => {}),
     };
-    const common = { authSnapshot, groups: groupStore.groupsStore, chats, setGroupAvatarRef() {} };
+    const common = {
+      ...{ authSnapshot, groups: groupStore.groupsStore, chats },
+      setGroupAvatarRef() {},
+      async readToEnd() {},
+    };
     const privacyGroups = createPrivacyGroupService({ ...common, async notifyPrivacyLeave() {} });
     const normalGroups = normal.createNormalGroupService({
       ...common,
@@ -144,6 +148,7 @@ export function startKeyPhones() {
       {
         refreshGroupSubs() {},
         pullGroup: async () => true,
+        async readToEnd() {},
         broadcastGroupSystem: async (_groupId, line) => void self.lines.push(line),
         async sendOwedLines() {},
       },

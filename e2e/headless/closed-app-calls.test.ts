@@ -106,3 +106,22 @@ test('an invitation to a meeting rings a closed app', async ({ startPhone }) => 
   await expectShown(ben);
   await expect.poll(ben.phone.invitedTo, SLOW).toBeUndefined();
 });
+
+test('a closed app stays silent for strangers when only contacts may call', async ({
+  startPhone,
+}) => {
+  const [eve, tom] = await join(startPhone, 'eva', 'tom');
+  expect(await tom.phone.setPrivacy({ whoCanCall: 'contacts' })).toBe(true);
+  await eve.phone.startMeeting(await eve.phone.makeGroup('Strangers'));
+  await tom.phone.stop();
+  // No server holds invitations to meetings to the rule.
+  expect(await eve.phone.inviteToMeeting(tom.did, 'direct')).toBe(true);
+  await tom.phone.startHidden();
+  const shown = new Set<string>();
+  const isRefused = async () => {
+    for (const text of await tom.phone.notificationTexts()) shown.add(text);
+    return tom.phone.log().includes('inviter-may-not-call');
+  };
+  await expect.poll(isRefused, { ...SLOW, interval: 10 }).toBe(true);
+  expect([...shown]).toEqual([]);
+});

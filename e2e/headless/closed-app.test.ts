@@ -98,3 +98,25 @@ test('after a switch only the new identity is notified', async ({ network, start
   await expect.poll(shown, SLOW).toEqual({ titles: ['Eve'], badge: 1 });
   expect((await gus.phone.talk(eve.did)).map(({ text }) => text)).toEqual(['Or you?']);
 });
+
+test('what is read on one phone loses its notification on the other one, too', async ({
+  startPhone,
+}) => {
+  const [ivy, jon] = await join(startPhone, 'ivy', 'jon');
+  const tablet = await startPhone('jon2');
+  await tablet.recover('google', 'jon@example.com');
+  await tablet.stop();
+  await ivy.phone.write(jon.did, 'Hello');
+  await tablet.startHidden();
+  await expect.poll(tablet.notifications, SLOW).toMatchObject({ titles: [expect.any(String)] });
+
+  await jon.phone.received(ivy.did, 'Hello');
+  await jon.phone.open(ivy.did);
+  await tablet.openApp();
+  const shownAfterLook = async () => {
+    for (const state of ['background', 'active'] as const) await tablet.setAppState(state);
+    return tablet.notifications();
+  };
+  const nothing = { titles: [], badge: 0 };
+  await expect.poll(shownAfterLook, { ...SLOW, interval: 500 }).toEqual(nothing);
+});

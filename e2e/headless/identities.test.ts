@@ -1,7 +1,7 @@
 import { expect } from 'vitest';
 import { test } from '../kit.ts';
 import { expectPhase, SLOW, startTalk } from './callers.ts';
-import { join, textsOf } from './person.ts';
+import { join, talkOf, textsOf } from './person.ts';
 
 const ANN = 'ann@example.com';
 const PASSWORD = 'correct horse';
@@ -91,6 +91,20 @@ test('who signs in again while signed in has another device, which texts and cal
   await startTalk(ann, ben);
   await ben.phone.hangUp();
   await expectPhase('idle', ann, ben);
+});
+
+test('who signs in with an identity that rests on the phone gets what came for it meanwhile', async ({
+  startPhone,
+}) => {
+  const [ann, ben] = await join(startPhone, 'anka', 'bodo');
+  const { deviceId } = (await ann.phone.deviceSession()) ?? {};
+  await ann.phone.create('apple', 'anka@example.org');
+  await ben.phone.write(ann.did, 'Are you there?');
+  await expect.poll(() => talkOf(ben, ann), SLOW).toHaveLength(1);
+
+  await ann.phone.recover('google', 'anka@example.com');
+  expect((await ann.phone.deviceSession())?.deviceId).toBe(deviceId);
+  await expect.poll(() => textsOf(ann, ben), SLOW).toEqual(['Are you there?']);
 });
 
 test('a new phone that was set up from the old one asks for a sign-in, and then works', async ({

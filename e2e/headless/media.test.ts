@@ -142,3 +142,16 @@ test('deleting a message stops its upload, and nothing of it stays', async ({ st
   await gus.phone.write(hal.did, 'never mind');
   await expect.poll(() => hal.phone.talk(gus.did), SLOW).toMatchObject([{ text: 'never mind' }]);
 });
+
+test('a film that was overtaken by a text is still new when it comes', async ({ startPhone }) => {
+  const [ida, jon] = await join(startPhone, 'ida', 'jon');
+  await ida.phone.sendFile(jon.did, 'film.mkv', 64 * MIB);
+  await ida.phone.uploaded(jon.did, 0.1);
+  await ida.phone.write(jon.did, 'look at this');
+  await jon.phone.received(ida.did, 'look at this');
+  await jon.phone.open(ida.did);
+  await jon.phone.open('');
+  await expect.poll(() => jon.phone.talk(ida.did), SLOW).toHaveLength(2);
+  expect((await jon.phone.talk(ida.did)).at(-1)?.text).toBe('look at this');
+  expect(await jon.phone.unread(ida.did)).toBe(1);
+});

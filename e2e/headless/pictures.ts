@@ -8,7 +8,8 @@ const PHOTO = `${fileSystem.cacheFolder}photo.png`;
 
 export async function setPicture(png: Uint8Array): Promise<void> {
   fileSystem.write(PHOTO, png);
-  await setMyAvatarRef(await uploadAvatar(PHOTO, currentIdentity() ?? ''));
+  const did = currentIdentity() ?? '';
+  await setMyAvatarRef(did, await uploadAvatar(PHOTO, did));
 }
 
 /** One's own, or that of somebody else. */

@@ -1,6 +1,7 @@
 import { logFailure } from '@/lib/errors';
 import { refreshContactsFromStore } from '@/services/contacts/contacts-sync';
 import { requestDeviceCheck } from '@/services/identity/device-removal-watch';
+import { refreshAccountPrefs } from '@/state/account-prefs';
 import { authSnapshot, refreshAccountConvPrefs, refreshWalletCreationChain } from '@/state/chats';
 import { hydrateMyProfileFromServer } from '@/state/my-profile';
 
@@ -17,5 +18,6 @@ export async function wake(): Promise<void> {
     hydrateMyProfileFromServer(did),
     refreshWalletCreationChain(),
     refreshAccountConvPrefs(did),
+    refreshAccountPrefs(did),
   ]).catch(logFailure('[wake] not up to date:'));
 }

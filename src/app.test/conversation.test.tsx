@@ -1,5 +1,6 @@
+import { router, Stack } from 'expo-router';
 import { SafeAreaInsetsContext } from 'react-native-safe-area-context';
-import { beforeAll, expect, test } from 'vitest';
+import { beforeAll, expect, test, vi } from 'vitest';
 import { userEvent } from 'vitest/browser';
 import ConversationScreen from '@/app/chat/[id]';
 import { appCore } from '@/core/app-core';
@@ -17,11 +18,14 @@ import { addContact, blockPeer, updateContactIdentity } from '@/state/contacts';
 import { getPref } from '@/state/conv-prefs';
 import { takeForwardBuffer } from '@/state/forward-buffer';
 import { newDid } from './new-did';
-import { openRoute } from './open-route';
+import { openRoutes } from './open-route';
 import { signIn } from './sign-in';
 
 const ANN = newDid();
 const [OWN, PEERS] = ['a'.repeat(32), 'b'.repeat(32)];
+/** Keeps the screens below the one that is seen. */
+const Layout = () => <Stack screenOptions={{ headerShown: false }} />;
+const Profile = () => null;
 let people = 0;
 
 beforeAll(() => signIn(ANN));
@@ -42,7 +46,8 @@ async function setUp(bottom = 0) {
       <ConversationScreen />
     </SafeAreaInsetsContext>
   );
-  const open = () => openRoute(Screen, `/chat/${id}?id=${id}`);
+  const pages = { './_layout.tsx': Layout, './chat/[id].tsx': Screen, './profile.tsx': Profile };
+  const open = () => openRoutes(pages, `/chat/${id}`);
   const screen = await open();
   const button = (name: string | RegExp) => screen.getByRole('button', { name });
   return {
@@ -131,6 +136,26 @@ test('what was not sent is there again', async () => {
   await expect.element(again.getByText('回复 Ben')).toBeVisible();
 });
 
+test('a chat that was opened again above itself shows what was written or sent there', async () => {
+  const { id, field, send, screen, choose } = await setUp();
+  await field.fill('Could you');
+  await openAbove(id);
+  await expect.element(field.last()).toHaveValue('Could you');
+  await field.last().fill('Could you call?');
+  await send.last().click();
+  await closeAbove();
+  await expect.element(field).toHaveValue('');
+
+  await choose('Shall we', '回复');
+  await openAbove(id);
+  await field.last().fill('Half');
+  await closeAbove();
+  await expect.element(field).toHaveValue('Half');
+  await expect.element(screen.getByText('回复 Ben')).toBeVisible();
+  await screen.unmount();
+  expect(getPref(conversationSessionId(id) ?? '').draft?.text).toBe('Half');
+});
+
 test('after an edit, what was being written is there again, and nothing else is a draft', async () => {
   const { id, choose, field, send, screen, texts } = await setUp();
   await field.fill('Half a thought');
@@ -152,6 +177,36 @@ test('after an edit, what was being written is there again, and nothing else is 
   expect(getPref(conversationSessionId(id) ?? '').draft).toBeUndefined();
 });
 
+test('nothing is recorded below another page, and Escape only ends what was begun', async () => {
+  vi.spyOn(navigator.mediaDevices, 'getUserMedia').mockImplementation(
+    async () => new AudioContext().createMediaStreamDestination().stream,
+  );
+  const { button, choose, field } = await setUp();
+  await button(/^语音$/).click();
+  await expect.element(button('暂停录音')).toBeVisible();
+  router.push('/profile');
+  await expect.poll(() => location.pathname).toBe('/profile');
+  router.back();
+  await expect.element(button('继续录音')).toBeVisible();
+  await userEvent.keyboard('{Escape}');
+  await expect.element(field).toBeVisible();
+
+  await choose('Yes', '选择');
+  await expect.element(field).not.toBeInTheDocument();
+  await userEvent.keyboard('{Escape}');
+  await expect.element(field).toBeVisible();
+});
+
+test('whoever presses twice to send goes on typing', async () => {
+  const { button, field, send, texts } = await setUp();
+  await field.fill('Hi');
+  await send.dblClick();
+  await userEvent.keyboard('there you are');
+  await expect.element(field).toHaveValue('there you are');
+  await expect.element(button('删除录音')).not.toBeInTheDocument();
+  expect(texts()).toHaveLength(3);
+});
+
 test('a text that is too long stays in the field', async () => {
   const { field, send, button, texts } = await setUp();
   const text = 'a'.repeat(20_001);
@@ -163,12 +218,12 @@ test('a text that is too long stays in the field', async () => {
   expect(texts()).toHaveLength(2);
 });
 
-test('selected messages are forwarded in their order', async () => {
-  const { choose, button, screen, texts } = await setUp();
+test('selected messages are forwarded in their order, without the people whom they quote', async () => {
+  const { choose, button, screen } = await setUp();
   await choose('Yes', '选择');
   await screen.getByRole('checkbox', { name: 'Shall we' }).click();
   await button('转发').click();
-  expect(takeForwardBuffer().map(({ text }) => text)).toEqual(texts());
+  expect(takeForwardBuffer().map(({ text }) => text)).toEqual(['Shall we?', 'Yes']);
   await expect.poll(() => location.pathname).toBe('/group-invite-forward');
 });
 
@@ -190,3 +245,17 @@ test('above a home bar, too, the newest message stands right above the composer'
   await expect.poll(() => edgeOf(field).bottom).toBeLessThan(innerHeight - 257);
   await expect.poll(gap).toBe(33);
 });
+
+async function openAbove(id: string): Promise<void> {
+  router.push('/profile');
+  await expect.poll(() => location.pathname).toBe('/profile');
+  router.push({ pathname: '/chat/[id]', params: { id } });
+  await expect.poll(() => location.pathname).toBe(`/chat/${id}`);
+}
+
+async function closeAbove(): Promise<void> {
+  router.back();
+  await expect.poll(() => location.pathname).toBe('/profile');
+  router.back();
+  await expect.poll(() => location.pathname).not.toBe('/profile');
+}

@@ -64,7 +64,7 @@ test.each([
   if (!text) await expect.poll(address).toBe(goal?.());
 });
 
-test('a chat begins only with a DID that is registered', async () => {
+test('a chat begins only with a DID that is registered, and somebody else', async () => {
   const screen = await openRoute(NewChatScreen, '/add');
   await screen.getByRole('textbox').fill(STRANGER);
   const start = screen.getByRole('button', { name: '发起聊天' });
@@ -75,7 +75,11 @@ test('a chat begins only with a DID that is registered', async () => {
   vi.mocked(contactExists).mockResolvedValueOnce(false);
   await start.click();
   await expect.element(screen.getByText('该 DID 未注册，无法发起聊天')).toBeVisible();
-  vi.mocked(contactExists).mockResolvedValueOnce(true);
+  vi.mocked(contactExists).mockResolvedValue(true);
+  await screen.getByRole('textbox').fill(ME);
+  await start.click();
+  await expect.element(screen.getByText('不能与自己聊天')).toBeVisible();
+  await screen.getByRole('textbox').fill(STRANGER);
   await start.click();
   await expect.poll(address).toBe(`/chat/${addConversation(STRANGER)}`);
 });
@@ -96,6 +100,13 @@ test('the scanner knows a contact, offers to add a stranger, and tries again aft
   await show(contactCardLink(FRIEND));
   await openRoute(ContactScanScreen, '/contact-scan');
   await expect.poll(address).toBe(`/contact/${addConversation(FRIEND)}`);
+});
+
+test('the scanner adds nobody to their own contacts', async () => {
+  await show(contactCardLink(ME));
+  await openRoute(ContactScanScreen, '/contact-scan');
+  await expect.element(page.getByText('不能添加自己')).toBeVisible();
+  await page.getByRole('button', { name: '返回' }).last().click();
 });
 
 test('the scanner knows a contact whose card comes before the contacts are loaded', async () => {

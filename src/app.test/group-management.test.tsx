@@ -95,6 +95,8 @@ test('the owner removes somebody, and nobody else can', async () => {
   await screen.unmount();
 
   const other = await open('group-members', { role: 'member' });
+  await other.screen.getByRole('textbox', { name: '搜索成员' }).fill('cat');
+  await expect.element(other.button('Ben，群主')).not.toBeInTheDocument();
   await other.button('Cat').click({ button: 'right' });
   await expect.element(other.button('移出群聊')).not.toBeInTheDocument();
 });

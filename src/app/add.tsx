@@ -9,17 +9,17 @@ import { EmptyStateBlock } from '@/components/ui/empty-state-block';
 import { SearchField } from '@/components/ui/search-field';
 import { useIsOpen } from '@/hooks/use-is-open';
 import { newChatItems } from '@/lib/contacts/new-chat-items';
-import type { Did } from '@/lib/did';
+import { bodyOf, type Did } from '@/lib/did';
 import { logFailure } from '@/lib/errors';
 import { contactExists } from '@/services/contacts/contact-exists';
-import { addConversation } from '@/state/chats';
+import { addConversation, useAuth } from '@/state/chats';
 import { hydrateContactIdentities, useContacts } from '@/state/contacts';
 import { C, S, T } from '@/theme/tokens';
 
 /** Where every new conversation begins: with a contact, a group or somebody's DID. */
 export default function NewChatScreen() {
   const [query, setQuery] = useState('');
-  const { error, isChecking, startByDid, clearError } = useStartByDid();
+  const { error, isChecking, start, startByDid, clearError } = useStart();
   const { hasFailed, ...search } = useIdentitySearch(query);
   const items = newChatItems({ query, contacts: useContacts(), ...search });
 
@@ -53,7 +53,7 @@ export default function NewChatScreen() {
             item={item}
             isChecking={isChecking}
             onStartByDid={startByDid}
-            onStart={openChat}
+            onStart={start}
           />
         )}
         extraData={isChecking}
@@ -74,11 +74,17 @@ function openChat(did: Did, name?: string): void {
   router.replace({ pathname: '/chat/[id]', params: { id: addConversation(did, name) } });
 }
 
-/** Nobody would ever read what is written to a DID that isn't registered. */
-function useStartByDid() {
+/** Nobody would ever read what is written to oneself, or to a DID that isn't registered. */
+function useStart() {
+  const { did: own } = useAuth();
   const [error, setError] = useState<string>();
   const [isChecking, setChecking] = useState(false);
   const isOpen = useIsOpen();
+
+  function start(did: Did, name?: string): void {
+    if (bodyOf(did) === bodyOf(own)) setError('不能与自己聊天');
+    else openChat(did, name);
+  }
 
   async function startByDid(did: Did): Promise<void> {
     if (isChecking) return;
@@ -87,12 +93,12 @@ function useStartByDid() {
     const exists = await contactExists(did).catch(logFailure('[contacts] DID 校验失败:'));
     if (!isOpen()) return;
     setChecking(false);
-    if (exists) openChat(did);
+    if (exists) start(did);
     else if (exists === false) setError('该 DID 未注册，无法发起聊天');
     else setError('校验失败，请检查网络后重试');
   }
 
-  return { error, isChecking, startByDid, clearError: () => setError(undefined) };
+  return { error, isChecking, start, startByDid, clearError: () => setError(undefined) };
 }
 
 const styles = StyleSheet.create({

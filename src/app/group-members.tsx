@@ -11,6 +11,7 @@ import { SearchField } from '@/components/ui/search-field';
 import { TextButton } from '@/components/ui/text-button';
 import { Toast } from '@/components/ui/toast';
 import { type Box, usePageLayer } from '@/hooks/use-page-layer';
+import { usePersonNameResolver } from '@/hooks/use-person';
 import { useRouteConversation } from '@/hooks/use-route-conversation';
 import { FAILURE, useToast } from '@/hooks/use-toast';
 import { useT } from '@/i18n/i18n';
@@ -31,7 +32,7 @@ function GroupMembersScreen() {
   const { did: own } = useAuth();
   const { groupId, isOwner } = useGroup(conversation);
   const [search, setSearch] = useState('');
-  const rows = groupMemberRows(useGroupMembers(groupId), search);
+  const rows = groupMemberRows(useGroupMembers(groupId), search, usePersonNameResolver());
   const list = useRef<FlatList>(null);
   const { layer, locate } = usePageLayer();
   const [leaving, setLeaving] = useState<{ did: Did; row: Box | null }>();

@@ -15,6 +15,7 @@ import { FAILURE, useToast } from '@/hooks/use-toast';
 import { useT } from '@/i18n/i18n';
 import { bodyOf, type Did, shortDid } from '@/lib/did';
 import { logFailure } from '@/lib/errors';
+import { groupMemberRows } from '@/lib/groups/group-member-rows';
 import { useFrontScreen } from '@/navigation/front-screen';
 import { goBack } from '@/navigation/go-back';
 import { searchedList } from '@/platform/input/keyboard';
@@ -119,12 +120,10 @@ function Picker({ groupId }: { groupId: string }) {
 function useCandidates(groupId: string, search: string): Did[] {
   const { did: own } = useAuth();
   const nameOf = usePersonNameResolver();
-  const wanted = search.trim().toLowerCase();
-  return useGroupMembers(groupId)
-    .filter(({ status, muteUntil }) => status === 'active' && !isMuteActive(muteUntil))
+  return groupMemberRows(useGroupMembers(groupId), search, nameOf)
+    .filter(({ muteUntil }) => !isMuteActive(muteUntil))
     .map(({ memberRef }) => memberRef)
-    .filter((did) => bodyOf(did) !== bodyOf(own))
-    .filter((did) => `${nameOf(did).toLowerCase()}\n${bodyOf(did)}`.includes(wanted));
+    .filter((did) => bodyOf(did) !== bodyOf(own));
 }
 
 interface CandidateProps {

@@ -36,7 +36,10 @@ interface RelayCommands {
   syncOffline(options?: { afterCurrent?: boolean }): Promise<number>;
   pullPeerNow(peer: Did): Promise<void>;
   pullGroupNow(groupId: string): Promise<void>;
-  /** Like `syncOffline`; null when there is nobody to pull for. */
+  /**
+   * Fetches one conversation, with `afterCurrent` also beside a sync of everybody. -1 when more may be to
+   * come, null when there is nobody to pull for.
+   */
   pullForPush(
     target: { peerDid: Did } | { groupAddrHex: string },
     options?: { afterCurrent?: boolean },

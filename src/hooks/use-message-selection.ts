@@ -1,5 +1,6 @@
 import { useState } from 'react';
 import type { ChatMessage, MessageRowId } from '@/services/chat/chat-records';
+import { ownTextOf } from '@/services/chat/codecs/own-text';
 import { isForwardable } from '@/services/chat/view/is-forwardable';
 import { setForwardBuffer } from '@/state/forward-buffer';
 
@@ -50,7 +51,10 @@ export function useMessageSelection() {
 
     /** Hands over what can be forwarded. False when nothing can: all stays as it is. */
     forward(messages: readonly ChatMessage[]): boolean {
-      const items = messages.filter(isForwardable).map(({ id, text }) => ({ text, fwdOf: id }));
+      // A quote or mention tells of people and devices, whom a private group mustn't know.
+      const items = messages
+        .filter(isForwardable)
+        .map(({ id, text }) => ({ text: ownTextOf(text) || text, fwdOf: id }));
       if (items.length === 0) return false;
       setForwardBuffer(items);
       exit();

@@ -75,5 +75,5 @@ const sameDay = (a: number, b: number): boolean => midnight(a) === midnight(b);
 const sameYear = (a: number, b: number) => new Date(a).getFullYear() === new Date(b).getFullYear();
 
 /** Below 0 for a later day. Rounded, because clocks change: some days have 23 or 25 hours. */
-const daysBetween = (time: number, at: number) =>
+export const daysBetween = (time: number, at: number): number =>
   Math.round((midnight(at) - midnight(time)) / DAY_MS);

@@ -84,7 +84,7 @@ export type Variants = [
   Fits<typeof import('./base64'), typeof import('./base64.web')>,
   Fits<typeof import('./calls/call-native'), typeof import('./calls/call-native.node')>,
   Fits<typeof import('./calls/call-native'), typeof import('./calls/call-native.web')>,
-  Fits<typeof import('./calls/keep-awake'), typeof import('./calls/keep-awake.web')>,
+  Fits<typeof import('./keep-awake'), typeof import('./keep-awake.web')>,
   Fits<typeof import('./calls/sfu-media'), typeof import('./calls/sfu-media.node')>,
   Fits<typeof import('./calls/sfu-media'), typeof import('./calls/sfu-media.web')>,
   Fits<typeof import('./calls/sfu-video-view'), typeof import('./calls/sfu-video-view.web')>,

@@ -88,6 +88,7 @@ async function setUp({ listed = [A, B], signedIn, keys = [A.did, B.did], unbind 
     removeMediaFiles: async () => {},
     removeEntries: note('entries'),
     renewInstallation: vi.fn(async () => {}),
+    endAppLock: vi.fn(async () => {}),
     endServices: async () => {},
     wallet: { syncCreationChain: vi.fn(), remember: note('remember') },
     telemetry: { timed: (_, step) => step(), markHydrateSub: vi.fn() },
@@ -177,6 +178,21 @@ test('a sign-out that fails half-way is taken back', async () => {
   expect(done).toEqual([`unbind ${A.did}`, `bind ${A.did}`]);
 });
 
+test.each<Phone & { name: string; newcomer?: string; ends: boolean }>([
+  { name: 'who signed out before', listed: [A], signedIn: A, ends: true },
+  { name: 'whose keys are gone', listed: [A], keys: [], ends: true },
+  { name: 'whose chats are still here', listed: [A], ends: false },
+  { name: 'whose keys cannot be read now', listed: [A], keys: 'locked', ends: false },
+  { name: 'who signs in again', listed: [A], keys: [], newcomer: A.did, ends: false },
+])('a newcomer and the app lock of somebody $name', async ({ name: _, ends, ...options }) => {
+  const { newcomer = 'did:zq:cc', ...phone } = options;
+  const { lifecycle, deps } = await setUp(phone);
+  await lifecycle.signOutCurrentIdentity();
+  lifecycle.login('google', newcomer);
+  await new Promise((resolve) => setTimeout(resolve));
+  expect(deps.endAppLock).toHaveBeenCalledTimes(ends ? 1 : 0);
+});
+
 test('a removed device signs out only the sign-in that it was seen for', async () => {
   const { lifecycle, context, done } = await setUp({ signedIn: A });
   const generation = context.authGeneration();
@@ -220,6 +236,16 @@ test.each<Phone & { name: string; to: string; result: string; now: string; steps
   expect(context.currentIdentity()).toBe(now);
   expect(done).toEqual(steps);
   expect(deps.push.clearNotifications).toHaveBeenCalledTimes(result === 'ok' ? 1 : 0);
+});
+
+test('a switch that fails late leaves whoever has signed in meanwhile', async () => {
+  const { lifecycle, context, deps } = await setUp({ signedIn: A });
+  deps.push.unbind.mockImplementationOnce(async () => {
+    lifecycle.login('wallet', B.did);
+    return 'retry';
+  });
+  expect(await lifecycle.switchIdentity(B.did)).toBe('push-unbind-failed');
+  expect(context.currentIdentity()).toBe(B.did);
 });
 
 test('removing an identity goes on whatever fails', async () => {

@@ -52,10 +52,17 @@ function createIdentitySwitch(
 
       const before = chatOwnerDid() || auth.did;
       const leaving = before && !isSameIdentity(before, did) ? before : null;
+      const generation = context.authGeneration();
+      /** Not when somebody else has signed in meanwhile, for that can take as long as the network. */
+      const stay = (): boolean => {
+        if (!leaving || context.authGeneration() !== generation) return false;
+        context.setCurrentIdentity(leaving);
+        return true;
+      };
       if (leaving) {
         context.setCurrentIdentity(null);
         if (!(await session.releasePush(leaving))) {
-          context.setCurrentIdentity(leaving);
+          stay();
           return 'push-unbind-failed';
         }
       }
@@ -63,10 +70,7 @@ function createIdentitySwitch(
         session.loginAs(target);
         return 'ok';
       }
-      if (leaving) {
-        context.setCurrentIdentity(leaving);
-        void bindAgain(leaving);
-      }
+      if (leaving && stay()) void bindAgain(leaving);
       return 'no-session';
     },
 

@@ -63,6 +63,7 @@ export interface AccountLifecycleDeps extends AccountDataHooks {
   removeEntries: ForDid;
   /** Makes another installation of this one, which came here from another phone. */
   renewInstallation(): Promise<void>;
+  endAppLock(): Promise<void>;
   /** Ends calls and messaging of whoever is signed in. */
   endServices(): Promise<void>;
   wallet: {
@@ -127,6 +128,7 @@ export function createAccountSession(context: IdentityContext, deps: AccountLife
     deps.resetSyncStatus();
     save(record);
     accounts.upsert(record);
+    if (!listed) endAbandonedLock(did).catch(logFailure('[auth] 关闭前任用户的应用锁失败:'));
 
     const before = context.currentIdentity();
     context.setCurrentIdentity(did);
@@ -137,6 +139,18 @@ export function createAccountSession(context: IdentityContext, deps: AccountLife
     if (former && !isSameIdentity(former, did)) {
       push.clearNotifications().catch(logFailure('[push] 换身份清理通知失败:'));
     }
+  }
+
+  /**
+   * Only those who have left know the PIN, so it would shut the newcomer out for good. It stays
+   * while it guards anybody else's chats.
+   */
+  async function endAbandonedLock(newcomer: Did): Promise<void> {
+    // Fails, and leaves the lock, where storage may yet name somebody.
+    await accounts.flush();
+    const others = accounts.list().filter(({ did }) => !isSameIdentity(did, newcomer));
+    const areGone = await Promise.all(others.map(({ did }) => deps.deviceSession.isMissing(did)));
+    if (areGone.every(Boolean)) await deps.endAppLock();
   }
 
   function save(record: StoredIdentity): void {

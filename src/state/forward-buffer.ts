@@ -1,6 +1,6 @@
 /** A message on its way to the screen on which people choose whom it goes to. */
 export interface ForwardItem {
-  /** As stored, with its frame. */
+  /** Media and cards as stored; of all else what its author typed. */
   text: string;
   /** The id of the message. */
   fwdOf: string;

@@ -1,7 +1,7 @@
 import { useSyncExternalStore } from 'react';
 import { syncPreferredLocalization } from '@/platform/localization';
 import * as settings from '@/services/account/account-settings';
-import { notifyAccountPrefs } from '@/services/account/conv-prefs/pref-notice';
+import { notifyAccountPrefs } from '@/services/account/pref-notice';
 import type { RingPrefs } from '@/services/call/store/call-store-types';
 import { createNotifyPrefs } from '@/services/push/create-notify-prefs';
 import { shouldNotify } from '@/services/push/notify-rules';

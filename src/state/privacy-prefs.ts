@@ -1,5 +1,5 @@
 import { useSyncExternalStore } from 'react';
-import { notifyAccountPrefs } from '@/services/account/conv-prefs/pref-notice';
+import { notifyAccountPrefs } from '@/services/account/pref-notice';
 import { createPrivacyPreferences } from '@/services/account/privacy-preferences';
 import { getPrivacyPrefs, putPrivacyPrefs } from '@/services/account/privacy-requests';
 

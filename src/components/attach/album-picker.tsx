@@ -73,6 +73,7 @@ function AlbumPickerBody(props: Omit<Props, 'visible'>) {
 
   const isPicking = album.picked.length > 0;
   const hasPad = isPicking && isEmojiOpen && !keyboardShown;
+  useBackPress(hasPad, () => setEmojiOpen(false));
   const barBottom = keyboardShown ? keyboardHeight : hasPad ? EMOJI_PAD_H + bottom : 0;
   const bottomInset = barBottom ? 0 : bottom;
   const cardName = card && nameForOthers(card.did);

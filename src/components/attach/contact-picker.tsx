@@ -5,7 +5,7 @@ import { FORWARD_AVATAR, ForwardAvatarShell, ForwardRow } from '@/components/cha
 import { AppText } from '@/components/ui/app-text';
 import { SearchField } from '@/components/ui/search-field';
 import { contactLines } from '@/lib/contacts/contact-lines';
-import { didHex } from '@/lib/did';
+import { filterContacts } from '@/lib/contacts/contact-sections';
 import { groupByInitial } from '@/lib/name-initial';
 import type { Contact } from '@/services/contacts/contact-types';
 import { displayContactName, useContacts } from '@/state/contacts';
@@ -24,7 +24,7 @@ interface Props {
 /** All contacts, of which one can be picked. */
 export function ContactPickerView({ onPick, onSearchFocus, ...list }: Props) {
   const [search, setSearch] = useState('');
-  const sections = groupByInitial(matches(useContacts(), search), displayContactName);
+  const sections = groupByInitial(filterContacts(useContacts(), search), displayContactName);
 
   return (
     <View style={styles.picker}>
@@ -49,17 +49,6 @@ export function ContactPickerView({ onPick, onSearchFocus, ...list }: Props) {
         />
       )}
     </View>
-  );
-}
-
-/** By the shown name, the username or a part of the DID. */
-function matches(contacts: readonly Contact[], search: string): readonly Contact[] {
-  const wanted = search.trim().toLowerCase();
-  if (!wanted) return contacts;
-  return contacts.filter((contact) =>
-    [displayContactName(contact), contact.username, didHex(contact.did)].some((text) =>
-      text?.toLowerCase().includes(wanted),
-    ),
   );
 }
 

@@ -168,7 +168,7 @@ function EmojiToggle({
   );
 }
 
-function SendOrRecord({ value, disabled, sendLocked, onSend, ...props }: Props) {
+function SendOrRecord({ value, disabled, sendLocked, onSend, onStartRecord }: Props) {
   const t = useT();
   if (value.trim()) {
     return (
@@ -185,19 +185,13 @@ function SendOrRecord({ value, disabled, sendLocked, onSend, ...props }: Props) 
       </ComposerAction>
     );
   }
-  const record = () => {
-    keyboard.dismiss();
-    props.onAttachOpenChange(false);
-    props.onEmojiOpenChange(false);
-    props.onStartRecord();
-  };
   return (
     <ComposerAction
       id="record"
       label={t('语音')}
       disabled={disabled}
       gradient={RECORD_GRADIENT}
-      onPress={record}
+      onPress={onStartRecord}
     >
       <IconCallMicOn30 size={22} />
     </ComposerAction>

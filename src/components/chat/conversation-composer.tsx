@@ -69,7 +69,7 @@ export function ConversationComposer({ composer, authorOf, ...props }: Props) {
           onAttachOpenChange={(open) => composer.showPanel('attach', open)}
           onEmojiOpenChange={(open) => composer.showPanel('emoji', open)}
           onSend={composer.send}
-          onStartRecord={composer.media.record}
+          onStartRecord={composer.record}
         />
       </View>
       <EmojiPad visible={panel === 'emoji'} onPick={composer.append} />

@@ -10,6 +10,7 @@ import {
 } from '@/components/icons';
 import { AppText } from '@/components/ui/app-text';
 import { GlassSurface } from '@/components/ui/glass-surface';
+import { useBackPress } from '@/hooks/use-back-press';
 import { useT } from '@/i18n/i18n';
 import { clipTime } from '@/lib/talk-time';
 import { keyboard } from '@/platform/input/keyboard';
@@ -44,6 +45,7 @@ function RecorderPanel({ blocked = false, ...props }: Omit<Props, 'visible'>) {
   const bottomSpace = bottomGap(16, useSafeAreaInsets().bottom);
   const recording = useVoiceRecording({ onSend, onCancel, onNoPermission }, blocked);
   const isRecording = recording.phase === 'recording';
+  useBackPress(true, recording.discard);
   const pause = useRef<View>(null);
 
   // The button that had the focus has just gone.

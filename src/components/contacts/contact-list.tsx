@@ -15,6 +15,7 @@ import { layoutFromLengths } from '@/lib/section-layout';
 import { useTabBarInset } from '@/navigation/tab-bar-inset';
 import { searchedList } from '@/platform/input/keyboard';
 import type { Conversation } from '@/services/chat/chat-records';
+import { newestMessage } from '@/services/chat/message-order';
 import type { Contact } from '@/services/contacts/contact-types';
 import type { PeerPresence } from '@/services/store/peer-presence';
 import { useConversations } from '@/state/chats';
@@ -124,7 +125,7 @@ const Gap = () => <View style={styles.gap} />;
 function lastMessageTimes(conversations: readonly Conversation[]): Map<DidHex, number> {
   return new Map(
     conversations.flatMap(({ did, messages }) => {
-      const ts = messages.at(-1)?.ts;
+      const ts = newestMessage(messages)?.ts;
       return did && ts !== undefined ? [[didHex(did), ts] as const] : [];
     }),
   );

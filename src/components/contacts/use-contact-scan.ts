@@ -4,7 +4,7 @@ import { INVALID_INVITE } from '@/components/groups/show-join-failure';
 import { useIsOpen } from '@/hooks/use-is-open';
 import { useT } from '@/i18n/i18n';
 import { scannedDid } from '@/lib/contacts/contact-card-link';
-import type { Did } from '@/lib/did';
+import { bodyOf, type Did } from '@/lib/did';
 import { messageOf } from '@/lib/errors';
 import { useFrontScreen } from '@/navigation/front-screen';
 import { showAlert } from '@/platform/alert';
@@ -14,7 +14,7 @@ import { prepareGroupInvite } from '@/services/groups/invites/group-invite-join'
 import { isInviteInvalidError } from '@/services/groups/invites/invite-errors';
 import { parsePrivacyInvite } from '@/services/groups/privacy/privacy-invite-link';
 import type { ServiceError } from '@/services/http/service-error';
-import { addConversation } from '@/state/chats';
+import { addConversation, authSnapshot } from '@/state/chats';
 import { contactsReady, isContact } from '@/state/contacts';
 import {
   closeGroupInvitePreview,
@@ -81,6 +81,10 @@ export function useContactScan() {
     // Until then everybody looks like a stranger.
     await contactsReady();
     if (!isOpen()) return;
+    if (bodyOf(did) === bodyOf(authSnapshot().did)) {
+      fail('添加联系人', '不能添加自己', resume);
+      return;
+    }
     if (isContact(did)) {
       const params = { id: addConversation(did) };
       whenInFront(() => router.replace({ pathname: '/contact/[id]', params }));

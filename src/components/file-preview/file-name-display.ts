@@ -1,12 +1,11 @@
+import { DIRECTION_MARKS } from '@/lib/person-name';
+
 export interface FileNameDisplay {
   stem: string;
   /** The ending before the last, such as ".tar". */
   qualifier: string;
   extension: string;
 }
-
-/** They turn the letters around, so that "exe.pdf" may be an "fdp.exe". */
-const DIRECTION_MARKS = /[\u061C\u200E\u200F\u202A-\u202E\u2066-\u2069]/g;
 
 /** Names come from others: marks that change what is read are shown instead. */
 export const formatFileNameForDisplay = (name: string): string =>

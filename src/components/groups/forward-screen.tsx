@@ -5,6 +5,7 @@ import { Screen, ScreenMessage } from '@/components/ui/screen';
 import { SearchField } from '@/components/ui/search-field';
 import { TextButton } from '@/components/ui/text-button';
 import { Toast } from '@/components/ui/toast';
+import { useBackPress } from '@/hooks/use-back-press';
 import { useIdSelection } from '@/hooks/use-message-selection';
 import { usePersonNameResolver } from '@/hooks/use-person';
 import { useT } from '@/i18n/i18n';
@@ -54,6 +55,8 @@ export function GroupInviteForwardScreen({ params }: Props) {
   const chats = conversations.filter((chat) => titleOf(chat).toLowerCase().includes(wanted));
   const friends = useContacts().filter(({ state }) => state !== 'blocked');
   const contacts = filterContacts(friends, wanted);
+
+  useBackPress(selectMode, leaveSelectMode);
 
   function leaveSelectMode(): void {
     exit();

@@ -5,10 +5,10 @@ import { AppText } from '@/components/ui/app-text';
 import { usePersonAvatar } from '@/hooks/use-person';
 import { useT } from '@/i18n/i18n';
 import { contactLines } from '@/lib/contacts/contact-lines';
-import { canonicalDid, type Did } from '@/lib/did';
+import { bodyOf, canonicalDid, type Did } from '@/lib/did';
 import type { ContactCardPayload } from '@/services/chat/codecs/cards';
 import { usePeerCard } from '@/services/contacts/peer-profiles';
-import { addConversation } from '@/state/chats';
+import { addConversation, authSnapshot } from '@/state/chats';
 import { C, R, S } from '@/theme/tokens';
 import { MessageCard } from './message-card';
 
@@ -34,7 +34,9 @@ export function ContactCard({ payload, mine }: Props) {
 
 function openProfile(did: string): void {
   const person = readDid(did);
-  if (person) router.push({ pathname: '/contact/[id]', params: { id: addConversation(person) } });
+  if (person && bodyOf(person) === bodyOf(authSnapshot().did)) router.push('/profile');
+  else if (person)
+    router.push({ pathname: '/contact/[id]', params: { id: addConversation(person) } });
 }
 
 /** None when the sender wrote something else: a conversation with it could never be repaired. */

@@ -76,7 +76,7 @@ export function GlobalSearchResults({ kw }: { kw: string }) {
 }
 
 const isContactFound = ({ remark, nickname, username, did }: Contact, kw: string): boolean =>
-  [remark, nickname, username, did].some((text) => matchesKeyword(text, kw));
+  [remark, nickname, personName({ username }, ''), did].some((text) => matchesKeyword(text, kw));
 
 function ContactHitRow({ contact }: { contact: Contact }) {
   const { did, avatarRef, username } = contact;

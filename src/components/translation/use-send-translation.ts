@@ -26,7 +26,7 @@ export function useSendTranslation({ translateDraft, text, language, ...options 
   const [state, setState] = useState<SendTranslationState | null>(null);
   /** What is under way. A second press may come before the next drawing. */
   const running = useRef<object>(null);
-  const isOn = options.confirm && !options.off;
+  const isOn = options.confirm && !options.off && text.trim() !== '';
   const ready = isOn && state?.kind === 'ready' && state.original === text ? state : null;
 
   async function translate(): Promise<void> {
@@ -61,7 +61,7 @@ export function useSendTranslation({ translateDraft, text, language, ...options 
 
   return {
     state: isOn ? state : null,
-    isOffered: isOn && text.trim() !== '',
+    isOffered: isOn,
     sendLocked: isOn && !ready?.text.trim(),
     /** What goes out in place of the draft. */
     ready,

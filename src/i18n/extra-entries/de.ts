@@ -111,4 +111,5 @@ export default {
   '已选 1 人': '1 ausgewählt',
   '1 已选': '1 ausgewählt',
   群成员已满: 'Die Gruppe ist voll',
+  不能与自己聊天: 'Du kannst nicht mit dir selbst chatten',
 } satisfies Catalog;

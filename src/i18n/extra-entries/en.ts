@@ -105,4 +105,5 @@ export default {
   '已选 1 人': '1 selected',
   '1 已选': '1 selected',
   群成员已满: 'The group is full',
+  不能与自己聊天: "You can't chat with yourself",
 } satisfies Catalog;

@@ -109,4 +109,5 @@ export default {
   '已选 1 人': '1 seleccionado',
   '1 已选': '1 seleccionado',
   群成员已满: 'El grupo está lleno',
+  不能与自己聊天: 'No puedes chatear contigo mismo',
 } satisfies Catalog;

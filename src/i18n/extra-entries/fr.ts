@@ -107,4 +107,5 @@ export default {
   '已选 1 人': '1 sélectionné',
   '1 已选': '1 sélectionné',
   群成员已满: 'Le groupe est complet',
+  不能与自己聊天: 'Vous ne pouvez pas discuter avec vous-même',
 } satisfies Catalog;

@@ -105,4 +105,5 @@ export default {
   '已选 1 人': '1 dipilih',
   '1 已选': '1 dipilih',
   群成员已满: 'Grup sudah penuh',
+  不能与自己聊天: 'Tidak bisa mengobrol dengan diri sendiri',
 } satisfies Catalog;

@@ -107,4 +107,5 @@ export default {
   '已选 1 人': '1 selezionato',
   '1 已选': '1 selezionato',
   群成员已满: 'Il gruppo è al completo',
+  不能与自己聊天: 'Non puoi chattare con te stesso',
 } satisfies Catalog;

@@ -106,4 +106,5 @@ export default {
   '已选 1 人': '1 dipilih',
   '1 已选': '1 dipilih',
   群成员已满: 'Kumpulan sudah penuh',
+  不能与自己聊天: 'Anda tidak boleh bersembang dengan diri sendiri',
 } satisfies Catalog;

@@ -108,4 +108,5 @@ export default {
   '已选 1 人': '1 selecionado',
   '1 已选': '1 selecionado',
   群成员已满: 'O grupo está cheio',
+  不能与自己聊天: 'Você não pode conversar consigo mesmo',
 } satisfies Catalog;

@@ -104,4 +104,5 @@ export default {
   '已选 1 人': '1 seçildi',
   '1 已选': '1 seçildi',
   群成员已满: 'Grup dolu',
+  不能与自己聊天: 'Kendinizle sohbet edemezsiniz',
 } satisfies Catalog;

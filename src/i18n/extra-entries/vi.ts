@@ -105,4 +105,5 @@ export default {
   '已选 1 人': 'Đã chọn 1',
   '1 已选': 'Đã chọn 1',
   群成员已满: 'Nhóm đã đủ người',
+  不能与自己聊天: 'Bạn không thể trò chuyện với chính mình',
 } satisfies Catalog;

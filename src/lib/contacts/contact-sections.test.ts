@@ -12,12 +12,17 @@ const contact = (digit: string, fields: Partial<Contact> = {}): Contact => ({
   ...fields,
 });
 
-const people = [contact('a', { remark: 'Ann' }), contact('b', { nickname: 'xAby' }), contact('c')];
+const people = [
+  contact('a', { remark: 'Ann' }),
+  contact('b', { nickname: 'xAby' }),
+  contact('c', { username: 'cy' }),
+];
 
 test.each([
   ['  ', 3],
   [' AB ', 1],
   ['aaaa', 1],
+  ['@Cy', 1],
   ['zz', 0],
 ])('a search for %j finds %i', (query, count) => {
   expect(filterContacts(people, query)).toHaveLength(count);

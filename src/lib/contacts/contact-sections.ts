@@ -1,6 +1,7 @@
 import { type DidHex, didHex } from '@/lib/did';
 import { sortByLastSeen } from '@/lib/last-seen-order';
 import { groupByInitial, type InitialSection } from '@/lib/name-initial';
+import { personName } from '@/lib/person-name';
 import { sectionSlotLengths } from '@/lib/section-layout';
 import type { Contact } from '@/services/contacts/contact-types';
 import type { PeerPresence } from '@/services/store/peer-presence';
@@ -14,12 +15,14 @@ const LETTER_LINE_H = 15.6 + 8 + 1 + 4;
 
 export type ContactSection = InitialSection<Contact>;
 
-/** By any of the names, or a part of the DID. */
+/** By any of the names as they are shown, or a part of the DID. */
 export function filterContacts(contacts: readonly Contact[], query: string): readonly Contact[] {
   const wanted = query.trim().toLowerCase();
   if (!wanted) return contacts;
   return contacts.filter(({ remark, nickname, username, did }) =>
-    [remark, nickname, username, didHex(did)].some((text) => text?.toLowerCase().includes(wanted)),
+    [remark, nickname, personName({ username }, ''), didHex(did)].some((text) =>
+      text?.toLowerCase().includes(wanted),
+    ),
   );
 }
 

@@ -1,6 +1,7 @@
 import { bodyOf, type Did, didHex, typedDid } from '@/lib/did';
 import type { Contact } from '@/services/contacts/contact-types';
 import type { NameCard } from '@/services/name/create-name-gateway';
+import { filterContacts } from './contact-sections';
 
 /** Shorter texts aren't sent to the name server. */
 export const IDENTITY_SEARCH_MIN = 5;
@@ -30,7 +31,7 @@ export function newChatItems({ query, contacts, hits, isSearching }: Search): Ne
 
   const did = typedDid(query);
   const isNew = did && !contacts.some((contact) => bodyOf(contact.did) === didHex(did));
-  const local = contacts.filter((contact) => isLocalMatch(contact, filter));
+  const local = filterContacts(contacts, query);
   return [
     ...(isNew ? [{ kind: 'startdid', id: 'startdid', did } as const] : []),
     ...under('h-local', '联系人', local.map(contactItem)),
@@ -72,6 +73,3 @@ const globalItem = (card: NameCard): NewChatItem => ({
 /** No title without anything below it. */
 const under = (id: string, title: string, items: NewChatItem[]): NewChatItem[] =>
   items.length > 0 ? [{ kind: 'header', id, title }, ...items] : [];
-
-const isLocalMatch = ({ remark, nickname, username, did }: Contact, filter: string): boolean =>
-  [remark, nickname, username, didHex(did)].some((text) => text?.toLowerCase().includes(filter));

@@ -1,4 +1,5 @@
 import type * as Phones from './back-button';
+import { isOfInputMethod } from './input-method';
 
 /**
  * Escape and the browser's way back do what the back button does on phones: they close what was
@@ -30,7 +31,7 @@ window.navigation?.addEventListener('navigate', onNavigate);
 
 function onKeyDown(event: KeyboardEvent): void {
   // Escape also ends the input of a Chinese word.
-  if (event.key !== 'Escape' || event.isComposing) return;
+  if (event.key !== 'Escape' || isOfInputMethod(event)) return;
   isKeyTaken = isAlertOpen() || callNewest();
 }
 

@@ -36,6 +36,8 @@ export interface LocalNotification {
    * may take the whole screen of a locked phone.
    */
   callButtons?: NotificationButton[];
+  /** The app rings for the call. Where a browser forbids it, the notification has to be heard. */
+  hasToRing?: boolean;
 }
 
 export interface NotificationPress {

@@ -1,16 +1,25 @@
+import { nowMonotonic } from '@/lib/monotonic-clock';
 import type * as Phones from './notifications';
 
 /** Browsers of phones let only a worker show them. */
 const WORKER = '/notifications.js';
 
+/** Many can come at once, as after a sleep: of those under one name the first is heard. */
+const QUIET_MS = 10_000;
+
 const shown = new Map<string, Notification>();
+const heardAt = new Map<string, number>();
 
 /** Shows them while the page is open, and without buttons. */
 export const showNotification: typeof Phones.showNotification = async (notification) => {
-  const { id, title, body, channel, callButtons } = notification;
+  const { id, title, body, channel, callButtons, hasToRing } = notification;
   if (!('Notification' in window) || Notification.permission !== 'granted') return;
+  // The page can't ring before somebody has touched it.
+  const isHeard = channel.sound || (hasToRing && navigator.userActivation?.hasBeenActive === false);
+  const renotify = nowMonotonic() - (heardAt.get(id) ?? Number.NEGATIVE_INFINITY) > QUIET_MS;
+  if (renotify) heardAt.set(id, nowMonotonic());
   const options = {
-    ...{ body, tag: id, silent: !channel.sound },
+    ...{ body, tag: id, silent: !isHeard, renotify },
     requireInteraction: callButtons !== undefined,
   };
   const own = constructed(title, options);
@@ -41,6 +50,7 @@ function constructed(title: string, options: NotificationOptions): Notification 
 export const dismissNotification: typeof Phones.dismissNotification = async (id) => {
   shown.get(id)?.close();
   shown.delete(id);
+  heardAt.delete(id);
   const worker = await navigator.serviceWorker?.getRegistration();
   for (const other of (await worker?.getNotifications({ tag: id })) ?? []) other.close();
 };

@@ -35,6 +35,7 @@ afterEach(() => {
 test('in the browser the token comes back at once', async () => {
   const { request, prompt } = setUp('id_token', (asked) => {
     expect(asked).toMatchObject({ client_id: 'for-web', response_type: 'id_token', nonce: '42' });
+    expect(asked.prompt).toBe('select_account');
     return `#id_token=${tokenFor('for-web')}&state=${asked.state}`;
   });
   expect(request.codeVerifier).toBeUndefined();

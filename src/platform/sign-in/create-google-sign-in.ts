@@ -92,6 +92,8 @@ export function createGoogleSignIn(ports: GoogleSignInPorts) {
         redirect_uri: request.redirectUri,
         response_type: ports.answer,
         scope: 'openid email profile',
+        // Else a browser that knows one account alone never asks for another.
+        prompt: 'select_account',
         state,
         nonce,
         ...(request.audience !== clientId && { audience: request.audience }),

@@ -1,9 +1,9 @@
 import { serverTimeNow } from '@/core/server-time';
 import { secureGet, secureRemove, secureSet } from '@/state/persist';
 import { getConvPref, putConvPref } from './conv-prefs/conv-pref-requests';
-import { notifyPrefCommitted } from './conv-prefs/pref-notice';
 import { createGroupDescriptionRemote } from './create-group-description-remote';
 import { createGroupNotes } from './create-group-notes';
+import { notifyPrefCommitted } from './pref-notice';
 import { loadRemarkPdk } from './remark-key';
 
 export { GROUP_NOTE_MAX } from './create-group-notes';

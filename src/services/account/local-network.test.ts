@@ -75,7 +75,7 @@ test('a fresh install gets back the profile and all settings', async () => {
   const photo = `${old.fileSystem.cacheFolder}photo.png`;
   old.fileSystem.write(photo, PNG);
   const avatarRef = await old.uploadAvatar(photo, old.did);
-  await old.setMyAvatarRef(avatarRef);
+  await old.setMyAvatarRef(old.did, avatarRef);
   expect(await old.updatePrivacyPrefs({ whoCanCall: 'allowlist', callAllowlist: [BEN] })).toBe(
     true,
   );
@@ -122,7 +122,7 @@ test('what was changed without a connection arrives after a restart', async () =
   // Meanwhile another device changes the same records.
   const other = await signIn();
   await other.restore();
-  await other.setMyAvatarRef('builtin:mood-01');
+  await other.setMyAvatarRef(other.did, 'builtin:mood-01');
   other.advanceReadWatermark(other.withBen, 5000);
   other.advanceReadWatermark(other.withBen, 6000);
   await other.restore();

@@ -100,26 +100,26 @@ test('what is changed before the stored profile is there doesn’t lose the rest
 
 test('a picture counts once the server has it', async () => {
   const { setMyAvatarRef, start, shown, ...ports } = setUp({ version: 1 });
-  await expect(setMyAvatarRef(PHOTO)).rejects.toThrow('头像保存时未登录');
+  await expect(setMyAvatarRef(ME, PHOTO)).rejects.toThrow('头像保存时未登录');
   await start();
   ports.pushAvatarProfileWithRetry.mockRejectedValueOnce(new CodedError('ERR_NETWORK'));
-  await expect(setMyAvatarRef(PHOTO)).rejects.toThrow('ERR_NETWORK');
+  await expect(setMyAvatarRef(ME, PHOTO)).rejects.toThrow('ERR_NETWORK');
   expect(shown()).toEqual({ version: 1 });
 
-  await setMyAvatarRef(PHOTO);
+  await setMyAvatarRef(ME, PHOTO);
   expect(ports.rememberOwnAvatar).toHaveBeenCalledExactlyOnceWith(ME, PHOTO);
-  await setMyAvatarRef();
+  await setMyAvatarRef(ME);
   expect(ports.pushAvatarProfileWithRetry.mock.lastCall?.[1]).toEqual({ avatarRef: '' });
   expect(ports.clearOwnAvatarDisplay).toHaveBeenCalledExactlyOnceWith(ME, false);
 
   ports.pushAvatarProfileWithRetry.mockResolvedValueOnce({ ok: true, version: 50 });
-  await expect(setMyAvatarRef(PHOTO)).rejects.toThrow('已有更新的本人资料');
+  await expect(setMyAvatarRef(ME, PHOTO)).rejects.toThrow('已有更新的本人资料');
 });
 
 test('a picture that a new device sets leaves the nickname that it hasn’t seen yet', async () => {
   const { setMyAvatarRef, start, shown, ...ports } = setUp({}, { nickname: 'Ann', version: 9 });
   await start();
-  await setMyAvatarRef(PHOTO);
+  await setMyAvatarRef(ME, PHOTO);
   const sent = { nickname: 'Ann', avatarRef: PHOTO };
   expect(ports.pushAvatarProfileWithRetry.mock.lastCall?.[1]).toEqual(sent);
   expect(shown()).toMatchObject(sent);
@@ -128,7 +128,7 @@ test('a picture that a new device sets leaves the nickname that it hasn’t seen
 test('nothing of one identity reaches the next', async () => {
   const { shown, ...profile } = setUp({ nickname: 'Ann' }, { nickname: 'Anna', version: 9 });
   await profile.start();
-  const saving = profile.setMyAvatarRef(PHOTO);
+  const saving = profile.setMyAvatarRef(ME, PHOTO);
   const hydrating = profile.hydrateMyProfileFromServer(ME);
   profile.setMyNickname('Annie');
   profile.loadMyProfileForDid(OTHER);
@@ -136,6 +136,8 @@ test('nothing of one identity reaches the next', async () => {
   await hydrating;
   expect(shown()).toEqual({});
   expect(profile.pushProfile).not.toHaveBeenCalled();
+  // Its upload has ended only now.
+  await expect(profile.setMyAvatarRef(ME, PHOTO)).rejects.toThrow('头像保存时身份已切换');
   expect(await profile.profileOf(ME)).toMatchObject({ nickname: 'Annie' });
 
   profile.clearMyProfileForDid(ME);

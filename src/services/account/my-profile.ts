@@ -172,10 +172,14 @@ export function createMyProfile(ports: MyProfilePorts) {
       if (owner) pushNickname(() => true);
     },
 
-    /** Changes the picture once the server has taken it. */
-    async setMyAvatarRef(avatarRef?: string): Promise<void> {
+    /**
+     * Changes the picture once the server has taken it. Only for the identity that chose it: while
+     * it was uploaded, another one may have signed in.
+     */
+    async setMyAvatarRef(chosenBy: Did, avatarRef?: string): Promise<void> {
       if (!owner) throw new Error('头像保存时未登录');
-      const did = owner;
+      const did = didHex(chosenBy);
+      if (did !== owner) throw new Error('头像保存时身份已切换');
       const isCurrent = whileLoaded();
       await pushing(did, () => pushAvatar(did, avatarRef || undefined, isCurrent));
     },

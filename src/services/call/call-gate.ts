@@ -24,7 +24,10 @@ export interface CallGatePorts {
   };
 }
 
-/** What can't be judged rings: the relay applies the same rules before it takes an invite. */
+/**
+ * What can't be judged rings. Relays apply the same rules to calls, but not to invitations to meetings:
+ * for these see `state/may-call`.
+ */
 export function mayRing(
   { contacts, privacyPrefs }: CallGatePorts,
   selfDid: Did,

@@ -6,7 +6,7 @@ import {
 } from '@/services/account/conv-prefs/conv-pref-model';
 import type { Conversation } from '@/services/chat/chat-records';
 import { lastActiveAtOf } from '@/services/chat/conversation-draft';
-import { MADE_HERE } from '@/services/chat/message-order';
+import { MADE_HERE, newestMessage } from '@/services/chat/message-order';
 
 type Listed = Pick<Conversation, 'kind' | 'messages' | 'hasMore'>;
 
@@ -49,7 +49,7 @@ export function listConversations(
       return {
         conv,
         pref,
-        lastActiveAt: lastActiveAtOf(pref.draft, conv.messages.at(-1)?.ts ?? 0),
+        lastActiveAt: lastActiveAtOf(pref.draft, newestMessage(conv.messages)?.ts ?? 0),
       };
     })
     .sort(comparePrefForList)

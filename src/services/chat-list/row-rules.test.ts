@@ -28,6 +28,9 @@ test('leads to the newest unread mention', () => {
   expect(mentionTargetOf({ messages: messages.slice(0, 2), lastReadTs: 1 }, ME)).toBe('all');
   expect(mentionTargetOf({ messages, lastReadTs: 1000 }, ME)).toBeNull();
   expect(mentionTargetOf({ messages }, null)).toBeNull();
+  const before = { messages: [message({})], unreadBefore: 30, mentionsBefore: messages };
+  expect(mentionTargetOf({ ...before, lastReadTs: 1 }, ME)).toBe('me');
+  expect(mentionTargetOf({ ...before, lastReadTs: 1000 }, ME)).toBeNull();
 });
 
 test('a draft comes before a mention', () => {

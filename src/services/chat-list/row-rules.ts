@@ -15,7 +15,12 @@ export const showRowReadReceipt = (last: ChatMessage | undefined, hasPrefix: boo
  * signing key. Null as long as that isn't known.
  */
 export function mentionTargetOf(
-  { messages, lastReadTs = 0 }: Pick<Conversation, 'messages' | 'lastReadTs'>,
+  {
+    messages,
+    lastReadTs = 0,
+    unreadBefore,
+    mentionsBefore = [],
+  }: Pick<Conversation, 'messages' | 'lastReadTs' | 'unreadBefore' | 'mentionsBefore'>,
   me: string | null,
 ): MessageRowId | null {
   if (!me) return null;
@@ -23,10 +28,10 @@ export function mentionTargetOf(
     const mention = parseMention(text);
     return !!mention && (mention.all || mentionsDid(mention, didHex, me));
   };
-  return (
-    messages.findLast((message) => message.ts > lastReadTs && isMention(message, mentionsMe))?.id ??
-    null
-  );
+  const isWanted = (message: ChatMessage) =>
+    message.ts > lastReadTs && isMention(message, mentionsMe);
+  const before = unreadBefore ? mentionsBefore : [];
+  return (messages.findLast(isWanted) ?? before.findLast(isWanted))?.id ?? null;
 }
 
 /** The last message in one line. Labels of media are ours, and translated; captions are not. */

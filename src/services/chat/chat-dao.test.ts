@@ -221,6 +221,8 @@ test('the preview follows a call while it is the last message', async () => {
   expect(await preview()).toEqual({ text: 'ended', ts: 5 });
 });
 
+const HANGUL_IN_PIECES = '한글.pdf'.normalize('NFD');
+
 test.each([
   ['  ', []],
   ['ello', ['hello']],
@@ -231,8 +233,11 @@ test.each([
   ['"hi" OR', []],
   ['你好吗', ['你好吗?']],
   ['🎉a', ['🎉a🎉b']],
+  // Some systems write such letters in pieces.
+  ['한글', [HANGUL_IN_PIECES]],
+  ['한글.p', [HANGUL_IN_PIECES]],
 ])('searching for %j', async (query, found) => {
-  const bodies = ['hello', '100%', 'say "hi" now', '你好吗?', '🎉a🎉b'];
+  const bodies = ['hello', '100%', 'say "hi" now', '你好吗?', '🎉a🎉b', HANGUL_IN_PIECES];
   const { db } = await withChat(
     ...bodies.map((body, index) => text(body, index, { text: body })),
     text('closed', 9, { text: 'hello', undecryptable: true }),

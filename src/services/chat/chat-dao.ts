@@ -4,6 +4,7 @@ import { decodeBody, encodeBody } from '@/state/db/body-codec';
 import type { AccountDb } from '@/state/db/create-account-db';
 import { withSafeCommit } from '@/state/db/safe-commit';
 import type { ChatMessage, Conversation, MessageOrder, MessageRowId } from './chat-records';
+import { MENTION } from './codecs/mentions';
 import { cmpMessage, orderOf } from './message-order';
 import { besideTaken, freeRowId } from './messages/message-ids';
 import {
@@ -37,6 +38,18 @@ const NOT_UNREAD = Array.from(CALL_RESULTS_NOT_UNREAD, (result) => `'${result}'`
 
 /** Whether it is more than text. `encodeBody` marks it so. */
 const IS_FRAMED = 'body >= char(1) AND body < char(2)';
+
+/** How the body of one begins that mentions somebody, up to the quote that ends it. */
+const MENTION_BODY = encodeBody(MENTION).slice(0, -1);
+
+/** Unread messages before one in the order. Says the same as `countsAsUnread`. */
+const UNREAD_BEFORE = `FROM message
+  WHERE conv_id = ? AND ts > ? AND (${ORDER_KEY.join(', ')}) < (?, ?, ?, ?)
+    AND NOT from_me AND type <> 'system'
+    AND CASE WHEN json_valid(payload) THEN
+      COALESCE(json_extract(payload, '$.call.handled'), 0) = 0
+      AND COALESCE(json_extract(payload, '$.call.result'), '') NOT IN (${NOT_UNREAD})
+    ELSE TRUE END`;
 
 /** Conversations whose pages are read at once. */
 const BATCH = 100;
@@ -101,7 +114,6 @@ function createConversationTable({ dbWrite }: ChatDaoPorts) {
         return (await Promise.all(batches.map((batch) => withPages(db, batch)))).flat();
       }),
 
-    /** Unread messages before this one. Says the same as `countsAsUnread`. */
     countUnreadBefore: (
       db: AccountDb,
       conversationId: string,
@@ -110,16 +122,26 @@ function createConversationTable({ dbWrite }: ChatDaoPorts) {
     ): Promise<number> =>
       dbWrite(async () => {
         const row = await db.getFirstAsync<{ count: number }>(
-          `SELECT COUNT(*) AS count FROM message
-           WHERE conv_id = ? AND ts > ? AND (${ORDER_KEY.join(', ')}) < (?, ?, ?, ?)
-             AND NOT from_me AND type <> 'system'
-             AND CASE WHEN json_valid(payload) THEN
-               COALESCE(json_extract(payload, '$.call.handled'), 0) = 0
-               AND COALESCE(json_extract(payload, '$.call.result'), '') NOT IN (${NOT_UNREAD})
-             ELSE TRUE END`,
+          `SELECT COUNT(*) AS count ${UNREAD_BEFORE}`,
           [conversationId, watermark, l, c, dev, seq],
         );
         return row?.count ?? 0;
+      }, conversationId),
+
+    /** The newest of those that mention anybody, in ascending order. */
+    unreadMentionsBefore: (
+      db: AccountDb,
+      conversationId: string,
+      { l, c, dev, seq }: MessageOrder,
+      watermark: number,
+    ): Promise<ChatMessage[]> =>
+      dbWrite(async () => {
+        const rows = await db.getAllAsync<MessageRow>(
+          `SELECT ${MESSAGE_COLUMNS} ${UNREAD_BEFORE} AND substr(body, 1, ${MENTION_BODY.length}) = ?
+           ORDER BY ${NEWEST_FIRST} LIMIT ${PAGE}`,
+          [conversationId, watermark, l, c, dev, seq, MENTION_BODY],
+        );
+        return rows.map(messageOfRow).reverse();
       }, conversationId),
 
     /** `muted` is only written by `setConversationMutedRow`. */
@@ -421,6 +443,7 @@ const conversationOf = (row: ConversationRow): Conversation => ({
 
 export const {
   countUnreadBefore,
+  unreadMentionsBefore,
   loadChats,
   loadOlderMessages,
   upsertConversation,

@@ -117,6 +117,8 @@ export interface Conversation {
   unread: number;
   /** Those of them that lie before the messages in memory. In memory only. */
   unreadBefore?: number;
+  /** The newest of those in which a group's members mention somebody. */
+  mentionsBefore?: ChatMessage[];
   /** Later messages can be unread. */
   lastReadTs?: number;
   /** Only read to take an old setting over; muting lies in the conversation's preferences. */

@@ -68,8 +68,8 @@ export function createConversationPrefs(
       const draft = sessionId ? ports.prefs.getPref(sessionId).draft : undefined;
       if (!sessionId || !draft) continue;
       const isSent = conversation.messages.some(
-        ({ fromMe, ts, text }) =>
-          fromMe && ts >= draft.updatedAt && ownTextOf(text) === draft.text.trim(),
+        ({ fromMe, ts, text, originalText = ownTextOf(text) }) =>
+          fromMe && ts >= draft.updatedAt && originalText.trim() === draft.text.trim(),
       );
       if (isSent) ports.prefs.clearDraft(sessionId);
     }

@@ -237,15 +237,18 @@ test('what was sent just before the app ended is no draft any more', async () =>
   const { did, prefs, add, timeline } = await setUp();
   const drafts = [
     { text: 'sent ', updatedAt: 5 },
+    { text: 'gesendet', updatedAt: 5 },
     { text: 'sent', updatedAt: 7 },
     { text: 'another', updatedAt: 5 },
   ];
   const peers = drafts.map((draft) => {
     const peer = newDid();
-    add(timeline.addConversation(peer), { ts: 6, fromMe: true, text: 'sent' });
+    const originalText = draft.text === 'gesendet' ? draft.text : undefined;
+    add(timeline.addConversation(peer), { ts: 6, fromMe: true, text: 'sent', originalText });
     prefs.setDraft(peer, draft);
     return peer;
   });
   await timeline.afterAccountLoaded(did, Promise.resolve(), Promise.resolve());
-  expect(peers.map((peer) => prefs.getPref(peer).draft)).toEqual([undefined, ...drafts.slice(1)]);
+  const left = peers.map((peer) => prefs.getPref(peer).draft);
+  expect(left).toEqual([undefined, undefined, ...drafts.slice(2)]);
 });

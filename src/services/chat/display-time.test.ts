@@ -1,5 +1,5 @@
 import { expect, test, vi } from 'vitest';
-import { displayTime } from './display-time';
+import { displayTime, sentTime } from './display-time';
 
 test.each([
   ['the clock of a relay message', { hlc: { physicalTime: 70 }, timestamp: 60 }, 70],
@@ -10,5 +10,15 @@ test.each([
 ])('people see %s', (_, message, time) => {
   vi.useFakeTimers({ now: 100 });
   expect(displayTime(message)).toBe(time);
+  vi.useRealTimers();
+});
+
+test.each([
+  ['by its clock', { hlc: { l: 70 }, timestamp: 60 }, 70],
+  ['when it left, under a clock of before', { hlc: { l: 70 }, timestamp: 90 }, 90],
+  ['now, when it claims to leave later', { hlc: { l: 70 }, timestamp: 101 }, 100],
+])('a message counts as sent %s', (_, message, time) => {
+  vi.useFakeTimers({ now: 100 });
+  expect(sentTime(message)).toBe(time);
   vi.useRealTimers();
 });

@@ -16,3 +16,11 @@ export function displayTime({ hlc, timestamp }: ClockedMessage): number {
   const now = serverTimeNow();
   return Math.min(clock || timestamp || now, now);
 }
+
+/**
+ * Where a received message counts as read. It can arrive under an older clock, that of a text which
+ * overtook it or of its first attempt: by that alone, it would be read before anybody sees it. Nothing
+ * proves the other time, so only this may hang on it.
+ */
+export const sentTime = (message: ClockedMessage): number =>
+  Math.min(Math.max(displayTime(message), message.timestamp ?? 0), serverTimeNow());

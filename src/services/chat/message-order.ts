@@ -28,6 +28,16 @@ export function cmpMessage(a: Ordered, b: Ordered): number {
   return x.l - y.l || x.c - y.c || compareTexts(x.dev, y.dev) || x.seq - y.seq;
 }
 
+/**
+ * As lists of chats show it, which tell what happened last: own messages that wait stand behind those
+ * that came since, and one that was overtaken before what is long read.
+ */
+export const newestMessage = (messages: readonly ChatMessage[]): ChatMessage | undefined =>
+  messages.reduce<ChatMessage | undefined>(
+    (newest, message) => (newest && newest.ts > message.ts ? newest : message),
+    undefined,
+  );
+
 /** Behind those with the same order. */
 export const insertSorted = (
   messages: readonly ChatMessage[],

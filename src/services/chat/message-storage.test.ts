@@ -5,6 +5,7 @@ import { getAccountDb, openAccountDb } from '@/state/db/account-db';
 import { stopQueueClock } from '@/state/db/queue-fixture';
 import * as dao from './chat-dao';
 import type { ChatMessage, Conversation } from './chat-records';
+import { frameMention } from './codecs/mentions';
 import { createMessageStorage, type MessageStoragePorts } from './message-storage';
 import { createLoadBackTo } from './store/load-back-to';
 
@@ -197,19 +198,23 @@ test('unread messages count that are not in memory', async () => {
     { call: { ...missed, handled: true } },
   ];
   for (let ts = 1; ts <= 50; ts += 1) add(before, 'a', text(`${ts}`, ts, uncounted[ts - 6]));
-  state(before, { lastReadTs: 1 });
+  const mention = frameMention('@Ben', [{ did: 'did:zq:ben', start: 0, end: 4 }]);
+  add(before, 'a', text('mention', 15, { text: mention }));
+  state(before, { lastReadTs: 1, kind: 'group', did: '' });
 
   const storage = start();
   await storage.loadChatForDid(did);
   const unread = () => storage.state.conversations[0]?.unread;
-  await expect.poll(unread).toBe(45);
+  await expect.poll(unread).toBe(46);
+  const mentions = () => storage.state.conversations[0]?.mentionsBefore;
+  await expect.poll(mentions).toMatchObject([{ id: 'mention', text: mention }]);
   // An old one comes late: it waits in the database for its page.
   void storage.persistMsg('a', text('late', 3), true);
   storage.persistConv('a');
-  await expect.poll(unread).toBe(46);
+  await expect.poll(unread).toBe(47);
   await storage.loadOlderMessages('a');
-  expect(unread()).toBe(46);
-  expect(storage.state.conversations[0]?.messages).toHaveLength(51);
+  expect(unread()).toBe(47);
+  expect(storage.state.conversations[0]?.messages).toHaveLength(52);
 });
 
 /** As after a change of the conversation itself. */

@@ -6,7 +6,7 @@ import type { ChatDao } from './chat-dao';
 import { orderOf } from './message-order';
 import { mayHideUnread, withUnread } from './unread';
 
-interface UnreadRecountPorts extends Pick<ChatDao, 'countUnreadBefore'> {
+interface UnreadRecountPorts extends Pick<ChatDao, 'countUnreadBefore' | 'unreadMentionsBefore'> {
   /** Null while nothing can be read or written. */
   persistable(): AccountDb | null;
 }
@@ -26,12 +26,16 @@ export function createUnreadRecount(state: MessageState, ports: UnreadRecountPor
     const subject = `${oldest.id} ${lastReadTs}`;
     if (counted.get(id) === subject) return;
     counted.set(id, subject);
-    const unreadBefore = await ports.countUnreadBefore(db, id, orderOf(oldest), lastReadTs);
+    const place = [db, id, orderOf(oldest), lastReadTs] as const;
+    const unreadBefore = await ports.countUnreadBefore(...place);
+    const isGroup = !conversation.did && unreadBefore > 0;
+    const mentionsBefore = isGroup ? await ports.unreadMentionsBefore(...place) : [];
     const current = conversationById(state, id);
     // Whoever has changed either meanwhile had it counted again.
     if (!current || counted.get(id) !== subject) return;
-    if ((current.unreadBefore ?? 0) === unreadBefore) return;
-    state.replace(id, (entry) => withUnread({ ...entry, unreadBefore }));
+    const isSame = (current.unreadBefore ?? 0) === unreadBefore;
+    if (isSame && mentionsBefore.length === 0 && !current.mentionsBefore?.length) return;
+    state.replace(id, (entry) => withUnread({ ...entry, unreadBefore, mentionsBefore }));
     state.persistConversation(id);
   }
 

@@ -92,6 +92,19 @@ test('what a phone stops while the app is away stays paused, and does not go out
   expect(ports.onSend.mock.calls).toEqual([['file:///clip', 5000]]);
 });
 
+test('whoever has gone elsewhere before the microphone is ready begins when they come back', async () => {
+  const { recording, recorder, ports } = setUp();
+  const starting = recording.start();
+  recording.follow('background');
+  await starting;
+  await vi.advanceTimersByTimeAsync(70_000);
+  expect(recorder.record).not.toHaveBeenCalled();
+  recording.togglePause();
+  await vi.advanceTimersByTimeAsync(2000);
+  await recording.send();
+  expect(ports.onSend.mock.calls).toEqual([['file:///clip', 2000]]);
+});
+
 test('listening ends the recording only where its file cannot be played before', async () => {
   for (const canPreviewWhilePaused of [true, false]) {
     const { recording, recorder, player, ports, report } = setUp({ canPreviewWhilePaused });

@@ -52,6 +52,7 @@ export function createVoiceRecording(ports: VoiceRecordingPorts) {
   let player: AudioPlayer | undefined;
   let timer: ReturnType<typeof setInterval> | undefined;
   let isClosing = false;
+  let isAway = false;
   /** Of the stretches before the one that began at `since`. */
   let recordedMs = 0;
   let since: number | undefined;
@@ -75,7 +76,8 @@ export function createVoiceRecording(ports: VoiceRecordingPorts) {
       const prepared = await ports.prepareRecorder();
       if (isClosing) return forget({ uri: await prepared.stop() });
       recorder = prepared;
-      run(prepared);
+      if (isAway) show({ phase: 'paused' });
+      else run(prepared);
     } catch (error) {
       logFailure('[voice] 录音启动失败')(error);
       await cancel(true);
@@ -211,10 +213,15 @@ export function createVoiceRecording(ports: VoiceRecordingPorts) {
     ...{ start, togglePause, togglePreview, send },
     discard: () => cancel(false),
 
-    /** Phones stop recording while the app is away, and then go on, even with what was paused. */
+    /**
+     * Nothing is recorded while its user is away. Phones would then go on by themselves, even with
+     * what was paused.
+     */
     follow(app: AppState): void {
-      const { phase, isComplete } = state.get();
-      if (app === 'background' && phase === 'recording') togglePause();
+      const { phase, isComplete, isPlaying } = state.get();
+      isAway = app === 'background';
+      if (isAway && phase === 'recording') togglePause();
+      if (isAway && isPlaying) void togglePreview();
       if (app !== 'active' || phase !== 'paused' || isComplete) return;
       attempt('recorder.pause 失败', () => recorder?.pause());
     },

@@ -32,6 +32,7 @@ export interface ConferenceLifecyclePorts {
 /**
  * Follows the meeting in the store, whether or not a screen shows it:
  *
+ *   joined ───────────► a 1:1 call that rings is told "busy"
  *   media connected ──► foreground service, so that the phone lets the app live
  *   media gone ───────► no service, unless a 1:1 call needs it
  *   meeting over ─────► user and group learn of it; LEAVE has gone out ──► its runtime is disposed

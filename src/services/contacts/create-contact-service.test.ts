@@ -91,7 +91,13 @@ test('a card has the name of the name service and the rest of the profile', asyn
   const card = { nickname: '', username: 'ann', avatarRef: 'new' };
   expect(await service.fetchPeerCard(BODY)).toEqual(card);
 
+  ports.getProfile.mockResolvedValue({ did: ANN, exists: true, nickname: '@ben' });
+  ports.resolveIdentity.mockResolvedValue({ did: ANN });
+  const nameless = { nickname: 'ben', username: '' };
+  expect(await service.fetchPeerCard(BODY)).toEqual(nameless);
+
   ports.resolveIdentity.mockRejectedValue(new Error('offline'));
+  ports.getProfile.mockResolvedValue({ did: ANN, exists: true, username: 'x', avatarRef: 'new' });
   expect(await service.fetchPeerCard(BODY)).toEqual({ ...card, username: 'x' });
 });
 

@@ -2,6 +2,7 @@ import { serverTimeNow } from '@/core/server-time';
 import { bodyOf, type Did, type DidHex, normalizeDid } from '@/lib/did';
 import { hasCode } from '@/lib/errors';
 import { inParallel } from '@/lib/in-parallel';
+import { chosenName } from '@/lib/person-name';
 import type { NameCard } from '@/services/name/create-name-gateway';
 import type { PeerCard, StoreProfile } from './contact-types';
 import { BATCH_PROFILE_LIMIT } from './profile-requests';
@@ -98,7 +99,8 @@ export function createPeerCards(ports: PeerCardPorts) {
 
 /** Names are the name service's to give, the rest is kept with the profile. */
 const cardOf = (profile: StoreProfile | undefined, name: NameCard | null): PeerCard => ({
-  nickname: profile?.exists ? (profile.nickname ?? '') : undefined,
-  username: name?.username ?? profile?.username,
+  nickname: profile?.exists ? chosenName(profile.nickname ?? '') : undefined,
+  // Empty when it was given up: it may be somebody else's by now.
+  username: name?.username ?? profile?.username ?? (name && profile?.exists ? '' : undefined),
   avatarRef: profile?.avatarRef ?? name?.avatarRef,
 });

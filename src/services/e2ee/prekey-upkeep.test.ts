@@ -116,7 +116,7 @@ describe('one-time prekeys', () => {
     { totals: [17, 19], uploads: [1, 3], next: 0 },
     { totals: [undefined], uploads: [1], next: NOW },
     { totals: [40], uploads: [1], next: NOW + (7 * 24 - 12) * HOUR_MS },
-  ])('are topped up while the server holds too few: $totals', async ({ totals, uploads, next }) => {
+  ])('are topped up as the server needs them: $totals', async ({ totals, uploads, next }) => {
     const { device, session, storeReplenishOPK, kvOf, setKv } = await setUpDevice();
     for (const opkTotal of totals) {
       storeReplenishOPK.mockResolvedValueOnce({ opkTotal } as { opkTotal: number });

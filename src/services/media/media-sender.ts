@@ -161,7 +161,9 @@ export function createMediaSender(ports: MediaSenderPorts) {
       return frameMedia({
         // Earlier versions of the app only know files in one piece.
         ...(chunks.size <= MEDIA_CHUNK_BYTES ? { ref } : { fileChunks: chunks }),
-        ...{ mediaType: 'file', mime: mime || 'application/octet-stream', name: name || '文件' },
+        ...{ mediaType: 'file', mime: mime || 'application/octet-stream' },
+        // Apple's systems take letters apart, which others show in pieces.
+        name: name?.normalize('NFC') || '文件',
         ...(caption !== undefined && { caption }),
       });
     },

@@ -1,5 +1,6 @@
 import { type Did, isValidDid } from '@/lib/did';
 import { hasCode } from '@/lib/errors';
+import { chosenName } from '@/lib/person-name';
 import type { DeviceSession } from '@/services/e2ee/device-record';
 import { did16 } from '@/services/e2ee/device-signer';
 import type { ServiceError } from '@/services/http/service-error';
@@ -75,7 +76,7 @@ function cardFrom(reply: unknown): NameCard | null {
   return {
     did,
     username: textOrNone(username),
-    nickname: textOrNone(nickname),
+    nickname: chosenName(textOrNone(nickname) ?? '') || undefined,
     avatarRef: textOrNone(avatar_url),
   };
 }

@@ -1,6 +1,7 @@
 import { pushLog } from '@/diagnostics/push-diag-log';
 import { messageOf } from '@/lib/errors';
 import type { appState } from '@/platform/app-state';
+import type { attention } from '@/platform/attention';
 import type { messageRuntime } from '@/services/relay/message-runtime';
 import { flushReceiptTrace } from '@/services/relay/receipt-trace';
 import type * as ChatStore from '@/state/chats';
@@ -28,10 +29,15 @@ interface PushBackgroundPorts {
   >;
   chats: Pick<
     typeof ChatStore,
-    'setIncomingNotifier' | 'setIncomingGroupNotifier' | 'setCallRecordNotifier'
+    | 'setIncomingNotifier'
+    | 'setIncomingGroupNotifier'
+    | 'setCallRecordNotifier'
+    | 'subscribeConversations'
+    | 'totalUnread'
   >;
   messaging: Pick<typeof messageRuntime, 'settleReceipts'>;
   appState: Pick<typeof appState, 'subscribe'>;
+  attention: Pick<typeof attention, 'onReturn'>;
   start: Pick<typeof HeadlessStart, 'readAccountsForPush' | 'startForPush'>;
   handlePushMessage: typeof handlePushMessage;
   /** Presses on notifications, and the phone's own call screen. */
@@ -68,6 +74,16 @@ export function createPushBackground(ports: PushBackgroundPorts) {
     await flushReceiptTrace();
   }
 
+  /** In the list, or on another device: no conversation is opened then. */
+  function followReading(): void {
+    let before = 0;
+    chats.subscribeConversations(() => {
+      const unread = chats.totalUnread();
+      if (unread < before) void bridge.syncBadge();
+      before = unread;
+    });
+  }
+
   return {
     /** To be called before any message comes; further calls do nothing. */
     startPushes(): void {
@@ -91,11 +107,12 @@ export function createPushBackground(ports: PushBackgroundPorts) {
         const lost = noteLost('call record notify failed', notice.ref);
         bridge.notifyCallRecord(notice).catch(lost);
       });
+      ports.attention.onReturn(() => void bridge.dismissOwnBannersOnForeground());
       ports.appState.subscribe((state) => {
-        if (state === 'active') void bridge.dismissOwnBannersOnForeground();
         // Meanwhile messages came or were read, and the identity may be another one.
-        else void bridge.syncBadge();
+        if (state !== 'active') void bridge.syncBadge();
       });
+      followReading();
       ports.hearUser();
     },
   };

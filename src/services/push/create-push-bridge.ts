@@ -37,7 +37,8 @@ type PushBridgePorts = Omit<
 
 /** Joins pushes, the relay and calls with the phone's notifications. */
 export function createPushBridge(ports: PushBridgePorts) {
-  const { appState, accounts, chats, contacts, convPrefs, identityContext, prefs } = ports;
+  const { appState, attention, accounts, chats, contacts, convPrefs } = ports;
+  const { identityContext, prefs } = ports;
   const { calls, invites, meetings, callers, foreground, readViewSources } = ports;
   const { messages, ledger, presenter, accountFacts, ownerOfDevice } = ports;
 
@@ -45,7 +46,7 @@ export function createPushBridge(ports: PushBridgePorts) {
   const sessions = createChatSessions(chats);
   const choices = createNotifyChoices({ identityContext, prefs, contacts });
   const messageNotifications = createMessageNotifications({
-    ...{ appState, sessions, convPrefs, callers, choices, ledger, presenter },
+    ...{ attention, chats, sessions, convPrefs, callers, choices, ledger, presenter },
     hasPushService: ports.hasPushService,
   });
   const { syncBadge } = messageNotifications;

@@ -11,7 +11,7 @@ const LEDGER_MAX = 200;
 interface NotifiedRecord {
   /** Of the notification: a message's, or what the chats gave with the record of a call. */
   ref: string;
-  /** Of the conversation, from when it is known until it is opened. */
+  /** Of the conversation, from when it is known until it is read. */
   sessionId?: string;
   /** Server time. */
   at: number;
@@ -28,7 +28,7 @@ export type NotifLedger = ReturnType<typeof createNotifLedger>;
 
 /**
  * What was notified, for all identities. A message comes by push and over the relay: whoever finds it
- * here stays quiet. Opening a conversation takes its notifications away, but not their records.
+ * here stays quiet. Reading a conversation takes its notifications away, but not their records.
  */
 export function createNotifLedger({ presenter, now, ...kv }: LedgerPorts) {
   /** The list is read and written whole. */
@@ -72,10 +72,10 @@ export function createNotifLedger({ presenter, now, ...kv }: LedgerPorts) {
         );
       }),
 
-    clearSessionNotifications: (sessionId: string): Promise<void> =>
+    clearSessionNotifications: (isRead: (sessionId: string) => boolean): Promise<void> =>
       inTurn(async () => {
         const records = await readLedger();
-        const own = records.filter((record) => record.sessionId === sessionId);
+        const own = records.filter(({ sessionId }) => sessionId && isRead(sessionId));
         if (own.length === 0) return;
         for (const { ref } of own) {
           await presenter.dismiss(ref).catch(logFailure('[push] 撤回通知失败:'));

@@ -1,4 +1,5 @@
 import { appState } from '@/platform/app-state';
+import { attention } from '@/platform/attention';
 import { wireSystemCallUi } from '@/services/call/system/system-call-wiring';
 import { messageRuntime } from '@/services/relay/message-runtime';
 import * as chats from '@/state/chats';
@@ -20,7 +21,7 @@ export const { startPushes } = createPushBackground({
   channel: fcmChannel,
   bridge: pushBridge,
   messaging: messageRuntime,
-  ...{ chats, appState, start, handlePushMessage, hearUser },
+  ...{ chats, appState, attention, start, handlePushMessage, hearUser },
 });
 
 function hearUser(): void {

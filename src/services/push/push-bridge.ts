@@ -1,4 +1,5 @@
 import { appState } from '@/platform/app-state';
+import { attention } from '@/platform/attention';
 import { hasPushService } from '@/platform/push/firebase-messaging';
 import { callForeground } from '@/services/call/ringing/call-foreground';
 import { readViewSources } from '@/services/call/signals/local-call-view-sources';
@@ -25,7 +26,8 @@ import * as callers from './receive/incoming-caller';
 import * as meetings from './receive/meeting-stance';
 
 export const pushBridge = createPushBridge({
-  ...{ appState, hasPushService, relayService, messages: messageRuntime, channel: fcmChannel },
+  ...{ appState, attention, hasPushService, relayService, messages: messageRuntime },
+  channel: fcmChannel,
   ...{ accounts, chats, contacts, convPrefs, identityContext, prefs },
   ...{ calls, invites, meetings, callers, readViewSources, foreground: callForeground },
   ledger: notifLedger,

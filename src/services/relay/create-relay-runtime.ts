@@ -107,8 +107,12 @@ export function createRelayRuntime(ports: RelayRuntimePorts) {
     reconcileReactions: receiving.reconcileReactions,
     ingestPushedCall: ingress.ingestPushedCall,
 
-    publishPairChannel: (message: PairMessage, method?: string): Promise<void> =>
-      publishPairChannel(lifecycle.transport(), lifecycle.ensureWakuConnected, message, method),
+    async publishPairChannel(message: PairMessage, method?: string): Promise<void> {
+      // Who comes back from a sign-in page may have to be connected anew.
+      await lifecycle.whenSettled();
+      const { ensureWakuConnected } = lifecycle;
+      await publishPairChannel(lifecycle.transport(), ensureWakuConnected, message, method);
+    },
 
     /** For a new device that waits for its grant. Null when messaging doesn't run. */
     async pairReceiverTransport(): Promise<RelayTransport | null> {

@@ -18,7 +18,7 @@ function playRelay() {
   } satisfies Pick<RelayTransport, 'publish' | 'subscribe'>;
 }
 
-test('the grant goes out six times, and reaches the device that waits for it', async () => {
+test('the grant goes out until the code has expired, and reaches the device that waits for it', async () => {
   vi.useFakeTimers();
   vi.spyOn(console, 'warn').mockReturnValue();
   const relay = playRelay();
@@ -31,8 +31,12 @@ test('the grant goes out six times, and reaches the device that waits for it', a
   relay.publish.mockRejectedValueOnce(new Error('offline'));
   await vi.advanceTimersByTimeAsync(12_999);
   expect(relay.publish).toHaveBeenCalledTimes(5);
+  // The device was asleep.
+  received.mockClear();
+  await vi.advanceTimersByTimeAsync(50_000);
+  expect(received).toHaveBeenCalled();
   await vi.advanceTimersByTimeAsync(60_000);
-  expect(relay.publish).toHaveBeenCalledTimes(6);
+  expect(vi.getTimerCount()).toBe(0);
   vi.useRealTimers();
 });
 

@@ -2,8 +2,8 @@ import { logFailure } from '@/lib/errors';
 import { type PairMessage, publishPairMessage } from './pair-message';
 import type { RelayTransport } from './relay-transport';
 
-/** After the first, as the new device may only begin to listen by then. */
-const RESEND_MS = [1500, 3500, 6000, 9000, 13_000];
+/** After the first, until the code has expired: the new device may be asleep, or lack a connection. */
+const RESEND_MS = [1500, 3500, 6000, 9000, 13_000, 20_000, 30_000, 45_000, 60_000, 90_000];
 
 /** Resolves when the first copy is out. */
 export async function publishPairChannel(

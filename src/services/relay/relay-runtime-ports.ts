@@ -1,5 +1,5 @@
 import type { MessageApi } from '@/core/message-api';
-import type * as PrefNotice from '@/services/account/conv-prefs/pref-notice';
+import type * as PrefNotice from '@/services/account/pref-notice';
 import type * as CallRefs from '@/services/call/signals/call-ref-links';
 import type * as MeetingAnswers from '@/services/call/signals/meeting-answers';
 import type * as ContactService from '@/services/contacts/contact-service';

@@ -1,6 +1,6 @@
 import { appCore } from '@/core/app-core';
 import { logFailure } from '@/lib/errors';
-import * as prefNotice from '@/services/account/conv-prefs/pref-notice';
+import * as prefNotice from '@/services/account/pref-notice';
 import * as callTiming from '@/services/call/call-timing';
 import * as callRefs from '@/services/call/signals/call-ref-links';
 import * as meetingAnswers from '@/services/call/signals/meeting-answers';

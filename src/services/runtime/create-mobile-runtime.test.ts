@@ -5,7 +5,7 @@ import { createMobileRuntime } from './create-mobile-runtime';
 
 const ANN = 'did:zq:ann';
 /** Each return to the app. */
-const REFRESHED = ['chain', 'profile', 'contacts', 'preferences'];
+const REFRESHED = ['chain', 'profile', 'contacts', 'preferences', 'settings'];
 
 function setUp() {
   vi.useFakeTimers();
@@ -35,6 +35,9 @@ function setUp() {
       },
       subscribe: (listener) => screen.subscribe(() => listener(screen.get())),
     },
+    attention: {
+      onReturn: (listener) => screen.subscribe(() => screen.get() === 'active' && listener()),
+    },
     presence: {
       start: () => online.set(true),
       stop: () => online.set(false),
@@ -51,6 +54,7 @@ function setUp() {
     hydrateMyProfileFromServer: note('profile'),
     refreshContactsFromStore: note('contacts'),
     refreshAccountConvPrefs: note('preferences'),
+    refreshAccountPrefs: note('settings'),
     hasUnread: () => messaging.hasUnread,
   });
   const isOnline = online.get;

@@ -3,6 +3,7 @@ import { pushLog } from '@/diagnostics/push-diag-log';
 import type { Did } from '@/lib/did';
 import { logFailure } from '@/lib/errors';
 import type { appState } from '@/platform/app-state';
+import type { attention } from '@/platform/attention';
 
 /** After so long the system may have cut the connections. */
 const AWAY_MS = 20_000;
@@ -22,6 +23,7 @@ interface MobileRuntimePorts {
   /** Its keys were saved, perhaps because this phone is another device of the identity now. */
   rebindDevice(did: Did): void;
   appState: typeof appState;
+  attention: Pick<typeof attention, 'onReturn'>;
 
   watchReturn(callback: () => void): () => void;
 
@@ -42,6 +44,8 @@ interface MobileRuntimePorts {
   refreshContactsFromStore(did: Did): Promise<unknown>;
   /** What other devices have read, pinned and muted. */
   refreshAccountConvPrefs(did: Did): Promise<unknown>;
+  /** Who may reach the identity, and of what it wants to be notified. */
+  refreshAccountPrefs(did: Did): Promise<unknown>;
   hasUnread(): boolean;
 }
 
@@ -88,13 +92,15 @@ export function createMobileRuntime(ports: MobileRuntimePorts) {
       leftAt = state === 'active' ? 0 : leftAt || serverTimeNow();
       wasHidden ||= state === 'background';
       if (state !== 'active') return;
-      // Whoever has to unlock first reads nothing yet: by then the conversation has left the screen.
-      setTimeout(ports.onAppForeground);
       // Below a dialog or the notifications of the system it went on.
       if (wasHidden) comeBack(awayMs);
       wasHidden = false;
     });
   }
+
+  /** Whoever has to unlock first reads nothing yet: by then the conversation has left the screen. */
+  const followReader = (): (() => void) =>
+    ports.attention.onReturn(() => setTimeout(ports.onAppForeground));
 
   function comeBack(awayMs: number): void {
     ports.refreshWalletCreationChain().catch(logFailure('[wallet-identity] refresh failed:'));
@@ -109,6 +115,7 @@ export function createMobileRuntime(ports: MobileRuntimePorts) {
       .refreshContactsFromStore(did)
       .catch(logFailure('[contacts] 回前台同步联系人/屏蔽名单失败(保留本机缓存):'));
     refreshPrefs(did);
+    ports.refreshAccountPrefs(did).catch(logFailure('[account-prefs] not refreshed in front:'));
   }
 
   const refreshPrefs = (did: Did): void =>
@@ -149,6 +156,7 @@ export function createMobileRuntime(ports: MobileRuntimePorts) {
       const ends = [
         followIdentity(),
         followAppState(),
+        followReader(),
         followOtherDevices(),
         ports.watchReturn(flushOutbox),
       ];

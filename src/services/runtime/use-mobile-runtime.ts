@@ -2,6 +2,7 @@ import { useEffect } from 'react';
 import type { Did } from '@/lib/did';
 import { logFailure } from '@/lib/errors';
 import { appState } from '@/platform/app-state';
+import { attention } from '@/platform/attention';
 import { watchNetwork } from '@/platform/network';
 import { hasPushService } from '@/platform/push/firebase-messaging';
 import { wakuTransport } from '@/platform/waku';
@@ -80,8 +81,8 @@ const runtime = createMobileRuntime({
     bindCalls(did);
     rebindPushes(did).catch(logFailure('[push] token 重登记失败(收不到推送,不影响聊天):'));
   },
-  ...{ appState, watchReturn, presence, startAccountRuntime, syncOffline, refreshRealtimeIfLost },
-  ...{ hydrateMyProfileFromServer, refreshContactsFromStore },
+  ...{ appState, attention, watchReturn, presence, startAccountRuntime },
+  ...{ syncOffline, refreshRealtimeIfLost, hydrateMyProfileFromServer, refreshContactsFromStore },
   signedInDid: () => identityContext.auth().did,
   subscribeAuth: identityContext.subscribeAuth,
   deviceSessionEpoch: devices.deviceSessionEpoch,
@@ -91,8 +92,8 @@ const runtime = createMobileRuntime({
   reconnect: () => messageRuntime.reconnect(wakuTransport),
   onAppForeground: chats.onAppForeground,
   flushOutbox: chats.flushOutbox,
-  refreshAccountConvPrefs: (did) =>
-    Promise.all([chats.refreshAccountConvPrefs(did), refreshAccountPrefs(did)]),
+  refreshAccountConvPrefs: chats.refreshAccountConvPrefs,
+  refreshAccountPrefs,
   hasUnread: () => chats.totalUnread() > 0,
   refreshWalletCreationChain: chats.refreshWalletCreationChain,
 });
@@ -102,7 +103,7 @@ const runtime = createMobileRuntime({
  * signed in last time.
  */
 export function startMobileRuntime(): () => void {
-  chats.setForegroundChecker(() => appState.current === 'active');
+  chats.setForegroundChecker(attention.isHere);
   relayService.setMyGroupsSyncHandler(syncGroupsFromIndex);
   startNetDiag();
   startErrorUpload();

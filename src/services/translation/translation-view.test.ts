@@ -12,4 +12,5 @@ test('an own translated message shows what was typed, until it is edited', () =>
   expect(sentTranslationView(sent)).toMatchObject(both);
   expect(sentTranslationView({ ...sent, text: 'Guten Abend', editedAt: 2 })).toBeNull();
   expect(sentTranslationView({ ...sent, fromMe: false })).toBeNull();
+  expect(sentTranslationView({ ...sent, text: '早上好' })).toBeNull();
 });

@@ -66,8 +66,9 @@ export const sentTranslationView = oncePer((message: ChatMessage): TranslationVi
   const text = ownTextOf(message.text);
   if (status === 'translating') return untranslated(text, '翻译中…');
   if (status === 'translateFailed') return untranslated(text, '翻译失败');
-  // An edit changes only what was sent.
-  return originalText && !editedAt ? translated(originalText, text, translatedFrom) : null;
+  // An edit changes only what was sent, and some texts need no translation.
+  const isTranslated = originalText && originalText.trim() !== text.trim() && !editedAt;
+  return isTranslated ? translated(originalText, text, translatedFrom) : null;
 });
 
 /** Whether somebody wrote it: the app words calls, and names pictures and cards. */

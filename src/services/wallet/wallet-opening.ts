@@ -50,8 +50,8 @@ export function createWalletOpening(ports: WalletOpeningPorts) {
     },
 
     /**
-     * Fails after so long without an answer. Time away doesn't count: the wallet is in front then, and
-     * an iPhone hears its answer only after the return.
+     * Fails after so long in front without an answer. Each return begins the time anew: the wallet was
+     * in front meanwhile, and an iPhone hears its answer only then.
      */
     async waitInFront<T>(answer: Promise<T>, ms: number, lateError: () => Error): Promise<T> {
       let timer: ReturnType<typeof setTimeout> | undefined;

@@ -15,6 +15,8 @@ import {
 
 /** Long enough to read whose turn it is. */
 const CARD_MS = 420;
+/** Where pushes have to be ended first, a change takes as long as the network. */
+const SLOW_MS = 200;
 
 const OFFLINE = '网络错误，请重试';
 const SWITCH_FAILED = '切换失败，请重试';
@@ -23,31 +25,32 @@ export interface SwitchCard {
   /** "taking-over": after a sign-out it is this identity's turn. */
   phase: 'switching' | 'signing-out' | 'taking-over';
   name: string;
+  isDone?: boolean;
 }
 
 /** Changes between the identities of this phone. `nameOf` says what people call one. */
 export function useIdentitySwitching(nameOf: (did: Did) => string) {
   const { did: signedIn } = useAuth();
   const [toast, showToast] = useToast();
+  const fail = (text: string) => showToast(text, FAILURE);
   const [card, setCard] = useState<SwitchCard | null>(null);
   const [expired, setExpired] = useState<Did | null>(null);
   const startAdd = useAddIdentity(() => fail(OFFLINE));
-  const isSigningOut = card?.phase === 'signing-out';
-
-  const fail = (text: string) => showToast(text, FAILURE);
+  const isDone = card?.isDone;
+  const isSwitching = useRef(false);
 
   useEffect(() => {
-    if (!card || isSigningOut) return;
+    if (!isDone) return;
     const timer = setTimeout(goHome, CARD_MS);
     return () => clearTimeout(timer);
-  }, [card, isSigningOut]);
+  }, [isDone]);
 
   async function signOut(): Promise<void> {
-    if (isSigningOut) return;
+    if (card) return;
     if (signedIn) setCard({ phase: 'signing-out', name: nameOf(signedIn) });
     const result = await signOutCurrentIdentity().catch(logFailure('[accounts] 退出当前身份失败:'));
     if (result?.kind === 'switched') {
-      setCard({ phase: 'taking-over', name: nameOf(result.did) });
+      setCard({ phase: 'taking-over', name: nameOf(result.did), isDone: true });
       return;
     }
     setCard(null);
@@ -65,11 +68,18 @@ export function useIdentitySwitching(nameOf: (did: Did) => string) {
     forgetExpired: () => setExpired(null),
 
     async switchTo(did: Did): Promise<void> {
-      const result = await switchIdentity(did);
-      if (result === 'ok') setCard({ phase: 'switching', name: nameOf(did) });
-      else if (result === 'no-session') setExpired(did);
-      else if (result === 'unknown') fail(SWITCH_FAILED);
+      if (isSwitching.current) return;
+      isSwitching.current = true;
+      const next: SwitchCard = { phase: 'switching', name: nameOf(did) };
+      // Whoever went on in the app meanwhile would be in another identity's chats all at once.
+      const showing = setTimeout(() => setCard(next), SLOW_MS);
+      const result = await switchIdentity(did).catch(logFailure('[accounts] 切换身份失败:'));
+      clearTimeout(showing);
+      isSwitching.current = false;
+      setCard(result === 'ok' ? { ...next, isDone: true } : null);
+      if (result === 'no-session') setExpired(did);
       else if (result === 'push-unbind-failed') fail(OFFLINE);
+      else if (result !== 'ok' && result !== 'same') fail(SWITCH_FAILED);
     },
 
     async remove(did: Did): Promise<void> {
@@ -83,6 +93,9 @@ export function useIdentitySwitching(nameOf: (did: Did) => string) {
   };
 }
 
+/** Whose pushes are to come again. The app lock takes away the page, but not this. */
+let released: Did | null = null;
+
 /**
  * Opens a sign-in screen for a further identity. Meanwhile no pushes come for the current one; they
  * do again when the user is back without another.
@@ -90,12 +103,11 @@ export function useIdentitySwitching(nameOf: (did: Did) => string) {
 function useAddIdentity(onOffline: () => void) {
   const { loggedIn, did } = useAuth();
   const isAdding = useRef(false);
-  const released = useRef<Did | null>(null);
 
   useFocusEffect(
     useCallback(() => {
-      const before = released.current;
-      released.current = null;
+      const before = released;
+      released = null;
       if (before && loggedIn && didHex(did) === didHex(before)) void restorePushAfterAddIdentity();
     }, [loggedIn, did]),
   );
@@ -111,7 +123,7 @@ function useAddIdentity(onOffline: () => void) {
       onOffline();
       return false;
     }
-    released.current = loggedIn ? did : null;
+    released = loggedIn ? did : null;
     router.push(screen);
     return true;
   };

@@ -17,7 +17,7 @@ export function useOwnAvatarChange(showToast: ShowToast) {
     isBusy.current = true;
     setPreview(uri);
     const isSaved = await uploadAvatar(uri, did)
-      .then(setMyAvatarRef)
+      .then((ref) => setMyAvatarRef(did, ref))
       .then(() => true, logFailure('[profile] 头像更新失败:'));
     showToast(isSaved ? '头像已更新' : '头像更新失败', { kind: 'err' });
     setPreview(null);

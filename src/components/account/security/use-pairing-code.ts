@@ -5,6 +5,7 @@ import { createPairSession, getPendingPair } from '@/components/account/pair-ses
 import { showFailure } from '@/components/account/show-failure';
 import { serverTimeNow } from '@/core/server-time';
 import { logFailure, messageOf } from '@/lib/errors';
+import { keepAwake } from '@/platform/keep-awake';
 import {
   isRecoveredSession,
   refreshDeviceActive,
@@ -51,6 +52,9 @@ export function usePairingCode() {
       stopWaiting();
     };
   }, [code]);
+
+  // Nobody touches this device while the other one lets it in, and asleep it would hear nothing.
+  useEffect(() => (isExpired ? undefined : keepAwake('pairing')), [isExpired]);
 
   return { qr: code?.qr, isExpired, isSigningIn, renew };
 }

@@ -180,6 +180,16 @@ export function useConversationComposer(options: Options) {
       requestAnimationFrame(focus);
     },
 
+    record(): void {
+      // The second press on a button that sent must not open the microphone.
+      if (media.hasJustSent()) awaitTyping();
+      else {
+        keyboard.dismiss();
+        setPanel(null);
+        media.record();
+      }
+    },
+
     sendCard: (card: ContactCardPayload) => sendBody(id, frameContactCard(card)),
 
     /** With the text of the message that carried it, which needs no second upload. */

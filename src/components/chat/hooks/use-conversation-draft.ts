@@ -1,4 +1,5 @@
-import { useEffect, useEffectEvent, useState } from 'react';
+import { useFocusEffect } from 'expo-router';
+import { useCallback, useEffect, useEffectEvent, useState } from 'react';
 import { serverTimeNow } from '@/core/server-time';
 import { appState } from '@/platform/app-state';
 import type { ChatMessage, Conversation } from '@/services/chat/chat-records';
@@ -16,25 +17,26 @@ interface Draft {
 
 /**
  * What is being written, kept until it is sent. The composer shows the stored draft until the user
- * touches it: the preferences that hold it may load after the conversation.
+ * touches it: the preferences that hold it may load after the conversation. It does so again once
+ * another page lies above, which may show the same conversation: what is written there counts.
  */
 export function useConversationDraft({ id, messages }: Pick<Conversation, 'id' | 'messages'>) {
   const key = conversationSessionId(id);
   const stored = restoreDraft(useConvPref(key ?? '').draft);
   const [written, setWritten] = useState<Draft>();
+  /** Chosen before another page came above. Without a text it isn't stored. */
+  const [chosenReply, setChosenReply] = useState<ChatMessage>();
   const draft = written ?? {
     text: stored.text,
-    replyTo: messages.find((message) => message.id === stored.replyToMessageId),
+    replyTo: messages.find((message) => message.id === stored.replyToMessageId) ?? chosenReply,
   };
   const { text } = draft;
   // Others know a message by the id that it gets when it is sent.
   const replyTo = draft.replyTo && latestOf(messages, draft.replyTo);
 
-  // A blank text that nobody typed would remove a draft that was never read.
-  const isKnown = written !== undefined || text !== '';
   const save = useEffectEvent(() => {
     // The identity may have changed: its preferences must not get what another one has written.
-    if (!key || key !== conversationSessionId(id) || !isKnown) return;
+    if (!key || key !== conversationSessionId(id) || !written) return;
     setDraft(key, makeDraft(text, { replyToMessageId: replyTo?.id, now: serverTimeNow() }));
   });
 
@@ -42,15 +44,17 @@ export function useConversationDraft({ id, messages }: Pick<Conversation, 'id' |
   useEffect(() => {
     const timer = setTimeout(save, PAUSE_MS);
     return () => clearTimeout(timer);
-  }, [key, isKnown, text, replyTo?.id]);
+  }, [key, written, replyTo?.id]);
 
-  useEffect(() => {
-    const stop = appState.subscribe(save);
-    return () => {
-      stop();
-      save();
-    };
-  }, []);
+  useEffect(() => appState.subscribe(save), []);
+
+  const leave = useEffectEvent(() => {
+    if (!key) return;
+    save();
+    setChosenReply(text.trim() ? undefined : replyTo);
+    setWritten(undefined);
+  });
+  useFocusEffect(useCallback(() => () => leave(), []));
 
   const change = (fields: Partial<Draft>) =>
     setWritten((before) => ({ ...(before ?? draft), ...fields }));

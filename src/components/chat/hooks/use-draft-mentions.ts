@@ -9,9 +9,13 @@ import {
   remapMentions,
 } from '@/services/chat/codecs/mentions';
 
+const UNMARKED = { text: '', spans: [] };
+
 /** Whom the text being written mentions. Only groups offer to mention anybody. */
 export function useDraftMentions(text: string, setText: (text: string) => void) {
-  const [spans, setSpans] = useState<MentionSpan[]>([]);
+  /** With the text that they belong to: it can also be changed from elsewhere. */
+  const [marked, setMarked] = useState<{ text: string; spans: MentionSpan[] }>(UNMARKED);
+  const spans = remapMentions(marked.text, text, marked.spans);
   /** At the end until the field has told another place. */
   const [caret = text.length, setCaret] = useState<number>();
   /** Where the field has to put the caret, until it has told that it did. */
@@ -19,7 +23,7 @@ export function useDraftMentions(text: string, setText: (text: string) => void) 
   const trigger = findMentionTrigger(text, caret);
 
   function take({ text: next, cursor, span }: ReturnType<typeof appendMention>): void {
-    setSpans([...remapMentions(text, next, spans), span]);
+    setMarked({ text: next, spans: [...remapMentions(text, next, spans), span] });
     setText(next);
     setCaret(cursor);
     setSelection({ start: cursor, end: cursor });
@@ -32,11 +36,11 @@ export function useDraftMentions(text: string, setText: (text: string) => void) 
 
     /** The text becomes `next`. */
     follow(next: string): void {
-      setSpans(remapMentions(text, next, spans));
+      setMarked({ text: next, spans: remapMentions(text, next, spans) });
       // The field tells the caret's new place a little later.
       setCaret(Math.max(0, caret + next.length - text.length));
     },
-    clear: (): void => setSpans([]),
+    clear: (): void => setMarked(UNMARKED),
 
     moveCaret(place: number): void {
       setCaret(place);

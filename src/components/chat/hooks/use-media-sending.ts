@@ -82,10 +82,10 @@ export function useMediaSending({ conversationId, showToast, explainPermission }
 
     /** To be called with each text: it is sent from the place of the button that records. */
     noteSent,
+    /** Whether a press may be the second one on a button that sent. */
+    hasJustSent: (): boolean => justSent.current !== undefined,
 
     record(): void {
-      // The second tap on a button that sent must not open the microphone.
-      if (justSent.current !== undefined) return;
       startRecording().catch(orSayThatItFailed('[voice] 录音启动失败'));
     },
 

@@ -1,7 +1,7 @@
 import { useFocusEffect } from 'expo-router';
 import { useCallback, useEffect, useEffectEvent, useRef } from 'react';
 import { logFailure } from '@/lib/errors';
-import { appState } from '@/platform/app-state';
+import { attention } from '@/platform/attention';
 import { startChatCallPrewarm } from '@/services/call/chat-call-prewarm';
 import type { Conversation } from '@/services/chat/chat-records';
 import { targetOf } from '@/services/chat/messages/message-mutations';
@@ -15,9 +15,15 @@ export function useOpenConversation(conversation: Conversation, awaitTyping: () 
   useFocusEffect(
     useCallback(() => {
       clearNotifications(id);
-      return appState.subscribe((state) => {
-        if (state === 'active') clearNotifications(id);
+      let timer: ReturnType<typeof setTimeout> | undefined;
+      // Whoever has to unlock first sees nothing yet: by then this has left the screen.
+      const stop = attention.onReturn(() => {
+        timer = setTimeout(clearNotifications, 0, id);
       });
+      return () => {
+        clearTimeout(timer);
+        stop();
+      };
     }, [id]),
   );
 

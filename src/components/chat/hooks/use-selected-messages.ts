@@ -1,4 +1,5 @@
 import { useState } from 'react';
+import { useBackPress } from '@/hooks/use-back-press';
 import { useMessageSelection } from '@/hooks/use-message-selection';
 import { useT } from '@/i18n/i18n';
 import type { ChatMessage, Conversation } from '@/services/chat/chat-records';
@@ -18,6 +19,7 @@ export function useSelectedMessages({ conversation, showToast, onForward }: Opti
   const t = useT();
   const { selectMode, selectedIds, enter, exit, toggle, ...selection } = useMessageSelection();
   const [isDeleting, setDeleting] = useState(false);
+  useBackPress(selectMode, exit);
 
   const selectedMessages = () =>
     messages.filter((message) => selectedIds.has(lastingIdOf(message)));

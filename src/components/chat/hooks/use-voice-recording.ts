@@ -1,4 +1,5 @@
-import { useEffect, useEffectEvent, useState, useSyncExternalStore } from 'react';
+import { useFocusEffect } from 'expo-router';
+import { useCallback, useEffect, useEffectEvent, useState, useSyncExternalStore } from 'react';
 import { serverTimeNow } from '@/core/server-time';
 import { useLasting } from '@/lib/use-lasting';
 import { appState } from '@/platform/app-state';
@@ -35,6 +36,9 @@ export function useVoiceRecording(callbacks: Callbacks, blocked: boolean) {
     () => (RECORDS_IN_BACKGROUND ? undefined : appState.subscribe(recording.follow)),
     [recording],
   );
+
+  // Below another page nothing shows that the microphone is on.
+  useFocusEffect(useCallback(() => () => recording.follow('background'), [recording]));
 
   const discard = useEffectEvent(() => void recording.discard());
   useEffect(() => {

@@ -1,5 +1,6 @@
 import { useState } from 'react';
 import type { TextInputKeyPressEvent } from 'react-native';
+import { isOfInputMethod } from '@/platform/input/input-method';
 import { keyboard } from '@/platform/input/keyboard';
 
 const STEPS: Partial<Record<string, number>> = { ArrowDown: 1, ArrowUp: -1 };
@@ -18,9 +19,7 @@ export function useMentionKeys<Candidate extends { did: string }>(
   function onKeyPress(event: TextInputKeyPressEvent): void {
     const { key } = event.nativeEvent;
     const step = STEPS[key];
-    // While a word is being composed, the keys belong to that.
-    const { isComposing } = event.nativeEvent as { isComposing?: boolean };
-    if (!candidate || isComposing || !(step || key === 'Enter')) return;
+    if (!candidate || isOfInputMethod(event.nativeEvent) || !(step || key === 'Enter')) return;
     event.preventDefault();
     const { length } = candidates;
     if (step) setChosen({ list, index: (index + step + length) % length });

@@ -1,9 +1,9 @@
 import { serverTimeNow } from '@/core/server-time';
+import { notifyPrefCommitted } from '@/services/account/pref-notice';
 import { getAccountDb } from '@/state/db/account-db';
 import * as dao from './conv-pref-dao';
 import * as requests from './conv-pref-requests';
 import { createPrefSync } from './create-conv-pref-sync';
-import { notifyPrefCommitted } from './pref-notice';
 
 export const { pullConvPrefs, pushConvPref, flushPendingPush, clearPrefSyncState } = createPrefSync(
   {

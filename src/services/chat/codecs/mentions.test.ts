@@ -87,6 +87,15 @@ test.each([
   expect(remapMentions('@Ann', text, [span('a', 0, 4), span('b', 4, 4)])).toEqual(spans);
 });
 
+test.each([
+  ['@Ann @Anna', '@Anna', [span('b', 0, 5)]],
+  ['@Ann @Anna', 'hi @Ann @Anna', [span('a', 3, 7), span('b', 8, 13)]],
+  ['@Ann @Ann!', 'hi @Ann @Ann!', [span('a', 3, 7), span('b', 8, 12)]],
+])('when %j, which mentions two people, becomes %j', (before, after, spans) => {
+  const second = span('b', 5, before.endsWith('!') ? 9 : 10);
+  expect(remapMentions(before, after, [span('a', 0, 4), second])).toEqual(spans);
+});
+
 test('names are found by any part', () => {
   expect(filterCandidates([ann, { did: 'b', label: 'Bo' }], ' N')).toEqual([ann]);
   expect(filterCandidates([ann], '')).toEqual([ann]);

@@ -1,6 +1,6 @@
 import { frameFields, framePrefix, isFilledText } from './frame';
 
-const MENTION = framePrefix('mention:');
+export const MENTION = framePrefix('mention:');
 
 /** Stands in place of a DID where everybody is mentioned. */
 export const MENTION_ALL = '@all';
@@ -102,12 +102,18 @@ export function remapMentions(
   newText: string,
   spans: readonly MentionSpan[],
 ): MentionSpan[] {
-  return spans.flatMap((span) => {
+  const kept: MentionSpan[] = [];
+  // The longest first, as "@Ann" also stands in "@Anna".
+  for (const span of [...spans].sort((a, b) => b.end - b.start - (a.end - a.start))) {
     const label = oldText.slice(span.start, span.end);
-    if (newText.startsWith(label, span.start)) return label ? span : [];
-    const start = newText.indexOf(label);
-    return start < 0 ? [] : { ...span, start, end: start + label.length };
-  });
+    const isFree = (start: number) =>
+      kept.every((other) => start + label.length <= other.start || start >= other.end);
+    const stays = newText.startsWith(label, span.start) && isFree(span.start);
+    let start = stays ? span.start : newText.indexOf(label);
+    while (start >= 0 && !isFree(start)) start = newText.indexOf(label, start + 1);
+    if (label && start >= 0) kept.push({ ...span, start, end: start + label.length });
+  }
+  return kept.sort((a, b) => a.start - b.start);
 }
 
 export function filterCandidates<C extends MentionCandidate>(

@@ -4,10 +4,10 @@ import { parseMedia } from './media-frame';
 import { parseMention } from './mentions';
 import { parseReply } from './reply';
 
-/** What people would search a message for. */
+/** What people would search a message for, its letters in one piece: some systems write "é" in two. */
 export function searchableText(body: string): string {
   const text = body.startsWith(NUL_PREFIX) ? framedText(body) : null;
-  return (text ?? body).trim();
+  return (text ?? body).normalize('NFC').trim();
 }
 
 function framedText(body: string): string | null {

@@ -27,7 +27,9 @@ function setUp(...conversations: Conversation[]) {
     notifyIncoming: vi.fn(),
     notifyIncomingGroup: vi.fn(),
   };
-  const changes = createReceivedChanges(state, { ...ports, accountDid: () => OWNER });
+  const changes = createReceivedChanges(state, {
+    ...{ ...ports, accountDid: () => OWNER, isUnsent: () => false },
+  });
   const direct = createIncomingMessages(state, { ...ports, ...changes });
   const group = createIncomingGroupMessages(state, {
     ...{ ...changes, ...direct },

@@ -37,7 +37,10 @@ async function setUp(messages: ChatMessage[], rest: Partial<Conversation> = {}) 
   };
   const lent = () => (relay.isReady ? send : null);
   const writeMessage = vi.fn();
-  const changes = createReceivedChanges(state, { writeMessage, accountDid: () => owner });
+  const changes = createReceivedChanges(state, {
+    ...{ writeMessage, accountDid: () => owner },
+    isUnsent: (change) => phone.current.isUnsent(change),
+  });
   const ports = {
     ...{ writeMessage, applyReactionLocal: changes.applyReactionLocal },
     ...{ editSender: lent, reactionSender: lent, appendSystemMessage: vi.fn() },
@@ -100,6 +103,17 @@ test('a second reaction with the same emoji takes it away', async () => {
   expect(sendReaction('c1', 'gone', '👍')).toBe(false);
   const reactions = state.conversations[0]?.messages.map((entry) => entry.reactions);
   expect(reactions).toEqual([{ me: ['👍'] }, undefined]);
+});
+
+test('a reaction that is taken back at once stays away, though the group gives it back', async () => {
+  const { phone, sent, changes, first } = await setUp([own()], group);
+  const { id } = own();
+  phone.current.sendReaction('c1', id, '👍');
+  phone.current.sendReaction('c1', id, '👍');
+  changes.applyIncomingGroupReaction('g', id, 'me', '👍', 'add');
+  await vi.waitFor(() => expect(sent).toHaveLength(2));
+  expect(sent.at(-1)).toEqual([{ groupId: 'g' }, id, '👍', 'remove']);
+  expect(first()?.reactions).toBeUndefined();
 });
 
 test('what could not be sent goes out later, over a restart too, and only as it is by then', async () => {

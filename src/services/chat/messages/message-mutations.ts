@@ -149,6 +149,7 @@ export function createMessageMutations(state: MessageState, ports: MessageMutati
   const { renameUnsent, resumeUnsentChanges, sendUnsentChanges, stopUnsentChanges } = unsent;
   return {
     ...commands,
+    isUnsent: unsent.isUnsent,
     ...{ renameUnsent, resumeUnsentChanges, sendUnsentChanges, stopUnsentChanges },
 
     /** Gives a sent text the card of its first link, here and at the peer. */

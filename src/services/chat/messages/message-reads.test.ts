@@ -43,8 +43,10 @@ const call = { result: 'missed', mediaType: 'audio', durationMs: 0 } as const;
 const localOrder = (ts: number) => ({ l: ts, c: 0, dev: '~~', seq: ts });
 
 test('opening a conversation reads it, and tells the peer what is new', () => {
-  const messages = [message('1', 1), message('2', 2), message('call', 9, { call })];
-  messages[2] = { ...message('call', 9, { call }), order: localOrder(9) };
+  const missed = message('call', 9, { call, order: localOrder(9) });
+  // Written while the phone's clock was ahead.
+  const own = message('own', 99, { fromMe: true, order: localOrder(99) });
+  const messages = [message('1', 1), message('2', 2), missed, own];
   const conversation = chat({ unread: 3, messages });
   const { state, ports, current, add, sendRead, ...reads } = setUp(conversation);
 

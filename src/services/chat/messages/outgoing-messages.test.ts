@@ -256,15 +256,19 @@ test('what may have reached somebody goes out again as the same message', async 
   sendMessage('c1', 'hello');
   const [sending] = messages();
   const order = { l: 1, c: 0, dev: OWN_DEVICE, seq: 7 };
+  // There was no connection until now.
+  const ts = Date.now() + 60_000;
+  vi.useFakeTimers({ toFake: ['Date'], now: ts });
   await send.mock.calls[0]?.[2]?.keepOrder?.(order);
-  expect(messages()).toEqual([{ ...sending, order }]);
-  expect(ports.writeMessage).toHaveBeenLastCalledWith('c1', { ...sending, order });
+  expect(messages()).toEqual([{ ...sending, order, ts }]);
+  expect(ports.writeMessage).toHaveBeenLastCalledWith('c1', { ...sending, order, ts });
 
-  vi.useFakeTimers({ toFake: ['Date'], now: Date.now() + 60_000 });
+  vi.setSystemTime(ts + 60_000);
   resendText('c1', sending?.id ?? '');
+  await send.mock.calls[1]?.[2]?.keepOrder?.(order);
   vi.useRealTimers();
   expect(send).toHaveBeenLastCalledWith(PEER, 'hello', { order, ...firstAttempt });
-  expect(messages()).toEqual([{ ...sending, order }]);
+  expect(messages()).toEqual([{ ...sending, order, ts }]);
 });
 
 test('whoever was revoked is signed out, and nobody else', async () => {

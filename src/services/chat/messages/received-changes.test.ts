@@ -26,7 +26,8 @@ async function setUp(messages: ChatMessage[] = [], rest: Partial<Conversation> =
     (id: string, entry: ChatMessage, isNew?: boolean) =>
       void dao.upsertMessage(db, id, entry, isNew),
   );
-  const start = () => createReceivedChanges(state, { writeMessage, accountDid: () => owner });
+  const start = () =>
+    createReceivedChanges(state, { writeMessage, accountDid: () => owner, isUnsent: () => false });
   const phone = { current: start() };
   return {
     ...{ owner, db, state, phone, writeMessage },

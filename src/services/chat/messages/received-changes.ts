@@ -15,6 +15,8 @@ import { changeStoredInTurn, storedMessages } from './stored-messages';
 
 interface ReceivedChangePorts extends MessageChangePorts {
   accountDid(): Did;
+  /** Whether an own reaction has changed here, and not everybody knows yet. */
+  isUnsent(change: { id: MessageRowId; emoji: string }): boolean;
 }
 
 type Commands = Pick<
@@ -114,6 +116,8 @@ export function createReceivedChanges(state: MessageState, ports: ReceivedChange
     if ('edit' in change) applyEdit(conversationId, id, change.edit);
     else {
       const { reactor, emoji, op } = change.reaction;
+      // Groups give back what was sent before. How it is here goes out next.
+      if (reactor === 'me' && ports.isUnsent({ id, emoji })) return;
       applyReactionLocal(conversationId, id, reactor, emoji, op);
     }
   }

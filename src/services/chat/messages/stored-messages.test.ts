@@ -46,7 +46,11 @@ async function start() {
 test('receipts, edits and reactions reach messages that are not in memory', async () => {
   const { state, writeMessage, stored } = await start();
   const receipts = createReceiptApplication(state, { writeMessage });
-  const changes = createReceivedChanges(state, { writeMessage, accountDid: () => OWNER });
+  const changes = createReceivedChanges(state, {
+    writeMessage,
+    accountDid: () => OWNER,
+    isUnsent: () => false,
+  });
   expect(state.conversations[0]?.messages).toHaveLength(PAGE);
 
   const newest = 2 * PAGE + 5;

@@ -122,7 +122,9 @@ export function createTextDelivery(
   ): Promise<void> {
     const message = messageById(conversationById(state, conversationId), id);
     if (!message) return;
-    const placed = { ...message, order };
+    // It may have waited for long, and others see when it left. Later attempts are the same message.
+    const isFirst = message.order?.dev === MADE_HERE;
+    const placed = { ...message, order, ...(isFirst && { ts: serverTimeNow() }) };
     waiting.place(conversationId, placed);
     await ports.writeMessage(conversationId, placed);
   }
@@ -207,7 +209,7 @@ export function createTextDelivery(
       const message = messageById(conversation, id);
       if (!conversation || !message) return;
 
-      // The others see when it was written, however many attempts it took.
+      // What was given up is written anew.
       const ts = message.status === 'failed' ? serverTimeNow() : message.ts;
       waiting.beginAgain(conversationId, { ...message, ts });
       const reuseSeq = message.mediaSendSeq ?? seq;

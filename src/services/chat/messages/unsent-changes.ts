@@ -134,6 +134,7 @@ export function createUnsentChanges(state: MessageState, ports: UnsentChangePort
   return {
     note,
     send: (change: Pick<UnsentChange, 'id' | 'emoji'>): void => void send(keyOf(change)),
+    isUnsent: (change: Pick<UnsentChange, 'id' | 'emoji'>): boolean => waiting.has(keyOf(change)),
 
     /** An own message has its final id now, without which nobody could be told. */
     renameUnsent(formerId: MessageRowId, id: MessageRowId): void {

@@ -156,6 +156,10 @@ export function accountLifecycleDeps(
       await Promise.all([removeOwned(bodyOf(did)), forgetRoutes()]);
     },
     renewInstallation: () => renewInstallDeviceId(),
+    async endAppLock() {
+      const lock = await import('@/services/app-lock/app-lock');
+      if (lock.appLockConfig().enabled) await lock.disableAppLock();
+    },
     async endServices() {
       const calls = await import('@/services/call/store/call-store');
       const meetings = await import('@/services/conference/invites/pending-conference-invites');

@@ -2,6 +2,7 @@ import type { MessageApi } from '@/core/message-api';
 import { shortDid } from '@/lib/did';
 import { logFailure } from '@/lib/errors';
 import type { ChatMessage, Conversation, MeetingRecord } from '@/services/chat/chat-records';
+import { newestMessage } from '@/services/chat/message-order';
 import { totalUnreadOf } from '@/services/chat/unread';
 import type { ChatRegistry } from './chat-registry';
 
@@ -15,7 +16,7 @@ interface ChatAccessorPorts {
 /** What screens and other layers ask about the chats, and no single part of them answers. */
 export function createChatAccessors({ messages, lent, isConvVisible }: ChatAccessorPorts) {
   return {
-    lastMessage: ({ messages }: Conversation): ChatMessage | undefined => messages.at(-1),
+    lastMessage: ({ messages }: Conversation): ChatMessage | undefined => newestMessage(messages),
 
     displayName: ({ kind, name, did }: Conversation): string =>
       name || (kind === 'group' || kind === 'privacy' ? '群聊' : shortDid(did)),

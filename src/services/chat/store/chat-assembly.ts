@@ -55,6 +55,7 @@ export function assembleChatStore(
   registerPeerConvResolver((did) => state.conversations.find((entry) => entry.did === did)?.id);
   const incoming = assembleIncoming(state, lent, neighbours, storage, timeline, {
     confirmReturned: (...item) => outgoing.confirmReturned(...item),
+    isUnsent: (change) => outgoing.isUnsent(change),
   });
   const outgoing = assembleOutgoing(state, lent, {
     ...{ incoming, storage, timeline, outbox, fileSends },

@@ -36,14 +36,16 @@ export function assembleIncoming(
   neighbours: IncomingNeighbours,
   { persistable, persistMsg, leaveNewest }: MessageStorage,
   timeline: ConversationTimeline,
-  { confirmReturned }: Pick<Parameters<typeof createIncomingGroupMessages>[1], 'confirmReturned'>,
+  outgoing: Pick<Parameters<typeof createIncomingGroupMessages>[1], 'confirmReturned'> &
+    Pick<Parameters<typeof createReceivedChanges>[1], 'isUnsent'>,
 ) {
   const { addConversation, addGroupConversation, reviveConv } = timeline;
   const isForeground = () => lent('foregroundChecker')?.() ?? false;
 
   const reads = assembleReads(state, lent, neighbours, timeline, leaveNewest);
   const { accountDid } = neighbours;
-  const changes = createReceivedChanges(state, { accountDid, writeMessage: persistMsg });
+  const { confirmReturned, isUnsent } = outgoing;
+  const changes = createReceivedChanges(state, { accountDid, isUnsent, writeMessage: persistMsg });
   const incoming = createIncomingMessages(state, {
     writeMessage: persistMsg,
     applyEarly: changes.applyEarly,

@@ -50,7 +50,10 @@ export function createMessageSearch({ dbWrite }: MessageSearchPorts) {
       const query = text.trim();
       if (!query) return [];
 
-      const isIndexed = [...query].length >= MIN_INDEXED;
+      const composed = query.normalize('NFC');
+      const isIndexed = [...composed].length >= MIN_INDEXED;
+      // Earlier versions stored messages with their letters as they were typed.
+      const forms = [...new Set([composed, query])];
       const rows = await dbWrite(async () => {
         if (!isWanted()) return [];
         return db.getAllAsync<HitRow>(
@@ -58,13 +61,11 @@ export function createMessageSearch({ dbWrite }: MessageSearchPorts) {
              m.sender_sign_pub, m.pseudonym, m.from_me
            FROM message m JOIN conversation c ON c.id = m.conv_id
              ${isIndexed ? 'JOIN message_fts ON message_fts.rowid = m.rowid' : ''}
-           WHERE ${isIndexed ? 'message_fts MATCH ?' : "m.search_text LIKE ? ESCAPE '\\'"}
+           WHERE (${isIndexed ? 'message_fts MATCH ?' : forms.map(() => CONTAINS).join(' OR ')})
              AND m.undecryptable = 0 ${conversationId ? 'AND m.conv_id = ?' : ''}
            ORDER BY ${isIndexed && !conversationId ? 'message_fts.rank' : 'm.ts DESC'} LIMIT ?`,
           [
-            isIndexed
-              ? `"${query.replaceAll('"', '""')}"`
-              : `%${query.replace(/[\\%_]/g, '\\$&')}%`,
+            ...(isIndexed ? [forms.map(phrase).join(' OR ')] : forms.map(pattern)),
             ...(conversationId ? [conversationId] : []),
             limit,
           ],
@@ -106,6 +107,12 @@ export function createMessageSearch({ dbWrite }: MessageSearchPorts) {
     },
   };
 }
+
+const phrase = (text: string): string => `"${text.replaceAll('"', '""')}"`;
+
+const CONTAINS = "m.search_text LIKE ? ESCAPE '\\'";
+
+const pattern = (text: string): string => `%${text.replace(/[\\%_]/g, '\\$&')}%`;
 
 const hitOf = (row: HitRow): MessageSearchHit => ({
   id: row.id,

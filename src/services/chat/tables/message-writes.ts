@@ -37,6 +37,7 @@ export interface MessageWritePorts
     | 'replaceMessageRow'
     | 'deleteMessage'
     | 'countUnreadBefore'
+    | 'unreadMentionsBefore'
   > {
   getAccountDb(did: Did): AccountDb | null;
   serverTimeNow(): number;
@@ -44,8 +45,13 @@ export interface MessageWritePorts
 }
 
 /**
- * Writes what changes in memory, which is what people see. Nobody waits for a write, and one that
- * fails is logged and leaves memory as it is.
+ * Writes what changes in memory, which is what people see:
+ *
+ *   changed ── at once, or with its merge batch ──> written
+ *                 └── no space on the disk ── every 10 s, as it is by then ──┘
+ *
+ * Any other failure is logged, and memory stays as it is. Screens wait for nothing; whoever moves a
+ * cursor on or clears the journal asks `isAllWritten` first.
  */
 export function createMessageWrites(state: MessageState, ports: MessageWritePorts) {
   /** Every change makes a new conversation object. The value tells one write from a later one. */
@@ -62,6 +68,7 @@ export function createMessageWrites(state: MessageState, ports: MessageWritePort
   const { recountUnread, forgetCount } = createUnreadRecount(state, {
     persistable,
     countUnreadBefore: ports.countUnreadBefore,
+    unreadMentionsBefore: ports.unreadMentionsBefore,
   });
   let complainedAt = Number.NEGATIVE_INFINITY;
 

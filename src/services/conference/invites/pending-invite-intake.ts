@@ -62,7 +62,8 @@ interface Arrival {
 /**
  * Lets invites ring only after their meeting's server has confirmed them:
  *
- *   invite → cheap checks → channel of the meeting → its window is open there → pending → watched
+ *   invite → may it ring here? → channel of the meeting → its window is open there → pending → watched
+ *                   └── not as far as is known here: group and contacts are read anew, once
  *
  * A newer invite supersedes an older one that is still on its way.
  */
@@ -83,7 +84,7 @@ export function createPendingInviteIntake(state: PendingInviteState, ports: Invi
   const isPending = ({ meetingId }: GroupMeetingInvite): boolean =>
     state.pendingInvite()?.invite.meetingId === meetingId;
 
-  /** Whether the invite may ring as far as this device can tell by itself. */
+  /** Whether the invite may ring, before its meeting is asked. */
   async function passes(arrival: Arrival): Promise<boolean> {
     const { invite, originGroupId, inviterDid, account } = arrival;
     const { meetingId, inviteWindow } = invite;

@@ -89,6 +89,7 @@ export function createNormalGroupService(ports: NormalGroupServicePorts) {
       invites,
       cleanupLocalGroup,
       setGroupAvatarRef,
+      readToEnd: ports.readToEnd,
     }),
 
     async createGroup({

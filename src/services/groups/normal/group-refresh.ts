@@ -33,6 +33,8 @@ export interface GroupRefreshPorts {
   };
   setGroupAvatarRef(groupId: string, ref?: string | null): void;
   cleanupLocalGroup(groupId: string, did: Did): void;
+  /** Fetches its last messages. Never fails. */
+  readToEnd(groupId: string): Promise<void>;
   invites: {
     confirmInviteApplication(
       did: Did,
@@ -61,8 +63,16 @@ export function createGroupRefresh(ports: GroupRefreshPorts) {
   /** By identity and group: what needs no other entry in the identity's own list of groups. */
   const indexed = new Set<string>();
 
-  /** Messages stay, but no new ones are asked for. */
-  function lose(groupId: string, did: Did): void {
+  /**
+   * Messages stay, but no new ones are asked for once the last are here. Nobody waits for that: they may
+   * be in the middle of a pull themselves.
+   */
+  async function lose(groupId: string, did: Did): Promise<void> {
+    const { gen } = authSnapshot();
+    const held = groups.getMyGroup(groupId);
+    if (held) await ports.readToEnd(groupId);
+    // Whoever was let in again meanwhile stays.
+    if (authSnapshot().gen !== gen || groups.getMyGroup(groupId) !== held) return;
     groups.removeMyGroup(groupId);
     // Reports its own failures, as does everything else that isn't awaited here.
     void clearGroupKeyRing(did, groupId);
@@ -133,7 +143,7 @@ export function createGroupRefresh(ports: GroupRefreshPorts) {
         if (!status || !isCurrent()) return UNKNOWN;
         if (status !== 'active') {
           if (status === 'left') leave(groupId, selfDid);
-          else if (held) lose(groupId, selfDid);
+          else if (held) void lose(groupId, selfDid);
           return GONE;
         }
         if (!group.dissolved) return UNKNOWN;
@@ -142,11 +152,11 @@ export function createGroupRefresh(ports: GroupRefreshPorts) {
       if (group?.dissolved) {
         if (!held) return GONE;
         groups.setGroupDissolved(groupId, true);
-        lose(groupId, selfDid);
+        void lose(groupId, selfDid);
         return GONE;
       }
       if (group && roster.length > 0 && !own) {
-        lose(groupId, selfDid);
+        void lose(groupId, selfDid);
         return GONE;
       }
 

@@ -9,6 +9,10 @@ import { newGroupId } from './group-id';
 
 const FOREVER = 253402214400000;
 
+/** Whether a group was still here when its last messages were fetched. */
+const readToEnd = vi.fn(async (groupId: string) => !!ann.groups.getMyGroup(groupId));
+vi.mock('@/services/relay/relay-service', () => ({ relayService: { readToEnd } }));
+
 let network: LocalNetwork;
 let ann: Awaited<ReturnType<typeof signIn>>;
 let ben: TestPhone;
@@ -225,7 +229,9 @@ test('whoever joined stays a member when the rest of the joining fails', async (
   expect((await ann.service.refreshGroupState(groupId, ann.did)).verdict).toBe('member');
 });
 
-test.each<[string, (group: { groupId: string; wire: string }) => Promise<unknown>, object]>([
+type Held = Awaited<ReturnType<typeof held>>;
+
+test.each<[string, (group: { groupId: string; wire: string }) => Promise<unknown>, Held]>([
   [
     'who leaves keeps nothing, though the answer got lost',
     ({ groupId }) =>
@@ -270,9 +276,12 @@ test.each<[string, (group: { groupId: string; wire: string }) => Promise<unknown
     { isHere: true, hasChat: true, keys: 1 },
   ],
 ])('%s', async (_, end, left) => {
+  readToEnd.mockClear();
   const group = await annJoins();
   await end(group);
   await vi.waitFor(async () => expect(await held(group.groupId)).toEqual(left));
+  const isLost = !left.isHere && left.hasChat;
+  expect(readToEnd.mock.settledResults.map(({ value }) => value)).toEqual(isLost ? [true] : []);
 });
 
 test('a creation whose answer got lost goes on with the same key', async () => {

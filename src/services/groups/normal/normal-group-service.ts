@@ -32,4 +32,9 @@ export const {
   inviteState: { setGroupInviteExpiry, settlePendingInviteApplication },
   nameForOthers,
   setGroupAvatarRef,
+  // The relay service keeps groups in step by this module.
+  async readToEnd(groupId) {
+    const { relayService } = await import('@/services/relay/relay-service');
+    await relayService.readToEnd(groupId);
+  },
 });

@@ -22,6 +22,8 @@ export interface PrivacyGroupRefreshPorts {
     updateRemark(id: string, name: string): void;
   };
   setGroupAvatarRef(groupId: string, ref?: string | null): void;
+  /** Fetches its last messages. Never fails. */
+  readToEnd(groupId: string): Promise<void>;
 }
 
 /** Brings a private group in step with the store. What changed here meanwhile is newer. */
@@ -56,6 +58,8 @@ export function createPrivacyGroupRefresh(ports: PrivacyGroupRefreshPorts) {
       );
       if (wasMember === undefined || groups.getMyGroup(groupId) !== held) return false;
       if (wasMember) groups.setGroupDissolved(groupId, true);
+      await ports.readToEnd(groupId);
+      if (groups.getMyGroup(groupId) !== held) return false;
       groups.removeMyGroup(groupId);
       // Both report their own failures.
       if (did) await Promise.all([clearGk(did, groupId), clearGroupKeyRing(did, groupId)]);

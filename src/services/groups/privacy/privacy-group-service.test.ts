@@ -59,6 +59,7 @@ async function signIn(address: string) {
       appendSystemMessage() {},
     },
     setGroupAvatarRef() {},
+    async readToEnd() {},
     notifyPrivacyLeave,
   });
   const session = await phone.devices.loadDeviceSession();

@@ -28,4 +28,8 @@ export const {
     const { relayService } = await import('@/services/relay/relay-service');
     await relayService.sendPrivacyLeave(did, groupId, admissionId);
   },
+  async readToEnd(groupId) {
+    const { relayService } = await import('@/services/relay/relay-service');
+    await relayService.readToEnd(groupId);
+  },
 });

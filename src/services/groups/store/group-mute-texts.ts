@@ -1,5 +1,6 @@
 import { serverTimeNow } from '@/core/server-time';
 import { t } from '@/i18n/i18n';
+import { daysBetween } from '@/lib/create-time-formatters';
 import { formatBubbleTime } from '@/lib/time-format';
 import { canSpeak, isMuteActive, isPermanent, type Mutes } from './group-mute-rules';
 
@@ -21,7 +22,7 @@ export const MUTE_DURATIONS = [
 export function muteDeadline(until: number, now = serverTimeNow()): string {
   const end = new Date(until);
   const hm = formatBubbleTime(until);
-  const days = Math.floor((until - new Date(now).setHours(0, 0, 0, 0)) / DAY_MS);
+  const days = daysBetween(now, until);
   if (days <= 0) return t('今天 {hm}', { hm });
   if (days === 1) return t('明天 {hm}', { hm });
   return t('{mon}月{day}日 {hm}', { mon: end.getMonth() + 1, day: end.getDate(), hm });

@@ -1,4 +1,4 @@
-import { expect, test } from 'vitest';
+import { expect, test, vi } from 'vitest';
 import {
   canSpeak,
   isMuteActive,
@@ -44,4 +44,11 @@ test('an end is told as people would', () => {
   expect(muteSummary({ muteAllUntil: later, mutedMemberCount: 1, now })).toBe('全员禁言中');
   expect(muteSummary({ muteAllUntil: now, mutedMemberCount: 2, now })).toBe('2 人被禁言');
   expect(muteSummary({ muteAllUntil: now, mutedMemberCount: 0, now })).toBe('未开启');
+});
+
+test('a day on which the clocks change has 25 hours', () => {
+  vi.stubEnv('TZ', 'Europe/Berlin');
+  const time = (hm: string) => new Date(`2026-10-25T${hm}`).getTime();
+  expect(muteDeadline(time('23:30'), time('10:00'))).toBe('今天 23:30');
+  vi.unstubAllEnvs();
 });

@@ -1,5 +1,5 @@
 import { hexToBytes } from '@noble/hashes/utils.js';
-import { displayTime } from '@/services/chat/display-time';
+import { sentTime } from '@/services/chat/display-time';
 import { groupAddr, type HlcStamp } from '@/services/relay/addresses';
 import { messageHash } from '@/services/relay/outbound-message';
 import type { RelayTransport } from '@/services/relay/relay-transport';
@@ -80,7 +80,7 @@ export function itemOf(
     dev,
     seq: messageId?.senderSeq ?? 0,
   };
-  return { rawGroupId: groupId, text, raw, messageType, ts: displayTime(message), order };
+  return { rawGroupId: groupId, text, raw, messageType, ts: sentTime(message), order };
 }
 
 /** These acknowledge messages and have no text. */

@@ -44,7 +44,14 @@ export type RecoveryOutcome = null | 'revoked' | { did: Did; session: DeviceSess
 type RecoveryPorts = GatePorts &
   ShareReadPorts &
   Pick<typeof Store, 'storeGetBackup' | 'storeGetAccountIK' | 'storeDeleteBackup'> &
-  Pick<typeof Devices, 'deviceSessionForDid' | 'recoverSuspendedDevice' | 'publishDevice'> &
+  Pick<
+    typeof Devices,
+    | 'deviceSessionForDid'
+    | 'loadDeviceSession'
+    | 'publishDevice'
+    | 'recoverSuspendedDevice'
+    | 'selfDeviceState'
+  > &
   Pick<ReturnType<typeof createDeviceEnrollment>, 'buildFirstDevice' | 'revokeSupersededDevice'> & {
     THRESHOLD_NODES: readonly Threshold.ThresholdNode[];
     resolveThresholdNodes: typeof resolveThresholdNodes;
@@ -132,15 +139,25 @@ export function createRecovery(ports: RecoveryPorts) {
     }
   }
 
-  /** A device that signed out here may come back as it was; otherwise this phone is a new one. */
+  /** A device that is or was here may come back as it was; otherwise this phone is a new one. */
   async function recoverDevice(accountIk: KeyPair, did: Did): Promise<DeviceSession> {
     const suspended = await ports.recoverSuspendedDevice(did);
     if (suspended) return suspended;
     const previous = await ports.deviceSessionForDid(did);
+    if (previous && (await isResting(previous))) return previous;
     const { firstDevice, session } = await ports.buildFirstDevice(accountIk, did);
     const isPublished = await ports.publishDevice(session, firstDevice);
     await ports.revokeSupersededDevice(accountIk, did, previous?.signerPub, isPublished);
     return session;
+  }
+
+  /**
+   * Another identity has the phone, and messages for this one wait, which only its present keys
+   * open. Those of the identity in front may be what is broken.
+   */
+  async function isResting(device: DeviceSession): Promise<boolean> {
+    if ((await ports.loadDeviceSession())?.did === device.did) return false;
+    return (await ports.selfDeviceState(device)) === 'registered';
   }
 
   /** What stays is found again, and removed, by the next sign-in. */

@@ -3,17 +3,30 @@ import type { Conversation } from '@/services/chat/chat-records';
 import { countsAsUnread } from '@/services/chat/unread';
 import type * as Chats from '@/state/chats';
 
-export type ChatSource = Pick<typeof Chats, 'getConversations' | 'conversationSessionId'>;
+export type ChatSource = Pick<
+  typeof Chats,
+  'getConversations' | 'conversationSessionId' | 'totalUnread'
+>;
 
 export type ChatSessions = ReturnType<typeof createChatSessions>;
 
 /** Finds conversations by what notifications know of them: the peer, or the session id. */
-export function createChatSessions({ getConversations, conversationSessionId }: ChatSource) {
+export function createChatSessions(chats: ChatSource) {
+  const { getConversations, conversationSessionId } = chats;
+
   const entries = (): [sessionId: string, Conversation][] =>
     getConversations().flatMap((conversation) => {
       const sessionId = conversationSessionId(conversation.id);
       return sessionId ? [[sessionId, conversation]] : [];
     });
+
+  function find(messageId: string) {
+    for (const { messages, lastReadTs = 0 } of getConversations()) {
+      const message = messages.find(({ id }) => id === messageId);
+      if (message) return { message, lastReadTs };
+    }
+    return undefined;
+  }
 
   return {
     idOf: conversationSessionId,
@@ -33,16 +46,24 @@ export function createChatSessions({ getConversations, conversationSessionId }: 
     unreadIn: (sessionId: string): number =>
       entries().find(([id]) => id === sessionId)?.[1].unread ?? 0,
 
-    /** Of all chats, also muted ones. */
-    totalUnread: (): number => getConversations().reduce((sum, { unread }) => sum + unread, 0),
+    /** False where nothing is known of the conversation. */
+    isRead: (sessionId: string): boolean =>
+      entries().some(([id, { unread }]) => id === sessionId && unread === 0),
+
+    totalUnread: (): number => chats.totalUnread(),
+
+    /** When the newest message there was written. */
+    newestIn: (sessionId: string): number | undefined =>
+      entries()
+        .find(([id]) => id === sessionId)?.[1]
+        .messages.at(-1)?.ts,
+
+    timeOf: (messageId: string): number | undefined => find(messageId)?.message.ts,
 
     /** Undefined for messages that aren't in memory. Lines such as a group's new name never are unread. */
     isUnread(messageId: string): boolean | undefined {
-      for (const { messages, lastReadTs = 0 } of getConversations()) {
-        const message = messages.find(({ id }) => id === messageId);
-        if (message) return countsAsUnread(message) && message.ts > lastReadTs;
-      }
-      return undefined;
+      const found = find(messageId);
+      return found && countsAsUnread(found.message) && found.message.ts > found.lastReadTs;
     },
   };
 }

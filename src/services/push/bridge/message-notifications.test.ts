@@ -3,6 +3,7 @@ import type { CallRecord, ChatMessage, Conversation } from '@/services/chat/chat
 import { createNotifLedger } from '@/services/push/notif-ledger';
 import { DEFAULT_NOTIFY_PREFS, type NotifyPrefs } from '@/services/push/notify-rules';
 import type { NotificationLabel } from '@/services/push/push-labels';
+import { messageRefHex } from '@/services/wire/message-ref';
 import { createChatSessions } from './chat-sessions';
 import { createMessageNotifications } from './message-notifications';
 import { createNotifyChoices } from './notify-choices';
@@ -18,10 +19,13 @@ function setUp({
   prefs = {},
   muted = false,
   hasPushService = true,
+  readElsewhere = 0,
 }: {
   prefs?: Partial<NotifyPrefs>;
   muted?: boolean;
   hasPushService?: boolean;
+  /** Up to when, as the other device has told the store. */
+  readElsewhere?: number;
 }) {
   const stored = new Map<string, unknown>();
   const shown = new Map<string, NotificationLabel>();
@@ -44,10 +48,17 @@ function setUp({
     presenter,
   });
   const notifications = createMessageNotifications({
-    ...{ appState: phone, ledger, presenter, hasPushService },
+    ...{ ledger, presenter, hasPushService },
+    attention: { isHere: () => phone.current === 'active' },
+    chats: {
+      async refreshAccountConvPrefs() {
+        chat.lastReadTs = Math.max(readElsewhere, chat.lastReadTs ?? 0);
+      },
+    },
     sessions: createChatSessions({
       getConversations: () => [chat],
       conversationSessionId: () => 'session',
+      totalUnread: () => chat.unread,
     }),
     convPrefs: { isConvMuted: () => muted },
     callers: { lookUpIdentity: async (did) => ({ did, nickname: 'Ben' }) },
@@ -79,7 +90,8 @@ test.each([
 });
 
 test('a message is notified once, until the user comes back or opens the chat', async () => {
-  const { notifyIncomingWhenBackground: notify, labels, ledger, phone, ...rest } = setUp({});
+  const { notifyIncomingWhenBackground: notify, ...rest } = setUp({});
+  const { chat, labels, ledger, phone } = rest;
   await ledger.recordNotified('pushed');
   await notify({ peerDid: BEN, ref: 'pushed' });
   expect(labels()).toEqual([]);
@@ -90,11 +102,33 @@ test('a message is notified once, until the user comes back or opens the chat', 
   await rest.onEnterConversation('chat');
   expect(labels()).toEqual([]);
 
+  await notify({ peerDid: BEN, ref: 'read in the list' });
+  chat.unread = 0;
+  await rest.syncBadge();
+  expect([labels(), phone.badge]).toEqual([[], 0]);
+
+  chat.unread = 1;
   await notify({ peerDid: BEN, ref: 'three' });
   phone.current = 'active';
   await rest.dismissOwnBannersOnForeground();
   await notify({ peerDid: BEN, ref: 'four' });
   expect(labels()).toEqual([]);
+});
+
+test.each([
+  { name: 'read on the phone', readElsewhere: 30, hasPushService: false, count: 0 },
+  { name: 'read there but for one', readElsewhere: 20, hasPushService: true, count: 1 },
+  { name: 'unread', readElsewhere: 10, hasPushService: false, count: 1 },
+])('two messages of the night, $name: $count notifications', async ({ count, ...options }) => {
+  const { notifyIncomingWhenBackground, chat, labels } = setUp(options);
+  const senderDeviceId = new Uint8Array(32).fill(1);
+  for (const [senderSeq, ts] of [20, 30].entries()) {
+    const id = `${'01'.repeat(32)}:${senderSeq}`;
+    chat.messages = [...chat.messages, { id, fromMe: false, text: 'Hello', ts }];
+    const ref = messageRefHex({ senderDeviceId, senderSeq });
+    await notifyIncomingWhenBackground({ peerDid: BEN, ref });
+  }
+  expect(labels()).toHaveLength(count);
 });
 
 test.each<[string, Partial<Conversation>, titles: string[], hasPushService?: boolean]>([

@@ -1,8 +1,10 @@
+import { serverTimeNow } from '@/core/server-time';
 import { pushLog } from '@/diagnostics/push-diag-log';
 import type { Did } from '@/lib/did';
 import { logFailure } from '@/lib/errors';
+import { limitTime } from '@/lib/limit-time';
 import { createSharedRuns } from '@/lib/shared-runs';
-import type { appState } from '@/platform/app-state';
+import type { attention } from '@/platform/attention';
 import type { CallRecordNotice } from '@/services/chat/call-timeline';
 import type { NotifLedger } from '@/services/push/notif-ledger';
 import type { PushPresenter } from '@/services/push/notify/create-presenter';
@@ -12,15 +14,21 @@ import {
   notificationLabel,
 } from '@/services/push/push-labels';
 import type * as IncomingCaller from '@/services/push/receive/incoming-caller';
+import { messageIdFromRef } from '@/services/wire/message-ref';
+import type * as Chats from '@/state/chats';
 import type * as ConvPrefs from '@/state/conv-prefs';
 import type { ChatSessions } from './chat-sessions';
 import type { NotifyChoices } from './notify-choices';
 
 /** Older ones stay until their conversation is opened. */
 const OWN_BANNER_MAX = 50;
+/** What is older may have been read on another device, which sends no notice of that. */
+const LIVE_MS = 60_000;
+const READ_MARKS_WAIT_MS = 5000;
 
 export interface MessageNotificationPorts {
-  appState: Pick<typeof appState, 'current'>;
+  attention: Pick<typeof attention, 'isHere'>;
+  chats: Pick<typeof Chats, 'refreshAccountConvPrefs'>;
   sessions: ChatSessions;
   convPrefs: Pick<typeof ConvPrefs, 'isConvMuted'>;
   callers: Pick<typeof IncomingCaller, 'lookUpIdentity'>;
@@ -36,13 +44,34 @@ export interface MessageNotificationPorts {
  * on the app's icon is that of all unread messages.
  */
 export function createMessageNotifications(ports: MessageNotificationPorts) {
-  const { appState, sessions, choices, ledger, presenter } = ports;
+  const { sessions, choices, ledger, presenter } = ports;
   /** Shown here, not for a push: they go as soon as the user is back. */
   const own = new Set<string>();
   const groupRuns = createSharedRuns<void>();
+  let readMarks: { askedAt: number; come: Promise<unknown> } | undefined;
 
-  const isInFront = (): boolean => appState.current === 'active';
-  const syncBadge = (): Promise<void> => ledger.syncBadge(sessions.totalUnread());
+  const isInFront = (): boolean => ports.attention.isHere();
+  const isLive = (ts = serverTimeNow()): boolean => serverTimeNow() - ts < LIVE_MS;
+
+  /** A chat can also be read in the list, or on another device. */
+  async function syncBadge(): Promise<void> {
+    await ledger.syncBadge(sessions.totalUnread());
+    await ledger.clearSessionNotifications(sessions.isRead);
+  }
+
+  /** After a sleep or a start, many messages come at once. */
+  async function learnWhatWasRead(): Promise<void> {
+    if (!isLive(readMarks?.askedAt ?? 0)) {
+      const late = () => new Error(`${READ_MARKS_WAIT_MS}ms 内未完成`);
+      const asked = ports.chats.refreshAccountConvPrefs(choices.me());
+      const come = limitTime(asked, READ_MARKS_WAIT_MS, late);
+      readMarks = {
+        askedAt: serverTimeNow(),
+        come: come.catch(logFailure('[push] 已读水位没能同步:')),
+      };
+    }
+    await readMarks?.come;
+  }
 
   async function dismissOwnBanners(): Promise<void> {
     if (own.size === 0) return;
@@ -66,7 +95,7 @@ export function createMessageNotifications(ports: MessageNotificationPorts) {
     ref: string,
     peer: Did,
     subject: NotificationSubject,
-    isStillNew = () => true,
+    messageId: string,
   ): Promise<void> {
     const skip = (reason: string, details?: object) =>
       pushLog('notify', 'info', `realtime notify skipped: ${reason}`, { ctx: { ref, ...details } });
@@ -81,15 +110,21 @@ export function createMessageNotifications(ports: MessageNotificationPorts) {
     if (!(await choices.wants(category))) return skip(`category off: ${category}`);
     if (!(await ledger.recordNotified(ref, sessionId))) return skip('already notified by push');
 
+    const isOld = !isLive(sessions.timeOf(messageId));
+    if (isOld) await learnWhatWasRead();
     const label = await choices.labelFor(subject, await ports.callers.lookUpIdentity(peer));
-    if (isInFront() || !isStillNew() || choices.me() !== me) return skip('no longer wanted');
+    const isRead = sessions.isUnread(messageId) === false;
+    if (isInFront() || isRead || choices.me() !== me) return skip('no longer wanted');
     pushLog('notify', 'info', '非前台收到实时消息，补一条通知', { ctx: { ref } });
-    await show(ref, label);
+    // As with groups: a night's messages are one notification for each chat.
+    const isOneOfMany = isOld && !ports.hasPushService && subject.kind === 'msg';
+    await show((isOneOfMany && sessionId) || ref, label);
   }
 
   async function notifyGroup(sessionId: string): Promise<void> {
     const me = choices.me();
     if (ports.convPrefs.isConvMuted(sessionId) || !(await choices.wants('group'))) return;
+    if (!isLive(sessions.newestIn(sessionId))) await learnWhatWasRead();
     const displayName = sessions.groupName(sessionId);
     const label = notificationLabel({ kind: 'msg', displayName }, await choices.previewLevel(me));
     const isUnread = sessions.unreadIn(sessionId) > 0;
@@ -106,7 +141,7 @@ export function createMessageNotifications(ports: MessageNotificationPorts) {
     }: {
       peerDid: Did;
       ref: string;
-    }): Promise<void> => notify(ref, peerDid, { kind: 'msg' }),
+    }): Promise<void> => notify(ref, peerDid, { kind: 'msg' }, messageIdFromRef(ref) ?? ''),
 
     /**
      * A message of a group has come. Pushes tell of it where there are any. Elsewhere each group has one
@@ -126,9 +161,8 @@ export function createMessageNotifications(ports: MessageNotificationPorts) {
       message,
     }: CallRecordNotice): Promise<void> {
       await syncBadge();
-      const isUnread = () => sessions.isUnread(ref) === true;
-      if (!isUnread()) return;
-      await notify(notificationRef, peerDid, { kind: 'call_record', text: message.text }, isUnread);
+      if (!sessions.isUnread(ref)) return;
+      await notify(notificationRef, peerDid, { kind: 'call_record', text: message.text }, ref);
     },
 
     dismissOwnBannersOnForeground: dismissOwnBanners,
@@ -136,7 +170,7 @@ export function createMessageNotifications(ports: MessageNotificationPorts) {
     /** Takes away the notifications of the conversation, whatever brought them. */
     async onEnterConversation(conversationId: string): Promise<void> {
       const sessionId = sessions.idOf(conversationId);
-      if (sessionId) await ledger.clearSessionNotifications(sessionId);
+      if (sessionId) await ledger.clearSessionNotifications((id) => id === sessionId);
       await syncBadge();
     },
   };

@@ -15,7 +15,10 @@ import type * as ConvPrefs from '@/state/conv-prefs';
 import type { ChatSessions } from './chat-sessions';
 import type { NotifyChoices } from './notify-choices';
 
-/** A process just woken is syncing already, which would be taken to do for the push, too. */
+/**
+ * A process just woken is syncing already, which can take longer than a push has: its conversation is
+ * fetched beside that sync. Only one of everybody has to wait for it.
+ */
 const AFTERWARDS = { afterCurrent: true };
 
 export interface PushIntakePorts {

@@ -30,14 +30,16 @@ export function createPushPresenter({ notifications, notifyPrefs }: PresenterPor
       await notifications.showNotification(shown);
     },
 
-    presentCall: (id: string, label: NotificationLabel): Promise<void> =>
-      notifications.showNotification({
-        ...{ id, ...label, channel: callChannel() },
+    async presentCall(id: string, label: NotificationLabel): Promise<void> {
+      const { soundOn } = await notifyPrefs().catch(() => DEFAULT_NOTIFY_PREFS);
+      await notifications.showNotification({
+        ...{ id, ...label, channel: callChannel(), hasToRing: soundOn },
         callButtons: [
           { action: 'accept', title: t('接听'), opensApp: true },
           { action: 'reject', title: t('拒接'), opensApp: false },
         ] satisfies CallButton[],
-      }),
+      });
+    },
 
     dismiss: (id: string): Promise<void> => notifications.dismissNotification(id),
     setBadge: (count: number): Promise<void> => notifications.setNotificationBadge(count),

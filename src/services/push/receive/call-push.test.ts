@@ -123,8 +123,15 @@ test('a call that the relay brought first is held, and shown by nobody else', as
   expect(on()).toEqual([]);
 });
 
+test('a call that is old only by the clock of the phone rings with its invite', async () => {
+  const { push, on, phone } = setUp();
+  expect(await push({ ts: NOW - 5 * 60_000 })).toBe('ringing');
+  expect(phone.syncCall).toHaveBeenCalledOnce();
+  expect(on()).toEqual([]);
+});
+
 test('nothing rings that is over, too old, refused or second', async () => {
-  const late = setUp();
+  const late = setUp({ waitForRinging: async () => null });
   expect(await late.push({ ts: NOW - 60_001 })).toBe('expired');
   expect(late.on()).toEqual([]);
 

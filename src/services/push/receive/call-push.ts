@@ -45,7 +45,9 @@ export interface CallPushResult {
 /**
  * A call's push comes before its invite. Until that is here, the phone already rings:
  *
- *     over, too old ───────────────────────────────────────────> expired
+ *     over ────────────────────────────────────────────────────> expired
+ *     too old ──> its invite is fetched ──┬── it rings anyway ─> ringing
+ *                                         └────────────────────> expired
  *     it rings already: the relay was quicker ─────────────────> ringing
  *     another call is there ──> its invite is fetched ─────────> already-active
  *     banner, ring ──> invite is fetched ──┬── the call rings ─> ringing: the call store goes on
@@ -80,6 +82,11 @@ export async function handleCallPush(
     return { ok: true, reason: 'already-active' };
   }
   if (isCallExpired(envelope, now())) {
+    // A process that has just begun doesn't know how far the phone's clock is off. Once the invite is
+    // here, that is known, and a call that isn't over rings by itself.
+    const isFetched = fetchInvite().catch(logFailure('[push/voip] 同步失败:'));
+    await Promise.race([isFetched, ringsWithin(SYNC_LIMIT_MS)]);
+    if (await ringsWithin(RINGING_WAIT_MS)) return { ok: true, reason: 'ringing' };
     console.log('[push/voip] 来电已过期，不弹横幅');
     pushLog('call', 'warn', 'push expired', { ctx });
     return { ok: false, reason: 'expired' };

@@ -1,4 +1,5 @@
 import { canonicalDid, type Did } from '@/lib/did';
+import { chosenName } from '@/lib/person-name';
 import type { PushData } from '@/services/push/fcm-channel';
 import type { MessageRef } from '@/services/wire/message-ref';
 
@@ -77,7 +78,7 @@ function senderOf({ s, sn, su, gn }: PushData): PushSender | null {
   if (!s || !/^[0-9a-f]{32}$/i.test(s)) return null;
   return {
     did: canonicalDid(s),
-    nickname: sn?.trim() || undefined,
+    nickname: chosenName(sn ?? '').trim() || undefined,
     username: su?.trim() || undefined,
     groupName: gn?.trim() || undefined,
   };

@@ -5,7 +5,7 @@ import { serverTimeNow } from '@/core/server-time';
 import type { Did } from '@/lib/did';
 import { logFailure } from '@/lib/errors';
 import { decodeText } from '@/services/chat/codecs/payloads';
-import { displayTime } from '@/services/chat/display-time';
+import { sentTime } from '@/services/chat/display-time';
 import { did16 } from '@/services/e2ee/device-signer';
 import { sessionAddr } from '@/services/relay/addresses';
 import { decodeEdit, decodeReaction } from '@/services/relay/message-changes';
@@ -93,7 +93,7 @@ async function mergeText(
   const content = {
     id: `${deviceHex}:${seq}`,
     text: decodeText(plaintext),
-    ts: displayTime(message),
+    ts: sentTime(message),
     order: { ...hlc, dev: deviceHex, seq },
   };
   const origin = [peer.slice(7, 15), 'sndDev=', deviceHex.slice(0, 8), 'seq=', seq];

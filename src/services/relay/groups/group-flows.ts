@@ -1,7 +1,9 @@
 import type { Did } from '@/lib/did';
+import { logFailure } from '@/lib/errors';
 import { decodeGroupReceipt } from '@/services/chat/codecs/payloads';
 import type { GroupFlowPorts } from './group-flow-ports';
 import { createGroupKeyFlows, type GroupKeyFlows } from './keys/group-key-flows';
+import { createEpochCatchUp } from './messages/epoch-catch-up';
 import { createGroupBroadcasts } from './messages/group-broadcasts';
 import { createGroupHistory, type GroupHistory } from './messages/group-history';
 import { memberIn } from './messages/group-members';
@@ -28,7 +30,16 @@ export type GroupFlows = ReturnType<typeof createGroupFlows>;
 export function createGroupFlows(ports: GroupFlowPorts) {
   const { account, chats, chatStore, groupStore, groupTransport, calls } = ports;
   const { normalGroups, privacyGroups } = ports;
-  const normalSenders = createNormalSenders({ account, groupTransport });
+  const epochs = createEpochCatchUp();
+  const normalSenders = createNormalSenders({
+    account,
+    groupTransport,
+    epochs,
+    askForKey(groupId, epoch) {
+      const log = logFailure('[relay-service] 补缺失代次群钥失败', { group: groupId.slice(0, 8) });
+      keys.recoverMissingGroupKey(groupId, epoch).catch(log);
+    },
+  });
   const { sendGroup } = normalSenders;
   const { sendOwedLines, ...broadcasts } = createGroupBroadcasts({
     account,
@@ -41,6 +52,7 @@ export function createGroupFlows(ports: GroupFlowPorts) {
     refreshGroupSubs: () => topics.refreshGroupSubs(),
     // A new key may mean that somebody was removed, who isn't heard any more.
     pullGroup: (groupId) => history.pullWithMembers(groupId),
+    readToEnd: (groupId) => history.readToEnd(groupId),
     broadcastGroupSystem: broadcasts.broadcastGroupSystem,
     sendOwedLines,
   });
@@ -73,7 +85,7 @@ export function createGroupFlows(ports: GroupFlowPorts) {
 
   return {
     ...normalSenders,
-    ...createPrivacySenders({ account }),
+    ...createPrivacySenders({ account, epochs, askForKey: keys.maybeSendPrivacyKeyReq }),
     ...broadcasts,
     ...topics,
     ...pulls,
@@ -93,6 +105,7 @@ export function createGroupFlows(ports: GroupFlowPorts) {
     /** For the next identity. */
     clearGroupState(): void {
       forgetPulls();
+      epochs.forgetLooks();
       normal.forgetEpochs();
       keys.clearKeyState();
     },

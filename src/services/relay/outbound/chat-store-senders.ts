@@ -1,5 +1,5 @@
 import type { Did } from '@/lib/did';
-import type * as PrefNotice from '@/services/account/conv-prefs/pref-notice';
+import type * as PrefNotice from '@/services/account/pref-notice';
 import type * as ContactService from '@/services/contacts/contact-service';
 import type { GroupFlows } from '@/services/relay/groups/group-flows';
 import type { InboundRecovery } from '@/services/relay/inbound/inbound-recovery';

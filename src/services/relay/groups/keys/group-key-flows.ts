@@ -9,6 +9,8 @@ export interface GroupMessageDoors {
   refreshGroupSubs(): void;
   /** False when it didn't run, or somebody else signed in meanwhile. */
   pullGroup(groupId: string): Promise<boolean>;
+  /** Before the group goes from this device. Never fails. */
+  readToEnd(groupId: string): Promise<void>;
   /** Never fails. */
   broadcastGroupSystem(groupId: string, line: string): Promise<void>;
   /** Those that an interruption or a missing key has kept from the members. Never fails. */

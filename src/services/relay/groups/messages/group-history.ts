@@ -21,6 +21,8 @@ import type { PrivacyIntake } from './privacy-intake';
 const ASK_PAUSE_MS = 2000;
 /** The longest, between tries that fail. */
 const MAX_PAUSE_MS = 15_000;
+/** Before each try to read a group to its end. Messaging may only be starting. */
+const LAST_TRIES_MS = [0, 2000, 10_000, 30_000];
 
 /**
  * Each return to the app syncs, and the store can only send all members. A group on screen looks for
@@ -144,6 +146,18 @@ export function createGroupHistory(ports: GroupHistoryPorts) {
         const identity = did && (await getGk(did, groupId));
         const signPubHex = identity ? bytesToHex(identity.sign.publicKey) : undefined;
         if (did) await leaveHeldPages(did, groupId, signPubHex);
+      }
+    },
+
+    /**
+     * For a group that is about to go from this device: without it, nobody could fetch its last words or
+     * read them. Never fails, as a store that doesn't answer mustn't keep a group alive.
+     */
+    async readToEnd(groupId: string): Promise<void> {
+      const log = logFailure('[relay-service] 拉群失败', { group: groupId.slice(0, 8) });
+      for (const ms of LAST_TRIES_MS) {
+        await pause(ms);
+        if (!groupStore.getMyGroup(groupId) || (await pullGroup(groupId).catch(log))) return;
       }
     },
 

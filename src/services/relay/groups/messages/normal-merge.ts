@@ -36,9 +36,9 @@ export function createNormalMerge({
   calls,
   lookUpNameForOthers,
 }: NormalMergePorts) {
-  function applyEdit({ rawGroupId, raw, ts, senderDidHex }: NormalGroupItem): void {
+  function applyEdit({ rawGroupId, raw, order, senderDidHex }: NormalGroupItem): void {
     const log = logFailure('[merge] 群 EDIT 解析失败:');
-    const edit = decodeOrLog(() => decodeEdit(raw, { timestamp: ts }), log);
+    const edit = decodeOrLog(() => decodeEdit(raw, { hlc: order }), log);
     if (!edit) return;
     const { anchor, text, editedAt, preview } = edit;
     const id = `${anchor.deviceHex}:${anchor.seq}`;

@@ -1,3 +1,4 @@
+import type { Did } from '@/lib/did';
 import { logFailure } from '@/lib/errors';
 import { oncePer } from '@/lib/once-per';
 import type { MessageRowId, SendConfirmation, TextAttempt } from '@/services/chat/chat-records';
@@ -5,9 +6,11 @@ import { parseMention } from '@/services/chat/codecs/mentions';
 import type { ReceiptMark } from '@/services/chat/codecs/payloads';
 import type { LinkPreview } from '@/services/chat/link-preview';
 import { did16 } from '@/services/e2ee/device-signer';
+import { chainPosition, isSteppedTo } from '@/services/groups/keys/group-key-chain';
 import { isJoinSource, joinEpochsOf } from '@/services/groups/keys/group-key-serving';
 import { currentGroupKey } from '@/services/groups/keys/group-keyring';
-import { cachedGroupMembers } from '@/services/groups/requests/group-roster';
+import { checkGroupExists } from '@/services/groups/requests/group-requests';
+import { cachedGroupMembers, listMembers } from '@/services/groups/requests/group-roster';
 import type { GroupMembership } from '@/services/groups/requests/group-types';
 import { publishGroupReadReceipt } from '@/services/groups/wire/normal-group-transport';
 import type { HlcStamp } from '@/services/relay/addresses';
@@ -19,29 +22,61 @@ import {
   encodeReaction,
   type ReactionChange,
 } from '@/services/relay/message-changes';
+import type { EpochCatchUp } from './epoch-catch-up';
 import { newestGroupKey } from './newest-key';
 import { runningFor } from './running-for';
 
-type NormalSenderPorts = Pick<GroupFlowPorts, 'account' | 'groupTransport'>;
+interface NormalSenderPorts extends Pick<GroupFlowPorts, 'account' | 'groupTransport'> {
+  epochs: EpochCatchUp;
+  askForKey(groupId: string, epoch: number): void;
+}
 
 /** What this device says in normal groups. */
-export function createNormalSenders({ account, groupTransport }: NormalSenderPorts) {
+export function createNormalSenders({
+  account,
+  groupTransport,
+  epochs,
+  askForKey,
+}: NormalSenderPorts) {
+  const newestKey = (did: Did, groupId: string) =>
+    newestGroupKey(did, groupId, joinsOf(cachedGroupMembers(groupId, did)));
+
+  function catchUp(groupId: string): Promise<void> {
+    const { did } = runningFor(account).session;
+    const isReached = async (epoch: number): Promise<boolean> => {
+      const key = await newestKey(did, groupId);
+      const { isJoinEpoch } = joinsOf(cachedGroupMembers(groupId, did));
+      return !key || isSteppedTo(chainPosition('normal', key.keyEpoch), epoch, isJoinEpoch);
+    };
+    return epochs.catchUp(groupId, {
+      async read() {
+        const { keyEpoch } = await checkGroupExists(groupId);
+        if (!(await isReached(keyEpoch))) await listMembers(groupId);
+        return keyEpoch;
+      },
+      isReached,
+      askForKey: (epoch) => askForKey(groupId, epoch),
+    });
+  }
+
   return {
     async sendGroup(
       groupId: string,
       text: string,
       attempt: TextAttempt = {},
     ): Promise<SendConfirmation> {
+      // What the app itself says is about a change of the group, whose key may only be made after it.
+      if (attempt.keepOrder) await catchUp(groupId);
       const { session, transport } = runningFor(account);
       const { did, deviceId } = session;
       // A text that waits for its key doesn't have its place yet.
-      const key = await newestGroupKey(did, groupId, joinsOf(cachedGroupMembers(groupId, did)));
+      const key = await newestKey(did, groupId);
       if (!key) throw new Error(`[group] ${groupId} 无群钥`);
       const former = formerStampOf(deviceId, attempt);
       const sending = await asMember(transport, session, groupId, former);
       const sent = await publishText(sending, deviceId, attempt, () =>
         groupTransport.publishGroupMessage(sending, text, parseMention(text)?.all),
-      );
+      ).catch(epochs.doubt(groupId));
       console.log('[relay-service] ✓ 群消息已发 group=', groupId.slice(0, 8), 'seq=', sent.seq);
       return { ...sent, deviceHex: deviceId };
     },

@@ -20,9 +20,9 @@ export function createPrivacyMerge(
   keys: Pick<GroupKeyFlows, 'takePrivacyAnnouncementKey'>,
 ) {
   /** Members edit only what they wrote themselves. */
-  function applyEdit({ rawGroupId, raw, ts, senderSignPubHex, order }: PrivacyGroupItem): void {
+  function applyEdit({ rawGroupId, raw, senderSignPubHex, order }: PrivacyGroupItem): void {
     const log = logFailure('[merge] 隐私群 EDIT 解析失败:');
-    const edit = decodeOrLog(() => decodeEdit(raw, { timestamp: ts }), log);
+    const edit = decodeOrLog(() => decodeEdit(raw, { hlc: order }), log);
     if (edit?.anchor.deviceHex !== order.dev) return;
     const { anchor, text, editedAt, preview } = edit;
     const id = `${senderSignPubHex}:${anchor.seq}`;

@@ -2,9 +2,16 @@ import { bytesToHex, hexToBytes } from '@noble/hashes/utils.js';
 import { CodedError, logFailure } from '@/lib/errors';
 import type { MessageRowId, SendConfirmation, TextAttempt } from '@/services/chat/chat-records';
 import type { LinkPreview } from '@/services/chat/link-preview';
+import type { GroupIdentity } from '@/services/crypto';
+import type { DeviceSession } from '@/services/e2ee/device-record';
+import { isSteppedTo } from '@/services/groups/keys/group-key-chain';
 import { currentGroupKey } from '@/services/groups/keys/group-keyring';
 import { getGk } from '@/services/groups/privacy/privacy-gk';
-import { cachedPrivacyRoster } from '@/services/groups/requests/privacy-group-roster';
+import { checkPrivacyMember } from '@/services/groups/requests/privacy-group-requests';
+import {
+  cachedPrivacyRoster,
+  getPrivacyRoster,
+} from '@/services/groups/requests/privacy-group-roster';
 import {
   publishPrivacyGroupEdit,
   publishPrivacyGroupMessage,
@@ -23,24 +30,52 @@ import {
   encodeReaction,
   type ReactionChange,
 } from '@/services/relay/message-changes';
+import type { EpochCatchUp } from './epoch-catch-up';
 import { newestGroupKey } from './newest-key';
 import { runningFor } from './running-for';
 
 const NOBODY = new Uint8Array();
 
+interface PrivacySenderPorts extends Pick<GroupFlowPorts, 'account'> {
+  epochs: EpochCatchUp;
+  askForKey(groupId: string): void;
+}
+
 /** What the identity says in private groups, where nobody may learn who it is. */
-export function createPrivacySenders({ account }: Pick<GroupFlowPorts, 'account'>) {
+export function createPrivacySenders({ account, epochs, askForKey }: PrivacySenderPorts) {
+  async function newestKey({ did }: DeviceSession, groupId: string, identity: GroupIdentity) {
+    const members = cachedPrivacyRoster(groupId, identity);
+    const active = members.filter(({ status }) => status === 'active');
+    const isJoinEpoch = await steppedEpochs(did, groupId, members);
+    const newest = Math.max(0, ...active.map(({ joinedEpoch }) => joinedEpoch));
+    const key = await newestGroupKey(did, groupId, { kind: 'privacy', newest, isJoinEpoch });
+    return { key, isJoinEpoch };
+  }
+
+  async function catchUp(groupId: string): Promise<void> {
+    const { session } = runningFor(account);
+    const identity = await getGk(session.did, groupId);
+    if (!identity) return;
+    const isReached = async (epoch: number): Promise<boolean> => {
+      const { key, isJoinEpoch } = await newestKey(session, groupId, identity);
+      return !key || isSteppedTo(key.keyEpoch, epoch, isJoinEpoch);
+    };
+    await epochs.catchUp(groupId, {
+      async read() {
+        const { keyEpoch } = await checkPrivacyMember(groupId, identity.sign.publicKey);
+        if (!(await isReached(keyEpoch))) await getPrivacyRoster(groupId, identity);
+        return keyEpoch;
+      },
+      isReached,
+      askForKey: () => askForKey(groupId),
+    });
+  }
+
   async function speakerIn(groupId: string, act: '发送' | '编辑' | '回应') {
     const { session, transport } = runningFor(account);
     const identity = await getGk(session.did, groupId);
     if (!identity) throw new Error(`本地无该隐私群匿名身份(gk),无法${act}`);
-    const members = cachedPrivacyRoster(groupId, identity);
-    const active = members.filter(({ status }) => status === 'active');
-    const sealing = await newestGroupKey(session.did, groupId, {
-      kind: 'privacy',
-      newest: Math.max(0, ...active.map(({ joinedEpoch }) => joinedEpoch)),
-      isJoinEpoch: await steppedEpochs(session.did, groupId, members),
-    });
+    const { key: sealing } = await newestKey(session, groupId, identity);
     if (!sealing) throw new Error('隐私群钥未就绪(等群主封钥)');
     return { transport, identity, sealing, signPubHex: bytesToHex(identity.sign.publicKey) };
   }
@@ -51,13 +86,14 @@ export function createPrivacySenders({ account }: Pick<GroupFlowPorts, 'account'
       text: string,
       attempt: TextAttempt = {},
     ): Promise<SendConfirmation> {
+      await catchUp(groupId);
       const { transport, identity, sealing, signPubHex } = await speakerIn(groupId, '发送');
       const dev = signPubHex.slice(0, 32);
       const former = formerStampOf(dev, attempt);
       const sending = await asPseudonym(transport, identity, groupId, former);
       const sent = await publishText(sending, dev, attempt, () =>
         publishPrivacyGroupMessage(sending, sealing, text),
-      );
+      ).catch(epochs.doubt(groupId));
       const group = groupId.slice(0, 8);
       console.log('[relay-service] ✓ 隐私群消息已发 group=', group, 'seq=', sent.seq);
       return { ...sent, deviceHex: signPubHex };

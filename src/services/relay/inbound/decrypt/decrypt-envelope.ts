@@ -16,8 +16,6 @@ import { respondSession } from '@/services/relay/session-crypto';
 import { findWrapHello, wireBundleToSdk } from '@/services/relay/wire-bundle';
 import { isBodyLost } from './known-bodies';
 
-export { cloneSession } from '@/services/crypto/ratchet';
-
 export interface SenderKeys {
   peerAccountIkPub: string;
   /** The identity key that the account has certified for the sending device, if it is known. */

@@ -2,7 +2,7 @@ import type { MessageApi } from '@/core/message-api';
 import { chatDiag } from '@/core/message-deps';
 import { serverTimeNow } from '@/core/server-time';
 import { bodyOf, type Did, type DidHex } from '@/lib/did';
-import { displayTime } from '@/services/chat/display-time';
+import { sentTime } from '@/services/chat/display-time';
 import { isAnyCallMessageType } from '@/services/relay/call-signal';
 import {
   isCountable,
@@ -103,7 +103,7 @@ export const seqsOf = (rows: readonly PendingInboundItem[]): string =>
 function timeOf({ wire, deviceHex, seq, firstSeen }: PendingInboundItem) {
   try {
     const envelope = envelopeFromMessage(decodeMessage(wire));
-    return { ts: displayTime(envelope), order: { ...envelope.hlc, dev: deviceHex, seq } };
+    return { ts: sentTime(envelope), order: { ...envelope.hlc, dev: deviceHex, seq } };
   } catch {
     return { ts: firstSeen };
   }

@@ -21,6 +21,7 @@ interface MembershipChecksPorts
   recoveries: KeyRecoveries;
   requests: PrivacyKeyRequests;
   sealing: Pick<KeySealing, 'forgetPublished'>;
+  readToEnd(groupId: string): Promise<void>;
   refreshGroupSubs(): void;
 }
 
@@ -114,7 +115,9 @@ export function createMembershipChecks(ports: MembershipChecksPorts) {
       const standing = await step(
         checkPrivacyMember(groupId, identity.sign.publicKey).catch(() => null),
       );
-      if (standing && isGone(standing)) await drop(session.did, groupId, '对账:本机已不在隐私群');
+      if (!standing || !isGone(standing)) return;
+      await step(ports.readToEnd(groupId));
+      await drop(session.did, groupId, '对账:本机已不在隐私群');
     });
   }
 

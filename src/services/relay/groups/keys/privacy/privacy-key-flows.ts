@@ -19,7 +19,7 @@ export function createPrivacyKeyFlows(
   recoveries: KeyRecoveries,
 ) {
   const { account, announcements, chats, groupStore, privacyGroups } = ports;
-  const { pullGroup, refreshGroupSubs } = messages;
+  const { pullGroup, readToEnd, refreshGroupSubs } = messages;
   const requests = createPrivacyKeyRequests({ account, groupStore });
   const sealing = createKeySealing({ account, announcements, groupStore });
   const rotation = createOwnerRotation({
@@ -39,6 +39,7 @@ export function createPrivacyKeyFlows(
     recoveries,
     requests,
     sealing,
+    readToEnd,
     refreshGroupSubs,
   });
   const claims = createKeyClaims({

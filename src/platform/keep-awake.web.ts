@@ -1,7 +1,7 @@
 import { logFailure } from '@/lib/errors';
 import type * as Phones from './keep-awake';
 
-export const keepAwake: typeof Phones.keepAwake = () => {
+export const keepAwake: typeof Phones.keepAwake = (reason) => {
   const end = new AbortController();
   let lock: WakeLockSentinel | undefined;
 
@@ -11,7 +11,7 @@ export const keepAwake: typeof Phones.keepAwake = () => {
     lock = await navigator.wakeLock?.request('screen');
     if (end.signal.aborted) await lock?.release();
   }
-  const holdIfPossible = () => void hold().catch(logFailure('[call] screen may go dark:'));
+  const holdIfPossible = () => void hold().catch(logFailure(`[${reason}] screen may go dark:`));
 
   holdIfPossible();
   document.addEventListener('visibilitychange', holdIfPossible, end);

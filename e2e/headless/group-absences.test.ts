@@ -1,0 +1,58 @@
+import { expect } from 'vitest';
+import { test } from '../kit.ts';
+import { join, type Person } from './person.ts';
+
+const SLOW = { timeout: 60_000 };
+
+/** Of the first. The others have written and read there. */
+async function gather(kind: string, [owner, ...others]: [Person, ...Person[]]) {
+  const group = await (kind === 'normal'
+    ? owner.phone.makeGroup('Walks')
+    : owner.phone.makePrivateGroup('Masks'));
+  const link = await owner.phone.inviteTo(group);
+  for (const { did, phone } of others) {
+    await phone.joinGroup(link);
+    await expect.poll(async () => (await phone.groupSecrets(group)).keys, SLOW).not.toEqual([]);
+    await phone.write(group, `hello from ${did}`);
+    await owner.phone.received(group, `hello from ${did}`);
+  }
+  return { group, link };
+}
+
+test.for(['normal', 'private'])(
+  'whoever was away when a %s group was dissolved still gets its last words',
+  async (kind, { startPhone }) => {
+    const people = await join(startPhone, `ann-${kind}`, `ben-${kind}`);
+    const [ann, ben] = people;
+    const { group } = await gather(kind, people);
+    await ben.phone.stop();
+    for (const text of ['we move', 'here is the new link']) await ann.phone.write(group, text);
+    const statuses = async () => (await ann.phone.talk(group)).map(({ status }) => status);
+    await expect.poll(statuses, SLOW).not.toContain('sending');
+    await ann.phone.dissolveGroup(group);
+
+    await ben.phone.start();
+    await expect.poll(() => ben.phone.myGroups(), SLOW).toEqual([]);
+    const texts = (await ben.phone.talk(group)).map(({ text }) => text);
+    expect(texts).toEqual(expect.arrayContaining(['we move', 'here is the new link']));
+  },
+);
+
+test.for(['normal', 'private'])(
+  'what was written without a line reaches those who joined a %s group meanwhile',
+  async (kind, { network, startPhone }) => {
+    const people = await join(startPhone, `lou-${kind}`, `mia-${kind}`);
+    const [, mia] = people;
+    const [noah] = await join(startPhone, `noah-${kind}`);
+    const { group, link } = await gather(kind, people);
+    const bringBack = await network.takeAway('relay');
+    await mia.phone.write(group, 'from the tunnel');
+    await mia.phone.stop();
+    await bringBack();
+    await noah.phone.joinGroup(link);
+    const keysOfNoah = async () => (await noah.phone.groupSecrets(group)).keys;
+    await expect.poll(keysOfNoah, SLOW).not.toEqual([]);
+    await mia.phone.start();
+    await noah.phone.received(group, 'from the tunnel');
+  },
+);

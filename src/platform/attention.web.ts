@@ -1,0 +1,18 @@
+import type * as Phones from './attention';
+
+/** Browsers of phones show nothing beside the page. */
+const isDesk = (): boolean => matchMedia('(pointer: fine)').matches;
+
+export const attention: typeof Phones.attention = {
+  isHere: () => !document.hidden && (document.hasFocus() || !isDesk()),
+
+  onReturn(listener) {
+    const life = new AbortController();
+    const report = () => {
+      if (attention.isHere()) listener();
+    };
+    document.addEventListener('visibilitychange', report, { signal: life.signal });
+    window.addEventListener('focus', report, { signal: life.signal });
+    return () => life.abort();
+  },
+};

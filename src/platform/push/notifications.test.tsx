@@ -1,0 +1,41 @@
+import { expect, test, vi } from 'vitest';
+import { type LocalNotification, showNotification } from './notifications';
+
+const CHANNEL = { id: 'c', name: 'Messages', sound: true, vibration: false };
+
+/** What the browser is told, where the user has allowed notifications. */
+function listen(): NotificationOptions[] {
+  const told: NotificationOptions[] = [];
+  class Shown {
+    static permission = 'granted';
+    constructor(_title: string, options: NotificationOptions) {
+      told.push(options);
+    }
+  }
+  vi.stubGlobal('Notification', Shown);
+  return told;
+}
+
+const show = (fields: Partial<LocalNotification>) =>
+  showNotification({ id: 'group', title: 'Walks', body: 'Hello', channel: CHANNEL, ...fields });
+
+test('what takes the place of another is heard again, but not many at once', async () => {
+  const told = listen();
+  const now = vi.spyOn(performance, 'now');
+  for (const second of [100, 101, 111, 112]) {
+    now.mockReturnValue(second * 1000);
+    await show({});
+  }
+  expect(told).toMatchObject([true, false, true, false].map((renotify) => ({ renotify })));
+});
+
+test.each([
+  { name: 'nobody has touched', hasBeenActive: false, hasToRing: true, silent: false },
+  { name: 'somebody has touched', hasBeenActive: true, hasToRing: true, silent: true },
+  { name: 'is to be silent', hasBeenActive: false, hasToRing: false, silent: true },
+])('a call to a page that $name', async ({ hasBeenActive, hasToRing, silent }) => {
+  const told = listen();
+  vi.spyOn(navigator, 'userActivation', 'get').mockReturnValue({ hasBeenActive, isActive: false });
+  await show({ channel: { ...CHANNEL, sound: false }, callButtons: [], hasToRing });
+  expect(told).toMatchObject([{ silent }]);
+});

@@ -1,0 +1,58 @@
+import { GROUP_KEY_STEP } from '@/core/build-config';
+import { logFailure } from '@/lib/errors';
+import { limitTime } from '@/lib/limit-time';
+import { pause } from '@/lib/wait';
+
+/** A store that hangs holds up no text for longer. */
+const LOOK_MS = 5000;
+/** Nor does the key of a removal, which its owner may never have made. */
+const KEY_MS = 15_000;
+const POLL_MS = 500;
+
+interface GroupEpoch {
+  /** Asks the store for it, and for the members if this device is behind. */
+  read(): Promise<number>;
+  /** Whether the key of the epoch is here, or can be derived. */
+  isReached(epoch: number): Promise<boolean>;
+  askForKey(epoch: number): void;
+}
+
+export type EpochCatchUp = ReturnType<typeof createEpochCatchUp>;
+
+/**
+ * People come and go while this device has no line, and the newest key that it knows may be an old one.
+ * So it looks before the first text to a group, and again when one didn't get through:
+ *
+ *     somebody joined ........ with the members, their key follows from the held one
+ *     somebody was removed ... the new key is on its way, and the text waits for it
+ */
+export function createEpochCatchUp() {
+  const looks = new Map<string, Promise<void>>();
+
+  async function look({ read, isReached, askForKey }: GroupEpoch): Promise<void> {
+    const epoch = await limitTime(read(), LOOK_MS, () => new Error('no answer in time'));
+    if (await isReached(epoch)) return;
+    askForKey(epoch);
+    for (let ms = 0; ms < KEY_MS && !(await isReached(epoch)); ms += POLL_MS) await pause(POLL_MS);
+  }
+
+  return {
+    /** Never fails: then a text goes out with the key that is here. */
+    async catchUp(groupId: string, epoch: GroupEpoch): Promise<void> {
+      // Without steps, newcomers are given the present key.
+      if (!GROUP_KEY_STEP) return;
+      const log = logFailure('[group] epoch unknown:', { group: groupId.slice(0, 8) });
+      const looked = looks.get(groupId) ?? look(epoch).catch(log);
+      looks.set(groupId, looked);
+      await looked;
+    },
+
+    /** For a text that fails: much may have changed by the next attempt. */
+    doubt: (groupId: string) => (error: unknown) => {
+      looks.delete(groupId);
+      throw error;
+    },
+
+    forgetLooks: (): void => looks.clear(),
+  };
+}
