@@ -108,6 +108,7 @@ test('what is read on one phone loses its notification on the other one, too', a
   await tablet.stop();
   await ivy.phone.write(jon.did, 'Hello');
   await tablet.startHidden();
+  await expect.poll(() => tablet.unread(ivy.did), SLOW).toBe(1);
   await expect.poll(tablet.notifications, SLOW).toMatchObject({ titles: [expect.any(String)] });
 
   await jon.phone.received(ivy.did, 'Hello');

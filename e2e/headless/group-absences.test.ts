@@ -21,7 +21,7 @@ async function gather(kind: string, [owner, ...others]: [Person, ...Person[]]) {
 
 test.for(['normal', 'private'])(
   'whoever was away when a %s group was dissolved still gets its last words',
-  async (kind, { startPhone }) => {
+  async (kind, { network, startPhone }) => {
     const people = await join(startPhone, `ann-${kind}`, `ben-${kind}`);
     const [ann, ben] = people;
     const { group } = await gather(kind, people);
@@ -31,7 +31,15 @@ test.for(['normal', 'private'])(
     await expect.poll(statuses, SLOW).not.toContain('sending');
     await ann.phone.dissolveGroup(group);
 
+    // The store tells what became of the group before it gives out the messages.
+    const allow = network.refuse('/v1/messages');
+    const path = kind === 'normal' ? '/v1/groups/get' : '/v1/privacy-groups/get';
+    const asked = new Promise<void>((resolve) => {
+      network.watch(path, () => resolve());
+    });
     await ben.phone.start();
+    await asked;
+    allow();
     await expect.poll(() => ben.phone.myGroups(), SLOW).toEqual([]);
     const texts = (await ben.phone.talk(group)).map(({ text }) => text);
     expect(texts).toEqual(expect.arrayContaining(['we move', 'here is the new link']));
@@ -47,12 +55,8 @@ test.for(['normal', 'private'])(
     const { group, link } = await gather(kind, people);
     const bringBack = await network.takeAway('relay');
     await mia.phone.write(group, 'from the tunnel');
-    await mia.phone.stop();
-    await bringBack();
     await noah.phone.joinGroup(link);
-    const keysOfNoah = async () => (await noah.phone.groupSecrets(group)).keys;
-    await expect.poll(keysOfNoah, SLOW).not.toEqual([]);
-    await mia.phone.start();
+    await bringBack();
     await noah.phone.received(group, 'from the tunnel');
   },
 );

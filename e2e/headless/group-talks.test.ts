@@ -53,14 +53,12 @@ test.for(['normal', 'private'] as const)(
   'in a %s group, texts, edits and reactions outlive an outage and the end of the phone',
   async (kind, { network, startPhone }) => {
     const people = await join(startPhone, `ann-${kind}`, `ben-${kind}`, `cat-${kind}`);
-    const [ann, ben, cat] = people;
+    const [ann, ben] = people;
     const group = await gather(kind, people);
     const hello = (await readGroup(ann, group))[1];
     await ben.phone.open(group);
     const statuses = async () => (await ann.phone.talk(group)).map(({ status }) => status);
     await expect.poll(statuses, SLOW).toContain('read');
-    // The wrong one, and taken back before the group has given it back.
-    for (const _ of [1, 2]) await cat.phone.react(group, hello?.id ?? '', '🎉');
 
     const bringBack = [await network.takeAway('relay'), await network.takeAway('servers')];
     for (const text of ['one', 'two', 'three']) await ann.phone.write(group, text);

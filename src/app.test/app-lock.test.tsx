@@ -5,6 +5,7 @@ import AppLockScreen from '@/app/app-lock';
 import GroupAnnouncementEditScreen from '@/app/group-announcement-edit';
 import LoginWalletScreen from '@/app/login-wallet';
 import { LockGate } from '@/components/app-lock/lock-gate';
+import { useOpenConversation } from '@/components/chat/hooks/use-open-conversation';
 import { AppText } from '@/components/ui/app-text';
 import { showAlert } from '@/platform/alert';
 import {
@@ -16,6 +17,7 @@ import {
   setAppLockTiming,
 } from '@/services/app-lock/app-lock';
 import { authenticateBiometric } from '@/services/app-lock/biometric-vault';
+import { pushBridge } from '@/services/push/push-bridge';
 import { connect } from '@/services/wallet/wallet-connector';
 import { newDid } from './new-did';
 import { openRoutes } from './open-route';
@@ -50,6 +52,12 @@ beforeEach(async () => {
 });
 afterEach(() => disableAppLock());
 
+function Talk() {
+  const chat = { id: 'c', did: '', unread: 0, muted: false, messages: [], hasMore: false };
+  useOpenConversation(chat, () => {});
+  return <AppText>Secret</AppText>;
+}
+
 const openApp = (address = '/') =>
   openRoutes(
     {
@@ -60,7 +68,7 @@ const openApp = (address = '/') =>
         />
       ),
       './index.tsx': () => <AppText>Chats</AppText>,
-      './talk.tsx': () => <AppText>Secret</AppText>,
+      './talk.tsx': Talk,
       './calls/_layout.tsx': () => <Stack screenOptions={{ headerShown: false }} />,
       './calls/all.tsx': () => <AppText>All calls</AppText>,
       './calls/[id].tsx': () => <AppText>One call</AppText>,
@@ -123,6 +131,26 @@ test('whoever unlocks is where they were', async () => {
   expect(location.pathname + location.search).toBe('/calls/7');
   router.back();
   await expect.element(getByText('Chats')).toBeVisible();
+});
+
+test('the notifications of an open chat stay until one has unlocked', async () => {
+  vi.spyOn(document, 'hasFocus').mockReturnValue(true);
+  const clear = vi.spyOn(pushBridge, 'onEnterConversation');
+  const { getByText } = await openApp('/talk');
+  await setAppLockPin(PIN);
+  await expect.element(getByText('Secret')).toBeVisible();
+  clear.mockClear();
+  show(false);
+  show(true);
+  await expect.poll(() => clear.mock.calls).toHaveLength(1);
+
+  await setAppLockTiming('immediate');
+  show(false);
+  show(true);
+  await expect.element(getByText('输入密码解锁')).toBeVisible();
+  expect(clear).toHaveBeenCalledOnce();
+  await type(PIN);
+  await expect.poll(() => clear.mock.calls).toHaveLength(2);
 });
 
 test('what is half written outlasts a glance at another app', async () => {

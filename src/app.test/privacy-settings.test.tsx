@@ -110,9 +110,11 @@ test('who has left the page before a change failed is told all the same', async 
 test('the version opens the diagnostics after five quick presses', async () => {
   const { screen } = await open('/about');
   const version = screen.getByText(/^版本/);
-  // Each gesture is one, as a busy machine may pause between two.
-  await version.tripleClick();
-  expect(location.pathname).toBe('/about');
-  await version.dblClick();
+  await expect.element(version).toBeVisible();
+  // From within the page, as the test runner may pause too long between two clicks of its own.
+  for (const count of [1, 2, 3, 4, 5]) {
+    expect(location.pathname, `before press ${count}`).toBe('/about');
+    (version.element() as HTMLElement).click();
+  }
   await expect.poll(() => location.pathname).toBe('/push-diagnostics');
 });

@@ -7,8 +7,9 @@ export function createFilterHealth({ logNoise }: Pick<WakuLog, 'logNoise'>) {
   let isHealthy = true;
 
   return {
-    set(next: boolean, why: string): void {
-      if (next === isHealthy) return;
+    /** Whether that is news. */
+    set(next: boolean, why: string): boolean {
+      if (next === isHealthy) return false;
       isHealthy = next;
       logNoise('filter-health', next ? 'info' : 'warn', 'waku filter health', {
         healthy: next,
@@ -17,6 +18,7 @@ export function createFilterHealth({ logNoise }: Pick<WakuLog, 'logNoise'>) {
       const meaning = next ? '恢复(能收实时)' : '失效(订不上,退回定时补拉)';
       console.warn(`[waku-native] filter 健康态 → ${meaning} · ${why}`);
       health.tell(next);
+      return true;
     },
 
     /** Tells at once, and at every change. */

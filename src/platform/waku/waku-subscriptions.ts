@@ -56,10 +56,18 @@ export function createWakuSubscriptions({ node, signal }: WakuLink, ports: WakuS
   function confirm(topic: string, relay: string, why: string): void {
     const isNew = confirmed.get(topic) !== relay;
     confirmed.set(topic, relay);
-    health.set(true, `ct=${topic} ${why}`);
+    const isBack = health.set(true, `ct=${topic} ${why}`);
+    // With one subscription the relay's answers are good again, and nothing else would miss the others.
+    if (isBack && !isRefreshing) subscribeUnconfirmed();
     if (!isNew) return;
     logNoise('sub-recovered', 'info', 'filter subscription confirmed', { ct: topicTag(topic) });
     recovery.confirmed();
+  }
+
+  function subscribeUnconfirmed(): void {
+    for (const topic of handlers.topics()) {
+      if (!confirmed.has(topic)) void enqueue(() => subscribePatiently(topic));
+    }
   }
 
   async function subscribePatiently(topic: string): Promise<void> {

@@ -7,9 +7,9 @@ interface ClockedMessage {
 }
 
 /**
- * When a received message was written, as people see it. The clock never lies before a message that
- * its sender had read, so an answer isn't taken for read already. It is held to the present: a
- * message from the future would mark all that follow as read.
+ * When a received message was written, as its sender has proven. The clock never lies before a message
+ * that they had read, so an answer isn't taken for read already. It is held to the present: a message
+ * from the future would mark all that follow as read.
  */
 export function displayTime({ hlc, timestamp }: ClockedMessage): number {
   const clock = hlc && ('l' in hlc ? hlc.l : hlc.physicalTime);
@@ -18,9 +18,9 @@ export function displayTime({ hlc, timestamp }: ClockedMessage): number {
 }
 
 /**
- * Where a received message counts as read. It can arrive under an older clock, that of a text which
- * overtook it or of its first attempt: by that alone, it would be read before anybody sees it. Nothing
- * proves the other time, so only this may hang on it.
+ * When a received message left its sender, as people see it. It can come under an older clock, that of
+ * a text which overtook it or of its first attempt, and by that alone would count as read before anybody
+ * sees it. Nothing proves the other time: use it for the message in its chat only.
  */
 export const sentTime = (message: ClockedMessage): number =>
   Math.min(Math.max(displayTime(message), message.timestamp ?? 0), serverTimeNow());

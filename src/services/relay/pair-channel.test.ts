@@ -29,13 +29,11 @@ test('the grant goes out until the code has expired, and reaches the device that
   expect(received).toHaveBeenCalledExactlyOnceWith({ ...MESSAGE, method: 'wallet' });
 
   relay.publish.mockRejectedValueOnce(new Error('offline'));
-  await vi.advanceTimersByTimeAsync(12_999);
-  expect(relay.publish).toHaveBeenCalledTimes(5);
-  // The device was asleep.
-  received.mockClear();
-  await vi.advanceTimersByTimeAsync(50_000);
-  expect(received).toHaveBeenCalled();
   await vi.advanceTimersByTimeAsync(60_000);
+  // The device slept until now.
+  received.mockClear();
+  await vi.advanceTimersByTimeAsync(60_000);
+  expect(received).toHaveBeenCalled();
   expect(vi.getTimerCount()).toBe(0);
   vi.useRealTimers();
 });

@@ -1,5 +1,6 @@
 import { bodyOf, type Did } from '@/lib/did';
 import type { Conversation } from '@/services/chat/chat-records';
+import { newestMessage } from '@/services/chat/message-order';
 import { countsAsUnread } from '@/services/chat/unread';
 import type * as Chats from '@/state/chats';
 
@@ -54,9 +55,7 @@ export function createChatSessions(chats: ChatSource) {
 
     /** When the newest message there was written. */
     newestIn: (sessionId: string): number | undefined =>
-      entries()
-        .find(([id]) => id === sessionId)?.[1]
-        .messages.at(-1)?.ts,
+      newestMessage(entries().find(([id]) => id === sessionId)?.[1].messages ?? [])?.ts,
 
     timeOf: (messageId: string): number | undefined => find(messageId)?.message.ts,
 

@@ -108,10 +108,10 @@ export function createMessageNotifications(ports: MessageNotificationPorts) {
     }
     const category = subject.kind === 'msg' ? 'dm' : 'call';
     if (!(await choices.wants(category))) return skip(`category off: ${category}`);
-    if (!(await ledger.recordNotified(ref, sessionId))) return skip('already notified by push');
-
     const isOld = !isLive(sessions.timeOf(messageId));
     if (isOld) await learnWhatWasRead();
+    if (!(await ledger.recordNotified(ref, sessionId))) return skip('already notified by push');
+
     const label = await choices.labelFor(subject, await ports.callers.lookUpIdentity(peer));
     const isRead = sessions.isUnread(messageId) === false;
     if (isInFront() || isRead || choices.me() !== me) return skip('no longer wanted');

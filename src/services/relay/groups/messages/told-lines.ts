@@ -2,6 +2,7 @@ import type { MessageApi } from '@/core/message-api';
 import { t } from '@/i18n/i18n';
 import type { Did } from '@/lib/did';
 import type { ChatMessage, MessageOrder } from '@/services/chat/chat-records';
+import { orderOf } from '@/services/chat/message-order';
 import { retranslateSystem } from '@/services/chat-list/retranslate-system';
 import type { GroupFlowPorts } from '@/services/relay/groups/group-flow-ports';
 
@@ -10,7 +11,6 @@ const TOGETHER_MS = 5 * 60_000;
 
 interface Line {
   text: string;
-  ts: number;
   order: MessageOrder;
 }
 
@@ -30,10 +30,12 @@ export function linesIn(
 export async function isToldAlready(
   { chats, lookUpNameForOthers }: Pick<GroupFlowPorts, 'chats' | 'lookUpNameForOthers'>,
   groupId: string,
-  { text, ts, order }: Line,
+  { text, order }: Line,
   self: Did,
 ): Promise<boolean> {
-  const near = linesIn(chats, groupId).filter((line) => Math.abs(line.ts - ts) < TOGETHER_MS);
+  // A line that its author owed for long still tells of what was then.
+  const isNear = (line: ChatMessage) => Math.abs(orderOf(line).l - order.l) < TOGETHER_MS;
+  const near = linesIn(chats, groupId).filter(isNear);
   if (near.some((line) => line.text === text && line.order?.dev !== order.dev)) return true;
   if (!near.some((line) => line.text === t('你加入了群聊'))) return false;
   const who = await lookUpNameForOthers(self);
