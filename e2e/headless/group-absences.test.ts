@@ -34,11 +34,12 @@ test.for(['normal', 'private'])(
     // The store tells what became of the group before it gives out the messages.
     const allow = network.refuse('/v1/messages');
     const path = kind === 'normal' ? '/v1/groups/get' : '/v1/privacy-groups/get';
-    const asked = new Promise<void>((resolve) => {
-      network.watch(path, () => resolve());
+    let isAsked = false;
+    network.watch(path, () => {
+      isAsked = true;
     });
     await ben.phone.start();
-    await asked;
+    await expect.poll(() => isAsked, SLOW).toBe(true);
     allow();
     await expect.poll(() => ben.phone.myGroups(), SLOW).toEqual([]);
     const texts = (await ben.phone.talk(group)).map(({ text }) => text);
@@ -57,6 +58,7 @@ test.for(['normal', 'private'])(
     await mia.phone.write(group, 'from the tunnel');
     await noah.phone.joinGroup(link);
     await bringBack();
-    await noah.phone.received(group, 'from the tunnel');
+    const texts = async () => (await noah.phone.talk(group)).map(({ text }) => text);
+    await expect.poll(texts, SLOW).toContain('from the tunnel');
   },
 );

@@ -83,6 +83,7 @@ async function setUp({ listed = [A, B], signedIn, keys = [A.did, B.did], unbind 
       clearPrivacyInviteVer: async () => {},
     },
     clearCursors: async () => {},
+    hasAccountDb: async (did) => listed.some((entry) => entry.did === did),
     deleteAccountDb: vi.fn(note('delete database')),
     removeAvatarFiles: async () => {},
     removeMediaFiles: async () => {},
@@ -183,7 +184,7 @@ test.each<Phone & { name: string; newcomer?: string; ends: boolean }>([
   { name: 'whose keys are gone', listed: [A], keys: [], ends: true },
   { name: 'whose chats are still here', listed: [A], ends: false },
   { name: 'whose keys cannot be read now', listed: [A], keys: 'locked', ends: false },
-  { name: 'who signs in again', listed: [A], keys: [], newcomer: A.did, ends: false },
+  { name: 'who comes back', listed: [A], signedIn: A, newcomer: A.did, ends: false },
 ])('a newcomer and the app lock of somebody $name', async ({ name: _, ends, ...options }) => {
   const { newcomer = 'did:zq:cc', ...phone } = options;
   const { lifecycle, deps } = await setUp(phone);

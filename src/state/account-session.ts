@@ -56,6 +56,8 @@ export interface AccountLifecycleDeps extends AccountDataHooks {
     clearPrivacyInviteVer: ForGroup;
   };
   clearCursors: ForDid;
+  /** Whether anything of the identity's chats is kept here, though it may have signed out. */
+  hasAccountDb(did: Did): Promise<boolean>;
   deleteAccountDb: ForDid;
   removeAvatarFiles: ForDid;
   removeMediaFiles: ForDid;
@@ -113,8 +115,10 @@ export function createAccountSession(context: IdentityContext, deps: AccountLife
     creationChain?: CreationChain,
   ): void {
     const former = deps.chatOwnerDid();
-    deps.loadAccountData(did);
     const listed = accounts.list().find((entry) => isSameIdentity(entry.did, did));
+    // Before their chats are loaded, which makes a database for whoever has none.
+    if (!listed) endAbandonedLock(did).catch(logFailure('[auth] 关闭前任用户的应用锁失败:'));
+    deps.loadAccountData(did);
     const chain = method === 'wallet' ? (creationChain ?? listed?.creationChain) : undefined;
     const record: StoredIdentity = {
       did,
@@ -128,7 +132,6 @@ export function createAccountSession(context: IdentityContext, deps: AccountLife
     deps.resetSyncStatus();
     save(record);
     accounts.upsert(record);
-    if (!listed) endAbandonedLock(did).catch(logFailure('[auth] 关闭前任用户的应用锁失败:'));
 
     const before = context.currentIdentity();
     context.setCurrentIdentity(did);
@@ -143,9 +146,10 @@ export function createAccountSession(context: IdentityContext, deps: AccountLife
 
   /**
    * Only those who have left know the PIN, so it would shut the newcomer out for good. It stays
-   * while it guards anybody else's chats.
+   * while it guards anybody else's chats, and for those who come back.
    */
   async function endAbandonedLock(newcomer: Did): Promise<void> {
+    if (await deps.hasAccountDb(newcomer)) return;
     // Fails, and leaves the lock, where storage may yet name somebody.
     await accounts.flush();
     const others = accounts.list().filter(({ did }) => !isSameIdentity(did, newcomer));

@@ -248,6 +248,15 @@ test.each([
   expect(await searchMessages(db, query, 50, 'other')).toEqual([]);
 });
 
+test.each(['한글', '한글.p'])(
+  '%s is also found where an earlier version stored it',
+  async (query) => {
+    const { db } = await withChat(text('1', 1));
+    await db.runAsync('UPDATE message SET search_text = ?', [HANGUL_IN_PIECES]);
+    expect(await searchMessages(db, query)).toHaveLength(1);
+  },
+);
+
 test('files that were sent, and the peer behind a device', async () => {
   const file = (size: number, name?: string) =>
     frameMedia({ ref: { ...ref, size }, mime: 'text/plain', w: 0, h: 0, mediaType: 'file', name });

@@ -90,10 +90,11 @@ export function createConversationRemoval(
   /** What is here goes at once, as the app may end before the pull does; then what that has brought. */
   async function remove(conversation: Conversation, owner: Did | null, db: AccountDb | null) {
     const { id } = conversation;
+    const removedAt = serverTimeNow();
     // Beyond all that is here, also if a clock was set back.
-    const removedAt = Math.max(serverTimeNow(), (conversation.messages.at(-1)?.ts ?? 0) + 1);
-    removeFromMemory(conversation, owner, removedAt);
-    if (db && owner) keepPageFor(removeFromDatabase(id, owner, removedAt));
+    const end = Math.max(removedAt, ...conversation.messages.map(({ ts }) => ts + 1));
+    removeFromMemory(conversation, owner, end);
+    if (db && owner) keepPageFor(removeFromDatabase(id, owner, end));
     await advanceCursorPastLatest(conversation).catch(
       logFailure('[chat] 删除前追平游标失败(重启后可能重现最近几条):'),
     );

@@ -143,8 +143,9 @@ test.each([
       return { row, texts: chat?.messages.map(({ text }) => text) };
     };
     const id = timeline.addConversation(BEN);
+    // Written while the phone's clock was ahead.
+    add(id, { ts: serverTimeNow() + 3_600_000, fromMe: true });
     add(id, { ts: 1, text: 'secret' });
-    add(id, { ts: 2, fromMe: true });
     state.persistConversation(id);
     const online = createDeferred<void>();
     timeline.setCatchUpBeforeDelete(() => online.promise);

@@ -5,7 +5,7 @@ test.each([
   ['the clock of a relay message', { hlc: { physicalTime: 70 }, timestamp: 60 }, 70],
   ['the clock of an envelope', { hlc: { l: 70 } }, 70],
   ['the time of a message without a clock', { hlc: { physicalTime: 0 }, timestamp: 60 }, 60],
-  ['now, for a message from the future', { hlc: { l: 101 }, timestamp: 60 }, 100],
+  ['about now, for a message from the future', { hlc: { l: 9000 }, timestamp: 60 }, 4100],
   ['now, for a message without any time', { timestamp: 0 }, 100],
 ])('people see %s', (_, message, time) => {
   vi.useFakeTimers({ now: 100 });
@@ -16,7 +16,8 @@ test.each([
 test.each([
   ['by its clock', { hlc: { l: 70 }, timestamp: 60 }, 70],
   ['when it left, under a clock of before', { hlc: { l: 70 }, timestamp: 90 }, 90],
-  ['now, when it claims to leave later', { hlc: { l: 70 }, timestamp: 101 }, 100],
+  ['about now, when it claims to leave later', { hlc: { l: 70 }, timestamp: 9000 }, 4100],
+  ['by a clock that is a little ahead', { hlc: { l: 1600 }, timestamp: 1600 }, 1600],
 ])('a message counts as sent %s', (_, message, time) => {
   vi.useFakeTimers({ now: 100 });
   expect(sentTime(message)).toBe(time);

@@ -1,6 +1,6 @@
 import { expect, test } from 'vitest';
 import type { ChatMessage, MessageOrder } from './chat-records';
-import { insertSorted } from './message-order';
+import { insertSorted, newestMessage } from './message-order';
 
 const message = (id: string, ts: number, order?: MessageOrder): ChatMessage => ({
   ...{ id, ts, text: '', fromMe: false },
@@ -24,4 +24,11 @@ test('messages stand by clock, device and number, those made here behind all dev
 
   const [last, ...others] = [...sorted].reverse();
   expect(last && insertSorted(others, last)).toEqual(sorted);
+});
+
+test('an own message from a clock that was ahead is the newest only until the next one', () => {
+  const [before, own, answer] = [message('before', 1), message('own', 1e15), message('answer', 3)];
+  expect(newestMessage([before, own])).toBe(own);
+  expect(newestMessage([before, own, answer])).toBe(answer);
+  expect(newestMessage([answer, before])).toBe(answer);
 });

@@ -1,4 +1,5 @@
 import type { ChatMessage, Conversation, MessageOrder } from './chat-records';
+import { latestTime } from './display-time';
 
 type Ordered = Pick<ChatMessage, 'order' | 'ts'>;
 
@@ -30,13 +31,17 @@ export function cmpMessage(a: Ordered, b: Ordered): number {
 
 /**
  * As lists of chats show it, which tell what happened last: own messages that wait stand behind those
- * that came since, and one that was overtaken before what is long read.
+ * that came since, and one that was overtaken before what is long read. A time that is yet to come, from
+ * a clock that was ahead, says nothing.
  */
-export const newestMessage = (messages: readonly ChatMessage[]): ChatMessage | undefined =>
-  messages.reduce<ChatMessage | undefined>(
-    (newest, message) => (newest && newest.ts > message.ts ? newest : message),
+export function newestMessage(messages: readonly ChatMessage[]): ChatMessage | undefined {
+  const latest = latestTime();
+  return messages.reduce<ChatMessage | undefined>(
+    (newest, message) =>
+      newest && newest.ts > message.ts && newest.ts <= latest ? newest : message,
     undefined,
   );
+}
 
 /** Behind those with the same order. */
 export const insertSorted = (

@@ -37,7 +37,7 @@ test.each<[string, Partial<ChatMessage>, number]>([
 });
 
 test('reading covers everything, and an open conversation is read as it grows', () => {
-  expect(watermarkFor([message(7, { fromMe: true }), message(3)])).toBe(7);
+  expect(watermarkFor([message(7, { fromMe: true }), message(3)])).toBe(3);
   expect(watermarkFor([message(7)], 9)).toBe(9);
   expect(watermarkAfterIncoming(100, 120, true)).toBe(120);
   expect(watermarkAfterIncoming(100, 90, true)).toBe(100);

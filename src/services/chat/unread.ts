@@ -31,9 +31,12 @@ export function withUnread({ unreadBefore = 0, ...conversation }: Conversation):
     : { ...conversation, unread: loaded };
 }
 
-/** Everything is read. */
+/**
+ * Everything is read. An own message is never unread, and may have its time from a clock that was ahead:
+ * with it, what follows would count as read.
+ */
 export const watermarkFor = (messages: readonly ChatMessage[], watermark = 0): number =>
-  messages.reduce((latest, { ts }) => Math.max(latest, ts), watermark);
+  messages.reduce((latest, { ts, fromMe }) => (fromMe ? latest : Math.max(latest, ts)), watermark);
 
 /** The newest message is unread. Null when there is none that could be. */
 export function watermarkForMarkUnread(messages: readonly ChatMessage[]): number | null {

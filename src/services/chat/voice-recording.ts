@@ -218,10 +218,9 @@ export function createVoiceRecording(ports: VoiceRecordingPorts) {
      * what was paused.
      */
     follow(app: AppState): void {
-      const { phase, isComplete, isPlaying } = state.get();
+      const { phase, isComplete } = state.get();
       isAway = app === 'background';
       if (isAway && phase === 'recording') togglePause();
-      if (isAway && isPlaying) void togglePreview();
       if (app !== 'active' || phase !== 'paused' || isComplete) return;
       attempt('recorder.pause 失败', () => recorder?.pause());
     },

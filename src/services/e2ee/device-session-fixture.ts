@@ -58,6 +58,7 @@ export function setUp() {
     secureGet: vi.fn(async (key: string) => secure.get(key) ?? null),
     secureSet: vi.fn(async (key: string, text: string) => void secure.set(key, text)),
     secureRemove: async (key: string) => void secure.delete(key),
+    isOfThisInstallation: async () => true,
     storeListDevices: vi.fn(async (): Promise<ListedDevice[]> => []),
     storeLogin: vi.fn(async (_did: string, _body: object): Promise<unknown> => ({})),
     storePublishDevice: vi.fn(async (_did: string, _body: object): Promise<unknown> => ({})),

@@ -30,6 +30,7 @@ export interface SlotPorts {
   secureGet(key: string): Promise<string | null>;
   secureSet(key: string, text: string): Promise<void>;
   secureRemove(key: string): Promise<void>;
+  isOfThisInstallation(key: string): Promise<boolean>;
 }
 
 export type DeviceSlots = ReturnType<typeof createDeviceSlots>;
@@ -78,6 +79,7 @@ export function createDeviceSlots(ports: SlotPorts) {
       return text ? (parseSecretJson(text) as Slot) : null;
     },
 
+    isOfThisInstallation: (did: Did) => ports.isOfThisInstallation(slotKey(did)),
     write: (did: Did, slot: Slot) => ports.secureSet(slotKey(did), JSON.stringify(slot)),
     remove: (did: Did | DidHex) => ports.secureRemove(slotKey(did)),
 

@@ -209,6 +209,22 @@ test('a device is removed, then the identity; the same sign-in makes a new one',
   expect(await phone.store.storeGetAccountIK(other.did)).toMatchObject({ valid: true });
 });
 
+test('an iPhone with a new installation is a new device, although the old keys are still there', async () => {
+  const address = 'iphone@example.org';
+  const { phone, did } = await register(address);
+  const former = await phone.devices.loadDeviceSession();
+  const { keyValue } = await import('@/platform/storage/key-value');
+  await keyValue.removeItems(await keyValue.keys());
+
+  const { devices, identity, signIn } = await startPhone(network.config, phone.folder);
+  expect(await devices.deviceSessionForDid(did)).toEqual(former);
+  const found = await identity.recoverOidcSession(...(await signIn(address)));
+  expect(found).toMatchObject({
+    did,
+    session: { deviceId: expect.not.stringMatching(`${former?.deviceId}`) },
+  });
+});
+
 test('a wallet makes an identity, and signs for nobody else', async () => {
   const { identity } = await startPhone(network.config);
   const wallet = aWallet();

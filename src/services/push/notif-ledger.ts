@@ -72,10 +72,12 @@ export function createNotifLedger({ presenter, now, ...kv }: LedgerPorts) {
         );
       }),
 
-    clearSessionNotifications: (isRead: (sessionId: string) => boolean): Promise<void> =>
+    clearSessionNotifications: (
+      isRead: (sessionId: string, ref: string) => boolean,
+    ): Promise<void> =>
       inTurn(async () => {
         const records = await readLedger();
-        const own = records.filter(({ sessionId }) => sessionId && isRead(sessionId));
+        const own = records.filter(({ sessionId, ref }) => sessionId && isRead(sessionId, ref));
         if (own.length === 0) return;
         for (const { ref } of own) {
           await presenter.dismiss(ref).catch(logFailure('[push] 撤回通知失败:'));

@@ -15,6 +15,7 @@ export const {
   dbWrite,
   closeAccountDb,
   withOtherAccountDb,
+  hasAccountDb,
   deleteAccountDb,
 } = createAccountDb({
   driver: { open: openDatabase, remove: removeDatabase },

@@ -165,6 +165,7 @@ export function createAccountDb({
     dbWrite,
     closeAccountDb,
     withOtherAccountDb,
+    hasAccountDb: async (did: string) => (await readKey(accountId(did))) !== null,
     deleteAccountDb,
   };
 }

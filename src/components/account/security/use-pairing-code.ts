@@ -64,6 +64,7 @@ function waitForGrant(offer: PairQrOffer, setSigningIn: (isSigningIn: boolean) =
   const receiver = newPairReceiver();
   let isShown = true;
   let isHandled = false;
+  let hasFailed = false;
 
   function take(message: PairMessage): void {
     console.log('[pair] D2 收到配对授权 channelId=', message.channelId, 'handled=', isHandled);
@@ -75,6 +76,9 @@ function waitForGrant(offer: PairQrOffer, setSigningIn: (isSigningIn: boolean) =
       console.warn('[pair] D2 acceptPairGrant ✗', messageOf(error));
       isHandled = false;
       setSigningIn(false);
+      // Each further copy is another try, and may fail in the same way.
+      if (hasFailed) return;
+      hasFailed = true;
       const unknown = '授权验证未通过,请重试或换一台已登录设备。';
       showFailure('登录失败', messageOf(error) ? error : unknown);
     });

@@ -1,5 +1,5 @@
-import { useFocusEffect } from 'expo-router';
-import { useCallback, useEffect, useEffectEvent, useState } from 'react';
+import { useIsFocused } from 'expo-router';
+import { useEffect, useEffectEvent, useState } from 'react';
 import { serverTimeNow } from '@/core/server-time';
 import { appState } from '@/platform/app-state';
 import type { ChatMessage, Conversation } from '@/services/chat/chat-records';
@@ -17,10 +17,11 @@ interface Draft {
 
 /**
  * What is being written, kept until it is sent. The composer shows the stored draft until the user
- * touches it: the preferences that hold it may load after the conversation. It does so again once
- * another page lies above, which may show the same conversation: what is written there counts.
+ * touches it: the preferences that hold it may load after the conversation. It does so again below
+ * another page, which may show the same conversation: what is written there counts.
  */
 export function useConversationDraft({ id, messages }: Pick<Conversation, 'id' | 'messages'>) {
+  const isInFront = useIsFocused();
   const key = conversationSessionId(id);
   const stored = restoreDraft(useConvPref(key ?? '').draft);
   const [written, setWritten] = useState<Draft>();
@@ -40,21 +41,28 @@ export function useConversationDraft({ id, messages }: Pick<Conversation, 'id' |
     setDraft(key, makeDraft(text, { replyToMessageId: replyTo?.id, now: serverTimeNow() }));
   });
 
-  // The chat list follows each draft that is stored, so this waits for a pause in typing.
-  useEffect(() => {
-    const timer = setTimeout(save, PAUSE_MS);
-    return () => clearTimeout(timer);
-  }, [key, written, replyTo?.id]);
-
-  useEffect(() => appState.subscribe(save), []);
-
-  const leave = useEffectEvent(() => {
+  const handOver = useEffectEvent(() => {
     if (!key) return;
     save();
     setChosenReply(text.trim() ? undefined : replyTo);
     setWritten(undefined);
   });
-  useFocusEffect(useCallback(() => () => leave(), []));
+
+  useEffect(() => {
+    // A phone may correct the last word only when its keyboard goes.
+    if (!isInFront) return handOver();
+    // The chat list follows each draft that is stored, so this waits for a pause in typing.
+    const timer = setTimeout(save, PAUSE_MS);
+    return () => clearTimeout(timer);
+  }, [isInFront, key, written, replyTo?.id]);
+
+  useEffect(() => {
+    const stop = appState.subscribe(save);
+    return () => {
+      stop();
+      save();
+    };
+  }, []);
 
   const change = (fields: Partial<Draft>) =>
     setWritten((before) => ({ ...(before ?? draft), ...fields }));

@@ -37,8 +37,16 @@ export function useVoiceRecording(callbacks: Callbacks, blocked: boolean) {
     [recording],
   );
 
-  // Below another page nothing shows that the microphone is on.
-  useFocusEffect(useCallback(() => () => recording.follow('background'), [recording]));
+  // Below another page nothing shows what can be heard here, or that the microphone is on.
+  useFocusEffect(
+    useCallback(
+      () => () => {
+        recording.follow('background');
+        if (recording.state.get().isPlaying) void recording.togglePreview();
+      },
+      [recording],
+    ),
+  );
 
   const discard = useEffectEvent(() => void recording.discard());
   useEffect(() => {

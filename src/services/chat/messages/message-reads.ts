@@ -100,9 +100,7 @@ export function createMessageReads(state: MessageState, ports: MessageReadPorts)
   function markRead(id: string, { sendReceipt = true } = {}): void {
     const conversation = conversationById(state, id);
     if (!conversation) return;
-    // An own message is never unread, and may have its time from a clock that was ahead.
-    const received = conversation.messages.filter(({ fromMe }) => !fromMe);
-    const watermark = watermarkFor(received, conversation.lastReadTs);
+    const watermark = watermarkFor(conversation.messages, conversation.lastReadTs);
     if (conversation.unread > 0 || watermark !== (conversation.lastReadTs ?? 0)) {
       setWatermark(conversation, watermark);
     }

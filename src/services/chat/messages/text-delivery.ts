@@ -12,6 +12,7 @@ import type {
   TextAttempt,
 } from '@/services/chat/chat-records';
 import { isMediaPayload } from '@/services/chat/codecs/media-frame';
+import { sentTime } from '@/services/chat/display-time';
 import { MADE_HERE } from '@/services/chat/message-order';
 import { conversationById, messageById, replaceMessage } from './in-memory';
 import { sourceTextOf } from './message-ids';
@@ -124,7 +125,8 @@ export function createTextDelivery(
     if (!message) return;
     // It may have waited for long, and others see when it left. Later attempts are the same message.
     const isFirst = message.order?.dev === MADE_HERE;
-    const placed = { ...message, order, ...(isFirst && { ts: serverTimeNow() }) };
+    const ts = isFirst ? sentTime({ hlc: order, timestamp: serverTimeNow() }) : message.ts;
+    const placed = { ...message, order, ts };
     waiting.place(conversationId, placed);
     await ports.writeMessage(conversationId, placed);
   }

@@ -24,7 +24,12 @@ import { loadMyGroups } from '@/services/groups/store/group-dao';
 import { clearCursorsForDid } from '@/services/relay/sync/pull-cursors';
 import { forgetRoutes } from '@/services/store/swarm-lookup';
 import type { AccountLifecycleDeps } from '@/state/account-session';
-import { closeAccountDb, deleteAccountDb, withOtherAccountDb } from '@/state/db/account-db';
+import {
+  closeAccountDb,
+  deleteAccountDb,
+  hasAccountDb,
+  withOtherAccountDb,
+} from '@/state/db/account-db';
 import { kvGet, kvRemove, kvSet, removeOwned, renewInstallDeviceId } from '@/state/persist';
 import type { AccountDataPorts, createAccountDataLifecycle } from './account-data-lifecycle';
 
@@ -141,6 +146,7 @@ export function accountLifecycleDeps(
       clearPrivacyInviteVer,
     },
     clearCursors: clearCursorsForDid,
+    hasAccountDb: (did) => hasAccountDb(did),
     deleteAccountDb: (did) => deleteAccountDb(did),
     removeAvatarFiles: async (did) => {
       const files = await import('@/services/avatar/avatar-files');

@@ -52,8 +52,8 @@ export function createMessageSearch({ dbWrite }: MessageSearchPorts) {
 
       const composed = query.normalize('NFC');
       const isIndexed = [...composed].length >= MIN_INDEXED;
-      // Earlier versions stored messages with their letters as they were typed.
-      const forms = [...new Set([composed, query])];
+      // Earlier versions stored letters as they came: from some systems, or as typed, in pieces.
+      const forms = [...new Set([composed, query, query.normalize('NFD')])];
       const rows = await dbWrite(async () => {
         if (!isWanted()) return [];
         return db.getAllAsync<HitRow>(

@@ -47,6 +47,7 @@ type RecoveryPorts = GatePorts &
   Pick<
     typeof Devices,
     | 'deviceSessionForDid'
+    | 'isDeviceOfThisInstallation'
     | 'loadDeviceSession'
     | 'publishDevice'
     | 'recoverSuspendedDevice'
@@ -157,6 +158,7 @@ export function createRecovery(ports: RecoveryPorts) {
    */
   async function isResting(device: DeviceSession): Promise<boolean> {
     if ((await ports.loadDeviceSession())?.did === device.did) return false;
+    if (!(await ports.isDeviceOfThisInstallation(device.did))) return false;
     return (await ports.selfDeviceState(device)) === 'registered';
   }
 

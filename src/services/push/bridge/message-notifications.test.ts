@@ -71,6 +71,14 @@ function setUp({
   return { ...notifications, chat, ledger, phone, labels: () => [...shown.values()] };
 }
 
+/** A message of Ben's is in the chat. Gives how notifications name it. */
+function receive(chat: Conversation, ts: number): string {
+  const senderSeq = chat.messages.length;
+  const id = `${'01'.repeat(32)}:${senderSeq}`;
+  chat.messages = [...chat.messages, { id, fromMe: false, text: 'Hello', ts }];
+  return messageRefHex({ senderDeviceId: new Uint8Array(32).fill(1), senderSeq });
+}
+
 const NO_CHATS = { ...DEFAULT_NOTIFY_PREFS.categories, dm: false };
 
 test.each([
@@ -102,10 +110,12 @@ test('a message is notified once, until the user comes back or opens the chat', 
   await rest.onEnterConversation('chat');
   expect(labels()).toEqual([]);
 
-  await notify({ peerDid: BEN, ref: 'read in the list' });
+  await notify({ peerDid: BEN, ref: receive(chat, 20) });
+  await notify({ peerDid: BEN, ref: 'not here yet' });
+  // Read in the list.
   chat.unread = 0;
   await rest.syncBadge();
-  expect([labels(), phone.badge]).toEqual([[], 0]);
+  expect([labels().length, phone.badge]).toEqual([1, 0]);
 
   chat.unread = 1;
   await notify({ peerDid: BEN, ref: 'three' });
@@ -121,12 +131,8 @@ test.each([
   { name: 'unread', readElsewhere: 10, hasPushService: false, count: 1 },
 ])('two messages of the night, $name: $count notifications', async ({ count, ...options }) => {
   const { notifyIncomingWhenBackground, chat, labels } = setUp(options);
-  const senderDeviceId = new Uint8Array(32).fill(1);
-  for (const [senderSeq, ts] of [20, 30].entries()) {
-    const id = `${'01'.repeat(32)}:${senderSeq}`;
-    chat.messages = [...chat.messages, { id, fromMe: false, text: 'Hello', ts }];
-    const ref = messageRefHex({ senderDeviceId, senderSeq });
-    await notifyIncomingWhenBackground({ peerDid: BEN, ref });
+  for (const ts of [20, 30]) {
+    await notifyIncomingWhenBackground({ peerDid: BEN, ref: receive(chat, ts) });
   }
   expect(labels()).toHaveLength(count);
 });

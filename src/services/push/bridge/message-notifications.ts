@@ -56,7 +56,13 @@ export function createMessageNotifications(ports: MessageNotificationPorts) {
   /** A chat can also be read in the list, or on another device. */
   async function syncBadge(): Promise<void> {
     await ledger.syncBadge(sessions.totalUnread());
-    await ledger.clearSessionNotifications(sessions.isRead);
+    // Of a message that a push has announced and that isn't here yet, nothing else would tell.
+    const hasCome = (ref: string) => sessions.timeOf(messageIdFromRef(ref) ?? '') !== undefined;
+    await ledger.clearSessionNotifications((id, ref) => sessions.isRead(id) && hasCome(ref));
+    // Those that stand for a whole chat.
+    for (const id of own) {
+      if (sessions.isRead(id) && own.delete(id)) await presenter.dismiss(id).catch(() => {});
+    }
   }
 
   /** After a sleep or a start, many messages come at once. */

@@ -1,6 +1,7 @@
 import { GROUP_KEY_STEP } from '@/core/build-config';
 import { bodyOf, type Did } from '@/lib/did';
 import { logFailure } from '@/lib/errors';
+import { createSharedRuns } from '@/lib/shared-runs';
 import { newGroupKey } from '@/services/crypto/social-crypto';
 import type { DeviceSession } from '@/services/e2ee/device-record';
 import { announcementKeyToShare } from '@/services/groups/announcements/announcement-reader';
@@ -13,7 +14,11 @@ import {
   putGroupKey,
   putGroupKeys,
 } from '@/services/groups/keys/group-keyring';
-import { owedAdmissions, settleOwedAdmission } from '@/services/groups/keys/owed-admissions';
+import {
+  noteOwedAdmissions,
+  owedAdmissions,
+  settleOwedAdmission,
+} from '@/services/groups/keys/owed-admissions';
 import { settleOwedRotation } from '@/services/groups/keys/owed-rotation';
 import { getMembership } from '@/services/groups/requests/group-requests';
 import { cachedGroupMembers, listMembers } from '@/services/groups/requests/group-roster';
@@ -27,6 +32,13 @@ import { MSG_TYPE } from '@/services/wire/message-types';
  * removals in a large group would take them further than their session reaches.
  */
 const OWN_COPIES = 5;
+
+interface ServingOptions {
+  known?: GroupMembership | undefined;
+  onlyEpoch?: number | undefined;
+  /** The own other devices have it already. */
+  peerOnly?: boolean;
+}
 
 interface Newcomer {
   did: Did;
@@ -49,6 +61,10 @@ export function createKeyGiving(
     sendOwedLines,
   }: Pick<GroupMessageDoors, 'broadcastGroupSystem' | 'sendOwedLines'>,
 ) {
+  /** Groups whose members are being given a new key. In a large one that takes minutes. */
+  const inDistribution = new Set<string>();
+  const makingUp = createSharedRuns<void>();
+
   const send = (did: Did, frame: Uint8Array, peerOnly = false) =>
     sendPlaintext(did, frame, { messageType: MSG_TYPE.GROUP_KEY_DIST, peerOnly });
 
@@ -79,14 +95,12 @@ export function createKeyGiving(
     return given;
   }
 
-  /** After a removal everybody else gets the key that shuts the former member out. */
-  async function giveNewKey(session: DeviceSession, groupId: string, removed?: Did): Promise<void> {
-    // Whoever has left may still stand in the list of this device.
-    const roster = await listMembers(groupId).catch(() => groupStore.getGroupMembers(groupId));
-    const members = roster.filter(
-      ({ status, memberRef }) =>
-        status === 'active' && (!removed || bodyOf(memberRef) !== bodyOf(removed)),
-    );
+  /** Gives how many keys were sent. */
+  async function giveTo(
+    session: DeviceSession,
+    groupId: string,
+    members: readonly GroupMember[],
+  ): Promise<number> {
     const { keyEpoch = 0 } = (await currentGroupKey(session.did, groupId)) ?? {};
     // After an interruption others may have joined since the key was drawn. Theirs follows from it.
     const isNewcomer = ({ joinedEpoch }: GroupMember): boolean =>
@@ -96,9 +110,26 @@ export function createKeyGiving(
     for (const did of members.filter(isNewcomer).map(didOf)) {
       given += await serve(session, groupId, did);
     }
-    const isAlone = members.every(({ memberRef }) => bodyOf(memberRef) === bodyOf(session.did));
+    return given;
+  }
+
+  /** After a removal everybody else gets the key that shuts the former member out. */
+  async function giveNewKey(session: DeviceSession, groupId: string, removed?: Did): Promise<void> {
+    // Whoever has left may still stand in the list of this device.
+    const roster = await listMembers(groupId).catch(() => groupStore.getGroupMembers(groupId));
+    const members = roster.filter(
+      ({ status, memberRef }) =>
+        status === 'active' && (!removed || bodyOf(memberRef) !== bodyOf(removed)),
+    );
+    const others = members.map(didOf).filter((did) => bodyOf(did) !== bodyOf(session.did));
+    // The app may end or lose its line, and who doesn't know of the key has no reason to ask.
+    await noteOwedAdmissions(session.did, groupId, others);
+    inDistribution.add(groupId);
+    const given = await giveTo(session, groupId, members).finally(() =>
+      inDistribution.delete(groupId),
+    );
     // With none given, the relay is out of reach, and it is tried again.
-    if (given > 0 || isAlone) await settleOwedRotation(session.did, groupId);
+    if (given > 0 || others.length === 0) await settleOwedRotation(session.did, groupId);
   }
 
   /** For the epoch that the store has just begun. */
@@ -117,7 +148,7 @@ export function createKeyGiving(
     session: DeviceSession,
     groupId: string,
     requester: Did,
-    { known, onlyEpoch }: { known?: GroupMembership | undefined; onlyEpoch?: number } = {},
+    { known, onlyEpoch, peerOnly }: ServingOptions = {},
   ): Promise<number> {
     const { did: self } = session;
     const { sent } = await serveGroupKey(
@@ -133,7 +164,7 @@ export function createKeyGiving(
         async sendKey(_, did, { epoch: keyEpoch, key }) {
           if (!account.sameAccount(session)) throw new Error('group key account changed');
           const announcement = (await announcementKeyToShare(self, groupId)) ?? undefined;
-          await send(did, encodeKeyDistFrame({ groupId, keyEpoch, key, announcement }));
+          await send(did, encodeKeyDistFrame({ groupId, keyEpoch, key, announcement }), peerOnly);
         },
       },
       { kind: 'normal', groupId, requester, known: known && servedAs(known), onlyEpoch },
@@ -144,18 +175,27 @@ export function createKeyGiving(
     return sent;
   }
 
+  async function giveOwedKeys(session: DeviceSession, groupId: string): Promise<void> {
+    const owed = await owedAdmissions(session.did, groupId);
+    const members = owed.length > 0 ? await listMembers(groupId) : [];
+    for (const [index, did] of owed.entries()) {
+      if (!account.sameAccount(session)) return;
+      const known = members.find(({ memberRef }) => bodyOf(memberRef) === did);
+      if (known?.status !== 'active') await settleOwedAdmission(session.did, groupId, did);
+      else if (GROUP_KEY_STEP) {
+        // Not as `known`: with many, they may have been removed by now, and the newest key be too new.
+        await serve(session, groupId, known.memberRef, { peerOnly: index >= OWN_COPIES });
+      } else await giveCurrentKey(session, groupId, [known.memberRef]);
+    }
+  }
+
   /**
    * Makes up for what an interruption kept from the members, or the want of a key: the keys of those who
    * were let in, and then the lines that tell of them.
    */
   async function giveWhatIsOwed(session: DeviceSession, groupId: string): Promise<void> {
-    const owed = await owedAdmissions(session.did, groupId);
-    const members = owed.length > 0 ? await listMembers(groupId) : [];
-    for (const did of owed) {
-      const known = members.find(({ memberRef }) => bodyOf(memberRef) === did);
-      if (known?.status !== 'active') await settleOwedAdmission(session.did, groupId, did);
-      else if (GROUP_KEY_STEP) await serve(session, groupId, known.memberRef, { known });
-      else await giveCurrentKey(session, groupId, [known.memberRef]);
+    if (!inDistribution.has(groupId)) {
+      await makingUp.run(`${session.did}/${groupId}`, () => giveOwedKeys(session, groupId));
     }
     if (account.sameAccount(session)) await sendOwedLines(groupId);
   }

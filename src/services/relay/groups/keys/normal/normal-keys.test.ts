@@ -162,6 +162,25 @@ test.each([
   expect(await ben.keyOf(groupId, 3)).toEqual(await ann.keyOf(groupId, 3));
 });
 
+test('members whom a new key has not reached get it with the next look', async () => {
+  const dan = await signIn(network.config, 'unreached-dan');
+  const eve = await signIn(network.config, 'unreached-eve');
+  const groupId = await aGroup(ben, cat, dan, eve);
+  const epoch = await ann.normalGroups.removeGroupMember(groupId, eve.did);
+  const { ingestGroupKey } = ben.flows;
+  vi.spyOn(ben.flows, 'ingestGroupKey').mockImplementationOnce(async (...key) => {
+    await ingestGroupKey(...key);
+    ann.isOnline = false;
+  });
+  const newest = () =>
+    Promise.all([ben, cat, dan, eve].map(async (phone) => (await phone.keysOf(groupId)).at(-1)));
+  await ann.flows.rotateGroupKeyAfterKick(groupId, epoch, eve.did);
+  expect(await newest()).toEqual([epoch, 0, 0, 0]);
+  ann.isOnline = true;
+  await ann.flows.recoverMissingGroupKey(groupId);
+  expect(await newest()).toEqual([epoch, epoch, epoch, 0]);
+});
+
 test('whoever joins before the key of a removal is out gets none from before their time', async () => {
   const groupId = await aGroup(ben);
   const ver = await ann.normalGroups.ensureInvite(groupId, ann.did);
