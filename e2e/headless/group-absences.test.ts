@@ -57,6 +57,8 @@ test.for(['normal', 'private'])(
     const bringBack = await network.takeAway('relay');
     await mia.phone.write(group, 'from the tunnel');
     await noah.phone.joinGroup(link);
+    // An attempt that goes on meanwhile may still succeed, sealed as it is.
+    await expect.poll(() => mia.phone.log(), SLOW).toContain('[group] 发送失败');
     await bringBack();
     const texts = async () => (await noah.phone.talk(group)).map(({ text }) => text);
     await expect.poll(texts, SLOW).toContain('from the tunnel');

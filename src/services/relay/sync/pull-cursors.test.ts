@@ -64,6 +64,7 @@ test('an identity takes its cursors along, and what was kept of talks that are i
     'chat.cursor.v1.aa.01': 1,
     'chat.hlc.v1.01': 1,
     'chat.hlc.v1.02': 1,
+    'push.bind.state.v1.never pulled': 1,
     'chat.cursor.v1.aa.02.keyscan.03': 1,
     'chat.held.v1.aa.01': 1,
     'chat.cursor.v1.aab.01': 1,

@@ -49,11 +49,10 @@ export function createPullCursors({ kv }: PullCursorPorts) {
 
   async function clear(did: Did): Promise<void> {
     const own = await keysUnder([CURSORS, ...FORMER].map((prefix) => `${prefix}${didHex(did)}.`));
-    const left = new Set(own.map(addressOf));
-    for (const key of await kv().keysWithPrefix(CURSORS)) {
-      if (!own.includes(key)) left.delete(addressOf(key));
-    }
-    const named = BY_ADDRESS.flatMap((prefix) => [...left].map((address) => prefix + address));
+    const cursors = await kv().keysWithPrefix(CURSORS);
+    const others = new Set(cursors.filter((key) => !own.includes(key)).map(addressOf));
+    // Nobody can tell whose talk it was that was never pulled. What another identity loses is made anew.
+    const named = (await keysUnder(BY_ADDRESS)).filter((key) => !others.has(key.split('.').at(-1)));
     await kv().removeMany([...own, ...named]);
   }
 

@@ -194,18 +194,25 @@ test('a line that says nothing new is left out', async () => {
   expect(texts.slice(2)).toEqual(['Fay 加入了群组']);
 });
 
-test('a receipt counts when its sender has signed it', async () => {
-  const { markGroupSentRead, read, hear } = setUp();
+test('a receipt counts when its sender has signed it, and it is about an own message', async () => {
+  const { messages, getPeerAccountIk, markGroupSentRead, read, hear, reader } = setUp();
   const receipt = await read(ben);
+  const device = 'dd'.repeat(16);
+  messages.push({ fromMe: false, sentDev: device }, { fromMe: true, sentDev: 'd0'.repeat(16) });
+  await reader.prepare([receipt]);
+  await reader.process(receipt);
+  expect(getPeerAccountIk).not.toHaveBeenCalled();
+
+  messages.push({ fromMe: true, sentDev: device, status: 'sent' });
   const forged = {
     ...receipt,
-    ackMarks: [{ senderDeviceId: new Uint8Array(16), watermarkSeq: 9 }],
+    ackMarks: [{ senderDeviceId: new Uint8Array(16).fill(0xdd), watermarkSeq: 9 }],
   };
   await hear(forged);
   await hear(await read(eve));
   expect(markGroupSentRead).not.toHaveBeenCalled();
   await hear(receipt);
-  const marks = [{ deviceHex: 'dd'.repeat(16), seq: 5 }];
+  const marks = [{ deviceHex: device, seq: 5 }];
   expect(markGroupSentRead.mock.calls).toEqual([[GROUP, marks]]);
 });
 

@@ -2,6 +2,7 @@ import { bytesToHex } from '@noble/hashes/utils.js';
 import { bodyOf, type Did, type DidHex } from '@/lib/did';
 import { logFailure } from '@/lib/errors';
 import { inParallel } from '@/lib/in-parallel';
+import type { ChatMessage } from '@/services/chat/chat-records';
 import type { DeviceSession } from '@/services/e2ee/device-record';
 import { heldMessageDisposition } from '@/services/groups/keys/group-key-chain';
 import { firstReadableEpoch } from '@/services/groups/keys/group-key-serving';
@@ -87,6 +88,16 @@ export function createNormalIntake(ports: NormalIntakePorts) {
     return { held: keyEpoch };
   }
 
+  /** Most are about what others wrote, or about what somebody else has read before. */
+  function isReceiptOfUse(groupId: string, { messageType, ackMarks = [] }: Message): boolean {
+    const id = messageType === MSG_TYPE.READ && chats.conversationIdForGroup(groupId);
+    const conversation = id ? chats.getConversation(id) : undefined;
+    const devices = new Set(ackMarks.map(({ senderDeviceId }) => bytesToHex(senderDeviceId)));
+    const isMeant = ({ fromMe, status, sentDev, order }: ChatMessage): boolean =>
+      fromMe && status !== 'read' && devices.has((sentDev ?? order?.dev ?? '').toLowerCase());
+    return conversation?.messages.some(isMeant) ?? false;
+  }
+
   async function applyReceipt(groupId: string, message: Message, to: Recipient): Promise<void> {
     const receipt = await parseGroupReceipt(message, to.deps.getPeerAccountIk);
     checkAccount(to);
@@ -103,7 +114,7 @@ export function createNormalIntake(ports: NormalIntakePorts) {
   ): Promise<Intake | 'muted'> {
     const { did } = to.session;
     if (isGroupReceiptType(message.messageType)) {
-      if (message.messageType === MSG_TYPE.READ) await applyReceipt(groupId, message, to);
+      if (isReceiptOfUse(groupId, message)) await applyReceipt(groupId, message, to);
       return 'done';
     }
     const received = await groupTransport.parseGroupMessage(
@@ -144,7 +155,11 @@ export function createNormalIntake(ports: NormalIntakePorts) {
 
         async prepare(messages) {
           const members = groupStore.getGroupMembers(groupId);
-          const senders = new Set(messages.map(({ sender }) => bytesToHex(sender)));
+          const readable = messages.filter(
+            (message) =>
+              !isGroupReceiptType(message.messageType) || isReceiptOfUse(groupId, message),
+          );
+          const senders = new Set(readable.map(({ sender }) => bytesToHex(sender)));
           const known = [...senders].filter((body) => memberIn(members, body));
           await inParallel(LOOK_UPS_AT_ONCE, known, (body) =>
             to.deps.getPeerAccountIk(body).catch(() => {}),
