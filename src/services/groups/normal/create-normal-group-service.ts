@@ -2,6 +2,7 @@ import { serverTimeNow } from '@/core/server-time';
 import { t } from '@/i18n/i18n';
 import { bodyOf, type Did, normalizeDid } from '@/lib/did';
 import { CodedError, logFailure } from '@/lib/errors';
+import { createKeyedQueue } from '@/lib/keyed-queue';
 import { newGroupKey } from '@/services/crypto/social-crypto';
 import { getGroupKey, putGroupKey } from '@/services/groups/keys/group-keyring';
 import { noteOwedAdmissions } from '@/services/groups/keys/owed-admissions';
@@ -17,8 +18,9 @@ import { upsertMyGroupRef } from '@/services/groups/requests/my-group-requests';
 import { checkSignedIn } from '@/services/groups/signed-in';
 import { baselineAnnouncedJoins } from './announced-joins';
 import {
-  confirmGroupExit,
+  confirmGroupWrite,
   createLocalGroupCleanup,
+  hasTaken,
   type LocalGroupCleanupPorts,
 } from './group-exit';
 import { newGroupId } from './group-id';
@@ -63,6 +65,7 @@ export function createNormalGroupService(ports: NormalGroupServicePorts) {
   const { authSnapshot, groups, chats, setGroupAvatarRef } = ports;
   const cleanupLocalGroup = createLocalGroupCleanup(ports);
   const invites = createNormalGroupInvites(ports);
+  const changes = createKeyedQueue();
 
   /** The group goes from this device too, unless it is somebody else's by then. */
   async function exit(
@@ -73,7 +76,7 @@ export function createNormalGroupService(ports: NormalGroupServicePorts) {
   ): Promise<void> {
     checkSignedIn(authSnapshot, did);
     const { gen } = authSnapshot();
-    await confirmGroupExit(write, confirm);
+    await confirmGroupWrite(write, confirm);
     if (authSnapshot().gen !== gen) throw new CodedError('ERR_STALE_SESSION');
     cleanupLocalGroup(groupId, did);
   }
@@ -151,22 +154,27 @@ export function createNormalGroupService(ports: NormalGroupServicePorts) {
       ),
 
     /** Keeps what isn't given. This device learns of it with the next refresh. */
-    async updateGroupMeta(groupId: string, patch: GroupMetaPatch): Promise<void> {
-      const group = await getGroup(groupId);
-      const { name = group?.name, avatarRef = group?.avatarRef } = patch;
-      await updateGroup({
-        groupId,
-        name,
-        avatarUrl: avatarRef,
-        confirmJoin: patch.confirmJoin ?? group?.confirmJoin,
-        announcementEnc: patch.announcementEnc ?? group?.announcementEnc,
-        descriptionEnc: group?.descriptionEnc,
-        metaVersion: (group?.metaVersion ?? 0) + 1,
-      });
-      if (patch.name && patch.name !== group?.name) {
-        const line = t('群主把群名改为「{name}」', { name: patch.name });
-        chats.broadcastGroupSystemMessage(groupId, line);
-      }
-    },
+    updateGroupMeta: (groupId: string, patch: GroupMetaPatch): Promise<void> =>
+      changes(groupId, async () => {
+        const group = await getGroup(groupId);
+        const { name = group?.name, avatarRef = group?.avatarRef } = patch;
+        const change = {
+          groupId,
+          name,
+          avatarUrl: avatarRef,
+          confirmJoin: patch.confirmJoin ?? group?.confirmJoin,
+          announcementEnc: patch.announcementEnc ?? group?.announcementEnc,
+          descriptionEnc: group?.descriptionEnc,
+          metaVersion: (group?.metaVersion ?? 0) + 1,
+        };
+        await confirmGroupWrite(
+          () => updateGroup(change),
+          async () => hasTaken(await getGroup(groupId, { foreground: true }), patch),
+        );
+        if (patch.name && patch.name !== group?.name) {
+          const line = t('群主把群名改为「{name}」', { name: patch.name });
+          chats.broadcastGroupSystemMessage(groupId, line);
+        }
+      }),
   };
 }

@@ -5,7 +5,7 @@ import { clearAnnouncement } from '@/services/groups/announcements/announcement-
 import { clearGroupKeyRing } from '@/services/groups/keys/group-keyring';
 
 /** A request whose answer got lost may have been carried out. Only else has it failed. */
-export async function confirmGroupExit(
+export async function confirmGroupWrite(
   write: () => Promise<unknown>,
   confirm: () => Promise<boolean>,
 ): Promise<void> {
@@ -16,6 +16,10 @@ export async function confirmGroupExit(
     if (!isDone) throw error;
   }
 }
+
+/** Whether a group has what a change has brought. */
+export const hasTaken = <T extends object>(group: Partial<T> | null, patch: T): boolean =>
+  (Object.keys(patch) as (keyof T)[]).every((key) => (group?.[key] || '') === (patch[key] || ''));
 
 export interface LocalGroupCleanupPorts {
   groups: { removeMyGroup(groupId: string): void };

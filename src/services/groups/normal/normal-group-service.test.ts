@@ -162,6 +162,24 @@ test('a change of the name keeps the rest, and is told once', async () => {
   expect(conversationOf(groupId)?.name).toBe('Hikers');
 });
 
+test('a change whose answer got lost has succeeded, and two at once both do', async () => {
+  const { service } = ann;
+  const groupId = await aGroup();
+  let isLost = true;
+  const loseFirst = () => {
+    if (!isLost) return;
+    isLost = false;
+    throw new TypeError('offline');
+  };
+  const rename = () => service.updateGroupMeta(groupId, { name: 'Hikers' });
+  await beforeAnswers('/groups/update', loseFirst, rename);
+  expect(linesOf(groupId)).toEqual(['群主把群名改为「Hikers」']);
+
+  const changes = [{ confirmJoin: true }, { avatarRef: 'avatar/1' }];
+  await Promise.all(changes.map((change) => service.updateGroupMeta(groupId, change)));
+  expect(await ann.requests.getGroup(groupId)).toMatchObject(Object.assign({}, ...changes));
+});
+
 test('an invite gets a new version only from the owner, and only from the version they saw', async () => {
   const { service, did } = ann;
   const groupId = await aGroup();

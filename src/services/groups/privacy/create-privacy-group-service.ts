@@ -9,6 +9,7 @@ import type { GroupIdentity } from '@/services/crypto';
 import { genGk, newGroupKey, sealMyGk } from '@/services/crypto/social-crypto';
 import { getGroupKey, putGroupKey } from '@/services/groups/keys/group-keyring';
 import { setPrivacyKeyStep } from '@/services/groups/keys/privacy-key-step';
+import { confirmGroupWrite, hasTaken } from '@/services/groups/normal/group-exit';
 import { newGroupId } from '@/services/groups/normal/group-id';
 import type { MyGroupRef, PrivacyInvite } from '@/services/groups/requests/group-types';
 import { upsertMyPrivacyGroupRef } from '@/services/groups/requests/my-privacy-group-requests';
@@ -207,7 +208,10 @@ export function createPrivacyGroupService(ports: PrivacyGroupServicePorts) {
         descriptionEnc: group?.descriptionEnc,
         metaVersion: (group?.metaVersion ?? 0) + 1,
       };
-      await updatePrivacyGroup(change, owner);
+      await confirmGroupWrite(
+        () => updatePrivacyGroup(change, owner),
+        async () => hasTaken(await getPrivacyGroup(groupId), patch),
+      );
 
       const conversation = chats.conversationIdForGroup(groupId);
       if (patch.name && conversation) chats.updateRemark(conversation, patch.name);

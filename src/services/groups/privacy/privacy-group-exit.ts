@@ -6,7 +6,7 @@ import type { GroupIdentity } from '@/services/crypto';
 import { clearAnnouncement } from '@/services/groups/announcements/announcement-state';
 import { clearGroupKeyRing } from '@/services/groups/keys/group-keyring';
 import { clearPrivacyKeyStep } from '@/services/groups/keys/privacy-key-step';
-import { confirmGroupExit } from '@/services/groups/normal/group-exit';
+import { confirmGroupWrite } from '@/services/groups/normal/group-exit';
 import {
   checkPrivacyMember,
   dissolvePrivacyGroup,
@@ -80,7 +80,7 @@ export function createPrivacyGroupExit(ports: PrivacyGroupExitPorts) {
         const identity = await step(getGk(did, groupId));
         if (!identity) throw new CodedError('ERR_PRIVACY_IDENTITY_UNAVAILABLE');
         await step(
-          confirmGroupExit(
+          confirmGroupWrite(
             () => write(identity),
             () => confirm(identity),
           ),
