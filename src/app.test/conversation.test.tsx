@@ -162,7 +162,7 @@ test('after an edit, what was being written is there again, and nothing else is 
   await choose('Yes', '编辑');
   await expect.element(field).toHaveValue('Yes');
   await field.fill('Sure');
-  await send.click();
+  await send.dblClick();
   await expect.element(field).toHaveValue('Half a thought');
   expect(texts()).toHaveLength(2);
 
@@ -194,7 +194,7 @@ test('nothing is recorded below another page, and Escape only ends what was begu
   await choose('Yes', '选择');
   await expect.element(field).not.toBeInTheDocument();
   await userEvent.keyboard('{Escape}');
-  await expect.element(field).toBeVisible();
+  await expect.element(field).toHaveFocus();
 });
 
 test('whoever presses twice to send goes on typing', async () => {

@@ -1,4 +1,4 @@
-import { type ComponentProps, type ReactNode, useState } from 'react';
+import { type ComponentProps, type ReactNode, useEffect, useEffectEvent, useState } from 'react';
 import { StyleSheet, View } from 'react-native';
 import { useSafeAreaInsets } from 'react-native-safe-area-context';
 import { AlbumPicker } from '@/components/attach/album-picker';
@@ -50,6 +50,11 @@ export function ConversationView({ page, header, banner, barrier, onCall, ...pro
   // What stands in the composer's place hides what it had open.
   const panel = selectMode || barrier ? null : composer.panel;
   const coveredBottom = useCoveredBottom(composerHeight, panel === 'emoji');
+
+  const goOnTyping = useEffectEvent(composer.awaitTyping);
+  useEffect(() => {
+    if (selectMode) return () => goOnTyping();
+  }, [selectMode]);
 
   return (
     <View style={styles.fill}>

@@ -67,6 +67,8 @@ export function useConversationComposer(options: Options) {
   const [isTooLong, setTooLong] = useState(false);
   const media = useMediaSending({ conversationId: id, ...options });
   const { noteSent } = media;
+  /** What is in the field again after an edit. The second press on "发送" must not send it. */
+  const heldBack = useRef<string>(undefined);
   const draft = useSendTranslation({
     ...{ text: written.text, translateDraft },
     language: prefs?.sendLang,
@@ -124,12 +126,17 @@ export function useConversationComposer(options: Options) {
   }
 
   function send(): void {
+    if (!editing && media.hasJustSent() && text === heldBack.current) {
+      awaitTyping();
+      return;
+    }
     if (exceedsChatTextLimit(draft.ready?.text ?? text)) {
       setTooLong(true);
       return;
     }
     if (editing) {
       editMessage(id, editing.id, withOwnText(editing.text, text));
+      heldBack.current = written.text;
       stopEditing();
     } else {
       if (replyTo) sendReply(replyTo);

@@ -27,9 +27,13 @@ export function useConversationDraft({ id, messages }: Pick<Conversation, 'id' |
   const [written, setWritten] = useState<Draft>();
   /** Chosen before another page came above. Without a text it isn't stored. */
   const [chosenReply, setChosenReply] = useState<ChatMessage>();
+  const answered = stored.replyToMessageId;
   const draft = written ?? {
     text: stored.text,
-    replyTo: messages.find((message) => message.id === stored.replyToMessageId) ?? chosenReply,
+    replyTo: answered
+      ? // It may have been sent since.
+        messages.find(({ id, begunAs }) => id === answered || begunAs === answered)
+      : chosenReply,
   };
   const { text } = draft;
   // Others know a message by the id that it gets when it is sent.

@@ -5,7 +5,7 @@ import { pause } from '@/lib/wait';
 
 /** A store that hangs holds up no text for longer. */
 const LOOK_MS = 5000;
-/** Nor does the key of a removal, which its owner may never have made. */
+/** Nor does the key of a removal, and only once: its owner may never have made it. */
 const KEY_MS = 15_000;
 const POLL_MS = 500;
 
@@ -28,10 +28,13 @@ export type EpochCatchUp = ReturnType<typeof createEpochCatchUp>;
  */
 export function createEpochCatchUp() {
   const looks = new Map<string, Promise<void>>();
+  /** The last epoch whose key was waited for, by group. */
+  const awaited = new Map<string, number>();
 
-  async function look({ read, isReached, askForKey }: GroupEpoch): Promise<void> {
+  async function look(groupId: string, { read, isReached, askForKey }: GroupEpoch): Promise<void> {
     const epoch = await limitTime(read(), LOOK_MS, () => new Error('no answer in time'));
-    if (await isReached(epoch)) return;
+    if (awaited.get(groupId) === epoch || (await isReached(epoch))) return;
+    awaited.set(groupId, epoch);
     askForKey(epoch);
     for (let ms = 0; ms < KEY_MS && !(await isReached(epoch)); ms += POLL_MS) await pause(POLL_MS);
   }
@@ -42,7 +45,7 @@ export function createEpochCatchUp() {
       // Without steps, newcomers are given the present key.
       if (!GROUP_KEY_STEP) return;
       const log = logFailure('[group] epoch unknown:', { group: groupId.slice(0, 8) });
-      const looked = looks.get(groupId) ?? look(epoch).catch(log);
+      const looked = looks.get(groupId) ?? look(groupId, epoch).catch(log);
       looks.set(groupId, looked);
       await looked;
     },

@@ -32,6 +32,8 @@ import { MSG_TYPE } from '@/services/wire/message-types';
  * removals in a large group would take them further than their session reaches.
  */
 const OWN_COPIES = 5;
+/** Until the next start. Large groups have members who use no device any more. */
+const MOST_TRIES = 5;
 
 interface ServingOptions {
   known?: GroupMembership | undefined;
@@ -64,6 +66,8 @@ export function createKeyGiving(
   /** Groups whose members are being given a new key. In a large one that takes minutes. */
   const inDistribution = new Set<string>();
   const makingUp = createSharedRuns<void>();
+  /** By group and member who is owed a key. */
+  const tries = new Map<string, number>();
 
   const send = (did: Did, frame: Uint8Array, peerOnly = false) =>
     sendPlaintext(did, frame, { messageType: MSG_TYPE.GROUP_KEY_DIST, peerOnly });
@@ -180,6 +184,9 @@ export function createKeyGiving(
     const members = owed.length > 0 ? await listMembers(groupId) : [];
     for (const [index, did] of owed.entries()) {
       if (!account.sameAccount(session)) return;
+      const tried = tries.get(`${groupId}/${did}`) ?? 0;
+      if (tried >= MOST_TRIES) continue;
+      tries.set(`${groupId}/${did}`, tried + 1);
       const known = members.find(({ memberRef }) => bodyOf(memberRef) === did);
       if (known?.status !== 'active') await settleOwedAdmission(session.did, groupId, did);
       else if (GROUP_KEY_STEP) {

@@ -167,18 +167,23 @@ test('members whom a new key has not reached get it with the next look', async (
   const eve = await signIn(network.config, 'unreached-eve');
   const groupId = await aGroup(ben, cat, dan, eve);
   const epoch = await ann.normalGroups.removeGroupMember(groupId, eve.did);
-  const { ingestGroupKey } = ben.flows;
-  vi.spyOn(ben.flows, 'ingestGroupKey').mockImplementationOnce(async (...key) => {
-    await ingestGroupKey(...key);
-    ann.isOnline = false;
+  const spies = [ben, cat, dan].map(({ flows }) => {
+    const { ingestGroupKey } = flows;
+    return vi.spyOn(flows, 'ingestGroupKey').mockImplementation(async (...key) => {
+      await ingestGroupKey(...key);
+      ann.isOnline = false;
+    });
   });
-  const newest = () =>
-    Promise.all([ben, cat, dan, eve].map(async (phone) => (await phone.keysOf(groupId)).at(-1)));
+  const holders = async () => {
+    const keys = await Promise.all([ben, cat, dan, eve].map((phone) => phone.keysOf(groupId)));
+    return keys.filter((epochs) => epochs.includes(epoch)).length;
+  };
   await ann.flows.rotateGroupKeyAfterKick(groupId, epoch, eve.did);
-  expect(await newest()).toEqual([epoch, 0, 0, 0]);
+  for (const spy of spies) spy.mockRestore();
+  expect(await holders()).toBe(1);
   ann.isOnline = true;
   await ann.flows.recoverMissingGroupKey(groupId);
-  expect(await newest()).toEqual([epoch, epoch, epoch, 0]);
+  expect([await holders(), await eve.keysOf(groupId)]).toEqual([3, [0]]);
 });
 
 test('whoever joins before the key of a removal is out gets none from before their time', async () => {
