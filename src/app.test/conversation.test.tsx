@@ -87,22 +87,27 @@ test('a reply and an edit reach the conversation with their frames', async () =>
   await expect.element(field).toHaveValue('');
 });
 
-test('a message that is sent while it is being answered is quoted by the id that others know', async () => {
-  const { id, choose, field, send, texts } = await setUp();
-  await field.fill('Wait');
-  await send.click();
-  await choose('Wait', '回复');
-  const sentId = `${OWN}:900`;
-  messageStateOf(appCore).replace(id, (entry) => ({
-    ...entry,
-    messages: entry.messages.map((message) =>
-      message.text === 'Wait' ? { ...message, id: sentId, begunAs: message.id } : message,
-    ),
-  }));
-  await field.fill('Done');
-  await send.click();
-  await expect.poll(() => parseReply(texts()?.[3] ?? '')?.quote.id).toBe(sentId);
-});
+test.each(['on the screen', 'below another page'])(
+  'a message that is sent while it is being answered %s is quoted by the id that others know',
+  async (place) => {
+    const { id, choose, field, send, texts } = await setUp();
+    await field.fill('Wait');
+    await send.click();
+    await choose('Wait', '回复');
+    await field.fill('Done');
+    if (place === 'below another page') await openProfile();
+    const sentId = `${OWN}:900`;
+    messageStateOf(appCore).replace(id, (entry) => ({
+      ...entry,
+      messages: entry.messages.map((message) =>
+        message.text === 'Wait' ? { ...message, id: sentId, begunAs: message.id } : message,
+      ),
+    }));
+    if (location.pathname === '/profile') router.back();
+    await send.click();
+    await expect.poll(() => parseReply(texts()?.[3] ?? '')?.quote.id).toBe(sentId);
+  },
+);
 
 test('a private remark stays here: others read the name that everybody knows', async () => {
   const { peer, choose, button, field, send, texts, screen } = await setUp();
@@ -184,8 +189,7 @@ test('nothing is recorded below another page, and Escape only ends what was begu
   const { button, choose, field } = await setUp();
   await button(/^语音$/).click();
   await expect.element(button('暂停录音')).toBeVisible();
-  router.push('/profile');
-  await expect.poll(() => location.pathname).toBe('/profile');
+  await openProfile();
   router.back();
   await expect.element(button('继续录音')).toBeVisible();
   await userEvent.keyboard('{Escape}');
@@ -246,9 +250,13 @@ test('above a home bar, too, the newest message stands right above the composer'
   await expect.poll(gap).toBe(33);
 });
 
-async function openAbove(id: string): Promise<void> {
+async function openProfile(): Promise<void> {
   router.push('/profile');
   await expect.poll(() => location.pathname).toBe('/profile');
+}
+
+async function openAbove(id: string): Promise<void> {
+  await openProfile();
   router.push({ pathname: '/chat/[id]', params: { id } });
   await expect.poll(() => location.pathname).toBe(`/chat/${id}`);
 }

@@ -15,6 +15,7 @@ const app = vi.hoisted(() => ({
   addConversation: vi.fn((did: string) => `conversation with ${did}`),
   push: vi.fn(),
   noteReceiptCommit: vi.fn(),
+  authSnapshot: () => ({ did: `did:zq:${'1'.repeat(32)}` }),
 }));
 vi.mock('@/state/chats', () => app);
 vi.mock('expo-router', () => ({ router: app }));

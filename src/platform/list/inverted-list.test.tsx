@@ -1,6 +1,6 @@
 import { type RefObject, useState } from 'react';
 import { View } from 'react-native';
-import { expect, test, vi } from 'vitest';
+import { expect, onTestFinished, test, vi } from 'vitest';
 import { render } from 'vitest-browser-react';
 import { InvertedList, type InvertedListHandle } from './inverted-list';
 
@@ -104,6 +104,9 @@ test('who is at the end sees what comes, but keeps the beginning of an unfolded 
     showHigh(height);
     await expect.poll(() => placeOf(21)).toBe(550 - height);
   }
+  // A busy machine may take longer to draw it than the list takes for the answer to a press.
+  const clock = vi.spyOn(performance, 'now').mockReturnValue(performance.now());
+  onTestFinished(() => clock.mockRestore());
   scroller.click();
   showHigh(5000);
   // The row is high at once, and gets its place with the next frame.

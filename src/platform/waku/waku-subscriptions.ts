@@ -35,6 +35,8 @@ export function createWakuSubscriptions({ node, signal }: WakuLink, ports: WakuS
   const filter = createWakuFilter(node, ports.pubsubTopic);
   /** The relay that last took each topic. */
   const confirmed = new Map<string, string>();
+  /** Topics that are subscribed soon anyway. */
+  const inLine = new Set<string>();
   const inTurn = createQueue();
   const recovery = createSubscriptionRecovery(() => {
     if (!signal.aborted) ports.notifyRecovered();
@@ -66,8 +68,16 @@ export function createWakuSubscriptions({ node, signal }: WakuLink, ports: WakuS
 
   function subscribeUnconfirmed(): void {
     for (const topic of handlers.topics()) {
-      if (!confirmed.has(topic)) void enqueue(() => subscribePatiently(topic));
+      if (!confirmed.has(topic) && !inLine.has(topic)) subscribeInTurn(topic);
     }
+  }
+
+  function subscribeInTurn(topic: string): void {
+    inLine.add(topic);
+    void enqueue(() => {
+      inLine.delete(topic);
+      return subscribePatiently(topic);
+    });
   }
 
   async function subscribePatiently(topic: string): Promise<void> {
@@ -166,7 +176,7 @@ export function createWakuSubscriptions({ node, signal }: WakuLink, ports: WakuS
 
     subscribe(topic: string, handler: (payload: Uint8Array) => void): () => void {
       const remove = handlers.add(topic, handler);
-      void enqueue(() => subscribePatiently(topic));
+      subscribeInTurn(topic);
       return () => {
         if (signal.aborted || !remove()) return;
         enqueue(() => {
@@ -180,7 +190,7 @@ export function createWakuSubscriptions({ node, signal }: WakuLink, ports: WakuS
     async keepRefreshing(): Promise<void> {
       await wait(REFRESH_MS, signal);
       while (!signal.aborted) {
-        for (const topic of handlers.topics()) void enqueue(() => subscribePatiently(topic));
+        for (const topic of handlers.topics()) subscribeInTurn(topic);
         await wait(REFRESH_MS, signal);
       }
     },

@@ -127,7 +127,7 @@ export function useConversationComposer(options: Options) {
 
   function send(): void {
     if (!editing && media.hasJustSent() && text === heldBack.current) {
-      awaitTyping();
+      focus();
       return;
     }
     if (exceedsChatTextLimit(draft.ready?.text ?? text)) {

@@ -39,10 +39,11 @@ export function createPrivacyGroupRefresh(ports: PrivacyGroupRefreshPorts) {
 
   return {
     /**
-     * Whether the group turned out to be dissolved, and went from this device. Without a DID it leaves
-     * the keys and the announcement alone.
+     * Whether the group turned out to be dissolved, and went from this device with its keys. Without a
+     * DID it leaves the announcement alone.
      */
     async refreshPrivacyGroupState(groupId: string, did?: Did): Promise<boolean> {
+      const owner = did ?? authSnapshot().did;
       const held = groups.getMyGroup(groupId);
       const group = held && (await getPrivacyGroup(groupId).catch(() => null));
       if (!group || groups.getMyGroup(groupId) !== held) return false;
@@ -53,7 +54,7 @@ export function createPrivacyGroupRefresh(ports: PrivacyGroupRefreshPorts) {
 
       const wasMember = await wasPrivacyMemberAtDissolution(
         held.role,
-        () => getGk(did ?? authSnapshot().did, groupId),
+        () => getGk(owner, groupId),
         (signPub) => checkPrivacyMember(groupId, signPub),
       );
       if (wasMember === undefined || groups.getMyGroup(groupId) !== held) return false;
@@ -61,8 +62,8 @@ export function createPrivacyGroupRefresh(ports: PrivacyGroupRefreshPorts) {
       await ports.readToEnd(groupId);
       if (groups.getMyGroup(groupId) !== held) return false;
       groups.removeMyGroup(groupId);
-      // Both report their own failures.
-      if (did) await Promise.all([clearGk(did, groupId), clearGroupKeyRing(did, groupId)]);
+      // Both report their own failures. Of several looks at once only one gets here.
+      await Promise.all([clearGk(owner, groupId), clearGroupKeyRing(owner, groupId)]);
       console.log(`[privacyGroup] 隐私群已解散 group=${groupId.slice(0, 8)} → 本地退群`);
       return true;
     },

@@ -30,7 +30,7 @@ export type GroupFlows = ReturnType<typeof createGroupFlows>;
 export function createGroupFlows(ports: GroupFlowPorts) {
   const { account, chats, chatStore, groupStore, groupTransport, calls } = ports;
   const { normalGroups, privacyGroups } = ports;
-  const epochs = createEpochCatchUp();
+  const epochs = createEpochCatchUp(account);
   const normalSenders = createNormalSenders({
     account,
     groupTransport,
@@ -101,6 +101,9 @@ export function createGroupFlows(ports: GroupFlowPorts) {
       const member = memberIn(groupStore.getGroupMembers(groupId), sender);
       if (member?.status === 'active') chats.markGroupSentRead(groupId, marks);
     },
+
+    /** After an outage. */
+    forgetEpochLooks: epochs.forgetLooks,
 
     /** For the next identity. */
     clearGroupState(): void {

@@ -98,6 +98,7 @@ function setUp() {
     reconcilePrivacyMembership: nothing,
     releaseGroupSubscriptions: vi.fn(),
     clearGroupState: vi.fn(),
+    forgetEpochLooks: vi.fn(),
     clearOwedReceipts: vi.fn(),
     pullGroup: vi.fn(async () => false),
     getMyGroupIds: () => [GROUP],

@@ -47,6 +47,7 @@ export interface MessageLifecyclePorts extends TargetedPullPorts {
     | 'reconcilePrivacyMembership'
     | 'releaseGroupSubscriptions'
     | 'clearGroupState'
+    | 'forgetEpochLooks'
   >;
   groupStore: Pick<typeof GroupStore, 'getMyGroupIds' | 'subscribeMyGroups'>;
   ingress: Pick<RealtimeIngress, 'onIncoming' | 'pushedCallInFlight' | 'deliveredWm'>;
@@ -204,6 +205,7 @@ export function createMessageLifecycle(ports: MessageLifecyclePorts) {
 
   /** After an outage the next regular attempt can be minutes away. */
   function sendWaiting(): void {
+    groups.forgetEpochLooks();
     ports.chats.flushOutbox().catch(logFailure('[relay-service] 连上后补发失败:'));
   }
 

@@ -1,7 +1,10 @@
 import { GROUP_KEY_STEP } from '@/core/build-config';
 import { logFailure } from '@/lib/errors';
+import { createKeyedQueue } from '@/lib/keyed-queue';
 import { limitTime } from '@/lib/limit-time';
 import { pause } from '@/lib/wait';
+import type { DeviceSession } from '@/services/e2ee/device-record';
+import type { RunningAccount } from '@/services/relay/lifecycle/running-account';
 
 /** A store that hangs holds up no text for longer. */
 const LOOK_MS = 5000;
@@ -21,15 +24,17 @@ export type EpochCatchUp = ReturnType<typeof createEpochCatchUp>;
 
 /**
  * People come and go while this device has no line, and the newest key that it knows may be an old one.
- * So it looks before the first text to a group, and again when one didn't get through:
+ * So it looks before the first text to a group, and again after an outage or when one didn't get through:
  *
  *     somebody joined ........ with the members, their key follows from the held one
  *     somebody was removed ... the new key is on its way, and the text waits for it
  */
-export function createEpochCatchUp() {
+export function createEpochCatchUp(account: Pick<RunningAccount, 'sameAccount'>) {
   const looks = new Map<string, Promise<void>>();
   /** The last epoch whose key was waited for, by group. */
   const awaited = new Map<string, number>();
+  /** Or what is written later would overtake a text that waits. */
+  const inTurn = createKeyedQueue();
 
   async function look(groupId: string, { read, isReached, askForKey }: GroupEpoch): Promise<void> {
     const epoch = await limitTime(read(), LOOK_MS, () => new Error('no answer in time'));
@@ -40,14 +45,18 @@ export function createEpochCatchUp() {
   }
 
   return {
-    /** Never fails: then a text goes out with the key that is here. */
-    async catchUp(groupId: string, epoch: GroupEpoch): Promise<void> {
+    /**
+     * Whatever fails, a text goes out with the key that is here, but never in the name of somebody who
+     * has signed in meanwhile.
+     */
+    async catchUp(session: DeviceSession, groupId: string, epoch: GroupEpoch): Promise<void> {
       // Without steps, newcomers are given the present key.
       if (!GROUP_KEY_STEP) return;
       const log = logFailure('[group] epoch unknown:', { group: groupId.slice(0, 8) });
-      const looked = looks.get(groupId) ?? look(groupId, epoch).catch(log);
+      const looked = looks.get(groupId) ?? inTurn(groupId, () => look(groupId, epoch)).catch(log);
       looks.set(groupId, looked);
       await looked;
+      if (!account.sameAccount(session)) throw new Error('group text account changed');
     },
 
     /** For a text that fails: much may have changed by the next attempt. */

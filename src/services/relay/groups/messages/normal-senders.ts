@@ -42,13 +42,14 @@ export function createNormalSenders({
     newestGroupKey(did, groupId, joinsOf(cachedGroupMembers(groupId, did)));
 
   function catchUp(groupId: string): Promise<void> {
-    const { did } = runningFor(account).session;
+    const { session } = runningFor(account);
+    const { did } = session;
     const isReached = async (epoch: number): Promise<boolean> => {
       const key = await newestKey(did, groupId);
       const { isJoinEpoch } = joinsOf(cachedGroupMembers(groupId, did));
       return !key || isSteppedTo(chainPosition('normal', key.keyEpoch), epoch, isJoinEpoch);
     };
-    return epochs.catchUp(groupId, {
+    return epochs.catchUp(session, groupId, {
       async read() {
         const { keyEpoch } = await checkGroupExists(groupId);
         if (!(await isReached(keyEpoch))) await listMembers(groupId);

@@ -60,7 +60,7 @@ export function createPrivacySenders({ account, epochs, askForKey }: PrivacySend
       const { key, isJoinEpoch } = await newestKey(session, groupId, identity);
       return !key || isSteppedTo(key.keyEpoch, epoch, isJoinEpoch);
     };
-    await epochs.catchUp(groupId, {
+    await epochs.catchUp(session, groupId, {
       async read() {
         const { keyEpoch } = await checkPrivacyMember(groupId, identity.sign.publicKey);
         if (!(await isReached(keyEpoch))) await getPrivacyRoster(groupId, identity);

@@ -63,8 +63,8 @@ export function createKeyGiving(
     sendOwedLines,
   }: Pick<GroupMessageDoors, 'broadcastGroupSystem' | 'sendOwedLines'>,
 ) {
-  /** Groups whose members are being given a new key. In a large one that takes minutes. */
-  const inDistribution = new Set<string>();
+  /** Groups whose members are being given a new key, and the latest. In a large one that takes minutes. */
+  const inDistribution = new Map<string, symbol>();
   const makingUp = createSharedRuns<void>();
   /** By group and member who is owed a key. */
   const tries = new Map<string, number>();
@@ -84,6 +84,7 @@ export function createKeyGiving(
       return 0;
     }
     const frame = encodeKeyDistFrame({ groupId, ...current });
+    const distribution = inDistribution.get(groupId);
     let given = 0;
     for (const [index, did] of members.entries()) {
       if (!account.sameAccount(session)) break;
@@ -91,7 +92,9 @@ export function createKeyGiving(
         (sent) => {
           // The identity may have no other devices.
           if (sent) given += 1;
-          return settleOwedAdmission(session.did, groupId, did);
+          // Since another removal, each is owed the key that came with it.
+          const isLatest = inDistribution.get(groupId) === distribution;
+          return isLatest ? settleOwedAdmission(session.did, groupId, did) : undefined;
         },
         logFailure('[relay-service] 群钥发送失败', { member: did }),
       );
@@ -119,6 +122,8 @@ export function createKeyGiving(
 
   /** After a removal everybody else gets the key that shuts the former member out. */
   async function giveNewKey(session: DeviceSession, groupId: string, removed?: Did): Promise<void> {
+    const distribution = Symbol(groupId);
+    inDistribution.set(groupId, distribution);
     // Whoever has left may still stand in the list of this device.
     const roster = await listMembers(groupId).catch(() => groupStore.getGroupMembers(groupId));
     const members = roster.filter(
@@ -128,10 +133,11 @@ export function createKeyGiving(
     const others = members.map(didOf).filter((did) => bodyOf(did) !== bodyOf(session.did));
     // The app may end or lose its line, and who doesn't know of the key has no reason to ask.
     await noteOwedAdmissions(session.did, groupId, others);
-    inDistribution.add(groupId);
-    const given = await giveTo(session, groupId, members).finally(() =>
-      inDistribution.delete(groupId),
-    );
+    // This list may still have whoever was removed since, and the next one is without them.
+    if (inDistribution.get(groupId) !== distribution) return;
+    const given = await giveTo(session, groupId, members).finally(() => {
+      if (inDistribution.get(groupId) === distribution) inDistribution.delete(groupId);
+    });
     // With none given, the relay is out of reach, and it is tried again.
     if (given > 0 || others.length === 0) await settleOwedRotation(session.did, groupId);
   }

@@ -186,6 +186,27 @@ test('members whom a new key has not reached get it with the next look', async (
   expect([await holders(), await eve.keysOf(groupId)]).toEqual([3, [0]]);
 });
 
+test('of two removals at once, the key of the second is owed until it is out', async () => {
+  const dan = await signIn(network.config, 'twice-dan');
+  const eve = await signIn(network.config, 'twice-eve');
+  const groupId = await aGroup(ben, cat, dan, eve);
+  const first = await ann.normalGroups.removeGroupMember(groupId, eve.did);
+  const { ingestGroupKey } = ben.flows;
+  let second = 0;
+  const spy = vi.spyOn(ben.flows, 'ingestGroupKey').mockImplementationOnce(async (...key) => {
+    await ingestGroupKey(...key);
+    second = await ann.normalGroups.removeGroupMember(groupId, dan.did);
+    ann.isOnline = false;
+    await ann.flows.rotateGroupKeyAfterKick(groupId, second, dan.did);
+    ann.isOnline = true;
+  });
+  await ann.flows.rotateGroupKeyAfterKick(groupId, first, eve.did);
+  spy.mockRestore();
+  await ann.flows.recoverMissingGroupKey(groupId);
+  const keys = await Promise.all([ben, cat, dan, eve].map((phone) => phone.keysOf(groupId)));
+  expect(keys.map((epochs) => epochs.includes(second))).toEqual([true, true, false, false]);
+});
+
 test('whoever joins before the key of a removal is out gets none from before their time', async () => {
   const groupId = await aGroup(ben);
   const ver = await ann.normalGroups.ensureInvite(groupId, ann.did);

@@ -1,0 +1,51 @@
+import { afterEach, beforeEach, expect, test, vi } from 'vitest';
+import { aDeviceSession } from '@/services/e2ee/device-session-fixture';
+import { createEpochCatchUp } from './epoch-catch-up';
+
+beforeEach(() => {
+  vi.useFakeTimers();
+});
+afterEach(() => {
+  vi.useRealTimers();
+});
+
+const BEN = `did:zq:${'b'.repeat(32)}`;
+
+function setUp() {
+  let current = aDeviceSession();
+  const epochs = createEpochCatchUp({ sameAccount: (session) => session === current });
+  const sent: string[] = [];
+  const write = (text: string) => {
+    const removal = { read: async () => 2, isReached: async () => false, askForKey() {} };
+    const send = async () => {
+      await epochs.catchUp(current, 'walks', removal);
+      sent.push(text);
+    };
+    return send().catch(() => {});
+  };
+  const signIn = (did: string) => {
+    current = aDeviceSession(did);
+  };
+  return { epochs, sent, write, signIn };
+}
+
+test('a text that waits for a key is not overtaken by a later one', async () => {
+  const { epochs, sent, write } = setUp();
+  void write('first');
+  await vi.advanceTimersByTimeAsync(1000);
+  epochs.forgetLooks();
+  void write('second');
+  await vi.advanceTimersByTimeAsync(1000);
+  expect(sent).toEqual([]);
+  await vi.advanceTimersByTimeAsync(20_000);
+  expect(sent).toEqual(['first', 'second']);
+});
+
+test('a text that waits for a key never goes out in the name of the next identity', async () => {
+  const { sent, write, signIn } = setUp();
+  void write('by ann');
+  await vi.advanceTimersByTimeAsync(1000);
+  signIn(BEN);
+  await vi.advanceTimersByTimeAsync(20_000);
+  expect(sent).toEqual([]);
+});
