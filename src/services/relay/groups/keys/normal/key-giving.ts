@@ -198,7 +198,9 @@ export function createKeyGiving(
       else if (GROUP_KEY_STEP) {
         // Not as `known`: with many, they may have been removed by now, and the newest key be too new.
         await serve(session, groupId, known.memberRef, { peerOnly: index >= OWN_COPIES });
-      } else await giveCurrentKey(session, groupId, [known.memberRef]);
+      } else if ((await getMembership(groupId, known.memberRef))?.status === 'active') {
+        await giveCurrentKey(session, groupId, [known.memberRef]);
+      }
     }
   }
 

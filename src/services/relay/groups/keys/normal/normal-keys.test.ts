@@ -193,13 +193,18 @@ test('of two removals at once, the key of the second is owed until it is out', a
   const first = await ann.normalGroups.removeGroupMember(groupId, eve.did);
   const { ingestGroupKey } = ben.flows;
   let second = 0;
-  const spy = vi.spyOn(ben.flows, 'ingestGroupKey').mockImplementationOnce(async (...key) => {
+  const removeAnother = async (...key: Parameters<typeof ingestGroupKey>) => {
     await ingestGroupKey(...key);
     second = await ann.normalGroups.removeGroupMember(groupId, dan.did);
-    ann.isOnline = false;
     await ann.flows.rotateGroupKeyAfterKick(groupId, second, dan.did);
     ann.isOnline = true;
-  });
+  };
+  const loseLine = async (...key: Parameters<typeof ingestGroupKey>) => {
+    await ingestGroupKey(...key);
+    ann.isOnline = false;
+  };
+  const spy = vi.spyOn(ben.flows, 'ingestGroupKey');
+  spy.mockImplementationOnce(removeAnother).mockImplementationOnce(loseLine);
   await ann.flows.rotateGroupKeyAfterKick(groupId, first, eve.did);
   spy.mockRestore();
   await ann.flows.recoverMissingGroupKey(groupId);
