@@ -111,7 +111,9 @@ test('whoever calls in vain learns why, and can call again', async () => {
   const outcome = { result: 'busy', peerDid: BEN, mediaType: 'audio' } as const;
   showCall({ outcome, call: noCall() });
   await expect.element(screen.getByText('线路繁忙')).toBeVisible();
-  await button('重拨').click();
+  // The page closes after two seconds, which a click of the test runner may miss on a busy machine.
+  await expect.element(button('重拨')).toBeEnabled();
+  (button('重拨').element() as HTMLElement).click();
   expect(redial).toHaveBeenCalledOnce();
   await isAt('/chat');
 });
