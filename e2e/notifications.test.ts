@@ -7,6 +7,7 @@ declare global {
   interface Window {
     /** What the browser shows beside the page, which no test can see. */
     shownNotifications: Set<Notification>;
+    hasWorkerShown?: boolean;
   }
 }
 
@@ -116,9 +117,17 @@ test('in browsers of phones a worker notifies', async ({ openPhone, startPhone }
         throw new TypeError('Illegal constructor');
       },
     });
+    const worker = ServiceWorkerRegistration.prototype;
+    const { showNotification } = worker;
+    worker.showNotification = async function (...args) {
+      await showNotification.apply(this, args);
+      window.hasWorkerShown = true;
+    };
   });
   const shown = () =>
     amy.page.evaluate(async () => {
+      // Chromium forgets a notification that is being shown while somebody asks for all of them.
+      if (!window.hasWorkerShown) return [];
       const worker = await navigator.serviceWorker.getRegistration();
       return (await worker?.getNotifications())?.map(({ body }) => body);
     });

@@ -9,8 +9,11 @@ test('a new person gets an identity, which a second phone brings back', async ({
 }) => {
   const ada = await openPhone('ada');
   await ada.press('创建身份');
+  const picture = ada.page.waitForRequest(/identity-success/);
   await ada.signIn('使用 Google 账号创建', ADA);
   await ada.see('身份创建成功');
+  // The page's address has the e-mail address in it, which is nothing for the web server's log.
+  expect(await (await picture).headerValue('referer')).not.toContain('?');
   await ada.press('开始聊天');
   await ada.see('还没有聊天');
   await ada.page.reload();

@@ -76,3 +76,33 @@ test('only contacts may write, also one that the other own phone has added', asy
   await second.phone.sync();
   expect(await textsOf(second, flo)).toEqual([]);
 });
+
+test('what one phone has changed while the other slept comes to it afterwards', async ({
+  network,
+  startPhone,
+}) => {
+  const [gus, hal] = await join(startPhone, 'gus', 'hal');
+  const tablet = await startPhone('gus2');
+  await tablet.recover('google', 'gus@example.com');
+  await hal.phone.write(gus.did, 'hello');
+  await tablet.received(hal.did, 'hello');
+
+  const wakeUp = await tablet.freeze();
+  // Without its connection it hears of nothing later.
+  const bringBack = await network.takeAway('relay');
+  await bringBack();
+  await hal.phone.write(gus.did, 'still there?');
+  await gus.phone.received(hal.did, 'still there?');
+  await gus.phone.block(hal.did);
+  const masks = await gus.phone.makePrivateGroup('Masks');
+  await gus.phone.sync();
+  wakeUp();
+
+  const isOver = { timeout: 60_000 };
+  await expect
+    .poll(tablet.contacts, isOver)
+    .toEqual([expect.objectContaining({ did: hal.did, state: 'blocked' })]);
+  await expect
+    .poll(async () => (await tablet.myGroups()).map(({ groupId }) => groupId), isOver)
+    .toEqual([masks]);
+});

@@ -48,6 +48,8 @@ export async function startPhone(options: PhoneOptions) {
     stop: () => running.stop(),
     /** The same, but just before so many more writes: 1 means that nothing is written any more. */
     stopAtWrite: (writes: number) => running.stopAtWrite(writes),
+    /** Holds the process, as the system does with an app that nobody looks at. The result lets it go on. */
+    freeze: () => running.freeze(),
     /** Resolves when it has ended. */
     get ended(): Promise<void> {
       return running.ended;
@@ -146,6 +148,13 @@ async function startProcess(
     async stopAtWrite(writes: number): Promise<void> {
       mayEnd = true;
       await ask('stopAtWrite', [writes]);
+    },
+
+    freeze(): () => void {
+      const { pid } = child;
+      if (!pid) throw new Error('the phone is off');
+      process.kill(pid, 'SIGSTOP');
+      return () => void process.kill(pid, 'SIGCONT');
     },
 
     stop(): Promise<void> {

@@ -1,3 +1,4 @@
+import { router } from 'expo-router';
 import { expect, test, vi } from 'vitest';
 import AccountsScreen from '@/app/accounts';
 import { AppText } from '@/components/ui/app-text';
@@ -15,7 +16,11 @@ vi.mock('@/services/push/registration/push-lifecycle', async (original) => ({
 
 const openAccounts = () =>
   openRoutes(
-    { './accounts.tsx': AccountsScreen, './login.tsx': () => <AppText>Log in</AppText> },
+    {
+      './accounts.tsx': AccountsScreen,
+      './login.tsx': () => <AppText>Log in</AppText>,
+      './index.tsx': () => null,
+    },
     '/accounts',
   );
 
@@ -45,4 +50,21 @@ test('pushes come again for who adds no identity, also after the app was locked 
   await before.unmount();
   await openAccounts();
   await vi.waitFor(() => expect(bindPushAccount).toHaveBeenCalledExactlyOnceWith(did));
+});
+
+test('whoever leaves before an identity can be added stays where they are, and pushes come again', async () => {
+  const did = newDid('d');
+  await signIn(did);
+  let release = (_: 'done') => {};
+  vi.mocked(unbindPushAccount).mockReturnValue(new Promise((resolve) => (release = resolve)));
+  const screen = await openAccounts();
+  await screen.getByRole('button', { name: '添加身份' }).click();
+  await screen.getByRole('button', { name: '登录已有身份' }).click();
+  await expect.element(screen.getByRole('progressbar')).toBeVisible();
+  router.replace('/');
+  await expect.poll(() => location.pathname).toBe('/');
+  vi.mocked(bindPushAccount).mockClear();
+  release('done');
+  await vi.waitFor(() => expect(bindPushAccount).toHaveBeenCalledExactlyOnceWith(did));
+  expect(location.pathname).toBe('/');
 });

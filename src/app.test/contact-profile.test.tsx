@@ -1,19 +1,30 @@
 import { beforeAll, expect, test } from 'vitest';
 import ContactScreen from '@/app/contact/[id]';
+import { savePeerCard } from '@/services/contacts/peer-card-table';
+import { recallPeerCards } from '@/services/contacts/peer-profiles';
 import { addConversation } from '@/state/chats';
 import { addContact, getContact } from '@/state/contacts';
+import { openAccountDb } from '@/state/db/account-db';
 import { newDid } from './new-did';
 import { openRoute } from './open-route';
 import { signIn } from './sign-in';
 
-const [ME, ANN, BEN] = ['a', 'b', 'c'].map((digit) => newDid(digit)) as [string, string, string];
+const [ME, ANN, BEN, DAN] = ['a', 'b', 'c', 'd'].map((digit) => newDid(digit)) as [
+  string,
+  string,
+  string,
+  string,
+];
 
 beforeAll(() => signIn(ME));
 
 async function open(did: string) {
   const id = addConversation(did);
   const screen = await openRoute(ContactScreen, `/contact/${id}?id=${id}`);
-  return { screen, button: (name: string) => screen.getByRole('button', { name, exact: true }) };
+  return {
+    screen,
+    button: (name: string | RegExp) => screen.getByRole('button', { name, exact: true }),
+  };
 }
 
 test('a contact is blocked after a question, and back at once', async () => {
@@ -25,6 +36,15 @@ test('a contact is blocked after a question, and back at once', async () => {
   await button('解除屏蔽').click();
   await expect.element(button('编辑')).toBeVisible();
   expect(getContact(ANN)).toMatchObject({ state: 'single', remark: 'Annie' });
+});
+
+test('a stranger keeps their name when they are blocked', async () => {
+  await savePeerCard(await openAccountDb(ME), DAN, { nickname: 'Dan' });
+  await recallPeerCards(ME);
+  const { button } = await open(DAN);
+  await button('屏蔽此用户').click();
+  await button(/^屏蔽 /).click();
+  expect(getContact(DAN)).toMatchObject({ state: 'blocked', nickname: 'Dan' });
 });
 
 test('a remark that the store did not take stays in the editor', async () => {

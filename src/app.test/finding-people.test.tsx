@@ -3,27 +3,39 @@ import { beforeAll, expect, test, vi } from 'vitest';
 import { page } from 'vitest/browser';
 import { render } from 'vitest-browser-react';
 import NewChatScreen from '@/app/add';
+import CardScreen from '@/app/card';
 import ContactInfoScreen from '@/app/contact/[id]';
 import ContactAddScreen from '@/app/contact-add';
 import ContactScanScreen from '@/app/contact-scan';
 import { contactCardLink, scannedDid } from '@/lib/contacts/contact-card-link';
 import { readQrCode } from '@/platform/media/browser-qr';
+import { saveToMediaLibrary } from '@/platform/media/media-library';
+import { fileSystem } from '@/platform/storage/file-system';
 import { QrCode, type QrCodeHandle } from '@/platform/views/qr-code';
 import { loadChats } from '@/services/chat/chat-dao';
 import { listContacts } from '@/services/contacts/contact-dao';
 import { contactExists } from '@/services/contacts/contact-exists';
 import { saveDeviceSession } from '@/services/e2ee/device-session';
 import { aDeviceSession } from '@/services/e2ee/device-session-fixture';
-import { addConversation, getConversations, hydrateAuth } from '@/state/chats';
+import { checkGroupMember } from '@/services/groups/requests/group-requests';
+import {
+  addConversation,
+  addGroupConversation,
+  getConversations,
+  hydrateAuth,
+} from '@/state/chats';
 import { addContact, blockPeer, getContacts, loadContactsForDid } from '@/state/contacts';
+import { upsertMyGroup } from '@/state/groups';
 import { feedCamera } from '../../test/feed-camera';
 import { newDid } from './new-did';
 import { openRoute, openRoutes } from './open-route';
 import { signIn } from './sign-in';
 
 vi.mock('@/lib/contacts/contact-card-link', { spy: true });
+vi.mock('@/platform/media/media-library', { spy: true });
 vi.mock('@/services/chat/chat-dao', { spy: true });
 vi.mock('@/services/contacts/contact-dao', { spy: true });
+vi.mock('@/services/groups/requests/group-requests', { spy: true });
 vi.mock('@/services/contacts/contact-exists', () => ({ contactExists: vi.fn() }));
 
 const [ME, FRIEND, BLOCKED, STRANGER] = ['a', 'b', 'c', 'd'].map((digit) => newDid(digit)) as [
@@ -102,6 +114,16 @@ test('the scanner knows a contact, offers to add a stranger, and tries again aft
   await expect.poll(address).toBe(`/contact/${addConversation(FRIEND)}`);
 });
 
+test('the scanner leads members to their group', async () => {
+  const groupId = 'e'.repeat(32);
+  const id = addGroupConversation(groupId, 'Climbers');
+  upsertMyGroup({ groupId, role: 'owner', joinedAt: 1 });
+  vi.mocked(checkGroupMember).mockResolvedValue({ isMember: true, status: 'active' });
+  await show(`kelbo://group/${groupId}#1`);
+  await openRoute(ContactScanScreen, '/contact-scan');
+  await expect.poll(address).toBe(`/group/${id}`);
+});
+
 test('the scanner adds nobody to their own contacts', async () => {
   await show(contactCardLink(ME));
   await openRoute(ContactScanScreen, '/contact-scan');
@@ -138,6 +160,21 @@ test('the scanner leads to the stored chat when the card comes before the chats 
   );
   await expect.poll(address).toBe(`/contact/${id}`);
   await expect.element(page.getByText('发消息')).toBeVisible();
+});
+
+test('the saved picture of the own card can be read on a dark screen', async () => {
+  const saved = vi.mocked(saveToMediaLibrary).mockResolvedValue();
+  const screen = await openRoute(CardScreen, '/card');
+  await screen.getByRole('button', { name: '分享名片' }).click();
+  await page.getByText('保存二维码').click();
+  await expect.poll(() => saved.mock.lastCall).toBeDefined();
+  const [uri = ''] = saved.mock.lastCall ?? [];
+  const picture = await createImageBitmap(new Blob([fileSystem.read(uri).slice()]));
+  const paper = new OffscreenCanvas(picture.width + 200, picture.height + 200);
+  const pen = paper.getContext('2d');
+  pen?.fillRect(0, 0, paper.width, paper.height);
+  pen?.drawImage(picture, 100, 100);
+  expect(await readQrCode(await paper.convertToBlob())).toBe(contactCardLink(ME));
 });
 
 /** Holds a QR code before the camera. */

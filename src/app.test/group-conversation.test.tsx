@@ -9,8 +9,10 @@ import type { MyGroupRef } from '@/services/groups/requests/group-types';
 import {
   addConversation,
   appendIncomingGroupMessage,
+  appendLocalGroupSystemMessage,
   getConversations,
   removeConversation,
+  requestLocate,
 } from '@/state/chats';
 import { addContact, updateContactIdentity } from '@/state/contacts';
 import { removeMyGroup, setGroupMembers, setMuteAllUntil } from '@/state/groups';
@@ -158,6 +160,19 @@ test('messages count as read again once another conversation above it was closed
   hear('Hello?');
   await expect.element(screen.getByText('Hello?')).toBeVisible();
   expect(conversation()?.unread).toBe(0);
+});
+
+test('a search also leads to a line that the app wrote', async () => {
+  const { id, groupId, hear, conversation, screen } = await setUp();
+  appendLocalGroupSystemMessage(groupId, 'Ben joined');
+  const line = conversation()?.messages.find(({ system }) => system);
+  // The line has today's time.
+  seq = Date.now();
+  for (let count = 0; count < 40; count++) hear(`Message ${count}`);
+  const shown = screen.getByText('Ben joined');
+  await expect.poll(() => shown.query()).toBeNull();
+  requestLocate(id, line?.id ?? '');
+  await expect.element(shown).toBeInViewport();
 });
 
 test('a group that goes leaves the page that lies above it alone', async () => {

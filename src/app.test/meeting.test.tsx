@@ -12,13 +12,11 @@ import {
   beginConference,
   conferenceState,
   endConference,
+  markConferenceJoined,
   setConferenceConn,
   upsertMember,
 } from '@/services/conference/conference-store';
-import {
-  clearPendingInvite,
-  noteInvite,
-} from '@/services/conference/invites/pending-conference-invites';
+import * as invites from '@/services/conference/invites/pending-conference-invites';
 import { addContact } from '@/state/contacts';
 import { setGroupMembers } from '@/state/groups';
 import { newDid } from './new-did';
@@ -31,11 +29,16 @@ vi.mock('@/services/conference/conference-media', async (original) => ({
   connectConference: vi.fn(async () => 'ok'),
   setConferenceMedia: vi.fn(async () => ({ ok: true })),
 }));
+vi.mock('@/services/conference/invites/pending-conference-invites', async (original) => ({
+  ...(await original<typeof invites>()),
+  joinPendingInvite: vi.fn(() => new Promise(() => {})),
+}));
 vi.mock('@/services/conference/conference-control', async (original) => ({
   ...(await original<typeof control>()),
   inviteToConference: vi.fn(),
 }));
 
+const { clearPendingInvite, noteInvite } = invites;
 const [ME, BEN, CAT] = ['a', 'b', 'c'].map((digit) => newDid(digit)) as [string, string, string];
 
 beforeAll(async () => {
@@ -48,6 +51,15 @@ beforeEach(() => {
   vi.clearAllMocks();
   endConference();
 });
+
+const WITH_CALLS = {
+  './_layout.tsx': () => (
+    <>
+      <Stack screenOptions={{ headerShown: false }} />
+      <CallOverlay />
+    </>
+  ),
+};
 
 async function open(page: string, more: Record<string, ComponentType> = {}) {
   const routes = {
@@ -171,14 +183,7 @@ test('an invitation can be ignored', async () => {
 });
 
 test('an invitation that rings behind other pages leads back to itself', async () => {
-  const { button } = await open('/', {
-    './_layout.tsx': () => (
-      <>
-        <Stack screenOptions={{ headerShown: false }} />
-        <CallOverlay />
-      </>
-    ),
-  });
+  const { button } = await open('/', WITH_CALLS);
   beInvited('ringing', BEN);
   await button('缩小').click();
   await expect.poll(() => location.pathname).toBe('/');
@@ -187,6 +192,18 @@ test('an invitation that rings behind other pages leads back to itself', async (
   await button('缩小').click();
   clearPendingInvite();
   await expect.element(button('返回通话')).not.toBeInTheDocument();
+});
+
+test('whoever leaves the screen while they are still joining finds the way into the meeting', async () => {
+  const { button } = await open('/', WITH_CALLS);
+  beInvited('joining', BEN);
+  await button('加入').click();
+  await button('缩小').click();
+  await expect.element(button('返回通话')).toBeVisible();
+  markConferenceJoined();
+  clearPendingInvite();
+  await button('返回会议').click();
+  await expect.poll(() => vi.mocked(media.connectConference).mock.calls.length).toBe(1);
 });
 
 test('after a reload there is no meeting to show', async () => {

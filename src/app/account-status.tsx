@@ -4,7 +4,6 @@ import { IdentityExists } from '@/components/account/sign-in/identity-exists';
 import { WalletIcon } from '@/components/account/wallet/wallet-icon';
 import { AuthScreen, Screen } from '@/components/ui/screen';
 import { goBack } from '@/navigation/go-back';
-import { walletIdOrDefault } from '@/services/wallet/wallet-spec';
 import { C } from '@/theme/tokens';
 
 const MESSAGES = {
@@ -33,7 +32,7 @@ export default function AccountStatusScreen() {
         <IdentityExists
           icon={
             method === 'wallet' ? (
-              <WalletIcon id={walletIdOrDefault(wallet)} size={64} />
+              <WalletIcon id={wallet} size={64} />
             ) : (
               <AccountIcon method={method} size={64} color={C.textSlate} />
             )

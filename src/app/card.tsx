@@ -18,6 +18,9 @@ import { useAuth } from '@/state/chats';
 import { useMyProfile } from '@/state/my-profile';
 import { C, FontFamily, R, S, T } from '@/theme/tokens';
 
+/** Four modules of the code, saved with it: without them nobody can scan it from a dark screen. */
+const BORDER = S.xl;
+
 /** One's own card: whoever scans it can add the identity. */
 export default function CardScreen() {
   const { did } = useAuth();
@@ -87,7 +90,9 @@ function Card({ did, name, code, onCopied }: CardProps) {
         onLayout={({ nativeEvent: { layout } }) => setWidth(Math.floor(layout.width))}
         style={styles.code}
       >
-        {width > 2 && <QrCode ref={code} text={contactCardLink(did)} size={width - 2} />}
+        {width > 2 && (
+          <QrCode ref={code} text={contactCardLink(did)} size={width - 2} quietZone={BORDER} />
+        )}
       </View>
     </View>
   );
@@ -100,7 +105,7 @@ const styles = StyleSheet.create({
     backgroundColor: C.white,
     borderRadius: R.xl,
     paddingHorizontal: S.lg,
-    paddingVertical: S.xl,
+    paddingTop: S.xl,
   },
   name: { ...T.titleSm, color: C.ink, marginTop: S.md, maxWidth: '100%' },
   did: {
@@ -114,8 +119,7 @@ const styles = StyleSheet.create({
     alignItems: 'center',
     aspectRatio: 1,
     justifyContent: 'center',
-    marginTop: S.xl,
-    maxWidth: 200,
+    maxWidth: 200 + 2 * BORDER,
     width: '100%',
   },
 });

@@ -10,10 +10,11 @@ import { Screen } from '@/components/ui/screen';
 import { SearchField } from '@/components/ui/search-field';
 import { TextButton } from '@/components/ui/text-button';
 import { Toast } from '@/components/ui/toast';
+import { useFailureNotice } from '@/hooks/use-failure-notice';
 import { type Box, usePageLayer } from '@/hooks/use-page-layer';
 import { usePersonNameResolver } from '@/hooks/use-person';
 import { useRouteConversation } from '@/hooks/use-route-conversation';
-import { FAILURE, useToast } from '@/hooks/use-toast';
+import { useToast } from '@/hooks/use-toast';
 import { useT } from '@/i18n/i18n';
 import { bodyOf, type Did } from '@/lib/did';
 import { messageOf } from '@/lib/errors';
@@ -37,6 +38,7 @@ function GroupMembersScreen() {
   const { layer, locate } = usePageLayer();
   const [leaving, setLeaving] = useState<{ did: Did; row: Box | null }>();
   const [toast, showToast] = useToast();
+  const tellFailure = useFailureNotice('移出群聊', showToast);
   const id = conversation?.id ?? '';
 
   function open(did: Did): void {
@@ -56,7 +58,7 @@ function GroupMembersScreen() {
       console.warn('[group-members] 移出失败:', messageOf(error));
       // If only the others' new key failed, it follows by itself.
       const isMember = getGroupMembers(groupId).some(({ memberRef }) => isSame(memberRef, did));
-      if (isMember) showToast('移出失败,请重试', FAILURE);
+      if (isMember) tellFailure('移出失败,请重试');
     }
   }
 

@@ -9,9 +9,10 @@ import { PrimaryButton } from '@/components/ui/primary-button';
 import { Screen, ScreenMessageText } from '@/components/ui/screen';
 import { SearchField } from '@/components/ui/search-field';
 import { Toast } from '@/components/ui/toast';
+import { useFailureNotice } from '@/hooks/use-failure-notice';
 import { usePersonAvatar, usePersonNameResolver } from '@/hooks/use-person';
 import { useRouteConversation } from '@/hooks/use-route-conversation';
-import { FAILURE, useToast } from '@/hooks/use-toast';
+import { useToast } from '@/hooks/use-toast';
 import { useT } from '@/i18n/i18n';
 import { bodyOf, type Did, shortDid } from '@/lib/did';
 import { logFailure } from '@/lib/errors';
@@ -47,6 +48,7 @@ function Picker({ groupId }: { groupId: string }) {
   const [isAsking, setAsking] = useState(false);
   const [isBusy, setBusy] = useState(false);
   const [toast, showToast] = useToast();
+  const tellFailure = useFailureNotice('群禁言', showToast);
   const { length } = selection;
 
   async function mute(ms: number): Promise<void> {
@@ -64,7 +66,7 @@ function Picker({ groupId }: { groupId: string }) {
       );
     }
     setBusy(false);
-    if (hasFailed) showToast('操作失败，请重试', FAILURE);
+    if (hasFailed) tellFailure('操作失败，请重试');
     else ifInFront(goBack);
   }
 

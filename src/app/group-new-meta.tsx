@@ -1,4 +1,4 @@
-import { router, useLocalSearchParams } from 'expo-router';
+import { router, Stack, useLocalSearchParams } from 'expo-router';
 import { useState } from 'react';
 import { ScrollView, StyleSheet, View } from 'react-native';
 import { AvatarButton } from '@/components/avatar/avatar-button';
@@ -13,6 +13,7 @@ import { Screen } from '@/components/ui/screen';
 import { TextButton } from '@/components/ui/text-button';
 import { TextField } from '@/components/ui/text-field';
 import { Toast } from '@/components/ui/toast';
+import { useBackPress } from '@/hooks/use-back-press';
 import { useChosenAvatar } from '@/hooks/use-chosen-avatar';
 import { FAILURE, useToast } from '@/hooks/use-toast';
 import { useT } from '@/i18n/i18n';
@@ -36,6 +37,9 @@ export default function GroupNewMetaScreen() {
   const [toast, showToast] = useToast();
   const takePicture = useChosenAvatar(setAvatarUri, showToast);
   const { phase, create } = useGroupCreation(() => showToast('头像上传失败', FAILURE));
+  const isCreating = phase === 'creating';
+  // Before their selection again, people would make the same group twice.
+  useBackPress(isCreating, () => {});
   const title = isPrivate ? '新建隐私群' : '新建群组';
   const name = groupNameCandidate(typed);
 
@@ -46,7 +50,8 @@ export default function GroupNewMetaScreen() {
 
   return (
     <View style={styles.page}>
-      {phase === 'creating' && <CreatingGroup />}
+      <Stack.Screen options={{ gestureEnabled: !isCreating }} />
+      {isCreating && <CreatingGroup />}
       {phase === 'failed' && <GroupCreationFailure title={title} onRetry={submit} />}
       {phase === 'form' && (
         <Screen title={title} right={<TextButton label="创建" disabled={!name} onPress={submit} />}>

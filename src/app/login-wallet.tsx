@@ -18,6 +18,7 @@ export default function LoginWalletScreen() {
 
 function LoginWallet({ walletId }: { walletId: WalletId }) {
   const login = useWalletLogin({
+    wallet: walletId,
     connect: () => connectWalletApp(walletId),
     disconnect: reset,
   });

@@ -17,6 +17,7 @@ export default function LoginWalletConnectScreen() {
 function LoginWalletConnect() {
   const kit = useWalletKit();
   const login = useWalletLogin({
+    wallet: 'walletconnect',
     connect: (signal) => connectKitWallet(kit, signal),
     disconnect: kit.disconnect,
   });

@@ -64,6 +64,31 @@ test('only what is worth keeping is kept in the profile "prod"', async () => {
   expect(written.key).toHaveLength(2);
 });
 
+test('the profile "prod" tells how messages went, but not whose they were', async () => {
+  const { written } = setUp('prod');
+  const [peer, device] = ['ab'.repeat(16), 'c0'.repeat(16)];
+  trace('tx.ok', { id: 'mjxk2p0q1-3', ref: `${device}:12`, ms: 5 });
+  trace('rx.commit', {
+    id: `${device}:12`,
+    conv: peer.slice(0, 8),
+    ts: 1,
+    ol: 1,
+    os: 12,
+    res: 'seen',
+  });
+  trace('net.publish', { topic: peer.slice(-12), bytes: 700, ok: true });
+  trace('error', { msg: `no key for did:zq:${peer}`, stack: `at f (/entry-${device}.js:1:20)` });
+  trace('wallet.payment', { txHash: `0x${device}` });
+  await flushLog();
+  expect(written.key.slice(1)).toEqual([
+    { t: 1000, ev: 'tx.ok', id: 'mjxk2p0q1-3', ref: '…', ms: 5 },
+    { t: 1000, ev: 'rx.commit', id: '…', res: 'seen' },
+    { t: 1000, ev: 'net.publish', topic: '…', ok: true },
+    { t: 1000, ev: 'error', msg: 'no key for did:zq:…', stack: `at f (/entry-${device}.js:1:20)` },
+    { t: 1000, ev: 'wallet.payment', txHash: `0x${device}` },
+  ]);
+});
+
 test('much text is written at once', () => {
   const { sink } = setUp();
   for (let size = 0; size < LOG_FLUSH_BYTES; size += 2000) logText('log', 'x'.repeat(3000));

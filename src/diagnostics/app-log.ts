@@ -2,7 +2,7 @@ import { CodedError } from '@/lib/errors';
 import type { LogChannel } from '@/platform/storage/native-log';
 import { captureConsole, captureErrors, captureRequests } from './log-capture';
 import { type LogSink, logProcInfo, onAppBackground, openLogSink } from './log-sink';
-import { cutLine, redactField } from './log-text';
+import { cutLine, redactField, withoutPeople } from './log-text';
 import { shareLogFile } from './native-log-sink';
 
 export { formatArgs, LOG_LINE_MAX, redact } from './log-text';
@@ -15,7 +15,10 @@ const SLOW_WRITE_MS = 5;
 /** These come by the hundred; every other event is worth keeping. */
 const DETAIL_EVENTS = new Set(['log', 'net.http', 'rx.arrive']);
 
-/** "prod" keeps only what is worth keeping. */
+/** These tell of nobody but the identity itself. */
+const OWN_EVENTS = new Set(['proc.start', 'log.io', 'errlog.upload', 'wallet.payment']);
+
+/** "prod" keeps only what is worth keeping, and not who writes to whom. */
 export type LogProfile = 'test' | 'prod';
 
 export type AppLogLine = { t: number; ev: string } & Record<string, unknown>;
@@ -171,7 +174,11 @@ function processInfo(): object {
 
 function append(channel: LogChannel, event: string, fields: object): void {
   const own = { t: log.now(), ev: event };
-  const safe = Object.entries(fields).map(([name, value]) => [name, redactField(name, value)]);
+  const isPrivate = log.profile === 'prod' && !OWN_EVENTS.has(event);
+  const safe = Object.entries(fields).map(([name, value]) => {
+    const shown = redactField(name, value);
+    return [name, isPrivate ? withoutPeople(name, shown) : shown];
+  });
   // Named again at the end, because fields of the same name must not replace them.
   const line = JSON.stringify({ ...own, ...Object.fromEntries(safe), ...own });
 

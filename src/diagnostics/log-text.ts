@@ -30,6 +30,20 @@ export function redactField(name: string, value: unknown): unknown {
   return typeof value === 'string' ? redact(value) : value;
 }
 
+/** Identities, devices and groups, with the number of a message; not scripts in a stack. */
+const NAMES = /[0-9a-f]{12,}(?!\w*\.js)(:\d+)?/g;
+/** By these, too, one finds the same chat, message or meeting in another log. */
+const MARKS = new Set(['conv', 'marks', 'meeting', 'ts', 'ol', 'oc', 'os', 'bytes']);
+
+/**
+ * For a log that goes to a server under the name of the identity: whoever has those of two people
+ * mustn't see in them that they write to each other.
+ */
+export function withoutPeople(name: string, value: unknown): unknown {
+  if (MARKS.has(name)) return undefined;
+  return typeof value === 'string' ? value.replace(NAMES, '…') : value;
+}
+
 export const cutLine = (text: string): string =>
   text.length > LOG_LINE_MAX ? `${text.slice(0, LOG_LINE_MAX)}…` : text;
 

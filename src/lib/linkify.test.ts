@@ -12,10 +12,21 @@ test.each([
     '看https://a.b/北京2008年奥运会/x，再看https://a.b看',
     [`https://a.b/${encodeURI('北京2008年奥运会')}/x`, 'https://a.b/'],
   ],
+  [
+    '打开“https://a.b/c”看看, «https://a.b/d» ‘https://a.b/e’',
+    ['https://a.b/c', 'https://a.b/d', 'https://a.b/e'],
+  ],
+  ['看https://a.b/c……谢谢，https://a.b/d——好', ['https://a.b/c', 'https://a.b/d']],
+  ['انظر https://a.b/c، ثم https://a.b/d؟', ['https://a.b/c', 'https://a.b/d']],
+  ['https://a.b/Michelson–Morley', [`https://a.b/${encodeURI('Michelson–Morley')}`]],
   ['', []],
 ])('the links in %j', (text, urls) => {
   const segments = linkifySegments(text);
   expect(segments.flatMap(({ url }) => url ?? [])).toEqual(urls);
   expect(segments.map((segment) => segment.text).join('')).toBe(text);
   expect(hasLink(text)).toBe(urls.length > 0);
+});
+
+test('a link full of punctuation is found soon', { timeout: 5000 }, () => {
+  expect(hasLink(`https://a.b/${'!'.repeat(200_000)}x`)).toBe(true);
 });

@@ -1,5 +1,5 @@
-/** Never part of a link: full-width punctuation and emoji follow without a space. */
-const ENDS = String.raw`\s<>"'\]\u3000-\u303F\uFF00-\uFFEF\p{Extended_Pictographic}`;
+/** Never part of a link: quotes, dashes, full-width marks and emoji follow without a space. */
+const ENDS = String.raw`\s<>"'\]«»—…\u201C-\u201F\u3000-\u303F\uFF00-\uFFEF\p{Extended_Pictographic}`;
 const CHINESE = String.raw`\u4E00-\u9FFF`;
 
 /** Chinese text ends it, too, but for a part of the path that begins in Chinese. */
@@ -7,6 +7,9 @@ const LINK = new RegExp(
   `https?://[^${ENDS}${CHINESE}/]+(?:/(?:[${CHINESE}][^${ENDS}/]*|[^${ENDS}${CHINESE}/]*))*`,
   'giu',
 );
+
+/** Part of a link only where it goes on behind them. */
+const CLOSING = /[.,;:!?–‘’،؛؟।]/;
 
 export interface LinkSegment {
   text: string;
@@ -38,7 +41,9 @@ function withoutSentence(run: string): string {
     if (character === ')') depth -= 1;
     return depth < 0;
   });
-  return (outside < 0 ? run : run.slice(0, outside)).replace(/[.,;:!?]+$/, '');
+  let end = outside < 0 ? run.length : outside;
+  while (CLOSING.test(run.charAt(end - 1))) end -= 1;
+  return run.slice(0, end);
 }
 
 export const hasLink = (text: string): boolean => linkifySegments(text).some(({ url }) => url);

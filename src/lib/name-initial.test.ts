@@ -16,6 +16,10 @@ test.each([
   ['王', 'W'],
   ['张', 'Z'],
   ['匝', 'Z'],
+  ['七七', 'Q'],
+  ['西西', 'X'],
+  ['丫丫', 'Y'],
+  ['他', 'T'],
 ])('%j stands under %s', (name, letter) => {
   expect(nameInitial(name)).toBe(letter);
 });

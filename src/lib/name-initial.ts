@@ -1,31 +1,34 @@
 /** In the order of an index bar. */
 export const INDEX_LETTERS: readonly string[] = [...'#ABCDEFGHIJKLMNOPQRSTUVWXYZ'];
 
-/** The character with which each letter begins in pinyin order. No reading begins with I, U or V. */
+/**
+ * The character with which each letter begins in pinyin order, where those that sound alike go by their
+ * strokes. No reading begins with I, U or V.
+ */
 export const PINYIN_ANCHORS: readonly (readonly [letter: string, anchor: string])[] = [
-  ['A', '阿'],
+  ['A', '吖'],
   ['B', '八'],
   ['C', '嚓'],
-  ['D', '搭'],
-  ['E', '蛾'],
+  ['D', '咑'],
+  ['E', '妸'],
   ['F', '发'],
-  ['G', '噶'],
+  ['G', '旮'],
   ['H', '哈'],
-  ['J', '击'],
-  ['K', '喀'],
+  ['J', '丌'],
+  ['K', '咔'],
   ['L', '垃'],
   ['M', '妈'],
-  ['N', '拿'],
-  ['O', '哦'],
-  ['P', '啪'],
-  ['Q', '期'],
-  ['R', '然'],
-  ['S', '撒'],
-  ['T', '塌'],
-  ['W', '挖'],
-  ['X', '昔'],
-  ['Y', '压'],
-  ['Z', '匝'],
+  ['N', '拏'],
+  ['O', '噢'],
+  ['P', '妑'],
+  ['Q', '七'],
+  ['R', '呥'],
+  ['S', '仨'],
+  ['T', '他'],
+  ['W', '穵'],
+  ['X', '夕'],
+  ['Y', '丫'],
+  ['Z', '帀'],
 ];
 
 /** Sorts Han characters by their reading. `null` where the engine can't. */

@@ -39,8 +39,9 @@ import { goBack } from '@/navigation/go-back';
 import { copyText } from '@/platform/clipboard';
 import { useCachedAvatarUri } from '@/services/avatar/avatar-display-cache';
 import type { Conversation } from '@/services/chat/chat-records';
+import { getPeerCard } from '@/services/contacts/peer-profiles';
 import { requestLocate, updateRemark, useAuth, useChatsLoaded } from '@/state/chats';
-import { blockPeer, unblockPeer, useContact } from '@/state/contacts';
+import { blockPeer, unblockPeer, updateContactIdentity, useContact } from '@/state/contacts';
 import { C, S } from '@/theme/tokens';
 
 export default requireGroupMembership(ContactInfoScreen, 'sourceGroupConversation');
@@ -241,6 +242,8 @@ function Overlays({ conversation, profile, uri, overlay, onChange, tell }: Overl
           onCancel={close}
           onConfirm={() => {
             blockPeer(did);
+            // A stranger's new record has no names, and hides those that are known.
+            updateContactIdentity(did, getPeerCard(did) ?? {});
             close();
             tell('已屏蔽 · 对方消息不会送达给你（对方无感知）');
           }}

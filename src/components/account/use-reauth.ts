@@ -1,7 +1,6 @@
 import { useState } from 'react';
 import { GOOGLE_OIDC_CLIENT_IDS } from '@/core/build-config';
 import { useScreenSignal } from '@/hooks/use-screen-signal';
-import { t } from '@/i18n/i18n';
 import { GoogleSignIn } from '@/platform/sign-in/google-sign-in';
 import { useWalletKit } from '@/platform/wallet/wallet-kit-hooks';
 import { withSystemUI } from '@/services/app-lock/system-ui';
@@ -11,7 +10,7 @@ import { prepareZkMaterial } from '@/services/identity';
 import type { ReauthCredential } from '@/services/identity/identity-security';
 import { type ConnectedWallet, connectKitWallet } from '@/services/wallet/kit-wallet';
 import { isConnectedByLink, isInstalled, reset } from '@/services/wallet/wallet-connector';
-import { specFor, type WalletId } from '@/services/wallet/wallet-spec';
+import { specFor } from '@/services/wallet/wallet-spec';
 import type { AuthState } from '@/state/identity-context';
 import { showFailure } from './show-failure';
 import { connectWalletApp } from './wallet/connect-wallet-app';
@@ -54,13 +53,14 @@ export function useReauth() {
     return null;
   }
 
-  const connect = (walletId: string | undefined): Promise<ConnectedWallet | null> =>
-    isConnectedByLink(walletId) ? connectInstalled(walletId) : connectKitWallet(kit, signal);
-
   async function askWallet({ owner, walletId }: Owner): Promise<ConnectedWallet | null> {
-    const wallet = await connect(walletId);
+    // One that is on another phone reads the code of the list.
+    const isHere = isConnectedByLink(walletId) && (await isInstalled(specFor(walletId)));
+    const wallet = await (isHere
+      ? connectWalletApp(walletId, { fresh: false })
+      : connectKitWallet(kit, signal));
     if (!wallet || !owner || isSameAddress(wallet.address, owner)) return wallet;
-    await (isConnectedByLink(walletId) ? reset() : kit.disconnect()).catch(() => {});
+    await (isHere ? reset() : kit.disconnect()).catch(() => {});
     throw new Error('连接的地址与注册地址不一致,请用注册时的钱包地址');
   }
 
@@ -84,13 +84,6 @@ export function useReauth() {
 
 function cancel(): never {
   throw new ReauthCancelled();
-}
-
-async function connectInstalled(walletId: WalletId): Promise<ConnectedWallet | null> {
-  const spec = specFor(walletId);
-  if (await isInstalled(spec)) return connectWalletApp(walletId, { fresh: false });
-  const { displayName } = spec;
-  throw new Error(t('未检测到 {displayName},请先安装', { displayName }));
 }
 
 const isSameAddress = (a: string, b: string): boolean =>

@@ -4,7 +4,7 @@ import { useSafeAreaInsets } from 'react-native-safe-area-context';
 import { usePageWidth } from '@/hooks/use-page-width';
 import { useCallState } from '@/services/call/store/call-store';
 import { formatCallDuration } from '@/services/call/view/call-texts';
-import { useConference } from '@/services/conference/conference-store';
+import { isMeetingHidden, useConference } from '@/services/conference/conference-store';
 import { S } from '@/theme/tokens';
 import { CallConnecting } from './call-connecting';
 import { CallStatusBand } from './call-status-band';
@@ -42,9 +42,7 @@ function WayBack() {
   // Another size of the screen may leave the old place outside.
   const key = `${width} ${height}`;
 
-  if (conference.minimized && conference.meetingId) {
-    return <ConferenceWindow key={key} bounds={bounds} />;
-  }
+  if (isMeetingHidden(conference)) return <ConferenceWindow key={key} bounds={bounds} />;
   if (phase === 'connected' || phase === 'rekeying')
     return <CallWindow key={key} bounds={bounds} />;
   return band > 0 ? (

@@ -7,7 +7,7 @@ import { useCallState } from '@/services/call/store/call-store';
 import { isCallRoute } from '@/services/call/view/call-entry-rules';
 import { shouldShowCallConnecting } from '@/services/call/view/call-overlay-rules';
 import { isCallLive } from '@/services/call/view/call-texts';
-import { useConference } from '@/services/conference/conference-store';
+import { isMeetingHidden, useConference } from '@/services/conference/conference-store';
 import { usePendingInvite } from '@/services/conference/invites/pending-conference-invites';
 import type { CallLayer } from './call-layer';
 import { useCallNavigation } from './hooks/use-call-navigation';
@@ -21,7 +21,7 @@ import { useSystemCallUiState } from './hooks/use-system-call-ui-state';
 export function CallOverlay() {
   const pathname = usePathname();
   const { phase, accepting, isCaller } = useCallState();
-  const { minimized, meetingId } = useConference();
+  const conference = useConference();
   const isInvited = usePendingInvite() !== null;
   const { ownsIncoming: systemOwnsIncoming, answeredPending } = useSystemCallUiState();
   const appVisible = useSyncExternalStore(appState.subscribe, isAppVisible);
@@ -44,8 +44,7 @@ export function CallOverlay() {
     if (isConnecting) logConnecting();
   }, [isConnecting]);
 
-  const isRunning =
-    isConnecting || isInvited || isCallLive(phase) || (minimized && meetingId !== '');
+  const isRunning = isConnecting || isInvited || isCallLive(phase) || isMeetingHidden(conference);
   const Layer = useCallLayer(isRunning);
   return Layer && isRunning && (isConnecting || !isOnCallRoute) ? (
     <Layer isConnecting={isConnecting} />

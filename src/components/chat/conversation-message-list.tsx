@@ -18,7 +18,12 @@ import { buildItems } from '@/services/chat/view/conversation-items';
 import { buildGroupItems, type GroupListItem } from '@/services/chat/view/group-conversation-items';
 import { loadOlderMessages, resend, retryUndecryptable, sendReaction } from '@/state/chats';
 import { MSG_GAP, STREAM_PAD_V } from '@/theme/bubble-metrics';
-import { ChatLine, ConversationMessageRow, type MessageActions } from './conversation-message-row';
+import {
+  ChatLine,
+  ConversationMessageRow,
+  LocateBand,
+  type MessageActions,
+} from './conversation-message-row';
 
 type Ids = ReadonlySet<MessageRowId>;
 
@@ -93,12 +98,15 @@ export function ConversationMessageList({
 
   function renderItem(item: GroupListItem, index: number) {
     const hasOlder = index < items.length - 1;
-    if (item.kind === 'sep') return <ChatLine text={item.label} hasOlder={hasOlder} />;
-    if (item.kind === 'sys') return <ChatLine text={item.text} hasOlder={hasOlder} />;
-    if (item.kind === 'meeting') {
+    if (item.kind !== 'msg') {
       return (
         <View style={hasOlder && styles.gap}>
-          <MeetingRecordCard info={item.info} />
+          {item.id === highlightedId && <LocateBand />}
+          {item.kind === 'meeting' ? (
+            <MeetingRecordCard info={item.info} />
+          ) : (
+            <ChatLine text={item.kind === 'sep' ? item.label : item.text} />
+          )}
         </View>
       );
     }

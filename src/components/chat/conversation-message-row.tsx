@@ -45,7 +45,7 @@ export const ConversationMessageRow = memo(function ConversationMessageRow(props
 
   return (
     <View ref={row} collapsable={false} style={hasOlder && styles.gap}>
-      {isHighlighted && <View style={styles.band} />}
+      {isHighlighted && <LocateBand />}
       {message.call ? (
         <CallRow {...message} call={message.call} onPress={actions.callBack} onMenu={openMenu} />
       ) : isSelected === undefined ? (
@@ -58,6 +58,9 @@ export const ConversationMessageRow = memo(function ConversationMessageRow(props
     </View>
   );
 });
+
+/** Marks what a search has led to. */
+export const LocateBand = () => <View style={styles.band} />;
 
 interface CallRowProps extends Pick<ChatMessage, 'fromMe' | 'ts'> {
   call: CallRecord;
@@ -132,15 +135,10 @@ function SelectableRow({ message, isSelected, onToggle, children }: SelectableRo
   );
 }
 
-interface ChatLineProps {
-  text: string;
-  hasOlder: boolean;
-}
-
 /** The name of a day, or what the app has to say. */
-export const ChatLine = memo(function ChatLine({ text, hasOlder }: ChatLineProps) {
+export const ChatLine = memo(function ChatLine({ text }: { text: string }) {
   return (
-    <View style={[styles.line, hasOlder && styles.gap]}>
+    <View style={styles.line}>
       <AppText raw style={styles.lineText}>
         {text}
       </AppText>

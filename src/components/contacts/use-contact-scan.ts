@@ -10,7 +10,10 @@ import { useFrontScreen } from '@/navigation/front-screen';
 import { showAlert } from '@/platform/alert';
 import { parseGroupInvite } from '@/services/groups/group-invite-qr';
 import type { GroupInvitation } from '@/services/groups/invites/create-group-invite-join';
-import { prepareGroupInvite } from '@/services/groups/invites/group-invite-join';
+import {
+  existingInviteConversation,
+  prepareGroupInvite,
+} from '@/services/groups/invites/group-invite-join';
 import { isInviteInvalidError } from '@/services/groups/invites/invite-errors';
 import { parsePrivacyInvite } from '@/services/groups/privacy/privacy-invite-link';
 import type { ServiceError } from '@/services/http/service-error';
@@ -21,6 +24,7 @@ import {
   getGroupInvitePreview,
   subscribeGroupInvitePreview,
 } from '@/state/group-invite-preview';
+import { getMyGroup } from '@/state/groups';
 
 /** A code that was waved away counts again once the camera hasn't seen it for so long. */
 const LOST_MS = 1500;
@@ -58,6 +62,12 @@ export function useContactScan() {
     rescan: () => void,
   ): Promise<void> {
     try {
+      // Members are led to their group, as by a card.
+      const id =
+        getMyGroup(invitation.gid) &&
+        (await existingInviteConversation(invitation, authSnapshot().did));
+      if (!isOpen()) return;
+      if (id) return whenInFront(() => router.replace({ pathname: '/group/[id]', params: { id } }));
       const outcome = await prepareGroupInvite(invitation, { isActive: isOpen });
       if (!isOpen() || outcome === 'cancelled') return;
       if (outcome === 'preview') {

@@ -895,8 +895,8 @@ export default {
   '开启后群内所有成员都无法发送消息': 'عند التفعيل، لا يمكن لأي عضو في المجموعة إرسال الرسائل',
   '支持 {n} 种翻译语言': '{n} لغة',
   '选择创建DID的钱包地址': 'اختر عنوان المحفظة لإنشاء هوية DID',
-  '注册费 （0.1 USDT/USDC）\n支持 Ethereum、BNB Chain、Polygon 网络':
-    'رسوم التسجيل (0.1 USDT/USDC)\nتدعم شبكات Ethereum وBNB Chain وPolygon',
+  '注册费 （0.1 USDT）\n支持 Ethereum、BNB Chain、Polygon 网络':
+    'رسوم التسجيل (0.1 USDT)\nتدعم شبكات Ethereum وBNB Chain وPolygon',
   '密码提示：{hint}': 'تلميح كلمة المرور: {hint}',
   '下载 {lang} 语言包': 'تنزيل حزمة اللغة: {lang}',
   '全局搜索需至少 5 个字符': 'أدخل 5 أحرف على الأقل للبحث الشامل',

@@ -912,8 +912,8 @@ export default {
   '开启后群内所有成员都无法发送消息': 'Niemand in der Gruppe kann Nachrichten senden',
   '支持 {n} 种翻译语言': '{n} Sprachen',
   '选择创建DID的钱包地址': 'Wähle die Wallet-Adresse für deine DID',
-  '注册费 （0.1 USDT/USDC）\n支持 Ethereum、BNB Chain、Polygon 网络':
-    'Registrierungsgebühr (0.1 USDT/USDC)\nEthereum, BNB Chain und Polygon werden unterstützt',
+  '注册费 （0.1 USDT）\n支持 Ethereum、BNB Chain、Polygon 网络':
+    'Registrierungsgebühr (0.1 USDT)\nEthereum, BNB Chain und Polygon werden unterstützt',
   '密码提示：{hint}': 'Passwort-Hinweis: {hint}',
   '下载 {lang} 语言包': 'Sprachpaket herunterladen: {lang}',
   '全局搜索需至少 5 个字符': 'Gib für die globale Suche mindestens 5 Zeichen ein',

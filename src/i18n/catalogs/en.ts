@@ -901,8 +901,8 @@ export default {
   '开启后群内所有成员都无法发送消息': 'No one in the group can send messages',
   '支持 {n} 种翻译语言': '{n} languages',
   '选择创建DID的钱包地址': 'Choose the wallet address for your DID',
-  '注册费 （0.1 USDT/USDC）\n支持 Ethereum、BNB Chain、Polygon 网络':
-    'Registration fee (0.1 USDT/USDC)\nEthereum, BNB Chain and Polygon supported',
+  '注册费 （0.1 USDT）\n支持 Ethereum、BNB Chain、Polygon 网络':
+    'Registration fee (0.1 USDT)\nEthereum, BNB Chain and Polygon supported',
   '密码提示：{hint}': 'Password hint: {hint}',
   '下载 {lang} 语言包': 'Download the {lang} language pack',
   '全局搜索需至少 5 个字符': 'Enter at least 5 characters for global search',

@@ -908,8 +908,8 @@ export default {
   '开启后群内所有成员都无法发送消息': 'Nadie en el grupo puede enviar mensajes',
   '支持 {n} 种翻译语言': '{n} idiomas',
   '选择创建DID的钱包地址': 'Elige la dirección de billetera para tu DID',
-  '注册费 （0.1 USDT/USDC）\n支持 Ethereum、BNB Chain、Polygon 网络':
-    'Tarifa de registro (0.1 USDT/USDC)\nCompatible con Ethereum, BNB Chain y Polygon',
+  '注册费 （0.1 USDT）\n支持 Ethereum、BNB Chain、Polygon 网络':
+    'Tarifa de registro (0.1 USDT)\nCompatible con Ethereum, BNB Chain y Polygon',
   '密码提示：{hint}': 'Pista de la contraseña: {hint}',
   '下载 {lang} 语言包': 'Descargar el paquete de idioma: {lang}',
   '全局搜索需至少 5 个字符': 'Escribe al menos 5 caracteres para la búsqueda global',

@@ -913,8 +913,8 @@ export default {
   '开启后群内所有成员都无法发送消息': 'Personne dans le groupe ne peut envoyer de messages',
   '支持 {n} 种翻译语言': '{n} langues',
   '选择创建DID的钱包地址': "Choisissez l'adresse du wallet pour votre DID",
-  '注册费 （0.1 USDT/USDC）\n支持 Ethereum、BNB Chain、Polygon 网络':
-    'Frais d’inscription (0.1 USDT/USDC)\nEthereum, BNB Chain et Polygon pris en charge',
+  '注册费 （0.1 USDT）\n支持 Ethereum、BNB Chain、Polygon 网络':
+    'Frais d’inscription (0.1 USDT)\nEthereum, BNB Chain et Polygon pris en charge',
   '密码提示：{hint}': 'Indice : {hint}',
   '下载 {lang} 语言包': 'Télécharger le pack linguistique {lang}',
   '全局搜索需至少 5 个字符': 'Saisissez au moins 5 caractères pour la recherche globale',

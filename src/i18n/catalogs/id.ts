@@ -903,8 +903,8 @@ export default {
   '开启后群内所有成员都无法发送消息': 'Semua anggota grup tidak bisa mengirim pesan',
   '支持 {n} 种翻译语言': '{n} bahasa',
   '选择创建DID的钱包地址': 'Pilih alamat dompet untuk DID-mu',
-  '注册费 （0.1 USDT/USDC）\n支持 Ethereum、BNB Chain、Polygon 网络':
-    'Biaya pendaftaran (0.1 USDT/USDC)\nMendukung Ethereum, BNB Chain, dan Polygon',
+  '注册费 （0.1 USDT）\n支持 Ethereum、BNB Chain、Polygon 网络':
+    'Biaya pendaftaran (0.1 USDT)\nMendukung Ethereum, BNB Chain, dan Polygon',
   '密码提示：{hint}': 'Petunjuk sandi: {hint}',
   '下载 {lang} 语言包': 'Unduh paket bahasa {lang}',
   '全局搜索需至少 5 个字符': 'Ketik minimal 5 karakter untuk pencarian global',

@@ -906,8 +906,8 @@ export default {
   '开启后群内所有成员都无法发送消息': 'Nessuno nel gruppo può scrivere',
   '支持 {n} 种翻译语言': '{n} lingue',
   '选择创建DID的钱包地址': "Scegli l'indirizzo del wallet per il tuo DID",
-  '注册费 （0.1 USDT/USDC）\n支持 Ethereum、BNB Chain、Polygon 网络':
-    'Commissione di registrazione (0.1 USDT/USDC)\nSupportati Ethereum, BNB Chain e Polygon',
+  '注册费 （0.1 USDT）\n支持 Ethereum、BNB Chain、Polygon 网络':
+    'Commissione di registrazione (0.1 USDT)\nSupportati Ethereum, BNB Chain e Polygon',
   '密码提示：{hint}': 'Suggerimento password: {hint}',
   '下载 {lang} 语言包': 'Scarica il pacchetto lingua: {lang}',
   '全局搜索需至少 5 个字符': 'Inserisci almeno 5 caratteri per la ricerca globale',

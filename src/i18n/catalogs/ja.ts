@@ -907,8 +907,8 @@ export default {
     'オンにするとグループの全員がメッセージを送信できなくなります',
   '支持 {n} 种翻译语言': '{n}言語に対応',
   '选择创建DID的钱包地址': 'DIDを作成するウォレットアドレスを選択',
-  '注册费 （0.1 USDT/USDC）\n支持 Ethereum、BNB Chain、Polygon 网络':
-    '登録手数料（0.1 USDT/USDC）\nEthereum、BNB Chain、Polygon に対応',
+  '注册费 （0.1 USDT）\n支持 Ethereum、BNB Chain、Polygon 网络':
+    '登録手数料（0.1 USDT）\nEthereum、BNB Chain、Polygon に対応',
   '密码提示：{hint}': 'パスワードのヒント：{hint}',
   '下载 {lang} 语言包': '{lang}の言語パックをダウンロード',
   '全局搜索需至少 5 个字符': '全体の検索には5文字以上入力してください',

@@ -903,8 +903,8 @@ export default {
   '开启后群内所有成员都无法发送消息': '켜면 그룹의 모든 멤버가 메시지를 보낼 수 없습니다',
   '支持 {n} 种翻译语言': '{n}개 언어',
   '选择创建DID的钱包地址': 'DID를 만들 지갑 주소를 선택하세요',
-  '注册费 （0.1 USDT/USDC）\n支持 Ethereum、BNB Chain、Polygon 网络':
-    '등록 수수료(0.1 USDT/USDC)\nEthereum, BNB Chain, Polygon 지원',
+  '注册费 （0.1 USDT）\n支持 Ethereum、BNB Chain、Polygon 网络':
+    '등록 수수료(0.1 USDT)\nEthereum, BNB Chain, Polygon 지원',
   '密码提示：{hint}': '비밀번호 힌트: {hint}',
   '下载 {lang} 语言包': '{lang} 언어 팩 다운로드',
   '全局搜索需至少 5 个字符': '전체 검색은 5자 이상 입력해야 합니다',

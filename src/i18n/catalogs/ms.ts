@@ -908,8 +908,8 @@ export default {
   '开启后群内所有成员都无法发送消息': 'Semua ahli kumpulan tidak boleh menghantar mesej',
   '支持 {n} 种翻译语言': '{n} bahasa',
   '选择创建DID的钱包地址': 'Pilih alamat wallet untuk DID anda',
-  '注册费 （0.1 USDT/USDC）\n支持 Ethereum、BNB Chain、Polygon 网络':
-    'Yuran pendaftaran (0.1 USDT/USDC)\nMenyokong Ethereum, BNB Chain dan Polygon',
+  '注册费 （0.1 USDT）\n支持 Ethereum、BNB Chain、Polygon 网络':
+    'Yuran pendaftaran (0.1 USDT)\nMenyokong Ethereum, BNB Chain dan Polygon',
   '密码提示：{hint}': 'Petunjuk kata laluan: {hint}',
   '下载 {lang} 语言包': 'Muat turun pek bahasa {lang}',
   '全局搜索需至少 5 个字符': 'Taip sekurang-kurangnya 5 aksara untuk carian global',

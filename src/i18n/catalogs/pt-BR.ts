@@ -907,8 +907,8 @@ export default {
   '开启后群内所有成员都无法发送消息': 'Ninguém no grupo pode enviar mensagens',
   '支持 {n} 种翻译语言': '{n} idiomas',
   '选择创建DID的钱包地址': 'Escolha o endereço da carteira para o seu DID',
-  '注册费 （0.1 USDT/USDC）\n支持 Ethereum、BNB Chain、Polygon 网络':
-    'Taxa de registro (0.1 USDT/USDC)\nCompatível com Ethereum, BNB Chain e Polygon',
+  '注册费 （0.1 USDT）\n支持 Ethereum、BNB Chain、Polygon 网络':
+    'Taxa de registro (0.1 USDT)\nCompatível com Ethereum, BNB Chain e Polygon',
   '密码提示：{hint}': 'Dica da senha: {hint}',
   '下载 {lang} 语言包': 'Baixar pacote de idioma: {lang}',
   '全局搜索需至少 5 个字符': 'Digite pelo menos 5 caracteres para a busca global',

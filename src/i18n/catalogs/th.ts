@@ -887,8 +887,8 @@ export default {
   '开启后群内所有成员都无法发送消息': 'เมื่อเปิด จะไม่มีใครในกลุ่มส่งข้อความได้',
   '支持 {n} 种翻译语言': '{n} ภาษา',
   '选择创建DID的钱包地址': 'เลือกที่อยู่วอลเล็ตสำหรับสร้าง DID',
-  '注册费 （0.1 USDT/USDC）\n支持 Ethereum、BNB Chain、Polygon 网络':
-    'ค่าลงทะเบียน (0.1 USDT/USDC)\nรองรับ Ethereum BNB Chain และ Polygon',
+  '注册费 （0.1 USDT）\n支持 Ethereum、BNB Chain、Polygon 网络':
+    'ค่าลงทะเบียน (0.1 USDT)\nรองรับ Ethereum BNB Chain และ Polygon',
   '密码提示：{hint}': 'คำใบ้รหัสผ่าน: {hint}',
   '下载 {lang} 语言包': 'ดาวน์โหลดชุดภาษา{lang}',
   '全局搜索需至少 5 个字符': 'พิมพ์อย่างน้อย 5 ตัวอักษรเพื่อค้นหาทั้งหมด',

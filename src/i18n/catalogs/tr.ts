@@ -902,8 +902,8 @@ export default {
   '开启后群内所有成员都无法发送消息': 'Açıkken gruptaki hiçbir üye mesaj gönderemez',
   '支持 {n} 种翻译语言': '{n} çeviri dili',
   '选择创建DID的钱包地址': 'DID için cüzdan adresi seçin',
-  '注册费 （0.1 USDT/USDC）\n支持 Ethereum、BNB Chain、Polygon 网络':
-    'Kayıt ücreti (0,1 USDT/USDC)\nEthereum, BNB Chain ve Polygon desteklenir',
+  '注册费 （0.1 USDT）\n支持 Ethereum、BNB Chain、Polygon 网络':
+    'Kayıt ücreti (0,1 USDT)\nEthereum, BNB Chain ve Polygon desteklenir',
   '密码提示：{hint}': 'Şifre ipucu: {hint}',
   '下载 {lang} 语言包': 'Dil paketini indir: {lang}',
   '全局搜索需至少 5 个字符': 'Genel arama için en az 5 karakter girin',

@@ -902,8 +902,8 @@ export default {
   '开启后群内所有成员都无法发送消息': 'Khi bật, không ai trong nhóm gửi được tin nhắn',
   '支持 {n} 种翻译语言': '{n} ngôn ngữ',
   '选择创建DID的钱包地址': 'Chọn địa chỉ ví để tạo DID',
-  '注册费 （0.1 USDT/USDC）\n支持 Ethereum、BNB Chain、Polygon 网络':
-    'Phí đăng ký (0.1 USDT/USDC)\nHỗ trợ Ethereum, BNB Chain, Polygon',
+  '注册费 （0.1 USDT）\n支持 Ethereum、BNB Chain、Polygon 网络':
+    'Phí đăng ký (0.1 USDT)\nHỗ trợ Ethereum, BNB Chain, Polygon',
   '密码提示：{hint}': 'Gợi ý mật khẩu: {hint}',
   '下载 {lang} 语言包': 'Tải gói ngôn ngữ {lang}',
   '全局搜索需至少 5 个字符': 'Nhập ít nhất 5 ký tự để tìm kiếm toàn bộ',

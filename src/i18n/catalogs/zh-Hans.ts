@@ -882,8 +882,8 @@ export default {
   '开启后群内所有成员都无法发送消息': '开启后群内所有成员都无法发送消息',
   '支持 {n} 种翻译语言': '支持 {n} 种翻译语言',
   '选择创建DID的钱包地址': '选择创建DID的钱包地址',
-  '注册费 （0.1 USDT/USDC）\n支持 Ethereum、BNB Chain、Polygon 网络':
-    '注册费 （0.1 USDT/USDC）\n支持 Ethereum、BNB Chain、Polygon 网络',
+  '注册费 （0.1 USDT）\n支持 Ethereum、BNB Chain、Polygon 网络':
+    '注册费 （0.1 USDT）\n支持 Ethereum、BNB Chain、Polygon 网络',
   '密码提示：{hint}': '密码提示：{hint}',
   '下载 {lang} 语言包': '下载 {lang} 语言包',
   '全局搜索需至少 5 个字符': '全局搜索需至少 5 个字符',

@@ -882,8 +882,8 @@ export default {
   '开启后群内所有成员都无法发送消息': '開啟後群組內所有成員都無法傳送訊息',
   '支持 {n} 种翻译语言': '支援 {n} 種翻譯語言',
   '选择创建DID的钱包地址': '選擇建立DID的錢包地址',
-  '注册费 （0.1 USDT/USDC）\n支持 Ethereum、BNB Chain、Polygon 网络':
-    '註冊費 （0.1 USDT/USDC）\n支援 Ethereum、BNB Chain、Polygon 網路',
+  '注册费 （0.1 USDT）\n支持 Ethereum、BNB Chain、Polygon 网络':
+    '註冊費 （0.1 USDT）\n支援 Ethereum、BNB Chain、Polygon 網路',
   '密码提示：{hint}': '密碼提示：{hint}',
   '下载 {lang} 语言包': '下載 {lang} 語言套件',
   '全局搜索需至少 5 个字符': '全域搜尋至少需要 5 個字元',

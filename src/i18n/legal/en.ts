@@ -39,7 +39,7 @@ const texts: LegalTexts = {
 
       h('4. Registration fee and blockchain transactions'),
       li(
-        'An identity created with a wallet costs 0.1 USDT or USDC. With an Apple or Google account it is free at present.',
+        'An identity created with a wallet costs 0.1 USDT. With an Apple or Google account it is free at present.',
       ),
       li(
         'You also pay the fees of the blockchain network. They do not come to us, and we cannot refund them.',

@@ -1,9 +1,10 @@
+import { logFailure } from '@/lib/errors';
 import { createSnapshot } from '@/lib/snapshot';
 import type { SfuAudioSession } from './sfu-media.types';
 
 export type AudioOutput = 'speaker' | 'earpiece';
 
-/** What was last chosen here: nothing tells the app which output really plays. */
+/** What was last chosen or begun with: nothing tells the app which output really plays. */
 const chosen = createSnapshot<AudioOutput | 'unknown'>('unknown');
 
 export const chosenAudioOutput = chosen.get;
@@ -15,6 +16,12 @@ export async function applyAudioOutput(
 ): Promise<void> {
   await session.selectOutput(output);
   chosen.set(output);
+}
+
+/** Of a loud session, for which nobody has chosen yet. */
+export async function noteUsualOutput(session: SfuAudioSession): Promise<void> {
+  const hasHeadset = await session.hasHeadset().catch(logFailure('[livekit] 查找耳机失败:'));
+  chosen.set(hasHeadset ? 'earpiece' : 'speaker');
 }
 
 /** Does nothing once the meeting no longer wants it. */

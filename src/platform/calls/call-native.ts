@@ -21,7 +21,7 @@ export interface CallNotification {
   /** Under this name the user finds its settings. */
   channel: string;
   /** What the app may use in the background. An incoming call needs nothing while it rings. */
-  uses: 'nothing' | 'microphone' | 'camera';
+  uses: 'nothing' | 'loudspeaker' | 'microphone' | 'camera';
 }
 
 /** Keeps the app alive while the user is elsewhere, and shows the way back to the call. */
@@ -41,6 +41,7 @@ const { FOREGROUND_SERVICE_TYPE_MICROPHONE, FOREGROUND_SERVICE_TYPE_CAMERA } =
 /** The camera needs the microphone beside it. */
 const SERVICE_TYPES: Record<CallNotification['uses'], AndroidForegroundServiceType[]> = {
   nothing: [AndroidForegroundServiceType.FOREGROUND_SERVICE_TYPE_SHORT_SERVICE],
+  loudspeaker: [AndroidForegroundServiceType.FOREGROUND_SERVICE_TYPE_MEDIA_PLAYBACK],
   microphone: [FOREGROUND_SERVICE_TYPE_MICROPHONE],
   camera: [FOREGROUND_SERVICE_TYPE_MICROPHONE, FOREGROUND_SERVICE_TYPE_CAMERA],
 };

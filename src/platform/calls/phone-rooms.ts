@@ -6,7 +6,6 @@ import { createLocalAudioTrack, createLocalVideoTrack, Room, setLogLevel } from 
 import { Platform } from 'react-native';
 import { logFailure } from '@/lib/errors';
 import { leaveSoundToCall, setSoundMode } from '@/platform/media/sound-mode';
-import { chosenAudioOutput } from './audio-output';
 import { createFrameEncryption, type FrameEncryption } from './frame-encryption';
 import type { SfuAudioSession, SfuKeyProvider, SfuRoom } from './sfu-media.types';
 
@@ -15,12 +14,6 @@ export { createLocalAudioTrack, createLocalVideoTrack };
 registerGlobals({ autoConfigureAudioSession: false });
 // By itself the package prefers the loudspeaker, which a voice call doesn't begin with.
 setupIOSAudioManagement(false);
-void AudioSession.configureAudio({
-  android: {
-    preferredOutputList: ['bluetooth', 'headset', 'earpiece', 'speaker'],
-    audioTypeOptions: {},
-  },
-});
 setLogLevel('warn');
 
 export const createKeyProvider = (options: { failureTolerance: number }): FrameEncryption =>
@@ -37,7 +30,7 @@ export function createSfuRoom(keys: SfuKeyProvider): SfuRoom {
 }
 
 /** The best first. */
-const HEADSETS = ['bluetooth', 'headset'];
+const HEADSETS = ['bluetooth', 'headset'] as const;
 
 /** None on iPhones, which tell nobody. */
 async function findHeadset(): Promise<string | undefined> {
@@ -45,16 +38,39 @@ async function findHeadset(): Promise<string | undefined> {
   return HEADSETS.find((name) => outputs.includes(name));
 }
 
-/** As the package has it in a call that doesn't begin with the loudspeaker. */
+/** Whether the loudspeaker plays as long as the user wears no headphones. */
+let prefersSpeaker = false;
+/** What a call chooses when it begins leaves the sound in the headphones. Only the user moves it. */
+let isUsersChoice = false;
+
+/** An iPhone goes by it whenever the microphone comes or goes, Android from the next session on. */
+async function preferSpeaker(isLoud: boolean): Promise<void> {
+  prefersSpeaker = isLoud;
+  setupIOSAudioManagement(isLoud);
+  await AudioSession.configureAudio({
+    android: {
+      preferredOutputList: isLoud
+        ? [...HEADSETS, 'speaker', 'earpiece']
+        : [...HEADSETS, 'earpiece', 'speaker'],
+      audioTypeOptions: {},
+    },
+  });
+}
+
+/** As the package has it while the microphone is on. */
 async function reclaimSound(): Promise<void> {
   if (Platform.OS !== 'ios') return;
+  const options = [
+    'mixWithOthers',
+    'allowBluetooth',
+    'allowBluetoothA2DP',
+    'allowAirPlay',
+  ] as const;
   await AudioSession.setAppleAudioConfiguration({
     audioCategory: 'playAndRecord',
-    audioCategoryOptions: ['mixWithOthers', 'allowBluetooth', 'allowBluetoothA2DP', 'allowAirPlay'],
-    audioMode: 'voiceChat',
+    audioCategoryOptions: prefersSpeaker ? [...options, 'defaultToSpeaker'] : [...options],
+    audioMode: prefersSpeaker ? 'videoChat' : 'voiceChat',
   });
-  const output = chosenAudioOutput();
-  if (output !== 'unknown') await audioSession.selectOutput(output);
 }
 
 /** Android later returns to what the call finds, which mustn't be the earpiece of the ringback. */
@@ -66,8 +82,10 @@ const leaveEarpiece = (): Promise<unknown> =>
   }).catch(logFailure('[call] 通话前复位音频模式失败:'));
 
 export const audioSession: SfuAudioSession = {
-  async start() {
+  async start(isLoud) {
     if (Platform.OS === 'android') await leaveEarpiece();
+    await preferSpeaker(isLoud);
+    isUsersChoice = isLoud;
     leaveSoundToCall(reclaimSound);
     await AudioSession.startAudioSession();
   },
@@ -78,7 +96,11 @@ export const audioSession: SfuAudioSession = {
   async selectOutput(output) {
     const isLoud = output === 'speaker';
     if (Platform.OS === 'ios') {
-      await AudioSession.selectAudioOutput(isLoud ? 'force_speaker' : 'default');
+      await preferSpeaker(isLoud);
+      // Only who may record can choose.
+      await reclaimSound().catch(logFailure('[call] 调整通话音频失败:'));
+      await AudioSession.selectAudioOutput(isLoud && isUsersChoice ? 'force_speaker' : 'default');
+      isUsersChoice = true;
       return;
     }
     await AudioSession.selectAudioOutput((!isLoud && (await findHeadset())) || output);

@@ -1,4 +1,5 @@
 import { nowMonotonic } from '@/lib/monotonic-clock';
+import { createQueue } from '@/lib/queue';
 import type * as Phones from './notifications';
 
 /** Browsers of phones let only a worker show them. */
@@ -9,6 +10,9 @@ const QUIET_MS = 10_000;
 
 const shown = new Map<string, Notification>();
 const heardAt = new Map<string, number>();
+
+/** Chromium forgets a notification that is being shown while somebody asks for all of them. */
+const withWorker = createQueue();
 
 /** Shows them while the page is open, and without buttons. */
 export const showNotification: typeof Phones.showNotification = async (notification) => {
@@ -23,11 +27,7 @@ export const showNotification: typeof Phones.showNotification = async (notificat
     requireInteraction: callButtons !== undefined,
   };
   const own = constructed(title, options);
-  if (!own) {
-    await navigator.serviceWorker.register(WORKER);
-    const worker = await navigator.serviceWorker.ready;
-    return worker.showNotification(title, options);
-  }
+  if (!own) return withWorker(() => showByWorker(title, options));
   shown.set(id, own);
   own.onclick = () => {
     window.focus();
@@ -47,12 +47,20 @@ function constructed(title: string, options: NotificationOptions): Notification 
   }
 }
 
+async function showByWorker(title: string, options: NotificationOptions): Promise<void> {
+  await navigator.serviceWorker.register(WORKER);
+  const worker = await navigator.serviceWorker.ready;
+  await worker.showNotification(title, options);
+}
+
 export const dismissNotification: typeof Phones.dismissNotification = async (id) => {
   shown.get(id)?.close();
   shown.delete(id);
   heardAt.delete(id);
-  const worker = await navigator.serviceWorker?.getRegistration();
-  for (const other of (await worker?.getNotifications({ tag: id })) ?? []) other.close();
+  await withWorker(async () => {
+    const worker = await navigator.serviceWorker?.getRegistration();
+    for (const other of (await worker?.getNotifications({ tag: id })) ?? []) other.close();
+  });
 };
 
 /** Only an installed page has an icon of its own. */

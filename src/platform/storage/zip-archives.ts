@@ -6,6 +6,7 @@ import {
   ZipReader,
 } from '@zip.js/zip.js/lib/zip-no-worker-inflate.js';
 import { CodedError, messageOf } from '@/lib/errors';
+import { isPaired } from '@/lib/paired-bytes';
 import { nextTurn } from '@/platform/next-turn';
 import { type FileHandle, fileSystem } from './file-system';
 import { decodeGbk } from './gbk';
@@ -176,11 +177,11 @@ const codedFailure = (error: unknown) =>
 
 const utf8 = new TextDecoder('utf-8', { fatal: true });
 
-/** Names without a mark are in any writing; in China mostly in GBK. */
-function decodeText(bytes: Uint8Array): string {
+/** Names without a mark are in any writing; in China mostly in GBK. The library knows the Western one. */
+function decodeText(bytes: Uint8Array): string | undefined {
   try {
     return utf8.decode(bytes);
   } catch {
-    return decodeGbk(bytes);
+    return isPaired(bytes) ? decodeGbk(bytes) : undefined;
   }
 }

@@ -135,7 +135,11 @@ test('stops when asked to', async () => {
   await expect(unpacking).rejects.toEqual(coded('ERR_CANCELLED'));
 });
 
-test('reads names of older Chinese programs', () => {
+test('reads names of older programs', async () => {
   const name = Uint8Array.of(0x61, 0xb8, 0xb1, 0xb1, 0xbe, 0x2e, 0x74);
   expect(decodeGbk(name)).toBe('a副本.t');
+  const zip = await loadZipModule();
+  const encodeText = () => Uint8Array.of(0x50, 0x72, 0x81, 0x66);
+  const archive = saved(await packed({ a: '' }, { encodeText, useUnicodeFileNames: false }));
+  expect(await zip.listContents(archive)).toEqual([expect.objectContaining({ path: 'Prüf' })]);
 });

@@ -11,7 +11,12 @@ export async function openWalletConnect(options: WalletProviderOptions): Promise
     projectId,
     metadata,
     customStoragePrefix: name,
-    storage: createWalletKitStorage(keyValue),
+    storage: {
+      ...createWalletKitStorage(keyValue),
+      // By these the package cleans up after its last session, and takes along what it has kept for
+      // another provider's, which then can't sign any more.
+      getKeys: async () => [],
+    },
     telemetryEnabled: false,
     disableProviderPing: true,
   });

@@ -69,7 +69,7 @@ test.each([
   const { service, ...ports } = setUp({}, card);
   expect(await service.setUsernameOnNs(ME, held, wanted)).toEqual({ ok: true });
   for (const call of ['claimUsername', 'renameUsername', 'releaseUsername'] as const) {
-    const expected = call === asked ? [name === undefined ? [] : [name]] : [];
+    const expected = call === asked ? [name === undefined ? [ME] : [ME, name]] : [];
     expect(ports[call].mock.calls).toEqual(expected);
   }
 });

@@ -103,8 +103,8 @@ export function createProfileService({ pause = realPause, ...server }: ProfileSe
       const card = await server.resolveIdentity(normalizeDid(did)).catch(() => null);
       const current = card?.username ?? held ?? '';
       if (wanted === current) return { ok: true };
-      if (!wanted) return server.releaseUsername();
-      return current ? server.renameUsername(wanted) : server.claimUsername(wanted);
+      if (!wanted) return server.releaseUsername(did);
+      return current ? server.renameUsername(did, wanted) : server.claimUsername(did, wanted);
     },
   };
 }

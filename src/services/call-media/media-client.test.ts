@@ -1,4 +1,5 @@
 import { expect, onTestFinished, test, vi } from 'vitest';
+import { chosenAudioOutput } from '@/platform/calls/audio-output';
 import * as media from '@/platform/calls/sfu-media.node';
 import { runningDevices, type SilentTrack } from '@/platform/calls/silent-room/silent-track';
 import { listenOnLoopback } from '../../../localnet/loopback.ts';
@@ -92,6 +93,22 @@ test('nobody hears anything before both are there, nor after one has hung up', a
   expect(ann.connectionStateSnapshot()).toBe('idle');
   await expect.poll(() => ben.participantsSnapshot().map(({ did }) => did)).toEqual([BEN]);
   expect(runningDevices.size).toBe(1);
+});
+
+test.each([
+  { who: 'wears headphones', hasHeadset: true, output: 'earpiece' },
+  { who: 'wears none', hasHeadset: false, output: 'speaker' },
+])('in a meeting, whoever $who hears it there', async ({ hasHeadset, output }) => {
+  const { url, createPhone, ticketOf } = await setUp();
+  const session = { start: vi.fn(), stop: vi.fn(), selectOutput: vi.fn() };
+  const ann = createPhone({
+    loadAudioSession: async () => ({ ...session, hasHeadset: async () => hasHeadset }),
+  });
+  await ann.prepare();
+  await ann.connect(url, ticketOf(ANN), CALL, { isLoud: true });
+  expect(session.start).toHaveBeenCalledWith(true);
+  expect(session.selectOutput).not.toHaveBeenCalled();
+  expect(chosenAudioOutput()).toBe(output);
 });
 
 test('a microphone that comes back before the call opens is still not heard', async () => {

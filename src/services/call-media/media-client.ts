@@ -2,7 +2,11 @@ import { liveKitGlobalsError, liveKitGlobalsReady } from '@/boot/media-globals';
 import { serverTimeNow } from '@/core/server-clock';
 import { pushLog } from '@/diagnostics/push-diag-log';
 import { logFailure, messageOf } from '@/lib/errors';
-import { applyAudioOutput, requestConferenceAudioOutput } from '@/platform/calls/audio-output';
+import {
+  applyAudioOutput,
+  noteUsualOutput,
+  requestConferenceAudioOutput,
+} from '@/platform/calls/audio-output';
 import * as SfuMedia from '@/platform/calls/sfu-media';
 import { type SfuKeyProvider, type SfuRoom, Track, VideoQuality } from '@/platform/calls/sfu-media';
 import { hangupTrace } from '@/services/call/call-timing';
@@ -179,12 +183,15 @@ export function createLiveKitClient(ports: LiveKitClientPorts) {
       return keyProvider;
     },
 
-    /** On standby, the audio session starts only with the answer. */
+    /**
+     * On standby, the audio session starts only with the answer. A loud one begins with the loudspeaker,
+     * or with the user's headphones.
+     */
     async connect(
       wsUrl: string,
       token: string,
       meetingId: string,
-      { standby = false } = {},
+      { standby = false, isLoud = false } = {},
     ): Promise<void> {
       requireMedia();
       const { room } = state;
@@ -193,7 +200,7 @@ export function createLiveKitClient(ports: LiveKitClientPorts) {
           '[livekit] 必须先调 prepare() 创建带 e2ee 配置的 Room —— 否则媒体不会被加密',
         );
       }
-      if (!standby) await audioSession.start(meetingId);
+      if (!standby) await audioSession.start(meetingId, isLoud);
       try {
         await measureCallStep(meetingId, 'e2ee_enable', () => room.setE2EEEnabled(true));
         // A room that has been left is never joined: nobody would leave it again.
@@ -206,6 +213,7 @@ export function createLiveKitClient(ports: LiveKitClientPorts) {
         }
         throw new Error(`[livekit] connect 失败 meetingId=${meetingId}: ${messageOf(error)}`);
       }
+      if (isLoud) await noteUsualOutput(await loadAudioSession());
       events.emitParticipants();
     },
 

@@ -197,7 +197,8 @@ function createConversationTable({ dbWrite }: ChatDaoPorts) {
         const rows = await db.getAllAsync<MessageRow>(
           `SELECT * FROM message
            WHERE conv_id = ? AND ts < ?
-             AND (from_me AND payload LIKE '%pending-%' OR ${IS_FRAMED})`,
+             AND (from_me AND payload LIKE '%pending-%' OR payload LIKE '%"linkPreview"%'
+               OR ${IS_FRAMED})`,
           [id, since ?? Number.MAX_SAFE_INTEGER],
         );
         await db.runAsync('DELETE FROM message WHERE conv_id = ? AND ts < ?', [

@@ -19,7 +19,7 @@ export interface ConversationRemovalPorts
   /** Deletes the local copies of what was to be sent. */
   discardMediaSources(id: string, messages: readonly ChatMessage[], owner: Did | null): void;
   /** Deletes what was kept of media to show them, as far as no other message has the same text. */
-  removeDeletedCopies(db: AccountDb, owner: Did, texts: readonly string[]): Promise<void>;
+  removeDeletedCopies(db: AccountDb, owner: Did, messages: readonly ChatMessage[]): Promise<void>;
   stopConversationFileSends(owner: Did | null, id: string): void;
   /** Also of an identity that is not the current one any more. */
   withOtherAccountDb(did: Did, use: (db: AccountDb) => Promise<void>): Promise<unknown>;
@@ -75,11 +75,7 @@ export function createConversationRemoval(
         // Most aren't in memory.
         const deleted = await ports.deleteConversation(own, id, since);
         ports.discardMediaSources(id, deleted, owner);
-        await ports.removeDeletedCopies(
-          own,
-          owner,
-          deleted.map(({ text }) => text),
-        );
+        await ports.removeDeletedCopies(own, owner, deleted);
       })
       .catch((error) => {
         logFailure('[chat] 写库失败:')(error);

@@ -28,9 +28,9 @@ test('a host is shown without "www."', () => {
 
 test.each([
   [
-    `<META content="It's &quot;new&quot; &amp;lt; &#233;&#128512; &#39;" property='og:title'>
+    `<META content="It's &quot;new&quot; &amp;lt; &#233;&#128512; &#039;&#X27;" property='og:title'>
      <meta name=description><meta name="Description" content=" About "><title>no</title>`,
-    { title: `It's "new" &lt; é😀 '`, desc: 'About', siteName: 'example.org' },
+    { title: `It's "new" &lt; é😀 ''`, desc: 'About', siteName: 'example.org' },
   ],
   [
     '<meta content="second" name="og:title"><meta property="og:title" content="first > all">',
@@ -46,6 +46,7 @@ test.each([
     { title: 't'.repeat(100), desc: 'd'.repeat(199), siteName: 'Site' },
   ],
   ['<meta property="og:title" content=" "><title>open', { siteName: 'example.org' }],
+  ['<title>Gr\ufffd\ufffde</title>', { siteName: 'example.org' }],
 ])('what a page says: %#', (html, preview) => {
   const read = parseOgTags(html, PAGE);
   expect(read).toEqual({ url: PAGE, ...preview });

@@ -30,9 +30,9 @@ export const displayHost = (url: string): string =>
 /** What a page says about itself. */
 export function parseOgTags(html: string, url: string): LinkPreview {
   const meta = readMetaTags(html);
-  const title = meta('og:title') || titleOf(html);
-  const desc = meta('og:description') || meta('description');
-  const siteName = meta('og:site_name') || displayHost(url);
+  const title = readable(meta('og:title') || titleOf(html));
+  const desc = readable(meta('og:description') || meta('description'));
+  const siteName = readable(meta('og:site_name')) || displayHost(url);
   return {
     url,
     ...(title && { title: shorten(title, TITLE_MAX) }),
@@ -40,6 +40,9 @@ export function parseOgTags(html: string, url: string): LinkPreview {
     ...(siteName && { siteName: shorten(siteName, TITLE_MAX) }),
   };
 }
+
+/** Empty for what was written in a way that the app can't read. */
+const readable = (text: string): string => (text.includes('\ufffd') ? '' : text);
 
 /** The address of the page's picture. */
 export function ogImageUrl(html: string, pageUrl: string): string | null {
@@ -99,9 +102,10 @@ const ENTITIES: readonly [RegExp, string][] = [
 /** "&" comes last: "&amp;lt;" was written to be read as "&lt;". */
 const decodeEntities = (text: string): string =>
   ENTITIES.reduce((decoded, [entity, character]) => decoded.replace(entity, character), text)
-    .replace(/&#(\d+);/g, (entity, digits) =>
-      Number(digits) <= 0x10ffff ? String.fromCodePoint(Number(digits)) : entity,
-    )
+    .replace(/&#(x[\da-f]+|\d+);/gi, (entity, digits) => {
+      const code = Number(`0${digits}`);
+      return code <= 0x10ffff ? String.fromCodePoint(code) : entity;
+    })
     .replace(/&amp;/g, '&');
 
 const shorten = (text: string, max: number): string => cutText(decodeEntities(text), max);

@@ -21,14 +21,14 @@ function setUp(...routes: string[]) {
 
 const settled = () => vi.advanceTimersByTimeAsync(10_000);
 
-test('begins with the loudspeaker, and is ready once the route is known', async () => {
+test('leaves the sound where it is, and is ready once the route is known', async () => {
   const { controller, port, observe } = setUp('unknown');
   controller.start(port);
   await settled();
-  expect(port.request.mock.calls.map(([speakerOn]) => speakerOn)).toEqual([true]);
   expect([controller.getSnapshot().ready, await controller.select(true)]).toEqual([false, false]);
   observe('speaker');
   expect(controller.getSnapshot()).toEqual({ route: 'speaker', ready: true, busy: false });
+  expect(port.request).not.toHaveBeenCalled();
 });
 
 test.each([

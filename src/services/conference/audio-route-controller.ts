@@ -99,7 +99,6 @@ export function createAudioRouteController({ sleep = pause } = {}) {
     subscribe: snapshot.subscribe,
     stop,
 
-    /** Chooses the loudspeaker: phones name no route before one was chosen. */
     start(next: AudioRoutePort): void {
       stop();
       port = next;
@@ -115,9 +114,6 @@ export function createAudioRouteController({ sleep = pause } = {}) {
         next.log('watch-failed', { error: messageOf(error) });
       }
       refresh(next, own).catch((error) => next.log('read-failed', { error: messageOf(error) }));
-      next
-        .request(true, () => own === generation)
-        .catch((error) => next.log('request-failed', { error: messageOf(error) }));
     },
 
     /** Whether the sound has moved there. One switch at a time. */

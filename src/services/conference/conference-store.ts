@@ -54,7 +54,7 @@ export interface ConferenceState {
   notice: ConferenceNotice | null;
   /** Why the last meeting ended. Chinese, and translated where it is shown. */
   endedReason: string | null;
-  /** It goes on while its screen is closed. */
+  /** Its screen is closed. */
   minimized: boolean;
   /** It only stands for an invitation that wasn't accepted. */
   seededFromInvite: boolean;
@@ -237,6 +237,10 @@ export function createConferenceStore(ports: ConferenceStorePorts) {
 
 const isHostedBySelf = ({ members, hostDid }: ConferenceState): boolean =>
   hostDid !== '' && members.some(({ isSelf, did }) => isSelf && did === hostDid);
+
+/** Whether this user is in a meeting without seeing it. */
+export const isMeetingHidden = (state: ConferenceState): boolean =>
+  state.minimized && state.meetingId !== '' && !state.seededFromInvite;
 
 const flagsOf = ({
   locallyMuted,

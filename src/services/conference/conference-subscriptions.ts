@@ -39,14 +39,15 @@ export function createConferenceSubscriptions({ store, media }: ConferenceSubscr
     const { subscribe, unsubscribe } = diffSubscriptions(plan, next);
     if (subscribe.length === 0 && unsubscribe.length === 0) return;
 
+    // They are still seen, in a tile of their own. What isn't drawn isn't sent either.
     for (const did of unsubscribe) {
-      forEachDevice(did, (identity) => media.setVideoSubscription(identity, false));
+      forEachDevice(did, (identity) => media.setVideoSubscription(identity, true, 'low'));
     }
     for (const { did, quality } of subscribe) {
       forEachDevice(did, (identity) => media.setVideoSubscription(identity, true, quality));
     }
     plan = next;
-    const changes = `(新增/改层 ${subscribe.length}、退订 ${unsubscribe.length})`;
+    const changes = `(新增/改层 ${subscribe.length}、降为小图 ${unsubscribe.length})`;
     console.log(`[conference-media] 视频订阅 ${view.mode}:订 ${plan.length} 路${changes}`);
   }
 

@@ -2,6 +2,7 @@ import { expect, test, vi } from 'vitest';
 import { t } from '@/i18n/i18n';
 import { createSnapshot } from '@/lib/snapshot';
 import type { CallPhase } from '@/services/call/manager/call-manager-types';
+import type { CallForeground } from '@/services/call/ringing/call-foreground';
 import { createConferenceControl } from './conference-control';
 import {
   type ConferenceLifecyclePorts,
@@ -39,15 +40,18 @@ function setUp() {
       cameraPermissionGranted: async () => false,
     },
     foreground: {
-      begin: async ({ title, withCamera }: { title: string; withCamera: boolean }) =>
-        void events.push(`begin ${title}${withCamera ? ' with camera' : ''}`),
+      begin: async ({ title, withCamera, micGranted }: Parameters<CallForeground['begin']>[0]) =>
+        void events.push(
+          `begin ${title}${withCamera ? ' with camera' : ''}${micGranted ? '' : ' to listen'}`,
+        ),
+      updateCamera: async (isOn: boolean) => void (isOn && events.push('camera')),
       end: async () => void events.push('end'),
     },
   };
   const lifecycle = createConferenceLifecycle(ports as unknown as ConferenceLifecyclePorts);
   lifecycle.installConferenceLifecycle();
   lifecycle.installConferenceLifecycle();
-  return { store, call, control, events };
+  return { store, call, control, events, permissions: ports.permissions };
 }
 
 test('the service runs while sound and picture do', async () => {
@@ -68,6 +72,21 @@ test('a camera that the user refuses to the app is not announced', async () => {
   store.setConferenceConn('connected');
   await settled();
   expect(events).toEqual(['begin 视频通话中']);
+});
+
+test('whoever allows the microphone only when they speak has the service from then on', async () => {
+  const { store, events, permissions } = setUp();
+  permissions.micPermissionGranted = async () => false;
+  store.setConferenceConn('connected');
+  await settled();
+  permissions.micPermissionGranted = async () => true;
+  const self = { ...ME, isSelf: true, speaking: false };
+  store.upsertMember({ ...self, micOn: true, videoOn: false });
+  await settled();
+  expect(events.splice(0)).toEqual(['begin 语音通话中 to listen', 'begin 语音通话中']);
+  store.upsertMember({ ...self, micOn: true, videoOn: true });
+  await settled();
+  expect(events).toContain('camera');
 });
 
 test.each([

@@ -24,7 +24,7 @@ export interface ConferenceLifecyclePorts {
   loadMedia(): Promise<Pick<typeof ConferenceMedia, 'disconnectEndedConference'>>;
   calls: Pick<typeof CallStore, 'callActions' | 'currentCallState' | 'subscribeCallState'>;
   permissions: Pick<typeof CallPermissions, 'micPermissionGranted' | 'cameraPermissionGranted'>;
-  foreground: Pick<CallForeground, 'begin' | 'end'>;
+  foreground: Pick<CallForeground, 'begin' | 'updateCamera' | 'end'>;
   showCallNotice(text: string): void;
   t: typeof t;
 }
@@ -34,6 +34,7 @@ export interface ConferenceLifecyclePorts {
  *
  *   joined ───────────► a 1:1 call that rings is told "busy"
  *   media connected ──► foreground service, so that the phone lets the app live
+ *   device turned on ─► the service may now use it, too
  *   media gone ───────► no service, unless a 1:1 call needs it
  *   meeting over ─────► user and group learn of it; LEAVE has gone out ──► its runtime is disposed
  */
@@ -42,14 +43,15 @@ export function createConferenceLifecycle(ports: ConferenceLifecyclePorts) {
   let stopFollowing: (() => void) | undefined;
   let isLive = false;
 
-  async function beginForeground({ mediaType }: ConferenceState): Promise<void> {
-    const isVideo = mediaType === 'video';
+  async function beginForeground(state: ConferenceState): Promise<void> {
+    const isVideo = state.mediaType === 'video';
     const title = ports.t(isVideo ? '视频通话中' : '语音通话中');
     const micGranted = await ports.permissions.micPermissionGranted();
     // Android 14 ends an app that announces a camera which the user refuses to it.
     const withCamera = isVideo && (await ports.permissions.cameraPermissionGranted());
     // Else nobody would end the service of a meeting that is over by now.
     if (isLive) await foreground.begin({ title, text: '', withCamera, micGranted });
+    if (isLive) await foreground.updateCamera(isFilming(state), { title, text: '' });
   }
 
   async function endForeground(): Promise<void> {
@@ -89,7 +91,7 @@ export function createConferenceLifecycle(ports: ConferenceLifecyclePorts) {
     const wasLive = isLive;
     isLive =
       state.meetingId !== '' && (state.conn === 'connected' || state.conn === 'reconnecting');
-    if (isLive !== wasLive) {
+    if (isLive ? !wasLive || hasTurnedOn(before, state) : wasLive) {
       const change = isLive ? beginForeground(state) : endForeground();
       change.catch(logFailure('[conference-lifecycle] foreground service failed:'));
     }
@@ -124,6 +126,16 @@ export function createConferenceLifecycle(ports: ConferenceLifecyclePorts) {
       });
     },
   };
+}
+
+const ownDevices = ({ members }: ConferenceState) => members.find(({ isSelf }) => isSelf);
+
+const isFilming = (state: ConferenceState): boolean => ownDevices(state)?.videoOn ?? false;
+
+/** This user's microphone or camera, and perhaps only now with the phone's permission. */
+function hasTurnedOn(before: ConferenceState, state: ConferenceState): boolean {
+  const [was, is] = [ownDevices(before), ownDevices(state)];
+  return (is?.micOn && !was?.micOn) || (is?.videoOn && !was?.videoOn) || false;
 }
 
 const isJoined = ({ meetingId, seededFromInvite }: ConferenceState): boolean =>

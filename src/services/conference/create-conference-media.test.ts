@@ -1,5 +1,6 @@
 import { expect, test, vi } from 'vitest';
 import { t } from '@/i18n/i18n';
+import { JoinAck } from '@/services/wire/gen/signal-v1-meeting';
 import { createConferenceAuthority } from './conference-authority';
 import { type ConferenceMediaPorts, createConferenceMedia } from './create-conference-media';
 import { BOB, HOST, MEETING, SELF, startGroupMeeting } from './group-meeting-fixture';
@@ -77,6 +78,30 @@ test('the room shows who has microphone and camera on, among the members', async
   expect(memberOf(HOST)?.speaking).toBe(true);
   tell('state', 'failed');
   expect(store.conferenceState().conn).toBe('reconnecting');
+});
+
+test('who has a camera on is always received, however many there are', async () => {
+  const { conference, enter, say, received } = setUp();
+  const others = ['4', '5', '6', '7', '8'].map((digit) => `did:zq:${digit.repeat(32)}`);
+  const filming = others.map((did) => ({ did, videoEnabled: true }));
+  await conference.connectConference(MEETING);
+  say([SELF, ...others].map((did) => ({ did })));
+  enter(...filming);
+  enter(...filming.map((person, index) => ({ ...person, videoEnabled: index > 0 })));
+  enter(...filming);
+  conference.setConferenceViewMode('stage', others[4] as string);
+  conference.setConferenceViewMode('list', null);
+  expect(received.length).toBeGreaterThan(5);
+  expect(received.filter((line) => line.includes('false'))).toEqual([]);
+});
+
+test('whoever comes while the channel is away shows with their devices', async () => {
+  const { conference, memberOf, enter, say, send } = setUp();
+  await conference.connectConference(MEETING);
+  enter({ did: HOST }, { did: BOB, videoEnabled: true });
+  say([{ did: SELF }, { did: HOST }, { did: BOB }]);
+  send({ joinAck: JoinAck.fromPartial({}) });
+  expect(memberOf(BOB)).toMatchObject({ videoOn: true });
 });
 
 test('a lost link shows until it is back', async () => {

@@ -159,8 +159,10 @@ export function createConferenceMedia(ports: ConferenceMediaPorts) {
     stops.push(
       media.onConnectionState(applyState),
       media.onConnectionQuality(participants.applyQuality),
-      session.channel.subscribe(({ state }) => {
-        if (state) shareKeys(runtime);
+      session.channel.subscribe(({ state, joinAck }) => {
+        // While the channel was away, the room may have told of somebody whom nobody knew yet.
+        if (joinAck) applyParticipants();
+        else if (state) shareKeys(runtime);
       }),
       session.channel.subscribeStatus(() => {
         if (isCurrent(meetingId)) applyState(media.connectionStateSnapshot());

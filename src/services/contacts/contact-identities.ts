@@ -1,5 +1,6 @@
 import { serverTimeNow } from '@/core/server-time';
 import { bodyOf, type Did, type DidHex, normalizeDid } from '@/lib/did';
+import { logFailure } from '@/lib/errors';
 import { whileCurrent } from '@/lib/while-current';
 import type { ContactList } from './contact-list';
 import type { Contact, PeerCard } from './contact-types';
@@ -15,6 +16,26 @@ export interface IdentityPorts {
 export function createContactIdentities(list: ContactList, ports: IdentityPorts) {
   const refreshedAt = new Map<DidHex, number>();
 
+  /** Asks for those who weren't asked for lately. */
+  async function refresh(isWanted: (contact: Contact) => boolean): Promise<void> {
+    // A quick user is there before the contacts are.
+    await list.loaded();
+    const now = serverTimeNow();
+    const isDue = ({ did }: Contact) =>
+      now - (refreshedAt.get(bodyOf(did)) ?? Number.NEGATIVE_INFINITY) >= REFRESH_MS;
+    const due = list.get().filter((contact) => isWanted(contact) && isDue(contact));
+    if (due.length === 0) return;
+
+    await whileCurrent(list.generation, async (step) => {
+      const dids = due.map(({ did }) => did);
+      // Offline there are no cards at all. Then the next call asks again.
+      const cards = await step(ports.fetchPeerCardsMany(dids).catch(() => null));
+      if (!cards?.size || list.get().length === 0) return;
+      for (const did of dids) refreshedAt.set(bodyOf(did), now);
+      list.change(list.get().map((each) => withCard(each, cards.get(bodyOf(each.did)) ?? {})));
+    });
+  }
+
   return {
     resetIdRefreshMarks: (): void => refreshedAt.clear(),
 
@@ -28,26 +49,17 @@ export function createContactIdentities(list: ContactList, ports: IdentityPorts)
     },
 
     /** Screens may call this as often as they like. */
-    async hydrateContactIdentities(): Promise<void> {
-      // A quick user is there before the contacts are.
-      await list.loaded();
-      const now = serverTimeNow();
-      const isDue = ({ did }: Contact) =>
-        now - (refreshedAt.get(bodyOf(did)) ?? Number.NEGATIVE_INFINITY) >= REFRESH_MS;
-      const due = list.get().filter(isDue);
-      if (due.length === 0) return;
+    hydrateContactIdentities: (): Promise<void> => refresh(() => true),
 
-      await whileCurrent(list.generation, async (step) => {
-        const dids = due.map(({ did }) => did);
-        // Offline there are no cards at all. Then the next call asks again.
-        const cards = await step(ports.fetchPeerCardsMany(dids).catch(() => null));
-        if (!cards?.size || list.get().length === 0) return;
-        for (const did of dids) refreshedAt.set(bodyOf(did), now);
-        list.change(list.get().map((each) => withCard(each, cards.get(bodyOf(each.did)) ?? {})));
-      });
+    /** Whom another own device has added or blocked comes without names, and would be shown as a DID. */
+    nameNewContacts(): void {
+      refresh(isNameless).catch(logFailure('[contacts] 联系人资料刷新失败:'));
     },
   };
 }
+
+const isNameless = ({ nickname, username }: Contact): boolean =>
+  nickname === undefined && username === undefined;
 
 /** The same object when the card brings nothing new. */
 function withCard(contact: Contact, card: PeerCard): Contact {

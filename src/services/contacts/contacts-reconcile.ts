@@ -15,6 +15,8 @@ interface ReconcilePorts {
   withUnsentBlocks(owner: Did, blocked: readonly Did[]): Did[];
   /** Rises with every change that the store has confirmed. */
   writeRevision(): number;
+  /** The store knows no names. */
+  nameNewContacts(): void;
 }
 
 /** Brings the contacts here in line with what the store holds. Nothing is sent back. */
@@ -22,11 +24,16 @@ export function createContactsReconcile(list: ContactList, ports: ReconcilePorts
   const refreshes = createSharedRuns<Did[]>();
   let awaitedFor: Did | null = null;
 
+  function change(next: readonly Contact[]): void {
+    list.change(next);
+    ports.nameNewContacts();
+  }
+
   /** Gives the number of contacts that are gone. */
   function replace(next: readonly Contact[]): number {
     const kept = contactIndex(next);
     const gone = list.get().filter(({ did }) => !kept.has(didHex(did)));
-    list.change(next);
+    change(next);
     return gone.length;
   }
 
@@ -57,7 +64,7 @@ export function createContactsReconcile(list: ContactList, ports: ReconcilePorts
       return contact.prevState === 'single' ? asSingle(contact) : [];
     });
     const added = [...left].map((body) => asBlocked(newContact(normalizeDid(body)), 'stranger'));
-    list.change([...known, ...added]);
+    change([...known, ...added]);
 
     const same = new Set(known);
     return before.filter((contact) => !same.has(contact)).length + added.length;

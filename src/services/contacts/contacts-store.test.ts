@@ -262,6 +262,20 @@ test('the block list says who is blocked', async () => {
   expect(store.getContacts()).toEqual([{ ...contact, prevState: undefined }]);
 });
 
+test('whom another own device has added or blocked has a name here, too', async () => {
+  const { store, server } = await setUp();
+  server.fetchPeerCardsMany.mockImplementation(
+    async (...[dids]: unknown[]) =>
+      new Map((dids as string[]).map((did) => [did.slice(7), { nickname: `is ${did[7]}` }])),
+  );
+  store.reconcileRemoteSocial([{ did: ANN }], []);
+  await vi.runAllTimersAsync();
+  store.reconcileRemoteBlocks([BEN]);
+  await vi.runAllTimersAsync();
+  expect(store.getContacts().map(({ nickname }) => nickname)).toEqual(['is a', 'is b']);
+  expect(server.fetchPeerCardsMany.mock.calls).toEqual([[[ANN]], [[BEN]]]);
+});
+
 test('messages wait until the block list is fresh, however long that takes', async () => {
   const { store, server } = await setUp();
   server.pullBlocks.mockRejectedValueOnce(new Error('offline')).mockResolvedValue([ANN]);

@@ -91,6 +91,7 @@ export function createContactsStore(repository: Repository, server: ContactServe
     sendUnsentChanges: (owner) => outboxOf(owner).flush(),
     withUnsentBlocks: (owner, blocked) => outboxOf(owner).withUnsentBlocks(blocked),
     writeRevision: () => writeRevision,
+    nameNewContacts: identities.nameNewContacts,
   });
 
   /** Null for a stranger, nothing while the list of that owner isn't there. */

@@ -8,6 +8,7 @@ export const {
   restoreContactsFromStore,
   refreshAfterContactChange,
   refreshContactsFromStore,
+  refreshBeforeRefusal,
   loadWhoMayWrite,
 } = createContactsSync({
   ...{ ...contacts, pullContacts, pullBlocks, loadRemarkPdk },

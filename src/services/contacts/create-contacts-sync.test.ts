@@ -134,6 +134,19 @@ test('each notice gets a restore that began after it, and no more than needed', 
   expect(ports.reconcileRemoteSocial).toHaveBeenCalledOnce();
 });
 
+test('before somebody is refused the contacts are read, once a minute where many are', async () => {
+  vi.useFakeTimers();
+  const { ports, refreshBeforeRefusal } = setUp();
+  ports.pullContacts.mockRejectedValueOnce(new Error('offline'));
+  await expect(refreshBeforeRefusal(ME)).rejects.toThrow('offline');
+  for (const reads of [2, 2, 3]) {
+    await refreshBeforeRefusal(ME);
+    expect(ports.pullContacts).toHaveBeenCalledTimes(reads);
+    vi.advanceTimersByTime(30_000);
+  }
+  vi.useRealTimers();
+});
+
 test('whoever joins a restore gets the contacts, also when the one who began it has left', async () => {
   const { ports, restoreContactsFromStore } = setUp();
   // A new device saves its keys while it starts, and so starts twice.

@@ -1,9 +1,13 @@
+import { serverTimeNow } from '@/core/server-time';
 import type { Did } from '@/lib/did';
 import { logFailure, messageOf } from '@/lib/errors';
 import { createSharedRuns } from '@/lib/shared-runs';
 import type { PrivacyPrefs } from '@/services/account/privacy-requests';
 import { openContactRemark } from '@/services/crypto/social-crypto';
 import type { RelationEdge, RemoteContact } from './contact-types';
+
+/** Whoever may not write can do so as often as they like. */
+const REFUSALS_MS = 60_000;
 
 interface ContactsSyncPorts {
   contactsReady(): Promise<void>;
@@ -31,6 +35,7 @@ interface ContactsSyncPorts {
 export function createContactsSync(ports: ContactsSyncPorts) {
   /** They end early with whoever began them, which is what they tell those who joined. */
   const restores = createSharedRuns<boolean>();
+  let refusing = { did: '', since: 0 };
 
   async function restore(
     did: Did,
@@ -98,6 +103,13 @@ export function createContactsSync(ports: ContactsSyncPorts) {
       await restoreContactsFromStore(did).catch(
         logFailure('[restore] 联系人/屏蔽恢复失败(保留本地):'),
       );
+    },
+
+    /** Another own device may have just added whoever is about to be refused. */
+    async refreshBeforeRefusal(did: Did): Promise<void> {
+      if (refusing.did === did && serverTimeNow() - refusing.since < REFUSALS_MS) return;
+      await restoreContactsFromStore(did);
+      refusing = { did, since: serverTimeNow() };
     },
 
     /** What runs already may have read its lists before the change, so another one follows. */

@@ -96,14 +96,32 @@ test.each(['1', '2'])('a wrong share on node %s keeps nobody out', async (node) 
   expect(await recover(address)).toMatchObject({ did });
 });
 
-test('a registration counts although its answer is lost', async () => {
+test('who broke off a registration is told to make an identity, not to wait', async () => {
   const phone = await startPhone(network.config);
-  const credential = await phone.signIn('lost@example.org');
+  const address = 'broken-off@example.org';
+  const admit = network.refuse('/v1/did/register');
+  await expect(
+    phone.identity.registerWithZkProof(...(await phone.signIn(address))),
+  ).rejects.toThrow();
+  admit();
+  expect(await recover(address)).toBeNull();
+  const { did } = await phone.identity.registerWithZkProof(...(await phone.signIn(address)));
+  expect(await recover(address)).toMatchObject({ did });
+});
+
+test.each([
+  ['is lost', () => Promise.reject(new TypeError('connection lost'))],
+  [
+    'takes the repeated request for a second use of its payment',
+    async () => Response.json({ error: { code: 'ERR_PAYMENT_REPLAYED' } }, { status: 409 }),
+  ],
+])('a registration counts although its answer %s', async (name, answer) => {
+  const phone = await startPhone(network.config);
+  const credential = await phone.signIn(`${name.replaceAll(' ', '-')}@example.org`);
   const ask = fetch;
   vi.stubGlobal('fetch', async (url: string, request: RequestInit) => {
     const reply = await ask(url, request);
-    if (url.endsWith('/v1/did/register')) throw new TypeError('connection lost');
-    return reply;
+    return url.endsWith('/v1/did/register') ? answer() : reply;
   });
   const { did } = await phone.identity.registerWithZkProof(...credential);
   expect(await phone.devices.loadDeviceSession()).toMatchObject({ did });

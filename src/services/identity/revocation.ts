@@ -80,9 +80,9 @@ export function createRevocation({ sleep = pause, ...ports }: RevocationPorts) {
     throw new Error(ports.t('清理云端备份失败，请检查网络后重试注销'));
   }
 
-  async function releaseUsernameAfterRevoke(): Promise<void> {
+  async function releaseUsernameAfterRevoke(did: Did): Promise<void> {
     const warn = logFailure('[revoke] 释放用户名失败(忽略):');
-    const result = await ports.releaseUsername(RELEASE_TIMEOUT_MS).catch(warn);
+    const result = await ports.releaseUsername(did, RELEASE_TIMEOUT_MS).catch(warn);
     if (result?.ok === false) warn(result.reason);
   }
 
@@ -105,7 +105,7 @@ export function createRevocation({ sleep = pause, ...ports }: RevocationPorts) {
           await sendRevocation(ik, did);
         }
         await purgeBackupAfterRevoke(index, writeGating);
-        await releaseUsernameAfterRevoke();
+        await releaseUsernameAfterRevoke(did);
       }),
 
     /** `signerPub` names the device that has to go. */

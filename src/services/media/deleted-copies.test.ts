@@ -1,5 +1,10 @@
 import { expect, test, vi } from 'vitest';
-import { deleteMessage, upsertConversation, upsertMessage } from '@/services/chat/chat-dao';
+import {
+  deleteConversation,
+  deleteMessage,
+  upsertConversation,
+  upsertMessage,
+} from '@/services/chat/chat-dao';
 import { frameAlbum, frameMedia } from '@/services/chat/codecs/media-frame';
 import type { FrameMediaRef } from '@/services/chat/codecs/media-items';
 import { bytesToB64 } from '@/services/store/bytes';
@@ -45,11 +50,17 @@ test('what was deleted leaves no readable copy, but what was forwarded stays', a
   await Promise.all(
     texts.map((text, id) => {
       void deleteMessage(db, `${id}`);
-      return removeDeletedCopies(db, OWNER, [text, 'plain']);
+      return removeDeletedCopies(db, OWNER, [{ text }, { text: 'plain' }]);
     }),
   );
   expect(readCachedImage(OWNER, lone)).toBeNull();
   expect(readCachedImage(OWNER, beside)).toBeNull();
   expect(readCachedFile(OWNER, file)).toBeNull();
   expect(readCachedImage(OWNER, shared)).not.toBeNull();
+
+  const linkPreview = { url: 'https://example.org', image: refOf('6') };
+  await saveCachedImage(OWNER, linkPreview.image, new Uint8Array(3));
+  await upsertMessage(db, 'c', { id: 'l', text: 'a link', ts: 9, fromMe: false, linkPreview });
+  await removeDeletedCopies(db, OWNER, await deleteConversation(db, 'c'));
+  expect(readCachedImage(OWNER, linkPreview.image)).toBeNull();
 });

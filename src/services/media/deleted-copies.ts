@@ -2,13 +2,18 @@ import type { Did } from '@/lib/did';
 import { logFailure } from '@/lib/errors';
 import { createQueue } from '@/lib/queue';
 import { textsNowhere } from '@/services/chat/chat-dao';
+import type { ChatMessage } from '@/services/chat/chat-records';
 import {
   isMediaPayload,
   type MediaFrame,
   mediaFrameItems,
   parseMedia,
 } from '@/services/chat/codecs/media-frame';
-import { type MediaItem, mediaItemReady } from '@/services/chat/codecs/media-items';
+import {
+  type FrameMediaRef,
+  type MediaItem,
+  mediaItemReady,
+} from '@/services/chat/codecs/media-items';
 import type { AccountDb } from '@/state/db/create-account-db';
 import { removeCachedFile } from './file-cache';
 import { invalidateImageCache } from './image-cache';
@@ -22,6 +27,7 @@ const REMOVERS: Record<MediaFrame['mediaType'], (owner: Did, item: MediaItem) =>
   voice: removeVoiceNote,
 };
 
+const failed = logFailure('[media] 已删除消息的本地副本未删:');
 const inTurn = createQueue();
 /** What is still to be looked for. */
 const deletedBy = new Map<Did, string[]>();
@@ -33,17 +39,26 @@ const deletedBy = new Map<Did, string[]>();
 export function removeDeletedCopies(
   db: AccountDb,
   owner: Did,
-  texts: readonly string[],
+  messages: readonly Pick<ChatMessage, 'text' | 'linkPreview'>[],
 ): Promise<void> {
-  deletedBy.set(owner, [...(deletedBy.get(owner) ?? []), ...texts.filter(isMediaPayload)]);
+  const texts = messages.map(({ text }) => text).filter(isMediaPayload);
+  deletedBy.set(owner, [...(deletedBy.get(owner) ?? []), ...texts]);
   return inTurn(async () => {
+    for (const { linkPreview } of messages) {
+      if (linkPreview?.image) await removeCardPicture(owner, linkPreview.image).catch(failed);
+    }
     const waiting = deletedBy.get(owner) ?? [];
     deletedBy.delete(owner);
     const gone = waiting.length > 0 ? await textsNowhere(db, waiting) : [];
     for (const text of gone) {
-      await removeCopies(owner, text).catch(logFailure('[media] 已删除消息的本地副本未删:'));
+      await removeCopies(owner, text).catch(failed);
     }
   });
+}
+
+/** Each card of a link has one of its own. */
+async function removeCardPicture(owner: Did, picture: FrameMediaRef): Promise<void> {
+  invalidateImageCache(owner, picture);
 }
 
 async function removeCopies(owner: Did, text: string): Promise<void> {

@@ -24,8 +24,23 @@ const html = (body: string, headers: Record<string, string> = {}) =>
 test('the picture of a page travels as an object of its own', async () => {
   const { fetchLinkPreview, fetch, uploadSealed } = setUp(html(IMAGE), new Response('jpeg'));
   expect(await fetchLinkPreview(URL)).toEqual({ url: URL, siteName: 'example.org', image: REF });
-  expect(fetch.mock.calls[1]?.[0]).toBe('https://www.example.org/a.jpg');
+  const withoutCookies = expect.objectContaining({ credentials: 'omit' });
+  expect(fetch.mock.calls).toEqual([
+    [URL, withoutCookies],
+    ['https://www.example.org/a.jpg', withoutCookies],
+  ]);
   expect(uploadSealed).toHaveBeenCalledWith(new TextEncoder().encode('jpeg'));
+});
+
+test.each([
+  ['the header', 'text/html; charset=GBK', ''],
+  ['the page', 'text/html', '<meta charset="gb2312">'],
+])('a page in Chinese writing, as %s tells', async (_name, type, head) => {
+  const ascii = (text: string) => [...new TextEncoder().encode(text)];
+  const title = [0xd6, 0xd0, 0xb9, 0xfa];
+  const page = Uint8Array.from([...ascii(`${head}<title>`), ...title, ...ascii('</title>')]);
+  const { fetchLinkPreview } = setUp(new Response(page, { headers: { 'content-type': type } }));
+  expect(await fetchLinkPreview(URL)).toMatchObject({ title: '中国' });
 });
 
 test('a picture too large is left out', async () => {

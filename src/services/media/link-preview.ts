@@ -1,5 +1,6 @@
 import { fetchUnlogged } from '@/diagnostics/log-capture';
 import { logFailure } from '@/lib/errors';
+import { decodeGbk } from '@/platform/storage/gbk';
 import type { FrameMediaRef } from '@/services/chat/codecs/media-items';
 import {
   FETCH_MAX_BYTES,
@@ -29,7 +30,9 @@ export function createLinkPreviewFetcher(ports: LinkPreviewPorts) {
     const controller = new AbortController();
     const timer = setTimeout(() => controller.abort(), FETCH_TIMEOUT_MS);
     try {
-      const response = await ports.fetch(url, { ...init, signal: controller.signal });
+      // Phones would keep the cookies of a page, one set for all identities.
+      const options = { ...init, credentials: 'omit', signal: controller.signal } as const;
+      const response = await ports.fetch(url, options);
       return response.ok ? await read(response) : null;
     } finally {
       clearTimeout(timer);
@@ -41,7 +44,7 @@ export function createLinkPreviewFetcher(ports: LinkPreviewPorts) {
       const type = response.headers.get('content-type') ?? '';
       if (!/text\/html|application\/xhtml/i.test(type)) return null;
       if (announcedBytes(response) > PAGE_MAX_BYTES) return null;
-      return (await response.text()).slice(0, FETCH_MAX_BYTES);
+      return decodePage(new Uint8Array(await response.arrayBuffer()), type);
     });
 
   async function fetchImage(url: string): Promise<FrameMediaRef | undefined> {
@@ -71,6 +74,15 @@ export function createLinkPreviewFetcher(ports: LinkPreviewPorts) {
       }
     },
   };
+}
+
+/** Older Chinese pages aren't in UTF-8, as their header or their first lines tell. */
+function decodePage(bytes: Uint8Array, type: string): string {
+  // No character takes more than three bytes.
+  const start = bytes.subarray(0, 3 * FETCH_MAX_BYTES);
+  const page = new TextDecoder().decode(start);
+  const [, charset = ''] = /charset\s*=\s*["']?([\w-]+)/i.exec(type + page.slice(0, 1024)) ?? [];
+  return (/^gb/i.test(charset) ? decodeGbk(start) : page).slice(0, FETCH_MAX_BYTES);
 }
 
 const announcedBytes = ({ headers }: Response): number => Number(headers.get('content-length'));

@@ -28,7 +28,7 @@ import * as sfuConnection from '@/services/sfu/sfu-connection';
 import {
   JoinMode,
   type MediaTicket,
-  type MeetingKind,
+  MeetingKind,
   PeerEventKind,
   type Snapshot,
 } from '@/services/wire/gen/signal-v1-meeting';
@@ -159,6 +159,7 @@ export function createMeetingRuntimes(ports: MeetingRuntimePorts) {
         now: channel.serverNow(),
         onKeyProvider,
         standby: isStandby,
+        isLoud: channel.getSnapshot()?.kind === MeetingKind.MEETING_KIND_GROUP,
       });
     }
 

@@ -46,16 +46,18 @@ type Phone = ReturnType<typeof createPhone>;
 
 /** Its media client is only in the room: it neither sends nor hears anything. */
 function createMedia() {
-  let room: { name: string; socket: Awaited<ReturnType<typeof enterRoom>> } | undefined;
+  let room:
+    | { name: string; isLoud?: boolean; socket: Awaited<ReturnType<typeof enterRoom>> }
+    | undefined;
   const hear = new Set<(state: MediaConnState) => void>();
   return {
     get raw() {
-      return room ? ({ name: room.name } as never) : null;
+      return room ? ({ name: room.name, isLoud: room.isLoud } as never) : null;
     },
     prepare: async () => ({ setKey: vi.fn(), dispose() {} }),
-    async connect(wsUrl: string, jwt: string, name: string) {
+    async connect(wsUrl: string, jwt: string, name: string, { isLoud }: { isLoud?: boolean } = {}) {
       const socket = await enterRoom({ wsUrl, jwt, identity: '', expiresAtMs: 0n });
-      room = { name, socket };
+      room = { name, isLoud, socket };
     },
     async disconnect() {
       room?.socket.close();
@@ -260,6 +262,7 @@ test('who is removed from a meeting leaves at once, with all that belongs to it'
     },
   });
   await guest.connectMedia();
+  expect(ben.media.raw).toMatchObject({ isLoud: true });
 
   const { CTRL_ACTION_KICK } = CtrlAction;
   await host.channel.request({

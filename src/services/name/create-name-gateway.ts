@@ -1,4 +1,4 @@
-import { type Did, isValidDid } from '@/lib/did';
+import { bodyOf, type Did, isValidDid } from '@/lib/did';
 import { hasCode } from '@/lib/errors';
 import { chosenName } from '@/lib/person-name';
 import type { DeviceSession } from '@/services/e2ee/device-record';
@@ -28,10 +28,16 @@ interface NameGatewayPorts {
 
 /** The name server knows whose a username is. Only a search fails when it can't be asked. */
 export function createNameGateway({ post, serverTimeNow, loadDeviceSession }: NameGatewayPorts) {
-  async function change(path: string, username: string, timeoutMs?: number): Promise<NameOutcome> {
+  async function change(
+    did: Did,
+    path: string,
+    username: string,
+    timeoutMs?: number,
+  ): Promise<NameOutcome> {
     try {
       const session = await loadDeviceSession();
-      if (!session) return { ok: false, reason: 'network' };
+      // Another identity may have come to the front since the name was typed.
+      if (!session || bodyOf(session.did) !== bodyOf(did)) return { ok: false, reason: 'network' };
       // Also an empty name is written.
       const payload = new Writer()
         .bytes(1, did16(session.did))
@@ -48,9 +54,10 @@ export function createNameGateway({ post, serverTimeNow, loadDeviceSession }: Na
   }
 
   return {
-    claimUsername: (username: string) => change('/v1/username/claim', username),
-    renameUsername: (username: string) => change('/v1/username/rename', username),
-    releaseUsername: (timeoutMs?: number) => change('/v1/username/release', '', timeoutMs),
+    claimUsername: (did: Did, username: string) => change(did, '/v1/username/claim', username),
+    renameUsername: (did: Did, username: string) => change(did, '/v1/username/rename', username),
+    releaseUsername: (did: Did, timeoutMs?: number) =>
+      change(did, '/v1/username/release', '', timeoutMs),
 
     /** People must not read that somebody doesn't exist, only because they are offline. */
     async searchIdentity(query: string): Promise<NameCard[]> {

@@ -18,8 +18,8 @@ function setUp(answer: unknown = {}) {
 
 test('a name is asked for with signed bytes, also an empty one', async () => {
   const { names, post, session } = setUp();
-  expect(await names.claimUsername('Ann')).toEqual({ ok: true });
-  expect(await names.releaseUsername(4000)).toEqual({ ok: true });
+  expect(await names.claimUsername(DID, 'Ann')).toEqual({ ok: true });
+  expect(await names.releaseUsername(DID, 4000)).toEqual({ ok: true });
 
   const [[claim, claimed], [release, released, timeoutMs]] = post.mock.calls as unknown as [
     [string, Record<string, string>],
@@ -44,13 +44,15 @@ test.each([
   ['asked for too often', new ServiceError('ERR_RATE_LIMITED', '', 429), 'network'],
   ['asked for without a connection', new ServiceError('ERR_NETWORK', ''), 'network'],
 ])('a name that is %s', async (_, failure, reason) => {
-  expect(await setUp(failure).names.renameUsername('ann')).toEqual({ ok: false, reason });
+  expect(await setUp(failure).names.renameUsername(DID, 'ann')).toEqual({ ok: false, reason });
 });
 
-test('nobody gets a name without a device session', async () => {
-  const { names, post, loadDeviceSession } = setUp();
-  loadDeviceSession.mockResolvedValue(null);
-  expect(await names.claimUsername('ann')).toEqual({ ok: false, reason: 'network' });
+test('a name is only for who typed it, not for another identity that has come to the front', async () => {
+  const { names, post, session, loadDeviceSession } = setUp();
+  for (const inFront of [null, { ...session, did: `did:zq:${'9'.repeat(32)}` }]) {
+    loadDeviceSession.mockResolvedValue(inFront);
+    expect(await names.claimUsername(DID, 'ann')).toEqual({ ok: false, reason: 'network' });
+  }
   expect(post).not.toHaveBeenCalled();
 });
 

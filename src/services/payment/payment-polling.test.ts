@@ -27,8 +27,9 @@ const request = {
   diagnosticId: 'flow',
 };
 
-/** The clock goes on only while the wait sleeps. */
+/** The clock goes on only while the wait sleeps, and by `asleepMs` in the first question. */
 function setUp(...replies: (ScanTransfer[] | Error)[]) {
+  let asleepMs = 0;
   let now = NOW;
   const traces: (Record<string, unknown> & { stage: string })[] = [];
   const trace = (_: string, fields: object) => traces.push(fields as (typeof traces)[number]);
@@ -36,6 +37,8 @@ function setUp(...replies: (ScanTransfer[] | Error)[]) {
   vi.spyOn(console, 'warn').mockReturnValue();
   activate(core, { log: { trace } } as never);
   const getRecentTransfers = vi.fn(async () => {
+    now += asleepMs;
+    asleepMs = 0;
     const reply = replies.shift() ?? [];
     if (reply instanceof Error) throw reply;
     return { transfers: reply };
@@ -50,7 +53,13 @@ function setUp(...replies: (ScanTransfer[] | Error)[]) {
     },
   });
   const stages = () => traces.map(({ stage }) => stage.replace('scan.', ''));
-  return { waitForIncomingPayment, getRecentTransfers, traces, stages, elapsed: () => now - NOW };
+  return {
+    ...{ waitForIncomingPayment, getRecentTransfers, traces, stages },
+    elapsed: () => now - NOW,
+    fallAsleep(ms: number) {
+      asleepMs = ms;
+    },
+  };
 }
 
 test('asks until the fee is there, whatever goes wrong meanwhile', async () => {
@@ -69,6 +78,15 @@ test('asks until the fee is there, whatever goes wrong meanwhile', async () => {
   const found = ['request', 'total', 'poll', 'candidate', 'selected', 'end'];
   expect(stages()).toEqual(['start', 'request', 'error', 'request', 'error', ...found]);
   expect(traces.at(-1)).toMatchObject({ flowId: 'flow', outcome: 'selected', elapsedMs: 8000 });
+});
+
+test.each([
+  ['is cut off', new ServiceError('ERR_TIMEOUT', '')],
+  ['is answered from before', []],
+])('a payment made while the phone slept is found, though the question %s', async (_, reply) => {
+  const { waitForIncomingPayment, fallAsleep } = setUp(reply, [payment]);
+  fallAsleep(600_000);
+  expect(await waitForIncomingPayment(request)).toEqual(payment);
 });
 
 test('traces fifty candidates of a long list', async () => {

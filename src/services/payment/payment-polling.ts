@@ -67,6 +67,8 @@ export function createPaymentPolling(ports: PaymentPollingPorts) {
     const deadline = serverTimeNow() + timeoutMs;
 
     for (let poll = 1; ; poll += 1) {
+      // An earlier question says nothing: the phone may have slept since, and the payment come.
+      const isLast = serverTimeNow() >= deadline;
       if (signal?.cancelled) {
         trace.end('cancelled');
         throw new ServiceError('ERR_CANCELLED', '已取消');
@@ -84,7 +86,7 @@ export function createPaymentPolling(ports: PaymentPollingPorts) {
           throw error;
         }
       }
-      if (serverTimeNow() >= deadline) {
+      if (isLast) {
         trace.end('timeout');
         throw new ServiceError('ERR_TIMEOUT', '未在时限内查到付款到账');
       }

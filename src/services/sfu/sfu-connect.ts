@@ -44,6 +44,7 @@ interface MeetingMediaRequest {
   now: number;
   onKeyProvider: OnKeyProvider;
   standby?: boolean;
+  isLoud?: boolean;
 }
 
 export interface RoomEntry {
@@ -51,6 +52,7 @@ export interface RoomEntry {
   token: RoomToken;
   onKeyProvider?: OnKeyProvider;
   standby?: boolean;
+  isLoud?: boolean;
   /** Fails once the meeting is given up. */
   assertWanted(): void;
 }
@@ -89,7 +91,7 @@ export function createSfuConnect({ media, measureCallStep }: ConnectPorts) {
   }
 
   async function enterRoom(entry: RoomEntry): Promise<SfuConnection> {
-    const { meetingId, token, onKeyProvider, standby, assertWanted } = entry;
+    const { meetingId, token, onKeyProvider, standby, isLoud, assertWanted } = entry;
     const { peerId, wsUrl, jwt, identity } = token;
     const keyProvider = await media.prepare();
     assertWanted();
@@ -97,7 +99,7 @@ export function createSfuConnect({ media, measureCallStep }: ConnectPorts) {
       await measureCallStep(meetingId, 'media_keys', () => onKeyProvider(keyProvider, identity));
     }
     assertWanted();
-    await media.connect(wsUrl, jwt, meetingId, { standby });
+    await media.connect(wsUrl, jwt, meetingId, { standby, isLoud });
     assertWanted();
     connection = { peerId, wsUrl, token };
     return connection;
@@ -147,8 +149,8 @@ export function createSfuConnect({ media, measureCallStep }: ConnectPorts) {
       followRoom();
       conn.begin({ state: 'connecting', meetingId, peerId, attempt: 1 });
       try {
-        const { standby } = request;
-        const entry = { meetingId, token, onKeyProvider, standby, assertWanted };
+        const { standby, isLoud } = request;
+        const entry = { meetingId, token, onKeyProvider, standby, isLoud, assertWanted };
         const entered = await enterRoom(entry);
         conn.update({ state: 'connected' });
         return entered;

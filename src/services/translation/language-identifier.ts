@@ -1,5 +1,5 @@
 import type { LanguageCode } from './language-names';
-import { MLKIT_LANGS } from './offline-languages';
+import { MLKIT_LANGS, type ModelCode } from './offline-languages';
 import { hasLetters, isAllHan } from './script-classes';
 
 /** What people begin with is too short for statistics. */
@@ -20,8 +20,11 @@ const GREETINGS: ReadonlyMap<string, LanguageCode> = new Map(
 /** Of a longer text, this many characters tell as much. */
 const ENOUGH = 1000;
 
-/** Empty when nobody could tell. */
-export async function identifyLanguage(text: string): Promise<LanguageCode> {
+/** Empty when nobody could tell. Other languages than those of some service aren't considered. */
+export async function identifyLanguage(
+  text: string,
+  among: readonly ModelCode[] = MLKIT_LANGS,
+): Promise<LanguageCode> {
   // Names belong to no language.
   const said = text.replace(/@\S+/g, ' ').trim().slice(0, ENOUGH);
   if (!hasLetters(said)) return '';
@@ -29,7 +32,6 @@ export async function identifyLanguage(text: string): Promise<LanguageCode> {
   const words = said.toLowerCase().match(/[\p{L}\p{M}]+/gu) ?? [];
   const greeting = GREETINGS.get(words[0] ?? '') ?? '';
   if (greeting && words.length === 1) return greeting;
-  // Only languages that some service knows: a short text looks like a rare one too easily.
   const { detect } = await import('tinyld');
-  return detect(said, { only: [...MLKIT_LANGS] }) || greeting;
+  return detect(said, { only: [...among] }) || greeting;
 }

@@ -47,7 +47,8 @@ test('only what needs it goes to a server', async () => {
   const none = (srcLang: string) => ({ translation: null, srcLang });
   expect(await translate(' 👍 12:30 ')).toEqual(none(''));
   expect(await translate('明天见，Tom')).toEqual(none('zh-Hans'));
-  expect(await translate('Zrt gfq')).toEqual(none(''));
+  expect(await translate('Pizza')).toEqual(none(''));
+  expect(await translate('Waar spreken we morgen af?')).toEqual(none(''));
   expect(remoteTranslate).not.toHaveBeenCalled();
 
   expect(await translate(GERMAN)).toEqual({ translation: `<${GERMAN}>`, srcLang: 'de' });
@@ -55,6 +56,15 @@ test('only what needs it goes to a server', async () => {
   expect(await translate(mixed)).toEqual({ translation: `<${mixed}>`, srcLang: 'en' });
   const job = { text: mixed, src: 'en', tgt: 'zh-Hans' };
   expect(remoteTranslate).toHaveBeenLastCalledWith('pralwen', job);
+});
+
+test.each([
+  ['See you soon', 'en'],
+  ['Buona notte', 'it'],
+  ['Bis morgen', 'de'],
+  ['Tamam', 'tr'],
+])('few words are in a language of the service: %s', async (text, srcLang) => {
+  expect(await setUp().translate(text)).toEqual({ translation: `<${text}>`, srcLang });
 });
 
 test('who reads traditional characters gets only the others translated', async () => {

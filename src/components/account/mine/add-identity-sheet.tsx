@@ -1,4 +1,4 @@
-import { type ReactNode, useRef } from 'react';
+import { type ReactNode, useRef, useState } from 'react';
 import { Pressable, StyleSheet, View } from 'react-native';
 import { useSafeAreaInsets } from 'react-native-safe-area-context';
 import { IconCloseThin20, IconPersonAdd22, IconScan20 } from '@/components/icons';
@@ -7,12 +7,13 @@ import {
   type AnimatedBottomSheetHandle,
 } from '@/components/ui/animated-bottom-sheet';
 import { AppText } from '@/components/ui/app-text';
+import { Spinner } from '@/components/ui/spinner';
 import { useT } from '@/i18n/i18n';
 import { C, R, S, T } from '@/theme/tokens';
 
 interface Props {
-  onCreate: () => void;
-  onSignIn: () => void;
+  onCreate: () => Promise<void>;
+  onSignIn: () => Promise<void>;
   onClose: () => void;
 }
 
@@ -67,22 +68,33 @@ interface RowProps {
   icon: ReactNode;
   title: string;
   sub: string;
-  onPress: () => void;
+  /** The row shows that it is under way. */
+  onPress: () => Promise<void>;
 }
 
-export const SheetRow = ({ icon, title, sub, onPress }: RowProps) => (
-  <Pressable
-    role="button"
-    onPress={onPress}
-    style={({ pressed }) => [styles.row, pressed && styles.pressed]}
-  >
-    <View style={styles.icon}>{icon}</View>
-    <View style={styles.texts}>
-      <AppText style={styles.rowTitle}>{title}</AppText>
-      <AppText style={styles.sub}>{sub}</AppText>
-    </View>
-  </Pressable>
-);
+function SheetRow({ icon, title, sub, onPress }: RowProps) {
+  const [isBusy, setBusy] = useState(false);
+
+  async function press() {
+    setBusy(true);
+    await onPress().finally(() => setBusy(false));
+  }
+
+  return (
+    <Pressable
+      role="button"
+      disabled={isBusy}
+      onPress={press}
+      style={({ pressed }) => [styles.row, pressed && styles.pressed]}
+    >
+      <View style={styles.icon}>{isBusy ? <Spinner /> : icon}</View>
+      <View style={styles.texts}>
+        <AppText style={styles.rowTitle}>{title}</AppText>
+        <AppText style={styles.sub}>{sub}</AppText>
+      </View>
+    </Pressable>
+  );
+}
 
 const styles = StyleSheet.create({
   panel: {

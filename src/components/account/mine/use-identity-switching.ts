@@ -1,4 +1,4 @@
-import { type Href, router, useFocusEffect } from 'expo-router';
+import { type Href, router, useFocusEffect, useNavigation } from 'expo-router';
 import { useCallback, useEffect, useRef, useState } from 'react';
 import { FAILURE, useToast } from '@/hooks/use-toast';
 import { type Did, didHex } from '@/lib/did';
@@ -103,6 +103,7 @@ let released: Did | null = null;
 function useAddIdentity(onOffline: () => void) {
   const { loggedIn, did } = useAuth();
   const isAdding = useRef(false);
+  const navigation = useNavigation();
 
   useFocusEffect(
     useCallback(() => {
@@ -121,6 +122,11 @@ function useAddIdentity(onOffline: () => void) {
     });
     if (result === 'push-unbind-failed') {
       onOffline();
+      return false;
+    }
+    // Whoever has gone on in the app meanwhile has given it up.
+    if (!navigation.isFocused()) {
+      void restorePushAfterAddIdentity();
       return false;
     }
     released = loggedIn ? did : null;

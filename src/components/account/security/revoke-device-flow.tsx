@@ -38,6 +38,7 @@ export function RevokeDeviceFlow({ signerPub, isCurrent, onClose, onRemoved }: P
   const [isRemoved, setRemoved] = useState(false);
   const { isRunning, start, promptProps } = useOwnerAction({
     failureTitle: FAILED,
+    isFinal: true,
     async act(credential, password) {
       await revokeDevice(credential, auth.did, signerPub ?? '', password);
       if (isCurrent) return leaveIdentity(auth.did);

@@ -15,13 +15,20 @@ interface Options {
   failureTitle: string;
   /** After such a failure the password prompt stays, as another try may go better. */
   staysForRetry?: boolean;
+  /** Can't be undone. So nobody turns back from the password prompt while it runs. */
+  isFinal?: boolean;
 }
 
 /**
  * For what only the owner of an identity may do: they sign in anew, and type the two-step password
  * if there is one. Works inside `WalletKitBoundary`.
  */
-export function useOwnerAction({ act, failureTitle, staysForRetry = false }: Options) {
+export function useOwnerAction({
+  act,
+  failureTitle,
+  staysForRetry = false,
+  isFinal = false,
+}: Options) {
   const { acquire } = useReauth();
   const [isRunning, setRunning] = useState(false);
   const attempt = useRef<AbortController>(null);
@@ -77,6 +84,9 @@ export function useOwnerAction({ act, failureTitle, staysForRetry = false }: Opt
 
     promptProps: {
       ...promptProps,
+      onCancel() {
+        if (!isFinal || !promptProps.busy) promptProps.onCancel();
+      },
       onFetchHint: challenge ? () => fetchPasswordHint(challenge) : undefined,
     },
   };

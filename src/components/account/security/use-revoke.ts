@@ -19,6 +19,7 @@ export function useRevoke() {
   const { isRunning, start, promptProps } = useOwnerAction({
     failureTitle: '注销失败',
     staysForRetry: true,
+    isFinal: true,
     async act(credential, password) {
       await revokeDid(credential, auth.did, password);
       const { kind } = await revokeIdentityAndSwitch(auth.did);

@@ -3,6 +3,7 @@ import { useEffect, useState } from 'react';
 import { showFailure } from '@/components/account/show-failure';
 import { ReauthCancelled, type ReauthCredential, useReauth } from '@/components/account/use-reauth';
 import { hasCode, logFailure } from '@/lib/errors';
+import { useFrontScreen } from '@/navigation/front-screen';
 import { goBack } from '@/navigation/go-back';
 import { fetchPasswordHint, rekeyBackup } from '@/services/identity';
 import type { BackupPasswordChange } from '@/services/identity/identity-security';
@@ -35,6 +36,7 @@ export function useTwoFactorChange() {
   const [isCurrentWrong, setCurrentWrong] = useState(false);
   const [notice, setNotice] = useState('');
   const { reauthenticate, forget } = useKeptReauth();
+  const { whenInFront } = useFrontScreen();
 
   useEffect(() => {
     if (did) void hydrateTwoFactor(did);
@@ -91,7 +93,7 @@ export function useTwoFactorChange() {
       try {
         await rekeyBackup(await reauthenticate(), did, changeOf(mode, entry));
         await setTwoFactorEnabled(did, mode !== 'off').catch(notKept);
-        if (mode === 'off') leave();
+        if (mode === 'off') whenInFront(leave);
         else setPhase('done');
       } catch (error) {
         setPhase('form');

@@ -35,7 +35,7 @@ export function RegisterChooser({ isBusy, onSignIn }: Props) {
         </AuthSection>
         <AuthSection
           label="钱包"
-          footer={'注册费 （0.1 USDT/USDC）\n支持 Ethereum、BNB Chain、Polygon 网络'}
+          footer={'注册费 （0.1 USDT）\n支持 Ethereum、BNB Chain、Polygon 网络'}
         >
           <WalletRows
             onPress={(wallet) => router.push({ pathname: '/register-wallet', params: { wallet } })}

@@ -8,7 +8,8 @@ import type { ConnectedWallet } from '@/services/wallet/kit-wallet';
 export async function finishWalletLogin(
   outcome: RecoveryOutcome,
   { address, walletId }: Pick<ConnectedWallet, 'address' | 'walletId'>,
-  hasPassword: boolean,
+  /** `param` is what `/register-wallet` takes for this wallet. */
+  { param, hasPassword }: { param: string; hasPassword: boolean },
 ): Promise<void> {
   if (isAlreadyRegistered(outcome)) {
     const wallet = walletId && { walletId };
@@ -20,6 +21,6 @@ export async function finishWalletLogin(
   }
   router.replace({
     pathname: '/account-status',
-    params: { kind: 'none', method: 'wallet', ...(walletId && { wallet: walletId }) },
+    params: { kind: 'none', method: 'wallet', wallet: param },
   });
 }

@@ -10,6 +10,8 @@ import { finishWalletLogin } from './finish-wallet-login';
 import { walletFailure } from './wallet-failure';
 
 interface Options {
+  /** How the same wallet is asked for an identity, when there is none yet. */
+  wallet: string;
   /** Null when the user gave up. The signal tells that the screen has gone. */
   connect: (signal: AbortSignal) => Promise<ConnectedWallet | null>;
   /** Ends the connection, when nobody signs in with it. */
@@ -17,12 +19,12 @@ interface Options {
 }
 
 /** Connects a wallet as soon as the screen shows, and brings back the identity made with it. */
-export function useWalletLogin({ connect, disconnect }: Options) {
+export function useWalletLogin({ wallet: param, connect, disconnect }: Options) {
   const signal = useScreenSignal();
   const [isLoggingIn, setLoggingIn] = useState(false);
   const { challenge, ask, promptProps } = usePasswordChallenge<ConnectedWallet>({
     retry: async (wallet, password) =>
-      finishWalletLogin(await recover(wallet, password), wallet, true),
+      finishWalletLogin(await recover(wallet, password), wallet, { param, hasPassword: true }),
     onCancel: () => void giveUp(),
   });
 
@@ -37,7 +39,7 @@ export function useWalletLogin({ connect, disconnect }: Options) {
     if (!wallet) return signal.aborted ? undefined : giveUp();
     setLoggingIn(true);
     try {
-      await finishWalletLogin(await recover(wallet), wallet, false);
+      await finishWalletLogin(await recover(wallet), wallet, { param, hasPassword: false });
     } catch (error) {
       if (!(error instanceof NeedPasswordError)) throw error;
       ask(wallet);

@@ -10,11 +10,12 @@ export function onConferenceScreenUnmount(screenMeetingId: string, ports = PORTS
   const isAnother = meetingId !== '' && meetingId !== screenMeetingId;
   if (minimized || isAnother) return;
 
-  if (meetingId && !seededFromInvite) {
-    const text = '[conference] screen gone while the meeting is live -> minimized meeting=';
-    console.log(text + screenMeetingId.slice(0, 8));
+  // Whoever leaves the screen while they are still joining is in the meeting a moment later.
+  if (meetingId) {
+    console.log(`[conference] screen gone -> minimized meeting=${screenMeetingId.slice(0, 8)}`);
     ports.setConferenceMinimized(true);
-  } else {
+  }
+  if (!meetingId || seededFromInvite) {
     ports
       .disconnectEndedConference(screenMeetingId)
       .catch(logFailure('[conference] media release on screen unmount failed:'));

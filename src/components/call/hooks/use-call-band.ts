@@ -3,7 +3,7 @@ import { useSafeAreaInsets } from 'react-native-safe-area-context';
 import { usePageWidth } from '@/hooks/use-page-width';
 import { useCallState } from '@/services/call/store/call-store';
 import { isCallRoute } from '@/services/call/view/call-entry-rules';
-import { useConference } from '@/services/conference/conference-store';
+import { isMeetingHidden, useConference } from '@/services/conference/conference-store';
 import { usePendingInvite } from '@/services/conference/invites/pending-conference-invites';
 import { DESIGN_W } from '@/theme/call-design';
 import { S } from '@/theme/tokens';
@@ -29,6 +29,5 @@ export function useCallBand(): number {
     phase === 'calling' ||
     phase === 'connecting' ||
     ((phase === 'ringing' || (phase === 'idle' && isInvited)) && !ownsIncoming);
-  const isInMeeting = conference.minimized && conference.meetingId !== '';
-  return isElsewhere && isComing && !isInMeeting ? Math.max(height, top + S.md) : 0;
+  return isElsewhere && isComing && !isMeetingHidden(conference) ? Math.max(height, top + S.md) : 0;
 }

@@ -27,7 +27,7 @@ export function useConversationJump({ conversationId, list, items, onExpand }: O
   const [highlighted, setHighlighted] = useState<{ id: MessageRowId }>();
 
   const indexOf = (id: MessageRowId) =>
-    items.findIndex((item) => item.kind === 'msg' && item.message.id === id);
+    items.findIndex((item) => (item.kind === 'msg' ? item.message.id : item.id) === id);
 
   useEffect(() => {
     if (!highlighted) return;

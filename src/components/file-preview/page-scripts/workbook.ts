@@ -1,7 +1,8 @@
 // Shows one worksheet at a time as a plain table. A large one is built in small pieces, so that the
 // page goes on answering, and its first rows are there at once.
-import { type ParsingOptions, read, set_cptable, utils, type WorkSheet } from '@e965/xlsx';
+import { read, set_cptable, utils, type WorkBook, type WorkSheet } from '@e965/xlsx';
 import * as codePages from '@e965/xlsx/dist/cpexcel.full.mjs';
+import { cellText, READING } from './cell-text';
 import { addStyles, documentBytes, onDispose, post, root } from './page';
 import { searchAgain } from './search';
 import { limitUnpackedSize } from './unpacked-size';
@@ -11,12 +12,6 @@ const BATCH_CELLS = 1200;
 const BATCH_MS = 8;
 /** No phone can show so large a table before the app gives up. */
 const MAX_CELLS = 2_000_000;
-
-/** Texts are made of values only where a cell is drawn. */
-const READING: ParsingOptions = {
-  ...{ type: 'array', dense: true, cellNF: true },
-  ...{ cellFormula: false, cellHTML: false, cellText: false },
-};
 
 let isDisposed = false;
 /** Of the newest worksheet; a build that finds another number stops. */
@@ -36,7 +31,7 @@ async function show(): Promise<void> {
     tab.textContent = name;
     tab.onclick = () => {
       for (const other of buttons) other.classList.toggle('selected', other === tab);
-      build(book.Sheets[name] ?? {}).catch(reportPreviewError);
+      build(book, name).catch(reportPreviewError);
     };
     return tab;
   });
@@ -45,7 +40,8 @@ async function show(): Promise<void> {
   else post({ type: 'ready' });
 }
 
-async function build(sheet: WorkSheet): Promise<void> {
+async function build(book: WorkBook, name: string): Promise<void> {
+  const sheet = book.Sheets[name] ?? {};
   generation += 1;
   const own = generation;
   const isOutdated = () => isDisposed || own !== generation;
@@ -64,7 +60,8 @@ async function build(sheet: WorkSheet): Promise<void> {
       const line = document.createElement('tr');
       line.append(cellWith('th', String(row + 1)));
       for (let column = first.c; column <= last.c; column++) {
-        line.append(cellWith('td', textAt(sheet, row, column)));
+        const cell = sheet['!data']?.[row]?.[column];
+        line.append(cellWith('td', cell ? cellText(cell, book) : ''));
         cells += 1;
         if (cells % BATCH_CELLS === 0 && column < last.c) {
           await nextTurn();
@@ -87,11 +84,6 @@ function cellWith(name: 'td' | 'th', text: string): HTMLElement {
   const cell = document.createElement(name);
   cell.textContent = text;
   return cell;
-}
-
-function textAt(sheet: WorkSheet, row: number, column: number): string {
-  const cell = sheet['!data']?.[row]?.[column];
-  return cell ? utils.format_cell(cell) : '';
 }
 
 /** The range that a file states also covers empty cells with a style, often millions of them. */

@@ -1,5 +1,6 @@
 import { useChosenAvatar } from '@/hooks/use-chosen-avatar';
-import { FAILURE, type ShowToast } from '@/hooks/use-toast';
+import { useFailureNotice } from '@/hooks/use-failure-notice';
+import type { ShowToast } from '@/hooks/use-toast';
 import { useT } from '@/i18n/i18n';
 import { messageOf } from '@/lib/errors';
 import { broadcastGroupSystemMessage } from '@/state/chats';
@@ -12,6 +13,7 @@ import { useGroupMeta } from './use-group-meta';
 export function useGroupPicture({ groupId, isPrivate }: Group, showToast: ShowToast) {
   const t = useT();
   const update = useGroupMeta({ groupId, isPrivate });
+  const tellFailure = useFailureNotice('设置群头像', showToast);
 
   async function savePicture(uri: string): Promise<void> {
     setGroupAvatar(groupId, uri);
@@ -20,7 +22,7 @@ export function useGroupPicture({ groupId, isPrivate }: Group, showToast: ShowTo
       if (!isPrivate) broadcastGroupSystemMessage(groupId, t('群主更新了群头像'));
     } catch (error) {
       console.warn('[group-manage] 群头像上传失败(仅本地生效):', messageOf(error));
-      showToast('头像上传失败', FAILURE);
+      tellFailure('头像上传失败');
     }
   }
 

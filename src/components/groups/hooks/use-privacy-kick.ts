@@ -1,5 +1,6 @@
 import { useState } from 'react';
 import type { KickTarget } from '@/components/groups/manage/privacy-kick-sheet';
+import { useFailureNotice } from '@/hooks/use-failure-notice';
 import type { ShowToast } from '@/hooks/use-toast';
 import { useT } from '@/i18n/i18n';
 import { messageOf } from '@/lib/errors';
@@ -11,6 +12,7 @@ import { refreshPrivacyMemberCount } from '@/state/privacy-member-count';
 export function usePrivacyKick(groupId: string, showToast: ShowToast) {
   const t = useT();
   const { did } = useAuth();
+  const tellFailure = useFailureNotice('移出群聊', showToast);
   const [target, setTarget] = useState<KickTarget | null>(null);
 
   return {
@@ -28,7 +30,7 @@ export function usePrivacyKick(groupId: string, showToast: ShowToast) {
         showToast(t('已将 {pseudonym} 移出群聊', { pseudonym }));
       } catch (error) {
         console.warn('[group] 隐私群移出失败:', messageOf(error));
-        showToast(t('移出失败,请重试'), { kind: 'err' });
+        tellFailure('移出失败,请重试');
       }
     },
   };

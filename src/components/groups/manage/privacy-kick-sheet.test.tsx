@@ -1,6 +1,7 @@
 import { beforeEach, expect, test, vi } from 'vitest';
 import { render } from 'vitest-browser-react';
 import { usePrivacyKick } from '@/components/groups/hooks/use-privacy-kick';
+import { FAILURE } from '@/hooks/use-toast';
 import { PrivacyKickSheet } from './privacy-kick-sheet';
 
 const member = { signPub: 'c'.repeat(64), pseudonym: 'gblpk' };
@@ -8,11 +9,14 @@ const relay = vi.hoisted(() => ({ kickAndRotatePrivacyGroup: vi.fn() }));
 vi.mock('@/services/relay/relay-service', () => ({ relayService: relay }));
 const count = vi.hoisted(() => ({ refreshPrivacyMemberCount: vi.fn() }));
 vi.mock('@/state/privacy-member-count', () => count);
+const page = vi.hoisted(() => ({ isFocused: vi.fn() }));
+vi.mock('expo-router', () => ({ useNavigation: () => page }));
 vi.mock('@/components/avatar/avatar', () => ({ Avatar: () => null }));
 vi.mock('react-native-safe-area-context', () => ({ useSafeAreaInsets: () => ({ bottom: 0 }) }));
 
 beforeEach(() => {
   vi.resetAllMocks();
+  page.isFocused.mockReturnValue(true);
   vi.spyOn(console, 'warn').mockReturnValue();
 });
 
@@ -46,7 +50,7 @@ test.each([
   [
     'a removal that fails says so',
     () => Promise.reject(new Error('offline')),
-    ['移出失败,请重试', { kind: 'err' }],
+    ['移出失败,请重试', FAILURE],
     0,
   ],
 ])('%s', async (_name, remove, toast, counts) => {
@@ -57,6 +61,16 @@ test.each([
   expect(relay.kickAndRotatePrivacyGroup.mock.calls).toEqual([['group', member.signPub]]);
   expect(count.refreshPrivacyMemberCount).toHaveBeenCalledTimes(counts);
   await expect.element(screen.getByText('将 gblpk 移出群聊？')).not.toBeInTheDocument();
+});
+
+test('whoever has left the page learns of a failure all the same', async () => {
+  relay.kickAndRotatePrivacyGroup.mockRejectedValue(new Error('offline'));
+  const screen = await askToRemove();
+  page.isFocused.mockReturnValue(false);
+  await screen.getByRole('button', { name: '移出群聊' }).click();
+  const dialog = screen.getByRole('alertdialog', { name: '移出群聊' });
+  await expect.element(dialog).toHaveTextContent('移出失败,请重试');
+  await screen.getByRole('button', { name: '好' }).click();
 });
 
 test('whoever cancels the question is done with it', async () => {

@@ -22,11 +22,11 @@ export function createCallAudioSession({
     isOn: (): boolean => starting !== null,
 
     /** Whoever asks again meanwhile awaits the same start. */
-    start(meetingId: string): Promise<boolean> {
+    start(meetingId: string, isLoud = false): Promise<boolean> {
       if (starting) return starting;
       const start = inTurn(() =>
         measureCallStep(meetingId, 'audio_session', async () => {
-          await (await loadAudioSession()).start();
+          await (await loadAudioSession()).start(isLoud);
           return true;
         }),
       );

@@ -47,6 +47,16 @@ test('the phone lets the app use no more than the call needs now', async () => {
   expect([callService.stop.mock.calls.length, foreground.getStatus().running]).toEqual([1, false]);
 });
 
+test('whoever refuses the microphone still hears the others, and may allow it later', async () => {
+  const { foreground, uses } = setUp();
+  for (const micGranted of [false, false, true, true]) {
+    await foreground.begin({ ...CALL, micGranted });
+    // Without a microphone, Android gives no camera either.
+    if (!micGranted) await foreground.updateCamera(true, CALL);
+  }
+  expect(uses()).toEqual(['loudspeaker', 'microphone']);
+});
+
 test('the microphone is asked for only in front, and not for a call that is over', async () => {
   const { foreground, isInFront, uses, comeToFront } = setUp();
   for (const isOver of [true, false]) {
@@ -61,14 +71,11 @@ test('the microphone is asked for only in front, and not for a call that is over
 
 test('what the phone refuses is told, and the call goes on', async () => {
   const { foreground, callService } = setUp();
-  await foreground.begin({ ...CALL, ringing: true });
-  await foreground.begin({ ...CALL, micGranted: false });
-  expect(foreground.getStatus()).toMatchObject({ running: false, failed: true });
-  await foreground.end();
-  expect(callService.stop).toHaveBeenCalledOnce();
   callService.start.mockRejectedValueOnce(new Error('in the background'));
   await foreground.begin(CALL);
   expect(foreground.getStatus()).toMatchObject({ failed: true, reason: 'in the background' });
+  await foreground.end();
+  expect(callService.stop).toHaveBeenCalledOnce();
 
   callService.areNotificationsEnabled.mockResolvedValueOnce(false);
   await foreground.begin(CALL);

@@ -37,8 +37,6 @@ interface CallForegroundPorts {
 export type CallForeground = ReturnType<typeof createCallForeground>;
 
 const IDLE: CallForegroundStatus = { running: false, failed: false, notificationsDisabled: false };
-const NO_MICROPHONE =
-  '麦克风权限未授予,不起 microphone 类型前台服务(Android 14+ 会抛 SecurityException)';
 
 /**
  * What a call needs of the phone beside sound and picture: it rings, it lets the caller hear that it
@@ -46,7 +44,8 @@ const NO_MICROPHONE =
  * without.
  *
  *   off ── begin, it rings ──> for the ringing ── begin, it is live ──> with microphone ── camera on ──> with both
- *    └─────────── begin, it is live ──────────────────────────────────────────┘      every one ── end ──> off
+ *    ├─────────── begin, it is live ──────────────────────────────────────────┤      every one ── end ──> off
+ *    └─ begin without a permission ──> to listen ── begin with it ────────────┘
  */
 export function createCallForeground(ports: CallForegroundPorts) {
   const { callService, ringtone, ringback } = ports.native;
@@ -85,15 +84,13 @@ export function createCallForeground(ports: CallForegroundPorts) {
   async function begin(wanted: ForegroundCall): Promise<void> {
     const { withCamera, ringing = false, micGranted = true, ...call } = wanted;
     const { running } = status;
-    const upgrade = running && uses === 'nothing' && !ringing;
+    // Android 14 ends an app that announces a microphone which the user refuses to it.
+    const toTalk = !micGranted ? 'loudspeaker' : withCamera ? 'camera' : 'microphone';
+    const isLess = uses === 'nothing' || (uses === 'loudspeaker' && micGranted);
+    const upgrade = running && !ringing && isLess;
     const ctx = { ringing, camera: withCamera, running, upgrade };
     pushLog('call', 'info', 'fgs begin', { ctx });
     if (running && !upgrade) return;
-    if (!micGranted && !ringing) {
-      console.warn('[foreground]', NO_MICROPHONE);
-      status = { ...IDLE, failed: true, reason: NO_MICROPHONE };
-      return;
-    }
     if (!callService) return console.log('[foreground] 当前平台无前台服务,跳过');
 
     const current = {};
@@ -105,7 +102,7 @@ export function createCallForeground(ports: CallForegroundPorts) {
     }
     status = { ...IDLE, running: true };
     try {
-      await start(call, ringing ? 'nothing' : withCamera ? 'camera' : 'microphone');
+      await start(call, ringing ? 'nothing' : toTalk);
       await ports.requestNotificationPermission();
       if ((await callService.areNotificationsEnabled()) || run !== current) return;
       console.warn('[foreground] 通知被关闭 —— 前台服务仍在跑,但用户看不到回到通话的入口');
@@ -124,7 +121,7 @@ export function createCallForeground(ports: CallForegroundPorts) {
 
     /** Android lets only an app in front begin to use the camera. */
     async updateCamera(cameraOn: boolean, call: CallText): Promise<void> {
-      if (!status.running || !cameraOn || uses === 'camera') return;
+      if (!status.running || !cameraOn || uses === 'camera' || uses === 'loudspeaker') return;
       if (!ports.isInFront()) {
         return console.log(
           '[foreground] app in background, FGS type left as is (no CAMERA re-type)',

@@ -364,7 +364,8 @@ test('joins with the time of the first answer, and the meeting is on', async () 
     expect(phone.makeWayForMeeting).toHaveBeenCalledOnce();
     return { hostDid: HOST, runtime: RUNTIME };
   });
-  expect(await phone.joinPendingInvite()).toBe(true);
+  const [first, again] = [phone.joinPendingInvite(), phone.joinPendingInvite()];
+  expect([await first, await again]).toEqual([true, true]);
 
   expect(phone.joinGroupMeeting.mock.calls[0]?.[0]).toMatchObject({ answeredAtMs: START });
   expect(phone.pendingInvite()).toBeNull();

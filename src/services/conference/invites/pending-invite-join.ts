@@ -1,4 +1,5 @@
 import { logFailure } from '@/lib/errors';
+import { createSharedRuns } from '@/lib/shared-runs';
 import type { callActions } from '@/services/call/store/call-store';
 import type * as ConferenceControl from '@/services/conference/conference-control';
 import type * as ConferenceStore from '@/services/conference/conference-store';
@@ -25,6 +26,7 @@ export interface InviteJoinPorts {
 /** Leads from a yes into the meeting. */
 export function createPendingInviteJoin(state: PendingInviteState, ports: InviteJoinPorts) {
   const { admissions, conference, control, sessions } = ports;
+  const joins = createSharedRuns<boolean>();
 
   /** `noteAdmitted` is called once this device is a member. */
   async function join(record: PendingConferenceInvite, noteAdmitted: () => void): Promise<boolean> {
@@ -69,10 +71,25 @@ export function createPendingInviteJoin(state: PendingInviteState, ports: Invite
       error.code === ResultCode.RESULT_CODE_INVITE_EXPIRED) ||
       state.meetingNow() > Number(invite.inviteWindow.acceptUntilMs));
 
+  async function answer(record: PendingConferenceInvite): Promise<boolean> {
+    state.answerPendingConference();
+    let isAdmitted = false;
+    try {
+      return await join(record, () => {
+        isAdmitted = true;
+      });
+    } catch (error) {
+      logFailure('[conference-invite] 加入会议失败:')(error);
+      const isOwn = state.pendingInvite() === record;
+      if (!isAdmitted && isOwn && isTooLate(error, record)) state.clearPendingInvite();
+      return false;
+    }
+  }
+
   return {
     /**
      * False when this device didn't get into the meeting. The invite then stays for another try, unless
-     * it is too late for one. To be called once at a time.
+     * it is too late for one. Whoever asks again meanwhile awaits the same join.
      */
     async joinPendingInvite(): Promise<boolean> {
       const record = state.pendingInvite();
@@ -80,18 +97,8 @@ export function createPendingInviteJoin(state: PendingInviteState, ports: Invite
         console.warn('[conference-invite] 无待处理邀请,忽略加入');
         return false;
       }
-      state.answerPendingConference();
-      let isAdmitted = false;
-      try {
-        return await join(record, () => {
-          isAdmitted = true;
-        });
-      } catch (error) {
-        logFailure('[conference-invite] 加入会议失败:')(error);
-        const isOwn = state.pendingInvite() === record;
-        if (!isAdmitted && isOwn && isTooLate(error, record)) state.clearPendingInvite();
-        return false;
-      }
+      const { meetingId, ts } = record.invite;
+      return joins.run(`${meetingId} ${ts}`, () => answer(record));
     },
   };
 }

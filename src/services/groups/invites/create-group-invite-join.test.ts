@@ -18,7 +18,11 @@ function setUp() {
   };
   const ports = {
     relayService,
-    joinGroupByInvite: vi.fn(async () => ({ convId: 'c1', ownerDid: 'owner' })),
+    joinGroupByInvite: vi.fn(async () => ({
+      convId: 'c1',
+      ownerDid: 'owner',
+      role: 'owner' as const,
+    })),
     joinPrivacyByInvite: vi.fn(async () => ({ convId: 'c2', groupId: GID })),
     getGroup: vi.fn<GroupInviteJoinPorts['getGroup']>(async () => GROUP as GroupRecord),
     getPrivacyGroup: vi.fn<GroupInviteJoinPorts['getPrivacyGroup']>(
@@ -78,6 +82,8 @@ test('tells the other devices of a group only once they can find it', async () =
   expect(await completeGroupInviteJoin(request)).toBe('c1');
   expect(ports.markInviteCardUsed).toHaveBeenCalledWith('me', 'm');
   expect(relayService.onGroupJoined).toHaveBeenCalledWith(GID, 'owner');
+  const entry = expect.objectContaining({ role: 'owner' });
+  expect(ports.upsertMyGroupRef).toHaveBeenCalledWith(entry);
   await vi.waitFor(() => expect(console.warn).toHaveBeenCalled());
   expect(relayService.sendMyGroupsSyncNotice).not.toHaveBeenCalled();
 

@@ -3,6 +3,7 @@ import { logFailure } from '@/lib/errors';
 import type { MessageRowId } from '@/services/chat/chat-records';
 import { parsePrivacyInvite } from '@/services/groups/privacy/privacy-invite-link';
 import type * as groupRequests from '@/services/groups/requests/group-requests';
+import type { GroupRole } from '@/services/groups/requests/group-types';
 import type * as indexRequests from '@/services/groups/requests/my-group-requests';
 import type * as privacyRequests from '@/services/groups/requests/privacy-group-requests';
 import type { GroupInvitePreview } from '@/state/group-invite-preview';
@@ -40,7 +41,10 @@ export interface GroupInviteJoinPorts
     /** Tells the identity's other devices. */
     sendMyGroupsSyncNotice(): Promise<void>;
   };
-  joinGroupByInvite(groupId: string, ver: number): Promise<{ convId: string; ownerDid: Did }>;
+  joinGroupByInvite(
+    groupId: string,
+    ver: number,
+  ): Promise<{ convId: string; ownerDid: Did; role: GroupRole }>;
   joinPrivacyByInvite(did: Did, link: string): Promise<{ groupId: string; convId: string }>;
   markInviteCardUsed(did: Did, cardId: MessageRowId): Promise<void>;
   setGroupAvatarRef(groupId: string, ref?: string | null): void;
@@ -119,11 +123,11 @@ export function createGroupInviteJoin(ports: GroupInviteJoinPorts) {
   }
 
   async function joinNormal({ groupId, ver, selfDid, cardId }: GroupJoinRequest): Promise<string> {
-    const { convId, ownerDid } = await ports.joinGroupByInvite(groupId, ver);
+    const { convId, ownerDid, role } = await ports.joinGroupByInvite(groupId, ver);
     markUsed(selfDid, cardId);
     relayService.onGroupJoined(groupId, ownerDid).catch(logFailure('[group-join] 入群后续失败:'));
     ports
-      .upsertMyGroupRef({ ownerDid: selfDid, groupId, role: 'member' })
+      .upsertMyGroupRef({ ownerDid: selfDid, groupId, role })
       .then(tellOtherDevices, logFailure('[group-join] 个人群索引写入失败(不通知其它设备):'));
     return convId;
   }

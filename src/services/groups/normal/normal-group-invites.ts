@@ -14,6 +14,7 @@ import { getGroup, getMembership } from '@/services/groups/requests/group-reques
 import type {
   GroupMembership,
   GroupRecord,
+  GroupRole,
   InviteExpiryState,
 } from '@/services/groups/requests/group-types';
 import { MAX_INVITE_VERSION } from '@/services/groups/requests/invite-expiry';
@@ -23,7 +24,7 @@ import type { IdentityContext } from '@/state/identity-context';
 
 export interface NormalGroupInvitesPorts {
   authSnapshot: IdentityContext['authSnapshot'];
-  groups: Pick<GroupsStore, 'upsertMyGroup'>;
+  groups: Pick<GroupsStore, 'getMyGroup' | 'upsertMyGroup'>;
   chats: {
     addGroupConversation(groupId: string, name: string): string;
     appendSystemMessage(id: string, text: string): void;
@@ -94,15 +95,18 @@ export function createNormalGroupInvites({
     async joinGroupByInvite(
       groupId: string,
       ver: number,
-    ): Promise<{ convId: string; ownerDid: Did }> {
-      await whileSignedIn(authSnapshot, joinGroup(groupId, ver));
+    ): Promise<{ convId: string; ownerDid: Did; role: GroupRole }> {
+      const { role } = await whileSignedIn(authSnapshot, joinGroup(groupId, ver));
+      // Whoever was in already stays what they were: owners scan their own codes, too.
+      const held = groups.getMyGroup(groupId) ?? { groupId, role, joinedAt: serverTimeNow() };
       // From here on the identity is a member, whatever else fails.
-      groups.upsertMyGroup({ groupId, role: 'member', joinedAt: serverTimeNow() });
+      groups.upsertMyGroup(held);
       const group = await whileSignedIn(
         authSnapshot,
         getGroup(groupId).catch(logFailure('[group-join] 群信息读取失败:')),
       );
-      return { convId: showJoined(groupId, group?.name ?? ''), ownerDid: group?.ownerDid ?? '' };
+      const convId = showJoined(groupId, group?.name ?? '');
+      return { convId, ownerDid: group?.ownerDid ?? '', role: held.role };
     },
 
     applyToJoin: submitJoinApplication,

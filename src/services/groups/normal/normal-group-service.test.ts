@@ -247,6 +247,16 @@ test('whoever joined stays a member when the rest of the joining fails', async (
   expect((await ann.service.refreshGroupState(groupId, ann.did)).verdict).toBe('member');
 });
 
+test('whoever tries the invite to their own group stays its owner', async () => {
+  const groupId = await aGroup();
+  await ann.invites.putInviteToken(groupId, 1);
+  expect((await ann.service.joinGroupByInvite(groupId, 1)).role).toBe('owner');
+  expect(ann.groups.getMyGroup(groupId)?.role).toBe('owner');
+  ann.groups.removeMyGroup(groupId);
+  await ann.service.joinGroupByInvite(groupId, 1);
+  expect(ann.groups.getMyGroup(groupId)?.role).toBe('owner');
+});
+
 type Held = Awaited<ReturnType<typeof held>>;
 
 test.each<[string, (group: { groupId: string; wire: string }) => Promise<unknown>, Held]>([

@@ -121,14 +121,13 @@ export function createRecovery(ports: RecoveryPorts) {
       const { accountIkPub, valid } = await ports.storeGetAccountIK(did);
       if (!valid) {
         free = { index: credential.index, gate };
-        // One that was never registered may be in the making, on another phone.
-        if (accountIkPub) {
-          const { gating } = await credential.openGate('write');
-          // So may the next one, as long as a wallet's owner thinks it over.
-          const left = await ports.storeGetBackup(request);
-          if (left && left.encBlob !== backup.encBlob) throw otherAccount(ports);
-          if (left) await cleanupRevokedResidue(credential.index, gating);
-        }
+        // Never registered. What is here stays, as it may be in the making on another phone.
+        if (!accountIkPub) return null;
+        const { gating } = await credential.openGate('write');
+        // So may the next one, as long as a wallet's owner thinks it over.
+        const left = await ports.storeGetBackup(request);
+        if (left && left.encBlob !== backup.encBlob) throw otherAccount(ports);
+        if (left) await cleanupRevokedResidue(credential.index, gating);
         return 'revoked';
       }
       forgetReadGate(credential.index);

@@ -5,10 +5,10 @@ import type * as Store from '@/services/store/account-calls';
 import type { RegisterBody } from './register-body';
 import { type PaymentFlow, traceOf } from './registration-trace';
 
-/** The store has looked at the payment and decided. */
-const FINAL_CODES = ['ERR_PAYMENT_NOT_CONFIRMED', 'ERR_PAYMENT_REPLAYED'];
-
-/** A failure may hide that the store has registered the identity: then it has our account key. */
+/**
+ * A failure may hide that the store has registered the identity: then it has our account key. Also
+ * one that calls the payment used, as the request is sent again by itself when its answer is lost.
+ */
 export async function registerDIDIdempotent(
   {
     storeRegisterDID,
@@ -24,7 +24,7 @@ export async function registerDIDIdempotent(
     const { registeredAt } = await storeRegisterDID(did, body, flow);
     trace('register.accepted', { did, via: 'register-response', registeredAt });
   } catch (error) {
-    if (FINAL_CODES.some((code) => hasCode(error, code))) {
+    if (hasCode(error, 'ERR_PAYMENT_NOT_CONFIRMED')) {
       trace('register.rejected', paymentError(error));
       throw error;
     }

@@ -55,7 +55,7 @@ export interface MediaOutgoingPorts {
   persistMsg(conversationId: string, message: ChatMessage): Promise<void>;
   persistDelMsg(id: MessageRowId): void;
   /** Deletes what was kept of media to show them, as far as no other message has the same text. */
-  removeDeletedCopies(db: AccountDb, owner: Did, texts: readonly string[]): Promise<void>;
+  removeDeletedCopies(db: AccountDb, owner: Did, messages: readonly ChatMessage[]): Promise<void>;
   /** Brings back a conversation that was hidden or deleted. */
   reviveConvOnSend(conversationId: string): void;
   /** Asks for the messages of a peer again. Null while the relay service isn't running. */

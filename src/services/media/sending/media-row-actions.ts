@@ -63,7 +63,7 @@ export function createMediaRowActions(state: MessageState, ports: Ports) {
       const db = ports.persistable();
       if (!db || !state.ownerDid) return;
       ports
-        .removeDeletedCopies(db, state.ownerDid, [message.text])
+        .removeDeletedCopies(db, state.ownerDid, [message])
         .catch(logFailure('[chat] 清理已删除消息的本地副本失败:'));
     },
 

@@ -6,6 +6,7 @@ import type { Did } from '@/lib/did';
 import { logFailure } from '@/lib/errors';
 import { decodeText } from '@/services/chat/codecs/payloads';
 import { sentTime } from '@/services/chat/display-time';
+import type * as ContactsSync from '@/services/contacts/contacts-sync';
 import { did16 } from '@/services/e2ee/device-signer';
 import { sessionAddr } from '@/services/relay/addresses';
 import { decodeEdit, decodeReaction } from '@/services/relay/message-changes';
@@ -23,6 +24,7 @@ interface IncomingContentPorts {
     | 'applyIncomingEditByPeer'
     | 'allowsIncomingMsg'
   >;
+  contactsSync: Pick<typeof ContactsSync, 'refreshBeforeRefusal'>;
   receipts: Pick<ReceiptLedger, 'recordRejected' | 'recordAccepted'>;
 }
 
@@ -32,11 +34,15 @@ export async function mergeContent(
   received: ReceivedMessage,
   plaintext: Uint8Array,
 ): Promise<void> {
-  const { message, peer, fromSelf } = received;
+  const { message, peer, fromSelf, ownDid } = received;
   const { seq, messageType } = message;
   if (!peer) {
     const ctx = { seq: `${seq}`, type: `${messageType}`, fromMe: `${fromSelf}` };
     return chatDiag('receive', 'warn', `merge 丢弃:${nameOf(messageType)}定位不到对端`, { ctx });
+  }
+  // What is refused never comes again. If nobody can be asked now, the journal keeps it for later.
+  if (!fromSelf && !ports.chats.allowsIncomingMsg(peer)) {
+    await ports.contactsSync.refreshBeforeRefusal(ownDid);
   }
   if (messageType === MSG_TYPE.REACTION || messageType === MSG_TYPE.EDIT) {
     // Whoever is blocked could go on talking by changing what they wrote before.

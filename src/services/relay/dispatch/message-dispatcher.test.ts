@@ -32,12 +32,13 @@ beforeEach(() => {
 });
 
 /** Ann's phone. */
-function setUp({ blocks = '' } = {}) {
+function setUp({ refuses = '' } = {}) {
   const caches = new Map<string, ReceiptCache>();
   const myGroups = vi.fn(async () => {});
   const ports = {
     refreshBlocksFromStore: vi.fn(async () => []),
     refreshAfterContactChange: vi.fn(async () => {}),
+    refreshBeforeRefusal: vi.fn(async () => {}),
     refreshAccountConvPrefs: vi.fn(async () => {}),
     refreshAccountPrefs: vi.fn(async () => {}),
     applyPrivacyLeave: vi.fn(async () => {}),
@@ -55,7 +56,7 @@ function setUp({ blocks = '' } = {}) {
       caches.get(device + kind) ?? null,
     storeReceiptCache: async (_peer: string, device: string, kind: string, cache: ReceiptCache) =>
       void caches.set(device + kind, cache),
-    allowsIncomingMsg: (peer: string) => peer !== blocks,
+    allowsIncomingMsg: (peer: string) => peer !== refuses,
     applyIncomingReaction: vi.fn(),
     applyIncomingEditByPeer: vi.fn(),
     appendSyncedSent: vi.fn(),
@@ -195,16 +196,23 @@ test('reactions and edits find their message', async () => {
 });
 
 test('nobody blocked goes on talking by changing what they wrote before', async () => {
-  const { receive, reached, applyIncomingReaction } = setUp({ blocks: didOf(BEN) });
+  const { receive, reached, applyIncomingReaction } = setUp({ refuses: didOf(BEN) });
   const anchorMsgId = { senderDeviceId: hexToBytes(DEVICE), senderSeq: 3 };
   const targetMsgId = frameText(`${DEVICE}:3`);
   const reaction = { targetMsgId, reactorDid: hexToBytes(BEN), emoji: 'hey!', op: 1 };
   await receive(MSG_TYPE.EDIT, content({ anchorMsgId, bodyInline: 'still here' }));
   await receive(MSG_TYPE.REACTION, content({ reaction }));
-  expect(reached()).toEqual([]);
+  expect(reached()).toEqual(['refreshBeforeRefusal']);
 
   await receive(MSG_TYPE.REACTION, content({ reaction }), toBen);
   expect(applyIncomingReaction).toHaveBeenCalledOnce();
+});
+
+test('nobody is refused before it is known whom another own device has added', async () => {
+  const { receive, reached, refreshBeforeRefusal } = setUp({ refuses: didOf(BEN) });
+  refreshBeforeRefusal.mockRejectedValueOnce(new Error('offline'));
+  await expect(receive(MSG_TYPE.MESSAGE, text)).rejects.toThrow('offline');
+  expect(reached()).toEqual(['refreshBeforeRefusal']);
 });
 
 test('a receipt that does not open acknowledges no more than the last that did', async () => {

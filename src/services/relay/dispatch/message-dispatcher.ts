@@ -1,4 +1,5 @@
 import type { MessageApi } from '@/core/message-api';
+import type * as ContactsSync from '@/services/contacts/contacts-sync';
 import { decodePrivacyLeave } from '@/services/groups/privacy/privacy-leave';
 import { isAnyCallMessageType } from '@/services/relay/call-signal';
 import type { GroupFlows } from '@/services/relay/groups/group-flows';
@@ -29,6 +30,7 @@ export interface MessageDispatcherPorts extends OwnNoticePorts, IncomingCallPort
     GroupFlows,
     'applyPrivacyLeave' | 'ingestGroupKey' | 'onGroupKeyReq' | 'applyMemberReceipt'
   >;
+  contactsSync: Pick<typeof ContactsSync, 'refreshAfterContactChange' | 'refreshBeforeRefusal'>;
   receipts: Omit<ReceiptLedger, 'exclusionsFor'>;
   ownCopies: IncomingReceiptPorts['ownCopies'];
 }

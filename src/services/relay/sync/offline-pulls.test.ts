@@ -46,7 +46,6 @@ function setUp() {
     getContacts: vi.fn((): { did: string; state: string }[] => []),
     waitForLocalAccountData: vi.fn(async () => true),
     conversationDids: vi.fn(() => [BEN, '', BEN, DID]),
-    snapshot: vi.fn((): { kind: string }[] => []),
     setSyncing: vi.fn(),
     hasSynced: () => isSynced,
     markSyncedOnce: () => {
@@ -142,24 +141,22 @@ test('contacts without a chat are pulled, also those who are added later', async
   });
   await pullNewContacts();
   await run(() => true);
-  expect(pulled()).toEqual([BEN, DAN, DID]);
+  expect(pulled()).toEqual([DID, BEN, DAN, DID]);
 
   getContacts.mockReturnValue([contact(DAN), contact(later)]);
   await Promise.all([pullNewContacts(), pullNewContacts()]);
-  expect(pulled().slice(3)).toEqual([later]);
+  expect(pulled().slice(4)).toEqual([later]);
 });
 
-test('everybody is pulled once, strangers too, then what the own devices lack', async () => {
-  const { run, pulled, completed, setSyncing, pullGroups, snapshot } = setUp();
+test('the own devices are heard first, then everybody, strangers too, then what is lacking', async () => {
+  const { run, pulled, completed, setSyncing, pullGroups } = setUp();
   vi.mocked(receiveOnce).mockResolvedValueOnce({ ...END, messages: [text(1), text(2)] });
   expect(await run(() => true)).toBe(2);
-  expect(pulled()).toEqual([BEN, CEM, DID]);
+  expect(pulled()).toEqual([DID, BEN, CEM, DID]);
   expect(pullGroups).toHaveBeenCalledOnce();
-  expect(completed).toHaveBeenCalledWith({ ms: expect.any(Number), merged: 2, peers: 2 });
+  expect(completed).toHaveBeenCalledWith({ ms: expect.any(Number), merged: 2, peers: 3 });
 
-  snapshot.mockReturnValue([{ kind: 'privacy' }]);
   expect(await run(() => true)).toBe(0);
-  expect(pulled().slice(3).sort()).toEqual([DID, DID, BEN, CEM].sort());
   expect(setSyncing.mock.calls).toEqual([[true], [false]]);
 });
 
@@ -169,7 +166,7 @@ test('one who fails holds up nobody', async () => {
   pullGroups.mockRejectedValueOnce(new Error('offline'));
   vi.mocked(receiveOnce).mockRejectedValueOnce(new Error('offline'));
   expect(await run(() => true)).toBe(0);
-  expect(pulled()).toEqual([BEN, DID]);
+  expect(pulled()).toEqual([DID, BEN, DID]);
   expect(completed).toHaveBeenCalledOnce();
   expect(pulls.isComplete).toBe(false);
   await run(() => true);

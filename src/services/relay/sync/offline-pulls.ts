@@ -27,7 +27,6 @@ const LONG_MS = 10_000;
 export interface OfflinePullsPorts extends Omit<PeerPullPorts, 'noteMerged'> {
   chats: Pick<
     MessageApi,
-    | 'snapshot'
     | 'conversationDids'
     | 'setSyncing'
     | 'hasSynced'
@@ -128,13 +127,13 @@ export function createOfflinePulls(ports: OfflinePullsPorts) {
     return syncMerged;
   }
 
-  /** What this identity does in private groups it writes to itself, so that its other devices know. */
+  /**
+   * First of all this identity itself, to which its devices write what they have changed: whom they have
+   * added and blocked, the groups that they have come into.
+   */
   function knownPeers(session: DeviceSession): Set<DidHex> {
-    const { did } = session;
-    const bodies = [...chats.conversationDids().map(bodyOf), ...contactsOf(session)];
-    const peers = new Set(bodies.filter((body) => body && body !== bodyOf(did)));
-    if (chats.snapshot().some(({ kind }) => kind === 'privacy')) peers.add(bodyOf(did));
-    return peers;
+    const bodies = [session.did, ...chats.conversationDids()].map(bodyOf);
+    return new Set([...bodies, ...contactsOf(session)].filter(Boolean));
   }
 
   /** Another own device may have talked with them, while this one has no chat yet. */
@@ -192,8 +191,7 @@ export function createOfflinePulls(ports: OfflinePullsPorts) {
         noteMissed('[relay-service] ListStrangers 失败:'),
       );
       if (!account.sameAccount(session)) return;
-      const isNew = (body: DidHex) => body !== bodyOf(session.did) && !peers.has(body);
-      const strangers = [...new Set(listed?.map(bodyOf))].filter(isNew);
+      const strangers = [...new Set(listed?.map(bodyOf))].filter((body) => !peers.has(body));
       for (const body of strangers) peers.add(body);
       if (strangers.length > 0) {
         console.log('[relay-service] 离线同步:陌生人新面孔', strangers.length, '个,补拉');

@@ -1,0 +1,34 @@
+import { expect } from 'vitest';
+import { test } from '../kit.ts';
+import { join, textsOf } from './person.ts';
+
+test('a contact of another phone is let in', async ({ network, startPhone }) => {
+  const [dan, eve, flo] = await join(startPhone, 'dax', 'evx', 'flx');
+  const second = { did: dan.did, phone: await startPhone('dax2') };
+  await second.phone.recover('google', 'dax@example.com');
+  await eve.phone.write(dan.did, 'hello');
+  await second.phone.received(eve.did, 'hello');
+  const wakeUp = await second.phone.freeze();
+  const bringBack = await network.takeAway('relay');
+  await bringBack();
+  await eve.phone.write(dan.did, 'there?');
+  await dan.phone.received(eve.did, 'there?');
+  await dan.phone.setPrivacy({ whoCanMsg: 'contacts' });
+  await dan.phone.addContact(eve.did);
+  await flo.phone.write(dan.did, 'Buy this!');
+  await eve.phone.write(dan.did, 'Here I am');
+  await dan.phone.received(eve.did, 'Here I am');
+  let n = 0;
+  const allow = network.refuse('/v1/relations/list');
+  network.watch('/v1/relations/list', () => { n += 1; });
+  wakeUp();
+  await second.phone.setAppState('background');
+  await second.phone.setAppState('active');
+  await expect.poll(() => n, { timeout: 60000 }).toBeGreaterThan(2);
+  await new Promise((r) => setTimeout(r, 3000));
+  console.log('refused', n, await textsOf(second, eve), await second.phone.privacy());
+  allow();
+  const t = Date.now();
+  await expect.poll(() => textsOf(second, eve), { timeout: 60000 }).toContain('Here I am');
+  console.log('after', Date.now() - t, await textsOf(second, eve), await textsOf(second, flo), await second.phone.contacts());
+}, 200000);

@@ -1,0 +1,79 @@
+import { router, Stack } from 'expo-router';
+import { expect, test, vi } from 'vitest';
+import { userEvent } from 'vitest/browser';
+import { RevokeScreenImpl } from '@/components/account/security/revoke-screen';
+import { TwoFactorScreenImpl } from '@/components/account/security/two-factor-screen';
+import { createDeferred } from '@/lib/deferred';
+import { NeedPasswordError, rekeyBackup, revokeDid } from '@/services/identity';
+import { setTwoFactorEnabled } from '@/state/two-factor';
+import { newDid } from './new-did';
+import { openRoutes } from './open-route';
+import { signIn } from './sign-in';
+
+vi.mock('@/components/account/use-reauth', () => ({
+  ReauthCancelled: class extends Error {},
+  useReauth: () => ({ acquire: async () => ({ kind: 'oidc' }) }),
+}));
+vi.mock('@/services/identity', async (original) => ({
+  ...(await original<object>()),
+  rekeyBackup: vi.fn(),
+  revokeDid: vi.fn(),
+}));
+
+const Nothing = () => null;
+
+async function open(address: string) {
+  const routes = {
+    './_layout.tsx': () => <Stack screenOptions={{ headerShown: false }} />,
+    './revoke.tsx': RevokeScreenImpl,
+    './two-factor.tsx': TwoFactorScreenImpl,
+    './privacy.tsx': Nothing,
+    './elsewhere.tsx': Nothing,
+    './index.tsx': Nothing,
+  };
+  const screen = await openRoutes(routes, address);
+  const button = (name: string) => screen.getByRole('button', { name, exact: true });
+  return { screen, button };
+}
+
+test('nobody turns back from a revocation that is under way, and would believe it cancelled', async () => {
+  await signIn(newDid('a'));
+  const { screen, button } = await open('/revoke');
+  const revocation = createDeferred<void>();
+  vi.mocked(revokeDid)
+    .mockRejectedValueOnce(new NeedPasswordError())
+    .mockReturnValueOnce(revocation.promise);
+  await screen.getByRole('textbox').fill('注销');
+  await button('注销').click();
+  await screen.getByPlaceholder('输入密码').fill('secret1');
+  await button('验证并注销').click();
+  await expect.element(button('注销中…')).toBeVisible();
+  await userEvent.keyboard('{Escape}');
+  await expect.element(button('注销中…')).toBeVisible();
+
+  revocation.reject(new NeedPasswordError());
+  await expect.element(screen.getByText('密码错误')).toBeVisible();
+  await userEvent.keyboard('{Escape}');
+  await expect.element(button('取消')).toBeVisible();
+});
+
+test('a two-step password that is off at last takes nobody out of another page', async () => {
+  const did = newDid('b');
+  await signIn(did);
+  await setTwoFactorEnabled(did, true);
+  const { screen, button } = await open('/privacy');
+  router.push('/two-factor');
+  const change = createDeferred<void>();
+  vi.mocked(rekeyBackup).mockReturnValueOnce(change.promise);
+  await button('关闭两步验证').click();
+  await screen.getByRole('textbox').fill('secret1');
+  await userEvent.keyboard('{Enter}');
+  await expect.element(screen.getByText('正在关闭两步验证…')).toBeVisible();
+  router.push('/elsewhere');
+  await expect.poll(() => location.pathname).toBe('/elsewhere');
+  change.resolve();
+  await new Promise((resolve) => setTimeout(resolve, 300));
+  expect(location.pathname).toBe('/elsewhere');
+  router.back();
+  await expect.poll(() => location.pathname).toBe('/privacy');
+});

@@ -1,0 +1,37 @@
+import { isPaired } from '@/lib/paired-bytes';
+
+/** What Windows calls "ANSI" where these languages are spoken. */
+const WRITINGS: [language: RegExp, writing: string][] = [
+  [/^zh-(TW|HK|MO|Hant)/i, 'big5'],
+  [/^ja/, 'shift_jis'],
+  [/^ko/, 'euc-kr'],
+  [/^ru/, 'windows-1251'],
+  [/^ar/, 'windows-1256'],
+  [/^th/, 'windows-874'],
+];
+
+/** A text says in no way how it is written. Old ones are in the writing of their country. */
+export function decodeText(bytes: Uint8Array, language: string): string {
+  const as = (writing: string) => new TextDecoder(writing).decode(bytes);
+  const mark = (bytes[0] ?? 0) * 256 + (bytes[1] ?? 0);
+  if (mark === 0xfffe) return as('utf-16le');
+  if (mark === 0xfeff) return as('utf-16be');
+  try {
+    return new TextDecoder('utf-8', { fatal: true }).decode(bytes);
+  } catch {
+    const text = as('utf-8');
+    if (isMostlySound(text)) return text;
+    if (!isPaired(bytes)) return as('windows-1252');
+    return as(WRITINGS.find(([spoken]) => spoken.test(language))?.[1] ?? 'gbk');
+  }
+}
+
+/** Some bytes are damaged. In another writing, nearly all letters beyond ASCII would be lost. */
+function isMostlySound(text: string): boolean {
+  let balance = 0;
+  for (let at = 0; at < text.length; at++) {
+    const code = text.charCodeAt(at);
+    if (code > 0x7f) balance += code === 0xfffd ? -2 : 1;
+  }
+  return balance >= 0;
+}
