@@ -1,3 +1,4 @@
+import { readDiagLog } from '@/diagnostics/push-diag-log';
 import { appState } from '@/platform/app-state';
 import { setAppState } from '@/platform/app-state.node';
 import { fetchPeerCard, resolveToDid } from '@/services/contacts/contact-service';
@@ -56,6 +57,7 @@ export const commands = {
   ...pictures,
   ...faults,
   ...traces,
+  diagnostics: readDiagLog,
   setNickname: profile.setMyNickname,
   setUsername: profile.setMyUsername,
   profile: profile.profileSnapshot,

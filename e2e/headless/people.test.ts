@@ -81,7 +81,7 @@ test('what one phone has changed while the other slept comes to it afterwards', 
   network,
   startPhone,
 }) => {
-  const [gus, hal] = await join(startPhone, 'gus', 'hal');
+  const [gus, hal, ida] = await join(startPhone, 'gus', 'hal', 'ida');
   const tablet = await startPhone('gus2');
   await tablet.recover('google', 'gus@example.com');
   await hal.phone.write(gus.did, 'hello');
@@ -93,15 +93,18 @@ test('what one phone has changed while the other slept comes to it afterwards', 
   await bringBack();
   await hal.phone.write(gus.did, 'still there?');
   await gus.phone.received(hal.did, 'still there?');
+  await gus.phone.setPrivacy({ whoCanMsg: 'contacts' });
+  await gus.phone.addContact(ida.did);
   await gus.phone.block(hal.did);
   const masks = await gus.phone.makePrivateGroup('Masks');
-  await gus.phone.sync();
+  await ida.phone.write(gus.did, 'Here I am');
+  await gus.phone.received(ida.did, 'Here I am');
   wakeUp();
 
+  await tablet.received(ida.did, 'Here I am');
   const isOver = { timeout: 60_000 };
-  await expect
-    .poll(tablet.contacts, isOver)
-    .toEqual([expect.objectContaining({ did: hal.did, state: 'blocked' })]);
+  const statesOn = async () => (await tablet.contacts()).map(({ did, state }) => [did, state]);
+  await expect.poll(statesOn, isOver).toContainEqual([hal.did, 'blocked']);
   await expect
     .poll(async () => (await tablet.myGroups()).map(({ groupId }) => groupId), isOver)
     .toEqual([masks]);

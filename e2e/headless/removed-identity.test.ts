@@ -42,5 +42,7 @@ test.for(['removed', 'revoked'])(
     expect([...after.settings, ...after.secrets].filter(isTrace)).toEqual([]);
     const talks = after.settings.filter((name) => /^(chat\.hlc|push\.(bind|devtag))/.test(name));
     expect(talks).toEqual([]);
+    const isOfIt = (entry: object) => JSON.stringify(entry).includes(bodyOf(did).slice(0, 8));
+    expect((await phone.diagnostics()).filter(isOfIt)).toEqual([]);
   },
 );

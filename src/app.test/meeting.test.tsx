@@ -5,6 +5,7 @@ import ConferenceRoute from '@/app/call/conference';
 import ConferenceInviteRoute from '@/app/call/conference-invite';
 import GroupInfoScreen from '@/app/group-info';
 import { CallOverlay } from '@/components/call/call-overlay';
+import { createDeferred } from '@/lib/deferred';
 import { conferenceActions } from '@/services/conference/conference-actions';
 import * as control from '@/services/conference/conference-control';
 import * as media from '@/services/conference/conference-media';
@@ -194,16 +195,20 @@ test('an invitation that rings behind other pages leads back to itself', async (
   await expect.element(button('返回通话')).not.toBeInTheDocument();
 });
 
-test('whoever leaves the screen while they are still joining finds the way into the meeting', async () => {
+test('whoever leaves the screen while they are still joining hears the meeting, and finds the way into it', async () => {
   const { button } = await open('/', WITH_CALLS);
   beInvited('joining', BEN);
+  const join = createDeferred<boolean>();
+  vi.mocked(invites.joinPendingInvite).mockReturnValueOnce(join.promise);
   await button('加入').click();
   await button('缩小').click();
   await expect.element(button('返回通话')).toBeVisible();
   markConferenceJoined();
   clearPendingInvite();
-  await button('返回会议').click();
+  join.resolve(true);
   await expect.poll(() => vi.mocked(media.connectConference).mock.calls.length).toBe(1);
+  await button('返回会议').click();
+  await expect.poll(() => location.pathname).toBe('/call/conference');
 });
 
 test('after a reload there is no meeting to show', async () => {

@@ -11,6 +11,7 @@ import { EmptyHint } from '@/components/ui/empty-hint';
 import { Screen, ScreenMessageText } from '@/components/ui/screen';
 import { SettingsCard, SettingsNote, SettingsRow } from '@/components/ui/settings-card';
 import { useDeadlineClock } from '@/hooks/use-deadline-clock';
+import { useFailureNotice } from '@/hooks/use-failure-notice';
 import { useRouteConversation } from '@/hooks/use-route-conversation';
 import { useT } from '@/i18n/i18n';
 import { messageOf } from '@/lib/errors';
@@ -119,6 +120,7 @@ function Mutes({ id, groupId }: { id: string; groupId: string }) {
 function useOneAtATime() {
   const [isBusy, setBusy] = useState(false);
   const [hasFailed, setFailed] = useState(false);
+  const tellFailure = useFailureNotice('群禁言', () => setFailed(true));
 
   async function run(change: () => Promise<void>): Promise<void> {
     setBusy(true);
@@ -127,7 +129,7 @@ function useOneAtATime() {
       await change();
     } catch (error) {
       console.warn('[group-mute] 操作失败:', messageOf(error));
-      setFailed(true);
+      tellFailure('操作失败，请重试');
     }
     setBusy(false);
   }

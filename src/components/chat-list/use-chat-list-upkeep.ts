@@ -5,6 +5,7 @@ import { logFailure } from '@/lib/errors';
 import { appState } from '@/platform/app-state';
 import type { Conversation } from '@/services/chat/chat-records';
 import { retryPendingGroupIndex } from '@/services/groups/restore/social-restore';
+import { isPhoneOffline } from '@/services/relay/lifecycle/net-phase';
 import { relayService } from '@/services/relay/relay-service';
 import { resetConvOverlay } from '@/state/conv-overlay';
 import { refreshPrivacyMemberCount } from '@/state/privacy-member-count';
@@ -43,7 +44,7 @@ function startUpkeep(did: Did, refreshMemberCounts: () => void) {
   retryIndex();
   return setInterval(() => {
     // A browser's timers go on in a hidden page.
-    if (appState.current === 'background') return;
+    if (appState.current === 'background' || isPhoneOffline()) return;
     refreshMemberCounts();
     relayService.sweepDissolvedPrivacyGroups().catch(() => {});
     retryIndex();

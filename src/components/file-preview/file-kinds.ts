@@ -25,6 +25,8 @@ const BY_EXTENSION = new Map<string, FilePreviewKind>([
   ['xls', 'sheet'],
   ['xlsx', 'sheet'],
   ['txt', 'text'],
+  // Excel has browsers call it a workbook.
+  ['csv', 'text'],
   ['zip', 'zip'],
   ['xmind', 'zip'],
   ['png', 'image'],

@@ -6,6 +6,7 @@ import { render } from 'vitest-browser-react';
 import { film } from '@/platform/media/film-fixture';
 import { fileSystem as files } from '@/platform/storage/file-system';
 import { PASSWORD, packedDocument } from './document-fixture';
+import { ImageFilePreview } from './image-file-preview';
 import { LocalVideoPreview } from './local-video-preview';
 import { OfficeFilePreview } from './office-file-preview';
 import type { FilePreviewSession } from './preview-session';
@@ -69,6 +70,24 @@ test('a video plays when asked to, until the sheet closes', async () => {
   session.beginClosing();
   await expect.poll(() => video.paused).toBe(true);
   expect(onError).not.toHaveBeenCalled();
+});
+
+test('a picture can be enlarged', async () => {
+  const canvas = new OffscreenCanvas(30, 40);
+  canvas.getContext('2d')?.fillRect(0, 0, 30, 40);
+  const uri = `${files.cacheFolder}${crypto.randomUUID()}.png`;
+  files.write(uri, new Uint8Array(await (await canvas.convertToBlob()).arrayBuffer()));
+  await open(<ImageFilePreview uri={uri} onError={() => {}} />);
+  const picture = () => document.querySelector('img') as HTMLImageElement;
+  await expect.poll(() => picture()?.naturalWidth).toBe(30);
+  const { height } = picture().getBoundingClientRect();
+  const turn = { deltaY: -100, ctrlKey: true, bubbles: true, cancelable: true };
+  await expect
+    .poll(() => {
+      picture().dispatchEvent(new WheelEvent('wheel', turn));
+      return picture().getBoundingClientRect().height;
+    })
+    .toBeGreaterThan(height * 2);
 });
 
 test('a damaged video is a failure', async () => {

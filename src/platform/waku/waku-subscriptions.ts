@@ -149,6 +149,8 @@ export function createWakuSubscriptions({ node, signal }: WakuLink, ports: WakuS
       const next = nextRefresh;
       nextRefresh = '';
       if (next && !signal.aborted) void refresh(next);
+      // The relay came back in the middle. Nothing else would miss those that had failed by then.
+      else if (confirmed.size > 0) subscribeUnconfirmed();
     });
   }
 
@@ -171,7 +173,7 @@ export function createWakuSubscriptions({ node, signal }: WakuLink, ports: WakuS
     failOver,
     refresh,
     refreshIfLost: async (why: string): Promise<void> => {
-      if (wasLostWhileIdle) await refresh(why);
+      if (wasLostWhileIdle || confirmed.size === 0) await refresh(why);
     },
 
     subscribe(topic: string, handler: (payload: Uint8Array) => void): () => void {

@@ -1,4 +1,5 @@
 import { expect, test, vi } from 'vitest';
+import { createDeferred } from '@/lib/deferred';
 import { CodedError } from '@/lib/errors';
 import { avatarKey } from '@/services/avatar/avatar-ref';
 import { createMyProfile, type MyProfile, mergeProfileByVersion } from './my-profile';
@@ -42,6 +43,7 @@ test.each<[string, MyProfile, MyProfile, MyProfile]>([
     { nickname: 'A', username: 'b', version: 2 },
   ],
   ['missing', { nickname: 'A', username: 'a' }, {}, { nickname: 'A', username: 'a' }],
+  ['without the username', { nickname: 'A', username: 'a' }, { username: '' }, { nickname: 'A' }],
   [
     'newer than a nickname that is still to be sent',
     { nickname: 'A', isNicknameUnsent: true },
@@ -156,4 +158,16 @@ test('a username counts once the name server has it', async () => {
   expect(shown().username).toBe('ann');
   await setMyUsername('');
   expect(shown().username).toBeUndefined();
+});
+
+test('a username stays when an answer from before it comes late', async () => {
+  const profile = setUp({ nickname: 'Ann' });
+  await profile.start();
+  const answer = createDeferred<MyProfile>();
+  profile.fetchMyProfileFromServer.mockReturnValue(answer.promise);
+  const hydrated = profile.hydrateMyProfileFromServer(ME);
+  await profile.setMyUsername('ann');
+  answer.resolve({ nickname: 'Ann', username: '' });
+  await hydrated;
+  expect(profile.shown().username).toBe('ann');
 });

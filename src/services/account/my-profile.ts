@@ -42,6 +42,8 @@ export function createMyProfile(ports: MyProfilePorts) {
   let owner: DidHex = '';
   /** Moves on with each load, so that older work ends. */
   let loads = 0;
+  /** Moves on with each new username, of which an answer that was asked for before knows nothing. */
+  let renames = 0;
   let reading: Promise<void> | undefined;
   const storing = createQueue();
   const pushing = createKeyedQueue();
@@ -97,12 +99,14 @@ export function createMyProfile(ports: MyProfilePorts) {
 
   async function takeServerRecord(body: DidHex): Promise<void> {
     const localRead = body === owner ? reading : undefined;
+    const begun = renames;
     const remote = await ports.fetchMyProfileFromServer(body).catch(() => null);
     await localRead;
     if (!remote || !body || body !== owner) return;
 
     const local = profile.get();
-    const merged = mergeProfileByVersion(local, remote);
+    const username = begun === renames ? remote.username : undefined;
+    const merged = mergeProfileByVersion(local, { ...remote, username });
     if (FIELDS.every((field) => merged[field] === local[field])) return;
     if (merged.avatarRef !== local.avatarRef && !isAvatarKey(merged.avatarRef)) {
       void clearAvatarDisplay(body, false);
@@ -193,7 +197,10 @@ export function createMyProfile(ports: MyProfilePorts) {
       const outcome: NameOutcome = owner
         ? await ports.setUsernameOnNs(owner, held, username)
         : { ok: true };
-      if (outcome.ok && isCurrent()) change({ username });
+      if (outcome.ok && isCurrent()) {
+        renames += 1;
+        change({ username });
+      }
       return outcome;
     },
 
@@ -232,7 +239,7 @@ export function mergeProfileByVersion(local: MyProfile, remote: MyProfile): MyPr
     nickname: local.isNicknameUnsent ? local.nickname : newer.nickname,
     avatarRef: newer.avatarRef,
     version: newer.version,
-    username: remote.username ?? local.username,
+    username: (remote.username ?? local.username) || undefined,
   };
 }
 

@@ -54,6 +54,7 @@ test('the store knows nickname and picture best, the name server the username', 
   );
   const profile = { nickname: 'Ann', username: 'ann', avatarRef: 'a', version: 3 };
   expect(await service.fetchMyProfileFromServer(ME)).toEqual(profile);
+  expect(await setUp({}, {}).service.fetchMyProfileFromServer(ME)).toEqual({ username: '' });
   resolveIdentity.mockRejectedValue(busy);
   expect(await service.fetchMyProfileFromServer(ME)).toMatchObject({ username: 'old' });
 });

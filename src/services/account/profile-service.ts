@@ -79,7 +79,7 @@ export function createProfileService({ pause = realPause, ...server }: ProfileSe
       }
     },
 
-    /** What neither server tells is missing. */
+    /** What neither server tells is missing. A username that was given up is empty. */
     async fetchMyProfileFromServer(did: Did): Promise<MyProfile> {
       const [profile, card] = await Promise.all([
         server.getProfile(normalizeDid(did)).catch(() => null),
@@ -87,7 +87,7 @@ export function createProfileService({ pause = realPause, ...server }: ProfileSe
       ]);
       return {
         nickname: profile?.nickname ?? card?.nickname,
-        username: card?.username ?? profile?.username,
+        username: card?.username ?? profile?.username ?? (card ? '' : undefined),
         avatarRef: profile?.avatarRef ?? card?.avatarRef,
         version: profile?.version,
       };

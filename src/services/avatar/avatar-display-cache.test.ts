@@ -47,7 +47,7 @@ function setUp(stored: AvatarDisplay[] = [], filesThere: string[] = []) {
       avatarDisplayUsesRef: async (_, ref) => [...rows.values()].some((row) => row.ref === ref),
     },
     watchReturn: (callback) => {
-      wakeUp = callback;
+      wakeUp = () => callback('network');
       return endWakeup;
     },
   });

@@ -58,6 +58,7 @@ test.each([
   ['http://cdn.example/1.jpg', 'http://cdn.example/1.jpg'],
   ['data:image/png;base64,AAAA', null],
   ['http://[', null],
+  ['/a.jpg?w=1&amp;s=2', 'https://www.example.org/a.jpg?w=1&s=2'],
 ])('the picture at %s', (content, url) => {
   expect(ogImageUrl(`<meta property="og:image" content="${content}">`, PAGE)).toBe(url);
   expect(ogImageUrl('', PAGE)).toBeNull();

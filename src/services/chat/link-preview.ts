@@ -47,7 +47,7 @@ const readable = (text: string): string => (text.includes('\ufffd') ? '' : text)
 /** The address of the page's picture. */
 export function ogImageUrl(html: string, pageUrl: string): string | null {
   const image = readMetaTags(html)('og:image');
-  return image ? webAddress(image, pageUrl) : null;
+  return image ? webAddress(decodeEntities(image), pageUrl) : null;
 }
 
 export const isPreviewWorthSending = ({ title, desc, image }: LinkPreview): boolean =>

@@ -59,7 +59,11 @@ export function insertLoaded(
 ): ChatMessage[] {
   const [oldest] = messages;
   const isOfOlderPage = hasMore && oldest && cmpMessage(message, oldest) < 0;
-  return isOfOlderPage ? messages : insertSorted(messages, message);
+  if (isOfOlderPage) return messages;
+  // A conversation is in order, and thousands may come in, nearly all of them behind the others.
+  const newest = messages.at(-1);
+  const isNewest = newest && cmpMessage(newest, message) <= 0;
+  return isNewest ? [...messages, message] : insertSorted(messages, message);
 }
 
 const compareTexts = (a: string, b: string): number => (a === b ? 0 : a < b ? -1 : 1);

@@ -23,6 +23,8 @@ interface ConferenceSubscriptionsPorts {
 export function createConferenceSubscriptions({ store, media }: ConferenceSubscriptionsPorts) {
   let view = LIST;
   let plan: VideoSubscription[] = [];
+  /** Everybody whose camera is on. */
+  let received: VideoSubscription[] = [];
   let unheard = new Set<Did>();
 
   function forEachDevice(did: Did, act: (identity: string) => void): void {
@@ -35,20 +37,24 @@ export function createConferenceSubscriptions({ store, media }: ConferenceSubscr
 
   function updateVideo(): void {
     const { members } = store.conferenceState();
-    const next = planVideoSubscriptions({ members, ...view, current: plan.map(({ did }) => did) });
-    const { subscribe, unsubscribe } = diffSubscriptions(plan, next);
+    plan = planVideoSubscriptions({ members, ...view, current: plan.map(({ did }) => did) });
+    // The plan has no place for the others, but they are seen, too. Unasked, the server sends them large.
+    const quality = view.mode === 'stage' ? 'low' : 'medium';
+    const planned = new Set(plan.map(({ did }) => did));
+    const others = members.filter(
+      ({ did, isSelf, videoOn }) => !isSelf && videoOn && !planned.has(did),
+    );
+    const next = [...plan, ...others.map(({ did }) => ({ did, quality }) as const)];
+    const { subscribe, unsubscribe } = diffSubscriptions(received, next);
+    received = next;
     if (subscribe.length === 0 && unsubscribe.length === 0) return;
 
-    // They are still seen, in a tile of their own. What isn't drawn isn't sent either.
-    for (const did of unsubscribe) {
-      forEachDevice(did, (identity) => media.setVideoSubscription(identity, true, 'low'));
-    }
+    // A camera that is off sends nothing by itself.
     for (const { did, quality } of subscribe) {
       forEachDevice(did, (identity) => media.setVideoSubscription(identity, true, quality));
     }
-    plan = next;
-    const changes = `(新增/改层 ${subscribe.length}、降为小图 ${unsubscribe.length})`;
-    console.log(`[conference-media] 视频订阅 ${view.mode}:订 ${plan.length} 路${changes}`);
+    const changes = `(新增/改层 ${subscribe.length}、画面已关 ${unsubscribe.length})`;
+    console.log(`[conference-media] 视频订阅 ${view.mode}:订 ${next.length} 路${changes}`);
   }
 
   return {
@@ -78,6 +84,7 @@ export function createConferenceSubscriptions({ store, media }: ConferenceSubscr
     reset(): void {
       view = LIST;
       plan = [];
+      received = [];
       unheard = new Set();
     },
   };

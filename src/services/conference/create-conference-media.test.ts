@@ -80,13 +80,18 @@ test('the room shows who has microphone and camera on, among the members', async
   expect(store.conferenceState().conn).toBe('reconnecting');
 });
 
-test('who has a camera on is always received, however many there are', async () => {
+test('who has a camera on is always received, and large only where it is seen so', async () => {
   const { conference, enter, say, received } = setUp();
   const others = ['4', '5', '6', '7', '8'].map((digit) => `did:zq:${digit.repeat(32)}`);
   const filming = others.map((did) => ({ did, videoEnabled: true }));
   await conference.connectConference(MEETING);
   say([SELF, ...others].map((did) => ({ did })));
   enter(...filming);
+  const [first, ...rest] = received;
+  expect([first, rest]).toEqual([
+    'video 4 true high',
+    ['5', '6', '7', '8'].map((digit) => `video ${digit} true medium`),
+  ]);
   enter(...filming.map((person, index) => ({ ...person, videoEnabled: index > 0 })));
   enter(...filming);
   conference.setConferenceViewMode('stage', others[4] as string);

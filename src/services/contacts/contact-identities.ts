@@ -16,14 +16,14 @@ export interface IdentityPorts {
 export function createContactIdentities(list: ContactList, ports: IdentityPorts) {
   const refreshedAt = new Map<DidHex, number>();
 
-  /** Asks for those who weren't asked for lately. */
+  const isDue = ({ did }: Contact): boolean =>
+    serverTimeNow() - (refreshedAt.get(bodyOf(did)) ?? Number.NEGATIVE_INFINITY) >= REFRESH_MS;
+
   async function refresh(isWanted: (contact: Contact) => boolean): Promise<void> {
     // A quick user is there before the contacts are.
     await list.loaded();
     const now = serverTimeNow();
-    const isDue = ({ did }: Contact) =>
-      now - (refreshedAt.get(bodyOf(did)) ?? Number.NEGATIVE_INFINITY) >= REFRESH_MS;
-    const due = list.get().filter((contact) => isWanted(contact) && isDue(contact));
+    const due = list.get().filter(isWanted);
     if (due.length === 0) return;
 
     await whileCurrent(list.generation, async (step) => {
@@ -49,17 +49,14 @@ export function createContactIdentities(list: ContactList, ports: IdentityPorts)
     },
 
     /** Screens may call this as often as they like. */
-    hydrateContactIdentities: (): Promise<void> => refresh(() => true),
+    hydrateContactIdentities: (): Promise<void> => refresh(isDue),
 
     /** Whom another own device has added or blocked comes without names, and would be shown as a DID. */
-    nameNewContacts(): void {
-      refresh(isNameless).catch(logFailure('[contacts] 联系人资料刷新失败:'));
+    nameNewContacts(isNew: (contact: Contact) => boolean): void {
+      refresh(isNew).catch(logFailure('[contacts] 联系人资料刷新失败:'));
     },
   };
 }
-
-const isNameless = ({ nickname, username }: Contact): boolean =>
-  nickname === undefined && username === undefined;
 
 /** The same object when the card brings nothing new. */
 function withCard(contact: Contact, card: PeerCard): Contact {

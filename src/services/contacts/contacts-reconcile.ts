@@ -16,7 +16,7 @@ interface ReconcilePorts {
   /** Rises with every change that the store has confirmed. */
   writeRevision(): number;
   /** The store knows no names. */
-  nameNewContacts(): void;
+  nameNewContacts(isNew: (contact: Contact) => boolean): void;
 }
 
 /** Brings the contacts here in line with what the store holds. Nothing is sent back. */
@@ -25,8 +25,9 @@ export function createContactsReconcile(list: ContactList, ports: ReconcilePorts
   let awaitedFor: Did | null = null;
 
   function change(next: readonly Contact[]): void {
+    const before = contactIndex(list.get());
     list.change(next);
-    ports.nameNewContacts();
+    ports.nameNewContacts(({ did }) => !before.has(didHex(did)));
   }
 
   /** Gives the number of contacts that are gone. */

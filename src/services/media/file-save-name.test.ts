@@ -10,6 +10,7 @@ test.each([
   ['.bashrc', 1, '.bashrc (1)'],
   ['archive.', 1, 'archive. (1)'],
   ['a\u0007\ud800b', 0, 'a__b'],
+  ['photo\u202egpj.exe', 0, 'photogpj.exe'],
   [' ', 0, '文件'],
   ['..', 0, '文件'],
   [`${a(300)}.pdf`, 0, `${a(248)}….pdf`],

@@ -1,4 +1,5 @@
 import { splitGraphemes } from '@/lib/graphemes';
+import { DIRECTION_MARKS } from '@/lib/person-name';
 import { utf8 } from '@/services/store/bytes';
 
 /** Systems take no longer names. */
@@ -9,7 +10,8 @@ const FORBIDDEN = /[\u0000-\u001f\u007f\p{Surrogate}/\\<>:"|?*]/gu;
 
 const bytesIn = (text: string): number => utf8(text).length;
 
-const clean = (name: string): string => name.replace(FORBIDDEN, '_').trim();
+const clean = (name: string): string =>
+  name.replace(DIRECTION_MARKS, '').replace(FORBIDDEN, '_').trim();
 
 const isUsable = (name: string): boolean => !['', '.', '..'].includes(name);
 

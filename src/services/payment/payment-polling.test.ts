@@ -27,6 +27,8 @@ const request = {
   diagnosticId: 'flow',
 };
 
+const cutOff = new ServiceError('ERR_TIMEOUT', '');
+
 /** The clock goes on only while the wait sleeps, and by `asleepMs` in the first question. */
 function setUp(...replies: (ScanTransfer[] | Error)[]) {
   let asleepMs = 0;
@@ -81,10 +83,11 @@ test('asks until the fee is there, whatever goes wrong meanwhile', async () => {
 });
 
 test.each([
-  ['is cut off', new ServiceError('ERR_TIMEOUT', '')],
-  ['is answered from before', []],
-])('a payment made while the phone slept is found, though the question %s', async (_, reply) => {
-  const { waitForIncomingPayment, fallAsleep } = setUp(reply, [payment]);
+  ['is cut off', [cutOff]],
+  ['is cut off twice', [cutOff, cutOff]],
+  ['is answered from before', [[]]],
+])('a payment made while the phone slept is found, though the question %s', async (_, replies) => {
+  const { waitForIncomingPayment, fallAsleep } = setUp(...replies, [payment]);
   fallAsleep(600_000);
   expect(await waitForIncomingPayment(request)).toEqual(payment);
 });
@@ -113,4 +116,10 @@ test.each([
   const waited = waitForIncomingPayment({ ...request, ...changes });
   await expect(waited).rejects.toMatchObject({ code });
   expect(elapsed()).toBe(ms);
+});
+
+test('gives up in time when nobody answers', async () => {
+  const { waitForIncomingPayment, elapsed } = setUp(...Array(99).fill(cutOff));
+  await expect(waitForIncomingPayment(request)).rejects.toMatchObject({ code: 'ERR_TIMEOUT' });
+  expect(elapsed()).toBe(180_000);
 });

@@ -15,6 +15,8 @@ import type { TransfersQuery } from './scan-client';
 const MAX_TRACED = 50;
 /** After these it is no use to ask again. */
 const FINAL_CODES = ['ERR_BAD_REQUEST', 'ERR_UNKNOWN_CHAIN'];
+/** So many questions in a row are in vain when the service can't be reached. */
+const MAX_FAILURES = 3;
 
 /** Set it, and the wait ends before it asks again. */
 export interface PaymentCancelFlag {
@@ -65,16 +67,18 @@ export function createPaymentPolling(ports: PaymentPollingPorts) {
     }
     const trace = startTrace(request, timeoutMs);
     const deadline = serverTimeNow() + timeoutMs;
+    let failures = 0;
 
     for (let poll = 1; ; poll += 1) {
       // An earlier question says nothing: the phone may have slept since, and the payment come.
-      const isLast = serverTimeNow() >= deadline;
+      const isLate = serverTimeNow() >= deadline;
       if (signal?.cancelled) {
         trace.end('cancelled');
         throw new ServiceError('ERR_CANCELLED', '已取消');
       }
       try {
         const selected = await look(request, poll, trace);
+        failures = 0;
         if (selected) {
           trace.end('selected');
           return selected;
@@ -85,8 +89,10 @@ export function createPaymentPolling(ports: PaymentPollingPorts) {
           trace.write('scan.end', { outcome: 'error', ...paymentError(error) });
           throw error;
         }
+        failures += 1;
       }
-      if (isLast) {
+      // Nor does one that was cut off, as when the user went to the wallet once more.
+      if (isLate && (failures === 0 || failures >= MAX_FAILURES)) {
         trace.end('timeout');
         throw new ServiceError('ERR_TIMEOUT', '未在时限内查到付款到账');
       }

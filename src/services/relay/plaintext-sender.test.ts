@@ -57,14 +57,14 @@ function setUp() {
   );
   const publishToOwn = vi.fn(async (_topic: string, _payload: Uint8Array) => {});
   const preparePublish = vi.fn();
-  const transport: Pick<RelayTransport, 'publish' | 'preparePublish'> = {
+  const transport: Partial<RelayTransport> = {
     publish: (topic, payload) =>
       (topic === publishTopic(ann.did) ? publishToOwn : publish)(topic, payload),
     preparePublish,
   };
   const ports = {
     session: vi.fn((): DeviceSession | null => ann),
-    transport: () => transport as RelayTransport,
+    transport: vi.fn(() => transport as RelayTransport),
     sameAccount: vi.fn(() => true),
     requestDeviceCheck: vi.fn(async () => {}),
     hangupTrace: () => () => {},
@@ -222,6 +222,16 @@ test('a bundle for others to carry takes no number', async () => {
   const wraps = envelopeSink.mock.calls.map(([bundle]) => decodeBundle(bundle).wraps.length);
   expect(wraps).toEqual([1, 3]);
   expect(publish).toHaveBeenCalledOnce();
+  expect(await send(ben.did, bytes('text'))).toBe(before + 1);
+});
+
+test('without a connection nothing is sealed, which would use up numbers and keys', async () => {
+  const { send, transport } = setUp();
+  const before = await send(ben.did, bytes('text'));
+  const closed = { ...transport(), state: 'closed' as const };
+  transport.mockReturnValue(closed);
+  await expect(send(ben.did, bytes('text'))).rejects.toThrow('未连接');
+  transport.mockReturnValue({ ...closed, state: 'connected' });
   expect(await send(ben.did, bytes('text'))).toBe(before + 1);
 });
 

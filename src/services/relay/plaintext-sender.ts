@@ -160,10 +160,12 @@ export function createPlaintextSender(ports: PlaintextSenderPorts) {
     targets: readonly FanoutTarget[],
     prekeys: ReadonlyMap<string, PreKeyBundle>,
   ): Promise<(SentMessage & { payload: Uint8Array }) | undefined> {
-    const { own, peer, plaintext, options, mark } = outgoing;
+    const { own, transport, peer, plaintext, options, mark } = outgoing;
     const { messageType, allowHandshake = false, envelopeSink, reuseHlc } = options;
     mark('lock_acquired');
     checkAccount(outgoing);
+    // What is sealed and never sent uses up keys, and the other side bears only so many gaps.
+    if (transport.state === 'closed' && !envelopeSink) throw new Error('relay-service 未连接');
     const sessions = await openSessions(targets, { own, prekeys, messageType, allowHandshake });
     if (!sessions) {
       mark('skipped', { reason: 'no_sessions' });

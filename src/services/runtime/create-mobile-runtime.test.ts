@@ -2,6 +2,7 @@ import { expect, test, vi } from 'vitest';
 import { createSnapshot } from '@/lib/snapshot';
 import type { AppState } from '@/platform/app-state';
 import { createMobileRuntime } from './create-mobile-runtime';
+import type { Returned } from './watch-return';
 
 const ANN = 'did:zq:ann';
 /** Each return to the app. */
@@ -17,6 +18,7 @@ function setUp() {
   const calls: string[] = [];
   const note = (name: string) => async () => void calls.push(name);
   const online = createSnapshot(false);
+  const returned = createSnapshot<Returned>('foreground');
   const messaging = { startedAt: null as number | null, isInCall: false, hasUnread: false };
   const { startMobileRuntime } = createMobileRuntime({
     signedInDid: did.get,
@@ -48,7 +50,7 @@ function setUp() {
     syncOffline: note('sync'),
     refreshRealtimeIfLost: note('refresh'),
     onAppForeground: () => void calls.push('read'),
-    watchReturn: () => () => {},
+    watchReturn: (listener) => returned.subscribe(() => listener(returned.get())),
     flushOutbox: note('outbox'),
     refreshWalletCreationChain: note('chain'),
     hydrateMyProfileFromServer: note('profile'),
@@ -58,7 +60,8 @@ function setUp() {
     hasUnread: () => messaging.hasUnread,
   });
   const isOnline = online.get;
-  return { did, epoch, screen, running, bound, calls, messaging, isOnline, startMobileRuntime };
+  const state = { did, epoch, screen, returned, running, bound, calls, messaging };
+  return { ...state, isOnline, startMobileRuntime };
 }
 
 test('one identity runs at a time, and begins anew when its keys change', () => {
@@ -90,6 +93,17 @@ test.each([
   await vi.advanceTimersByTimeAsync(0);
   expect(calls.toSorted()).toEqual(['read', ...REFRESHED, ...messaging].toSorted());
   expect(isOnline()).toBe(true);
+});
+
+test('a phone that has a network again sends what waits, and listens when it is looked at', () => {
+  const { screen, returned, calls, startMobileRuntime } = setUp();
+  startMobileRuntime();
+  returned.set('network');
+  expect(calls).toEqual(['outbox', 'refresh']);
+  screen.set('background');
+  returned.set('foreground');
+  returned.set('network');
+  expect(calls).toEqual(['outbox', 'refresh', 'outbox', 'outbox']);
 });
 
 test('an iPhone that shows its notifications above the app costs nothing', async () => {

@@ -4,6 +4,7 @@ import type { Did } from '@/lib/did';
 import { logFailure } from '@/lib/errors';
 import type { appState } from '@/platform/app-state';
 import type { attention } from '@/platform/attention';
+import type { Returned } from './watch-return';
 
 /** After so long the system may have cut the connections. */
 const AWAY_MS = 20_000;
@@ -25,7 +26,7 @@ interface MobileRuntimePorts {
   appState: typeof appState;
   attention: Pick<typeof attention, 'onReturn'>;
 
-  watchReturn(callback: () => void): () => void;
+  watchReturn(callback: (returned: Returned) => void): () => void;
 
   presence: { start(): void; stop(): void };
   /** Null when messaging doesn't run. */
@@ -34,7 +35,7 @@ interface MobileRuntimePorts {
   isInCall(): boolean;
   reconnect(): Promise<void>;
   syncOffline(): Promise<unknown>;
-  refreshRealtimeIfLost(reason: 'foreground'): Promise<void>;
+  refreshRealtimeIfLost(reason: Returned): Promise<void>;
   /** Reads the conversation on the screen. */
   onAppForeground(): void;
   /** Sends what couldn't go out. */
@@ -147,7 +148,12 @@ export function createMobileRuntime(ports: MobileRuntimePorts) {
     if (startedAt !== null && !ports.isInCall()) comeBack(serverTimeNow() - startedAt);
   }
 
-  const flushOutbox = () => void ports.flushOutbox().catch(logFailure('[outbox] 重试失败:'));
+  function goOnSending(returned: Returned): void {
+    ports.flushOutbox().catch(logFailure('[outbox] 重试失败:'));
+    // The relay's next regular look can be 20 s away. `comeBack` sees to the rest.
+    if (returned !== 'network' || appState.current !== 'active') return;
+    ports.refreshRealtimeIfLost(returned).catch(logFailure('[relay-service] 网络恢复后重连失败:'));
+  }
 
   return {
     /** To be called once it is known who was signed in last time. What it returns ends everything. */
@@ -158,7 +164,7 @@ export function createMobileRuntime(ports: MobileRuntimePorts) {
         followAppState(),
         followReader(),
         followOtherDevices(),
-        ports.watchReturn(flushOutbox),
+        ports.watchReturn(goOnSending),
       ];
       return () => {
         for (const end of ends) end();

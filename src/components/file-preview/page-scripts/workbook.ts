@@ -1,11 +1,11 @@
 // Shows one worksheet at a time as a plain table. A large one is built in small pieces, so that the
 // page goes on answering, and its first rows are there at once.
-import { read, set_cptable, utils, type WorkBook, type WorkSheet } from '@e965/xlsx';
+import { set_cptable, utils, type WorkBook, type WorkSheet } from '@e965/xlsx';
 import * as codePages from '@e965/xlsx/dist/cpexcel.full.mjs';
-import { cellText, READING } from './cell-text';
 import { addStyles, documentBytes, onDispose, post, root } from './page';
 import { searchAgain } from './search';
 import { limitUnpackedSize } from './unpacked-size';
+import { cellText, readWorkbook } from './workbook-cells';
 
 const BATCH_ROWS = 100;
 const BATCH_CELLS = 1200;
@@ -22,7 +22,7 @@ async function show(): Promise<void> {
   await limitUnpackedSize(bytes);
   // Workbooks older than Excel 97 hold their texts in a code page.
   set_cptable(codePages);
-  const book = read(bytes, READING);
+  const book = readWorkbook(bytes);
   const tabs = document.createElement('nav');
   root.before(tabs);
 

@@ -1,6 +1,7 @@
 import { StyleSheet, View } from 'react-native';
 import type { FilePreviewKind } from '@/components/file-preview/file-kinds';
 import { formatFileNameForDisplay } from '@/components/file-preview/file-name-display';
+import { ImageFilePreview } from '@/components/file-preview/image-file-preview';
 import { LocalDocumentWebView } from '@/components/file-preview/local-document-web-view';
 import { LocalVideoPreview } from '@/components/file-preview/local-video-preview';
 import { OfficeFilePreview } from '@/components/file-preview/office-file-preview';
@@ -9,7 +10,6 @@ import type { SearchableViewerProps } from '@/components/file-preview/viewer-pro
 import { formatArchiveSize } from '@/components/file-preview/zip/archive-size';
 import { ZipFileIcon } from '@/components/file-preview/zip/zip-file-icon';
 import { AppText } from '@/components/ui/app-text';
-import { ImageView } from '@/platform/views/image-view';
 import { C, S, T } from '@/theme/tokens';
 
 interface Props extends SearchableViewerProps {
@@ -34,14 +34,7 @@ export function PreviewViewer({ kind, size, usesWebPdf, ...file }: Props) {
     case 'sheet':
       return <OfficeFilePreview {...file} kind={kind} />;
     case 'image':
-      return (
-        <ImageView
-          uri={file.uri}
-          fit="contain"
-          onError={() => file.onError('Image decoding failed')}
-          style={styles.fill}
-        />
-      );
+      return <ImageFilePreview {...file} />;
     case 'video':
       return <LocalVideoPreview {...file} />;
     default:
@@ -63,7 +56,6 @@ const UnsupportedFile = ({ name, size }: { name: string; size: number }) => (
 );
 
 const styles = StyleSheet.create({
-  fill: { flex: 1 },
   centre: {
     alignItems: 'center',
     flex: 1,

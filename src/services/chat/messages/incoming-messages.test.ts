@@ -120,6 +120,13 @@ test('a message takes the place of its placeholder', () => {
   expect(at()).toMatchObject({ unread: 2 });
 });
 
+test('messages stand in order, however late they come or open', () => {
+  const { texts, appendIncomingMessage, appendUndecryptable } = setUp();
+  appendUndecryptable(PEER, { id: incoming(2).id, ts: 9 });
+  for (const seq of [3, 2, 4, 1]) appendIncomingMessage(PEER, incoming(seq));
+  expect(texts()).toEqual(['text 1', 'text 2', 'text 3', 'text 4']);
+});
+
 test('a message from before the loaded ones waits in the database', () => {
   const loaded = chat({ hasMore: true, messages: [message('oldest here', 10)] });
   const { ports, texts, appendIncomingMessage } = setUp(loaded);

@@ -30,8 +30,9 @@ async function setUp(messages: ChatMessage[], rest: Partial<Conversation> = {}) 
   await dao.insertMessages(db, 'c1', messages);
   const state = Object.assign(holding(chat({ messages, ...rest })), { ownerDid: owner });
   const sent: unknown[][] = [];
-  const relay = { failure: null as string | null, isReady: true };
+  const relay = { failure: null as string | null, isReady: true, tries: 0 };
   const send = async (...told: unknown[]) => {
+    relay.tries += 1;
     if (relay.failure) throw new Error(relay.failure);
     sent.push(told);
   };
@@ -181,10 +182,12 @@ test.each([
   await vi.advanceTimersByTimeAsync(10 * MINUTE);
   expect(state.conversations[0]?.messages[0]?.text).toBe('four');
   relay.failure = failure;
-  await vi.advanceTimersByTimeAsync(lateMs + MINUTE);
+  await vi.advanceTimersByTimeAsync(lateMs + 15 * MINUTE);
   vi.useRealTimers();
   expect(state.conversations[0]?.messages).toEqual([own(edited), theirs()]);
   expect(ports.appendSystemMessage).toHaveBeenCalledTimes(2);
+  // Each uses up keys at all devices of the peer.
+  expect(relay.tries).toBeLessThan(250);
 });
 
 test('an edit that is taken back leaves a later one of another own device alone', async () => {

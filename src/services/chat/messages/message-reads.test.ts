@@ -88,6 +88,32 @@ test('the own devices learn what is read as it arrives, once for a burst', () =>
   vi.useRealTimers();
 });
 
+test.each(['direct', 'group'] as const)(
+  'a burst of messages into an open %s conversation takes two receipts',
+  (kind) => {
+    vi.useFakeTimers();
+    const group = kind === 'group' && { kind, groupId: 'g', did: '' };
+    const { add, current, sendRead, sendGroupRead, noteReadOnArrival } = setUp(chat({ ...group }));
+    const arrive = (seq: number) => add(message(`${seq}`, seq, { senderDid: PEER }));
+    const read = (seq: number) => {
+      arrive(seq);
+      const conversation = current();
+      if (conversation) noteReadOnArrival(conversation);
+    };
+    for (const seq of [1, 2, 3]) read(seq);
+    // The user has left.
+    arrive(4);
+    vi.runAllTimers();
+    const [send, to] = group ? [sendGroupRead, 'g'] : [sendRead, PEER];
+    const receipts = [1, 3].map((seq) => [to, [{ deviceHex: DEVICE, seq }]]);
+    expect(send.mock.calls).toEqual(receipts);
+    read(5);
+    vi.runAllTimers();
+    expect(send).toHaveBeenCalledTimes(3);
+    vi.useRealTimers();
+  },
+);
+
 test('a conversation can be marked unread', () => {
   const own = message('own', 3, { fromMe: true });
   const { current, markUnread, ports } = setUp(

@@ -7,7 +7,7 @@ import { watermarkFor, watermarkForMarkUnread, withUnread } from '@/services/cha
 import { conversationById } from './in-memory';
 import { createReadReceipts, type ReadReceiptPorts } from './read-receipts';
 
-/** Of what arrives in the open conversation, the own devices are told this often at most. */
+/** What arrives in the open conversation after the first message is told together, so late at most. */
 const SHARE_MS = 1000;
 
 interface MessageReadPorts extends ReadReceiptPorts {
@@ -42,8 +42,8 @@ export function createMessageReads(state: MessageState, ports: MessageReadPorts)
   const receipts = createReadReceipts(state, ports);
   /** As they were read, while nobody knew yet whether the authors may learn of it. */
   const held = new Map<string, Conversation>();
-  /** Conversations that are read as their messages arrive, which the own devices have yet to learn. */
-  const unshared = new Set<string>();
+  /** As they were read while their messages arrived, which the authors and own devices have yet to learn. */
+  const unshared = new Map<string, Conversation>();
 
   function setWatermark({ id }: Conversation, lastReadTs: number): void {
     state.replace(id, (conversation) => withUnread({ ...conversation, lastReadTs }));
@@ -86,15 +86,22 @@ export function createMessageReads(state: MessageState, ports: MessageReadPorts)
 
   /** For what arrives in the open conversation, whose watermark has risen with it. */
   function noteReadOnArrival(conversation: Conversation): void {
-    if (unshared.size === 0) setTimeout(shareWatermarks, SHARE_MS);
-    unshared.add(conversation.id);
-    fireReadReceipt(conversation);
+    if (unshared.size === 0) setTimeout(shareRead, SHARE_MS);
+    const isFirst = !unshared.has(conversation.id);
+    unshared.set(conversation.id, conversation);
+    if (isFirst) fireReadReceipt(conversation);
   }
 
-  function shareWatermarks(): void {
-    const read = state.conversations.filter(({ id }) => unshared.has(id));
+  function shareRead(): void {
+    const read = [...unshared.values()];
     unshared.clear();
-    for (const each of read) ports.advanceReadWatermark(each, each.lastReadTs ?? 0);
+    for (const each of read) {
+      const current = conversationById(state, each.id);
+      if (!current) continue;
+      ports.advanceReadWatermark(current, current.lastReadTs ?? 0);
+      // What came since may be unread.
+      fireReadReceipt(each);
+    }
   }
 
   function markRead(id: string, { sendReceipt = true } = {}): void {

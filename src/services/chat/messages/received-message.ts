@@ -1,7 +1,7 @@
 import type { MessageState } from '@/core/message-state';
 import { serverTimeNow } from '@/core/server-time';
 import type { ChatMessage, Conversation, MessageRowId } from '@/services/chat/chat-records';
-import { insertLoaded } from '@/services/chat/message-order';
+import { cmpMessage, insertLoaded } from '@/services/chat/message-order';
 import { watermarkAfterIncoming, withUnread } from '@/services/chat/unread';
 import { isUsableStamp } from '@/services/relay/addresses';
 import { conversationById, messageById } from './in-memory';
@@ -58,5 +58,8 @@ function withinTime(message: ChatMessage): ChatMessage {
 
 function withMessage(conversation: Conversation, message: ChatMessage): ChatMessage[] {
   if (!messageById(conversation, message.id)) return insertLoaded(conversation, message);
-  return conversation.messages.map((entry) => (entry.id === message.id ? message : entry));
+  // A placeholder may have stood where it arrived.
+  return conversation.messages
+    .map((entry) => (entry.id === message.id ? message : entry))
+    .sort(cmpMessage);
 }

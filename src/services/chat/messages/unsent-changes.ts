@@ -20,7 +20,11 @@ import { reasonOf } from './text-delivery';
 
 /** An outage can be long, and nobody minds a late change. But it can't show as done for ever. */
 const GIVE_UP_MS = 24 * 3_600_000;
-const LONGEST_WAIT_MS = 60_000;
+/**
+ * Once the first tries have failed. Each seals the change, and the devices that get none of it bear only
+ * so many missing messages. A connection that is back sends it at once.
+ */
+const LONG_WAIT_MS = 15 * 60_000;
 /** Nobody could be told now, and no later attempt alone would change that. */
 const NOT_YET = 'ERR_CHANGE_NOT_YET';
 
@@ -46,7 +50,7 @@ interface Waiting extends UnsentChange {
  * what goes out is how it is by then, so that the newest change counts:
  *
  *   noted ──> sent ──────────────────────────────> forgotten
- *         └─> failed ──> 1 s, 4 s, 15 s, then every minute, or once there is a connection ──> sent …
+ *         └─> failed ──> 1 s … 5 min, then every 15 min, or once there is a connection ──> sent …
  *                    └─> refused, or a day has passed ──> taken back
  */
 export function createUnsentChanges(state: MessageState, ports: UnsentChangePorts) {
@@ -115,7 +119,8 @@ export function createUnsentChanges(state: MessageState, ports: UnsentChangePort
       ports.takeBack(change);
       return;
     }
-    const wait = isTry ? Math.min(backoffMs(tries), LONGEST_WAIT_MS) : senderWaitMs(age);
+    const retryMs = canRetry(tries) ? backoffMs(tries) : LONG_WAIT_MS;
+    const wait = isTry ? retryMs : senderWaitMs(age);
     const postponed = { ...change, tries: tries + Number(isTry), nextAt: now + wait };
     waiting.set(keyOf(change), postponed);
     wakeups.schedule(keyOf(change), postponed.nextAt);

@@ -1,6 +1,7 @@
 import { appCore } from '@/core/app-core';
 import type { MessageState } from '@/core/message-state';
 import { markHydrateSub, timedHydrate } from '@/diagnostics/cold-start';
+import { clearDiagLog } from '@/diagnostics/push-diag-log';
 import { bodyOf, type Did } from '@/lib/did';
 import { clearGroupNotesInMemory, resumePendingGroupNotes } from '@/services/account/group-notes';
 import { clearRemarkPdk } from '@/services/account/remark-key';
@@ -159,7 +160,12 @@ export function accountLifecycleDeps(
     async removeEntries(did) {
       // They know of which talks something else is kept.
       await clearCursorsForDid(did);
-      await Promise.all([removeOwned(bodyOf(did)), forgetRoutes()]);
+      // The diagnostics log has who wrote to whom, of all identities together.
+      await Promise.all([removeOwned(bodyOf(did)), forgetRoutes(), clearDiagLog()]);
+      // A wallet is connected to the app, and serves all identities that were made with it.
+      const others = accounts.listAccounts().filter((entry) => bodyOf(entry.did) !== bodyOf(did));
+      if (others.some(({ method }) => method === 'wallet')) return;
+      await (await import('@/services/wallet/forget-wallets')).forgetWallets();
     },
     renewInstallation: () => renewInstallDeviceId(),
     async endAppLock() {

@@ -26,6 +26,7 @@ export interface GroupRefreshPorts {
     | 'setGroupDissolved'
     | 'setGroupMembers'
     | 'setMuteAllUntil'
+    | 'upsertMyGroup'
   >;
   chats: {
     conversationIdForGroup(groupId: string): string | undefined;
@@ -99,6 +100,8 @@ export function createGroupRefresh(ports: GroupRefreshPorts) {
     const { groupId, name, ownerDid } = group;
     void ports.invites.confirmInviteApplication(did, groupId, name, own);
     addToIndex(groupId, did, own);
+    const held = groups.getMyGroup(groupId);
+    if (held && held.role !== own.role) groups.upsertMyGroup({ ...held, role: own.role });
     if (bodyOf(ownerDid) !== bodyOf(did)) return;
     const active = roster.filter(({ status }) => status === 'active');
     const refs = active.map(({ memberRef }) => memberRef);

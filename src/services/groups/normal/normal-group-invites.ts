@@ -97,16 +97,17 @@ export function createNormalGroupInvites({
       ver: number,
     ): Promise<{ convId: string; ownerDid: Did; role: GroupRole }> {
       const { role } = await whileSignedIn(authSnapshot, joinGroup(groupId, ver));
-      // Whoever was in already stays what they were: owners scan their own codes, too.
-      const held = groups.getMyGroup(groupId) ?? { groupId, role, joinedAt: serverTimeNow() };
+      // Whoever was in already stays what they were: owners scan their own codes, too. A new object
+      // tells a removal that is still being taken over here that they are back.
+      const mine = { groupId, role, joinedAt: serverTimeNow(), ...groups.getMyGroup(groupId) };
       // From here on the identity is a member, whatever else fails.
-      groups.upsertMyGroup(held);
+      groups.upsertMyGroup(mine);
       const group = await whileSignedIn(
         authSnapshot,
         getGroup(groupId).catch(logFailure('[group-join] 群信息读取失败:')),
       );
       const convId = showJoined(groupId, group?.name ?? '');
-      return { convId, ownerDid: group?.ownerDid ?? '', role: held.role };
+      return { convId, ownerDid: group?.ownerDid ?? '', role: mine.role };
     },
 
     applyToJoin: submitJoinApplication,

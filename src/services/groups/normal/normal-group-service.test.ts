@@ -255,6 +255,21 @@ test('whoever tries the invite to their own group stays its owner', async () => 
   ann.groups.removeMyGroup(groupId);
   await ann.service.joinGroupByInvite(groupId, 1);
   expect(ann.groups.getMyGroup(groupId)?.role).toBe('owner');
+  ann.groups.upsertMyGroup({ groupId, role: 'member', joinedAt: 1 });
+  await ann.service.refreshGroupState(groupId, ann.did);
+  expect(ann.groups.getMyGroup(groupId)).toMatchObject({ role: 'owner', joinedAt: 1 });
+});
+
+test('whoever joins again while their removal is taken over stays', async () => {
+  const { groupId, wire } = await annJoins();
+  const memberDid = base64(ann.did.slice(7));
+  const removal = { groupId: wire, memberDid, op: 'MEMBERSHIP_OP_REMOVE' as const };
+  await ben.ask('/v1/groups/members/update', removal);
+  readToEnd.mockImplementationOnce(async () => !!(await ann.service.joinGroupByInvite(groupId, 1)));
+  await ann.service.refreshGroupState(groupId, ann.did);
+  await vi.waitFor(() => expect(linesOf(groupId)).toHaveLength(2));
+  await new Promise((resolve) => setTimeout(resolve));
+  expect(ann.groups.getMyGroup(groupId)).toBeDefined();
 });
 
 type Held = Awaited<ReturnType<typeof held>>;

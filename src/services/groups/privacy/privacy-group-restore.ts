@@ -58,14 +58,11 @@ export function createPrivacyGroupRestore(ports: PrivacyGroupRestorePorts) {
     );
 
   return {
-    /** Gives the whole list, or null without one. Groups that aren't here yet are left to the caller. */
+    /** The whole list, or null without its key. Groups that aren't here yet are left to the caller. */
     async restoreMyPrivacyGroups(did: Did): Promise<PrivacyIndexEntry[] | null> {
       const dataKey = await loadRemarkPdk(did);
       if (!dataKey) return null;
-      const entries = await listMyPrivacyGroups(did).catch(
-        logFailure('[privacyGroup] 拉隐私群索引失败(忽略):'),
-      );
-      if (!entries) return null;
+      const entries = await listMyPrivacyGroups(did);
       for (const entry of entries) {
         if (groups.getMyGroup(entry.groupId)) await tryRestore(did, dataKey, entry);
       }

@@ -53,7 +53,7 @@ function setUp(...ids: string[]) {
     privacy: {
       verifyPrivacyMembership: vi.fn(),
       restorePrivacyGroupRef: vi.fn(nothing),
-      restoreMyPrivacyGroups: vi.fn(async () => []),
+      restoreMyPrivacyGroups: vi.fn(listMyPrivacyGroups),
     },
     loadDeviceSession: vi.fn(async () => ({ did: ME }) as never),
     restoreContactsFromStore: vi.fn(nothing),
@@ -127,6 +127,19 @@ test('what nobody can decide is tried again after ever longer breaks', async () 
     if (ports.refreshGroupState.mock.calls.length > 0) attempts.push(pass);
   }
   expect(attempts).toEqual([1, 3, 7, 15, 31, 61]);
+});
+
+test.each([
+  ['normal', listMyGroups],
+  ['private', listMyPrivacyGroups],
+])('a list of %s groups that could not be read is read again', async (_kind, list) => {
+  const { options, held, ...restore } = setUp('current-6');
+  vi.mocked(list).mockRejectedValueOnce(new Error('overloaded'));
+  await restore.restoreSocialFromStore(ME, options);
+  vi.mocked(listMyGroups).mockClear().mockRejectedValueOnce(new Error('overloaded'));
+  for (let pass = 0; pass < 3; pass += 1) await restore.retryPendingGroupIndex(ME);
+  expect(listMyGroups).toHaveBeenCalledTimes(2);
+  expect([...held]).toEqual(['current-6']);
 });
 
 test('groups that another own device came into show from then on', async () => {

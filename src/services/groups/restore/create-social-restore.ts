@@ -28,7 +28,7 @@ interface SocialRestorePorts extends GroupIndexPorts {
   };
   relay: GroupIndexPorts['relay'] & { pullGroupNow(groupId: string): Promise<void> };
   privacy: GroupIndexPorts['privacy'] & {
-    /** Gives the whole list, or null without one. */
+    /** Gives the whole list, or null without the key for it. */
     restoreMyPrivacyGroups(did: Did): Promise<PrivacyIndexEntry[] | null>;
   };
   loadDeviceSession(): Promise<DeviceSession | null>;
@@ -70,6 +70,15 @@ export function createSocialRestore(ports: SocialRestorePorts) {
     removeEmptyConversation: index.removeEmptyConversation,
   });
   const syncs = createSharedRuns<void>();
+  /** Whose list of groups couldn't be read, and from when on its new groups show their messages. */
+  const unread = new Map<Did, number>();
+
+  function readLater({ did, visibleFrom = serverTimeNow() }: RestoreTask, text: string) {
+    return (error: unknown): undefined => {
+      if (!unread.has(did)) unread.set(did, visibleFrom);
+      return logFailure(text)(error);
+    };
+  }
 
   const isHere = ({ groupId }: { groupId: string }): boolean => !!groups.getMyGroup(groupId);
 
@@ -109,7 +118,7 @@ export function createSocialRestore(ports: SocialRestorePorts) {
   async function restorePrivacyGroups(task: RestoreTask): Promise<Set<string> | null> {
     const entries = await privacy
       .restoreMyPrivacyGroups(task.did)
-      .catch(logFailure('[restore] 隐私群恢复失败(忽略):'));
+      .catch(readLater(task, '[restore] 隐私群恢复失败(稍后重试):'));
     if (!entries) return null;
     await index.reconcileIndexEntries(task, entries.map(asPrivacy));
     return new Set(entries.map(({ groupId }) => groupId));
@@ -135,14 +144,28 @@ export function createSocialRestore(ports: SocialRestorePorts) {
     for (const { groupId } of adopted) void relay.pullGroupNow(groupId);
   }
 
+  async function syncGroupsFromIndex(did: Did, visibleFrom: number): Promise<void> {
+    const task = { did, visibleFrom, isCurrent: () => isDeviceOf(did) };
+    // The list that is being read may be older than the group of this notice.
+    await syncs.get(did)?.catch(() => {});
+    await syncs
+      .run(did, () => syncGroups(task))
+      .catch(readLater(task, '[group-index] 群索引同步失败(稍后重试):'));
+  }
+
   return {
+    syncGroupsFromIndex,
+
     /** A part that fails holds up nothing. */
     async restoreSocialFromStore(
       did: Did,
       { isCurrentAccount: isCurrent, blockedSnapshot }: RestoreOptions,
     ): Promise<void> {
       const task = { did, isCurrent };
-      const normalGroups = restoreGroups(task).catch(logFailure('[restore] 群恢复失败(忽略):'));
+      unread.delete(did);
+      const normalGroups = restoreGroups(task).catch(
+        readLater(task, '[restore] 群恢复失败(稍后重试):'),
+      );
 
       if (!(await isCurrent())) return;
       await ports
@@ -172,16 +195,12 @@ export function createSocialRestore(ports: SocialRestorePorts) {
       if (await isCurrent()) relay.refreshGroupSubs();
     },
 
-    async syncGroupsFromIndex(did: Did, visibleFrom: number): Promise<void> {
-      // The list that is being read may be older than the group of this notice.
-      await syncs.get(did)?.catch(() => {});
-      await syncs.run(did, () =>
-        syncGroups({ did, visibleFrom, isCurrent: () => isDeviceOf(did) }),
-      );
-    },
-
     /** Cheap enough to be called every few seconds. */
-    retryPendingGroupIndex: (did: Did): Promise<void> =>
-      index.retryPendingIndexEntries({ did, isCurrent: () => isDeviceOf(did) }),
+    async retryPendingGroupIndex(did: Did): Promise<void> {
+      const visibleFrom = unread.get(did);
+      unread.delete(did);
+      if (visibleFrom !== undefined) await syncGroupsFromIndex(did, visibleFrom);
+      await index.retryPendingIndexEntries({ did, isCurrent: () => isDeviceOf(did) });
+    },
   };
 }

@@ -154,7 +154,7 @@ export function createInboundRecovery(ports: InboundRecoveryPorts) {
 
     const owing = ['条 (仍欠', stillPending, ') peer=', peer.slice(8, 16)];
     console.log('[pending] 本地重解成功', recovered.length, ...owing);
-    if (!(await mergeMessages(ports, recovered, ownDid, session))) return false;
+    if ((await mergeMessages(ports, recovered, ownDid, session)) === 'over') return false;
     ports.fireDelivered(recovered);
     reset.escapeRounds.delete(peerDeviceAddress(senderHex, deviceHex));
     return true;

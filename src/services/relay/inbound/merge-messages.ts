@@ -12,27 +12,27 @@ export interface MergePorts {
 }
 
 /**
- * Merges messages into their conversations, which change and are saved once for all of them. False
- * when the account changed meanwhile: the journal then keeps them for its next time.
+ * Merges messages into their conversations, which change and are saved once for all of them. The journal
+ * keeps the rest for later, also when the account has changed meanwhile: then it is "over".
  */
 export async function mergeMessages(
   { account, chats, journal }: MergePorts,
   messages: readonly RelayEnvelope[],
   ownDid: Uint8Array,
   session: DeviceSession,
-): Promise<boolean> {
+): Promise<'all' | 'some' | 'over'> {
   const settle = journal.openSettlement(session);
   const merged: RelayEnvelope[] = [];
   chats.beginMergeBatch();
   try {
     for (const message of messages) {
       await breathe();
-      if (!account.sameAccount(session)) return false;
+      if (!account.sameAccount(session)) return 'over';
       if (await journal.mergeGuarded(message, ownDid)) merged.push(message);
     }
   } finally {
     chats.endMergeBatch();
   }
   await settle(merged);
-  return true;
+  return merged.length === messages.length ? 'all' : 'some';
 }

@@ -216,6 +216,8 @@ test('stored messages come while the relay is away, and texts go out once it is 
   await vi.advanceTimersByTimeAsync(15_000);
   expect(await isConnected).toBe(false);
   expect(flushOutbox).not.toHaveBeenCalled();
+  await lifecycle.refreshRealtimeIfLost('network');
+  expect(transport.connect).toHaveBeenCalledTimes(4);
   transport.connect.mockResolvedValue(undefined);
   const isBack = lifecycle.ensureWakuConnected();
   await vi.advanceTimersByTimeAsync(200);
@@ -289,10 +291,16 @@ test('while subscriptions deliver nothing, the store is asked', async () => {
   expect(pulls.run).toHaveBeenCalledTimes(1);
   await vi.advanceTimersByTimeAsync(60_000);
   expect(pulls.run).toHaveBeenCalledTimes(3);
+  noteNetStep('phone', 'fail');
+  await vi.advanceTimersByTimeAsync(600_000);
+  noteNetStep('phone', 'ok');
+  expect(pulls.run).toHaveBeenCalledTimes(3);
+  await vi.advanceTimersByTimeAsync(30_000);
+  expect(pulls.run).toHaveBeenCalledTimes(4);
   tellHealth(true);
   tellRecovered();
   await vi.advanceTimersByTimeAsync(60_000);
-  expect(pulls.run).toHaveBeenCalledTimes(4);
+  expect(pulls.run).toHaveBeenCalledTimes(5);
 });
 
 test('an app that comes back starts with a new node', async () => {

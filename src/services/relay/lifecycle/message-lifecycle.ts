@@ -309,8 +309,10 @@ export function createMessageLifecycle(ports: MessageLifecyclePorts) {
       if (running?.connection.isConnected) await transport?.refreshSubscriptions?.(reason);
     },
 
+    /** Doesn't wait for the next regular attempt. */
     async refreshRealtimeIfLost(reason: string): Promise<void> {
       if (running?.connection.isConnected) await transport?.refreshIfLost?.(reason);
+      else await running?.connection.connect();
     },
   };
 }

@@ -26,6 +26,7 @@ export function createNetPhase({ markColdStart }: NetPhasePorts) {
   return {
     getNetPhase: () => phaseOf(steps.get()),
     subscribeNetPhase: steps.subscribe,
+    isPhoneOffline: () => steps.get().phone === 'fail',
 
     noteNetStep(step: NetStep, state: NetStepState): void {
       if (steps.get()[step] === state) return;
@@ -46,6 +47,5 @@ function phaseOf(steps: typeof PENDING): 'connecting' | 'connected' | 'failed' {
   return states.every((state) => state === 'ok') ? 'connected' : 'connecting';
 }
 
-export const { getNetPhase, subscribeNetPhase, noteNetStep, resetNetPhase } = createNetPhase({
-  markColdStart: (milestone) => markColdStart(milestone),
-});
+export const { getNetPhase, subscribeNetPhase, isPhoneOffline, noteNetStep, resetNetPhase } =
+  createNetPhase({ markColdStart: (milestone) => markColdStart(milestone) });

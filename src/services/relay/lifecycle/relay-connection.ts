@@ -8,7 +8,7 @@ import { did16 } from '@/services/e2ee/device-signer';
 import { addNetMs } from '@/services/http/net-time';
 import type { RelayTransport } from '@/services/relay/relay-transport';
 import { subscribeTopic } from '@/services/relay/topics';
-import { noteNetStep } from './net-phase';
+import { isPhoneOffline, noteNetStep } from './net-phase';
 
 const RETRY_MS = 20_000;
 const POLL_MS = 200;
@@ -117,7 +117,10 @@ export function createRelayConnection(
 
   async function pullRepeatedly(over: AbortSignal): Promise<void> {
     while (!over.aborted) {
-      ports.syncOffline().catch(logFailure('[relay-service] 补拉失败:'));
+      // Each chat in vain costs several requests, for as long as somebody reads in a plane.
+      if (!isPhoneOffline()) {
+        ports.syncOffline().catch(logFailure('[relay-service] 补拉失败:'));
+      }
       await wait(FALLBACK_MS, over);
     }
   }

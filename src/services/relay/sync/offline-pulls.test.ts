@@ -66,6 +66,7 @@ function setUp() {
     keepsAny: async () => true,
     sweepTerminal: async () => {},
     retryPending: async () => {},
+    catchUp: vi.fn(),
     escapeRounds: new Map([[`${'b'.repeat(32)}|${'0'.repeat(32)}`, 1]]),
     fireDelivered: vi.fn(),
   };
@@ -210,13 +211,15 @@ test('nothing is pulled before it is known who is blocked', async () => {
 });
 
 test('pages are merged, settled and acknowledged until the store has no more', async () => {
-  const { pullPeer, settled, fireDelivered, mergeGuarded, escapeRounds } = setUp();
+  const { pullPeer, settled, fireDelivered, mergeGuarded, escapeRounds, catchUp } = setUp();
   const page = (seq: number, rest = {}) => ({ ...END, messages: [text(seq)], ...rest });
   const more = { reachedEnd: false, nextCursor: {} as never };
   vi.mocked(receiveOnce).mockResolvedValueOnce(page(1, more)).mockResolvedValueOnce(page(2));
   mergeGuarded.mockResolvedValueOnce(false);
   await pullPeer(BEN, ownDid);
   expect(settled).toEqual([2]);
+  // What couldn't be merged is tried again soon.
+  expect(catchUp).toHaveBeenCalledExactlyOnceWith(BEN);
   expect(fireDelivered).toHaveBeenCalledTimes(2);
   expect(escapeRounds.size).toBe(0);
 

@@ -39,7 +39,7 @@ export interface PeerPullPorts extends MergePorts {
     'journalFor' | 'replayDecrypted' | 'mergeGuarded' | 'openSettlement'
   >;
   owed: Pick<OwedMessages, 'keepsAny' | 'sweepTerminal'>;
-  recovery: Pick<InboundRecovery, 'retryPending' | 'escapeRounds'>;
+  recovery: Pick<InboundRecovery, 'retryPending' | 'escapeRounds' | 'catchUp'>;
   /** Counts what came. */
   noteMerged(count: number): void;
 }
@@ -108,8 +108,10 @@ async function pullPage(
   console.log('[pull-diag] peer=', peer.slice(7, 15), '拉到', messages.length, '条');
   for (const message of messages) noteOpened(ports, message, ownDid, session.deviceId);
 
-  const isMerged = await timed('merge', () => mergeMessages(ports, messages, ownDid, session));
-  if (!isMerged || !ports.account.sameAccount(session)) return 'over';
+  const merged = await timed('merge', () => mergeMessages(ports, messages, ownDid, session));
+  if (merged === 'over' || !ports.account.sameAccount(session)) return 'over';
+  // Without an answer of a server. The next sync may be hours away.
+  if (merged === 'some') ports.recovery.catchUp(peer);
   timedSync('delivered', () => ports.ingress.fireDelivered(messages));
   if (isHeld) return 'held';
   if (reachedEnd) return 'end';

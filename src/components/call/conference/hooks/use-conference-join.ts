@@ -7,6 +7,7 @@ import {
   beginConference,
   conferenceState,
   endConference,
+  isMeetingHidden,
   setConferenceConn,
 } from '@/services/conference/conference-store';
 import {
@@ -67,10 +68,25 @@ export function useConferenceJoin({ shown, isInvited, showToast, onConnected }: 
     });
   }, [isInvited, pending, did, name]);
 
+  async function connect(id: string): Promise<void> {
+    while (conferenceState().meetingId === id) {
+      const result = await connectConference(id, nameOf);
+      if (conferenceState().meetingId !== id) return;
+      setMediaAnswer(true);
+      // Whoever has left the screen meanwhile isn't asked for a camera.
+      if (result === 'ok') return conferenceState().minimized ? undefined : onConnected();
+      if (result === 'room-full') return setFull(true);
+      setConferenceConn('reconnecting');
+      await pause(RETRY_MS);
+    }
+  }
+
   async function join(): Promise<void> {
     if (isJoining || isElsewhere) return;
     setJoining(true);
     if (!(await joinPendingInvite())) showToast('加入会议失败,请重试', FAILURE);
+    // Without the screen nothing else connects sound and picture.
+    else if (isMeetingHidden(conferenceState())) void connect(conferenceState().meetingId);
     setJoining(false);
     setTried(true);
   }
@@ -85,23 +101,13 @@ export function useConferenceJoin({ shown, isInvited, showToast, onConnected }: 
     void accept();
   }, [isAccepted]);
 
-  const connect = useEffectEvent(async () => {
-    while (conferenceState().meetingId === meetingId) {
-      const result = await connectConference(meetingId, nameOf);
-      if (conferenceState().meetingId !== meetingId) return;
-      setMediaAnswer(true);
-      if (result === 'ok') return onConnected();
-      if (result === 'room-full') return setFull(true);
-      setConferenceConn('reconnecting');
-      await pause(RETRY_MS);
-    }
-  });
+  const enter = useEffectEvent(() => connect(meetingId));
   const hasConnected = useRef(hasMediaAnswer);
   const mayConnect = joined && !isElsewhere && meetingId !== '';
   useEffect(() => {
     if (!mayConnect || hasConnected.current) return;
     hasConnected.current = true;
-    void connect();
+    void enter();
   }, [mayConnect]);
 
   return {

@@ -1,7 +1,7 @@
-import { read, utils, write } from '@e965/xlsx';
+import { utils, write } from '@e965/xlsx';
 import JSZip from 'jszip';
 import { expect, test } from 'vitest';
-import { cellText, READING } from './cell-text';
+import { cellText, readWorkbook } from './workbook-cells';
 
 const NOON = 46115.5;
 
@@ -14,7 +14,7 @@ async function shown(value: number, format: string | number, date1904 = false): 
   const styles = (await zip.file('xl/styles.xml')?.async('string')) ?? '';
   if (typeof format === 'number')
     zip.file('xl/styles.xml', styles.replace('numFmtId="2"', `numFmtId="${format}"`));
-  const opened = read(await zip.generateAsync({ type: 'uint8array' }), READING);
+  const opened = readWorkbook(await zip.generateAsync({ type: 'uint8array' }));
   const cell = opened.Sheets.A?.['!data']?.[0]?.[0];
   return cell ? cellText(cell, opened) : '';
 }
@@ -23,7 +23,7 @@ test.each([
   [14, '2026-04-03'],
   [22, '2026-04-03 12:00'],
   [31, '2026-04-03'],
-  [43, ' 46,115.50 '],
+  [44, ' 46,115.50 '],
   [56, '2026-04-03'],
   ['dd.mm.yyyy hh.mm', '03.04.2026 12.00'],
   ['d. mmmm yyyy', '3. April 2026'],

@@ -1,0 +1,52 @@
+import { type CellObject, type ParsingOptions, read, SSF, utils, type WorkBook } from '@e965/xlsx';
+
+/** Texts are made of values only where a cell is drawn. */
+const READING: ParsingOptions = {
+  ...{ type: 'array', dense: true, cellNF: true },
+  ...{ cellFormula: false, cellHTML: false, cellText: false },
+};
+
+/** Many programs write "dd.mm.yyyy" and "0元" without the marks that the library asks for. */
+const MARKED_OR_NOT = /"[^"]*"|\[[^\]]*\]|[\\_*].|上午\/下午|(?<![0#?])\.(?![0#?])|[^\0-\x7f]/g;
+
+/**
+ * What the library makes of formats that files name only by a number, as each country has its own:
+ * the American order, in which most read another day, and a time that in Japan is a day.
+ */
+const AMERICAN_DAY = /^\d+\/\d+\/\d\d(?= |$)/;
+const DAY_OR_TIME = /^上午\/下午 .*/;
+
+export function readWorkbook(bytes: Uint8Array): WorkBook {
+  const book = read(bytes, READING);
+  let withTexts: WorkBook | undefined;
+  for (const [name, { '!data': rows = [] }] of Object.entries(book.Sheets)) {
+    rows.forEach((row, at) => {
+      row?.forEach((cell, column) => {
+        if (cell.t !== 'n' || cell.z !== undefined) return;
+        // The library knows most of the formats without a name only while it reads.
+        withTexts ??= read(bytes, { ...READING, cellText: true });
+        const text = withTexts.Sheets[name]?.['!data']?.[at]?.[column]?.w;
+        // The money, too, is that of the country.
+        cell.w = text?.replace('$', '');
+      });
+    });
+  }
+  return book;
+}
+
+export function cellText(cell: CellObject, book: WorkBook): string {
+  if (cell.t !== 'n') return utils.format_cell(cell);
+  const write = (format: string): string =>
+    SSF.format(format, cell.v, { date1904: book.Workbook?.WBProps?.date1904 });
+  return (cell.w ?? inFormat(String(cell.z ?? 'General'), write))
+    .replace(AMERICAN_DAY, () => write('yyyy-mm-dd'))
+    .replace(DAY_OR_TIME, () => write('[<1]h:mm:ss;yyyy-mm-dd'));
+}
+
+function inFormat(format: string, write: (format: string) => string): string {
+  try {
+    return write(format.replace(MARKED_OR_NOT, (part) => (part.length === 1 ? `\\${part}` : part)));
+  } catch {
+    return write('General');
+  }
+}
