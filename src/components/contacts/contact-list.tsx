@@ -1,3 +1,5 @@
+import { useIsFocused } from 'expo-router';
+import { useSyncExternalStore } from 'react';
 import { SectionList, StyleSheet, View } from 'react-native';
 import { AppText } from '@/components/ui/app-text';
 import { useLetterJumps } from '@/hooks/use-letter-jumps';
@@ -18,7 +20,7 @@ import type { Conversation } from '@/services/chat/chat-records';
 import { newestMessage } from '@/services/chat/message-order';
 import type { Contact } from '@/services/contacts/contact-types';
 import type { PeerPresence } from '@/services/store/peer-presence';
-import { useConversations } from '@/state/chats';
+import { getConversations, subscribeConversations } from '@/state/chats';
 import { type ContactSortMode, useContactSortMode } from '@/state/contact-sort-mode';
 import { displayContactName } from '@/state/contacts';
 import { C, T } from '@/theme/tokens';
@@ -38,7 +40,13 @@ export function ContactList({ contacts, query }: Props) {
   const mode = useContactSortMode();
   const found = filterContacts(contacts, query);
   const presence = useContactPresence(found.map(({ did }) => did));
-  const lastTs = lastMessageTimes(useConversations());
+  // Whatever anybody writes changes them, also while nobody sees this list.
+  const isWatched = useIsFocused() && mode === 'lastSeen';
+  const conversations = useSyncExternalStore(
+    isWatched ? subscribeConversations : watchNothing,
+    getConversations,
+  );
+  const lastTs = lastMessageTimes(conversations);
   const sections = contactSections(found, { mode, presence, lastTs, nameOf: displayContactName });
 
   if (query && sections.length === 0) {
@@ -119,6 +127,8 @@ function SectionHeader({ title, isFirst }: { title: string; isFirst: boolean }) 
     </View>
   );
 }
+
+const watchNothing = () => () => {};
 
 const Gap = () => <View style={styles.gap} />;
 

@@ -10,7 +10,7 @@ test.each([
   ['photo', 'Image/PNG', 'unsupported'],
   ['pdf', undefined, 'pdf'],
   ['map.xmind', undefined, 'zip'],
-  ['prices.csv', 'application/vnd.ms-excel', 'text'],
+  ['prices.csv', 'application/vnd.ms-excel', 'unsupported'],
   ['constructor', undefined, 'unsupported'],
 ])('%s of the type %s is shown as %s', (name, mime, kind) => {
   expect(filePreviewKind(name, mime)).toBe(kind);

@@ -25,8 +25,6 @@ const BY_EXTENSION = new Map<string, FilePreviewKind>([
   ['xls', 'sheet'],
   ['xlsx', 'sheet'],
   ['txt', 'text'],
-  // Excel has browsers call it a workbook.
-  ['csv', 'text'],
   ['zip', 'zip'],
   ['xmind', 'zip'],
   ['png', 'image'],
@@ -60,8 +58,10 @@ const BY_MIME_START: [string, FilePreviewKind][] = [
 /** The end of the name decides; the MIME type only where that says nothing. */
 export function filePreviewKind(name: string, mime = ''): FilePreviewKind {
   const extension = name.slice(name.lastIndexOf('.') + 1).toLowerCase();
+  // Where Excel is installed, browsers call it a workbook, which can't be opened as one.
+  const byMime = extension === 'csv' ? undefined : BY_MIME.get(mime);
   const byStart = () => BY_MIME_START.find(([start]) => mime.startsWith(start))?.[1];
-  return BY_EXTENSION.get(extension) ?? BY_MIME.get(mime) ?? byStart() ?? 'unsupported';
+  return BY_EXTENSION.get(extension) ?? byMime ?? byStart() ?? 'unsupported';
 }
 
 const DOWNLOAD_CODES = new Set(['ERR_FILE_LOAD', 'ERR_DOWNLOAD', 'ERR_NETWORK', 'ERR_TIMEOUT']);

@@ -248,12 +248,6 @@ test.each([
   expect(await searchMessages(db, query, 50, 'other')).toEqual([]);
 });
 
-test('who joined a group is only found there, as nobody wrote it', async () => {
-  const { db } = await withChat(text('line', 1, { text: 'Ann joined', system: true }));
-  expect(await searchMessages(db, 'Ann')).toEqual([]);
-  expect(await searchMessages(db, 'Ann', 50, 'c')).toHaveLength(1);
-});
-
 test.each(['한글', '한글.p'])(
   '%s is also found where an earlier version stored it',
   async (query) => {

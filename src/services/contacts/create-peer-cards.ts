@@ -9,6 +9,7 @@ import { BATCH_PROFILE_LIMIT } from './profile-requests';
 
 /** Names rarely change, and the name service is asked for one at a time. */
 const NAME_MS = 24 * 60 * 60 * 1000;
+const AT_ONCE = 6;
 
 export interface PeerCardPorts {
   resolveIdentity(didOrUsername: string): Promise<NameCard | null>;
@@ -16,6 +17,8 @@ export interface PeerCardPorts {
   batchGetProfiles(baseUrl: string, dids: readonly Did[]): Promise<Map<DidHex, StoreProfile>>;
   resolveStoreForDid(did: Did): Promise<string>;
 }
+
+export type PeerCards = ReturnType<typeof createPeerCards>;
 
 /** Puts together how people present themselves, from their profile and from the name service. */
 export function createPeerCards(ports: PeerCardPorts) {
@@ -42,7 +45,7 @@ export function createPeerCards(ports: PeerCardPorts) {
     return unanswered;
   }
 
-  async function readProfiles(dids: readonly Did[], concurrency: number) {
+  async function readProfiles(dids: readonly Did[]) {
     const profiles = new Map<DidHex, StoreProfile>();
     const stores = await Promise.all(
       dids.map((did) => ports.resolveStoreForDid(did).catch(() => '')),
@@ -53,7 +56,7 @@ export function createPeerCards(ports: PeerCardPorts) {
         return readFrom(store, served, profiles);
       }),
     );
-    await inParallel(concurrency, unanswered.flat(), async (did) => {
+    await inParallel(AT_ONCE, unanswered.flat(), async (did) => {
       profiles.set(bodyOf(did), await ports.getProfile(did));
     });
     return profiles;
@@ -77,16 +80,21 @@ export function createPeerCards(ports: PeerCardPorts) {
       return cardOf(await profile, await name);
     },
 
-    /** By the lower-case body of the DID. Those of whom nobody knows anything are left out. */
+    /**
+     * By the lower-case body of the DID. Those of whom nobody knows anything are left out. The name service
+     * takes long over hundreds of people: `onProfiles` hears before what their profiles say.
+     */
     async fetchPeerCardsMany(
       dids: readonly Did[],
-      concurrency = 6,
+      onProfiles: (cards: Map<DidHex, PeerCard>) => void = () => {},
     ): Promise<Map<DidHex, PeerCard>> {
       const wanted = new Map(dids.filter(Boolean).map((did) => [bodyOf(did), normalizeDid(did)]));
-      const profiles = await readProfiles([...wanted.values()], concurrency);
+      const profiles = await readProfiles([...wanted.values()]);
+      const known = [...profiles].filter(([, { exists }]) => exists);
+      onProfiles(new Map(known.map(([body, profile]) => [body, cardOf(profile, null)])));
 
       const cards = new Map<DidHex, PeerCard>();
-      await inParallel(concurrency, [...wanted], async ([body, did]) => {
+      await inParallel(AT_ONCE, [...wanted], async ([body, did]) => {
         const profile = profiles.get(body);
         // Without a profile there may be no connection, and then half a card would count as fresh.
         const name = await nameOf(did, profile?.exists ? NAME_MS : 0);

@@ -1,5 +1,6 @@
 import { afterEach, beforeEach, expect, test, vi } from 'vitest';
 import type { Contact, PeerCard } from './contact-types';
+import { createPeerCards, type PeerCards } from './create-peer-cards';
 import { createPeerProfiles } from './create-peer-profiles';
 
 const BODY = 'a'.repeat(32);
@@ -21,7 +22,7 @@ function setUp() {
     getContact: vi.fn((_did: string): Contact | undefined => undefined),
     updateContactIdentity: vi.fn(),
     resolvePeerCard: vi.fn(async (): Promise<PeerCard> => ({})),
-    fetchPeerCardsMany: vi.fn(async (_dids: readonly string[]) => new Map<string, PeerCard>()),
+    fetchPeerCardsMany: vi.fn<PeerCards['fetchPeerCardsMany']>(async () => new Map()),
     serverTimeNow: () => Date.now(),
     saveCard: vi.fn(),
   };
@@ -35,13 +36,27 @@ test('the people in a list are asked for together, and then have names', async (
   ports.fetchPeerCardsMany.mockResolvedValue(new Map([[BODY, { username: 'ann' }]]));
   expect([ANN, BEN, BODY].map(personDisplayName)).toEqual(['aaa…aaa', 'bbb…bbb', 'aaa…aaa']);
   await vi.runAllTimersAsync();
-  expect(ports.fetchPeerCardsMany.mock.calls).toEqual([[[ANN, BEN]]]);
+  expect(ports.fetchPeerCardsMany).toHaveBeenCalledExactlyOnceWith([ANN, BEN], expect.anything());
   expect(redraw).toHaveBeenCalledOnce();
   expect(personDisplayName(ANN)).toBe('@ann');
   expect(ports.updateContactIdentity.mock.calls).toEqual([[ANN, { username: 'ann' }]]);
 
   ports.getContact.mockReturnValue({ did: ANN, state: 'single', remark: 'Annie', addedAt: 1 });
   expect([personDisplayName(ANN), nameForOthers(ANN)]).toEqual(['Annie', 'aaa…aaa']);
+});
+
+test('people have their nicknames while the name service is asked for hundreds of usernames', async () => {
+  const { personDisplayName, ports } = setUp();
+  const { fetchPeerCardsMany } = createPeerCards({
+    resolveIdentity: () => new Promise(() => {}),
+    resolveStoreForDid: async () => 'store',
+    batchGetProfiles: async () => new Map([[BODY, { did: ANN, exists: true, nickname: 'Ann' }]]),
+    getProfile: async (did) => ({ did, exists: false }),
+  });
+  ports.fetchPeerCardsMany.mockImplementation(fetchPeerCardsMany);
+  personDisplayName(ANN);
+  await vi.runAllTimersAsync();
+  expect(personDisplayName(ANN)).toBe('Ann');
 });
 
 test('people are called as before until somebody can be asked', async () => {

@@ -3,6 +3,7 @@ import { logFailure } from '@/lib/errors';
 import { personName } from '@/lib/person-name';
 import { createSnapshot } from '@/lib/snapshot';
 import type { Contact, PeerCard } from './contact-types';
+import type { PeerCards } from './create-peer-cards';
 
 const FRESH_MS = 30_000;
 
@@ -10,8 +11,7 @@ interface PeerProfilePorts {
   getContact(did: Did): Contact | undefined;
   updateContactIdentity(did: Did, card: PeerCard): void;
   resolvePeerCard(did: Did): Promise<PeerCard>;
-  /** By the lower-case body of the DID. */
-  fetchPeerCardsMany(dids: readonly Did[]): Promise<Map<DidHex, PeerCard>>;
+  fetchPeerCardsMany: PeerCards['fetchPeerCardsMany'];
   serverTimeNow(): number;
   /** For the next start of the app, which may be offline. */
   saveCard(did: Did, card: PeerCard): void;
@@ -31,6 +31,7 @@ export function createPeerProfiles(ports: PeerProfilePorts) {
   let generation = 0;
 
   const cardOf = (did: Did) => cards.get(bodyOf(did));
+  const isUnknown = (did: Did) => !ports.getContact(did) && !cardOf(did);
 
   function isDue(body: DidHex): boolean {
     const last = askedAt.get(body);
@@ -74,10 +75,15 @@ export function createPeerProfiles(ports: PeerProfilePorts) {
 
   async function fetchMany(dids: readonly Did[]): Promise<void> {
     const begun = generation;
-    const fetched = await ports.fetchPeerCardsMany(dids);
-    if (generation !== begun) return;
-    const news = dids.filter((did) => keep(did, fetched.get(bodyOf(did).toLowerCase())));
-    if (news.length > 0) redraw();
+    function take(found: Map<DidHex, PeerCard>, wanted: readonly Did[]): void {
+      if (generation !== begun) return;
+      const news = wanted.filter((did) => keep(did, found.get(bodyOf(did).toLowerCase())));
+      if (news.length > 0) redraw();
+    }
+    const fetched = await ports.fetchPeerCardsMany(dids, (profiles) => {
+      take(profiles, dids.filter(isUnknown));
+    });
+    take(fetched, dids);
   }
 
   function warmPeerCards(dids: readonly Did[]): void {
@@ -159,7 +165,7 @@ export function createPeerProfiles(ports: PeerProfilePorts) {
 
     /** The same for a line that stays as it is sent: somebody unknown is looked up first. */
     async lookUpNameForOthers(did: Did): Promise<string> {
-      if (!ports.getContact(did) && !cardOf(did)) {
+      if (isUnknown(did)) {
         await fetchMany([normalizeDid(did)]).catch(logFailure('[peer-profiles] 资料查询失败:'));
       }
       return nameForOthers(did);

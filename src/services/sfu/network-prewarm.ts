@@ -22,8 +22,10 @@ export function createNetworkPrewarmer(ports: NetworkPrewarmPorts) {
   async function ask(address: string, stop: AbortController): Promise<void> {
     const timer = setTimeout(() => stop.abort(), TIMEOUT_MS);
     try {
-      // Any answer will do, also one that a browser may not read.
-      await fetch(address, { method: 'HEAD', mode: 'no-cors', signal: stop.signal });
+      const { signal } = stop;
+      // Any answer will do, also one that a browser may not read. The server may be a stranger's who
+      // calls: by a cookie it would know all identities of this phone again.
+      await fetch(address, { method: 'HEAD', mode: 'no-cors', credentials: 'omit', signal });
     } finally {
       clearTimeout(timer);
     }

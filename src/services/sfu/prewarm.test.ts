@@ -27,7 +27,8 @@ test('a server is greeted once, until that was long ago or the network is anothe
   await Promise.all([warm('wss://a/rtc'), warm('wss://a')]);
   now = 29_999;
   await warm('wss://a');
-  expect(fetch.mock.calls.map(([url]) => url)).toEqual(['https://a/']);
+  const withoutCookies = expect.objectContaining({ credentials: 'omit' });
+  expect(fetch.mock.calls).toEqual([['https://a/', withoutCookies]]);
   now = 30_001;
   await warm('wss://a');
   invalidate();

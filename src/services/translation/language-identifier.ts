@@ -11,7 +11,7 @@ const GREETINGS: ReadonlyMap<string, LanguageCode> = new Map(
     es: 'hola adiós gracias sí',
     it: 'ciao grazie',
     pt: 'olá oi tchau obrigado obrigada',
-    tr: 'merhaba selam',
+    tr: 'merhaba selam tamam',
     id: 'halo',
     ar: 'مرحبا',
   }).flatMap(([language, words]) => words.split(' ').map((word) => [word, language])),
@@ -20,7 +20,7 @@ const GREETINGS: ReadonlyMap<string, LanguageCode> = new Map(
 /** Of a longer text, this many characters tell as much. */
 const ENOUGH = 1000;
 
-/** Empty when nobody could tell. Other languages than those of some service aren't considered. */
+/** Empty when nobody could tell. */
 export async function identifyLanguage(
   text: string,
   among: readonly ModelCode[] = MLKIT_LANGS,

@@ -47,8 +47,9 @@ test('only what needs it goes to a server', async () => {
   const none = (srcLang: string) => ({ translation: null, srcLang });
   expect(await translate(' 👍 12:30 ')).toEqual(none(''));
   expect(await translate('明天见，Tom')).toEqual(none('zh-Hans'));
-  expect(await translate('Pizza')).toEqual(none(''));
+  expect(await translate('Zrt gfq')).toEqual(none(''));
   expect(await translate('Waar spreken we morgen af?')).toEqual(none(''));
+  expect(await translate('Tot morgen')).toEqual(none(''));
   expect(remoteTranslate).not.toHaveBeenCalled();
 
   expect(await translate(GERMAN)).toEqual({ translation: `<${GERMAN}>`, srcLang: 'de' });
@@ -61,9 +62,9 @@ test('only what needs it goes to a server', async () => {
 test.each([
   ['See you soon', 'en'],
   ['Buona notte', 'it'],
-  ['Bis morgen', 'de'],
+  ['Ja gerne', 'de'],
   ['Tamam', 'tr'],
-])('few words are in a language of the service: %s', async (text, srcLang) => {
+])('few words pass for no rare language: %s', async (text, srcLang) => {
   expect(await setUp().translate(text)).toEqual({ translation: `<${text}>`, srcLang });
 });
 

@@ -4,17 +4,17 @@ import type { TranslateServiceKind } from './create-translate-preferences';
 import type { TranslationsOfMessage } from './create-translation-cache';
 import { identifyLanguage } from './language-identifier';
 import type { LanguageCode } from './language-names';
-import { canonLangFor, checkLangs, isSupported, PRALWEN_LANGS } from './language-support';
+import { canonLangFor, checkLangs, THIRDPARTY_LANGS } from './language-support';
 import { setLinksAside } from './links-aside';
-import { type ModelCode, mlkitModelCode, precheckOffline } from './offline-languages';
+import { mlkitModelCode, precheckOffline } from './offline-languages';
 import { remoteTranslate } from './remote-translator';
 import { enoughForeign, foreignLetters, hasLetters } from './script-classes';
 import { isTraditional, toTraditional } from './traditional-converter';
 import type { TranslationJob } from './translate-request';
 
-/** So short a text looks like Finnish or Latvian too easily: it is rather in a language of the service. */
+/** So short a text looks like Estonian or Latvian too easily: it is rather in a language of some server. */
 const FEW_WORDS = 20;
-const OWN_LANGS = PRALWEN_LANGS.map(mlkitModelCode);
+const USUAL_LANGS = THIRDPARTY_LANGS.map(mlkitModelCode);
 
 export interface TranslationRequest {
   text: string;
@@ -57,18 +57,13 @@ const live = {
  */
 export function createTranslationDispatcher(ports: typeof live = live) {
   /** Where the language has to be known, a failure must not pass for a text that needs no translation. */
-  const identifyAmong = (kind: TranslateServiceKind, text: string, among?: readonly ModelCode[]) =>
-    ports.identifyLanguage(text, among).catch((error) => {
+  function identify(kind: TranslateServiceKind, text: string): Promise<LanguageCode> {
+    const among = kind === 'pralwen' && text.length < FEW_WORDS ? USUAL_LANGS : undefined;
+    return ports.identifyLanguage(text, among).catch((error) => {
       if (kind !== 'thirdparty') throw new TranslationError(kind, 'ERR_UNKNOWN', messageOf(error));
       logFailure('[translate] 语种识别失败:')(error);
       return '';
     });
-
-  async function identify(kind: TranslateServiceKind, text: string): Promise<LanguageCode> {
-    const language = await identifyAmong(kind, text);
-    const isDoubtful =
-      kind === 'pralwen' && text.length < FEW_WORDS && !isSupported(kind, language);
-    return isDoubtful ? identifyAmong(kind, text, OWN_LANGS) : language;
   }
 
   /** All Chinese is identified as "zh", but who reads traditional characters needs only the rest. */

@@ -10,11 +10,12 @@ const READING: ParsingOptions = {
 const MARKED_OR_NOT = /"[^"]*"|\[[^\]]*\]|[\\_*].|上午\/下午|(?<![0#?])\.(?![0#?])|[^\0-\x7f]/g;
 
 /**
- * What the library makes of formats that files name only by a number, as each country has its own:
+ * What the library takes for formats that files name only by a number, as each country has its own:
  * the American order, in which most read another day, and a time that in Japan is a day.
  */
-const AMERICAN_DAY = /^\d+\/\d+\/\d\d(?= |$)/;
-const DAY_OR_TIME = /^上午\/下午 .*/;
+const AMERICAN_DAY = /^m\/d\/yy(?= h:mm$|$)/;
+const DAY_OR_TIME = /^"上午\/下午 .*/;
+const DAY = 'yyyy-mm-dd';
 
 export function readWorkbook(bytes: Uint8Array): WorkBook {
   const book = read(bytes, READING);
@@ -26,8 +27,9 @@ export function readWorkbook(bytes: Uint8Array): WorkBook {
         // The library knows most of the formats without a name only while it reads.
         withTexts ??= read(bytes, { ...READING, cellText: true });
         const text = withTexts.Sheets[name]?.['!data']?.[at]?.[column]?.w;
+        if (/\/.*\//.test(text ?? '')) cell.z = DAY;
         // The money, too, is that of the country.
-        cell.w = text?.replace('$', '');
+        else cell.w = text?.replace('$', '');
       });
     });
   }
@@ -38,9 +40,10 @@ export function cellText(cell: CellObject, book: WorkBook): string {
   if (cell.t !== 'n') return utils.format_cell(cell);
   const write = (format: string): string =>
     SSF.format(format, cell.v, { date1904: book.Workbook?.WBProps?.date1904 });
-  return (cell.w ?? inFormat(String(cell.z ?? 'General'), write))
-    .replace(AMERICAN_DAY, () => write('yyyy-mm-dd'))
-    .replace(DAY_OR_TIME, () => write('[<1]h:mm:ss;yyyy-mm-dd'));
+  const format = String(cell.z ?? 'General')
+    .replace(AMERICAN_DAY, DAY)
+    .replace(DAY_OR_TIME, `[<1]h:mm:ss;${DAY}`);
+  return cell.w ?? inFormat(format, write);
 }
 
 function inFormat(format: string, write: (format: string) => string): string {

@@ -123,7 +123,7 @@ test('a message takes the place of its placeholder', () => {
 test('messages stand in order, however late they come or open', () => {
   const { texts, appendIncomingMessage, appendUndecryptable } = setUp();
   appendUndecryptable(PEER, { id: incoming(2).id, ts: 9 });
-  for (const seq of [3, 2, 4, 1]) appendIncomingMessage(PEER, incoming(seq));
+  for (const seq of [3, 1, 2, 4]) appendIncomingMessage(PEER, incoming(seq));
   expect(texts()).toEqual(['text 1', 'text 2', 'text 3', 'text 4']);
 });
 

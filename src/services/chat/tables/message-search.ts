@@ -37,8 +37,7 @@ interface MessageSearchPorts {
 export function createMessageSearch({ dbWrite }: MessageSearchPorts) {
   return {
     /**
-     * Everything that contains the text as it is written, the best first, or the newest. Who joined a
-     * group is found only there, or such short lines would come before all messages. Two characters
+     * Everything that contains the text as it is written, the best first, or the newest. Two characters
      * take a look at all messages, while the database can do nothing else: `isWanted` is asked before.
      */
     async searchMessages(
@@ -63,7 +62,7 @@ export function createMessageSearch({ dbWrite }: MessageSearchPorts) {
            FROM message m JOIN conversation c ON c.id = m.conv_id
              ${isIndexed ? 'JOIN message_fts ON message_fts.rowid = m.rowid' : ''}
            WHERE (${isIndexed ? 'message_fts MATCH ?' : forms.map(() => CONTAINS).join(' OR ')})
-             AND m.undecryptable = 0 AND ${conversationId ? 'm.conv_id = ?' : "m.type <> 'system'"}
+             AND m.undecryptable = 0 ${conversationId ? 'AND m.conv_id = ?' : ''}
            ORDER BY ${isIndexed && !conversationId ? 'message_fts.rank' : 'm.ts DESC'} LIMIT ?`,
           [
             ...(isIndexed ? [forms.map(phrase).join(' OR ')] : forms.map(pattern)),

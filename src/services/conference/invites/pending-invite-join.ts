@@ -98,7 +98,7 @@ export function createPendingInviteJoin(state: PendingInviteState, ports: Invite
         return false;
       }
       const { meetingId, ts } = record.invite;
-      return joins.run(`${meetingId} ${ts}`, () => answer(record));
+      return joins.run(`${state.account()} ${meetingId} ${ts}`, () => answer(record));
     },
   };
 }

@@ -1,7 +1,9 @@
+import { bytesToHex } from '@noble/hashes/utils.js';
 import type { MessageApi } from '@/core/message-api';
 import { breathe } from '@/lib/breather';
 import type { DeviceSession } from '@/services/e2ee/device-record';
 import type { RunningAccount } from '@/services/relay/lifecycle/running-account';
+import { MSG_TYPE } from '@/services/wire/message-types';
 import type { InboundJournal } from './journal/inbound-journal';
 import type { RelayEnvelope } from './relay-envelope';
 
@@ -23,12 +25,16 @@ export async function mergeMessages(
 ): Promise<'all' | 'some' | 'over'> {
   const settle = journal.openSettlement(session);
   const merged: RelayEnvelope[] = [];
+  const noticed = new Set<string>();
   chats.beginMergeBatch();
   try {
     for (const message of messages) {
       await breathe();
       if (!account.sameAccount(session)) return 'over';
-      if (await journal.mergeGuarded(message, ownDid)) merged.push(message);
+      const notice = noticeOf(message);
+      if (!noticed.has(notice) && !(await journal.mergeGuarded(message, ownDid))) continue;
+      merged.push(message);
+      if (notice) noticed.add(notice);
     }
   } finally {
     chats.endMergeBatch();
@@ -36,3 +42,12 @@ export async function mergeMessages(
   await settle(merged);
   return merged.length === messages.length ? 'all' : 'some';
 }
+
+/**
+ * What an own device wants to be fetched again, or nothing. All messages are here before the first is
+ * merged, so one notice does for all that say the same.
+ */
+const noticeOf = ({ messageType, sender, plaintext }: RelayEnvelope): string =>
+  messageType === MSG_TYPE.ACCOUNT_SYNC && plaintext
+    ? bytesToHex(sender) + bytesToHex(plaintext)
+    : '';

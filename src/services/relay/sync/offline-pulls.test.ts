@@ -228,6 +228,17 @@ test('pages are merged, settled and acknowledged until the store has no more', a
   expect(receiveOnce).toHaveBeenCalledTimes(100);
 });
 
+test('what was changed many times elsewhere is fetched once', async () => {
+  const { pullPeer, settled, mergeGuarded } = setUp();
+  const notice = (seq: number) => ({ ...text(seq), messageType: MSG_TYPE.ACCOUNT_SYNC });
+  const messages = [notice(1), notice(2), text(3), text(4), notice(5)];
+  vi.mocked(receiveOnce).mockResolvedValueOnce({ ...END, messages });
+  mergeGuarded.mockResolvedValueOnce(false);
+  await pullPeer(DID, ownDid);
+  expect(mergeGuarded).toHaveBeenCalledTimes(4);
+  expect(settled).toEqual([2, 3, 4, 5]);
+});
+
 test('when the account changes, the rest is left for its next time', async () => {
   const { pullPeer, mergeGuarded, settled, fireDelivered, switchAccount } = setUp();
   vi.mocked(receiveOnce).mockResolvedValue({ ...END, messages: [text(1), text(2)] });
