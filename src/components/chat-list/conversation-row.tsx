@@ -9,6 +9,7 @@ import {
   IconVideo16,
   IconVoice16,
 } from '@/components/icons';
+import { FailDisc } from '@/components/message/fail-disc';
 import { AppText } from '@/components/ui/app-text';
 import type { AppTextProps } from '@/components/ui/app-text-base';
 import { useT } from '@/i18n/i18n';
@@ -54,6 +55,7 @@ interface MarkProps {
   muted: boolean;
   pinned: boolean;
   unread: number;
+  hasUnsent: boolean;
   readReceipt: boolean;
 }
 
@@ -120,11 +122,16 @@ function MentionBadge({ style, ...props }: AppTextProps) {
   return <AppText raw {...props} style={[styles.mention, style]}>{`${text} `}</AppText>;
 }
 
-function Marks({ time, muted, pinned, unread, readReceipt }: MarkProps) {
+function Marks({ time, muted, pinned, unread, hasUnsent, readReceipt }: MarkProps) {
   const t = useT();
   return (
     <View style={styles.marks}>
       <View style={styles.marksTop}>
+        {hasUnsent && (
+          <View role="img" aria-label={t('发送失败')}>
+            <FailDisc />
+          </View>
+        )}
         {muted && <IconMute14 color={C.textTertiary} />}
         {readReceipt && (
           <View role="img" aria-label={t('已读')}>

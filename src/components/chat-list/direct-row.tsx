@@ -6,7 +6,7 @@ import { useT } from '@/i18n/i18n';
 import { formatListTime } from '@/lib/time-format';
 import type { Conversation } from '@/services/chat/chat-records';
 import { previewFor } from '@/services/chat-list/draft-preview';
-import { lastMessageText, showRowReadReceipt } from '@/services/chat-list/row-rules';
+import { hasUnsent, lastMessageText, showRowReadReceipt } from '@/services/chat-list/row-rules';
 import { usePeerAvatarRef } from '@/services/contacts/peer-profiles';
 import {
   conversationSessionId,
@@ -51,6 +51,7 @@ export function DirectRow({ c, ctl }: { c: Conversation; ctl: ConvRowControl }) 
         muted={isPrefMuted(pref)}
         pinned={pref.pinned}
         unread={c.unread}
+        hasUnsent={hasUnsent(c)}
         readReceipt={showRowReadReceipt(last, !!prefix)}
       />
     </RowShell>

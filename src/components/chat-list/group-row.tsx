@@ -11,6 +11,7 @@ import type { Conversation } from '@/services/chat/chat-records';
 import { previewFor } from '@/services/chat-list/draft-preview';
 import { retranslateSystem } from '@/services/chat-list/retranslate-system';
 import {
+  hasUnsent,
   lastMessageText,
   mentionTargetOf,
   showRowReadReceipt,
@@ -65,6 +66,7 @@ export function GroupRow({ c, ctl }: { c: Conversation; ctl: ConvRowControl }) {
         muted={isPrefMuted(pref)}
         pinned={pref.pinned}
         unread={c.unread}
+        hasUnsent={hasUnsent(c)}
         readReceipt={!isPrivacy && showRowReadReceipt(last, !!prefix)}
       />
     </RowShell>

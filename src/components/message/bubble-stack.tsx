@@ -2,9 +2,6 @@ import type { ReactNode } from 'react';
 import { StyleSheet } from 'react-native';
 import { MenuArea } from '@/platform/views/menu-area';
 
-/** The red disc with which a failed message ends. */
-export const FAIL_DISC_SIZE = 16;
-
 interface Props {
   mine: boolean;
   maxWidth: number;

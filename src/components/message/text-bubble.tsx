@@ -1,5 +1,5 @@
 import type { ReactNode } from 'react';
-import { Pressable, StyleSheet, View } from 'react-native';
+import { Pressable, StyleSheet } from 'react-native';
 import { AppText } from '@/components/ui/app-text';
 import { useT } from '@/i18n/i18n';
 import type { MentionSpan } from '@/services/chat/codecs/mentions';
@@ -22,8 +22,7 @@ import {
   META_THEIRS,
 } from '@/theme/bubble-metrics';
 import { C } from '@/theme/tokens';
-import { FAIL_DISC_SIZE } from './bubble-stack';
-import { FailBang } from './fail-bang';
+import { FAIL_DISC_SIZE, FailDisc } from './fail-disc';
 import { FoldableMessageBody } from './foldable-message-body';
 import { MessageLongPress } from './long-press';
 import type { MessageBubbleProps } from './message-bubble';
@@ -118,9 +117,7 @@ export function TextBubble({ body, quote, mentions, failed, time, receipt, ...pr
 
 const FailedMeta = ({ label }: { label: string }) => (
   <>
-    <View style={styles.failDisc}>
-      <FailBang h={7.78} />
-    </View>
+    <FailDisc />
     <AppText raw style={styles.failedLabel}>
       {label}
     </AppText>
@@ -156,13 +153,5 @@ const styles = StyleSheet.create({
   longBody: { fontSize: 15, lineHeight: 23, marginVertical: 0 },
   meta: { color: META_THEIRS, fontSize: META_SIZE, lineHeight: META_LH },
   metaMine: { color: META_MINE },
-  failDisc: {
-    alignItems: 'center',
-    backgroundColor: C.danger,
-    borderRadius: FAIL_DISC_SIZE / 2,
-    height: FAIL_DISC_SIZE,
-    justifyContent: 'center',
-    width: FAIL_DISC_SIZE,
-  },
   failedLabel: { color: C.danger, fontSize: 11, lineHeight: 13 },
 });

@@ -112,4 +112,5 @@ export default {
   '1 已选': '1 ausgewählt',
   群成员已满: 'Die Gruppe ist voll',
   不能与自己聊天: 'Du kannst nicht mit dir selbst chatten',
+  没有可用的麦克风: 'Kein Mikrofon vorhanden',
 } satisfies Catalog;

@@ -106,4 +106,5 @@ export default {
   '1 已选': '1 selected',
   群成员已满: 'The group is full',
   不能与自己聊天: "You can't chat with yourself",
+  没有可用的麦克风: 'No microphone available',
 } satisfies Catalog;

@@ -110,4 +110,5 @@ export default {
   '1 已选': '1 seleccionado',
   群成员已满: 'El grupo está lleno',
   不能与自己聊天: 'No puedes chatear contigo mismo',
+  没有可用的麦克风: 'No hay ningún micrófono disponible',
 } satisfies Catalog;

@@ -108,4 +108,5 @@ export default {
   '1 已选': '1 sélectionné',
   群成员已满: 'Le groupe est complet',
   不能与自己聊天: 'Vous ne pouvez pas discuter avec vous-même',
+  没有可用的麦克风: 'Aucun micro disponible',
 } satisfies Catalog;

@@ -106,4 +106,5 @@ export default {
   '1 已选': '1 dipilih',
   群成员已满: 'Grup sudah penuh',
   不能与自己聊天: 'Tidak bisa mengobrol dengan diri sendiri',
+  没有可用的麦克风: 'Tidak ada mikrofon yang tersedia',
 } satisfies Catalog;

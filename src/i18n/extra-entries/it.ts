@@ -108,4 +108,5 @@ export default {
   '1 已选': '1 selezionato',
   群成员已满: 'Il gruppo è al completo',
   不能与自己聊天: 'Non puoi chattare con te stesso',
+  没有可用的麦克风: 'Nessun microfono disponibile',
 } satisfies Catalog;

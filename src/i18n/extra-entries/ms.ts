@@ -107,4 +107,5 @@ export default {
   '1 已选': '1 dipilih',
   群成员已满: 'Kumpulan sudah penuh',
   不能与自己聊天: 'Anda tidak boleh bersembang dengan diri sendiri',
+  没有可用的麦克风: 'Tiada mikrofon tersedia',
 } satisfies Catalog;

@@ -109,4 +109,5 @@ export default {
   '1 已选': '1 selecionado',
   群成员已满: 'O grupo está cheio',
   不能与自己聊天: 'Você não pode conversar consigo mesmo',
+  没有可用的麦克风: 'Nenhum microfone disponível',
 } satisfies Catalog;

@@ -105,4 +105,5 @@ export default {
   '1 已选': '1 seçildi',
   群成员已满: 'Grup dolu',
   不能与自己聊天: 'Kendinizle sohbet edemezsiniz',
+  没有可用的麦克风: 'Kullanılabilir mikrofon yok',
 } satisfies Catalog;

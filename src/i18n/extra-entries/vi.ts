@@ -106,4 +106,5 @@ export default {
   '1 已选': 'Đã chọn 1',
   群成员已满: 'Nhóm đã đủ người',
   不能与自己聊天: 'Bạn không thể trò chuyện với chính mình',
+  没有可用的麦克风: 'Không có micrô nào',
 } satisfies Catalog;

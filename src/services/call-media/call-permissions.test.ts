@@ -10,7 +10,11 @@ beforeEach(() => {
   for (const level of ['log', 'warn'] as const) vi.spyOn(console, level).mockReturnValue();
 });
 
-function setUp(known: Record<'microphone' | 'camera', Permission>, answer = DENIED) {
+function setUp(
+  known: Record<'microphone' | 'camera', Permission>,
+  answer = DENIED,
+  hasMicrophone = true,
+) {
   const getPermission = vi.fn(async (device: keyof typeof known) => known[device]);
   const requestPermission = vi.fn(async (_device: string) => answer);
   const permissions = createCallPermissions({
@@ -19,7 +23,7 @@ function setUp(known: Record<'microphone' | 'camera', Permission>, answer = DENI
       withSystemUI: (operation) => operation(),
     },
     permissions: async () => ({
-      ...{ getPermission, requestPermission },
+      ...{ getPermission, requestPermission, hasMicrophone: async () => hasMicrophone },
       requestHeadsets: async () => void requestPermission('headsets'),
     }),
     settings: async () => ({ openAppSettings: () => Promise.reject(new Error('none')) }),
@@ -29,19 +33,24 @@ function setUp(known: Record<'microphone' | 'camera', Permission>, answer = DENI
 }
 
 test.each([
-  ['was refused before', DENIED, [], { ok: false, blocked: 'microphone', needsSettings: true }],
-  [
-    'is refused now',
-    NEW,
-    ['microphone'],
-    { ok: false, blocked: 'microphone', needsSettings: false },
-  ],
+  ['was refused before', DENIED, [], { ok: false, needsSettings: true, isMissing: false }],
+  ['is refused now', NEW, ['microphone'], { ok: false, needsSettings: false, isMissing: false }],
   ['is there', GRANTED, ['headsets'], { ok: true }],
 ])('a call whose microphone %s', async (_, microphone, asked, result) => {
   const permissions = setUp({ microphone, camera: NEW });
-  expect(await permissions.ensureCallPermissions('audio')).toEqual(result);
+  expect(await permissions.ensureCallPermissions('audio')).toMatchObject(result);
   expect(permissions.asked()).toEqual(asked);
 });
+
+test.each([NEW, GRANTED])(
+  'a call without any microphone is told from a refusal: %o',
+  async (known) => {
+    const permissions = setUp({ microphone: known, camera: NEW }, DENIED, false);
+    expect(await permissions.ensureCallPermissions('audio')).toMatchObject({
+      ...{ ok: false, needsSettings: false, isMissing: true },
+    });
+  },
+);
 
 test('a video call goes on without its camera', async () => {
   const refused = setUp({ microphone: GRANTED, camera: DENIED });

@@ -7,14 +7,17 @@ import * as systemUi from '@/services/app-lock/system-ui';
 
 /** Without a microphone there is no call; without a camera there is one without an own picture. */
 export type CallPermissionResult =
-  | { ok: false; blocked: 'microphone'; needsSettings: boolean }
+  | { ok: false; blocked: 'microphone'; needsSettings: boolean; isMissing: boolean }
   | { ok: true; cameraAllowed?: boolean; cameraNeedsSettings?: boolean };
 
 /** The platform's modules are loaded when they are first needed. */
 interface CallPermissionsPorts {
   systemUi: Pick<SystemUi, 'askMicPermission' | 'withSystemUI'>;
   permissions(): Promise<
-    Pick<typeof Permissions, 'getPermission' | 'requestPermission' | 'requestHeadsets'>
+    Pick<
+      typeof Permissions,
+      'getPermission' | 'requestPermission' | 'hasMicrophone' | 'requestHeadsets'
+    >
   >;
   settings(): Promise<Pick<typeof Settings, 'openAppSettings'>>;
 }
@@ -73,7 +76,11 @@ export function createCallPermissions({ systemUi, permissions, settings }: CallP
         const microphone = await read('microphone');
         const needsSettings = onlySettingsHelp(microphone);
         const isAllowed = !needsSettings && (await ensureMicrophone());
-        if (!isAllowed) return { ok: false, blocked: 'microphone', needsSettings };
+        // One that was allowed can be unplugged.
+        const isMissing = !needsSettings && !(await (await permissions()).hasMicrophone());
+        if (!isAllowed || isMissing) {
+          return { ok: false, blocked: 'microphone', needsSettings, isMissing };
+        }
       }
       if (mediaType !== 'video') return { ok: true };
 

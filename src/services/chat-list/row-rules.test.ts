@@ -3,7 +3,7 @@ import type { ChatMessage } from '@/services/chat/chat-records';
 import { frameMedia } from '@/services/chat/codecs/media-frame';
 import { frameMention, MENTION_ALL } from '@/services/chat/codecs/mentions';
 import { previewFor } from './draft-preview';
-import { lastMessageText, mentionTargetOf, showRowReadReceipt } from './row-rules';
+import { hasUnsent, lastMessageText, mentionTargetOf, showRowReadReceipt } from './row-rules';
 
 const ME = `did:zq:${'a'.repeat(32)}`;
 
@@ -46,6 +46,13 @@ test('ticks belong to an own message that was read and still shows', () => {
   expect(showRowReadReceipt(read, true)).toBe(false);
   expect(showRowReadReceipt({ ...read, status: 'delivered' }, false)).toBe(false);
   expect(showRowReadReceipt({ ...read, system: true }, false)).toBe(false);
+});
+
+test('a chat tells that something was given up until it is sent after all', () => {
+  const picture = message({ fromMe: true, status: 'failed' });
+  const text = message({ id: 'later', fromMe: true, status: 'read' });
+  expect(hasUnsent({ messages: [picture, text, message({})] })).toBe(true);
+  expect(hasUnsent({ messages: [{ ...picture, status: 'sending' }, text] })).toBe(false);
 });
 
 test("translates the app's labels of media, but no captions", () => {

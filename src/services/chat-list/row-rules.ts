@@ -10,6 +10,12 @@ import { isMention } from './draft-preview';
 export const showRowReadReceipt = (last: ChatMessage | undefined, hasPrefix: boolean): boolean =>
   !hasPrefix && !!last?.fromMe && !last.system && last.status === 'read';
 
+/** Later ones may have gone out: a picture is given up long after the text that was written to it. */
+export const hasUnsent = ({ messages }: Pick<Conversation, 'messages'>): boolean =>
+  messages.some(
+    ({ fromMe, status }) => fromMe && (status === 'failed' || status === 'translateFailed'),
+  );
+
 /**
  * The newest unread message that mentions this member: by their DID, or in a private group by their
  * signing key. Null as long as that isn't known.

@@ -28,7 +28,7 @@ async function setUp(outcome: Outcome = 'sent', messages: Partial<ChatMessage>[]
   vi.useFakeTimers();
   const start = Date.now();
   const conversation = { id: 'c', groupId: 'g', messages } as Conversation;
-  const chat = { outcome, conversations: [conversation], isOpen: true };
+  const chat = { outcome, conversations: [conversation], isOpen: true, isOffline: false };
   const sent: [seconds: number, id: string, seq?: number][] = [];
   const markFailed = vi.fn((_conversation: string, id: string, error: string) =>
     Object.assign(find(id) ?? {}, { status: 'failed', error }),
@@ -65,6 +65,7 @@ async function setUp(outcome: Outcome = 'sent', messages: Partial<ChatMessage>[]
       {
         conversations: () => chat.conversations,
         conversationIdForGroup: (groupId) => (groupId === 'g' ? 'c' : undefined),
+        isOffline: () => chat.isOffline,
         markFailed,
         resend: (_conversation, id, seq) => send(id, seq),
       },
@@ -109,6 +110,20 @@ test('a text goes out again as soon as the phone has a connection', async () => 
   chat.outcome = 'sent';
   await outbox().flush();
   expect(sent.at(-1)).toEqual([90, 'm', undefined]);
+});
+
+test('a text that was written in a plane waits for its end, and then has all its tries', async () => {
+  const { sent, send, pass, chat, outbox, markFailed } = await setUp({ failure: 'ERR_NETWORK' });
+  chat.isOffline = true;
+  send('m');
+  await pass(600 * MINUTE);
+  expect(sent.length).toBeLessThan(150);
+  chat.isOffline = false;
+  await outbox().flush();
+  await pass(5 * MINUTE);
+  expect(markFailed).not.toHaveBeenCalled();
+  await pass(10 * MINUTE);
+  expect(markFailed).toHaveBeenCalledOnce();
 });
 
 test('tries outside the schedule, as at each return to the app, cost a text none', async () => {

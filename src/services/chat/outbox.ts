@@ -17,6 +17,7 @@ import {
   KEY_WAIT_CAP_MS,
   KEY_WAIT_POLL_MS,
   mayRetryWhileInFlight,
+  OUTBOX_MAX_RETRY,
   OUTBOX_TICK_MS,
   senderWaitMs,
 } from './outbox-policy';
@@ -41,6 +42,8 @@ export interface OutboxStore {
 export interface OutboxChat {
   conversations(): readonly Conversation[];
   conversationIdForGroup(groupId: string): string | undefined;
+  /** Whether the phone itself has no network. */
+  isOffline(): boolean;
   markFailed(conversationId: string, id: MessageRowId, reason: string): void;
   /** Answers with `done` or `fail`. */
   resend(conversationId: string, id: MessageRowId, seq?: number): void;
@@ -68,7 +71,7 @@ export type Outbox = ReturnType<typeof createOutbox>;
  *   first try ──fails──> 1 s ──> 4 s ──> 15 s ──> 60 s ──> 300 s ──fails──> given up
  *
  * Whoever comes back to the app, gets a connection or a key, or writes on, has all of them tried at once.
- * Such a try costs none.
+ * Such a try costs none, nor does any without a network.
  */
 export function createOutbox(store: OutboxStore, chat: OutboxChat, media: OutboxMedia) {
   /** Since when. Whoever sends a message answers with `done` or `fail`. */
@@ -121,13 +124,15 @@ export function createOutbox(store: OutboxStore, chat: OutboxChat, media: Outbox
     const info = await store.holdInfo(db, id).catch(logWriteFailure);
     const countsAt = scheduled.get(id);
     const isTry = !isTooEarly(reason);
-    const isCounted = isTry && countsAt === undefined;
+    const isOffline = chat.isOffline();
+    const isCounted = isTry && !isOffline && countsAt === undefined;
     if (!info || (isCounted && !canRetry(info.retry))) {
       return giveUp(db, conversationId, id, reason);
     }
 
     const now = serverTimeNow();
-    const wait = isTry ? backoffMs(info.retry) : senderWaitMs(now - info.createdAt);
+    const tries = isOffline ? OUTBOX_MAX_RETRY : info.retry;
+    const wait = isTry ? backoffMs(tries) : senderWaitMs(now - info.createdAt);
     const nextAt = (isTry && countsAt) || now + wait;
     if (isTry) scheduled.delete(id);
     const count = isCounted ? `第 ${info.retry + 1} 次失败` : '不计次数';

@@ -1,6 +1,11 @@
 import { loadRemarkPdk } from '@/services/account/remark-key';
 import * as contacts from '@/state/contacts';
-import { hydratePrivacyPrefs, privacyPrefsLoadedFor, privacyPrefsOf } from '@/state/privacy-prefs';
+import {
+  hydratePrivacyPrefs,
+  privacyPrefsLoadedFor,
+  privacyPrefsOf,
+  refreshPrivacyPrefs,
+} from '@/state/privacy-prefs';
 import { pullBlocks, pullContacts } from './contact-service';
 import { createContactsSync } from './create-contacts-sync';
 
@@ -8,9 +13,10 @@ export const {
   restoreContactsFromStore,
   refreshAfterContactChange,
   refreshContactsFromStore,
+  refreshWhoMayReach,
   refreshBeforeRefusal,
   loadWhoMayWrite,
 } = createContactsSync({
   ...{ ...contacts, pullContacts, pullBlocks, loadRemarkPdk },
-  ...{ hydratePrivacyPrefs, privacyPrefsLoadedFor, privacyPrefsOf },
+  ...{ hydratePrivacyPrefs, refreshPrivacyPrefs, privacyPrefsLoadedFor, privacyPrefsOf },
 });

@@ -48,6 +48,7 @@ function setUp(remarkEnc?: string) {
     pullBlocks: vi.fn(async () => ['pulled']),
     loadRemarkPdk: vi.fn(async (): Promise<Uint8Array | null> => KEY),
     hydratePrivacyPrefs: vi.fn(async () => {}),
+    refreshPrivacyPrefs: vi.fn(async () => {}),
     privacyPrefsLoadedFor: vi.fn(() => true),
     privacyPrefsOf: vi.fn(() => rules()),
   };
@@ -134,14 +135,18 @@ test('each notice gets a restore that began after it, and no more than needed', 
   expect(ports.reconcileRemoteSocial).toHaveBeenCalledOnce();
 });
 
-test('before somebody is refused the contacts are read, once a minute where many are', async () => {
+test('before somebody is refused it is asked who may write, once a minute where many are', async () => {
   vi.useFakeTimers();
   const { ports, refreshBeforeRefusal } = setUp();
   ports.pullContacts.mockRejectedValueOnce(new Error('offline'));
-  await expect(refreshBeforeRefusal(ME)).rejects.toThrow('offline');
+  for (const _message of ['first', 'second']) {
+    await expect(refreshBeforeRefusal(ME)).rejects.toThrow('offline');
+  }
+  vi.advanceTimersByTime(1000);
   for (const reads of [2, 2, 3]) {
     await refreshBeforeRefusal(ME);
     expect(ports.pullContacts).toHaveBeenCalledTimes(reads);
+    expect(ports.refreshPrivacyPrefs).toHaveBeenCalledTimes(reads);
     vi.advanceTimersByTime(30_000);
   }
   vi.useRealTimers();

@@ -8,6 +8,8 @@ import type { RelationEdge, RemoteContact } from './contact-types';
 
 /** Whoever may not write can do so as often as they like. */
 const REFUSALS_MS = 60_000;
+/** Or each message of a page would wait for an answer that doesn't come. */
+const UNANSWERED_MS = 1000;
 
 interface ContactsSyncPorts {
   contactsReady(): Promise<void>;
@@ -27,6 +29,7 @@ interface ContactsSyncPorts {
   loadRemarkPdk(did: Did): Promise<Uint8Array | null>;
   /** Never fails. */
   hydratePrivacyPrefs(did: Did): Promise<void>;
+  refreshPrivacyPrefs(did: Did): Promise<void>;
   privacyPrefsLoadedFor(did: Did): boolean;
   privacyPrefsOf(did: Did): Pick<PrivacyPrefs, 'whoCanMsg' | 'whoCanCall'>;
 }
@@ -35,7 +38,7 @@ interface ContactsSyncPorts {
 export function createContactsSync(ports: ContactsSyncPorts) {
   /** They end early with whoever began them, which is what they tell those who joined. */
   const restores = createSharedRuns<boolean>();
-  let refusing = { did: '', since: 0 };
+  let asked = { did: '', until: 0, answer: Promise.resolve() };
 
   async function restore(
     did: Did,
@@ -83,8 +86,14 @@ export function createContactsSync(ports: ContactsSyncPorts) {
     await restoreContactsFromStore(did, blocked, isStillCurrent);
   }
 
+  /** Another own device may have just let in whoever is about to be refused. */
+  async function refreshWhoMayReach(did: Did): Promise<void> {
+    await Promise.all([restoreContactsFromStore(did), ports.refreshPrivacyPrefs(did)]);
+  }
+
   return {
     restoreContactsFromStore,
+    refreshWhoMayReach,
     refreshContactsFromStore: (did: Did): Promise<void> => restoreContactsFromStore(did),
 
     /**
@@ -105,11 +114,16 @@ export function createContactsSync(ports: ContactsSyncPorts) {
       );
     },
 
-    /** Another own device may have just added whoever is about to be refused. */
-    async refreshBeforeRefusal(did: Did): Promise<void> {
-      if (refusing.did === did && serverTimeNow() - refusing.since < REFUSALS_MS) return;
-      await restoreContactsFromStore(did);
-      refusing = { did, since: serverTimeNow() };
+    /** The same for messages, of which many may come at once. */
+    refreshBeforeRefusal(did: Did): Promise<void> {
+      if (asked.did === did && serverTimeNow() < asked.until) return asked.answer;
+      const asking = { did, until: Number.POSITIVE_INFINITY, answer: refreshWhoMayReach(did) };
+      const holdFor = (ms: number) => () => {
+        asking.until = serverTimeNow() + ms;
+      };
+      asking.answer.then(holdFor(REFUSALS_MS), holdFor(UNANSWERED_MS));
+      asked = asking;
+      return asking.answer;
     },
 
     /** What runs already may have read its lists before the change, so another one follows. */

@@ -21,7 +21,7 @@ export function decodeText(bytes: Uint8Array, language: string): string {
   } catch {
     const text = as('utf-8');
     if (isMostlySound(text)) return text;
-    if (!isPaired(bytes)) return as('windows-1252');
+    if (!isPaired(bytes)) return as(/^tr/.test(language) ? 'windows-1254' : 'windows-1252');
     return as(WRITINGS.find(([spoken]) => spoken.test(language))?.[1] ?? 'gbk');
   }
 }

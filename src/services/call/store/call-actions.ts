@@ -69,6 +69,7 @@ export function createCallActions(ports: CallActionsPorts) {
     if (!isCurrent()) return;
     if (!microphone.ok) {
       console.log('[call.store] 缺麦克风权限,不发起通话');
+      if (microphone.isMissing) return state.patch({ startBlocked: t('没有可用的麦克风') });
       // Whoever has just refused it knows.
       if (!microphone.needsSettings) return;
       const choice = await prompt.askCallPermissionSettings('mic');

@@ -3,6 +3,7 @@ import type { CallManager } from '@/services/call/call-manager';
 import type { AnswerSource } from '@/services/call/manager/call-manager-types';
 import { measureCallStep } from '@/services/call-media/call-step-timing';
 import type { CallCamera } from './call-camera';
+import { showCallNotice } from './call-notice';
 import type { CallRinger } from './call-ringer';
 import type { CallStoreState } from './call-store-state';
 import type { CallStorePorts } from './call-store-types';
@@ -13,7 +14,10 @@ interface CallAnsweringPorts extends Pick<CallStorePorts, 'permissions' | 'promp
   camera: CallCamera;
 }
 
-/** "wait": it rings on, for the user is in the system's settings, or somebody else has decided. */
+/**
+ * "wait": it rings on, for the user is in the system's settings or has no microphone here, or
+ * somebody else has decided.
+ */
 type Decision = 'accept' | 'reject' | 'wait';
 
 export type CallAnswering = ReturnType<typeof createCallAnswering>;
@@ -29,6 +33,10 @@ export function createCallAnswering(ports: CallAnsweringPorts) {
     const microphone = await permissions.ensureCallPermissions('audio');
     if (!isActive()) return 'wait';
     if (!microphone.ok) {
+      if (microphone.isMissing) {
+        showCallNotice('没有可用的麦克风');
+        return 'wait';
+      }
       return microphone.needsSettings ? offerSettings('mic', 'reject', isActive) : 'reject';
     }
     if (state.get().call.mediaType !== 'video') return 'accept';

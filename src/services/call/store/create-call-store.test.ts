@@ -249,6 +249,21 @@ test.each([
   expect([manager[then].mock.calls, manager.accept.mock.calls]).toEqual([[['m']], []]);
 });
 
+test('where no microphone is plugged in, a call rings on, and the user learns why', async () => {
+  const { store, actions, manager, permissions, change, settle } = await setUp();
+  permissions.ensureCallPermissions.mockResolvedValue({ ok: false, isMissing: true });
+  actions.start(ANN, 'audio');
+  await settle();
+  expect([store.view().startBlocked, manager.startCall.mock.calls]).toEqual([
+    ...['没有可用的麦克风', []],
+  ]);
+  change(RINGING);
+  actions.accept('m');
+  await settle();
+  expect(manager.markAcceptFailed).toHaveBeenCalledWith('m');
+  expect(manager.reject).not.toHaveBeenCalled();
+});
+
 test('a video call is answered without a camera, and nobody asks for it again', async () => {
   const { store, actions, manager, permissions, change, settle } = await setUp();
   change({ ...RINGING, mediaType: 'video' });

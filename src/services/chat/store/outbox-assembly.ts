@@ -7,6 +7,7 @@ import { createOutbox, type Outbox, type OutboxChat } from '@/services/chat/outb
 import * as dao from '@/services/chat/outbox-dao';
 import type { createMediaOutgoing } from '@/services/media/sending/media-outgoing';
 import type { createMediaSendTasks } from '@/services/media/sending/media-send-tasks';
+import { isPhoneOffline } from '@/services/relay/lifecycle/net-phase';
 import { createStoredResend } from './stored-resend';
 
 interface OutboxSurroundings extends Pick<OutboxChat, 'conversationIdForGroup'> {
@@ -42,6 +43,7 @@ export function assembleOutbox(
     {
       conversations: () => state.conversations,
       conversationIdForGroup,
+      isOffline: () => isPhoneOffline(),
       markFailed(conversationId, id, reason) {
         outgoing().markSendFailed(conversationId, id, reason);
         outgoing().leaveGivenUp(conversationId);
