@@ -1,9 +1,10 @@
 import { beforeAll, beforeEach, expect, test } from 'vitest';
 import ForwardRoute from '@/app/group-invite-forward';
 import { parseContactCard } from '@/services/chat/codecs/cards';
-import { addConversation, getConversations } from '@/state/chats';
+import { addConversation, addGroupConversation, getConversations } from '@/state/chats';
 import { addContact, blockPeer } from '@/state/contacts';
 import { setForwardBuffer } from '@/state/forward-buffer';
+import { setMuteAllUntil, upsertGroupMember, upsertMyGroup } from '@/state/groups';
 import { newDid } from './new-did';
 import { openRoute } from './open-route';
 import { signIn } from './sign-in';
@@ -66,6 +67,28 @@ test('a card goes to a contact to whom nobody has written yet, and to no blocked
 
   await expect.element(screen.getByText('名片已发送给 Dora')).toBeVisible();
   expect(textsTo(ann)?.map(parseContactCard)).toEqual([{ did: cleo, name: 'C' }]);
+});
+
+test('no group is offered in which nobody would read it', async () => {
+  const until = Date.now() + 3_600_000;
+  const groups = { Free: 'a', Silent: 'b', Muted: 'c', Left: 'd' };
+  for (const [name, digit] of Object.entries(groups)) {
+    const groupId = digit.repeat(32);
+    addGroupConversation(groupId, name);
+    if (name !== 'Left') upsertMyGroup({ groupId, role: 'member', joinedAt: 1 });
+    if (name === 'Silent') setMuteAllUntil(groupId, until);
+    const self = {
+      groupId,
+      memberRef: ME,
+      role: 'member',
+      joinedEpoch: 1,
+      status: 'active',
+    } as const;
+    if (name === 'Muted') upsertGroupMember({ ...self, muteUntil: until });
+  }
+  const screen = await openRoute(ForwardRoute, `/group-invite-forward?cardDid=${people.ann}`);
+  await expect.element(screen.getByText('Free')).toBeVisible();
+  expect(screen.getByText(/^(Silent|Muted|Left)$/).elements()).toEqual([]);
 });
 
 test('who was picked gets it, also when the search has gone on to others', async () => {

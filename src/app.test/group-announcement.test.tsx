@@ -60,6 +60,15 @@ test('whoever reads an announcement is told of it no more', async () => {
   expect(screen.getByRole('button', { name: '编辑' }).query()).toBeNull();
 });
 
+test('without a network nobody is told that there is none', async () => {
+  const { groupId, open } = await setUp('owner');
+  const screen = await open('/group-announcement');
+  await expect.element(screen.getByRole('progressbar')).toBeVisible();
+  expect(screen.getByText('还没有群公告').query()).toBeNull();
+  setAnnouncement(groupId, { hasEnc: false, plain: null, metaVersion: 0 }, ME);
+  await expect.element(screen.getByText('还没有群公告')).toBeVisible();
+});
+
 test('only the owner can write it', async () => {
   const { open } = await setUp('member');
   const screen = await open('/group-announcement-edit');

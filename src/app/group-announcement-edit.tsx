@@ -7,6 +7,7 @@ import { AppText } from '@/components/ui/app-text';
 import { EditScreen } from '@/components/ui/edit-screen';
 import { Screen, ScreenMessage } from '@/components/ui/screen';
 import { TextArea } from '@/components/ui/text-area';
+import { useFailureNotice } from '@/hooks/use-failure-notice';
 import { useRouteConversation } from '@/hooks/use-route-conversation';
 import { hasCode, messageOf } from '@/lib/errors';
 import { ANNOUNCE_MAX } from '@/services/groups/announcements/announcement-envelope';
@@ -32,12 +33,13 @@ export default function GroupAnnouncementEditScreen() {
 function Editor({ group: { groupId, isPrivate } }: { group: Group }) {
   const { did } = useAuth();
   const [failure, setFailure] = useState('');
+  const tellFailure = useFailureNotice('群公告', setFailure);
   const { text, setTyped, isSaving, canSave, saveAndClose } = useTextEdit({
     current: useAnnouncement(groupId).plain?.text ?? '',
     save: (text) => writeAnnouncement({ selfDid: did, groupId, isPrivacy: isPrivate, text }),
     onFailed(error) {
       console.warn('[group-announcement] 保存失败:', messageOf(error));
-      setFailure(
+      tellFailure(
         hasCode(error, 'ERR_NO_GROUP_KEY')
           ? '本机没有本群密钥,无法加密公告'
           : '保存失败,请稍后重试',

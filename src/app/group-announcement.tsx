@@ -6,6 +6,7 @@ import { useAnnouncement } from '@/components/groups/hooks/use-announcement';
 import { type Group, useGroup } from '@/components/groups/hooks/use-group';
 import { AppText } from '@/components/ui/app-text';
 import { Screen, ScreenMessageText } from '@/components/ui/screen';
+import { Spinner } from '@/components/ui/spinner';
 import { TextButton } from '@/components/ui/text-button';
 import { useEveryMinute } from '@/hooks/use-every-minute';
 import { usePersonAvatar, usePersonName } from '@/hooks/use-person';
@@ -21,6 +22,7 @@ import {
   hydrateAnnouncementSeen,
   markAnnouncementBodySeen,
 } from '@/services/groups/announcements/announcement-state';
+import { UNKNOWN_ANNOUNCEMENT } from '@/services/groups/announcements/create-announcement-state';
 import { useAuth } from '@/state/chats';
 import { C, R, S, T } from '@/theme/tokens';
 
@@ -28,7 +30,8 @@ import { C, R, S, T } from '@/theme/tokens';
 export default function GroupAnnouncementScreen() {
   const conversation = useRouteConversation();
   const group = useGroup(conversation);
-  const { hasEnc, plain } = useAnnouncement(group.groupId);
+  const announcement = useAnnouncement(group.groupId);
+  const { hasEnc, plain } = announcement;
   useReading(group);
 
   const edit = () =>
@@ -50,6 +53,8 @@ export default function GroupAnnouncementScreen() {
                 title="暂时读不出群公告"
                 hint="本机缺少这条公告所用的群密钥,群主重新发布后即可查看"
               />
+            ) : group.isMember && announcement === UNKNOWN_ANNOUNCEMENT ? (
+              <Spinner />
             ) : (
               <Notice title="还没有群公告" hint="群主可编辑群公告，成员可见" />
             )}

@@ -8,8 +8,9 @@ import { ScreenMessage } from '@/components/ui/screen';
 import { SettingsNote } from '@/components/ui/settings-card';
 import { TextField } from '@/components/ui/text-field';
 import { Toast } from '@/components/ui/toast';
+import { useFailureNotice } from '@/hooks/use-failure-notice';
 import { useRouteConversation } from '@/hooks/use-route-conversation';
-import { FAILURE, useToast } from '@/hooks/use-toast';
+import { useToast } from '@/hooks/use-toast';
 import { cutText } from '@/lib/cut-text';
 import { messageOf } from '@/lib/errors';
 import { GROUP_NAME_MAX, groupNameCandidate } from '@/lib/groups/group-name';
@@ -29,6 +30,7 @@ export default function GroupRenameScreen() {
 function Editor({ conversation }: { conversation: Conversation }) {
   const update = useGroupMeta(useGroup(conversation));
   const [toast, showToast] = useToast();
+  const tellFailure = useFailureNotice(TITLE, showToast);
   const { text, setTyped, canSave, saveAndClose } = useTextEdit({
     current: displayName(conversation),
     async save(typed) {
@@ -38,7 +40,7 @@ function Editor({ conversation }: { conversation: Conversation }) {
     },
     onFailed(error) {
       console.warn('[group-rename] 改名失败:', messageOf(error));
-      showToast('操作失败，请重试', FAILURE);
+      tellFailure('操作失败，请重试');
     },
   });
   const isNamed = text.trim() !== '';

@@ -21,6 +21,7 @@ import { type Dimension, DimensionTabs, ForwardNoteBar } from './forward-bars';
 import { ForwardChats, ForwardContacts } from './forward-lists';
 import type { ForwardParams } from './forward-payload';
 import { GroupMembershipGate } from './group-membership-gate';
+import { useMayWrite } from './hooks/use-may-write';
 import { useForwarding } from './use-forwarding';
 
 /** For a group's invitation, which only its members may pass on. */
@@ -51,7 +52,7 @@ export function GroupInviteForwardScreen({ params }: Props) {
 
   const wanted = search.trim().toLowerCase();
   const titleOf = useChatTitle();
-  const conversations = useConversations();
+  const conversations = useConversations().filter(useMayWrite());
   const chats = conversations.filter((chat) => titleOf(chat).toLowerCase().includes(wanted));
   const friends = useContacts().filter(({ state }) => state !== 'blocked');
   const contacts = filterContacts(friends, wanted);

@@ -1,5 +1,4 @@
 import { router } from 'expo-router';
-import { useSyncExternalStore } from 'react';
 import {
   IconGroupBadge12,
   IconGroupDesc17,
@@ -15,11 +14,9 @@ import {
   groupInfoRows,
 } from '@/lib/groups/group-info-rules';
 import type { Conversation } from '@/services/chat/chat-records';
-import {
-  getAnnouncement,
-  subscribeAnnouncements,
-} from '@/services/groups/announcements/announcement-state';
+import { UNKNOWN_ANNOUNCEMENT } from '@/services/groups/announcements/create-announcement-state';
 import { GroupInfoRow } from './group-info-row';
+import { useAnnouncement } from './hooks/use-announcement';
 import type { Group } from './hooks/use-group';
 import { useGroupNote } from './hooks/use-group-note';
 
@@ -35,10 +32,8 @@ export function GroupInfoCard({ conversation: { id, kind }, group, members }: Pr
   const { groupId, isMember, isOwner } = group;
   const rows = groupInfoRows(kind, group);
   const note = useGroupNote(groupId);
-  const hasAnnouncement = useSyncExternalStore(
-    subscribeAnnouncements,
-    () => getAnnouncement(groupId)?.hasEnc === true,
-  );
+  const announcement = useAnnouncement(groupId);
+  const hasNoAnnouncement = announcement !== UNKNOWN_ANNOUNCEMENT && !announcement.hasEnc;
 
   const open =
     (pathname: string, params: Record<string, string> = { id }) =>
@@ -73,7 +68,7 @@ export function GroupInfoCard({ conversation: { id, kind }, group, members }: Pr
       case 'announce':
         return {
           ...{ Icon: IconMegaphone22, label: '群公告' },
-          sub: isOwner && !hasAnnouncement ? '未设置，点击添加' : undefined,
+          sub: isOwner && hasNoAnnouncement ? '未设置，点击添加' : undefined,
           onPress: open('/group-announcement'),
         };
     }

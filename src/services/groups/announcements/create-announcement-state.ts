@@ -6,7 +6,12 @@ import type { AnnouncementState } from '@/services/groups/requests/group-types';
 import type { SecretStore } from '@/services/groups/secret-store';
 import { createAnnouncementSeen } from './announcement-seen';
 
-const NONE: AnnouncementState = { hasEnc: false, plain: null, metaVersion: 0 };
+/** As long as the store hasn't been heard: the group may have one all the same. */
+export const UNKNOWN_ANNOUNCEMENT: AnnouncementState = {
+  hasEnc: false,
+  plain: null,
+  metaVersion: 0,
+};
 
 /** What the signed-in identity knows of the announcements in its groups. */
 export function createAnnouncementState(store: SecretStore) {
@@ -34,7 +39,8 @@ export function createAnnouncementState(store: SecretStore) {
   return {
     subscribeAnnouncements: changes.subscribe,
 
-    getAnnouncement: (groupId: string): AnnouncementState => states.get(groupId)?.state ?? NONE,
+    getAnnouncement: (groupId: string): AnnouncementState =>
+      states.get(groupId)?.state ?? UNKNOWN_ANNOUNCEMENT,
 
     /** An older version never takes the place of a newer one. */
     setAnnouncement(groupId: string, state: AnnouncementState, did: Did): void {

@@ -40,6 +40,7 @@ export async function mergeMessages(
     chats.endMergeBatch();
   }
   await settle(merged);
+  if (!account.sameAccount(session)) return 'over';
   return merged.length === messages.length ? 'all' : 'some';
 }
 

@@ -58,7 +58,7 @@ function setUp() {
     pullGroups: vi.fn(async () => {}),
     completed: vi.fn(),
     journalFor: () => async () => {},
-    replayDecrypted: vi.fn(async () => {}),
+    replayDecrypted: vi.fn(async (): Promise<RelayEnvelope[]> => []),
     openSettlement: () => async (merged: readonly RelayEnvelope[]) =>
       void settled.push(...merged.map(({ seq }) => seq)),
     mergeGuarded: vi.fn(async () => true),

@@ -54,11 +54,11 @@ export async function pullPeerPages(
   priority: 'high' | undefined,
   isStillNeeded: () => boolean,
 ): Promise<boolean> {
-  const { account, journal, owed, recovery } = ports;
+  const { account, ingress, journal, owed, recovery } = ports;
   const session = account.session();
   if (!session || !(await account.waitForBlockList(session))) return false;
   const journalled = [
-    () => journal.replayDecrypted(peer, ownDid, session),
+    async () => ingress.fireDelivered(await journal.replayDecrypted(peer, ownDid, session)),
     () => owed.sweepTerminal(peer),
     () => timed('retryPending', () => recovery.retryPending(peer, ownDid)),
   ];
@@ -109,7 +109,7 @@ async function pullPage(
   for (const message of messages) noteOpened(ports, message, ownDid, session.deviceId);
 
   const merged = await timed('merge', () => mergeMessages(ports, messages, ownDid, session));
-  if (merged === 'over' || !ports.account.sameAccount(session)) return 'over';
+  if (merged === 'over') return 'over';
   // Without an answer of a server. The next sync may be hours away.
   if (merged === 'some') ports.recovery.catchUp(peer);
   timedSync('delivered', () => ports.ingress.fireDelivered(messages));

@@ -2,6 +2,8 @@ import { GROUP_REKEY_FALLBACK_MS } from '@/core/build-config';
 import { serverTimeNow } from '@/core/server-time';
 import { type Did, didHex } from '@/lib/did';
 import { logFailure, nothingIfDamaged } from '@/lib/errors';
+import { pause } from '@/lib/wait';
+import { appState } from '@/platform/app-state';
 import type { GroupFlowPorts } from '@/services/relay/groups/group-flow-ports';
 import { createGroupKeyRecoveryGate } from '@/services/relay/groups/group-key-recovery-gate';
 import { kvGet, kvRemove, kvSet } from '@/state/persist';
@@ -14,11 +16,21 @@ const RETRY_MS = 20_000;
 const SHOWN_AFTER_MS = 10_000;
 /** So often others were asked for the key before the owner draws a new one. */
 const FEWEST_ATTEMPTS = 2;
+/** Added to the first look, so that it finds the time of the first miss long enough ago. */
+const MARGIN_MS = 1000;
+const LONGEST_PAUSE_MS = 120_000;
+/** In a large group each question sets many phones to work. */
+const PAUSE_PER_MEMBER_MS = 1000;
 
 interface Recovery {
   /** Server time of the first miss. */
   since: number;
   attempts: number;
+}
+
+interface Look {
+  pauseMs: number;
+  isDue: boolean;
 }
 
 export type KeyRecoveries = ReturnType<typeof createKeyRecoveries>;
@@ -30,6 +42,7 @@ export function createKeyRecoveries({
 }: Pick<GroupFlowPorts, 'account' | 'groupStore'>) {
   const gate = createGroupKeyRecoveryGate(RETRY_MS);
   const recoveries = new Map<string, Recovery>();
+  const looks = new Map<string, Look>();
 
   async function load(did: Did, groupId: string): Promise<Recovery> {
     const key = sinceKey(did, groupId);
@@ -69,9 +82,31 @@ export function createKeyRecoveries({
       return attempts >= FEWEST_ATTEMPTS && serverTimeNow() - since >= GROUP_REKEY_FALLBACK_MS;
     },
 
+    /**
+     * For a group that lacks its key: whoever has it may only come later, and nothing else may ask for a
+     * long time. `look` calls this again while the key is missing.
+     */
+    lookAgain(groupId: string, look: () => Promise<void>, members = 0): void {
+      const last = looks.get(groupId);
+      if (last?.isDue) return;
+      const longestMs = Math.max(LONGEST_PAUSE_MS, members * PAUSE_PER_MEMBER_MS);
+      const firstMs = Math.max(RETRY_MS, GROUP_REKEY_FALLBACK_MS) + MARGIN_MS;
+      const next = { pauseMs: last ? Math.min(2 * last.pauseMs, longestMs) : firstMs, isDue: true };
+      looks.set(groupId, next);
+      const lookLater = async () => {
+        await pause(next.pauseMs);
+        if (looks.get(groupId) !== next) return;
+        next.isDue = false;
+        // The return to the app looks by itself.
+        if (appState.current !== 'background') await look();
+      };
+      lookLater().catch(logFailure('[group-key] 补钥重试失败:'));
+    },
+
     /** The key is here, or the group is no longer the identity's. */
     clearKeyRecovery(groupId: string): void {
       recoveries.delete(groupId);
+      looks.delete(groupId);
       const session = account.session();
       if (session) {
         gate.clear(gateKey(session.did, groupId));
@@ -83,6 +118,7 @@ export function createKeyRecoveries({
 
     forgetAll(): void {
       recoveries.clear();
+      looks.clear();
       gate.reset();
     },
   };

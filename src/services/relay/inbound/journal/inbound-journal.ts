@@ -155,21 +155,22 @@ export function createInboundJournal(ports: InboundJournalPorts) {
     peer: Did,
     ownDid: Uint8Array,
     session: DeviceSession,
-  ): Promise<void> {
+  ): Promise<readonly RelayEnvelope[]> {
     const journal = store.open(session.did);
-    if (!journal) return;
+    if (!journal) return [];
     const listed = await journal.listByPeer(peer).catch(() => []);
     const rows = listed.filter(({ plaintext }) => plaintext !== null);
     const lost = rows.filter(({ tries }) => tries >= MERGE_TRIES);
     if (lost.length > 0 && chats.isPersistReady()) await giveUp(journal, peer, lost);
 
     const messages = rows.filter(({ tries }) => tries < MERGE_TRIES).flatMap(openedMessage);
-    if (messages.length === 0) return;
+    if (messages.length === 0) return [];
     chatDiag('receive', 'info', '收件箱重放:解开但未合入的消息', {
       ctx: { peer: peer.slice(-8), n: `${messages.length}` },
     });
     const journalled = { account, chats, journal: { mergeGuarded, openSettlement } };
-    await mergeMessages(journalled, messages, ownDid, session);
+    const merged = await mergeMessages(journalled, messages, ownDid, session);
+    return merged === 'over' ? [] : messages;
   }
 
   async function giveUp(
@@ -191,8 +192,12 @@ export function createInboundJournal(ports: InboundJournalPorts) {
     mergeOne,
     openSettlement,
 
-    /** Merges what opened earlier and couldn't be merged then. */
-    replayDecrypted: (peer: Did, ownDid: Uint8Array, session: DeviceSession): Promise<void> =>
+    /** Merges what opened earlier and couldn't be merged then. Its senders may not know yet that it came. */
+    replayDecrypted: (
+      peer: Did,
+      ownDid: Uint8Array,
+      session: DeviceSession,
+    ): Promise<readonly RelayEnvelope[]> =>
       withKeyRequests(session, peer, () => replayPeerRows(peer, ownDid, session)),
   };
 }

@@ -1,8 +1,9 @@
 import { GROUP_KEY_STEP } from '@/core/build-config';
 import { createSharedRuns } from '@/lib/shared-runs';
 import { currentGroupKey } from '@/services/groups/keys/group-keyring';
+import { cachedPrivacyRoster } from '@/services/groups/requests/privacy-group-roster';
 import type { KeyRecoveries } from '@/services/relay/groups/keys/key-recoveries';
-import { asMember, type MemberPorts } from './as-member';
+import { asMember, type MemberPorts, type PrivacyMember } from './as-member';
 import type { PrivacyKeyRequests } from './key-requests';
 import type { KeySealing, Recipients } from './key-sealing';
 import type { OwnerRotation } from './owner-rotation';
@@ -39,26 +40,43 @@ export function createKeyUpkeep(ports: KeyUpkeepPorts) {
     if (recoveries.isHopeless(groupId)) await rotation.rekey(groupId);
   }
 
-  async function keepAsOwner(did: string, groupId: string): Promise<void> {
+  const lookAgain = (groupId: string, members = 0): void =>
+    recoveries.lookAgain(groupId, () => keepPrivacyKeys(groupId), members);
+
+  async function keepAsOwner({ did, groupId, identity }: PrivacyMember): Promise<void> {
     const key = await rotation.checkKey(groupId);
     if (key === 'held') {
       recoveries.clearKeyRecovery(groupId);
       await distribute(groupId, 'newcomers');
-    } else if (key === 'owed' || (key === 'missing' && !GROUP_KEY_STEP)) {
+      return;
+    }
+    // Otherwise the sync that follows the connection looks.
+    if (ports.account.isConnected()) {
+      lookAgain(groupId, cachedPrivacyRoster(groupId, identity).length);
+    }
+    if (key === 'owed' || (key === 'missing' && !GROUP_KEY_STEP)) {
       await rotation.rekey(groupId);
     } else if (key === 'missing' && ports.account.isConnected()) {
       await recoveries.run(did, groupId, () => recoverOwnKey(did, groupId));
     }
   }
 
-  return {
-    distribute,
+  async function keepAsOther({ did, groupId, identity }: PrivacyMember): Promise<void> {
+    const hasKey = await currentGroupKey(did, groupId);
+    if (hasKey && !ports.groupStore.isGroupRecovering(groupId)) return;
+    if (hasKey && (await rotation.checkKey(groupId)) === 'held') {
+      recoveries.clearKeyRecovery(groupId);
+      return;
+    }
+    requests.maybeSendPrivacyKeyReq(groupId);
+    lookAgain(groupId, cachedPrivacyRoster(groupId, identity).length);
+  }
 
-    async keepPrivacyKeys(groupId: string): Promise<void> {
-      await asMember(ports, groupId, async ({ did, isOwner }) => {
-        if (isOwner) await keepAsOwner(did, groupId);
-        else if (!(await currentGroupKey(did, groupId))) requests.maybeSendPrivacyKeyReq(groupId);
-      });
-    },
-  };
+  async function keepPrivacyKeys(groupId: string): Promise<void> {
+    await asMember(ports, groupId, (member) =>
+      member.isOwner ? keepAsOwner(member) : keepAsOther(member),
+    );
+  }
+
+  return { distribute, keepPrivacyKeys, lookAgain };
 }

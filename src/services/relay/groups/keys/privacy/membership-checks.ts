@@ -12,6 +12,7 @@ import type { KeyRecoveries } from '@/services/relay/groups/keys/key-recoveries'
 import { asMember, type PrivacyMember, type Step } from './as-member';
 import type { PrivacyKeyRequests } from './key-requests';
 import type { KeySealing } from './key-sealing';
+import type { KeyUpkeep } from './key-upkeep';
 
 /** A store that has failed is left alone for so long. */
 const PAUSE_MS = 20_000;
@@ -21,6 +22,7 @@ interface MembershipChecksPorts
   recoveries: KeyRecoveries;
   requests: PrivacyKeyRequests;
   sealing: Pick<KeySealing, 'forgetPublished'>;
+  upkeep: Pick<KeyUpkeep, 'lookAgain'>;
   readToEnd(groupId: string): Promise<void>;
   refreshGroupSubs(): void;
 }
@@ -41,7 +43,7 @@ type Verdict = 'member' | 'removed' | 'early' | 'unknown';
  * group from the device.
  */
 export function createMembershipChecks(ports: MembershipChecksPorts) {
-  const { account, groupStore, privacyGroups, recoveries, requests, sealing } = ports;
+  const { account, groupStore, privacyGroups, recoveries, requests, sealing, upkeep } = ports;
   const checks = createSharedRuns<Verdict | undefined>();
   const reconciles = createSharedRuns<void>();
   /** The highest epoch that the store has confirmed, by member. */
@@ -143,6 +145,7 @@ export function createMembershipChecks(ports: MembershipChecksPorts) {
       // while the store was asked.
       if (isNew && verdict === 'member' && !(await getGroupKey(did, groupId, keyEpoch))) {
         groupStore.setGroupRecovering(groupId, true);
+        upkeep.lookAgain(groupId);
       }
       requests.maybeSendPrivacyKeyReq(groupId);
       return true;

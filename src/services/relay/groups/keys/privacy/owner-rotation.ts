@@ -95,8 +95,8 @@ export function createOwnerRotation(ports: OwnerRotationPorts) {
       }),
 
     /**
-     * Whether the owner's device has the key that the group needs. It lacks it too when somebody was
-     * removed since, or they would read on. "owed": nobody else can have it.
+     * Whether this device has the key that the group needs. It lacks it too when somebody was removed
+     * since, or they would read on. "owed": it is for this owner to make, and nobody else can have it.
      */
     checkKey: (groupId: string): Promise<'held' | 'missing' | 'owed' | undefined> =>
       inTurn(groupId, () =>

@@ -39,6 +39,7 @@ export function createPrivacyKeyFlows(
     recoveries,
     requests,
     sealing,
+    upkeep,
     readToEnd,
     refreshGroupSubs,
   });
@@ -63,9 +64,10 @@ export function createPrivacyKeyFlows(
     reconcilePrivacyMembership: membership.reconcilePrivacyMembership,
     sweepDissolvedPrivacyGroups: membership.sweepDissolvedPrivacyGroups,
 
-    /** By a link. Whoever is there gives the newcomer the keys. */
+    /** By a link. Whoever is there gives the newcomer the keys, or whoever comes later. */
     async onPrivacyGroupJoined(groupId: string): Promise<void> {
       refreshGroupSubs();
+      upkeep.lookAgain(groupId);
       await Promise.all([requests.sendPrivacyKeyReq(groupId), pullGroup(groupId)]);
     },
 

@@ -1,0 +1,27 @@
+import { bodyOf } from '@/lib/did';
+import type { Conversation } from '@/services/chat/chat-records';
+import { canSpeak } from '@/services/groups/store/group-mute-rules';
+import { useAuth } from '@/state/chats';
+import { getGroupMembers, getMuteAllUntil, useMyGroups, useMyGroupsReady } from '@/state/groups';
+
+/** Who is muted, or no longer belongs to a group, would write there unread. */
+export function useMayWrite(): (chat: Conversation) => boolean {
+  // Mutes are read from the store and the clock, which the compiler takes for constant.
+  'use no memo';
+  const { did } = useAuth();
+  const groups = useMyGroups();
+  const areGroupsReady = useMyGroupsReady();
+  return ({ groupId, kind }) => {
+    if (!groupId || !areGroupsReady) return true;
+    const own = groups.find((group) => group.groupId === groupId);
+    if (!own || kind === 'privacy') return own !== undefined;
+    const self = getGroupMembers(groupId).find(
+      ({ memberRef }) => bodyOf(memberRef) === bodyOf(did),
+    );
+    return canSpeak({
+      isOwner: own.role === 'owner',
+      muteAllUntil: getMuteAllUntil(groupId),
+      myMuteUntil: self?.muteUntil,
+    });
+  };
+}
