@@ -11,6 +11,14 @@ declare global {
   }
 }
 
+/** What a worker has, and pages lack. */
+interface WorkerScope {
+  registration: ServiceWorkerRegistration;
+  Clients: { prototype: { openWindow(): Promise<void> } };
+  WindowClient: { prototype: { focus(): Promise<void> } };
+  NotificationEvent: new (type: string, init: { notification?: Notification }) => Event;
+}
+
 /** The user has allowed notifications. */
 async function allowNotifications({ page }: Phone): Promise<void> {
   await page.context().grantPermissions(['notifications']);
@@ -133,6 +141,21 @@ test('in browsers of phones a worker notifies', async ({ openPhone, startPhone }
     });
   await amy.turnToPage(false);
   await bob.write(did, 'Are you there?');
+  await expect.poll(shown, SLOW).toEqual(['你有一条新消息']);
+
+  const [worker] = amy.page.context().serviceWorkers();
+  const press = worker?.evaluate(async () => {
+    const scope = globalThis as unknown as WorkerScope;
+    const { registration, Clients, WindowClient, NotificationEvent } = scope;
+    const [notification] = await registration.getNotifications();
+    return new Promise((resolve) => {
+      WindowClient.prototype.focus = async () => resolve('the page comes forward');
+      Clients.prototype.openWindow = async () => resolve('a second page opens');
+      dispatchEvent(new NotificationEvent('notificationclick', { notification }));
+    });
+  });
+  await expect(press).resolves.toBe('the page comes forward');
+  await bob.write(did, 'Hello?');
   await expect.poll(shown, SLOW).toEqual(['你有一条新消息']);
   await amy.turnToPage(true);
   await expect.poll(shown, SLOW).toEqual([]);

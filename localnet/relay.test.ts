@@ -1,5 +1,5 @@
 import { once } from 'node:events';
-import { type AddressInfo, createServer } from 'node:net';
+import { type AddressInfo, connect, createServer, type Socket } from 'node:net';
 import { AbstractStreamMuxer } from '@libp2p/utils';
 import { afterEach, describe, expect, it, vi } from 'vitest';
 import { type RelayEvents, RelayNode } from '@/platform/relay-node/relay-node';
@@ -160,6 +160,32 @@ it('reports a lost relay and resubscribes when it is back', async () => {
   expect(await ann.subscribe()).toHaveProperty('result.subscriptions');
   await ann.publish('back again');
   await vi.waitFor(() => expect(ann.received).toEqual(['back again']));
+});
+
+it('finds out that a connection is dead, which nothing says after a change of the network', async () => {
+  const hub = await relay();
+  const port = Number(hub.address.split('/')[4]);
+  const sockets: Socket[] = [];
+  const network = createServer((socket) => {
+    const onward = connect(port, '127.0.0.1');
+    socket.pipe(onward).pipe(socket);
+    sockets.push(socket, onward);
+  }).listen(0, '127.0.0.1');
+  await once(network, 'listening');
+  const address = hub.address.replace(`${port}`, `${(network.address() as AddressInfo).port}`);
+  const ann = await client({ ...hub, address }, { keepAliveInterval: 3600 });
+  await ann.subscribe();
+  expect(await ann.node.checkNow(WAIT_MS)).toBe('{}');
+  expect(ann.health).toEqual([]);
+
+  for (const socket of sockets) socket.unpipe().pause();
+  const sent = ann.publish('on its way');
+  expect(JSON.parse(await ann.node.checkNow(100))).toHaveProperty('error');
+  expect(await sent).toHaveProperty('error');
+  expect(ann.health[0]).toEqual({ healthy: false, error: 'connection to the relay was lost' });
+  expect(await ann.publish('again')).toEqual({});
+  for (const socket of sockets) socket.destroy();
+  network.close();
 });
 
 it('tells why a relay refuses', async () => {

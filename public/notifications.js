@@ -2,7 +2,8 @@
 self.addEventListener('notificationclick', (event) => {
   event.notification.close();
   const bringForward = async () => {
-    const [page] = await self.clients.matchAll({ type: 'window' });
+    // Also the page that registered this worker, which belongs to it only once it is loaded again.
+    const [page] = await self.clients.matchAll({ type: 'window', includeUncontrolled: true });
     await (page ? page.focus() : self.clients.openWindow('/'));
   };
   event.waitUntil(bringForward());

@@ -30,6 +30,31 @@ test('the groups of an identity come to its other phones', async ({ startPhone }
     .toEqual(all.filter((group) => !group.startsWith(bens)));
 });
 
+test('an owner with a new phone can write in their groups, though nobody gives them a key', async ({
+  startPhone,
+}) => {
+  const [fay, gus] = await join(startPhone, 'fay', 'gus');
+  const walks = await fay.phone.makeGroup('Walks', [gus.did]);
+  const masks = await fay.phone.makePrivateGroup('Masks');
+  await gus.phone.joinGroup(await fay.phone.inviteTo(masks));
+  for (const group of [walks, masks]) {
+    await fay.phone.write(group, 'old phone');
+    await gus.phone.received(group, 'old phone');
+  }
+  await fay.phone.stop();
+  await gus.phone.stop();
+
+  const tablet = await startPhone('tablet');
+  await tablet.recover('google', 'fay@example.com');
+  for (const group of [walks, masks]) {
+    const keys = async () => (await tablet.groupSecrets(group)).keys;
+    await expect.poll(keys, SLOW).not.toEqual([]);
+    await tablet.write(group, 'new phone');
+  }
+  await gus.phone.start();
+  for (const group of [walks, masks]) await gus.phone.received(group, 'new phone');
+});
+
 test('a group whose making was interrupted works, or nobody sees it', async ({ startPhone }) => {
   const [dan, eve] = await join(startPhone, 'dan', 'eve');
   for (let write = 1; write <= 9; write += 1) {

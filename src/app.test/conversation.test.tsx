@@ -17,6 +17,7 @@ import {
 import { addContact, blockPeer, updateContactIdentity } from '@/state/contacts';
 import { getPref } from '@/state/conv-prefs';
 import { takeForwardBuffer } from '@/state/forward-buffer';
+import { spokenTexts } from '../../test/spoken-texts';
 import { newDid } from './new-did';
 import { openRoutes } from './open-route';
 import { signIn } from './sign-in';
@@ -108,6 +109,18 @@ test.each(['on the screen', 'below another page'])(
     await expect.poll(() => parseReply(texts()?.[3] ?? '')?.quote.id).toBe(sentId);
   },
 );
+
+test('screen readers are told the newest of what others write in the open chat', async () => {
+  const { peer, field, send } = await setUp();
+  await field.fill('Hello?');
+  const write = (to: string, text: string, seq: number) =>
+    appendIncomingMessage(to, { id: `${PEERS}:${people}${seq}`, text, ts: seq });
+  write(peer, 'Wait', 3);
+  write(peer, 'At noon', 4);
+  write(newDid(), 'Elsewhere', 5);
+  await send.click();
+  await expect.poll(spokenTexts).toEqual(['Ben: At noon']);
+});
 
 test('a private remark stays here: others read the name that everybody knows', async () => {
   const { peer, choose, button, field, send, texts, screen } = await setUp();

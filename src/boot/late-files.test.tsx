@@ -16,7 +16,7 @@ test('a late file is awaited without a connection, and if it is gone the page as
   load.mockRejectedValueOnce(new Error('offline')).mockResolvedValueOnce();
   ask.mockRejectedValueOnce(new TypeError('offline'));
   const waiting = fetchLate('/late.js');
-  await vi.runAllTimersAsync();
+  await vi.advanceTimersByTimeAsync(3000);
   await waiting;
   expect(load).toHaveBeenCalledTimes(2);
   expect(page.getByRole('alertdialog').elements()).toHaveLength(0);
@@ -34,5 +34,10 @@ test('a late file is awaited without a connection, and if it is gone the page as
   own.src = '/entry-1.js';
   document.head.append(own);
   lostWorkers.tell();
+  await expect.element(page.getByRole('button', { name: '重新加载' })).toBeVisible();
+
+  // By itself, before a call needs what is missing.
+  await page.getByRole('button', { name: '稍后' }).click();
+  await vi.advanceTimersByTimeAsync(30 * 60_000);
   await expect.element(page.getByRole('button', { name: '重新加载' })).toBeVisible();
 });

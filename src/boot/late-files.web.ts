@@ -2,8 +2,13 @@ import { t } from '@/i18n/i18n';
 import { pause } from '@/lib/wait';
 import { showAlert } from '@/platform/alert';
 import { lostWorkers } from '@/platform/lost-workers.web';
+import { currentCallState } from '@/services/call/store/call-store';
+import { conferenceState } from '@/services/conference/conference-store';
 
 const RETRY_MS = 3000;
+const LOOK_MS = 30 * 60_000;
+/** Whoever puts it off isn't asked again before the next day, unless something is missing. */
+const PUT_OFF_MS = 24 * 60 * 60_000;
 
 /** The way in which `import()` fetches a file. */
 const bundler = globalThis as unknown as { __loadBundleAsync(path: string): Promise<void> };
@@ -25,11 +30,26 @@ if (!__DEV__) {
     }
   };
 
-  // Workers are fetched by the browser itself. The page's own script goes with their files.
-  lostWorkers.add(() => {
-    const own = document.querySelector<HTMLScriptElement>('script[src*="/entry-"]');
-    if (own) void isGone(own.src).then((gone) => gone && askToReload());
-  });
+  // Workers are fetched by the browser itself.
+  lostWorkers.add(() => void isPageOld().then((isOld) => isOld && askToReload()));
+  void watchPage();
+}
+
+/** Else a call that rings would be the first to find out, and couldn't be taken. */
+async function watchPage(): Promise<never> {
+  for (;;) {
+    await pause(LOOK_MS);
+    const isTalking = currentCallState().phase !== 'idle' || conferenceState().meetingId !== '';
+    if (isTalking || !(await isPageOld())) continue;
+    void askToReload();
+    await pause(PUT_OFF_MS);
+  }
+}
+
+/** The page's own script goes with all other files. */
+async function isPageOld(): Promise<boolean> {
+  const own = document.querySelector<HTMLScriptElement>('script[src*="/entry-"]');
+  return own !== null && isGone(own.src);
 }
 
 const isGone = (path: string): Promise<boolean> =>

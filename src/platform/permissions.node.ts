@@ -9,6 +9,4 @@ export const getPermission: typeof Phones.getPermission = async () => ({
 
 export const requestPermission: typeof Phones.requestPermission = getPermission;
 
-export const hasMicrophone: typeof Phones.hasMicrophone = async () => true;
-
 export const requestHeadsets: typeof Phones.requestHeadsets = async () => {};

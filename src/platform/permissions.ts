@@ -26,9 +26,6 @@ export const requestPermission = async (device: 'camera' | 'microphone'): Promis
       : Camera.requestMicrophonePermissionsAsync()),
   );
 
-/** Every phone has one. */
-export const hasMicrophone = async (): Promise<boolean> => true;
-
 /** Whether sound may go to headsets without a cable. Android asks no more than twice in all. */
 export async function requestHeadsets(): Promise<void> {
   const asks =

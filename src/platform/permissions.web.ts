@@ -23,12 +23,6 @@ export const requestPermission: typeof Phones.requestPermission = async (device)
   }
 };
 
-/** Many computers have none until a headset is plugged in. It is listed before it is allowed, too. */
-export const hasMicrophone: typeof Phones.hasMicrophone = async () => {
-  const devices = await navigator.mediaDevices?.enumerateDevices();
-  return devices?.some(({ kind }) => kind === 'audioinput') ?? false;
-};
-
 /** Browsers choose the output themselves. */
 export const requestHeadsets: typeof Phones.requestHeadsets = async () => {};
 

@@ -18,6 +18,8 @@ interface Props {
   onPress?: () => void;
   disabled?: boolean;
   'aria-label': string;
+  /** Of what it switches, if the label doesn't tell. */
+  'aria-checked'?: boolean;
   style?: StyleProp<ViewStyle>;
   /** The icon. */
   children: ReactNode;
@@ -53,7 +55,7 @@ export function CallControlButton({
           />
         ))}
       <Pressable
-        role="button"
+        role={button['aria-checked'] === undefined ? 'button' : 'switch'}
         {...button}
         style={({ pressed }) => [styles.button, { backgroundColor }, pressed && styles.pressed]}
       >

@@ -4,6 +4,7 @@ import { Pressable, type StyleProp, StyleSheet, type TextStyle, View } from 'rea
 import { useSafeAreaInsets } from 'react-native-safe-area-context';
 import { IconCallMinimize24 } from '@/components/icons';
 import { AppText } from '@/components/ui/app-text';
+import { Spoken } from '@/components/ui/spoken';
 import { Toast } from '@/components/ui/toast';
 import { usePersonAvatar, usePersonName } from '@/hooks/use-person';
 import { useT } from '@/i18n/i18n';
@@ -159,8 +160,10 @@ interface PeerProps {
 function Peer({ did, active, status }: PeerProps) {
   const { top } = useSafeAreaInsets();
   const name = usePersonName(did);
+  const t = useT();
   return (
     <>
+      {status && <Spoken text={`${name} ${t(status)}`} />}
       <View style={[styles.abovePeer, { flexBasis: top + HEADER_TOP }]} />
       <CallHeaderInfo {...{ name, active, status }} {...usePersonAvatar(did)} />
     </>

@@ -12,6 +12,7 @@ import {
 import { AppText } from '@/components/ui/app-text';
 import { Backdrop } from '@/components/ui/backdrop';
 import { GlassSurface } from '@/components/ui/glass-surface';
+import { PageLayer } from '@/components/ui/page-layer';
 import { useBackPress } from '@/hooks/use-back-press';
 import { InertView } from '@/platform/views/inert-view';
 import type { ConvMenuHandlers, ConvMenuState } from '@/state/conv-overlay';
@@ -41,7 +42,7 @@ export function ConversationActionMenu({ state, handlers, onClose }: Props) {
   const cardHeight = items.length * ITEM_H + 2 * CARD_PAD;
   const top = actionMenuTop({ rowTop, rowHeight, cardHeight, windowHeight, insets });
   return (
-    <View style={styles.layer}>
+    <PageLayer opening="更多" onClose={onClose} style={styles.layer}>
       <Backdrop onPress={onClose} style={StyleSheet.absoluteFill}>
         <GlassSurface {...Glass.scrim} style={StyleSheet.absoluteFill} />
       </Backdrop>
@@ -64,7 +65,7 @@ export function ConversationActionMenu({ state, handlers, onClose }: Props) {
           </Pressable>
         ))}
       </View>
-    </View>
+    </PageLayer>
   );
 }
 

@@ -2,6 +2,7 @@ import { type ReactNode, useRef } from 'react';
 import { Pressable, StyleSheet, type View } from 'react-native';
 import { IconEyeOff20, IconMuteMenu20, IconTrashMenu20 } from '@/components/icons';
 import { SwipeRow } from '@/components/ui/swipe-row';
+import { useT } from '@/i18n/i18n';
 import { MenuArea } from '@/platform/views/menu-area';
 import type { Conversation } from '@/services/chat/chat-records';
 import { C } from '@/theme/tokens';
@@ -31,17 +32,20 @@ interface Props {
 
 /** What can be done with a row of the chat list, whatever it shows. */
 export function RowShell({ c, title, ctl, onOpen, children }: Props) {
+  const t = useT();
   const area = useRef<View>(null);
   const openMenu = () =>
     area.current?.measureInWindow((_x, top) => ctl.onLongPress(c, title, children, top));
 
+  const actions = [
+    { ...MUTE, onPress: () => ctl.onMute(c) },
+    { ...HIDE, onPress: () => ctl.onHide(c) },
+    { ...DELETE, onPress: () => ctl.onDelete(c, title) },
+  ];
+
   return (
     <SwipeRow
-      actions={[
-        { ...MUTE, onPress: () => ctl.onMute(c) },
-        { ...HIDE, onPress: () => ctl.onHide(c) },
-        { ...DELETE, onPress: () => ctl.onDelete(c, title) },
-      ]}
+      actions={actions}
       open={ctl.openSwipeId === c.id}
       onGrab={() => {
         if (ctl.openSwipeId !== c.id) ctl.setOpenSwipeId(null);
@@ -55,6 +59,11 @@ export function RowShell({ c, title, ctl, onOpen, children }: Props) {
         <Pressable
           ref={area}
           role="button"
+          // Screen readers on phones offer them without a swipe.
+          accessibilityActions={actions.map(({ key, label }) => ({ name: key, label: t(label) }))}
+          onAccessibilityAction={({ nativeEvent }) =>
+            actions.find(({ key }) => key === nativeEvent.actionName)?.onPress()
+          }
           delayLongPress={LONG_PRESS_MS}
           onLongPress={openMenu}
           onPress={() => {

@@ -44,9 +44,11 @@ function startUpkeep(did: Did, refreshMemberCounts: () => void) {
   retryIndex();
   return setInterval(() => {
     // A browser's timers go on in a hidden page.
-    if (appState.current === 'background' || isPhoneOffline()) return;
+    if (appState.current === 'background') return;
+    // Also without a network: some phones wrongly say so, and would never get their groups.
+    retryIndex();
+    if (isPhoneOffline()) return;
     refreshMemberCounts();
     relayService.sweepDissolvedPrivacyGroups().catch(() => {});
-    retryIndex();
   }, UPKEEP_MS);
 }

@@ -1,11 +1,13 @@
-import { StyleSheet, View } from 'react-native';
+import { StyleSheet } from 'react-native';
 import { ConfirmCard } from '@/components/ui/confirm-dialog';
+import { PageLayer } from '@/components/ui/page-layer';
 import { useBackPress } from '@/hooks/use-back-press';
 import { useCover } from '@/hooks/use-cover';
 import { useT } from '@/i18n/i18n';
 import { C } from '@/theme/tokens';
 
 const TITLE = '消息过长';
+const MESSAGE = '单条最多 20,000 个字符';
 
 interface Props {
   visible: boolean;
@@ -19,15 +21,23 @@ export function MessageTooLongDialog({ visible, onReturn }: Props) {
   useBackPress(visible, onReturn);
   if (!visible) return null;
   return (
-    <View ref={scrim} aria-modal aria-label={t(TITLE)} role="alertdialog" style={styles.scrim}>
+    <PageLayer
+      ref={scrim}
+      role="alertdialog"
+      aria-modal
+      aria-label={t(TITLE)}
+      opening={`${t(TITLE)} ${t(MESSAGE)}`}
+      onClose={onReturn}
+      style={styles.scrim}
+    >
       <ConfirmCard
         title={TITLE}
-        message="单条最多 20,000 个字符"
+        message={MESSAGE}
         confirmLabel="返回编辑"
         confirmColor={C.inkAccent}
         onConfirm={onReturn}
       />
-    </View>
+    </PageLayer>
   );
 }
 

@@ -15,6 +15,7 @@ import { FluentEmoji } from '@/components/message/fluent-emoji';
 import { AppText } from '@/components/ui/app-text';
 import { Backdrop } from '@/components/ui/backdrop';
 import { GlassSurface } from '@/components/ui/glass-surface';
+import { PageLayer } from '@/components/ui/page-layer';
 import { useBackPress } from '@/hooks/use-back-press';
 import { usePageWidth } from '@/hooks/use-page-width';
 import { useT } from '@/i18n/i18n';
@@ -92,7 +93,7 @@ export function MenuBody({
   };
 
   return (
-    <View style={styles.layer}>
+    <PageLayer opening="更多" onClose={onClose} style={styles.layer}>
       <Backdrop onPress={onClose} style={StyleSheet.absoluteFill}>
         <GlassSurface {...Glass.scrim} style={StyleSheet.absoluteFill} />
       </Backdrop>
@@ -142,7 +143,7 @@ export function MenuBody({
           </View>
         )}
       </View>
-    </View>
+    </PageLayer>
   );
 }
 

@@ -4,6 +4,7 @@ import { IconAvVideo24, IconAvVoice24 } from '@/components/icons';
 import type { IconProps } from '@/components/icons/glyph';
 import { AppText } from '@/components/ui/app-text';
 import { Backdrop } from '@/components/ui/backdrop';
+import { PageLayer } from '@/components/ui/page-layer';
 import { useBackPress } from '@/hooks/use-back-press';
 import { usePageWidth } from '@/hooks/use-page-width';
 import { C, R, S, T } from '@/theme/tokens';
@@ -25,14 +26,16 @@ export function AvCallMenu({ top, left, onClose, onPick }: Props) {
   useBackPress(true, onClose);
 
   return (
-    <Backdrop onPress={onClose} style={styles.scrim}>
-      {/* Swallows the presses between its rows. */}
-      <Backdrop style={[styles.card, { left, maxWidth: room, top }]}>
-        <Row Icon={IconAvVoice24} label="语音通话" onPress={() => onPick('audio')} />
-        <View style={styles.divider} />
-        <Row Icon={IconAvVideo24} label="视频通话" onPress={() => onPick('video')} />
+    <PageLayer opening="音视频" onClose={onClose} style={styles.layer}>
+      <Backdrop onPress={onClose} style={styles.scrim}>
+        {/* Swallows the presses between its rows. */}
+        <Backdrop style={[styles.card, { left, maxWidth: room, top }]}>
+          <Row Icon={IconAvVoice24} label="语音通话" onPress={() => onPick('audio')} />
+          <View style={styles.divider} />
+          <Row Icon={IconAvVideo24} label="视频通话" onPress={() => onPick('video')} />
+        </Backdrop>
       </Backdrop>
-    </Backdrop>
+    </PageLayer>
   );
 }
 
@@ -58,7 +61,8 @@ function Row({ Icon, label, onPress }: RowProps) {
 }
 
 const styles = StyleSheet.create({
-  scrim: { ...StyleSheet.absoluteFill, backgroundColor: 'rgba(0, 0, 0, 0.16)', zIndex: 100 },
+  layer: { ...StyleSheet.absoluteFill, zIndex: 100 },
+  scrim: { ...StyleSheet.absoluteFill, backgroundColor: 'rgba(0, 0, 0, 0.16)' },
   card: {
     backgroundColor: C.white,
     borderRadius: R.lg,

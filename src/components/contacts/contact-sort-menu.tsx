@@ -2,6 +2,7 @@ import { Pressable, StyleSheet, View } from 'react-native';
 import { IconCheck20 } from '@/components/icons';
 import { AppText } from '@/components/ui/app-text';
 import { Backdrop } from '@/components/ui/backdrop';
+import { PageLayer } from '@/components/ui/page-layer';
 import { useBackPress } from '@/hooks/use-back-press';
 import { logFailure } from '@/lib/errors';
 import {
@@ -25,7 +26,7 @@ export function ContactSortMenu({ visible, top, onClose }: Props) {
   if (!visible) return null;
 
   return (
-    <View style={styles.layer}>
+    <PageLayer opening="更多" onClose={onClose} style={styles.layer}>
       <Backdrop onPress={onClose} style={styles.scrim} />
       <View role="radiogroup" style={[styles.card, { top }]}>
         {CONTACT_SORT_MODES.map(({ mode, label }, index) => (
@@ -50,7 +51,7 @@ export function ContactSortMenu({ visible, top, onClose }: Props) {
           </Pressable>
         ))}
       </View>
-    </View>
+    </PageLayer>
   );
 }
 

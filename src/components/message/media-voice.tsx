@@ -45,12 +45,13 @@ export function MediaVoice({ frame, localUri, mine, failed, ...props }: Props) {
   const label = playing ? '暂停' : '播放';
 
   return (
-    <Pressable {...menu} onPress={resend} style={styles.bubble}>
+    // Around a button, or an iPhone's screen reader wouldn't find it.
+    <Pressable {...menu} accessible={false} onPress={resend} style={styles.bubble}>
       <Pressable
         {...menu}
         role="button"
         aria-busy={loading}
-        aria-label={t(failed ? '重试' : label)}
+        aria-label={failed ? t('重试') : `${t(label)} ${secondsLeft(durationMs)}`}
         hitSlop={6}
         onPress={failed ? resend : toggle}
         style={[

@@ -2,6 +2,7 @@ import type { ReactNode } from 'react';
 import { Pressable, StyleSheet } from 'react-native';
 import { AppText } from '@/components/ui/app-text';
 import { useT } from '@/i18n/i18n';
+import { hasLink } from '@/lib/linkify';
 import type { MentionSpan } from '@/services/chat/codecs/mentions';
 import type { ReplyQuote } from '@/services/chat/codecs/reply';
 import {
@@ -48,12 +49,15 @@ export function TextBubble({ body, quote, mentions, failed, time, receipt, ...pr
   const mine = message.fromMe;
   const failedLabel = t('发送失败');
   const metaText = message.editedAt ? `${t('已编辑')} ${time}` : time;
+  const hasControls = quote || mentions?.length || translation?.packLink || hasLink(body);
   const ghost = failed
     ? metaTailGhost(failedLabel, FAIL_DISC_SIZE + META_GAP)
     : metaTailGhost(metaText, mine ? receiptWidth(message.status) : 0);
 
   return (
     <Pressable
+      // As one piece it would hide from an iPhone's screen reader what can be pressed in it.
+      accessible={!hasControls}
       delayLongPress={280}
       onLongPress={props.onLongPress}
       onPress={message.status === 'failed' ? props.onResend : undefined}

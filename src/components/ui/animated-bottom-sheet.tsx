@@ -4,6 +4,7 @@ import { useModalProgress } from '@/hooks/use-modal-progress';
 import { C, R } from '@/theme/tokens';
 import { Backdrop } from './backdrop';
 import { PageModal } from './page-modal';
+import { ReaderExit } from './reader-exit';
 
 export interface AnimatedBottomSheetHandle {
   /** Slides the sheet out. `onDismissed` follows, in which the owner clears `visible`. */
@@ -90,6 +91,7 @@ export function AnimatedBottomSheet({
       >
         {children}
       </Animated.View>
+      <ReaderExit onPress={interactionDisabled ? undefined : onBackdropPress} />
     </PageModal>
   );
 }

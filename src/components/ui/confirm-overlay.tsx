@@ -5,6 +5,7 @@ import { C, Glass } from '@/theme/tokens';
 import { Backdrop } from './backdrop';
 import { ConfirmCard } from './confirm-dialog';
 import { GlassSurface } from './glass-surface';
+import { PageLayer } from './page-layer';
 
 interface Props {
   visible: boolean;
@@ -34,7 +35,13 @@ export function ConfirmDialog({
   if (!visible) return null;
 
   return (
-    <View role="alertdialog" aria-label={t(title)} style={styles.layer}>
+    <PageLayer
+      role="alertdialog"
+      aria-label={t(title)}
+      opening={`${t(title)} ${t(message)}`}
+      onClose={onCancel}
+      style={styles.layer}
+    >
       <Backdrop onPress={onCancel} style={StyleSheet.absoluteFill}>
         <GlassSurface {...Glass.scrim} style={StyleSheet.absoluteFill} />
       </Backdrop>
@@ -49,7 +56,7 @@ export function ConfirmDialog({
           onCancel={onCancel}
         />
       </View>
-    </View>
+    </PageLayer>
   );
 }
 

@@ -5,6 +5,7 @@ import { useT } from '@/i18n/i18n';
 import { C, S } from '@/theme/tokens';
 import { AppText } from './app-text';
 import { Backdrop } from './backdrop';
+import { PageLayer } from './page-layer';
 
 const TONES = {
   solid: { scrim: 'rgba(8, 11, 20, 0.50)', fill: '#EF4444', label: '#FFFFFF' },
@@ -38,31 +39,34 @@ export function ConfirmSheet({
 
   const { scrim, fill, label } = TONES[tone];
   return (
-    <Backdrop onPress={onCancel} style={[styles.scrim, { backgroundColor: scrim }]}>
-      {/* Swallows the presses between its buttons. */}
-      <Backdrop style={[styles.sheet, { paddingBottom: Math.max(28, bottom + 12) }]}>
-        {message ? <AppText style={styles.message}>{message}</AppText> : null}
-        <Pressable
-          role="button"
-          onPress={onConfirm}
-          style={[styles.button, { backgroundColor: fill }]}
-        >
-          <AppText numberOfLines={1} style={[styles.label, { color: label }]}>
-            {confirmLabel}
-          </AppText>
-        </Pressable>
-        <Pressable role="button" onPress={onCancel} style={[styles.button, styles.cancel]}>
-          <AppText numberOfLines={1} style={styles.label}>
-            {cancelLabel ?? t('取消')}
-          </AppText>
-        </Pressable>
+    <PageLayer opening={message || confirmLabel} onClose={onCancel} style={styles.layer}>
+      <Backdrop onPress={onCancel} style={[styles.scrim, { backgroundColor: scrim }]}>
+        {/* Swallows the presses between its buttons. */}
+        <Backdrop style={[styles.sheet, { paddingBottom: Math.max(28, bottom + 12) }]}>
+          {message ? <AppText style={styles.message}>{message}</AppText> : null}
+          <Pressable
+            role="button"
+            onPress={onConfirm}
+            style={[styles.button, { backgroundColor: fill }]}
+          >
+            <AppText numberOfLines={1} style={[styles.label, { color: label }]}>
+              {confirmLabel}
+            </AppText>
+          </Pressable>
+          <Pressable role="button" onPress={onCancel} style={[styles.button, styles.cancel]}>
+            <AppText numberOfLines={1} style={styles.label}>
+              {cancelLabel ?? t('取消')}
+            </AppText>
+          </Pressable>
+        </Backdrop>
       </Backdrop>
-    </Backdrop>
+    </PageLayer>
   );
 }
 
 const styles = StyleSheet.create({
-  scrim: { ...StyleSheet.absoluteFill, justifyContent: 'flex-end', zIndex: 120 },
+  layer: { ...StyleSheet.absoluteFill, zIndex: 120 },
+  scrim: { flex: 1, justifyContent: 'flex-end' },
   sheet: {
     backgroundColor: C.white,
     borderTopLeftRadius: 24,

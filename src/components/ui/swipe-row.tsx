@@ -3,6 +3,7 @@ import {
   Animated,
   PanResponder,
   type PanResponderGestureState,
+  Platform,
   Pressable,
   type StyleProp,
   StyleSheet,
@@ -69,7 +70,11 @@ export function SwipeRow({ children, labelStyle, buttonWidth = 76, ...props }: S
       >
         {children}
       </Animated.View>
-      <View style={styles.actions}>
+      <View
+        // Phones' screen readers would find them behind each row, where they can't be pressed.
+        aria-hidden={Platform.OS !== 'web' && !isUncovered}
+        style={styles.actions}
+      >
         {actions.map(({ key, label, color, icon, onPress }) => (
           <Pressable
             key={key}

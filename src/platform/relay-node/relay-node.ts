@@ -53,6 +53,11 @@ export interface WakuNativeModule {
   /** Subscribes to `{pubsubTopic, contentTopics}`; `result.subscriptions` lists what was granted. */
   filterSubscribe(filterJson: string, relayPeerId: string, timeoutMs: number): Promise<string>;
   filterUnsubscribe(filterJson: string, relayPeerId: string, timeoutMs: number): Promise<string>;
+  /**
+   * Ends the connections if the relay doesn't answer in time that it holds the subscriptions. Those over a
+   * network that the phone has left are dead, but seem open for half a minute more.
+   */
+  checkNow(timeoutMs: number): Promise<string>;
 }
 
 export interface NodeConfig {
@@ -242,6 +247,17 @@ export class RelayNode implements WakuNativeModule {
       const filter = JSON.parse(filterJson) as Filter;
       for (const topic of filter.contentTopics) this.#filter.topics.delete(topic);
       await this.#askFilter('unsubscribe', relayPeerId, timeoutMs, filter);
+    });
+  }
+
+  checkNow(timeoutMs: number): Promise<string> {
+    return answer(async () => {
+      const { relay, topics } = this.#filter;
+      if (topics.size === 0) return;
+      await this.#askFilter('ping', relay, timeoutMs).catch((error) => {
+        for (const connection of this.#current.getConnections()) connection.abort(error);
+        throw error;
+      });
     });
   }
 

@@ -22,15 +22,19 @@ export function createWakuRelays(
 ) {
   const answered: string[] = [];
   const failures: string[] = [];
+  /** The addresses that didn't answer, and aren't being dialled. */
+  const silent = new Set<string>();
   let isConnected = false;
   let current = '';
 
   async function dial(address: string, preferred: string): Promise<void> {
     const peer = peerOf(address);
+    silent.delete(address);
     try {
       checkErr(await node.connect(address, DIAL_MS));
     } catch (error) {
       if (signal.aborted) throw error;
+      silent.add(address);
       failures.push(`${address}: ${messageOf(error)}`);
       logFailure('[waku-native] dial 失败(继续试其它):', { address })(error);
       relaySelector.reportFailure(peer);
@@ -60,7 +64,11 @@ export function createWakuRelays(
       if (!failed || failed !== current) return false;
       relaySelector.reportFailure(failed);
       const next = answered[(answered.indexOf(failed) + 1) % answered.length];
-      if (!next || next === failed) return false;
+      if (!next || next === failed) {
+        // One that was away then may be back. The next failure moves on to it.
+        for (const address of [...silent]) void dial(address, '').catch(() => {});
+        return false;
+      }
 
       current = next;
       logCall('waku relay failover', { from: peerTag(failed), to: peerTag(next), why });

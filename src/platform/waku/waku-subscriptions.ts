@@ -15,6 +15,8 @@ const PAUSE_MS = 400;
 const BACKOFF_MS = 1200;
 /** Relays forget subscriptions that aren't renewed. */
 const REFRESH_MS = 120_000;
+/** So long may a relay take to say that it is still there. */
+const ALIVE_MS = 5000;
 
 /** Passes with this reason follow a change of the relay, and never change it themselves. */
 const FAILOVER = 'relay-failover';
@@ -174,6 +176,8 @@ export function createWakuSubscriptions({ node, signal }: WakuLink, ports: WakuS
     refresh,
     refreshIfLost: async (why: string): Promise<void> => {
       if (wasLostWhileIdle || confirmed.size === 0) await refresh(why);
+      // What was lost without a word, the node then tells.
+      else await node.checkNow(ALIVE_MS);
     },
 
     subscribe(topic: string, handler: (payload: Uint8Array) => void): () => void {

@@ -182,7 +182,7 @@ test('rows belong to the database that is open', async () => {
 
 test('wakes up when the app or the network comes back', () => {
   const callback = vi.fn();
-  let report = (_: Pick<NetworkReport, 'isConnected' | 'isInternetReachable'>) => {};
+  let report = (_: Partial<NetworkReport>) => {};
   let change = (_: AppState) => {};
   watchReturn(callback, {
     watchNetwork: (listener) => {
@@ -197,12 +197,14 @@ test('wakes up when the app or the network comes back', () => {
       },
     },
   });
-  report({ isConnected: true, isInternetReachable: null });
+  report({ type: 'wifi', isConnected: true, isInternetReachable: null });
   change('background');
   expect(callback).not.toHaveBeenCalled();
-  report({ isConnected: true, isInternetReachable: false });
-  report({ isConnected: true, isInternetReachable: null });
+  report({ type: 'wifi', isConnected: true, isInternetReachable: false });
+  report({ type: 'wifi', isConnected: true, isInternetReachable: null });
   expect(callback).toHaveBeenCalledTimes(1);
-  change('active');
+  report({ type: 'cellular', isConnected: true, isInternetReachable: null });
   expect(callback).toHaveBeenCalledTimes(2);
+  change('active');
+  expect(callback).toHaveBeenCalledTimes(3);
 });

@@ -23,9 +23,10 @@ function setUp(
       withSystemUI: (operation) => operation(),
     },
     permissions: async () => ({
-      ...{ getPermission, requestPermission, hasMicrophone: async () => hasMicrophone },
+      ...{ getPermission, requestPermission },
       requestHeadsets: async () => void requestPermission('headsets'),
     }),
+    hasMicrophone: async () => hasMicrophone,
     settings: async () => ({ openAppSettings: () => Promise.reject(new Error('none')) }),
   });
   const asked = () => requestPermission.mock.calls.flat();

@@ -1,5 +1,6 @@
 import { logFailure } from '@/lib/errors';
 import type * as Settings from '@/platform/app-settings';
+import { hasMicrophone } from '@/platform/has-microphone';
 import type * as Permissions from '@/platform/permissions';
 import type { Permission } from '@/platform/permissions';
 import type { SystemUi } from '@/services/app-lock/create-system-ui';
@@ -14,16 +15,19 @@ export type CallPermissionResult =
 interface CallPermissionsPorts {
   systemUi: Pick<SystemUi, 'askMicPermission' | 'withSystemUI'>;
   permissions(): Promise<
-    Pick<
-      typeof Permissions,
-      'getPermission' | 'requestPermission' | 'hasMicrophone' | 'requestHeadsets'
-    >
+    Pick<typeof Permissions, 'getPermission' | 'requestPermission' | 'requestHeadsets'>
   >;
   settings(): Promise<Pick<typeof Settings, 'openAppSettings'>>;
+  hasMicrophone(): Promise<boolean>;
 }
 
 /** Whether a call may use microphone and camera. Only the system asks here, and at most once. */
-export function createCallPermissions({ systemUi, permissions, settings }: CallPermissionsPorts) {
+export function createCallPermissions({
+  systemUi,
+  permissions,
+  settings,
+  hasMicrophone,
+}: CallPermissionsPorts) {
   const read = async (device: 'microphone' | 'camera') =>
     (await permissions()).getPermission(device);
 
@@ -77,7 +81,7 @@ export function createCallPermissions({ systemUi, permissions, settings }: CallP
         const needsSettings = onlySettingsHelp(microphone);
         const isAllowed = !needsSettings && (await ensureMicrophone());
         // One that was allowed can be unplugged.
-        const isMissing = !needsSettings && !(await (await permissions()).hasMicrophone());
+        const isMissing = !needsSettings && !(await hasMicrophone());
         if (!isAllowed || isMissing) {
           return { ok: false, blocked: 'microphone', needsSettings, isMissing };
         }
@@ -125,7 +129,7 @@ export const {
   ensureCallPermissions,
   openAppSettings,
 } = createCallPermissions({
-  systemUi,
+  ...{ systemUi, hasMicrophone },
   permissions: () => import('@/platform/permissions'),
   settings: () => import('@/platform/app-settings'),
 });

@@ -221,11 +221,13 @@ test('a wait for the other side says what is missing, and ends with the call', a
 
 test('a room that is given up while it is made is never joined', async () => {
   const { rooms, url, createPhone, ticketOf } = await setUp();
-  const phone = createPhone();
-  const prepared = phone.prepare();
-  await phone.disconnect();
+  // As in a page that was opened before its files were replaced on the server.
+  const old = createPhone({ loadSfuMedia: () => new Promise(() => {}) });
+  const prepared = old.prepare();
+  await old.disconnect();
   await expect(prepared).rejects.toThrow();
 
+  const phone = createPhone();
   await phone.prepare();
   const connected = phone.connect(url, ticketOf(ANN), CALL);
   await phone.disconnect();

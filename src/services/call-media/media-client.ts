@@ -78,8 +78,8 @@ export function createLiveKitClient(ports: LiveKitClientPorts) {
   });
   const standby = createStandbyAudio({ state, events, audioSession, warmAudio, pushLog });
 
-  /** Counts what makes and ends rooms, so that none is made after it was given up. */
-  let turn = 0;
+  /** Of the newest room that is being made. None is made after it was given up. */
+  let making = new AbortController();
 
   const isAvailable = (): boolean => missing === null && media.hasPeerConnection();
 
@@ -90,7 +90,7 @@ export function createLiveKitClient(ports: LiveKitClientPorts) {
   }
 
   async function disconnect(): Promise<void> {
-    turn += 1;
+    making.abort();
     const { room, keyProvider } = state;
     const mark = hangupTrace(room?.name ?? '', 'media');
     mark('start');
@@ -170,10 +170,15 @@ export function createLiveKitClient(ports: LiveKitClientPorts) {
     /** Makes a room, and gives what takes its keys. A former room has to be left first. */
     async prepare({ failureTolerance = 5 } = {}): Promise<SfuKeyProvider> {
       requireMedia();
-      turn += 1;
-      const own = turn;
-      await media.loadSfuMedia();
-      if (own !== turn) throw new Error('[livekit] 准备期间通话已结束');
+      making.abort();
+      making = new AbortController();
+      const { signal } = making;
+      const givenUp = new Promise<void>((resolve) => {
+        signal.addEventListener('abort', () => resolve());
+      });
+      // In browsers the package may never come, and a call has to end all the same.
+      await Promise.race([media.loadSfuMedia(), givenUp]);
+      if (signal.aborted) throw new Error('[livekit] 准备期间通话已结束');
 
       const keyProvider = media.createKeyProvider({ failureTolerance });
       const room = media.createSfuRoom(keyProvider);

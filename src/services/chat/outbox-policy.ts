@@ -29,6 +29,10 @@ export const isTooEarly = (reason: string): boolean =>
 export const senderWaitMs = (ageMs: number): number =>
   Math.min(Math.max(ageMs / 2, BACKOFF_MS[0]), OUTBOX_TICK_MS);
 
+/** Tries without a network cost none. The first are soon: some phones wrongly say that they have none. */
+export const offlineWaitMs = (ageMs: number): number =>
+  Math.min(Math.max(ageMs, BACKOFF_MS[0]), BACKOFF_MS[4]);
+
 /** No further attempt could end better. */
 export const isPermanentFailure = (reason: string): boolean =>
   /DID_REVOKED|ERR_CALL_NOT_ALLOWED/i.test(reason);

@@ -17,8 +17,8 @@ import {
   KEY_WAIT_CAP_MS,
   KEY_WAIT_POLL_MS,
   mayRetryWhileInFlight,
-  OUTBOX_MAX_RETRY,
   OUTBOX_TICK_MS,
+  offlineWaitMs,
   senderWaitMs,
 } from './outbox-policy';
 import { OutboxWakeups } from './outbox-wakeups';
@@ -131,8 +131,9 @@ export function createOutbox(store: OutboxStore, chat: OutboxChat, media: Outbox
     }
 
     const now = serverTimeNow();
-    const tries = isOffline ? OUTBOX_MAX_RETRY : info.retry;
-    const wait = isTry ? backoffMs(tries) : senderWaitMs(now - info.createdAt);
+    const age = now - info.createdAt;
+    const retryMs = isOffline ? offlineWaitMs(age) : backoffMs(info.retry);
+    const wait = isTry ? retryMs : senderWaitMs(age);
     const nextAt = (isTry && countsAt) || now + wait;
     if (isTry) scheduled.delete(id);
     const count = isCounted ? `第 ${info.retry + 1} 次失败` : '不计次数';

@@ -4,13 +4,11 @@ import { logFailure } from '@/lib/errors';
 import { whileCurrent } from '@/lib/while-current';
 import type { ContactList } from './contact-list';
 import type { Contact, PeerCard } from './contact-types';
+import type { PeerCards } from './create-peer-cards';
 
 const REFRESH_MS = 300_000;
 
-export interface IdentityPorts {
-  fetchPeerCard(did: Did): Promise<PeerCard>;
-  fetchPeerCardsMany(dids: readonly Did[]): Promise<Map<DidHex, PeerCard>>;
-}
+export type IdentityPorts = Pick<PeerCards, 'fetchPeerCard' | 'fetchPeerCardsMany'>;
 
 /** Keeps the names and pictures of contacts as these have chosen them. */
 export function createContactIdentities(list: ContactList, ports: IdentityPorts) {
@@ -26,13 +24,18 @@ export function createContactIdentities(list: ContactList, ports: IdentityPorts)
     const due = list.get().filter(isWanted);
     if (due.length === 0) return;
 
+    const begun = list.generation();
+    function take(cards: ReadonlyMap<DidHex, PeerCard>): void {
+      if (list.generation() !== begun) return;
+      list.change(list.get().map((each) => withCard(each, cards.get(bodyOf(each.did)) ?? {})));
+    }
     await whileCurrent(list.generation, async (step) => {
       const dids = due.map(({ did }) => did);
       // Offline there are no cards at all. Then the next call asks again.
-      const cards = await step(ports.fetchPeerCardsMany(dids).catch(() => null));
+      const cards = await step(ports.fetchPeerCardsMany(dids, take).catch(() => null));
       if (!cards?.size || list.get().length === 0) return;
       for (const did of dids) refreshedAt.set(bodyOf(did), now);
-      list.change(list.get().map((each) => withCard(each, cards.get(bodyOf(each.did)) ?? {})));
+      take(cards);
     });
   }
 

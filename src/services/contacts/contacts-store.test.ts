@@ -1,8 +1,9 @@
 import { afterEach, beforeEach, expect, test, vi } from 'vitest';
 import { CodedError } from '@/lib/errors';
 import type { AccountDb } from '@/state/db/create-account-db';
-import type { Contact, PeerCard, RelationEdge } from './contact-types';
+import type { Contact, RelationEdge } from './contact-types';
 import { createContactsStore } from './contacts-store';
+import type { PeerCards } from './create-peer-cards';
 
 const ME = `did:zq:${'0'.repeat(32)}`;
 const OTHER = `did:zq:${'1'.repeat(32)}`;
@@ -42,7 +43,7 @@ async function setUp({ contacts = [], kv = new Map() }: Phone = {}) {
     pullBlocks: blocks,
     pullContacts: vi.fn(async () => ({ edges: [] as RelationEdge[] })),
     fetchPeerCard: vi.fn(async () => ({})),
-    fetchPeerCardsMany: vi.fn(async () => new Map<string, PeerCard>()),
+    fetchPeerCardsMany: vi.fn<PeerCards['fetchPeerCardsMany']>(async () => new Map()),
     searchIdentity: async () => [],
   };
   const repository = {
@@ -264,16 +265,17 @@ test('the block list says who is blocked', async () => {
 
 test('whom another own device has added or blocked has a name here, too', async () => {
   const { store, server } = await setUp();
-  server.fetchPeerCardsMany.mockImplementation(
-    async (...[dids]: unknown[]) =>
-      new Map((dids as string[]).map((did) => [did.slice(7), { nickname: `is ${did[7]}` }])),
-  );
+  server.fetchPeerCardsMany.mockImplementation((dids, onProfiles) => {
+    onProfiles?.(new Map(dids.map((did) => [did.slice(7), { nickname: `is ${did[7]}` }])));
+    // Asking for hundreds of usernames takes long.
+    return new Promise(() => {});
+  });
   store.reconcileRemoteSocial([{ did: ANN }], []);
   await vi.runAllTimersAsync();
   store.reconcileRemoteBlocks([BEN]);
   await vi.runAllTimersAsync();
   expect(store.getContacts().map(({ nickname }) => nickname)).toEqual(['is a', 'is b']);
-  expect(server.fetchPeerCardsMany.mock.calls).toEqual([[[ANN]], [[BEN]]]);
+  expect(server.fetchPeerCardsMany.mock.calls.map(([dids]) => dids)).toEqual([[ANN], [BEN]]);
 });
 
 test('messages wait until the block list is fresh, however long that takes', async () => {

@@ -104,7 +104,7 @@ test('a card has the name of the name service and the rest of the profile', asyn
 test('the name service is asked once a day for a list, and for whoever is looked at', async () => {
   const { service, ports } = setUp();
   ports.batchGetProfiles.mockResolvedValue(new Map([[BODY, { did: ANN, exists: true }]]));
-  ports.resolveIdentity.mockRejectedValueOnce(new Error('offline'));
+  ports.resolveIdentity.mockResolvedValueOnce(null).mockResolvedValue({ did: ANN });
   for (const _ of [1, 2, 3]) await service.fetchPeerCardsMany([ANN]);
   expect(ports.resolveIdentity).toHaveBeenCalledTimes(2);
   ports.resolveIdentity.mockResolvedValue({ did: ANN, username: 'ann' });

@@ -22,7 +22,7 @@ export type PeerCards = ReturnType<typeof createPeerCards>;
 
 /** Puts together how people present themselves, from their profile and from the name service. */
 export function createPeerCards(ports: PeerCardPorts) {
-  const names = new Map<Did, { name: NameCard | null; at: number }>();
+  const names = new Map<Did, { name: NameCard; at: number }>();
 
   /** Gives those whose store has to be asked for them one by one. */
   async function readFrom(
@@ -65,9 +65,10 @@ export function createPeerCards(ports: PeerCardPorts) {
   async function nameOf(did: Did, maxAgeMs = 0): Promise<NameCard | null> {
     const known = names.get(did);
     if (known && serverTimeNow() - known.at < maxAgeMs) return known.name;
-    const name = await ports.resolveIdentity(did).catch(() => undefined);
-    if (name !== undefined) names.set(did, { name, at: serverTimeNow() });
-    return name ?? null;
+    // Null also when the service can't be asked. It has a card of everybody, with a username or without.
+    const name = await ports.resolveIdentity(did).catch(() => null);
+    if (name) names.set(did, { name, at: serverTimeNow() });
+    return name;
   }
 
   return {
@@ -82,7 +83,8 @@ export function createPeerCards(ports: PeerCardPorts) {
 
     /**
      * By the lower-case body of the DID. Those of whom nobody knows anything are left out. The name service
-     * takes long over hundreds of people: `onProfiles` hears before what their profiles say.
+     * takes long over hundreds of people: `onProfiles` hears before of all who have a nickname. The others
+     * are called by their username, and half a card would count as all there is.
      */
     async fetchPeerCardsMany(
       dids: readonly Did[],
@@ -90,8 +92,8 @@ export function createPeerCards(ports: PeerCardPorts) {
     ): Promise<Map<DidHex, PeerCard>> {
       const wanted = new Map(dids.filter(Boolean).map((did) => [bodyOf(did), normalizeDid(did)]));
       const profiles = await readProfiles([...wanted.values()]);
-      const known = [...profiles].filter(([, { exists }]) => exists);
-      onProfiles(new Map(known.map(([body, profile]) => [body, cardOf(profile, null)])));
+      const early = [...profiles].map(([body, profile]) => [body, cardOf(profile, null)] as const);
+      onProfiles(new Map(early.filter(([, { nickname }]) => nickname)));
 
       const cards = new Map<DidHex, PeerCard>();
       await inParallel(AT_ONCE, [...wanted], async ([body, did]) => {

@@ -46,17 +46,19 @@ test('the people in a list are asked for together, and then have names', async (
 });
 
 test('people have their nicknames while the name service is asked for hundreds of usernames', async () => {
-  const { personDisplayName, ports } = setUp();
+  const { personDisplayName, getPeerCard, ports } = setUp();
   const { fetchPeerCardsMany } = createPeerCards({
     resolveIdentity: () => new Promise(() => {}),
-    resolveStoreForDid: async () => 'store',
-    batchGetProfiles: async () => new Map([[BODY, { did: ANN, exists: true, nickname: 'Ann' }]]),
-    getProfile: async (did) => ({ did, exists: false }),
+    resolveStoreForDid: async () => '',
+    batchGetProfiles: async () => new Map(),
+    getProfile: async (did) => ({ did, exists: true, nickname: did === ANN ? 'Ann' : '' }),
   });
   ports.fetchPeerCardsMany.mockImplementation(fetchPeerCardsMany);
-  personDisplayName(ANN);
+  for (const did of [ANN, BEN]) personDisplayName(did);
   await vi.runAllTimersAsync();
   expect(personDisplayName(ANN)).toBe('Ann');
+  // Whoever has to name him for good still asks for his username.
+  expect(getPeerCard(BEN)).toBeUndefined();
 });
 
 test('people are called as before until somebody can be asked', async () => {

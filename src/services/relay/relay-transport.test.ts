@@ -145,6 +145,25 @@ test('moves to the next relay, with everything that it is subscribed to', async 
   expect(logCall).toHaveBeenCalledWith('waku relay failover', expect.anything());
 });
 
+test('a relay that was away at first takes over when it is back and the other one goes', async () => {
+  const [first, other] = [await startRelay(), await startRelay({ nodeKey: '02'.repeat(32) })];
+  const port = Number(other.address.split('/')[4]);
+  await other.stop();
+  const { transport, received, listen, say, allDialled } = setUp([first, other]);
+  await transport.connect();
+  await allDialled();
+  await listen();
+
+  await relay({ port, nodeKey: '02'.repeat(32) });
+  await first.stop();
+  const heard = () =>
+    say('two').then(
+      () => received,
+      () => [],
+    );
+  await expect.poll(heard).toContain('two');
+});
+
 test('what a relay refuses for good is tried once, anything else four times', async () => {
   const refusal = vi.fn();
   const { transport, say, trace } = setUp([await relay({ onMessage: refusal })]);

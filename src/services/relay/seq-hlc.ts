@@ -65,7 +65,8 @@ export function createSeqHlc({ kv }: SeqHlcPorts) {
 
   return {
     /** `counter` is this device in hex, or the signing key of a private group's member. */
-    nextSeq: (counter: string): Promise<number> => advanceSeq(counter, (seq) => seq + 1),
+    nextSeq: (counter: string, above = 0): Promise<number> =>
+      advanceSeq(counter, (seq) => Math.max(seq, above) + 1),
 
     /** Numbers up to this one are taken, by whoever else counts on. */
     passSeq: (counter: string, taken: number): Promise<number> =>

@@ -49,6 +49,7 @@ function setUp() {
     reconnect: note('reconnect'),
     syncOffline: note('sync'),
     refreshRealtimeIfLost: note('refresh'),
+    isRealtimeNeeded: () => screen.get() === 'active',
     onAppForeground: () => void calls.push('read'),
     watchReturn: (listener) => returned.subscribe(() => listener(returned.get())),
     flushOutbox: note('outbox'),

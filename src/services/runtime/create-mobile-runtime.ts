@@ -36,6 +36,8 @@ interface MobileRuntimePorts {
   reconnect(): Promise<void>;
   syncOffline(): Promise<unknown>;
   refreshRealtimeIfLost(reason: Returned): Promise<void>;
+  /** In the background, phones are woken by pushes, but not in a call, and browsers never. */
+  isRealtimeNeeded(): boolean;
   /** Reads the conversation on the screen. */
   onAppForeground(): void;
   /** Sends what couldn't go out. */
@@ -151,7 +153,7 @@ export function createMobileRuntime(ports: MobileRuntimePorts) {
   function goOnSending(returned: Returned): void {
     ports.flushOutbox().catch(logFailure('[outbox] 重试失败:'));
     // The relay's next regular look can be 20 s away. `comeBack` sees to the rest.
-    if (returned !== 'network' || appState.current !== 'active') return;
+    if (returned !== 'network' || !ports.isRealtimeNeeded()) return;
     ports.refreshRealtimeIfLost(returned).catch(logFailure('[relay-service] 网络恢复后重连失败:'));
   }
 

@@ -88,6 +88,7 @@ const runtime = createMobileRuntime({
   deviceSessionEpoch: devices.deviceSessionEpoch,
   subscribeDeviceSessionEpoch: devices.subscribeDeviceSessionEpoch,
   messagingStartedAt: relayService.startedAt,
+  isRealtimeNeeded: relayService.isRealtimeNeeded,
   isInCall: () => currentCallState().phase !== 'idle',
   reconnect: () => messageRuntime.reconnect(wakuTransport),
   onAppForeground: chats.onAppForeground,

@@ -1,7 +1,7 @@
 import { appState } from '@/platform/app-state';
 import { watchNetwork } from '@/platform/network';
 
-/** What has come back: the phone's network, or its user. */
+/** What has come back: the phone's network, perhaps as another one, or its user. */
 export type Returned = 'network' | 'foreground';
 
 /** Calls back whenever what failed for want of a connection is worth another try. */
@@ -9,11 +9,12 @@ export function watchReturn(
   callback: (returned: Returned) => void,
   phone = { watchNetwork, appState },
 ): () => void {
-  let wasOnline: boolean | undefined;
-  const endNetwork = phone.watchNetwork(({ isConnected, isInternetReachable }) => {
-    const isOnline = isConnected === true && isInternetReachable !== false;
-    if (isOnline && wasOnline === false) callback('network');
-    wasOnline = isOnline;
+  let before: string | undefined;
+  const endNetwork = phone.watchNetwork(({ type, isConnected, isInternetReachable }) => {
+    const network = isConnected === true && isInternetReachable !== false ? type : '';
+    // Whoever leaves their WiFi needn't be offline in between.
+    if (network && before !== undefined && network !== before) callback('network');
+    before = network;
   });
   const endAppState = phone.appState.subscribe((state) => {
     if (state === 'active') callback('foreground');

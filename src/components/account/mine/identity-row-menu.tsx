@@ -4,6 +4,7 @@ import { useSafeAreaInsets } from 'react-native-safe-area-context';
 import { IconCheckCircle20, IconTrashSimple20 } from '@/components/icons';
 import { AppText } from '@/components/ui/app-text';
 import { Backdrop } from '@/components/ui/backdrop';
+import { PageLayer } from '@/components/ui/page-layer';
 import { useBackPress } from '@/hooks/use-back-press';
 import { C, R, S, T } from '@/theme/tokens';
 import { IDENTITY_MENU_H, rowMenuTop } from './identity-menu-top';
@@ -23,7 +24,7 @@ export function IdentityRowMenu({ rowTop, onSwitch, onRemove, onClose }: Props) 
   useBackPress(true, onClose);
   const top = rowMenuTop({ rowTop, rowHeight: IDENTITY_ROW_H, windowHeight, insets });
   return (
-    <View style={StyleSheet.absoluteFill}>
+    <PageLayer opening="更多" onClose={onClose} style={StyleSheet.absoluteFill}>
       <Backdrop onPress={onClose} style={styles.scrim} />
       <View role="menu" style={[styles.card, { top }]}>
         <Item label="设为当前身份" icon={<IconCheckCircle20 color={C.ink} />} onPress={onSwitch} />
@@ -34,7 +35,7 @@ export function IdentityRowMenu({ rowTop, onSwitch, onRemove, onClose }: Props) 
           onPress={onRemove}
         />
       </View>
-    </View>
+    </PageLayer>
   );
 }
 

@@ -2,6 +2,7 @@ import type { ReactNode } from 'react';
 import { Pressable, StyleSheet, View, type ViewStyle } from 'react-native';
 import { AppText } from '@/components/ui/app-text';
 import { Backdrop } from '@/components/ui/backdrop';
+import { ReaderExit } from '@/components/ui/reader-exit';
 import { useT } from '@/i18n/i18n';
 import { Modal } from '@/platform/views/modal';
 import { ConfColors } from '@/theme/call-design';
@@ -75,6 +76,7 @@ export function ConferenceActionMenu({
             ))}
           </View>
         </Backdrop>
+        <ReaderExit onPress={onDismiss} />
       </Backdrop>
     </Modal>
   );

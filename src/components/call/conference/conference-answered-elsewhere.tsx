@@ -1,6 +1,7 @@
 import { useEffect, useEffectEvent, useState } from 'react';
 import { StyleSheet, View } from 'react-native';
 import { AppText } from '@/components/ui/app-text';
+import { PageLayer } from '@/components/ui/page-layer';
 import { useCover } from '@/hooks/use-cover';
 import { useT } from '@/i18n/i18n';
 import { appState } from '@/platform/app-state';
@@ -32,11 +33,18 @@ export function ConferenceAnsweredElsewhere({ focused, onElapsed }: Props) {
   }, [isSeen]);
 
   return (
-    <View ref={cover} role="alertdialog" aria-modal aria-label={useT()(TEXT)} style={styles.cover}>
+    <PageLayer
+      ref={cover}
+      role="alertdialog"
+      aria-modal
+      aria-label={useT()(TEXT)}
+      opening={TEXT}
+      style={styles.cover}
+    >
       <View style={styles.card}>
         <AppText style={styles.text}>{TEXT}</AppText>
       </View>
-    </View>
+    </PageLayer>
   );
 }
 

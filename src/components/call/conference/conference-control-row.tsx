@@ -35,6 +35,7 @@ export function ConferenceControlRow({ controls, micOffLabel }: JoinedProps) {
       <View style={[styles.joined, { marginHorizontal: pad }]}>
         <Control
           label="摄像头"
+          isOn={cameraOn}
           color={cameraOn ? ConfColors.on : ConfColors.ctlOff}
           onPress={toggleCamera}
           style={styles.side}
@@ -89,6 +90,8 @@ function Foot({ children }: { children: ReactNode }) {
 
 interface ControlProps {
   label: string;
+  /** Of what it switches. */
+  isOn?: boolean;
   color: string;
   onPress: () => void;
   disabled?: boolean;
@@ -96,9 +99,10 @@ interface ControlProps {
   children: ReactNode;
 }
 
-const Control = ({ label, color, onPress, disabled, style, children }: ControlProps) => (
+const Control = ({ label, isOn, color, onPress, disabled, style, children }: ControlProps) => (
   <Pressable
-    role="button"
+    role={isOn === undefined ? 'button' : 'switch'}
+    aria-checked={isOn}
     disabled={disabled}
     onPress={onPress}
     style={({ pressed }) => [styles.control, style, (pressed || disabled) && styles.pressed]}

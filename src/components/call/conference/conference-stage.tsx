@@ -163,6 +163,7 @@ function StageControls(props: Props) {
       </CallControlButton>
       <CallControlButton
         aria-label={t('摄像头')}
+        aria-checked={cameraOn}
         tone={cameraOn ? 'on' : 'normal'}
         normalBg={ConfColors.ctlOff}
         onPress={props.onToggleCamera}
@@ -171,6 +172,7 @@ function StageControls(props: Props) {
       </CallControlButton>
       <CallControlButton
         aria-label={t(micMutedByHost ? '你已被禁言' : '麦克风')}
+        aria-checked={micOn}
         tone={micOn ? 'on' : 'normal'}
         normalBg={ConfColors.ctlOff}
         onPress={props.onToggleMic}

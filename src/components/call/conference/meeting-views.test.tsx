@@ -105,6 +105,7 @@ test('the stage shows one member, and all of them below', async () => {
   await expect.element(screen.getByText('1 个人正在发言')).toBeVisible();
   expect(screen.getByText('Ben').elements()).toEqual([]);
   await expect.element(screen.getByRole('button', { name: '免提已开' })).toBeDisabled();
-  await screen.getByRole('button', { name: '你已被禁言' }).click();
+  await expect.element(screen.getByRole('switch', { name: '摄像头' })).not.toBeChecked();
+  await screen.getByRole('switch', { name: '你已被禁言' }).click();
   expect(actions.onToggleMic).toHaveBeenCalledOnce();
 });

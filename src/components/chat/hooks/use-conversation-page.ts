@@ -12,6 +12,7 @@ import { useConversationComposer } from './use-conversation-composer';
 import { type MessageContextOptions, useMessageContext } from './use-message-context';
 import { useOpenConversation } from './use-open-conversation';
 import { useSelectedMessages } from './use-selected-messages';
+import { useSpokenMessages } from './use-spoken-messages';
 
 interface Options extends Omit<MessageContextOptions, 'conversation' | 'translation'> {
   /** For which a toast shows that everything went well. */
@@ -40,6 +41,7 @@ export function useConversationPage(conversation: Conversation, { toastMs, ...pe
     },
   });
   useOpenConversation(conversation, composer.awaitTyping);
+  useSpokenMessages(conversation, authorOf);
 
   /**
    * The menu lies above a copy of the pressed row, so it has to know its place. A function of its own:

@@ -4,6 +4,7 @@ import { FAILURE, type ShowToast } from '@/hooks/use-toast';
 import { useT } from '@/i18n/i18n';
 import { logFailure } from '@/lib/errors';
 import { useFrontScreen } from '@/navigation/front-screen';
+import { hasMicrophone } from '@/platform/has-microphone';
 import { ensureMicPermission } from '@/services/app-lock/system-ui';
 import { voiceMessageBlockedNow } from '@/services/call/voice-message-block';
 import { type MediaPickResult, pickDocument, pickFromCamera } from '@/services/chat/pick-media';
@@ -48,13 +49,18 @@ export function useMediaSending({ conversationId, showToast, explainPermission }
     if (!result.ok) showToast(mediaSizeErrorMessage(result.reason, result.maxBytes), FAILURE);
   }
 
+  async function tellNoMicrophone(): Promise<void> {
+    if (await hasMicrophone()) explainPermission('mic');
+    else showToast(t('没有可用的麦克风'), FAILURE);
+  }
+
   async function startRecording(): Promise<void> {
     if (isVoiceBlocked()) return;
     const mayRecord = await ensureMicPermission();
     // A call may have begun while the system asked.
     if (isVoiceBlocked()) return;
     if (mayRecord) setRecording(true);
-    else explainPermission('mic');
+    else await tellNoMicrophone();
   }
 
   function sendVoice(uri: string, durationMs: number): Promise<void> {
@@ -105,7 +111,7 @@ export function useMediaSending({ conversationId, showToast, explainPermission }
       },
       onNoPermission(): void {
         setRecording(false);
-        explainPermission('mic');
+        void tellNoMicrophone();
       },
     },
 

@@ -2,6 +2,7 @@ import { Pressable, StyleSheet } from 'react-native';
 import { IconBlock32 } from '@/components/icons';
 import { AppText } from '@/components/ui/app-text';
 import { Backdrop } from '@/components/ui/backdrop';
+import { PageLayer } from '@/components/ui/page-layer';
 import { useBackPress } from '@/hooks/use-back-press';
 import { usePageWidth } from '@/hooks/use-page-width';
 import { C, R, S, T } from '@/theme/tokens';
@@ -17,18 +18,20 @@ export function ContactMoreMenu({ top, onClose, onBlock }: Props) {
   const maxWidth = usePageWidth() - 2 * S.lg;
   useBackPress(true, onClose);
   return (
-    <Backdrop onPress={onClose} style={styles.scrim}>
-      <Pressable
-        role="button"
-        onPress={onBlock}
-        style={({ pressed }) => [styles.card, { maxWidth, top }, pressed && styles.pressed]}
-      >
-        <IconBlock32 size={24} color={C.danger} />
-        <AppText numberOfLines={1} style={styles.label}>
-          屏蔽此用户
-        </AppText>
-      </Pressable>
-    </Backdrop>
+    <PageLayer opening="更多" onClose={onClose} style={StyleSheet.absoluteFill}>
+      <Backdrop onPress={onClose} style={styles.scrim}>
+        <Pressable
+          role="button"
+          onPress={onBlock}
+          style={({ pressed }) => [styles.card, { maxWidth, top }, pressed && styles.pressed]}
+        >
+          <IconBlock32 size={24} color={C.danger} />
+          <AppText numberOfLines={1} style={styles.label}>
+            屏蔽此用户
+          </AppText>
+        </Pressable>
+      </Backdrop>
+    </PageLayer>
   );
 }
 

@@ -30,6 +30,8 @@ function MonthList<Entry>({ sections, columns = 1, renderRow }: MonthsProps<Entr
     <FlatList
       contentContainerStyle={styles.list}
       data={rows}
+      // Further ahead, browsers would lose the addresses of pictures before they are fetched.
+      windowSize={5}
       // A link can stand twice in one message, so only the place is unique.
       keyExtractor={(_, index) => String(index)}
       renderItem={({ item }) =>

@@ -7,7 +7,7 @@ import { watermarkFor, watermarkForMarkUnread, withUnread } from '@/services/cha
 import { conversationById } from './in-memory';
 import { createReadReceipts, type ReadReceiptPorts } from './read-receipts';
 
-/** What arrives in the open conversation after the first message is told together, so late at most. */
+/** What is read while it arrives may be told together, so late at most. */
 const SHARE_MS = 1000;
 
 interface MessageReadPorts extends ReadReceiptPorts {
@@ -89,7 +89,8 @@ export function createMessageReads(state: MessageState, ports: MessageReadPorts)
     if (unshared.size === 0) setTimeout(shareRead, SHARE_MS);
     const isFirst = !unshared.has(conversation.id);
     unshared.set(conversation.id, conversation);
-    if (isFirst) fireReadReceipt(conversation);
+    // In a talk each text has its tick at once. Of a catch-up there would be hundreds, and own texts wait.
+    if (isFirst || !state.isMerging) fireReadReceipt(conversation);
   }
 
   function shareRead(): void {

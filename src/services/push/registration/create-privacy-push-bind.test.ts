@@ -89,7 +89,7 @@ test('without keys of the group or a way to the own store nobody is asked', asyn
   expect(binds).toEqual([]);
 });
 
-test('groups that come later are bound too, and all of them when the token changes', async () => {
+test('groups that come later, or anew, are bound too, and all of them when the token changes', async () => {
   const { acquired, binds, followPrivateGroups, groups, registered, ...rest } = setUp();
   rest.homeHintOf.mockRejectedValueOnce(new Error('offline'));
   const end = followPrivateGroups(ANN);
@@ -103,10 +103,16 @@ test('groups that come later are bound too, and all of them when the token chang
   registered.set(1);
   await settled();
   expect(binds).toHaveLength(4);
+  groups.set([WALKS]);
+  await settled();
+  rest.getGk.mockResolvedValue(genGk());
+  groups.set([WALKS, MASKS]);
+  await settled();
+  expect(binds.slice(4).map(({ groupId }) => groupId)).toEqual([MASKS]);
   end();
   groups.set(['3'.repeat(32)]);
   await settled();
-  expect(binds).toHaveLength(4);
+  expect(binds).toHaveLength(5);
 });
 
 test("a group knows a member's phone by one tag, which outlives the process", async () => {

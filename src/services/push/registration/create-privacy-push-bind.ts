@@ -118,7 +118,12 @@ export function createPrivacyPushBind({ gateway, groups, now, ...ports }: Privac
       let isOver = false;
       const bindNew = () =>
         inTurn(async () => {
-          for (const groupId of groups.privateGroupIds()) {
+          const present = groups.privateGroupIds();
+          // Whoever comes back has other keys there.
+          for (const known of [tried, bound]) {
+            for (const groupId of known) if (!present.includes(groupId)) known.delete(groupId);
+          }
+          for (const groupId of present) {
             // Whoever is signing out takes pushes back.
             if (isOver || !ports.isCurrent(did)) return;
             if (tried.has(groupId)) continue;

@@ -36,7 +36,14 @@ export async function asPseudonym(
   former?: FormerStamp,
 ): Promise<PrivacyGroupSending> {
   const counter = bytesToHex(identity.sign.publicKey);
-  return { transport, identity, groupId, ...(await stampFor(counter, groupId, former)) };
+  // Other devices of the member count on with the same key, and this one may not have heard of it yet.
+  const seq = former?.seq ?? (await nextSeq(counter, serverTimeNow()));
+  return {
+    transport,
+    identity,
+    groupId,
+    ...(await stampFor(counter, groupId, { ...former, seq })),
+  };
 }
 
 /** `counter` is this device in hex, or the signing key of a private group's member. */

@@ -210,6 +210,8 @@ test('stored messages come while the relay is away, and texts go out once it is 
   expect(getNetPhase()).toBe('failed');
   await vi.advanceTimersByTimeAsync(20_000);
   expect(transport.connect).toHaveBeenCalledTimes(2);
+  await vi.advanceTimersByTimeAsync(10_000);
+  expect(pulls.run).toHaveBeenCalledTimes(2);
 
   const isConnected = lifecycle.ensureWakuConnected();
   expect(transport.connect).toHaveBeenCalledTimes(3);
@@ -224,6 +226,9 @@ test('stored messages come while the relay is away, and texts go out once it is 
   expect(await isBack).toBe(true);
   expect(flushOutbox).toHaveBeenCalledOnce();
   expect(getNetPhase()).toBe('connected');
+  pulls.run.mockClear();
+  await vi.advanceTimersByTimeAsync(60_000);
+  expect(pulls.run).not.toHaveBeenCalled();
 });
 
 test('who could not be asked is asked again, less and less often', async () => {
@@ -291,16 +296,21 @@ test('while subscriptions deliver nothing, the store is asked', async () => {
   expect(pulls.run).toHaveBeenCalledTimes(1);
   await vi.advanceTimersByTimeAsync(60_000);
   expect(pulls.run).toHaveBeenCalledTimes(3);
+  // Some phones wrongly say that they have none.
   noteNetStep('phone', 'fail');
-  await vi.advanceTimersByTimeAsync(600_000);
-  noteNetStep('phone', 'ok');
-  expect(pulls.run).toHaveBeenCalledTimes(3);
   await vi.advanceTimersByTimeAsync(30_000);
   expect(pulls.run).toHaveBeenCalledTimes(4);
+  pulls.isComplete = false;
+  await vi.advanceTimersByTimeAsync(600_000);
+  noteNetStep('phone', 'ok');
+  expect(pulls.run).toHaveBeenCalledTimes(4);
+  await vi.advanceTimersByTimeAsync(30_000);
+  expect(pulls.run).toHaveBeenCalledTimes(5);
+  pulls.isComplete = true;
   tellHealth(true);
   tellRecovered();
   await vi.advanceTimersByTimeAsync(60_000);
-  expect(pulls.run).toHaveBeenCalledTimes(5);
+  expect(pulls.run).toHaveBeenCalledTimes(6);
 });
 
 test('an app that comes back starts with a new node', async () => {

@@ -84,10 +84,11 @@ export function createMessageLifecycle(ports: MessageLifecyclePorts) {
   let running: Run | undefined;
   let transport: RelayTransport | null = null;
   let isStopping = false;
-  let realtimeNeeded: (() => boolean) | undefined;
+  let realtimeNeeded = () => true;
   let lastOperation: Promise<unknown> = Promise.resolve();
 
   const session = () => running?.session ?? null;
+  const isRealtimeNeeded = (): boolean => realtimeNeeded();
   const gate = createBlockListGate({ sameAccount });
   const syncRetry = createSyncRetry(() => syncThose(ASK_MISSED));
   /** The next sync leaves out whoever was asked since. */
@@ -168,8 +169,9 @@ export function createMessageLifecycle(ports: MessageLifecyclePorts) {
         {
           onIncoming: ingress.onIncoming,
           onConnected,
-          realtimeNeeded: () => realtimeNeeded,
+          isRealtimeNeeded,
           syncOffline,
+          isSynced: () => pulls.isComplete,
           pullAfterIdle,
         },
       ),
@@ -300,9 +302,9 @@ export function createMessageLifecycle(ports: MessageLifecyclePorts) {
     ensureWakuConnected: async (timeoutMs = CONNECT_MS): Promise<boolean> =>
       (await running?.connection.ensureConnected(timeoutMs)) ?? false,
 
+    isRealtimeNeeded,
     setRealtimeNeeded(isNeeded: () => boolean): void {
       realtimeNeeded = isNeeded;
-      transport?.setRealtimeNeeded?.(isNeeded);
     },
 
     async refreshRealtime(reason: string): Promise<void> {

@@ -19,9 +19,11 @@ export interface RelayConnectionPorts {
   onIncoming(payload: Uint8Array, ownDid: Uint8Array, priority: 'high'): Promise<unknown>;
   /** What else there is to do with a relay. */
   onConnected(): void;
-  /** Whether what comes in matters now, if somebody has said so. */
-  realtimeNeeded(): (() => boolean) | undefined;
+  /** Whether what comes in matters now. */
+  isRealtimeNeeded(): boolean;
   syncOffline(): Promise<number>;
+  /** Whether the last sync could ask everybody. */
+  isSynced(): boolean;
   pullAfterIdle(why: string): void;
 }
 
@@ -82,6 +84,7 @@ export function createRelayConnection(
     noteNetStep('waku', 'fail');
     console.warn('[relay-service] ⚠️ Waku 连接失败,store 通道继续,20s 后重试:', err);
     retry = setTimeout(() => void connect(), RETRY_MS);
+    startFallback();
   }
 
   function listen(): void {
@@ -98,8 +101,7 @@ export function createRelayConnection(
       transport.onFilterHealth?.((isHealthy) => (isHealthy ? stopFallback() : startFallback())),
     );
     untilEnd(transport.onRealtimeRecovered?.(() => ports.pullAfterIdle('realtime-recovered')));
-    const isNeeded = ports.realtimeNeeded();
-    if (isNeeded) transport.setRealtimeNeeded?.(isNeeded);
+    transport.setRealtimeNeeded?.(ports.isRealtimeNeeded);
   }
 
   function untilEnd(end: (() => void) | undefined): void {
@@ -108,7 +110,7 @@ export function createRelayConnection(
 
   function startFallback(): void {
     if (fallback || signal.aborted) return;
-    console.warn('[relay-service] 实时收不到(filter 订阅失效)→ 每 30s 补拉一次,直到恢复');
+    console.warn('[relay-service] 实时收不到 → 每 30s 补拉一次,直到恢复');
     const ctx = { everyMs: FALLBACK_MS };
     pushCallNoise('filter-down-pull', 'warn', 'filter-down pull started', ctx);
     fallback = new AbortController();
@@ -117,8 +119,9 @@ export function createRelayConnection(
 
   async function pullRepeatedly(over: AbortSignal): Promise<void> {
     while (!over.aborted) {
-      // Each chat in vain costs several requests, for as long as somebody reads in a plane.
-      if (!isPhoneOffline()) {
+      // Each chat in vain costs several requests, for as long as somebody reads in a plane. But where the
+      // stores answer there is a network, whatever the phone says.
+      if (ports.isRealtimeNeeded() && (!isPhoneOffline() || ports.isSynced())) {
         ports.syncOffline().catch(logFailure('[relay-service] 补拉失败:'));
       }
       await wait(FALLBACK_MS, over);

@@ -36,6 +36,7 @@ function setUp() {
   let isCurrent = true;
   let isSynced = false;
   const settled: number[] = [];
+  const acknowledged: number[] = [];
   const ports = {
     session: () => session,
     deps: () => ({ receiveBatches: { closed: false } }) as never,
@@ -68,7 +69,8 @@ function setUp() {
     retryPending: async () => {},
     catchUp: vi.fn(),
     escapeRounds: new Map([[`${'b'.repeat(32)}|${'0'.repeat(32)}`, 1]]),
-    fireDelivered: vi.fn(),
+    fireDelivered: (messages: readonly RelayEnvelope[]) =>
+      void acknowledged.push(...messages.map(({ seq }) => seq)),
   };
   const pulled = () => vi.mocked(receiveOnce).mock.calls.map(([{ peerDid }]) => peerDid);
   const switchAccount = () => {
@@ -79,7 +81,7 @@ function setUp() {
     contactStore: ports as never,
     ...{ groups: ports, ingress: ports, journal: ports, owed: ports, recovery: ports },
   });
-  return { ...ports, ...pulls, pulls, session, settled, pulled, switchAccount };
+  return { ...ports, ...pulls, pulls, session, settled, acknowledged, pulled, switchAccount };
 }
 
 test('pages of one peer are merged in the order in which they were opened', async () => {
@@ -211,16 +213,19 @@ test('nothing is pulled before it is known who is blocked', async () => {
 });
 
 test('pages are merged, settled and acknowledged until the store has no more', async () => {
-  const { pullPeer, settled, fireDelivered, mergeGuarded, escapeRounds, catchUp } = setUp();
+  const { pullPeer, settled, acknowledged, escapeRounds, ...ports } = setUp();
+  const { replayDecrypted, mergeGuarded, catchUp } = ports;
   const page = (seq: number, rest = {}) => ({ ...END, messages: [text(seq)], ...rest });
   const more = { reachedEnd: false, nextCursor: {} as never };
   vi.mocked(receiveOnce).mockResolvedValueOnce(page(1, more)).mockResolvedValueOnce(page(2));
   mergeGuarded.mockResolvedValueOnce(false);
+  // The app may have ended before it could say that it has this one.
+  replayDecrypted.mockResolvedValueOnce([text(0)]);
   await pullPeer(BEN, ownDid);
   expect(settled).toEqual([2]);
   // What couldn't be merged is tried again soon.
   expect(catchUp).toHaveBeenCalledExactlyOnceWith(BEN);
-  expect(fireDelivered).toHaveBeenCalledTimes(2);
+  expect(acknowledged).toEqual([0, 1, 2]);
   expect(escapeRounds.size).toBe(0);
 
   vi.mocked(receiveOnce).mockReset().mockResolvedValue(page(3, more));
@@ -240,7 +245,7 @@ test('what was changed many times elsewhere is fetched once', async () => {
 });
 
 test('when the account changes, the rest is left for its next time', async () => {
-  const { pullPeer, mergeGuarded, settled, fireDelivered, switchAccount } = setUp();
+  const { pullPeer, mergeGuarded, settled, acknowledged, switchAccount } = setUp();
   vi.mocked(receiveOnce).mockResolvedValue({ ...END, messages: [text(1), text(2)] });
   mergeGuarded.mockImplementationOnce(async () => {
     switchAccount();
@@ -249,7 +254,7 @@ test('when the account changes, the rest is left for its next time', async () =>
   await pullPeer(DAN, ownDid);
   expect(mergeGuarded).toHaveBeenCalledOnce();
   expect(settled).toEqual([]);
-  expect(fireDelivered).not.toHaveBeenCalled();
+  expect(acknowledged).toEqual([]);
 });
 
 test('a call that is still being handled does not hold the session lock', async () => {

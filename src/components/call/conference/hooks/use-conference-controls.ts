@@ -1,6 +1,7 @@
 import { useRef, useState } from 'react';
 import type { PermissionScene } from '@/components/ui/permission-copy';
 import { FAILURE, type ShowToast } from '@/hooks/use-toast';
+import { hasMicrophone } from '@/platform/has-microphone';
 import { ensureCamera } from '@/services/call-media/call-permissions';
 import { useConferenceAudioRoute } from '@/services/conference/audio-route';
 import { conferenceActions } from '@/services/conference/conference-actions';
@@ -35,7 +36,9 @@ export function useConferenceControls(conference: ConferenceState, showToast: Sh
     const result = await setConferenceMedia(kind, on, facing);
     if (result.ok) return;
     show(!on);
-    if (result.denied) setPermission(scene);
+    const isMissing = on && kind === 'audio' && !(await hasMicrophone());
+    if (isMissing) showToast('没有可用的麦克风', FAILURE);
+    else if (result.denied) setPermission(scene);
     else showToast(failure, FAILURE);
   }
 

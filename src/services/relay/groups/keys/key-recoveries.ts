@@ -53,6 +53,30 @@ export function createKeyRecoveries({
     return { since, attempts: 0 };
   }
 
+  /**
+   * For a group that lacks its key: whoever has it may only come later, and nothing else may ask for a
+   * long time. `look` calls this again while the key is missing.
+   */
+  function lookAgain(groupId: string, look: () => Promise<void>, members = 0): void {
+    const last = looks.get(groupId);
+    if (last?.isDue) return;
+    const longestMs = Math.max(LONGEST_PAUSE_MS, members * PAUSE_PER_MEMBER_MS);
+    const firstMs = Math.max(RETRY_MS, GROUP_REKEY_FALLBACK_MS) + MARGIN_MS;
+    const next = { pauseMs: last ? Math.min(2 * last.pauseMs, longestMs) : firstMs, isDue: true };
+    looks.set(groupId, next);
+    const lookLater = async () => {
+      await pause(next.pauseMs);
+      if (looks.get(groupId) !== next) return;
+      next.isDue = false;
+      // The return to the app looks by itself.
+      if (appState.current !== 'background') await look();
+    };
+    lookLater().catch((error) => {
+      logFailure('[group-key] 补钥重试失败:')(error);
+      lookAgain(groupId, look, members);
+    });
+  }
+
   return {
     /** One at a time for each group, or for each epoch of it, and not too often. */
     run: (did: Did, groupId: string, recover: () => Promise<void>, epoch?: number): Promise<void> =>
@@ -82,26 +106,7 @@ export function createKeyRecoveries({
       return attempts >= FEWEST_ATTEMPTS && serverTimeNow() - since >= GROUP_REKEY_FALLBACK_MS;
     },
 
-    /**
-     * For a group that lacks its key: whoever has it may only come later, and nothing else may ask for a
-     * long time. `look` calls this again while the key is missing.
-     */
-    lookAgain(groupId: string, look: () => Promise<void>, members = 0): void {
-      const last = looks.get(groupId);
-      if (last?.isDue) return;
-      const longestMs = Math.max(LONGEST_PAUSE_MS, members * PAUSE_PER_MEMBER_MS);
-      const firstMs = Math.max(RETRY_MS, GROUP_REKEY_FALLBACK_MS) + MARGIN_MS;
-      const next = { pauseMs: last ? Math.min(2 * last.pauseMs, longestMs) : firstMs, isDue: true };
-      looks.set(groupId, next);
-      const lookLater = async () => {
-        await pause(next.pauseMs);
-        if (looks.get(groupId) !== next) return;
-        next.isDue = false;
-        // The return to the app looks by itself.
-        if (appState.current !== 'background') await look();
-      };
-      lookLater().catch(logFailure('[group-key] 补钥重试失败:'));
-    },
+    lookAgain,
 
     /** The key is here, or the group is no longer the identity's. */
     clearKeyRecovery(groupId: string): void {

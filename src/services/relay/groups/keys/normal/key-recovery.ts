@@ -93,6 +93,8 @@ export function createKeyRecovery(
       if (isOwed) return ownerRekey(session, group);
 
       await step(recoveries.noteMiss(self, groupId));
+      // Members hear of the key when somebody opens the app. An owner can draw a new one.
+      if (isOwner) recoveries.lookAgain(groupId, () => recoverMissingGroupKey(groupId));
       const kind = `current:${group.keyEpoch}`;
       const wanted = { owner: group.ownerDid, kind, isHeld };
       if (await step(requests.askMembers(session, groupId, wanted))) {

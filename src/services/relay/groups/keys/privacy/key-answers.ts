@@ -8,8 +8,8 @@ import type { MemberPorts } from './as-member';
 import type { PrivacyKeyRequests } from './key-requests';
 import type { KeyUpkeep } from './key-upkeep';
 
-/** An older request has been answered by others, or made again. */
-const LONGEST_AGE_MS = 60_000;
+/** Whoever still waits has mostly asked again since. An older request is left to the owner. */
+const LONGEST_AGE_MS = 150_000;
 const PAUSE_MS = 20_000;
 const SHORTEST_WAIT_MS = 1000;
 const RANDOM_WAIT_MS = 3000;
@@ -17,14 +17,15 @@ const MOST_REMEMBERED = 512;
 
 interface KeyAnswersPorts extends MemberPorts {
   requests: Pick<PrivacyKeyRequests, 'isOwnRequest'>;
-  upkeep: Pick<KeyUpkeep, 'distribute'>;
+  upkeep: Pick<KeyUpkeep, 'distribute' | 'noteLateAsker'>;
   /** From 0 to 1. */
   random?: () => number;
 }
 
 /**
- * Answers members of private groups who ask for keys. The owner does so at once. All others wait for a
- * while, each for another, and leave it to whoever was first.
+ * Answers members of private groups who ask for keys. The owner does so at once, or with the next sync
+ * when the request is old. All others wait for a while, each for another, and leave it to whoever was
+ * first.
  */
 export function createPrivacyKeyAnswers({
   account,
@@ -67,10 +68,17 @@ export function createPrivacyKeyAnswers({
       const seq = message.messageId?.senderSeq ?? 0;
       const request = `${gid}:${signPubHex}:${seq}`;
       const isOld = !isLive && serverTimeNow() - displayTime(message) > LONGEST_AGE_MS;
-      if (answered.has(request) || isOld || requests.isOwnRequest(signPubHex, seq)) return;
+      if (answered.has(request) || requests.isOwnRequest(signPubHex, seq)) return;
+      if (isOld) {
+        upkeep.noteLateAsker(gid, signPubHex);
+        return;
+      }
       answered.add(request);
       forgetOldest(answered);
-      answer(gid, signPubHex).catch(logFailure('[privacy] key reply failed:'));
+      answer(gid, signPubHex).catch((error) => {
+        logFailure('[privacy] key reply failed:')(error);
+        upkeep.noteLateAsker(gid, signPubHex);
+      });
     },
 
     forgetAnswers(): void {

@@ -16,8 +16,9 @@ import { asPseudonym } from '@/services/relay/groups/group-sending';
 import { asMember, type PrivacyMember, type Step } from './as-member';
 import { steppedEpochs } from './join-epochs';
 
-/** One member by signing key, or those who joined after the newest key of this device. */
-export type Recipients = 'everybody' | 'newcomers' | { signPub: string };
+/** Members by signing key, or those who joined after the newest key of this device. */
+export type Recipients =
+  'everybody' | 'newcomers' | { signPub: string } | { lateAskers: readonly string[] };
 
 /** "stuck": there is a newcomer whose key can't be derived, since it was drawn anew before they came. */
 export type Sealed = 'sent' | 'nothing' | 'stuck';
@@ -101,7 +102,7 @@ export function createKeySealing(
 
     const derived = plans.flatMap((plan) => plan.derived);
     if (derived.length > 0) await step(putGroupKeys(did, groupId, derived));
-    const envelopes = envelopesFor(plans, typeof to === 'object');
+    const envelopes = envelopesFor(plans, to);
     const isSent = await publish(member, envelopes, to, step);
     const last = envelopes.reduce((a, b) => (a.epoch > b.epoch ? a : b), {
       ...newest,
@@ -127,22 +128,34 @@ function isMeant(
   to: Recipients,
   isNew: (member: PrivacyGroupMember) => boolean,
 ): boolean {
-  if (typeof to === 'object') return member.signPub === to.signPub;
+  if (typeof to === 'object') {
+    return 'signPub' in to ? member.signPub === to.signPub : to.lateAskers.includes(member.signPub);
+  }
   // Without steps, those who were there before may lack the key as well.
   return to === 'everybody' || !GROUP_KEY_STEP || isNew(member);
 }
 
-/** One for each epoch. Whoever asks gets all that they may have, others only the newest key. */
+/**
+ * Whoever asks gets all keys that they may have, and others only the newest. Of many who have asked, most
+ * were answered by others, so they get the newest and their first, from which others follow.
+ */
+function chooseKeys(give: readonly EpochKey[], to: Recipients): readonly EpochKey[] {
+  if (typeof to === 'object' && 'signPub' in to) return give;
+  const epochs = give.map(({ epoch }) => epoch);
+  const first = typeof to === 'object' ? Math.min(...epochs) : undefined;
+  const newest = Math.max(...epochs);
+  return give.filter(({ epoch }) => epoch === newest || epoch === first);
+}
+
+/** One for each epoch. */
 function envelopesFor(
   plans: readonly { give: readonly EpochKey[]; boxPub: string }[],
-  all: boolean,
+  to: Recipients,
 ): Envelope[] {
   const envelopes = new Map<number, Envelope>();
   for (const { give, boxPub } of plans) {
     if (!/^[0-9a-f]{64}$/.test(boxPub)) continue;
-    const newest = Math.max(...give.map(({ epoch }) => epoch));
-    for (const { epoch, key } of give) {
-      if (!all && epoch !== newest) continue;
+    for (const { epoch, key } of chooseKeys(give, to)) {
       const envelope = envelopes.get(epoch) ?? { epoch, key, boxPubs: [] };
       envelope.boxPubs.push(boxPub);
       envelopes.set(epoch, envelope);

@@ -21,6 +21,8 @@ export type KeyUpkeep = ReturnType<typeof createKeyUpkeep>;
 export function createKeyUpkeep(ports: KeyUpkeepPorts) {
   const { recoveries, requests, rotation, sealing } = ports;
   const runs = createSharedRuns<boolean>();
+  /** Who has asked this owner in vain, by identity and group. */
+  const lateAskers = new Map<string, Set<string>>();
 
   /** Whether anybody has got one. */
   const distribute = (groupId: string, to: Recipients): Promise<boolean> => {
@@ -40,6 +42,15 @@ export function createKeyUpkeep(ports: KeyUpkeepPorts) {
     if (recoveries.isHopeless(groupId)) await rotation.rekey(groupId);
   }
 
+  /** All at once. While the relay is out of reach, they wait for the next time. */
+  async function answerLateAskers(did: string, groupId: string): Promise<void> {
+    const askers = lateAskers.get(`${did}/${groupId}`);
+    if (!askers?.size) return;
+    const answered = [...askers];
+    await distribute(groupId, { lateAskers: answered });
+    for (const signPub of answered) askers.delete(signPub);
+  }
+
   const lookAgain = (groupId: string, members = 0): void =>
     recoveries.lookAgain(groupId, () => keepPrivacyKeys(groupId), members);
 
@@ -48,6 +59,7 @@ export function createKeyUpkeep(ports: KeyUpkeepPorts) {
     if (key === 'held') {
       recoveries.clearKeyRecovery(groupId);
       await distribute(groupId, 'newcomers');
+      await answerLateAskers(did, groupId);
       return;
     }
     // Otherwise the sync that follows the connection looks.
@@ -78,5 +90,16 @@ export function createKeyUpkeep(ports: KeyUpkeepPorts) {
     );
   }
 
-  return { distribute, keepPrivacyKeys, lookAgain };
+  return {
+    distribute,
+    keepPrivacyKeys,
+    lookAgain,
+
+    /** For the next look of the owner. Members rely on being asked again. */
+    noteLateAsker(groupId: string, signPub: string): void {
+      if (ports.groupStore.getMyGroup(groupId)?.role !== 'owner') return;
+      const key = `${ports.account.session()?.did}/${groupId}`;
+      lateAskers.set(key, (lateAskers.get(key) ?? new Set()).add(signPub));
+    },
+  };
 }

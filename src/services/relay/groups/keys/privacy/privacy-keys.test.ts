@@ -1,6 +1,6 @@
 import { afterAll, beforeAll, beforeEach, expect, test, vi } from 'vitest';
 import { publishKeyUpdate } from '@/services/groups/wire/privacy-group-transport';
-import { decodeMessage } from '@/services/wire/relay-codec';
+import { decodeMessage, type Message } from '@/services/wire/relay-codec';
 import { type KeyPhone, startKeyPhones } from '../../../../../../localnet/key-phones';
 import { type LocalNetwork, startLocalNetwork } from '../../../../../../localnet/network';
 
@@ -50,6 +50,25 @@ test('newcomers get the key of their epoch from whoever is there', async () => {
   ann.isOnline = true;
   await ann.flows.keepPrivacyKeys(groupId);
   expect(await ann.keyOf(groupId, 3)).toEqual(await cat.keyOf(groupId, 3));
+});
+
+test('who has asked while nobody was there gets the key once the owner is back', async () => {
+  const groupId = await aGroup(ben);
+  ann.isOnline = false;
+  ben.isOnline = false;
+  await cat.privacyGroups.joinPrivacyByInvite(cat.did, await ann.inviteTo(groupId));
+  // The owner has learned the newcomer's key from what others wrote.
+  cat.isOnline = false;
+  ann.isOnline = true;
+  await ann.flows.keepPrivacyKeys(groupId);
+  expect(await ann.keysOf(groupId)).toEqual([1, 2, 3]);
+
+  cat.isOnline = true;
+  const { signPub } = await cat.identityIn(groupId);
+  const hourAgo = { timestamp: Date.now() - 3_600_000 } as Message;
+  ann.flows.answerPrivacyKeyReq(hourAgo, { gid: groupId, signPubHex: signPub }, false);
+  await ann.flows.keepPrivacyKeys(groupId);
+  expect(await cat.keysOf(groupId)).toEqual([3]);
 });
 
 test('a removal gives everybody else a new key', async () => {

@@ -1,0 +1,33 @@
+import { type ComponentPropsWithRef, useEffect, useRef } from 'react';
+import { Platform, StyleSheet, View } from 'react-native';
+import { useT } from '@/i18n/i18n';
+import { leadReaderTo } from '@/platform/screen-reader';
+
+interface Props extends ComponentPropsWithRef<typeof View> {
+  /** What a phone's screen reader says first: the question, or what kind of menu it is. */
+  opening: string;
+  /** Without it, it goes by itself. */
+  onClose?: () => void;
+}
+
+/**
+ * A menu or question that is drawn above its page, not in a window of its own. Phones' screen readers
+ * go there when it appears; in the browser `useCover` leads the keyboard.
+ */
+export const PageLayer = ({ opening, onClose, children, ...layer }: Props) => (
+  <View accessibilityViewIsModal onAccessibilityEscape={onClose} {...layer}>
+    {Platform.OS !== 'web' && <Opening text={opening} />}
+    {children}
+  </View>
+);
+
+function Opening({ text }: { text: string }) {
+  const t = useT();
+  const place = useRef<View>(null);
+  useEffect(() => (place.current ? leadReaderTo(place.current) : undefined), []);
+  return <View ref={place} accessible aria-label={t(text)} style={styles.opening} />;
+}
+
+const styles = StyleSheet.create({
+  opening: { height: 1, left: 0, pointerEvents: 'none', position: 'absolute', right: 0, top: 0 },
+});

@@ -1,0 +1,2 @@
+/** Every phone has one. */
+export const hasMicrophone = async (): Promise<boolean> => true;

@@ -1,0 +1,22 @@
+import type * as Phones from './screen-reader';
+
+const region = document.createElement('div');
+region.ariaLive = 'polite';
+region.style.cssText = 'clip-path: inset(50%); height: 1px; overflow: hidden; width: 1px;';
+
+// Screen readers only notice what changes in a region that they know. In a closed root the page's own
+// texts aren't found twice.
+const host = document.createElement('div');
+host.style.cssText = 'left: 0; pointer-events: none; position: fixed; top: 0;';
+host.attachShadow({ mode: 'closed' }).append(region);
+document.body.append(host);
+
+export const announce: typeof Phones.announce = (text) => {
+  // A new element, as the same words can be said again.
+  const line = document.createElement('p');
+  line.textContent = text;
+  region.replaceChildren(line);
+};
+
+/** Here the focus leads them: see `covered-page`. */
+export const leadReaderTo: typeof Phones.leadReaderTo = () => () => {};
