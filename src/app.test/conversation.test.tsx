@@ -113,8 +113,10 @@ test.each(['on the screen', 'below another page'])(
 test('screen readers are told the newest of what others write in the open chat', async () => {
   const { peer, field, send } = await setUp();
   await field.fill('Hello?');
-  const write = (to: string, text: string, seq: number) =>
-    appendIncomingMessage(to, { id: `${PEERS}:${people}${seq}`, text, ts: seq });
+  const write = (to: string, text: string, ts: number) => {
+    const order = { l: ts, c: 0, dev: PEERS, seq: ts };
+    appendIncomingMessage(to, { id: `${PEERS}:${people}${ts}`, text, ts, order });
+  };
   write(peer, 'Wait', 3);
   write(peer, 'At noon', 4);
   write(newDid(), 'Elsewhere', 5);

@@ -83,8 +83,8 @@ export function createPeerCards(ports: PeerCardPorts) {
 
     /**
      * By the lower-case body of the DID. Those of whom nobody knows anything are left out. The name service
-     * takes long over hundreds of people: `onProfiles` hears before of all who have a nickname. The others
-     * are called by their username, and half a card would count as all there is.
+     * takes long over hundreds of people: `onProfiles` hears before of all whom their profile names. Of the
+     * others, half a card would count as all there is.
      */
     async fetchPeerCardsMany(
       dids: readonly Did[],
@@ -93,7 +93,7 @@ export function createPeerCards(ports: PeerCardPorts) {
       const wanted = new Map(dids.filter(Boolean).map((did) => [bodyOf(did), normalizeDid(did)]));
       const profiles = await readProfiles([...wanted.values()]);
       const early = [...profiles].map(([body, profile]) => [body, cardOf(profile, null)] as const);
-      onProfiles(new Map(early.filter(([, { nickname }]) => nickname)));
+      onProfiles(new Map(early.filter(([, { nickname, username }]) => nickname || username)));
 
       const cards = new Map<DidHex, PeerCard>();
       await inParallel(AT_ONCE, [...wanted], async ([body, did]) => {

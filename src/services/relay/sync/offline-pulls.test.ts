@@ -213,8 +213,8 @@ test('nothing is pulled before it is known who is blocked', async () => {
 });
 
 test('pages are merged, settled and acknowledged until the store has no more', async () => {
-  const { pullPeer, settled, acknowledged, escapeRounds, ...ports } = setUp();
-  const { replayDecrypted, mergeGuarded, catchUp } = ports;
+  const { pullPeer, settled, acknowledged, replayDecrypted, mergeGuarded, catchUp, escapeRounds } =
+    setUp();
   const page = (seq: number, rest = {}) => ({ ...END, messages: [text(seq)], ...rest });
   const more = { reachedEnd: false, nextCursor: {} as never };
   vi.mocked(receiveOnce).mockResolvedValueOnce(page(1, more)).mockResolvedValueOnce(page(2));

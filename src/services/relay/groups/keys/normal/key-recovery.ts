@@ -1,5 +1,6 @@
 import type { Did } from '@/lib/did';
 import { logFailure } from '@/lib/errors';
+import { createQueue } from '@/lib/queue';
 import { pause } from '@/lib/wait';
 import { whileCurrent } from '@/lib/while-current';
 import type { DeviceSession } from '@/services/e2ee/device-record';
@@ -49,6 +50,8 @@ export function createKeyRecovery(
   },
 ) {
   const { recoveries, requests, giving } = neighbours;
+  /** Each member of a group gets a new key by a message of their own. */
+  const inTurn = createQueue();
 
   const isHere = (session: DeviceSession, groupId: string): boolean =>
     account.sameAccount(session) && groupStore.getMyGroup(groupId) !== undefined;
@@ -93,8 +96,10 @@ export function createKeyRecovery(
       if (isOwed) return ownerRekey(session, group);
 
       await step(recoveries.noteMiss(self, groupId));
-      // Members hear of the key when somebody opens the app. An owner can draw a new one.
-      if (isOwner) recoveries.lookAgain(groupId, () => recoverMissingGroupKey(groupId));
+      // Whoever was asked answers when they open the app, but an owner can draw a new key.
+      if (isOwner) {
+        recoveries.lookAgain(groupId, () => inTurn(() => recoverMissingGroupKey(groupId)));
+      }
       const kind = `current:${group.keyEpoch}`;
       const wanted = { owner: group.ownerDid, kind, isHeld };
       if (await step(requests.askMembers(session, groupId, wanted))) {
