@@ -36,8 +36,12 @@ test('a late file is awaited without a connection, and if it is gone the page as
   lostWorkers.tell();
   await expect.element(page.getByRole('button', { name: '重新加载' })).toBeVisible();
 
-  // By itself, before a call needs what is missing.
+  // By itself, before a call needs what is missing, but only whoever is there.
   await page.getByRole('button', { name: '稍后' }).click();
+  const isHidden = vi.spyOn(document, 'hidden', 'get').mockReturnValue(true);
   await vi.advanceTimersByTimeAsync(30 * 60_000);
+  expect(page.getByRole('alertdialog').elements()).toHaveLength(0);
+  isHidden.mockReturnValue(false);
+  document.dispatchEvent(new Event('visibilitychange'));
   await expect.element(page.getByRole('button', { name: '重新加载' })).toBeVisible();
 });

@@ -1,6 +1,7 @@
 import { t } from '@/i18n/i18n';
 import { pause } from '@/lib/wait';
 import { showAlert } from '@/platform/alert';
+import { attention } from '@/platform/attention';
 import { lostWorkers } from '@/platform/lost-workers.web';
 import { currentCallState } from '@/services/call/store/call-store';
 import { conferenceState } from '@/services/conference/conference-store';
@@ -39,11 +40,24 @@ if (!__DEV__) {
 async function watchPage(): Promise<never> {
   for (;;) {
     await pause(LOOK_MS);
+    // A question that nobody has seen yet would cover the next call.
+    await untilSomebodyIsHere();
+    const isOld = await isPageOld();
     const isTalking = currentCallState().phase !== 'idle' || conferenceState().meetingId !== '';
-    if (isTalking || !(await isPageOld())) continue;
+    if (isTalking || !isOld) continue;
     void askToReload();
     await pause(PUT_OFF_MS);
   }
+}
+
+function untilSomebodyIsHere(): Promise<void> {
+  return new Promise((resolve) => {
+    if (attention.isHere()) return resolve();
+    const end = attention.onReturn(() => {
+      end();
+      resolve();
+    });
+  });
 }
 
 /** The page's own script goes with all other files. */

@@ -10,9 +10,9 @@ import { callFont } from './call-font';
 /** While the connection is away. */
 export const CallReconnectPill = ({ text = CallText.reconnecting }: { text?: string }) => (
   <Centred>
-    <View role="status" style={[styles.pill, styles.reconnect]}>
+    <View style={[styles.pill, styles.reconnect]}>
       <View style={styles.dot} />
-      <AppText numberOfLines={1} style={styles.reconnectText}>
+      <AppText role="status" numberOfLines={1} style={styles.reconnectText}>
         {text}
       </AppText>
     </View>
@@ -22,9 +22,9 @@ export const CallReconnectPill = ({ text = CallText.reconnecting }: { text?: str
 /** What the user should know, such as a microphone that is off. */
 export const CallHintPill = ({ text }: { text: string }) => (
   <Centred>
-    <View role="status" style={[styles.pill, styles.hint]}>
+    <View style={[styles.pill, styles.hint]}>
       <IconCallMuteBadge14 size={CallMetrics.pill.icon} color={CallColors.white} />
-      <AppText numberOfLines={1} style={styles.hintText}>
+      <AppText role="status" numberOfLines={1} style={styles.hintText}>
         {text}
       </AppText>
     </View>

@@ -1,6 +1,6 @@
 import { useState } from 'react';
-import { Pressable } from 'react-native';
-import { expect, test } from 'vitest';
+import { Platform, Pressable } from 'react-native';
+import { expect, test, vi } from 'vitest';
 import { userEvent } from 'vitest/browser';
 import { render } from 'vitest-browser-react';
 import { AppText } from './app-text';
@@ -107,4 +107,14 @@ test('the keyboard uncovers the actions while it is there', async () => {
   expect(events).toEqual([{ open: true }]);
   await userEvent.tab();
   await expect.poll(left).toBe(0);
+});
+
+test("phones' screen readers find the actions only once they are seen", async () => {
+  const os = vi.spyOn(Platform, 'OS', 'get').mockReturnValue('ios' as never);
+  const { screen, swipe } = await setUp({ open: false });
+  const remove = screen.getByRole('button', { name: '删除' });
+  expect(remove.elements()).toEqual([]);
+  await swipe(-100);
+  await expect.element(remove).toBeVisible();
+  os.mockRestore();
 });

@@ -39,3 +39,13 @@ test.each([
   await show({ channel: { ...CHANNEL, sound: false }, callButtons: [], hasToRing });
   expect(told).toMatchObject([{ silent }]);
 });
+
+test('what the worker still shows of a closed page goes with the next start', async () => {
+  const close = vi.fn();
+  const getRegistration = vi.spyOn(navigator.serviceWorker, 'getRegistration');
+  getRegistration.mockResolvedValue({
+    getNotifications: async () => [{ close }],
+  } as unknown as ServiceWorkerRegistration);
+  await import(/* @vite-ignore */ `${new URL('./notifications.web.ts', import.meta.url)}?start`);
+  await vi.waitFor(() => expect(close).toHaveBeenCalledOnce());
+});

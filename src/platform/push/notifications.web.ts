@@ -1,3 +1,4 @@
+import { logFailure } from '@/lib/errors';
 import { nowMonotonic } from '@/lib/monotonic-clock';
 import { createQueue } from '@/lib/queue';
 import type * as Phones from './notifications';
@@ -13,6 +14,9 @@ const heardAt = new Map<string, number>();
 
 /** Chromium forgets a notification that is being shown while somebody asks for all of them. */
 const withWorker = createQueue();
+
+// The worker's outlast their page, which phones close often. Then nobody else takes them away.
+withWorker(() => closeByWorker()).catch(logFailure('[push] 撤回通知失败:'));
 
 /** Shows them while the page is open, and without buttons. */
 export const showNotification: typeof Phones.showNotification = async (notification) => {
@@ -57,11 +61,13 @@ export const dismissNotification: typeof Phones.dismissNotification = async (id)
   shown.get(id)?.close();
   shown.delete(id);
   heardAt.delete(id);
-  await withWorker(async () => {
-    const worker = await navigator.serviceWorker?.getRegistration();
-    for (const other of (await worker?.getNotifications({ tag: id })) ?? []) other.close();
-  });
+  await withWorker(() => closeByWorker({ tag: id }));
 };
+
+async function closeByWorker(which?: GetNotificationOptions): Promise<void> {
+  const worker = await navigator.serviceWorker?.getRegistration();
+  for (const other of (await worker?.getNotifications(which)) ?? []) other.close();
+}
 
 /** Only an installed page has an icon of its own. */
 export const setNotificationBadge: typeof Phones.setNotificationBadge = async (count) => {

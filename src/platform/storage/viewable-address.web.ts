@@ -4,13 +4,20 @@ import type * as Phones from './viewable-address';
 const MOST_KEPT = 200;
 const kept = new Map<string, { address: string; modifiedAt: number }>();
 
-/** Pictures are drawn again and again, so their addresses are kept; the oldest goes first. */
+/**
+ * Pictures are drawn again and again, so their addresses are kept. What was drawn longest ago goes
+ * first: browsers fetch a picture only when it comes near.
+ */
 export const viewableAddress: typeof Phones.viewableAddress = (uri) => {
   const file = uri.startsWith('file:') ? fileSystem.info(uri) : null;
   if (!file) return uri;
 
   const known = kept.get(uri);
-  if (known?.modifiedAt === file.modifiedAt) return known.address;
+  if (known?.modifiedAt === file.modifiedAt) {
+    kept.delete(uri);
+    kept.set(uri, known);
+    return known.address;
+  }
 
   // An address holds the bytes of a file that is deleted meanwhile.
   for (const other of [...kept.keys()]) if (!fileSystem.info(other)) forget(other);

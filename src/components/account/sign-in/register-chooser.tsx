@@ -43,9 +43,11 @@ export function RegisterChooser({ isBusy, onSignIn }: Props) {
         </AuthSection>
       </ScrollView>
       {isBusy && (
-        <View role="status" style={styles.busy}>
+        <View style={styles.busy}>
           <Spinner size="large" />
-          <AppText style={styles.busyText}>正在注册…</AppText>
+          <AppText role="status" style={styles.busyText}>
+            正在注册…
+          </AppText>
         </View>
       )}
     </View>

@@ -6,10 +6,11 @@ import { R, S, T } from '@/theme/tokens';
 
 /** Tells for a moment who has come or gone. */
 export const ConferenceJoinNotice = ({ text, kind }: ConferenceNotice) => (
-  <View role="status" style={styles.line}>
+  <View style={styles.line}>
     <View style={styles.pill}>
       <AppText
         raw
+        role="status"
         numberOfLines={1}
         style={[T.hint, { color: kind === 'joined' ? ConfColors.on : ConfColors.bg }]}
       >

@@ -152,7 +152,7 @@ interface InvitationProps {
 const Invitation = ({ name = '', isVideo }: InvitationProps) => {
   const t = useT();
   return (
-    <AppText raw style={styles.invitation}>
+    <AppText raw role="alert" style={styles.invitation}>
       {t(isVideo ? '{name} 邀请你加入视频会议' : '{name} 邀请你加入语音会议', { name })}
     </AppText>
   );

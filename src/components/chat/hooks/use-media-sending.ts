@@ -49,18 +49,16 @@ export function useMediaSending({ conversationId, showToast, explainPermission }
     if (!result.ok) showToast(mediaSizeErrorMessage(result.reason, result.maxBytes), FAILURE);
   }
 
-  async function tellNoMicrophone(): Promise<void> {
-    if (await hasMicrophone()) explainPermission('mic');
-    else showToast(t('没有可用的麦克风'), FAILURE);
-  }
-
   async function startRecording(): Promise<void> {
     if (isVoiceBlocked()) return;
     const mayRecord = await ensureMicPermission();
+    // One that was allowed can be unplugged.
+    const isMissing = !(await hasMicrophone());
     // A call may have begun while the system asked.
     if (isVoiceBlocked()) return;
-    if (mayRecord) setRecording(true);
-    else await tellNoMicrophone();
+    if (isMissing) showToast(t('没有可用的麦克风'), FAILURE);
+    else if (mayRecord) setRecording(true);
+    else explainPermission('mic');
   }
 
   function sendVoice(uri: string, durationMs: number): Promise<void> {
@@ -111,7 +109,7 @@ export function useMediaSending({ conversationId, showToast, explainPermission }
       },
       onNoPermission(): void {
         setRecording(false);
-        void tellNoMicrophone();
+        explainPermission('mic');
       },
     },
 
