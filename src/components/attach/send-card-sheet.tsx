@@ -3,6 +3,7 @@ import { useSafeAreaInsets } from 'react-native-safe-area-context';
 import { ContactCardHead } from '@/components/message/contact-card';
 import { AppText } from '@/components/ui/app-text';
 import { Backdrop } from '@/components/ui/backdrop';
+import { PageLayer } from '@/components/ui/page-layer';
 import { SheetGrabber } from '@/components/ui/sheet-grabber';
 import { useBackPress } from '@/hooks/use-back-press';
 import type { Did } from '@/lib/did';
@@ -22,7 +23,7 @@ export function SendCardSheet({ did, name, onConfirm, onCancel }: Props) {
   useBackPress(!!did, onCancel);
   if (!did) return null;
   return (
-    <View style={styles.layer}>
+    <PageLayer opening="名片" onClose={onCancel} style={styles.layer}>
       <Backdrop onPress={onCancel} style={[StyleSheet.absoluteFill, styles.scrim]} />
       <View style={[styles.sheet, { paddingBottom: Math.max(32, bottom + 12) }]}>
         <SheetGrabber />
@@ -40,7 +41,7 @@ export function SendCardSheet({ did, name, onConfirm, onCancel }: Props) {
           <AppText style={styles.cancel}>取消</AppText>
         </Pressable>
       </View>
-    </View>
+    </PageLayer>
   );
 }
 

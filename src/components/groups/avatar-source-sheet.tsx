@@ -6,6 +6,7 @@ import { IconCamera32, IconCloseThin20, IconPickAlbum24 } from '@/components/ico
 import type { IconProps } from '@/components/icons/glyph';
 import { AppText } from '@/components/ui/app-text';
 import { Backdrop } from '@/components/ui/backdrop';
+import { PageLayer } from '@/components/ui/page-layer';
 import { SheetGrabber } from '@/components/ui/sheet-grabber';
 import { useBackPress } from '@/hooks/use-back-press';
 import { useIsOpen } from '@/hooks/use-is-open';
@@ -79,7 +80,7 @@ export function AvatarSourceSheet(props: Props) {
   }
 
   return (
-    <View style={styles.layer}>
+    <PageLayer opening="最近" onClose={onClose} style={styles.layer}>
       <Backdrop onPress={onClose} style={styles.scrim} />
       <Animated.View
         style={[styles.panel, { paddingBottom: bottom, transform: [{ translateY: offset }] }]}
@@ -111,7 +112,7 @@ export function AvatarSourceSheet(props: Props) {
           />
         </View>
       </Animated.View>
-    </View>
+    </PageLayer>
   );
 }
 

@@ -41,7 +41,7 @@ export function useConversationPage(conversation: Conversation, { toastMs, ...pe
     },
   });
   useOpenConversation(conversation, composer.awaitTyping);
-  useSpokenMessages(conversation, authorOf);
+  useSpokenMessages(conversation, { authorOf, isRecording: composer.media.isRecording });
 
   /**
    * The menu lies above a copy of the pressed row, so it has to know its place. A function of its own:

@@ -13,10 +13,16 @@ const TOGETHER_MS = 500;
 /** In UTF-16 units. */
 const MOST = 500;
 
+interface Options {
+  authorOf: (message: ChatMessage) => string;
+  /** It would be heard in the voice note, and so waits until that is over. */
+  isRecording: boolean;
+}
+
 /** Screen readers say what others write while their chat is open. */
 export function useSpokenMessages(
   { id, begunAs, messages }: Conversation,
-  authorOf: (message: ChatMessage) => string,
+  { authorOf, isRecording }: Options,
 ): void {
   const t = useT();
   const isInFront = useIsFocused();
@@ -32,6 +38,7 @@ export function useSpokenMessages(
   });
 
   useEffect(() => {
+    if (isRecording) return clearTimeout(timer.current);
     const before = known.current;
     known.current = { chat, messages };
     const newest = messages.findLast(isFromOthers);
@@ -39,7 +46,7 @@ export function useSpokenMessages(
     if (before.messages.some((each) => each.id === newest.id && isFromOthers(each))) return;
     clearTimeout(timer.current);
     timer.current = setTimeout(() => say(newest), TOGETHER_MS);
-  }, [chat, messages, isInFront]);
+  }, [chat, messages, isInFront, isRecording]);
   useEffect(() => () => clearTimeout(timer.current), []);
 }
 

@@ -3,6 +3,7 @@ import { Pressable, StyleSheet, View } from 'react-native';
 import { IconActSearch22, IconShare20 } from '@/components/icons';
 import { AppText } from '@/components/ui/app-text';
 import { Backdrop } from '@/components/ui/backdrop';
+import { PageLayer } from '@/components/ui/page-layer';
 import { useT } from '@/i18n/i18n';
 import { C, R, S, T } from '@/theme/tokens';
 import { HEADER_HEIGHT } from './preview-header';
@@ -19,31 +20,33 @@ interface Props {
 export function PreviewMenu({ view, isDocument, onShare }: Props) {
   const close = () => view.showMenu(false);
   return (
-    <Backdrop onPress={close} style={styles.layer}>
-      <Backdrop style={styles.card}>
-        {isDocument && <ZoomRow zoom={view.zoom} onZoom={view.zoomBy} />}
-        <View role="menu">
-          <MenuRow
-            label="分享"
-            icon={<IconShare20 />}
-            onPress={() => {
-              close();
-              onShare();
-            }}
-          />
-          {isDocument && (
-            <>
-              <View style={styles.line} />
-              <MenuRow
-                label="搜索"
-                icon={<IconActSearch22 size={20} />}
-                onPress={view.openSearch}
-              />
-            </>
-          )}
-        </View>
+    <PageLayer opening="更多" onClose={close} style={styles.layer}>
+      <Backdrop onPress={close} style={StyleSheet.absoluteFill}>
+        <Backdrop style={styles.card}>
+          {isDocument && <ZoomRow zoom={view.zoom} onZoom={view.zoomBy} />}
+          <View role="menu">
+            <MenuRow
+              label="分享"
+              icon={<IconShare20 />}
+              onPress={() => {
+                close();
+                onShare();
+              }}
+            />
+            {isDocument && (
+              <>
+                <View style={styles.line} />
+                <MenuRow
+                  label="搜索"
+                  icon={<IconActSearch22 size={20} />}
+                  onPress={view.openSearch}
+                />
+              </>
+            )}
+          </View>
+        </Backdrop>
       </Backdrop>
-    </Backdrop>
+    </PageLayer>
   );
 }
 

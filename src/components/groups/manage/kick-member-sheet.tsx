@@ -6,6 +6,7 @@ import { IconMemberRemove20 } from '@/components/icons';
 import { AppText } from '@/components/ui/app-text';
 import { Backdrop } from '@/components/ui/backdrop';
 import { ConfirmDialog } from '@/components/ui/confirm-dialog';
+import { PageLayer } from '@/components/ui/page-layer';
 import { TwoLines } from '@/components/ui/two-lines';
 import { useBackPress } from '@/hooks/use-back-press';
 import type { Box } from '@/hooks/use-page-layer';
@@ -50,33 +51,36 @@ export function KickMemberSheet({ did, row, onConfirm, onClose }: Props) {
     );
   }
   return (
-    <Backdrop onPress={onClose} style={styles.scrim}>
-      {/* Swallows the presses beside its button. */}
-      <Backdrop style={[styles.card, { top: kickCardTop({ row, pageHeight, insets }) }]}>
-        <View style={styles.head}>
-          <Avatar {...avatar} size={40} />
-          <TwoLines
-            title={name}
-            sub={name === shortDid(did) ? null : shortDid(did)}
-            titleStyle={styles.name}
-            subStyle={styles.did}
-          />
-        </View>
-        <Pressable
-          role="button"
-          onPress={() => setAsking(true)}
-          style={({ pressed }) => [styles.action, pressed && styles.pressed]}
-        >
-          <IconMemberRemove20 color={C.danger} />
-          <AppText style={styles.remove}>移出群聊</AppText>
-        </Pressable>
+    <PageLayer opening={name} onClose={onClose} style={styles.layer}>
+      <Backdrop onPress={onClose} style={styles.scrim}>
+        {/* Swallows the presses beside its button. */}
+        <Backdrop style={[styles.card, { top: kickCardTop({ row, pageHeight, insets }) }]}>
+          <View style={styles.head}>
+            <Avatar {...avatar} size={40} />
+            <TwoLines
+              title={name}
+              sub={name === shortDid(did) ? null : shortDid(did)}
+              titleStyle={styles.name}
+              subStyle={styles.did}
+            />
+          </View>
+          <Pressable
+            role="button"
+            onPress={() => setAsking(true)}
+            style={({ pressed }) => [styles.action, pressed && styles.pressed]}
+          >
+            <IconMemberRemove20 color={C.danger} />
+            <AppText style={styles.remove}>移出群聊</AppText>
+          </Pressable>
+        </Backdrop>
       </Backdrop>
-    </Backdrop>
+    </PageLayer>
   );
 }
 
 const styles = StyleSheet.create({
-  scrim: { ...StyleSheet.absoluteFill, backgroundColor: 'rgba(0, 0, 0, 0.4)', zIndex: 100 },
+  layer: { ...StyleSheet.absoluteFill, zIndex: 100 },
+  scrim: { ...StyleSheet.absoluteFill, backgroundColor: 'rgba(0, 0, 0, 0.4)' },
   card: {
     alignSelf: 'center',
     backgroundColor: C.white,
