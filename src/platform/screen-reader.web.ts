@@ -5,9 +5,9 @@ region.ariaLive = 'polite';
 region.style.cssText = 'clip-path: inset(50%); height: 1px; overflow: hidden; width: 1px;';
 
 // Screen readers only notice what changes in a region that they know. In a closed root the page's own
-// texts aren't found twice.
-const host = document.createElement('div');
-host.style.cssText = 'left: 0; pointer-events: none; position: fixed; top: 0;';
+// texts aren't found twice. A `div` would be laid out like a window.
+const host = document.createElement('span');
+host.style.cssText = 'left: 0; position: fixed; top: 0;';
 host.attachShadow({ mode: 'closed' }).append(region);
 document.body.append(host);
 

@@ -31,9 +31,11 @@ export const SendTranslateBlock = ({ state, onChangeText }: Props) => (
       </View>
     )}
     {state.kind === 'failed' && (
-      <View role="status" style={styles.status}>
+      <View style={styles.status}>
         <ExclaimBadge />
-        <AppText style={[styles.statusText, styles.failed]}>翻译失败</AppText>
+        <AppText role="status" style={[styles.statusText, styles.failed]}>
+          翻译失败
+        </AppText>
       </View>
     )}
     {state.kind === 'ready' && <TranslationField text={state.text} onChangeText={onChangeText} />}

@@ -73,10 +73,16 @@ function Question(props: ReturnType<typeof useRevoke>) {
 }
 
 const Progress = ({ isWallet }: { isWallet: boolean }) => (
-  <View role="status" style={styles.progress}>
+  <View style={styles.progress}>
     <Spinner size="large" />
-    {isWallet && <AppText style={styles.title}>请在钱包中签名</AppText>}
-    <AppText style={styles.warning}>{isWallet ? '确认注销…' : '正在确认注销…'}</AppText>
+    {isWallet && (
+      <AppText role="status" style={styles.title}>
+        请在钱包中签名
+      </AppText>
+    )}
+    <AppText role="status" style={styles.warning}>
+      {isWallet ? '确认注销…' : '正在确认注销…'}
+    </AppText>
   </View>
 );
 

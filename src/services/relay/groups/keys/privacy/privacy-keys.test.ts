@@ -52,6 +52,19 @@ test('newcomers get the key of their epoch from whoever is there', async () => {
   expect(await ann.keyOf(groupId, 3)).toEqual(await cat.keyOf(groupId, 3));
 });
 
+test('a newcomer who finds nobody asks again', async () => {
+  const groupId = await aGroup(ben);
+  ann.isOnline = false;
+  ben.isOnline = false;
+  await cat.privacyGroups.joinPrivacyByInvite(cat.did, await ann.inviteTo(groupId));
+  vi.useFakeTimers({ toFake: ['Date', 'setTimeout'], shouldAdvanceTime: true });
+  await cat.flows.onPrivacyGroupJoined(groupId);
+  ben.isOnline = true;
+  await vi.advanceTimersByTimeAsync(31_000);
+  await vi.waitFor(async () => expect(await cat.keysOf(groupId)).toEqual([3]), 5000);
+  vi.useRealTimers();
+});
+
 test('who has asked while nobody was there gets the key once the owner is back', async () => {
   const groupId = await aGroup(ben);
   ann.isOnline = false;
