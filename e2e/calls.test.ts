@@ -58,8 +58,9 @@ test('two people call each other, hear and see each other, and go on chatting', 
     await grows(async () => (await received()).sound);
     await grows(async () => (await received()).pictures);
   }
-  await ann.press('挂断');
-  for (const { recording } of [annMedia, benMedia]) await expect.poll(recording).toEqual([]);
+  await ann.page.close();
+  // Somebody whose line is lost would be waited for.
+  await expect.poll(benMedia.recording).toEqual([]);
 });
 
 test('whoever calls in vain learns why', async ({ openPhone, startPhone }) => {

@@ -63,6 +63,7 @@ export function startKeyPhones() {
       getConversation: () => undefined,
       removeConversation: (id: string) => void names.delete(id),
       updateRemark: (id: string, name: string) => void names.set(id, name),
+      reviveConv() {},
       appendSystemMessage() {},
       broadcastGroupSystemMessage() {},
       flushOutboxForGroup: vi.fn(async (_groupId: string) => {}),

@@ -117,3 +117,28 @@ test.for(['normal', 'private'] as const)(
     }
   },
 );
+
+test.for(['normal', 'private'] as const)(
+  'in a %s group, what somebody deletes stays away',
+  async (kind, { startPhone }) => {
+    const people = await join(startPhone, `fay-${kind}`, `gus-${kind}`);
+    const [fay, gus] = people;
+    const group = await gather(kind, people);
+    await gus.phone.sync();
+    await fay.phone.write(group, 'oops');
+    await gus.phone.received(group, 'oops');
+    await gus.phone.write(group, 'never mind');
+    const isSent = async () => (await gus.phone.talk(group)).at(-1)?.status;
+    await expect.poll(isSent, SLOW).toBe('sent');
+    for (const text of ['oops', 'never mind']) await gus.phone.deleteText(group, text);
+
+    const left = ['hello 0', 'hello 1'];
+    await gus.phone.sync();
+    expect(await textsIn(gus, group)).toEqual(left);
+    await gus.phone.stop();
+    await gus.phone.start();
+    await gus.phone.sync();
+    expect(await textsIn(gus, group)).toEqual(left);
+    expect(await textsIn(fay, group)).toEqual([...left, 'oops', 'never mind']);
+  },
+);

@@ -197,6 +197,15 @@ test('after an edit, what was being written is there again, and nothing else is 
   expect(getPref(conversationSessionId(id) ?? '').draft).toBeUndefined();
 });
 
+test('whoever deletes a message while editing it goes on with what was being written', async () => {
+  const { choose, field } = await setUp();
+  await field.fill('Half a thought');
+  await choose('Yes', '编辑');
+  await expect.element(field).toHaveValue('Yes');
+  await choose('Yes', '删除');
+  await expect.element(field).toHaveValue('Half a thought');
+});
+
 test('nothing is recorded below another page, and Escape only ends what was begun', async () => {
   vi.spyOn(navigator.mediaDevices, 'getUserMedia').mockImplementation(
     async () => new AudioContext().createMediaStreamDestination().stream,

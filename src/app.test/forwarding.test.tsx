@@ -1,7 +1,12 @@
 import { beforeAll, beforeEach, expect, test } from 'vitest';
 import ForwardRoute from '@/app/group-invite-forward';
 import { parseContactCard } from '@/services/chat/codecs/cards';
-import { addConversation, addGroupConversation, getConversations } from '@/state/chats';
+import {
+  addConversation,
+  addGroupConversation,
+  appendSystemMessage,
+  getConversations,
+} from '@/state/chats';
 import { addContact, blockPeer } from '@/state/contacts';
 import { setForwardBuffer } from '@/state/forward-buffer';
 import { setMuteAllUntil, upsertGroupMember, upsertMyGroup } from '@/state/groups';
@@ -67,6 +72,17 @@ test('a card goes to a contact to whom nobody has written yet, and to no blocked
 
   await expect.element(screen.getByText('名片已发送给 Dora')).toBeVisible();
   expect(textsTo(ann)?.map(parseContactCard)).toEqual([{ did: cleo, name: 'C' }]);
+});
+
+test('whom one has only looked at comes after those one writes with', async () => {
+  const { ann, ben, cleo } = people;
+  addContact(ann, 'Gina');
+  addContact(ben, 'Gustav');
+  appendSystemMessage(addConversation(ann), 'Hi');
+  addConversation(ben);
+  const screen = await openRoute(ForwardRoute, `/group-invite-forward?cardDid=${cleo}`);
+  const names = () => screen.getByText(/^(Gina|Gustav)$/).elements();
+  await expect.poll(() => names().map((name) => name.textContent)).toEqual(['Gina', 'Gustav']);
 });
 
 test('no group is offered in which nobody would read it', async () => {

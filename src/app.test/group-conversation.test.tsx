@@ -176,10 +176,11 @@ test('a search also leads to a line that the app wrote', async () => {
 });
 
 test('a group that goes leaves the page that lies above it alone', async () => {
-  const { id, conversation } = await setUp();
+  const { id, groupId, conversation } = await setUp();
   const other = addConversation(BEN);
   router.push({ pathname: '/chat/[id]', params: { id: other } });
   await expect.poll(() => location.pathname).toBe(`/chat/${other}`);
+  removeMyGroup(groupId);
   removeConversation(id);
   await expect.poll(() => conversation()).toBeUndefined();
   await new Promise((resolve) => setTimeout(resolve, 100));

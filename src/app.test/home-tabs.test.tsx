@@ -9,13 +9,15 @@ import {
   addGroupConversation,
   appendIncomingMessage,
   appendSystemMessage,
+  conversationSessionId,
   getConversations,
   login,
   markRead,
   markSyncedOnce,
   waitForLocalAccountData,
 } from '@/state/chats';
-import { addContact } from '@/state/contacts';
+import { addContact, blockPeer } from '@/state/contacts';
+import { setDraft } from '@/state/conv-prefs';
 import { removeMyGroup, upsertMyGroup } from '@/state/groups';
 import { longPress } from '../../test/long-press';
 import { newDid } from './new-did';
@@ -24,6 +26,9 @@ import { openRoutes } from './open-route';
 const ME = newDid();
 const personOf = (index: number) => `did:zq:${index.toString(16).padStart(32, '0')}`;
 const Elsewhere = () => null;
+
+const beginText = (id: string, text: string) =>
+  setDraft(conversationSessionId(id) ?? '', { text, updatedAt: 1 });
 
 const SCREENS = {
   './(tabs)/_layout.tsx': TabsLayout,
@@ -103,11 +108,24 @@ test('what led here is told once, not again after a reload', async () => {
 test('a private group tells no more than how many belong to it, or that one no longer does', async () => {
   const groupId = 'f'.repeat(32);
   upsertMyGroup({ groupId, role: 'member', joinedAt: 1 });
-  appendSystemMessage(addGroupConversation(groupId, 'Sailors', 'privacy'), 'Welcome');
+  const id = addGroupConversation(groupId, 'Sailors', 'privacy');
+  appendSystemMessage(id, 'Welcome');
   const screen = await openRoutes(SCREENS, '/');
   await expect.element(screen.getByText('1 名成员')).toBeVisible();
+  beginText(id, 'Ahoy');
+  await expect.element(screen.getByText('Ahoy')).toBeVisible();
   removeMyGroup(groupId);
   await expect.element(screen.getByText('你已被移出群聊')).toBeVisible();
+});
+
+test('what was begun for somebody who was blocked since gives way to the last line', async () => {
+  const id = addConversation(personOf(902));
+  appendSystemMessage(id, 'Hello');
+  beginText(id, 'Dear');
+  const screen = await openRoutes(SCREENS, '/');
+  await expect.element(screen.getByText('Dear')).toBeVisible();
+  blockPeer(personOf(902));
+  await expect.element(screen.getByText('Hello')).toBeVisible();
 });
 
 test('a contact leads to one conversation, however often', async () => {

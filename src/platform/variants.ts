@@ -86,6 +86,8 @@ export type Variants = [
   Fits<typeof import('./calls/call-native'), typeof import('./calls/call-native.web')>,
   Fits<typeof import('./has-microphone'), typeof import('./has-microphone.web')>,
   Fits<typeof import('./keep-awake'), typeof import('./keep-awake.web')>,
+  Fits<typeof import('./page-end'), typeof import('./page-end.web')>,
+  Fits<typeof import('./calls/ear-guard'), typeof import('./calls/ear-guard.web')>,
   Fits<typeof import('./calls/sfu-media'), typeof import('./calls/sfu-media.node')>,
   Fits<typeof import('./calls/sfu-media'), typeof import('./calls/sfu-media.web')>,
   Fits<typeof import('./calls/sfu-video-view'), typeof import('./calls/sfu-video-view.web')>,

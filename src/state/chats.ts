@@ -126,7 +126,7 @@ export const {
 
 export const loadBackTo = createLoadBackTo(state, (...page) => messages.loadOlderMessages(...page));
 
-export const { setCatchUpBeforeDelete, refreshAccountConvPrefs } = timeline;
+export const { setCatchUpBeforeDelete, refreshAccountConvPrefs, reviveConv } = timeline;
 
 export const {
   setMessageSender,

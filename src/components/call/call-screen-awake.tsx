@@ -1,12 +1,19 @@
 import { useEffect } from 'react';
+import { guardEar } from '@/platform/calls/ear-guard';
 import { keepAwake } from '@/platform/keep-awake';
-import { useCallState } from '@/services/call/store/call-store';
+import { useCallState, useDeviceState } from '@/services/call/store/call-store';
 import { useConference } from '@/services/conference/conference-store';
-import { shouldKeepCallScreenAwake } from './keep-awake-rule';
+import { isHeldToEar, shouldKeepCallScreenAwake } from './keep-awake-rule';
 
-/** Keeps the screen on during calls and meetings, also while the app lock covers them. */
+/**
+ * Keeps the screen on during calls and meetings, also while the app lock covers them. At the ear it is
+ * dark, or a cheek would press "挂断".
+ */
 export function CallScreenAwake() {
-  const isNeeded = shouldKeepCallScreenAwake(useCallState(), useConference());
+  const call = useCallState();
+  const isNeeded = shouldKeepCallScreenAwake(call, useConference());
+  const isAtEar = isHeldToEar(call, useDeviceState());
   useEffect(() => (isNeeded ? keepAwake('call') : undefined), [isNeeded]);
+  useEffect(() => (isAtEar ? guardEar() : undefined), [isAtEar]);
   return null;
 }

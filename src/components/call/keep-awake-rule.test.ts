@@ -1,5 +1,5 @@
 import { expect, test } from 'vitest';
-import { shouldKeepCallScreenAwake } from './keep-awake-rule';
+import { isHeldToEar, shouldKeepCallScreenAwake } from './keep-awake-rule';
 
 const NO_CALL = { phase: 'idle' } as const;
 const NO_MEETING = { meetingId: '', seededFromInvite: false };
@@ -14,4 +14,15 @@ test('the screen stays on while people talk, not while it only rings', () => {
   expect([answering, { phase: 'ending' }].map((call) => isKept(call))).not.toContain(false);
   expect(isKept({}, { meetingId: 'm' })).toBe(true);
   expect(isKept({}, { meetingId: 'm', seededFromInvite: true })).toBe(false);
+});
+
+test.each([
+  ['while it is placed', {}, true],
+  ['while people talk', { phase: 'connected' }, true],
+  ['by loudspeaker', { phase: 'connected', audioOutput: 'speaker' }, false],
+  ['with the own camera on', { phase: 'connected', cameraOn: true }, false],
+  ['while it rings here', { phase: 'ringing' }, false],
+] as const)('held to the ear, a call %s: %o', (_when, change, isHeld) => {
+  const call = { phase: 'calling', audioOutput: 'earpiece', cameraOn: false, ...change } as const;
+  expect(isHeldToEar(call, call)).toBe(isHeld);
 });

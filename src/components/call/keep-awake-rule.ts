@@ -1,3 +1,4 @@
+import type { CallDeviceState } from '@/services/call/device-controller';
 import type { CallState } from '@/services/call/manager/call-manager-types';
 import type { ConferenceState } from '@/services/conference/conference-store';
 
@@ -9,3 +10,12 @@ export const shouldKeepCallScreenAwake = (
   ['calling', 'connecting', 'connected', 'rekeying', 'ending'].includes(phase) ||
   (phase === 'ringing' && accepting !== undefined) ||
   (meetingId !== '' && !seededFromInvite);
+
+/** Whoever shows a picture doesn't, and a call that only rings is still to be answered. */
+export const isHeldToEar = (
+  { phase }: Pick<CallState, 'phase'>,
+  { audioOutput, cameraOn }: Pick<CallDeviceState, 'audioOutput' | 'cameraOn'>,
+): boolean =>
+  ['calling', 'connecting', 'connected', 'rekeying'].includes(phase) &&
+  audioOutput === 'earpiece' &&
+  !cameraOn;

@@ -15,6 +15,7 @@ import {
   lastMessage,
   messagePreviewIcon,
 } from '@/state/chats';
+import { useContact } from '@/state/contacts';
 import { isPrefMuted, useConvPref } from '@/state/conv-prefs';
 import { ConversationRow } from './conversation-row';
 import type { ConvRowControl } from './row-control';
@@ -29,7 +30,9 @@ export function DirectRow({ c, ctl }: { c: Conversation; ctl: ConvRowControl }) 
   const pref = useConvPref(conversationSessionId(c.id) ?? '');
   const title = usePersonName(c.did, displayName(c));
   const avatarRef = usePeerAvatarRef(c.did);
-  const { prefix, text, prefixKind } = previewFor(pref.draft, lastMessageText(last, t));
+  // To blocked people it can neither be sent nor changed.
+  const draft = useContact(c.did)?.state === 'blocked' ? undefined : pref.draft;
+  const { prefix, text, prefixKind } = previewFor(draft, lastMessageText(last, t));
   const hasDraft = prefixKind === 'draft';
 
   return (

@@ -1,6 +1,6 @@
 import { router } from 'expo-router';
 import { GroupAvatar } from '@/components/avatar/group-avatar';
-import { useGroup } from '@/components/groups/hooks/use-group';
+import { type Group, useGroup } from '@/components/groups/hooks/use-group';
 import { useEveryMinute } from '@/hooks/use-every-minute';
 import { useMySignPub } from '@/hooks/use-my-sign-pub';
 import { usePersonName } from '@/hooks/use-person';
@@ -41,8 +41,11 @@ export function GroupRow({ c, ctl }: { c: Conversation; ctl: ConvRowControl }) {
   const last = lastMessage(c);
   const pref = useConvPref(conversationSessionId(c.id) ?? '');
   const mention = mentionTargetOf(c, useMyNameIn(c));
-  const summary = useSummary(c);
-  const { prefix, text, prefixKind } = previewFor(pref.draft, summary, mention !== null);
+  const group = useGroup(c);
+  const summary = useSummary(c, group);
+  // Former members can neither send nor change it.
+  const draft = group.membershipText ? undefined : pref.draft;
+  const { prefix, text, prefixKind } = previewFor(draft, summary, mention !== null);
   const hasDraft = prefixKind === 'draft';
   const author = useAuthor(c);
 
@@ -73,12 +76,11 @@ export function GroupRow({ c, ctl }: { c: Conversation; ctl: ConvRowControl }) {
   );
 }
 
-function useSummary(c: Conversation): string {
+function useSummary(c: Conversation, { groupId, isPrivate, membershipText }: Group): string {
   'use no memo';
   const t = useT();
   const locale = useLocale();
   const { did } = useAuth();
-  const { groupId, isPrivate, membershipText } = useGroup(c);
   const privacyCount = usePrivacyMemberCount(did, groupId, isPrivate);
   const last = lastMessage(c);
   if (isPrivate && membershipText) return t(membershipText);

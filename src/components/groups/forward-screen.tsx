@@ -52,7 +52,10 @@ export function GroupInviteForwardScreen({ params }: Props) {
 
   const wanted = search.trim().toLowerCase();
   const titleOf = useChatTitle();
-  const conversations = useConversations().filter(useMayWrite());
+  // A look at somebody's profile begins a chat, too.
+  const conversations = useConversations()
+    .filter(useMayWrite())
+    .sort((a, b) => Number(isEmpty(a)) - Number(isEmpty(b)));
   const chats = conversations.filter((chat) => titleOf(chat).toLowerCase().includes(wanted));
   const friends = useContacts().filter(({ state }) => state !== 'blocked');
   const contacts = filterContacts(friends, wanted);
@@ -133,6 +136,8 @@ export function GroupInviteForwardScreen({ params }: Props) {
     </Screen>
   );
 }
+
+const isEmpty = ({ messages, hasMore }: Conversation): boolean => messages.length === 0 && !hasMore;
 
 function useChatTitle(): (chat: Conversation) => string {
   const t = useT();

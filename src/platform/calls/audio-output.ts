@@ -13,8 +13,9 @@ export const watchAudioOutput = chosen.subscribe;
 export async function applyAudioOutput(
   session: SfuAudioSession,
   output: AudioOutput,
+  byUser?: boolean,
 ): Promise<void> {
-  await session.selectOutput(output);
+  await session.selectOutput(output, byUser);
   chosen.set(output);
 }
 

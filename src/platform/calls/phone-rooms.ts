@@ -2,9 +2,16 @@
 
 import { AudioSession, registerGlobals, setupIOSAudioManagement } from '@livekit/react-native';
 import { RTCFrameCryptorFactory } from '@livekit/react-native-webrtc';
-import { createLocalAudioTrack, createLocalVideoTrack, Room, setLogLevel } from 'livekit-client';
+import {
+  createLocalAudioTrack,
+  createLocalVideoTrack,
+  Room,
+  setLogLevel,
+  Track,
+} from 'livekit-client';
 import { Platform } from 'react-native';
 import { logFailure } from '@/lib/errors';
+import { appState } from '@/platform/app-state';
 import { leaveSoundToCall, setSoundMode } from '@/platform/media/sound-mode';
 import { createFrameEncryption, type FrameEncryption } from './frame-encryption';
 import type { SfuAudioSession, SfuKeyProvider, SfuRoom } from './sfu-media.types';
@@ -19,14 +26,30 @@ setLogLevel('warn');
 export const createKeyProvider = (options: { failureTolerance: number }): FrameEncryption =>
   createFrameEncryption(RTCFrameCryptorFactory, options);
 
+/** The newest. There is one at a time. */
+let room: Room | undefined;
+
 export function createSfuRoom(keys: SfuKeyProvider): SfuRoom {
-  const room = new Room({
+  room = new Room({
     adaptiveStream: { pixelDensity: 'screen' },
     dynacast: true,
     e2ee: { e2eeManager: (keys as FrameEncryption).manager },
   });
   // It publishes only tracks of the package's own making, and this file makes no others.
   return room as Room & SfuRoom;
+}
+
+/** An iPhone's camera rests while its app is away: the others would go on seeing its last picture. */
+async function followApp(state: typeof appState.current): Promise<void> {
+  const camera = room?.localParticipant.getTrackPublication(Track.Source.Camera)?.videoTrack;
+  if (state === 'background') await camera?.pauseUpstream();
+  if (state === 'active') await camera?.resumeUpstream();
+}
+
+if (Platform.OS === 'ios') {
+  appState.subscribe((state) => {
+    followApp(state).catch(logFailure('[livekit] 画面随应用前后台切换失败:'));
+  });
 }
 
 /** The best first. */
@@ -93,16 +116,18 @@ export const audioSession: SfuAudioSession = {
     await AudioSession.stopAudioSession().finally(() => leaveSoundToCall(null));
   },
 
-  async selectOutput(output) {
+  async selectOutput(output, byUser = isUsersChoice) {
+    isUsersChoice = true;
     const isLoud = output === 'speaker';
     if (Platform.OS === 'ios') {
       await preferSpeaker(isLoud);
       // Only who may record can choose.
       await reclaimSound().catch(logFailure('[call] 调整通话音频失败:'));
-      await AudioSession.selectAudioOutput(isLoud && isUsersChoice ? 'force_speaker' : 'default');
-      isUsersChoice = true;
+      await AudioSession.selectAudioOutput(isLoud && byUser ? 'force_speaker' : 'default');
       return;
     }
+    // The session begins so by itself. Chosen by hand, it would keep out headphones that come later.
+    if (!isLoud && !byUser) return;
     await AudioSession.selectAudioOutput((!isLoud && (await findHeadset())) || output);
   },
 

@@ -26,7 +26,8 @@ export function Modal({ animationType, onShow, onDismiss, children, ...modal }: 
       }}
     >
       {Platform.OS === 'ios' ? (
-        <View onAccessibilityEscape={modal.onRequestClose} style={styles.fill}>
+        // Collapsed, as views are that draw nothing, it would hear of no gesture.
+        <View collapsable={false} onAccessibilityEscape={modal.onRequestClose} style={styles.fill}>
           {children}
         </View>
       ) : (

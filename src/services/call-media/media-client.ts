@@ -240,9 +240,9 @@ export function createLiveKitClient(ports: LiveKitClientPorts) {
     warmCallAudio: standby.warmCallAudio,
     promoteStandby: standby.promoteStandby,
 
-    async setSpeakerphone(on: boolean): Promise<void> {
+    async setSpeakerphone(on: boolean, byUser?: boolean): Promise<void> {
       const output = on ? 'speaker' : 'earpiece';
-      await applyAudioOutput(await loadAudioSession(), output);
+      await applyAudioOutput(await loadAudioSession(), output, byUser);
       console.log('[livekit] 音频出口', output);
     },
 

@@ -55,6 +55,22 @@ test('a video call is heard in headphones, unless the loudspeaker is wanted', as
   expect(media.setSpeakerphone).toHaveBeenLastCalledWith(true);
 });
 
+test('whoever turns a camera on hears the call out loud, but for headphones', async () => {
+  const { devices, media } = setUp();
+  await devices.start('audio');
+  await devices.leaveEar();
+  expect(devices.getState().audioOutput).toBe('earpiece');
+
+  await devices.setCamera(true);
+  media.hasHeadset.mockResolvedValueOnce(true);
+  await devices.leaveEar();
+  expect(devices.getState().audioOutput).toBe('earpiece');
+  await devices.leaveEar();
+  expect(devices.getState().audioOutput).toBe('speaker');
+  // An iPhone doesn't tell that there are headphones, so nothing is forced.
+  expect(media.setSpeakerphone).toHaveBeenLastCalledWith(true, false);
+});
+
 test('what the user mutes while the microphone is asked for stays muted', async () => {
   const { devices, media, permissions } = setUp();
   const answer = heldBack(permissions.ensureMicrophone);

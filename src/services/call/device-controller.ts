@@ -24,7 +24,7 @@ export interface DeviceControllerPorts {
     setMicrophoneEnabled(on: boolean): Promise<unknown>;
     setCameraEnabled(on: boolean, facing?: CameraFacing): Promise<unknown>;
     switchCamera(facing: CameraFacing): Promise<unknown>;
-    setSpeakerphone(on: boolean): Promise<unknown>;
+    setSpeakerphone(on: boolean, byUser?: boolean): Promise<unknown>;
     hasHeadset(): Promise<boolean>;
     getStats(): Promise<object>;
   };
@@ -113,11 +113,13 @@ export function createDeviceController({ media, permissions, notify }: DeviceCon
 
   const noteCameraDenied = () => patch({ cameraOn: false, permissionDenied: 'camera' });
 
-  async function setAudioOutput(output: AudioOutput): Promise<void> {
+  async function setAudioOutput(output: AudioOutput, byUser?: boolean): Promise<void> {
     const { audioOutput } = state;
     const inRun = run;
     patch({ audioOutput: output });
-    const done = await attempt('切换音频出口', () => media.setSpeakerphone(output === 'speaker'));
+    const done = await attempt('切换音频出口', () =>
+      media.setSpeakerphone(output === 'speaker', byUser),
+    );
     if (!done && run === inRun) patch({ audioOutput });
   }
 
@@ -134,11 +136,12 @@ export function createDeviceController({ media, permissions, notify }: DeviceCon
     if (run === inRun && micWish === wish) patch({ micOn: true });
   }
 
+  const hasHeadset = () => media.hasHeadset().catch(logFailure('[device] 查找耳机失败:'));
+
   /** Whoever wears headphones hears a video call there, and nobody else does. */
   async function preferHeadset(): Promise<void> {
     const inRun = run;
-    const hasHeadset = await media.hasHeadset().catch(logFailure('[device] 查找耳机失败:'));
-    if (hasHeadset && run === inRun) patch({ audioOutput: 'earpiece' });
+    if ((await hasHeadset()) && run === inRun) patch({ audioOutput: 'earpiece' });
   }
 
   async function leaveVideo(): Promise<void> {
@@ -197,6 +200,13 @@ export function createDeviceController({ media, permissions, notify }: DeviceCon
     toggleCamera: () => setCamera(!state.cameraOn),
     noteCameraDenied,
 
+    /** Whoever shows a picture doesn't hold the phone to the ear. Headphones stay. */
+    async leaveEar(): Promise<void> {
+      const inRun = run;
+      if (state.audioOutput === 'speaker' || (await hasHeadset())) return;
+      if (run === inRun && state.cameraOn) await setAudioOutput('speaker', false);
+    },
+
     /** With the camera off this only chooses for later. */
     async switchCamera(): Promise<void> {
       const { facing } = state;
@@ -208,7 +218,6 @@ export function createDeviceController({ media, permissions, notify }: DeviceCon
       if (!done && run === inRun) patch({ facing });
     },
 
-    setAudioOutput,
     toggleAudioOutput: () =>
       setAudioOutput(state.audioOutput === 'speaker' ? 'earpiece' : 'speaker'),
 

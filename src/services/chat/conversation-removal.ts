@@ -13,7 +13,7 @@ import { withUnread } from './unread';
 
 export interface ConversationRemovalPorts
   extends Pick<ChatDao, 'conversationHasMessages' | 'deleteConversation'>,
-    Pick<ConversationPrefsPorts, 'prefs'> {
+    Pick<ConversationPrefsPorts, 'prefs' | 'allMyGroups'> {
   /** Null while nothing can be written. */
   persistable(): AccountDb | null;
   /** Deletes the local copies of what was to be sent. */
@@ -21,6 +21,8 @@ export interface ConversationRemovalPorts
   /** Deletes what was kept of media to show them, as far as no other message has the same text. */
   removeDeletedCopies(db: AccountDb, owner: Did, messages: readonly ChatMessage[]): Promise<void>;
   stopConversationFileSends(owner: Did | null, id: string): void;
+  /** Takes away what tells of its messages outside the app. */
+  clearNotifications(sessionId: string): Promise<void>;
   /** Also of an identity that is not the current one any more. */
   withOtherAccountDb(did: Did, use: (db: AccountDb) => Promise<void>): Promise<unknown>;
 }
@@ -51,7 +53,10 @@ export function createConversationRemoval(
       ports.prefs.reviveConversation(sessionId);
     }
     if (written.length > 0) return Math.min(...written.map(({ ts }) => ts));
-    return state.activeConversationId === conversation.id ? serverTimeNow() : undefined;
+    // Nothing else has its name, or leads into it. Whoever leaves a group is no member any more.
+    const isMember = ports.allMyGroups().some(({ groupId }) => groupId === conversation.groupId);
+    const isOpen = state.activeConversationId === conversation.id;
+    return isMember || isOpen ? serverTimeNow() : undefined;
   }
 
   /** With `since` the conversation goes on from then. */
@@ -111,6 +116,7 @@ export function createConversationRemoval(
     ports.stopConversationFileSends(ownerDid, id);
     const sessionId = sessionIdOf(conversation);
     beingRemoved.add(sessionId);
+    if (sessionId) ports.clearNotifications(sessionId).catch(logFailure('[push] 撤回通知失败:'));
     if (state.activeConversationId === id) state.activeConversationId = null;
     void remove(conversation, ownerDid, db).finally(() => beingRemoved.delete(sessionId));
   }

@@ -56,6 +56,7 @@ async function setUp(remote: ConversationPref[] = []) {
     discardMediaSources: vi.fn(),
     removeDeletedCopies: async () => {},
     stopConversationFileSends: vi.fn(),
+    clearNotifications: vi.fn(async () => {}),
     allMyGroups: () => [{ groupId: 'g', muted: true }],
   };
   const timeline = createConversationTimeline(state, ports);
@@ -112,6 +113,7 @@ test('a removed conversation takes along what the last pull brings', async () =>
   timeline.removeConversation(id);
   expect(state.activeConversationId).toBeNull();
   expect(ports.stopConversationFileSends).toHaveBeenCalledWith(did, id);
+  expect(ports.clearNotifications).toHaveBeenCalledExactlyOnceWith(BEN);
   await vi.waitFor(() => expect(state.conversations).toEqual([]));
   expect(ports.discardMediaSources).toHaveBeenCalledWith(
     id,
@@ -178,6 +180,19 @@ test('a removal ends in the database where it began', async () => {
   await vi.waitFor(async () => expect(await stored(did)).toEqual([]));
   expect(state.conversations).toHaveLength(1);
   expect(await dao.hasMessage(await openAccountDb(did), '7')).toBe(false);
+});
+
+test('members can still get into a group whose chat they removed', async () => {
+  const { state, add, stored, timeline } = await setUp();
+  const [left = '', own = ''] = ['h', 'g'].map((groupId) => {
+    const id = timeline.addGroupConversation(groupId, `Fans of ${groupId}`);
+    add(id, { id: `${groupId}1`, ts: 1 });
+    timeline.removeConversation(id);
+    return id;
+  });
+  await vi.waitFor(() => expect(state.conversations.map(({ id }) => id)).not.toContain(left));
+  expect(state.conversations).toMatchObject([{ id: own, name: 'Fans of g', messages: [] }]);
+  expect(await stored()).toEqual(['Fans of g']);
 });
 
 test('only a group without any message is dropped', async () => {

@@ -9,6 +9,7 @@ import { joinBegun } from './begun-chats';
 import type { ChatDao } from './chat-dao';
 import type { ChatMessage, Conversation, MessageRowId } from './chat-records';
 import { isWaiting } from './message-order';
+import { createDeletedMessages } from './tables/deleted-messages';
 import { createMessageWrites, type MessageWritePorts } from './tables/message-writes';
 import { unreadCountOf, watermarkFor, withUnread } from './unread';
 
@@ -32,12 +33,14 @@ export type MessageStorage = ReturnType<typeof createMessageStorage>;
 /** Ties the conversations in memory to the database of the identity whose they are. */
 export function createMessageStorage(state: MessageState, ports: MessageStoragePorts) {
   const { noteStored, ...writes } = createMessageWrites(state, ports);
+  const { loadDeleted, ...deleted } = createDeletedMessages(writes.persistable);
   const olderLoads = createSharedRuns<void>();
   let lastLoad = 0;
 
   async function readChats(did: Did, isCurrent: () => boolean): Promise<Conversation[]> {
     const db = await ports.openAccountDb(did);
     if (isCurrent()) await ports.loadAvatarDisplayCache(did, db);
+    await loadDeleted(db);
     const chats = await ports.timedHydrate('loadChats', () => ports.loadChats(db), describe);
     const whole = await Promise.all(chats.map((chat) => withAllWaiting(db, chat)));
     return whole.map(withWatermark).map(withStoredUnread).map(withoutTranslating);
@@ -82,6 +85,7 @@ export function createMessageStorage(state: MessageState, ports: MessageStorageP
 
   return {
     ...writes,
+    ...deleted,
 
     isPersistReady: (): boolean =>
       state.ownerDid !== null && !state.loading && ports.getAccountDb(state.ownerDid) !== null,

@@ -317,6 +317,15 @@ export const MIGRATIONS: readonly Migration[] = [
     version: 25,
     sql: 'CREATE INDEX IF NOT EXISTS idx_msg_sent ON message (ts) WHERE from_me = 1;',
   },
+  {
+    // What must not come back when a group's store is read again.
+    version: 26,
+    sql: `
+      CREATE TABLE IF NOT EXISTS deleted_message (
+        name TEXT PRIMARY KEY,
+        deleted_at INTEGER NOT NULL
+      );`,
+  },
 ];
 
 export const MAX_MIGRATION_VERSION = Math.max(...MIGRATIONS.map(({ version }) => version));

@@ -57,7 +57,11 @@ export function useConversationComposer(options: Options) {
   const { replyTo, setReplyTo } = written;
   const writtenMentions = useDraftMentions(written.text, written.setText);
   // With a text of its own: what was being written is there again afterwards.
-  const [edit, setEdit] = useLockProofState(edits);
+  const [begun, setEdit] = useLockProofState(edits);
+  // It ends with its message.
+  const edit = conversation.messages.some((each) => each.id === begun?.message.id)
+    ? begun
+    : undefined;
   const setEditText = (next: string) => setEdit((before) => before && { ...before, text: next });
   const editMentions = useDraftMentions(edit?.text ?? '', setEditText);
   const editing = edit?.message;

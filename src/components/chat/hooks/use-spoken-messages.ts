@@ -44,6 +44,9 @@ export function useSpokenMessages(
     const newest = messages.findLast(isFromOthers);
     if (!isInFront || !newest || before?.chat !== chat) return;
     if (before.messages.some((each) => each.id === newest.id && isFromOthers(each))) return;
+    // Of older pages that are loaded, where all since then is one's own.
+    const oldest = messages.findIndex((each) => each.id === before.messages[0]?.id);
+    if (messages.indexOf(newest) < oldest) return;
     clearTimeout(timer.current);
     timer.current = setTimeout(() => say(newest), TOGETHER_MS);
   }, [chat, messages, isInFront, isRecording]);

@@ -75,8 +75,11 @@ export function createAdmission(ports: AdmissionPorts) {
   const { selfDid, call, queue, timers, callMedia, records, media, meetings, recovery } = ports;
   const { isInMeeting, hasAcceptedAnother } = ports;
 
-  function refuse({ meetingId, caller, mediaType }: Invite, refusal: Refusal): void {
-    const ts = serverTimeNow();
+  function refuse(
+    { meetingId, caller, mediaType }: Invite,
+    refusal: Refusal,
+    ts = serverTimeNow(),
+  ): void {
     const about = { meetingId, peerDid: caller, mediaType, direction: 'incoming' } as const;
     records.write({ ...about, ts, ...refusal });
   }
@@ -207,7 +210,7 @@ export function createAdmission(ports: AdmissionPorts) {
     }
     const { caller, mediaType, apiUrl, peerId, instanceId, window } = invite;
     const deadlineMs = Number(window.deadlineMs);
-    if (serverTimeNow() > deadlineMs) return refuse(invite, { result: 'missed' });
+    if (serverTimeNow() > deadlineMs) return refuse(invite, { result: 'missed' }, deadlineMs);
     try {
       await recovery.track({
         meetingId,

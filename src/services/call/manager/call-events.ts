@@ -117,7 +117,8 @@ export function createCallEvents(ports: CallEventsPorts) {
       peerDid: canonicalDid(peerDid),
       mediaType: mediaType ?? 'audio',
       direction: ownInvites.has(meetingId) ? 'outgoing' : 'incoming',
-      ts: serverTimeNow(),
+      // It may have waited for this device for hours.
+      ts: Math.min(signal.ts || Number.POSITIVE_INFINITY, serverTimeNow()),
       ...(wasAnswered ? { result: 'answered', durationMs } : { result: 'missed' }),
       ...(type === 'call.missed' && notificationRef && { notificationRef }),
     });

@@ -109,8 +109,8 @@ export function createDeviceDeps(
           ? step('camera_publish', () => media.publishLocal('video', facing))
           : step('camera_stop', () => media.unpublishLocal('video')),
       switchCamera: media.switchCamera,
-      setSpeakerphone: (on) =>
-        step(on ? 'route_speaker' : 'route_earpiece', () => media.setSpeakerphone(on)),
+      setSpeakerphone: (on, byUser) =>
+        step(on ? 'route_speaker' : 'route_earpiece', () => media.setSpeakerphone(on, byUser)),
       hasHeadset: media.hasHeadset,
       getStats: media.getStats,
     },

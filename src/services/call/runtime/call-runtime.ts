@@ -1,4 +1,5 @@
 import { bodyOf } from '@/lib/did';
+import { onPageEnd } from '@/platform/page-end';
 import { callForeground } from '@/services/call/ringing/call-foreground';
 import { callEventIngress } from '@/services/call/signals/call-event-ingress';
 import { incomingCallHints } from '@/services/call/signals/incoming-call-hints';
@@ -49,4 +50,5 @@ export const { buildCallRuntime, isCurrentDevice, teardownCallRuntime } = create
       const isAwaited = action?.kind === 'accept' && !action.redeemed;
       return isAwaited && !!callerDid && bodyOf(callerDid) !== bodyOf(caller);
     }),
+  onPageEnd,
 });

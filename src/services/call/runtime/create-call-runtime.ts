@@ -2,6 +2,7 @@ import { hexToBytes } from '@noble/hashes/utils.js';
 import { serverTimeNow } from '@/core/server-clock';
 import { canonicalDid, type Did } from '@/lib/did';
 import { logFailure } from '@/lib/errors';
+import type { onPageEnd } from '@/platform/page-end';
 import { mayRing } from '@/services/call/call-gate';
 import type { CallManagerPorts } from '@/services/call/call-manager';
 import type { DeviceControllerPorts } from '@/services/call/device-controller';
@@ -19,6 +20,7 @@ import { createOneToOneMeetings } from '@/services/meeting/one-to-one-meetings';
 import type { DecryptorDeps } from '@/services/relay/decryptor-deps';
 import type { relayService } from '@/services/relay/relay-service';
 import type * as SfuConnection from '@/services/sfu/sfu-connection';
+import { SignalType } from '@/services/wire/gen/signal-v1-meeting';
 import { startCallHealthFeed } from './call-health-feed';
 import { createCallRecoveryRuntime } from './call-recovery-runtime';
 import { type CallMediaPorts, createCallMediaPort, createDeviceDeps } from './call-runtime-media';
@@ -45,6 +47,7 @@ interface CallRuntimePorts
   /** Whether this device is in a group meeting. */
   isInMeeting(): boolean;
   hasAcceptedAnother(caller: Did): boolean;
+  onPageEnd: typeof onPageEnd;
 }
 
 /** What the call store makes the calls of an identity from. */
@@ -97,6 +100,19 @@ export function createCallRuntimes(ports: CallRuntimePorts) {
       }),
     );
     return { peerWatch, peerLinkWatch };
+  }
+
+  /** Closing the tab is how many hang up. There is no time for more than the one frame. */
+  function hangUpWithPage(
+    { getState }: CallRuntimeHost,
+    { signal }: ReturnType<typeof createOneToOneMeetings>,
+  ): () => void {
+    return ports.onPageEnd(() => {
+      const { phase, meetingId } = getState();
+      if (!['calling', 'connecting', 'connected', 'rekeying'].includes(phase)) return;
+      // The journal finds out the rest at the next start.
+      signal(meetingId, SignalType.SIGNAL_TYPE_HANGUP).catch(() => {});
+    });
   }
 
   return {
@@ -174,7 +190,10 @@ export function createCallRuntimes(ports: CallRuntimePorts) {
       );
       cleanups.push(() => relay.setCallSignalHandler(null));
       const watches = watchPeer(host);
-      cleanups.push(startCallHealthFeed({ host, meetings, media, sfu }));
+      cleanups.push(
+        startCallHealthFeed({ host, meetings, media, sfu }),
+        hangUpWithPage(host, meetings),
+      );
 
       const { prewarmer, permissions, foreground, isInMeeting, hasAcceptedAnother } = ports;
       return {

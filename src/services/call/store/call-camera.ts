@@ -29,6 +29,8 @@ export function createCallCamera(ports: CallCameraPorts) {
     if (!isActive()) return;
     if (allowed) {
       await machines.devices.setCamera(true);
+      // A video call has its output from the start.
+      if (!asAnswered && isActive()) await machines.devices.leaveEar();
       if (isActive()) await keepInBackground();
       return;
     }

@@ -11,6 +11,7 @@ interface IncomingGroupMessagePorts
   extends Pick<ReceivedMessagePorts, 'applyEarly' | 'isForeground'>,
     Pick<MessageCommands, 'applyIncomingGroupReaction'>,
     Pick<ReturnType<typeof createIncomingMessages>, 'traceCommit'> {
+  wasDeleted(item: GroupItem): boolean;
   /** Whether it is a text of this phone that waits for its confirmation. */
   confirmReturned(conversationId: string, item: GroupItem): boolean;
   /** The id of the group's conversation, which is made when there is none. */
@@ -55,11 +56,10 @@ export function createIncomingGroupMessages(
   return {
     appendIncomingGroupMessage(groupId, item, groupName = '') {
       ports.traceCommit(item.fromMe ? 'group-self' : 'group', groupId, item, 'seen');
-      if (takeReaction(groupId, item)) return;
+      if (takeReaction(groupId, item) || ports.wasDeleted(item)) return;
 
       const kind = item.senderSignPub ? 'privacy' : 'group';
       const conversationId = ports.addGroupConversation(groupId, groupName, kind);
-      if (!item.system && !item.meeting) ports.reviveConv(conversationId);
       const id = rowIdOf(conversationId, item);
       if (hasReadable(state, conversationId, id)) return;
       if (item.fromMe && ports.confirmReturned(conversationId, { ...item, id })) return;
@@ -69,6 +69,9 @@ export function createIncomingGroupMessages(
       const receiving = { writeMessage, applyEarly, isForeground };
       receiveMessage(state, receiving, conversationId, message);
       const conversation = conversationById(state, conversationId);
+      // What isn't among the newest may only be read again.
+      const isNew = messageById(conversation, id) !== undefined;
+      if (isNew && !item.system && !item.meeting) ports.reviveConv(conversationId);
       const isOpen = state.activeConversationId === conversationId && isForeground();
       if (item.fromMe || item.system) return;
       if (conversation && isOpen) ports.noteRead(conversation);

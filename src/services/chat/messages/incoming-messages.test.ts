@@ -33,7 +33,7 @@ function setUp(...conversations: Conversation[]) {
   const direct = createIncomingMessages(state, { ...ports, ...changes });
   const group = createIncomingGroupMessages(state, {
     ...{ ...changes, ...direct },
-    confirmReturned: () => false,
+    ...{ confirmReturned: () => false, wasDeleted: () => false },
     addGroupConversation: (groupId, name, kind) =>
       ensure(groupId, { did: '', groupId, name, kind }),
     reviveConv: ports.reviveConversation,
@@ -170,6 +170,8 @@ test('groups hear everybody, the identity itself too', () => {
   appendIncomingGroupMessage('g', { ...incoming(4), meeting });
   appendIncomingGroupMessage('g', { ...incoming(5), meeting, fromMe: true });
   appendIncomingGroupMessage('g', { ...incoming(1), senderDid: PEER });
+  // A group that was hidden since stays hidden.
+  expect(ports.reviveConversation).toHaveBeenCalledTimes(2);
   const rows: Partial<ChatMessage>[] = [
     { fromMe: false, senderDid: PEER },
     { fromMe: true, status: 'sent', sentSeq: 2, sentDev: DEVICE },

@@ -47,6 +47,10 @@ export function assembleChatStore(
     discardMediaSources: (...sources) => outgoing.discardMediaSources(...sources),
     removeDeletedCopies: async (...copies) =>
       (await import('@/services/media/deleted-copies')).removeDeletedCopies(...copies),
+    async clearNotifications(sessionId) {
+      const { notifLedger } = await import('@/services/push/notif-ledger');
+      await notifLedger.clearSessionNotifications((id) => id === sessionId);
+    },
   });
   const outbox = assembleOutbox(state, {
     ...{ storage, fileSends, conversationIdForGroup: timeline.conversationIdForGroup },

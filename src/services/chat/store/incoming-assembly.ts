@@ -34,7 +34,7 @@ export function assembleIncoming(
   state: MessageState,
   lent: ChatRegistry['lent'],
   neighbours: IncomingNeighbours,
-  { persistable, persistMsg, leaveNewest }: MessageStorage,
+  { persistable, persistMsg, leaveNewest, wasDeleted }: MessageStorage,
   timeline: ConversationTimeline,
   outgoing: Pick<Parameters<typeof createIncomingGroupMessages>[1], 'confirmReturned'> &
     Pick<Parameters<typeof createReceivedChanges>[1], 'isUnsent'>,
@@ -59,7 +59,7 @@ export function assembleIncoming(
   });
   const groups = createIncomingGroupMessages(state, {
     ...{ addGroupConversation, reviveConv, persistMsg, isForeground },
-    confirmReturned,
+    ...{ confirmReturned, wasDeleted },
     applyEarly: changes.applyEarly,
     applyIncomingGroupReaction: changes.applyIncomingGroupReaction,
     traceCommit: incoming.traceCommit,

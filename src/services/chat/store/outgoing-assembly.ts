@@ -69,6 +69,7 @@ export function assembleOutgoing(
     ...{ fileTasks: fileSends, outbox, texts: { waiting, publish, confirm, resendText } },
     ...{ upsertMessage, outboxHoldInfo: outboxHoldInfoOf, removeOutbox },
     ...{ persistMsg, persistDelMsg, persistable: storage.persistable },
+    noteDeleted: storage.noteDeleted,
     removeDeletedCopies: async (...copies) =>
       (await import('@/services/media/deleted-copies')).removeDeletedCopies(...copies),
     reviveConvOnSend: timeline.reviveConvOnSend,

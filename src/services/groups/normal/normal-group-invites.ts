@@ -27,6 +27,8 @@ export interface NormalGroupInvitesPorts {
   groups: Pick<GroupsStore, 'getMyGroup' | 'upsertMyGroup'>;
   chats: {
     addGroupConversation(groupId: string, name: string): string;
+    /** Brings it back into the list, if it was hidden or deleted there. */
+    reviveConv(id: string): void;
     appendSystemMessage(id: string, text: string): void;
   };
   inviteState: {
@@ -64,6 +66,7 @@ export function createNormalGroupInvites({
 
   const showJoined = (groupId: string, name: string): string => {
     const conversation = chats.addGroupConversation(groupId, name);
+    chats.reviveConv(conversation);
     chats.appendSystemMessage(conversation, t('你加入了群聊'));
     return conversation;
   };

@@ -247,6 +247,15 @@ test('whoever joined stays a member when the rest of the joining fails', async (
   expect((await ann.service.refreshGroupState(groupId, ann.did)).verdict).toBe('member');
 });
 
+test('a group whose chat was deleted is in the list again for whoever joins it anew', async () => {
+  const { groupId } = await annJoins();
+  const { isConvVisible, setDeleted } = await import('@/state/conv-prefs');
+  const session = ann.chats.conversationSessionId(conversationOf(groupId)?.id ?? '') ?? '';
+  setDeleted(session, true);
+  await ann.service.joinGroupByInvite(groupId, 1);
+  expect(isConvVisible(session)).toBe(true);
+});
+
 test('whoever tries the invite to their own group stays its owner', async () => {
   const groupId = await aGroup();
   await ann.invites.putInviteToken(groupId, 1);

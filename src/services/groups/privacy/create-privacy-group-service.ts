@@ -42,6 +42,8 @@ const FIRST_INVITE = 1;
 interface EntryPorts {
   chats: {
     addGroupConversation(groupId: string, name: string, kind: 'privacy'): string;
+    /** Brings it back into the list, if it was hidden or deleted there. */
+    reviveConv(id: string): void;
     appendSystemMessage(id: string, text: string): void;
   };
 }
@@ -104,8 +106,10 @@ export function createPrivacyGroupService(ports: PrivacyGroupServicePorts) {
     return chats.addGroupConversation(group.groupId, name || t('隐私群'), 'privacy');
   }
 
-  const greet = (convId: string) =>
+  function greet(convId: string): void {
+    chats.reviveConv(convId);
     chats.appendSystemMessage(convId, t('隐私群已创建 · 成员身份互相隐藏'));
+  }
 
   /**
    * With new keys in place of the own ones, an owner would lose the group. And whoever is in it had

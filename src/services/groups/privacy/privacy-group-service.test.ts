@@ -56,6 +56,7 @@ async function signIn(address: string) {
       conversationIdForGroup: (groupId) => (names.has(groupId) ? groupId : undefined),
       removeConversation: (id) => void names.delete(id),
       updateRemark: (id, name) => void names.set(id, name),
+      reviveConv() {},
       appendSystemMessage() {},
     },
     setGroupAvatarRef() {},

@@ -36,6 +36,7 @@ function setUp(...ids: string[]) {
     chats: {
       addGroupConversation: vi.fn(() => 'c'),
       conversationIdForGroup: (groupId: string) => `chat with ${groupId}`,
+      reviveConv: vi.fn(),
       appendSystemMessage: vi.fn(),
       removeGroupConversationIfEmpty: vi.fn(async () => true),
       getConversations: () => [],

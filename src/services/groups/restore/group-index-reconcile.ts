@@ -34,6 +34,8 @@ export interface GroupIndexPorts {
   chats: {
     addGroupConversation(groupId: string, name: string): string;
     conversationIdForGroup(groupId: string): string | undefined;
+    /** Brings it back into the list, if it was hidden or deleted there. */
+    reviveConv(conversation: string): void;
     appendSystemMessage(conversation: string, text: string): void;
     /** Whether there was one. */
     removeGroupConversationIfEmpty(groupId: string): Promise<boolean>;
@@ -91,7 +93,9 @@ export function createGroupIndexReconcile(ports: GroupIndexPorts) {
     }
     // Without a line of this device, the chat list wouldn't show the group until somebody writes.
     const conversation = isHere(entry) && chats.conversationIdForGroup(groupId);
-    if (conversation) chats.appendSystemMessage(conversation, t('此设备从现在起显示群消息'));
+    if (!conversation) return;
+    chats.reviveConv(conversation);
+    chats.appendSystemMessage(conversation, t('此设备从现在起显示群消息'));
   }
 
   /** Whether there was one. The conversations of groups on this device stay. */

@@ -91,7 +91,7 @@ function setUp() {
       saved.push(written);
     }),
     persistMsg: rows.writeMessage,
-    persistDelMsg: vi.fn(),
+    ...{ persistDelMsg: vi.fn(), noteDeleted: vi.fn() },
     removeDeletedCopies: async () => {},
     reviveConvOnSend: vi.fn(),
     retryHandler: () => null,

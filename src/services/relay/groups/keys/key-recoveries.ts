@@ -69,7 +69,11 @@ export function createKeyRecoveries({
       if (looks.get(groupId) !== next) return;
       next.isDue = false;
       // The return to the app looks by itself.
-      if (appState.current !== 'background') await look();
+      if (appState.current === 'background') return;
+      // What looked a moment ago found nothing either, and this may be the last look for a long time.
+      const session = account.session();
+      if (session) gate.clear(gateKey(session.did, groupId));
+      await look();
     };
     lookLater().catch((error) => {
       logFailure('[group-key] 补钥重试失败:')(error);

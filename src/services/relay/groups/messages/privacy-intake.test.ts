@@ -47,6 +47,7 @@ async function setUp() {
     answerPrivacyKeyReq: vi.fn(),
     claimPrivacyKeyUpdate: vi.fn(async () => 'wait' as const),
     noteMissingPrivacyKey: vi.fn(async () => true),
+    noteStoredKeyUpdate() {},
     takePrivacyAnnouncementKey: vi.fn(async () => {}),
   };
   const session = { did: ME };

@@ -45,6 +45,7 @@ interface PrivacyIntakePorts extends Pick<GroupFlowPorts, 'account' | 'chats' | 
     | 'answerPrivacyKeyReq'
     | 'claimPrivacyKeyUpdate'
     | 'noteMissingPrivacyKey'
+    | 'noteStoredKeyUpdate'
     | 'takePrivacyAnnouncementKey'
   >;
 }
@@ -79,6 +80,7 @@ export function createPrivacyIntake(ports: PrivacyIntakePorts) {
   async function takeStoredKey(message: Message, to: Recipient): Promise<Intake> {
     const update = attempt(() => decodeKeyUpdate(message.messageContent));
     if (!update || bytesToHex(update.groupId) !== to.groupId) return 'done';
+    keys.noteStoredKeyUpdate(to.groupId, update);
     const { keyEpoch } = update;
     const { did } = to.session;
     if (await isKeyCertain(did, to.groupId, keyEpoch)) return 'done';

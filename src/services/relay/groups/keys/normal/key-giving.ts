@@ -142,17 +142,6 @@ export function createKeyGiving(
     if (given > 0 || others.length === 0) await settleOwedRotation(session.did, groupId);
   }
 
-  /** For the epoch that the store has just begun. */
-  async function drawKey(
-    session: DeviceSession,
-    groupId: string,
-    epoch: number,
-    removed?: Did,
-  ): Promise<void> {
-    await putGroupKey(session.did, groupId, epoch, newGroupKey());
-    await giveNewKey(session, groupId, removed);
-  }
-
   /** Those that a member may have. Gives how many were sent. */
   async function serve(
     session: DeviceSession,
@@ -219,7 +208,6 @@ export function createKeyGiving(
     giveCurrentKey,
     giveNewKey,
     giveWhatIsOwed,
-    drawKey,
     serve,
 
     /** Never fails: whoever misses the key will ask. */
@@ -238,7 +226,8 @@ export function createKeyGiving(
     async rotateGroupKeyAfterKick(groupId: string, epoch: number, removed: Did): Promise<void> {
       const session = account.session();
       if (!session) throw new Error('relay-service 未启动');
-      await drawKey(session, groupId, epoch, removed);
+      await putGroupKey(session.did, groupId, epoch, newGroupKey());
+      await giveNewKey(session, groupId, removed);
     },
 
     /** The line comes last, when the newcomers can read it. */

@@ -120,6 +120,8 @@ export function createKeyIngest(
           const former = await step(getGroupKey(self, groupId, keyEpoch));
           if (!former || !groupStore.getMyGroup(groupId)) followUps.delete(entry);
           const isAllowed = await step(mayGive(sender, group, frame, !!former));
+          // Several members answer a newcomer, and the first has been believed.
+          if (!isAllowed && former && equals(former, frame.key)) return;
           const people = {
             self,
             sender,

@@ -3,11 +3,12 @@ import { logFailure } from '@/lib/errors';
 import { createQueue } from '@/lib/queue';
 import { pause } from '@/lib/wait';
 import { whileCurrent } from '@/lib/while-current';
+import { newGroupKey } from '@/services/crypto/social-crypto';
 import type { DeviceSession } from '@/services/e2ee/device-record';
 import { isKeyCertain } from '@/services/groups/keys/doubtful-keys';
 import { chainPosition, isSteppedTo } from '@/services/groups/keys/group-key-chain';
 import { joinEpochsOf } from '@/services/groups/keys/group-key-serving';
-import { currentGroupKey } from '@/services/groups/keys/group-keyring';
+import { currentGroupKey, putGroupKey } from '@/services/groups/keys/group-keyring';
 import { isRotationOwed, noteOwedRotation } from '@/services/groups/keys/owed-rotation';
 import { getGk } from '@/services/groups/privacy/privacy-gk';
 import { getGroup, rekeyGroup } from '@/services/groups/requests/group-requests';
@@ -46,7 +47,7 @@ export function createKeyRecovery(
   neighbours: {
     recoveries: KeyRecoveries;
     requests: KeyRequests;
-    giving: Pick<KeyGiving, 'drawKey' | 'giveNewKey' | 'giveWhatIsOwed'>;
+    giving: Pick<KeyGiving, 'giveNewKey' | 'giveWhatIsOwed'>;
   },
 ) {
   const { recoveries, requests, giving } = neighbours;
@@ -92,14 +93,12 @@ export function createKeyRecovery(
         if (isOwner) await step(giving.giveWhatIsOwed(session, groupId));
         return;
       }
+      // Whoever was asked answers when they open the app, but an owner can draw a new key.
+      if (isOwner) recoveries.lookAgain(groupId, () => recoverMissingGroupKey(groupId));
       // Nobody else can have the key that this device was about to make.
       if (isOwed) return ownerRekey(session, group);
 
       await step(recoveries.noteMiss(self, groupId));
-      // Whoever was asked answers when they open the app, but an owner can draw a new key.
-      if (isOwner) {
-        recoveries.lookAgain(groupId, () => inTurn(() => recoverMissingGroupKey(groupId)));
-      }
       const kind = `current:${group.keyEpoch}`;
       const wanted = { owner: group.ownerDid, kind, isHeld };
       if (await step(requests.askMembers(session, groupId, wanted))) {
@@ -116,9 +115,13 @@ export function createKeyRecovery(
     try {
       await noteOwedRotation(self, groupId);
       const { newEpoch } = await rekeyGroup(groupId, keyEpoch);
-      await giving.drawKey(session, groupId, newEpoch);
-      void announcements.resealAnnouncementIfNeeded(self, groupId, false);
+      await putGroupKey(self, groupId, newEpoch, newGroupKey());
+      // The owner can write now: until all members of large groups have the key, it takes minutes.
       recoveries.clearKeyRecovery(groupId);
+      await inTurn(async () => {
+        if (isHere(session, groupId)) await giving.giveNewKey(session, groupId);
+      });
+      void announcements.resealAnnouncementIfNeeded(self, groupId, false);
       await giving.giveWhatIsOwed(session, groupId);
     } catch (error) {
       logFailure('[relay-service] 群主重钥失败(下轮再试):')(error);

@@ -3,7 +3,7 @@ import { serverTimeNow } from '@/core/server-time';
 import { logFailure } from '@/lib/errors';
 import { pause } from '@/lib/wait';
 import { displayTime } from '@/services/chat/display-time';
-import type { Message } from '@/services/wire/relay-codec';
+import type { KeyUpdate, Message } from '@/services/wire/relay-codec';
 import type { MemberPorts } from './as-member';
 import type { PrivacyKeyRequests } from './key-requests';
 import type { KeyUpkeep } from './key-upkeep';
@@ -17,7 +17,7 @@ const MOST_REMEMBERED = 512;
 
 interface KeyAnswersPorts extends MemberPorts {
   requests: Pick<PrivacyKeyRequests, 'isOwnRequest'>;
-  upkeep: Pick<KeyUpkeep, 'distribute' | 'noteLateAsker'>;
+  upkeep: Pick<KeyUpkeep, 'distribute' | 'noteGivenKey' | 'noteLateAsker'>;
   /** From 0 to 1. */
   random?: () => number;
 }
@@ -58,6 +58,12 @@ export function createPrivacyKeyAnswers({
 
   return {
     noteKeyUpdate: (groupId: string): void => void updateSeenAt.set(groupId, serverTimeNow()),
+
+    /** From the store, which keeps only what members sent. It may answer a request before it. */
+    noteStoredKeyUpdate(groupId: string, update: KeyUpdate): void {
+      updateSeenAt.set(groupId, serverTimeNow());
+      upkeep.noteGivenKey(groupId, update);
+    },
 
     /** Each request once, live or from the store. */
     answerPrivacyKeyReq(

@@ -16,9 +16,15 @@ import { asPseudonym } from '@/services/relay/groups/group-sending';
 import { asMember, type PrivacyMember, type Step } from './as-member';
 import { steppedEpochs } from './join-epochs';
 
+export interface LateAskers {
+  /** By signing key: how many keys had been given when they asked last. */
+  askers: { readonly [signPub: string]: number };
+  /** What others have given, each as "epoch:box key". */
+  given: string[];
+}
+
 /** Members by signing key, or those who joined after the newest key of this device. */
-export type Recipients =
-  'everybody' | 'newcomers' | { signPub: string } | { lateAskers: readonly string[] };
+export type Recipients = 'everybody' | 'newcomers' | { signPub: string } | LateAskers;
 
 /** "stuck": there is a newcomer whose key can't be derived, since it was drawn anew before they came. */
 export type Sealed = 'sent' | 'nothing' | 'stuck';
@@ -129,15 +135,18 @@ function isMeant(
   isNew: (member: PrivacyGroupMember) => boolean,
 ): boolean {
   if (typeof to === 'object') {
-    return 'signPub' in to ? member.signPub === to.signPub : to.lateAskers.includes(member.signPub);
+    if ('signPub' in to) return member.signPub === to.signPub;
+    const { signPub, joinedEpoch, boxPub } = member;
+    const askedAt = to.askers[signPub] ?? -1;
+    return to.given.lastIndexOf(`${joinedEpoch}:${boxPub}`) < askedAt;
   }
   // Without steps, those who were there before may lack the key as well.
   return to === 'everybody' || !GROUP_KEY_STEP || isNew(member);
 }
 
 /**
- * Whoever asks gets all keys that they may have, and others only the newest. Of many who have asked, most
- * were answered by others, so they get the newest and their first, from which others follow.
+ * Whoever asks gets all keys that they may have, and others only the newest. Many who have asked get the
+ * newest and their first, from which others follow.
  */
 function chooseKeys(give: readonly EpochKey[], to: Recipients): readonly EpochKey[] {
   if (typeof to === 'object' && 'signPub' in to) return give;

@@ -1,11 +1,13 @@
+import { bytesToHex } from '@noble/hashes/utils.js';
 import { GROUP_KEY_STEP } from '@/core/build-config';
 import { createSharedRuns } from '@/lib/shared-runs';
 import { currentGroupKey } from '@/services/groups/keys/group-keyring';
 import { cachedPrivacyRoster } from '@/services/groups/requests/privacy-group-roster';
 import type { KeyRecoveries } from '@/services/relay/groups/keys/key-recoveries';
+import type { KeyUpdate } from '@/services/wire/relay-codec';
 import { asMember, type MemberPorts, type PrivacyMember } from './as-member';
 import type { PrivacyKeyRequests } from './key-requests';
-import type { KeySealing, Recipients } from './key-sealing';
+import type { KeySealing, LateAskers, Recipients } from './key-sealing';
 import type { OwnerRotation } from './owner-rotation';
 
 interface KeyUpkeepPorts extends MemberPorts {
@@ -22,7 +24,9 @@ export function createKeyUpkeep(ports: KeyUpkeepPorts) {
   const { recoveries, requests, rotation, sealing } = ports;
   const runs = createSharedRuns<boolean>();
   /** Who has asked this owner in vain, by identity and group. */
-  const lateAskers = new Map<string, Set<string>>();
+  const lateAskers = new Map<string, LateAskers>();
+
+  const askersIn = (groupId: string): string => `${ports.account.session()?.did}/${groupId}`;
 
   /** Whether anybody has got one. */
   const distribute = (groupId: string, to: Recipients): Promise<boolean> => {
@@ -43,12 +47,13 @@ export function createKeyUpkeep(ports: KeyUpkeepPorts) {
   }
 
   /** All at once. While the relay is out of reach, they wait for the next time. */
-  async function answerLateAskers(did: string, groupId: string): Promise<void> {
-    const askers = lateAskers.get(`${did}/${groupId}`);
-    if (!askers?.size) return;
-    const answered = [...askers];
-    await distribute(groupId, { lateAskers: answered });
-    for (const signPub of answered) askers.delete(signPub);
+  async function answerLateAskers(groupId: string): Promise<void> {
+    const key = askersIn(groupId);
+    const late = lateAskers.get(key);
+    if (!late) return;
+    await distribute(groupId, late);
+    // Another may have asked meanwhile.
+    if (lateAskers.get(key) === late) lateAskers.delete(key);
   }
 
   const lookAgain = (groupId: string, members = 0): void =>
@@ -59,7 +64,7 @@ export function createKeyUpkeep(ports: KeyUpkeepPorts) {
     if (key === 'held') {
       recoveries.clearKeyRecovery(groupId);
       await distribute(groupId, 'newcomers');
-      await answerLateAskers(did, groupId);
+      await answerLateAskers(groupId);
       return;
     }
     // Otherwise the sync that follows the connection looks.
@@ -98,8 +103,15 @@ export function createKeyUpkeep(ports: KeyUpkeepPorts) {
     /** For the next look of the owner. Members rely on being asked again. */
     noteLateAsker(groupId: string, signPub: string): void {
       if (ports.groupStore.getMyGroup(groupId)?.role !== 'owner') return;
-      const key = `${ports.account.session()?.did}/${groupId}`;
-      lateAskers.set(key, (lateAskers.get(key) ?? new Set()).add(signPub));
+      const { askers, given = [] } = lateAskers.get(askersIn(groupId)) ?? {};
+      const latest = { ...askers, [signPub]: given.length };
+      lateAskers.set(askersIn(groupId), { askers: latest, given });
+    },
+
+    /** Mostly somebody was there who has answered. */
+    noteGivenKey(groupId: string, { keyEpoch, entries }: KeyUpdate): void {
+      const late = lateAskers.get(askersIn(groupId));
+      late?.given.push(...entries.map(({ boxPub }) => `${keyEpoch}:${bytesToHex(boxPub)}`));
     },
   };
 }

@@ -59,6 +59,7 @@ export function createPrivacyKeyFlows(
     keepPrivacyKeys: upkeep.keepPrivacyKeys,
     noteMissingPrivacyKey: membership.noteMissingPrivacyKey,
     answerPrivacyKeyReq: answers.answerPrivacyKeyReq,
+    noteStoredKeyUpdate: answers.noteStoredKeyUpdate,
     maybeSendPrivacyKeyReq: requests.maybeSendPrivacyKeyReq,
     kickAndRotatePrivacyGroup: rotation.kickAndRotatePrivacyGroup,
     reconcilePrivacyMembership: membership.reconcilePrivacyMembership,

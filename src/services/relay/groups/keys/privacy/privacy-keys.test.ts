@@ -1,6 +1,6 @@
 import { afterAll, beforeAll, beforeEach, expect, test, vi } from 'vitest';
 import { publishKeyUpdate } from '@/services/groups/wire/privacy-group-transport';
-import { decodeMessage, type Message } from '@/services/wire/relay-codec';
+import { decodeKeyUpdate, decodeMessage, type Message } from '@/services/wire/relay-codec';
 import { type KeyPhone, startKeyPhones } from '../../../../../../localnet/key-phones';
 import { type LocalNetwork, startLocalNetwork } from '../../../../../../localnet/network';
 
@@ -79,9 +79,20 @@ test('who has asked while nobody was there gets the key once the owner is back',
   cat.isOnline = true;
   const { signPub } = await cat.identityIn(groupId);
   const hourAgo = { timestamp: Date.now() - 3_600_000 } as Message;
-  ann.flows.answerPrivacyKeyReq(hourAgo, { gid: groupId, signPubHex: signPub }, false);
+  const readQuestion = () =>
+    ann.flows.answerPrivacyKeyReq(hourAgo, { gid: groupId, signPubHex: signPub }, false);
+  const heard = vi.spyOn(cat, 'hear');
+  readQuestion();
   await ann.flows.keepPrivacyKeys(groupId);
   expect(await cat.keysOf(groupId)).toEqual([3]);
+
+  // After a restart both are read again.
+  const answers = heard.mock.calls.map(([message]) => decodeKeyUpdate(message.messageContent));
+  readQuestion();
+  for (const answer of answers) ann.flows.noteStoredKeyUpdate(groupId, answer);
+  await ann.flows.keepPrivacyKeys(groupId);
+  expect(heard).toHaveBeenCalledTimes(answers.length);
+  heard.mockRestore();
 });
 
 test('a removal gives everybody else a new key', async () => {

@@ -1,0 +1,3 @@
+import type * as Phones from './ear-guard';
+
+export const guardEar: typeof Phones.guardEar = () => () => {};

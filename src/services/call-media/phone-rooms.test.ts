@@ -1,0 +1,87 @@
+import { beforeEach, expect, test, vi } from 'vitest';
+
+const phone = vi.hoisted(() => ({
+  system: { OS: '' },
+  outputs: ['earpiece', 'speaker'],
+  chosen: [] as string[],
+  camera: { isSent: true },
+}));
+
+vi.mock('react-native', () => ({ Platform: phone.system }));
+
+vi.mock('@/platform/media/sound-mode', () => ({
+  leaveSoundToCall() {},
+  setSoundMode: async () => {},
+}));
+
+vi.mock('@livekit/react-native-webrtc', () => ({ RTCFrameCryptorFactory: {} }));
+
+vi.mock('@livekit/react-native', () => ({
+  registerGlobals() {},
+  setupIOSAudioManagement() {},
+  AudioSession: {
+    configureAudio: async () => {},
+    setAppleAudioConfiguration: async () => {},
+    startAudioSession: async () => {},
+    getAudioOutputs: async () => phone.outputs,
+    selectAudioOutput: async (output: string) => void phone.chosen.push(output),
+  },
+}));
+
+vi.mock('livekit-client', () => ({
+  setLogLevel() {},
+  Track: { Source: { Camera: 'camera' } },
+  Room: class {
+    localParticipant = {
+      getTrackPublication: () => ({
+        videoTrack: {
+          async pauseUpstream() {
+            phone.camera.isSent = false;
+          },
+          async resumeUpstream() {
+            phone.camera.isSent = true;
+          },
+        },
+      }),
+    };
+  },
+}));
+
+async function load(system: 'ios' | 'android') {
+  phone.system.OS = system;
+  vi.resetModules();
+  return import('@/platform/calls/phone-rooms.ts');
+}
+
+beforeEach(() => {
+  phone.chosen = [];
+});
+
+test('on Android a voice call leaves the way free for headphones that come later', async () => {
+  const { audioSession } = await load('android');
+  await audioSession.start(false);
+  await audioSession.selectOutput('earpiece');
+  expect(phone.chosen).toEqual([]);
+  await audioSession.selectOutput('speaker');
+  await audioSession.selectOutput('earpiece');
+  expect(phone.chosen).toEqual(['speaker', 'earpiece']);
+});
+
+test('on iPhones only the user takes the sound out of headphones', async () => {
+  const { audioSession } = await load('ios');
+  await audioSession.start(false);
+  await audioSession.selectOutput('speaker');
+  await audioSession.selectOutput('speaker', false);
+  await audioSession.selectOutput('speaker');
+  expect(phone.chosen).toEqual(['default', 'default', 'force_speaker']);
+});
+
+test('nobody sees the still picture of an iPhone whose app is away', async () => {
+  const { createSfuRoom } = await load('ios');
+  const { setAppState } = await import('@/platform/app-state.node.ts');
+  createSfuRoom({} as never);
+  setAppState('background');
+  await expect.poll(() => phone.camera.isSent).toBe(false);
+  setAppState('active');
+  await expect.poll(() => phone.camera.isSent).toBe(true);
+});

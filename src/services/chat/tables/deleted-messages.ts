@@ -1,0 +1,63 @@
+import { serverTimeNow } from '@/core/server-clock';
+import { logFailure } from '@/lib/errors';
+import type { ChatMessage, MessageOrder } from '@/services/chat/chat-records';
+import { besideTaken } from '@/services/chat/messages/message-ids';
+import { dbWrite } from '@/state/db/account-db';
+import type { AccountDb } from '@/state/db/create-account-db';
+import { againIfDiskFull } from './disk-full';
+
+/** Stores give nothing back that is older than two weeks. */
+const KEPT_MS = 30 * 24 * 3_600_000;
+
+/**
+ * Names what was deleted here of groups. Whatever came live is read from the store once more, and would
+ * be back.
+ */
+export function createDeletedMessages(persistable: () => AccountDb | null) {
+  const byDb = new WeakMap<AccountDb, Set<string>>();
+
+  function write(db: AccountDb, names: readonly string[]): void {
+    const sql = `INSERT OR REPLACE INTO deleted_message (name, deleted_at)
+                 SELECT value, ? FROM json_each(?)`;
+    dbWrite(() => db.runAsync(sql, [serverTimeNow(), JSON.stringify(names)])).catch((error) => {
+      logFailure('[chat] 写库失败:')(error);
+      againIfDiskFull(error, () => persistable() === db && write(db, names));
+    });
+  }
+
+  return {
+    /** Has to end before groups are read. Never fails. */
+    loadDeleted: (db: AccountDb): Promise<void> =>
+      dbWrite(async () => {
+        const rows = await db.getAllAsync<{ name: string }>('SELECT name FROM deleted_message');
+        byDb.set(db, new Set(rows.map(({ name }) => name)));
+        const since = serverTimeNow() - KEPT_MS;
+        await db.runAsync('DELETE FROM deleted_message WHERE deleted_at < ?', [since]);
+      }).catch(logFailure('[chat] 已删除消息的记录读取失败:')),
+
+    /** By all its texts: an own one can have been edited before it went out. */
+    noteDeleted({ order, text, edits = [] }: ChatMessage): void {
+      const db = persistable();
+      if (!db || !order) return;
+      const texts = [text, ...edits.map((edit) => edit.text)];
+      const names = texts.map((each) => nameOf({ order, text: each }));
+      byDb.set(db, new Set([...(byDb.get(db) ?? []), ...names]));
+      write(db, names);
+    },
+
+    wasDeleted(message: Named): boolean {
+      const db = persistable();
+      const names = db && byDb.get(db);
+      return !!names?.size && names.has(nameOf(message));
+    },
+  };
+}
+
+interface Named {
+  order: MessageOrder;
+  text: string;
+}
+
+/** An own message has its order before its final id. Others can use the same number for another text. */
+const nameOf = ({ order: { dev, seq }, text }: Named): string =>
+  besideTaken({ id: `${dev}:${seq}`, text });
