@@ -198,11 +198,13 @@ test('after an edit, what was being written is there again, and nothing else is 
 });
 
 test('whoever deletes a message while editing it goes on with what was being written', async () => {
-  const { choose, field } = await setUp();
+  const { button, choose, field, screen } = await setUp();
   await field.fill('Half a thought');
   await choose('Yes', '编辑');
   await expect.element(field).toHaveValue('Yes');
-  await choose('Yes', '删除');
+  // Above the composer, which shows it, too.
+  await screen.getByText(/^Yes/).first().click({ button: 'right' });
+  await button('删除').click();
   await expect.element(field).toHaveValue('Half a thought');
 });
 

@@ -403,14 +403,17 @@ test('a call is declined', async () => {
 
 test('messages tell of calls that this device missed, once each', async () => {
   const call = setUpManager();
-  const missed = { ...inviteOf(), type: 'call.missed', notificationRef: 'ref' } as const;
+  // The app was closed for an hour.
+  const ts = START - 3_600_000;
+  const invite = inviteOf(MEETING, { ts });
+  const missed = { ...invite, type: 'call.missed', notificationRef: 'ref' } as const;
   await call.manager.onSignal(missed);
   await call.manager.onSignal(missed);
   await call.manager.onSignal({ ...inviteOf(OTHER_MEETING), fromSelf: true });
   const talked = { ...inviteOf(OTHER_MEETING, { durationMs: 7000 }), type: 'call.hangup' } as const;
   await call.manager.onSignal(talked);
   expect(call.records).toMatchObject([
-    { result: 'missed', direction: 'incoming', notificationRef: 'ref' },
+    { result: 'missed', direction: 'incoming', notificationRef: 'ref', ts },
     { result: 'answered', direction: 'outgoing', durationMs: 7000 },
   ]);
 });

@@ -2,6 +2,7 @@ import { afterEach, expect, test, vi } from 'vitest';
 import { setAppState } from '@/platform/app-state.node';
 import { createKeyRecoveries } from './key-recoveries';
 
+const ANN = `did:zq:${'a1'.repeat(16)}` as const;
 const GROUP = 'a'.repeat(32);
 
 afterEach(() => {
@@ -12,7 +13,7 @@ afterEach(() => {
 function setUp() {
   vi.useFakeTimers();
   const recoveries = createKeyRecoveries({
-    account: { session: () => null },
+    account: { session: () => ({ did: ANN }) },
     groupStore: { setGroupRecovering() {} },
   } as never);
   const looks: number[] = [];
@@ -44,4 +45,14 @@ test('nobody looks in the background, or once the key is here', async () => {
   clearKeyRecovery(GROUP);
   await vi.advanceTimersByTimeAsync(600_000);
   expect(looks).toEqual([0, 60]);
+});
+
+test('a look that is due waits for nobody who looked a moment ago', async () => {
+  const { lookAgain, run } = setUp();
+  const recover = vi.fn(async () => {});
+  lookAgain(GROUP, () => run(ANN, GROUP, recover));
+  await vi.advanceTimersByTimeAsync(25_000);
+  await run(ANN, GROUP, recover);
+  await vi.advanceTimersByTimeAsync(10_000);
+  expect(recover).toHaveBeenCalledTimes(2);
 });

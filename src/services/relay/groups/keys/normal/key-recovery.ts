@@ -94,7 +94,9 @@ export function createKeyRecovery(
         return;
       }
       // Whoever was asked answers when they open the app, but an owner can draw a new key.
-      if (isOwner) recoveries.lookAgain(groupId, () => recoverMissingGroupKey(groupId));
+      if (isOwner) {
+        recoveries.lookAgain(groupId, () => inTurn(() => recoverMissingGroupKey(groupId)));
+      }
       // Nobody else can have the key that this device was about to make.
       if (isOwed) return ownerRekey(session, group);
 
@@ -118,9 +120,7 @@ export function createKeyRecovery(
       await putGroupKey(self, groupId, newEpoch, newGroupKey());
       // The owner can write now: until all members of large groups have the key, it takes minutes.
       recoveries.clearKeyRecovery(groupId);
-      await inTurn(async () => {
-        if (isHere(session, groupId)) await giving.giveNewKey(session, groupId);
-      });
+      await giving.giveNewKey(session, groupId);
       void announcements.resealAnnouncementIfNeeded(self, groupId, false);
       await giving.giveWhatIsOwed(session, groupId);
     } catch (error) {
