@@ -58,8 +58,8 @@ test('two people call each other, hear and see each other, and go on chatting', 
     await grows(async () => (await received()).sound);
     await grows(async () => (await received()).pictures);
   }
-  await ann.page.close();
-  // Somebody whose line is lost would be waited for.
+  // Whose line is lost is waited for, but nobody who has left the page.
+  await ann.page.goto('about:blank');
   await expect.poll(benMedia.recording).toEqual([]);
 });
 

@@ -68,10 +68,11 @@ export async function deleteText(peer: Did, text: string): Promise<void> {
   await dbWrite(async () => {});
 }
 
-export function deleteChat(peer: Did): void {
+export async function deleteChat(peer: Did): Promise<void> {
   const { id = '' } = conversationWith(peer) ?? {};
   setDeleted(chats.conversationSessionId(id) ?? '', true);
   chats.removeConversation(id);
+  await dbWrite(async () => {});
 }
 
 /** Resolves when the peer's text stands in the database. */

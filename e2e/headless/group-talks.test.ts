@@ -120,7 +120,7 @@ test.for(['normal', 'private'] as const)(
 
 test.for(['normal', 'private'] as const)(
   'in a %s group, what somebody deletes stays away',
-  async (kind, { startPhone }) => {
+  async (kind, { network, startPhone }) => {
     const people = await join(startPhone, `fay-${kind}`, `gus-${kind}`);
     const [fay, gus] = people;
     const group = await gather(kind, people);
@@ -133,12 +133,20 @@ test.for(['normal', 'private'] as const)(
     for (const text of ['oops', 'never mind']) await gus.phone.deleteText(group, text);
 
     const left = ['hello 0', 'hello 1'];
-    await gus.phone.sync();
-    expect(await textsIn(gus, group)).toEqual(left);
     await gus.phone.stop();
     await gus.phone.start();
     await gus.phone.sync();
     expect(await textsIn(gus, group)).toEqual(left);
     expect(await textsIn(fay, group)).toEqual([...left, 'oops', 'never mind']);
+
+    await fay.phone.write(group, 'all of it');
+    await gus.phone.received(group, 'all of it');
+    const bringBack = await network.takeAway('servers');
+    await gus.phone.deleteChat(group);
+    await gus.phone.stop();
+    await bringBack();
+    await gus.phone.start();
+    await gus.phone.sync();
+    expect(await textsIn(gus, group)).toEqual([]);
   },
 );

@@ -18,13 +18,14 @@ import {
 } from '@/state/chats';
 import { addContact, blockPeer } from '@/state/contacts';
 import { setDraft } from '@/state/conv-prefs';
-import { removeMyGroup, upsertMyGroup } from '@/state/groups';
+import { removeMyGroup, setMuteAllUntil, upsertMyGroup } from '@/state/groups';
 import { longPress } from '../../test/long-press';
 import { newDid } from './new-did';
 import { openRoutes } from './open-route';
 
 const ME = newDid();
 const personOf = (index: number) => `did:zq:${index.toString(16).padStart(32, '0')}`;
+const SILENCED = 'e'.repeat(32);
 const Elsewhere = () => null;
 
 const beginText = (id: string, text: string) =>
@@ -118,14 +119,29 @@ test('a private group tells no more than how many belong to it, or that one no l
   await expect.element(screen.getByText('你已被移出群聊')).toBeVisible();
 });
 
-test('what was begun for somebody who was blocked since gives way to the last line', async () => {
-  const id = addConversation(personOf(902));
+test.each([
+  {
+    who: 'somebody who was blocked',
+    begin: () => addConversation(personOf(902)),
+    end: () => blockPeer(personOf(902)),
+  },
+  {
+    who: 'a group that was silenced',
+    begin() {
+      upsertMyGroup({ groupId: SILENCED, role: 'member', joinedAt: 1 });
+      return addGroupConversation(SILENCED, 'Choir');
+    },
+    end: () => setMuteAllUntil(SILENCED, Date.now() + 3_600_000),
+  },
+])('what was begun for $who since gives way to the last line', async ({ begin, end }) => {
+  const id = begin();
   appendSystemMessage(id, 'Hello');
   beginText(id, 'Dear');
   const screen = await openRoutes(SCREENS, '/');
   await expect.element(screen.getByText('Dear')).toBeVisible();
-  blockPeer(personOf(902));
-  await expect.element(screen.getByText('Hello')).toBeVisible();
+  end();
+  appendSystemMessage(id, `Bye ${id}`);
+  await expect.element(screen.getByText(`Bye ${id}`)).toBeVisible();
 });
 
 test('a contact leads to one conversation, however often', async () => {

@@ -5,8 +5,15 @@ import ContactScreen from '@/app/contact/[id]';
 import GroupSearchScreen from '@/app/group-search';
 import SearchScreen from '@/app/search';
 import SearchHitsScreen from '@/app/search-hits';
-import { addConversation, appendIncomingMessage } from '@/state/chats';
+import {
+  addConversation,
+  addGroupConversation,
+  appendIncomingMessage,
+  conversationSessionId,
+} from '@/state/chats';
 import { addContact } from '@/state/contacts';
+import { setDeleted } from '@/state/conv-prefs';
+import { removeMyGroup, upsertMyGroup } from '@/state/groups';
 import { newDid } from './new-did';
 import { openRoute, openRoutes } from './open-route';
 import { signIn } from './sign-in';
@@ -62,6 +69,18 @@ test('Escape leaves the search, but not what was found', async () => {
   await expect.poll(address).toBe('/search');
   await userEvent.keyboard('{Escape}');
   await expect.poll(address).toBe('/');
+});
+
+test('a group whose chat was deleted is found by those who still belong to it', async () => {
+  const groupId = 'd'.repeat(32);
+  upsertMyGroup({ groupId, role: 'member', joinedAt: 1 });
+  const id = addGroupConversation(groupId, 'Sailors');
+  setDeleted(conversationSessionId(id) ?? '', true);
+  const screen = await openRoute(SearchScreen, '/search');
+  await screen.getByRole('textbox').fill('sail');
+  await expect.element(screen.getByText('Sailors')).toBeVisible();
+  removeMyGroup(groupId);
+  await expect.element(screen.getByText('没有找到相关结果')).toBeVisible();
 });
 
 test('the hits of one conversation are those of the keyword, the newest first', async () => {

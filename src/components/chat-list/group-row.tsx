@@ -1,6 +1,7 @@
 import { router } from 'expo-router';
 import { GroupAvatar } from '@/components/avatar/group-avatar';
-import { type Group, useGroup } from '@/components/groups/hooks/use-group';
+import { useGroup } from '@/components/groups/hooks/use-group';
+import { useMayWrite } from '@/components/groups/hooks/use-may-write';
 import { useEveryMinute } from '@/hooks/use-every-minute';
 import { useMySignPub } from '@/hooks/use-my-sign-pub';
 import { usePersonName } from '@/hooks/use-person';
@@ -41,10 +42,10 @@ export function GroupRow({ c, ctl }: { c: Conversation; ctl: ConvRowControl }) {
   const last = lastMessage(c);
   const pref = useConvPref(conversationSessionId(c.id) ?? '');
   const mention = mentionTargetOf(c, useMyNameIn(c));
-  const group = useGroup(c);
-  const summary = useSummary(c, group);
-  // Former members can neither send nor change it.
-  const draft = group.membershipText ? undefined : pref.draft;
+  const summary = useSummary(c);
+  const mayWrite = useMayWrite();
+  // Who is muted, or no member any more, can neither send nor change it.
+  const draft = pref.draft && mayWrite(c) ? pref.draft : undefined;
   const { prefix, text, prefixKind } = previewFor(draft, summary, mention !== null);
   const hasDraft = prefixKind === 'draft';
   const author = useAuthor(c);
@@ -76,11 +77,12 @@ export function GroupRow({ c, ctl }: { c: Conversation; ctl: ConvRowControl }) {
   );
 }
 
-function useSummary(c: Conversation, { groupId, isPrivate, membershipText }: Group): string {
+function useSummary(c: Conversation): string {
   'use no memo';
   const t = useT();
   const locale = useLocale();
   const { did } = useAuth();
+  const { groupId, isPrivate, membershipText } = useGroup(c);
   const privacyCount = usePrivacyMemberCount(did, groupId, isPrivate);
   const last = lastMessage(c);
   if (isPrivate && membershipText) return t(membershipText);

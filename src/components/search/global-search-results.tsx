@@ -15,9 +15,16 @@ import { formatListTime } from '@/lib/time-format';
 import { searchedList } from '@/platform/input/keyboard';
 import type { Conversation } from '@/services/chat/chat-records';
 import type { Contact } from '@/services/contacts/contact-types';
-import { addConversation, requestLocate, useAuth, useConversations } from '@/state/chats';
+import {
+  addConversation,
+  conversationSessionId,
+  requestLocate,
+  useAuth,
+  useConversations,
+} from '@/state/chats';
 import { useContacts } from '@/state/contacts';
-import { useGroupMembers } from '@/state/groups';
+import { getPref } from '@/state/conv-prefs';
+import { useGroupMembers, useMyGroups } from '@/state/groups';
 import { usePrivacyMemberCount } from '@/state/privacy-member-count';
 import { S } from '@/theme/tokens';
 import { ConversationAvatar, isGroup } from './conversation-avatar';
@@ -30,7 +37,14 @@ export function GlobalSearchResults({ kw }: { kw: string }) {
   const found = useMessageSearch(kw, { limit: HITS_MAX });
   const contacts = useContacts().filter((contact) => isContactFound(contact, kw));
   const conversations = useConversations();
-  const groups = conversations.filter((conv) => isGroup(conv) && matchesKeyword(conv.name, kw));
+  const myGroups = useMyGroups();
+  // A deleted one is only kept as the way into a group that the user still belongs to.
+  const isLeftover = ({ id, groupId }: Conversation): boolean =>
+    getPref(conversationSessionId(id) ?? '').deleted &&
+    !myGroups.some((group) => group.groupId === groupId);
+  const groups = conversations.filter(
+    (conv) => isGroup(conv) && matchesKeyword(conv.name, kw) && !isLeftover(conv),
+  );
   const searching = <Spinner size="large" style={styles.spinner} />;
   if (!found) return searching;
 

@@ -21,6 +21,8 @@ export interface ConversationRemovalPorts
   /** Deletes what was kept of media to show them, as far as no other message has the same text. */
   removeDeletedCopies(db: AccountDb, owner: Did, messages: readonly ChatMessage[]): Promise<void>;
   stopConversationFileSends(owner: Did | null, id: string): void;
+  /** For when the app ends before the cursor has passed what is here. */
+  noteDeleted(messages: readonly ChatMessage[]): void;
   /** Takes away what tells of its messages outside the app. */
   clearNotifications(sessionId: string): Promise<void>;
   /** Also of an identity that is not the current one any more. */
@@ -114,6 +116,7 @@ export function createConversationRemoval(
     const { ownerDid } = state;
     const db = ports.persistable();
     ports.stopConversationFileSends(ownerDid, id);
+    if (conversation.groupId) ports.noteDeleted(conversation.messages);
     const sessionId = sessionIdOf(conversation);
     beingRemoved.add(sessionId);
     if (sessionId) ports.clearNotifications(sessionId).catch(logFailure('[push] 撤回通知失败:'));

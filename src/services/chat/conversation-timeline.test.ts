@@ -55,7 +55,7 @@ async function setUp(remote: ConversationPref[] = []) {
     boostNewConvIfPeerBoosted: vi.fn(),
     discardMediaSources: vi.fn(),
     removeDeletedCopies: async () => {},
-    stopConversationFileSends: vi.fn(),
+    ...{ stopConversationFileSends: vi.fn(), noteDeleted: vi.fn() },
     clearNotifications: vi.fn(async () => {}),
     allMyGroups: () => [{ groupId: 'g', muted: true }],
   };

@@ -36,28 +36,24 @@ export function createDeletedMessages(persistable: () => AccountDb | null) {
       }).catch(logFailure('[chat] 已删除消息的记录读取失败:')),
 
     /** By all its texts: an own one can have been edited before it went out. */
-    noteDeleted({ order, text, edits = [] }: ChatMessage): void {
+    noteDeleted(messages: readonly ChatMessage[]): void {
       const db = persistable();
-      if (!db || !order) return;
-      const texts = [text, ...edits.map((edit) => edit.text)];
-      const names = texts.map((each) => nameOf({ order, text: each }));
+      const names = messages.flatMap(({ order, text, edits = [] }) =>
+        order ? [text, ...edits.map((edit) => edit.text)].map((each) => nameOf(order, each)) : [],
+      );
+      if (!db || names.length === 0) return;
       byDb.set(db, new Set([...(byDb.get(db) ?? []), ...names]));
       write(db, names);
     },
 
-    wasDeleted(message: Named): boolean {
+    wasDeleted({ order, text }: { order: MessageOrder; text: string }): boolean {
       const db = persistable();
       const names = db && byDb.get(db);
-      return !!names?.size && names.has(nameOf(message));
+      return !!names?.size && names.has(nameOf(order, text));
     },
   };
 }
 
-interface Named {
-  order: MessageOrder;
-  text: string;
-}
-
 /** An own message has its order before its final id. Others can use the same number for another text. */
-const nameOf = ({ order: { dev, seq }, text }: Named): string =>
+const nameOf = ({ dev, seq }: MessageOrder, text: string): string =>
   besideTaken({ id: `${dev}:${seq}`, text });

@@ -54,8 +54,8 @@ export interface MediaOutgoingPorts {
   upsertMessage(db: AccountDb, conversationId: string, message: ChatMessage): Promise<unknown>;
   persistMsg(conversationId: string, message: ChatMessage): Promise<void>;
   persistDelMsg(id: MessageRowId): void;
-  /** Groups give their messages back, and this one has to stay away. */
-  noteDeleted(message: ChatMessage): void;
+  /** Groups give their messages back, and these have to stay away. */
+  noteDeleted(messages: readonly ChatMessage[]): void;
   /** Deletes what was kept of media to show them, as far as no other message has the same text. */
   removeDeletedCopies(db: AccountDb, owner: Did, messages: readonly ChatMessage[]): Promise<void>;
   /** Brings back a conversation that was hidden or deleted. */

@@ -54,7 +54,7 @@ export function createMediaRowActions(state: MessageState, ports: Ports) {
       const conversation = conversationById(state, name);
       const message = messageById(conversation, id);
       if (!conversation || !message) return;
-      if (conversation.groupId) ports.noteDeleted(message);
+      if (conversation.groupId) ports.noteDeleted([message]);
       discardMediaSources(conversation.id, [message]);
       state.replace(name, (conversation) => {
         const messages = conversation.messages.filter((message) => message.id !== id);
