@@ -40,6 +40,21 @@ test('a media server that stays away ends calls, and begins none', async ({
   await startTalk(cem, ann);
 });
 
+test('a call that is declined without a connection is over once it is back', async ({
+  startPhone,
+  network,
+}) => {
+  const [ann, ben] = await join(startPhone, 'ali', 'bud');
+  await ann.phone.call(ben.did);
+  await expectPhase('ringing', ben);
+  const bringBack = await network.takeAway('control channels');
+  const declined = ben.phone.decline();
+  await expectPhase('idle', ben);
+  await bringBack();
+  await declined;
+  await expectEnd([ann, ben], 'rejected');
+});
+
 test('a phone that dies during a call ends it, whether it starts again or not', async ({
   startPhone,
 }) => {

@@ -85,6 +85,9 @@ test('a device that joins by its code gets what both sides write, and every chan
   await expect.poll(() => tablet.isMuted(annDid)).toBe(true);
   await ben.block(annDid);
   await expect.poll(tablet.contacts).toMatchObject([{ did: annDid, state: 'blocked' }]);
+
+  await ben.setPassword('', 'secret1');
+  await expect.poll(tablet.hasPassword).toBe(true);
 });
 
 test('two identities on one phone keep their talks apart', async ({ startPhone }) => {

@@ -124,29 +124,28 @@ test.for(['normal', 'private'] as const)(
     const people = await join(startPhone, `fay-${kind}`, `gus-${kind}`);
     const [fay, gus] = people;
     const group = await gather(kind, people);
-    await gus.phone.sync();
+    // What comes live is read from the store later, after what was written meanwhile.
+    let allow = network.refuse('/v1/messages');
+    const restart = async (text: string) => {
+      await gus.phone.stop();
+      allow();
+      await fay.phone.write(group, text);
+      await gus.phone.start();
+      await gus.phone.received(group, text);
+    };
     await fay.phone.write(group, 'oops');
     await gus.phone.received(group, 'oops');
     await gus.phone.write(group, 'never mind');
-    const isSent = async () => (await gus.phone.talk(group)).at(-1)?.status;
-    await expect.poll(isSent, SLOW).toBe('sent');
+    await fay.phone.received(group, 'never mind');
     for (const text of ['oops', 'never mind']) await gus.phone.deleteText(group, text);
+    await restart('one');
+    expect(await textsIn(gus, group)).toEqual(['hello 0', 'hello 1', 'one']);
 
-    const left = ['hello 0', 'hello 1'];
-    await gus.phone.stop();
-    await gus.phone.start();
-    await gus.phone.sync();
-    expect(await textsIn(gus, group)).toEqual(left);
-    expect(await textsIn(fay, group)).toEqual([...left, 'oops', 'never mind']);
-
-    await fay.phone.write(group, 'all of it');
-    await gus.phone.received(group, 'all of it');
-    const bringBack = await network.takeAway('servers');
+    allow = network.refuse('/v1/messages');
+    await gus.phone.write(group, 'two');
+    await fay.phone.received(group, 'two');
     await gus.phone.deleteChat(group);
-    await gus.phone.stop();
-    await bringBack();
-    await gus.phone.start();
-    await gus.phone.sync();
-    expect(await textsIn(gus, group)).toEqual([]);
+    await restart('three');
+    expect(await textsIn(gus, group)).toEqual(['three']);
   },
 );

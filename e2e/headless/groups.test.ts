@@ -51,3 +51,22 @@ test('what an owner did without the relay reaches the group later', async ({
     .poll(linesOnEve, SLOW)
     .toEqual(['群主创建了群聊', expect.stringMatching('^群主移除了 ')]);
 });
+
+test('what somebody writes who does not know yet that all are muted does not count as sent', async ({
+  network,
+  startPhone,
+}) => {
+  const [gus, hal] = await join(startPhone, 'gus', 'hal');
+  const group = await gus.phone.makeGroup('School', [hal.did]);
+  await expect.poll(() => hal.phone.myGroups(), SLOW).toHaveLength(1);
+  await hal.phone.stop();
+  await gus.phone.muteGroup(group, Date.now() + 3_600_000);
+  const bringBack = [await network.takeAway('relay'), await network.takeAway('servers')];
+  await hal.phone.start();
+  await hal.phone.write(group, 'we come later');
+  for (const bring of bringBack) await bring();
+  const status = async () =>
+    (await hal.phone.talk(group)).find(({ text }) => text === 'we come later')?.status;
+  await expect.poll(status, SLOW).not.toBe('sending');
+  expect(await status()).toBe('failed');
+});

@@ -4,7 +4,7 @@ import { refreshDeviceActive, saveDeviceSession } from '@/services/e2ee/device-s
 import { rekeyBackup, revokeDevice, revokeDid } from '@/services/identity';
 import { login, revokeIdentityAndSwitch } from '@/state/chats';
 import { identityContext } from '@/state/identity';
-import { setTwoFactorEnabled } from '@/state/two-factor';
+import { hydrateTwoFactor, isTwoFactorEnabled, setTwoFactorEnabled } from '@/state/two-factor';
 import { type Method, signIn } from './sign-in.ts';
 import { wake } from './wake.ts';
 
@@ -49,7 +49,14 @@ async function again() {
 }
 
 export async function setPassword(oldPassword: string, newPassword: string): Promise<void> {
-  await rekeyBackup(...(await again()), { oldPassword, newPassword });
+  const [reauth, did] = await again();
+  await rekeyBackup(reauth, did, { oldPassword, newPassword });
+  await setTwoFactorEnabled(did, newPassword !== '');
+}
+
+export async function hasPassword(): Promise<boolean> {
+  await hydrateTwoFactor(identityContext.auth().did);
+  return isTwoFactorEnabled();
 }
 
 export async function removeDevice(signerPub: string): Promise<void> {

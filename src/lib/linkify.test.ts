@@ -13,6 +13,11 @@ test.each([
     [`https://a.b/${encodeURI('北京2008年奥运会')}/x`, 'https://a.b/'],
   ],
   [
+    'https://a.b/cを見て https://a.b/d입니다 https://a.bครับ',
+    ['https://a.b/c', 'https://a.b/d', 'https://a.b/'],
+  ],
+  ['https://a.b/wiki/서울', [`https://a.b/wiki/${encodeURI('서울')}`]],
+  [
     '打开“https://a.b/c”看看, «https://a.b/d» ‘https://a.b/e’',
     ['https://a.b/c', 'https://a.b/d', 'https://a.b/e'],
   ],

@@ -1,10 +1,11 @@
 /** Never part of a link: quotes, dashes, full-width marks and emoji follow without a space. */
 const ENDS = String.raw`\s<>"'\]«»—…\u201C-\u201F\u3000-\u303F\uFF00-\uFFEF\p{Extended_Pictographic}`;
-const CHINESE = String.raw`\u4E00-\u9FFF`;
+/** Thai, Japanese, Chinese and Korean: the sentence goes on without a space. */
+const SPACELESS = String.raw`\u0E00-\u0E7F\u3040-\u9FFF\uAC00-\uD7AF`;
 
-/** Chinese text ends it, too, but for a part of the path that begins in Chinese. */
+/** Such text ends it, too, but for a part of the path that begins with it. */
 const LINK = new RegExp(
-  `https?://[^${ENDS}${CHINESE}/]+(?:/(?:[${CHINESE}][^${ENDS}/]*|[^${ENDS}${CHINESE}/]*))*`,
+  `https?://[^${ENDS}${SPACELESS}/]+(?:/(?:[${SPACELESS}][^${ENDS}/]*|[^${ENDS}${SPACELESS}/]*))*`,
   'giu',
 );
 

@@ -33,8 +33,9 @@ export async function requestHeadsets(): Promise<void> {
   if (asks) await PermissionsAndroid.request(PermissionsAndroid.PERMISSIONS.BLUETOOTH_CONNECT);
 }
 
+/** Android also says "denied" of what was allowed only once. As long as it would ask, nobody has refused for good. */
 const toPermission = ({ granted, canAskAgain, status }: Permission): Permission => ({
   granted,
   canAskAgain,
-  status,
+  status: status === 'denied' && canAskAgain ? 'undetermined' : status,
 });

@@ -26,6 +26,9 @@ export function useUnlock() {
     if (answer !== 'ok') forgetRefusal();
   }
 
+  // Android gives no answer when its prompt comes too late to be shown.
+  useEffect(() => appState.subscribe((state) => state === 'background' && setPrompting(false)), []);
+
   const askAtFirst = useEffectEvent(askBiometric);
   useEffect(() => whenInFront(() => void askAtFirst()), []);
 

@@ -113,4 +113,10 @@ export default {
   群成员已满: 'Die Gruppe ist voll',
   不能与自己聊天: 'Du kannst nicht mit dir selbst chatten',
   没有可用的麦克风: 'Kein Mikrofon vorhanden',
+  此窗口无法保存数据: 'Dieses Fenster kann keine Daten speichern',
+  '请改用普通窗口（非隐私浏览），并允许本网站保存数据':
+    'Nutze ein normales Fenster statt eines privaten und erlaube dieser Website, Daten zu speichern',
+  此浏览器不支持通知: 'Dieser Browser unterstützt keine Mitteilungen',
+  '此浏览器无法显示这张图片，请作为文件发送':
+    'Dieser Browser kann das Bild nicht anzeigen. Sende es stattdessen als Datei.',
 } satisfies Catalog;

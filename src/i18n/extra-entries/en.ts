@@ -107,4 +107,10 @@ export default {
   群成员已满: 'The group is full',
   不能与自己聊天: "You can't chat with yourself",
   没有可用的麦克风: 'No microphone available',
+  此窗口无法保存数据: "This window can't store data",
+  '请改用普通窗口（非隐私浏览），并允许本网站保存数据':
+    'Use a normal window, not a private one, and let this site store data',
+  此浏览器不支持通知: 'This browser has no notifications',
+  '此浏览器无法显示这张图片，请作为文件发送':
+    "This browser can't show this picture. Send it as a file instead.",
 } satisfies Catalog;

@@ -111,4 +111,10 @@ export default {
   群成员已满: 'El grupo está lleno',
   不能与自己聊天: 'No puedes chatear contigo mismo',
   没有可用的麦克风: 'No hay ningún micrófono disponible',
+  此窗口无法保存数据: 'Esta ventana no puede guardar datos',
+  '请改用普通窗口（非隐私浏览），并允许本网站保存数据':
+    'Usa una ventana normal, no una privada, y permite que este sitio guarde datos',
+  此浏览器不支持通知: 'Este navegador no admite notificaciones',
+  '此浏览器无法显示这张图片，请作为文件发送':
+    'Este navegador no puede mostrar esta imagen. Envíala como archivo.',
 } satisfies Catalog;

@@ -109,4 +109,10 @@ export default {
   群成员已满: 'Le groupe est complet',
   不能与自己聊天: 'Vous ne pouvez pas discuter avec vous-même',
   没有可用的麦克风: 'Aucun micro disponible',
+  此窗口无法保存数据: 'Cette fenêtre ne peut pas enregistrer de données',
+  '请改用普通窗口（非隐私浏览），并允许本网站保存数据':
+    'Utilisez une fenêtre normale, pas une fenêtre privée, et autorisez ce site à enregistrer des données',
+  此浏览器不支持通知: 'Ce navigateur ne prend pas en charge les notifications',
+  '此浏览器无法显示这张图片，请作为文件发送':
+    'Ce navigateur ne peut pas afficher cette image. Envoyez-la plutôt comme fichier.',
 } satisfies Catalog;

@@ -107,4 +107,10 @@ export default {
   群成员已满: 'Grup sudah penuh',
   不能与自己聊天: 'Tidak bisa mengobrol dengan diri sendiri',
   没有可用的麦克风: 'Tidak ada mikrofon yang tersedia',
+  此窗口无法保存数据: 'Jendela ini tidak dapat menyimpan data',
+  '请改用普通窗口（非隐私浏览），并允许本网站保存数据':
+    'Gunakan jendela biasa, bukan jendela pribadi, dan izinkan situs ini menyimpan data',
+  此浏览器不支持通知: 'Browser ini tidak mendukung notifikasi',
+  '此浏览器无法显示这张图片，请作为文件发送':
+    'Browser ini tidak dapat menampilkan gambar ini. Kirim sebagai berkas.',
 } satisfies Catalog;

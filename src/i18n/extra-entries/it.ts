@@ -109,4 +109,10 @@ export default {
   群成员已满: 'Il gruppo è al completo',
   不能与自己聊天: 'Non puoi chattare con te stesso',
   没有可用的麦克风: 'Nessun microfono disponibile',
+  此窗口无法保存数据: 'Questa finestra non può salvare dati',
+  '请改用普通窗口（非隐私浏览），并允许本网站保存数据':
+    'Usa una finestra normale, non una privata, e consenti a questo sito di salvare dati',
+  此浏览器不支持通知: 'Questo browser non supporta le notifiche',
+  '此浏览器无法显示这张图片，请作为文件发送':
+    "Questo browser non può mostrare l'immagine. Inviala come file.",
 } satisfies Catalog;

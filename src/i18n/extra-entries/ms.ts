@@ -108,4 +108,10 @@ export default {
   群成员已满: 'Kumpulan sudah penuh',
   不能与自己聊天: 'Anda tidak boleh bersembang dengan diri sendiri',
   没有可用的麦克风: 'Tiada mikrofon tersedia',
+  此窗口无法保存数据: 'Tetingkap ini tidak dapat menyimpan data',
+  '请改用普通窗口（非隐私浏览），并允许本网站保存数据':
+    'Gunakan tetingkap biasa, bukan tetingkap peribadi, dan benarkan laman ini menyimpan data',
+  此浏览器不支持通知: 'Pelayar ini tidak menyokong pemberitahuan',
+  '此浏览器无法显示这张图片，请作为文件发送':
+    'Pelayar ini tidak dapat memaparkan gambar ini. Hantarkannya sebagai fail.',
 } satisfies Catalog;

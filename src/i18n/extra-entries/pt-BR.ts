@@ -110,4 +110,10 @@ export default {
   群成员已满: 'O grupo está cheio',
   不能与自己聊天: 'Você não pode conversar consigo mesmo',
   没有可用的麦克风: 'Nenhum microfone disponível',
+  此窗口无法保存数据: 'Esta janela não consegue salvar dados',
+  '请改用普通窗口（非隐私浏览），并允许本网站保存数据':
+    'Use uma janela normal, não uma anônima, e permita que este site salve dados',
+  此浏览器不支持通知: 'Este navegador não oferece suporte a notificações',
+  '此浏览器无法显示这张图片，请作为文件发送':
+    'Este navegador não consegue mostrar esta imagem. Envie-a como arquivo.',
 } satisfies Catalog;

@@ -106,4 +106,10 @@ export default {
   群成员已满: 'Grup dolu',
   不能与自己聊天: 'Kendinizle sohbet edemezsiniz',
   没有可用的麦克风: 'Kullanılabilir mikrofon yok',
+  此窗口无法保存数据: 'Bu pencere veri kaydedemiyor',
+  '请改用普通窗口（非隐私浏览），并允许本网站保存数据':
+    'Gizli pencere yerine normal bir pencere kullanın ve bu sitenin veri kaydetmesine izin verin',
+  此浏览器不支持通知: 'Bu tarayıcı bildirimleri desteklemiyor',
+  '此浏览器无法显示这张图片，请作为文件发送':
+    'Bu tarayıcı bu resmi gösteremiyor. Bunun yerine dosya olarak gönderin.',
 } satisfies Catalog;

@@ -5,15 +5,24 @@ import { playableAddress } from './playable-address.web';
 const UPDATE_MS = 100;
 const CHANGES = ['loadeddata', 'play', 'pause', 'ended', 'seeked', 'error'];
 
+/**
+ * Safari plays only what a press has begun, and a voice note may have to be fetched first. The element
+ * that was there at the press may play later, too.
+ */
+let touched = new Audio();
+document.addEventListener('click', () => touched.load(), true);
+
 export const createAudioPlayer: typeof Phones.createAudioPlayer = (uri) => {
   const { address, forget } = playableAddress(uri);
-  const audio = new Audio(address);
+  const audio = touched;
+  touched = new Audio();
+  audio.src = address;
   const listeners = new Set<(status: Phones.AudioStatus) => void>();
 
-  function report(): void {
-    const status = { currentTime: audio.currentTime, state: stateOf(audio) };
-    for (const listener of listeners) listener(status);
+  function tell(state: Phones.AudioStatus['state']): void {
+    for (const listener of listeners) listener({ currentTime: audio.currentTime, state });
   }
+  const report = () => tell(stateOf(audio));
   for (const change of CHANGES) audio.addEventListener(change, report);
   const timer = setInterval(() => {
     if (!audio.paused) report();
@@ -23,7 +32,9 @@ export const createAudioPlayer: typeof Phones.createAudioPlayer = (uri) => {
     play() {
       audio.play().catch((error) => {
         // Pausing before the first sound ends the attempt, which is no failure.
-        if (error.name !== 'AbortError') logFailure('[audio] 播放失败:')(error);
+        if (error.name === 'AbortError') return;
+        logFailure('[audio] 播放失败:')(error);
+        tell('paused');
       });
     },
     pause: () => audio.pause(),

@@ -52,6 +52,16 @@ test('what is recorded is AAC, lacks the pauses and can be listened to', async (
   player.release();
 });
 
+test('what the browser refuses to play does not count as playing', async () => {
+  const refusal = new DOMException('no press', 'NotAllowedError');
+  vi.spyOn(HTMLMediaElement.prototype, 'play').mockRejectedValueOnce(refusal);
+  const player = createAudioPlayer('data:audio/wav;base64,');
+  const heard = new Promise((resolve) => player.onStatus(({ state }) => resolve(state)));
+  player.play();
+  expect(await heard).toBe('paused');
+  player.release();
+});
+
 test('a microphone is given back although nothing was recorded', async () => {
   const [microphone] = await hum();
   const recorder = await prepareRecorder('mp4');

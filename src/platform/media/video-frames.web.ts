@@ -1,15 +1,16 @@
 import { CodedError } from '@/lib/errors';
-import { fileBlob, fileSystem } from '@/platform/storage/file-system.web';
+import { fileSystem } from '@/platform/storage/file-system.web';
+import { playableAddress } from './playable-address.web';
 import type * as Phones from './video-frames';
 
 export const saveFirstFrame: typeof Phones.saveFirstFrame = async (
   uri,
   { maxSide, quality, timeoutMs },
 ) => {
-  const source = uri.startsWith('file:') ? URL.createObjectURL(fileBlob(uri)) : uri;
+  const { address, forget } = playableAddress(uri);
   const video = document.createElement('video');
   try {
-    await load(video, source, timeoutMs);
+    await load(video, address, timeoutMs);
     const { videoWidth: width, videoHeight: height } = video;
     const scale = Math.min(1, maxSide / Math.max(width, height));
     const canvas = new OffscreenCanvas(Math.round(width * scale), Math.round(height * scale));
@@ -28,7 +29,7 @@ export const saveFirstFrame: typeof Phones.saveFirstFrame = async (
   } finally {
     video.removeAttribute('src');
     video.load();
-    if (source !== uri) URL.revokeObjectURL(source);
+    forget();
   }
 };
 
@@ -44,5 +45,7 @@ function load(video: HTMLVideoElement, source: string, timeoutMs: number): Promi
       reject(new CodedError('VIDEO_COVER_LOAD_FAILED'));
     };
     Object.assign(video, { muted: true, playsInline: true, preload: 'auto', src: source });
+    // Unasked, iPhones load no picture.
+    video.load();
   });
 }

@@ -140,6 +140,8 @@ function createPlayer(): BrowserPlayer {
       });
       file = playableAddress(uri);
       element.src = file.address;
+      // Unasked, iPhones load no picture.
+      element.load();
       await loaded;
     },
     play,

@@ -1,5 +1,7 @@
 import type * as Phones from './notification-permission';
 
+export const HAS_NOTIFICATIONS: typeof Phones.HAS_NOTIFICATIONS = true;
+
 export const checkNotificationPermission: typeof Phones.checkNotificationPermission = async () =>
   'granted';
 

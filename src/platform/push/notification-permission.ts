@@ -3,6 +3,8 @@ import { logFailure } from '@/lib/errors';
 
 export type NotificationPermission = 'granted' | 'denied' | 'undetermined';
 
+export const HAS_NOTIFICATIONS: boolean = true;
+
 export async function checkNotificationPermission(): Promise<NotificationPermission> {
   return toPermission((await notifications.getNotificationSettings()).authorizationStatus);
 }

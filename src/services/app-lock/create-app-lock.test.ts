@@ -21,7 +21,7 @@ function setUp({ useSystemBiometrics = false, stored = null as string | null } =
       token = fresh;
       return 'ok';
     }),
-    readBiometricToken: vi.fn(async () => token),
+    readBiometricToken: vi.fn(async (): Promise<string | null | undefined> => token),
     disarmBiometric: vi.fn(async () => {
       token = null;
     }),
@@ -224,17 +224,18 @@ describe.each([true, false])('face or finger, by the system: %s', (useSystemBiom
   });
 });
 
-test('a cancelled prompt changes nothing, a strange token turns biometrics off', async () => {
+test('a cancelled prompt changes nothing, a strange or lost token turns biometrics off', async () => {
   const { lock, ports } = await setUpLocking();
   ports.armBiometric.mockResolvedValueOnce('cancelled');
   expect(await lock.setAppLockBiometric(true, 'prompt', 'cancel')).toBe('cancelled');
   expect(lock.appLockConfig().biometric).toBe(false);
 
-  await lock.setAppLockBiometric(true, 'prompt', 'cancel');
   for (const [token, biometric] of [
-    [null, true],
+    [undefined, true],
     ['00', false],
+    [null, false],
   ] as const) {
+    await lock.setAppLockBiometric(true, 'prompt', 'cancel');
     ports.readBiometricToken.mockResolvedValueOnce(token);
     expect(await lock.unlockWithBiometric('prompt', 'cancel')).toBe('unavailable');
     expect(lock.appLockConfig().biometric).toBe(biometric);

@@ -190,10 +190,10 @@ export function createAppLock(ports: AppLockPorts) {
   }
 
   async function checkToken(prompt: string): Promise<boolean> {
-    const token = bioHash && (await ports.readBiometricToken(prompt));
-    if (!token) return false;
-    if (isSameHash(digest(token), bioHash)) return true;
-    // A token that isn't ours never will be.
+    const token = await ports.readBiometricToken(prompt);
+    if (token === undefined) return false;
+    if (token && isSameHash(digest(token), bioHash)) return true;
+    // A token that is gone or isn't ours will never open again.
     await ports.disarmBiometric();
     await save({ biometric: false }, '');
     return false;

@@ -81,7 +81,7 @@ test('no failure of the key store gets out', async () => {
   const failing = { getItem: fails('cancel'), removeItem: fails('x') };
   for (const store of [failing, null]) {
     const vault = setUp({ store });
-    expect(await vault.readBiometricToken('prompt')).toBeNull();
+    expect(await vault.readBiometricToken('prompt')).toBeUndefined();
     await vault.disarmBiometric();
   }
   expect(await setUp({ store: null }).armBiometric('token', 'prompt')).toBe('unsupported');

@@ -90,10 +90,10 @@ export function createBiometricVault(ports: VaultPorts) {
     }
   }
 
-  /** `null` also when the user cancelled. */
-  async function readBiometricToken(biometricPrompt: string): Promise<string | null> {
+  /** `null`: it is gone for good, as after a change of faces or fingers. Nothing: nobody passed. */
+  async function readBiometricToken(biometricPrompt: string): Promise<string | null | undefined> {
     const reading = secureStore?.getItem(TOKEN_KEY, { service: TOKEN_SERVICE, biometricPrompt });
-    return (await reading?.catch(() => null)) ?? null;
+    return reading?.catch(() => undefined);
   }
 
   async function disarmBiometric(): Promise<void> {

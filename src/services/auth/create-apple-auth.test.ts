@@ -1,4 +1,5 @@
 import { expect, test, vi } from 'vitest';
+import { CodedError } from '@/lib/errors';
 import type { AuthBrowserAnswer } from '@/platform/sign-in/auth-browser';
 import { createAppleAuth } from './create-apple-auth';
 import { createAppleCredentialAdapter } from './credential-adapters';
@@ -50,6 +51,11 @@ test.each<[string, AuthBrowserAnswer | Error]>([
   ['there is no token', success('?state=one%2Fstate&id_token=')],
 ])('gives nothing when %s', async (_, answer) => {
   expect(await setUp(answer).connect('1')).toBeNull();
+});
+
+test('says when the browser keeps the page closed', async () => {
+  const blocked = new CodedError('ERR_POPUP_BLOCKED', 'blocked');
+  await expect(setUp(blocked).connect('1')).rejects.toBe(blocked);
 });
 
 test('never opens a browser where Apple is not set up', async () => {

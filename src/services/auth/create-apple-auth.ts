@@ -1,4 +1,4 @@
-import { logFailure } from '@/lib/errors';
+import { hasCode, logFailure } from '@/lib/errors';
 import type { AuthBrowserAnswer } from '@/platform/sign-in/auth-browser';
 
 interface AppleAuthPorts {
@@ -55,10 +55,14 @@ export function createAppleAuth(ports: AppleAuthPorts) {
   return {
     parseCallbackParams,
 
-    /** `null` also when it fails: screens take that for a change of mind, and the log knows more. */
+    /**
+     * `null` also when it fails: screens take that for a change of mind, and the log knows more. But
+     * only the user can let the page open.
+     */
     signInWithApple: (nonce: string): Promise<{ idToken: string } | null> =>
       askApple(nonce).catch((error) => {
         logFailure(`[apple-auth] 登录失败 ${error?.code ?? ''}:`)(error);
+        if (hasCode(error, 'ERR_POPUP_BLOCKED')) throw error;
         return null;
       }),
   };

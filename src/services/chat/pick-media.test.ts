@@ -56,6 +56,13 @@ test('chooses a document, also one whose size has to be looked up', async () => 
 test.each([
   ['no permission', pickFromCamera, { mayTakePictures: false }, 'no-permission', '需要相机权限'],
   ['no picture taken', pickFromCamera, { picture: null }, 'canceled', undefined],
+  [
+    'a picture that the browser cannot draw',
+    pickFromCamera,
+    { picture: { ...picture, width: 0, height: 0 } },
+    'unavailable',
+    '此浏览器无法显示这张图片，请作为文件发送',
+  ],
   ['no document chosen', pickDocument, { document: null }, 'canceled', undefined],
   [
     'a picture too large',

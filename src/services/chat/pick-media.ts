@@ -1,4 +1,5 @@
 import { t } from '@/i18n/i18n';
+import { LISTS_PICTURES } from '@/platform/media/media-library';
 import * as systemUi from '@/services/app-lock/system-ui';
 import { removeChosenCopy } from '@/services/media/media-folders';
 import {
@@ -42,6 +43,10 @@ export async function pickFromCamera(): Promise<MediaPickResult> {
   if (!picture) return CANCELED;
 
   const { uri, mimeType, width, height } = picture;
+  if (!LISTS_PICTURES && width === 0) {
+    const message = t('此浏览器无法显示这张图片，请作为文件发送');
+    return { ok: false, reason: 'unavailable', message };
+  }
   const check = await checkLocalMediaSize(uri, FILE_MAX_BYTES);
   if (!check.ok) return refusal(check, FILE_MAX_BYTES);
   return { ok: true, media: { uri, mime: mimeType || 'image/jpeg', width, height } };

@@ -194,9 +194,9 @@ test('the two-step password: a hint without it, a change with the old one only, 
   await expect(rekeyBackup(await reauth(phone, address), did, change)).rejects.toThrow();
   admit();
 
-  // Whoever gets no answer does the same again.
+  // Whoever gets no answer does the same again, and a device may not know that there is none left.
   const end = { ...off, oldPassword: 'another' };
-  for (const each of [change, change, end, end]) {
+  for (const each of [change, change, end, end, change, end]) {
     await rekeyBackup(await reauth(phone, address), did, each);
   }
   expect(await fetchPasswordHint(await reauth(phone, address))).toBeNull();

@@ -1,4 +1,5 @@
 import { beforeEach, expect, test, vi } from 'vitest';
+import { CodedError } from '@/lib/errors';
 import { generateAccountIk } from '@/services/crypto';
 import { walletDid } from './credential';
 import { createRevocation, type RevocationPorts } from './revocation';
@@ -17,7 +18,7 @@ beforeEach(() => {
 
 function setUp() {
   const ik = generateAccountIk();
-  const recover = async () => ({ ik, salt: '42', index: 'index', gating: {} as never });
+  const recover = vi.fn(async () => ({ ik, salt: '42', index: 'index', gating: {} as never }));
   const ports = {
     buildOidcGate: vi.fn(),
     buildWeb3Gate: vi.fn(),
@@ -34,7 +35,7 @@ function setUp() {
     t: (text: string) => text,
     sleep: vi.fn(async () => {}),
   };
-  return { ik, ports, ...createRevocation(ports) };
+  return { ik, recover, ports, ...createRevocation(ports) };
 }
 
 test('the backup is removed again and again, the name given back if possible', async () => {
@@ -60,6 +61,18 @@ test('a revocation that could not be finished is taken up where it ended', async
   ports.storeDeleteBackup.mockResolvedValue(true);
   await revokeDid(WALLET, DID);
   expect(ports.storeRevokeDID).toHaveBeenCalledOnce();
+});
+
+test('a revocation that got as far as the backup ends without it', async () => {
+  const { recover, ports, revokeDid } = setUp();
+  const nothing = new CodedError('ERR_NOTHING_KEPT', 'no backup');
+  recover.mockRejectedValue(nothing);
+  await expect(revokeDid(WALLET, DID)).rejects.toBe(nothing);
+  expect(ports.releaseUsername).not.toHaveBeenCalled();
+
+  ports.storeGetAccountIK.mockResolvedValue({ accountIkPub: 'key', valid: false });
+  await revokeDid(WALLET, DID);
+  expect(ports.releaseUsername).toHaveBeenCalledOnce();
 });
 
 test('the backup of a newer identity stays when an older one ends', async () => {

@@ -1,5 +1,5 @@
 import type { Did } from '@/lib/did';
-import { logFailure } from '@/lib/errors';
+import { hasCode, logFailure } from '@/lib/errors';
 import { pause } from '@/lib/wait';
 import { type KeyPair, signPayload, wipeAccountIk } from '@/services/crypto';
 import { did16 } from '@/services/e2ee/device-signer';
@@ -105,6 +105,12 @@ export function createRevocation({ sleep = pause, ...ports }: RevocationPorts) {
           await sendRevocation(ik, did);
         }
         await purgeBackupAfterRevoke(index, writeGating);
+        await releaseUsernameAfterRevoke(did);
+      }).catch(async (error) => {
+        if (!hasCode(error, 'ERR_NOTHING_KEPT')) throw error;
+        // An earlier try may have removed the backup, and got no further.
+        const { accountIkPub, valid } = await ports.storeGetAccountIK(did);
+        if (valid || !accountIkPub) throw error;
         await releaseUsernameAfterRevoke(did);
       }),
 

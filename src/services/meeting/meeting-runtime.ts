@@ -25,6 +25,7 @@ import type { Grant } from '@/services/crypto/account-keys';
 import type { KeyPair } from '@/services/crypto/primitives';
 import type { OnKeyProvider, SfuConnection } from '@/services/sfu/sfu-connect';
 import * as sfuConnection from '@/services/sfu/sfu-connection';
+import { sfuSelector } from '@/services/sfu/sfu-selector';
 import {
   JoinMode,
   type MediaTicket,
@@ -40,6 +41,8 @@ import type { PushLog } from './round-trip-times';
 /** How long a device that answers waits for the room that it began to enter while it rang. */
 const STANDBY_WAIT_MS = 2500;
 const PROMOTION_WAIT_MS = 1500;
+/** Media that were seen so recently belong to a meeting that ends as it should. */
+const MEDIA_GAP_MS = 3 * CALL_HEARTBEAT_MS;
 
 /** Who takes part, with which device. */
 export interface MeetingIdentity {
@@ -67,6 +70,7 @@ interface MeetingRuntimePorts {
     typeof sfuConnection,
     'connectMeetingMedia' | 'disconnectFromSfuIfMeeting' | 'promoteStandbyMedia'
   >;
+  selector: Pick<typeof sfuSelector, 'expire'>;
   media: Pick<
     typeof liveKitClient,
     'raw' | 'connectionStateSnapshot' | 'connectionQualitySnapshot' | 'silenceCallAudio'
@@ -79,7 +83,7 @@ interface MeetingRuntimePorts {
 export type MeetingRuntime = ReturnType<ReturnType<typeof createMeetingRuntimes>>;
 
 export function createMeetingRuntimes(ports: MeetingRuntimePorts) {
-  const { createMeetingChannel, sfu, media, steps, pushLog, nowMonotonic } = ports;
+  const { createMeetingChannel, sfu, selector, media, steps, pushLog, nowMonotonic } = ports;
 
   /** Opens nothing yet: that is up to `channel.open`. */
   return function createMeetingRuntime(options: MeetingRuntimeOptions) {
@@ -106,7 +110,9 @@ export function createMeetingRuntimes(ports: MeetingRuntimePorts) {
       }
     }, CALL_HEARTBEAT_MS);
     channel.subscribeStatus((status) => {
-      if (status === 'closed') dispose().catch(logFailure('[meeting] terminal cleanup failed'));
+      if (status !== 'closed') return;
+      if (hasFailed()) selector.expire();
+      dispose().catch(logFailure('[meeting] terminal cleanup failed'));
     });
     channel.subscribe(({ peer }) => {
       if (peer?.kind !== PeerEventKind.PEER_EVENT_KIND_KICKED || !peer.device) return;
@@ -129,6 +135,12 @@ export function createMeetingRuntimes(ports: MeetingRuntimePorts) {
           .connectionQualitySnapshot()
           .some(({ isLocal, quality }) => isLocal && quality === 'lost')
       );
+    }
+
+    /** Without a channel, or without the media it wanted. The server may be down. */
+    function hasFailed(): boolean {
+      if (!hasAskedForMedia) return !channel.getSnapshot();
+      return mediaSeenAt === undefined || nowMonotonic() - mediaSeenAt > MEDIA_GAP_MS;
     }
 
     function logTiming(level: 'info' | 'warn', fields: Record<string, unknown>): void {
@@ -322,6 +334,7 @@ function joinOf({ meetingId, self, clientVersion, create }: MeetingRuntimeOption
 export const createMeetingRuntime = createMeetingRuntimes({
   createMeetingChannel,
   sfu: sfuConnection,
+  selector: sfuSelector,
   media: liveKitClient,
   steps: { measureCallStep },
   // Looked up when called: that module belongs to a load cycle.

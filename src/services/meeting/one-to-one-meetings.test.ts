@@ -23,7 +23,8 @@ import { MeetingChannelError } from './meeting-error';
 import { createMeetingRuntimes, type MeetingRuntime } from './meeting-runtime';
 import { createOneToOneMeetings } from './one-to-one-meetings';
 
-const { SIGNAL_TYPE_RINGING, SIGNAL_TYPE_ACCEPT, SIGNAL_TYPE_HANGUP } = SignalType;
+const { SIGNAL_TYPE_RINGING, SIGNAL_TYPE_ACCEPT, SIGNAL_TYPE_HANGUP, SIGNAL_TYPE_REJECT } =
+  SignalType;
 const measureCallStep = <T>(_id: string, _step: string, task: () => Promise<T>) => task();
 
 let network: LocalNetwork;
@@ -78,9 +79,11 @@ function createMedia() {
 function createPhone({ didText: did, device, signer, grant }: TestPhone) {
   const media = createMedia();
   const sfu = createSfuConnect({ media, measureCallStep });
+  const selector = { expire: vi.fn() };
   const createMeetingRuntime = createMeetingRuntimes({
     createMeetingChannel,
     sfu,
+    selector,
     media,
     steps: { measureCallStep },
     pushLog: vi.fn(),
@@ -103,7 +106,7 @@ function createPhone({ didText: did, device, signer, grant }: TestPhone) {
     identity,
     codec: () => codec as MeetingEnvelopeCodec,
   });
-  return { did, media, sfu, identity, createMeetingRuntime, meetings, codec };
+  return { did, media, sfu, selector, identity, createMeetingRuntime, meetings, codec };
 }
 
 const keys = async () => {};
@@ -151,6 +154,7 @@ test('a call is found, rings, is answered from standby, and leaves nothing behin
   expect(ben.codec.dispose).toHaveBeenCalled();
   expect(ben.sfu.getConnSnapshot().state).toBe('idle');
   await Promise.all([ann.meetings.close(id), ben.meetings.close(id)]);
+  for (const { selector } of [ann, ben]) expect(selector.expire).not.toHaveBeenCalled();
 });
 
 test('the room is entered at the next try, and the channel comes back by itself', async () => {
@@ -222,6 +226,24 @@ test('a channel that breaks loses neither an invitation nor a goodbye', async ()
   await ben.meetings.close(id);
 });
 
+test.each<[string, SignalType[], EndReason]>([
+  ['declined', [SIGNAL_TYPE_REJECT], EndReason.END_REASON_REJECTED],
+  ['answered and hung up', [SIGNAL_TYPE_ACCEPT, SIGNAL_TYPE_REJECT], EndReason.END_REASON_HANGUP],
+])('a call that is %s without a connection ends once it is back', async (_, signals, reason) => {
+  const { id } = await ring();
+  const { channel } = ben.meetings.session(id).runtime;
+  const refusal = signals.pop() ?? SIGNAL_TYPE_REJECT;
+  for (const signal of signals) await ben.meetings.signal(id, signal, ben.meetings.now(id));
+  const bringBack = await network.takeAway('control channels');
+  await expect.poll(channel.getStatus).toBe('reconnecting');
+  await expect(ben.meetings.signal(id, refusal)).rejects.toMatchObject({ code: 'DISCONNECTED' });
+  const closing = ben.meetings.close(id);
+  await bringBack();
+  await closing;
+  await expect.poll(() => ann.meetings.snapshot(id)?.endReason).toBe(reason);
+  await ann.meetings.close(id);
+});
+
 test('closing a call that rings ends it for the other, and opening it meanwhile fails', async () => {
   const { id, apiUrl, peerId, seen } = await ring();
   await ann.meetings.close(id);
@@ -230,8 +252,10 @@ test('closing a call that rings ends it for the other, and opening it meanwhile 
 
   const opening = ann.meetings.open(newMeetingId(), ben.did, apiUrl, peerId, true);
   const isClosed = expect(opening).rejects.toThrow('closed');
+  ann.selector.expire.mockClear();
   await ann.meetings.dispose();
   await isClosed;
+  expect(ann.selector.expire).toHaveBeenCalledOnce();
 });
 
 test('who is removed from a meeting leaves at once, with all that belongs to it', async () => {

@@ -31,6 +31,11 @@ import { isRequestId, meetingRequestId } from './meeting-join';
 import type { createMeetingRuntime, MeetingIdentity, MeetingRuntime } from './meeting-runtime';
 import { openMeetingSignal, prepareMeetingSignal } from './meeting-signals';
 
+const REFUSALS: readonly SignalType[] = [
+  SignalType.SIGNAL_TYPE_REJECT,
+  SignalType.SIGNAL_TYPE_BUSY,
+];
+
 interface OneToOneMeetingPorts {
   createMeetingRuntime: typeof createMeetingRuntime;
   identity: MeetingIdentity;
@@ -46,6 +51,8 @@ interface Session {
   /** Once the meeting rings or runs. */
   codec?: MeetingEnvelopeCodec;
   keys?: OnKeyProvider;
+  /** A "no" of which nobody knows whether it has arrived. */
+  refusal?: Signal;
 }
 
 /** Without a snapshot, the channel closed and nobody knows how the call ended. */
@@ -161,7 +168,8 @@ export function createOneToOneMeetings({
 
   /** `clickedAtMs` is when the user answered, in the time of the meeting's server. */
   async function signal(meetingId: string, type: SignalType, clickedAtMs?: number): Promise<void> {
-    const { runtime, codec, peer } = session(meetingId);
+    const current = session(meetingId);
+    const { runtime, codec, peer } = current;
     const { channel } = runtime;
     if (type === SignalType.SIGNAL_TYPE_HANGUP || type === SignalType.SIGNAL_TYPE_CANCEL) {
       await channel.request({ leave: { operation: channel.operation() } });
@@ -194,9 +202,12 @@ export function createOneToOneMeetings({
     try {
       await steps.measureCallStep(meetingId, 'signal_ack', send, fields);
     } catch (error) {
-      const isAccept = type === SignalType.SIGNAL_TYPE_ACCEPT;
-      if (!isAccept || !isOutcomeUncertain(error)) throw error;
-      await reconcileAccept(meetingId, runtime, sealed, invitation, error);
+      if (!isOutcomeUncertain(error)) throw error;
+      if (type === SignalType.SIGNAL_TYPE_ACCEPT) {
+        return reconcileAccept(meetingId, runtime, sealed, invitation, error);
+      }
+      if (REFUSALS.includes(type)) current.refusal = sealed;
+      throw error;
     }
   }
 
@@ -229,8 +240,7 @@ export function createOneToOneMeetings({
     sessions.delete(meetingId);
     for (const unsubscribe of closing.unsubscribe) unsubscribe();
 
-    const { channel } = closing.runtime;
-    const farewell = sayGoodbye(channel).catch(({ code }) => {
+    const farewell = sayGoodbye(closing).catch(({ code }) => {
       const text = '[1v1-meeting] leave acknowledgement unavailable after local close';
       console.warn(text, meetingId, code);
     });
@@ -272,12 +282,19 @@ export function createOneToOneMeetings({
   };
 }
 
-/** People hang up when the connection is bad: the other side hears of it once the channel is back. */
-async function sayGoodbye(channel: MeetingRuntime['channel']): Promise<void> {
+/**
+ * People hang up and decline when the connection is bad: the other side hears of it once the channel is
+ * back. Leaving alone declines nothing, and the call would ring on.
+ */
+async function sayGoodbye({ runtime: { channel }, refusal }: Session): Promise<void> {
   const last = channel.getSnapshot();
   if (channel.getStatus() === 'closed' || !last || !isRunning(last)) return;
-  if (!isRunning(await channel.open())) return;
-  await channel.request({ leave: { operation: channel.operation() } });
+  const found = await channel.open();
+  if (!isRunning(found)) return;
+  const isRinging = found.state === MeetingState.MEETING_STATE_RINGING;
+  await channel.request(
+    isRinging && refusal ? { signal: refusal } : { leave: { operation: channel.operation() } },
+  );
 }
 
 /** What has become of a request that nobody answered, as soon as the server can be asked. */

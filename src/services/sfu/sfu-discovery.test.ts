@@ -41,6 +41,13 @@ test('asks one relay after another, and shares and keeps what the first one says
   expect(postProto.mock.lastCall?.[2]).toEqual({ limit: 1 });
 });
 
+test('a relay that says nothing holds nobody up', async () => {
+  const { get, postProto } = setUp();
+  postProto.mockReturnValueOnce(new Promise(() => {}));
+  expect(await get()).toMatchObject({ candidates: [] });
+  expect(postProto.mock.lastCall?.[0]).toBe('b');
+});
+
 test('a name without end holds nobody up', async () => {
   const { get, postProto } = setUp();
   const peer_id = Buffer.alloc(200_000, 7).toString('base64');

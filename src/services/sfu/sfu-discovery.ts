@@ -3,6 +3,7 @@ import { messageOf } from '@/lib/errors';
 import { beginCallStep, measureCallStep } from '@/services/call-media/call-step-timing';
 import { ServiceError } from '@/services/http/service-error';
 import { b64ToBytes } from '@/services/store/bytes';
+import { hedgedRace } from '@/services/store/hedged-race';
 import { postProto } from '@/services/store/post-proto';
 import { base58Encode } from './peer-id';
 import { getRelayRestUrlsRanked } from './relay-selector';
@@ -48,31 +49,34 @@ export function createSfuDirectory(ports: DiscoveryPorts) {
   let cached: { at: number; result: SfuLookupResult } | undefined;
   let running: Promise<SfuLookupResult> | undefined;
 
-  /** The first relay that answers decides. */
+  /** The first relay that answers decides. One that says nothing holds nobody up. */
   async function discover(options: LookupOptions): Promise<SfuLookupResult> {
     const { limit = LIMIT, timeoutMs, diagnosticMeetingId: id = '' } = options;
     const body = { limit: Math.min(Math.max(1, limit), MAX_LIMIT) };
     const relays = await steps.measureCallStep(id, 'sfu_relay_rank', async () =>
       getRelayRestUrlsRanked(),
     );
-    let failure: unknown;
-    for (const [attempt, relay] of relays.entries()) {
-      const ask = () => postProto<LookupReply>(relay, '/v1/sfu-lookup', body, timeoutMs);
-      try {
-        const reply = await steps.measureCallStep(id, 'sfu_lookup_http', ask, { attempt });
-        return read(relay, reply, options);
-      } catch (error) {
-        failure = error;
-        const why = detailOf(error);
-        console.warn(`[sfu-discovery] ${relay} 的 /v1/sfu-lookup 失败(${why}),试下一台 relay`);
-      }
-    }
-    throw failure instanceof Error
-      ? failure
-      : new ServiceError(
-          'ERR_UPSTREAM',
-          '[sfu-discovery] 所有 relay 的 /v1/sfu-lookup 均不可用(≠ 网里没有 SFU)',
-        );
+    return hedgedRace(relays, {
+      isGood: () => true,
+      nobody: new ServiceError(
+        'ERR_UPSTREAM',
+        '[sfu-discovery] 所有 relay 的 /v1/sfu-lookup 均不可用(≠ 网里没有 SFU)',
+      ),
+      async ask(relay, signal) {
+        const post = () => postProto<LookupReply>(relay, '/v1/sfu-lookup', body, timeoutMs, signal);
+        const attempt = relays.indexOf(relay);
+        try {
+          const reply = await steps.measureCallStep(id, 'sfu_lookup_http', post, { attempt });
+          return read(relay, reply, options);
+        } catch (error) {
+          if (!signal.aborted) {
+            const why = detailOf(error);
+            console.warn(`[sfu-discovery] ${relay} 的 /v1/sfu-lookup 失败(${why}),试下一台 relay`);
+          }
+          throw error;
+        }
+      },
+    });
   }
 
   function read(

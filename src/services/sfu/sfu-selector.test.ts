@@ -41,6 +41,16 @@ test.each([
   expect(scoreCandidate({ rttMs: 10, stat, candidate: { region: 'eu' } }, 'eu')).toBe(score);
 });
 
+test('looks anew which servers run once one has failed', async () => {
+  const answers: Parameters<typeof setUp>[0] = {};
+  const { selected, expire } = setUp(answers);
+  expect(await selected()).toBe('a');
+  answers.a = new Error('down');
+  expect(await selected()).toBe('a');
+  expire();
+  expect(await selected()).toBe('b');
+});
+
 test('picks the best that runs and takes the meeting, and passes over whoever failed', async () => {
   const { selected, reportFailure, pass, httpGetJson } = setUp({
     a: { accepting: false },

@@ -129,6 +129,11 @@ export function createSfuSelector(ports: SelectorPorts) {
       pushedBack.set(peerId, now() + DEPRIORITIZE_MS);
     },
 
+    /** A server has failed: the next meeting looks anew which of them run. */
+    expire(): void {
+      probedAt = 0;
+    },
+
     /** For another network, on which all may be different. Whoever has failed stays pushed back. */
     invalidate(): void {
       probed = [];

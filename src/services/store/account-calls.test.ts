@@ -2,9 +2,11 @@ import { beforeEach, expect, test, vi } from 'vitest';
 import { configureBuild } from '@/core/build-config';
 import {
   storeDeleteBackup,
+  storeGetAccountIK,
   storeGetBackup,
   storeListDevices,
   storePublishDevice,
+  storeRegisterDID,
   storeRenewBackup,
   warmStoreDevices,
 } from './account-calls';
@@ -84,4 +86,16 @@ test('a backup is looked for in every store that may have it', async () => {
   expect(await storeDeleteBackup(body)).toBe(true);
   const both = ['store.example', 'second.example'];
   expect(asked.map(({ host }) => host)).toEqual([...both, ...both]);
+});
+
+test('while no relay can say where an identity belongs, no store is asked for it', async () => {
+  useTwoStores();
+  configureBuild({ RELAYS: [] });
+  const { asked } = playStores(() => ({}));
+  const registration = {} as Parameters<typeof storeRegisterDID>[1];
+  const calls = [storeGetAccountIK(UPPER), storeRegisterDID(UPPER, registration)];
+  for (const call of [...calls, storeListDevices(UPPER)]) {
+    await expect(call).rejects.toMatchObject({ code: 'ERR_NETWORK' });
+  }
+  expect(asked).toEqual([]);
 });

@@ -3,7 +3,7 @@ import { paymentError, paymentTrace } from '@/services/http/payment-trace';
 import { b64ToHex } from './bytes';
 import { forgetDevices } from './device-roster';
 import { type PaymentFlow, postProto } from './post-proto';
-import { resolveStoreForDid } from './store-route';
+import { resolveStoreForAccount } from './store-route';
 import { wireDid } from './wire-did';
 
 export * from './backup-calls';
@@ -120,7 +120,7 @@ async function resolveTraced(did: Did, path: string, payment?: PaymentFlow): Pro
     payment &&
     paymentTrace(payment.flowId, 'store.resolve', { ...payment, path, outcome, ...fields });
   try {
-    const baseUrl = await resolveStoreForDid(did);
+    const baseUrl = await resolveStoreForAccount(did);
     trace('resolved', { baseUrl });
     return baseUrl;
   } catch (error) {

@@ -4,7 +4,7 @@ import { messageOf } from '@/lib/errors';
 import { createSharedRuns } from '@/lib/shared-runs';
 import { hexToB64 } from './bytes';
 import { postProto } from './post-proto';
-import { resolveStoreForDid } from './store-route';
+import { resolveStoreForAccount } from './store-route';
 
 /** A device of an identity, as everybody may see it. Bytes in base64, times as decimal texts. */
 export interface StoreDevice {
@@ -75,7 +75,7 @@ function createDeviceRoster({ readDevices, serverTimeNow }: DeviceRosterPorts) {
 
 export const { storeListDevices, warmStoreDevices, forgetDevices } = createDeviceRoster({
   async readDevices(did) {
-    const store = await resolveStoreForDid(did);
+    const store = await resolveStoreForAccount(did);
     const query = { did: hexToB64(did) };
     const reply = await postProto<{ devices: StoreDevice[] }>(store, '/v1/devices', query);
     return reply.devices ?? [];

@@ -75,6 +75,20 @@ test('somebody on the screen is asked for until they leave it', async () => {
   expect(getPresence).toHaveBeenCalledTimes(3);
 });
 
+test('somebody who can no longer be asked for stays online only for a while', async () => {
+  const { observePresence, presenceSnapshot, getPresence } = setUp();
+  const redraw = vi.fn();
+  const stop = observePresence('1', redraw);
+  getPresence.mockRejectedValue(new Error('offline'));
+  await vi.advanceTimersByTimeAsync(60_000);
+  expect(presenceSnapshot('1')).toMatchObject(SHOWN);
+  redraw.mockClear();
+  await vi.advanceTimersByTimeAsync(30_000);
+  expect(presenceSnapshot('1')).toBeUndefined();
+  expect(redraw).toHaveBeenCalledOnce();
+  stop();
+});
+
 test('an identity never sees what another was shown', async () => {
   const { setPresenceViewer, loadPresenceMany, presenceSnapshot, batchGetPresence, getVersion } =
     setUp();

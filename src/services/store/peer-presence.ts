@@ -17,6 +17,9 @@ export const PRESENCE_POLL_MS = 30_000;
 /** Less than the pace of polling, so that each poll asks. */
 const FRESH_MS = 25_000;
 
+/** So long an answer counts when no newer one comes. */
+const KNOWN_MS = 3 * PRESENCE_POLL_MS;
+
 const LABELS: Record<CoarseSeen, string> = {
   unspecified: '',
   online: '在线',
@@ -54,9 +57,9 @@ export function createPeerPresence(ports: PeerPresencePorts) {
     own.set(body, { coarse: coarseSeen, visible, at: ports.serverTimeNow() });
   }
 
-  function isFresh(did: Did): boolean {
+  function isFresh(did: Did, maxAgeMs = FRESH_MS): boolean {
     const known = cache.get(bodyOf(did));
-    return known !== undefined && ports.serverTimeNow() - known.at < FRESH_MS;
+    return known !== undefined && ports.serverTimeNow() - known.at < maxAgeMs;
   }
 
   async function readOne(own: Cache, did: Did): Promise<void> {
@@ -95,8 +98,14 @@ export function createPeerPresence(ports: PeerPresencePorts) {
         await readOne(cache, did);
         if (isObserved) onChange();
       }
-      // Whoever can't be asked now is asked again with the next poll.
-      const poll = () => void refresh().catch(() => {});
+      // Whoever can't be asked now is asked again with the next poll. What is known of them grows old
+      // meanwhile.
+      const poll = () =>
+        void refresh().catch(() => {
+          if (isFresh(did, KNOWN_MS)) return;
+          cache.delete(bodyOf(did));
+          if (isObserved) onChange();
+        });
       poll();
       const timer = setInterval(poll, PRESENCE_POLL_MS);
       return () => {
@@ -126,7 +135,7 @@ export function createPeerPresence(ports: PeerPresencePorts) {
 
       await inParallel(concurrency, unanswered.flat(), (did) => readOne(own, did).catch(() => {}));
 
-      if (due.some(isFresh)) raiseVersion();
+      if (due.some((did) => isFresh(did))) raiseVersion();
       return due.length;
     },
 

@@ -26,6 +26,13 @@ const STALE_ROUTE_CODES = ['ERR_WRONG_SHARD', 'ERR_NETWORK', 'ERR_TIMEOUT'];
 
 export const resolveStoreForDid = (did: Did): Promise<string> => resolve('receiver', didHex(did));
 
+/**
+ * For whether an identity exists, and to make one. Fails while no relay can say it: the wrong store
+ * knows nobody, and whom it takes in nobody else finds.
+ */
+export const resolveStoreForAccount = (did: Did): Promise<string> =>
+  resolve('receiver', didHex(did), { mayGuess: false });
+
 /** Takes the address of a session or of a group. */
 export const resolveStoreForSession = (address: Uint8Array): Promise<string> =>
   resolve('session', bytesToHex(address));

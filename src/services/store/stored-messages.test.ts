@@ -1,4 +1,5 @@
 import { expect, test, vi } from 'vitest';
+import { wait } from '@/lib/wait';
 import { ServiceError } from '@/services/http/service-error';
 import { forgetSilentHosts } from './background-lane';
 import {
@@ -6,6 +7,7 @@ import {
   inBackgroundLane,
   parseMsgType,
   parsePulled,
+  pullMessages,
 } from './stored-messages';
 
 test('types come by name or number', () => {
@@ -56,6 +58,34 @@ test('a few reads of a host run at once, the others in turn', async () => {
   }
   await Promise.all(rest);
   expect(begun.at(-1)).toBe('e');
+});
+
+test('over a slow line pages are small, until they come quickly again', async () => {
+  vi.useFakeTimers();
+  let msEach = 500;
+  const sizes: number[] = [];
+  vi.stubGlobal(
+    'fetch',
+    async (_url: string, { body, signal }: { body: string; signal: AbortSignal }) => {
+      const { limit } = JSON.parse(body);
+      sizes.push(limit);
+      await wait(limit * msEach, signal);
+      signal.throwIfAborted();
+      return Response.json({ messages: [] });
+    },
+  );
+  const request = { did: '', deviceId: '', sessionId: '', limit: 50 };
+  const pull = async () => {
+    const reply = pullMessages('https://slow.example', request).catch(({ code }) => code);
+    await vi.advanceTimersByTimeAsync(20_000);
+    return reply;
+  };
+  expect(await pull()).toBe('ERR_TIMEOUT');
+  expect([await pull(), await pull()]).toEqual([{ messages: [] }, { messages: [] }]);
+  msEach = 1;
+  for (const _ of [1, 2, 3, 4]) await pull();
+  vi.useRealTimers();
+  expect(sizes).toEqual([50, 10, 10, 10, 20, 40, 50]);
 });
 
 test('nobody waits for a host that hangs, and it is tried again with the next sync', async () => {

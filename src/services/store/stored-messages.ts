@@ -1,3 +1,5 @@
+import { hasCode } from '@/lib/errors';
+import { nowMonotonic } from '@/lib/monotonic-clock';
 import type { HlcStamp } from '@/services/relay/addresses';
 import { type Bundle, decodeBundle, type HelloParams } from '@/services/wire/relay-codec';
 import { inBackgroundLane } from './background-lane';
@@ -57,8 +59,25 @@ export interface StoredMessage {
   messageContent?: string;
 }
 
+/** Of a page's messages, once one hasn't come in time: several may share a slow line. */
+const FEWEST = 10;
+const QUICK_MS = 2000;
+let mostOnPage = Number.POSITIVE_INFINITY;
+
 export const pullMessages = (baseUrl: string, request: PullRequest): Promise<Partial<PullReply>> =>
-  inBackgroundLane(baseUrl, () => postProto<PullReply>(baseUrl, '/v1/messages', request));
+  inBackgroundLane(baseUrl, async () => {
+    const limit = Math.min(request.limit, mostOnPage);
+    const askedAt = nowMonotonic();
+    const page = postProto<PullReply>(baseUrl, '/v1/messages', { ...request, limit });
+    const reply = await page.catch((error) => {
+      if (hasCode(error, 'ERR_TIMEOUT')) mostOnPage = FEWEST;
+      throw error;
+    });
+    // The last page may be quick only because it is short.
+    const isQuick = !reply.reachedEnd && nowMonotonic() - askedAt < QUICK_MS;
+    if (isQuick) mostOnPage = Math.max(mostOnPage, 2 * limit);
+    return reply;
+  });
 
 export const listReactions = (
   baseUrl: string,

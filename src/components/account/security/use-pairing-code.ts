@@ -115,7 +115,7 @@ async function join(
   await receiver.close();
   if (!isShown()) return;
 
-  await saveDeviceSession(session, { canReactivate: isShown });
+  await saveDeviceSession(session, { strict: true, canReactivate: isShown });
   const { owner, walletId, creationChain } = identity ?? {};
   login(identity?.method ?? methodOf(message), did, owner, walletId, creationChain);
   if (isRecoveredSession(session)) void refreshDeviceActive();

@@ -39,7 +39,7 @@ export function useTwoFactorChange() {
   const { whenInFront } = useFrontScreen();
 
   useEffect(() => {
-    if (did) void hydrateTwoFactor(did);
+    if (did) hydrateTwoFactor(did).catch(notKept);
   }, [did]);
 
   const canSubmit = phase === 'form' && !!did && isComplete(mode, entry);

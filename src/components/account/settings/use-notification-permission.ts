@@ -1,11 +1,14 @@
 import { useEffect, useState } from 'react';
+import { t } from '@/i18n/i18n';
 import { logFailure } from '@/lib/errors';
 import { goToSettings } from '@/navigation/go-to-settings';
+import { showAlert } from '@/platform/alert';
 import { HAS_APP_SETTINGS } from '@/platform/app-settings';
 import { appState } from '@/platform/app-state';
 import {
   checkNotificationPermission,
   ensureNotificationPermission,
+  HAS_NOTIFICATIONS,
   type NotificationPermission,
 } from '@/platform/push/notification-permission';
 import { withSystemUI } from '@/services/app-lock/system-ui';
@@ -25,6 +28,7 @@ export function useNotificationPermission() {
 
   /** Browsers have no settings to go to. They ask the user, and after a refusal never again. */
   async function askBrowser(): Promise<void> {
+    if (!HAS_NOTIFICATIONS) return showAlert(t('此浏览器不支持通知'));
     const answer = await withSystemUI(ensureNotificationPermission);
     setPermission(answer);
     if (answer !== 'denied') return;

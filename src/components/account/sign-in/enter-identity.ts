@@ -6,18 +6,14 @@ import { refreshDeviceActive, saveDeviceSession } from '@/services/e2ee/device-s
 import { login } from '@/state/chats';
 import { setTwoFactorEnabled } from '@/state/two-factor';
 
-interface Entry extends Pick<AccountEntry, 'method' | 'owner' | 'walletId'> {
-  /** Whether a two-step password was asked for, where that was tried. */
-  hasPassword?: boolean;
-}
+type Entry = Pick<AccountEntry, 'method' | 'owner' | 'walletId'>;
 
 /** Signs in with an identity that was brought back to this phone. */
-export async function enterIdentity({ did, session }: FoundSession, entry: Entry): Promise<void> {
+export async function enterIdentity(found: FoundSession, entry: Entry): Promise<void> {
+  const { did, session, hasPassword } = found;
   await saveDeviceSession(session, { strict: true });
-  if (entry.hasPassword !== undefined) {
-    await setTwoFactorEnabled(did, entry.hasPassword).catch(
-      logFailure('[login] 保存两步验证标记失败:'),
-    );
+  if (hasPassword !== undefined) {
+    await setTwoFactorEnabled(did, hasPassword).catch(logFailure('[login] 保存两步验证标记失败:'));
   }
   login(entry.method, did, entry.owner, entry.walletId);
   void refreshDeviceActive();

@@ -31,7 +31,7 @@ export function useLogin() {
     recoverOidcSession(material, idToken, kind, iss, password);
 
   const { challenge, ask, promptProps } = usePasswordChallenge<EmailToken>({
-    retry: async (token, password) => finish(await recover(token, password), token, true),
+    retry: async (token, password) => finish(await recover(token, password), token),
   });
 
   const { signIn } = useOidcSignIn({
@@ -57,7 +57,7 @@ export function useLogin() {
       const outcome = await recover(token);
       const next = outcome ? '有备份→恢复会话' : '无备份→引导创建';
       console.log(`${tag} recover 返回 ${next} → finishLogin`);
-      return await finish(outcome, { ...token, email }, false);
+      return await finish(outcome, { ...token, email });
     } catch (error) {
       if (!(error instanceof NeedPasswordError)) {
         console.warn(`${tag} recover 失败 ${refusalOf(error)}`);
@@ -99,13 +99,9 @@ async function enterLocally(email: string): Promise<boolean> {
 }
 
 /** Whether the identity is signed in. */
-async function finish(
-  outcome: RecoveryOutcome,
-  { kind, email }: EmailToken,
-  hasPassword: boolean,
-): Promise<boolean> {
+async function finish(outcome: RecoveryOutcome, { kind, email }: EmailToken): Promise<boolean> {
   if (isAlreadyRegistered(outcome)) {
-    await enterIdentity(outcome, { method: kind, owner: email, hasPassword });
+    await enterIdentity(outcome, { method: kind, owner: email });
     return true;
   }
   const status = outcome === 'revoked' ? 'cooldown' : 'none';

@@ -8,12 +8,12 @@ import type { ConnectedWallet } from '@/services/wallet/kit-wallet';
 export async function finishWalletLogin(
   outcome: RecoveryOutcome,
   { address, walletId }: Pick<ConnectedWallet, 'address' | 'walletId'>,
-  /** `param` is what `/register-wallet` takes for this wallet. */
-  { param, hasPassword }: { param: string; hasPassword: boolean },
+  /** What `/register-wallet` takes for this wallet. */
+  param: string,
 ): Promise<void> {
   if (isAlreadyRegistered(outcome)) {
     const wallet = walletId && { walletId };
-    await enterIdentity(outcome, { method: 'wallet', owner: address, ...wallet, hasPassword });
+    await enterIdentity(outcome, { method: 'wallet', owner: address, ...wallet });
     return;
   }
   if (outcome === 'revoked') {

@@ -24,7 +24,7 @@ export function useWalletLogin({ wallet: param, connect, disconnect }: Options) 
   const [isLoggingIn, setLoggingIn] = useState(false);
   const { challenge, ask, promptProps } = usePasswordChallenge<ConnectedWallet>({
     retry: async (wallet, password) =>
-      finishWalletLogin(await recover(wallet, password), wallet, { param, hasPassword: true }),
+      finishWalletLogin(await recover(wallet, password), wallet, param),
     onCancel: () => void giveUp(),
   });
 
@@ -39,7 +39,7 @@ export function useWalletLogin({ wallet: param, connect, disconnect }: Options) 
     if (!wallet) return signal.aborted ? undefined : giveUp();
     setLoggingIn(true);
     try {
-      await finishWalletLogin(await recover(wallet), wallet, { param, hasPassword: false });
+      await finishWalletLogin(await recover(wallet), wallet, param);
     } catch (error) {
       if (!(error instanceof NeedPasswordError)) throw error;
       ask(wallet);

@@ -7,11 +7,12 @@ import { useFrontScreen } from '@/navigation/front-screen';
 import { hasMicrophone } from '@/platform/has-microphone';
 import { ensureMicPermission } from '@/services/app-lock/system-ui';
 import { voiceMessageBlockedNow } from '@/services/call/voice-message-block';
+import { withCameraFor } from '@/services/chat/lost-picture';
 import { type MediaPickResult, pickDocument, pickFromCamera } from '@/services/chat/pick-media';
 import { VOICE_MIME } from '@/services/chat/voice-format';
 import { mediaSizeErrorMessage } from '@/services/media/media-size';
 import type { AlbumItem, MediaSendResult } from '@/services/media/sending/media-outgoing-types';
-import { sendAlbumMessage, sendMediaMessage } from '@/state/chats';
+import { authSnapshot, sendAlbumMessage, sendMediaMessage } from '@/state/chats';
 
 const DOUBLE_TAP_MS = 500;
 
@@ -73,7 +74,7 @@ export function useMediaSending({ conversationId, showToast, explainPermission }
       const { uri, mime, width, height, meta } = picked.media;
       await tellFailure(sendMediaMessage(conversationId, uri, mime, width, height, meta));
     } else if (picked.scene) explainPermission(picked.scene);
-    else if (picked.message) showToast(picked.message, { kind: 'err', duration: 1200 });
+    else if (picked.message) showToast(picked.message, FAILURE);
   }
 
   const orSayThatItFailed = (text: string) => (error: unknown) => {
@@ -119,7 +120,9 @@ export function useMediaSending({ conversationId, showToast, explainPermission }
     },
 
     sendFromCamera: () =>
-      sendPicked(pickFromCamera()).catch(orSayThatItFailed('[album] 拍照失败:')),
+      sendPicked(withCameraFor(authSnapshot().did, conversationId, pickFromCamera)).catch(
+        orSayThatItFailed('[album] 拍照失败:'),
+      ),
 
     sendDocument: () =>
       sendPicked(pickDocument()).catch(orSayThatItFailed('[album] 选择文件失败:')),

@@ -63,7 +63,7 @@ export function useGroupJoin({ groupId, ver, link, card }: Invitation) {
     let isShown = true;
 
     async function look(): Promise<void> {
-      const group = await getGroup(groupId);
+      const group = await getGroup(groupId, { foreground: true });
       const asksOwner = !!group?.confirmJoin && !group.dissolved;
       const isPending = asksOwner && !!did && (await hasPendingInviteApplication(did, groupId));
       if (!isShown) return;

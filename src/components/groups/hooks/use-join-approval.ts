@@ -14,7 +14,7 @@ export function useJoinApproval(groupId: string, showToast: ShowToast) {
   useEffect(() => {
     let isOpen = true;
     if (!groupId) return;
-    getGroup(groupId).then((group) => {
+    getGroup(groupId, { foreground: true }).then((group) => {
       // What was switched meanwhile is newer.
       if (isOpen && group) setNeeded((now) => now ?? !!group.confirmJoin);
     }, logFailure('[group-manage] 取入群确认态失败:'));

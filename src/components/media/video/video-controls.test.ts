@@ -76,6 +76,13 @@ test('dragging leads elsewhere, and then the video goes on', () => {
   beginScrub();
   finishScrub(false);
   expect(player.playing).toBe(false);
+
+  beginScrub();
+  seek(99);
+  finishScrub(true);
+  expect(player.playing).toBe(false);
+  togglePlayback();
+  expect(player.replay).toHaveBeenCalled();
 });
 
 test('nothing can be dragged while the duration is unknown', () => {

@@ -186,7 +186,7 @@ export function createVideoControls(player: VideoPlayer) {
         const position = videoTime(seconds, player.duration);
         player.seek(position);
         show({ position });
-        hasEnded = false;
+        hasEnded = position >= player.duration;
       });
     },
 
@@ -194,7 +194,8 @@ export function createVideoControls(player: VideoPlayer) {
       const { scrubbing } = state.get();
       show({ scrubbing: false });
       endInteraction('seek');
-      if (scrubbing && resume && isUsable()) {
+      // At the end, browsers would begin anew.
+      if (scrubbing && resume && !hasEnded && isUsable()) {
         attempt('seek_resume_failed', () => player.play());
       }
     },

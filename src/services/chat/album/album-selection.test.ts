@@ -65,6 +65,14 @@ test('the tenth and what is too large stay behind', async () => {
   expect(ports.onProblem.mock.calls).toEqual([[expect.stringContaining('25')]]);
 });
 
+test('a picture that the browser cannot draw stays behind', async () => {
+  const { selection, ports, picked } = await setUp();
+  selection.toggle({ ...asset('a.heic'), width: 0, height: 0 });
+  selection.toggle(asset('b'));
+  await vi.waitFor(() => expect(picked()).toBe('b'));
+  expect(ports.onProblem.mock.calls).toEqual([[expect.stringContaining('作为文件发送')]]);
+});
+
 test('after a change of access, what may be seen stays and what was chosen arrives', async () => {
   const { selection, ports, change, picked } = await setUp();
   for (const name of 'abc') selection.toggle(asset(name));

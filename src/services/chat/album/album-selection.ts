@@ -3,7 +3,7 @@ import { cutText } from '@/lib/cut-text';
 import { logFailure } from '@/lib/errors';
 import { createQueue } from '@/lib/queue';
 import { createSnapshot } from '@/lib/snapshot';
-import type { MediaAsset } from '@/platform/media/media-library';
+import { LISTS_PICTURES, type MediaAsset } from '@/platform/media/media-library';
 import {
   ALBUM_MAX,
   CAPTION_MAX_LEN,
@@ -59,6 +59,10 @@ export function createAlbumSelection(ports: AlbumSelectionPorts) {
 
   async function add(asset: MediaAsset, isValid: () => boolean): Promise<void> {
     if (picked.get().length >= ALBUM_MAX) return;
+    // Others couldn't see it either. Phones list some good pictures without their measures.
+    if (!LISTS_PICTURES && asset.mediaType === 'photo' && asset.width === 0) {
+      return ports.onProblem(t('此浏览器无法显示这张图片，请作为文件发送'));
+    }
     const limit = limitOf(asset.mediaType === 'video');
     const check = await checkLocalMediaSize(await resolveAlbumAssetUri(asset, fileOf), limit);
     if (!isValid()) return;

@@ -1,5 +1,6 @@
 import { randomBytes } from 'node:crypto';
 import { expect, test, vi } from 'vitest';
+import { createDeferred } from '@/lib/deferred';
 import { MeetingChannelError, type MeetingErrorCode } from '@/services/meeting/meeting-error';
 import {
   type ClientFrame,
@@ -33,6 +34,7 @@ function setUp(...answers: Answer[]) {
   const channel = {
     getSnapshot: () => snapshot,
     getStatus: () => 'ready',
+    open: vi.fn(async () => snapshot),
     sync: vi.fn(async () => snapshot),
     serverNow: vi.fn(() => 1500),
     operation: () => ({ instanceId: new Uint8Array(16), requestId: randomBytes(16) }),
@@ -157,6 +159,17 @@ test('leaves a meeting that runs, with one request however often', async () => {
   snapshot.state = MeetingState.MEETING_STATE_ENDED;
   await session.leave();
   expect(sent).toHaveLength(2);
+});
+
+test('whoever leaves without a connection has left once it is back', async () => {
+  const { session, channel, snapshot, sent } = setUp();
+  const back = createDeferred<Snapshot>();
+  channel.open.mockReturnValueOnce(back.promise);
+  const leaving = session.leave();
+  expect(sent).toEqual([]);
+  back.resolve(snapshot);
+  await leaving;
+  expect(sent).toHaveLength(1);
 });
 
 test('knows its own devices', () => {

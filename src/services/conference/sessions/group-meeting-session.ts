@@ -178,6 +178,8 @@ export function createGroupMeetingSession(ports: GroupMeetingSessionPorts) {
     async leave(): Promise<void> {
       if (channel.getSnapshot()?.state !== MeetingState.MEETING_STATE_ACTIVE) return;
       leaveFrame ??= { leave: { operation: channel.operation() } };
+      // People leave when the connection is bad: the others hear of it once the channel is back.
+      await channel.open();
       await channel.request(leaveFrame);
     },
   };

@@ -72,7 +72,7 @@ export function createGroupInviteJoin(ports: GroupInviteJoinPorts) {
     { cardId, isActive = always }: PrepareOptions,
   ): Promise<InvitePrepareOutcome> {
     const { gid, ver, count } = invitation;
-    const group = await ports.getGroup(gid);
+    const group = await ports.getGroup(gid, { foreground: true });
     if (!isActive()) return 'cancelled';
     if (!isOpenTo(group, ver)) return 'invalid';
     if (group.confirmJoin) return 'approval';

@@ -156,7 +156,7 @@ export function createNormalGroupService(ports: NormalGroupServicePorts) {
     /** Keeps what isn't given. This device learns of it with the next refresh. */
     updateGroupMeta: (groupId: string, patch: GroupMetaPatch): Promise<void> =>
       changes(groupId, async () => {
-        const group = await getGroup(groupId);
+        const group = await getGroup(groupId, { foreground: true });
         const { name = group?.name, avatarRef = group?.avatarRef } = patch;
         const change = {
           groupId,

@@ -57,12 +57,14 @@ test('an application goes out once, until the owner has decided', async () => {
 });
 
 test('whoever hears nothing for a day can apply once more', async () => {
-  const { stored, submitInviteApplication } = setUp();
-  await submitInviteApplication(ANN, 'G', 'm1', async () => {});
+  const begun = Date.now();
+  let now = begun;
+  const cards = setUp(undefined, () => now);
+  await cards.hydrateInviteCardUsed(ANN);
+  await cards.submitInviteApplication(ANN, 'G', 'm1', async () => {});
   const standsAfter = async (hours: number) => {
-    const later = setUp(stored, () => Date.now() + hours * 3_600_000);
-    await later.hydrateInviteCardUsed(ANN);
-    return [await later.hasPendingInviteApplication(ANN, 'g'), later.inviteCardLocalStatus('m1')];
+    now = begun + hours * 3_600_000;
+    return [await cards.hasPendingInviteApplication(ANN, 'g'), cards.inviteCardLocalStatus('m1')];
   };
   expect(await standsAfter(23)).toEqual([true, 'pending']);
   expect(await standsAfter(25)).toEqual([false, 'open']);

@@ -43,17 +43,19 @@ export function createInviteCardState({ kvGet, kvSet, now = serverTimeNow }: Inv
     const [used, statuses, times] = await Promise.all(
       [usedKey, statusKey, appliedKey].map((keyOf) => kvGet(keyOf(owner)).catch(nothingIfDamaged)),
     );
-    const appliedAt: Cards['appliedAt'] = Object(times);
-    const isOver = (entry: string) => now() - (appliedAt[entry] ?? now()) > WAIT_MS;
-    const entries = Object.entries(Object(statuses)).filter(
-      ([entry, status]) => isStatus(status) && !(status === 'pending' && isOver(entry)),
-    );
+    const entries = Object.entries(Object(statuses)).filter(([, status]) => isStatus(status));
     return {
       owner,
       used: new Set(Array.isArray(used) ? used : []),
       statuses: Object.fromEntries(entries) as InviteCardStatuses,
-      appliedAt,
+      appliedAt: Object(times),
     };
+  }
+
+  function statusOf({ statuses, appliedAt }: Cards, entry: string): InviteCardLocalStatus {
+    const status = statuses[entry] ?? 'open';
+    const isOver = now() - (appliedAt[entry] ?? now()) > WAIT_MS;
+    return status === 'pending' && isOver ? 'open' : status;
   }
 
   const cardsOf = async (did: Did): Promise<Cards> =>
@@ -72,7 +74,7 @@ export function createInviteCardState({ kvGet, kvSet, now = serverTimeNow }: Inv
     });
 
   const hasPendingInviteApplication = async (did: Did, groupId: string): Promise<boolean> =>
-    (await cardsOf(did)).statuses[slotOf(groupId)] === 'pending';
+    statusOf(await cardsOf(did), slotOf(groupId)) === 'pending';
 
   async function submit(
     did: Did,
@@ -106,7 +108,7 @@ export function createInviteCardState({ kvGet, kvSet, now = serverTimeNow }: Inv
 
     inviteCardUsed: (card: MessageRowId): boolean => loaded.get().used.has(card),
     inviteCardLocalStatus: (card: MessageRowId): InviteCardLocalStatus =>
-      loaded.get().statuses[card] ?? 'open',
+      statusOf(loaded.get(), card),
 
     markInviteCardUsed: (did: Did, card: MessageRowId): Promise<void> =>
       change(did, (cards) =>
@@ -116,7 +118,7 @@ export function createInviteCardState({ kvGet, kvSet, now = serverTimeNow }: Inv
     /** Whoever has applied by the card keeps waiting. */
     markInviteCardRevoked: (did: Did, card: MessageRowId): Promise<void> =>
       change(did, (cards) => {
-        const isSettled = cards.used.has(card) || cards.statuses[card] === 'pending';
+        const isSettled = cards.used.has(card) || statusOf(cards, card) === 'pending';
         return isSettled ? cards : withStatus(cards, card, 'revoked');
       }),
 

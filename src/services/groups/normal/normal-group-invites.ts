@@ -107,7 +107,7 @@ export function createNormalGroupInvites({
       groups.upsertMyGroup(mine);
       const group = await whileSignedIn(
         authSnapshot,
-        getGroup(groupId).catch(logFailure('[group-join] 群信息读取失败:')),
+        getGroup(groupId, { foreground: true }).catch(logFailure('[group-join] 群信息读取失败:')),
       );
       const convId = showJoined(groupId, group?.name ?? '');
       return { convId, ownerDid: group?.ownerDid ?? '', role: mine.role };

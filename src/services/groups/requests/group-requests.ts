@@ -7,7 +7,6 @@ import { groupCanon, type MembershipOp } from './group-canon';
 import type { GroupMembership, GroupRecord, GroupRole, MemberStatus } from './group-types';
 import {
   groupBase,
-  isDissolved,
   proofNow,
   statusFromWire,
   toGroupInfo,
@@ -125,21 +124,6 @@ export async function updateGroup({
     ...proofNow(session, (time) => groupCanon.update(groupId, confirmJoin, time)),
   });
   return { ok: true };
-}
-
-export async function checkGroupExists(
-  groupId: string,
-): Promise<{ exists: boolean; keyEpoch: number; dissolved: boolean }> {
-  const { exists, keyEpoch, status } = await postStore<{
-    exists: boolean;
-    keyEpoch: string;
-    status: string;
-  }>('group.exists', await groupBase(groupId), '/v1/groups/check', { groupId: hexToB64(groupId) });
-  return {
-    exists: exists === true,
-    keyEpoch: Number(keyEpoch ?? 0),
-    dissolved: isDissolved(status),
-  };
 }
 
 export async function checkGroupMember(

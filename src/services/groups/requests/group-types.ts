@@ -106,6 +106,8 @@ export type GroupIndexEntry =
 /** An entry that could not be restored yet. */
 export interface PendingIndexRecord {
   entry: GroupIndexEntry;
+  /** Server time from which the group shows its messages. */
+  visibleFrom: number;
   failures: number;
   /** So many passes go by before the next attempt. */
   skip: number;

@@ -147,8 +147,9 @@ export function createGroupIndexReconcile(ports: GroupIndexPorts) {
     await inParallel(GROUPS_AT_ONCE, [...waiting.entries()], async ([key, record]) => {
       if (isHere(record.entry)) waiting.delete(key);
       else if (record.skip > 0) record.skip -= 1;
-      else if (await settle(task, record.entry)) waiting.delete(key);
-      else {
+      else if (await settle({ ...task, visibleFrom: record.visibleFrom }, record.entry)) {
+        waiting.delete(key);
+      } else {
         record.failures += 1;
         record.skip = Math.min(2 ** record.failures - 1, MOST_SKIPS);
       }
@@ -165,9 +166,10 @@ export function createGroupIndexReconcile(ports: GroupIndexPorts) {
       const waiting = pending.get(task.did) ?? new Map<string, PendingIndexRecord>();
       pending.set(task.did, waiting);
       const missing = entries.filter((entry) => !isHere(entry));
+      const { visibleFrom = serverTimeNow() } = task;
       await inParallel(GROUPS_AT_ONCE, missing, async (entry) => {
         if (await settle(task, entry)) waiting.delete(keyOf(entry));
-        else waiting.set(keyOf(entry), { entry, failures: 0, skip: 0 });
+        else waiting.set(keyOf(entry), { entry, visibleFrom, failures: 0, skip: 0 });
       });
     },
 

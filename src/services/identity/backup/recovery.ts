@@ -39,7 +39,15 @@ export interface RecoveredKey {
 }
 
 /** Null: the credential has no identity yet. The session still has to be saved. */
-export type RecoveryOutcome = null | 'revoked' | { did: Did; session: DeviceSession };
+export type RecoveryOutcome =
+  | null
+  | 'revoked'
+  | {
+      did: Did;
+      session: DeviceSession;
+      /** Whether the backup has a two-step password. Unknown where none was read. */
+      hasPassword?: boolean;
+    };
 
 type RecoveryPorts = GatePorts &
   ShareReadPorts &
@@ -133,7 +141,7 @@ export function createRecovery(ports: RecoveryPorts) {
       forgetReadGate(credential.index);
       const session = await recoverDevice(ik, did);
       await ports.cacheRemarkPdk(ik, did).catch(logFailure('[zklogin] 账号数据密钥缓存失败:'));
-      return { did, session };
+      return { did, session, hasPassword: password !== '' };
     } finally {
       wipeAccountIk(ik);
     }

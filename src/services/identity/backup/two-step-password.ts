@@ -101,9 +101,10 @@ export function createTwoStepPassword(ports: TwoStepPorts) {
         throw new CodedError('ERR_NOTHING_KEPT', 'store 无该身份的加密备份(无法改口令)');
       }
 
-      // When the answer to an earlier try was lost, the new password is in force already.
+      // When the answer to an earlier try was lost, the new password is in force already. And on
+      // another device it may have been switched off.
       const passwordFor = (key: Uint8Array) =>
-        [oldPassword, newPassword ?? ''].find((password) => opensBackup(backup, password)(key));
+        [oldPassword, newPassword ?? '', ''].find((password) => opensBackup(backup, password)(key));
       const fits = (key: Uint8Array) => passwordFor(key) !== undefined;
       const wrapKey = await recoverWrapKey(ports, nodes, gate, fits);
       const { ik, salt } = open(wrapKey, backup, passwordFor(wrapKey) ?? oldPassword);

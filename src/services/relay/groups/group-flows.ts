@@ -33,6 +33,7 @@ export function createGroupFlows(ports: GroupFlowPorts) {
   const epochs = createEpochCatchUp(account);
   const normalSenders = createNormalSenders({
     account,
+    groupStore,
     groupTransport,
     epochs,
     askForKey(groupId, epoch) {

@@ -1,5 +1,5 @@
 import type { Did } from '@/lib/did';
-import { logFailure } from '@/lib/errors';
+import { CodedError, logFailure } from '@/lib/errors';
 import { oncePer } from '@/lib/once-per';
 import type { MessageRowId, SendConfirmation, TextAttempt } from '@/services/chat/chat-records';
 import { parseMention } from '@/services/chat/codecs/mentions';
@@ -9,9 +9,10 @@ import { did16 } from '@/services/e2ee/device-signer';
 import { chainPosition, isSteppedTo } from '@/services/groups/keys/group-key-chain';
 import { isJoinSource, joinEpochsOf } from '@/services/groups/keys/group-key-serving';
 import { currentGroupKey } from '@/services/groups/keys/group-keyring';
-import { checkGroupExists } from '@/services/groups/requests/group-requests';
+import { getGroup } from '@/services/groups/requests/group-requests';
 import { cachedGroupMembers, listMembers } from '@/services/groups/requests/group-roster';
 import type { GroupMembership } from '@/services/groups/requests/group-types';
+import { canSpeak } from '@/services/groups/store/group-mute-rules';
 import { publishGroupReadReceipt } from '@/services/groups/wire/normal-group-transport';
 import type { HlcStamp } from '@/services/relay/addresses';
 import type { GroupFlowPorts } from '@/services/relay/groups/group-flow-ports';
@@ -23,10 +24,12 @@ import {
   type ReactionChange,
 } from '@/services/relay/message-changes';
 import type { EpochCatchUp } from './epoch-catch-up';
+import { memberIn } from './group-members';
 import { newestGroupKey } from './newest-key';
 import { runningFor } from './running-for';
 
-interface NormalSenderPorts extends Pick<GroupFlowPorts, 'account' | 'groupTransport'> {
+interface NormalSenderPorts
+  extends Pick<GroupFlowPorts, 'account' | 'groupStore' | 'groupTransport'> {
   epochs: EpochCatchUp;
   askForKey(groupId: string, epoch: number): void;
 }
@@ -34,6 +37,7 @@ interface NormalSenderPorts extends Pick<GroupFlowPorts, 'account' | 'groupTrans
 /** What this device says in normal groups. */
 export function createNormalSenders({
   account,
+  groupStore,
   groupTransport,
   epochs,
   askForKey,
@@ -51,13 +55,25 @@ export function createNormalSenders({
     };
     return epochs.catchUp(session, groupId, {
       async read() {
-        const { keyEpoch } = await checkGroupExists(groupId);
+        const group = await getGroup(groupId, { foreground: true });
+        if (group) groupStore.setMuteAllUntil(groupId, group.muteAllUntil);
+        const keyEpoch = group?.keyEpoch ?? 0;
         if (!(await isReached(keyEpoch))) await listMembers(groupId);
         return keyEpoch;
       },
       isReached,
       askForKey: (epoch) => askForKey(groupId, epoch),
     });
+  }
+
+  /** The relay takes what they write, but no member does. */
+  function refuseMuted(groupId: string, did: Did): void {
+    const mutes = {
+      isOwner: groupStore.getMyGroup(groupId)?.role === 'owner',
+      muteAllUntil: groupStore.getMuteAllUntil(groupId),
+      myMuteUntil: memberIn(groupStore.getGroupMembers(groupId), did)?.muteUntil,
+    };
+    if (!canSpeak(mutes)) throw new CodedError('ERR_GROUP_MUTED', `[group] muted in ${groupId}`);
   }
 
   return {
@@ -70,6 +86,7 @@ export function createNormalSenders({
       if (attempt.keepOrder) await catchUp(groupId);
       const { session, transport } = runningFor(account);
       const { did, deviceId } = session;
+      if (attempt.keepOrder) refuseMuted(groupId, did);
       // A text that waits for its key doesn't have its place yet.
       const key = await newestKey(did, groupId);
       if (!key) throw new Error(`[group] ${groupId} 无群钥`);

@@ -4,11 +4,15 @@ import { t } from '@/i18n/i18n';
 import { bodyOf, type Did, normalizeDid } from '@/lib/did';
 import { logFailure } from '@/lib/errors';
 import type { DeviceSession } from '@/services/e2ee/device-record';
+import { chainPosition, isSteppedTo } from '@/services/groups/keys/group-key-chain';
 import { decodeKeyReqFrame } from '@/services/groups/keys/group-key-frames';
+import { joinEpochsOf } from '@/services/groups/keys/group-key-serving';
 import { currentGroupKey } from '@/services/groups/keys/group-keyring';
 import { noteOwedAdmissions } from '@/services/groups/keys/owed-admissions';
+import { noteOwedRotation } from '@/services/groups/keys/owed-rotation';
 import { hasAnnouncedJoin, markAnnouncedJoin } from '@/services/groups/normal/announced-joins';
 import { checkGroupMember, getMembership } from '@/services/groups/requests/group-requests';
+import { listMembers } from '@/services/groups/requests/group-roster';
 import type { GroupFlowPorts } from '@/services/relay/groups/group-flow-ports';
 import { linesIn } from '@/services/relay/groups/messages/told-lines';
 import type { KeyGiving } from './key-giving';
@@ -55,6 +59,17 @@ export function createKeyAnswers(ports: KeyAnswersPorts) {
     return (await giving.serve(session, groupId, requester, { onlyEpoch })) > 0;
   }
 
+  /**
+   * Whether no held key leads to the first of the member: they came, left and came back before anybody
+   * had the key in between, of which the list of members no longer tells.
+   */
+  async function isStuck({ did: self }: DeviceSession, groupId: string, member: Did) {
+    const { status, joinedEpoch = 0 } = (await getMembership(groupId, member)) ?? {};
+    const held = chainPosition('normal', (await currentGroupKey(self, groupId))?.keyEpoch ?? 0);
+    if (!GROUP_KEY_STEP || status !== 'active' || joinedEpoch <= held) return false;
+    return !isSteppedTo(held, joinedEpoch, joinEpochsOf(await listMembers(groupId)));
+  }
+
   /** Whoever joined by a link asks the owner for the key, and so the group hears of them. */
   async function announceJoin({ did: self }: DeviceSession, groupId: string, member: Did) {
     if (!isOwner(groupId) || bodyOf(member) === bodyOf(self)) return;
@@ -84,6 +99,10 @@ export function createKeyAnswers(ports: KeyAnswersPorts) {
       // Perhaps the relay is out of reach, or the newcomer's key can't be derived, since a removal
       // before it was interrupted.
       await noteOwedAdmissions(session.did, groupId, [requester]);
+      const isNewKeyNeeded = await isStuck(session, groupId, requester).catch(
+        logFailure('[relay-service] 新成员群钥核对失败:'),
+      );
+      if (isNewKeyNeeded) await noteOwedRotation(session.did, groupId);
       await ports.recoverMissingGroupKey(groupId);
     }
     await announceJoin(session, groupId, requester).catch(

@@ -93,10 +93,8 @@ export function createKeyRecovery(
         if (isOwner) await step(giving.giveWhatIsOwed(session, groupId));
         return;
       }
-      // Whoever was asked answers when they open the app, but an owner can draw a new key.
-      if (isOwner) {
-        recoveries.lookAgain(groupId, () => inTurn(() => recoverMissingGroupKey(groupId)));
-      }
+      // Whoever was asked may have left the app long ago. Others may be here, and an owner can draw a new key.
+      recoveries.lookAgain(groupId, () => inTurn(() => recoverMissingGroupKey(groupId)));
       // Nobody else can have the key that this device was about to make.
       if (isOwed) return ownerRekey(session, group);
 

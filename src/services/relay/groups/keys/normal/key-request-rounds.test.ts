@@ -54,3 +54,20 @@ test('who could not be asked, or was asked for something else, is asked at once'
   expect(await ask('3', { isWanted: async () => false })).toEqual([]);
   expect(await ask('3')).toEqual([ANN, BEN]);
 });
+
+test('while nobody answers, everybody else is asked too, a few at a time and once', async () => {
+  const { clock, open, ask } = setUp();
+  const others = Array.from({ length: 12 }, (_, index) => `did:zq:c${index}`);
+  const look = () => {
+    clock.now += 20_000;
+    return ask('3', { others });
+  };
+  expect(await look()).toEqual([ANN, BEN]);
+  const asked = [await look(), await look(), await look()].map((each) =>
+    each.filter((did) => others.includes(did)),
+  );
+  expect(asked.map(({ length }) => length)).toEqual([5, 5, 2]);
+  expect(new Set(asked.flat()).size).toBe(12);
+  await open().received('me', 3);
+  expect(await look()).toEqual([ANN, BEN]);
+});

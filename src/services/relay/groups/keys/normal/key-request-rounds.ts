@@ -6,6 +6,7 @@ import { kvGet, kvRemove, kvSet } from '@/state/persist';
 
 const FIRST_DELAY_MS = 60_000;
 const LONGEST_DELAY_MS = 3_600_000;
+const OTHERS_AT_ONCE = 5;
 
 interface Storage {
   get(key: string): Promise<unknown>;
@@ -25,6 +26,8 @@ type RetryState = Partial<Record<string, Partial<Record<DidHex, Asked>>>>;
 interface Round {
   kind: string;
   targets: readonly Did[];
+  /** Each of them is asked once, a few at a time, while none of the targets has answered. */
+  others?: readonly Did[];
   /** Whether it still makes sense. */
   isWanted(): Promise<boolean>;
   /** False when nothing went out. */
@@ -53,6 +56,7 @@ export function createKeyRequestRounds(
       {
         kind,
         targets,
+        others = [],
         isWanted,
         send,
         firstDelayMs = FIRST_DELAY_MS,
@@ -61,8 +65,11 @@ export function createKeyRequestRounds(
     ): Promise<boolean> =>
       inTurn(keyOf(requester), async () => {
         const state = await read(keyOf(requester));
+        // An answer makes this device forget whom it has asked.
+        const asked = state[kind];
+        const next = asked ? someOf(others.map(didHex).filter((other) => !asked[other])) : [];
         let wasTried = false;
-        for (const target of new Set(targets.map(didHex))) {
+        for (const target of new Set([...targets.map(didHex), ...next])) {
           const joining = kind.startsWith('current:') ? state['current:join']?.[target] : undefined;
           const last = state[kind]?.[target] ?? joining;
           const passed = last ? now() - last.sentAt : -1;
@@ -97,6 +104,12 @@ export function createKeyRequestRounds(
         logFailure('[group-key-requests] clear previous membership failed:'),
       ),
   };
+}
+
+/** By chance, so that those who can't be reached keep nobody from being asked. */
+function someOf(others: DidHex[]): DidHex[] {
+  const start = Math.floor(Math.random() * others.length);
+  return [...others.slice(start), ...others.slice(0, start)].slice(0, OTHERS_AT_ONCE);
 }
 
 const keyOf = (requester: string): string => `gkrecover.requests.v1.${requester}`;

@@ -9,7 +9,7 @@ import { createKeyRequestRounds } from './key-request-rounds';
 
 /** Then an owner who is there has answered. */
 export const OWNER_ANSWERS_MS = 3000;
-/** So many members are asked besides the owner. */
+/** So many members are asked first, besides the owner. */
 const MEMBERS_ASKED = 5;
 
 interface Wanted {
@@ -70,6 +70,8 @@ export function createKeyRequests({
       return rounds.round(requesterOf(session, groupId), {
         kind,
         targets: [owner, self, ...members.slice(0, MEMBERS_ASKED)],
+        // The first may have left the app long ago.
+        others: members.slice(MEMBERS_ASKED),
         isWanted: async () =>
           account.sameAccount(session) &&
           account.isConnected() &&

@@ -93,6 +93,16 @@ test('whoever joins by a link asks the owner, who tells the group once', async (
   expect(ann.lines.slice(before)).toEqual([joined, joined]);
 });
 
+test('whoever left and came back before anybody was there gets a key at once', async () => {
+  const groupId = await aGroup(ben);
+  const ver = await ann.normalGroups.ensureInvite(groupId, ann.did);
+  await cat.normalGroups.joinGroupByInvite(groupId, ver);
+  await cat.normalGroups.leaveGroup(groupId, cat.did);
+  await cat.normalGroups.joinGroupByInvite(groupId, ver);
+  await ann.flows.onGroupKeyReq(hexToBytes(bodyOf(cat.did)), hexToBytes(groupId));
+  expect([await cat.keysOf(groupId), await ben.keysOf(groupId)]).toEqual([[4], [0, 4]]);
+});
+
 test('whoever has joined asks again soon when a message got lost, and may write meanwhile', async () => {
   vi.useFakeTimers({ toFake: ['setTimeout', 'clearTimeout', 'Date'] });
   const groupId = await aGroup();

@@ -1,0 +1,17 @@
+import { expect, test, vi } from 'vitest';
+import { page } from 'vitest/browser';
+import { requireStorage } from './require-storage.web';
+
+// The app's bundler has it.
+vi.hoisted(() => Object.assign(globalThis, { require: () => {} }));
+
+test('where a browser keeps nothing, the app says so and does not start', async () => {
+  await requireStorage();
+
+  document.body.innerHTML = '<main id="root"></main>';
+  vi.spyOn(navigator.storage, 'getDirectory').mockRejectedValue(new DOMException('private'));
+  const start = vi.fn();
+  void requireStorage().then(start, start);
+  await expect.element(page.getByRole('status')).toHaveTextContent("can't store data");
+  expect(start).not.toHaveBeenCalled();
+});
