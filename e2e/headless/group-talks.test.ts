@@ -141,9 +141,12 @@ test.for(['normal', 'private'] as const)(
     await restart('one');
     expect(await textsIn(gus, group)).toEqual(['hello 0', 'hello 1', 'one']);
 
+    // The first text after a start waits for a look at the group.
+    await Promise.all([gus.phone.write(group, 'no'), gus.phone.deleteText(group, 'no')]);
     allow = network.refuse('/v1/messages');
     await gus.phone.write(group, 'two');
     await fay.phone.received(group, 'two');
+    expect(await textsIn(gus, group)).toEqual(['hello 0', 'hello 1', 'one', 'two']);
     await gus.phone.deleteChat(group);
     await restart('three');
     expect(await textsIn(gus, group)).toEqual(['three']);

@@ -1,5 +1,6 @@
 import { Camera } from 'expo-camera';
 import { PermissionsAndroid, Platform } from 'react-native';
+import { untilInFront } from './until-in-front';
 
 const FIRST_ANDROID_THAT_HIDES_HEADSETS = 31;
 
@@ -19,12 +20,15 @@ export const getPermission = async (device: 'camera' | 'microphone'): Promise<Pe
   );
 
 /** Lets the system ask where it may. */
-export const requestPermission = async (device: 'camera' | 'microphone'): Promise<Permission> =>
-  toPermission(
+export async function requestPermission(device: 'camera' | 'microphone'): Promise<Permission> {
+  // A call may be answered before the app has a screen. Without one, Android counts it as refused for good.
+  if (Platform.OS === 'android') await untilInFront();
+  return toPermission(
     await (device === 'camera'
       ? Camera.requestCameraPermissionsAsync()
       : Camera.requestMicrophonePermissionsAsync()),
   );
+}
 
 /** Whether sound may go to headsets without a cable. Android asks no more than twice in all. */
 export async function requestHeadsets(): Promise<void> {

@@ -55,7 +55,7 @@ test('what is recorded is AAC, lacks the pauses and can be listened to', async (
 test('what the browser refuses to play does not count as playing', async () => {
   const refusal = new DOMException('no press', 'NotAllowedError');
   vi.spyOn(HTMLMediaElement.prototype, 'play').mockRejectedValueOnce(refusal);
-  const player = createAudioPlayer('data:audio/wav;base64,');
+  const player = createAudioPlayer(URL.createObjectURL(new MediaSource()));
   const heard = new Promise((resolve) => player.onStatus(({ state }) => resolve(state)));
   player.play();
   expect(await heard).toBe('paused');

@@ -8,7 +8,7 @@ const answer = (granted: boolean, canAskAgain: boolean): Permission => ({
   status: granted ? 'granted' : 'denied',
 });
 
-function setUp({ microphone = answer(false, true), canReselect = true } = {}) {
+function setUp({ microphone = answer(false, true), canReselect = true, isInFront = true } = {}) {
   const calls: string[] = [];
   const called = (name: string) => (): void => void calls.push(name);
   const media = vi.fn(async () => ({
@@ -22,6 +22,7 @@ function setUp({ microphone = answer(false, true), canReselect = true } = {}) {
     finishSystemUI: called('finish'),
     endSystemUI: called('end'),
     serverTimeNow: () => 7,
+    isInFront: () => isInFront,
     imagePicker: async () => ({ pickPicture: async () => null, takePicture: async () => null }),
     mediaLibrary: async () => ({
       getMediaPermission: media,
@@ -41,6 +42,12 @@ test('every trip begins and finishes, a failing one too', async () => {
   expect(await ui.withSystemUI(async () => calls.push('work'))).toBe(4);
   await ui.pickFromCamera({ quality: 0.85 });
   expect(calls).toEqual(['begin 7', 'finish', 'begin 7', 'work', 'finish', 'begin 7', 'finish']);
+});
+
+test('what is asked before the app is in front opens no lock', async () => {
+  const { ui, calls } = setUp({ isInFront: false });
+  expect((await ui.askMicPermission()).granted).toBe(true);
+  expect(calls).toEqual([]);
 });
 
 test.each([

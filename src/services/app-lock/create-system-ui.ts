@@ -13,6 +13,7 @@ const ACCESS: Record<MediaPurpose, MediaAccess> = {
 /** The platform's modules are loaded when they are first needed. */
 interface SystemUiPorts extends Pick<AppLock, 'beginSystemUI' | 'finishSystemUI' | 'endSystemUI'> {
   serverTimeNow(): number;
+  isInFront(): boolean;
   imagePicker(): Promise<
     Pick<typeof import('@/platform/media/image-picker'), 'pickPicture' | 'takePicture'>
   >;
@@ -39,6 +40,10 @@ export function createSystemUi(ports: SystemUiPorts) {
     }
   }
 
+  /** Who answers a call on its notification is asked on the way into the app, and still has to unlock. */
+  const withPermissionDialog = <T>(ask: () => Promise<T>): Promise<T> =>
+    ports.isInFront() ? withSystemUI(ask) : ask();
+
   const pickFromLibrary = () => withSystemUI(async () => (await ports.imagePicker()).pickPicture());
 
   const pickFromCamera = (options: { quality: number }) =>
@@ -62,7 +67,7 @@ export function createSystemUi(ports: SystemUiPorts) {
     (await ports.permissions()).getPermission('microphone');
 
   const askMicPermission = (): Promise<Permission> =>
-    withSystemUI(async () => (await ports.permissions()).requestPermission('microphone'));
+    withPermissionDialog(async () => (await ports.permissions()).requestPermission('microphone'));
 
   /** Asks at most once. */
   async function ensureMicPermission(): Promise<boolean> {
@@ -73,6 +78,7 @@ export function createSystemUi(ports: SystemUiPorts) {
 
   return {
     withSystemUI,
+    withPermissionDialog,
     pickFromLibrary,
     pickFromCamera,
     getMediaLibraryPermission,

@@ -1,4 +1,5 @@
 import { serverTimeNow } from '@/core/server-time';
+import { appState } from '@/platform/app-state';
 import * as appLock from './app-lock';
 import { createSystemUi } from './create-system-ui';
 
@@ -6,6 +7,7 @@ export type { MediaPurpose } from './create-system-ui';
 
 export const {
   withSystemUI,
+  withPermissionDialog,
   pickFromLibrary,
   pickFromCamera,
   getMediaLibraryPermission,
@@ -18,6 +20,7 @@ export const {
 } = createSystemUi({
   ...appLock,
   serverTimeNow: () => serverTimeNow(),
+  isInFront: () => appState.current === 'active',
   imagePicker: () => import('@/platform/media/image-picker'),
   mediaLibrary: () => import('@/platform/media/media-library'),
   permissions: () => import('@/platform/permissions'),

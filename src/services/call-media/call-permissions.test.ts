@@ -20,7 +20,7 @@ function setUp(
   const permissions = createCallPermissions({
     systemUi: {
       askMicPermission: () => requestPermission('microphone'),
-      withSystemUI: (operation) => operation(),
+      withPermissionDialog: (operation) => operation(),
     },
     permissions: async () => ({
       ...{ getPermission, requestPermission },

@@ -13,7 +13,7 @@ export type CallPermissionResult =
 
 /** The platform's modules are loaded when they are first needed. */
 interface CallPermissionsPorts {
-  systemUi: Pick<SystemUi, 'askMicPermission' | 'withSystemUI'>;
+  systemUi: Pick<SystemUi, 'askMicPermission' | 'withPermissionDialog'>;
   permissions(): Promise<
     Pick<typeof Permissions, 'getPermission' | 'requestPermission' | 'requestHeadsets'>
   >;
@@ -32,13 +32,13 @@ export function createCallPermissions({
     (await permissions()).getPermission(device);
 
   const askCamera = () =>
-    systemUi.withSystemUI(async () => (await permissions()).requestPermission('camera'));
+    systemUi.withPermissionDialog(async () => (await permissions()).requestPermission('camera'));
 
   /** One question is enough for as long as the app runs. A refusal leaves the phone's own sound. */
   let headsets: Promise<unknown> | undefined;
   function askForHeadsets(): Promise<unknown> {
     headsets ??= systemUi
-      .withSystemUI(async () => (await permissions()).requestHeadsets())
+      .withPermissionDialog(async () => (await permissions()).requestHeadsets())
       .catch(logFailure('[call-runtime] 取蓝牙耳机权限失败:'));
     return headsets;
   }

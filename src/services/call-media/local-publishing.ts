@@ -28,6 +28,8 @@ export interface MediaStats {
 }
 
 const SIDES = { front: 'user', back: 'environment' } as const;
+/** That of a camera's start. When it is turned, browsers would choose a coarser one. */
+const RESOLUTION = { width: 1280, height: 720, frameRate: 30 };
 
 /** This device's microphone and camera. */
 export function createLocalPublishing(ports: LocalPublishingPorts) {
@@ -107,7 +109,7 @@ export function createLocalPublishing(ports: LocalPublishingPorts) {
       console.warn('[livekit] 取不到本地摄像头轨,前后置切换跳过');
       return;
     }
-    await track.restartTrack({ facingMode: SIDES[facing] });
+    await track.restartTrack({ facingMode: SIDES[facing], resolution: RESOLUTION });
     if (!isLive(state, room)) {
       track.stop();
       return;

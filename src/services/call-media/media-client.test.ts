@@ -163,13 +163,14 @@ test('a camera that is off stays off when it is turned round', async () => {
   const [camera] = runningDevices;
   const restart = vi.spyOn(camera ?? expect.fail(), 'restartTrack');
   await ann.switchCamera('back');
-  expect(restart).toHaveBeenCalledWith({ facingMode: 'environment' });
+  const resolution = expect.objectContaining({ width: 1280, height: 720 });
+  expect(restart).toHaveBeenCalledWith({ facingMode: 'environment', resolution });
 
   // The second comes while the first is still under way.
   await Promise.all([ann.unpublishLocal('video'), ann.switchCamera('front')]);
   expect(restart).toHaveBeenCalledOnce();
   await ann.publishLocal('video', 'front');
-  expect(restart).toHaveBeenLastCalledWith({ facingMode: 'user' });
+  expect(restart).toHaveBeenLastCalledWith({ facingMode: 'user', resolution });
 });
 
 test('a callee on standby hears and sends only once the room lets it', async () => {

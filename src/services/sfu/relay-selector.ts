@@ -150,12 +150,11 @@ export function createRelaySelection({ getRelays, ...ports }: RelaySelectionPort
   return {
     relaySelector,
 
-    /** Measures in the background. */
-    prewarmRelays(): void {
+    /** Measures in the background. Never fails. */
+    prewarmRelays: (): Promise<void> =>
       getRelays()
         .then((relays) => relaySelector.prewarm(relays))
-        .catch(logFailure('[relay-select] prewarm_failed', {}));
-    },
+        .catch(logFailure('[relay-select] prewarm_failed', {})),
 
     /** The relays' base addresses, best first. */
     getRelayRestUrlsRanked: async (): Promise<string[]> =>

@@ -76,7 +76,10 @@ test('somebody on the screen is asked for until they leave it', async () => {
 });
 
 test('somebody who can no longer be asked for stays online only for a while', async () => {
-  const { observePresence, presenceSnapshot, getPresence } = setUp();
+  const { observePresence, loadPresenceMany, presenceSnapshot, ...ports } = setUp();
+  const { getPresence, batchGetPresence } = ports;
+  await loadPresenceMany(['2']);
+  batchGetPresence.mockRejectedValue(new Error('offline'));
   const redraw = vi.fn();
   const stop = observePresence('1', redraw);
   getPresence.mockRejectedValue(new Error('offline'));
@@ -84,7 +87,8 @@ test('somebody who can no longer be asked for stays online only for a while', as
   expect(presenceSnapshot('1')).toMatchObject(SHOWN);
   redraw.mockClear();
   await vi.advanceTimersByTimeAsync(30_000);
-  expect(presenceSnapshot('1')).toBeUndefined();
+  await loadPresenceMany(['2']);
+  expect(['1', '2'].map((did) => presenceSnapshot(did)?.coarse)).toEqual(['recent', 'recent']);
   expect(redraw).toHaveBeenCalledOnce();
   stop();
 });

@@ -17,7 +17,7 @@ export const PRESENCE_POLL_MS = 30_000;
 /** Less than the pace of polling, so that each poll asks. */
 const FRESH_MS = 25_000;
 
-/** So long an answer counts when no newer one comes. */
+/** So long somebody counts as online when no newer answer comes. */
 const KNOWN_MS = 3 * PRESENCE_POLL_MS;
 
 const LABELS: Record<CoarseSeen, string> = {
@@ -62,6 +62,13 @@ export function createPeerPresence(ports: PeerPresencePorts) {
     return known !== undefined && ports.serverTimeNow() - known.at < maxAgeMs;
   }
 
+  /** For whoever couldn't be asked: they may have left long ago. */
+  function fade(did: Did): void {
+    const known = cache.get(bodyOf(did));
+    if (known?.coarse !== 'online' || isFresh(did, KNOWN_MS)) return;
+    cache.set(bodyOf(did), { ...known, coarse: 'recent' });
+  }
+
   async function readOne(own: Cache, did: Did): Promise<void> {
     keep(own, bodyOf(did), await ports.getPresence(did));
   }
@@ -98,12 +105,10 @@ export function createPeerPresence(ports: PeerPresencePorts) {
         await readOne(cache, did);
         if (isObserved) onChange();
       }
-      // Whoever can't be asked now is asked again with the next poll. What is known of them grows old
-      // meanwhile.
+      // Whoever can't be asked now is asked again with the next poll.
       const poll = () =>
         void refresh().catch(() => {
-          if (isFresh(did, KNOWN_MS)) return;
-          cache.delete(bodyOf(did));
+          fade(did);
           if (isObserved) onChange();
         });
       poll();
@@ -135,6 +140,7 @@ export function createPeerPresence(ports: PeerPresencePorts) {
 
       await inParallel(concurrency, unanswered.flat(), (did) => readOne(own, did).catch(() => {}));
 
+      for (const did of due) fade(did);
       if (due.some((did) => isFresh(did))) raiseVersion();
       return due.length;
     },

@@ -14,10 +14,12 @@ import {
 import { acceptPairGrant } from '@/services/identity';
 import type { PairQrOffer } from '@/services/identity/pairing/pair-session';
 import type { PairMessage } from '@/services/relay/pair-message';
+import { prewarmRelays } from '@/services/sfu/relay-selector';
 import { login } from '@/state/chats';
 import type { AuthMethod } from '@/state/identity-context';
 
 const SHOWN_MS = 120_000;
+const CLOCK_TOLERANCE_MS = 10_000;
 
 interface Code {
   offer: PairQrOffer;
@@ -41,6 +43,21 @@ export function usePairingCode() {
   useEffect(() => {
     const timer = setTimeout(() => makeFirst());
     return () => clearTimeout(timer);
+  }, []);
+
+  // A new device has heard no server yet. When its clock turns out to be slow, the other device
+  // would take the code for an old one.
+  const correct = useEffectEvent(() => {
+    if (code && code.offer.expiry - serverTimeNow() < SHOWN_MS - CLOCK_TOLERANCE_MS) renew();
+  });
+  useEffect(() => {
+    let isLeft = false;
+    void prewarmRelays().then(() => {
+      if (!isLeft) correct();
+    });
+    return () => {
+      isLeft = true;
+    };
   }, []);
 
   useEffect(() => {

@@ -5,6 +5,7 @@ import { createQueue } from '@/lib/queue';
 import { appState } from '@/platform/app-state';
 import * as native from '@/platform/calls/call-native';
 import { requestNotificationPermissionBestEffort } from '@/platform/push/notification-permission';
+import { untilInFront } from '@/platform/until-in-front';
 
 export interface CallForegroundStatus {
   running: boolean;
@@ -172,12 +173,5 @@ export const callForeground = createCallForeground({
   native,
   requestNotificationPermission: requestNotificationPermissionBestEffort,
   isInFront: () => appState.current === 'active',
-  untilInFront: () =>
-    new Promise((resolve) => {
-      const stop = appState.subscribe((state) => {
-        if (state !== 'active') return;
-        stop();
-        resolve();
-      });
-    }),
+  untilInFront,
 });

@@ -59,10 +59,10 @@ export function groupMessageRowId(
   return isTaken ? besideTaken({ id: canonicalId, text: message.text }) : canonicalId;
 }
 
-type Authored = Partial<Pick<ChatMessage, 'fromMe' | 'senderDid'>>;
+export type Authored = Partial<Pick<ChatMessage, 'fromMe' | 'senderDid'>>;
 
 /** Undefined for lines that the app wrote. */
-const authorOf = ({ fromMe, senderDid }: Authored): string | undefined =>
+export const authorOf = ({ fromMe, senderDid }: Authored): string | undefined =>
   fromMe ? 'me' : senderDid;
 
 export const besideTaken = (message: Pick<ChatMessage, 'id' | 'text' | 'edits'>): MessageRowId =>

@@ -117,12 +117,16 @@ export function createTextDelivery(
 
   /** A phone that ends before the confirmation sends the message again, as the same one. */
   async function keepOrder(
-    conversationId: string,
+    { id: conversationId, groupId }: Conversation,
     id: MessageRowId,
     order: MessageOrder,
   ): Promise<void> {
     const message = messageById(conversationById(state, conversationId), id);
-    if (!message) return;
+    if (!message) {
+      // Deleted while it waited: a group would give it back. A peer would miss its number.
+      if (groupId) throw new CodedError('ERR_MESSAGE_REMOVED', 'deleted before it was sent');
+      return;
+    }
     // It may have waited for long, and others see when it left. Later attempts are the same message.
     const isFirst = message.order?.dev === MADE_HERE;
     const ts = isFirst ? sentTime({ hlc: order, timestamp: serverTimeNow() }) : message.ts;
@@ -148,7 +152,7 @@ export function createTextDelivery(
       ...(reuseSeq !== undefined && { reuseSeq }),
       ...(order && order.dev !== MADE_HERE && { order }),
       takeClock: (next) => waiting.takeClock(conversation.id, id, next),
-      keepOrder: (taken) => keepOrder(conversation.id, id, taken),
+      keepOrder: (taken) => keepOrder(conversation, id, taken),
     });
     const current = conversationById(state, conversation.id) ?? conversation;
     return { confirmation, rowId: confirmedConversationRowId(confirmation, current, text) };

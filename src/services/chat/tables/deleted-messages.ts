@@ -1,7 +1,7 @@
 import { serverTimeNow } from '@/core/server-clock';
 import { logFailure } from '@/lib/errors';
-import type { ChatMessage, MessageOrder } from '@/services/chat/chat-records';
-import { besideTaken } from '@/services/chat/messages/message-ids';
+import type { ChatMessage } from '@/services/chat/chat-records';
+import { type Authored, authorOf, besideTaken } from '@/services/chat/messages/message-ids';
 import { dbWrite } from '@/state/db/account-db';
 import type { AccountDb } from '@/state/db/create-account-db';
 import { againIfDiskFull } from './disk-full';
@@ -38,22 +38,24 @@ export function createDeletedMessages(persistable: () => AccountDb | null) {
     /** By all its texts: an own one can have been edited before it went out. */
     noteDeleted(messages: readonly ChatMessage[]): void {
       const db = persistable();
-      const names = messages.flatMap(({ order, text, edits = [] }) =>
-        order ? [text, ...edits.map((edit) => edit.text)].map((each) => nameOf(order, each)) : [],
+      const names = messages.flatMap((message) =>
+        [message, ...(message.edits ?? [])].map(({ text }) => nameOf({ ...message, text })),
       );
       if (!db || names.length === 0) return;
       byDb.set(db, new Set([...(byDb.get(db) ?? []), ...names]));
       write(db, names);
     },
 
-    wasDeleted({ order, text }: { order: MessageOrder; text: string }): boolean {
+    wasDeleted(message: Named): boolean {
       const db = persistable();
       const names = db && byDb.get(db);
-      return !!names?.size && names.has(nameOf(order, text));
+      return !!names?.size && names.has(nameOf(message));
     },
   };
 }
 
-/** An own message has its order before its final id. Others can use the same number for another text. */
-const nameOf = ({ dev, seq }: MessageOrder, text: string): string =>
-  besideTaken({ id: `${dev}:${seq}`, text });
+type Named = Authored & Pick<ChatMessage, 'order' | 'text'>;
+
+/** An own message has its order before its final id. Others can use the same number, even for that text. */
+const nameOf = ({ order, text, ...message }: Named): string =>
+  besideTaken({ id: `${authorOf(message)}/${order?.dev}:${order?.seq}`, text });

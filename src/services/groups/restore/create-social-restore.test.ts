@@ -144,7 +144,7 @@ test.each([
 });
 
 test('groups that another own device came into show from then on', async () => {
-  const { ports, syncGroupsFromIndex } = setUp('current-2', 'lost-2');
+  const { ports, syncGroupsFromIndex, retryPendingGroupIndex } = setUp('current-2', 'lost-2');
   const first = syncGroupsFromIndex(ME, 77);
   await vi.waitFor(() => expect(listMyGroups).toHaveBeenCalledOnce());
   // The list was read already when the next group came into it.
@@ -158,4 +158,8 @@ test('groups that another own device came into show from then on', async () => {
   await syncGroupsFromIndex(ME, 80);
   expect(ports.relay.pullGroupNow).toHaveBeenCalledTimes(2);
   expect(ports.refreshGroupState).toHaveBeenCalledTimes(3);
+
+  ports.refreshGroupState.mockResolvedValueOnce({ verdict: 'member' });
+  await retryPendingGroupIndex(ME);
+  expect(groupVisibleFrom('lost-2')).toBe(77);
 });

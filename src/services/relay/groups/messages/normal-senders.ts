@@ -69,7 +69,8 @@ export function createNormalSenders({
   /** The relay takes what they write, but no member does. */
   function refuseMuted(groupId: string, did: Did): void {
     const mutes = {
-      isOwner: groupStore.getMyGroup(groupId)?.role === 'owner',
+      // Right after the start, the groups may not be here yet.
+      isOwner: groupStore.getMyGroup(groupId)?.role !== 'member',
       muteAllUntil: groupStore.getMuteAllUntil(groupId),
       myMuteUntil: memberIn(groupStore.getGroupMembers(groupId), did)?.muteUntil,
     };

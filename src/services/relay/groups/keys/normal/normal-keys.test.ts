@@ -128,6 +128,24 @@ test('whoever has joined asks again soon when a message got lost, and may write 
   expect(cat.groupStore.isGroupRecovering(groupId)).toBe(false);
 });
 
+test('whoever has lost the key gets it from any member, also when those asked first sleep', async () => {
+  vi.useFakeTimers({ toFake: ['setTimeout', 'clearTimeout', 'Date'] });
+  const asleep = [1, 2, 3, 4, 5].map((digit) => `did:zq:${`${digit}`.repeat(32)}`);
+  const memberDids = [...asleep, ben.did, cat.did];
+  const group = { ownerDid: ann.did, memberDids, name: 'Old' };
+  const { groupId } = await ann.normalGroups.createGroup(group);
+  await ann.flows.distributeGroupKey(groupId, memberDids);
+  await cat.normalGroups.refreshGroupState(groupId, cat.did);
+  ann.isOnline = false;
+  await cat.clearKeys(groupId);
+  await cat.flows.recoverMissingGroupKey(groupId);
+  expect(await cat.keysOf(groupId)).toEqual([]);
+  await vi.waitFor(async () => {
+    await vi.advanceTimersByTimeAsync(5000);
+    expect(await cat.keysOf(groupId)).toEqual([0]);
+  });
+});
+
 test('a key that comes when the app is back in front lets its member write', async () => {
   const groupId = await aGroup(ben);
   await ben.clearKeys(groupId);
