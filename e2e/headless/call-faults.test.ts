@@ -47,10 +47,11 @@ test('a call that is declined without a connection is over once it is back', asy
   const [ann, ben] = await join(startPhone, 'ali', 'bud');
   await ann.phone.call(ben.did);
   await expectPhase('ringing', ben);
-  const bringBack = await network.takeAway('control channels');
+  const parts = ['relay', 'servers', 'control channels'] as const;
+  const bringBack = await Promise.all(parts.map(network.takeAway));
   const declined = ben.phone.decline();
   await expectPhase('idle', ben);
-  await bringBack();
+  await Promise.all(bringBack.map((bring) => bring()));
   await declined;
   await expectEnd([ann, ben], 'rejected');
 });

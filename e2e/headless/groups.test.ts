@@ -65,8 +65,13 @@ test('what somebody writes who does not know yet that all are muted does not cou
   await hal.phone.start();
   await hal.phone.write(group, 'we come later');
   for (const bring of bringBack) await bring();
-  const status = async () =>
-    (await hal.phone.talk(group)).find(({ text }) => text === 'we come later')?.status;
-  await expect.poll(status, SLOW).not.toBe('sending');
-  expect(await status()).toBe('failed');
+  const status = async (line: string) =>
+    (await hal.phone.talk(group)).find(({ text }) => text === line)?.status;
+  await expect.poll(() => status('we come later'), SLOW).not.toBe('sending');
+  expect(await status('we come later')).toBe('failed');
+
+  // Of which this phone hasn't heard either.
+  await gus.phone.muteGroup(group, 0);
+  await hal.phone.write(group, 'we are here');
+  await expect.poll(() => status('we are here'), SLOW).toBe('sent');
 });

@@ -67,6 +67,19 @@ test('a meeting outlasts a short outage and ends with a long one, in which none 
   await cat.phone.startMeeting(alone);
 });
 
+test('a host who leaves without a connection has ended the meeting once it is back', async ({
+  network,
+  startPhone,
+}) => {
+  const [hua, gil] = await join(startPhone, 'hua', 'gil');
+  await meet(hua, gil);
+  const bringBack = await network.takeAway('control channels');
+  await hua.phone.leaveMeeting();
+  await expectOut(hua, null);
+  await bringBack();
+  await expectOut(gil, null);
+});
+
 test('who goes without a word is missed, and the meeting ends with its host', async ({
   startPhone,
 }) => {

@@ -1,3 +1,4 @@
+import { setTimeout as pause } from 'node:timers/promises';
 import { expect } from 'vitest';
 import { test } from '../kit.ts';
 import { join } from './person.ts';
@@ -59,8 +60,8 @@ test('a group whose making was interrupted works, or nobody sees it', async ({ s
   const [dan, eve] = await join(startPhone, 'dan', 'eve');
   for (let write = 1; write <= 9; write += 1) {
     await dan.phone.stopAtWrite(write);
-    dan.phone.makeGroup(`Ends at ${write}`, [eve.did]).catch(() => {});
-    await Promise.race([dan.phone.ended, new Promise((resolve) => setTimeout(resolve, 1500))]);
+    const made = dan.phone.makeGroup(`Ends at ${write}`, [eve.did]).catch(() => {});
+    await Promise.race([dan.phone.ended, made.then(() => pause(1500))]);
     await dan.phone.stop();
     await dan.phone.start();
   }

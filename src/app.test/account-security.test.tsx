@@ -1,11 +1,14 @@
 import { router, Stack } from 'expo-router';
 import { expect, test, vi } from 'vitest';
 import { userEvent } from 'vitest/browser';
+import { setScannedOffer } from '@/components/account/pair-session';
+import { PairConfirmScreenImpl } from '@/components/account/security/pair-confirm-screen';
 import { RevokeScreenImpl } from '@/components/account/security/revoke-screen';
 import { TwoFactorScreenImpl } from '@/components/account/security/two-factor-screen';
 import { createDeferred } from '@/lib/deferred';
-import { NeedPasswordError, rekeyBackup, revokeDid } from '@/services/identity';
-import { setTwoFactorEnabled } from '@/state/two-factor';
+import { endorseDeviceOidc, NeedPasswordError, rekeyBackup, revokeDid } from '@/services/identity';
+import type { PairQrOffer } from '@/services/identity/pairing/pair-session';
+import { isTwoFactorEnabled, setTwoFactorEnabled } from '@/state/two-factor';
 import { newDid } from './new-did';
 import { openRoutes } from './open-route';
 import { signIn } from './sign-in';
@@ -16,6 +19,7 @@ vi.mock('@/components/account/use-reauth', () => ({
 }));
 vi.mock('@/services/identity', async (original) => ({
   ...(await original<object>()),
+  endorseDeviceOidc: vi.fn(),
   rekeyBackup: vi.fn(),
   revokeDid: vi.fn(),
 }));
@@ -27,6 +31,7 @@ async function open(address: string) {
     './_layout.tsx': () => <Stack screenOptions={{ headerShown: false }} />,
     './revoke.tsx': RevokeScreenImpl,
     './two-factor.tsx': TwoFactorScreenImpl,
+    './pair-confirm.tsx': PairConfirmScreenImpl,
     './privacy.tsx': Nothing,
     './elsewhere.tsx': Nothing,
     './index.tsx': Nothing,
@@ -76,4 +81,16 @@ test('a two-step password that is off at last takes nobody out of another page',
   expect(location.pathname).toBe('/elsewhere');
   router.back();
   await expect.poll(() => location.pathname).toBe('/privacy');
+});
+
+test('who lets a device in with a two-step password has one on all devices', async () => {
+  await signIn(newDid('c'));
+  setScannedOffer({ expiry: Number.MAX_SAFE_INTEGER } as PairQrOffer);
+  const { screen, button } = await open('/pair-confirm');
+  vi.mocked(endorseDeviceOidc).mockRejectedValueOnce(new NeedPasswordError());
+  await button('确认').click();
+  await screen.getByPlaceholder('输入密码').fill('secret1');
+  expect(isTwoFactorEnabled()).toBe(false);
+  await userEvent.keyboard('{Enter}');
+  await expect.poll(isTwoFactorEnabled).toBe(true);
 });

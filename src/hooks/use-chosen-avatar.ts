@@ -20,6 +20,8 @@ export function useChosenAvatar(onChosen: (uri: string) => void, showToast: Show
   return async function takePicture(): Promise<void> {
     const result = await pickFromCamera();
     if (result.ok) onChosen(result.media.uri);
+    // Its own message is about sending.
+    else if (result.reason === 'unavailable') showToast('头像上传失败', FAILURE);
     else if (result.reason !== 'canceled') showToast(result.message ?? '', FAILURE);
   };
 }

@@ -32,7 +32,7 @@ export default function TabsLayout() {
   }, [loggedIn]);
 
   useEffect(() => {
-    if (loggedIn) sendLostPicture(did).catch(logFailure('[album] 恢复拍照失败:'));
+    if (loggedIn) showLostPicture(did).catch(logFailure('[album] 恢复拍照失败:'));
   }, [loggedIn, did]);
 
   if (!loggedIn) return <Redirect href="/welcome" />;
@@ -60,7 +60,7 @@ async function syncMissedMessages(): Promise<void> {
   }
 }
 
-async function sendLostPicture(own: Did): Promise<void> {
+async function showLostPicture(own: Did): Promise<void> {
   if (!(await waitForLocalAccountData(own))) return;
   const { findLostPicture } = await import('@/services/chat/lost-picture');
   await findLostPicture(own, sendMediaMessage);

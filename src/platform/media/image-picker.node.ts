@@ -4,4 +4,3 @@ import type * as Phones from './image-picker';
 export const mayTakePictures: typeof Phones.mayTakePictures = async () => false;
 export const takePicture: typeof Phones.takePicture = async () => null;
 export const pickPicture: typeof Phones.pickPicture = async () => null;
-export const takeLostPicture: typeof Phones.takeLostPicture = async () => null;

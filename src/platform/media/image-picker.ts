@@ -1,5 +1,4 @@
 import {
-  getPendingResultAsync,
   type ImagePickerResult,
   launchCameraAsync,
   launchImageLibraryAsync,
@@ -24,12 +23,6 @@ export const takePicture = async (options: { quality: number }): Promise<PickedI
 /** Opens the system's own picker. `null` when cancelled. */
 export const pickPicture = async (): Promise<PickedImage | null> =>
   pickedImage(await launchImageLibraryAsync({ mediaTypes: ['images'] }));
-
-/** What was taken or picked when Android ended the app meanwhile. It is given once. */
-export async function takeLostPicture(): Promise<PickedImage | null> {
-  const found = await getPendingResultAsync();
-  return found && 'assets' in found ? pickedImage(found) : null;
-}
 
 function pickedImage({ assets }: ImagePickerResult): PickedImage | null {
   const [asset] = assets ?? [];

@@ -9,8 +9,6 @@ export const takePicture: typeof Phones.takePicture = () => pickImage({ camera: 
 
 export const pickPicture: typeof Phones.pickPicture = () => pickImage({});
 
-export const takeLostPicture: typeof Phones.takeLostPicture = async () => null;
-
 async function pickImage(options: { camera?: boolean }): Promise<Phones.PickedImage | null> {
   const [file] = await chooseFiles({ accept: 'image/*', ...options });
   if (!file) return null;

@@ -56,6 +56,7 @@ test('a revocation that could not be finished is taken up where it ended', async
   const unfinished = '清理云端备份失败，请检查网络后重试注销';
   await expect(revokeDid(WALLET, DID)).rejects.toThrow(unfinished);
   expect(ports.storeRevokeDID).toHaveBeenCalledOnce();
+  expect(ports.releaseUsername).toHaveBeenCalledOnce();
 
   ports.storeGetAccountIK.mockResolvedValue({ accountIkPub: 'key', valid: false });
   ports.storeDeleteBackup.mockResolvedValue(true);

@@ -104,8 +104,10 @@ export function createRevocation({ sleep = pause, ...ports }: RevocationPorts) {
         } else {
           await sendRevocation(ik, did);
         }
-        await purgeBackupAfterRevoke(index, writeGating);
-        await releaseUsernameAfterRevoke(did);
+        // Who leaves it at a failure is signed out soon, and then nobody could give the name back.
+        await purgeBackupAfterRevoke(index, writeGating).finally(() =>
+          releaseUsernameAfterRevoke(did),
+        );
       }).catch(async (error) => {
         if (!hasCode(error, 'ERR_NOTHING_KEPT')) throw error;
         // An earlier try may have removed the backup, and got no further.

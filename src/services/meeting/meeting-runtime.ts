@@ -110,6 +110,8 @@ export function createMeetingRuntimes(ports: MeetingRuntimePorts) {
       }
     }, CALL_HEARTBEAT_MS);
     channel.subscribeStatus((status) => {
+      // People hang up then and call again at once, while this channel still waits to say so.
+      if (status === 'reconnecting') selector.expire();
       if (status !== 'closed') return;
       if (hasFailed()) selector.expire();
       dispose().catch(logFailure('[meeting] terminal cleanup failed'));

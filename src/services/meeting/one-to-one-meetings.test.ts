@@ -217,9 +217,12 @@ test('a channel that breaks loses neither an invitation nor a goodbye', async ()
   expect(ann.meetings.snapshot(id)?.invitations).toEqual([invite]);
 
   await ben.meetings.open(id, ann.did, apiUrl, peerId, false);
+  ann.selector.expire.mockClear();
   const bringBack = await network.takeAway('control channels');
   await expect.poll(channel.getStatus).toBe('reconnecting');
   const closing = ann.meetings.close(id);
+  // Whoever calls again now may get another server.
+  expect(ann.selector.expire).toHaveBeenCalled();
   await bringBack();
   await closing;
   await expect.poll(() => ben.meetings.snapshot(id)?.endReason).toBe(EndReason.END_REASON_CANCELED);

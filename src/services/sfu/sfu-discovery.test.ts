@@ -41,11 +41,11 @@ test('asks one relay after another, and shares and keeps what the first one says
   expect(postProto.mock.lastCall?.[2]).toEqual({ limit: 1 });
 });
 
-test('a relay that says nothing holds nobody up', async () => {
-  const { get, postProto } = setUp();
-  postProto.mockReturnValueOnce(new Promise(() => {}));
-  expect(await get()).toMatchObject({ candidates: [] });
-  expect(postProto.mock.lastCall?.[0]).toBe('b');
+test('neither a relay that says nothing nor one that knows nothing holds anybody up', async () => {
+  const { get, postProto } = setUp(['silent', 'new', 'c']);
+  postProto.mockReturnValueOnce(new Promise(() => {})).mockResolvedValueOnce({});
+  postProto.mockResolvedValueOnce({ sfus: [{ peer_id: '', record: '' }] });
+  expect((await get()).rejected).toHaveLength(1);
 });
 
 test('a name without end holds nobody up', async () => {
@@ -65,7 +65,7 @@ test('fails when no relay answers, and then asks again', async () => {
 });
 
 test('forgets what another network said, even if it only says so later', async () => {
-  const { get, invalidate, isFresh, postProto } = setUp();
+  const { get, invalidate, isFresh, postProto } = setUp(['a']);
   const asked = get();
   invalidate();
   await expect(asked).rejects.toMatchObject({ code: 'ERR_NETWORK' });

@@ -49,7 +49,7 @@ export function createSfuDirectory(ports: DiscoveryPorts) {
   let cached: { at: number; result: SfuLookupResult } | undefined;
   let running: Promise<SfuLookupResult> | undefined;
 
-  /** The first relay that answers decides. One that says nothing holds nobody up. */
+  /** The first relay that knows of a server decides: the quickest may have just started. */
   async function discover(options: LookupOptions): Promise<SfuLookupResult> {
     const { limit = LIMIT, timeoutMs, diagnosticMeetingId: id = '' } = options;
     const body = { limit: Math.min(Math.max(1, limit), MAX_LIMIT) };
@@ -57,7 +57,7 @@ export function createSfuDirectory(ports: DiscoveryPorts) {
       getRelayRestUrlsRanked(),
     );
     return hedgedRace(relays, {
-      isGood: () => true,
+      isGood: ({ candidates, rejected }) => candidates.length + rejected.length > 0,
       nobody: new ServiceError(
         'ERR_UPSTREAM',
         '[sfu-discovery] 所有 relay 的 /v1/sfu-lookup 均不可用(≠ 网里没有 SFU)',

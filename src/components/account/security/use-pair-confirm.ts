@@ -4,6 +4,7 @@ import { getScannedOffer, setScannedOffer } from '@/components/account/pair-sess
 import type { ReauthCredential } from '@/components/account/use-reauth';
 import { serverTimeNow } from '@/core/server-time';
 import { t } from '@/i18n/i18n';
+import { logFailure } from '@/lib/errors';
 import { goBack } from '@/navigation/go-back';
 import { showAlert } from '@/platform/alert';
 import type { SealedPairGrant } from '@/services/crypto';
@@ -12,6 +13,7 @@ import type { PairQrOffer } from '@/services/identity/pairing/pair-session';
 import { isWalletId } from '@/services/wallet/wallet-spec';
 import { useAuth } from '@/state/chats';
 import type { AuthState } from '@/state/identity-context';
+import { setTwoFactorEnabled } from '@/state/two-factor';
 import { useOwnerAction } from './use-owner-action';
 
 /** Lets the device in whose code was scanned last. */
@@ -29,6 +31,10 @@ export function usePairConfirm() {
       checkExpiry(offer);
       const grant = await endorse(credential, password, auth, offer);
       if (signal.aborted) return;
+      // The new device can't find out by itself, and an earlier version told nobody of the password.
+      setTwoFactorEnabled(auth.did, password !== '').catch(
+        logFailure('[pair] Two-step flag not kept:'),
+      );
       checkExpiry(offer);
 
       isPublishing.current = true;

@@ -39,26 +39,25 @@ export function usePairingCode() {
   }
 
   // Its keys take a moment, in which the screen is already there.
-  const makeFirst = useEffectEvent(renew);
+  const makeCode = useEffectEvent(renew);
   useEffect(() => {
-    const timer = setTimeout(() => makeFirst());
+    const timer = setTimeout(() => makeCode());
     return () => clearTimeout(timer);
   }, []);
 
-  // A new device has heard no server yet. When its clock turns out to be slow, the other device
+  // A new device may have heard no server yet. When its clock turns out to be slow, the other device
   // would take the code for an old one.
-  const correct = useEffectEvent(() => {
-    if (code && code.offer.expiry - serverTimeNow() < SHOWN_MS - CLOCK_TOLERANCE_MS) renew();
-  });
   useEffect(() => {
-    let isLeft = false;
+    if (!code) return;
+    const knownMs = clockLagMs();
+    let isShown = true;
     void prewarmRelays().then(() => {
-      if (!isLeft) correct();
+      if (isShown && clockLagMs() - knownMs > CLOCK_TOLERANCE_MS) makeCode();
     });
     return () => {
-      isLeft = true;
+      isShown = false;
     };
-  }, []);
+  }, [code]);
 
   useEffect(() => {
     if (!code) return;
@@ -75,6 +74,9 @@ export function usePairingCode() {
 
   return { qr: code?.qr, isExpired, isSigningIn, renew };
 }
+
+/** As far as the servers have told. */
+const clockLagMs = (): number => serverTimeNow() - Date.now();
 
 /** Signs in once the grant comes. The other device sends it several times. */
 function waitForGrant(offer: PairQrOffer, setSigningIn: (isSigningIn: boolean) => void) {

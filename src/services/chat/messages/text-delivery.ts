@@ -123,7 +123,7 @@ export function createTextDelivery(
   ): Promise<void> {
     const message = messageById(conversationById(state, conversationId), id);
     if (!message) {
-      // Deleted while it waited: a group would give it back. A peer would miss its number.
+      // Deleted while it waited: a group would give it back. For a peer it is sealed by now.
       if (groupId) throw new CodedError('ERR_MESSAGE_REMOVED', 'deleted before it was sent');
       return;
     }

@@ -18,9 +18,9 @@ test.for([
     const db = await openAccountDb(PEER);
     const { noteDeleted, wasDeleted } = createDeletedMessages(() => db);
     noteDeleted([ok]);
-    expect(wasDeleted({ ...ok, order: place, ...change })).toBe(isAway);
+    expect(wasDeleted({ ...ok, ...change })).toBe(isAway);
     const restarted = createDeletedMessages(() => db);
     await restarted.loadDeleted(db);
-    expect(restarted.wasDeleted({ ...ok, order: place, ...change })).toBe(isAway);
+    expect(restarted.wasDeleted({ ...ok, ...change })).toBe(isAway);
   },
 );

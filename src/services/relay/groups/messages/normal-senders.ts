@@ -9,7 +9,7 @@ import { did16 } from '@/services/e2ee/device-signer';
 import { chainPosition, isSteppedTo } from '@/services/groups/keys/group-key-chain';
 import { isJoinSource, joinEpochsOf } from '@/services/groups/keys/group-key-serving';
 import { currentGroupKey } from '@/services/groups/keys/group-keyring';
-import { getGroup } from '@/services/groups/requests/group-requests';
+import { getGroup, getMembership } from '@/services/groups/requests/group-requests';
 import { cachedGroupMembers, listMembers } from '@/services/groups/requests/group-roster';
 import type { GroupMembership } from '@/services/groups/requests/group-types';
 import { canSpeak } from '@/services/groups/store/group-mute-rules';
@@ -66,14 +66,25 @@ export function createNormalSenders({
     });
   }
 
-  /** The relay takes what they write, but no member does. */
-  function refuseMuted(groupId: string, did: Did): void {
-    const mutes = {
+  /**
+   * The relay takes what they write, but no member does. A refusal is final, while a mute may have been
+   * lifted unheard: the store has the last word, and until it can be asked the text waits.
+   */
+  async function refuseMuted(groupId: string, did: Did): Promise<void> {
+    const known = {
       // Right after the start, the groups may not be here yet.
       isOwner: groupStore.getMyGroup(groupId)?.role !== 'member',
       muteAllUntil: groupStore.getMuteAllUntil(groupId),
       myMuteUntil: memberIn(groupStore.getGroupMembers(groupId), did)?.muteUntil,
     };
+    if (canSpeak(known)) return;
+    const [group, own] = await Promise.all([
+      getGroup(groupId, { foreground: true }),
+      getMembership(groupId, did),
+    ]);
+    const muteAllUntil = group?.muteAllUntil ?? 0;
+    groupStore.setMuteAllUntil(groupId, muteAllUntil);
+    const mutes = { isOwner: own?.role === 'owner', muteAllUntil, myMuteUntil: own?.muteUntil };
     if (!canSpeak(mutes)) throw new CodedError('ERR_GROUP_MUTED', `[group] muted in ${groupId}`);
   }
 
@@ -87,7 +98,7 @@ export function createNormalSenders({
       if (attempt.keepOrder) await catchUp(groupId);
       const { session, transport } = runningFor(account);
       const { did, deviceId } = session;
-      if (attempt.keepOrder) refuseMuted(groupId, did);
+      if (attempt.keepOrder) await refuseMuted(groupId, did);
       // A text that waits for its key doesn't have its place yet.
       const key = await newestKey(did, groupId);
       if (!key) throw new Error(`[group] ${groupId} 无群钥`);

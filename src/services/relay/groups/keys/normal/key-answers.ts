@@ -14,6 +14,7 @@ import { hasAnnouncedJoin, markAnnouncedJoin } from '@/services/groups/normal/an
 import { checkGroupMember, getMembership } from '@/services/groups/requests/group-requests';
 import { listMembers } from '@/services/groups/requests/group-roster';
 import type { GroupFlowPorts } from '@/services/relay/groups/group-flow-ports';
+import type { KeyRecoveries } from '@/services/relay/groups/keys/key-recoveries';
 import { linesIn } from '@/services/relay/groups/messages/told-lines';
 import type { KeyGiving } from './key-giving';
 
@@ -26,6 +27,7 @@ interface KeyAnswersPorts
   > {
   broadcastGroupSystem(groupId: string, line: string): Promise<void>;
   giving: Pick<KeyGiving, 'serve' | 'giveCurrentKey'>;
+  recoveries: Pick<KeyRecoveries, 'allowNext'>;
   recoverMissingGroupKey(groupId: string): Promise<void>;
 }
 
@@ -102,7 +104,12 @@ export function createKeyAnswers(ports: KeyAnswersPorts) {
       const isNewKeyNeeded = await isStuck(session, groupId, requester).catch(
         logFailure('[relay-service] 新成员群钥核对失败:'),
       );
-      if (isNewKeyNeeded) await noteOwedRotation(session.did, groupId);
+      if (isNewKeyNeeded) {
+        await noteOwedRotation(session.did, groupId);
+        // Each start looks for missing keys, and what runs since then didn't know that.
+        ports.recoveries.allowNext(session.did, groupId);
+        await ports.recoverMissingGroupKey(groupId);
+      }
       await ports.recoverMissingGroupKey(groupId);
     }
     await announceJoin(session, groupId, requester).catch(

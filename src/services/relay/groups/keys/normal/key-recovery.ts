@@ -5,7 +5,7 @@ import { pause } from '@/lib/wait';
 import { whileCurrent } from '@/lib/while-current';
 import { newGroupKey } from '@/services/crypto/social-crypto';
 import type { DeviceSession } from '@/services/e2ee/device-record';
-import { isKeyCertain } from '@/services/groups/keys/doubtful-keys';
+import { isKeyCertain, isKeyInDoubt } from '@/services/groups/keys/doubtful-keys';
 import { chainPosition, isSteppedTo } from '@/services/groups/keys/group-key-chain';
 import { joinEpochsOf } from '@/services/groups/keys/group-key-serving';
 import { currentGroupKey, putGroupKey } from '@/services/groups/keys/group-keyring';
@@ -136,7 +136,8 @@ export function createKeyRecovery(
           .find(({ role, status }) => role === 'owner' && status === 'active')?.memberRef ??
         (await step(ownerOf(groupId)));
       if (!owner) return;
-      const wanted = { owner, kind: `${epoch}`, isHeld, epoch };
+      const isInDoubt = await step(isKeyInDoubt(session.did, groupId, epoch));
+      const wanted = { owner, kind: `${epoch}`, isHeld, isInDoubt, epoch };
       await step(requests.askMembers(session, groupId, wanted));
     });
 

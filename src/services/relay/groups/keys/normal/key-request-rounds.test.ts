@@ -55,7 +55,7 @@ test('who could not be asked, or was asked for something else, is asked at once'
   expect(await ask('3')).toEqual([ANN, BEN]);
 });
 
-test('while nobody answers, everybody else is asked too, a few at a time and once', async () => {
+test('while nobody answers, everybody else is asked too, ever more rarely and once', async () => {
   const { clock, open, ask } = setUp();
   const others = Array.from({ length: 12 }, (_, index) => `did:zq:c${index}`);
   const look = () => {
@@ -63,11 +63,13 @@ test('while nobody answers, everybody else is asked too, a few at a time and onc
     return ask('3', { others });
   };
   expect(await look()).toEqual([ANN, BEN]);
-  const asked = [await look(), await look(), await look()].map((each) =>
-    each.filter((did) => others.includes(did)),
-  );
-  expect(asked.map(({ length }) => length)).toEqual([5, 5, 2]);
-  expect(new Set(asked.flat()).size).toBe(12);
+  const looks: string[][] = [];
+  for (let minute = 0; minute < 10; minute += 1) {
+    const asked = [await look(), await look(), await look()].flat();
+    looks.push(asked.filter((did) => others.includes(did)));
+  }
+  expect(looks.map(({ length }) => length)).toEqual([5, 0, 5, 0, 2, 0, 0, 0, 0, 0]);
+  expect(new Set(looks.flat()).size).toBe(12);
   await open().received('me', 3);
   expect(await look()).toEqual([ANN, BEN]);
 });

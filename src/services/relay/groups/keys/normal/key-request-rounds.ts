@@ -20,8 +20,10 @@ interface Asked {
   delay: number;
 }
 
+type People = Partial<Record<DidHex, Asked>>;
+
 /** By what was asked for: "current:" and the group's epoch, "current:join", or one epoch. */
-type RetryState = Partial<Record<string, Partial<Record<DidHex, Asked>>>>;
+type RetryState = Partial<Record<string, People>>;
 
 interface Round {
   kind: string;
@@ -66,8 +68,7 @@ export function createKeyRequestRounds(
       inTurn(keyOf(requester), async () => {
         const state = await read(keyOf(requester));
         // An answer makes this device forget whom it has asked.
-        const asked = state[kind];
-        const next = asked ? someOf(others.map(didHex).filter((other) => !asked[other])) : [];
+        const next = nextOf(others.map(didHex), state[kind] ?? {}, now());
         let wasTried = false;
         for (const target of new Set([...targets.map(didHex), ...next])) {
           const joining = kind.startsWith('current:') ? state['current:join']?.[target] : undefined;
@@ -106,10 +107,17 @@ export function createKeyRequestRounds(
   };
 }
 
-/** By chance, so that those who can't be reached keep nobody from being asked. */
-function someOf(others: DidHex[]): DidHex[] {
-  const start = Math.floor(Math.random() * others.length);
-  return [...others.slice(start), ...others.slice(0, start)].slice(0, OTHERS_AT_ONCE);
+/**
+ * Ever more rarely: after a removal hundreds may lack the same key, which is on its way to them. And by
+ * chance, so that those who can't be reached keep nobody from being asked.
+ */
+function nextOf(others: readonly DidHex[], asked: People, now: number): DidHex[] {
+  const left = others.filter((other) => !asked[other]);
+  const rounds = Math.floor((others.length - left.length) / OTHERS_AT_ONCE);
+  const since = Math.min(...Object.values(asked).flatMap((each) => each?.sentAt ?? []));
+  if (now - since < FIRST_DELAY_MS * 2 ** rounds) return [];
+  const start = Math.floor(Math.random() * left.length);
+  return [...left.slice(start), ...left.slice(0, start)].slice(0, OTHERS_AT_ONCE);
 }
 
 const keyOf = (requester: string): string => `gkrecover.requests.v1.${requester}`;

@@ -17,6 +17,8 @@ interface Wanted {
   /** Who was asked for something of the same kind is left alone for a while. */
   kind: string;
   isHeld(): Promise<boolean>;
+  /** A member has given a key, which only the owner can confirm or correct. */
+  isInDoubt?: boolean;
   /** Else the current keys are meant. */
   epoch?: number;
 }
@@ -57,7 +59,7 @@ export function createKeyRequests({
     askMembers(
       session: DeviceSession,
       groupId: string,
-      { owner, kind, isHeld, epoch }: Wanted,
+      { owner, kind, isHeld, isInDoubt, epoch }: Wanted,
     ): Promise<boolean> {
       const { did: self } = session;
       const members = groupStore
@@ -71,7 +73,7 @@ export function createKeyRequests({
         kind,
         targets: [owner, self, ...members.slice(0, MEMBERS_ASKED)],
         // The first may have left the app long ago.
-        others: members.slice(MEMBERS_ASKED),
+        others: isInDoubt ? [] : members.slice(MEMBERS_ASKED),
         isWanted: async () =>
           account.sameAccount(session) &&
           account.isConnected() &&

@@ -26,6 +26,7 @@ export function createNormalKeyFlows(
     lookUpNameForOthers,
     broadcastGroupSystem: messages.broadcastGroupSystem,
     giving,
+    recoveries,
     recoverMissingGroupKey: recovery.recoverMissingGroupKey,
   });
   const { distributeGroupKey, rotateGroupKeyAfterKick, admitMembers } = giving;

@@ -99,7 +99,10 @@ test('whoever left and came back before anybody was there gets a key at once', a
   await cat.normalGroups.joinGroupByInvite(groupId, ver);
   await cat.normalGroups.leaveGroup(groupId, cat.did);
   await cat.normalGroups.joinGroupByInvite(groupId, ver);
+  // As at each start.
+  const look = ann.flows.recoverMissingGroupKey(groupId);
   await ann.flows.onGroupKeyReq(hexToBytes(bodyOf(cat.did)), hexToBytes(groupId));
+  await look;
   expect([await cat.keysOf(groupId), await ben.keysOf(groupId)]).toEqual([[4], [0, 4]]);
 });
 
@@ -130,7 +133,8 @@ test('whoever has joined asks again soon when a message got lost, and may write 
 
 test('whoever has lost the key gets it from any member, also when those asked first sleep', async () => {
   vi.useFakeTimers({ toFake: ['setTimeout', 'clearTimeout', 'Date'] });
-  const asleep = [1, 2, 3, 4, 5].map((digit) => `did:zq:${`${digit}`.repeat(32)}`);
+  // The store gives members in this order.
+  const asleep = [1, 2, 3, 4, 5].map((digit) => `did:zq:${`${digit}`.padStart(32, '0')}`);
   const memberDids = [...asleep, ben.did, cat.did];
   const group = { ownerDid: ann.did, memberDids, name: 'Old' };
   const { groupId } = await ann.normalGroups.createGroup(group);
