@@ -52,26 +52,30 @@ test('what an owner did without the relay reaches the group later', async ({
     .toEqual(['群主创建了群聊', expect.stringMatching('^群主移除了 ')]);
 });
 
-test('what somebody writes who does not know yet that all are muted does not count as sent', async ({
+test('what somebody writes who does not know yet that they are muted does not count as sent', async ({
   network,
   startPhone,
 }) => {
   const [gus, hal] = await join(startPhone, 'gus', 'hal');
-  const group = await gus.phone.makeGroup('School', [hal.did]);
-  await expect.poll(() => hal.phone.myGroups(), SLOW).toHaveLength(1);
+  const school = await gus.phone.makeGroup('School', [hal.did]);
+  const club = await gus.phone.makeGroup('Club', [hal.did]);
+  await expect.poll(() => hal.phone.myGroups(), SLOW).toHaveLength(2);
   await hal.phone.stop();
-  await gus.phone.muteGroup(group, Date.now() + 3_600_000);
+  const until = Date.now() + 3_600_000;
+  await gus.phone.muteGroup(school, until);
+  await gus.phone.muteInGroup(club, hal.did, until);
   const bringBack = [await network.takeAway('relay'), await network.takeAway('servers')];
   await hal.phone.start();
-  await hal.phone.write(group, 'we come later');
+  for (const group of [school, club]) await hal.phone.write(group, 'we come later');
   for (const bring of bringBack) await bring();
-  const status = async (line: string) =>
-    (await hal.phone.talk(group)).find(({ text }) => text === line)?.status;
-  await expect.poll(() => status('we come later'), SLOW).not.toBe('sending');
-  expect(await status('we come later')).toBe('failed');
+  const statusIn = async (group: string) => (await hal.phone.talk(group)).at(-1)?.status;
+  await expect.poll(() => statusIn(school), SLOW).toBe('failed');
+  await expect.poll(() => statusIn(club), SLOW).toBe('failed');
 
   // Of which this phone hasn't heard either.
-  await gus.phone.muteGroup(group, 0);
-  await hal.phone.write(group, 'we are here');
-  await expect.poll(() => status('we are here'), SLOW).toBe('sent');
+  await gus.phone.muteGroup(school, 0);
+  await gus.phone.muteInGroup(club, hal.did, 0);
+  for (const group of [school, club]) await hal.phone.write(group, 'we are here');
+  await expect.poll(() => statusIn(school), SLOW).toBe('sent');
+  await expect.poll(() => statusIn(club), SLOW).toBe('sent');
 });

@@ -24,13 +24,13 @@ function setUp(
     },
     permissions: async () => ({
       ...{ getPermission, requestPermission },
-      requestHeadsets: async () => void requestPermission('headsets'),
+      requestHeadsets: async () => void (await requestPermission('headsets')),
     }),
     hasMicrophone: async () => hasMicrophone,
     settings: async () => ({ openAppSettings: () => Promise.reject(new Error('none')) }),
   });
   const asked = () => requestPermission.mock.calls.flat();
-  return { ...permissions, getPermission, asked };
+  return { ...permissions, getPermission, requestPermission, asked };
 }
 
 test.each([
@@ -63,6 +63,13 @@ test('a video call goes on without its camera', async () => {
   const granted = setUp({ microphone: DENIED, camera: NEW }, GRANTED);
   expect(await granted.ensureCallPermissions('video', true)).toMatchObject({ cameraAllowed: true });
   expect(granted.getPermission).not.toHaveBeenCalledWith('microphone');
+});
+
+test('headsets that could not be asked for hold no call up, and are asked for later', async () => {
+  const permissions = setUp({ microphone: GRANTED, camera: NEW });
+  permissions.requestPermission.mockRejectedValueOnce(new Error('no screen'));
+  for (const _ of [1, 2, 3]) expect(await permissions.ensureMicrophone()).toBe(true);
+  expect(permissions.asked()).toEqual(['headsets', 'headsets']);
 });
 
 test('permissions that are broken count as refused', async () => {

@@ -39,7 +39,11 @@ export function createCallPermissions({
   function askForHeadsets(): Promise<unknown> {
     headsets ??= systemUi
       .withPermissionDialog(async () => (await permissions()).requestHeadsets())
-      .catch(logFailure('[call-runtime] 取蓝牙耳机权限失败:'));
+      .catch((error) => {
+        // As without a screen, when a call was answered on its notification.
+        headsets = undefined;
+        logFailure('[call-runtime] 取蓝牙耳机权限失败:')(error);
+      });
     return headsets;
   }
 

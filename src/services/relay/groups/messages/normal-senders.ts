@@ -1,4 +1,4 @@
-import type { Did } from '@/lib/did';
+import { bodyOf, type Did } from '@/lib/did';
 import { CodedError, logFailure } from '@/lib/errors';
 import { oncePer } from '@/lib/once-per';
 import type { MessageRowId, SendConfirmation, TextAttempt } from '@/services/chat/chat-records';
@@ -11,7 +11,7 @@ import { isJoinSource, joinEpochsOf } from '@/services/groups/keys/group-key-ser
 import { currentGroupKey } from '@/services/groups/keys/group-keyring';
 import { getGroup, getMembership } from '@/services/groups/requests/group-requests';
 import { cachedGroupMembers, listMembers } from '@/services/groups/requests/group-roster';
-import type { GroupMembership } from '@/services/groups/requests/group-types';
+import type { GroupMembership, GroupRecord } from '@/services/groups/requests/group-types';
 import { canSpeak } from '@/services/groups/store/group-mute-rules';
 import { publishGroupReadReceipt } from '@/services/groups/wire/normal-group-transport';
 import type { HlcStamp } from '@/services/relay/addresses';
@@ -45,6 +45,24 @@ export function createNormalSenders({
   const newestKey = (did: Did, groupId: string) =>
     newestGroupKey(did, groupId, joinsOf(cachedGroupMembers(groupId, did)));
 
+  /** That of the whole group, which is given, and the own one. */
+  async function readMutes(groupId: string, did: Did): Promise<GroupRecord | null> {
+    const [group, membership] = await Promise.all([
+      getGroup(groupId, { foreground: true }),
+      getMembership(groupId, did),
+    ]);
+    if (group) groupStore.setMuteAllUntil(groupId, group.muteAllUntil);
+    const own = groupStore
+      .getGroupMembers(groupId)
+      .find(({ memberRef }) => bodyOf(memberRef) === bodyOf(did));
+    const { muteUntil = 0 } = membership ?? {};
+    // A change would undo a refresh that is under way.
+    if (own && (own.muteUntil ?? 0) !== muteUntil) {
+      groupStore.upsertGroupMember({ ...own, muteUntil });
+    }
+    return group;
+  }
+
   function catchUp(groupId: string): Promise<void> {
     const { session } = runningFor(account);
     const { did } = session;
@@ -55,9 +73,7 @@ export function createNormalSenders({
     };
     return epochs.catchUp(session, groupId, {
       async read() {
-        const group = await getGroup(groupId, { foreground: true });
-        if (group) groupStore.setMuteAllUntil(groupId, group.muteAllUntil);
-        const keyEpoch = group?.keyEpoch ?? 0;
+        const keyEpoch = (await readMutes(groupId, did))?.keyEpoch ?? 0;
         if (!(await isReached(keyEpoch))) await listMembers(groupId);
         return keyEpoch;
       },
@@ -66,26 +82,26 @@ export function createNormalSenders({
     });
   }
 
+  function isMuted(groupId: string, did: Did): boolean {
+    const held = groupStore.getMyGroup(groupId);
+    const own = memberIn(groupStore.getGroupMembers(groupId), did);
+    return !canSpeak({
+      // Right after the start, the groups may not be here yet.
+      isOwner: held?.role !== 'member' || own?.role === 'owner',
+      muteAllUntil: groupStore.getMuteAllUntil(groupId),
+      myMuteUntil: own?.muteUntil,
+    });
+  }
+
   /**
    * The relay takes what they write, but no member does. A refusal is final, while a mute may have been
    * lifted unheard: the store has the last word, and until it can be asked the text waits.
    */
   async function refuseMuted(groupId: string, did: Did): Promise<void> {
-    const known = {
-      // Right after the start, the groups may not be here yet.
-      isOwner: groupStore.getMyGroup(groupId)?.role !== 'member',
-      muteAllUntil: groupStore.getMuteAllUntil(groupId),
-      myMuteUntil: memberIn(groupStore.getGroupMembers(groupId), did)?.muteUntil,
-    };
-    if (canSpeak(known)) return;
-    const [group, own] = await Promise.all([
-      getGroup(groupId, { foreground: true }),
-      getMembership(groupId, did),
-    ]);
-    const muteAllUntil = group?.muteAllUntil ?? 0;
-    groupStore.setMuteAllUntil(groupId, muteAllUntil);
-    const mutes = { isOwner: own?.role === 'owner', muteAllUntil, myMuteUntil: own?.muteUntil };
-    if (!canSpeak(mutes)) throw new CodedError('ERR_GROUP_MUTED', `[group] muted in ${groupId}`);
+    if (isMuted(groupId, did)) await readMutes(groupId, did);
+    if (isMuted(groupId, did)) {
+      throw new CodedError('ERR_GROUP_MUTED', `[group] muted in ${groupId}`);
+    }
   }
 
   return {
