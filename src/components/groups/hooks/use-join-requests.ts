@@ -14,7 +14,7 @@ export function useJoinRequests(groupId: string): number | undefined {
     useCallback(() => {
       let isSeen = true;
       async function look() {
-        const group = await getGroup(groupId);
+        const group = await getGroup(groupId, { foreground: true });
         if (!isSeen || !group) return;
         // The way to them shows at once.
         if (group.confirmJoin) setCount((known) => known ?? 0);

@@ -16,7 +16,7 @@ export const {
   reader,
   getAnnouncement,
   loadGroupKeyRing,
-  getGroup,
+  getGroup: (groupId) => getGroup(groupId, { foreground: true }),
   getPrivacyGroup,
   updateGroupMeta,
   updatePrivacyGroupMeta,

@@ -16,6 +16,8 @@ import { listMembers } from '@/services/groups/requests/group-roster';
 import type { GroupFlowPorts } from '@/services/relay/groups/group-flow-ports';
 import type { KeyRecoveries } from '@/services/relay/groups/keys/key-recoveries';
 import { linesIn } from '@/services/relay/groups/messages/told-lines';
+import { b64ToHex } from '@/services/store/bytes';
+import { storeListDevices } from '@/services/store/device-roster';
 import type { KeyGiving } from './key-giving';
 
 const LINK_SOURCES = ['invite-v2', 'invite'];
@@ -63,13 +65,16 @@ export function createKeyAnswers(ports: KeyAnswersPorts) {
 
   /**
    * Whether no held key leads to the first of the member: they came, left and came back before anybody
-   * had the key in between, of which the list of members no longer tells.
+   * had the key in between, of which the list of members no longer tells. With another own device it
+   * could be the key of a removal there, which is on its way.
    */
-  async function isStuck({ did: self }: DeviceSession, groupId: string, member: Did) {
+  async function isStuck({ did: self, deviceId }: DeviceSession, groupId: string, member: Did) {
     const { status, joinedEpoch = 0 } = (await getMembership(groupId, member)) ?? {};
     const held = chainPosition('normal', (await currentGroupKey(self, groupId))?.keyEpoch ?? 0);
     if (!GROUP_KEY_STEP || status !== 'active' || joinedEpoch <= held) return false;
-    return !isSteppedTo(held, joinedEpoch, joinEpochsOf(await listMembers(groupId)));
+    if (isSteppedTo(held, joinedEpoch, joinEpochsOf(await listMembers(groupId)))) return false;
+    const devices = await storeListDevices(self);
+    return devices.every((device) => device.revoked || b64ToHex(device.deviceId) === deviceId);
   }
 
   /** Whoever joined by a link asks the owner for the key, and so the group hears of them. */

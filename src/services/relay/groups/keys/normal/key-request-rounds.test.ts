@@ -68,7 +68,7 @@ test('while nobody answers, everybody else is asked too, ever more rarely and on
     const asked = [await look(), await look(), await look()].flat();
     looks.push(asked.filter((did) => others.includes(did)));
   }
-  expect(looks.map(({ length }) => length)).toEqual([5, 0, 5, 0, 2, 0, 0, 0, 0, 0]);
+  expect(looks.map(({ length }) => length)).toEqual([10, 0, 2, 0, 0, 0, 0, 0, 0, 0]);
   expect(new Set(looks.flat()).size).toBe(12);
   await open().received('me', 3);
   expect(await look()).toEqual([ANN, BEN]);

@@ -7,6 +7,8 @@ import { kvGet, kvRemove, kvSet } from '@/state/persist';
 const FIRST_DELAY_MS = 60_000;
 const LONGEST_DELAY_MS = 3_600_000;
 const OTHERS_AT_ONCE = 5;
+/** Until the first others are asked. Each time it doubles. */
+const OTHERS_DELAY_MS = 30_000;
 
 interface Storage {
   get(key: string): Promise<unknown>;
@@ -115,7 +117,7 @@ function nextOf(others: readonly DidHex[], asked: People, now: number): DidHex[]
   const left = others.filter((other) => !asked[other]);
   const rounds = Math.floor((others.length - left.length) / OTHERS_AT_ONCE);
   const since = Math.min(...Object.values(asked).flatMap((each) => each?.sentAt ?? []));
-  if (now - since < FIRST_DELAY_MS * 2 ** rounds) return [];
+  if (now - since < OTHERS_DELAY_MS * 2 ** rounds) return [];
   const start = Math.floor(Math.random() * left.length);
   return [...left.slice(start), ...left.slice(0, start)].slice(0, OTHERS_AT_ONCE);
 }

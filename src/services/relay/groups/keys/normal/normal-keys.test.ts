@@ -144,10 +144,13 @@ test('whoever has lost the key gets it from any member, also when those asked fi
   await cat.clearKeys(groupId);
   await cat.flows.recoverMissingGroupKey(groupId);
   expect(await cat.keysOf(groupId)).toEqual([]);
+  const asked = vi.spyOn(ben.flows, 'onGroupKeyReq');
   await vi.waitFor(async () => {
     await vi.advanceTimersByTimeAsync(5000);
-    expect(await cat.keysOf(groupId)).toEqual([0]);
+    expect(asked).toHaveBeenCalled();
   });
+  // With the clock still running ahead, the answer would come too late.
+  await vi.waitFor(async () => expect(await cat.keysOf(groupId)).toEqual([0]));
 });
 
 test('a key that comes when the app is back in front lets its member write', async () => {
