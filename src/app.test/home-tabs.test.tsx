@@ -135,13 +135,12 @@ test.each([
   },
 ])('what was begun for $who since gives way to the last line', async ({ begin, end }) => {
   const id = begin();
-  appendSystemMessage(id, 'Hello');
+  appendSystemMessage(id, `Hello ${id}`);
   beginText(id, 'Dear');
   const screen = await openRoutes(SCREENS, '/');
   await expect.element(screen.getByText('Dear')).toBeVisible();
   end();
-  appendSystemMessage(id, `Bye ${id}`);
-  await expect.element(screen.getByText(`Bye ${id}`)).toBeVisible();
+  await expect.element(screen.getByText(`Hello ${id}`)).toBeVisible();
 });
 
 test('a contact leads to one conversation, however often', async () => {

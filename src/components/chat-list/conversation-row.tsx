@@ -105,7 +105,7 @@ function MediaPreview({
       {mentionedMe && <MentionBadge numberOfLines={1} style={styles.shrinks} />}
       {previewPrefix && !hasDraft ? (
         <AppText raw numberOfLines={1} style={[styles.preview, styles.shrinks]}>
-          {previewPrefix}
+          {withBlank(previewPrefix)}
         </AppText>
       ) : null}
       <Icon size={PREVIEW_ICON_SIZE} color={PREVIEW_ICON_COLOR} />
@@ -119,8 +119,15 @@ function MediaPreview({
 /** Most translations leave out the blank at the end. */
 function MentionBadge({ style, ...props }: AppTextProps) {
   const text = useT()(MENTION_BADGE_TEXT).trimEnd();
-  return <AppText raw {...props} style={[styles.mention, style]}>{`${text} `}</AppText>;
+  return (
+    <AppText raw {...props} style={[styles.mention, style]}>
+      {withBlank(`${text} `)}
+    </AppText>
+  );
 }
+
+/** Browsers leave out a common blank at the end of a line. */
+const withBlank = (text: string): string => text.replace(/ $/, '\u00a0');
 
 function Marks({ time, muted, pinned, unread, hasUnsent, readReceipt }: MarkProps) {
   const t = useT();

@@ -26,6 +26,7 @@ import {
   useAuth,
 } from '@/state/chats';
 import { isPrefMuted, useConvPref } from '@/state/conv-prefs';
+import { useMuteAllUntil } from '@/state/groups';
 import { usePrivacyMemberCount } from '@/state/privacy-member-count';
 import { ConversationRow } from './conversation-row';
 import type { ConvRowControl } from './row-control';
@@ -44,6 +45,8 @@ export function GroupRow({ c, ctl }: { c: Conversation; ctl: ConvRowControl }) {
   const mention = mentionTargetOf(c, useMyNameIn(c));
   const summary = useSummary(c);
   const mayWrite = useMayWrite();
+  // Draws the row anew when all are silenced, or heard again.
+  useMuteAllUntil(c.groupId ?? '');
   // Who is muted, or no member any more, can neither send nor change it.
   const draft = pref.draft && mayWrite(c) ? pref.draft : undefined;
   const { prefix, text, prefixKind } = previewFor(draft, summary, mention !== null);

@@ -133,8 +133,8 @@ test('whoever has joined asks again soon when a message got lost, and may write 
 
 test('whoever has lost the key gets it from any member, also when those asked first sleep', async () => {
   vi.useFakeTimers({ toFake: ['setTimeout', 'clearTimeout', 'Date'] });
-  // The store gives members in this order.
-  const asleep = [1, 2, 3, 4, 5].map((digit) => `did:zq:${`${digit}`.padStart(32, '0')}`);
+  // The store gives members in the order of their base64, and nothing comes before "+A".
+  const asleep = [1, 2, 3, 4, 5].map((digit) => `did:zq:f8${`${digit}`.padStart(30, '0')}`);
   const memberDids = [...asleep, ben.did, cat.did];
   const group = { ownerDid: ann.did, memberDids, name: 'Old' };
   const { groupId } = await ann.normalGroups.createGroup(group);
