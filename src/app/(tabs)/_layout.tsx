@@ -7,16 +7,9 @@ import { AppTabBar } from '@/components/home/app-tab-bar';
 import { HOME_TABS } from '@/components/home/home-tabs';
 import { BlurTarget, BlurTargetProvider } from '@/components/ui/glass-surface';
 import { useT } from '@/i18n/i18n';
-import type { Did } from '@/lib/did';
 import { logFailure } from '@/lib/errors';
 import { messageRuntime } from '@/services/relay/message-runtime';
-import {
-  sendMediaMessage,
-  setSyncing,
-  useAuth,
-  useTotalUnread,
-  waitForLocalAccountData,
-} from '@/state/chats';
+import { setSyncing, useAuth, useTotalUnread } from '@/state/chats';
 
 // In browsers, too, a tab that isn't shown goes out of the way, also that of the keyboard.
 enableScreens();
@@ -24,16 +17,12 @@ enableScreens();
 /** The home of whoever is signed in: chats, contacts and their own page. */
 export default function TabsLayout() {
   const t = useT();
-  const { loggedIn, did } = useAuth();
+  const { loggedIn } = useAuth();
   const unread = useTotalUnread();
 
   useEffect(() => {
     if (loggedIn) void syncMissedMessages();
   }, [loggedIn]);
-
-  useEffect(() => {
-    if (loggedIn) showLostPicture(did).catch(logFailure('[album] 恢复拍照失败:'));
-  }, [loggedIn, did]);
 
   if (!loggedIn) return <Redirect href="/welcome" />;
   return (
@@ -58,12 +47,6 @@ async function syncMissedMessages(): Promise<void> {
     logFailure('[relay-service] syncOffline(tabs) 失败:')(error);
     setSyncing(false);
   }
-}
-
-async function showLostPicture(own: Did): Promise<void> {
-  if (!(await waitForLocalAccountData(own))) return;
-  const { findLostPicture } = await import('@/services/chat/lost-picture');
-  await findLostPicture(own, sendMediaMessage);
 }
 
 const SCREEN_OPTIONS = { headerShown: false, sceneStyle: { backgroundColor: 'transparent' } };

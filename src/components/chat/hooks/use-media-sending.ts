@@ -7,12 +7,11 @@ import { useFrontScreen } from '@/navigation/front-screen';
 import { hasMicrophone } from '@/platform/has-microphone';
 import { ensureMicPermission } from '@/services/app-lock/system-ui';
 import { voiceMessageBlockedNow } from '@/services/call/voice-message-block';
-import { withCameraFor } from '@/services/chat/lost-picture';
 import { type MediaPickResult, pickDocument, pickFromCamera } from '@/services/chat/pick-media';
 import { VOICE_MIME } from '@/services/chat/voice-format';
 import { mediaSizeErrorMessage } from '@/services/media/media-size';
 import type { AlbumItem, MediaSendResult } from '@/services/media/sending/media-outgoing-types';
-import { authSnapshot, sendAlbumMessage, sendMediaMessage } from '@/state/chats';
+import { sendAlbumMessage, sendMediaMessage } from '@/state/chats';
 
 const DOUBLE_TAP_MS = 500;
 
@@ -120,9 +119,7 @@ export function useMediaSending({ conversationId, showToast, explainPermission }
     },
 
     sendFromCamera: () =>
-      sendPicked(withCameraFor(authSnapshot().did, conversationId, pickFromCamera)).catch(
-        orSayThatItFailed('[album] 拍照失败:'),
-      ),
+      sendPicked(pickFromCamera()).catch(orSayThatItFailed('[album] 拍照失败:')),
 
     sendDocument: () =>
       sendPicked(pickDocument()).catch(orSayThatItFailed('[album] 选择文件失败:')),

@@ -16,8 +16,6 @@ export interface MediaSendMeta {
   name?: string;
   caption?: string;
   durationMs?: number;
-  /** Stands in the chat as one that wasn't sent, until the user sends it. */
-  isUnsent?: boolean;
 }
 
 /** A picture, or a video if it has a duration, even of 0. */

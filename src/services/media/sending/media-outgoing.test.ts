@@ -223,21 +223,6 @@ test('a failed upload begins anew from its copy, a failed publication from the u
   expect(send.mock.lastCall?.[2]).toMatchObject({ reuseSeq: 7 });
 });
 
-test('a picture that is left unsent waits for the user', async () => {
-  const { sender, send, messages, sendMediaMessage, resend } = setUp();
-  await sendMediaMessage('c1', newFile('jpg'), 'image/jpeg', 4, 3, { isUnsent: true });
-  const [{ id } = message('', 0)] = messages();
-  await vi.waitFor(() => expect(messages()).toMatchObject([{ status: 'failed' }]));
-  expect(sender.prepareImageFrame).not.toHaveBeenCalled();
-
-  sender.prepareImageFrame.mockResolvedValue(
-    frameMedia({ ref, mediaType: 'image', mime: 'image/jpeg' }),
-  );
-  resend('c1', id);
-  await vi.waitFor(() => expect(messages()).toMatchObject([{ status: 'sent' }]));
-  expect(send).toHaveBeenCalledOnce();
-});
-
 test('what browsers forget, or phones clear away, is copied until it is sent', async () => {
   const { uploads, sender, messages, sendMediaMessage, resend } = setUp();
   const text = frameMedia({ ref, mediaType: 'voice', mime: 'audio/mp4' });

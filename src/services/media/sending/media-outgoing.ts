@@ -4,7 +4,7 @@ import { serverTimeNow } from '@/core/server-time';
 import { trace } from '@/diagnostics/app-log';
 import { t } from '@/i18n/i18n';
 import type { Did } from '@/lib/did';
-import { CodedError, logFailure, messageOf } from '@/lib/errors';
+import { logFailure, messageOf } from '@/lib/errors';
 import type { MessageRowId } from '@/services/chat/chat-records';
 import { isMediaPayload, mediaFrameReady, parseMedia } from '@/services/chat/codecs/media-frame';
 import { isSequenceNumber } from '@/services/chat/message-payload';
@@ -130,14 +130,14 @@ export function createMediaOutgoing(state: MessageState, ports: MediaOutgoingPor
 
   const commands: Commands = {
     async sendMediaMessage(conversationId, uri, mime, w, h, meta = {}) {
-      const { kind = 'image', durationMs, name, caption, isUnsent } = meta;
+      const { kind = 'image', durationMs, name, caption } = meta;
       const prepare = {
         image: () => prepareAlbum([{ uri, mime, w, h }]),
         video: () => prepareAlbum([{ uri, mime, w, h, durationMs: durationMs ?? 0 }]),
         voice: () => prepareVoiceNote({ uri, mime, durationMs }),
         file: () => prepareFile({ uri, mime, name, caption }),
-      }[kind]();
-      return start(conversationId, isUnsent ? leaveUnsent(prepare) : prepare);
+      }[kind];
+      return start(conversationId, prepare());
     },
 
     async sendAlbumMessage(conversationId, items, caption) {
@@ -168,14 +168,6 @@ export function createMediaOutgoing(state: MessageState, ports: MediaOutgoingPor
       fileTasks.isSending(owner, conversationId, id),
   };
 }
-
-const leaveUnsent =
-  (prepare: Prepare): Prepare =>
-  async (send) => {
-    const media = await prepare(send);
-    const upload = () => Promise.reject(new CodedError('MEDIA_LEFT_UNSENT'));
-    return 'ok' in media ? media : { ...media, upload };
-  };
 
 /** Whether it may go out. */
 function isUploaded(text: string): boolean {
