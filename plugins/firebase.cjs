@@ -2,12 +2,12 @@
 // code. Without it the app is built without pushes.
 const { existsSync } = require('node:fs');
 const { join } = require('node:path');
-const { withPlugins } = require('expo/config-plugins');
 
 const FILE = './firebase/google-services.json';
 
 module.exports = (config) => {
   if (!existsSync(join(__dirname, '..', FILE))) return config;
+  // Expo does the rest. The package's own plugin would also ask for an iPhone's file, and end its build.
   config.android = { ...config.android, googleServicesFile: FILE };
-  return withPlugins(config, ['@react-native-firebase/app']);
+  return config;
 };

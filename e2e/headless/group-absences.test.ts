@@ -65,3 +65,23 @@ test.for(['normal', 'private'])(
     await expect.poll(texts, SLOW).toContain('from the tunnel');
   },
 );
+
+test('all of many who are added at once read what is written after that', async ({
+  startPhone,
+}) => {
+  const [ann, ben, zoe] = await join(startPhone, 'ann-many', 'ben-many', 'zoe-many');
+  const { group } = await gather('normal', [ann, ben]);
+  await ben.phone.stop();
+  const others = Array.from({ length: 70 }, (_, n) => `did:zq:${`${n}`.padStart(32, 'a')}`);
+  await ann.phone.addToGroup(group, ...others, zoe.did);
+  await ann.phone.write(group, 'welcome');
+  await zoe.phone.received(group, 'welcome');
+
+  // Nobody is there who could give the key of the last.
+  await Promise.all([ann, zoe].map(({ phone }) => phone.stop()));
+  await ben.phone.start();
+  await ben.phone.write(group, 'so many of you');
+  await expect.poll(async () => (await ben.phone.talk(group)).at(-1)?.status, SLOW).toBe('sent');
+  await zoe.phone.start();
+  await zoe.phone.received(group, 'so many of you');
+});

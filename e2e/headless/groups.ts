@@ -69,7 +69,8 @@ export const groupApplications = normal.listGroupApplications;
 export const letIntoGroup = (groupId: string, did: Did): Promise<void> =>
   resolveApplication(groupId, did, true);
 
-export const addToGroup = (groupId: string, did: Did): Promise<void> => addMembers(groupId, [did]);
+export const addToGroup = (groupId: string, ...dids: Did[]): Promise<void> =>
+  addMembers(groupId, dids);
 
 /** Takes a DID, in a private group a signing key. */
 export async function removeFromGroup(groupId: string, member: string): Promise<void> {

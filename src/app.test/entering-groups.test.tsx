@@ -1,8 +1,10 @@
 import { router, Stack } from 'expo-router';
+import { type ComponentType, Fragment, useState } from 'react';
 import { beforeAll, beforeEach, expect, test, vi } from 'vitest';
 import GroupJoinScreen from '@/app/group-join';
 import GroupNewScreen from '@/app/group-new';
 import GroupNewMetaScreen from '@/app/group-new-meta';
+import { createDeferred } from '@/lib/deferred';
 import { submitGroupForm } from '@/services/groups/group-form';
 import { addMembers } from '@/services/groups/group-ui-commands';
 import * as inviteRequests from '@/services/groups/requests/group-invite-requests';
@@ -47,7 +49,7 @@ beforeAll(async () => {
 
 beforeEach(() => void vi.clearAllMocks());
 
-async function open(address: string) {
+async function open(address: string, more: Record<string, ComponentType> = {}) {
   const routes = {
     // Screens below others stay, as in the app.
     './_layout.tsx': () => <Stack screenOptions={{ headerShown: false }} />,
@@ -57,6 +59,7 @@ async function open(address: string) {
     './group/[id].tsx': Nothing,
     './elsewhere.tsx': Nothing,
     './index.tsx': Nothing,
+    ...more,
   };
   const screen = await openRoutes(routes, address);
   const button = (name: string) => screen.getByRole('button', { name, exact: true });
@@ -110,6 +113,26 @@ test('a group that is made late opens over no other page', async () => {
   expect(location.pathname).toBe('/elsewhere');
   router.back();
   await expect.poll(() => location.pathname).toBe('/group/c8');
+});
+
+test('a group that is made while the app is locked is open afterwards', async () => {
+  let lock = (_isLocked: boolean) => {};
+  const { screen, button } = await open('/group-new-meta', {
+    './_layout.tsx'() {
+      const [isLocked, setLocked] = useState(false);
+      lock = setLocked;
+      return <Stack layout={({ children }) => <Fragment>{!isLocked && children}</Fragment>} />;
+    },
+  });
+  const creation = createDeferred<string>();
+  vi.mocked(submitGroupForm).mockReturnValueOnce(creation.promise);
+  await screen.getByRole('textbox', { name: '群名称' }).fill('Sailors');
+  await button('创建').click();
+  await expect.element(screen.getByText(/正在/)).toBeVisible();
+  lock(true);
+  await expect.element(screen.getByText(/正在/)).not.toBeInTheDocument();
+  creation.resolve('c9');
+  await expect.poll(() => location.pathname).toBe('/group/c9');
 });
 
 test('only who is missing can be added, and a failure leaves them picked', async () => {

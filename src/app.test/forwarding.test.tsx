@@ -62,10 +62,12 @@ test('a card goes to a contact to whom nobody has written yet, and to no blocked
   const { ann, ben, cleo } = people;
   addContact(ann, 'Dora');
   addContact(ben, 'Doris');
+  addConversation(ben);
   blockPeer(ben);
   const screen = await openRoute(ForwardRoute, `/group-invite-forward?cardDid=${cleo}&cardName=C`);
-  await screen.getByRole('tab', { name: '联系人' }).click();
   await screen.getByRole('textbox').fill('DOR');
+  await expect.element(screen.getByText('没有可转发的会话')).toBeVisible();
+  await screen.getByRole('tab', { name: '联系人' }).click();
   await expect.element(screen.getByRole('button', { name: 'Dora' })).toBeVisible();
   expect(screen.getByRole('button', { name: 'Doris' }).query()).toBeNull();
   await screen.getByRole('button', { name: 'Dora' }).click();

@@ -1,5 +1,6 @@
 import { expect, test, vi } from 'vitest';
 import { page } from 'vitest/browser';
+import { completePendingSignIn } from '@/platform/sign-in/auth-browser.web';
 import { requireStorage } from './require-storage.web';
 
 // The app's bundler has it.
@@ -10,6 +11,11 @@ test('where a browser keeps nothing, the app says so and does not start', async 
 
   document.body.innerHTML = '<main id="root"></main>';
   vi.spyOn(navigator.storage, 'getDirectory').mockRejectedValue(new DOMException('private'));
+  vi.spyOn(window, 'localStorage', 'get').mockImplementation(() => {
+    throw new DOMException('denied', 'SecurityError');
+  });
+  // Asked before anything else.
+  expect(completePendingSignIn()).toBe(false);
   const start = vi.fn();
   void requireStorage().then(start, start);
   await expect.element(page.getByRole('status')).toHaveTextContent("can't store data");

@@ -1,6 +1,7 @@
 import { useNavigation } from 'expo-router';
 import { useT } from '@/i18n/i18n';
 import { showAlert } from '@/platform/alert';
+import { useIsOpen } from './use-is-open';
 import { FAILURE, type ShowToast } from './use-toast';
 
 /**
@@ -10,9 +11,11 @@ import { FAILURE, type ShowToast } from './use-toast';
 export function useFailureNotice(setting: string, showToast: ShowToast) {
   const t = useT();
   const navigation = useNavigation();
+  // The app lock takes away the page, but leaves it in front.
+  const isOpen = useIsOpen();
 
   return (failure: string): void => {
-    if (navigation.isFocused()) showToast(failure, FAILURE);
+    if (isOpen() && navigation.isFocused()) showToast(failure, FAILURE);
     else showAlert(t(setting), t(failure), [{ label: t('好') }]);
   };
 }

@@ -47,7 +47,8 @@ function withoutSentence(run: string): string {
   return run.slice(0, end);
 }
 
-export const hasLink = (text: string): boolean => linkifySegments(text).some(({ url }) => url);
+/** Looks no further than the first, which may lead nowhere: a stranger's text can hold thousands. */
+export const hasLink = (text: string): boolean => text.search(LINK) >= 0;
 
 /** Nothing else may be opened: in the browser an address of another kind can run a script. */
 export function webAddress(text: string, base?: string): string | null {

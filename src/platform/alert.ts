@@ -1,4 +1,6 @@
 import { Alert } from 'react-native';
+import { appState } from './app-state';
+import { untilInFront } from './until-in-front';
 
 export interface AlertButton {
   label: string;
@@ -9,15 +11,22 @@ export interface AlertButton {
 let waiting: (() => void)[] | undefined;
 
 /** A dialog above everything. Only its buttons close it; without any there is "OK". */
-export function showAlert(title: string, message?: string, buttons: AlertButton[] = []): void {
+export function showAlert(title: string, message?: string, buttons?: AlertButton[]): void {
+  const showLater = () => showAlert(title, message, buttons);
   if (waiting) {
-    waiting.push(() => showAlert(title, message, buttons));
+    waiting.push(showLater);
+    return;
+  }
+  // Android never shows what comes while the app is away.
+  if (appState.current !== 'active') {
+    void untilInFront().then(showLater);
     return;
   }
   Alert.alert(
     title,
     message,
-    buttons.map(({ label, onPress }) => ({ text: label, onPress })),
+    // Android gives an empty list no button at all, and nothing else closes the dialog.
+    buttons?.map(({ label, onPress }) => ({ text: label, onPress })),
     { cancelable: false },
   );
 }

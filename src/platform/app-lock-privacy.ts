@@ -14,6 +14,7 @@ export async function configureLockPrivacy(isOn: boolean): Promise<void> {
   if (Platform.OS === 'ios') {
     await (isOn ? enableAppSwitcherProtectionAsync(1) : disableAppSwitcherProtectionAsync());
   } else {
-    await (isOn ? preventScreenCaptureAsync() : allowScreenCaptureAsync());
+    // The package tells Android only once, though the app may have another window since.
+    await Promise.all([allowScreenCaptureAsync(), isOn && preventScreenCaptureAsync()]);
   }
 }

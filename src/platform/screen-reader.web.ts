@@ -11,6 +11,9 @@ host.style.cssText = 'left: 0; position: fixed; top: 0;';
 host.attachShadow({ mode: 'closed' }).append(region);
 document.body.append(host);
 
+// The app may be locked when the page is seen again, and what somebody wrote would still be found.
+document.addEventListener('visibilitychange', () => region.replaceChildren());
+
 export const announce: typeof Phones.announce = (text) => {
   // A new element, as the same words can be said again.
   const line = document.createElement('p');

@@ -49,6 +49,9 @@ const SERVICE_TYPES: Record<CallNotification['uses'], AndroidForegroundServiceTy
 /** While it waits, the app's timers go on without a screen. They would for good if it never ended. */
 const task = { isWanted: false, end: () => {} };
 
+/** Told to stop a service that the system has refused, the package ends the app. */
+let isRunning = false;
+
 const androidService: CallService = {
   async start({ title, text, channel, uses }) {
     task.isWanted = true;
@@ -78,9 +81,12 @@ const androidService: CallService = {
         pressAction: { id: 'default', launchActivity: 'default' },
       },
     });
+    isRunning = true;
   },
   async stop() {
     task.isWanted = false;
+    if (!isRunning) return;
+    isRunning = false;
     await notifications.stopForegroundService().finally(() => task.end());
   },
   async areNotificationsEnabled() {

@@ -1,4 +1,6 @@
 import { getDocumentAsync } from 'expo-document-picker';
+import { Directory, Paths } from 'expo-file-system';
+import { Platform } from 'react-native';
 
 export interface PickedDocument {
   /** A copy in the cache folder. */
@@ -11,9 +13,21 @@ export interface PickedDocument {
 
 /** Lets the user choose any one file. `null` when cancelled. */
 export async function pickDocument(): Promise<PickedDocument | null> {
-  const { assets } = await getDocumentAsync({ copyToCacheDirectory: true });
+  const isAndroid = Platform.OS === 'android';
+  const { assets } = await getDocumentAsync({ copyToCacheDirectory: !isAndroid });
   const [asset] = assets ?? [];
   if (!asset) return null;
   const { uri, name, size = null, mimeType = null } = asset;
-  return { uri, name, size, mimeType };
+  return { uri: isAndroid ? await copyOf(uri, name) : uri, name, size, mimeType };
+}
+
+/** The picker's own copy would stop Android's screen for as long as a file takes to come from the cloud. */
+async function copyOf(uri: string, name: string): Promise<string> {
+  const folder = new Directory(Paths.cache, 'DocumentPicker');
+  folder.create({ intermediates: true, idempotent: true });
+  const copy = `${folder.uri}${crypto.randomUUID()}${/\.\w+$/.exec(name)?.[0] ?? ''}`;
+  // `File.copy` makes an empty file of what other apps hand over piece by piece.
+  const { default: files } = await import('react-native-blob-util');
+  await files.fs.cp(uri, copy.slice('file://'.length));
+  return copy;
 }

@@ -1,5 +1,7 @@
+import { File } from 'expo-file-system';
 import { ImageManipulator } from 'expo-image-manipulator';
 import { createVideoPlayer, type VideoPlayer } from 'expo-video';
+import { Platform } from 'react-native';
 import { CodedError } from '@/lib/errors';
 import { drawJpeg } from './drawing';
 
@@ -19,7 +21,7 @@ export async function saveFirstFrame(
   uri: string,
   { maxSide, quality, timeoutMs }: VideoFrameOptions,
 ): Promise<string> {
-  const player = createVideoPlayer(uri);
+  const player = createVideoPlayer(addressFor(uri));
   try {
     await whenReady(player, timeoutMs);
     const sides = { maxWidth: maxSide, maxHeight: maxSide };
@@ -33,6 +35,15 @@ export async function saveFirstFrame(
   } finally {
     player.release();
   }
+}
+
+/**
+ * For its pictures Android opens what follows "file://" as it stands, and finds no "did%3Azq", nor
+ * takes a colon. The app's own files have another address; those of the library have no colons.
+ */
+function addressFor(uri: string): string {
+  if (Platform.OS !== 'android' || !uri.includes('%')) return uri;
+  return uri.startsWith('file:///storage/') ? decodeURIComponent(uri) : new File(uri).contentUri;
 }
 
 function whenReady(player: VideoPlayer, timeoutMs: number): Promise<void> {

@@ -36,7 +36,7 @@ export interface LocalNotification {
    * may take the whole screen of a locked phone.
    */
   callButtons?: NotificationButton[];
-  /** The app rings for the call. Where a browser forbids it, the notification has to be heard. */
+  /** The app rings for the call. Where the system forbids it, the notification has to be heard. */
   hasToRing?: boolean;
 }
 
@@ -52,7 +52,7 @@ const CALL_RINGS_MS = 70_000;
 
 /** Does nothing while the user doesn't allow notifications. */
 export async function showNotification(notification: LocalNotification): Promise<void> {
-  const { id, title, body, channel, callButtons } = notification;
+  const { id, title, body, channel, callButtons, hasToRing } = notification;
   await notifications.createChannel({
     id: channel.id,
     name: channel.name,
@@ -65,7 +65,8 @@ export async function showNotification(notification: LocalNotification): Promise
   await notifications.displayNotification({
     ...{ id, title: plain(title), body: plain(body) },
     ios: {
-      sound: channel.sound ? 'default' : undefined,
+      // Silent without it. One that is there but undefined is refused, and with it the notification.
+      ...((channel.sound || hasToRing) && { sound: 'default' }),
       ...(callButtons && {
         categoryId: categoryOf(callButtons),
         interruptionLevel: 'timeSensitive',

@@ -39,7 +39,7 @@ export const openAuthBrowser: typeof Phones.openAuthBrowser = (url, returnUrl) =
   });
 
 export const completePendingSignIn: typeof Phones.completePendingSignIn = () => {
-  const returnUrl = localStorage.getItem(PENDING);
+  const returnUrl = pendingReturnUrl();
   if (!returnUrl || !location.href.startsWith(returnUrl)) return false;
 
   const channel = new BroadcastChannel(CHANNEL);
@@ -50,3 +50,12 @@ export const completePendingSignIn: typeof Phones.completePendingSignIn = () => 
   setTimeout(() => location.replace('/'), 2 * LOOK_MS);
   return true;
 };
+
+function pendingReturnUrl(): string | null {
+  try {
+    return localStorage.getItem(PENDING);
+  } catch {
+    // This site may keep nothing, which the start tells.
+    return null;
+  }
+}

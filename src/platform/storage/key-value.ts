@@ -10,8 +10,11 @@ export interface KeyValueStore {
   keys(): Promise<string[]>;
 }
 
-// The package leaves its file in a mode that waits for the disk several times a write.
-openDatabaseSync('ExpoSQLiteStorage').execSync('PRAGMA journal_mode=WAL');
+// The package leaves its file in a mode that waits for the disk several times a write. On a connection
+// of its own: Android shuts a shared one for `Storage` too, as soon as this one is forgotten.
+const connection = openDatabaseSync('ExpoSQLiteStorage', { useNewConnection: true });
+connection.execSync('PRAGMA journal_mode=WAL');
+connection.closeSync();
 
 const removeItem = async (key: string) => void (await Storage.removeItem(key));
 

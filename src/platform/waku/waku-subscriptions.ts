@@ -15,8 +15,10 @@ const PAUSE_MS = 400;
 const BACKOFF_MS = 1200;
 /** Relays forget subscriptions that aren't renewed. */
 const REFRESH_MS = 120_000;
-/** So long may a relay take to say that it is still there. */
+/** So long may a relay take to say that it is still there, once the phone has another network. */
 const ALIVE_MS = 5000;
+/** Otherwise, as for all else: over a slow line, what the user has missed comes at the same time. */
+const PATIENT_MS = 10_000;
 
 /** Passes with this reason follow a change of the relay, and never change it themselves. */
 const FAILOVER = 'relay-failover';
@@ -177,7 +179,7 @@ export function createWakuSubscriptions({ node, signal }: WakuLink, ports: WakuS
     refreshIfLost: async (why: string): Promise<void> => {
       if (wasLostWhileIdle || confirmed.size === 0) await refresh(why);
       // What was lost without a word, the node then tells.
-      else await node.checkNow(ALIVE_MS);
+      else await node.checkNow(why === 'network' ? ALIVE_MS : PATIENT_MS);
     },
 
     subscribe(topic: string, handler: (payload: Uint8Array) => void): () => void {

@@ -38,6 +38,7 @@ function setUp() {
       subscribe: (listener) => screen.subscribe(() => listener(screen.get())),
     },
     attention: {
+      isHere: () => screen.get() === 'active',
       onReturn: (listener) => screen.subscribe(() => screen.get() === 'active' && listener()),
     },
     presence: {
@@ -80,7 +81,7 @@ test('one identity runs at a time, and begins anew when its keys change', () => 
 
 test.each([
   { away: 20_000, messaging: ['sync', 'refresh'] },
-  { away: 20_001, messaging: ['reconnect', 'sync'] },
+  { away: 20_001, messaging: ['reconnect', 'read', 'sync'] },
 ])('back after $away ms: $messaging', async ({ away, messaging }) => {
   const { did, screen, calls, isOnline, startMobileRuntime } = setUp();
   did.set(ANN);
@@ -99,6 +100,8 @@ test.each([
 test('a phone that has a network again sends what waits, and listens when it is looked at', () => {
   const { screen, returned, calls, startMobileRuntime } = setUp();
   startMobileRuntime();
+  // Below an iPhone's Control Centre it is still seen.
+  screen.set('inactive');
   returned.set('network');
   expect(calls).toEqual(['outbox', 'refresh']);
   screen.set('background');
@@ -134,7 +137,7 @@ test('an app that stays in front learns what was read elsewhere, as long as it s
 });
 
 test.each([
-  { name: 'long ago', agoMs: 20_001, expected: [...REFRESHED, 'reconnect', 'sync'] },
+  { name: 'long ago', agoMs: 20_001, expected: [...REFRESHED, 'reconnect', 'read', 'sync'] },
   { name: 'just now', agoMs: 1000, expected: [...REFRESHED, 'sync', 'refresh'] },
   { name: 'for a call that was just answered', agoMs: 20_001, isInCall: true, expected: [] },
 ])('a screen opens where a push started messaging $name: $expected', async (row) => {

@@ -24,7 +24,7 @@ interface MobileRuntimePorts {
   /** Its keys were saved, perhaps because this phone is another device of the identity now. */
   rebindDevice(did: Did): void;
   appState: typeof appState;
-  attention: Pick<typeof attention, 'onReturn'>;
+  attention: Pick<typeof attention, 'isHere' | 'onReturn'>;
 
   watchReturn(callback: (returned: Returned) => void): () => void;
 
@@ -139,6 +139,8 @@ export function createMobileRuntime(ports: MobileRuntimePorts) {
   async function catchUp(awayMs: number): Promise<void> {
     if (awayMs > AWAY_MS) {
       await ports.reconnect();
+      // Meanwhile nobody could tell the authors of what is read on the screen.
+      if (ports.attention.isHere()) ports.onAppForeground();
       await ports.syncOffline();
     } else {
       await Promise.all([ports.syncOffline(), ports.refreshRealtimeIfLost('foreground')]);
@@ -152,8 +154,10 @@ export function createMobileRuntime(ports: MobileRuntimePorts) {
 
   function goOnSending(returned: Returned): void {
     ports.flushOutbox().catch(logFailure('[outbox] 重试失败:'));
+    // Who changes the network of an iPhone mostly does so in a panel above the app.
+    const isSeen = appState.current !== 'background' || ports.isRealtimeNeeded();
     // The relay's next regular look can be 20 s away. `comeBack` sees to the rest.
-    if (returned !== 'network' || !ports.isRealtimeNeeded()) return;
+    if (returned !== 'network' || !isSeen) return;
     ports.refreshRealtimeIfLost(returned).catch(logFailure('[relay-service] 网络恢复后重连失败:'));
   }
 

@@ -42,3 +42,7 @@ test('a time has no day, and old Macs count from 1904', async () => {
   expect(await shown(NOON, 14, true)).toBe('2030-04-04');
   expect(await shown(1.5, '[h]:mm', true)).toBe('36:00');
 });
+
+test('a format that never ends keeps nobody waiting', async () => {
+  expect(await shown(NOON, '['.repeat(200_000))).toBe('46115.5');
+});

@@ -6,8 +6,11 @@ const READING: ParsingOptions = {
   ...{ cellFormula: false, cellHTML: false, cellText: false },
 };
 
-/** Many programs write "dd.mm.yyyy" and "0元" without the marks that the library asks for. */
-const MARKED_OR_NOT = /"[^"]*"|\[[^\]]*\]|[\\_*].|上午\/下午|(?<![0#?])\.(?![0#?])|[^\0-\x7f]/g;
+/**
+ * Many programs write "dd.mm.yyyy" and "0元" without the marks that the library asks for. Files come from
+ * strangers: this takes no longer than one walk over the format.
+ */
+const MARKED_OR_NOT = /"[^"]*"|\[[^[\]]*\]|[\\_*].|上午\/下午|(?<![0#?])\.(?![0#?])|[^\0-\x7f]/g;
 
 /**
  * What the library takes for formats that files name only by a number, as each country has its own:

@@ -1,4 +1,4 @@
-import { router } from 'expo-router';
+import { router, useNavigation } from 'expo-router';
 import { useState } from 'react';
 import { messageOf } from '@/lib/errors';
 import { pause } from '@/lib/wait';
@@ -13,6 +13,7 @@ const SHOWN_MS = 1000;
 export function useGroupCreation(onAvatarFailure: () => void) {
   const [phase, setPhase] = useState<'form' | 'creating' | 'failed'>('form');
   const { whenInFront } = useFrontScreen();
+  const navigation = useNavigation();
 
   return {
     phase,
@@ -22,7 +23,9 @@ export function useGroupCreation(onAvatarFailure: () => void) {
       try {
         const creation = submitGroupForm(form, onAvatarFailure);
         const [conversation] = await Promise.all([creation, pause(SHOWN_MS)]);
-        whenInFront(() => open(conversation));
+        // The app lock takes away the page, but leaves it in front: an empty form would wait there.
+        if (navigation.isFocused()) open(conversation);
+        else whenInFront(() => open(conversation));
       } catch (error) {
         console.warn('[group-new] 建群失败:', messageOf(error));
         setPhase('failed');

@@ -2,17 +2,22 @@ import { bodyOf } from '@/lib/did';
 import type { Conversation } from '@/services/chat/chat-records';
 import { canSpeak } from '@/services/groups/store/group-mute-rules';
 import { useAuth } from '@/state/chats';
+import { isBlocked } from '@/state/contacts';
 import { getGroupMembers, getMuteAllUntil, useMyGroups, useMyGroupsReady } from '@/state/groups';
 
-/** Who is muted, or no longer belongs to a group, would write there unread. */
+/**
+ * Nothing goes to people who are blocked. Who is muted, or no longer belongs to a group, would write there
+ * unread.
+ */
 export function useMayWrite(): (chat: Conversation) => boolean {
   // Mutes are read from the store and the clock, which the compiler takes for constant.
   'use no memo';
   const { did } = useAuth();
   const groups = useMyGroups();
   const areGroupsReady = useMyGroupsReady();
-  return ({ groupId, kind }) => {
-    if (!groupId || !areGroupsReady) return true;
+  return ({ groupId, kind, did: peer }) => {
+    if (!groupId) return !isBlocked(peer);
+    if (!areGroupsReady) return true;
     const own = groups.find((group) => group.groupId === groupId);
     if (!own || kind === 'privacy') return own !== undefined;
     const self = getGroupMembers(groupId).find(

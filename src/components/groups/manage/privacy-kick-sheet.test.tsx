@@ -1,5 +1,5 @@
 import { beforeEach, expect, test, vi } from 'vitest';
-import { render } from 'vitest-browser-react';
+import { type RenderResult, render } from 'vitest-browser-react';
 import { usePrivacyKick } from '@/components/groups/hooks/use-privacy-kick';
 import { FAILURE } from '@/hooks/use-toast';
 import { PrivacyKickSheet } from './privacy-kick-sheet';
@@ -63,10 +63,15 @@ test.each([
   await expect.element(screen.getByText('将 gblpk 移出群聊？')).not.toBeInTheDocument();
 });
 
-test('whoever has left the page learns of a failure all the same', async () => {
-  relay.kickAndRotatePrivacyGroup.mockRejectedValue(new Error('offline'));
+test.each<[string, (screen: RenderResult) => unknown]>([
+  ['whoever has left the page', () => page.isFocused.mockReturnValue(false)],
+  ['whoever comes back to a locked app', (screen) => screen.unmount()],
+])('%s learns of a failure all the same', async (_name, leave) => {
   const screen = await askToRemove();
-  page.isFocused.mockReturnValue(false);
+  relay.kickAndRotatePrivacyGroup.mockImplementation(async () => {
+    await leave(screen);
+    throw new Error('offline');
+  });
   await screen.getByRole('button', { name: '移出群聊' }).click();
   const dialog = screen.getByRole('alertdialog', { name: '移出群聊' });
   await expect.element(dialog).toHaveTextContent('移出失败,请重试');

@@ -4,6 +4,7 @@ const phone = vi.hoisted(() => ({
   system: { OS: '' },
   playing: new Set<object>(),
   beginTask: (): Promise<void> => Promise.reject(),
+  service: 'off' as 'off' | 'refused' | 'on',
 }));
 
 vi.mock('react-native', () => ({
@@ -32,8 +33,14 @@ vi.mock('expo-audio', () => ({
 vi.mock('react-native-notify-kit', () => ({
   default: {
     createChannel: async () => {},
-    displayNotification: async () => {},
-    stopForegroundService: async () => {},
+    async displayNotification() {
+      if (phone.service === 'refused') throw new Error('ForegroundServiceStartNotAllowed');
+      phone.service = 'on';
+    },
+    async stopForegroundService() {
+      if (phone.service !== 'on') throw new Error('the app has ended');
+      phone.service = 'off';
+    },
     registerForegroundService(task: typeof phone.beginTask) {
       phone.beginTask = task;
     },
@@ -68,4 +75,17 @@ test('Android may put the app to sleep after a call', async () => {
   await task;
   // The system was so slow that the call is over.
   await phone.beginTask();
+});
+
+test('a call that Android lets start no service ends without one', async () => {
+  const { callService } = await load('android');
+  const call = { title: 'Call', text: 'Ann', channel: 'Calls', uses: 'nothing' } as const;
+  phone.service = 'refused';
+  await expect(callService?.start(call)).rejects.toThrow('NotAllowed');
+  await callService?.stop();
+
+  phone.service = 'off';
+  await callService?.start(call);
+  await callService?.stop();
+  expect(phone.service).toBe('off');
 });

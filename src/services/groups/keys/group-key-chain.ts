@@ -7,7 +7,7 @@ import type { EpochKey } from './epoch-key';
 // and none of an earlier one. A fresh random key starts a new stretch.
 
 /** The most steps from a held key that a message is worth. */
-export const MAX_STEP_SPAN = 64;
+const MAX_STEP_SPAN = 64;
 const CANDIDATES = 4;
 
 const STEP_TAG = utf8ToBytes('quenda:group-key-step:v1');

@@ -6,6 +6,7 @@ import { noteOwedAdmissions } from '@/services/groups/keys/owed-admissions';
 import { noteOwedRotation } from '@/services/groups/keys/owed-rotation';
 import { resolveJoinApplication } from '@/services/groups/requests/group-invite-requests';
 import { setGroupMute, updateMembership } from '@/services/groups/requests/group-requests';
+import { listMembers } from '@/services/groups/requests/group-roster';
 import { isSignedIn, whileSignedIn } from '@/services/groups/signed-in';
 import type { GroupsStore } from '@/services/groups/store/groups-store';
 import type { IdentityContext } from '@/state/identity-context';
@@ -77,6 +78,11 @@ export function createNormalGroupMembers({
         }
       }
       if (added.length === 0) return { added, announcement: null };
+      // It takes a while to give all of them their keys. What the owner writes meanwhile is sealed for the
+      // last newcomer whom the roster has.
+      if (added.length > 1) {
+        await listMembers(groupId).catch(logFailure('[group] 成员名单读取失败:'));
+      }
       const names = added.map(({ did }) => nameForOthers(did)).join('、');
       return { added, failure, ...announce(groupId, t('群主添加了 {names}', { names })) };
     },

@@ -60,6 +60,7 @@ export function createGroupFlows(ports: GroupFlowPorts) {
   const normal = createNormalIntake({
     ...{ account, chats, chatStore, groupStore, groupTransport, calls, keys },
     lookUpNameForOthers: ports.lookUpNameForOthers,
+    followNews: (groupId) => history.followNews(groupId),
   });
   const privacy = createPrivacyIntake({ account, chats, groupStore, keys });
   const history: GroupHistory = createGroupHistory({
@@ -73,7 +74,7 @@ export function createGroupFlows(ports: GroupFlowPorts) {
     normal,
     privacy,
   });
-  const { askStore, forgetPulls, pullWithMembers: _, ...pulls } = history;
+  const { askStore, followNews: _, forgetPulls, pullWithMembers: __, ...pulls } = history;
   const topics = createGroupTopics({
     account,
     chatStore,

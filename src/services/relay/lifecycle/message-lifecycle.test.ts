@@ -99,6 +99,7 @@ function setUp() {
     releaseGroupSubscriptions: vi.fn(),
     clearGroupState: vi.fn(),
     forgetEpochLooks: vi.fn(),
+    retryOwedReceipts: vi.fn(),
     clearOwedReceipts: vi.fn(),
     pullGroup: vi.fn(async () => false),
     getMyGroupIds: () => [GROUP],
@@ -203,7 +204,7 @@ test('a stop while it starts, and one while it connects, leave nothing running',
 });
 
 test('stored messages come while the relay is away, and texts go out once it is back', async () => {
-  const { lifecycle, transport, start, pulls, flushOutbox } = setUp();
+  const { lifecycle, transport, start, pulls, flushOutbox, retryOwedReceipts } = setUp();
   transport.connect.mockRejectedValue(new Error('no relay'));
   await start();
   expect(pulls.run).toHaveBeenCalledOnce();
@@ -225,6 +226,7 @@ test('stored messages come while the relay is away, and texts go out once it is 
   await vi.advanceTimersByTimeAsync(200);
   expect(await isBack).toBe(true);
   expect(flushOutbox).toHaveBeenCalledOnce();
+  expect(retryOwedReceipts).toHaveBeenCalledOnce();
   expect(getNetPhase()).toBe('connected');
   pulls.run.mockClear();
   await vi.advanceTimersByTimeAsync(60_000);
@@ -314,14 +316,16 @@ test('while subscriptions deliver nothing, the store is asked', async () => {
 });
 
 test('an app that comes back starts with a new node', async () => {
-  const { lifecycle, start, transport, topics, phone } = setUp();
+  const { lifecycle, start, transport, topics, phone, clearOwedReceipts } = setUp();
   await start();
+  clearOwedReceipts.mockClear();
   await lifecycle.refreshRealtime('call-push');
   expect(transport.refreshSubscriptions).toHaveBeenCalledWith('call-push');
   await lifecycle.reconnect(transport);
   await vi.advanceTimersByTimeAsync(0);
   expect(transport.disconnect).toHaveBeenCalledOnce();
   expect(topics()).toHaveLength(1);
+  expect(clearOwedReceipts).not.toHaveBeenCalled();
   phone.session = null;
   await lifecycle.reconnect(transport);
   expect(transport.disconnect).toHaveBeenCalledOnce();

@@ -53,7 +53,7 @@ export interface MessageLifecyclePorts extends TargetedPullPorts {
   ingress: Pick<RealtimeIngress, 'onIncoming' | 'pushedCallInFlight' | 'deliveredWm'>;
   pulls: TargetedPullPorts['pulls'] & Pick<OfflinePulls, 'run' | 'isComplete' | 'pullNewContacts'>;
   recovery: Pick<InboundRecovery, 'rehandshakeAt' | 'escapeRounds' | 'rtFrontierFails'>;
-  sending: Pick<RelaySending, 'clearOwedReceipts'>;
+  sending: Pick<RelaySending, 'retryOwedReceipts' | 'clearOwedReceipts'>;
   /** Let the chat store send. */
   senders: ChatStoreSenders;
   defaultDecryptorDeps(): Promise<DecryptorDeps | null>;
@@ -209,6 +209,7 @@ export function createMessageLifecycle(ports: MessageLifecyclePorts) {
   function sendWaiting(): void {
     groups.forgetEpochLooks();
     ports.chats.flushOutbox().catch(logFailure('[relay-service] 连上后补发失败:'));
+    ports.sending.retryOwedReceipts();
   }
 
   function onConnected(): void {
@@ -245,7 +246,6 @@ export function createMessageLifecycle(ports: MessageLifecyclePorts) {
       notes.clear();
     }
     groups.clearGroupState();
-    ports.sending.clearOwedReceipts();
     isStopping = false;
   }
 
@@ -272,6 +272,7 @@ export function createMessageLifecycle(ports: MessageLifecyclePorts) {
         const former = running?.session;
         if (!own || former?.did !== own.did || former.deviceId !== own.deviceId) {
           await teardown(false);
+          ports.sending.clearOwedReceipts();
           await start(next);
         } else if (running?.connection.isConnected) noteNetStep('waku', 'ok');
       }),
@@ -289,6 +290,7 @@ export function createMessageLifecycle(ports: MessageLifecyclePorts) {
     stop: (): Promise<void> =>
       inTurn(async () => {
         await teardown(true);
+        ports.sending.clearOwedReceipts();
         gate.openGate();
         calls.stop();
       }),

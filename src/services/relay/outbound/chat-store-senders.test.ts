@@ -76,7 +76,6 @@ test('without a relay only those stay that can do without', () => {
   expect(left.sort()).toEqual([
     'CatchUpBeforeDelete',
     'GroupMeetingRecordBroadcaster',
-    'GroupReadReceiptSender',
     'GroupSystemBroadcaster',
   ]);
 });

@@ -93,6 +93,7 @@ export function createChatStoreSenders(ports: ChatStoreSendersPorts) {
     chatStore.setRetryHandler(null);
     chatStore.setGroupMessageSender(null);
     chatStore.setPrivacyGroupMessageSender(null);
+    chatStore.setGroupReadReceiptSender(null);
     chatStore.setPrivacyGroupReadReceiptSender(null);
   }
 

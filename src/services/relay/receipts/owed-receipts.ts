@@ -36,7 +36,10 @@ interface Entry {
   timer?: ReturnType<typeof setTimeout>;
 }
 
-/** Receipts that failed, one for each peer and kind. They don't outlast the process. */
+/**
+ * Receipts that failed, one for each peer and kind. After the last attempt they wait for the connection:
+ * who reads in a tunnel may get no later message that would tell of it. They don't outlast the process.
+ */
 export function createOwedReceipts({ account, connected, attempt }: OwedReceiptsPorts) {
   const owed = new Map<string, Entry>();
 
@@ -46,6 +49,7 @@ export function createOwedReceipts({ account, connected, attempt }: OwedReceipts
   }
 
   async function tryAgain(key: string, entry: Entry): Promise<void> {
+    entry.timer = undefined;
     entry.tries += 1;
     if (account() === entry.account && connected()) {
       entry.isTrying = true;
@@ -62,12 +66,8 @@ export function createOwedReceipts({ account, connected, attempt }: OwedReceipts
       }
       if ('sentSeq' in outcome && outcome.sentSeq !== undefined) entry.seq = outcome.sentSeq;
     }
-    if (account() === entry.account && entry.tries < RECEIPT_RESEND_ATTEMPTS) {
-      return schedule(key, entry);
-    }
-    const given = `${entry.kind} 回执补发 ${entry.tries} 次未成,放弃`;
-    console.warn(`[relay-service] ${given}(下一份回执会带上同样的水位)`);
-    owed.delete(key);
+    if (entry.tries < RECEIPT_RESEND_ATTEMPTS) return schedule(key, entry);
+    console.warn(`[relay-service] ${entry.kind} 回执补发 ${entry.tries} 次未成,等重新连上`);
   }
 
   return {
@@ -84,7 +84,8 @@ export function createOwedReceipts({ account, connected, attempt }: OwedReceipts
         entry.marks.set(deviceHex, Math.max(seq, entry.marks.get(deviceHex) ?? seq));
       }
       if (takenSeq !== undefined) entry.seq = takenSeq;
-      if (known) return;
+      if (entry.isTrying || entry.timer !== undefined) return;
+      entry.tries = 0;
       owed.set(key, entry);
       schedule(key, entry);
     },
@@ -96,6 +97,15 @@ export function createOwedReceipts({ account, connected, attempt }: OwedReceipts
       if (!entry || entry.isTrying || !covers(marks, entry)) return;
       clearTimeout(entry.timer);
       owed.delete(key);
+    },
+
+    /** The connection is back. */
+    retry(): void {
+      for (const [key, entry] of owed) {
+        entry.tries = 0;
+        clearTimeout(entry.timer);
+        if (!entry.isTrying) void tryAgain(key, entry);
+      }
     },
 
     clear(): void {

@@ -17,6 +17,7 @@ function setUp() {
   let session = aDeviceSession();
   const ports = {
     session: () => session,
+    sameAccount: (other: typeof session | null) => other === session,
     isConnected: vi.fn(() => true),
     snapshot: () => [],
     exclusionsFor: vi.fn(async () => new Map([[DEVICE, [[2, 3] as const]]])),
@@ -82,6 +83,34 @@ test('one that fails goes out again, with its number and the highest mark', asyn
   ]);
 });
 
+test('what was read without a connection is told once it is back', async () => {
+  const { sendReceipt, retryOwedReceipts, fail, sent } = setUp();
+  for (let tries = 0; tries < 4; tries += 1) fail();
+  await sendReceipt(BEN, upTo(7), 'read');
+  await vi.runAllTimersAsync();
+  expect(sent()).toHaveLength(4);
+  retryOwedReceipts();
+  await vi.runAllTimersAsync();
+  expect(sent().slice(4)).toEqual([[7, 41]]);
+  retryOwedReceipts();
+  expect(sent()).toHaveLength(5);
+});
+
+test('what comes while one is on its way goes out together', async () => {
+  const { sendReceipt, sendPlaintext, sent } = setUp();
+  let arrive = () => {};
+  const held = new Promise<typeof SENT>((resolve) => {
+    arrive = () => resolve(SENT);
+  });
+  sendPlaintext.mockReturnValueOnce(held);
+  void sendReceipt(BEN, upTo(1), 'delivered');
+  await vi.advanceTimersByTimeAsync(1);
+  const burst = [2, 3, 4].map((seq) => sendReceipt(BEN, upTo(seq), 'delivered'));
+  arrive();
+  await Promise.all(burst);
+  expect(sent().map(([seq]) => seq)).toEqual([1, 4]);
+});
+
 test.each([
   { later: 5, kind: 'delivered', again: true },
   { later: 9, kind: 'delivered', again: false },
@@ -129,6 +158,23 @@ test.each([
   happen(phone);
   await vi.runAllTimersAsync();
   expect(phone.sendPlaintext).toHaveBeenCalledOnce();
+});
+
+test('another identity acknowledges nothing of what the one before was sent', async () => {
+  const { sendReceipt, sendPlaintext, signInAsOther } = setUp();
+  let fail = () => {};
+  const held = new Promise<never>((_, reject) => {
+    fail = () => reject(new Error('offline'));
+  });
+  sendPlaintext.mockReturnValueOnce(held);
+  const first = sendReceipt(BEN, upTo(7), 'read');
+  await vi.advanceTimersByTimeAsync(1);
+  const second = sendReceipt(BEN, upTo(8), 'read');
+  signInAsOther();
+  fail();
+  await Promise.all([first, second]);
+  await vi.runAllTimersAsync();
+  expect(sendPlaintext).toHaveBeenCalledOnce();
 });
 
 test('waits for receipts on their way, but not for ever', async () => {

@@ -2,12 +2,15 @@ import { hexToBytes } from '@noble/hashes/utils.js';
 import type { MessageApi } from '@/core/message-api';
 import { bodyOf, type Did, didHex } from '@/lib/did';
 import { logFailure } from '@/lib/errors';
+import { createKeyedQueue } from '@/lib/keyed-queue';
 import { wait } from '@/lib/wait';
 import {
   encodeReceipt,
   type ReceiptExclusions,
   type ReceiptMark,
 } from '@/services/chat/codecs/payloads';
+import { highestByDevice } from '@/services/chat/messages/receipt-exclusions';
+import type { DeviceSession } from '@/services/e2ee/device-record';
 import type { RunningAccount } from '@/services/relay/lifecycle/running-account';
 import type { SendPlaintext } from '@/services/relay/plaintext-sender';
 import { receiptFailure, receiptTrace } from '@/services/relay/receipt-trace';
@@ -17,7 +20,7 @@ import { createOwedReceipts, type ReceiptOutcome } from './owed-receipts';
 import type { ReceiptKind } from './receipt-exclusion-dao';
 
 interface ReceiptDispatcherPorts {
-  account: Pick<RunningAccount, 'session' | 'isConnected'>;
+  account: Pick<RunningAccount, 'session' | 'sameAccount' | 'isConnected'>;
   chats: Pick<MessageApi, 'snapshot'>;
   receipts: Pick<ReceiptLedger, 'exclusionsFor'>;
   sendPlaintext: SendPlaintext;
@@ -28,6 +31,9 @@ export type ReceiptDispatcher = ReturnType<typeof createReceiptDispatcher>;
 /** Tells peers up to which message of each of their devices this one has received or read. */
 export function createReceiptDispatcher(ports: ReceiptDispatcherPorts) {
   const inFlight = new Set<Promise<void>>();
+  const inTurn = createKeyedQueue();
+  /** By device, peer and kind: what goes out after the receipt under way, with all that comes until then. */
+  const waiting = new Map<string, { marks: ReceiptMark[]; run: Promise<void> }>();
   const owed = createOwedReceipts({
     account: () => ports.account.session()?.did,
     connected: () => ports.account.isConnected(),
@@ -86,12 +92,15 @@ export function createReceiptDispatcher(ports: ReceiptDispatcherPorts) {
   }
 
   async function sendNow(
+    own: DeviceSession | null,
     peer: Did,
     marks: readonly ReceiptMark[],
     kind: ReceiptKind,
   ): Promise<void> {
-    if (marks.length === 0) return;
+    // Another identity mustn't acknowledge what this one was sent.
+    if (marks.length === 0 || !ports.account.sameAccount(own)) return;
     const outcome = await attempt(peer, marks, kind);
+    if (!ports.account.sameAccount(own)) return;
     if (outcome.ok) return owed.settle(peer, marks, kind);
     if ('skip' in outcome) return;
     logFailure(`[relay-service] ${kind} 回执发送失败(稍后补发):`)(outcome.error);
@@ -99,9 +108,27 @@ export function createReceiptDispatcher(ports: ReceiptDispatcherPorts) {
   }
 
   return {
-    /** What fails is tried again later. Needs a device session. */
+    /**
+     * What fails is tried again later. Needs a device session. A burst of messages has few receipts, as
+     * whatever is written to the peer waits for those before it.
+     */
     sendReceipt(peer: Did, marks: readonly ReceiptMark[], kind: ReceiptKind): Promise<void> {
-      const run = sendNow(peer, marks, kind);
+      const own = ports.account.session();
+      const key = [own?.deviceId, bodyOf(peer), kind].join('|');
+      const next = waiting.get(key);
+      next?.marks.push(...marks);
+      if (next) return next.run;
+
+      const all = [...marks];
+      const run = inTurn(key, () => {
+        waiting.delete(key);
+        const highest = Array.from(highestByDevice(all), ([deviceHex, seq]) => ({
+          deviceHex,
+          seq,
+        }));
+        return sendNow(own, peer, highest, kind);
+      });
+      waiting.set(key, { marks: all, run });
       inFlight.add(run);
       const end = () => void inFlight.delete(run);
       run.then(end, end);
@@ -131,6 +158,7 @@ export function createReceiptDispatcher(ports: ReceiptDispatcherPorts) {
       }
     },
 
+    retryOwedReceipts: owed.retry,
     clearOwedReceipts: owed.clear,
   };
 }

@@ -175,6 +175,18 @@ test('syncs in a row read the members of a group once, unless it tells of a chan
   expect(refreshGroupState).toHaveBeenCalledTimes(3);
 });
 
+test('a changed group is read again soon, and once for several changes', async () => {
+  vi.useFakeTimers({ toFake: ['setTimeout'] });
+  const { groupId, snapshot, refreshGroupState, followNews, pullGroups } = setUp();
+  await pullGroups();
+  snapshot.mockReturnValue([{ groupId, messages: [{ system: true, ts: Date.now() + 1000 }] }]);
+  const following = [followNews(groupId), followNews(groupId)];
+  expect(refreshGroupState).toHaveBeenCalledTimes(1);
+  await vi.advanceTimersByTimeAsync(15_000);
+  await Promise.all(following);
+  expect(refreshGroupState).toHaveBeenCalledTimes(2);
+});
+
 test('the store is asked at once for what a stranger says, but not for each word', async () => {
   vi.useFakeTimers({ toFake: ['setTimeout'] });
   const { groupId, askStore } = setUp();

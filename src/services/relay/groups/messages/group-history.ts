@@ -29,6 +29,8 @@ const LAST_TRIES_MS = [0, 2000, 10_000, 30_000];
  * itself, whoever was removed learns of it by the next key, and new names and members are told there.
  */
 const REFRESH_MS = 10 * 60_000;
+/** After a line of the app. A new avatar is still on its way then, and not all members ask at once. */
+const NEWS_MS = { min: 4000, max: 12_000 };
 
 interface GroupHistoryPorts
   extends Pick<
@@ -48,6 +50,8 @@ export function createGroupHistory(ports: GroupHistoryPorts) {
   const pulls = new Map<string, OfflineSync>();
   /** Groups whose store is being asked, perhaps once more. */
   const asking = new Map<string, { again: boolean }>();
+  /** Groups in which something has changed. */
+  const changed = new Set<string>();
   /** By identity and group. */
   const refreshedAt = new Map<string, number>();
 
@@ -209,6 +213,18 @@ export function createGroupHistory(ports: GroupHistoryPorts) {
       if (asking.get(groupId) === run) asking.delete(groupId);
     },
 
+    /** For a line that tells of a change: a new name or avatar shows in the list of chats, too. */
+    async followNews(groupId: string): Promise<void> {
+      const session = account.session();
+      if (!session || changed.has(groupId)) return;
+      changed.add(groupId);
+      await pause(NEWS_MS.min + Math.random() * (NEWS_MS.max - NEWS_MS.min));
+      if (!changed.delete(groupId) || !account.sameAccount(session)) return;
+      if (!groupStore.getMyGroup(groupId)) return;
+      const log = logFailure('[relay-service] 群状态刷新失败', { group: groupId.slice(0, 8) });
+      await refreshIfDue(session, groupId).catch(log);
+    },
+
     /** One that the store was asked for by the message it belongs to. */
     async mergeGroupReaction(
       target: Exclude<SendTarget, { peerDid: string }>,
@@ -225,6 +241,7 @@ export function createGroupHistory(ports: GroupHistoryPorts) {
       for (const pull of pulls.values()) pull.reset();
       pulls.clear();
       asking.clear();
+      changed.clear();
     },
   };
 }

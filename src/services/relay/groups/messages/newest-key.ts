@@ -5,7 +5,6 @@ import {
   type GroupKind,
   isSteppedTo,
   type JoinEpochTest,
-  MAX_STEP_SPAN,
   stepChain,
 } from '@/services/groups/keys/group-key-chain';
 import { currentGroupKey, putGroupKeys } from '@/services/groups/keys/group-keyring';
@@ -25,8 +24,7 @@ export async function newestGroupKey(
 ): ReturnType<typeof currentGroupKey> {
   const current = await currentGroupKey(did, groupId);
   const position = current ? chainPosition(kind, current.keyEpoch) : newest;
-  const isBehind = newest > position && newest - position <= MAX_STEP_SPAN;
-  if (!GROUP_KEY_STEP || !current || !isBehind) return current;
+  if (!GROUP_KEY_STEP || !current || newest <= position) return current;
   if (!isSteppedTo(position, newest, isJoinEpoch)) return current;
   await putGroupKeys(did, groupId, stepChain(current.key, position, newest, groupId));
   return currentGroupKey(did, groupId);

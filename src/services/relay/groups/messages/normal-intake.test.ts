@@ -1,4 +1,5 @@
 import { beforeEach, expect, test, vi } from 'vitest';
+import { CodedError } from '@/lib/errors';
 import type { ChatMessage } from '@/services/chat/chat-records';
 import { utf8Decode } from '@/services/crypto/utf8';
 import { getGroup } from '@/services/groups/requests/group-requests';
@@ -80,6 +81,7 @@ function setUp() {
     groupTransport,
     keys: { recoverMissingGroupKey },
     lookUpNameForOthers: async () => 'Dan',
+    followNews: async () => {},
   } as never);
   const to = { session, deps: { getPeerAccountIk } } as never;
   const reader = intake.readerOf(GROUP, to);
@@ -126,6 +128,13 @@ test('only members are heard live, and former ones only through the store', asyn
   expect(await reader.process(await write(cat, 'before I left'))).toBe('done');
   expect(await reader.process(await write(eve, 'psst'))).toBe('done');
   expect(texts).toEqual(['from Ben', 'before I left']);
+});
+
+test('whoever was removed still reads what was said before, though nobody names newcomers', async () => {
+  const { texts, write, reader } = setUp();
+  vi.mocked(listMembers).mockRejectedValueOnce(new CodedError('ERR_NOT_MEMBER'));
+  for (const person of [eve, ben]) await reader.process(await write(person, 'see you'));
+  expect(texts).toEqual(['see you', 'see you']);
 });
 
 test('a message on its way does not bring back a group that was left', async () => {

@@ -1,6 +1,6 @@
 import { bytesToHex } from '@noble/hashes/utils.js';
 import { bodyOf, type Did, type DidHex } from '@/lib/did';
-import { logFailure } from '@/lib/errors';
+import { hasCode, logFailure } from '@/lib/errors';
 import { inParallel } from '@/lib/in-parallel';
 import type { ChatMessage } from '@/services/chat/chat-records';
 import type { DeviceSession } from '@/services/e2ee/device-record';
@@ -145,7 +145,11 @@ export function createNormalIntake(ports: NormalIntakePorts) {
         const known = memberIn(groupStore.getGroupMembers(groupId), body);
         if (known) return known;
         roster ??= listMembers(groupId);
-        return memberIn(await roster, body);
+        const members = await roster.catch((error) => {
+          if (!hasCode(error, 'ERR_NOT_MEMBER')) throw error;
+        });
+        // Whoever was removed isn't told any more. The store has kept only what members sent.
+        return members ? memberIn(members, body) : { role: 'member' };
       }
 
       return {

@@ -22,10 +22,14 @@ export type GroupSource = 'waku' | 'store';
 /** "muted": whoever sent it may not speak now, as far as this phone knows. */
 type Merged = 'done' | 'muted';
 
-export type NormalMergePorts = Pick<
-  GroupFlowPorts,
-  'account' | 'chats' | 'chatStore' | 'groupStore' | 'calls' | 'lookUpNameForOthers'
->;
+export interface NormalMergePorts
+  extends Pick<
+    GroupFlowPorts,
+    'account' | 'chats' | 'chatStore' | 'groupStore' | 'calls' | 'lookUpNameForOthers'
+  > {
+  /** A line has told of a change in the group. */
+  followNews(groupId: string): Promise<void>;
+}
 
 /** Puts what a member of a normal group has sent where it belongs. Fails for calls nobody takes. */
 export function createNormalMerge({
@@ -35,6 +39,7 @@ export function createNormalMerge({
   groupStore,
   calls,
   lookUpNameForOthers,
+  followNews,
 }: NormalMergePorts) {
   function applyEdit({ rawGroupId, raw, order, senderDidHex }: NormalGroupItem): void {
     const log = logFailure('[merge] 群 EDIT 解析失败:');
@@ -81,6 +86,7 @@ export function createNormalMerge({
     // The look-up takes its time.
     if (!account.sameAccount(session) || !groupStore.getMyGroup(groupId)) return;
     chats.appendIncomingGroupMessage(groupId, { ...line, system: true });
+    void followNews(groupId);
   }
 
   async function mergeText(item: NormalGroupItem, { role }: Speaker): Promise<void> {

@@ -1,5 +1,6 @@
 import { bytesToHex } from '@noble/hashes/utils.js';
 import { beforeEach, expect, test, vi } from 'vitest';
+import { CodedError } from '@/lib/errors';
 import { genGk } from '@/services/crypto/social-crypto';
 import { stepChain } from '@/services/groups/keys/group-key-chain';
 import { heldGroupKeys, putGroupKey } from '@/services/groups/keys/group-keyring';
@@ -111,6 +112,14 @@ test('only members are heard, and former ones only through the store', async () 
   for (const identity of [cat, eve]) expect(await hear(await write(identity, 'psst'))).toBe('ask');
   for (const identity of [cat, eve]) await reader.process(await write(identity, hexOf(identity)));
   expect(texts).toEqual(['from Ben', hexOf(cat)]);
+});
+
+test('whoever was removed while the app was closed still reads what was said before', async () => {
+  const { texts, write, reader } = await setUp();
+  vi.mocked(cachedPrivacyRoster).mockReturnValue([]);
+  vi.mocked(getPrivacyRoster).mockRejectedValue(new CodedError('ERR_NOT_MEMBER'));
+  await reader.process(await write(ben, 'see you'));
+  expect(texts).toEqual(['see you']);
 });
 
 test('a key follows from a held one only over epochs that somebody began by joining', async () => {

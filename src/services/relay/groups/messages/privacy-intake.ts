@@ -1,7 +1,7 @@
 import { bytesToHex } from '@noble/hashes/utils.js';
 import { equals } from 'uint8arrays/equals';
 import { GROUP_KEY_STEP } from '@/core/build-config';
-import { logFailure } from '@/lib/errors';
+import { hasCode, logFailure } from '@/lib/errors';
 import type { GroupIdentity } from '@/services/crypto';
 import type { DeviceSession } from '@/services/e2ee/device-record';
 import { isKeyCertain, isKeyInDoubt } from '@/services/groups/keys/doubtful-keys';
@@ -210,6 +210,15 @@ export function createPrivacyIntake(ports: PrivacyIntakePorts) {
         return (await roster).members;
       }
 
+      /** Whoever was removed isn't told any more. The store has kept only what members sent. */
+      async function isMember(sender: string): Promise<boolean> {
+        if (memberIn(cachedPrivacyRoster(groupId, identity), sender)) return true;
+        const members = await readRoster().catch((error) => {
+          if (!hasCode(error, 'ERR_NOT_MEMBER')) throw error;
+        });
+        return !members || memberIn(members, sender) !== undefined;
+      }
+
       return {
         newPage(): void {
           roster = undefined;
@@ -221,10 +230,7 @@ export function createPrivacyIntake(ports: PrivacyIntakePorts) {
           if (kind === 'key') return takeStoredKey(message, to);
           if (kind === 'request') answer(message, false);
           if (kind !== 'content') return 'done';
-          const isMember =
-            memberIn(cachedPrivacyRoster(groupId, identity), sender) ??
-            memberIn(await readRoster(), sender);
-          return isMember ? take(message, to, readRoster) : 'done';
+          return (await isMember(sender)) ? take(message, to, readRoster) : 'done';
         },
 
         async revisit(epochs) {

@@ -34,7 +34,7 @@ async function aGroup(...members: KeyPhone[]): Promise<string> {
 async function join(member: KeyPhone, groupId: string): Promise<void> {
   await member.privacyGroups.joinPrivacyByInvite(member.did, await ann.inviteTo(groupId));
   await member.flows.onPrivacyGroupJoined(groupId);
-  await vi.waitFor(async () => expect(await member.keysOf(groupId)).not.toEqual([]), 5000);
+  await vi.waitFor(async () => expect(await member.keysOf(groupId)).not.toEqual([]));
 }
 
 const remove = async (member: KeyPhone, groupId: string): Promise<void> =>
@@ -61,7 +61,7 @@ test('a newcomer who finds nobody asks again', async () => {
   await cat.flows.onPrivacyGroupJoined(groupId);
   ben.isOnline = true;
   await vi.advanceTimersByTimeAsync(31_000);
-  await vi.waitFor(async () => expect(await cat.keysOf(groupId)).toEqual([3]), 5000);
+  await vi.waitFor(async () => expect(await cat.keysOf(groupId)).toEqual([3]));
   vi.useRealTimers();
 });
 

@@ -1,0 +1,39 @@
+import { expect, test, vi } from 'vitest';
+
+vi.mock('react-native', () => ({ Platform: { OS: 'android' } }));
+
+vi.mock('expo-file-system', () => ({
+  File: class {
+    contentUri = 'content://app/0';
+  },
+}));
+
+/** As the package's native half for Android opens files. */
+vi.mock('expo-video', () => ({
+  createVideoPlayer: (uri: string) => ({
+    status: 'readyToPlay',
+    addListener() {},
+    release() {},
+    async generateThumbnailsAsync() {
+      if (/[%:]/.test(uri.replace(/^(file|content):\/\//, ''))) throw new Error('no such file');
+      return [{ release() {} }];
+    },
+  }),
+}));
+
+const image = { saveAsync: async () => ({ uri: 'cover.jpg' }), release() {} };
+vi.mock('expo-image-manipulator', () => ({
+  ImageManipulator: { manipulate: () => ({ renderAsync: async () => image, release() {} }) },
+  SaveFormat: {},
+}));
+
+test.each([
+  ['is being sent', 'file:///data/user/0/app/files/pending-video/did%3Azq%3A1/2.mp4'],
+  ['was received', 'file:///data/user/0/app/cache/received-video-v1/1/2.mp4'],
+  ['lies in the library', 'file:///storage/emulated/0/WhatsApp%20Video/1.mp4'],
+])('an Android phone finds the first picture of a video that %s', async (_, uri) => {
+  // The phones' own file, which Node has another for.
+  const { saveFirstFrame } = await import('@/platform/media/video-frames.ts');
+  const options = { maxSide: 400, quality: 0.75, timeoutMs: 1000 };
+  expect(await saveFirstFrame(uri, options)).toBe('cover.jpg');
+});
