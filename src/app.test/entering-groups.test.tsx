@@ -1,10 +1,11 @@
 import { router, Stack } from 'expo-router';
 import { type ComponentType, Fragment, useState } from 'react';
 import { beforeAll, beforeEach, expect, test, vi } from 'vitest';
+import { page } from 'vitest/browser';
 import GroupJoinScreen from '@/app/group-join';
 import GroupNewScreen from '@/app/group-new';
 import GroupNewMetaScreen from '@/app/group-new-meta';
-import { createDeferred } from '@/lib/deferred';
+import { createDeferred, type Deferred } from '@/lib/deferred';
 import { submitGroupForm } from '@/services/groups/group-form';
 import { addMembers } from '@/services/groups/group-ui-commands';
 import * as inviteRequests from '@/services/groups/requests/group-invite-requests';
@@ -115,7 +116,7 @@ test('a group that is made late opens over no other page', async () => {
   await expect.poll(() => location.pathname).toBe('/group/c8');
 });
 
-test('a group that is made while the app is locked is open afterwards', async () => {
+test('whoever comes back to a locked app learns what became of their group', async () => {
   let lock = (_isLocked: boolean) => {};
   const { screen, button } = await open('/group-new-meta', {
     './_layout.tsx'() {
@@ -124,14 +125,23 @@ test('a group that is made while the app is locked is open afterwards', async ()
       return <Stack layout={({ children }) => <Fragment>{!isLocked && children}</Fragment>} />;
     },
   });
-  const creation = createDeferred<string>();
-  vi.mocked(submitGroupForm).mockReturnValueOnce(creation.promise);
-  await screen.getByRole('textbox', { name: '群名称' }).fill('Sailors');
-  await button('创建').click();
-  await expect.element(screen.getByText(/正在/)).toBeVisible();
-  lock(true);
-  await expect.element(screen.getByText(/正在/)).not.toBeInTheDocument();
-  creation.resolve('c9');
+  async function createWhileLocked(): Promise<Deferred<string>> {
+    const creation = createDeferred<string>();
+    vi.mocked(submitGroupForm).mockReturnValueOnce(creation.promise);
+    await screen.getByRole('textbox', { name: '群名称' }).fill('Sailors');
+    await button('创建').click();
+    await expect.element(screen.getByText(/正在/)).toBeVisible();
+    lock(true);
+    await expect.element(screen.getByText(/正在/)).not.toBeInTheDocument();
+    return creation;
+  }
+
+  (await createWhileLocked()).reject(new Error('offline'));
+  await expect.element(page.getByRole('alertdialog', { name: '群聊创建失败' })).toBeVisible();
+  await page.getByRole('button', { name: 'OK' }).click();
+  lock(false);
+
+  (await createWhileLocked()).resolve('c9');
   await expect.poll(() => location.pathname).toBe('/group/c9');
 });
 

@@ -5,8 +5,8 @@ import { GroupInviteCard } from '@/components/message/group-invite-card';
 import type { InviteCardOptions } from '@/components/message/use-invite-card';
 import { CodedError } from '@/lib/errors';
 import { showGroupInvitePreview } from '@/state/group-invite-preview';
-import { setGroupMembers } from '@/state/groups';
-import { hydrateInviteCardUsed } from '@/state/invite-cards';
+import { removeMyGroup, setGroupMembers, upsertMyGroup } from '@/state/groups';
+import { hydrateInviteCardUsed, submitInviteApplication } from '@/state/invite-cards';
 import { newDid } from './new-did';
 import { openRoutes } from './open-route';
 import { signIn } from './sign-in';
@@ -130,4 +130,14 @@ test('a sent card tells when the other one has joined', async () => {
     { groupId: GROUP, memberRef: BEN, role: 'member', joinedEpoch: 0, status: 'active' },
   ]);
   await expect.element(screen.getByText('对方已加入群聊')).toBeVisible();
+});
+
+test('whoever was let in by the owner has joined, also after leaving the group', async () => {
+  const screen = await show({ msgId: 'card:asked' });
+  await submitInviteApplication(ME, GROUP, 'card:asked', async () => {});
+  await expect.element(screen.getByText('待群主确认')).toBeVisible();
+  upsertMyGroup({ groupId: GROUP, role: 'member', joinedAt: 1 });
+  await expect.element(screen.getByText('✓ 已加入群聊')).toBeVisible();
+  removeMyGroup(GROUP);
+  await expect.element(screen.getByText('✓ 已加入群聊')).toBeVisible();
 });

@@ -108,6 +108,8 @@ interface ReadingCommands {
   /** Whether anything changed. */
   markUnread(conversationId: string): boolean;
   allowsIncomingMsg(sender: Did): boolean;
+  /** Whether a peer may learn that a message arrived, or was read. */
+  allowsReceipt(peer: Did, kind: 'delivered' | 'read'): boolean;
 }
 
 type EditArguments = [

@@ -1,9 +1,13 @@
 import { useEffect, useEffectEvent, useRef, useState } from 'react';
 import { logFailure } from '@/lib/errors';
+import { mediaAlbumPlatform } from '@/platform/media/media-album-order';
 import { type MediaAsset, mediaFileUri, queryMedia } from '@/platform/media/media-library';
 import { useMediaLibraryAccess } from './use-media-library-access';
 
 const PAGE = 60;
+
+/** Of most downloaded pictures Android doesn't know when they were taken, and would list them last. */
+const SORT_BY = mediaAlbumPlatform === 'ios' ? 'creationTime' : 'modificationTime';
 
 interface Library {
   /** Of the access under which the photos were read. */
@@ -26,7 +30,7 @@ export function useRecentPhotos(onDenied: () => void) {
     loading.current = revision;
     const after = before?.cursor;
     const page = await queryMedia({
-      ...{ kinds: ['photo'], sortBy: 'creationTime', first: PAGE, after },
+      ...{ kinds: ['photo'], sortBy: SORT_BY, first: PAGE, after },
     }).catch(logFailure('[AvatarSourceSheet] 读取相册失败:'));
     if (loading.current === revision) loading.current = undefined;
     if (!page || !isCurrent(revision)) return;

@@ -1,9 +1,11 @@
 import {
   AuthenticationType,
   authenticateAsync,
+  cancelAuthenticate,
   isEnrolledAsync,
   supportedAuthenticationTypesAsync,
 } from 'expo-local-authentication';
+import { Platform } from 'react-native';
 
 export type BiometricKind = 'face' | 'fingerprint';
 
@@ -33,6 +35,8 @@ export const localAuth: LocalAuth | null = {
   isEnrolled: isEnrolledAsync,
 
   async authenticate(promptMessage, cancelLabel) {
+    // After a prompt that came too late to be shown, Android takes it for open and refuses all others.
+    if (Platform.OS === 'android') await cancelAuthenticate();
     const answer = await authenticateAsync({
       promptMessage,
       cancelLabel,

@@ -3,6 +3,7 @@ import {
   FlatList,
   type NativeScrollEvent,
   type NativeSyntheticEvent,
+  Platform,
   Pressable,
   StyleSheet,
   useWindowDimensions,
@@ -181,15 +182,17 @@ export const ZoomableImagePage = memo(
         )}
         {uri ? (
           <ZoomArea viewport={window} content={size} {...{ active, zoomed, onZoomChange }}>
-            <ImageView
-              key={uri}
-              uri={uri}
-              fit="contain"
-              onLoad={setSize}
-              onDisplay={() => setShown(uri)}
-              onError={page.onError}
-              style={StyleSheet.absoluteFill}
-            />
+            <View style={Platform.OS === 'web' ? StyleSheet.absoluteFill : styles.fine}>
+              <ImageView
+                key={uri}
+                uri={uri}
+                fit="contain"
+                onLoad={setSize}
+                onDisplay={() => setShown(uri)}
+                onError={page.onError}
+                style={StyleSheet.absoluteFill}
+              />
+            </View>
           </ZoomArea>
         ) : (
           <MissingPicture page={page} />
@@ -225,6 +228,12 @@ function MissingPicture({ page }: { page: ImageViewerPage }) {
 const styles = StyleSheet.create({
   window: { backgroundColor: '#000000', flex: 1 },
   fill: { flex: 1 },
+  // Phones keep no more of a picture than its view has pixels, too little to read it when it is zoomed.
+  // Twice as wide and high is still less than the most that Android can draw.
+  fine: {
+    ...{ height: '200%', left: '-50%', position: 'absolute', top: '-50%', width: '200%' },
+    transform: [{ scale: 0.5 }],
+  },
   preview: { ...StyleSheet.absoluteFill, pointerEvents: 'none' },
   centred: { alignItems: 'center', justifyContent: 'center' },
 });

@@ -14,9 +14,10 @@ import {
 } from '@/services/groups/invites/group-invite-join';
 import { isInviteRevokedError } from '@/services/groups/invites/invite-errors';
 import { useAuth } from '@/state/chats';
-import { useGroupMembers } from '@/state/groups';
+import { useGroupMembers, useMyGroups } from '@/state/groups';
 import {
   markInviteCardRevoked,
+  markInviteCardUsed,
   useInviteCardLocalStatus,
   useInviteCardUsed,
 } from '@/state/invite-cards';
@@ -38,6 +39,7 @@ export function useInviteCard({ payload, mine, msgId, peerDid }: InviteCardOptio
   const [busy, setBusy] = useState(false);
   const status = useInviteCardLocalStatus(msgId);
   const members = useGroupMembers(gid);
+  const isAdmitted = useMyGroups().some(({ groupId }) => groupId === gid) && status === 'pending';
   const state = inviteCardState({
     mine,
     iJoined: useInviteCardUsed(msgId),
@@ -48,6 +50,11 @@ export function useInviteCard({ payload, mine, msgId, peerDid }: InviteCardOptio
     expired: status === 'revoked',
   });
   const look = inviteCardLook(mine, state);
+
+  useEffect(() => {
+    if (!did || !isAdmitted) return;
+    markInviteCardUsed(did, msgId).catch(warn('[group-invite-card] 入群状态保存失败:'));
+  }, [did, msgId, isAdmitted]);
 
   useEffect(() => {
     if (!did || state !== 'open') return;

@@ -1,6 +1,6 @@
 import { getDocumentAsync } from 'expo-document-picker';
-import { Directory, Paths } from 'expo-file-system';
 import { Platform } from 'react-native';
+import { fileSystem } from '@/platform/storage/file-system';
 
 export interface PickedDocument {
   /** A copy in the cache folder. */
@@ -23,9 +23,9 @@ export async function pickDocument(): Promise<PickedDocument | null> {
 
 /** The picker's own copy would stop Android's screen for as long as a file takes to come from the cloud. */
 async function copyOf(uri: string, name: string): Promise<string> {
-  const folder = new Directory(Paths.cache, 'DocumentPicker');
-  folder.create({ intermediates: true, idempotent: true });
-  const copy = `${folder.uri}${crypto.randomUUID()}${/\.\w+$/.exec(name)?.[0] ?? ''}`;
+  const folder = `${fileSystem.cacheFolder}DocumentPicker/`;
+  fileSystem.makeFolder(folder);
+  const copy = `${folder}${crypto.randomUUID()}${/\.\w+$/.exec(name)?.[0] ?? ''}`;
   // `File.copy` makes an empty file of what other apps hand over piece by piece.
   const { default: files } = await import('react-native-blob-util');
   await files.fs.cp(uri, copy.slice('file://'.length));

@@ -90,12 +90,12 @@ export const fileSystem: FileSystem = {
   emptiesCache: true,
 
   info(uri) {
-    const { exists, isDirectory } = Paths.info(uri);
-    if (!exists) return null;
-    const entry = isDirectory ? new Directory(uri) : new File(uri);
+    const entry = entryAt(uri);
+    if (!entry) return null;
+    const isDirectory = entry instanceof Directory;
     const { size, creationTime, modificationTime } = entry.info();
     return {
-      isDirectory: isDirectory === true,
+      isDirectory,
       size: isDirectory ? 0 : (size ?? 0),
       createdAt: creationTime ?? 0,
       modifiedAt: modificationTime ?? 0,
@@ -107,13 +107,11 @@ export const fileSystem: FileSystem = {
   makeFolder: (folder) =>
     writing(0, () => new Directory(folder).create({ intermediates: true, idempotent: true })),
 
-  remove(uri) {
-    if (Paths.info(uri).exists) entryAt(uri).delete();
-  },
+  remove: (uri) => entryAt(uri)?.delete(),
 
   move: (from, to) =>
     reading(from, () => {
-      const entry = entryAt(from);
+      const entry = entryAt(from) ?? new File(from);
       const target = entry instanceof Directory ? new Directory(to) : new File(to);
       writing(0, () => entry.moveSync(target, { overwrite: true }));
     }),
@@ -180,7 +178,15 @@ function asFolder(uri: string): string {
   return uri.endsWith('/') ? uri : `${uri}/`;
 }
 
-const entryAt = (uri: string) => (Paths.info(uri).isDirectory ? new Directory(uri) : new File(uri));
+/** Before iOS 17 `Paths.info` finds nothing whose name has a space or Chinese letters. */
+function entryAt(uri: string): File | Directory | null {
+  // An iPhone's photos have addresses of their own, "ph://", which it would refuse.
+  if (!/^(file:|content:|\/)/.test(uri)) return null;
+  const file = new File(uri);
+  if (file.exists) return file;
+  const folder = new Directory(uri);
+  return folder.exists ? folder : null;
+}
 
 const totalOf = (bytes: number) => Math.max(bytes, 0);
 
@@ -229,7 +235,7 @@ function writing<T>(bytes: number, task: () => T): T {
 // The package's messages are in the phone's language, so the cause is looked up.
 
 function failReading(uri: string, error: unknown): never {
-  if (uri.startsWith('file:') && !Paths.info(uri).exists)
+  if (uri.startsWith('file:') && !entryAt(uri))
     throw new CodedError('ENOENT', `There is no ${uri}`);
   return failWriting(0, error);
 }

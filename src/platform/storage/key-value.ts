@@ -10,8 +10,10 @@ export interface KeyValueStore {
   keys(): Promise<string[]>;
 }
 
-// The package leaves its file in a mode that waits for the disk several times a write. On a connection
-// of its own: Android shuts a shared one for `Storage` too, as soon as this one is forgotten.
+// The package leaves its file in a mode that waits for the disk several times a write. It is changed on
+// a connection of its own: Android shuts a shared one for the package too, as soon as this one is
+// forgotten. The package's comes first, as closing the only one would write the whole file anew.
+Storage.getItemSync('');
 const connection = openDatabaseSync('ExpoSQLiteStorage', { useNewConnection: true });
 connection.execSync('PRAGMA journal_mode=WAL');
 connection.closeSync();

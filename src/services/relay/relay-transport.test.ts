@@ -145,17 +145,19 @@ test('moves to the next relay, with everything that it is subscribed to', async 
   expect(logCall).toHaveBeenCalledWith('waku relay failover', expect.anything());
 });
 
-test('a relay that was away at first takes over when it is back and the other one goes', async () => {
-  const [first, other] = [await startRelay(), await startRelay({ nodeKey: '02'.repeat(32) })];
-  const port = Number(other.address.split('/')[4]);
-  await other.stop();
-  const { transport, received, listen, say, allDialled } = setUp([first, other]);
+test.each([1, 2])('a relay that was away at first takes over from %s that go', async (count) => {
+  const away = await startRelay();
+  const port = Number(away.address.split('/')[4]);
+  await away.stop();
+  const keys = ['02', '03'].slice(0, count).map((byte) => byte.repeat(32));
+  const others = await Promise.all(keys.map((nodeKey) => startRelay({ nodeKey })));
+  const { transport, received, listen, say, allDialled } = setUp([...others, away]);
   await transport.connect();
   await allDialled();
   await listen();
 
-  await relay({ port, nodeKey: '02'.repeat(32) });
-  await first.stop();
+  await relay({ port });
+  await Promise.all(others.map((other) => other.stop()));
   const heard = () =>
     say('two').then(
       () => received,

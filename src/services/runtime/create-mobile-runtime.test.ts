@@ -49,7 +49,7 @@ function setUp() {
     isInCall: () => messaging.isInCall,
     reconnect: note('reconnect'),
     syncOffline: note('sync'),
-    refreshRealtimeIfLost: note('refresh'),
+    refreshRealtimeIfLost: (why) => note(`refresh: ${why}`)(),
     isRealtimeNeeded: () => screen.get() === 'active',
     onAppForeground: () => void calls.push('read'),
     watchReturn: (listener) => returned.subscribe(() => listener(returned.get())),
@@ -80,7 +80,7 @@ test('one identity runs at a time, and begins anew when its keys change', () => 
 });
 
 test.each([
-  { away: 20_000, messaging: ['sync', 'refresh'] },
+  { away: 20_000, messaging: ['sync', 'refresh: foreground'] },
   { away: 20_001, messaging: ['reconnect', 'read', 'sync'] },
 ])('back after $away ms: $messaging', async ({ away, messaging }) => {
   const { did, screen, calls, isOnline, startMobileRuntime } = setUp();
@@ -100,14 +100,14 @@ test.each([
 test('a phone that has a network again sends what waits, and listens when it is looked at', () => {
   const { screen, returned, calls, startMobileRuntime } = setUp();
   startMobileRuntime();
-  // Below an iPhone's Control Centre it is still seen.
-  screen.set('inactive');
   returned.set('network');
-  expect(calls).toEqual(['outbox', 'refresh']);
+  expect(calls).toEqual(['outbox', 'refresh: network']);
   screen.set('background');
   returned.set('foreground');
   returned.set('network');
-  expect(calls).toEqual(['outbox', 'refresh', 'outbox', 'outbox']);
+  expect(calls.splice(0)).toEqual(['outbox', 'refresh: network', 'outbox', 'outbox']);
+  screen.set('active');
+  expect(calls).toContain('refresh: network');
 });
 
 test('an iPhone that shows its notifications above the app costs nothing', async () => {
@@ -138,7 +138,7 @@ test('an app that stays in front learns what was read elsewhere, as long as it s
 
 test.each([
   { name: 'long ago', agoMs: 20_001, expected: [...REFRESHED, 'reconnect', 'read', 'sync'] },
-  { name: 'just now', agoMs: 1000, expected: [...REFRESHED, 'sync', 'refresh'] },
+  { name: 'just now', agoMs: 1000, expected: [...REFRESHED, 'sync', 'refresh: foreground'] },
   { name: 'for a call that was just answered', agoMs: 20_001, isInCall: true, expected: [] },
 ])('a screen opens where a push started messaging $name: $expected', async (row) => {
   const { did, messaging, calls, startMobileRuntime } = setUp();

@@ -55,6 +55,8 @@ interface MobileRuntimePorts {
 /** Follows who is signed in, and whether the app is in front. */
 export function createMobileRuntime(ports: MobileRuntimePorts) {
   const { signedInDid, appState, presence } = ports;
+  /** The phone has another network, and the relay of the old one wasn't looked after yet. */
+  let hasMoved = false;
 
   function followIdentity(): () => void {
     let running = '';
@@ -137,13 +139,15 @@ export function createMobileRuntime(ports: MobileRuntimePorts) {
   }
 
   async function catchUp(awayMs: number): Promise<void> {
+    const reason = hasMoved ? 'network' : 'foreground';
+    hasMoved = false;
     if (awayMs > AWAY_MS) {
       await ports.reconnect();
       // Meanwhile nobody could tell the authors of what is read on the screen.
       if (ports.attention.isHere()) ports.onAppForeground();
       await ports.syncOffline();
     } else {
-      await Promise.all([ports.syncOffline(), ports.refreshRealtimeIfLost('foreground')]);
+      await Promise.all([ports.syncOffline(), ports.refreshRealtimeIfLost(reason)]);
     }
   }
 
@@ -154,10 +158,10 @@ export function createMobileRuntime(ports: MobileRuntimePorts) {
 
   function goOnSending(returned: Returned): void {
     ports.flushOutbox().catch(logFailure('[outbox] 重试失败:'));
-    // Who changes the network of an iPhone mostly does so in a panel above the app.
-    const isSeen = appState.current !== 'background' || ports.isRealtimeNeeded();
+    if (returned !== 'network') return;
+    hasMoved = !ports.isRealtimeNeeded();
     // The relay's next regular look can be 20 s away. `comeBack` sees to the rest.
-    if (returned !== 'network' || !isSeen) return;
+    if (hasMoved) return;
     ports.refreshRealtimeIfLost(returned).catch(logFailure('[relay-service] 网络恢复后重连失败:'));
   }
 

@@ -44,5 +44,5 @@ test('a time has no day, and old Macs count from 1904', async () => {
 });
 
 test('a format that never ends keeps nobody waiting', async () => {
-  expect(await shown(NOON, '['.repeat(200_000))).toBe('46115.5');
+  for (const sign of '[_') expect(await shown(NOON, sign.repeat(200_000))).toBe('46115.5');
 });

@@ -6,11 +6,11 @@ const READING: ParsingOptions = {
   ...{ cellFormula: false, cellHTML: false, cellText: false },
 };
 
-/**
- * Many programs write "dd.mm.yyyy" and "0元" without the marks that the library asks for. Files come from
- * strangers: this takes no longer than one walk over the format.
- */
-const MARKED_OR_NOT = /"[^"]*"|\[[^[\]]*\]|[\\_*].|上午\/下午|(?<![0#?])\.(?![0#?])|[^\0-\x7f]/g;
+/** Excel knows no longer ones. Files come from strangers, and a long one takes its time for each cell. */
+const FORMAT_MAX = 255;
+
+/** Many programs write "dd.mm.yyyy" and "0元" without the marks that the library asks for. */
+const MARKED_OR_NOT = /"[^"]*"|\[[^\]]*\]|[\\_*].|上午\/下午|(?<![0#?])\.(?![0#?])|[^\0-\x7f]/g;
 
 /**
  * What the library takes for formats that files name only by a number, as each country has its own:
@@ -50,6 +50,7 @@ export function cellText(cell: CellObject, book: WorkBook): string {
 }
 
 function inFormat(format: string, write: (format: string) => string): string {
+  if (format.length > FORMAT_MAX) return write('General');
   try {
     return write(format.replace(MARKED_OR_NOT, (part) => (part.length === 1 ? `\\${part}` : part)));
   } catch {

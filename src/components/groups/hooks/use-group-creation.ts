@@ -1,19 +1,27 @@
 import { router, useNavigation } from 'expo-router';
 import { useState } from 'react';
+import { useIsOpen } from '@/hooks/use-is-open';
+import { useT } from '@/i18n/i18n';
 import { messageOf } from '@/lib/errors';
 import { pause } from '@/lib/wait';
 import { useFrontScreen } from '@/navigation/front-screen';
+import { showAlert } from '@/platform/alert';
 import type { GroupForm } from '@/services/groups/create-group-form';
 import { submitGroupForm } from '@/services/groups/group-form';
 
 /** Shorter, the page that tells of it would only flash. */
 const SHOWN_MS = 1000;
 
-/** Makes a group and opens it. */
+/**
+ * Makes a group and opens it. The app lock may take away the page meanwhile, but leaves it in front: only
+ * an empty form waits there afterwards.
+ */
 export function useGroupCreation(onAvatarFailure: () => void) {
   const [phase, setPhase] = useState<'form' | 'creating' | 'failed'>('form');
   const { whenInFront } = useFrontScreen();
   const navigation = useNavigation();
+  const isOpen = useIsOpen();
+  const t = useT();
 
   return {
     phase,
@@ -23,12 +31,12 @@ export function useGroupCreation(onAvatarFailure: () => void) {
       try {
         const creation = submitGroupForm(form, onAvatarFailure);
         const [conversation] = await Promise.all([creation, pause(SHOWN_MS)]);
-        // The app lock takes away the page, but leaves it in front: an empty form would wait there.
         if (navigation.isFocused()) open(conversation);
         else whenInFront(() => open(conversation));
       } catch (error) {
         console.warn('[group-new] 建群失败:', messageOf(error));
-        setPhase('failed');
+        if (isOpen()) setPhase('failed');
+        else showAlert(t('群聊创建失败'));
       }
     },
   };

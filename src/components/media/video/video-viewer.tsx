@@ -19,7 +19,10 @@ interface Props {
   player: VideoPlayer;
   /** Shows a button that closes it. */
   onClose?: () => void;
-  /** As the message claims them, until the player knows better. */
+  /**
+   * As the message claims them. Without them the player's count: on phones those of a video as it was
+   * filmed, which lies on its side when the camera was held upright.
+   */
   width?: number;
   height?: number;
   /** It needs every touch now, so that no page may turn. */
@@ -41,7 +44,9 @@ export function VideoViewer(props: Props) {
   const bottom = useSafeAreaInsets().bottom + S.lg;
   const controls = useVideoViewerControls(player, { enabled: active, autoPlay, ready });
   const { playing, scrubbing } = controls;
-  const size = useVideoSize(player) ?? { width: props.width ?? 0, height: props.height ?? 0 };
+  const { width = 0, height = 0 } = props;
+  const filmed = useVideoSize(player);
+  const size = filmed && !(width && height) ? filmed : { width, height };
   const [zoomed, setZoomed] = useState(false);
   const [pressed, setPressed] = useState(false);
   usePagingLock(zoomed || scrubbing || pressed, props.onPagingLockChange);

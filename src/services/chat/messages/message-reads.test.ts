@@ -10,7 +10,7 @@ const KEY = 'ab'.repeat(32);
 
 function setUp(conversation: Conversation, prefs: Partial<PrivacyPrefs> = {}) {
   const state = holding(conversation);
-  const [sendRead, sendGroupRead] = [vi.fn(), vi.fn()];
+  const [sendRead, sendGroupRead] = [vi.fn(), vi.fn(async () => true)];
   const sendPrivateRead = vi.fn(async () => {});
   const isPrivacyKnown = createSnapshot(true);
   const ports = {
@@ -154,9 +154,12 @@ test.each(policies)('%s: may write and gets receipts: %s', (_name, allowed, pref
 });
 
 test('without read receipts, only the own devices learn what was read', () => {
-  const { current, markRead, ports, sendRead } = setUp(chat({ messages: [message('1', 1)] }), {
+  const conversation = chat({ messages: [message('1', 1)] });
+  const { current, markRead, allowsReceipt, ports, sendRead } = setUp(conversation, {
     hideReadReceipt: true,
   });
+  expect(allowsReceipt(PEER, 'read')).toBe(false);
+  expect(allowsReceipt(PEER, 'delivered')).toBe(true);
   markRead('c1');
   expect(current()?.lastReadTs).toBe(1);
   expect(ports.advanceReadWatermark).toHaveBeenCalledOnce();

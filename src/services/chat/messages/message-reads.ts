@@ -34,7 +34,12 @@ interface MessageReadPorts extends ReadReceiptPorts {
 
 type Commands = Pick<
   MessageCommands,
-  'setActiveConversation' | 'onAppForeground' | 'markRead' | 'markUnread' | 'allowsIncomingMsg'
+  | 'setActiveConversation'
+  | 'onAppForeground'
+  | 'markRead'
+  | 'markUnread'
+  | 'allowsIncomingMsg'
+  | 'allowsReceipt'
 >;
 
 /** What was read, and who gets to know. */
@@ -64,7 +69,7 @@ export function createMessageReads(state: MessageState, ports: MessageReadPorts)
   function fireReadReceipt(conversation: Conversation): void {
     if (!ports.privacyKnown()) hold(conversation);
     else if (ports.privacy().hideReadReceipt) return;
-    else if (conversation.kind === 'group') receipts.group(conversation);
+    else if (conversation.kind === 'group') void receipts.group(conversation);
     else if (conversation.kind === 'privacy') receipts.privateGroup(conversation);
     else if (allowsIncomingMsg(conversation.did)) receipts.direct(conversation);
   }
@@ -144,6 +149,11 @@ export function createMessageReads(state: MessageState, ports: MessageReadPorts)
     },
 
     allowsIncomingMsg,
+
+    allowsReceipt(peer, kind) {
+      const tellsRead = ports.privacyKnown() && !ports.privacy().hideReadReceipt;
+      return allowsIncomingMsg(peer) && (kind === 'delivered' || tellsRead);
+    },
   };
 
   return { ...commands, noteReadOnArrival };

@@ -16,7 +16,8 @@ interface PrivacyReadMark {
 /** A sender is null while the relay service isn't running. */
 export interface ReadReceiptPorts {
   readSender(): ((peer: Did, marks: ReceiptMark[]) => unknown) | null;
-  groupReadSender(): ((groupId: string, marks: ReceiptMark[]) => unknown) | null;
+  /** It gives true when the receipt went out. */
+  groupReadSender(): ((groupId: string, marks: ReceiptMark[]) => Promise<unknown>) | null;
   privacyReadSender():
     | ((groupId: string, marks: PrivacyReadMark[], references: string[]) => Promise<unknown>)
     | null;
@@ -48,14 +49,16 @@ export function createReadReceipts(state: MessageState, ports: ReadReceiptPorts)
       if (marks.length > 0) send?.(did, marks);
     },
 
-    group({ id, groupId, messages }: Conversation): void {
+    async group({ id, groupId, messages }: Conversation): Promise<void> {
       const send = ports.groupReadSender();
       if (!send || !groupId) return;
       const read = messages.filter(
         (message) => isFromPeer(message) && !message.system && message.senderDid,
       );
       const marks = takeNews(id, read);
-      if (marks.length > 0) send(groupId, marks);
+      if (marks.length === 0 || (await send(groupId, marks))) return;
+      // The next look at the group tells it.
+      for (const { deviceHex } of marks) sent.delete(`${id}|${deviceHex}`);
     },
 
     /** Names all authors, even when only one of them has news. */

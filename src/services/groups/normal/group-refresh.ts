@@ -22,6 +22,7 @@ export interface GroupRefreshPorts {
     GroupsStore,
     | 'getMyGroup'
     | 'getGroupMembers'
+    | 'getMuteAllUntil'
     | 'removeMyGroup'
     | 'setGroupDissolved'
     | 'setGroupMembers'
@@ -124,10 +125,12 @@ export function createGroupRefresh(ports: GroupRefreshPorts) {
       if (loggedIn && bodyOf(did) !== bodyOf(selfDid)) return UNKNOWN;
       const held = groups.getMyGroup(groupId);
       const members = groups.getGroupMembers(groupId);
+      const muteAllUntil = groups.getMuteAllUntil(groupId);
       const isCurrent = (): boolean =>
         authSnapshot().gen === gen &&
         groups.getMyGroup(groupId) === held &&
-        groups.getGroupMembers(groupId) === members;
+        groups.getGroupMembers(groupId) === members &&
+        groups.getMuteAllUntil(groupId) === muteAllUntil;
 
       let isRefused = false;
       const [group, roster] = await Promise.all([

@@ -142,6 +142,10 @@ test('the owner adds, mutes and removes members, and the group hears of it', asy
   expect(verdict).toEqual({ verdict: 'member', name: 'Climbers' });
   expect(memberOf(cat)).toMatchObject({ joinedEpoch: 2, muteUntil: FOREVER });
   expect(groups.getMuteAllUntil(groupId)).toBe(FOREVER);
+  const lift = () => groups.setMuteAllUntil(groupId, 0);
+  const refresh = () => service.refreshGroupState(groupId, ann.did);
+  await beforeAnswers('/members/list', lift, refresh);
+  expect(groups.getMuteAllUntil(groupId)).toBe(0);
 
   expect(await service.removeGroupMember(groupId, cat.didText)).toBe(3);
   expect(memberOf(cat)).toBeUndefined();

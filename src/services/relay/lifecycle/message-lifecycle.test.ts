@@ -100,7 +100,6 @@ function setUp() {
     clearGroupState: vi.fn(),
     forgetEpochLooks: vi.fn(),
     retryOwedReceipts: vi.fn(),
-    clearOwedReceipts: vi.fn(),
     pullGroup: vi.fn(async () => false),
     getMyGroupIds: () => [GROUP],
   };
@@ -316,16 +315,14 @@ test('while subscriptions deliver nothing, the store is asked', async () => {
 });
 
 test('an app that comes back starts with a new node', async () => {
-  const { lifecycle, start, transport, topics, phone, clearOwedReceipts } = setUp();
+  const { lifecycle, start, transport, topics, phone } = setUp();
   await start();
-  clearOwedReceipts.mockClear();
   await lifecycle.refreshRealtime('call-push');
   expect(transport.refreshSubscriptions).toHaveBeenCalledWith('call-push');
   await lifecycle.reconnect(transport);
   await vi.advanceTimersByTimeAsync(0);
   expect(transport.disconnect).toHaveBeenCalledOnce();
   expect(topics()).toHaveLength(1);
-  expect(clearOwedReceipts).not.toHaveBeenCalled();
   phone.session = null;
   await lifecycle.reconnect(transport);
   expect(transport.disconnect).toHaveBeenCalledOnce();

@@ -53,7 +53,7 @@ export interface MessageLifecyclePorts extends TargetedPullPorts {
   ingress: Pick<RealtimeIngress, 'onIncoming' | 'pushedCallInFlight' | 'deliveredWm'>;
   pulls: TargetedPullPorts['pulls'] & Pick<OfflinePulls, 'run' | 'isComplete' | 'pullNewContacts'>;
   recovery: Pick<InboundRecovery, 'rehandshakeAt' | 'escapeRounds' | 'rtFrontierFails'>;
-  sending: Pick<RelaySending, 'retryOwedReceipts' | 'clearOwedReceipts'>;
+  sending: Pick<RelaySending, 'retryOwedReceipts'>;
   /** Let the chat store send. */
   senders: ChatStoreSenders;
   defaultDecryptorDeps(): Promise<DecryptorDeps | null>;
@@ -272,7 +272,6 @@ export function createMessageLifecycle(ports: MessageLifecyclePorts) {
         const former = running?.session;
         if (!own || former?.did !== own.did || former.deviceId !== own.deviceId) {
           await teardown(false);
-          ports.sending.clearOwedReceipts();
           await start(next);
         } else if (running?.connection.isConnected) noteNetStep('waku', 'ok');
       }),
@@ -290,7 +289,6 @@ export function createMessageLifecycle(ports: MessageLifecyclePorts) {
     stop: (): Promise<void> =>
       inTurn(async () => {
         await teardown(true);
-        ports.sending.clearOwedReceipts();
         gate.openGate();
         calls.stop();
       }),

@@ -1,5 +1,8 @@
+import type { MessageApi } from '@/core/message-api';
 import { bodyOf, type Did } from '@/lib/did';
 import type { ReceiptMark } from '@/services/chat/codecs/payloads';
+import type { DeviceSession } from '@/services/e2ee/device-record';
+import type { RunningAccount } from '@/services/relay/lifecycle/running-account';
 import type { ReceiptKind } from './receipt-exclusion-dao';
 
 export const RECEIPT_RESEND_ATTEMPTS = 3;
@@ -13,9 +16,10 @@ export type ReceiptOutcome =
   | { ok: false; sentSeq?: number; error: unknown };
 
 interface OwedReceiptsPorts {
-  account(): Did | undefined;
-  connected(): boolean;
+  account: Pick<RunningAccount, 'session' | 'isConnected'>;
+  chats: Pick<MessageApi, 'allowsReceipt'>;
   attempt(
+    session: DeviceSession,
     peer: Did,
     marks: readonly ReceiptMark[],
     kind: ReceiptKind,
@@ -24,11 +28,12 @@ interface OwedReceiptsPorts {
 }
 
 interface Entry {
+  /** The own device that owes it. */
+  deviceId: string;
   peer: Did;
   kind: ReceiptKind;
   /** By device, the highest number owed. */
   marks: Map<string, number>;
-  account: Did;
   tries: number;
   isTrying: boolean;
   /** The number that a failed attempt took, to be used again. */
@@ -38,9 +43,10 @@ interface Entry {
 
 /**
  * Receipts that failed, one for each peer and kind. After the last attempt they wait for the connection:
- * who reads in a tunnel may get no later message that would tell of it. They don't outlast the process.
+ * who reads in a tunnel may get no later message that would tell of it. Those of another identity wait
+ * until it is back. They don't outlast the process.
  */
-export function createOwedReceipts({ account, connected, attempt }: OwedReceiptsPorts) {
+export function createOwedReceipts({ account, chats, attempt }: OwedReceiptsPorts) {
   const owed = new Map<string, Entry>();
 
   function schedule(key: string, entry: Entry): void {
@@ -51,13 +57,15 @@ export function createOwedReceipts({ account, connected, attempt }: OwedReceipts
   async function tryAgain(key: string, entry: Entry): Promise<void> {
     entry.timer = undefined;
     entry.tries += 1;
-    if (account() === entry.account && connected()) {
+    const { deviceId, peer, kind } = entry;
+    const session = account.session();
+    // By now the user may have blocked the peer, or no longer tell what was read.
+    const mayGo = account.isConnected() && chats.allowsReceipt(peer, kind);
+    if (session?.deviceId === deviceId && mayGo) {
       entry.isTrying = true;
       const marks = Array.from(entry.marks, ([deviceHex, seq]) => ({ deviceHex, seq }));
-      const outcome = await attempt(entry.peer, marks, entry.kind, entry.seq);
+      const outcome = await attempt(session, peer, marks, kind, entry.seq);
       entry.isTrying = false;
-      // Everything may have been forgotten meanwhile.
-      if (owed.get(key) !== entry) return;
       if (outcome.ok) {
         if (covers(marks, entry)) return void owed.delete(key);
         // Another one has failed meanwhile.
@@ -67,17 +75,20 @@ export function createOwedReceipts({ account, connected, attempt }: OwedReceipts
       if ('sentSeq' in outcome && outcome.sentSeq !== undefined) entry.seq = outcome.sentSeq;
     }
     if (entry.tries < RECEIPT_RESEND_ATTEMPTS) return schedule(key, entry);
-    console.warn(`[relay-service] ${entry.kind} 回执补发 ${entry.tries} 次未成,等重新连上`);
+    console.warn(`[relay-service] ${kind} 回执补发 ${entry.tries} 次未成,等重新连上`);
   }
 
   return {
-    record(peer: Did, marks: readonly ReceiptMark[], kind: ReceiptKind, takenSeq?: number): void {
-      const did = account();
-      if (!did) return;
-      const key = keyOf(peer, kind);
-      const known = owed.get(key);
-      const entry: Entry = known ?? {
-        ...{ peer, kind, marks: new Map(), account: did },
+    record(
+      { deviceId }: DeviceSession,
+      peer: Did,
+      marks: readonly ReceiptMark[],
+      kind: ReceiptKind,
+      takenSeq?: number,
+    ): void {
+      const key = receiptKey(deviceId, peer, kind);
+      const entry: Entry = owed.get(key) ?? {
+        ...{ deviceId, peer, kind, marks: new Map() },
         ...{ tries: 0, isTrying: false },
       };
       for (const { deviceHex, seq } of marks) {
@@ -91,8 +102,13 @@ export function createOwedReceipts({ account, connected, attempt }: OwedReceipts
     },
 
     /** A receipt that says as much has gone out. */
-    settle(peer: Did, marks: readonly ReceiptMark[], kind: ReceiptKind): void {
-      const key = keyOf(peer, kind);
+    settle(
+      { deviceId }: DeviceSession,
+      peer: Did,
+      marks: readonly ReceiptMark[],
+      kind: ReceiptKind,
+    ): void {
+      const key = receiptKey(deviceId, peer, kind);
       const entry = owed.get(key);
       if (!entry || entry.isTrying || !covers(marks, entry)) return;
       clearTimeout(entry.timer);
@@ -102,15 +118,11 @@ export function createOwedReceipts({ account, connected, attempt }: OwedReceipts
     /** The connection is back. */
     retry(): void {
       for (const [key, entry] of owed) {
+        if (entry.deviceId !== account.session()?.deviceId) continue;
         entry.tries = 0;
         clearTimeout(entry.timer);
         if (!entry.isTrying) void tryAgain(key, entry);
       }
-    },
-
-    clear(): void {
-      for (const { timer } of owed.values()) clearTimeout(timer);
-      owed.clear();
     },
   };
 }
@@ -120,4 +132,5 @@ function covers(sent: readonly ReceiptMark[], { marks }: Entry): boolean {
   return Array.from(marks).every(([deviceHex, seq]) => (upTo.get(deviceHex) ?? -1) >= seq);
 }
 
-const keyOf = (peer: Did, kind: ReceiptKind): string => `${bodyOf(peer)}|${kind}`;
+export const receiptKey = (deviceId: string, peer: Did, kind: ReceiptKind): string =>
+  [deviceId, bodyOf(peer), kind].join('|');

@@ -14,12 +14,14 @@ afterEach(() => vi.useRealTimers());
 
 function setUp() {
   for (const level of ['log', 'warn'] as const) vi.spyOn(console, level).mockReturnValue();
-  let session = aDeviceSession();
+  const first = aDeviceSession();
+  let session = first;
   const ports = {
     session: () => session,
     sameAccount: (other: typeof session | null) => other === session,
     isConnected: vi.fn(() => true),
     snapshot: () => [],
+    allowsReceipt: vi.fn(() => true),
     exclusionsFor: vi.fn(async () => new Map([[DEVICE, [[2, 3] as const]]])),
     sendPlaintext: vi.fn(async (_peer: string, _receipt: Uint8Array, _options?: object) => SENT),
   };
@@ -30,6 +32,9 @@ function setUp() {
     fail: () => ports.sendPlaintext.mockRejectedValueOnce(failure),
     signInAsOther: () => {
       session = aDeviceSession(`did:zq:${'e'.repeat(32)}`);
+    },
+    signInAgain: () => {
+      session = first;
     },
     /** The mark and the number of each receipt so far. */
     sent: () =>
@@ -150,7 +155,10 @@ test.each([
     ({ isConnected }: ReturnType<typeof setUp>) => isConnected.mockReturnValue(false),
   ],
   ['somebody else signs in', ({ signInAsOther }: ReturnType<typeof setUp>) => signInAsOther()],
-  ['messaging stops', ({ clearOwedReceipts }: ReturnType<typeof setUp>) => clearOwedReceipts()],
+  [
+    'the peer may not know any more',
+    ({ allowsReceipt }: ReturnType<typeof setUp>) => allowsReceipt.mockReturnValue(false),
+  ],
 ])('gives up when %s', async (_, happen) => {
   const phone = setUp();
   phone.fail();
@@ -160,8 +168,8 @@ test.each([
   expect(phone.sendPlaintext).toHaveBeenCalledOnce();
 });
 
-test('another identity acknowledges nothing of what the one before was sent', async () => {
-  const { sendReceipt, sendPlaintext, signInAsOther } = setUp();
+test('what an identity still owes when it leaves is told by nobody else, but once it is back', async () => {
+  const { sendReceipt, sendPlaintext, sent, retryOwedReceipts, ...phone } = setUp();
   let fail = () => {};
   const held = new Promise<never>((_, reject) => {
     fail = () => reject(new Error('offline'));
@@ -170,11 +178,17 @@ test('another identity acknowledges nothing of what the one before was sent', as
   const first = sendReceipt(BEN, upTo(7), 'read');
   await vi.advanceTimersByTimeAsync(1);
   const second = sendReceipt(BEN, upTo(8), 'read');
-  signInAsOther();
+  phone.signInAsOther();
   fail();
   await Promise.all([first, second]);
+  retryOwedReceipts();
   await vi.runAllTimersAsync();
   expect(sendPlaintext).toHaveBeenCalledOnce();
+
+  phone.signInAgain();
+  retryOwedReceipts();
+  await vi.runAllTimersAsync();
+  expect(sent().map(([seq]) => seq)).toEqual([7, 8]);
 });
 
 test('waits for receipts on their way, but not for ever', async () => {

@@ -16,12 +16,12 @@ import type { SendPlaintext } from '@/services/relay/plaintext-sender';
 import { receiptFailure, receiptTrace } from '@/services/relay/receipt-trace';
 import { MSG_TYPE } from '@/services/wire/message-types';
 import type { ReceiptLedger } from './create-receipt-ledger';
-import { createOwedReceipts, type ReceiptOutcome } from './owed-receipts';
+import { createOwedReceipts, type ReceiptOutcome, receiptKey } from './owed-receipts';
 import type { ReceiptKind } from './receipt-exclusion-dao';
 
 interface ReceiptDispatcherPorts {
   account: Pick<RunningAccount, 'session' | 'sameAccount' | 'isConnected'>;
-  chats: Pick<MessageApi, 'snapshot'>;
+  chats: Pick<MessageApi, 'snapshot' | 'allowsReceipt'>;
   receipts: Pick<ReceiptLedger, 'exclusionsFor'>;
   sendPlaintext: SendPlaintext;
 }
@@ -34,11 +34,7 @@ export function createReceiptDispatcher(ports: ReceiptDispatcherPorts) {
   const inTurn = createKeyedQueue();
   /** By device, peer and kind: what goes out after the receipt under way, with all that comes until then. */
   const waiting = new Map<string, { marks: ReceiptMark[]; run: Promise<void> }>();
-  const owed = createOwedReceipts({
-    account: () => ports.account.session()?.did,
-    connected: () => ports.account.isConnected(),
-    attempt,
-  });
+  const owed = createOwedReceipts({ account: ports.account, chats: ports.chats, attempt });
 
   const isShown = (peer: Did, id: string): boolean =>
     ports.chats
@@ -49,6 +45,7 @@ export function createReceiptDispatcher(ports: ReceiptDispatcherPorts) {
       );
 
   async function attempt(
+    session: DeviceSession,
     peer: Did,
     marks: readonly ReceiptMark[],
     kind: ReceiptKind,
@@ -59,8 +56,6 @@ export function createReceiptDispatcher(ports: ReceiptDispatcherPorts) {
       peer: didHex(peer).slice(0, 12),
       marks: marks.map(({ deviceHex, seq }) => `${deviceHex.slice(0, 12)}:${seq}`).join(','),
     });
-    const session = ports.account.session();
-    if (!session) throw new Error('relay-service 未启动');
 
     let exclusions: ReceiptExclusions;
     try {
@@ -77,6 +72,8 @@ export function createReceiptDispatcher(ports: ReceiptDispatcherPorts) {
       watermarkSeq: seq,
     }));
     try {
+      // Another identity mustn't acknowledge what this one was sent.
+      if (!ports.account.sameAccount(session)) throw new Error('receipt account changed');
       const sent = await ports.sendPlaintext(peer, encodeReceipt(wire, exclusions), {
         messageType: kind === 'read' ? MSG_TYPE.READ : MSG_TYPE.DELIVERED,
         ack: { marks: ackMarks, device: hexToBytes(session.deviceId) },
@@ -92,19 +89,17 @@ export function createReceiptDispatcher(ports: ReceiptDispatcherPorts) {
   }
 
   async function sendNow(
-    own: DeviceSession | null,
+    session: DeviceSession,
     peer: Did,
     marks: readonly ReceiptMark[],
     kind: ReceiptKind,
   ): Promise<void> {
-    // Another identity mustn't acknowledge what this one was sent.
-    if (marks.length === 0 || !ports.account.sameAccount(own)) return;
-    const outcome = await attempt(peer, marks, kind);
-    if (!ports.account.sameAccount(own)) return;
-    if (outcome.ok) return owed.settle(peer, marks, kind);
+    if (marks.length === 0) return;
+    const outcome = await attempt(session, peer, marks, kind);
+    if (outcome.ok) return owed.settle(session, peer, marks, kind);
     if ('skip' in outcome) return;
     logFailure(`[relay-service] ${kind} 回执发送失败(稍后补发):`)(outcome.error);
-    owed.record(peer, marks, kind, outcome.sentSeq);
+    owed.record(session, peer, marks, kind, outcome.sentSeq);
   }
 
   return {
@@ -112,9 +107,10 @@ export function createReceiptDispatcher(ports: ReceiptDispatcherPorts) {
      * What fails is tried again later. Needs a device session. A burst of messages has few receipts, as
      * whatever is written to the peer waits for those before it.
      */
-    sendReceipt(peer: Did, marks: readonly ReceiptMark[], kind: ReceiptKind): Promise<void> {
-      const own = ports.account.session();
-      const key = [own?.deviceId, bodyOf(peer), kind].join('|');
+    async sendReceipt(peer: Did, marks: readonly ReceiptMark[], kind: ReceiptKind): Promise<void> {
+      const session = ports.account.session();
+      if (!session) throw new Error('relay-service 未启动');
+      const key = receiptKey(session.deviceId, peer, kind);
       const next = waiting.get(key);
       next?.marks.push(...marks);
       if (next) return next.run;
@@ -126,7 +122,7 @@ export function createReceiptDispatcher(ports: ReceiptDispatcherPorts) {
           deviceHex,
           seq,
         }));
-        return sendNow(own, peer, highest, kind);
+        return sendNow(session, peer, highest, kind);
       });
       waiting.set(key, { marks: all, run });
       inFlight.add(run);
@@ -159,6 +155,5 @@ export function createReceiptDispatcher(ports: ReceiptDispatcherPorts) {
     },
 
     retryOwedReceipts: owed.retry,
-    clearOwedReceipts: owed.clear,
   };
 }

@@ -157,16 +157,16 @@ export function createNormalSenders({
       await groupTransport.publishGroupEdit(sending, body, anchor, anchorHlc);
     },
 
-    /** Never fails. */
-    async sendGroupReadReceipt(groupId: string, marks: readonly ReceiptMark[]): Promise<void> {
+    /** True when it went out. Never fails. */
+    async sendGroupReadReceipt(groupId: string, marks: readonly ReceiptMark[]): Promise<unknown> {
       const [session, transport] = [account.session(), account.transport()];
-      if (!session || !transport || marks.length === 0) return;
+      if (!session || !transport || marks.length === 0) return false;
       const send = async () => {
         const sending = await asMember(transport, session, groupId);
         const key = await currentGroupKey(session.did, groupId);
         await publishGroupReadReceipt(sending, key?.keyEpoch ?? 0, marks);
       };
-      await send().catch(logFailure('[relay-service] 群已读回执发送失败(忽略):'));
+      return send().then(() => true, logFailure('[relay-service] 群已读回执发送失败(忽略):'));
     },
   };
 }
