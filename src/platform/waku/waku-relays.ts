@@ -63,12 +63,10 @@ export function createWakuRelays(
     leave(failed: string, why: string): boolean {
       if (!failed || failed !== current) return false;
       relaySelector.reportFailure(failed);
+      // One that was away then may be back. The next failure moves on to it.
+      for (const address of [...silent]) void dial(address, '').catch(() => {});
       const next = answered[(answered.indexOf(failed) + 1) % answered.length];
-      if (!next || next === failed) {
-        // One that was away then may be back. The next failure moves on to it.
-        for (const address of [...silent]) void dial(address, '').catch(() => {});
-        return false;
-      }
+      if (!next || next === failed) return false;
 
       current = next;
       logCall('waku relay failover', { from: peerTag(failed), to: peerTag(next), why });

@@ -31,8 +31,9 @@ export function createWalletOpening(ports: WalletOpeningPorts) {
 
   return {
     async isInstalled({ schemes, wcLinks = [] }: WalletSpec): Promise<boolean> {
-      for (const scheme of [...schemes, ...wcLinks.map((link) => link.scheme)]) {
-        if (await canOpen(scheme)) return true;
+      // On Android an app may answer to whole links alone.
+      for (const link of [...schemes, ...wcLinks.map(({ build }) => build(''))]) {
+        if (await canOpen(link)) return true;
       }
       return false;
     },

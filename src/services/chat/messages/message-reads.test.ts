@@ -181,16 +181,22 @@ test.each([true, false])(
   },
 );
 
-test('a group learns how far each device was read', () => {
+test('a group learns how far each device was read, until a receipt got through', async () => {
   const senderDid = PEER;
   const { add, markRead, sendGroupRead } = setUp(
     chat({ kind: 'group', groupId: 'g', did: '', messages: [message('1', 1, { senderDid })] }),
   );
+  sendGroupRead.mockResolvedValueOnce(false);
   markRead('c1');
+  await vi.waitFor(() => {
+    markRead('c1');
+    expect(sendGroupRead).toHaveBeenCalledTimes(2);
+  });
   add(message('2', 2, { senderDid, system: true }));
   add({ ...message('3', 3, { senderDid }), order: localOrder(3) });
   markRead('c1');
-  expect(sendGroupRead.mock.calls).toEqual([['g', [{ deviceHex: DEVICE, seq: 1 }]]]);
+  const receipt = ['g', [{ deviceHex: DEVICE, seq: 1 }]];
+  expect(sendGroupRead.mock.calls).toEqual([receipt, receipt]);
 });
 
 test('a private group learns which texts were read, until a receipt got through', async () => {
