@@ -1,3 +1,4 @@
+import { createHash } from 'node:crypto';
 import { mkdtempSync, readdirSync } from 'node:fs';
 import { join } from 'node:path';
 import { expect, onTestFinished } from 'vitest';
@@ -8,10 +9,13 @@ import * as headless from '../headless/person.ts';
 import { test } from '../kit.ts';
 import { type AndroidPhone, startAndroid } from './android-phone.ts';
 import { buildBundle } from './build-bundle.ts';
+import { DOCUMENT, PICTURE, RECORDING } from './host.ts';
 
 /** What the engine and the packages say about code that only works elsewhere. */
 const FAULT =
   /uncaught|TypeError|is not a function|is not defined|not a constructor|Invalid key|not a valid|native (module|binary)/;
+
+const SLOW = { timeout: WAIT_MS };
 
 const PAGES = readdirSync('src/app', { recursive: true, encoding: 'utf8' })
   .filter((name) => name.endsWith('.tsx') && !name.endsWith('_layout.tsx'))
@@ -23,13 +27,7 @@ test('on Android two people sign up and talk, also after a restart', async ({ ne
   const { start, faults } = phonesOn(network);
   const [ada, ben] = [start('ada'), start('ben')];
   await Promise.all([signUp(ada, 'Google'), signUp(ben, 'Apple')]);
-  await ben.go('profile');
-  await ben.press('用户名');
-  await ben.write('用户名', 'benjamin');
-  await ben.see('可用');
-  await ben.press('确认');
-  await ben.see('@benjamin');
-  await ben.press('返回');
+  await takeName(ben, 'benjamin');
 
   await ada.go('contact-add');
   await ada.write('搜索 DID / 用户名', 'benja');
@@ -46,6 +44,47 @@ test('on Android two people sign up and talk, also after a restart', async ({ ne
   await send(ben, 'On Sunday');
   await start('ada').see('On Sunday');
 
+  expect(faults()).toEqual([]);
+});
+
+test('on Android media come and go, and a notification opens the app', async ({
+  network,
+  startPhone,
+}) => {
+  const { start, faults } = phonesOn(network);
+  const [fay] = await headless.join(startPhone, 'fay');
+  const eve = start('eve');
+  await signUp(eve, 'Google');
+  await takeName(eve, 'evelyn');
+  const found = await fay.phone.find('evelyn');
+  const did = 'did' in found ? found.did : '';
+  await fay.phone.setNickname('Fay');
+  await fay.phone.write(did, 'Where are you?');
+  await eve.press('Fay');
+
+  /** The newest medium can be opened elsewhere, and holds this. */
+  const expectAtFay = (content: Uint8Array | string) =>
+    expect
+      .poll(async () => {
+        const { id = '' } = (await fay.phone.talk(did)).at(-1) ?? {};
+        return fay.phone.fetchMedia(did, id).catch(() => []);
+      }, SLOW)
+      .toEqual([createHash('sha256').update(content).digest('hex')]);
+
+  for (const kind of ['图片', '视频']) {
+    await eve.press('附件');
+    await eve.press(kind);
+    await eve.press('发送');
+    await expectAtFay(PICTURE);
+  }
+  await eve.press('语音');
+  await eve.press('暂停录音');
+  await eve.press('发送语音');
+  await expectAtFay(RECORDING);
+  await eve.press('附件');
+  await eve.press('文件');
+  await eve.press('从文件中选择');
+  await expectAtFay(DOCUMENT);
   expect(faults()).toEqual([]);
 });
 
@@ -69,7 +108,7 @@ test('on Android people meet in a group, and every page opens', async ({ network
   await send(dan, 'Who comes along?');
   const groupOnCat = async () => (await cat.phone.myGroups())[0]?.groupId ?? '';
   const heard = async () => (await cat.phone.talk(await groupOnCat())).map(({ text }) => text);
-  await expect.poll(heard, { timeout: WAIT_MS }).toContain('Who comes along?');
+  await expect.poll(heard, SLOW).toContain('Who comes along?');
   const groupId = await groupOnCat();
   await cat.phone.write(groupId, 'I do!');
   await dan.see('I do!');
@@ -121,6 +160,16 @@ async function signUp(phone: AndroidPhone, provider: string): Promise<void> {
   for (const button of ['创建身份', `使用 ${provider} 账号创建`, '开始聊天'])
     await phone.press(button);
   await phone.see('还没有聊天');
+}
+
+async function takeName(phone: AndroidPhone, username: string): Promise<void> {
+  await phone.go('profile');
+  await phone.press('用户名');
+  await phone.write('用户名', username);
+  await phone.see('可用');
+  await phone.press('确认');
+  await phone.see(`@${username}`);
+  await phone.press('返回');
 }
 
 async function send(phone: AndroidPhone, text: string): Promise<void> {

@@ -133,6 +133,16 @@ test('whoever unlocks is where they were', async () => {
   await expect.element(getByText('Chats')).toBeVisible();
 });
 
+test('a page that is reloaded while locked is the same after unlocking', async () => {
+  await setAppLockPin(PIN);
+  await hydrateAppLock(true);
+  const { getByText } = await openApp('/calls/7');
+  await expect.element(getByText('输入密码解锁')).toBeVisible();
+  await type(PIN);
+  await expect.element(getByText('One call')).toBeVisible();
+  expect(location.pathname + location.search).toBe('/calls/7');
+});
+
 test('the notifications of an open chat stay until one has unlocked', async () => {
   vi.spyOn(document, 'hasFocus').mockReturnValue(true);
   const clear = vi.spyOn(pushBridge, 'onEnterConversation');

@@ -14,8 +14,14 @@ export function useKeptPlaces(isWanted: boolean): boolean {
   const [isReady, setReady] = useState(isWanted);
 
   useLayoutEffect(() => {
-    if (!isWanted) kept.current = navigation.isReady() ? navigation.getRootState() : undefined;
-    else if (kept.current) {
+    // At the start no page is there yet, only what the address says.
+    if (!isWanted) {
+      kept.current = navigation.isReady()
+        ? navigation.getRootState()
+        : (navigation.current?.getState() as Places | undefined);
+      ((globalThis as any).dbg ??= []).push(['lock', navigation.isReady(), !!navigation.current, kept.current]);
+    } else if (kept.current) {
+      ((globalThis as any).dbg ??= []).push(['open', navigation.getRootState()]);
       navigation.resetRoot(withPlaces(navigation.getRootState(), kept.current));
       kept.current = undefined;
     }
@@ -28,7 +34,8 @@ export function useKeptPlaces(isWanted: boolean): boolean {
 /** Pages may have come and gone meanwhile. */
 function withPlaces(now: Places, before: Places): Places {
   const routes = now.routes.map((route) => {
-    const kept = before.routes.find(({ key }) => key === route.key)?.state as Places | undefined;
+    const isIt = ({ key, name }: typeof route) => (key ? key === route.key : name === route.name);
+    const kept = before.routes.find(isIt)?.state as Places | undefined;
     if (!kept) return route;
     return { ...route, state: route.state ? withPlaces(route.state as Places, kept) : kept };
   });

@@ -1,10 +1,18 @@
 import { useEffect, useSyncExternalStore } from 'react';
 import type { Did } from '@/lib/did';
+import { logFailure } from '@/lib/errors';
 import { getGk } from '@/services/groups/privacy/privacy-gk';
 import { createPrivacyRoster } from '@/services/groups/privacy/privacy-member-count';
 import { getPrivacyRoster } from '@/services/groups/requests/privacy-group-roster';
+import { relayService } from '@/services/relay/relay-service';
 
-const roster = createPrivacyRoster({ getPrivacyRoster, getGk });
+const roster = createPrivacyRoster({
+  getPrivacyRoster,
+  getGk,
+  noteRefusal() {
+    relayService.reconcilePrivacyMembership().catch(logFailure('[privacy] 成员核对失败:'));
+  },
+});
 
 export const { refreshPrivacyMemberCount } = roster;
 

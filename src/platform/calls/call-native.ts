@@ -13,6 +13,7 @@ import {
   endPlayer,
   isMicrophoneTaken,
   setSoundMode,
+  startPlayer,
 } from '@/platform/media/sound-mode';
 
 export interface CallNotification {
@@ -122,7 +123,7 @@ export const ringback = {
   setSpeaker: (speaker: boolean): Promise<void> => setSoundMode(toOutput(speaker)),
   async stop(): Promise<void> {
     // Later sounds would come from the earpiece.
-    if (ringbackPlayer.stop()) await arrangeSound('listening');
+    if (ringbackPlayer.stop()) await arrangeSound('recorded');
   },
 };
 
@@ -130,13 +131,14 @@ const ringtonePlayer = createLoop(ringtoneSound);
 const ringbackPlayer = createLoop(ringbackSound);
 
 /**
- * An iPhone has its earpiece only for who may also record. The call takes the sound while it still rings
- * at the other side, and Android would then pause whatever doesn't mix.
+ * An iPhone has its earpiece only for who may also record, and other apps' music would go on through the
+ * call. The call takes the sound while it still rings at the other side, and Android would then pause
+ * whatever doesn't mix.
  */
 const toOutput = (speaker: boolean): Partial<AudioMode> => ({
   playsInSilentMode: true,
   shouldPlayInBackground: true,
-  interruptionMode: 'mixWithOthers',
+  interruptionMode: Platform.OS === 'ios' ? 'doNotMix' : 'mixWithOthers',
   allowsRecording: true,
   shouldRouteThroughEarpiece: !speaker,
 });
@@ -154,7 +156,7 @@ function createLoop(sound: number | string) {
       if (run !== current) return;
       player ??= createAudioPlayer(sound, { keepAudioSessionActive: true });
       player.loop = true;
-      player.play();
+      startPlayer(player);
     },
     /** Answers whether it was on. */
     stop(): boolean {

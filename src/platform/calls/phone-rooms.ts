@@ -35,6 +35,9 @@ export function createSfuRoom(keys: SfuKeyProvider): SfuRoom {
     dynacast: true,
     e2ee: { e2eeManager: (keys as FrameEncryption).manager },
   });
+  // The package trusts only browsers that it knows to encrypt a camera in several sizes. Others would
+  // send everybody the full one, without a limit. It asks for nothing else by this.
+  Object.defineProperty(room, 'hasE2EESetup', { value: false });
   // It publishes only tracks of the package's own making, and this file makes no others.
   return room as Room & SfuRoom;
 }
@@ -75,7 +78,8 @@ async function preferSpeaker(isLoud: boolean): Promise<void> {
       preferredOutputList: isLoud
         ? [...HEADSETS, 'speaker', 'earpiece']
         : [...HEADSETS, 'earpiece', 'speaker'],
-      audioTypeOptions: {},
+      // Other apps' music goes on after the call.
+      audioTypeOptions: { audioFocusMode: 'gainTransient' },
     },
   });
 }
@@ -110,10 +114,16 @@ export const audioSession: SfuAudioSession = {
     await preferSpeaker(isLoud);
     isUsersChoice = isLoud;
     leaveSoundToCall(reclaimSound);
-    await AudioSession.startAudioSession();
+    await AudioSession.startAudioSession().catch((error) => {
+      // An iPhone refuses during a phone call. Nobody stops what never started.
+      leaveSoundToCall(null);
+      throw error;
+    });
   },
   async stop() {
-    await AudioSession.stopAudioSession().finally(() => leaveSoundToCall(null));
+    // While the room still closes, an iPhone complains, but ends the session all the same.
+    await AudioSession.stopAudioSession().catch(logFailure('[livekit] 结束音频会话:'));
+    leaveSoundToCall(null);
   },
 
   async selectOutput(output, byUser = isUsersChoice) {

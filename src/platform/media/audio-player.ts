@@ -1,6 +1,6 @@
 import { createAudioPlayer as createNativePlayer } from 'expo-audio';
 import { logFailure } from '@/lib/errors';
-import { arrangeSound, endPlayer } from './sound-mode';
+import { arrangeSound, endPlayer, pausePlayer, startPlayer } from './sound-mode';
 
 export interface AudioStatus {
   /** Seconds. */
@@ -30,12 +30,12 @@ export function createAudioPlayer(uri: string): AudioPlayer {
       // A call may have rung since the last time, and a silent phone then plays nothing.
       arrangeSound('listening')
         .catch(logFailure('[audio] 设置播放模式失败:'))
-        .then(() => isWanted && player.play())
+        .then(() => isWanted && startPlayer(player))
         .catch(logFailure('[audio] 播放失败:'));
     },
     pause() {
       isWanted = false;
-      player.pause();
+      pausePlayer(player);
     },
     seekTo: (seconds) => player.seekTo(seconds),
     onStatus(listener) {
@@ -48,6 +48,7 @@ export function createAudioPlayer(uri: string): AudioPlayer {
     },
     release() {
       isWanted = false;
+      pausePlayer(player);
       endPlayer(player);
     },
   };

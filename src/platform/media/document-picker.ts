@@ -28,6 +28,12 @@ async function copyOf(uri: string, name: string): Promise<string> {
   const copy = `${folder}${crypto.randomUUID()}${/\.\w+$/.exec(name)?.[0] ?? ''}`;
   // `File.copy` makes an empty file of what other apps hand over piece by piece.
   const { default: files } = await import('react-native-blob-util');
-  await files.fs.cp(uri, copy.slice('file://'.length));
+  try {
+    await files.fs.cp(uri, copy.slice('file://'.length));
+  } catch (error) {
+    // What came of a film may have taken all the space there is.
+    fileSystem.remove(copy);
+    throw error;
+  }
   return copy;
 }

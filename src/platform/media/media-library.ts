@@ -139,6 +139,11 @@ export async function listMediaAlbums(options: { smartAlbums: boolean }): Promis
 export async function mediaFileUri(assetId: string): Promise<string | null> {
   // For its details Android wants the permission to know where a picture was taken.
   if (Platform.OS === 'android') return MediaLibrary.getAssetContentUriAsync(assetId);
+  const { Asset, MediaType } = await import('expo-media-library');
+  const asset = new Asset(`ph://${assetId}`);
+  // The older way would copy the film of each Live Photo, after fetching it from the cloud. For videos
+  // the newer one gives what has been cut away, too.
+  if ((await asset.getMediaType()) === MediaType.IMAGE) return asset.getUri();
   return (await MediaLibrary.getAssetInfoAsync(assetId)).localUri ?? null;
 }
 

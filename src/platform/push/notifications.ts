@@ -33,7 +33,7 @@ export interface LocalNotification {
   channel: NotificationChannel;
   /**
    * Only for a call that rings. It then stays until it is dismissed or no call could ring any more, and
-   * may take the whole screen of a locked phone.
+   * lights up a locked phone.
    */
   callButtons?: NotificationButton[];
   /** The app rings for the call. Where the system forbids it, the notification has to be heard. */
@@ -83,6 +83,8 @@ export async function showNotification(notification: LocalNotification): Promise
         autoCancel: false,
         timeoutAfter: CALL_RINGS_MS,
         fullScreenAction: pressAction,
+        // Up to Android 11 that leaves the screen dark, as the app's window stays below the lock.
+        lightUpScreen: true,
         actions: callButtons.map(({ action, title, opensApp }) => ({
           title,
           pressAction: { id: action, ...(opensApp && { launchActivity: 'default' }) },

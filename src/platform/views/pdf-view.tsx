@@ -27,7 +27,7 @@ export const PdfView = ({
     password={password}
     spacing={12}
     fitPolicy={FIT_WIDTH}
-    renderActivityIndicator={NOTHING}
+    renderActivityIndicator={nothing}
     onLoadComplete={onLoad}
     onError={({ message }) => onFailure(message === PASSWORD_NEEDED ? 'password' : 'damaged')}
     style={style}
@@ -48,4 +48,5 @@ const FIT_WIDTH = 0;
 /** The package tells it only by this text. */
 const PASSWORD_NEEDED = 'Password required or incorrect password.';
 
-const NOTHING = () => <></>;
+/** With a capital the React Compiler would take it for a component, which the package may not call. */
+const nothing = () => <></>;

@@ -4,13 +4,19 @@ const phone = vi.hoisted(() => ({
   system: { OS: '' },
   outputs: ['earpiece', 'speaker'],
   chosen: [] as string[],
+  /** In a phone call, or while the last room still closes. */
+  isBusy: false,
+  /** Voice notes and ringtones leave the sound as it is. */
+  isTaken: false,
   camera: { isSent: true },
 }));
 
 vi.mock('react-native', () => ({ Platform: phone.system }));
 
 vi.mock('@/platform/media/sound-mode', () => ({
-  leaveSoundToCall() {},
+  leaveSoundToCall(reclaim: unknown) {
+    phone.isTaken = reclaim !== null;
+  },
   setSoundMode: async () => {},
 }));
 
@@ -22,11 +28,16 @@ vi.mock('@livekit/react-native', () => ({
   AudioSession: {
     configureAudio: async () => {},
     setAppleAudioConfiguration: async () => {},
-    startAudioSession: async () => {},
+    startAudioSession: refuseIfBusy,
+    stopAudioSession: refuseIfBusy,
     getAudioOutputs: async () => phone.outputs,
     selectAudioOutput: async (output: string) => void phone.chosen.push(output),
   },
 }));
+
+async function refuseIfBusy(): Promise<void> {
+  if (phone.isBusy) throw new Error('Error (de)activating audio session');
+}
 
 vi.mock('livekit-client', () => ({
   setLogLevel() {},
@@ -74,6 +85,22 @@ test('on iPhones only the user takes the sound out of headphones', async () => {
   await audioSession.selectOutput('speaker', false);
   await audioSession.selectOutput('speaker');
   expect(phone.chosen).toEqual(['default', 'default', 'force_speaker']);
+});
+
+test('an iPhone that refuses the sound, or says it is still in use, is free for the next', async () => {
+  const { audioSession } = await load('ios');
+  phone.isBusy = true;
+  await expect(audioSession.start(false)).rejects.toThrow();
+  expect(phone.isTaken).toBe(false);
+
+  phone.isBusy = false;
+  await audioSession.start(false);
+  expect(phone.isTaken).toBe(true);
+  phone.isBusy = true;
+  vi.spyOn(console, 'warn').mockImplementation(() => {});
+  await audioSession.stop();
+  expect(phone.isTaken).toBe(false);
+  phone.isBusy = false;
 });
 
 test('nobody sees the still picture of an iPhone whose app is away', async () => {

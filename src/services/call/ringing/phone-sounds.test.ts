@@ -3,6 +3,7 @@ import { expect, test, vi } from 'vitest';
 const phone = vi.hoisted(() => ({
   system: { OS: '' },
   playing: new Set<object>(),
+  holdsSound: false,
   beginTask: (): Promise<void> => Promise.reject(),
   service: 'off' as 'off' | 'refused' | 'on',
 }));
@@ -18,8 +19,12 @@ vi.mock('expo-audio', () => ({
     const isRefused = !mode.playsInSilentMode && mode.shouldPlayInBackground;
     if (phone.system.OS === 'ios' && isRefused) throw new Error('InvalidAudioMode');
   },
+  async setIsAudioActiveAsync(isActive: boolean) {
+    phone.holdsSound = isActive;
+  },
   createAudioPlayer: () => ({
     play() {
+      phone.holdsSound = true;
       phone.playing.add(this);
     },
     pause() {},
@@ -64,6 +69,20 @@ test.each(['ios', 'android'] as const)('%s rings until it is told to stop', asyn
   expect(phone.playing.size).toBe(1);
   await ringback.stop();
   expect(phone.playing.size).toBe(0);
+});
+
+test('an iPhone gives back the sound when nobody has answered', async () => {
+  vi.useFakeTimers();
+  const { ringtone, ringback } = await load('ios');
+  await ringback.start(false);
+  await ringtone.start({ sound: true, vibrate: false });
+  await ringtone.stop();
+  await vi.advanceTimersByTimeAsync(5000);
+  expect(phone.holdsSound).toBe(true);
+  await ringback.stop();
+  await vi.advanceTimersByTimeAsync(5000);
+  expect(phone.holdsSound).toBe(false);
+  vi.useRealTimers();
 });
 
 test('Android may put the app to sleep after a call', async () => {

@@ -1,6 +1,7 @@
 import { logFailure } from '@/lib/errors';
 import { saveJpeg } from '@/platform/media/image';
 import type { MediaAsset } from '@/platform/media/media-library';
+import { mapConcurrent } from '@/services/media/sending/map-concurrent';
 import type { AlbumItem } from '@/services/media/sending/media-outgoing-types';
 
 type ResolveLocalUri = (asset: MediaAsset) => Promise<string | null>;
@@ -8,6 +9,8 @@ type ResolveLocalUri = (asset: MediaAsset) => Promise<string | null>;
 /** How iPhones take pictures, which most browsers and older phones can't show. */
 const HEIC = /\.hei[cf]$/i;
 const JPEG_QUALITY = 0.9;
+/** Each lies in memory whole, and more than once. All nine of an album would end the app on some iPhones. */
+const DRAWN_AT_ONCE = 2;
 
 const isReadable = (uri: string) => /^(file|content):\/\//.test(uri);
 
@@ -23,18 +26,16 @@ export const resolveAlbumPicks = (
   picked: readonly MediaAsset[],
   resolveLocalUri: ResolveLocalUri,
 ): Promise<AlbumItem[]> =>
-  Promise.all(
-    picked.map(async (asset) => {
-      const { id, width: w, height: h, duration } = asset;
-      const uri = await resolveAlbumAssetUri(asset, resolveLocalUri).catch(
-        logFailure('[album] 解析本地媒体路径失败:', { id }),
-      );
-      const item = { uri: uri ?? asset.uri, w, h };
-      return asset.mediaType === 'video'
-        ? { ...item, mime: 'video/mp4', durationMs: Math.round((duration || 0) * 1000) }
-        : { ...item, uri: await forEverybody(item.uri), mime: 'image/jpeg' };
-    }),
-  );
+  mapConcurrent(picked, DRAWN_AT_ONCE, async (asset) => {
+    const { id, width: w, height: h, duration } = asset;
+    const uri = await resolveAlbumAssetUri(asset, resolveLocalUri).catch(
+      logFailure('[album] 解析本地媒体路径失败:', { id }),
+    );
+    const item = { uri: uri ?? asset.uri, w, h };
+    return asset.mediaType === 'video'
+      ? { ...item, mime: 'video/mp4', durationMs: Math.round((duration || 0) * 1000) }
+      : { ...item, uri: await forEverybody(item.uri), mime: 'image/jpeg' };
+  });
 
 async function forEverybody(picture: string): Promise<string> {
   if (!HEIC.test(picture)) return picture;

@@ -1,4 +1,5 @@
 import { expect, test, vi } from 'vitest';
+import { CodedError } from '@/lib/errors';
 import { generateGroupIdentity } from '@/services/crypto';
 import { createPrivacyRoster } from './privacy-member-count';
 
@@ -8,6 +9,7 @@ function setUp() {
     getGk: vi.fn<() => Promise<ReturnType<typeof generateGroupIdentity> | null>>(async () =>
       generateGroupIdentity(),
     ),
+    noteRefusal: vi.fn(),
   };
   return { ...ports, roster: createPrivacyRoster(ports) };
 }
@@ -27,7 +29,7 @@ test('counts for each identity, with one request at a time', async () => {
 });
 
 test('what is known stays when nobody answers', async () => {
-  const { roster, getPrivacyRoster, getGk } = setUp();
+  const { roster, getPrivacyRoster, getGk, noteRefusal } = setUp();
   await roster.refreshPrivacyMemberCount('me', 'g');
   getPrivacyRoster.mockRejectedValueOnce(new Error('offline'));
   await roster.refreshPrivacyMemberCount('me', 'g');
@@ -35,4 +37,8 @@ test('what is known stays when nobody answers', async () => {
   await roster.refreshPrivacyMemberCount('me', 'g');
   expect(getPrivacyRoster).toHaveBeenCalledTimes(2);
   expect(roster.snapshot('me', 'g')).toBe(3);
+  expect(noteRefusal).not.toHaveBeenCalled();
+  getPrivacyRoster.mockRejectedValueOnce(new CodedError('ERR_NOT_MEMBER'));
+  await roster.refreshPrivacyMemberCount('me', 'g');
+  expect(noteRefusal).toHaveBeenCalledOnce();
 });

@@ -1,15 +1,18 @@
 import { serverTimeNow } from '@/core/server-time';
 import type { Did } from '@/lib/did';
+import { hasCode } from '@/lib/errors';
 import { createSharedRuns } from '@/lib/shared-runs';
 import type { GroupIdentity } from '@/services/crypto';
 
 interface PrivacyRosterPorts {
   getPrivacyRoster(groupId: string, identity: GroupIdentity): Promise<{ count: number }>;
   getGk(did: Did, groupId: string): Promise<GroupIdentity | null>;
+  /** The store has refused: whoever was removed would go on writing to nobody. */
+  noteRefusal(): void;
 }
 
 /** How many belong to each private group. No member list lies on the phone, so the store tells. */
-export function createPrivacyRoster({ getPrivacyRoster, getGk }: PrivacyRosterPorts) {
+export function createPrivacyRoster({ getPrivacyRoster, getGk, noteRefusal }: PrivacyRosterPorts) {
   const counts = new Map<string, number>();
   const readAt = new Map<string, number>();
   const listeners = new Set<() => void>();
@@ -42,7 +45,11 @@ export function createPrivacyRoster({ getPrivacyRoster, getGk }: PrivacyRosterPo
       const key = keyOf(did, groupId);
       const age = serverTimeNow() - (readAt.get(key) ?? Number.NEGATIVE_INFINITY);
       if (!did || !groupId || age < maxAgeMs) return;
-      await reads.run(key, () => read(did, groupId)).catch(() => {});
+      await reads
+        .run(key, () => read(did, groupId))
+        .catch((error) => {
+          if (hasCode(error, 'ERR_NOT_MEMBER')) noteRefusal();
+        });
     },
   };
 }

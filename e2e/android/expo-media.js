@@ -1,0 +1,134 @@
+import { nothing, waysToHost } from './stand-in.js';
+
+const STORAGE = 'file:///storage/emulated/0';
+const SIZE = { width: 60, height: 40 };
+
+/** Stands for what Expo's packages do with pictures, films and sound. Whatever can't be opened fails. */
+export function mediaModules(ports, SharedObject) {
+  const { call, later } = ports;
+  const { slow } = waysToHost(ports);
+  let made = 0;
+
+  /** Into the folder of a package, in which files have names without a meaning. */
+  function save(folder, extension, bytes) {
+    made += 1;
+    const uri = `file:///cache/${folder}/${made}${extension}`;
+    call('makeFolder', `file:///cache/${folder}`);
+    call('write', uri, bytes);
+    return uri;
+  }
+
+  class Picture extends SharedObject {
+    constructor(bytes) {
+      super();
+      Object.assign(this, { bytes }, SIZE);
+    }
+    saveAsync() {
+      return slow(() => ({ uri: save('ImageManipulator', '.jpg', this.bytes), ...SIZE }))();
+    }
+  }
+  class Drawing extends SharedObject {
+    constructor(source) {
+      super();
+      this.source = source;
+    }
+    resize() {}
+    renderAsync() {
+      const { source } = this;
+      return slow(() => new Picture(source.bytes ?? call('readPicture', source)))();
+    }
+  }
+
+  class VideoPlayer extends SharedObject {
+    constructor(source) {
+      super();
+      this.status = 'loading';
+      void this.replaceAsync(source);
+    }
+    replaceAsync(source) {
+      return slow(() => {
+        this.source = source;
+        if (source) call('read', source.uri);
+        this.status = source ? 'readyToPlay' : 'idle';
+        this.emit('statusChange', { status: this.status });
+      })();
+    }
+    generateThumbnailsAsync() {
+      return slow(() => [new Picture(call('readFrame', this.source.uri))])();
+    }
+    play() {}
+    pause() {}
+  }
+
+  class AudioPlayer extends SharedObject {
+    constructor(source) {
+      super();
+      this.source = source;
+    }
+    play() {
+      // Sounds of the app itself have other addresses.
+      const { uri = '' } = this.source ?? {};
+      const isLoaded = !uri.startsWith('file:') || call('info', uri).exists;
+      const status = { isLoaded, playing: isLoaded, currentTime: 0 };
+      later(() => this.emit('playbackStatusUpdate', status));
+    }
+    pause() {}
+    remove() {}
+  }
+  class AudioRecorder extends SharedObject {
+    constructor({ extension }) {
+      super();
+      Object.assign(this, { extension, uri: '' });
+    }
+    prepareToRecordAsync() {
+      return slow(() => {
+        this.uri = save('Audio', this.extension, call('recording'));
+      })();
+    }
+    record() {
+      if (!this.uri) throw new Error('Not prepared');
+    }
+    pause() {}
+    stop() {
+      return slow(nothing)();
+    }
+    getStatus() {
+      return { metering: -20 };
+    }
+  }
+
+  const inLibrary = (id, mediaType, path) => ({
+    ...{ id, mediaType, ...SIZE, duration: mediaType === 'video' ? 3 : 0 },
+    // The bare path, whatever is in it.
+    ...{ uri: STORAGE + path, filename: path, creationTime: 0, modificationTime: Number(id) },
+  });
+  const LIBRARY = [
+    inLibrary('2', 'video', '/My films/Sea (1).mp4'),
+    inLibrary('1', 'photo', '/DCIM/Lake 100%.png'),
+  ];
+  const allowed = slow(() => ({ granted: true, canAskAgain: true, status: 'granted' }));
+  const names = (...all) => Object.fromEntries(all.map((name) => [name, name]));
+
+  return {
+    ExpoImageManipulator: { Context: Drawing, manipulate: (source) => new Drawing(source) },
+    ExpoVideo: { VideoPlayer },
+    ExpoAudio: { AudioPlayer, AudioRecorder, setAudioModeAsync: slow(nothing) },
+    ExpoMediaLibrary: {
+      MediaType: names('photo', 'video'),
+      SortBy: names('creationTime', 'modificationTime'),
+      getPermissionsAsync: allowed,
+      requestPermissionsAsync: allowed,
+      getAlbumsAsync: slow(() => []),
+      getAssetsAsync: slow(({ mediaType }) => {
+        const assets = LIBRARY.filter((asset) => mediaType.includes(asset.mediaType));
+        return { assets, endCursor: '2', hasNextPage: false, totalCount: assets.length };
+      }),
+    },
+    ExpoDocumentPicker: {
+      getDocumentAsync: slow(() => ({
+        canceled: false,
+        assets: [{ uri: 'content://documents/storage/map%3A1', name: 'Map 1.txt', size: 11 }],
+      })),
+    },
+  };
+}
