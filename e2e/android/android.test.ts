@@ -2,6 +2,7 @@ import { createHash } from 'node:crypto';
 import { mkdtempSync, readdirSync } from 'node:fs';
 import { join } from 'node:path';
 import { expect, onTestFinished } from 'vitest';
+import { pdf } from '@/components/file-preview/document-fixture';
 import { nodeFolder } from '@/platform/storage/node-folder';
 import type { LocalNetwork } from '../../localnet/network.ts';
 import { WAIT_MS } from '../../test/patience.ts';
@@ -59,8 +60,25 @@ test('on Android media come and go, and a notification opens the app', async ({
   const found = await fay.phone.find('evelyn');
   const did = 'did' in found ? found.did : '';
   await fay.phone.setNickname('Fay');
+  await eve.leave();
   await fay.phone.write(did, 'Where are you?');
+  await eve.enterBy('Fay');
   await eve.press('Fay');
+
+  await fay.phone.sendPictures(did, [PICTURE]);
+  await eve.press('下载');
+  await eve.see('图片');
+  await fay.phone.sendVoiceNote(did, 2000);
+  await eve.press('播放');
+  await eve.see('暂停');
+  await fay.phone.sendFile(did, 'map.txt', Buffer.from(DOCUMENT));
+  await eve.press('map');
+  await eve.see(DOCUMENT);
+  await eve.press('返回');
+  await fay.phone.sendFile(did, 'plan.pdf', pdf('Plan'));
+  await eve.press('plan');
+  await eve.see('分享');
+  await eve.press('关闭');
 
   /** The newest medium can be opened elsewhere, and holds this. */
   const expectAtFay = (content: Uint8Array | string) =>
@@ -71,16 +89,17 @@ test('on Android media come and go, and a notification opens the app', async ({
       }, SLOW)
       .toEqual([createHash('sha256').update(content).digest('hex')]);
 
-  for (const kind of ['图片', '视频']) {
+  await eve.press('语音');
+  await eve.see('0:01');
+  await eve.press('发送语音');
+  await expectAtFay(RECORDING);
+  // The film's tile tells its length.
+  for (const tile of ['图片', '0:03']) {
     await eve.press('附件');
-    await eve.press(kind);
+    await eve.press(tile);
     await eve.press('发送');
     await expectAtFay(PICTURE);
   }
-  await eve.press('语音');
-  await eve.press('暂停录音');
-  await eve.press('发送语音');
-  await expectAtFay(RECORDING);
   await eve.press('附件');
   await eve.press('文件');
   await eve.press('从文件中选择');

@@ -46,12 +46,15 @@ export function mediaModules(ports, SharedObject) {
       void this.replaceAsync(source);
     }
     replaceAsync(source) {
-      return slow(() => {
-        this.source = source;
-        if (source) call('read', source.uri);
-        this.status = source ? 'readyToPlay' : 'idle';
-        this.emit('statusChange', { status: this.status });
-      })();
+      this.source = source;
+      return slow(() => source && call('readFilm', source.uri))().then(
+        () => this.tell({ status: source ? 'readyToPlay' : 'idle' }),
+        (error) => this.tell({ status: 'error', error }),
+      );
+    }
+    tell(change) {
+      this.status = change.status;
+      this.emit('statusChange', change);
     }
     generateThumbnailsAsync() {
       return slow(() => [new Picture(call('readFrame', this.source.uri))])();

@@ -1,4 +1,5 @@
 import { router, Stack } from 'expo-router';
+import { useEffect, useState } from 'react';
 import { afterEach, beforeAll, beforeEach, expect, test, vi } from 'vitest';
 import { userEvent } from 'vitest/browser';
 import AppLockScreen from '@/app/app-lock';
@@ -58,15 +59,23 @@ function Talk() {
   return <AppText>Secret</AppText>;
 }
 
+/** Begins a moment late, as the app does, which first reads who is signed in. */
+function Layout() {
+  const [isReady, setReady] = useState(false);
+  useEffect(() => setReady(true), []);
+  if (!isReady) return null;
+  return (
+    <Stack
+      screenOptions={{ headerShown: false }}
+      layout={({ children }) => <LockGate>{children}</LockGate>}
+    />
+  );
+}
+
 const openApp = (address = '/') =>
   openRoutes(
     {
-      './_layout.tsx': () => (
-        <Stack
-          screenOptions={{ headerShown: false }}
-          layout={({ children }) => <LockGate>{children}</LockGate>}
-        />
-      ),
+      './_layout.tsx': Layout,
       './index.tsx': () => <AppText>Chats</AppText>,
       './talk.tsx': Talk,
       './calls/_layout.tsx': () => <Stack screenOptions={{ headerShown: false }} />,

@@ -11,19 +11,21 @@ type Places = ReturnType<Navigation['getRootState']>;
 export function useKeptPlaces(isWanted: boolean): boolean {
   const navigation = useNavigationContainerRef();
   const kept = useRef<Places>(undefined);
+  const werePagesDrawn = useRef(false);
   const [isReady, setReady] = useState(isWanted);
 
   useLayoutEffect(() => {
-    // At the start no page is there yet, only what the address says.
-    if (!isWanted) {
-      kept.current = navigation.isReady()
-        ? navigation.getRootState()
-        : (navigation.current?.getState() as Places | undefined);
-      ((globalThis as any).dbg ??= []).push(['lock', navigation.isReady(), !!navigation.current, kept.current]);
-    } else if (kept.current) {
-      ((globalThis as any).dbg ??= []).push(['open', navigation.getRootState()]);
-      navigation.resetRoot(withPlaces(navigation.getRootState(), kept.current));
+    if (isWanted) {
+      if (kept.current) {
+        navigation.resetRoot(withPlaces(navigation.getRootState(), kept.current));
+      }
       kept.current = undefined;
+      werePagesDrawn.current = true;
+    } else if (werePagesDrawn.current) {
+      kept.current = navigation.isReady() ? navigation.getRootState() : undefined;
+    } else {
+      // What the address says, which the root's own state leaves out until the pages are there.
+      kept.current = navigation.current?.getState() as Places | undefined;
     }
     setReady(isWanted);
   }, [isWanted, navigation]);

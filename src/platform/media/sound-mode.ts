@@ -19,6 +19,8 @@ let reclaim: (() => Promise<void>) | null = null;
 /** A call arranges the sound by itself. Whoever changed it meanwhile would silence its microphone. */
 export function leaveSoundToCall(call: typeof reclaim): void {
   reclaim = call;
+  // The room that closes may have kept the session.
+  if (!call) letMusicGoOn();
 }
 
 export async function setSoundMode(mode: Partial<AudioMode>): Promise<void> {
@@ -27,7 +29,6 @@ export async function setSoundMode(mode: Partial<AudioMode>): Promise<void> {
 
 /** Videos ask nobody, and take the microphone from a call. */
 export function returnSoundToCall(): void {
-  clearTimeout(silence);
   if (!reclaim) return;
   const text = '[call] 视频占用后恢复通话音频失败:';
   setTimeout(() => void reclaim?.().catch(logFailure(text)), VIDEO_SETTLED_MS);
@@ -44,13 +45,13 @@ export function arrangeSound(use: 'recording' | 'recorded' | 'listening'): Promi
   if (use === 'recorded') letMusicGoOn();
   return setSoundMode({
     ...{ playsInSilentMode: true, allowsRecording: isRecording },
-    // By itself an iPhone, unlike Android, plays other apps' music along, and records it.
+    // By itself an iPhone plays other apps' music along, and records it.
     ...(Platform.OS === 'ios' && use !== 'recorded' && { interruptionMode: 'doNotMix' }),
   });
 }
 
-/** What plays just now. */
-const heard = new Set<AudioPlayer>();
+/** What plays just now, and each video that is open. */
+const heard = new Set<object>();
 let silence: ReturnType<typeof setTimeout> | undefined;
 
 /** On an iPhone other apps' music waits until the app gives up the sound. */
@@ -61,6 +62,17 @@ function letMusicGoOn(): void {
     if (reclaim || isRecording || heard.size > 0) return;
     setIsAudioActiveAsync(false).catch(logFailure('[audio] 交还音频失败:'));
   }, SILENCE_MS);
+}
+
+/** Gives the function that closes it. A voice note that ends below it would else silence it. */
+export function openVideo(): () => void {
+  const video = {};
+  heard.add(video);
+  returnSoundToCall();
+  return () => {
+    heard.delete(video);
+    letMusicGoOn();
+  };
 }
 
 export function startPlayer(player: AudioPlayer): void {

@@ -5,7 +5,7 @@ import {
 } from 'expo-video';
 import { type ReactNode, useEffect, useMemo } from 'react';
 import { Platform, type StyleProp, type ViewStyle } from 'react-native';
-import { returnSoundToCall } from './sound-mode';
+import { openVideo, returnSoundToCall } from './sound-mode';
 
 /** Whether a file plays only when its name ends as that of a video. */
 export const PLAYS_BY_NAME: boolean = Platform.OS === 'ios';
@@ -71,7 +71,7 @@ export function useVideoPlayer(): VideoPlayer {
 
 /** Shows the whole picture, fitted into the view. */
 export function VideoView({ player, controls = false, ...props }: VideoViewProps): ReactNode {
-  useEffect(returnSoundToCall, []);
+  useEffect(openVideo, []);
   return (
     <NativeView
       player={natives.get(player)}

@@ -85,6 +85,38 @@ test('an iPhone gives back the sound when nobody has answered', async () => {
   vi.useRealTimers();
 });
 
+test('an iPhone gives back the sound after a call whose room still held it at the end', async () => {
+  vi.useFakeTimers();
+  await load('ios');
+  const { leaveSoundToCall } = await import('@/platform/media/sound-mode');
+  phone.holdsSound = true;
+  leaveSoundToCall(async () => {});
+  await vi.advanceTimersByTimeAsync(5000);
+  expect(phone.holdsSound).toBe(true);
+  leaveSoundToCall(null);
+  await vi.advanceTimersByTimeAsync(5000);
+  expect(phone.holdsSound).toBe(false);
+  vi.useRealTimers();
+});
+
+test('a video on an iPhone outlasts the voice note that ends below it', async () => {
+  vi.useFakeTimers();
+  await load('ios');
+  const { createAudioPlayer } = await import('@/platform/media/audio-player.ts');
+  const { openVideo } = await import('@/platform/media/sound-mode');
+  const note = createAudioPlayer('file:///note.m4a');
+  note.play();
+  await vi.advanceTimersByTimeAsync(0);
+  const closeVideo = openVideo();
+  note.pause();
+  await vi.advanceTimersByTimeAsync(5000);
+  expect(phone.holdsSound).toBe(true);
+  closeVideo();
+  await vi.advanceTimersByTimeAsync(5000);
+  expect(phone.holdsSound).toBe(false);
+  vi.useRealTimers();
+});
+
 test('Android may put the app to sleep after a call', async () => {
   const { callService } = await load('android');
   const call = { title: 'Call', text: 'Ann', channel: 'Calls', uses: 'microphone' } as const;

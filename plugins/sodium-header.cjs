@@ -1,0 +1,21 @@
+// On iPhones libsodium is built from its sources, which lack one header until a script of its package has
+// run. CocoaPods skips that script for a package that it knows: after `npm ci` no build would succeed.
+const { CodeGenerator, withPodfile } = require('expo/config-plugins');
+
+const newSrc = `
+    sodium = installer.sandbox.pod_dir('QuickCrypto') + 'ios/libsodium-stable'
+    FileUtils.cp(sodium + 'builds/msvc/version.h', sodium + 'src/libsodium/include/sodium')
+`;
+
+module.exports = (config) =>
+  withPodfile(config, (file) => {
+    const src = file.modResults.contents;
+    const place = {
+      tag: 'sodium-header',
+      anchor: /post_install do \|installer\|/,
+      offset: 1,
+      comment: '#',
+    };
+    file.modResults.contents = CodeGenerator.mergeContents({ src, newSrc, ...place }).contents;
+    return file;
+  });
