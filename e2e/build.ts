@@ -11,7 +11,7 @@ declare module 'vitest' {
 /** Runs before the tests, so that they never meet yesterday's app. */
 export default async function build({ provide, vitest }: TestProject): Promise<void> {
   provide('phoneProgram', await bundlePhone());
-  // It takes a minute, and phones without a screen don't need it.
-  const isHeadless = (path: string) => path.includes('/e2e/headless/');
-  if (!vitest.state.getPaths().every(isHeadless)) await buildWebApp();
+  // It takes a minute, and not all phones are browsers.
+  const isElsewhere = (path: string) => /\/e2e\/(android|headless)\//.test(path);
+  if (!vitest.state.getPaths().every(isElsewhere)) await buildWebApp();
 }

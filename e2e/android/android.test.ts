@@ -10,7 +10,7 @@ import * as headless from '../headless/person.ts';
 import { test } from '../kit.ts';
 import { type AndroidPhone, startAndroid } from './android-phone.ts';
 import { buildBundle } from './build-bundle.ts';
-import { DOCUMENT, PICTURE, RECORDING } from './host.ts';
+import { DOCUMENT, FILM, PICTURE, RECORDING } from './host.ts';
 
 /** What the engine and the packages say about code that only works elsewhere. */
 const FAULT =
@@ -73,8 +73,8 @@ test('on Android media come and go, and a notification opens the app', async ({
   await eve.see('暂停');
   await fay.phone.sendFile(did, 'map.txt', Buffer.from(DOCUMENT));
   await eve.press('map');
-  await eve.see(DOCUMENT);
-  await eve.press('返回');
+  await eve.see('分享');
+  await eve.press('关闭');
   await fay.phone.sendFile(did, 'plan.pdf', pdf('Plan'));
   await eve.press('plan');
   await eve.see('分享');
@@ -93,12 +93,16 @@ test('on Android media come and go, and a notification opens the app', async ({
   await eve.see('0:01');
   await eve.press('发送语音');
   await expectAtFay(RECORDING);
-  // The film's tile tells its length.
-  for (const tile of ['图片', '0:03']) {
+  const filmTile = '0:03';
+  for (const [tile, content] of [
+    ['图片', PICTURE],
+    [filmTile, FILM],
+  ] as const) {
     await eve.press('附件');
+    await eve.see(filmTile);
     await eve.press(tile);
     await eve.press('发送');
-    await expectAtFay(PICTURE);
+    await expectAtFay(content);
   }
   await eve.press('附件');
   await eve.press('文件');

@@ -65,6 +65,11 @@ test.each([
     answer: say(401, refused),
     error: { code: 'ERR_REPLAY_SUSPECTED', message: 'old', status: 401, traceId: 't1' },
   },
+  {
+    name: 'a refusal that says all by itself',
+    answer: say(403, '{"code":"ERR_DID_REVOKED","message":"gone"}'),
+    error: { code: 'ERR_DID_REVOKED', message: 'gone', status: 403 },
+  },
   { name: 'an error without a code', answer: say(500, '<html>'), error: { code: 'ERR_SERVER' } },
   {
     name: 'a page in place of an answer',

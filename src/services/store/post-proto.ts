@@ -97,7 +97,7 @@ async function post(url: string, body: string, signal: AbortSignal): Promise<obj
   observeResponseClock(url, response, sentAt);
 
   const reply = await response.json().catch(() => null);
-  if (!response.ok) throw refusal(response.status, Object(reply).error);
+  if (!response.ok) throw refusal(response.status, Object(reply).error ?? reply);
   // Somebody on the way answered, such as the sign-in page of a wireless network.
   if (!(reply instanceof Object)) throw networkError(undefined, response.status);
   return reply;

@@ -119,18 +119,32 @@ export function createGroupRefresh(ports: GroupRefreshPorts) {
     if (name && conversation) chats.updateRemark(conversation, name);
   }
 
+  /** The answer tells whether the group is still what it was here. */
+  function watch(groupId: string): () => boolean {
+    const { gen } = authSnapshot();
+    const held = groups.getMyGroup(groupId);
+    const members = groups.getGroupMembers(groupId);
+    const muteAllUntil = groups.getMuteAllUntil(groupId);
+    return () =>
+      authSnapshot().gen === gen &&
+      groups.getMyGroup(groupId) === held &&
+      groups.getGroupMembers(groupId) === members &&
+      groups.getMuteAllUntil(groupId) === muteAllUntil;
+  }
+
   return {
+    /** Name, picture and mute alone. The store can only send all members, which is much for news. */
+    async refreshGroupLook(groupId: string): Promise<void> {
+      const isCurrent = watch(groupId);
+      const group = await getGroup(groupId);
+      if (group && !group.dissolved && isCurrent()) takeOver(group);
+    },
+
     async refreshGroupState(groupId: string, selfDid: Did): Promise<MembershipVerdict> {
-      const { loggedIn, did, gen } = authSnapshot();
+      const { loggedIn, did } = authSnapshot();
       if (loggedIn && bodyOf(did) !== bodyOf(selfDid)) return UNKNOWN;
       const held = groups.getMyGroup(groupId);
-      const members = groups.getGroupMembers(groupId);
-      const muteAllUntil = groups.getMuteAllUntil(groupId);
-      const isCurrent = (): boolean =>
-        authSnapshot().gen === gen &&
-        groups.getMyGroup(groupId) === held &&
-        groups.getGroupMembers(groupId) === members &&
-        groups.getMuteAllUntil(groupId) === muteAllUntil;
+      const isCurrent = watch(groupId);
 
       let isRefused = false;
       const [group, roster] = await Promise.all([

@@ -162,7 +162,7 @@ test('a change of the name keeps the rest, and is told once', async () => {
   expect(await ann.requests.getGroup(groupId)).toMatchObject({
     ...{ name: 'Hikers', avatarRef: 'avatar/1', confirmJoin: true, announcementEnc: 'c2VhbGVk' },
   });
-  await service.refreshGroupState(groupId, ann.did);
+  await service.refreshGroupLook(groupId);
   expect(conversationOf(groupId)?.name).toBe('Hikers');
 });
 

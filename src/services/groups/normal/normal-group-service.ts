@@ -22,6 +22,7 @@ export const {
   removeGroupMember,
   setGroupMuteAll,
   setGroupMuteMember,
+  refreshGroupLook,
   refreshGroupState,
   sealGroupOutgoing,
   openGroupIncoming,

@@ -21,7 +21,10 @@ export interface GroupFlowPorts {
   lookUpNameForOthers(did: Did): Promise<string>;
   /** The own groups, their members, and which of them miss a key. */
   groupStore: typeof GroupStore;
-  normalGroups: Pick<typeof NormalGroups, 'refreshGroupState' | 'confirmInviteApplication'>;
+  normalGroups: Pick<
+    typeof NormalGroups,
+    'confirmInviteApplication' | 'refreshGroupLook' | 'refreshGroupState'
+  >;
   privacyGroups: Pick<
     typeof PrivacyGroups,
     'applyPrivacyLeave' | 'flushPrivacyLeaves' | 'forgetStay' | 'refreshPrivacyGroupState'

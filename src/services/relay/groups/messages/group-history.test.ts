@@ -46,6 +46,7 @@ function setUp(groupIds = [newGroupId()]) {
   });
   const left = new Set<string>();
   const refreshGroupState = vi.fn(async () => ({ verdict: 'member' }));
+  const refreshGroupLook = vi.fn(async () => {});
   const isAllWritten = vi.fn(async () => true);
   const snapshot = vi.fn((): object[] => []);
   const history = createGroupHistory({
@@ -59,7 +60,7 @@ function setUp(groupIds = [newGroupId()]) {
       getMyGroupIds: () => groupIds,
       getMyGroup: (id: string) => (left.has(id) ? undefined : {}),
     },
-    normalGroups: { refreshGroupState },
+    normalGroups: { refreshGroupLook, refreshGroupState },
     privacyGroups: { flushPrivacyLeaves: async () => {} },
     keys: { keepPrivacyKeys: async () => {}, recoverMissingGroupKey: async () => {} },
     normal: {
@@ -74,7 +75,8 @@ function setUp(groupIds = [newGroupId()]) {
   } as never);
   const groupId = groupIds[0] ?? '';
   return {
-    ...{ groupId, read, left, account, process, isAllWritten, snapshot, refreshGroupState },
+    ...{ groupId, read, left, account, process, isAllWritten, snapshot },
+    ...{ refreshGroupLook, refreshGroupState },
     ...history,
   };
 }
@@ -175,16 +177,18 @@ test('syncs in a row read the members of a group once, unless it tells of a chan
   expect(refreshGroupState).toHaveBeenCalledTimes(3);
 });
 
-test('a changed group is read again soon, and once for several changes', async () => {
+test('a changed group is looked at soon, once for several changes, and not for old ones', async () => {
   vi.useFakeTimers({ toFake: ['setTimeout'] });
-  const { groupId, snapshot, refreshGroupState, followNews, pullGroups } = setUp();
+  const { groupId, snapshot, refreshGroupLook, followNews, pullGroups } = setUp();
   await pullGroups();
-  snapshot.mockReturnValue([{ groupId, messages: [{ system: true, ts: Date.now() + 1000 }] }]);
-  const following = [followNews(groupId), followNews(groupId)];
-  expect(refreshGroupState).toHaveBeenCalledTimes(1);
-  await vi.advanceTimersByTimeAsync(15_000);
-  await Promise.all(following);
-  expect(refreshGroupState).toHaveBeenCalledTimes(2);
+  for (const age of [60_000, -1000]) {
+    expect(refreshGroupLook).not.toHaveBeenCalled();
+    snapshot.mockReturnValue([{ groupId, messages: [{ system: true, ts: Date.now() - age }] }]);
+    const following = [followNews(groupId), followNews(groupId)];
+    await vi.advanceTimersByTimeAsync(15_000);
+    await Promise.all(following);
+  }
+  expect(refreshGroupLook).toHaveBeenCalledOnce();
 });
 
 test('the store is asked at once for what a stranger says, but not for each word', async () => {

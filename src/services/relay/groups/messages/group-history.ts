@@ -108,12 +108,12 @@ export function createGroupHistory(ports: GroupHistoryPorts) {
     refreshIfDue(session, groupId).catch(logFailure('[relay-service] 群状态刷新失败', { group }));
   }
 
-  async function refreshIfDue({ did }: DeviceSession, groupId: string): Promise<void> {
-    const key = `${did}:${groupId}`;
+  async function refreshIfDue(session: DeviceSession, groupId: string): Promise<void> {
+    const key = keyOf(session, groupId);
     const now = serverTimeNow();
     const last = refreshedAt.get(key) ?? 0;
     if (now - last < REFRESH_MS && !hasNews(groupId, last)) return;
-    const { verdict } = await normalGroups.refreshGroupState(groupId, did);
+    const { verdict } = await normalGroups.refreshGroupState(groupId, session.did);
     if (verdict !== 'unknown') refreshedAt.set(key, now);
   }
 
@@ -219,10 +219,12 @@ export function createGroupHistory(ports: GroupHistoryPorts) {
       if (!session || changed.has(groupId)) return;
       changed.add(groupId);
       await pause(NEWS_MS.min + Math.random() * (NEWS_MS.max - NEWS_MS.min));
-      if (!changed.delete(groupId) || !account.sameAccount(session)) return;
+      if (!account.sameAccount(session) || !changed.delete(groupId)) return;
       if (!groupStore.getMyGroup(groupId)) return;
+      // A sync that has brought old lines has read the group, too.
+      if (!hasNews(groupId, refreshedAt.get(keyOf(session, groupId)) ?? 0)) return;
       const log = logFailure('[relay-service] 群状态刷新失败', { group: groupId.slice(0, 8) });
-      await refreshIfDue(session, groupId).catch(log);
+      await normalGroups.refreshGroupLook(groupId).catch(log);
     },
 
     /** One that the store was asked for by the message it belongs to. */
@@ -245,3 +247,5 @@ export function createGroupHistory(ports: GroupHistoryPorts) {
     },
   };
 }
+
+const keyOf = ({ did }: DeviceSession, groupId: string): string => `${did}:${groupId}`;
