@@ -1,11 +1,12 @@
 // On Android, requests to one server share a line. One that went dead without a word, in a lift or while
 // the phone slept, would swallow all of them for up to a quarter of an hour: only a line that is asked
-// for a sign of life is given up. Sockets have their own ways to notice.
+// for signs of life is given up. Sockets have their own ways to notice. Nor does this client keep on
+// disk what it reads, such as the pages behind links.
 const { CodeGenerator, withMainApplication } = require('expo/config-plugins');
 
 const newSrc = `
     com.facebook.react.modules.network.OkHttpClientProvider.setOkHttpClientFactory {
-      com.facebook.react.modules.network.OkHttpClientProvider.createClientBuilder(this)
+      com.facebook.react.modules.network.OkHttpClientProvider.createClientBuilder()
         .pingInterval(30, java.util.concurrent.TimeUnit.SECONDS)
         .build()
     }
@@ -19,7 +20,7 @@ module.exports = (config) =>
     const src = file.modResults.contents;
     const place = {
       tag: 'lost-lines',
-      anchor: /super\.onCreate\(\)/,
+      anchor: /loadReactNative\(this\)/,
       offset: 1,
       comment: '//',
     };

@@ -68,8 +68,12 @@ test('on Android media come and go, and a notification opens the app', async ({
   await fay.phone.sendPictures(did, [PICTURE]);
   await eve.press('下载');
   await eve.see('图片');
+  const film = { kind: 'video', mime: 'video/mp4', w: 60, h: 40, durationMs: 5000 } as const;
+  await fay.phone.sendRecording(did, FILM, film);
+  await eve.press('下载');
+  await eve.see('播放');
   await fay.phone.sendVoiceNote(did, 2000);
-  await eve.press('播放');
+  await eve.press('播放 0:02');
   await eve.see('暂停');
   await fay.phone.sendFile(did, 'map.txt', Buffer.from(DOCUMENT));
   await eve.press('map');

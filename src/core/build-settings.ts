@@ -57,6 +57,7 @@ const SETTINGS = {
   /**
    * Clients of one Google project. Phones, too, ask for tokens made for `web`: an identity depends
    * on that client, so it is the same on every device, and may never change.
+   * Identities made with the Android client are found only by builds for Android with an empty `web`.
    */
   GOOGLE_OIDC_CLIENT_IDS: record({
     android: text('123-android.apps.googleusercontent.com'),

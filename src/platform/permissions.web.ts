@@ -1,11 +1,15 @@
 import type * as Phones from './permissions';
 
+/** Firefox and Safari don't tell of what somebody allowed for this visit only. */
+const allowed = new Set<string>();
+
 export const getPermission: typeof Phones.getPermission = async (device) => {
   if (!navigator.mediaDevices) return toPermission('denied');
   // Some browsers don't tell. They ask when the device is used.
   const name = device as PermissionName;
   const answer = await navigator.permissions?.query({ name }).catch(() => null);
-  return toPermission(answer?.state ?? 'prompt');
+  const state = answer?.state ?? 'prompt';
+  return toPermission(state === 'prompt' && allowed.has(device) ? 'granted' : state);
 };
 
 export const requestPermission: typeof Phones.requestPermission = async (device) => {
@@ -16,6 +20,7 @@ export const requestPermission: typeof Phones.requestPermission = async (device)
       device === 'camera' ? { video: true } : { audio: true },
     );
     for (const track of stream.getTracks()) track.stop();
+    allowed.add(device);
     return toPermission('granted');
   } catch {
     // Refused, or there is no such device.

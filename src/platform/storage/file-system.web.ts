@@ -256,7 +256,7 @@ async function letGoOfBytes(path: string, entry: Entry): Promise<void> {
 }
 
 async function measureFreeSpace(): Promise<void> {
-  const { quota, usage } = (await navigator.storage?.estimate()) ?? {};
+  const { quota, usage } = (await navigator.storage?.estimate?.()) ?? {};
   freeBytes = quota === undefined || usage === undefined ? null : quota - usage;
 }
 

@@ -86,7 +86,7 @@ const recordFrom = (groupId: string, group: WireGroup): GroupRecord => ({
   ...toGroupInfo(group),
   groupId,
   ownerDid: didFrom(group.ownerDid),
-  memberCap: group.memberCap ?? 0,
+  memberCap: Number(group.memberCap ?? 0),
   confirmJoin: group.confirmJoin === true || undefined,
 });
 

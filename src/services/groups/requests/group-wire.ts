@@ -60,7 +60,7 @@ export const toGroupInfo = (group: WireGroupInfo): GroupInfo => ({
   name: cutText(group.name ?? '', GROUP_NAME_MAX),
   avatarRef: group.avatarUrl || undefined,
   keyEpoch: Number(group.keyEpoch ?? 0),
-  inviteVer: group.inviteVer ?? 0,
+  inviteVer: Number(group.inviteVer ?? 0),
   dissolved: isDissolved(group.status) || undefined,
   descriptionEnc: group.descriptionEnc || undefined,
   announcementEnc: group.announcementEnc || undefined,
