@@ -4,7 +4,8 @@ const { CodeGenerator, withPodfile } = require('expo/config-plugins');
 
 const newSrc = `
     sodium = installer.sandbox.pod_dir('QuickCrypto') + 'ios/libsodium-stable'
-    FileUtils.cp(sodium + 'builds/msvc/version.h', sodium + 'src/libsodium/include/sodium')
+    header = sodium + 'builds/msvc/version.h'
+    FileUtils.cp(header, sodium + 'src/libsodium/include/sodium') if header.exist?
 `;
 
 module.exports = (config) =>
