@@ -94,10 +94,10 @@ test('on Android media come and go, and a notification opens the app', async ({
       .toEqual([createHash('sha256').update(content).digest('hex')]);
 
   await eve.press('语音');
-  await eve.see('0:01');
+  await eve.seeAlone('0:01');
   await eve.press('发送语音');
   await expectAtFay(RECORDING);
-  const filmTile = '0:03';
+  const filmTile = '31:23';
   for (const [tile, content] of [
     ['图片', PICTURE],
     [filmTile, FILM],

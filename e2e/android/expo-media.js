@@ -101,7 +101,7 @@ export function mediaModules(ports, SharedObject) {
   }
 
   const inLibrary = (id, mediaType, path) => ({
-    ...{ id, mediaType, ...SIZE, duration: mediaType === 'video' ? 3 : 0 },
+    ...{ id, mediaType, ...SIZE, duration: mediaType === 'video' ? 1883 : 0 },
     // The bare path, whatever is in it.
     ...{ uri: STORAGE + path, filename: path, creationTime: 0, modificationTime: Number(id) },
   });
