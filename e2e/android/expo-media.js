@@ -106,7 +106,7 @@ export function mediaModules(ports, SharedObject) {
     ...{ uri: STORAGE + path, filename: path, creationTime: 0, modificationTime: Number(id) },
   });
   const LIBRARY = [
-    inLibrary('2', 'video', '/My films/Sea (1).mp4'),
+    inLibrary('2', 'video', '/My films/Sea 100% (1).mp4'),
     inLibrary('1', 'photo', '/DCIM/Lake 100%.png'),
   ];
   const allowed = slow(() => ({ granted: true, canAskAgain: true, status: 'granted' }));

@@ -4,8 +4,7 @@ import { UiLangRow } from '@/components/account/settings/ui-lang-row';
 import { useTranslatePrefs } from '@/components/translation/use-translate-prefs';
 import { Screen } from '@/components/ui/screen';
 import { SettingsCard, SettingsGroup, SettingsRow } from '@/components/ui/settings-card';
-import { resolveLocale } from '@/i18n/device-locale';
-import { setLocalePref, usePref, useT } from '@/i18n/i18n';
+import { setLocalePref, useLocale, usePref, useT } from '@/i18n/i18n';
 import { localeNameIn } from '@/i18n/locale-names';
 import { UI_LOCALES } from '@/i18n/locales';
 import { languageNative } from '@/services/translation/language-names';
@@ -15,12 +14,12 @@ import { S } from '@/theme/tokens';
 
 export default function LanguageScreen() {
   const t = useT();
+  const locale = useLocale();
   const { loggedIn } = useAuth();
   const pref = usePref();
   const { prefs: translation } = useTranslatePrefs();
   if (!loggedIn) return <Redirect href="/welcome" />;
 
-  const shown = resolveLocale(pref);
   return (
     <Screen title="语言" edges={['top', 'bottom']}>
       <ScrollView contentContainerStyle={styles.page}>
@@ -63,7 +62,7 @@ export default function LanguageScreen() {
                 <UiLangRow
                   key={code}
                   native={native}
-                  secondary={localeNameIn(code, shown)}
+                  secondary={localeNameIn(code, locale)}
                   on={pref === code}
                   last={place === UI_LOCALES.length - 1}
                   onPress={() => setLocalePref(code)}

@@ -21,9 +21,11 @@ export async function saveFirstFrame(
   uri: string,
   { maxSide, quality, timeoutMs }: VideoFrameOptions,
 ): Promise<string> {
-  const player = createVideoPlayer(addressFor(uri));
+  const isInLibrary = Platform.OS === 'android' && uri.startsWith('file:///storage/');
+  const player = createVideoPlayer(isInLibrary ? decodeURIComponent(uri) : addressFor(uri));
   try {
-    await whenReady(player, timeoutMs);
+    // The player decodes the path once more, and misses a "%" in it. The picture comes without it.
+    if (!isInLibrary) await whenReady(player, timeoutMs);
     const sides = { maxWidth: maxSide, maxHeight: maxSide };
     const [frame] = await player.generateThumbnailsAsync(0, sides);
     if (!frame) throw new CodedError('VIDEO_COVER_UNAVAILABLE');
@@ -41,10 +43,8 @@ export async function saveFirstFrame(
  * For its pictures Android opens what follows "file://" as it stands, and finds no "did%3Azq", nor
  * takes a colon. The app's own files have another address; those of the library have no colons.
  */
-function addressFor(uri: string): string {
-  if (Platform.OS !== 'android' || !uri.includes('%')) return uri;
-  return uri.startsWith('file:///storage/') ? decodeURIComponent(uri) : new File(uri).contentUri;
-}
+const addressFor = (uri: string): string =>
+  Platform.OS === 'android' && uri.includes('%') ? new File(uri).contentUri : uri;
 
 function whenReady(player: VideoPlayer, timeoutMs: number): Promise<void> {
   return new Promise((resolve, reject) => {

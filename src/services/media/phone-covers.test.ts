@@ -11,15 +11,25 @@ vi.mock('expo-file-system', () => ({
 /** As the package's native half for Android opens files. */
 vi.mock('expo-video', () => ({
   createVideoPlayer: (uri: string) => ({
-    status: 'readyToPlay',
+    status: isEncoded(uri) ? 'readyToPlay' : 'error',
     addListener() {},
     release() {},
     async generateThumbnailsAsync() {
-      if (/[%:]/.test(uri.replace(/^(file|content):\/\//, ''))) throw new Error('no such file');
+      if (/%[\dA-F]{2}|:/.test(uri.replace(/^(file|content):\/\//, '')))
+        throw new Error('no such file');
       return [{ release() {} }];
     },
   }),
 }));
+
+/** The player decodes what the pictures take as it stands. */
+function isEncoded(uri: string): boolean {
+  try {
+    return !!decodeURIComponent(uri);
+  } catch {
+    return false;
+  }
+}
 
 const image = { saveAsync: async () => ({ uri: 'cover.jpg' }), release() {} };
 vi.mock('expo-image-manipulator', () => ({
@@ -30,7 +40,7 @@ vi.mock('expo-image-manipulator', () => ({
 test.each([
   ['is being sent', 'file:///data/user/0/app/files/pending-video/did%3Azq%3A1/2.mp4'],
   ['was received', 'file:///data/user/0/app/cache/received-video-v1/1/2.mp4'],
-  ['lies in the library', 'file:///storage/emulated/0/WhatsApp%20Video/1.mp4'],
+  ['lies in the library', 'file:///storage/emulated/0/WhatsApp%20Video/100%25.mp4'],
 ])('an Android phone finds the first picture of a video that %s', async (_, uri) => {
   // The phones' own file, which Node has another for.
   const { saveFirstFrame } = await import('@/platform/media/video-frames.ts');

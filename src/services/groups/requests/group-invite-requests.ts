@@ -46,7 +46,7 @@ export async function getInviteToken(
     ...proofNow(session, (time) => groupCanon.inviteGet(groupId, ver, time)),
   }));
   const { ver: current = 0, expiry } = token ?? {};
-  return { ver: current, valid: valid === true, ...(expiry && { expiry: Number(expiry) }) };
+  return { ver: Number(current), valid: valid === true, ...(expiry && { expiry: Number(expiry) }) };
 }
 
 export async function getInviteExpiry(groupId: string, owner: Did): Promise<InviteExpiryState> {
