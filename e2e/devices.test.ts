@@ -27,7 +27,6 @@ test('a phone lets a new one in by its code, sends it away again, and ends the i
   await phone.press('完成');
   await tablet.see('还没有聊天');
 
-  await phone.page.reload();
   await phone.see('已登录设备 · 2/10');
   await phone.press('移除');
   await phone.signIn('移除设备', ADA);

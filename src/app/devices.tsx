@@ -16,6 +16,9 @@ import { logFailure } from '@/lib/errors';
 import { showAlert } from '@/platform/alert';
 import { C, S, T } from '@/theme/tokens';
 
+/** A device that was just let in comes into the list only when it has signed in. */
+const RELOAD_MS = 5000;
+
 export default function DevicesScreen() {
   const t = useT();
   const { devices, hasFailed, reload } = useDevices();
@@ -72,7 +75,7 @@ export default function DevicesScreen() {
   );
 }
 
-/** Read anew whenever the screen comes to the front. */
+/** Read anew whenever the screen comes to the front, and while it is there. */
 function useDevices() {
   const [devices, setDevices] = useState<DeviceListItem[] | null>(null);
   const [hasFailed, setFailed] = useState(false);
@@ -90,7 +93,9 @@ function useDevices() {
     useCallback(() => {
       isInFront.current = true;
       void reload();
+      const timer = setInterval(reload, RELOAD_MS);
       return () => {
+        clearInterval(timer);
         isInFront.current = false;
       };
     }, [reload]),

@@ -40,8 +40,10 @@ export function openLogSink(profile: 'test' | 'prod'): LogSink | null {
 }
 
 /** `null` where nothing keeps a log. */
-export function openLogUploadPort(): LogUploadPort | null {
+export function openLogUploadPort(profile: 'test' | 'prod'): LogUploadPort | null {
   if (!nativeLog) return null;
+  // Nobody has until something is written. The last run may have left something to send.
+  nativeLog.open(profile);
   const { buildUploadBundle: build, discardUploadBundle: discard } = nativeLog;
   return { build, upload: uploadLogFile, discard };
 }

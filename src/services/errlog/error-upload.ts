@@ -33,7 +33,7 @@ export const uploadErrorLogsNow = (reason = 'manual'): Promise<UploadResult> =>
 
 const currentPorts = (): ErrorUploadPorts => ({
   baseUrl: ERRLOG_BASE_URL,
-  port: openLogUploadPort(),
+  port: openLogUploadPort(logStatus().profile),
   identity: loadUploadIdentity,
   enabled: async () => (await kvGet(AUTO_UPLOAD_KEY)) !== false,
   store: {
