@@ -58,16 +58,16 @@ test('an owner with a new phone can write in their groups, though nobody gives t
 
 test('a group whose making was interrupted works, or nobody sees it', async ({ startPhone }) => {
   const [dan, eve] = await join(startPhone, 'dan', 'eve');
-  for (let write = 1; write <= 9; write += 1) {
+  const idsOn = async ({ phone }: typeof dan) =>
+    (await phone.myGroups()).map(({ groupId }) => groupId).sort();
+  // On a busy machine, more writes of other things come before those of a group.
+  for (let write = 1; (await idsOn(dan)).length < 3; write += 1) {
     await dan.phone.stopAtWrite(write);
     const made = dan.phone.makeGroup(`Ends at ${write}`, [eve.did]).catch(() => {});
     await Promise.race([dan.phone.ended, made.then(() => pause(1500))]);
     await dan.phone.stop();
     await dan.phone.start();
   }
-  const idsOn = async ({ phone }: typeof dan) =>
-    (await phone.myGroups()).map(({ groupId }) => groupId).sort();
-  await expect.poll(() => idsOn(dan), SLOW).not.toEqual([]);
   await expect
     .poll(async () => ({ dan: await idsOn(dan), eve: await idsOn(eve) }), SLOW)
     .toSatisfy(({ dan, eve }) => dan.join() === eve.join());
