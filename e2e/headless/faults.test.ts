@@ -8,10 +8,12 @@ import {
   type Message,
 } from '@/services/wire/relay-codec';
 import type { LocalNetwork } from '../../localnet/network.ts';
+import { WAIT_MS } from '../../test/patience.ts';
 import { test } from '../kit.ts';
 import { join, type Person, talkOf, textsOf } from './person.ts';
 
-const SLOW = { timeout: 30_000 };
+// What didn't open is tried again after 15 s, and then after 30 s more.
+const SLOW = { timeout: WAIT_MS };
 
 /** Both phones show the same talk, once what is under way has arrived. */
 const expectSameTalk = (ann: Person, ben: Person) =>
