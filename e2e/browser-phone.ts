@@ -69,9 +69,10 @@ export function createPhone(name: string, page: Page) {
     /** Waits until the text stands on the screen. */
     see: (text: string | RegExp) => page.getByText(text).filter(seen).first().waitFor(),
 
-    /** Keeps a picture and the log. */
+    /** Keeps a picture, the log, and what a screen reader finds, which needs nobody who looks. */
     async keep(folder: string): Promise<void> {
       await keepLog(folder, name, `${log.join('\n')}\n`);
+      await writeFile(join(folder, `${name}.yml`), await page.locator('body').ariaSnapshot());
       await page.screenshot({ path: join(folder, `${name}.png`) });
     },
   };

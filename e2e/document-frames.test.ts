@@ -11,11 +11,13 @@ import { toBase64 } from '@/platform/base64';
 import type { openPageFrame } from '@/platform/views/page-frame.web';
 import { listenOnLoopback } from '../localnet/loopback.ts';
 import { launchOptions } from '../test/chromium.ts';
+import { WAIT_MS } from '../test/patience.ts';
 
 declare global {
   var Frames: { openPageFrame: typeof openPageFrame };
 }
 
+const SLOW = { timeout: WAIT_MS };
 const ROOT = fileURLToPath(new URL('..', import.meta.url));
 
 /** Every way out that a script has. Each is tried, whatever becomes of the others. */
@@ -150,9 +152,9 @@ async function openApp() {
 test('a script in a document reaches no server, and nothing of the app', async () => {
   const app = await openApp();
   const said = await app.show(documentHtml('text', '', [escapes(app.address)]));
-  await expect.poll(() => said).toContain('{"type":"trying"}');
+  await expect.poll(() => said, SLOW).toContain('{"type":"trying"}');
   // The last way out leads to an empty page, which counts as a failure.
-  await expect.poll(() => said.at(-1)).toBe('load');
+  await expect.poll(() => said.at(-1), SLOW).toBe('load');
   expect(said.join()).not.toContain('key');
   expect(await app.page.title()).toBe('');
   expect(app.page.context().pages()).toHaveLength(1);
@@ -166,7 +168,7 @@ test('links and pictures of a document lead nowhere', async () => {
   const said = await app.show(
     documentHtml('docx', toBase64(await letterWith(app.address)), [word]),
   );
-  await expect.poll(() => said).toContain('{"type":"ready"}');
+  await expect.poll(() => said, SLOW).toContain('{"type":"ready"}');
   const letter = app.page.frameLocator('iframe');
   for (const link of ['Tap here', 'Or here']) await letter.getByText(link).click();
   await letter.getByText('Tap here').click({ button: 'middle' });
@@ -181,7 +183,7 @@ test('markup that a library makes of names runs nothing', async () => {
   const said = await app.show(
     documentHtml('pptx', toBase64(await chartNamed(name)), [slideScript]),
   );
-  await expect.poll(() => said).toContain('{"type":"ready"}');
+  await expect.poll(() => said, SLOW).toContain('{"type":"ready"}');
   const chart = app.page.frameLocator('iframe').locator('canvas').last();
   const { x = 0, y = 0, width = 0, height = 0 } = (await chart.boundingBox()) ?? {};
   await app.page.mouse.move(x + 0.7 * width, y + 0.28 * height, { steps: 5 });

@@ -1,3 +1,4 @@
+import { GROUP_KEY_STEP } from '@/core/build-config';
 import { bodyOf, type Did } from '@/lib/did';
 import { CodedError, logFailure } from '@/lib/errors';
 import { oncePer } from '@/lib/once-per';
@@ -9,6 +10,7 @@ import { did16 } from '@/services/e2ee/device-signer';
 import { chainPosition, isSteppedTo } from '@/services/groups/keys/group-key-chain';
 import { isJoinSource, joinEpochsOf } from '@/services/groups/keys/group-key-serving';
 import { currentGroupKey } from '@/services/groups/keys/group-keyring';
+import { owedAdmissions } from '@/services/groups/keys/owed-admissions';
 import { getGroup, getMembership } from '@/services/groups/requests/group-requests';
 import { cachedGroupMembers, listMembers } from '@/services/groups/requests/group-roster';
 import type { GroupMembership, GroupRecord } from '@/services/groups/requests/group-types';
@@ -104,6 +106,12 @@ export function createNormalSenders({
     }
   }
 
+  /** Their key follows from the roster. Until they have been given it, this phone may not know them. */
+  async function meetNewcomers(did: Did, groupId: string): Promise<void> {
+    const owed = GROUP_KEY_STEP ? await owedAdmissions(did, groupId) : [];
+    if (owed.length > 0) await listMembers(groupId);
+  }
+
   return {
     async sendGroup(
       groupId: string,
@@ -115,6 +123,7 @@ export function createNormalSenders({
       const { session, transport } = runningFor(account);
       const { did, deviceId } = session;
       if (attempt.keepOrder) await refuseMuted(groupId, did);
+      else await meetNewcomers(did, groupId).catch(logFailure('[group] 成员名单读取失败:'));
       // A text that waits for its key doesn't have its place yet.
       const key = await newestKey(did, groupId);
       if (!key) throw new Error(`[group] ${groupId} 无群钥`);
