@@ -2,16 +2,31 @@ import { cdp, type Locator } from 'vitest/browser';
 
 /** Puts a finger on something, as the browser itself would hear of it. The result lifts it again. */
 export async function touch(target: Locator): Promise<() => Promise<void>> {
+  await cdp().send('Input.dispatchTouchEvent', {
+    type: 'touchStart',
+    touchPoints: [centreOf(target)],
+  });
+  return async () => {
+    await cdp().send('Input.dispatchTouchEvent', { type: 'touchEnd', touchPoints: [] });
+  };
+}
+
+/** The same with a mouse. */
+export async function holdMouse(target: Locator): Promise<() => Promise<void>> {
+  const button = { ...centreOf(target), button: 'left', clickCount: 1 } as const;
+  await cdp().send('Input.dispatchMouseEvent', { type: 'mousePressed', ...button });
+  return async () => {
+    await cdp().send('Input.dispatchMouseEvent', { type: 'mouseReleased', ...button });
+  };
+}
+
+function centreOf(target: Locator): { x: number; y: number } {
   const { x, y, width, height } = target.element().getBoundingClientRect();
   // Tests run in a frame, which may be drawn smaller.
   const frame = window.frameElement?.getBoundingClientRect() ?? new DOMRect(0, 0, innerWidth);
   const scale = frame.width / innerWidth;
-  const point = {
+  return {
     x: frame.x + (x + width / 2) * scale,
     y: frame.y + (y + height / 2) * scale,
-  };
-  await cdp().send('Input.dispatchTouchEvent', { type: 'touchStart', touchPoints: [point] });
-  return async () => {
-    await cdp().send('Input.dispatchTouchEvent', { type: 'touchEnd', touchPoints: [] });
   };
 }

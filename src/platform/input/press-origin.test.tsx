@@ -3,7 +3,7 @@ import { Pressable, View } from 'react-native';
 import { expect, test } from 'vitest';
 import { userEvent } from 'vitest/browser';
 import { render } from 'vitest-browser-react';
-import { touch } from '../../../test/touch';
+import { holdMouse, touch } from '../../../test/touch';
 import './press-origin.web';
 
 /** The menu opens under the finger, and takes the focus. */
@@ -57,4 +57,29 @@ test('nor does the key, however long it is held', async () => {
   await expect.element(button('delete')).toHaveFocus();
   await userEvent.keyboard('{Tab}{Enter}');
   expect(calls).toEqual(['reply']);
+});
+
+test('what moves on below the mouse is pressed all the same, and nothing else', async () => {
+  const calls: string[] = [];
+  const row = (name: string) => (
+    <Pressable
+      role="button"
+      aria-label={name}
+      onPress={() => calls.push(name)}
+      style={{ height: 40, width: 200 }}
+    />
+  );
+  const page = (top: number) => (
+    <View style={{ marginTop: top }}>
+      {row('first')}
+      {row('second')}
+    </View>
+  );
+  const screen = await render(page(80));
+  const first = screen.getByRole('button', { name: 'first' });
+  const release = await holdMouse(first);
+  await screen.rerender(page(40));
+  await release();
+  await first.click();
+  expect(calls).toEqual(['first', 'first']);
 });

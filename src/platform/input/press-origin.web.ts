@@ -3,6 +3,12 @@
  * finger, or has the focus, at its end: a menu that opened meanwhile would take it for its own.
  */
 let origin: EventTarget[] = [];
+let place = { x: 0, y: 0, time: 0 };
+
+/** Hands tremble. Whoever goes further has thought better of it. */
+const TREMOR = 5;
+/** Whatever is held for longer has heard of it by other events. */
+const HELD_MS = 400;
 
 const CONTROLS = 'a, button, input, textarea, [tabindex]';
 const PRESSING_KEYS = ['Enter', ' '];
@@ -11,6 +17,7 @@ document.addEventListener(
   'pointerdown',
   (event) => {
     origin = event.composedPath();
+    place = { x: event.clientX, y: event.clientY, time: event.timeStamp };
   },
   true,
 );
@@ -21,7 +28,9 @@ document.addEventListener(
     // Scripts and keys press without a finger.
     if (!event.isTrusted || event.detail === 0) return;
     const control = (event.target as Element).closest(CONTROLS);
-    if (control && !origin.includes(control)) swallow(event);
+    const slipped = slippedAway(event);
+    if (slipped || (control && !origin.includes(control))) swallow(event);
+    slipped?.click();
   },
   true,
 );
@@ -37,6 +46,20 @@ function onKey(event: KeyboardEvent): void {
   if (!PRESSING_KEYS.includes(event.key)) return;
   if (event.type === 'keydown' && !event.repeat) origin = event.composedPath();
   else if (event.target && !origin.includes(event.target)) swallow(event);
+}
+
+/**
+ * A control that moved on below the pointer, as in a sheet that is still opening. The browser gives the
+ * press to what holds both the control and whatever has come in its place.
+ */
+function slippedAway({ target, clientX, clientY, timeStamp }: MouseEvent): HTMLElement | undefined {
+  const isStill = Math.hypot(clientX - place.x, clientY - place.y) < TREMOR;
+  if (!isStill || timeStamp - place.time > HELD_MS || target === document.body) return undefined;
+  const pressed = origin.find(
+    (part): part is HTMLElement => part instanceof HTMLElement && part.matches(CONTROLS),
+  );
+  const isAround = pressed !== target && (target as Element).contains(pressed ?? null);
+  return isAround ? pressed : undefined;
 }
 
 function swallow(event: Event): void {
