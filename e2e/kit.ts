@@ -71,7 +71,8 @@ export const test = base.extend<Kit>({
       return phone;
     });
     if (task.result?.state === 'fail') {
-      await Promise.all(phones.map((phone) => phone.keep(failures)));
+      // A page that was closed keeps nothing.
+      await Promise.allSettled(phones.map((phone) => phone.keep(failures)));
     }
     await browser.close();
   },

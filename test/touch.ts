@@ -13,7 +13,9 @@ export async function touch(target: Locator): Promise<() => Promise<void>> {
 
 /** The same with a mouse. */
 export async function holdMouse(target: Locator): Promise<() => Promise<void>> {
-  const button = { ...centreOf(target), button: 'left', clickCount: 1 } as const;
+  // However long a busy machine takes, it is a short press.
+  const timestamp = Date.now() / 1000;
+  const button = { ...centreOf(target), button: 'left', clickCount: 1, timestamp } as const;
   await cdp().send('Input.dispatchMouseEvent', { type: 'mousePressed', ...button });
   return async () => {
     await cdp().send('Input.dispatchMouseEvent', { type: 'mouseReleased', ...button });

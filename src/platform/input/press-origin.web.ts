@@ -7,8 +7,8 @@ let place = { x: 0, y: 0, time: 0 };
 
 /** Hands tremble. Whoever goes further has thought better of it. */
 const TREMOR = 5;
-/** Whatever is held for longer has heard of it by other events. */
-const HELD_MS = 400;
+/** Whatever is held for longer may have opened its menu. */
+const HELD_MS = 300;
 
 const CONTROLS = 'a, button, input, textarea, [tabindex]';
 const PRESSING_KEYS = ['Enter', ' '];

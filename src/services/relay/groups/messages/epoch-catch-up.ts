@@ -7,7 +7,7 @@ import type { DeviceSession } from '@/services/e2ee/device-record';
 import type { RunningAccount } from '@/services/relay/lifecycle/running-account';
 
 /** A store that hangs holds up no text for longer. */
-const LOOK_MS = 5000;
+export const LOOK_MS = 5000;
 /** Nor does the key of a removal, and only once: its owner may never have made it. */
 const KEY_MS = 15_000;
 const POLL_MS = 500;

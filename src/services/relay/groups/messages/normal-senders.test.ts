@@ -12,7 +12,7 @@ test('whoever was just let in can read what the app says', async () => {
   const { createNormalSenders } = await import('./normal-senders');
   const publishGroupMessage = vi.fn();
   const { sendGroup } = createNormalSenders({
-    account: { session: () => ann.session, transport: () => ({}) },
+    account: { session: () => ann.session, sameAccount: () => true, transport: () => ({}) },
     groupStore: ann.groupStore,
     groupTransport: { publishGroupMessage },
     epochs: { doubt: () => vi.fn() },

@@ -1,11 +1,13 @@
 import { GROUP_KEY_STEP } from '@/core/build-config';
 import { bodyOf, type Did } from '@/lib/did';
 import { CodedError, logFailure } from '@/lib/errors';
+import { limitTime } from '@/lib/limit-time';
 import { oncePer } from '@/lib/once-per';
 import type { MessageRowId, SendConfirmation, TextAttempt } from '@/services/chat/chat-records';
 import { parseMention } from '@/services/chat/codecs/mentions';
 import type { ReceiptMark } from '@/services/chat/codecs/payloads';
 import type { LinkPreview } from '@/services/chat/link-preview';
+import type { DeviceSession } from '@/services/e2ee/device-record';
 import { did16 } from '@/services/e2ee/device-signer';
 import { chainPosition, isSteppedTo } from '@/services/groups/keys/group-key-chain';
 import { isJoinSource, joinEpochsOf } from '@/services/groups/keys/group-key-serving';
@@ -25,7 +27,7 @@ import {
   encodeReaction,
   type ReactionChange,
 } from '@/services/relay/message-changes';
-import type { EpochCatchUp } from './epoch-catch-up';
+import { type EpochCatchUp, LOOK_MS } from './epoch-catch-up';
 import { memberIn } from './group-members';
 import { newestGroupKey } from './newest-key';
 import { runningFor } from './running-for';
@@ -107,9 +109,14 @@ export function createNormalSenders({
   }
 
   /** Their key follows from the roster. Until they have been given it, this phone may not know them. */
-  async function meetNewcomers(did: Did, groupId: string): Promise<void> {
-    const owed = GROUP_KEY_STEP ? await owedAdmissions(did, groupId) : [];
-    if (owed.length > 0) await listMembers(groupId);
+  async function meetNewcomers(session: DeviceSession, groupId: string): Promise<void> {
+    const owed = GROUP_KEY_STEP ? await owedAdmissions(session.did, groupId) : [];
+    if (owed.length > 0) {
+      await limitTime(listMembers(groupId), LOOK_MS, () => new Error('no answer in time')).catch(
+        logFailure('[group] 成员名单读取失败:'),
+      );
+    }
+    if (!account.sameAccount(session)) throw new Error('group line account changed');
   }
 
   return {
@@ -123,7 +130,7 @@ export function createNormalSenders({
       const { session, transport } = runningFor(account);
       const { did, deviceId } = session;
       if (attempt.keepOrder) await refuseMuted(groupId, did);
-      else await meetNewcomers(did, groupId).catch(logFailure('[group] 成员名单读取失败:'));
+      else await meetNewcomers(session, groupId);
       // A text that waits for its key doesn't have its place yet.
       const key = await newestKey(did, groupId);
       if (!key) throw new Error(`[group] ${groupId} 无群钥`);
