@@ -5,6 +5,8 @@ import '@/entry.web';
 const stores = () => ({
   chats: require('@/state/chats') as typeof import('@/state/chats'),
   database: require('@/state/db/account-db') as typeof import('@/state/db/account-db'),
+  devices:
+    require('@/services/e2ee/device-session') as typeof import('@/services/e2ee/device-session'),
   files: require('@/services/media/file-cache') as typeof import('@/services/media/file-cache'),
   groups: require('@/state/groups') as typeof import('@/state/groups'),
   images: require('@/services/media/image-cache') as typeof import('@/services/media/image-cache'),

@@ -49,8 +49,15 @@ export async function openApp() {
         .first()
         .waitFor({ state: 'attached', ...PATIENCE });
       await page.evaluate(async () => {
-        const { chats } = appStores();
+        const { chats, devices } = appStores();
         const did = `did:zq:${'a'.repeat(32)}`;
+        // Whoever has no keys on the phone isn't signed in at its next start. Nothing is done with these.
+        const [pub, sk, sig] = ['9'.repeat(64), '9'.repeat(64), '9'.repeat(128)];
+        await devices.saveDeviceSession({
+          ...{ did, deviceId: 'd'.repeat(32), signerPub: pub, signerSk: sk, ikPub: pub, ikSk: sk },
+          ...{ grant: { did, signerPub: pub, sigAcctIK: sig } },
+          ...{ spkPub: pub, spkSk: sk, spkSig: sig, opks: [] },
+        });
         chats.login('google', did);
         while (!(await chats.waitForLocalAccountData(did)))
           await new Promise(requestAnimationFrame);
