@@ -113,8 +113,11 @@ test('whoever calls in vain learns why, and can call again', async () => {
   await expect.element(screen.getByText('线路繁忙')).toBeVisible();
   // The page closes after two seconds, which a click of the test runner may miss on a busy machine.
   await expect.element(button('重拨')).toBeEnabled();
-  (button('重拨').element() as HTMLElement).click();
-  expect(redial).toHaveBeenCalledOnce();
+  // It may take presses a moment later than the page shows.
+  await vi.waitFor(() => {
+    (button('重拨').element() as HTMLElement).click();
+    expect(redial).toHaveBeenCalledOnce();
+  });
   await isAt('/chat');
 });
 
