@@ -19,7 +19,7 @@ test('a PIN keeps strangers out, while messages go on coming in', async ({
   say('Hello Ann');
   await ann.see('Hello Ann');
 
-  await ann.page.goto('/app-lock');
+  await ann.open('/app-lock');
   await toggle(ann);
   await type(ann, PIN + PIN);
   await ann.press('自动锁定');
@@ -27,7 +27,7 @@ test('a PIN keeps strangers out, while messages go on coming in', async ({
   await atOnce.click();
   await atOnce.waitFor({ state: 'detached' });
   await ann.see('立即锁定');
-  await ann.page.goto('/');
+  await ann.open('/');
   await ann.see('输入密码解锁');
   await type(ann, PIN);
   await ann.press('Hello Ann');
@@ -42,7 +42,7 @@ test('a PIN keeps strangers out, while messages go on coming in', async ({
   // The app holds it back, for which the call would wait in vain.
   ann.page.goBack().catch(() => {});
   await ann.see('输入密码解锁');
-  await ann.page.reload();
+  await ann.reload();
   await ann.see('输入密码解锁');
   expect(await everything()).not.toMatch(/Hello Ann|Are you there/);
   await type(ann, '000000');
@@ -51,7 +51,7 @@ test('a PIN keeps strangers out, while messages go on coming in', async ({
   await type(ann, PIN);
   await ann.see('Are you there?');
 
-  await ann.page.goto('/app-lock');
+  await ann.open('/app-lock');
   await ann.see('输入密码解锁');
   await type(ann, PIN);
   await ann.press('修改应用锁密码');
@@ -62,6 +62,6 @@ test('a PIN keeps strangers out, while messages go on coming in', async ({
   await toggle(ann);
   await type(ann, '135791');
   await ann.see('Are you there?');
-  await ann.page.reload();
+  await ann.reload();
   await ann.see('Are you there?');
 });

@@ -19,6 +19,10 @@ export function createPhone(name: string, page: Page) {
     log.push(`request failed: ${request.url()} ${request.failure()?.errorText}`);
   });
 
+  /** Like people, whom the browser asks to stay while something is being written. */
+  const mayLeave = () =>
+    page.waitForFunction(() => dispatchEvent(new Event('beforeunload', { cancelable: true })));
+
   // Screens further down the stack stay in the page, unseen.
   const seen = { visible: true } as const;
 
@@ -26,6 +30,16 @@ export function createPhone(name: string, page: Page) {
     name,
     /** For whatever the operations below can't do. */
     page,
+
+    async open(path: string): Promise<void> {
+      await mayLeave();
+      await page.goto(path);
+    },
+
+    async reload(): Promise<void> {
+      await mayLeave();
+      await page.reload();
+    },
 
     press: (button: string) => page.getByRole('button', { name: button }).filter(seen).click(),
 

@@ -17,7 +17,7 @@ test('a second tab starts nothing, and goes on when the first one closes', async
 }) => {
   const ada = await openPhone('ada');
   await signUp(ada);
-  await ada.page.goto('/language');
+  await ada.open('/language');
   await ada.page.getByRole('radio', { name: 'English' }).click();
   await ada.see('Language');
   const second = await ada.page.context().newPage();

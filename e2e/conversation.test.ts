@@ -21,7 +21,7 @@ test('two people find each other and talk, whatever happens to their phones', as
   await ben.see('可用');
   await ben.press('确认');
   await ben.see('@benjamin');
-  await ben.page.goto('/');
+  await ben.open('/');
 
   await ada.press('新建聊天');
   await ada.press('新建联系人');
@@ -59,12 +59,12 @@ test('two people find each other and talk, whatever happens to their phones', as
   await ada.see('仅自己可见');
   await ada.press('返回');
   await ada.see('草稿：Then I will');
-  await ada.page.reload();
+  await ada.reload();
   await ada.press('草稿：Then I will');
   await ada.press('发送');
   await ben.see('Then I will');
 
-  await ada.page.goto('/accounts');
+  await ada.open('/accounts');
   await ada.press('退出登录');
   await ada.press('已有身份');
   await ada.signIn('使用 Google 账号登录', 'ada@example.com');
@@ -89,7 +89,7 @@ test('an old message is found where it was said, passed on and deleted', async (
   await dora.see(/^Day 31$/);
 
   const search = async (word: string) => {
-    await dora.page.goto('/search');
+    await dora.open('/search');
     await dora.write('搜索', word);
   };
   await search('mat');

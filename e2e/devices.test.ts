@@ -17,7 +17,7 @@ test('a phone lets a new one in by its code, sends it away again, and ends the i
   const code = tablet.page.getByRole('img', { name: '登录设备扫码' });
   const picture = (await code.screenshot()).toString('base64');
 
-  await phone.page.goto('/devices');
+  await phone.open('/devices');
   await phone.page.context().grantPermissions(['camera']);
   await phone.page.evaluate(feedCamera, `data:image/png;base64,${picture}`);
   await phone.press('扫描二维码');
@@ -35,7 +35,7 @@ test('a phone lets a new one in by its code, sends it away again, and ends the i
   await phone.see('已登录设备 · 1/10');
   await tablet.see('此设备已从你的账户移除');
 
-  await phone.page.goto('/accounts');
+  await phone.open('/accounts');
   await phone.press('注销 DID');
   await phone.write('请输入：注销', '注销');
   await phone.signIn('注销', ADA);

@@ -12,7 +12,7 @@ test('prover and relay can be checked without an identity, and the log goes out 
   await phone.see('prove 成功');
   await checkRelay(phone);
 
-  await phone.page.goto('/');
+  await phone.open('/');
   await checkRelay(phone, await phone.signUp());
 });
 

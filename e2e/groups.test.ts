@@ -14,7 +14,7 @@ async function send(phone: Phone, text: string): Promise<void> {
 /** Holds a code that one phone shows in front of the other's camera. */
 async function scanFrom(shown: Phone, scanning: Phone): Promise<void> {
   const picture = (await shown.page.screenshot()).toString('base64');
-  await scanning.page.goto('/contact-add');
+  await scanning.open('/contact-add');
   await scanning.page.evaluate(feedCamera, `data:image/png;base64,${picture}`);
   await scanning.press('通过二维码添加');
 }
@@ -34,7 +34,7 @@ test('a group is made, found by its code, and talks', async ({ openPhone, startP
   await ann.press('@benjamin');
   await ann.press('完成');
   await ann.see('发消息');
-  await ann.page.goto('/');
+  await ann.open('/');
   await ann.press('新建聊天');
   await ann.press('新建群组');
   await ann.page.getByRole('checkbox', { name: 'benjamin' }).click();

@@ -16,7 +16,7 @@ test('a new person gets an identity, which a second phone brings back', async ({
   expect(await (await picture).headerValue('referer')).not.toContain('?');
   await ada.press('开始聊天');
   await ada.see('还没有聊天');
-  await ada.page.reload();
+  await ada.reload();
   await ada.see('还没有聊天');
 
   const laptop = await startPhone('laptop');
@@ -24,7 +24,7 @@ test('a new person gets an identity, which a second phone brings back', async ({
   expect(did).not.toBeNull();
 
   // Who merely looks whether an account has an identity keeps the device that this phone is.
-  await ada.page.goto('/register?add=1');
+  await ada.open('/register?add=1');
   await ada.signIn('使用 Google 账号创建', ADA);
   await ada.see('该 Google 账号已有 DID 身份');
   await ada.press('返回');

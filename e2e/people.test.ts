@@ -23,13 +23,13 @@ test('a person is found by name and by card, and what was written to them by a w
   await ada.press('发送');
   await ada.see('Lunch on Friday?');
 
-  await ada.page.goto('/');
+  await ada.open('/');
   await ada.page.getByRole('search').click();
   await ada.write('搜索', 'friday');
   await ada.press('Bob from work');
   await ada.see('Lunch on Friday?');
 
-  await ada.page.goto('/contact-add');
+  await ada.open('/contact-add');
   const card = renderSVG(`kelbo://did/${did.slice(-32)}`);
   await ada.page.evaluate(feedCamera, `data:image/svg+xml,${encodeURIComponent(card)}`);
   await ada.press('通过二维码添加');

@@ -17,7 +17,7 @@ test('the owner chooses who may write, call and see when they are online', async
     (await phone.talk(did)).filter(({ fromMe }) => fromMe).map(({ status }) => status);
   const openTab = (name: string) => eve.page.getByRole('tab', { name }).click();
 
-  await eve.page.goto(`/contact-confirm?did=${ann.did}`);
+  await eve.open(`/contact-confirm?did=${ann.did}`);
   await eve.write('备注名', 'Ann');
   await eve.press('完成');
   await openTab('我的');
@@ -41,7 +41,8 @@ test('the owner chooses who may write, call and see when they are online', async
   await eve.see('已隐藏已读回执');
 
   await expect.poll(() => ben.phone.presence(did), SLOW).toMatchObject({ visible: false });
-  expect(await ann.phone.presence(did)).toMatchObject({ visible: true, coarseSeen: 'online' });
+  const online = { visible: true, coarseSeen: 'online' };
+  await expect.poll(() => ann.phone.presence(did), SLOW).toMatchObject(online);
 
   await ben.phone.write(did, 'Buy now');
   await expect.poll(() => statuses(ben), SLOW).toEqual(['sent']);

@@ -20,6 +20,7 @@ import {
 import { authenticateBiometric } from '@/services/app-lock/biometric-vault';
 import { pushBridge } from '@/services/push/push-bridge';
 import { connect } from '@/services/wallet/wallet-connector';
+import { secureGet } from '@/state/persist';
 import { newDid } from './new-did';
 import { openRoutes } from './open-route';
 import { addOwnGroup } from './own-group';
@@ -212,6 +213,8 @@ test('after five wrong PINs the right one has to wait, also when the app is star
     await type(WRONG);
     await expect.element(getByText(attempt < 5 ? '密码错误' : TOO_MANY)).toBeVisible();
   }
+  // They count at once, and are stored a moment later.
+  await expect.poll(() => secureGet('applock.v1')).toContain('"fails":5');
   await unmount();
 
   await hydrateAppLock(true);
@@ -259,6 +262,7 @@ test('the settings take a new PIN twice, and ask for it before they change anyth
 
   await getByText('修改应用锁密码').click();
   await type(PIN);
+  await expect.element(getByText('修改密码')).toBeVisible();
   await type('111111111111');
   await expect.element(getByText('修改密码')).not.toBeInTheDocument();
 

@@ -85,6 +85,7 @@ test('a word is found in a text, and Escape leads back step by step', async () =
 test('a locked PDF opens with the right password only', async () => {
   await open('Locked.pdf', await packedDocument('lockedPdf'));
   await expect.element(page.getByText('输入文档密码')).toBeVisible();
+  await expect.element(page.getByRole('textbox', { name: '密码' })).toHaveFocus();
   await userEvent.keyboard('{Enter}wrong{Enter}');
   await expect.element(page.getByText('密码错误，请重试')).toBeVisible();
   await page.getByRole('textbox', { name: '密码' }).fill(PDF_PASSWORD);

@@ -66,6 +66,8 @@ async function setUp(first: Row[]) {
   };
 }
 
+const nextFrame = () => new Promise(requestAnimationFrame);
+
 const bottomOf = (id: number, place = 0) => place + (rows(id, id)[0]?.height ?? 0);
 
 test('draws a few of many rows, beginning with the newest at the lower end', async () => {
@@ -104,6 +106,9 @@ test('who is at the end sees what comes, but keeps the beginning of an unfolded 
     showHigh(height);
     await expect.poll(() => placeOf(21)).toBe(550 - height);
   }
+  // Browsers tell the list of a new height at the end of a frame, which may come late.
+  await nextFrame();
+  await nextFrame();
   // A busy machine may take longer to draw it than the list takes for the answer to a press.
   const clock = vi.spyOn(performance, 'now').mockReturnValue(performance.now());
   onTestFinished(() => clock.mockRestore());

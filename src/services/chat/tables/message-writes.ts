@@ -2,6 +2,7 @@ import type { MessageState } from '@/core/message-state';
 import type { DiagLevel, DiagOptions } from '@/diagnostics/create-push-diag-log';
 import type { Did } from '@/lib/did';
 import { logFailure } from '@/lib/errors';
+import { keepPageFor } from '@/platform/keep-page';
 import type { ChatDao } from '@/services/chat/chat-dao';
 import type { ChatMessage, Conversation, MessageRowId } from '@/services/chat/chat-records';
 import { isWaiting } from '@/services/chat/message-order';
@@ -198,10 +199,11 @@ export function createMessageWrites(state: MessageState, ports: MessageWritePort
   }
 
   function deleteRow(db: AccountDb, id: MessageRowId): void {
-    ports.deleteMessage(db, id).catch((error) => {
+    const deleted = ports.deleteMessage(db, id).catch((error) => {
       logWriteFailure(error);
       againIfDiskFull(error, () => persistable() === db && deleteRow(db, id));
     });
+    keepPageFor(deleted);
   }
 
   /**
