@@ -89,6 +89,8 @@ test('an invitation to a meeting rings a closed app', async ({ startPhone }) => 
   const [ann, ben] = await join(startPhone, 'ada', 'bea');
   const group = await ann.phone.makeGroup('Walks', [ben.did]);
   const meetingId = await ann.phone.startMeeting(group);
+  // The line about the meeting would be a notification of its own.
+  await expect.poll(() => ben.phone.talk(group), SLOW).toHaveLength(2);
   await ben.phone.stop();
   expect(await ann.phone.inviteToMeeting(ben.did)).toBe(true);
   await ben.phone.startHidden();

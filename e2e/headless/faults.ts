@@ -45,6 +45,16 @@ export function stopAtWrite(writes: number): void {
   }
 }
 
+/** The same, as soon as a server has done what a request to this path asks for. */
+export function stopAtAnswer(path: string): void {
+  const { fetch } = globalThis;
+  globalThis.fetch = async (...request) => {
+    const answer = await fetch(...request);
+    if (answer.ok && answer.url.endsWith(path)) process.kill(process.pid, 'SIGKILL');
+    return answer;
+  };
+}
+
 const overheard: Uint8Array[] = [];
 let tellHeard = () => {};
 

@@ -38,9 +38,8 @@ test.for([
     const { identity } = await cat.phone.groupSecrets(groupId);
     const before = Math.max(...(await epochsOf(ann, groupId)));
 
-    // The first write notes what is owed, the second would come after the store's answer.
     await ben.phone.stop();
-    await ann.phone.stopAtWrite(2);
+    await ann.phone.stopAtAnswer('/members/update');
     const member = identity ? bytesToHex(identity.sign.publicKey) : cat.did;
     ann.phone.removeFromGroup(groupId, member).catch(() => {});
     await ann.phone.ended;
