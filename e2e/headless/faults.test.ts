@@ -139,15 +139,17 @@ test('after a phone got old keys back, both talk on, and see what they missed', 
   restore();
   await ben.phone.start();
 
-  let count = 0;
+  const tries: string[] = [];
   const understandEachOther = async () => {
-    const text = `still there? ${++count}`;
+    const text = `still there? ${tries.length}`;
+    tries.push(text);
     await Promise.all([ann.phone.write(ben.did, text), ben.phone.write(ann.did, text)]);
     await new Promise((resolve) => setTimeout(resolve, 500));
-    const [annReads, benReads] = [await textsOf(ann, ben), await textsOf(ben, ann)];
-    return [...annReads, ...benReads].filter((each) => each === text).length;
+    const read = [...(await textsOf(ann, ben)), ...(await textsOf(ben, ann))];
+    // An earlier one may take longer than that.
+    return tries.some((text) => read.filter((each) => each === text).length === 4);
   };
-  await expect.poll(understandEachOther, SLOW).toBe(4);
+  await expect.poll(understandEachOther, SLOW).toBe(true);
 
   // What never opened has a line that says so, at its place, once it was tried again.
   const talks = () => Promise.all([ann.phone.talk(ben.did), ben.phone.talk(ann.did)]);

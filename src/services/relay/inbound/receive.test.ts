@@ -551,6 +551,8 @@ test("when the receiver's session comes from an old copy, both begin a new one",
   await ben.hear(...(await writeAll('3')));
   expect(await seen()).toEqual(['before', 'before', '3']);
   expect(ben.unreadable.size).toBe(0);
+  // Of sessions that broke one after the other, not all are kept.
+  await ben.db.execAsync('UPDATE pending_inbound SET gen = 1000 WHERE seq % 2');
   await ben.pull(ann.did);
   expect(ben.unreadable.size).toBe(2);
 });

@@ -111,12 +111,12 @@ async function retry(
 
 /**
  * Whether its time has come, and its session is still there if it ever came to that. Once a newer
- * message has opened, one more try decides, and people needn't wait for it.
+ * message has opened, one more try decides, also without the session: people needn't wait for it.
  */
 function isWorthATry(row: PendingInboundItem, gens: readonly number[], cutoff: number): boolean {
   const isCounted = isCountable(row.reason);
-  const isDecisive = isCounted && row.seq <= cutoff;
-  return (gens.includes(row.gen) || !isCounted) && (isDecisive || retryDue(row, serverTimeNow()));
+  if (isCounted && row.seq <= cutoff) return true;
+  return (gens.includes(row.gen) || !isCounted) && retryDue(row, serverTimeNow());
 }
 
 /** Nothing for a row that can't be read. It stays until its time is over. */
