@@ -35,6 +35,8 @@ test('of two who call a closed app, the accepted one is answered', async ({
 }) => {
   const [amy, bob, eve] = await join(startPhone, 'amy', 'bob', 'eve');
   await amy.phone.setNickname('Amy');
+  const nicknames = () => network.state.profiles.list().map(({ nickname }) => nickname);
+  await expect.poll(nicknames, SLOW).toContain('Amy');
   await bob.phone.stop();
   let pushes = 0;
   network.overhearPushes(() => {

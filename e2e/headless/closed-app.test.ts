@@ -90,6 +90,8 @@ test('after a switch only the new identity is notified', async ({ network, start
   await gus.phone.stop();
 
   await eve.phone.setNickname('Eve');
+  const nicknames = () => network.state.profiles.list().map(({ nickname }) => nickname);
+  await expect.poll(nicknames, SLOW).toContain('Eve');
   await eve.phone.write(gus.did, 'Are you there?');
   await expect.poll(async () => (await eve.phone.talk(gus.did))[0]?.status, SLOW).toBe('sent');
   await eve.phone.write(hal, 'Or you?');

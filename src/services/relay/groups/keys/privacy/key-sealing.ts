@@ -79,10 +79,13 @@ export function createKeySealing(
 
   async function seal(member: PrivacyMember, to: Recipients, step: Step): Promise<Sealed> {
     const { did, groupId, identity, signPub, isOwner } = member;
+    if ((await step(heldGroupKeys(did, groupId))).length === 0) return 'nothing';
+    const { members } = await step(getPrivacyRoster(groupId, identity));
+    // Others may have given a key meanwhile. It is stored before its place in the steps.
+    const isJoinEpoch = await step(steppedEpochs(did, groupId, members));
     const held = await step(heldGroupKeys(did, groupId));
     const newest = held.at(-1);
     if (!newest) return 'nothing';
-    const { members } = await step(getPrivacyRoster(groupId, identity));
     const active = members.filter(({ status }) => status === 'active');
     const isNew = ({ joinedEpoch }: PrivacyGroupMember) => joinedEpoch > newest.epoch;
     const recipients = active.filter((each) => isMeant(each, to, isNew));
@@ -92,7 +95,6 @@ export function createKeySealing(
     if (isOwner && to !== 'everybody') {
       await step(ports.announcements.upgradeLegacyAnnouncement(did, groupId, true));
     }
-    const isJoinEpoch = await step(steppedEpochs(did, groupId, members));
     const plans = recipients.map((recipient) => {
       const sameAccount = recipient.signPub === signPub;
       const requester = { joinedEpoch: recipient.joinedEpoch, active: true, sameAccount };

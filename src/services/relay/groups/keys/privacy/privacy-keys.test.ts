@@ -174,6 +174,28 @@ test('a false key of a member gives way to that of the owner', async () => {
   expect([await hear(ben, 1), await hear(ann, 2), await hear(ben, 3)]).toEqual([1, 2, 2]);
 });
 
+test('an owner whom a member forestalls in giving a key draws no new one', async () => {
+  const groupId = await aGroup(ben);
+  ann.isOnline = false;
+  await join(cat, groupId);
+  ann.isOnline = true;
+  const given = await sealed(ben, ann, groupId, 3);
+  const { fetch } = globalThis;
+  const slowly = vi.spyOn(globalThis, 'fetch').mockImplementationOnce(async (...request) => {
+    const members = await fetch(...request);
+    await ann.flows.claimPrivacyKeyUpdate(given, true);
+    return members;
+  });
+  const { signPub } = await cat.identityIn(groupId);
+  const question = { timestamp: Date.now() } as Message;
+  ann.flows.answerPrivacyKeyReq(question, { gid: groupId, signPubHex: signPub }, true);
+  await vi.waitFor(async () =>
+    expect(await cat.keyOf(groupId, 3)).toEqual(new Uint8Array(32).fill(9)),
+  );
+  slowly.mockRestore();
+  expect(await ann.keysOf(groupId)).toEqual([1, 2, 3]);
+});
+
 test('a missing key tells who was removed, and what is junk', async () => {
   const groupId = await aGroup(ben, cat);
   const note = (epoch: number) => ben.flows.noteMissingPrivacyKey(groupId, epoch);
