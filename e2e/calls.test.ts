@@ -95,7 +95,7 @@ test('whoever calls in vain learns why', async ({ openPhone, startPhone }) => {
   await expect.poll(() => dan.phone.callRecords(did), SLOW).toHaveLength(2);
 });
 
-test('a call comes before whatever is open, and takes nothing from whoever declines', async ({
+test('a call comes before whatever is open, and takes nothing away', async ({
   openPhone,
   startPhone,
 }) => {
@@ -124,7 +124,25 @@ test('a call comes before whatever is open, and takes nothing from whoever decli
   await fay.phone.call(did, 'video');
   await button('拒接').click();
   await eve.press('发送语音');
-  const isThere = async () =>
-    (await fay.phone.talk(did)).some(({ text }) => text.includes('voice'));
-  await expect.poll(isThere, SLOW).toBe(true);
+  const voiceNotes = async () =>
+    (await fay.phone.talk(did)).filter(({ text }) => text.includes('voice')).length;
+  await expect.poll(voiceNotes, SLOW).toBe(1);
+
+  // Whoever answers finds the same again, and can't send during the call.
+  await fay.phone.sendFile(did, 'Notes.txt', Buffer.from('North is up'));
+  await button('语音').click();
+  await eve.page.getByRole('timer').filter({ hasText: /[1-9]/ }).waitFor();
+  await eve.press('Notes.txt');
+  await viewer.getByRole('button', { name: '分享' }).waitFor();
+  await fay.phone.call(did);
+  await button('接听').click();
+  await expectPhase('connected', fay);
+  await eve.press('缩小通话窗口');
+  await viewer.getByRole('button', { name: '关闭' }).click();
+  await eve.press('发送语音');
+  await eve.press('返回通话');
+  await eve.press('挂断');
+  await eve.see('通话时长');
+  await eve.press('发送语音');
+  await expect.poll(voiceNotes, SLOW).toBe(2);
 });

@@ -1,4 +1,6 @@
+import { expect } from 'vitest';
 import { feedCamera } from '../test/feed-camera.ts';
+import { keptInBrowser } from './browser-traces.ts';
 import { test } from './kit.ts';
 
 const ADA = 'ada@example.com';
@@ -9,6 +11,7 @@ test('a phone lets a new one in by its code, sends it away again, and ends the i
   const phone = await openPhone('phone');
   await phone.press('创建身份');
   await phone.signIn('使用 Google 账号创建', ADA);
+  const did = (await phone.page.getByText(/^[0-9a-f]{32}$/).textContent()) ?? '';
   await phone.press('开始聊天');
 
   const tablet = await openPhone('tablet');
@@ -35,9 +38,19 @@ test('a phone lets a new one in by its code, sends it away again, and ends the i
   await phone.see('已登录设备 · 1/10');
   await tablet.see('此设备已从你的账户移除');
 
+  /** The places where the phone names the identity, its device or its owner. */
+  const placesOf = async (traces: readonly string[]) =>
+    Object.entries(await phone.page.evaluate(keptInBrowser))
+      .filter((entry) => traces.some((trace) => entry.some((text) => text.includes(trace))))
+      .map(([place]) => place);
+  const [, device = ''] = /spk\.lastrotate\.v1\.(\w+)/.exec(`${await placesOf([''])}`) ?? [];
+  const traces = [did, device, ADA];
+  for (const trace of traces) expect(await placesOf([trace])).not.toEqual([]);
+
   await phone.open('/accounts');
   await phone.press('注销 DID');
   await phone.write('请输入：注销', '注销');
   await phone.signIn('注销', ADA);
   await phone.see('DID 已注销');
+  await expect.poll(() => placesOf(traces)).toEqual([]);
 });

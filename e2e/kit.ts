@@ -6,6 +6,7 @@ import type { BuildSettings } from '@/core/build-settings';
 import { type LocalNetwork, startLocalNetwork } from '../localnet/network.ts';
 import { serveWebApp } from '../localnet/web-app.ts';
 import { launchOptions } from '../test/chromium.ts';
+import { keepOwnPace } from '../test/own-pace.ts';
 import { WAIT_MS } from '../test/patience.ts';
 import { createPhone, keepLog, type Phone } from './browser-phone.ts';
 import { type HeadlessPhone, startPhone } from './headless/start-phone.ts';
@@ -65,6 +66,7 @@ export const test = base.extend<Kit>({
         viewport: PHONE,
       });
       context.setDefaultTimeout(WAIT_MS);
+      await context.addInitScript(keepOwnPace);
       const phone = createPhone(name, await context.newPage());
       phones.push(phone);
       await phone.page.goto(path);

@@ -1,15 +1,47 @@
+import { flushLog, installAppLog } from '@/diagnostics/app-log';
+import type { Did } from '@/lib/did';
 import { fileSystem } from '@/platform/storage/file-system';
 import { keyValue } from '@/platform/storage/key-value.node';
 import { createNodeTexts } from '@/platform/storage/node-texts';
+import { currentIdentity } from '@/state/accounts';
+import { withOtherAccountDb } from '@/state/db/account-db';
 
-/** The names of everything that this phone keeps. */
-export async function keptNames(): Promise<Record<'files' | 'settings' | 'secrets', string[]>> {
+/** From now on this phone logs as the app does. */
+export const keepLog = installAppLog;
+
+/** Everything that this phone keeps, by its place: bytes as one character each, rows as JSON. */
+export async function kept(): Promise<Record<string, string>> {
+  await flushLog();
   const { cacheFolder, documentFolder } = fileSystem;
-  return {
-    files: [cacheFolder, documentFolder].flatMap(filesIn),
-    settings: await keyValue.keys(),
-    secrets: await createNodeTexts('secure-store').keys(),
-  };
+  const files = [cacheFolder, documentFolder]
+    .flatMap(filesIn)
+    .map((uri) => [uri, Buffer.from(fileSystem.read(uri)).toString('latin1')]);
+  const texts = [
+    ...(await textsIn('setting', keyValue)),
+    ...(await textsIn('secret', createNodeTexts('secure-store'))),
+  ];
+  return Object.fromEntries([...files, ...texts, ...(await rowsOf(currentIdentity() ?? ''))]);
+}
+
+const textsIn = async (kind: string, { keys, getItem }: typeof keyValue) =>
+  Promise.all((await keys()).map(async (name) => [`${kind} ${name}`, (await getItem(name)) ?? '']));
+
+async function rowsOf(did: Did): Promise<string[][]> {
+  const rows = await withOtherAccountDb(did, async (db) => {
+    const tables = await db.getAllAsync<{ name: string }>(
+      "SELECT name FROM sqlite_schema WHERE type = 'table'",
+    );
+    return Promise.all(
+      tables.map(async ({ name }) => [
+        `table ${name}`,
+        (await db.getAllAsync<object>(`SELECT * FROM "${name}"`))
+          .flatMap(Object.values)
+          .map(asText)
+          .join('\n'),
+      ]),
+    );
+  });
+  return rows ?? [];
 }
 
 function filesIn(folder: string): string[] {
@@ -18,3 +50,6 @@ function filesIn(folder: string): string[] {
     return fileSystem.info(uri)?.isDirectory ? filesIn(`${uri}/`) : [uri];
   });
 }
+
+const asText = (value: unknown): string =>
+  value instanceof Uint8Array ? Buffer.from(value).toString('latin1') : String(value);

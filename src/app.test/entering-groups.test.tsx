@@ -77,6 +77,10 @@ test('who is picked becomes a member, also when the first attempt fails', async 
   await button('下一步').click();
 
   await expect.element(screen.getByText('将创建群聊，含你共 3 名成员')).toBeVisible();
+  // Whoever goes offline now still sees the picture of the failure.
+  const isThere = ({ src, naturalWidth }: HTMLImageElement) =>
+    src.includes('group-create-failed') && naturalWidth > 0;
+  await expect.poll(() => [...document.images].some(isThere)).toBe(true);
   const name = screen.getByRole('textbox', { name: '群名称' });
   await name.fill('   ');
   await expect.element(button('创建')).toBeDisabled();
@@ -93,6 +97,27 @@ test('who is picked becomes a member, also when the first attempt fails', async 
   router.back();
   await expect.poll(() => location.pathname).toBe('/');
   expect(router.canGoBack()).toBe(false);
+});
+
+test('whoever leaves while a group is being made is asked, and can’t make it again', async () => {
+  const { screen, button } = await open('/');
+  router.push('/group-new');
+  await screen.getByRole('checkbox', { name: 'Ben' }).click();
+  await button('下一步').click();
+  const creation = createDeferred<string>();
+  vi.mocked(submitGroupForm).mockReturnValueOnce(creation.promise);
+  await screen.getByRole('textbox', { name: '群名称' }).fill('Sailors');
+  const isAsked = () => !dispatchEvent(new Event('beforeunload', { cancelable: true }));
+  expect(isAsked()).toBe(false);
+  await button('创建').click();
+  await expect.element(screen.getByText(/正在/)).toBeVisible();
+  expect(isAsked()).toBe(true);
+
+  router.back();
+  await expect.poll(() => location.pathname).toBe('/');
+  expect(router.canGoBack()).toBe(false);
+  creation.resolve('c6');
+  await expect.poll(isAsked).toBe(false);
 });
 
 test('a group that is made late opens over no other page', async () => {
@@ -137,8 +162,9 @@ test('whoever comes back to a locked app learns what became of their group', asy
   }
 
   (await createWhileLocked()).reject(new Error('offline'));
-  await expect.element(page.getByRole('alertdialog', { name: '群聊创建失败' })).toBeVisible();
-  await page.getByRole('button', { name: 'OK' }).click();
+  const notice = page.getByRole('alertdialog', { name: '群聊创建失败' });
+  await expect.element(notice).toHaveTextContent('Sailors');
+  await notice.getByRole('button', { name: '好' }).click();
   lock(false);
 
   (await createWhileLocked()).resolve('c9');

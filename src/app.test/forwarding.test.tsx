@@ -1,6 +1,9 @@
-import { beforeAll, beforeEach, expect, test } from 'vitest';
+import { Stack } from 'expo-router';
+import { beforeAll, beforeEach, expect, test, vi } from 'vitest';
+import GroupInviteScreen from '@/app/group-invite';
 import ForwardRoute from '@/app/group-invite-forward';
-import { parseContactCard } from '@/services/chat/codecs/cards';
+import { parseContactCard, parseInviteCard } from '@/services/chat/codecs/cards';
+import { loadGroupInvite } from '@/services/groups/invites/group-invite-loader';
 import {
   addConversation,
   addGroupConversation,
@@ -11,8 +14,10 @@ import { addContact, blockPeer } from '@/state/contacts';
 import { setForwardBuffer } from '@/state/forward-buffer';
 import { setMuteAllUntil, upsertGroupMember, upsertMyGroup } from '@/state/groups';
 import { newDid } from './new-did';
-import { openRoute } from './open-route';
+import { openRoute, openRoutes } from './open-route';
 import { signIn } from './sign-in';
+
+vi.mock('@/services/groups/invites/group-invite-loader');
 
 const ME = newDid();
 let people: { ann: string; ben: string; cleo: string };
@@ -74,6 +79,32 @@ test('a card goes to a contact to whom nobody has written yet, and to no blocked
 
   await expect.element(screen.getByText('名片已发送给 Dora')).toBeVisible();
   expect(textsTo(ann)?.map(parseContactCard)).toEqual([{ did: cleo, name: 'C' }]);
+});
+
+test('the link into a private group reaches the other one, but no address', async () => {
+  const gid = 'e'.repeat(32);
+  const link = `kelbo://pgroup/${gid}#3.0.signature`;
+  const invite = { ver: 3, isOwner: true, isInvalid: false, expiry: 0, link };
+  vi.mocked(loadGroupInvite).mockResolvedValue(invite);
+  const id = addGroupConversation(gid, 'Cabin', 'privacy');
+  upsertMyGroup({ groupId: gid, role: 'owner', joinedAt: 1 });
+  addContact(people.ann, 'Hanna');
+  addConversation(people.ann);
+  const routes = {
+    './_layout.tsx': () => <Stack screenOptions={{ headerShown: false }} />,
+    './group-invite.tsx': GroupInviteScreen,
+    './group-invite-forward.tsx': ForwardRoute,
+  };
+  const screen = await openRoutes(routes, `/group-invite?id=${id}`);
+  await screen.getByRole('button', { name: '分享邀请' }).click();
+  await screen.getByRole('button', { name: '转发' }).click();
+  await expect.poll(() => location.pathname).toBe('/group-invite-forward');
+  expect(decodeURIComponent(location.href)).not.toContain('signature');
+  const notice = expect.element(screen.getByText('邀请已发送给 Hanna')).toBeVisible();
+  await screen.getByRole('button', { name: 'Hanna' }).click();
+  await notice;
+  const card = { gid, ver: 3, name: 'Cabin', count: 0, link };
+  expect(textsTo(people.ann)?.map(parseInviteCard)).toEqual([card]);
 });
 
 test('whom one has only looked at comes after those one writes with', async () => {

@@ -1,4 +1,4 @@
-import { router, Slot, useLocalSearchParams } from 'expo-router';
+import { router, Slot } from 'expo-router';
 import { beforeAll, beforeEach, expect, test, vi } from 'vitest';
 import { GroupJoinPreviewHost } from '@/components/groups/group-join-preview-host';
 import { GroupInviteCard } from '@/components/message/group-invite-card';
@@ -46,7 +46,7 @@ function show(options: Partial<InviteCardOptions> = {}) {
   const routes = {
     './index.tsx': () => <GroupInviteCard {...card} />,
     './group/[id].tsx': () => null,
-    './group-join.tsx': () => useLocalSearchParams<{ link?: string }>().link,
+    './group-join.tsx': () => null,
   };
   return openRoutes(routes, '/');
 }
@@ -66,14 +66,6 @@ test.each([
   const screen = await show();
   await screen.getByRole('button', { name: '加入群聊' }).click();
   await expect.poll(() => location.pathname + location.search).toContain(address);
-});
-
-test('hands the link of a private group on as it is', async () => {
-  joining.prepareGroupInviteCard.mockResolvedValue('approval');
-  const link = `kelbo://pgroup/${GROUP}#3.0.signature.owner.100%25%20sailors`;
-  const screen = await show({ payload: { gid: GROUP, ver: 3, name: 'Sailors', count: 2, link } });
-  await screen.getByRole('button', { name: '加入群聊' }).click();
-  await expect.element(screen.getByText(link)).toBeVisible();
 });
 
 test('says that the invitation has expired, on its own or after a tap', async () => {

@@ -14,6 +14,7 @@ import {
 import { addContact } from '@/state/contacts';
 import { setDeleted } from '@/state/conv-prefs';
 import { removeMyGroup, upsertMyGroup } from '@/state/groups';
+import { putSearchedKeyword } from '@/state/searched-keyword';
 import { newDid } from './new-did';
 import { openRoute, openRoutes } from './open-route';
 import { signIn } from './sign-in';
@@ -42,7 +43,7 @@ const address = () => decodeURIComponent(location.pathname + location.search);
 test.each([
   { row: /Ann.*b{32}/, goal: () => `/contact/${addConversation(ANN)}` },
   { row: /Dinner at eight/, goal: () => `/chat/${addConversation(ANN)}` },
-  { row: /2 条相关记录/, goal: () => `/search-hits?convId=${addConversation(BEN)}&kw=dinner` },
+  { row: /2 条相关记录/, goal: () => `/search-hits?convId=${addConversation(BEN)}` },
 ])('a search for "dinner" leads from $row on', async ({ row, goal }) => {
   const screen = await openRoute(SearchScreen, '/search');
   await screen.getByRole('textbox').fill(' dinner ');
@@ -85,7 +86,8 @@ test('a group whose chat was deleted is found by those who still belong to it', 
 
 test('the hits of one conversation are those of the keyword, the newest first', async () => {
   const id = addConversation(BEN);
-  const screen = await openRoute(SearchHitsScreen, `/search-hits?convId=${id}&kw=dinner`);
+  putSearchedKeyword(id, 'dinner');
+  const screen = await openRoute(SearchHitsScreen, `/search-hits?convId=${id}`);
   await expect.element(screen.getByRole('heading')).toHaveTextContent('ccc…ccc · 2 条相关记录');
   const hits = screen.getByRole('button', { name: /dinner/ });
   expect(hits.elements().map((hit) => hit.textContent)).toEqual([
@@ -94,6 +96,12 @@ test('the hits of one conversation are those of the keyword, the newest first', 
   ]);
   await hits.first().click();
   await expect.poll(address).toBe(`/chat/${id}`);
+  await screen.unmount();
+
+  // As after a reload, which forgets what was searched for.
+  putSearchedKeyword('', '');
+  await openRoute(SearchHitsScreen, `/search-hits?convId=${id}`);
+  await expect.poll(address).toBe('/');
 });
 
 test('nothing counts as missing while it is still being looked for', async () => {

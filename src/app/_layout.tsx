@@ -45,6 +45,7 @@ markHydrateOffset('layoutLoaded');
 /** Above all screens. Shows nothing until it is known who is signed in. */
 export default function RootLayout() {
   const path = usePathname();
+  const isInCall = path.startsWith('/call/');
   markHydrateOffset('renderStart');
   const areFontsSettled = useAppFonts();
   const isLocaleSettled = useSettledLocale();
@@ -95,9 +96,9 @@ export default function RootLayout() {
           <RootStack
             around={(pages) => (
               <LockGate>
-                <FilePreviewProvider scopeKey={path}>
+                <FilePreviewProvider scopeKey={path} isCovered={isInCall}>
                   <AppBackground>
-                    <CoveredPages value={path.startsWith('/call/')}>
+                    <CoveredPages value={isInCall}>
                       <BelowCallBand>{pages}</BelowCallBand>
                       <GroupJoinPreviewHost />
                     </CoveredPages>

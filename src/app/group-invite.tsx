@@ -21,9 +21,11 @@ import { canSeeInviteLink, groupCapabilities } from '@/lib/groups/group-info-rul
 import { twoDigits } from '@/lib/talk-time';
 import type { QrCodeHandle } from '@/platform/views/qr-code';
 import type { Conversation } from '@/services/chat/chat-records';
+import { frameInviteCard } from '@/services/chat/codecs/cards';
 import { groupInviteQrValue } from '@/services/groups/group-invite-qr';
 import type { LoadedGroupInvite } from '@/services/groups/invites/create-group-invite-loader';
 import { displayName, useAuth } from '@/state/chats';
+import { setForwardBuffer } from '@/state/forward-buffer';
 import { useGroupMembers } from '@/state/groups';
 import { C, S } from '@/theme/tokens';
 
@@ -64,10 +66,15 @@ function Invite({ conversation, group }: { conversation: Conversation; group: Gr
   const canLimit = isUsable && invite.expiry !== undefined;
 
   function forward(): void {
-    const until = !isPrivate && expiry > 0 ? `${expiry}` : '';
-    const params = { gid: groupId, ver: `${ver}`, name, count: `${count}`, expiry: until };
     const pathname = '/group-invite-forward';
-    router.push({ pathname, params: { ...params, link: isPrivate ? link : '' } });
+    if (isPrivate) {
+      setForwardBuffer([{ text: frameInviteCard({ gid: groupId, ver, name, count, link }) }]);
+      router.push({ pathname, params: { gid: groupId, forward: '1' } });
+      return;
+    }
+    const until = expiry > 0 ? `${expiry}` : '';
+    const params = { gid: groupId, ver: `${ver}`, name, count: `${count}`, expiry: until };
+    router.push({ pathname, params });
   }
 
   return (

@@ -4,7 +4,11 @@ import { ScrollView, StyleSheet, View } from 'react-native';
 import { AvatarButton } from '@/components/avatar/avatar-button';
 import { GroupAvatarView, groupColorIndex } from '@/components/avatar/group-avatar-view';
 import { AvatarSource } from '@/components/groups/avatar-source';
-import { CreatingGroup, GroupCreationFailure } from '@/components/groups/group-creation-views';
+import {
+  CreatingGroup,
+  FetchedPictures,
+  GroupCreationFailure,
+} from '@/components/groups/group-creation-views';
 import { useGroupCreation } from '@/components/groups/hooks/use-group-creation';
 import { IconGroupBadge12 } from '@/components/icons';
 import { AppText } from '@/components/ui/app-text';
@@ -38,7 +42,7 @@ export default function GroupNewMetaScreen() {
   const takePicture = useChosenAvatar(setAvatarUri, showToast);
   const { phase, create } = useGroupCreation(() => showToast('头像上传失败', FAILURE));
   const isCreating = phase === 'creating';
-  // Before their selection again, people would make the same group twice.
+  // Whoever leaves isn't led to the group once it is there.
   useBackPress(isCreating, () => {});
   const title = isPrivate ? '新建隐私群' : '新建群组';
   const name = groupNameCandidate(typed);
@@ -51,6 +55,7 @@ export default function GroupNewMetaScreen() {
   return (
     <View style={styles.page}>
       <Stack.Screen options={{ gestureEnabled: !isCreating }} />
+      <FetchedPictures />
       {isCreating && <CreatingGroup />}
       {phase === 'failed' && <GroupCreationFailure title={title} onRetry={submit} />}
       {phase === 'form' && (

@@ -1,4 +1,5 @@
 import { useLocalSearchParams } from 'expo-router';
+import { useEffect, useState } from 'react';
 import { StyleSheet, View } from 'react-native';
 import { IconActSearch22 } from '@/components/icons';
 import { ConversationAvatar, isGroup } from '@/components/search/conversation-avatar';
@@ -14,19 +15,24 @@ import { useT } from '@/i18n/i18n';
 import { goBack } from '@/navigation/go-back';
 import type { Conversation } from '@/services/chat/chat-records';
 import { displayName, useConversation } from '@/state/chats';
+import { searchedKeyword } from '@/state/searched-keyword';
 import { C, R, S, T } from '@/theme/tokens';
 
 const HITS_MAX = 200;
 
 /** Every hit of a keyword in one conversation. */
 export default function SearchHitsScreen() {
-  const { convId = '', kw = '' } = useLocalSearchParams<{ convId?: string; kw?: string }>();
-  const keyword = kw.trim();
+  const { convId = '' } = useLocalSearchParams<{ convId?: string }>();
+  const [keyword] = useState(() => searchedKeyword(convId));
   const conv = useConversation(convId);
   const name = useConversationName(conv);
   const options = { limit: HITS_MAX, conversationId: convId };
-  const found = useMessageSearch(convId && keyword, options);
+  const found = useMessageSearch(keyword, options);
   const avatar = <ConversationAvatar conv={conv} peerDid={conv?.did ?? ''} />;
+
+  useEffect(() => {
+    if (!keyword) goBack();
+  }, [keyword]);
 
   return (
     <Screen>

@@ -1,5 +1,6 @@
 import { afterEach, beforeEach, expect, test, vi } from 'vitest';
 import {
+  clearAppLog,
   exportAppLog,
   flushLog,
   formatArgs,
@@ -34,6 +35,10 @@ function setUp(profile: 'test' | 'prod' = 'test') {
       );
     }),
     exportBundle: vi.fn(async () => '/logs/export.json'),
+    clear: vi.fn(() => {
+      written.key = [];
+      written.detail = [];
+    }),
   };
   setLogSink(sink, profile);
   setLogClock(() => 1000);
@@ -165,4 +170,15 @@ test('a console call becomes one text', () => {
   const args = ['a', 1, null, new TypeError('no'), new Uint8Array(16), { b: 2 }, circle];
   expect(formatArgs(args)).toBe('a 1 null TypeError: no <bytes 16> {"b":2} [object Object]');
   expect(formatArgs(['x'.repeat(3000), 'y'])).toBe(`${'x'.repeat(2000)}…`);
+});
+
+test('clearing also takes the lines that wait', async () => {
+  const { written } = setUp();
+  trace('tx.ok', { to: 'ann' });
+  await flushLog();
+  trace('tx.ok', { to: 'ben' });
+  await clearAppLog();
+  trace('tx.ok', { to: 'cat' });
+  await flushLog();
+  expect(written.key).toEqual([{ t: 1000, ev: 'tx.ok', to: 'cat' }]);
 });

@@ -104,6 +104,12 @@ export function logStatus(): AppLogStatus {
   };
 }
 
+/** Also what waits to be written, and what was exported. */
+export async function clearAppLog(): Promise<void> {
+  log.buffers = { key: emptyBuffer(), detail: emptyBuffer() };
+  openedSink()?.clear();
+}
+
 /** Gives the path of the file that was shared. */
 export async function exportAppLog(
   share: (path: string) => Promise<void> = shareLogFile,

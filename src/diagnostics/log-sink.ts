@@ -16,6 +16,7 @@ export interface LogSink {
   write(channel: LogChannel, text: string): void;
   /** Gives the path of the file. */
   exportBundle(status: object): Promise<string>;
+  clear(): void;
 }
 
 export interface LogUploadPort {
@@ -36,6 +37,7 @@ export function openLogSink(profile: 'test' | 'prod'): LogSink | null {
     opened: log.open(profile),
     write: (channel, text) => log.write(channel, text),
     exportBundle: (status) => log.exportBundle(status),
+    clear: () => log.clear(),
   };
 }
 

@@ -2,8 +2,8 @@
 export interface ForwardItem {
   /** Media and cards as stored; of all else what its author typed. */
   text: string;
-  /** The id of the message. */
-  fwdOf: string;
+  /** The id of the message. Missing for a card that nobody has sent yet. */
+  fwdOf?: string;
 }
 
 let buffer: readonly ForwardItem[] = [];

@@ -27,8 +27,10 @@ const WAVE_H = 24;
 interface Props {
   /** Recording begins as soon as it is seen. */
   visible: boolean;
-  /** Somebody else needs the microphone: what was recorded is thrown away. */
+  /** A call has the microphone: what was recorded waits. */
   blocked?: boolean;
+  /** Somebody wants to send it all the same. */
+  onBlocked: () => void;
   onSend: (fileUri: string, durationMs: number) => void;
   /** Also after less than a second, or when the recording has failed. */
   onCancel: (hasFailed: boolean) => void;
@@ -40,7 +42,7 @@ export const VoiceRecorder = ({ visible, ...props }: Props) =>
   visible ? <RecorderPanel {...props} /> : null;
 
 function RecorderPanel({ blocked = false, ...props }: Omit<Props, 'visible'>) {
-  const { onSend, onCancel, onNoPermission = () => onCancel(false) } = props;
+  const { onBlocked, onSend, onCancel, onNoPermission = () => onCancel(false) } = props;
   const t = useT();
   const bottomSpace = bottomGap(16, useSafeAreaInsets().bottom);
   const recording = useVoiceRecording({ onSend, onCancel, onNoPermission }, blocked);
@@ -102,7 +104,7 @@ function RecorderPanel({ blocked = false, ...props }: Omit<Props, 'visible'>) {
           id="voice-send"
           label={t('发送语音')}
           gradient={RECORD_GRADIENT}
-          onPress={recording.send}
+          onPress={blocked ? onBlocked : recording.send}
         >
           <IconSend24 size={22} color={C.white} />
         </ComposerAction>

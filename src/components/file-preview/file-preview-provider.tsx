@@ -9,6 +9,7 @@ import {
   useState,
   useSyncExternalStore,
 } from 'react';
+import { CoveredPages } from '@/components/ui/page-modal';
 import type { FileReference } from '@/services/media/cache-keys';
 import { currentIdentityGeneration, subscribeCurrentIdentity } from '@/state/accounts';
 
@@ -47,15 +48,18 @@ const ActiveFilePreview = lazy(async () => ({
 interface Props {
   /** A file belongs to the page on which it was opened. */
   scopeKey: string;
+  /** A call lies above that page. The file comes back with it. */
+  isCovered?: boolean;
   children: ReactNode;
 }
 
 /** Shows received files above all pages, one at a time. */
-export function FilePreviewProvider({ scopeKey, children }: Props) {
+export function FilePreviewProvider({ scopeKey, isCovered = false, children }: Props) {
   const generation = useSyncExternalStore(subscribeCurrentIdentity, currentIdentityGeneration);
   const [request, setRequest] = useState<OpenRequest>();
   const lastId = useRef(0);
-  const isCurrent = request?.generation === generation && request.scopeKey === scopeKey;
+  const isCurrent =
+    request?.generation === generation && (isCovered || request.scopeKey === scopeKey);
 
   const close = (id: number) => setRequest((held) => (held?.id === id ? undefined : held));
 
@@ -78,9 +82,15 @@ export function FilePreviewProvider({ scopeKey, children }: Props) {
     <OpenFileContext value={open}>
       {children}
       {request && isCurrent && (
-        <Suspense>
-          <ActiveFilePreview key={request.id} request={request} onClose={() => close(request.id)} />
-        </Suspense>
+        <CoveredPages value={isCovered}>
+          <Suspense>
+            <ActiveFilePreview
+              key={request.id}
+              request={request}
+              onClose={() => close(request.id)}
+            />
+          </Suspense>
+        </CoveredPages>
       )}
     </OpenFileContext>
   );

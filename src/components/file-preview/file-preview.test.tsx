@@ -35,7 +35,7 @@ async function open(name: string, bytes: Uint8Array, { isHere = true } = {}) {
   };
   const chat = (path: string) => (
     <SafeAreaProvider>
-      <FilePreviewProvider scopeKey={path}>
+      <FilePreviewProvider scopeKey={path} isCovered={path === '/call'}>
         <Opener {...request} />
       </FilePreviewProvider>
     </SafeAreaProvider>
@@ -136,6 +136,18 @@ test('whoever shares a file learns that it failed', async () => {
   const notice = page.getByText('操作失败，请重试');
   await expect.element(notice).toBeVisible();
   await button('关闭').click();
+  await ended();
+});
+
+test('a call covers the file, which is there again with its page', async () => {
+  const { goTo } = await open('Notes.txt', bytesOf(WORD));
+  await expect.element(button('分享')).toBeVisible();
+  await goTo('/call');
+  await expect.element(page.getByRole('dialog')).not.toBeInTheDocument();
+  await goTo('/chat');
+  await expect.element(button('分享')).toBeVisible();
+  await goTo('/call');
+  await goTo('/other');
   await ended();
 });
 

@@ -17,12 +17,9 @@ test('chosen messages come before a card, and a card before an invitation', () =
 });
 
 test.each([
-  [{ link: '', expiry: '0' }, {}],
+  [{ expiry: '0' }, {}],
   [{ expiry: '-5' }, {}],
-  [
-    { link: 'https://a', expiry: '1700000000000' },
-    { link: 'https://a', expiry: 1_700_000_000_000 },
-  ],
+  [{ expiry: '1700000000000' }, { expiry: 1_700_000_000_000 }],
 ])('an invitation with %o', (params, fields) => {
   const [text = ''] = forwardPayload({ ...invite, ...params }, []);
   expect(parseInviteCard(text)).toEqual({ gid: 'g', ver: 3, name: 'Hikers', count: 9, ...fields });

@@ -1,4 +1,4 @@
-import { StyleSheet, View } from 'react-native';
+import { Image, StyleSheet, View } from 'react-native';
 import { PrimaryButton } from '@/components/ui/primary-button';
 import { Screen } from '@/components/ui/screen';
 import { StateIllustration } from '@/components/ui/state-illustration';
@@ -8,6 +8,14 @@ import { STATE_ILLUSTRATION } from '@/theme/state-illustrations';
 import { S } from '@/theme/tokens';
 
 const ART = 229;
+
+/** Offline, when they are needed, browsers can't fetch them any more. */
+export const FetchedPictures = () => (
+  <View style={styles.unseen}>
+    <Image source={STATE_ILLUSTRATION.groupCreating} />
+    <Image source={STATE_ILLUSTRATION.groupCreateFailed} />
+  </View>
+);
 
 export const CreatingGroup = () => (
   <Screen>
@@ -45,6 +53,7 @@ export const GroupCreationFailure = ({ title, onRetry }: FailureProps) => (
 );
 
 const styles = StyleSheet.create({
+  unseen: { display: 'none' },
   middle: { flex: 1, justifyContent: 'center' },
   ways: { alignItems: 'center', gap: S.lg, padding: S.xl },
   retry: { alignSelf: 'stretch' },

@@ -37,7 +37,7 @@ export function useForwarding(params: ForwardParams) {
   }, [isSent, whenInFront]);
 
   function confirmation(name: string): string {
-    if (params.forward === '1') return t('已转发给 {name}', { name });
+    if (params.forward === '1' && !params.gid) return t('已转发给 {name}', { name });
     return t('{kind}已发送给 {name}', { kind: t(params.cardDid ? '名片' : '邀请'), name });
   }
 

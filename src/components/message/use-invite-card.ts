@@ -93,10 +93,7 @@ export function useInviteCard({ payload, mine, msgId, peerDid }: InviteCardOptio
   }
 
   function openJoinPage(): void {
-    // The router decodes once more than it encodes, and the link's own encoding would be gone.
-    const params = link
-      ? { link: encodeURIComponent(link), card: msgId }
-      : { gid, ver: `${ver}`, card: msgId, ...(expiry && { expiry: `${expiry}` }) };
+    const params = { gid, ver: `${ver}`, card: msgId, ...(expiry && { expiry: `${expiry}` }) };
     router.push({ pathname: '/group-join', params });
   }
 

@@ -26,6 +26,7 @@ import { useContacts } from '@/state/contacts';
 import { getPref } from '@/state/conv-prefs';
 import { useGroupMembers, useMyGroups } from '@/state/groups';
 import { usePrivacyMemberCount } from '@/state/privacy-member-count';
+import { putSearchedKeyword } from '@/state/searched-keyword';
 import { S } from '@/theme/tokens';
 import { ConversationAvatar, isGroup } from './conversation-avatar';
 import { GlobalSearchRow, SearchCardRow, SearchGroupTitle } from './search-rows';
@@ -144,7 +145,8 @@ function ChatHitRow({ group, kw, conv }: ChatHitRowProps) {
 
   function open(): void {
     if (count > 1) {
-      router.push({ pathname: '/search-hits', params: { convId, kw } });
+      putSearchedKeyword(convId, kw);
+      router.push({ pathname: '/search-hits', params: { convId } });
     } else {
       requestLocate(convId, latest.id);
       openConversation(convId, conv);

@@ -21,7 +21,8 @@ export { createLocalAudioTrack, createLocalVideoTrack };
 registerGlobals({ autoConfigureAudioSession: false });
 // By itself the package prefers the loudspeaker, which a voice call doesn't begin with.
 setupIOSAudioManagement(false);
-setLogLevel('warn');
+// As in browsers.
+setLogLevel('error');
 
 export const createKeyProvider = (options: { failureTolerance: number }): FrameEncryption =>
   createFrameEncryption(RTCFrameCryptorFactory, options);

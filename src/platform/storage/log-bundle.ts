@@ -19,6 +19,8 @@ interface LogFiles {
   uris: readonly string[];
   /** Older ones have been removed. */
   isFull: boolean;
+  /** For the bundle alone. */
+  folder: string;
 }
 
 /**
@@ -26,7 +28,7 @@ interface LogFiles {
  * first says who sends it and why.
  */
 export async function packLog(
-  { uris, isFull }: LogFiles,
+  { uris, isFull, folder }: LogFiles,
   { sinceT, onlyIfEvent, manifest }: LogBundleRequest,
 ): Promise<LogBundle | null> {
   const packed: Uint8Array[] = [];
@@ -63,15 +65,14 @@ export async function packLog(
   const content = concatBytes(...packed);
   return {
     ...counts,
-    path: keep(content),
+    path: keep(content, folder),
     size: content.length,
     sha256: bytesToHex(primitives.sha256(content)),
     truncated: isFull && !hasOlder,
   };
 }
 
-function keep(content: Uint8Array): string {
-  const folder = `${fileSystem.cacheFolder}log-upload/`;
+function keep(content: Uint8Array, folder: string): string {
   // With what was left behind when the app ended in the middle of an upload.
   fileSystem.remove(folder);
   fileSystem.makeFolder(folder);

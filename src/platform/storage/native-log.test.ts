@@ -46,3 +46,19 @@ test('what is new goes out packed, if it is worth sending', async () => {
   await nativeLog?.discardUploadBundle(path);
   expect(fileSystem.info(path)).toBeNull();
 });
+
+test('once cleared, nothing is left of it, and it goes on', async () => {
+  nativeLog?.open('test');
+  const folder = nativeLog?.open('prod') as string;
+  nativeLog?.write('key', '{"t":1,"ev":"error"}\n');
+  const made = [
+    await nativeLog?.exportBundle({}),
+    (await nativeLog?.buildUploadBundle({ sinceT: 0, onlyIfEvent: true, manifest: {} }))?.path,
+  ];
+  nativeLog?.clear();
+  expect(made.map((uri = '') => fileSystem.info(uri))).toEqual([null, null]);
+  expect(fileSystem.list(`${fileSystem.documentFolder}app-log/`)).toEqual(['prod']);
+  nativeLog?.write('key', '{"t":2}\n');
+  const [file = ''] = fileSystem.list(folder);
+  expect(new TextDecoder().decode(fileSystem.read(folder + file))).toBe('{"t":2}\n');
+});

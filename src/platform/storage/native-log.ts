@@ -33,6 +33,8 @@ export interface NativeLog {
   /** Of the channel "key" alone. `null` when there is nothing to send. */
   buildUploadBundle(request: LogBundleRequest): Promise<LogBundle | null>;
   discardUploadBundle(path: string): Promise<void>;
+  /** Leaves no line, nor any file made of them. */
+  clear(): void;
 }
 
 /** Each writing replaces the newest file, so that one has to stay small. */
@@ -40,10 +42,14 @@ const FILE_MAX = 32 * 1024;
 /** Of each channel: 2 MB. */
 const FILES_MAX = 64;
 
+const logFolder = () => `${fileSystem.documentFolder}app-log/`;
+const exportFolder = () => `${fileSystem.cacheFolder}app-log/`;
+const uploadFolder = () => `${fileSystem.cacheFolder}log-upload/`;
+
 function createFileLog(): NativeLog {
   let folder = '';
   let lastTime = 0;
-  const newest: Partial<Record<LogChannel, { uri: string; text: string }>> = {};
+  let newest: Partial<Record<LogChannel, { uri: string; text: string }>> = {};
 
   /** Their names tell their age. */
   const files = (channel: LogChannel) =>
@@ -65,7 +71,7 @@ function createFileLog(): NativeLog {
 
   return {
     open(profile) {
-      folder = `${fileSystem.documentFolder}app-log/${profile}/`;
+      folder = `${logFolder()}${profile}/`;
       fileSystem.makeFolder(folder);
       return folder;
     },
@@ -80,7 +86,7 @@ function createFileLog(): NativeLog {
     },
 
     async exportBundle(status) {
-      const exports = `${fileSystem.cacheFolder}app-log/`;
+      const exports = exportFolder();
       fileSystem.remove(exports);
       fileSystem.makeFolder(exports);
       const uri = `${exports}log-${Date.now()}.json`;
@@ -93,10 +99,17 @@ function createFileLog(): NativeLog {
       // Loaded when it is first used, for the log itself is there before anything else.
       const { packLog } = await import('./log-bundle');
       const uris = files('key');
-      return packLog({ uris, isFull: uris.length === FILES_MAX }, request);
+      const isFull = uris.length === FILES_MAX;
+      return packLog({ uris, isFull, folder: uploadFolder() }, request);
     },
 
     discardUploadBundle: async (path) => fileSystem.remove(path),
+
+    clear() {
+      newest = {};
+      [logFolder(), exportFolder(), uploadFolder()].forEach(fileSystem.remove);
+      fileSystem.makeFolder(folder);
+    },
   };
 }
 

@@ -1,6 +1,7 @@
 import { bytesToHex, hexToBytes } from '@noble/hashes/utils.js';
 import { equals } from 'uint8arrays/equals';
 import { bodyOf, type Did } from '@/lib/did';
+import { CodedError } from '@/lib/errors';
 import { isRequestId } from '@/services/meeting/meeting-join';
 import type { MeetingIdentity } from '@/services/meeting/meeting-runtime';
 import {
@@ -61,7 +62,7 @@ export function createMeetingEnvelopeCodec(options: MeetingEnvelopeOptions) {
   let isDisposed = false;
 
   function assertInUse(): void {
-    if (isDisposed) throw failure('disposed');
+    if (isDisposed) throw new CodedError('ERR_MEETING_OVER', 'meeting envelope: disposed');
   }
 
   const isValid = (operation: Operation): boolean =>

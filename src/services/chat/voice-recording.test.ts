@@ -105,6 +105,25 @@ test('whoever has gone elsewhere before the microphone is ready begins when they
   expect(ports.onSend.mock.calls).toEqual([['file:///clip', 2000]]);
 });
 
+test('a call takes the microphone, but not what was said', async () => {
+  const { recording, recorder, player, ports } = setUp();
+  await recording.start();
+  await vi.advanceTimersByTimeAsync(2000);
+  await recording.interrupt();
+  expect(recorder.stop).toHaveBeenCalledOnce();
+  await vi.advanceTimersByTimeAsync(100_000);
+  await recording.togglePreview();
+  expect(player.play).toHaveBeenCalledOnce();
+  expect(ports.removeFile).not.toHaveBeenCalled();
+  await recording.send();
+  expect(ports.onSend.mock.calls).toEqual([['file:///clip', 2000]]);
+
+  const hardlyBegun = setUp();
+  await hardlyBegun.recording.start();
+  await hardlyBegun.recording.interrupt();
+  expect(hardlyBegun.ports.onCancel).toHaveBeenCalledExactlyOnceWith(false);
+});
+
 test('listening ends the recording only where its file cannot be played before', async () => {
   for (const canPreviewWhilePaused of [true, false]) {
     const { recording, recorder, player, ports, report } = setUp({ canPreviewWhilePaused });

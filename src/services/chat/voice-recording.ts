@@ -38,7 +38,7 @@ export interface VoiceRecordingPorts {
  * One voice note, from the microphone to its file:
  *
  *   preparing ──> recording <──> paused ──> listening ends it where the file can't be played before
- *       │             │             │
+ *       │             │             │       and so does a call: the note waits until it is over
  *       └─────────────┴─────────────┴──> send, discard or leave: whichever comes first
  *
  * Each end frees the microphone, and only sending keeps the file.
@@ -212,6 +212,14 @@ export function createVoiceRecording(ports: VoiceRecordingPorts) {
     state: { get: state.get, subscribe: state.subscribe },
     ...{ start, togglePause, togglePreview, send },
     discard: () => cancel(false),
+
+    /** A call takes the microphone. What was said until then can still be heard and sent. */
+    async interrupt(): Promise<void> {
+      if (isClosing) return;
+      if (elapsedMs() < SHORTEST_MS) return cancel(false);
+      show({ phase: 'paused', seconds: elapsedSeconds() });
+      await complete();
+    },
 
     /**
      * Nothing is recorded while its user is away. Phones would then go on by themselves, even with

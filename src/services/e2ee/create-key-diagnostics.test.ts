@@ -13,6 +13,9 @@ function setUp(stored = '') {
         text = next;
         writes += 1;
       },
+      remove: async () => {
+        text = '';
+      },
     },
     () => 7,
     async () => {},
@@ -59,6 +62,17 @@ test('keeps fewer of long ones', async () => {
   for (const device of ['0a', '0b', '0c'])
     keyDiagnostic('saved', keys(device, '0'.repeat(200_000)));
   expect((await list()).map(({ deviceId }) => deviceId)).toEqual(['0b', '0c']);
+});
+
+test('clearing also takes what waits, and what is met again is noted again', async () => {
+  const { clearKeyDiagnostics, keyDiagnostic, list, text } = setUp();
+  keyDiagnostic('saved', keys('0a'));
+  const cleared = clearKeyDiagnostics();
+  keyDiagnostic('saved', keys('0b'));
+  await cleared;
+  expect(text()).toBe('');
+  keyDiagnostic('saved', keys('0b'));
+  expect(await list()).toMatchObject([{ deviceId: '0b' }]);
 });
 
 test('a damaged list stays as it is, with a warning', async () => {

@@ -21,6 +21,7 @@ export interface PublicKeySnapshot {
 interface StringStore {
   getString(key: string): Promise<string | null>;
   setString(key: string, text: string): Promise<void>;
+  remove(key: string): Promise<void>;
 }
 
 /**
@@ -28,7 +29,7 @@ interface StringStore {
  * Nothing secret goes in.
  */
 export function createKeyDiagnostics(
-  { getString, setString }: StringStore,
+  { getString, setString, remove }: StringStore,
   now: () => number,
   gather = () => pause(GATHER_MS),
 ) {
@@ -41,6 +42,7 @@ export function createKeyDiagnostics(
     await gather();
     const entries = waiting;
     waiting = [];
+    if (entries.length === 0) return;
     const stored: unknown = JSON.parse((await getString(LIST_KEY)) || '[]');
     const all = [...(Array.isArray(stored) ? stored : []), ...entries];
     const texts = all.slice(-MAX_ENTRIES).map((item) => JSON.stringify(item));
@@ -67,6 +69,14 @@ export function createKeyDiagnostics(
         console.warn('[key-diagnostic] public snapshot could not be persisted'),
       );
     },
+
+    /** Nobody can tell for which identity of this phone another's device was met. */
+    clearKeyDiagnostics: (): Promise<void> =>
+      queue(async () => {
+        waiting = [];
+        remembered.clear();
+        await remove(LIST_KEY);
+      }),
   };
 }
 

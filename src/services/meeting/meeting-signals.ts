@@ -1,4 +1,5 @@
 import type { Did } from '@/lib/did';
+import { hasCode, logFailure } from '@/lib/errors';
 import type { MeetingEnvelopeCodec } from '@/services/call/meeting-envelope-codec';
 import type { Signal, SignalEvent, SignalType } from '@/services/wire/gen/signal-v1-meeting';
 import type { MeetingChannel } from './meeting-channel';
@@ -51,3 +52,7 @@ export async function openMeetingSignal(
   }
   return opened;
 }
+
+/** For `openMeetingSignal(…).catch(…)`. A "no" ends the meeting, often before it is opened. */
+export const logRejected = (text: string, details?: object) => (error: unknown) =>
+  hasCode(error, 'ERR_MEETING_OVER') ? undefined : logFailure(text, details)(error);

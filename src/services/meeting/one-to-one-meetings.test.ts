@@ -1,7 +1,10 @@
 import { bytesToHex, hexToBytes, utf8ToBytes } from '@noble/hashes/utils.js';
 import { afterAll, beforeAll, expect, test, vi } from 'vitest';
 import { configureBuild } from '@/core/build-config';
-import type { MeetingEnvelopeCodec } from '@/services/call/meeting-envelope-codec';
+import {
+  createMeetingEnvelopeCodec,
+  type MeetingEnvelopeCodec,
+} from '@/services/call/meeting-envelope-codec';
 import type { MediaConnState } from '@/services/call-media/connection-state';
 import { createSfuConnect } from '@/services/sfu/sfu-connect';
 import { locateSfu } from '@/services/sfu/sfu-connection';
@@ -259,6 +262,25 @@ test('closing a call that rings ends it for the other, and opening it meanwhile 
   await ann.meetings.dispose();
   await isClosed;
   expect(ann.selector.expire).toHaveBeenCalledOnce();
+});
+
+test('nobody is warned of a call that is declined, or that both end at once', async () => {
+  const declined = await ring();
+  const ended = createMeetingEnvelopeCodec({} as never);
+  ended.dispose();
+  const open = vi.spyOn(ann.codec, 'open').mockImplementationOnce(ended.open);
+  vi.mocked(console.warn).mockClear();
+  await ben.meetings.signal(declined.id, SIGNAL_TYPE_REJECT);
+  await expect
+    .poll(() => ann.meetings.snapshot(declined.id)?.endReason)
+    .toBe(EndReason.END_REASON_REJECTED);
+  expect(open).toHaveBeenCalled();
+
+  const { id } = await ring();
+  await Promise.all([ann, ben].map(({ meetings }) => meetings.close(id)));
+  const warnings = vi.mocked(console.warn).mock.calls.map(([text]) => text);
+  expect(warnings).not.toContainEqual(expect.stringContaining('[1v1-meeting]'));
+  await Promise.all([ann, ben].map(({ meetings }) => meetings.dispose()));
 });
 
 test('who is removed from a meeting leaves at once, with all that belongs to it', async () => {

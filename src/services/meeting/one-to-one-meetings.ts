@@ -10,7 +10,6 @@
 
 import { equals } from 'uint8arrays/equals';
 import { canonicalDid, type Did } from '@/lib/did';
-import { logFailure } from '@/lib/errors';
 import { createListeners } from '@/lib/listeners';
 import type { MeetingEnvelopeCodec } from '@/services/call/meeting-envelope-codec';
 import type * as CallStepTiming from '@/services/call-media/call-step-timing';
@@ -29,7 +28,7 @@ import { isOutcomeUncertain, MeetingChannelError } from './meeting-error';
 import { isTerminalSnapshot } from './meeting-frames';
 import { isRequestId, meetingRequestId } from './meeting-join';
 import type { createMeetingRuntime, MeetingIdentity, MeetingRuntime } from './meeting-runtime';
-import { openMeetingSignal, prepareMeetingSignal } from './meeting-signals';
+import { logRejected, openMeetingSignal, prepareMeetingSignal } from './meeting-signals';
 
 const REFUSALS: readonly SignalType[] = [
   SignalType.SIGNAL_TYPE_REJECT,
@@ -129,7 +128,7 @@ export function createOneToOneMeetings({
         if (!signal || !opened.codec) return;
         // The snapshot says what has happened. This only finds out who forges signals.
         openMeetingSignal(opened.codec, signal).catch(
-          logFailure('[1v1-meeting] encrypted event rejected', { meetingId }),
+          logRejected('[1v1-meeting] encrypted event rejected', { meetingId }),
         );
       }),
       channel.subscribeStatus((status) => {
@@ -241,6 +240,9 @@ export function createOneToOneMeetings({
     for (const unsubscribe of closing.unsubscribe) unsubscribe();
 
     const farewell = sayGoodbye(closing).catch(({ code }) => {
+      // Whoever has hung up or declined hears that the call is over while saying goodbye.
+      const last = closing.runtime.channel.getSnapshot();
+      if (last && isTerminalSnapshot(last)) return;
       const text = '[1v1-meeting] leave acknowledgement unavailable after local close';
       console.warn(text, meetingId, code);
     });

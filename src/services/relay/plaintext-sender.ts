@@ -9,7 +9,7 @@ import { did16 } from '@/services/e2ee/device-signer';
 import { MSG_TYPE } from '@/services/wire/message-types';
 import { encodeBundle } from '@/services/wire/relay-codec';
 import { type HlcStamp, sessionAddr } from './addresses';
-import { isAnyCallMessageType } from './call-signal';
+import { CALL_MSG_TYPE, isAnyCallMessageType } from './call-signal';
 import { nonceOf } from './head-nonce';
 import { isOrderFreeControl } from './inbound/inbound-kinds';
 import { isQuiet } from './inbound/protocol-policy';
@@ -33,6 +33,9 @@ import { sdkBundleToWire } from './wire-bundle';
 
 /** A message waits so long for the one before it to the same peer. */
 const TURN_MS = 15_000;
+
+/** They become lines in the conversation. */
+const CALL_ENDS: readonly number[] = [CALL_MSG_TYPE.HANGUP, CALL_MSG_TYPE.MISSED];
 
 /** What makes the place of a message in its conversation, together with this device. */
 export interface SentMessage {
@@ -234,13 +237,14 @@ export function createPlaintextSender(ports: PlaintextSenderPorts) {
 
   /**
    * The store keeps the copies for the own other devices, but they would only look when the peer answers.
-   * Here they come at once, for those who have both before them.
+   * Here they come at once, for those who have both before them: what was said, and how a call ended.
    */
   function tellOwn(
     { own, transport, options: { messageType = MSG_TYPE.MESSAGE } }: Outgoing,
     { payload }: { payload: Uint8Array },
   ): void {
-    if (isQuiet(messageType) || isOrderFreeControl(messageType)) return;
+    const isSilent = isQuiet(messageType) || isOrderFreeControl(messageType);
+    if (isSilent && !CALL_ENDS.includes(messageType)) return;
     transport
       .publish(publishTopic(own.did), payload, { ephemeral: true })
       .catch(logFailure('[relay-service] own devices not told:'));

@@ -1,4 +1,5 @@
 import { chatKv } from '@/core/message-deps';
+import { bodyOf, type Did } from '@/lib/did';
 import { logFailure } from '@/lib/errors';
 import { createQueue } from '@/lib/queue';
 import { type HlcStamp, hlcCompare, hlcReceive, hlcSendLocal } from './addresses';
@@ -64,7 +65,7 @@ export function createSeqHlc({ kv }: SeqHlcPorts) {
       .then(() => true, logFailure('[seq-hlc] 保存失败:'));
 
   return {
-    /** `counter` is this device in hex, or the signing key of a private group's member. */
+    /** `counter` is this device in hex, or a `pseudonymCounter`. */
     nextSeq: (counter: string, above = 0): Promise<number> =>
       advanceSeq(counter, (seq) => Math.max(seq, above) + 1),
 
@@ -88,6 +89,10 @@ export function createSeqHlc({ kv }: SeqHlcPorts) {
       }),
   };
 }
+
+/** Of an identity in a private group, by the key that it signs with there. */
+export const pseudonymCounter = (did: Did, signPubHex: string): string =>
+  `${bodyOf(did)}.${signPubHex}`;
 
 const readSeq = (stored: unknown): number => (isCount(stored) ? stored : 0);
 

@@ -3,7 +3,6 @@ import type { PermissionScene } from '@/components/ui/permission-copy';
 import { FAILURE, type ShowToast } from '@/hooks/use-toast';
 import { useT } from '@/i18n/i18n';
 import { logFailure } from '@/lib/errors';
-import { useFrontScreen } from '@/navigation/front-screen';
 import { hasMicrophone } from '@/platform/has-microphone';
 import { ensureMicPermission } from '@/services/app-lock/system-ui';
 import { voiceMessageBlockedNow } from '@/services/call/voice-message-block';
@@ -25,7 +24,6 @@ interface Options {
 /** Every way of sending what isn't text. */
 export function useMediaSending({ conversationId, showToast, explainPermission }: Options) {
   const t = useT();
-  const { whenInFront } = useFrontScreen();
   const [isRecording, setRecording] = useState(false);
   // A timer, as a busy phone also handles the second tap late.
   const justSent = useRef<ReturnType<typeof setTimeout>>(undefined);
@@ -96,16 +94,15 @@ export function useMediaSending({ conversationId, showToast, explainPermission }
     /** For `VoiceRecorder`. */
     recorder: {
       visible: isRecording,
+      onBlocked: tellBlocked,
       onSend(uri: string, durationMs: number): void {
         noteSent();
         setRecording(false);
-        if (!isVoiceBlocked()) void sendVoice(uri, durationMs);
+        void sendVoice(uri, durationMs);
       },
       onCancel(hasFailed: boolean): void {
         setRecording(false);
         if (hasFailed) showToast(t('操作失败，请重试'), FAILURE);
-        // A call has ended it, and lies above the chat.
-        else if (voiceMessageBlockedNow()) whenInFront(tellBlocked);
       },
       onNoPermission(): void {
         setRecording(false);

@@ -1,5 +1,5 @@
 import { useFocusEffect } from 'expo-router';
-import { useCallback, useEffect, useEffectEvent, useState, useSyncExternalStore } from 'react';
+import { useCallback, useEffect, useState, useSyncExternalStore } from 'react';
 import { serverTimeNow } from '@/core/server-time';
 import { useLasting } from '@/lib/use-lasting';
 import { appState } from '@/platform/app-state';
@@ -48,10 +48,9 @@ export function useVoiceRecording(callbacks: Callbacks, blocked: boolean) {
     ),
   );
 
-  const discard = useEffectEvent(() => void recording.discard());
   useEffect(() => {
-    if (blocked) discard();
-  }, [blocked]);
+    if (blocked) void recording.interrupt();
+  }, [recording, blocked]);
 
   const { state, ...actions } = recording;
   return { ...useSyncExternalStore(state.subscribe, state.get), ...actions };

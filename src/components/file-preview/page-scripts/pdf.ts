@@ -5,6 +5,7 @@ import {
   type PDFPageProxy,
   type RenderTask,
   TextLayer,
+  VerbosityLevel,
 } from 'pdfjs-dist/legacy/build/pdf.mjs';
 // Sets `globalThis.pdfjsWorker`; the library then parses in the page and starts no worker.
 import 'pdfjs-dist/legacy/build/pdf.worker.mjs';
@@ -38,6 +39,8 @@ const loading = getDocument({
   data: documentBytes(),
   BinaryDataFactory: BundledFiles,
   useWasm: false,
+  // It would warn of parsing in the page, and of each file that it mends while reading.
+  verbosity: VerbosityLevel.ERRORS,
 });
 const passwords = createPasswords();
 const breathe = createBreather({ pause: nextTurn });

@@ -1,4 +1,5 @@
 import { router, useNavigation } from 'expo-router';
+import { CommonActions } from 'expo-router/react-navigation';
 import { useState } from 'react';
 import { useIsOpen } from '@/hooks/use-is-open';
 import { useT } from '@/i18n/i18n';
@@ -6,6 +7,7 @@ import { messageOf } from '@/lib/errors';
 import { pause } from '@/lib/wait';
 import { useFrontScreen } from '@/navigation/front-screen';
 import { showAlert } from '@/platform/alert';
+import { keepPageFor } from '@/platform/keep-page';
 import type { GroupForm } from '@/services/groups/create-group-form';
 import { submitGroupForm } from '@/services/groups/group-form';
 
@@ -28,18 +30,31 @@ export function useGroupCreation(onAvatarFailure: () => void) {
 
     async create(form: GroupForm): Promise<void> {
       setPhase('creating');
+      dropMemberSelection();
       try {
         const creation = submitGroupForm(form, onAvatarFailure);
+        keepPageFor(creation);
         const [conversation] = await Promise.all([creation, pause(SHOWN_MS)]);
         if (navigation.isFocused()) open(conversation);
         else whenInFront(() => open(conversation));
       } catch (error) {
         console.warn('[group-new] 建群失败:', messageOf(error));
         if (isOpen()) setPhase('failed');
-        else showAlert(t('群聊创建失败'));
+        else showAlert(t('群聊创建失败'), form.name, [{ label: t('好') }]);
       }
     },
   };
+
+  /**
+   * From there, people would make the same group twice. Browsers hold back the way to it only once, and
+   * some not at all.
+   */
+  function dropMemberSelection(): void {
+    navigation.dispatch((state) => {
+      const routes = state.routes.filter(({ name }) => name !== 'group-new');
+      return CommonActions.reset({ ...state, routes, index: routes.length - 1 });
+    });
+  }
 }
 
 /** Right above the home tabs, so that nobody goes back to the form, even if it was opened by its address. */

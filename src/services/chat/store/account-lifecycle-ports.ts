@@ -1,8 +1,11 @@
 import { appCore } from '@/core/app-core';
 import type { MessageState } from '@/core/message-state';
+import { clearAppLog } from '@/diagnostics/app-log';
 import { markHydrateSub, timedHydrate } from '@/diagnostics/cold-start';
 import { clearDiagLog } from '@/diagnostics/push-diag-log';
 import { bodyOf, type Did } from '@/lib/did';
+import { logFailure } from '@/lib/errors';
+import { groupSessionId } from '@/services/account/conv-prefs/conv-session-id';
 import { clearGroupNotesInMemory, resumePendingGroupNotes } from '@/services/account/group-notes';
 import { clearRemarkPdk } from '@/services/account/remark-key';
 import {
@@ -14,6 +17,7 @@ import { resetAvatarDisplayCache } from '@/services/avatar/avatar-display-cache'
 import type { ConversationTimeline } from '@/services/chat/conversation-timeline';
 import { recallPeerCards } from '@/services/contacts/peer-profiles';
 import * as deviceSession from '@/services/e2ee/device-session';
+import { clearKeyDiagnostics } from '@/services/e2ee/key-diagnostics';
 import {
   bindAnnouncementAccount,
   clearAnnouncementsInMemory,
@@ -109,6 +113,19 @@ export function accountLifecycleDeps(
   data: ReturnType<typeof createAccountDataLifecycle>,
   { accounts, twoFactor }: AccountStores,
 ): AccountLifecycleDeps {
+  const accountsBut = (did: Did) =>
+    accounts.listAccounts().filter((entry) => bodyOf(entry.did) !== bodyOf(did));
+
+  /** What two identities of this phone share stays. */
+  async function clearCursors(did: Did): Promise<void> {
+    const kept: string[] = [];
+    for (const other of accountsBut(did)) {
+      const log = logFailure('[accounts] groups of another identity could not be read:');
+      kept.push(...((await data.listGroupIds(other.did).catch(log)) ?? []).map(groupSessionId));
+    }
+    await clearCursorsForDid(did, kept);
+  }
+
   return {
     ...data,
     kv: {
@@ -146,7 +163,7 @@ export function accountLifecycleDeps(
       clearGk,
       clearPrivacyInviteVer,
     },
-    clearCursors: clearCursorsForDid,
+    clearCursors,
     hasAccountDb: (did) => hasAccountDb(did),
     deleteAccountDb: (did) => deleteAccountDb(did),
     removeAvatarFiles: async (did) => {
@@ -159,12 +176,12 @@ export function accountLifecycleDeps(
     },
     async removeEntries(did) {
       // They know of which talks something else is kept.
-      await clearCursorsForDid(did);
-      // The diagnostics log has who wrote to whom, of all identities together.
-      await Promise.all([removeOwned(bodyOf(did)), forgetRoutes(), clearDiagLog()]);
+      await clearCursors(did);
+      // The logs have who wrote to whom, of all identities together.
+      const logs = [clearDiagLog(), clearKeyDiagnostics(), clearAppLog()];
+      await Promise.all([removeOwned(bodyOf(did)), forgetRoutes(), ...logs]);
       // A wallet is connected to the app, and serves all identities that were made with it.
-      const others = accounts.listAccounts().filter((entry) => bodyOf(entry.did) !== bodyOf(did));
-      if (others.some(({ method }) => method === 'wallet')) return;
+      if (accountsBut(did).some(({ method }) => method === 'wallet')) return;
       await (await import('@/services/wallet/forget-wallets')).forgetWallets();
     },
     renewInstallation: () => renewInstallDeviceId(),

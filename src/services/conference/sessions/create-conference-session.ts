@@ -1,12 +1,11 @@
 import { hexToBytes } from '@noble/hashes/utils.js';
 import { canonicalDid } from '@/lib/did';
-import { logFailure } from '@/lib/errors';
 import { createMeetingEnvelopeCodec } from '@/services/call/meeting-envelope-codec';
 import type { DeviceSession } from '@/services/e2ee/device-session';
 import { MeetingChannelError } from '@/services/meeting/meeting-error';
 import { isTerminalSnapshot } from '@/services/meeting/meeting-frames';
 import type * as MeetingRuntimes from '@/services/meeting/meeting-runtime';
-import { openMeetingSignal } from '@/services/meeting/meeting-signals';
+import { logRejected, openMeetingSignal } from '@/services/meeting/meeting-signals';
 import type { DecryptorDeps } from '@/services/relay/decryptor-deps';
 import type { SideWires } from '@/services/relay/outbound/side-wires';
 import {
@@ -103,7 +102,7 @@ export function createConferenceSessionMaker(ports: ConferenceSessionPorts) {
       if (signal) await openMeetingSignal(codec, signal);
     }
     const stopOpening = channel.subscribe((frame) => {
-      open(frame).catch(logFailure('[conference-session] rejected encrypted event'));
+      open(frame).catch(logRejected('[conference-session] rejected encrypted event'));
     });
     function release(): void {
       stopOpening();

@@ -1,7 +1,6 @@
 import { bytesToHex, hexToBytes } from '@noble/hashes/utils.js';
 import { serverTimeNow } from '@/core/server-time';
 import type { SendConfirmation, TextAttempt } from '@/services/chat/chat-records';
-import type { GroupIdentity } from '@/services/crypto';
 import type { DeviceSession } from '@/services/e2ee/device-record';
 import type { SendStamp } from '@/services/groups/wire/group-wire-message';
 import type { NormalGroupSending } from '@/services/groups/wire/normal-group-transport';
@@ -9,7 +8,8 @@ import type { PrivacyGroupSending } from '@/services/groups/wire/privacy-group-t
 import { groupAddr, type HlcStamp } from '@/services/relay/addresses';
 import { withSentSeq } from '@/services/relay/plaintext-sender';
 import type { RelayTransport } from '@/services/relay/relay-transport';
-import { advanceSendHlc, nextSeq } from '@/services/relay/seq-hlc';
+import { advanceSendHlc, nextSeq, pseudonymCounter } from '@/services/relay/seq-hlc';
+import type { PrivacyMember } from './keys/privacy/as-member';
 
 /** What an earlier attempt took: the same message keeps its id and its place. */
 interface FormerStamp extends Pick<TextAttempt, 'takeClock'> {
@@ -31,11 +31,10 @@ export async function asMember(
 /** A message to a private group. */
 export async function asPseudonym(
   transport: RelayTransport,
-  identity: GroupIdentity,
-  groupId: string,
+  { did, groupId, identity }: Pick<PrivacyMember, 'did' | 'groupId' | 'identity'>,
   former?: FormerStamp,
 ): Promise<PrivacyGroupSending> {
-  const counter = bytesToHex(identity.sign.publicKey);
+  const counter = pseudonymCounter(did, bytesToHex(identity.sign.publicKey));
   // Other devices of the member count on with the same key, and this one may not have heard of it yet.
   const seq = former?.seq ?? (await nextSeq(counter, serverTimeNow()));
   return {
@@ -46,7 +45,7 @@ export async function asPseudonym(
   };
 }
 
-/** `counter` is this device in hex, or the signing key of a private group's member. */
+/** `counter` is this device in hex, or a `pseudonymCounter`. */
 export async function stampFor(
   counter: string,
   groupId: string,

@@ -48,6 +48,8 @@ test('cursors of no identity go to the first that asks', async () => {
     'chat.cursor.v1.bb.01': cursor('2'),
     'chat.cursor.v1.bb.01.keyscan': {},
     'chat.held.v1.bb.01': 1,
+    [`chat.seq.v1.${'0a'.repeat(32)}`]: 1,
+    [`chat.seq.v1.${'0a'.repeat(16)}`]: 1,
   });
   store.get.mockRejectedValueOnce(new Error('locked'));
   expect(await loadCursor('did:zq:aa', '01')).toBeUndefined();
@@ -56,6 +58,7 @@ test('cursors of no identity go to the first that asks', async () => {
     'chat.cursor.v1.aa.01',
     'chat.cursor.v1.bb.01',
     'chat.cursor.v1.bb.01.keyscan',
+    `chat.seq.v1.${'0a'.repeat(16)}`,
   ]);
 });
 
@@ -64,11 +67,20 @@ test('an identity takes its cursors along, and what was kept of talks that are i
     'chat.cursor.v1.aa.01': 1,
     'chat.hlc.v1.01': 1,
     'chat.hlc.v1.02': 1,
-    'push.bind.state.v1.never pulled': 1,
+    'push.bind.state.v1.01': 1,
+    'push.bind.state.v1.02': 1,
+    'push.bind.state.v1.03': 1,
+    'push.devtag.v1.01': 1,
+    'push.devtag.v1.never pulled': 1,
     'chat.cursor.v1.aa.02.keyscan.03': 1,
     'chat.held.v1.aa.01': 1,
     'chat.cursor.v1.aab.01': 1,
   });
-  await clearCursorsForDid('did:zq:aa');
-  expect([...kv.keys()]).toEqual(['chat.hlc.v1.01', 'chat.cursor.v1.aab.01']);
+  await clearCursorsForDid('did:zq:aa', ['03']);
+  expect([...kv.keys()]).toEqual([
+    'chat.hlc.v1.01',
+    'push.bind.state.v1.03',
+    'push.devtag.v1.01',
+    'chat.cursor.v1.aab.01',
+  ]);
 });

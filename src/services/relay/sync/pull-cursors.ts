@@ -5,14 +5,17 @@ import type { PullCursor } from '@/services/store/stored-messages';
 
 const CURSORS = 'chat.cursor.v1.';
 
-/** No longer written, but to be removed. */
-const FORMER = ['chat.held.v1.', 'chat.poisonrun.v1.'];
+/** No longer written, but to be removed. The last are counters that didn't say whose they are. */
+const FORMER = /^chat\.(held\.v1\.|poisonrun\.v1\.|seq\.v1\.[0-9a-f]{64}$)/;
 
 /**
  * Kept for a talk or a group by its address, which several identities of this phone may share. That
  * address can be told from two people, and so tells of them.
  */
 const BY_ADDRESS = ['chat.hlc.v1.', 'push.bind.state.v1.', 'push.devtag.v1.'];
+
+/** Of these, the one that also has the device that wrote it last. The next to write makes it anew. */
+const WITH_DEVICE = 'push.bind.state.v1.';
 
 interface PullCursorPorts {
   kv(): {
@@ -31,9 +34,8 @@ interface PullCursorPorts {
 export function createPullCursors({ kv }: PullCursorPorts) {
   let moved: Promise<void> | undefined;
 
-  async function keysUnder(prefixes: string[]): Promise<string[]> {
-    return (await Promise.all(prefixes.map((prefix) => kv().keysWithPrefix(prefix)))).flat();
-  }
+  const formerKeys = async (): Promise<string[]> =>
+    (await kv().keysWithPrefix('chat.')).filter((key) => FORMER.test(key));
 
   /** Cursors once belonged to no identity. They go to the first that asks. */
   async function moveFormer(did: Did): Promise<void> {
@@ -44,16 +46,23 @@ export function createPullCursors({ kv }: PullCursorPorts) {
       if (cursor !== null) await kv().set(cursorKeyOf(did, session), cursor);
       await kv().remove(key);
     }
-    await kv().removeMany(await keysUnder(FORMER));
+    await kv().removeMany(await formerKeys());
   }
 
-  async function clear(did: Did): Promise<void> {
-    const own = await keysUnder([CURSORS, ...FORMER].map((prefix) => `${prefix}${didHex(did)}.`));
+  async function clear(did: Did, kept: readonly string[]): Promise<void> {
     const cursors = await kv().keysWithPrefix(CURSORS);
-    const others = new Set(cursors.filter((key) => !own.includes(key)).map(addressOf));
-    // Nobody can tell whose talk it was that was never pulled. What another identity loses is made anew.
-    const named = (await keysUnder(BY_ADDRESS)).filter((key) => !others.has(key.split('.').at(-1)));
-    await kv().removeMany([...own, ...named]);
+    const isOwn = (key: string) => key.startsWith(cursorKeyOf(did, ''));
+    const own = cursors.filter(isOwn);
+    const ownAddresses = new Set(own.map(addressOf));
+    const others = new Set([...kept, ...cursors.filter((key) => !isOwn(key)).map(addressOf)]);
+    // Nobody can tell whose talk it was that was never pulled. Its clock is made anew.
+    const isLeft = (key: string) => {
+      const address = key.split('.').at(-1);
+      return others.has(address) && !(key.startsWith(WITH_DEVICE) && ownAddresses.has(address));
+    };
+    const named = await Promise.all(BY_ADDRESS.map((prefix) => kv().keysWithPrefix(prefix)));
+    const gone = named.flat().filter((key) => !isLeft(key));
+    await kv().removeMany([...own, ...gone, ...(await formerKeys())]);
   }
 
   function moveFormerOnce(did: Did): Promise<void> {
@@ -89,9 +98,12 @@ export function createPullCursors({ kv }: PullCursorPorts) {
       return result;
     },
 
-    /** Also what other parts keep of the same talks. For an identity that leaves the phone. */
-    clearCursorsForDid: (did: Did): Promise<void> =>
-      clear(did).catch(logFailure('[cursor] 清除失败:')),
+    /**
+     * Also what other parts keep of the same talks. For an identity that leaves the phone. `kept` are
+     * addresses of groups that others on it are in.
+     */
+    clearCursorsForDid: (did: Did, kept: readonly string[] = []): Promise<void> =>
+      clear(did, kept).catch(logFailure('[cursor] 清除失败:')),
   };
 }
 

@@ -1,9 +1,10 @@
 import { bytesToHex, hexToBytes } from '@noble/hashes/utils.js';
 import { serverTimeNow } from '@/core/server-time';
+import type { Did } from '@/lib/did';
 import type { GroupMessageItem } from '@/services/groups/requests/group-types';
 import type { PrivacyGroupItem } from '@/services/groups/wire/privacy-group-transport';
 import { groupAddr } from '@/services/relay/addresses';
-import { advanceRecvHlc, passSeq } from '@/services/relay/seq-hlc';
+import { advanceRecvHlc, passSeq, pseudonymCounter } from '@/services/relay/seq-hlc';
 
 /** What is written from now on comes after the message. Nobody waits for it. */
 export function absorbGroupHlc({ rawGroupId, order, fromMe }: GroupMessageItem): void {
@@ -16,6 +17,9 @@ export function absorbGroupHlc({ rawGroupId, order, fromMe }: GroupMessageItem):
  * In a private group all devices of a member speak with one key, and nobody could tell which of two
  * texts with one number was edited.
  */
-export function absorbOwnSeq({ fromMe, senderSignPubHex, order }: PrivacyGroupItem): void {
-  if (fromMe) passSeq(senderSignPubHex, order.seq).catch(() => {});
+export function absorbOwnSeq(
+  self: Did,
+  { fromMe, senderSignPubHex, order }: PrivacyGroupItem,
+): void {
+  if (fromMe) passSeq(pseudonymCounter(self, senderSignPubHex), order.seq).catch(() => {});
 }

@@ -164,7 +164,7 @@ export function createPrivacyIntake(ports: PrivacyIntakePorts) {
     );
     if (!account.sameAccount(session)) throw new Error('privacy group pull cancelled');
     if (received.status === 'held') return hold(received.keyEpoch, to);
-    if (received.status === 'ok') merge(received.item);
+    if (received.status === 'ok') merge(session.did, received.item);
     return 'done';
   }
 

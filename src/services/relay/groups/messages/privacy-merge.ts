@@ -1,3 +1,4 @@
+import type { Did } from '@/lib/did';
 import { logFailure } from '@/lib/errors';
 import { isBeforeVisibleFrom } from '@/services/groups/store/group-visible-from';
 import {
@@ -53,10 +54,10 @@ export function createPrivacyMerge(
     chats.appendIncomingGroupMessage(groupId, message);
   }
 
-  return function mergeGroupPrivacy(item: PrivacyGroupItem): void {
+  return function mergeGroupPrivacy(self: Did, item: PrivacyGroupItem): void {
     const { rawGroupId: groupId, messageType, ts, id } = item;
     absorbGroupHlc(item);
-    absorbOwnSeq(item);
+    absorbOwnSeq(self, item);
     // It could have been left since, and a message would bring it back.
     if (!groupStore.getMyGroup(groupId) || isBeforeVisibleFrom(groupId, ts)) return;
     if (messageType === MSG_TYPE.EDIT) applyEdit(item);

@@ -77,7 +77,7 @@ export function createPrivacySenders({ account, epochs, askForKey }: PrivacySend
     if (!identity) throw new Error(`本地无该隐私群匿名身份(gk),无法${act}`);
     const { key: sealing } = await newestKey(session, groupId, identity);
     if (!sealing) throw new Error('隐私群钥未就绪(等群主封钥)');
-    return { transport, identity, sealing, signPubHex: bytesToHex(identity.sign.publicKey) };
+    return { transport, member: { did: session.did, groupId, identity }, sealing };
   }
 
   return {
@@ -87,10 +87,11 @@ export function createPrivacySenders({ account, epochs, askForKey }: PrivacySend
       attempt: TextAttempt = {},
     ): Promise<SendConfirmation> {
       await catchUp(groupId);
-      const { transport, identity, sealing, signPubHex } = await speakerIn(groupId, '发送');
+      const { transport, member, sealing } = await speakerIn(groupId, '发送');
+      const signPubHex = bytesToHex(member.identity.sign.publicKey);
       const dev = signPubHex.slice(0, 32);
       const former = formerStampOf(dev, attempt);
-      const sending = await asPseudonym(transport, identity, groupId, former);
+      const sending = await asPseudonym(transport, member, former);
       const sent = await publishText(sending, dev, attempt, () =>
         publishPrivacyGroupMessage(sending, sealing, text),
       ).catch(epochs.doubt(groupId));
@@ -107,9 +108,9 @@ export function createPrivacySenders({ account, epochs, askForKey }: PrivacySend
     ): Promise<void> {
       const anchor = anchorOf(id, groupId);
       if (!anchor) return;
-      const { transport, identity, sealing } = await speakerIn(groupId, '回应');
+      const { transport, member, sealing } = await speakerIn(groupId, '回应');
       const body = encodeReaction(anchor, id, emoji, change, NOBODY);
-      const sending = await asPseudonym(transport, identity, groupId);
+      const sending = await asPseudonym(transport, member);
       await publishPrivacyGroupReaction(sending, sealing, body, anchor);
     },
 
@@ -122,9 +123,9 @@ export function createPrivacySenders({ account, epochs, askForKey }: PrivacySend
     ): Promise<void> {
       const anchor = anchorOf(id, groupId);
       if (!anchor) return;
-      const { transport, identity, sealing } = await speakerIn(groupId, '编辑');
+      const { transport, member, sealing } = await speakerIn(groupId, '编辑');
       const body = encodeEdit(anchor, { text, preview, editedAt });
-      const sending = await asPseudonym(transport, identity, groupId);
+      const sending = await asPseudonym(transport, member);
       await publishPrivacyGroupEdit(sending, sealing, body, anchor);
     },
 
@@ -142,7 +143,7 @@ export function createPrivacySenders({ account, epochs, askForKey }: PrivacySend
       if (!identity) throw new CodedError('ERR_PRIVACY_READ_IDENTITY');
       const current = await currentGroupKey(session.did, groupId);
       if (!current) throw new CodedError('ERR_PRIVACY_READ_KEY');
-      const sending = await asPseudonym(transport, identity, groupId);
+      const sending = await asPseudonym(transport, { did: session.did, groupId, identity });
       const exact = { key: current.key, epoch: current.keyEpoch, references };
       const address = bytesToHex(groupAddr(hexToBytes(groupId)));
       const text = '取 dev_tag 失败,本条回执不带 ack_device(该设备可能重复收到推送)';

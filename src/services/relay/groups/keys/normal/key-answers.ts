@@ -78,12 +78,16 @@ export function createKeyAnswers(ports: KeyAnswersPorts) {
   }
 
   /** Whoever joined by a link asks the owner for the key, and so the group hears of them. */
-  async function announceJoin({ did: self }: DeviceSession, groupId: string, member: Did) {
+  async function announceJoin(session: DeviceSession, groupId: string, member: Did) {
+    const { did: self } = session;
     if (!isOwner(groupId) || bodyOf(member) === bodyOf(self)) return;
     if (await hasAnnouncedJoin(self, groupId, member)) return;
     // Others ask as well, when they have lost the key or don't know yet that they were removed.
-    const { source = '', status } = (await getMembership(groupId, member)) ?? {};
-    if (status !== 'active' || !LINK_SOURCES.includes(source)) return;
+    const membership = await getMembership(groupId, member);
+    if (membership?.status !== 'active' || !LINK_SOURCES.includes(membership.source ?? '')) return;
+    if (!account.sameAccount(session)) return;
+    // The invitation's card shows it at once.
+    groupStore.upsertGroupMember(membership);
     if (!(await markAnnouncedJoin(self, groupId, member))) return;
     const who = await ports.lookUpNameForOthers(member);
     const line = t('{who} 通过邀请链接加入群组', { who });

@@ -1,6 +1,6 @@
 import { GROUP_REKEY_FALLBACK_MS } from '@/core/build-config';
 import { bodyOf, type Did } from '@/lib/did';
-import { logFailure } from '@/lib/errors';
+import { logFailure, messageOf } from '@/lib/errors';
 import type { DeviceSession } from '@/services/e2ee/device-record';
 import { encodeKeyReqFrame } from '@/services/groups/keys/group-key-frames';
 import type { GroupFlowPorts } from '@/services/relay/groups/group-flow-ports';
@@ -45,9 +45,10 @@ export function createKeyRequests({
     epoch?: number,
   ): Promise<boolean> {
     if (!account.sameAccount(session)) return false;
+    // Some members have no device any more, which is no fault, and what the relay refuses is warned of.
     const sent = await sendPlaintext(target, encodeKeyReqFrame(groupId, epoch), {
       messageType: MSG_TYPE.GROUP_KEY_REQ,
-    }).catch(logFailure('[relay-service] 补钥请求发送失败:'));
+    }).catch((error) => console.info('[relay-service] 补钥请求发送失败:', messageOf(error)));
     if (!sent) return false;
     const about = { group: groupId.slice(0, 8), epoch: epoch ?? 'current', target, seq: sent.seq };
     console.log('[relay-service] 已请求补钥', about);

@@ -82,6 +82,8 @@ test('whoever joins by a link asks the owner, who tells the group once', async (
   await ask(cat);
   const joined = `${bodyOf(cat.did).slice(0, 3)} 通过邀请链接加入群组`;
   expect(ann.lines.slice(before)).toEqual([joined]);
+  const newcomer = expect.objectContaining({ memberRef: cat.did, status: 'active' });
+  expect(ann.groupStore.getGroupMembers(groupId)).toContainEqual(newcomer);
 
   const epoch = await ann.normalGroups.removeGroupMember(groupId, cat.did);
   await ann.flows.rotateGroupKeyAfterKick(groupId, epoch, cat.did);

@@ -17,11 +17,11 @@ export function createPrivacyKeyRequests(ports: MemberPorts) {
 
   /** Never fails: the next message without a key asks again. */
   async function sendPrivacyKeyReq(groupId: string): Promise<void> {
-    await asMember(ports, groupId, async ({ identity, signPub }, step) => {
+    await asMember(ports, groupId, async (member, step) => {
       const transport = ports.account.transport();
       if (!transport) return;
-      const sending = await step(asPseudonym(transport, identity, groupId));
-      sent.add(`${signPub}:${sending.seq}`);
+      const sending = await step(asPseudonym(transport, member));
+      sent.add(`${member.signPub}:${sending.seq}`);
       await publishPrivacyKeyReq(sending);
     }).catch(logFailure('[relay-service] 补钥请求信标发送失败(忽略):'));
   }

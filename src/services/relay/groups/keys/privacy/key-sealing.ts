@@ -43,18 +43,19 @@ export function createKeySealing(
   const published = new Map<string, string>();
 
   async function publish(
-    { groupId, identity }: PrivacyMember,
+    member: PrivacyMember,
     envelopes: readonly Envelope[],
     to: Recipients,
     step: Step,
   ): Promise<boolean> {
+    const { groupId } = member;
     let isSent = false;
     for (const { epoch, key, boxPubs } of envelopes) {
       const content = `${epoch}:${boxPubs.sort()}`;
       if (typeof to === 'string' && published.get(groupId) === content) continue;
       const transport = ports.account.transport();
       if (!transport) throw new Error('relay-service 未启动');
-      const sending = await step(asPseudonym(transport, identity, groupId));
+      const sending = await step(asPseudonym(transport, member));
       await publishKeyUpdate(sending, { keyEpoch: epoch, key }, boxPubs.map(hexToBytes));
       published.set(groupId, content);
       isSent = true;
@@ -64,16 +65,16 @@ export function createKeySealing(
 
   /** Whoever joined after the announcement was sealed can't read it with the group's keys. */
   async function shareAnnouncementKey(
-    { did, groupId, identity }: PrivacyMember,
+    member: PrivacyMember,
     recipients: readonly PrivacyGroupMember[],
     { epoch: keyEpoch, key }: EpochKey,
     step: Step,
   ): Promise<void> {
-    const shared = await step(announcementKeyToShare(did, groupId));
+    const shared = await step(announcementKeyToShare(member.did, member.groupId));
     const transport = ports.account.transport();
     const isNeeded = shared && recipients.some(({ joinedEpoch }) => joinedEpoch > shared.epoch);
     if (!isNeeded || !transport) return;
-    const sending = await step(asPseudonym(transport, identity, groupId));
+    const sending = await step(asPseudonym(transport, member));
     await publishPrivacyGroupMessage(sending, { keyEpoch, key }, frameAnnouncementKey(shared));
   }
 

@@ -1,0 +1,38 @@
+/**
+ * What closes by itself would be gone before a test on a busy machine has looked once. In slices, a
+ * delay counts the turns that the page really gets, and a waiting test gets as many.
+ *
+ * Playwright sends this function to the page as text, so it uses nothing from outside.
+ */
+export function keepOwnPace() {
+  const SLICE_MS = 50;
+  /** Longer ones aren't meant to be seen, and would keep the page busy. */
+  const LONGEST_MS = 5000;
+  const { setTimeout: later, clearTimeout: forget } = window;
+  /** The running slice of each delay, by the handle that its caller got. */
+  const running = new Map<number, number>();
+
+  window.setTimeout = ((run: TimerHandler, delay = 0, ...values: unknown[]) => {
+    if (typeof run === 'string' || delay <= SLICE_MS || delay > LONGEST_MS) {
+      return later(run, delay, ...values);
+    }
+    let left = delay;
+    const slice = () => {
+      const length = Math.min(left, SLICE_MS);
+      left -= length;
+      return later(() => {
+        if (left > 0) return running.set(handle, slice());
+        running.delete(handle);
+        run(...values);
+      }, length);
+    };
+    const handle = slice();
+    running.set(handle, handle);
+    return handle;
+  }) as typeof window.setTimeout;
+
+  window.clearTimeout = ((handle: number) => {
+    forget(running.get(handle) ?? handle);
+    running.delete(handle);
+  }) as typeof window.clearTimeout;
+}
