@@ -41,6 +41,10 @@ test('two see and hear each other, a third without the key gets nothing, and the
     const page = await browser.newPage({ permissions: ['camera', 'microphone'] });
     onTestFinished(() => page.close());
     await page.goto(`http://localhost:${site.port}`);
+    await enter(page, identity, key);
+    return page;
+  }
+  async function enter(page: Page, identity: string, key?: number[]): Promise<void> {
     const rights = { canPublish: true, canSubscribe: true };
     const ticket = tickets.write({ ...rights, room: meetingId, identity }, Date.now() + 600_000);
     const people = [ANN, BEN];
@@ -48,7 +52,6 @@ test('two see and hear each other, a third without the key gets nothing, and the
       ({ url, ticket, meetingId, people, key }) => call.join(url, ticket, meetingId, people, key),
       { url: `ws://127.0.0.1:${http.port}`, ticket, meetingId, people, key },
     );
-    return page;
   }
   const talk = (page: Page, peer: string) =>
     page.evaluate(([id, peer]) => call.talk(id, peer), [meetingId, peer] as const);
@@ -99,5 +102,16 @@ test('two see and hear each other, a third without the key gets nothing, and the
     await starts;
   });
   expect(await ben.evaluate(() => call.devicesOn())).toBe(0);
-  expect(rooms.identitiesIn(meetingId)).toEqual([EVE]);
+
+  // Hanging up while the room is entered, of which only the app's own log tells.
+  const texts: string[] = [];
+  ben.on('console', (message) => texts.push(message.text()));
+  await ben.evaluate(() => {
+    call.client.onConnectionState((state) => {
+      if (state === 'connecting') void call.client.disconnect();
+    });
+  });
+  await expect(enter(ben, BEN)).rejects.toThrow('disconnect');
+  expect(texts.filter((text) => !text.startsWith('['))).toEqual([]);
+  await expect.poll(() => rooms.identitiesIn(meetingId)).toEqual([EVE]);
 });
