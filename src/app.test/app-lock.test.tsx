@@ -4,9 +4,12 @@ import { afterEach, beforeAll, beforeEach, expect, test, vi } from 'vitest';
 import { userEvent } from 'vitest/browser';
 import AppLockScreen from '@/app/app-lock';
 import GroupAnnouncementEditScreen from '@/app/group-announcement-edit';
+import GroupNewScreen from '@/app/group-new';
 import LoginWalletScreen from '@/app/login-wallet';
 import { LockGate } from '@/components/app-lock/lock-gate';
+import { useMediaSending } from '@/components/chat/hooks/use-media-sending';
 import { useOpenConversation } from '@/components/chat/hooks/use-open-conversation';
+import { VoiceRecorder } from '@/components/chat/voice-recorder';
 import { AppText } from '@/components/ui/app-text';
 import { showAlert } from '@/platform/alert';
 import {
@@ -20,6 +23,7 @@ import {
 import { authenticateBiometric } from '@/services/app-lock/biometric-vault';
 import { pushBridge } from '@/services/push/push-bridge';
 import { connect } from '@/services/wallet/wallet-connector';
+import { addContact } from '@/state/contacts';
 import { secureGet } from '@/state/persist';
 import { newDid } from './new-did';
 import { openRoutes } from './open-route';
@@ -60,6 +64,17 @@ function Talk() {
   return <AppText>Secret</AppText>;
 }
 
+function Note() {
+  const options = { conversationId: 'c', showToast: () => {}, explainPermission: () => {} };
+  const { record, recorder } = useMediaSending(options);
+  return (
+    <>
+      <AppText onPress={record}>Speak</AppText>
+      <VoiceRecorder {...recorder} />
+    </>
+  );
+}
+
 /** Begins a moment late, as the app does, which first reads who is signed in. */
 function Layout() {
   const [isReady, setReady] = useState(false);
@@ -79,11 +94,13 @@ const openApp = (address = '/') =>
       './_layout.tsx': Layout,
       './index.tsx': () => <AppText>Chats</AppText>,
       './talk.tsx': Talk,
+      './note.tsx': Note,
       './calls/_layout.tsx': () => <Stack screenOptions={{ headerShown: false }} />,
       './calls/all.tsx': () => <AppText>All calls</AppText>,
       './calls/[id].tsx': () => <AppText>One call</AppText>,
       './app-lock.tsx': AppLockScreen,
       './group-announcement-edit.tsx': GroupAnnouncementEditScreen,
+      './group-new.tsx': GroupNewScreen,
       './login-wallet.tsx': LoginWalletScreen,
     },
     address,
@@ -188,6 +205,42 @@ test('what is half written outlasts a glance at another app', async () => {
   // The address can change in place.
   router.setParams({ id: addOwnGroup('owner').id });
   await expect.element(field).toHaveValue('');
+});
+
+test('people who were picked outlast it too', async () => {
+  addContact(newDid('b'));
+  const { getByText, getByRole } = await openApp('/group-new');
+  await setAppLockPin(PIN);
+  await setAppLockTiming('immediate');
+  const person = getByRole('checkbox');
+  await person.click();
+  await expect.element(person).toBeChecked();
+  show(false);
+  show(true);
+  await expect.element(getByText('输入密码解锁')).toBeVisible();
+  await type(PIN);
+  await expect.element(person).toBeChecked();
+});
+
+test('what was said outlasts it too, and nothing more is recorded', async () => {
+  const listen = vi
+    .spyOn(navigator.mediaDevices, 'getUserMedia')
+    .mockImplementation(async () => new AudioContext().createMediaStreamDestination().stream);
+  const { getByText, getByRole } = await openApp('/note');
+  await setAppLockPin(PIN);
+  await setAppLockTiming('immediate');
+  await getByText('Speak').click();
+  await expect.element(getByRole('timer')).toHaveTextContent(/[1-9]/);
+  listen.mockClear();
+  show(false);
+  show(true);
+  await expect.element(getByText('输入密码解锁')).toBeVisible();
+  await type(PIN);
+  await expect.element(getByRole('button', { name: '试听录音' })).toBeVisible();
+  await expect.element(getByRole('timer')).toHaveTextContent(/[1-9]/);
+  await getByRole('button', { name: '删除录音' }).click();
+  await expect.element(getByRole('timer')).not.toBeInTheDocument();
+  expect(listen).not.toHaveBeenCalled();
 });
 
 test('whoever comes back from their wallet goes on there', async () => {

@@ -133,6 +133,7 @@ test("the small picture shows whoever isn't on the large one", async () => {
   await button('切换画面').click();
   // Nobody else sends a picture, so the own one fills the screen.
   await expect.element(peer).not.toBeInTheDocument();
+  await expect.poll(() => button('切换画面').element().querySelector('svg, img')).not.toBeNull();
   await expect.element(button('切换前后置摄像头')).toBeEnabled();
 });
 

@@ -227,6 +227,22 @@ test('nothing is recorded below another page, and Escape only ends what was begu
   await expect.element(field).toHaveFocus();
 });
 
+test('at a desk one types on between two emoji, and after them', async () => {
+  const { button, field } = await setUp();
+  await field.fill('Hi');
+  await button('表情').click();
+  await expect.element(button('😃')).toBeVisible();
+  await userEvent.keyboard('{Escape}');
+  await expect.element(field).toHaveFocus();
+
+  await button('表情').click();
+  await button('😃').click();
+  await expect.element(field).toHaveValue('Hi😃');
+  await userEvent.keyboard(' you');
+  await button('😃').click();
+  await expect.element(field).toHaveValue('Hi😃 you😃');
+});
+
 test('whoever presses twice to send goes on typing', async () => {
   const { button, field, send, texts } = await setUp();
   await field.fill('Hi');
@@ -250,8 +266,12 @@ test('a text that is too long stays in the field', async () => {
 
 test('selected messages are forwarded in their order, without the people whom they quote', async () => {
   const { choose, button, screen } = await setUp();
+  const quote = button(/A question/);
+  await expect.element(quote).toBeVisible();
   await choose('Yes', '选择');
   await screen.getByRole('checkbox', { name: 'Shall we' }).click();
+  // Nothing within a message takes presses now, not even those of the keyboard.
+  await expect.element(quote).not.toBeInTheDocument();
   await button('转发').click();
   expect(takeForwardBuffer().map(({ text }) => text)).toEqual(['Shall we?', 'Yes']);
   await expect.poll(() => location.pathname).toBe('/group-invite-forward');

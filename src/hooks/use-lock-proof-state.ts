@@ -7,9 +7,7 @@ import { appLockLocked } from '@/services/app-lock/app-lock';
  * anew after it: `kept`, which outlives them, holds the state of each page meanwhile.
  */
 export function useLockProofState<T>(kept: Map<string, T>) {
-  const route = useRoute();
-  // The address can change in place, and what was meant for one group must not go to the next.
-  const key = JSON.stringify([route.key, route.params]);
+  const key = useLockProofKey();
   const [state, setState] = useState(() => kept.get(key));
   useEffect(
     () => () => {
@@ -19,4 +17,11 @@ export function useLockProofState<T>(kept: Map<string, T>) {
     [kept, key, state],
   );
   return [state, setState] as const;
+}
+
+/** Names the page for what outlives it. */
+export function useLockProofKey(): string {
+  const route = useRoute();
+  // The address can change in place, and what was meant for one group must not go to the next.
+  return JSON.stringify([route.key, route.params]);
 }

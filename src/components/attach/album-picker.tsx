@@ -1,5 +1,12 @@
-import { useState } from 'react';
-import { Animated, Pressable, StyleSheet, useWindowDimensions, View } from 'react-native';
+import { useRef, useState } from 'react';
+import {
+  Animated,
+  Pressable,
+  StyleSheet,
+  type TextInput,
+  useWindowDimensions,
+  View,
+} from 'react-native';
 import { useSafeAreaInsets } from 'react-native-safe-area-context';
 import { EMOJI_PAD_H } from '@/components/chat/composer-layout';
 import { EmojiPad } from '@/components/chat/emoji-pad';
@@ -11,6 +18,7 @@ import { SheetGrabber } from '@/components/ui/sheet-grabber';
 import { Toast } from '@/components/ui/toast';
 import { useBackPress } from '@/hooks/use-back-press';
 import { useKeyboard } from '@/hooks/use-keyboard';
+import { useLockProofState } from '@/hooks/use-lock-proof-state';
 import { useSheetDrag } from '@/hooks/use-sheet-drag';
 import { FAILURE, useToast } from '@/hooks/use-toast';
 import { useT } from '@/i18n/i18n';
@@ -48,6 +56,8 @@ interface Props {
   onNoPermission: () => void;
 }
 
+const captions = new Map<string, string>();
+
 /** What can be attached to a message: pictures and videos, files, and people. */
 export const AlbumPicker = ({ visible, ...props }: Props) =>
   visible ? <AlbumPickerBody {...props} /> : null;
@@ -65,7 +75,8 @@ function AlbumPickerBody(props: Omit<Props, 'visible'>) {
   const [tab, setTab] = useState<AttachTab>('photo');
   const [isMenuOpen, setMenuOpen] = useState(false);
   const [isEmojiOpen, setEmojiOpen] = useState(false);
-  const [caption, setCaption] = useState('');
+  const [caption = '', setCaption] = useLockProofState(captions);
+  const captionField = useRef<TextInput>(null);
   const [card, setCard] = useState<Contact>();
   const [drop] = useState(Math.round(height * DROP_SHARE));
   const sheet = useSheetDrag({ drop, onClose });
@@ -73,10 +84,17 @@ function AlbumPickerBody(props: Omit<Props, 'visible'>) {
 
   const isPicking = album.picked.length > 0;
   const hasPad = isPicking && isEmojiOpen && !keyboardShown;
-  useBackPress(hasPad, () => setEmojiOpen(false));
+  useBackPress(hasPad, () => {
+    setEmojiOpen(false);
+    goOnTyping();
+  });
   const barBottom = keyboardShown ? keyboardHeight : hasPad ? EMOJI_PAD_H + bottom : 0;
   const bottomInset = barBottom ? 0 : bottom;
   const cardName = card && nameForOthers(card.did);
+
+  function goOnTyping(): void {
+    if (keyboard.isAlwaysThere()) captionField.current?.focus();
+  }
 
   function changeTab(next: AttachTab): void {
     keyboard.dismiss();
@@ -171,6 +189,7 @@ function AlbumPickerBody(props: Omit<Props, 'visible'>) {
       <View style={[styles.bar, { bottom: barBottom }]}>
         {isPicking ? (
           <CaptionBar
+            inputRef={captionField}
             caption={caption}
             bottomInset={bottomInset}
             emojiOpen={isEmojiOpen}
@@ -189,7 +208,12 @@ function AlbumPickerBody(props: Omit<Props, 'visible'>) {
       <View style={styles.pad}>
         <EmojiPad
           visible={hasPad}
-          onPick={(emoji) => setCaption((text) => cutText(text + emoji, CAPTION_MAX_LEN))}
+          onPick={(emoji) => {
+            setCaption((text = '') => cutText(text + emoji, CAPTION_MAX_LEN));
+            // At a desk one types on between two emoji. The focus alone would close their panel.
+            goOnTyping();
+            setEmojiOpen(true);
+          }}
         />
       </View>
       <SendCardSheet

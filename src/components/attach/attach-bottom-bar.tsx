@@ -1,4 +1,4 @@
-import { type ComponentType, useRef } from 'react';
+import type { ComponentType, RefObject } from 'react';
 import { Pressable, StyleSheet, type TextInput, View } from 'react-native';
 import { ComposerAction, SEND_GRADIENT } from '@/components/chat/composer-button';
 import {
@@ -63,6 +63,7 @@ export const AttachTabs = ({ active, bottomInset, onChange }: TabsProps) => (
 );
 
 interface CaptionProps {
+  inputRef: RefObject<TextInput | null>;
   caption: string;
   bottomInset: number;
   emojiOpen: boolean;
@@ -73,13 +74,12 @@ interface CaptionProps {
 }
 
 /** Takes the place of the tabs once something is picked. */
-export function CaptionBar({ caption, bottomInset, emojiOpen, ...props }: CaptionProps) {
+export function CaptionBar({ inputRef, caption, bottomInset, emojiOpen, ...props }: CaptionProps) {
   const t = useT();
-  const input = useRef<TextInput>(null);
 
   function toggleEmoji(): void {
     props.onEmojiOpenChange(!emojiOpen);
-    if (emojiOpen) input.current?.focus();
+    if (emojiOpen) inputRef.current?.focus();
     else keyboard.dismiss();
   }
 
@@ -90,7 +90,7 @@ export function CaptionBar({ caption, bottomInset, emojiOpen, ...props }: Captio
     >
       <View style={styles.pill}>
         <AppTextInput
-          ref={input}
+          ref={inputRef}
           aria-label="添加说明"
           maxLength={CAPTION_MAX_LEN}
           onChangeText={props.onChange}

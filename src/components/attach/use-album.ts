@@ -1,4 +1,5 @@
 import { useEffect, useState, useSyncExternalStore } from 'react';
+import { useLockProofState } from '@/hooks/use-lock-proof-state';
 import { useMediaLibraryAccess } from '@/hooks/use-media-library-access';
 import { useT } from '@/i18n/i18n';
 import { useLasting } from '@/lib/use-lasting';
@@ -19,6 +20,8 @@ interface Options {
   onSend: (items: AlbumItem[], caption: string) => void;
 }
 
+const pickedBefore = new Map<string, readonly library.MediaAsset[]>();
+
 /** The phone's library, and what is picked of it. */
 export function useAlbum({ onNoPermission, onProblem, onSend }: Options) {
   const t = useT();
@@ -30,14 +33,19 @@ export function useAlbum({ onNoPermission, onProblem, onSend }: Options) {
       onFailure: lasting.onFailure,
     }),
   );
+  const [kept, keep] = useLockProofState(pickedBefore);
   const [selection] = useState(() =>
     createAlbumSelection({
+      before: kept,
       fileOf: library.mediaFileUri,
       takeChosen: library.takeChosenMedia,
       onProblem: lasting.onProblem,
       onSend: lasting.onSend,
     }),
   );
+
+  const picked = useSyncExternalStore(selection.picked.subscribe, selection.picked.get);
+  useEffect(() => keep(picked), [keep, picked]);
 
   const { status, revision, isCurrent } = useMediaLibraryAccess('chat', {
     ...{ onDenied: onNoPermission, onError: onFailure },
@@ -64,8 +72,7 @@ export function useAlbum({ onNoPermission, onProblem, onSend }: Options) {
 
   return {
     ...useSyncExternalStore(browser.state.subscribe, browser.state.get),
-    picked: useSyncExternalStore(selection.picked.subscribe, selection.picked.get),
-    ...{ isGranted, isDenied: status === 'denied' },
+    ...{ picked, isGranted, isDenied: status === 'denied' },
     ...{ loadMore: browser.loadMore, toggle: selection.toggle, send: selection.send },
 
     /** Another album begins with nothing picked. */

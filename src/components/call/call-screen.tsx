@@ -120,17 +120,17 @@ function usePictures(connected: boolean) {
   const remoteVideoOn = useRemoteVideoOn();
   const isReconnecting = useCallReconnecting();
   const isPeerLost = useCallPeerMediaLost();
-  const isPeerFlowing = useRecoveredRemoteVideo(peerDid, isReconnecting || isPeerLost);
+  const isFlowing = useRecoveredRemoteVideo(peerDid, isReconnecting || isPeerLost);
+  const isPeerSeen = remoteVideoOn && isFlowing;
   const [isSwapped, setSwapped] = useState(false);
 
   const isVideo =
     connected && shouldShowVideo({ connected, mediaType, remoteVideoOn, localCameraOn: cameraOn });
-  const peer = remoteVideoOn && isPeerFlowing ? 'peer' : null;
-  const main = isSwapped && cameraOn ? 'self' : peer;
+  const main = isSwapped && cameraOn ? 'self' : isPeerSeen ? 'peer' : null;
   const lacksCamera = connected && mediaType === 'video' && permissionDenied === 'camera';
   return {
     main,
-    isPeerFlowing,
+    isPeerSeen,
     onSwap: () => setSwapped(!isSwapped),
     isFull: isVideo && main !== null,
     isShown: isVideo || lacksCamera,

@@ -72,7 +72,7 @@ export function ConversationComposer({ composer, authorOf, ...props }: Props) {
           onStartRecord={composer.record}
         />
       </View>
-      <EmojiPad visible={panel === 'emoji'} onPick={composer.append} />
+      <EmojiPad visible={panel === 'emoji'} onPick={composer.appendEmoji} />
     </KeyboardStickyView>
   );
 }

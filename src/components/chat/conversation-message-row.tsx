@@ -4,10 +4,13 @@ import type { MessageContext } from '@/components/chat/hooks/use-message-context
 import { IconCheck20 } from '@/components/icons';
 import { CallRecordBubble } from '@/components/message/call-record-bubble';
 import { AppText } from '@/components/ui/app-text';
+import { useT } from '@/i18n/i18n';
 import { formatClockTime } from '@/lib/time-format';
+import { InertView } from '@/platform/views/inert-view';
 import type { CallRecord, ChatMessage, MessageRowId } from '@/services/chat/chat-records';
 import { lastingIdOf } from '@/services/chat/messages/message-ids';
 import { isForwardable } from '@/services/chat/view/is-forwardable';
+import { messagePreview, shownDigest } from '@/services/chat/view/message-preview';
 import { MSG_GAP, STREAM_PAD_H } from '@/theme/bubble-metrics';
 import { C, R, S } from '@/theme/tokens';
 
@@ -119,10 +122,12 @@ interface SelectableRowProps {
 function SelectableRow({ message, isSelected, onToggle, children }: SelectableRowProps) {
   const canSelect = isForwardable(message);
   const borderColor = isSelected ? C.inkAccent : canSelect ? '#CBD2DD' : C.textTertiary;
+  const t = useT();
   return (
     <Pressable
       role="checkbox"
       aria-checked={isSelected}
+      aria-label={shownDigest(messagePreview(message), t)}
       disabled={!canSelect}
       onPress={() => onToggle(lastingIdOf(message))}
       style={styles.selectable}
@@ -130,7 +135,7 @@ function SelectableRow({ message, isSelected, onToggle, children }: SelectableRo
       <View style={[styles.check, { borderColor }, isSelected && styles.checked]}>
         {isSelected && <IconCheck20 size={14} color={C.white} />}
       </View>
-      <View style={styles.content}>{children}</View>
+      <InertView style={styles.content}>{children}</InertView>
     </Pressable>
   );
 }

@@ -1,4 +1,5 @@
 import { useState } from 'react';
+import { useLockProofState } from '@/hooks/use-lock-proof-state';
 import type { Did } from '@/lib/did';
 
 interface Options {
@@ -8,13 +9,16 @@ interface Options {
   max?: number;
 }
 
+const selections = new Map<string, readonly Did[]>();
+
 /** People who are ticked, in the order in which that happened. */
 export function useSelection({ initial = [], max = Number.POSITIVE_INFINITY }: Options = {}) {
-  const [selection, setSelection] = useState<readonly Did[]>(initial);
+  const [first] = useState(initial);
+  const [selection = first, setSelection] = useLockProofState(selections);
   return {
     selection,
     toggle: (did: Did) =>
-      setSelection((before) => {
+      setSelection((before = first) => {
         if (before.includes(did)) return before.filter((other) => other !== did);
         return before.length < max ? [...before, did] : before;
       }),

@@ -90,7 +90,7 @@ function AvatarSlot({ label, onPress, onLongPress, children }: AvatarSlotProps) 
         hitSlop={4}
         onLongPress={onLongPress}
         onPress={onPress}
-        role={onPress && 'button'}
+        role={onPress ? 'button' : 'img'}
       >
         {children}
       </Pressable>

@@ -3,11 +3,13 @@ import { addSecret, type Driver, SECRET } from './database.cases';
 import { DATABASE_IN_USE } from './database.types';
 
 const workers: Worker[] = [];
+let isOffline = false;
 vi.stubGlobal(
   'Worker',
   class extends Worker {
-    constructor(...args: ConstructorParameters<typeof Worker>) {
-      super(...args);
+    constructor(...[file, options]: ConstructorParameters<typeof Worker>) {
+      super(isOffline ? '/missing.js' : file, options);
+      isOffline = false;
       workers.push(this);
     }
   },
@@ -33,6 +35,12 @@ test('survives reloads and lets in one tab at a time', async () => {
   await expect(addSecret(second)).rejects.toMatchObject({ code: DATABASE_IN_USE });
   workers.shift()?.terminate();
   expect(await addSecret(second)).toBe(3);
+});
+
+test('waits for its worker where that could not be fetched at once', async () => {
+  isOffline = true;
+  expect(await addSecret(await openTab())).toBeGreaterThan(0);
+  expect(workers).toHaveLength(2);
 });
 
 test("leaves nothing readable in the browser's files", async () => {

@@ -1,9 +1,18 @@
 import { logFailure } from '@/lib/errors';
+import { lostWorkers } from '@/platform/lost-workers.web';
 import type { Database, OpenDatabase, RemoveDatabase, SqlValue } from './database.types';
 import type { Answer, Call, Methods } from './database.worker';
 import { inTransaction } from './transaction';
 
-const waiting = new Map<number, { resolve(result: unknown): void; reject(error: Error): void }>();
+const RETRY_MS = 3000;
+
+interface WaitingCall {
+  request: Call;
+  resolve(result: unknown): void;
+  reject(error: Error): void;
+}
+
+const waiting = new Map<number, WaitingCall>();
 let worker: Worker | undefined;
 let lastId = 0;
 
@@ -19,7 +28,9 @@ function startWorker() {
       type: crossOriginIsolated ? 'classic' : 'module',
     },
   );
+  let hasAnswered = false;
   started.onmessage = ({ data }: MessageEvent<Answer>) => {
+    hasAnswered = true;
     const call = waiting.get(data.id);
     waiting.delete(data.id);
     if ('error' in data)
@@ -27,19 +38,29 @@ function startWorker() {
     else call?.resolve(data.result);
   };
   started.onerror = () => {
+    if (!hasAnswered) return startAgain(started);
     worker = undefined;
-    for (const call of waiting.values())
-      call.reject(new Error('The database could not be loaded.'));
+    for (const call of waiting.values()) call.reject(new Error('The database has stopped.'));
     waiting.clear();
   };
   return started;
+}
+
+/** Its file couldn't be fetched. If the calls failed, people would see an empty app and write into it. */
+function startAgain(lost: Worker): void {
+  lost.terminate();
+  lostWorkers.tell();
+  setTimeout(() => {
+    worker = startWorker();
+    for (const { request } of waiting.values()) worker.postMessage(request);
+  }, RETRY_MS);
 }
 
 function call<Name extends keyof Methods>(method: Name, ...args: Parameters<Methods[Name]>) {
   return new Promise<Awaited<ReturnType<Methods[Name]>>>((resolve, reject) => {
     worker ??= startWorker();
     const request: Call = { id: ++lastId, method, args };
-    waiting.set(request.id, { resolve: resolve as (result: unknown) => void, reject });
+    waiting.set(request.id, { request, resolve: resolve as (result: unknown) => void, reject });
     worker.postMessage(request);
   });
 }

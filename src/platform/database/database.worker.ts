@@ -3,6 +3,7 @@ import * as SQLite from '@journeyapps/wa-sqlite';
 import createModule from '@journeyapps/wa-sqlite/dist/mc-wa-sqlite.mjs';
 import wasmUrl from '@journeyapps/wa-sqlite/dist/mc-wa-sqlite.wasm';
 import { AccessHandlePoolVFS } from '@journeyapps/wa-sqlite/src/examples/AccessHandlePoolVFS.js';
+import { pause } from '@/lib/wait';
 import { toBound } from './bind';
 import { DATABASE_IN_USE, type SqlValue } from './database.types';
 import { SQLCIPHER_FORMAT, unlockWith } from './unlock';
@@ -10,19 +11,31 @@ import { SQLCIPHER_FORMAT, unlockWith } from './unlock';
 const FOLDER = 'databases';
 const OTHER_TAB_WAIT_MS = 3000;
 const LOOK_MS = 4 * 60_000;
+const RETRY_MS = 3000;
 /** The database, its write-ahead log and its journal. */
 const FILES_PER_DATABASE = 3;
 /** Without shared memory the log needs exclusive mode before the first read. Temporary files would not be encrypted. */
 const BEFORE_FIRST_READ = 'PRAGMA locking_mode = exclusive; PRAGMA temp_store = memory;';
 
 async function loadEngine() {
-  const module = await createModule({ locateFile: () => wasmUrl });
+  const load = () => createModule({ locateFile: () => wasmUrl });
+  const module = await load().catch(() => untilReachable(wasmUrl).then(load));
   const sqlite = SQLite.Factory(module);
   const files = await AccessHandlePoolVFS.create(FOLDER, module);
   sqlite.vfs_register(files, true);
   module.ccall('sqlite3mc_vfs_create', 'int', ['string', 'int'], [FOLDER, 1]);
   await keepFiles();
   return { sqlite, files };
+}
+
+/** If the engine failed without a connection, people would see an empty app and write into it. */
+async function untilReachable(url: string): Promise<void> {
+  const isAnswered = () =>
+    fetch(url).then(
+      ({ status }) => status < 500,
+      () => false,
+    );
+  while (!(await isAnswered())) await pause(RETRY_MS);
 }
 
 /** In private windows, Chromium loses the files of a site that hasn't named any for ten minutes. */

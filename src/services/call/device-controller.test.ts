@@ -105,8 +105,8 @@ test('a refused microphone shows until the call is forgotten', async () => {
   expect(devices.getState()).not.toHaveProperty('permissionDenied');
 });
 
-test('what a device refuses is taken back', async () => {
-  const { devices, media } = setUp();
+test('what a device refuses is taken back, and the user learns of it', async () => {
+  const { devices, media, notices } = setUp();
   await devices.start('audio');
   const broken = new Error('busy');
   media.setMicrophoneEnabled.mockRejectedValueOnce(broken);
@@ -120,6 +120,7 @@ test('what a device refuses is taken back', async () => {
     cameraOn: false,
     audioOutput: 'earpiece',
   });
+  expect(notices).toEqual(['麦克风切换失败', '摄像头切换失败']);
 });
 
 test('a weak network turns the camera off, and only the user turns it on again', async () => {

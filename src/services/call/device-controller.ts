@@ -92,7 +92,9 @@ export function createDeviceController({ media, permissions, notify }: DeviceCon
     const { micOn } = state;
     patch({ micOn: on });
     const done = await attempt(on ? '取消静音' : '静音', () => media.setMicrophoneEnabled(on));
-    if (!done && isLatest()) patch({ micOn });
+    if (done || !isLatest()) return;
+    patch({ micOn });
+    notify('麦克风切换失败');
   }
 
   async function setCamera(on: boolean): Promise<void> {
@@ -107,8 +109,10 @@ export function createDeviceController({ media, permissions, notify }: DeviceCon
       media.setCameraEnabled(on, state.facing),
     );
     if (run !== inRun) return;
-    if (!done) patch({ cameraOn });
-    else if (on && state.quality === 'audio-only') patch({ quality: 'video', degraded: false });
+    if (!done) {
+      patch({ cameraOn });
+      notify('摄像头切换失败');
+    } else if (on && state.quality === 'audio-only') patch({ quality: 'video', degraded: false });
   }
 
   const noteCameraDenied = () => patch({ cameraOn: false, permissionDenied: 'camera' });

@@ -1,10 +1,16 @@
 import { afterEach, expect, test, vi } from 'vitest';
 import type { AudioStatus } from '@/platform/media/audio-player';
-import { createVoiceRecording } from './voice-recording';
+import { createVoiceRecording, type HeldClip } from './voice-recording';
 
 afterEach(() => vi.useRealTimers());
 
-function setUp({ granted = true, canPreviewWhilePaused = false } = {}) {
+interface Options {
+  granted?: boolean;
+  canPreviewWhilePaused?: boolean;
+  held?: HeldClip;
+}
+
+function setUp({ granted = true, canPreviewWhilePaused = false, held }: Options = {}) {
   vi.useFakeTimers();
   vi.spyOn(console, 'warn').mockReturnValue();
   const recorder = {
@@ -32,6 +38,7 @@ function setUp({ granted = true, canPreviewWhilePaused = false } = {}) {
     createPlayer: vi.fn((_uri: string) => player),
     removeFile: vi.fn(),
     now: Date.now,
+    held,
     onSend: vi.fn(),
     onCancel: vi.fn(),
     onNoPermission: vi.fn(),
@@ -122,6 +129,29 @@ test('a call takes the microphone, but not what was said', async () => {
   await hardlyBegun.recording.start();
   await hardlyBegun.recording.interrupt();
   expect(hardlyBegun.ports.onCancel).toHaveBeenCalledExactlyOnceWith(false);
+});
+
+test('what was said before the app was locked can be heard and sent after it', async () => {
+  const before = setUp();
+  await before.recording.start();
+  await vi.advanceTimersByTimeAsync(2000);
+  const held = before.recording.hold();
+  await before.recording.leave();
+  expect(before.recorder.stop).toHaveBeenCalledOnce();
+  expect(before.ports.removeFile).not.toHaveBeenCalled();
+
+  const { recording, player, ports } = setUp({ held });
+  await recording.start();
+  expect(ports.prepareRecorder).not.toHaveBeenCalled();
+  await recording.togglePreview();
+  expect(player.play).toHaveBeenCalledOnce();
+  await recording.send();
+  expect(ports.onSend.mock.calls).toEqual([['file:///clip', 2000]]);
+
+  const hardlyBegun = setUp();
+  await hardlyBegun.recording.start();
+  expect(hardlyBegun.recording.hold()).toBeUndefined();
+  expect(hardlyBegun.recorder.stop).toHaveBeenCalledOnce();
 });
 
 test('listening ends the recording only where its file cannot be played before', async () => {

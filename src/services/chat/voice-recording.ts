@@ -21,7 +21,14 @@ export interface VoiceRecordingState {
   isPlaying: boolean;
 }
 
+/** What was said until the app lock took the page away. */
+export interface HeldClip extends Pick<VoiceRecordingState, 'seconds' | 'levels'> {
+  file: Promise<string | null>;
+}
+
 export interface VoiceRecordingPorts {
+  /** It can be heard and sent, but not go on. */
+  held?: HeldClip;
   askMicPermission(): Promise<Permission>;
   prepareRecorder(): Promise<AudioRecorder>;
   canPreviewWhilePaused: boolean;
@@ -39,22 +46,26 @@ export interface VoiceRecordingPorts {
  *
  *   preparing ──> recording <──> paused ──> listening ends it where the file can't be played before
  *       │             │             │       and so does a call: the note waits until it is over
- *       └─────────────┴─────────────┴──> send, discard or leave: whichever comes first
+ *       └─────────────┴─────────────┴──> send, discard, leave or hold: whichever comes first
  *
- * Each end frees the microphone, and only sending keeps the file.
+ * Each end frees the microphone, and only sending and holding keep the file.
  */
 export function createVoiceRecording(ports: VoiceRecordingPorts) {
+  const { held } = ports;
   const state = createSnapshot<VoiceRecordingState>({
-    ...{ phase: 'preparing', seconds: 0, levels: [], isComplete: false, isPlaying: false },
+    ...(held
+      ? { phase: 'paused', seconds: held.seconds, levels: held.levels, isComplete: true }
+      : { phase: 'preparing', seconds: 0, levels: [], isComplete: false }),
+    isPlaying: false,
   });
   let recorder: AudioRecorder | undefined;
-  let completion: Promise<string | null> | undefined;
+  let completion = held?.file;
   let player: AudioPlayer | undefined;
   let timer: ReturnType<typeof setInterval> | undefined;
   let isClosing = false;
   let isAway = false;
   /** Of the stretches before the one that began at `since`. */
-  let recordedMs = 0;
+  let recordedMs = held ? held.seconds * 1000 : 0;
   let since: number | undefined;
 
   const show = (change: Partial<VoiceRecordingState>) => state.set({ ...state.get(), ...change });
@@ -65,6 +76,7 @@ export function createVoiceRecording(ports: VoiceRecordingPorts) {
   const elapsedSeconds = () => Math.floor(elapsedMs() / 1000);
 
   async function start(): Promise<void> {
+    if (held) return;
     try {
       const { granted, canAskAgain } = await ports.askMicPermission();
       if (isClosing) return;
@@ -106,7 +118,7 @@ export function createVoiceRecording(ports: VoiceRecordingPorts) {
 
   /** Ends the recording for good. */
   function complete(): Promise<string | null> {
-    if (!recorder) return Promise.resolve(null);
+    if (!recorder) return completion ?? Promise.resolve(null);
     endStretch();
     show({ isComplete: true });
     completion ??= recorder.stop().catch((error) => {
@@ -208,6 +220,12 @@ export function createVoiceRecording(ports: VoiceRecordingPorts) {
     ports.onCancel(hasFailed);
   }
 
+  /** Whoever records has gone elsewhere. */
+  async function leave(): Promise<void> {
+    const clip = await close();
+    if (clip) forget(clip);
+  }
+
   return {
     state: { get: state.get, subscribe: state.subscribe },
     ...{ start, togglePause, togglePreview, send },
@@ -233,10 +251,18 @@ export function createVoiceRecording(ports: VoiceRecordingPorts) {
       attempt('recorder.pause 失败', () => recorder?.pause());
     },
 
-    /** Whoever records has gone elsewhere, or the app was locked. */
-    async leave(): Promise<void> {
-      const clip = await close();
-      if (clip) forget(clip);
+    leave,
+
+    /** The app was locked. Gives what waits until it is open again. */
+    hold(): HeldClip | undefined {
+      if (isClosing || elapsedMs() < SHORTEST_MS) {
+        void leave();
+        return undefined;
+      }
+      isClosing = true;
+      removePlayer();
+      const file = complete();
+      return { file, seconds: elapsedSeconds(), levels: state.get().levels };
     },
   };
 }

@@ -10,14 +10,14 @@ import { CallVideoView } from './call-video-view';
 interface Props {
   /** What fills the screen, if there is a picture for it. */
   main: 'self' | 'peer' | null;
-  isPeerFlowing: boolean;
+  isPeerSeen: boolean;
   onSwap: () => void;
   /** Height of the controls at the foot of the screen. */
   foot: number;
 }
 
 /** The large and the small picture of a call. */
-export function CallVideoBlock({ main, isPeerFlowing, onSwap, foot }: Props) {
+export function CallVideoBlock({ main, isPeerSeen, onSwap, foot }: Props) {
   const { peerDid } = useCallState();
   const { cameraOn, facing, permissionDenied } = useDeviceState();
   const own = { mirror: facing === 'front', enabled: cameraOn };
@@ -32,7 +32,7 @@ export function CallVideoBlock({ main, isPeerFlowing, onSwap, foot }: Props) {
       {hasSmall && (
         <CallPip onPress={onSwap} foot={foot}>
           {main === 'self' ? (
-            isPeerFlowing ? (
+            isPeerSeen ? (
               <CallVideoView identity={peerDid} {...small} />
             ) : (
               <PeerAvatar did={peerDid} />

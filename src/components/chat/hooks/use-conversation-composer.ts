@@ -44,6 +44,7 @@ interface Options {
 }
 
 const edits = new Map<string, { message: ChatMessage; text: string }>();
+const panels = new Map<string, Panel | null>();
 
 /** What the user is writing to a person or a group, and every way of sending it. */
 export function useConversationComposer(options: Options) {
@@ -67,7 +68,7 @@ export function useConversationComposer(options: Options) {
   const editing = edit?.message;
   const text = edit?.text ?? written.text;
   const mentions = edit ? editMentions : writtenMentions;
-  const [panel, setPanel] = useState<Panel | null>(null);
+  const [panel = null, setPanel] = useLockProofState(panels);
   const [isTooLong, setTooLong] = useState(false);
   const media = useMediaSending({ conversationId: id, ...options });
   const { noteSent } = media;
@@ -83,7 +84,10 @@ export function useConversationComposer(options: Options) {
   });
 
   useBackPress(editing !== undefined, stopEditing);
-  useBackPress(panel === 'emoji', () => setPanel(null));
+  useBackPress(panel === 'emoji', () => {
+    setPanel(null);
+    awaitTyping();
+  });
 
   const focus = () => inputRef.current?.focus();
   /** Without a keyboard coming up that nobody called for. */
@@ -169,9 +173,12 @@ export function useConversationComposer(options: Options) {
     },
 
     /** At the end, wherever the caret stands. */
-    append(more: string): void {
+    appendEmoji(more: string): void {
       if (edit) setEdit((before) => before && { ...before, text: before.text + more });
       else written.append(more);
+      // At a desk one types on between two emoji. The focus alone would close their panel.
+      awaitTyping();
+      setPanel('emoji');
     },
 
     reply(message: ChatMessage): void {

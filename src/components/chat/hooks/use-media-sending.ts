@@ -11,6 +11,7 @@ import { VOICE_MIME } from '@/services/chat/voice-format';
 import { mediaSizeErrorMessage } from '@/services/media/media-size';
 import type { AlbumItem, MediaSendResult } from '@/services/media/sending/media-outgoing-types';
 import { sendAlbumMessage, sendMediaMessage } from '@/state/chats';
+import { useHasHeldClip } from './use-voice-recording';
 
 const DOUBLE_TAP_MS = 500;
 
@@ -24,7 +25,7 @@ interface Options {
 /** Every way of sending what isn't text. */
 export function useMediaSending({ conversationId, showToast, explainPermission }: Options) {
   const t = useT();
-  const [isRecording, setRecording] = useState(false);
+  const [isRecording, setRecording] = useState(useHasHeldClip());
   // A timer, as a busy phone also handles the second tap late.
   const justSent = useRef<ReturnType<typeof setTimeout>>(undefined);
   const noteSent = () => {

@@ -1,19 +1,35 @@
 import { useFocusEffect } from 'expo-router';
-import { useCallback, useEffect, useState, useSyncExternalStore } from 'react';
+import { useCallback, useEffect, useEffectEvent, useState, useSyncExternalStore } from 'react';
 import { serverTimeNow } from '@/core/server-time';
+import { useLockProofKey } from '@/hooks/use-lock-proof-state';
 import { useLasting } from '@/lib/use-lasting';
 import { appState } from '@/platform/app-state';
 import { createAudioPlayer } from '@/platform/media/audio-player';
 import { prepareRecorder, RECORDS_IN_BACKGROUND } from '@/platform/media/audio-recorder';
 import { fileSystem } from '@/platform/storage/file-system';
+import { appLockLocked } from '@/services/app-lock/app-lock';
 import { askMicPermission } from '@/services/app-lock/system-ui';
 import { canPreviewWhilePaused, VOICE_RECORDING_OPTIONS } from '@/services/chat/voice-format';
-import { createVoiceRecording, type VoiceRecordingPorts } from '@/services/chat/voice-recording';
+import {
+  createVoiceRecording,
+  type HeldClip,
+  type VoiceRecordingPorts,
+} from '@/services/chat/voice-recording';
 
 type Callbacks = Pick<VoiceRecordingPorts, 'onSend' | 'onCancel' | 'onNoPermission'>;
 
-/** Records as long as its component is there. The callbacks of the latest drawing hear of the end. */
+/** By the page that the app lock took away. */
+const heldClips = new Map<string, HeldClip>();
+
+/** Whether something was said on this page before the app was locked, and is still to be sent. */
+export const useHasHeldClip = (): boolean => heldClips.has(useLockProofKey());
+
+/**
+ * Records as long as its component is there. What was said comes back with the page after an app lock.
+ * The callbacks of the latest drawing hear of the end.
+ */
 export function useVoiceRecording(callbacks: Callbacks, blocked: boolean) {
+  const page = useLockProofKey();
   const lasting = useLasting(callbacks);
   const [recording] = useState(() =>
     createVoiceRecording({
@@ -23,14 +39,24 @@ export function useVoiceRecording(callbacks: Callbacks, blocked: boolean) {
       createPlayer: createAudioPlayer,
       removeFile: (uri) => fileSystem.remove(uri),
       now: () => serverTimeNow(),
+      held: heldClips.get(page),
       ...lasting,
     }),
   );
 
-  useEffect(() => {
+  const begin = useEffectEvent(() => {
+    heldClips.delete(page);
     void recording.start();
-    return () => void recording.leave();
-  }, [recording]);
+  });
+  const end = useEffectEvent(() => {
+    if (!appLockLocked()) return void recording.leave();
+    const clip = recording.hold();
+    if (clip) heldClips.set(page, clip);
+  });
+  useEffect(() => {
+    begin();
+    return () => end();
+  }, []);
 
   useEffect(
     () => (RECORDS_IN_BACKGROUND ? undefined : appState.subscribe(recording.follow)),

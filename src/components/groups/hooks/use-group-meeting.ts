@@ -31,7 +31,7 @@ export function useGroupMeeting(groupId: string, showToast: ShowToast) {
   return async (mediaType: 'audio' | 'video'): Promise<void> => {
     if (isStarting.current) return;
     if (!canStartOutgoing(deriveLocalCallView(readViewSources(), serverTimeNow()))) {
-      showToast('当前正在通话中');
+      showToast('当前正在通话中', FAILURE);
       return;
     }
     isStarting.current = true;

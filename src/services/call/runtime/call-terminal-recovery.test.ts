@@ -143,6 +143,19 @@ test('a call that could not be placed was not called off by the user', async () 
   expect(record).toHaveBeenLastCalledWith(...recorded('failed'));
 });
 
+test.each([
+  ['called off while it rang', START + 59_000, 'canceled'],
+  ['missed once it had rung to the end', START + 60_000, 'missed'],
+])('a call that the caller left is %s', async (_, endedAt, result) => {
+  const { track, snapshot, flush, record, clock } = await setUp();
+  await track(contextOf({ callerDid: BEN, participant: false }));
+  clock.now = endedAt;
+  const endReason = EndReason.END_REASON_CANCELED;
+  await snapshot(MEETING, ended({ connectedAtMs: 0n, endedAtMs: BigInt(endedAt), endReason }));
+  await flush();
+  expect(record).toHaveBeenLastCalledWith(...recorded(result));
+});
+
 test('a peer tells of calls that this device has missed, but not of those of others', async () => {
   const { receive, flush, record, send } = await setUp();
   expect(await receive(BEN, told({ callerDid: CEM }))).toBe(false);

@@ -54,9 +54,18 @@ export const terminalFromSnapshot = (
     ...{ instanceId, stateVersion, answeredBy, answeredAtMs },
     connectedAtMs: snapshot.connectedAtMs,
     endedAtMs: snapshot.endedAtMs,
-    result: RESULT_OF_REASON[snapshot.endReason] ?? CallResult.CALL_RESULT_FAILED,
+    result: hasRungOut(context, snapshot)
+      ? CallResult.CALL_RESULT_MISSED
+      : (RESULT_OF_REASON[snapshot.endReason] ?? CallResult.CALL_RESULT_FAILED),
     source: TerminalSource.TERMINAL_SOURCE_SIDECAR,
   });
+
+/** The caller's phone gives up when nobody answers. To the server that looks like a change of mind. */
+const hasRungOut = (
+  { deadlineMs }: CallRecoveryContext,
+  { endReason, endedAtMs }: Pick<Snapshot, 'endReason' | 'endedAtMs'>,
+): boolean =>
+  endReason === EndReason.END_REASON_CANCELED && deadlineMs > 0 && endedAtMs >= deadlineMs;
 
 /** How this device saw it end. Only the server knows whether both were connected. */
 export const terminalFromRecord = (

@@ -12,12 +12,13 @@ const asset = (name: string, mediaType: MediaAsset['mediaType'] = 'photo', size 
 };
 const sizes = new Map<string, number>();
 
-async function setUp() {
+async function setUp(before: MediaAsset[] = []) {
   vi.spyOn(console, 'warn').mockReturnValue();
   vi.spyOn(fileSystem, 'info').mockImplementation((uri) => ({
     ...{ isDirectory: false, size: sizes.get(uri) ?? 0, createdAt: 0, modifiedAt: 0 },
   }));
   const ports = {
+    before,
     fileOf: vi.fn(async (id: string): Promise<string | null> => `file:///album/${id}`),
     takeChosen: vi.fn((): MediaAsset[] => []),
     onProblem: vi.fn(),
@@ -63,6 +64,14 @@ test('the tenth and what is too large stay behind', async () => {
   for (const name of 'abcdefghi') selection.toggle(asset(name));
   await vi.waitFor(() => expect(picked()).toBe('long a b c d e f g h'));
   expect(ports.onProblem.mock.calls).toEqual([[expect.stringContaining('25')]]);
+});
+
+test('what was picked before the app was locked goes out after it, in its order', async () => {
+  const { selection, ports } = await setUp([asset('b'), asset('a')]);
+  selection.toggle(asset('c'));
+  await selection.send('');
+  const [[sent]] = ports.onSend.mock.calls as [[{ uri: string }[]]];
+  expect(sent.map(({ uri }) => uri.at(-1)).join('')).toBe('bac');
 });
 
 test('a picture that the browser cannot draw stays behind', async () => {

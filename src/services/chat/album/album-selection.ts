@@ -19,6 +19,8 @@ import type { AlbumItem } from '@/services/media/sending/media-outgoing-types';
 import { resolveAlbumAssetUri, resolveAlbumPicks } from './album-picks';
 
 interface AlbumSelectionPorts {
+  /** What was picked until the app was locked. */
+  before?: readonly MediaAsset[];
   /** Fails when the asset may no longer be read. */
   fileOf(assetId: string): Promise<string | null>;
   /** What the user has just chosen in the system's own screen. It arrives picked. */
@@ -38,7 +40,7 @@ const limitOf = (isVideo: boolean): number => (isVideo ? VIDEO_MAX_BYTES : FILE_
  *   send ──> waits for the touches before it ──> whatever is small enough goes out
  */
 export function createAlbumSelection(ports: AlbumSelectionPorts) {
-  const picked = createSnapshot<readonly MediaAsset[]>([]);
+  const picked = createSnapshot<readonly MediaAsset[]>(ports.before ?? []);
   let isReadable = () => false;
   let inOrder = createQueue();
   let sending: (() => boolean) | undefined;

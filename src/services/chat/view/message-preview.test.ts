@@ -31,6 +31,7 @@ test.each<[Partial<ChatMessage>, text: string, icon: string | null, isWritten: b
   [media('voice', { durationMs: 0 }), '语音', 'voice', true],
   [media('file'), '文件', 'file', true],
   [media('file', { name: 'a.txt' }), 'a.txt', 'file', true],
+  [media('file', { name: '\u202Efdp.exe' }), 'fdp.exe', 'file', true],
   [{ text: frameContactCard({ did: HOST }) }, '[名片]', null, false],
   [
     { text: frameInviteCard({ gid: 'g', ver: 1, name: 'Fans', count: 2 }) },

@@ -1,5 +1,6 @@
 import type { Translator } from '@/i18n/create-i18n';
 import { t } from '@/i18n/i18n';
+import { DIRECTION_MARKS } from '@/lib/person-name';
 import type { ChatMessage, MeetingRecord } from '@/services/chat/chat-records';
 import { parseContactCard, parseInviteCard } from '@/services/chat/codecs/cards';
 import { type MediaFrame, parseMedia } from '@/services/chat/codecs/media-frame';
@@ -31,7 +32,7 @@ export function messageDigest(body: string): Digest {
 
 function mediaText({ mediaType, caption, name, durationMs }: MediaFrame): string {
   if (caption) return caption;
-  if (mediaType === 'file' && name) return name;
+  if (mediaType === 'file' && name) return name.replace(DIRECTION_MARKS, '');
   const label = MEDIA_LABEL[mediaType] ?? '';
   return mediaType === 'voice' ? label + voiceDurationSuffix(durationMs) : label;
 }
