@@ -5,6 +5,7 @@ import { userEvent } from 'vitest/browser';
 import AppLockScreen from '@/app/app-lock';
 import GroupAnnouncementEditScreen from '@/app/group-announcement-edit';
 import GroupNewScreen from '@/app/group-new';
+import GroupNewMetaScreen from '@/app/group-new-meta';
 import LoginWalletScreen from '@/app/login-wallet';
 import { LockGate } from '@/components/app-lock/lock-gate';
 import { useMediaSending } from '@/components/chat/hooks/use-media-sending';
@@ -101,6 +102,7 @@ const openApp = (address = '/') =>
       './app-lock.tsx': AppLockScreen,
       './group-announcement-edit.tsx': GroupAnnouncementEditScreen,
       './group-new.tsx': GroupNewScreen,
+      './group-new-meta.tsx': GroupNewMetaScreen,
       './login-wallet.tsx': LoginWalletScreen,
     },
     address,
@@ -207,7 +209,7 @@ test('what is half written outlasts a glance at another app', async () => {
   await expect.element(field).toHaveValue('');
 });
 
-test('people who were picked outlast it too', async () => {
+test('a group that is being made outlasts it too', async () => {
   addContact(newDid('b'));
   const { getByText, getByRole } = await openApp('/group-new');
   await setAppLockPin(PIN);
@@ -220,6 +222,15 @@ test('people who were picked outlast it too', async () => {
   await expect.element(getByText('输入密码解锁')).toBeVisible();
   await type(PIN);
   await expect.element(person).toBeChecked();
+
+  await getByRole('button', { name: '下一步' }).click();
+  const name = getByRole('textbox', { name: '群名称' });
+  await name.fill('Sunday hikes');
+  show(false);
+  show(true);
+  await expect.element(getByText('输入密码解锁')).toBeVisible();
+  await type(PIN);
+  await expect.element(name).toHaveValue('Sunday hikes');
 });
 
 test('what was said outlasts it too, and nothing more is recorded', async () => {

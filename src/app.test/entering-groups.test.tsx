@@ -13,7 +13,12 @@ import { getGroup } from '@/services/groups/requests/group-requests';
 import type { GroupRecord } from '@/services/groups/requests/group-types';
 import { addGroupConversation } from '@/state/chats';
 import { addContact } from '@/state/contacts';
-import { setGroupMembers, upsertMyGroup } from '@/state/groups';
+import {
+  clearGroupsInMemory,
+  loadGroupsForDid,
+  setGroupMembers,
+  upsertMyGroup,
+} from '@/state/groups';
 import { newDid } from './new-did';
 import { openRoutes } from './open-route';
 import { signIn } from './sign-in';
@@ -202,4 +207,13 @@ test('whoever needs the owner applies once, and enters as soon as they are let i
 
   const late = await open(`/group-join?gid=${'3'.repeat(32)}&ver=2`);
   await expect.element(late.screen.getByText('邀请链接已失效')).toBeVisible();
+});
+
+test('a group can be made once the others are loaded', async () => {
+  clearGroupsInMemory();
+  const { screen, button } = await open('/group-new-meta?priv=1');
+  await screen.getByRole('textbox').fill('Choir');
+  await expect.element(button('创建')).toBeDisabled();
+  await loadGroupsForDid(ME);
+  await expect.element(button('创建')).toBeEnabled();
 });

@@ -19,13 +19,23 @@ import { TextField } from '@/components/ui/text-field';
 import { Toast } from '@/components/ui/toast';
 import { useBackPress } from '@/hooks/use-back-press';
 import { useChosenAvatar } from '@/hooks/use-chosen-avatar';
+import { useLockProofState } from '@/hooks/use-lock-proof-state';
 import { FAILURE, useToast } from '@/hooks/use-toast';
 import { useT } from '@/i18n/i18n';
 import { cutText } from '@/lib/cut-text';
 import { GROUP_NAME_MAX, groupNameCandidate } from '@/lib/groups/group-name';
 import { newGroupId } from '@/services/groups/normal/group-id';
-import { useAuth } from '@/state/chats';
+import { useAuth, useChatsLoaded } from '@/state/chats';
+import { useMyGroupsReady } from '@/state/groups';
 import { C, R, S, T } from '@/theme/tokens';
+
+interface Draft {
+  groupId: string;
+  typed: string;
+  avatarUri?: string;
+}
+
+const drafts = new Map<string, Draft>();
 
 /** Names a new group, and makes it. */
 export default function GroupNewMetaScreen() {
@@ -34,9 +44,10 @@ export default function GroupNewMetaScreen() {
   const { dids = '', priv } = useLocalSearchParams<{ dids?: string; priv?: string }>();
   const isPrivate = priv === '1';
   const memberDids = dids.split(',').filter(Boolean);
-  const [groupId] = useState(newGroupId);
-  const [typed, setTyped] = useState('');
-  const [avatarUri, setAvatarUri] = useState<string>();
+  const [first] = useState((): Draft => ({ groupId: newGroupId(), typed: '' }));
+  const [{ groupId, typed, avatarUri } = first, setDraft] = useLockProofState(drafts);
+  const change = (part: Partial<Draft>) => setDraft((before = first) => ({ ...before, ...part }));
+  const setAvatarUri = (uri: string) => change({ avatarUri: uri });
   const [isChoosing, setChoosing] = useState(false);
   const [toast, showToast] = useToast();
   const takePicture = useChosenAvatar(setAvatarUri, showToast);
@@ -46,9 +57,12 @@ export default function GroupNewMetaScreen() {
   useBackPress(isCreating, () => {});
   const title = isPrivate ? '新建隐私群' : '新建群组';
   const name = groupNameCandidate(typed);
+  const areGroupsReady = useMyGroupsReady();
+  // A group made before that would be gone once they are loaded.
+  const canCreate = useChatsLoaded() && areGroupsReady && !!name;
 
   function submit(): void {
-    if (name && did)
+    if (canCreate && did)
       void create({ isPrivate, ownerDid: did, name, groupId, memberDids, avatarUri });
   }
 
@@ -59,7 +73,10 @@ export default function GroupNewMetaScreen() {
       {isCreating && <CreatingGroup />}
       {phase === 'failed' && <GroupCreationFailure title={title} onRetry={submit} />}
       {phase === 'form' && (
-        <Screen title={title} right={<TextButton label="创建" disabled={!name} onPress={submit} />}>
+        <Screen
+          title={title}
+          right={<TextButton label="创建" disabled={!canCreate} onPress={submit} />}
+        >
           <ScrollView contentContainerStyle={styles.content} keyboardShouldPersistTaps="handled">
             <AvatarButton
               label="点击设置群头像"
@@ -79,7 +96,7 @@ export default function GroupNewMetaScreen() {
                 accessibilityLabel="群名称"
                 autoFocus
                 maxLength={GROUP_NAME_MAX}
-                onChangeText={(text) => setTyped(cutText(text, GROUP_NAME_MAX))}
+                onChangeText={(text) => change({ typed: cutText(text, GROUP_NAME_MAX) })}
                 onSubmitEditing={submit}
                 placeholder="输入群名称"
                 returnKeyType="done"

@@ -18,8 +18,14 @@ const FILES_PER_DATABASE = 3;
 const BEFORE_FIRST_READ = 'PRAGMA locking_mode = exclusive; PRAGMA temp_store = memory;';
 
 async function loadEngine() {
-  const load = () => createModule({ locateFile: () => wasmUrl });
-  const module = await load().catch(() => untilReachable(wasmUrl).then(load));
+  const program = await WebAssembly.compileStreaming(fetch(wasmUrl)).catch(async () =>
+    WebAssembly.compile(await download(wasmUrl)),
+  );
+  // Where the module fetches its program itself, a failure also ends in an error that nobody can catch.
+  const module = await createModule({
+    instantiateWasm: (imports: WebAssembly.Imports, use: UseInstance) =>
+      use(new WebAssembly.Instance(program, imports), program),
+  });
   const sqlite = SQLite.Factory(module);
   const files = await AccessHandlePoolVFS.create(FOLDER, module);
   sqlite.vfs_register(files, true);
@@ -28,14 +34,19 @@ async function loadEngine() {
   return { sqlite, files };
 }
 
+type UseInstance = (instance: WebAssembly.Instance, program: WebAssembly.Module) => void;
+
 /** If the engine failed without a connection, people would see an empty app and write into it. */
-async function untilReachable(url: string): Promise<void> {
-  const isAnswered = () =>
-    fetch(url).then(
-      ({ status }) => status < 500,
-      () => false,
-    );
-  while (!(await isAnswered())) await pause(RETRY_MS);
+async function download(url: string): Promise<ArrayBuffer> {
+  const attempt = async () => {
+    const response = await fetch(url);
+    return response.status < 500 ? response.arrayBuffer() : undefined;
+  };
+  for (;;) {
+    const content = await attempt().catch(() => undefined);
+    if (content) return content;
+    await pause(RETRY_MS);
+  }
 }
 
 /** In private windows, Chromium loses the files of a site that hasn't named any for ten minutes. */

@@ -16,7 +16,7 @@ const SHOWN_MS = 1000;
 
 /**
  * Makes a group and opens it. The app lock may take away the page meanwhile, but leaves it in front: only
- * an empty form waits there afterwards.
+ * the form waits there afterwards.
  */
 export function useGroupCreation(onAvatarFailure: () => void) {
   const [phase, setPhase] = useState<'form' | 'creating' | 'failed'>('form');
