@@ -3,5 +3,11 @@ module.exports = (api) => {
   return {
     presets: [require('expo/internal/babel-preset')],
     plugins: ['./plugins/single-icons.cjs'],
+    overrides: [
+      {
+        test: (file) => file?.endsWith('/createMemoryHistory.js'),
+        plugins: ['./plugins/patient-history.cjs'],
+      },
+    ],
   };
 };

@@ -1,0 +1,24 @@
+const ROUTER_MS = 100;
+const PATIENT_MS = 3000;
+
+/**
+ * The router waits so long for the browser to go back. A slow one takes longer, and then the router
+ * takes its answer for the user's own step, and leads to a page that was just left.
+ */
+module.exports = ({ types }) => ({
+  visitor: {
+    Program(program) {
+      let isFound = false;
+      program.traverse({
+        CallExpression({ node }) {
+          const delay = node.arguments[1];
+          if (!types.isIdentifier(node.callee, { name: 'setTimeout' })) return;
+          if (!types.isNumericLiteral(delay, { value: ROUTER_MS })) return;
+          node.arguments[1] = types.numericLiteral(PATIENT_MS);
+          isFound = true;
+        },
+      });
+      if (!isFound) throw program.buildCodeFrameError('The history of the router has changed.');
+    },
+  },
+});
