@@ -13,6 +13,7 @@ import {
 import { contract } from '../contract.ts';
 import { refuseUpgrade } from '../loopback.ts';
 import type { createNonces } from '../nonces.ts';
+import { keepPulse } from '../pulse.ts';
 import { Refusal } from '../refusal.ts';
 import type { State } from '../state.ts';
 import { type Known, verify } from '../verify.ts';
@@ -99,6 +100,7 @@ export function createControlChannel({ state, known, nonces, meetings }: Ports) 
       }
     }
 
+    keepPulse(socket);
     socket
       .on('message', (bytes: Buffer, isBinary) =>
         attempt(() => {

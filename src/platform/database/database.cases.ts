@@ -1,4 +1,9 @@
-import type { Database, OpenDatabase, RemoveDatabase } from './database.types';
+import {
+  DATABASE_CLOSED,
+  type Database,
+  type OpenDatabase,
+  type RemoveDatabase,
+} from './database.types';
 
 export interface Driver {
   openDatabase: OpenDatabase;
@@ -107,6 +112,18 @@ export const cases: Record<string, Case> = {
       return { failed, ended, rows };
     },
     expected: { failed: 'UNIQUE constraint failed: t.n', ended: 'first error', rows: [1] },
+  },
+
+  'tells by a code that it was closed': {
+    async run(driver) {
+      const database = await open(driver, 'closed.db');
+      await database.getAllAsync('SELECT 1');
+      await database.closeAsync();
+      const again = [database.getAllAsync('SELECT 1'), database.execAsync('SELECT 1')];
+      const outcomes = await Promise.allSettled(again);
+      return outcomes.map((outcome) => 'reason' in outcome && outcome.reason.code);
+    },
+    expected: [DATABASE_CLOSED, DATABASE_CLOSED],
   },
 
   'finds parts of words in any script': {

@@ -1,9 +1,16 @@
 import { rm } from 'node:fs/promises';
 import { join } from 'node:path';
 import SqliteFile from 'better-sqlite3-multiple-ciphers';
+import { CodedError } from '@/lib/errors';
 import { nodeFolder } from '@/platform/storage/node-folder';
 import { toBound } from './bind';
-import type { Database, OpenDatabase, RemoveDatabase, SqlValue } from './database.types';
+import {
+  DATABASE_CLOSED,
+  type Database,
+  type OpenDatabase,
+  type RemoveDatabase,
+  type SqlValue,
+} from './database.types';
 import { inTransaction } from './transaction';
 import { SQLCIPHER_FORMAT, unlockWith } from './unlock';
 
@@ -21,17 +28,23 @@ export const openDatabase: OpenDatabase = async (fileName, key) => {
     throw error;
   }
 
+  function opened() {
+    if (!file.open) throw new CodedError(DATABASE_CLOSED);
+    return file;
+  }
+
   const statements = new Map<string, SqliteFile.Statement>();
 
   /** Preparing a statement takes longer than running it. */
   function prepared<Row>(sql: string): SqliteFile.Statement<unknown[], Row> {
-    const statement = statements.get(sql) ?? file.prepare(sql);
+    const connection = opened();
+    const statement = statements.get(sql) ?? connection.prepare(sql);
     if (statements.size < MAX_STATEMENTS) statements.set(sql, statement);
     return statement as SqliteFile.Statement<unknown[], Row>;
   }
 
   const database: Database = {
-    execAsync: async (sql) => void file.exec(sql),
+    execAsync: async (sql) => void opened().exec(sql),
     runAsync: async (sql, params = []) => ({
       changes: prepared(sql).run(params.map(toBound)).changes,
     }),

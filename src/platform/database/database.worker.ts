@@ -3,9 +3,10 @@ import * as SQLite from '@journeyapps/wa-sqlite';
 import createModule from '@journeyapps/wa-sqlite/dist/mc-wa-sqlite.mjs';
 import wasmUrl from '@journeyapps/wa-sqlite/dist/mc-wa-sqlite.wasm';
 import { AccessHandlePoolVFS } from '@journeyapps/wa-sqlite/src/examples/AccessHandlePoolVFS.js';
+import { CodedError } from '@/lib/errors';
 import { pause } from '@/lib/wait';
 import { toBound } from './bind';
-import { DATABASE_IN_USE, type SqlValue } from './database.types';
+import { DATABASE_CLOSED, DATABASE_IN_USE, type SqlValue } from './database.types';
 import { SQLCIPHER_FORMAT, unlockWith } from './unlock';
 
 const FOLDER = 'databases';
@@ -104,7 +105,7 @@ async function open(fileName: string, key: string) {
 async function query(fileName: string, sql: string, params: SqlValue[] = [], limit = Infinity) {
   const { sqlite } = await getEngine();
   const connection = connections.get(fileName);
-  if (!connection) throw new Error(`Database ${fileName} is closed.`);
+  if (!connection) throw new CodedError(DATABASE_CLOSED, `Database ${fileName} is closed.`);
 
   // Without names, which would have to be copied to the page with every row.
   const rows: unknown[][] = [];

@@ -1,7 +1,7 @@
 import { GROUP_KEY_STEP } from '@/core/build-config';
 import { serverTimeNow } from '@/core/server-time';
 import { type Did, normalizeDid } from '@/lib/did';
-import { logFailure } from '@/lib/errors';
+import { hasCode, logFailure } from '@/lib/errors';
 import { openGroupText } from '@/services/crypto/social-crypto';
 import { utf8Decode } from '@/services/crypto/utf8';
 import { isKeyInDoubt } from '@/services/groups/keys/doubtful-keys';
@@ -56,7 +56,10 @@ export function createGroupMessageSealing() {
   async function readMembers(groupId: string, epoch: number): Promise<readonly GroupMembership[]> {
     const key = `${groupId}:${epoch}`;
     if (serverTimeNow() < (rosterReads.get(key) ?? 0) + ROSTER_HOLDS_MS) return [];
-    const members = await listMembers(groupId).catch(logFailure('[group] 成员名单读取失败:'));
+    const members = await listMembers(groupId).catch((error) => {
+      // Whoever was just removed isn't told, and has no way to the newer keys either.
+      if (!hasCode(error, 'ERR_NOT_MEMBER')) logFailure('[group] 成员名单读取失败:')(error);
+    });
     if (members) rosterReads.set(key, serverTimeNow());
     return members ?? [];
   }
