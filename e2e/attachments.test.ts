@@ -14,7 +14,11 @@ interface ChosenFile {
 
 /** Presses what opens the file dialog, and chooses there. */
 async function choose(phone: Phone, button: string, files: ChosenFile[]): Promise<void> {
-  const [dialog] = await Promise.all([phone.page.waitForEvent('filechooser'), phone.press(button)]);
+  const { page } = phone;
+  // A dialog for which a script had to be fetched first would never open on a slow line.
+  await page.context().setOffline(true);
+  const [dialog] = await Promise.all([page.waitForEvent('filechooser'), phone.press(button)]);
+  await page.context().setOffline(false);
   await dialog.setFiles(files);
 }
 

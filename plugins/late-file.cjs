@@ -3,13 +3,15 @@ const { join } = require('node:path');
 /** What people may see first, besides the layouts. All other screens come late. */
 const FIRST_SCREENS = ['(tabs)/index', '(tabs)/contacts', '(tabs)/mine', 'welcome'];
 
+/** Browsers open a file dialog only right after a click: pickers can't wait for a file of their own. */
+const PICKER = /^\/platform\/media\/\w+-picker\./;
 const ALONE = /^\/(?:i18n|platform|components\/file-preview\/page-libraries)\//;
 
 /**
  * The browser gets what the app's own code `import()`s, screens among it, as one file: that of
  * `src/boot/late.ts`. Otherwise each such module would be a file, and what two of them share would
- * come with the first page. Packages, texts, what lies in `platform` and the scripts of document pages
- * keep files of their own.
+ * come with the first page. Packages, texts, what lies in `platform`, except pickers, and the scripts
+ * of document pages keep files of their own.
  */
 exports.withLateFile = (config) => {
   const src = join(config.projectRoot, 'src');
@@ -45,7 +47,9 @@ exports.withLateFile = (config) => {
   }
 
   function isOwn(path) {
-    return path?.startsWith(`${src}/`) && !ALONE.test(path.slice(src.length));
+    if (!path?.startsWith(`${src}/`)) return false;
+    const inSource = path.slice(src.length);
+    return PICKER.test(inSource) || !ALONE.test(inSource);
   }
 
   function isFirst(path) {

@@ -1,13 +1,21 @@
 import { cdp, type Locator } from 'vitest/browser';
 
-/** Puts a finger on something, as the browser itself would hear of it. The result lifts it again. */
-export async function touch(target: Locator): Promise<() => Promise<void>> {
+/**
+ * Puts a finger on something, as the browser itself would hear of it. The result lifts it again. With
+ * a time, in seconds, both happen then, however long a busy machine takes.
+ */
+export async function touch(target: Locator, time?: number): Promise<() => Promise<void>> {
+  const timestamp = time && { timestamp: time };
   await cdp().send('Input.dispatchTouchEvent', {
     type: 'touchStart',
     touchPoints: [centreOf(target)],
+    ...timestamp,
   });
   return async () => {
-    await cdp().send('Input.dispatchTouchEvent', { type: 'touchEnd', touchPoints: [] });
+    await cdp().send('Input.dispatchTouchEvent', {
+      ...{ type: 'touchEnd', touchPoints: [] },
+      ...timestamp,
+    });
   };
 }
 

@@ -48,6 +48,7 @@ test('nobody turns back from a revocation that is under way, and would believe i
   vi.mocked(revokeDid)
     .mockRejectedValueOnce(new NeedPasswordError())
     .mockReturnValueOnce(revocation.promise);
+  await expect.element(screen.getByRole('dialog', { name: '注销 DID' })).toBeVisible();
   await screen.getByRole('textbox').fill('注销');
   await button('注销').click();
   await screen.getByPlaceholder('输入密码').fill('secret1');

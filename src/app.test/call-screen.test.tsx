@@ -83,7 +83,8 @@ test('the user can go on elsewhere while a call rings or runs, and come back', a
 
   call({ phase: 'connected', connectedAt: Date.now() });
   await button('缩小通话窗口').click();
-  await expect.element(button('返回通话')).toHaveTextContent(/^00:0\d$/);
+  await expect.element(button('返回通话')).toBeVisible();
+  await expect.element(screen.getByRole('timer')).toHaveTextContent(/^00:0\d$/);
   call({ phase: 'idle', meetingId: '' });
   await expect.element(button('返回通话')).not.toBeInTheDocument();
 });

@@ -223,6 +223,7 @@ test('nothing is recorded below another page, and Escape only ends what was begu
 
   await choose('Yes', '选择');
   await expect.element(field).not.toBeInTheDocument();
+  await expect.element(button('取消')).toHaveFocus();
   await userEvent.keyboard('{Escape}');
   await expect.element(field).toHaveFocus();
 });

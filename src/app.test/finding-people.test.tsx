@@ -1,11 +1,12 @@
 import { createRef } from 'react';
 import { beforeAll, expect, test, vi } from 'vitest';
-import { page } from 'vitest/browser';
+import { page, userEvent } from 'vitest/browser';
 import { render } from 'vitest-browser-react';
 import NewChatScreen from '@/app/add';
 import CardScreen from '@/app/card';
 import ContactInfoScreen from '@/app/contact/[id]';
 import ContactAddScreen from '@/app/contact-add';
+import ContactConfirmScreen from '@/app/contact-confirm';
 import ContactScanScreen from '@/app/contact-scan';
 import { contactCardLink, scannedDid } from '@/lib/contacts/contact-card-link';
 import { readQrCode } from '@/platform/media/browser-qr';
@@ -74,6 +75,15 @@ test.each([
     screen.getByRole('button', { name: did.slice(-32).toLowerCase() }).click(),
   ]);
   if (!text) await expect.poll(address).toBe(goal?.());
+});
+
+test('Enter after the nickname adds the contact', async () => {
+  const did = newDid('e');
+  const screen = await openRoute(ContactConfirmScreen, `/contact-confirm?did=${did}&from=add`);
+  await screen.getByRole('textbox').fill('Eve');
+  await userEvent.keyboard('{Enter}');
+  await expect.poll(address).toBe(`/contact/${addConversation(did)}`);
+  expect(getContacts().find((contact) => contact.did === did)?.remark).toBe('Eve');
 });
 
 test('a chat begins only with a DID that is registered, and somebody else', async () => {

@@ -63,6 +63,8 @@ export default function ContactConfirmScreen() {
             aria-label="备注名"
             placeholder="备注名（可选）"
             value={remark}
+            returnKeyType="done"
+            onSubmitEditing={add}
             onChangeText={(text) =>
               setRemark(limitIdentityFieldTyping(remark, text, CONTACT_REMARK_MAX_UNITS))
             }

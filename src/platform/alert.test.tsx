@@ -17,6 +17,15 @@ test('only a button closes a dialog', async () => {
   await expect.element(page.getByText('完成')).not.toBeInTheDocument();
 });
 
+test('the keyboard goes on where it was', async () => {
+  const opener = document.body.appendChild(document.createElement('button'));
+  opener.focus();
+  showAlert('完成');
+  await userEvent.keyboard('{Enter}');
+  await expect.element(opener).toHaveFocus();
+  opener.remove();
+});
+
 test('while hidden, dialogs are not there, and afterwards they wait for their answer', async () => {
   const onPress = vi.fn();
   showAlert('删除和小明的聊天?', undefined, [{ label: '删除', onPress }]);

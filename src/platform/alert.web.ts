@@ -35,6 +35,8 @@ export const showAlert: typeof Phones.showAlert = (title, message, buttons = [])
     const button = element('button', label);
     button.onclick = () => {
       unanswered.delete(dialog);
+      // Gives the focus back, which removing alone doesn't.
+      dialog.close();
       dialog.remove();
       onPress?.();
     };

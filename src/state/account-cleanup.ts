@@ -1,5 +1,5 @@
 import { type Did, didHex } from '@/lib/did';
-import { CodedError, logFailure, messageOf } from '@/lib/errors';
+import { CodedError, logFailure, messageOf, nothingIfDamaged } from '@/lib/errors';
 import { limitTime } from '@/lib/limit-time';
 import { whileCurrent } from '@/lib/while-current';
 import { AUTH_ID_KEY, AUTH_SESSION_KEY } from '@/services/account/auth-keys';
@@ -9,6 +9,9 @@ import { type IdentityContext, SIGNED_OUT } from './identity-context';
 
 /** Nobody waits longer for a connection to close. */
 const SERVICES_MS = 5000;
+
+/** The identities that exist no more, but of which something may still lie on this device. */
+const LEFTOVERS_KEY = 'auth.leftovers.v1';
 
 type Stage = [name: string, work: Promise<unknown>];
 
@@ -34,6 +37,20 @@ export function createAccountRevocation(
     await deps.deleteAccountDb(did);
   }
 
+  async function leftovers(): Promise<Did[]> {
+    const dids = await kv.get(LEFTOVERS_KEY).catch(nothingIfDamaged);
+    return Array.isArray(dids) ? dids : [];
+  }
+
+  const noteLeftovers = (did: Did, areThere: boolean): Promise<void> =>
+    session
+      .writeInTurn(async () => {
+        const others = (await leftovers()).filter((other) => other !== did);
+        const dids = areThere ? [...others, did] : others;
+        await (dids.length > 0 ? kv.set(LEFTOVERS_KEY, dids) : kv.remove(LEFTOVERS_KEY));
+      })
+      .catch(logFailure('[accounts] revoke leftovers not noted', { did }));
+
   /** Tries everything, and fails afterwards if anything of the identity may be left. */
   async function cleanUp(
     did: Did,
@@ -42,6 +59,8 @@ export function createAccountRevocation(
   ): Promise<void> {
     const stages = [...earlier];
     if (did) {
+      // Once it is off the list, nothing else tells of it to whoever closes the app now.
+      await noteLeftovers(did, true);
       accounts.remove(did);
       deps.clearAccountScopedMemory(did);
       const database = deleteDatabase(did, loaded);
@@ -70,6 +89,7 @@ export function createAccountRevocation(
       return true;
     });
     if (failed.length > 0) throw new CodedError('ERR_REVOKE_LOCAL_CLEANUP');
+    if (did) await noteLeftovers(did, false);
   }
 
   /** Signs out at once; the promise is that of the cleanup. */
@@ -111,6 +131,16 @@ export function createAccountRevocation(
 
   return {
     revokeIdentity,
+
+    /** Goes on at start where the app was closed, or something failed. Never fails. */
+    async finishRevocations(): Promise<void> {
+      const dids = await leftovers().catch(logFailure('[accounts] revoke leftovers not read:'));
+      for (const did of dids ?? []) {
+        const { loggedIn, did: signedIn } = context.auth();
+        if (loggedIn && isSameIdentity(signedIn, did)) continue;
+        await cleanUp(did).catch(logFailure('[accounts] revoke leftovers stay', { did }));
+      }
+    },
 
     async revokeIdentityAndSwitch(did: Did): Promise<SignOutResult> {
       const { loggedIn, did: signedIn } = context.auth();
@@ -178,9 +208,10 @@ export function createIdentityRemoval(
       await attempt('停止通话和消息', () => limitTime(deps.endServices(), SERVICES_MS, late));
       await attempt('清理通知', deps.push.clearNotifications);
     }
+    // First: if the app is closed now, the identity has to sign in again, and that brings back the rest.
+    await attempt('清设备会话', () => deviceSession.clearForDid(did));
     await removeSecrets(did);
     await attempt('清内存', () => deps.clearAccountScopedMemory(did));
-    await attempt('清设备会话', () => deviceSession.clearForDid(did));
     await attempt('清拉取游标', () => deps.clearCursors(did));
     if (isSignedIn) await attempt('清会话状态', () => deps.clearCurrentSessionState());
     await attempt('删加密库', () => deps.deleteAccountDb(did));

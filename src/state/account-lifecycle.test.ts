@@ -277,6 +277,8 @@ test('removing an identity that is not signed in leaves the other alone', async 
   expect(await lifecycle.removeIdentity(B.did)).toBe('ok');
   expect(context.currentIdentityGeneration()).toBe(generation);
   expect(done).not.toContain('clear current');
+  // A half removed identity can't be used until it has signed in again.
+  expect(done.slice(0, 3)).toEqual([`unbind ${B.did}`, `clear keys ${B.did}`, `ring ${B.did} g1`]);
 });
 
 test('a revocation waits for the load, and spares a login that comes after it', async () => {
@@ -311,6 +313,19 @@ test('a revocation tells when something is left', async () => {
   const { lifecycle, deps } = await setUp({ signedIn: A });
   deps.deleteAccountDb.mockRejectedValue(new Error('busy'));
   await expect(lifecycle.revokeIdentity()).rejects.toThrow('ERR_REVOKE_LOCAL_CLEANUP');
+});
+
+test('what is left because the app was closed goes at the next start', async () => {
+  const { lifecycle, deps, done } = await setUp({ signedIn: A });
+  deps.deleteAccountDb.mockReturnValueOnce(new Promise(() => {}));
+  void lifecycle.revokeIdentity();
+  await vi.waitFor(() => expect(deps.deleteAccountDb).toHaveBeenCalled());
+
+  await lifecycle.finishRevocations();
+  expect(done).toContain(`delete database ${A.did}`);
+  done.length = 0;
+  await lifecycle.finishRevocations();
+  expect(done).toEqual([]);
 });
 
 test('a revoked account is signed out, unless somebody signs in meanwhile', async () => {

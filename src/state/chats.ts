@@ -170,6 +170,7 @@ export const {
   signOutRevokedAccount,
   revokeIdentity,
   revokeIdentityAndSwitch,
+  finishRevocations,
   switchIdentity,
   releasePushForAddIdentity,
   restorePushAfterAddIdentity,

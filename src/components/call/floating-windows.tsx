@@ -75,12 +75,14 @@ function FloatingWindow({ duration, bounds, onPress, label, initial, children }:
   return (
     <Animated.View {...handlers} style={[styles.window, style]}>
       <GlassSurface whiteAlpha={0.75} style={styles.glass}>
-        <Pressable role="button" aria-label={label} onPress={onPress} style={styles.button}>
+        <Pressable role="button" aria-label={label} onPress={onPress} style={styles.button} />
+        {/* Beside the button: its label would hide the time from whoever only listens. */}
+        <View style={styles.content}>
           <View style={styles.media}>{children}</View>
-          <AppText raw style={styles.duration}>
+          <AppText raw role="timer" style={styles.duration}>
             {duration}
           </AppText>
-        </Pressable>
+        </View>
       </GlassSurface>
     </Animated.View>
   );
@@ -97,7 +99,13 @@ const styles = StyleSheet.create({
     top: 0,
   },
   glass: { borderRadius: RADIUS, flex: 1, overflow: 'hidden' },
-  button: { alignItems: 'center', flex: 1, paddingTop: 15 },
+  button: { flex: 1 },
+  content: {
+    ...StyleSheet.absoluteFill,
+    alignItems: 'center',
+    paddingTop: 15,
+    pointerEvents: 'none',
+  },
   media: { height: MEDIA_SIZE, width: MEDIA_SIZE },
   duration: { color: TEXT_COLOR, fontSize: 12, lineHeight: 16.8, marginTop: S.xs },
 });

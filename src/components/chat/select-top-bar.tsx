@@ -1,7 +1,9 @@
+import { useEffect, useRef } from 'react';
 import { Pressable, StyleSheet, View } from 'react-native';
 import { AppText } from '@/components/ui/app-text';
 import { NavBar } from '@/components/ui/nav-bar';
 import { useT } from '@/i18n/i18n';
+import { keyboard } from '@/platform/input/keyboard';
 import { C } from '@/theme/tokens';
 
 interface Props {
@@ -22,8 +24,15 @@ export function SelectTopBar({
   topInset = 0,
 }: Props) {
   const t = useT();
+  const button = useRef<View>(null);
+
+  // The message that had the focus has just been drawn anew.
+  useEffect(() => {
+    if (keyboard.isAlwaysThere()) button.current?.focus();
+  }, []);
+
   const cancel = (
-    <Pressable hitSlop={8} onPress={onCancel} role="button">
+    <Pressable ref={button} hitSlop={8} onPress={onCancel} role="button">
       <AppText style={styles.cancel}>取消</AppText>
     </Pressable>
   );

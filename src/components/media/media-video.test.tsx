@@ -1,6 +1,9 @@
+import { SafeAreaProvider } from 'react-native-safe-area-context';
 import { beforeEach, expect, test, vi } from 'vitest';
 import { userEvent } from 'vitest/browser';
 import { render } from 'vitest-browser-react';
+import { CoveredPages } from '@/components/ui/page-modal';
+import { film } from '@/platform/media/film-fixture';
 import type { MediaFrame } from '@/services/chat/codecs/media-frame';
 import { longPress } from '../../../test/long-press';
 import { MediaVideo } from './media-video';
@@ -42,6 +45,27 @@ test('a video that finds no room says so, and can be tried again', async () => {
   access.resolveVideoUri.mockResolvedValueOnce('file:///film.mp4');
   await screen.getByRole('button', { name: '重试' }).click();
   await expect.element(screen.getByRole('button', { name: '播放' })).toBeVisible();
+});
+
+test('after a call a video is still there, and plays when it is asked to', async () => {
+  access.cachedVideoUri.mockResolvedValue(await film());
+  const play = vi.spyOn(HTMLMediaElement.prototype, 'play');
+  const page = (isInCall: boolean) => (
+    <SafeAreaProvider>
+      <CoveredPages value={isInCall}>
+        <MediaVideo frame={FRAME} />
+      </CoveredPages>
+    </SafeAreaProvider>
+  );
+  const player = () => document.querySelector('video');
+  const screen = await render(page(false));
+  await screen.getByRole('button', { name: '播放' }).click();
+  await expect.poll(() => play.mock.calls.length).toBe(1);
+  await screen.rerender(page(true));
+  await expect.poll(player).toBeNull();
+  await screen.rerender(page(false));
+  await expect.poll(player).not.toBeNull();
+  expect(play).toHaveBeenCalledTimes(1);
 });
 
 test('keys move a video by five seconds, and don’t turn the page', async () => {

@@ -1,7 +1,8 @@
+import { use, useEffect } from 'react';
 import { Pressable, StyleSheet, View } from 'react-native';
 import { IconPlayFill24 } from '@/components/icons';
 import { AppText } from '@/components/ui/app-text';
-import { PageModal } from '@/components/ui/page-modal';
+import { CoveredPages, PageModal } from '@/components/ui/page-modal';
 import { useKeptRow } from '@/hooks/use-kept-row';
 import { useT } from '@/i18n/i18n';
 import { formatBytes } from '@/lib/format-bytes';
@@ -54,8 +55,14 @@ function VideoContent({ player, ...props }: Props & { player?: VideoPlayer }) {
     ...{ video: frame, localUri, player },
     ...{ onOpen, active, isPage: asPage, look: props.look },
   });
-  const { uri, checking, loading, failed, shown } = video;
+  const { uri, checking, loading, failed, shown, interrupt } = video;
   useKeptRow(shown && !asPage);
+
+  // Whoever makes the call's window small would hear the video along with the other side.
+  const isCovered = use(CoveredPages);
+  useEffect(() => {
+    if (isCovered) interrupt();
+  }, [isCovered, interrupt]);
 
   const viewer = player && shown && (
     <VideoViewer

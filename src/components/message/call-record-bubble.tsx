@@ -53,7 +53,8 @@ export function CallRecordBubble({ data, timeText, onPress, onLongPress }: Props
           </View>
           <View style={styles.texts}>
             <AppText raw style={[styles.title, alert && styles.titleAlert]}>
-              {title}
+              {/* The blank makes it other words than the next line, as in the label. */}
+              {`${title} `}
             </AppText>
             <AppText raw style={styles.sub}>
               {sub}

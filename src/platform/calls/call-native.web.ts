@@ -7,12 +7,11 @@ export const callService: typeof Phones.callService = null;
 
 export const ringtone: typeof Phones.ringtone = {
   async start({ sound, vibrate }) {
-    // Browsers of computers lack it.
-    if (vibrate) navigator.vibrate?.(Array.from({ length: 60 }, (_, i) => (i % 2 ? 1100 : 900)));
+    if (vibrate) shake(Array.from({ length: 60 }, (_, i) => (i % 2 ? 1100 : 900)));
     if (sound) await ringtonePlayer.start();
   },
   async stop() {
-    navigator.vibrate?.(0);
+    shake(0);
     ringtonePlayer.stop();
   },
 };
@@ -28,6 +27,13 @@ export const ringback: typeof Phones.ringback = {
 
 const ringtonePlayer = createLoop(ringtoneSound);
 const ringbackPlayer = createLoop(ringbackSound);
+
+function shake(pattern: VibratePattern): void {
+  // The browser refuses with an error in the console until somebody has touched the page.
+  const isRefused = navigator.userActivation?.hasBeenActive === false;
+  // Browsers of computers lack it.
+  if (!isRefused) navigator.vibrate?.(pattern);
+}
 
 function createLoop(sound: number | string) {
   let player: HTMLAudioElement | undefined;

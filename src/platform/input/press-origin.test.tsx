@@ -83,3 +83,37 @@ test('what moves on below the mouse is pressed all the same, and nothing else', 
   await first.click();
   expect(calls).toEqual(['first', 'first']);
 });
+
+test('of a double press, the second half presses nothing on the page that the first one opened', async () => {
+  const calls: string[] = [];
+  function Pages() {
+    const [name, setName] = useState('first');
+    const next = { first: 'second', second: 'third', third: 'first' }[name] ?? '';
+    const press = () => {
+      calls.push(name);
+      setName(next);
+    };
+    return (
+      <Pressable
+        key={name}
+        role="button"
+        aria-label={name}
+        onPress={press}
+        style={{ height: 40, width: 200 }}
+      />
+    );
+  }
+  const screen = await render(<Pages />);
+  const button = (name: string) => screen.getByRole('button', { name });
+  const now = Date.now() / 1000;
+  const tap = async (name: string, time: number) => {
+    await expect.element(button(name)).toBeVisible();
+    await (await touch(button(name), time))();
+  };
+  await tap('first', now);
+  await tap('second', now + 0.2);
+  await tap('second', now + 1);
+  await button('third').dblClick();
+  await button('first').click();
+  expect(calls).toEqual(['first', 'second', 'third', 'first']);
+});

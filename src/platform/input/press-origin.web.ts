@@ -4,11 +4,15 @@
  */
 let origin: EventTarget[] = [];
 let place = { x: 0, y: 0, time: 0 };
+/** Whether the press before this one has opened another page. */
+let isElsewhere = false;
 
 /** Hands tremble. Whoever goes further has thought better of it. */
 const TREMOR = 5;
 /** Whatever is held for longer may have opened its menu. */
 const HELD_MS = 300;
+/** Two taps of one finger lie so close together. */
+const FINGERTIP = 24;
 
 const CONTROLS = 'a, button, input, textarea, [tabindex]';
 const PRESSING_KEYS = ['Enter', ' '];
@@ -16,7 +20,8 @@ const PRESSING_KEYS = ['Enter', ' '];
 document.addEventListener(
   'pointerdown',
   (event) => {
-    origin = event.composedPath();
+    isElsewhere = pressedControl()?.checkVisibility() === false;
+    origin = isElsewhere && isSecondTap(event) ? [] : event.composedPath();
     place = { x: event.clientX, y: event.clientY, time: event.timeStamp };
   },
   true,
@@ -28,6 +33,8 @@ document.addEventListener(
     // Scripts and keys press without a finger.
     if (!event.isTrusted || event.detail === 0) return;
     const control = (event.target as Element).closest(CONTROLS);
+    // The second half of a double click was meant for the former page, too.
+    if (isElsewhere && event.detail > 1) return swallow(event);
     const slipped = slippedAway(event);
     if (slipped || (control && !origin.includes(control))) swallow(event);
     slipped?.click();
@@ -48,6 +55,15 @@ function onKey(event: KeyboardEvent): void {
   else if (event.target && !origin.includes(event.target)) swallow(event);
 }
 
+/** Browsers count the clicks of a mouse, but not everywhere the taps of a finger. */
+const isSecondTap = ({ pointerType, clientX, clientY, timeStamp }: PointerEvent): boolean =>
+  pointerType === 'touch' &&
+  timeStamp - place.time < HELD_MS &&
+  Math.hypot(clientX - place.x, clientY - place.y) < FINGERTIP;
+
+const pressedControl = (): HTMLElement | undefined =>
+  origin.find((part): part is HTMLElement => part instanceof HTMLElement && part.matches(CONTROLS));
+
 /**
  * A control that moved on below the pointer, as in a sheet that is still opening. The browser gives the
  * press to what holds both the control and whatever has come in its place.
@@ -55,9 +71,7 @@ function onKey(event: KeyboardEvent): void {
 function slippedAway({ target, clientX, clientY, timeStamp }: MouseEvent): HTMLElement | undefined {
   const isStill = Math.hypot(clientX - place.x, clientY - place.y) < TREMOR;
   if (!isStill || timeStamp - place.time > HELD_MS || target === document.body) return undefined;
-  const pressed = origin.find(
-    (part): part is HTMLElement => part instanceof HTMLElement && part.matches(CONTROLS),
-  );
+  const pressed = pressedControl();
   const isAround = pressed !== target && (target as Element).contains(pressed ?? null);
   return isAround ? pressed : undefined;
 }

@@ -62,6 +62,18 @@ test.each([
   expect(ports.removeFile.mock.calls).toEqual(sent ? [] : [['file:///clip']]);
 });
 
+test.each([
+  [900, false],
+  [1000, true],
+])('whoever spoke for %i ms before the recorder was there is told so: %s', async (ms, isTold) => {
+  const { recording, ports } = setUp();
+  ports.prepareRecorder.mockReturnValue(new Promise(() => {}));
+  void recording.start();
+  await vi.advanceTimersByTimeAsync(ms);
+  await recording.send();
+  expect(ports.onCancel.mock.calls).toEqual([[isTold]]);
+});
+
 test('after a minute a clip goes out by itself', async () => {
   const { recording, ports } = setUp();
   await recording.start();

@@ -64,6 +64,7 @@ export function createVoiceRecording(ports: VoiceRecordingPorts) {
   let timer: ReturnType<typeof setInterval> | undefined;
   let isClosing = false;
   let isAway = false;
+  const openedAt = ports.now();
   /** Of the stretches before the one that began at `since`. */
   let recordedMs = held ? held.seconds * 1000 : 0;
   let since: number | undefined;
@@ -205,12 +206,14 @@ export function createVoiceRecording(ports: VoiceRecordingPorts) {
   async function send(): Promise<void> {
     // What is shown counts, not how long the recorder takes to stop.
     const durationMs = Math.max(state.get().seconds, elapsedSeconds()) * 1000;
+    // On a slow line its code may still be on the way, while somebody speaks already.
+    const wasInVain = state.get().phase === 'preparing' && ports.now() - openedAt >= SHORTEST_MS;
     const clip = await close();
     if (!clip) return;
     const isLongEnough = durationMs >= SHORTEST_MS;
     if (clip.uri && isLongEnough) return ports.onSend(clip.uri, durationMs);
     forget(clip);
-    ports.onCancel(isLongEnough);
+    ports.onCancel(isLongEnough || wasInVain);
   }
 
   async function cancel(hasFailed: boolean): Promise<void> {

@@ -5,7 +5,7 @@ import { createUnfinishedMeeting } from './unfinished-meeting';
 
 function setUp(hostDid: string) {
   const stored = new Map<string, string>();
-  const phone = { now: 61_000, heardAt: 61_000, signedIn: SELF, isOnline: true };
+  const phone = { now: 61_000, heardAt: 61_000, signedIn: SELF, isOnline: true, isGone: false };
   const told = vi.fn();
   const { beginConference, conferenceState } = createConferenceStore({
     pushLog() {},
@@ -33,6 +33,7 @@ function setUp(hostDid: string) {
         return phone.isOnline;
       },
       signedInDid: () => phone.signedIn,
+      isGroupGone: () => phone.isGone,
       serverTimeNow: () => phone.now,
       sleep: async () => {},
     });
@@ -87,6 +88,15 @@ test.each([
   await start().resumeMeeting(SELF, returnTo);
   expect(told.mock.calls).toEqual([[GROUP, ENDED]]);
   expect(returnTo).not.toHaveBeenCalled();
+});
+
+test('nobody is left to be told in a group that was dissolved during the meeting', async () => {
+  const { phone, stored, told, start, state } = setUp(SELF);
+  const { note, end } = start();
+  note(state);
+  phone.isGone = true;
+  await end(state);
+  expect([told.mock.calls, stored.size]).toEqual([[], 0]);
 });
 
 test('a host who goes last, after a night asleep, tells of the meeting as it was', async () => {

@@ -13,6 +13,7 @@ import {
   encodeCallSignal,
 } from '@/services/relay/call-signal';
 import { broadcastGroupMeetingRecord } from '@/state/chats';
+import { getMyGroup, isMyGroupsReady } from '@/state/groups';
 import { identityContext } from '@/state/identity-context';
 import { secureGet, secureRemove, secureSet } from '@/state/persist';
 import { conferenceRuntime } from './conference-runtime';
@@ -53,6 +54,8 @@ interface UnfinishedMeetingPorts {
   signedInDid(): Did;
   /** Whether it went out. */
   broadcastGroupMeetingRecord(groupId: string, meeting: MeetingRecord): Promise<boolean>;
+  /** Whether this identity was in it, and no longer is. */
+  isGroupGone(groupId: string): boolean;
   serverTimeNow(): number;
   sleep?(ms: number): Promise<void>;
 }
@@ -108,6 +111,7 @@ export function createUnfinishedMeeting(ports: UnfinishedMeetingPorts) {
     if (!record) return true;
     for (let attempt = 1; attempt <= TELL_ATTEMPTS; attempt += 1) {
       if (signedInDid() !== owner) return false;
+      if (ports.isGroupGone(meeting.groupId)) return true;
       if (await ports.broadcastGroupMeetingRecord(meeting.groupId, record)) return true;
       await sleep(TELL_PAUSE_MS);
     }
@@ -185,4 +189,5 @@ export const unfinishedMeeting = createUnfinishedMeeting({
   storage: { get: secureGet, set: secureSet, remove: secureRemove },
   ...{ conferenceRuntime, broadcastGroupMeetingRecord, serverTimeNow },
   signedInDid: () => identityContext.auth().did,
+  isGroupGone: (groupId) => isMyGroupsReady() && !getMyGroup(groupId),
 });

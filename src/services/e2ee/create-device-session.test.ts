@@ -153,6 +153,14 @@ describe('deleting a record', () => {
     await device.clearDeviceSessionForDid(DID, { strict: true, beforeRemove: async () => {} });
   });
 
+  test('comes after everything that only the record says is its', async () => {
+    const { device, session, secure, removeOwned } = await setUpSuspended();
+    removeOwned.mockImplementation(async () => expect(secure.has(SLOT)).toBe(true));
+    await device.clearDeviceSessionForDid(DID, { strict: true });
+    expect(removeOwned).toHaveBeenCalledWith(session.deviceId);
+    expect(secure.has(SLOT)).toBe(false);
+  });
+
   test('that is damaged keeps its secrets out of the error', async () => {
     const { device, secure } = setUp();
     secure.set(SLOT, '{"ikSk":5ec2e7}');

@@ -13,6 +13,7 @@ import { useRevoke } from './use-revoke';
 
 /** Lies above the screen that opened it. */
 export function RevokeScreenImpl() {
+  const t = useT();
   const revoke = useRevoke();
   const { keyboardHeight } = useKeyboard();
   const { bottom } = useSafeAreaInsets();
@@ -25,7 +26,11 @@ export function RevokeScreenImpl() {
     <>
       <Backdrop onPress={close} style={styles.page}>
         {/* Swallows the presses between its controls. */}
-        <Backdrop style={[styles.card, { transform: [{ translateY: -lift }] }]}>
+        <Backdrop
+          role="dialog"
+          aria-label={t('注销 DID')}
+          style={[styles.card, { transform: [{ translateY: -lift }] }]}
+        >
           {revoke.isRunning ? <Progress isWallet={revoke.isWallet} /> : <Question {...revoke} />}
         </Backdrop>
       </Backdrop>

@@ -22,7 +22,7 @@ interface VideoOpeningState {
   shown: boolean;
   /** The first picture is on the screen. */
   ready: boolean;
-  /** Who has left the app begins to play again by a press. */
+  /** Who has left the app, or was called, begins to play again by a press. */
   interrupted: boolean;
 }
 
@@ -158,6 +158,8 @@ export function createVideoOpening(ports: VideoOpeningPorts) {
     show({ ...change, shown: false, ready: false });
   }
 
+  const interrupt = () => show({ interrupted: true });
+
   function onPlayerError(error: Error): void {
     console.warn('[media.video] playback_failed', { sha: sha(), error: messageOf(error) });
     if (!isRenewed) {
@@ -184,7 +186,7 @@ export function createVideoOpening(ports: VideoOpeningPorts) {
       const stops = [
         player?.on('error', onPlayerError),
         appState.subscribe((now) => {
-          if (now !== 'active') show({ interrupted: true });
+          if (now !== 'active') interrupt();
         }),
       ];
       return () => {
@@ -207,6 +209,7 @@ export function createVideoOpening(ports: VideoOpeningPorts) {
       if (isActive) void open(true);
     },
     close: () => hide(),
+    interrupt,
     onFirstFrame(): void {
       if (state.get().shown) show({ ready: true });
     },
