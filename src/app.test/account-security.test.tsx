@@ -7,6 +7,11 @@ import { RevokeScreenImpl } from '@/components/account/security/revoke-screen';
 import { TwoFactorScreenImpl } from '@/components/account/security/two-factor-screen';
 import { createDeferred } from '@/lib/deferred';
 import { endorseDeviceOidc, NeedPasswordError, rekeyBackup, revokeDid } from '@/services/identity';
+import {
+  type DeviceRemovalPorts,
+  installDeviceRemovalWatch,
+  requestDeviceCheck,
+} from '@/services/identity/device-removal-watch';
 import type { PairQrOffer } from '@/services/identity/pairing/pair-session';
 import { isTwoFactorEnabled, setTwoFactorEnabled } from '@/state/two-factor';
 import { newDid } from './new-did';
@@ -61,6 +66,30 @@ test('nobody turns back from a revocation that is under way, and would believe i
   await expect.element(screen.getByText('密码错误')).toBeVisible();
   await userEvent.keyboard('{Escape}');
   await expect.element(button('取消')).toBeVisible();
+});
+
+test('who was cut off right after the store had ended the identity is signed out on the same page', async () => {
+  const did = newDid('d');
+  await signIn(did);
+  const signOutRevoked = vi.fn(async () => 'welcome' as const);
+  const uninstall = installDeviceRemovalWatch({
+    currentBinding: async () => ({ did, deviceId: 'd1', gen: 1 }),
+    accountRevoked: async () => true,
+    inCall: () => false,
+    onAccountRevoked() {},
+    signOutRevoked,
+  } as Partial<DeviceRemovalPorts> as DeviceRemovalPorts);
+  const { screen, button } = await open('/revoke');
+  await screen.getByRole('textbox').fill('注销');
+  await requestDeviceCheck('did-revoked');
+  expect(signOutRevoked).toHaveBeenCalledOnce();
+
+  vi.mocked(revokeDid).mockReturnValueOnce(new Promise(() => {}));
+  await button('注销').click();
+  await expect.element(screen.getByText('正在确认注销…')).toBeVisible();
+  await requestDeviceCheck('did-revoked');
+  expect(signOutRevoked).toHaveBeenCalledOnce();
+  uninstall();
 });
 
 test('a two-step password that is off at last takes nobody out of another page', async () => {

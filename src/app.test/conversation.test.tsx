@@ -6,7 +6,9 @@ import ConversationScreen from '@/app/chat/[id]';
 import { appCore } from '@/core/app-core';
 import { messageStateOf } from '@/core/create-app-core';
 import { parseContactCard } from '@/services/chat/codecs/cards';
+import { frameMedia } from '@/services/chat/codecs/media-frame';
 import { frameReply, parseReply } from '@/services/chat/codecs/reply';
+import { saveCachedImage } from '@/services/media/image-cache';
 import {
   addConversation,
   appendIncomingMessage,
@@ -252,6 +254,27 @@ test('whoever presses twice to send goes on typing', async () => {
   await expect.element(field).toHaveValue('there you are');
   await expect.element(button('删除录音')).not.toBeInTheDocument();
   expect(texts()).toHaveLength(3);
+});
+
+test('whoever was at the end sees after a picture what came meanwhile', async () => {
+  const { peer, screen, button } = await setUp();
+  const write = (text: string, seq: number) => {
+    const order = { l: seq, c: 0, dev: PEERS, seq };
+    appendIncomingMessage(peer, { id: `${PEERS}:${people}${seq}`, text, ts: seq, order });
+  };
+  const canvas = new OffscreenCanvas(40, 30);
+  canvas.getContext('2d');
+  const bytes = new Uint8Array(await (await canvas.convertToBlob()).arrayBuffer());
+  const ref = { ck: 'ck', nonce: 'nonce', sha256: 'c'.repeat(64), size: bytes.length };
+  await saveCachedImage(ANN, ref, bytes);
+  write(frameMedia({ mediaType: 'image', mime: 'image/png', ref, w: 40, h: 30 }), 3);
+
+  await button('图片').click();
+  const viewer = screen.getByRole('dialog', { name: '图片' });
+  await expect.element(viewer).toBeVisible();
+  for (let seq = 4; seq < 16; seq += 1) write(`Line ${seq}`, seq);
+  await viewer.getByRole('button', { name: '返回' }).click();
+  await expect.element(screen.getByText(/^Line 15/).last()).toBeInViewport();
 });
 
 test('a text that is too long stays in the field', async () => {

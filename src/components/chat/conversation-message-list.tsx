@@ -1,5 +1,5 @@
 import { router } from 'expo-router';
-import { useEffect, useEffectEvent, useRef, useState } from 'react';
+import { type RefObject, useEffect, useEffectEvent, useRef, useState } from 'react';
 import { StyleSheet, View } from 'react-native';
 import { useConversationJump } from '@/components/chat/hooks/use-conversation-jump';
 import type { MessageContext } from '@/components/chat/hooks/use-message-context';
@@ -58,10 +58,8 @@ export function ConversationMessageList({
     setOpenedFromRows((count) => count + 1);
     return () => setOpenedFromRows((count) => count - 1);
   });
-  const { viewportRef, onScroll, markExpandedChange, onFoldedActionLayout } = useFoldedActionScroll(
-    list,
-    coveredBottom,
-  );
+  const { viewportRef, offsetRef, onScroll, markExpandedChange, onFoldedActionLayout } =
+    useFoldedActionScroll(list, coveredBottom);
   const [expandedIds, setExpandedIds] = useState<Ids>(new Set());
   const expand = (id: MessageRowId, expanded: boolean) =>
     setExpandedIds((before) => {
@@ -74,9 +72,9 @@ export function ConversationMessageList({
     ...{ conversationId, list, items },
     onExpand: (id) => expand(id, true),
   });
-  useFollowOwnMessages(messages.at(-1), () =>
-    list.current?.scrollToOffset({ offset: 0, animated: true }),
-  );
+  const toEnd = () => list.current?.scrollToOffset({ offset: 0, animated: true });
+  useFollowOwnMessages(messages.at(-1), toEnd);
+  useReturnToEnd(openedFromRows > 0, offsetRef, toEnd);
 
   const onViewableItems = useMessagesInView(messages, autoTranslate);
 
@@ -173,6 +171,14 @@ function useFollowOwnMessages(newest: ChatMessage | undefined, toEnd: () => void
   useEffect(() => {
     if (outgoing) follow();
   }, [outgoing]);
+}
+
+/** Whoever was at the end before they looked at a picture sees then what came meanwhile. */
+function useReturnToEnd(isAway: boolean, offset: RefObject<number>, toEnd: () => void): void {
+  const comeBack = useEffectEvent(toEnd);
+  useEffect(() => {
+    if (isAway && offset.current <= 1) return () => comeBack();
+  }, [isAway, offset]);
 }
 
 /** Changes at midnight. */

@@ -4,6 +4,7 @@ import { beforeEach, expect, test, vi } from 'vitest';
 import { page, userEvent } from 'vitest/browser';
 import { render } from 'vitest-browser-react';
 import { AppText } from '@/components/ui/app-text';
+import { film } from '@/platform/media/film-fixture';
 import { fileSystem } from '@/platform/storage/file-system';
 import { setCurrentIdentity } from '@/state/accounts';
 import { PDF_PASSWORD, packedDocument, WORD } from './document-fixture';
@@ -149,6 +150,17 @@ test('a call covers the file, which is there again with its page', async () => {
   await goTo('/call');
   await goTo('/other');
   await ended();
+});
+
+test('a film stands where it was when the call began', async () => {
+  const { goTo } = await open('Holiday.mp4', await fileSystem.read(await film()));
+  const player = () => document.querySelector('video');
+  await expect.poll(() => player()?.readyState).toBeGreaterThan(1);
+  Object.assign(player() ?? {}, { currentTime: 0.2 });
+  await goTo('/call');
+  await expect.poll(player).toBeNull();
+  await goTo('/chat');
+  await expect.poll(() => player()?.currentTime).toBe(0.2);
 });
 
 test.each([

@@ -1,5 +1,6 @@
 import { useEffect } from 'react';
 import { StyleSheet } from 'react-native';
+import { useVideoPlace, type VideoPlace } from '@/components/media/video/use-video-place';
 import { useLasting } from '@/lib/use-lasting';
 import { PLAYS_BY_NAME, useVideoPlayer, VideoView } from '@/platform/media/video-player';
 import { fileSystem } from '@/platform/storage/file-system';
@@ -10,12 +11,15 @@ import type { ViewerProps } from './viewer-props';
 
 const folders = createPreviewFolders('video-preview-v1');
 
-type Props = Pick<ViewerProps, 'uri' | 'onError'> & Partial<Pick<ViewerProps, 'name'>>;
+interface Props extends Pick<ViewerProps, 'uri' | 'onError'>, Partial<Pick<ViewerProps, 'name'>> {
+  place?: VideoPlace;
+}
 
 /** Plays a file with the system's controls, once somebody presses play. */
-export function LocalVideoPreview({ uri, name = '', onError }: Props) {
+export function LocalVideoPreview({ uri, name = '', place, onError }: Props) {
   const session = usePreviewSession();
   const player = useVideoPlayer();
+  useVideoPlace(player, place);
   const lasting = useLasting({ onError });
 
   useEffect(() => {

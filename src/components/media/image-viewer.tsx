@@ -66,6 +66,7 @@ interface ViewerProps {
 
 /** Above everything, with a window of its own. */
 export function ImageViewerModal({ visible, ...viewer }: ViewerProps & { visible: boolean }) {
+  useKeptRow(visible);
   return (
     <PageModal
       aria-label="图片"
@@ -82,7 +83,6 @@ export function ImageViewerModal({ visible, ...viewer }: ViewerProps & { visible
 
 /** Pages side by side, each as large as the window. */
 export function ImageViewer({ pages, start = 0, onClose, onPageChange, renderPage }: ViewerProps) {
-  useKeptRow(true);
   // The window around it hears of Escape only once it has faded in.
   useBackPress(true, onClose);
   const width = usePageWidth();

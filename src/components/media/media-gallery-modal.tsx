@@ -1,8 +1,10 @@
-import { useState } from 'react';
+import { use, useEffect, useState } from 'react';
+import { CoveredPages } from '@/components/ui/page-modal';
 import type { MediaItem } from '@/services/chat/codecs/media-items';
 import { GalleryPicture } from './gallery-picture';
 import { ImageViewerModal, type RenderPageArgs } from './image-viewer';
 import { useIdentityGeneration } from './use-decrypted-media';
+import type { VideoPlace } from './video/use-video-place';
 import { VideoPage } from './video-page';
 
 interface Props {
@@ -23,14 +25,27 @@ interface Props {
   onClose: () => void;
 }
 
+/** The page that is looked at. A call takes it off the screen, but not this. */
+interface Visit {
+  index: number;
+  interrupted: boolean;
+  place: VideoPlace;
+}
+
+const visit = (index: number): Visit => ({ index, interrupted: false, place: { current: 0 } });
+
 const isVideo = ({ mime }: MediaItem) => mime.startsWith('video/');
 
 /** Pictures and videos one after another, over the whole screen. */
 export function MediaGalleryModal(props: Props) {
   const { items, start, source, localUris, cachedUris, autoDownloadImages = true } = props;
   const generation = useIdentityGeneration();
-  const [current, setCurrent] = useState(start);
+  const [{ index: current, interrupted, place }, setVisit] = useState(() => visit(start));
   const [loaded, setLoaded] = useState<ReadonlySet<number>>(NONE);
+  const isCovered = use(CoveredPages);
+  useEffect(() => {
+    if (isCovered) setVisit((now) => ({ ...now, interrupted: true }));
+  }, [isCovered]);
   if (generation !== source.generation) return null;
 
   const item = items[current];
@@ -43,7 +58,8 @@ export function MediaGalleryModal(props: Props) {
     if (!item) return null;
     const knownUri = (index === start ? source.uri : undefined) ?? cachedUris?.[index] ?? undefined;
     if (isVideo(item)) {
-      return <VideoPage item={item} localUri={knownUri ?? localUris?.[index]} view={view} />;
+      const localUri = knownUri ?? localUris?.[index];
+      return <VideoPage {...{ item, localUri, view, interrupted, place }} />;
     }
     return (
       <GalleryPicture
@@ -61,9 +77,9 @@ export function MediaGalleryModal(props: Props) {
       visible
       // An own video that is being watched gets its reference meanwhile, so that only places last.
       pages={items.map((_, index) => ({ key: String(index) }))}
-      start={start}
+      start={current}
       onClose={props.onClose}
-      onPageChange={setCurrent}
+      onPageChange={(index) => setVisit(visit(index))}
       renderPage={drawPage}
     />
   );

@@ -3,9 +3,12 @@ import { beforeEach, expect, test, vi } from 'vitest';
 import { userEvent } from 'vitest/browser';
 import { render } from 'vitest-browser-react';
 import { CoveredPages } from '@/components/ui/page-modal';
+import { KeepRows } from '@/hooks/use-kept-row';
 import { film } from '@/platform/media/film-fixture';
 import type { MediaFrame } from '@/services/chat/codecs/media-frame';
+import { currentIdentityGeneration } from '@/state/accounts';
 import { longPress } from '../../../test/long-press';
+import { MediaGalleryModal } from './media-gallery-modal';
 import { MediaVideo } from './media-video';
 import { VideoSeekBar } from './video/video-seek-bar';
 
@@ -47,25 +50,53 @@ test('a video that finds no room says so, and can be tried again', async () => {
   await expect.element(screen.getByRole('button', { name: '播放' })).toBeVisible();
 });
 
-test('after a call a video is still there, and plays when it is asked to', async () => {
+const gallery = (
+  <MediaGalleryModal
+    items={[{ mime: 'image/png' }, FRAME]}
+    start={0}
+    source={{ generation: currentIdentityGeneration() }}
+    onClose={() => {}}
+  />
+);
+
+test.each([
+  ['a video', <MediaVideo key="video" frame={FRAME} />],
+  ['the second of several', gallery],
+])('after a call %s stands where it was, and plays when it is asked to', async (_, video) => {
+  let keptRows = 0;
+  const keepRow = () => {
+    keptRows += 1;
+    return () => {
+      keptRows -= 1;
+    };
+  };
   access.cachedVideoUri.mockResolvedValue(await film());
-  const play = vi.spyOn(HTMLMediaElement.prototype, 'play');
+  const play = vi.spyOn(HTMLMediaElement.prototype, 'play').mockResolvedValue();
   const page = (isInCall: boolean) => (
     <SafeAreaProvider>
-      <CoveredPages value={isInCall}>
-        <MediaVideo frame={FRAME} />
-      </CoveredPages>
+      <KeepRows value={keepRow}>
+        <CoveredPages value={isInCall}>{video}</CoveredPages>
+      </KeepRows>
     </SafeAreaProvider>
   );
   const player = () => document.querySelector('video');
   const screen = await render(page(false));
-  await screen.getByRole('button', { name: '播放' }).click();
+  if (video === gallery) {
+    // A window that is still opening takes the focus, which stops the turn of its page.
+    const turn = () => userEvent.keyboard('{ArrowRight}').then(() => play.mock.calls.length);
+    await expect.poll(turn, { interval: 1000 }).toBe(1);
+  } else await screen.getByRole('button', { name: '播放' }).click();
   await expect.poll(() => play.mock.calls.length).toBe(1);
+  Object.assign(player() ?? {}, { currentTime: 0.2 });
   await screen.rerender(page(true));
   await expect.poll(player).toBeNull();
+  expect(keptRows).toBe(1);
   await screen.rerender(page(false));
-  await expect.poll(player).not.toBeNull();
+  await expect.poll(() => player()?.currentTime).toBe(0.2);
+  await screen.getByRole('button', { name: '视频' }).click();
   expect(play).toHaveBeenCalledTimes(1);
+  await screen.getByRole('dialog').getByRole('button', { name: '播放' }).click();
+  expect(play).toHaveBeenCalledTimes(2);
 });
 
 test('keys move a video by five seconds, and don’t turn the page', async () => {

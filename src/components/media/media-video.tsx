@@ -17,6 +17,7 @@ import { mediaPreviewSize } from './tiles/media-preview-size';
 import { VideoCover } from './tiles/video-cover';
 import { StorageSpaceDialog } from './video/storage-space-dialog';
 import { useMediaVideo } from './video/use-media-video';
+import { useVideoPlace, type VideoPlace } from './video/use-video-place';
 import { VideoViewer } from './video/video-viewer';
 
 interface Props {
@@ -37,6 +38,9 @@ interface Props {
   asPage?: boolean;
   /** That page is looked at. */
   active?: boolean;
+  /** A call came while it was looked at. */
+  interrupted?: boolean;
+  place?: VideoPlace;
   onPagingLockChange?: (locked: boolean) => void;
 }
 
@@ -44,7 +48,11 @@ interface Props {
 export const MediaVideo = (props: Props) =>
   props.onOpen ? <VideoContent {...props} /> : <PlayableVideo {...props} />;
 
-const PlayableVideo = (props: Props) => <VideoContent {...props} player={useVideoPlayer()} />;
+function PlayableVideo(props: Props) {
+  const player = useVideoPlayer();
+  useVideoPlace(player, props.place);
+  return <VideoContent {...props} player={player} />;
+}
 
 function VideoContent({ player, ...props }: Props & { player?: VideoPlayer }) {
   const { frame, localUri, asPage = false, active = true, contentFit = 'contain' } = props;
@@ -59,10 +67,10 @@ function VideoContent({ player, ...props }: Props & { player?: VideoPlayer }) {
   useKeptRow(shown && !asPage);
 
   // Whoever makes the call's window small would hear the video along with the other side.
-  const isCovered = use(CoveredPages);
+  const isInterrupted = use(CoveredPages) || props.interrupted;
   useEffect(() => {
-    if (isCovered) interrupt();
-  }, [isCovered, interrupt]);
+    if (isInterrupted) interrupt();
+  }, [isInterrupted, interrupt]);
 
   const viewer = player && shown && (
     <VideoViewer

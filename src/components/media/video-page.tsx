@@ -3,16 +3,20 @@ import type { MediaItem } from '@/services/chat/codecs/media-items';
 import type { RenderPageArgs } from './image-viewer';
 import { MediaVideo } from './media-video';
 import { VideoCover } from './tiles/video-cover';
+import type { VideoPlace } from './video/use-video-place';
 
 interface Props {
   item: MediaItem;
   /** A file of it on this device. */
   localUri?: string;
   view: RenderPageArgs;
+  /** Both of the page that is looked at. */
+  interrupted: boolean;
+  place: VideoPlace;
 }
 
 /** One video of the gallery. Phones have few players, so only pages nearby have one. */
-export const VideoPage = ({ item, localUri, view }: Props) => (
+export const VideoPage = ({ item, localUri, view, interrupted, place }: Props) => (
   <View style={[styles.page, { height: view.height, width: view.width }]}>
     <View style={styles.cover}>
       <VideoCover
@@ -27,6 +31,8 @@ export const VideoPage = ({ item, localUri, view }: Props) => (
         fill
         asPage
         active={view.active}
+        interrupted={view.active && interrupted}
+        place={view.active ? place : undefined}
         localUri={localUri}
         onPagingLockChange={view.active ? view.onPagingLockChange : undefined}
       />

@@ -1,6 +1,6 @@
 import { useState } from 'react';
-import { Pressable, View } from 'react-native';
-import { expect, test } from 'vitest';
+import { Pressable, StyleSheet, View } from 'react-native';
+import { expect, test, vi } from 'vitest';
 import { userEvent } from 'vitest/browser';
 import { render } from 'vitest-browser-react';
 import { holdMouse, touch } from '../../../test/touch';
@@ -116,4 +116,25 @@ test('of a double press, the second half presses nothing on the page that the fi
   await button('third').dblClick();
   await button('first').click();
   expect(calls).toEqual(['first', 'second', 'third', 'first']);
+});
+
+test('nor does it close the sheet that the first half opened', async () => {
+  const onClose = vi.fn();
+  function Page() {
+    const [isOpen, setOpen] = useState(false);
+    return (
+      <>
+        <Pressable
+          role="button"
+          aria-label="open"
+          onPress={() => setOpen(true)}
+          style={{ height: 40, width: 200 }}
+        />
+        {isOpen && <Pressable onPress={onClose} style={StyleSheet.absoluteFill} />}
+      </>
+    );
+  }
+  const screen = await render(<Page />);
+  await screen.getByRole('button', { name: 'open' }).dblClick();
+  expect(onClose).not.toHaveBeenCalled();
 });

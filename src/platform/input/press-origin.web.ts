@@ -4,7 +4,7 @@
  */
 let origin: EventTarget[] = [];
 let place = { x: 0, y: 0, time: 0 };
-/** Whether the press before this one has opened another page. */
+/** Whether the press before this one has opened something where it was, be it a page or a menu. */
 let isElsewhere = false;
 
 /** Hands tremble. Whoever goes further has thought better of it. */
@@ -20,7 +20,7 @@ const PRESSING_KEYS = ['Enter', ' '];
 document.addEventListener(
   'pointerdown',
   (event) => {
-    isElsewhere = pressedControl()?.checkVisibility() === false;
+    isElsewhere = pressedControl()?.contains(document.elementFromPoint(place.x, place.y)) === false;
     origin = isElsewhere && isSecondTap(event) ? [] : event.composedPath();
     place = { x: event.clientX, y: event.clientY, time: event.timeStamp };
   },
@@ -33,7 +33,7 @@ document.addEventListener(
     // Scripts and keys press without a finger.
     if (!event.isTrusted || event.detail === 0) return;
     const control = (event.target as Element).closest(CONTROLS);
-    // The second half of a double click was meant for the former page, too.
+    // The second half of a double click was meant for what the first one pressed, too.
     if (isElsewhere && event.detail > 1) return swallow(event);
     const slipped = slippedAway(event);
     if (slipped || (control && !origin.includes(control))) swallow(event);

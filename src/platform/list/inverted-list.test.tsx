@@ -59,7 +59,7 @@ async function setUp(first: Row[]) {
     await expect.poll(() => Math.round(-scroller.scrollTop)).toBe(offset);
   };
   return {
-    ...{ list, scroller, placeOf, scrollTo, onEndReached, onViewableItems },
+    ...{ list, scroller, placeOf, rowOf, scrollTo, onEndReached, onViewableItems },
     show: (next: Row[]) => show(next),
     keepStill: () => keepStill(),
     seenIds: () => onViewableItems.mock.lastCall?.[0].map(({ id }) => Number(id)),
@@ -120,12 +120,14 @@ test('who is at the end sees what comes, but keeps the beginning of an unfolded 
 });
 
 test('who is at the end stays with an old row that is to be kept', async () => {
-  const { show, placeOf, keepStill } = await setUp(rows(20, 1));
-  const place = placeOf(20);
+  const { show, placeOf, rowOf, keepStill } = await setUp(rows(20, 1));
+  const [place, row] = [placeOf(20), rowOf(20)];
   keepStill();
   show(rows(60, 1));
   await expect.poll(() => placeOf(21)).toBeDefined();
   expect(placeOf(20)).toBe(place);
+  // Drawn anew, it would have lost what it had opened.
+  expect(rowOf(20)).toBe(row);
 });
 
 test('goes to a row that was never drawn, and back', async () => {

@@ -28,7 +28,8 @@ export const InvertedList: typeof Phones.InvertedList = ({
 }) => {
   const scroller = useRef<HTMLElement>(null);
   const [page] = useState(createListPage);
-  const drawn = useSyncExternalStore(page.wanted.subscribe, page.wanted.get);
+  const wanted = useSyncExternalStore(page.wanted.subscribe, page.wanted.get);
+  const drawn = page.rowsOf(items, wanted, isStill);
 
   useImperativeHandle(ref, () => page.handle, [page]);
   useLayoutEffect(() => page.watch(scroller.current as HTMLElement), [page]);

@@ -178,6 +178,12 @@ export function createListPage() {
       listeners = next;
     },
 
+    /** What to draw of the next rows. New ones must not push out one that is to be kept. */
+    rowsOf(next: readonly { id: string }[], { first, end }: Rows, isStill: boolean): Rows {
+      const added = isStill ? next.findIndex(({ id }) => id === items[0]?.id) : 0;
+      return { first, end: end + Math.max(0, added) };
+    },
+
     /** After React has drawn these rows. */
     settle(
       next: readonly { id: string }[],

@@ -36,7 +36,8 @@ export const VideoView: typeof Phones.VideoView = ({ player, controls = false, .
     const parent = place.current as unknown as HTMLElement;
     const tell = () => tellFirstFrame.current?.();
     parent.append(element);
-    if (element.readyState >= element.HAVE_CURRENT_DATA) tell();
+    // While it seeks, the picture before stays.
+    if (element.readyState >= element.HAVE_CURRENT_DATA || element.seeking) tell();
     element.addEventListener('loadeddata', tell);
     return () => {
       element.removeEventListener('loadeddata', tell);

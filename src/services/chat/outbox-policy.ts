@@ -35,7 +35,7 @@ export const offlineWaitMs = (ageMs: number): number =>
 
 /** No further attempt could end better. */
 export const isPermanentFailure = (reason: string): boolean =>
-  /DID_REVOKED|ERR_CALL_NOT_ALLOWED|ERR_GROUP_MUTED/i.test(reason);
+  /DID_REVOKED|ERR_CALL_NOT_ALLOWED|ERR_GROUP_MUTED|ERR_NOT_MEMBER/i.test(reason);
 
 /** A message that is on its way must not go out a second time. */
 export const mayRetryWhileInFlight = ({ startedAt }: { startedAt?: number }): boolean =>

@@ -153,7 +153,7 @@ test('a text that comes before its sender is ready uses up no attempt', async ()
   expect(sent.map(([seconds]) => seconds)).toEqual([0, 1, 2, 3, 5, 7, 10, 15]);
 });
 
-test.each(['x did_revoked x', 'ERR_CALL_NOT_ALLOWED: no'])(
+test.each(['x did_revoked x', 'ERR_CALL_NOT_ALLOWED: no', 'ERR_NOT_MEMBER: removed'])(
   '%s ends it at once',
   async (failure) => {
     const { sent, send, pass, markFailed, waiting } = await setUp({ failure });

@@ -13,9 +13,6 @@ export function useRevoke() {
   const [typed, setTyped] = useState('');
   const confirmWord = t('注销');
   const canConfirm = comparable(typed) === comparable(confirmWord);
-  // The store says that the identity is gone before its backup and data are.
-  useEffect(holdDeviceRemovalWatch, []);
-
   const { isRunning, start, promptProps } = useOwnerAction({
     failureTitle: '注销失败',
     staysForRetry: true,
@@ -27,6 +24,10 @@ export function useRevoke() {
       leave(t('DID 已注销'));
     },
   });
+
+  // The store says that the identity is gone before its backup and data are. But if the page was
+  // loaded anew on the way, nobody else cleans up.
+  useEffect(() => (isRunning ? holdDeviceRemovalWatch() : undefined), [isRunning]);
 
   return {
     ...{ typed, setTyped, confirmWord, canConfirm, isRunning, promptProps },

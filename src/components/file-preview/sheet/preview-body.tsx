@@ -64,6 +64,7 @@ export function PreviewBody({ file, shown, onClose }: Props) {
       name={shown.name}
       size={shown.size}
       uri={shown.uri ?? ''}
+      place={view.place}
       usesWebPdf={view.usesWebPdf}
       zoomPercent={view.zoom}
       searchQuery={view.query}

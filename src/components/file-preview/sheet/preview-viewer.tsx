@@ -9,6 +9,7 @@ import { NativePdfPreview } from '@/components/file-preview/pages/native-pdf-pre
 import type { SearchableViewerProps } from '@/components/file-preview/viewer-props';
 import { formatArchiveSize } from '@/components/file-preview/zip/archive-size';
 import { ZipFileIcon } from '@/components/file-preview/zip/zip-file-icon';
+import type { VideoPlace } from '@/components/media/video/use-video-place';
 import { AppText } from '@/components/ui/app-text';
 import { C, S, T } from '@/theme/tokens';
 
@@ -17,10 +18,12 @@ interface Props extends SearchableViewerProps {
   size: number;
   /** It can be searched and enlarged, the system's own can't. */
   usesWebPdf: boolean;
+  /** Of a video. */
+  place: VideoPlace;
 }
 
 /** One file, with whatever shows its kind. It begins afresh with each `key`. */
-export function PreviewViewer({ kind, size, usesWebPdf, ...file }: Props) {
+export function PreviewViewer({ kind, size, usesWebPdf, place, ...file }: Props) {
   switch (kind) {
     case 'pdf':
       if (!usesWebPdf) return <NativePdfPreview {...file} />;
@@ -36,7 +39,7 @@ export function PreviewViewer({ kind, size, usesWebPdf, ...file }: Props) {
     case 'image':
       return <ImageFilePreview {...file} />;
     case 'video':
-      return <LocalVideoPreview {...file} />;
+      return <LocalVideoPreview {...file} place={place} />;
     default:
       return <UnsupportedFile name={file.name} size={size} />;
   }

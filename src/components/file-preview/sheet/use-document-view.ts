@@ -1,6 +1,7 @@
 import { useState } from 'react';
 import type { SearchMove } from '@/components/file-preview/local-document-web-view';
 import type { SearchResult } from '@/components/file-preview/pages/document-attempt';
+import type { VideoPlace } from '@/components/media/video/use-video-place';
 import { hasPdfView } from '@/platform/views/pdf-view';
 
 const ZOOM = { least: 50, most: 200, step: 10 };
@@ -11,7 +12,7 @@ const NOT_SEARCHED = {
   move: { sequence: 0, delta: 1 } as SearchMove,
 };
 
-const FRESH = {
+const afresh = () => ({
   isMenuOpen: false,
   isSearching: false,
   ...NOT_SEARCHED,
@@ -21,17 +22,18 @@ const FRESH = {
   usesWebPdf: !hasPdfView,
   /** What the viewer couldn't do. */
   error: undefined as unknown,
-};
+  place: { current: 0 } as VideoPlace,
+});
 
 /** How the file on the sheet is looked at. */
 export function useDocumentView() {
-  const [view, setView] = useState({ ...FRESH, attempt: 0 });
-  const change = (next: Partial<typeof FRESH>) => setView((now) => ({ ...now, ...next }));
+  const [view, setView] = useState(() => ({ ...afresh(), attempt: 0 }));
+  const change = (next: Partial<typeof view>) => setView((now) => ({ ...now, ...next }));
 
   return {
     ...view,
     /** For another file: a new viewer begins, and nothing of the old one stays. */
-    restart: () => setView(({ attempt }) => ({ ...FRESH, attempt: attempt + 1 })),
+    restart: () => setView(({ attempt }) => ({ ...afresh(), attempt: attempt + 1 })),
     /** For the same file, which is looked at as before. */
     retry: () => setView((now) => ({ ...now, attempt: now.attempt + 1, error: undefined })),
     fail: (error: unknown) =>

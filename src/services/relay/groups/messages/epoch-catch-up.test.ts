@@ -1,4 +1,5 @@
 import { afterEach, beforeEach, expect, test, vi } from 'vitest';
+import { CodedError } from '@/lib/errors';
 import { aDeviceSession } from '@/services/e2ee/device-session-fixture';
 import { createEpochCatchUp } from './epoch-catch-up';
 
@@ -15,8 +16,8 @@ function setUp() {
   let current = aDeviceSession();
   const epochs = createEpochCatchUp({ sameAccount: (session) => session === current });
   const sent: string[] = [];
+  const removal = { read: async () => 2, isReached: async () => false, askForKey() {} };
   const write = (text: string) => {
-    const removal = { read: async () => 2, isReached: async () => false, askForKey() {} };
     const send = async () => {
       await epochs.catchUp(current, 'walks', removal);
       sent.push(text);
@@ -26,7 +27,7 @@ function setUp() {
   const signIn = (did: string) => {
     current = aDeviceSession(did);
   };
-  return { epochs, sent, write, signIn };
+  return { epochs, sent, write, signIn, removal };
 }
 
 test('a text that waits for a key is not overtaken by a later one', async () => {
@@ -48,4 +49,14 @@ test('a text that waits for a key never goes out in the name of the next identit
   signIn(BEN);
   await vi.advanceTimersByTimeAsync(20_000);
   expect(sent).toEqual([]);
+});
+
+test('whoever was removed unheard sends nothing until they are let in again', async () => {
+  const { sent, write, removal } = setUp();
+  removal.read = async () => Promise.reject(new CodedError('ERR_NOT_MEMBER'));
+  await write('removed');
+  removal.read = async () => 2;
+  removal.isReached = async () => true;
+  await write('back');
+  expect(sent).toEqual(['back']);
 });

@@ -1,5 +1,5 @@
 import { GROUP_KEY_STEP } from '@/core/build-config';
-import { logFailure } from '@/lib/errors';
+import { hasCode, logFailure } from '@/lib/errors';
 import { createKeyedQueue } from '@/lib/keyed-queue';
 import { limitTime } from '@/lib/limit-time';
 import { pause } from '@/lib/wait';
@@ -47,13 +47,21 @@ export function createEpochCatchUp(account: Pick<RunningAccount, 'sameAccount'>)
   return {
     /**
      * Whatever fails, a text goes out with the key that is here, but never in the name of somebody who
-     * has signed in meanwhile.
+     * has signed in meanwhile. It fails for whoever was removed unheard: the relay takes what they write,
+     * but no member does.
      */
     async catchUp(session: DeviceSession, groupId: string, epoch: GroupEpoch): Promise<void> {
       // Without steps, newcomers are given the present key.
       if (!GROUP_KEY_STEP) return;
       const log = logFailure('[group] epoch unknown:', { group: groupId.slice(0, 8) });
-      const looked = looks.get(groupId) ?? inTurn(groupId, () => look(groupId, epoch)).catch(log);
+      const unlessRemoved = (error: unknown) => {
+        if (!hasCode(error, 'ERR_NOT_MEMBER')) return log(error);
+        // They may be let in again.
+        looks.delete(groupId);
+        throw error;
+      };
+      const looked =
+        looks.get(groupId) ?? inTurn(groupId, () => look(groupId, epoch)).catch(unlessRemoved);
       looks.set(groupId, looked);
       await looked;
       if (!account.sameAccount(session)) throw new Error('group text account changed');
