@@ -32,6 +32,25 @@ test('a second tab starts nothing, and goes on when the first one closes', async
   await expect.poll(() => connections.length).toBeGreaterThan(0);
 });
 
+test('when a page can’t be drawn, people can try again', async ({ openPhone }) => {
+  const finn = await openPhone('finn');
+  await signUp(finn);
+  await finn.page.getByRole('tab', { name: '我的' }).click();
+  const breakPages = await finn.page.evaluateHandle(() => {
+    const { observe } = ResizeObserver.prototype;
+    ResizeObserver.prototype.observe = function (element) {
+      if (!element.closest('[role=alert]')) throw new Error('broken by a test');
+      observe.call(this, element);
+    };
+    return { end: () => Object.assign(ResizeObserver.prototype, { observe }) };
+  });
+  await finn.press('设备');
+  await finn.see('操作失败，请重试');
+  await breakPages.evaluate(({ end }) => void end());
+  await finn.press('重试');
+  await finn.see('还没有聊天');
+});
+
 test('menus and editors close by the way back and from beside the page', async ({
   openPhone,
   startPhone,

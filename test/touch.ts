@@ -19,7 +19,20 @@ export async function touch(target: Locator, time?: number): Promise<() => Promi
   };
 }
 
-/** The same with a mouse. */
+/** Draws a finger sideways over something. */
+export async function drag(target: Locator, dx: number): Promise<void> {
+  const { x, y } = centreOf(target);
+  const send = (type: 'touchStart' | 'touchMove' | 'touchEnd', ...touchPoints: { x: number }[]) =>
+    cdp().send('Input.dispatchTouchEvent', {
+      type,
+      touchPoints: touchPoints.map((point) => ({ ...point, y })),
+    });
+  await send('touchStart', { x });
+  for (let step = 1; step <= 10; step++) await send('touchMove', { x: x + (dx * step) / 10 });
+  await send('touchEnd');
+}
+
+/** A press with a mouse, in the same way. */
 export async function holdMouse(target: Locator): Promise<() => Promise<void>> {
   // However long a busy machine takes, it is a short press.
   const timestamp = Date.now() / 1000;

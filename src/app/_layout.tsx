@@ -39,6 +39,8 @@ import {
 import { hydrateInviteCardUsed } from '@/state/invite-cards';
 import { APP_FONTS } from '@/theme/app-fonts';
 
+export { CrashPage as ErrorBoundary } from '@/components/ui/crash-page';
+
 // Where it can't be held, the app merely shows an empty page for a moment.
 SplashScreen.preventAutoHideAsync().catch(() => {});
 markHydrateOffset('layoutLoaded');

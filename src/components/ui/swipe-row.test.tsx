@@ -3,6 +3,7 @@ import { Platform, Pressable } from 'react-native';
 import { expect, test, vi } from 'vitest';
 import { userEvent } from 'vitest/browser';
 import { render } from 'vitest-browser-react';
+import { drag } from '../../../test/touch';
 import { AppText } from './app-text';
 import { SwipeRow } from './swipe-row';
 
@@ -68,6 +69,16 @@ test('a swipe opens the row, and an action closes it before it runs', async () =
   await screen.getByRole('button', { name: '置顶' }).click();
   expect(events).toEqual([{ open: false }, '置顶']);
   await expect.poll(left).toBe(0);
+});
+
+test('a finger opens the row again after it was closed without one', async () => {
+  const { left, screen } = await setUp({ open: false, settleDistance: 24 });
+  for (const _ of ['first', 'again']) {
+    await drag(screen.getByText('林晚秋'), -160);
+    await expect.poll(left).toBe(-152);
+    await screen.getByRole('button', { name: '置顶' }).click();
+    await expect.poll(left).toBe(0);
+  }
 });
 
 test.each([

@@ -9,6 +9,7 @@ import {
   StyleSheet,
   type TextStyle,
   View,
+  type ViewStyle,
 } from 'react-native';
 import { useT } from '@/i18n/i18n';
 import { NATIVE_DRIVER } from '@/platform/views/animation';
@@ -226,7 +227,12 @@ const catchUp = (missed: number, dx: number): number =>
 
 const styles = StyleSheet.create({
   row: { overflow: 'hidden' },
-  content: { userSelect: 'none', zIndex: 1 },
+  content: {
+    // A browser that scrolls by itself delivers the finger's last place late, in the next swipe.
+    touchAction: 'pan-y',
+    userSelect: 'none',
+    zIndex: 1,
+  } as ViewStyle,
   // A browser takes the end of a swipe for a click on what lies under the mouse.
   swiping: { pointerEvents: 'box-only' },
   actions: {

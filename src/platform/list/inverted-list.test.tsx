@@ -56,7 +56,7 @@ async function setUp(first: Row[]) {
   };
   const scrollTo = async (offset: number) => {
     scroller.scrollTop = -offset;
-    await expect.poll(() => Math.round(-scroller.scrollTop)).toBe(offset);
+    await expect.poll(() => Math.round(Math.abs(scroller.scrollTop))).toBe(offset);
   };
   return {
     ...{ list, scroller, placeOf, rowOf, scrollTo, onEndReached, onViewableItems },
@@ -128,6 +128,37 @@ test('who is at the end stays with an old row that is to be kept', async () => {
   expect(placeOf(20)).toBe(place);
   // Drawn anew, it would have lost what it had opened.
   expect(rowOf(20)).toBe(row);
+});
+
+test.each([
+  { where: 'in the middle', offset: 1500, isStill: false },
+  { where: 'in the middle, with something open', offset: 1500, isStill: true },
+  { where: 'at the end, with something open', offset: 0, isStill: true },
+])('what is read $where is still there after another page lay above', async (read) => {
+  const { list, show, keepStill, placeOf, rowOf, scrollTo, scroller, seenIds } = await setUp(
+    rows(99, 1),
+  );
+  await scrollTo(read.offset);
+  await expect.poll(() => (seenIds()?.[0] ?? 0) < 90).toBe(read.offset > 0);
+  const id = seenIds()?.[2] as number;
+  const [place, row] = [placeOf(id), rowOf(id)];
+  if (read.isStill) keepStill();
+
+  const page = scroller.parentElement as HTMLElement;
+  page.style.display = 'none';
+  await nextFrame();
+  await nextFrame();
+  for (const newest of [140, 180]) {
+    show(rows(newest, 1));
+    // As an own message does, such as the record of the call that lies above.
+    list.current?.scrollToOffset({ offset: 0, animated: true });
+    await nextFrame();
+    await nextFrame();
+  }
+  page.style.display = '';
+  await expect.poll(() => seenIds()).toContain(id);
+  await expect.poll(() => placeOf(id)).toBe(place);
+  expect(rowOf(id)).toBe(row);
 });
 
 test('goes to a row that was never drawn, and back', async () => {

@@ -34,6 +34,10 @@ export function createListPage() {
   let hasReachedEnd = false;
   let update = 0;
   let pressedAt = -PRESS_MS;
+  /** Another page lies above. Then browsers lay out nothing here, and say that it is at its end. */
+  let isCovered = false;
+  /** What React has drawn meanwhile. */
+  let unsettled: (() => void) | undefined;
   const observed = new Set<Element>();
 
   const offset = (): number => -(box?.scrollTop ?? 0);
@@ -81,8 +85,9 @@ export function createListPage() {
 
   /** Rows that others than React made higher or lower, such as a picture that has arrived. */
   const resizes = new ResizeObserver((entries) => {
-    // A page below another one isn't laid out.
-    if (height() === 0) return;
+    isCovered = height() === 0;
+    if (isCovered) return;
+    unsettled?.();
     const sizes = new Map(entries.map(({ target }) => [target, heightOf(target)]));
     const changed = elements().flatMap(({ element, index }) => {
       const to = sizes.get(element);
@@ -114,6 +119,7 @@ export function createListPage() {
   }
 
   function onMove(): void {
+    if (height() === 0) return;
     drawAround();
     tell();
   }
@@ -133,7 +139,7 @@ export function createListPage() {
     scrollTo(target) {
       scrollTo(target);
       // At once: the goal may be a row that wasn't measured yet.
-      drawAround();
+      onMove();
     },
   });
 
@@ -180,28 +186,38 @@ export function createListPage() {
 
     /** What to draw of the next rows. New ones must not push out one that is to be kept. */
     rowsOf(next: readonly { id: string }[], { first, end }: Rows, isStill: boolean): Rows {
-      const added = isStill ? next.findIndex(({ id }) => id === items[0]?.id) : 0;
+      const isKept = isStill || isCovered;
+      const added = isKept ? next.findIndex(({ id }) => id === items[0]?.id) : 0;
       return { first, end: end + Math.max(0, added) };
     },
 
     /** After React has drawn these rows. */
-    settle(
-      next: readonly { id: string }[],
-      rows: Rows,
-      bottomSpace: number,
-      isStill: boolean,
-    ): void {
-      const low = offset();
-      const read = placeOf(next, places.rowAt(low + height() / 2 - space));
-      if (next.length !== items.length) hasReachedEnd = false;
-      if (next !== items) places.setRows(next.map(({ id }) => id));
-      [items, drawn, space] = [next, rows, bottomSpace];
-
-      measureNew();
-      place(low <= 1 && !isStill ? 0 : places.edgeOf(read.index) - read.edge);
+    settle(...drawing: Parameters<typeof settle>): void {
+      if (height() === 0) {
+        unsettled = () => settle(...drawing);
+        return;
+      }
+      settle(...drawing);
       onMove();
     },
   };
+
+  function settle(
+    next: readonly { id: string }[],
+    rows: Rows,
+    bottomSpace: number,
+    isStill: boolean,
+  ): void {
+    unsettled = undefined;
+    const low = offset();
+    const read = placeOf(next, places.rowAt(low + height() / 2 - space));
+    if (next.length !== items.length) hasReachedEnd = false;
+    if (next !== items) places.setRows(next.map(({ id }) => id));
+    [items, drawn, space] = [next, rows, bottomSpace];
+
+    measureNew();
+    place(low <= 1 && !isStill ? 0 : places.edgeOf(read.index) - read.edge);
+  }
 
   /** The row among the next ones, or else the one above it, with the edge that it has until now. */
   function placeOf(next: readonly { id: string }[], row: number): { index: number; edge: number } {
@@ -223,7 +239,7 @@ export function createListPage() {
       observed.add(element);
       resizes.observe(element);
     }
-    if (news.length === 0 || height() === 0) return;
+    if (news.length === 0) return;
     places.measure(news.map(({ element, index }) => ({ index, height: heightOf(element) })));
   }
 }

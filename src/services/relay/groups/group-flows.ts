@@ -1,6 +1,7 @@
 import type { Did } from '@/lib/did';
 import { logFailure } from '@/lib/errors';
 import { decodeGroupReceipt } from '@/services/chat/codecs/payloads';
+import { isPhoneOffline } from '@/services/relay/lifecycle/net-phase';
 import type { GroupFlowPorts } from './group-flow-ports';
 import { createGroupKeyFlows, type GroupKeyFlows } from './keys/group-key-flows';
 import { createEpochCatchUp } from './messages/epoch-catch-up';
@@ -30,7 +31,7 @@ export type GroupFlows = ReturnType<typeof createGroupFlows>;
 export function createGroupFlows(ports: GroupFlowPorts) {
   const { account, chats, chatStore, groupStore, groupTransport, calls } = ports;
   const { normalGroups, privacyGroups } = ports;
-  const epochs = createEpochCatchUp(account);
+  const epochs = createEpochCatchUp({ account, isPhoneOffline });
   const normalSenders = createNormalSenders({
     account,
     groupStore,

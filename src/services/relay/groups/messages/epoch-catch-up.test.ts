@@ -14,7 +14,11 @@ const BEN = `did:zq:${'b'.repeat(32)}`;
 
 function setUp() {
   let current = aDeviceSession();
-  const epochs = createEpochCatchUp({ sameAccount: (session) => session === current });
+  const network = { isOffline: false };
+  const epochs = createEpochCatchUp({
+    account: { sameAccount: (session) => session === current },
+    isPhoneOffline: () => network.isOffline,
+  });
   const sent: string[] = [];
   const removal = { read: async () => 2, isReached: async () => false, askForKey() {} };
   const write = (text: string) => {
@@ -27,7 +31,7 @@ function setUp() {
   const signIn = (did: string) => {
     current = aDeviceSession(did);
   };
-  return { epochs, sent, write, signIn, removal };
+  return { epochs, sent, write, signIn, removal, network };
 }
 
 test('a text that waits for a key is not overtaken by a later one', async () => {
@@ -59,4 +63,18 @@ test('whoever was removed unheard sends nothing until they are let in again', as
   removal.isReached = async () => true;
   await write('back');
   expect(sent).toEqual(['back']);
+});
+
+test.each([
+  { where: 'without a network', isOffline: true, goesOut: [] },
+  { where: 'while only the store is away', isOffline: false, goesOut: ['later'] },
+])('$where, a text goes out: $goesOut', async ({ isOffline, goesOut }) => {
+  const { epochs, sent, write, removal, network } = setUp();
+  removal.isReached = async () => true;
+  await write('before');
+  if (!isOffline) epochs.forgetLooks();
+  network.isOffline = isOffline;
+  removal.read = async () => Promise.reject(new CodedError('ERR_NETWORK'));
+  await write('later');
+  expect(sent).toEqual(['before', ...goesOut]);
 });

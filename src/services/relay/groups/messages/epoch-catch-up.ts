@@ -20,6 +20,11 @@ interface GroupEpoch {
   askForKey(epoch: number): void;
 }
 
+interface EpochCatchUpPorts {
+  account: Pick<RunningAccount, 'sameAccount'>;
+  isPhoneOffline(): boolean;
+}
+
 export type EpochCatchUp = ReturnType<typeof createEpochCatchUp>;
 
 /**
@@ -29,7 +34,7 @@ export type EpochCatchUp = ReturnType<typeof createEpochCatchUp>;
  *     somebody joined ........ with the members, their key follows from the held one
  *     somebody was removed ... the new key is on its way, and the text waits for it
  */
-export function createEpochCatchUp(account: Pick<RunningAccount, 'sameAccount'>) {
+export function createEpochCatchUp({ account, isPhoneOffline }: EpochCatchUpPorts) {
   const looks = new Map<string, Promise<void>>();
   /** The last epoch whose key was waited for, by group. */
   const awaited = new Map<string, number>();
@@ -48,20 +53,22 @@ export function createEpochCatchUp(account: Pick<RunningAccount, 'sameAccount'>)
     /**
      * Whatever fails, a text goes out with the key that is here, but never in the name of somebody who
      * has signed in meanwhile. It fails for whoever was removed unheard: the relay takes what they write,
-     * but no member does.
+     * but no member does. Without a network it fails, too, or it would go out unlooked once there is one.
      */
     async catchUp(session: DeviceSession, groupId: string, epoch: GroupEpoch): Promise<void> {
       // Without steps, newcomers are given the present key.
       if (!GROUP_KEY_STEP) return;
       const log = logFailure('[group] epoch unknown:', { group: groupId.slice(0, 8) });
-      const unlessRemoved = (error: unknown) => {
-        if (!hasCode(error, 'ERR_NOT_MEMBER')) return log(error);
-        // They may be let in again.
+      const isOffline = isPhoneOffline();
+      if (isOffline) looks.delete(groupId);
+      const unlessFutile = (error: unknown) => {
+        if (!hasCode(error, 'ERR_NOT_MEMBER') && !isOffline) return log(error);
+        // They may be let in again, or the network come back.
         looks.delete(groupId);
         throw error;
       };
       const looked =
-        looks.get(groupId) ?? inTurn(groupId, () => look(groupId, epoch)).catch(unlessRemoved);
+        looks.get(groupId) ?? inTurn(groupId, () => look(groupId, epoch)).catch(unlessFutile);
       looks.set(groupId, looked);
       await looked;
       if (!account.sameAccount(session)) throw new Error('group text account changed');
