@@ -15,12 +15,17 @@ import {
 import { LocalDocumentWebView } from './local-document-web-view';
 import type { DocumentKind } from './pages/document-page';
 import { PreviewSessionProvider, usePreviewSession } from './preview-session-provider';
+import type { DocumentPlace } from './viewer-props';
 
 const PAGES = `${files.cacheFolder}document-preview-v1/`;
 const bytesOf = (text: string) => new TextEncoder().encode(text);
 
 /** Opens a document as the sheet does, and tells what it hears. */
-async function open(kind: DocumentKind, bytes: Uint8Array, passwords: string[] = []) {
+async function open(
+  kind: DocumentKind,
+  bytes: Uint8Array,
+  { passwords = [] as string[], documentPlace = { current: undefined } as DocumentPlace } = {},
+) {
   const uri = `${files.cacheFolder}${crypto.randomUUID()}`;
   files.write(uri, bytes);
   const heard: unknown[] = [];
@@ -40,7 +45,7 @@ async function open(kind: DocumentKind, bytes: Uint8Array, passwords: string[] =
     const [query, search] = useState('');
     return (
       <LocalDocumentWebView
-        {...{ kind, uri, name: 'Report' }}
+        {...{ kind, uri, name: 'Report', documentPlace }}
         zoomPercent={100}
         searchQuery={query}
         searchMove={{ sequence: 0, delta: 1 }}
@@ -78,9 +83,24 @@ test.each<[string, DocumentKind, () => Uint8Array | Promise<Uint8Array>]>([
   await expect.poll(() => files.list(PAGES)).toEqual([]);
 });
 
+test('a document that comes back stands where somebody read it', async () => {
+  const textAround = (word: string) =>
+    bytesOf(`${'line\n'.repeat(200)}${word}${'\nline'.repeat(200)}`);
+  const documentPlace: DocumentPlace = { current: undefined };
+  // The search goes to the word, and the second time finds none.
+  const { screen } = await open('text', textAround(WORD), { documentPlace });
+  await expect.poll(() => documentPlace.current).toBeDefined();
+  await screen.unmount();
+  const left = documentPlace.current;
+  await open('text', textAround('nothing'), { documentPlace });
+  await expect.poll(() => documentPlace.current).not.toBe(left);
+  expect(documentPlace.current).toEqual(left);
+});
+
 test('asks for the password of a PDF until it is right', async () => {
   const bytes = await packedDocument('lockedPdf');
-  const { heard } = await open('pdf', bytes, ['wrong', 'auch fälsch', PDF_PASSWORD]);
+  const passwords = ['wrong', 'auch fälsch', PDF_PASSWORD];
+  const { heard } = await open('pdf', bytes, { passwords });
   const prompts = ['password', 'wrong password', 'wrong password'];
   await expect.poll(() => heard).toEqual([...prompts, '1 of 1']);
 });

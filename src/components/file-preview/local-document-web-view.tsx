@@ -6,8 +6,9 @@ import { type PageFailure, PageWebView, type PageWebViewHandle } from '@/platfor
 import { C } from '@/theme/tokens';
 import { createDocumentAttempt, type SearchResult } from './pages/document-attempt';
 import { type DocumentKind, documentPage } from './pages/document-page';
-import { findCommand, moveCommand, zoomCommand } from './pages/page-commands';
+import { findCommand, goToCommand, moveCommand, zoomCommand } from './pages/page-commands';
 import { usePreviewSession } from './preview-session-provider';
+import type { DocumentPlace } from './viewer-props';
 
 /** A wish to go to the next hit or the one before. Each has a higher number; 0 stands for none. */
 export interface SearchMove {
@@ -22,6 +23,7 @@ interface Props {
   /** Also shown where a PDF's password is asked for. */
   name: string;
   zoomPercent: number;
+  documentPlace?: DocumentPlace;
   searchQuery: string;
   searchMove: SearchMove;
   onSearchResult(result: SearchResult): void;
@@ -37,7 +39,8 @@ const FAILURES: Record<PageFailure, string> = {
 
 /** Shows a document in a page of its own, in which it can be searched and enlarged. */
 export function LocalDocumentWebView({ uri, kind, name, ...props }: Props) {
-  const { zoomPercent, searchQuery, searchMove, onSearchResult, onError, onReady } = props;
+  const { zoomPercent, documentPlace, searchQuery, searchMove } = props;
+  const { onSearchResult, onError, onReady } = props;
   const session = usePreviewSession();
   const page = useRef<PageWebViewHandle>(null);
   const attempt = useRef<ReturnType<typeof createDocumentAttempt>>(null);
@@ -60,6 +63,9 @@ export function LocalDocumentWebView({ uri, kind, name, ...props }: Props) {
           lasting.onReady();
         },
         searched: lasting.onSearchResult,
+        scrolled(place) {
+          if (documentPlace) documentPlace.current = place;
+        },
         failed(code) {
           setProgress('failed');
           lasting.onError(code);
@@ -74,7 +80,7 @@ export function LocalDocumentWebView({ uri, kind, name, ...props }: Props) {
       attempt.current = null;
       void created.dispose();
     };
-  }, [session, uri, kind, name, lasting]);
+  }, [session, uri, kind, name, documentPlace, lasting]);
 
   const isReady = progress === 'ready';
   const isShown = isReady || progress === 'content';
@@ -88,6 +94,10 @@ export function LocalDocumentWebView({ uri, kind, name, ...props }: Props) {
   useEffect(() => {
     if (isReady && sequence > 0) page.current?.run(moveCommand(delta));
   }, [isReady, sequence, delta]);
+  // After the search, which goes to a hit.
+  useEffect(() => {
+    if (isReady && documentPlace?.current) page.current?.run(goToCommand(documentPlace.current));
+  }, [isReady, documentPlace]);
 
   return (
     <View style={styles.area}>

@@ -1,3 +1,4 @@
+import type { RefObject } from 'react';
 import type { SearchMove } from './local-document-web-view';
 import type { SearchResult } from './pages/document-attempt';
 
@@ -10,9 +11,13 @@ export interface ViewerProps {
   onError(code: string): void;
 }
 
+/** Where somebody reads. Its owner stays when a call takes the document off the screen. */
+export type DocumentPlace = RefObject<unknown>;
+
 /** To viewers in which a document can be searched and enlarged. */
 export interface SearchableViewerProps extends ViewerProps {
   zoomPercent: number;
+  documentPlace?: DocumentPlace;
   searchQuery: string;
   searchMove: SearchMove;
   onSearchResult(result: SearchResult): void;

@@ -2,6 +2,8 @@
 const GLIDE_MS = 60;
 /** In pages. Whatever lies further away is reached by a leap and the rest of the way. */
 const LEAP = 1.5;
+/** Rows that change their height whenever they are drawn could move the goal to and fro for ever. */
+const MOST_FRAMES = 200;
 
 interface Scrolling {
   /** Of the page. */
@@ -20,6 +22,7 @@ export function createGlide({ height, offset, end, scrollTo }: Scrolling) {
   function start(goalNow: () => number): void {
     stop();
     let before = performance.now();
+    let frames = 0;
     const way = () => Math.max(0, Math.min(goalNow(), end())) - offset();
 
     function step(now: number): void {
@@ -29,7 +32,8 @@ export function createGlide({ height, offset, end, scrollTo }: Scrolling) {
       // Browsers drop what is less than a pixel.
       const move = Math.max(1, Math.abs(rest) * (1 - Math.exp((before - now) / GLIDE_MS)));
       before = now;
-      const isThere = Math.abs(rest) <= move;
+      frames += 1;
+      const isThere = Math.abs(rest) <= move || frames === MOST_FRAMES;
       scrollTo(offset() + (isThere ? rest : Math.sign(rest) * move));
       if (!isThere) frame = requestAnimationFrame(step);
     }

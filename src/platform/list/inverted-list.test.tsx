@@ -2,6 +2,7 @@ import { type RefObject, useState } from 'react';
 import { View } from 'react-native';
 import { expect, onTestFinished, test, vi } from 'vitest';
 import { render } from 'vitest-browser-react';
+import { createGlide } from './glide';
 import { InvertedList, type InvertedListHandle } from './inverted-list';
 
 interface Row {
@@ -169,6 +170,23 @@ test('goes to a row that was never drawn, and back', async () => {
   list.current?.scrollToOffset({ offset: 0, animated: true });
   await expect.poll(() => Math.round(scroller.scrollTop)).toBe(0);
   expect(bottomOf(5000, placeOf(5000))).toBe(550);
+});
+
+test('comes to rest although the goal moves with what is drawn on the way', () => {
+  vi.useFakeTimers({ toFake: ['performance', 'requestAnimationFrame', 'cancelAnimationFrame'] });
+  onTestFinished(() => void vi.useRealTimers());
+  let place = 0;
+  const glide = createGlide({
+    height: () => 600,
+    offset: () => place,
+    end: () => 5000,
+    scrollTo(offset) {
+      place = offset;
+    },
+  });
+  glide.start(() => (place > 100 ? 0 : 200));
+  vi.advanceTimersByTime(10_000);
+  expect(vi.getTimerCount()).toBe(0);
 });
 
 test('asks for older rows at the upper end, and again once they are there', async () => {

@@ -1,9 +1,10 @@
-import { expect, test } from 'vitest';
+import { expect, test, vi } from 'vitest';
 import { zoomCommand } from '@/components/file-preview/pages/page-commands';
 
 test('whoever enlarges a document goes on reading at the same place', async () => {
   const lines = '<p>Line</p>'.repeat(200);
   document.body.innerHTML = `<div id="root">${lines}<p id="here">Here</p>${lines}</div>`;
+  vi.stubGlobal('ReactNativeWebView', { postMessage: () => {} });
   await import('./page');
   const here = document.getElementById('here') as HTMLElement;
   here.scrollIntoView();

@@ -28,17 +28,42 @@ export function addStyles(css: string): void {
   document.head.append(style);
 }
 
+// Worksheets scroll within the root, all others as a whole.
+const scrollers = [root, document.documentElement];
+
+/** A workbook shows one part at a time, and sets how another opens. */
+export const parts = { shown: 0, open: async (_part: number): Promise<void> => {} };
+
+/** Of each scroller, as shares of its whole size. */
+const scrolledNow = () =>
+  scrollers.map(({ scrollLeft, scrollTop, scrollWidth, scrollHeight }) => ({
+    left: scrollLeft / scrollWidth,
+    top: scrollTop / scrollHeight,
+  }));
+
+function scrollTo(scrolled: ReturnType<typeof scrolledNow>): void {
+  for (const [at, { left, top }] of scrolled.entries()) {
+    const scroller = scrollers[at];
+    scroller?.scrollTo(left * scroller.scrollWidth, top * scroller.scrollHeight);
+  }
+}
+
+const placeNow = () => ({ part: parts.shown, scrolled: scrolledNow() });
+
+export const tellPlace = (): void => post({ type: 'place', place: placeNow() });
+
+/** To a place that it told before, maybe as another page of the same document. */
+async function previewGoTo({ part, scrolled }: ReturnType<typeof placeNow>): Promise<void> {
+  if (part !== parts.shown) await parts.open(part);
+  scrollTo(scrolled);
+}
+
 /** What stands at the top stays there. The app also tells the zoom that there is already. */
 function previewZoom(zoom: number): void {
   if (zoom === zoomNow()) return;
-  // Worksheets scroll within the root, all others as a whole.
-  const places = [root, document.documentElement].map((scroller) => {
-    const { scrollLeft, scrollTop, scrollWidth, scrollHeight } = scroller;
-    return { scroller, left: scrollLeft / scrollWidth, top: scrollTop / scrollHeight };
-  });
+  const scrolled = scrolledNow();
   root.style.zoom = String(zoom);
-  for (const { scroller, left, top } of places)
-    scroller.scrollTo(left * scroller.scrollWidth, top * scroller.scrollHeight);
+  scrollTo(scrolled);
 }
 
 /** 1 means as the document was laid out. */
@@ -55,4 +80,6 @@ export function onDispose(dispose: () => void): void {
   addEventListener('pagehide', once);
 }
 
-Object.assign(globalThis, { previewZoom });
+// Those within the page don't bubble.
+addEventListener('scroll', tellPlace, { capture: true });
+Object.assign(globalThis, { previewGoTo, previewZoom });

@@ -2,7 +2,7 @@
 // page goes on answering, and its first rows are there at once.
 import { set_cptable, utils, type WorkBook, type WorkSheet } from '@e965/xlsx';
 import * as codePages from '@e965/xlsx/dist/cpexcel.full.mjs';
-import { addStyles, documentBytes, onDispose, post, root } from './page';
+import { addStyles, documentBytes, onDispose, parts, post, root, tellPlace } from './page';
 import { searchAgain } from './search';
 import { limitUnpackedSize } from './unpacked-size';
 import { cellText, readWorkbook } from './workbook-cells';
@@ -26,17 +26,19 @@ async function show(): Promise<void> {
   const tabs = document.createElement('nav');
   root.before(tabs);
 
-  const buttons = book.SheetNames.map((name) => {
+  const buttons = book.SheetNames.map((name, part) => {
     const tab = document.createElement('button');
     tab.textContent = name;
-    tab.onclick = () => {
-      for (const other of buttons) other.classList.toggle('selected', other === tab);
-      build(book, name).catch(reportPreviewError);
-    };
+    tab.onclick = () => parts.open(part).then(tellPlace, reportPreviewError);
     return tab;
   });
   tabs.append(...buttons);
-  if (buttons[0]) buttons[0].click();
+  parts.open = (part) => {
+    parts.shown = part;
+    for (const [at, tab] of buttons.entries()) tab.classList.toggle('selected', at === part);
+    return build(book, book.SheetNames[part] ?? '');
+  };
+  if (buttons[0]) await parts.open(0);
   else post({ type: 'ready' });
 }
 

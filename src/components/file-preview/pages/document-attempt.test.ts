@@ -19,7 +19,7 @@ function setUp(passwordName?: string) {
   const session = createFilePreviewSession('file', identity);
   const screen = {
     ...{ show: vi.fn(), run: vi.fn(), stop: vi.fn(), contentShown: vi.fn(), ready: vi.fn() },
-    ...{ searched: vi.fn(), failed: vi.fn() },
+    ...{ searched: vi.fn(), scrolled: vi.fn(), failed: vi.fn() },
   };
   const page = createPreviewHtmlSession();
   const attempt = createDocumentAttempt({ session, passwordName, screen }, page);

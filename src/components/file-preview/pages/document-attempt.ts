@@ -45,6 +45,8 @@ interface AttemptScreen {
   contentShown(): void;
   ready(): void;
   searched(result: SearchResult): void;
+  /** Somebody reads there now. Only the page understands it. */
+  scrolled(place: unknown): void;
   failed(code: string): void;
 }
 
@@ -55,7 +57,9 @@ interface Options {
   screen: AttemptScreen;
 }
 
-type PageMessage = Partial<Record<'type' | 'current' | 'total' | 'request' | 'reason', unknown>>;
+type PageMessage = Partial<
+  Record<'type' | 'current' | 'total' | 'place' | 'request' | 'reason', unknown>
+>;
 
 export function createDocumentAttempt(
   { session, passwordName, screen }: Options,
@@ -137,14 +141,15 @@ export function createDocumentAttempt(
     }
   }
 
-  function take({ type, current, total, request, reason }: PageMessage): void {
+  function take({ type, current, total, place, request, reason }: PageMessage): void {
     if (type === 'boot' && phase === 'load') enter('parse');
     else if (type === 'content-ready') screen.contentShown();
     else if (type === 'ready') becomeReady();
     else if (type === 'search') {
       if (Number.isSafeInteger(current) && Number.isSafeInteger(total))
         screen.searched({ current: Number(current), total: Number(total) });
-    } else if (type === 'password') void answerPassword(request, reason);
+    } else if (type === 'place') screen.scrolled(place);
+    else if (type === 'password') void answerPassword(request, reason);
     else if (type === 'error') fail('PREVIEW_RENDER_FAILED');
     else if (type === 'unsupported-encryption') fail(PDF_UNSUPPORTED_ENCRYPTION);
     // It would only keep people waiting until the time is over.

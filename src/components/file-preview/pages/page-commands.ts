@@ -3,6 +3,9 @@
 
 export const zoomCommand = (percent: number): string => `previewZoom(${percent / 100}); true;`;
 
+export const goToCommand = (place: unknown): string =>
+  `previewGoTo(${JSON.stringify(place)}); true;`;
+
 export const findCommand = (query: string): string =>
   `previewFind(${JSON.stringify(query)}); true;`;
 

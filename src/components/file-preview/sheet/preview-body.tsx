@@ -64,7 +64,8 @@ export function PreviewBody({ file, shown, onClose }: Props) {
       name={shown.name}
       size={shown.size}
       uri={shown.uri ?? ''}
-      place={view.place}
+      videoPlace={view.videoPlace}
+      documentPlace={view.documentPlace}
       usesWebPdf={view.usesWebPdf}
       zoomPercent={view.zoom}
       searchQuery={view.query}

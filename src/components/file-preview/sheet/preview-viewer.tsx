@@ -18,12 +18,11 @@ interface Props extends SearchableViewerProps {
   size: number;
   /** It can be searched and enlarged, the system's own can't. */
   usesWebPdf: boolean;
-  /** Of a video. */
-  place: VideoPlace;
+  videoPlace: VideoPlace;
 }
 
 /** One file, with whatever shows its kind. It begins afresh with each `key`. */
-export function PreviewViewer({ kind, size, usesWebPdf, place, ...file }: Props) {
+export function PreviewViewer({ kind, size, usesWebPdf, videoPlace, ...file }: Props) {
   switch (kind) {
     case 'pdf':
       if (!usesWebPdf) return <NativePdfPreview {...file} />;
@@ -39,7 +38,7 @@ export function PreviewViewer({ kind, size, usesWebPdf, place, ...file }: Props)
     case 'image':
       return <ImageFilePreview {...file} />;
     case 'video':
-      return <LocalVideoPreview {...file} place={place} />;
+      return <LocalVideoPreview {...file} place={videoPlace} />;
     default:
       return <UnsupportedFile name={file.name} size={size} />;
   }

@@ -1,6 +1,7 @@
 import { useState } from 'react';
 import type { SearchMove } from '@/components/file-preview/local-document-web-view';
 import type { SearchResult } from '@/components/file-preview/pages/document-attempt';
+import type { DocumentPlace } from '@/components/file-preview/viewer-props';
 import type { VideoPlace } from '@/components/media/video/use-video-place';
 import { hasPdfView } from '@/platform/views/pdf-view';
 
@@ -22,7 +23,8 @@ const afresh = () => ({
   usesWebPdf: !hasPdfView,
   /** What the viewer couldn't do. */
   error: undefined as unknown,
-  place: { current: 0 } as VideoPlace,
+  videoPlace: { current: 0 } as VideoPlace,
+  documentPlace: { current: undefined } as DocumentPlace,
 });
 
 /** How the file on the sheet is looked at. */
