@@ -1,3 +1,4 @@
+import { bytesToHex } from '@noble/hashes/utils.js';
 import { expect } from 'vitest';
 import { WAIT_MS } from '../../test/patience.ts';
 import { test } from '../kit.ts';
@@ -78,4 +79,37 @@ test('what somebody writes who does not know yet that they are muted does not co
   for (const group of [school, club]) await hal.phone.write(group, 'we are here');
   await expect.poll(() => statusIn(school), SLOW).toBe('sent');
   await expect.poll(() => statusIn(club), SLOW).toBe('sent');
+});
+
+test('nobody who was muted or removed a moment ago sees a tick', async ({ startPhone }) => {
+  const [ida, jon] = await join(startPhone, 'ida', 'jon');
+  /** What becomes of another text. */
+  async function write(group: string, text: string) {
+    await jon.phone.write(group, text);
+    const last = async () => (await jon.phone.talk(group)).findLast(({ fromMe }) => fromMe);
+    await expect.poll(last, SLOW).not.toMatchObject({ status: 'sending' });
+    return (await last())?.status;
+  }
+
+  const until = Date.now() + 3_600_000;
+  for (const end of [
+    (group: string) => ida.phone.muteGroup(group, until),
+    (group: string) => ida.phone.muteInGroup(group, jon.did, until),
+    (group: string) => ida.phone.removeFromGroup(group, jon.did),
+  ]) {
+    const choir = await ida.phone.makeGroup('Choir', [jon.did]);
+    const groups = async () => (await jon.phone.myGroups()).map(({ groupId }) => groupId);
+    await expect.poll(groups, SLOW).toContain(choir);
+    expect(await write(choir, 'hello')).toBe('sent');
+    await end(choir);
+    expect(await write(choir, 'can you hear me?')).toBe('failed');
+  }
+
+  const masks = await ida.phone.makePrivateGroup('Masks');
+  await jon.phone.joinGroup(await ida.phone.inviteTo(masks));
+  const { identity } = await jon.phone.groupSecrets(masks);
+  expect(await write(masks, 'hello')).toBe('sent');
+  await ida.phone.removeFromGroup(masks, bytesToHex(identity?.sign.publicKey ?? new Uint8Array()));
+  // Nobody tells, but the others get a new key.
+  await expect.poll(() => write(masks, 'can you hear me?'), SLOW).toBe('failed');
 });

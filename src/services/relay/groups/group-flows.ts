@@ -34,9 +34,11 @@ export function createGroupFlows(ports: GroupFlowPorts) {
   const epochs = createEpochCatchUp({ account, isPhoneOffline });
   const normalSenders = createNormalSenders({
     account,
+    chats,
     groupStore,
     groupTransport,
     epochs,
+    pullGroup: (groupId) => history.pullGroup(groupId),
     askForKey(groupId, epoch) {
       const log = logFailure('[relay-service] 补缺失代次群钥失败', { group: groupId.slice(0, 8) });
       keys.recoverMissingGroupKey(groupId, epoch).catch(log);
@@ -55,6 +57,7 @@ export function createGroupFlows(ports: GroupFlowPorts) {
     // A new key may mean that somebody was removed, who isn't heard any more.
     pullGroup: (groupId) => history.pullWithMembers(groupId),
     readToEnd: (groupId) => history.readToEnd(groupId),
+    lookAgain: epochs.lookAgain,
     broadcastGroupSystem: broadcasts.broadcastGroupSystem,
     sendOwedLines,
   });

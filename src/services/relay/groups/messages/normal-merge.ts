@@ -89,7 +89,11 @@ export function createNormalMerge({
     void followNews(groupId);
   }
 
-  async function mergeText(item: NormalGroupItem, { role }: Speaker): Promise<void> {
+  async function mergeText(
+    item: NormalGroupItem,
+    { role }: Speaker,
+    source: GroupSource,
+  ): Promise<void> {
     const { rawGroupId: groupId, id, text, ts, order, senderDidHex, fromMe } = item;
     const place = { id, ts, order };
     const meeting = parseMeetingRecord(text);
@@ -105,7 +109,8 @@ export function createNormalMerge({
       chats.appendIncomingGroupMessage(groupId, meetingRow({ ...place, fromMe }, meeting));
     } else if (line !== null) {
       await mergeLine(groupId, { ...place, text: line });
-    } else {
+    } else if (source === 'store' || order.dev !== account.session()?.deviceId) {
+      // What this device has just sent comes back from the relay even if nobody else takes it.
       const senderDid = normalizeDid(senderDidHex);
       chats.appendIncomingGroupMessage(groupId, { ...place, text, senderDid, fromMe });
     }
@@ -128,7 +133,7 @@ export function createNormalMerge({
     // about what is older.
     else if (source === 'waku' && !fromMe && isMuted(groupId, sender)) return 'muted';
     else if (isAnyCallMessageType(messageType)) await mergeCall(item, source);
-    else await mergeText(item, sender);
+    else await mergeText(item, sender, source);
     return 'done';
   };
 }

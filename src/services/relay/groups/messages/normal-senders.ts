@@ -30,26 +30,36 @@ import {
 import { type EpochCatchUp, LOOK_MS } from './epoch-catch-up';
 import { memberIn } from './group-members';
 import { newestGroupKey } from './newest-key';
+import { createRefusedTexts } from './refused-texts';
 import { runningFor } from './running-for';
 
 interface NormalSenderPorts
-  extends Pick<GroupFlowPorts, 'account' | 'groupStore' | 'groupTransport'> {
+  extends Pick<GroupFlowPorts, 'account' | 'chats' | 'groupStore' | 'groupTransport'> {
   epochs: EpochCatchUp;
+  pullGroup(groupId: string): Promise<unknown>;
   askForKey(groupId: string, epoch: number): void;
 }
 
 /** What this device says in normal groups. */
 export function createNormalSenders({
   account,
+  chats,
   groupStore,
   groupTransport,
   epochs,
+  pullGroup,
   askForKey,
 }: NormalSenderPorts) {
+  const failIfRefused = createRefusedTexts({
+    chats,
+    pullGroup,
+    requireVoice: (groupId) => requireVoice(groupId, runningFor(account).session.did),
+  });
+
   const newestKey = (did: Did, groupId: string) =>
     newestGroupKey(did, groupId, joinsOf(cachedGroupMembers(groupId, did)));
 
-  /** That of the whole group, which is given, and the own one. */
+  /** That of the whole group, which is given, and the own one. Fails for whoever is no member any more. */
   async function readMutes(groupId: string, did: Did): Promise<GroupRecord | null> {
     const [group, membership] = await Promise.all([
       getGroup(groupId, { foreground: true }),
@@ -63,6 +73,9 @@ export function createNormalSenders({
     // A change would undo a refresh that is under way.
     if (own && (own.muteUntil ?? 0) !== muteUntil) {
       groupStore.upsertGroupMember({ ...own, muteUntil });
+    }
+    if (group?.dissolved || (membership && membership.status !== 'active')) {
+      throw new CodedError('ERR_NOT_MEMBER', `[group] no member of ${groupId}`);
     }
     return group;
   }
@@ -97,15 +110,19 @@ export function createNormalSenders({
     });
   }
 
+  async function requireVoice(groupId: string, did: Did): Promise<void> {
+    await readMutes(groupId, did);
+    if (isMuted(groupId, did)) {
+      throw new CodedError('ERR_GROUP_MUTED', `[group] muted in ${groupId}`);
+    }
+  }
+
   /**
    * The relay takes what they write, but no member does. A refusal is final, while a mute may have been
    * lifted unheard: the store has the last word, and until it can be asked the text waits.
    */
   async function refuseMuted(groupId: string, did: Did): Promise<void> {
-    if (isMuted(groupId, did)) await readMutes(groupId, did);
-    if (isMuted(groupId, did)) {
-      throw new CodedError('ERR_GROUP_MUTED', `[group] muted in ${groupId}`);
-    }
+    if (isMuted(groupId, did)) await requireVoice(groupId, did);
   }
 
   /** Their key follows from the roster. Until they have been given it, this phone may not know them. */
@@ -136,9 +153,11 @@ export function createNormalSenders({
       if (!key) throw new Error(`[group] ${groupId} 无群钥`);
       const former = formerStampOf(deviceId, attempt);
       const sending = await asMember(transport, session, groupId, former);
-      const sent = await publishText(sending, deviceId, attempt, () =>
-        groupTransport.publishGroupMessage(sending, text, parseMention(text)?.all),
-      ).catch(epochs.doubt(groupId));
+      const isOwner = groupStore.getMyGroup(groupId)?.role === 'owner';
+      const sent = await publishText(sending, deviceId, attempt, async () => {
+        await groupTransport.publishGroupMessage(sending, text, parseMention(text)?.all);
+        if (attempt.keepOrder && !isOwner) await failIfRefused(groupId, deviceId, sending.seq);
+      }).catch(epochs.doubt(groupId));
       console.log('[relay-service] ✓ 群消息已发 group=', groupId.slice(0, 8), 'seq=', sent.seq);
       return { ...sent, deviceHex: deviceId };
     },

@@ -50,7 +50,10 @@ export function createPrivacyKeyFlows(
     groupStore,
     recoveries,
     pullGroup,
-    noteKeyUpdate: answers.noteKeyUpdate,
+    noteKeyUpdate(groupId) {
+      answers.noteKeyUpdate(groupId);
+      messages.lookAgain(groupId);
+    },
     checkRemoval: membership.checkRemoval,
   });
 
