@@ -37,6 +37,7 @@ export const commands = {
   signOut: chats.signOutCurrentIdentity,
   switchIdentity: chats.switchIdentity,
   removeIdentity: chats.removeIdentity,
+  finishCleanups: chats.finishCleanups,
   /** Who is signed in, and how. */
   auth: identityContext.auth,
   /** The keys of this phone. */

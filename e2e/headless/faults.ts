@@ -25,8 +25,11 @@ export function setClockAhead(ms: number): void {
   Date.now = () => now() + ms;
 }
 
-/** Ends the process as the system does, without a word, just before so many more writes. */
-export function stopAtWrite(writes: number): void {
+/**
+ * Ends the process as the system does, without a word, just before so many more writes. With `owner`
+ * only those count whose keys name it.
+ */
+export function stopAtWrite(writes: number, owner = ''): void {
   let left = writes;
   const places: [object | null, string[]][] = [
     [keyValue, ['setItem', 'removeItem']],
@@ -37,7 +40,7 @@ export function stopAtWrite(writes: number): void {
     for (const name of store ? names : []) {
       const write = Reflect.get(store ?? {}, name);
       Reflect.set(store ?? {}, name, (...args: unknown[]) => {
-        left -= 1;
+        if (String(args[0]).includes(owner)) left -= 1;
         if (left === 0) process.kill(process.pid, 'SIGKILL');
         return write.apply(store, args);
       });

@@ -9,7 +9,7 @@ import { join } from './person.ts';
 const SLOW = { timeout: 2 * WAIT_MS };
 const SAID = ['Hikers', 'Bring water', 'Cabin', 'Not a word', 'map.pdf', 'Hello?'];
 
-test.for(['removed', 'revoked', 'removed while another is in use'])(
+test.for(['removed', 'revoked', 'removed while another is in use', 'removed as the app closes'])(
   'an identity that is %s leaves nothing on the phone, and others keep what is theirs',
   async (end, { startPhone }) => {
     const people = ['ann', 'ben', 'cat'].map((name) => `${name} ${end}`.replaceAll(' ', '-'));
@@ -61,9 +61,16 @@ test.for(['removed', 'revoked', 'removed while another is in use'])(
       );
     expect(tracesIn(await phone.kept()).length).toBeGreaterThan(50);
 
-    if (end.endsWith('in use')) await phone.switchIdentity(ann.did);
+    if (end.startsWith('removed ')) await phone.switchIdentity(ann.did);
     if (end === 'revoked') await phone.revoke();
-    else expect(await phone.removeIdentity(did)).toBe('ok');
+    else if (end.endsWith('closes')) {
+      await phone.stopAtWrite(10, bodyOf(did));
+      void phone.removeIdentity(did);
+      await phone.ended;
+      await phone.start();
+      await phone.keepLog();
+      await phone.finishCleanups();
+    } else expect(await phone.removeIdentity(did)).toBe('ok');
     expect(await phone.auth()).toMatchObject({ did: ann.did });
     await expect.poll(async () => (await ben.phone.ownCall()).phase, SLOW).toBe('idle');
     await expect.poll(phone.notifications, SLOW).toEqual({ titles: [], badge: 0 });

@@ -47,7 +47,7 @@ export async function startPhone(options: PhoneOptions) {
     /** Ends the process on the spot, whatever it is doing. Nobody hears of its commands any more. */
     stop: () => running.stop(),
     /** The same, but just before so many more writes: 1 means that nothing is written any more. */
-    stopAtWrite: (writes: number) => running.stopAt('stopAtWrite', writes),
+    stopAtWrite: (writes: number, owner?: string) => running.stopAt('stopAtWrite', writes, owner),
     /** The same, as soon as a server has done what a request to this path asks for. */
     stopAtAnswer: (path: string) => running.stopAt('stopAtAnswer', path),
     /** Holds the process, as the system does with an app that nobody looks at. The result lets it go on. */
@@ -147,9 +147,9 @@ async function startProcess(
     ended,
     ask,
 
-    async stopAt(fault: 'stopAtWrite' | 'stopAtAnswer', place: number | string): Promise<void> {
+    async stopAt(fault: 'stopAtWrite' | 'stopAtAnswer', ...place: unknown[]): Promise<void> {
       mayEnd = true;
-      await ask(fault, [place]);
+      await ask(fault, place);
     },
 
     freeze(): () => void {

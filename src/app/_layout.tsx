@@ -30,7 +30,7 @@ import { useDeviceSessionEpoch } from '@/services/e2ee/device-session';
 import { useMobileRuntime } from '@/services/runtime/use-mobile-runtime';
 import {
   authSnapshot,
-  finishRevocations,
+  finishCleanups,
   hydrateAuth,
   refreshWalletCreationChain,
   useAuth,
@@ -163,7 +163,7 @@ function useHydratedAuth(): boolean {
       setHydrated(true);
       // Before anything is drawn: nobody sees what is about to be locked.
       void hydrateAppLock(authSnapshot().loggedIn);
-      void finishRevocations();
+      void finishCleanups();
     });
   }, []);
 

@@ -1,17 +1,15 @@
 import { type Did, didHex } from '@/lib/did';
-import { CodedError, logFailure, messageOf, nothingIfDamaged } from '@/lib/errors';
+import { CodedError, logFailure, messageOf } from '@/lib/errors';
 import { limitTime } from '@/lib/limit-time';
 import { whileCurrent } from '@/lib/while-current';
 import { AUTH_ID_KEY, AUTH_SESSION_KEY } from '@/services/account/auth-keys';
+import type { DeletionStep } from './account-leftovers';
 import { type AccountLifecycleDeps, type AccountSession, isSameIdentity } from './account-session';
 import { isSignedInAt, type SignOutResult } from './account-sign-out';
 import { type IdentityContext, SIGNED_OUT } from './identity-context';
 
 /** Nobody waits longer for a connection to close. */
 const SERVICES_MS = 5000;
-
-/** The identities that exist no more, but of which something may still lie on this device. */
-const LEFTOVERS_KEY = 'auth.leftovers.v1';
 
 type Stage = [name: string, work: Promise<unknown>];
 
@@ -22,6 +20,7 @@ export function createAccountRevocation(
   session: AccountSession,
 ) {
   const { kv, accounts, deviceSession, secrets } = deps;
+  const { leftovers } = session;
 
   /** A login that comes in between keeps its entries. */
   function removeStoredIdentity(generation: number): Promise<void> {
@@ -32,39 +31,20 @@ export function createAccountRevocation(
     });
   }
 
-  async function deleteDatabase(did: Did, loaded: Promise<unknown>): Promise<void> {
-    await loaded.catch(logFailure('[accounts] revoke waiting for local load failed', { did }));
-    await deps.deleteAccountDb(did);
-  }
-
-  async function leftovers(): Promise<Did[]> {
-    const dids = await kv.get(LEFTOVERS_KEY).catch(nothingIfDamaged);
-    return Array.isArray(dids) ? dids : [];
-  }
-
-  const noteLeftovers = (did: Did, areThere: boolean): Promise<void> =>
-    session
-      .writeInTurn(async () => {
-        const others = (await leftovers()).filter((other) => other !== did);
-        const dids = areThere ? [...others, did] : others;
-        await (dids.length > 0 ? kv.set(LEFTOVERS_KEY, dids) : kv.remove(LEFTOVERS_KEY));
-      })
-      .catch(logFailure('[accounts] revoke leftovers not noted', { did }));
-
   /** Tries everything, and fails afterwards if anything of the identity may be left. */
   async function cleanUp(
     did: Did,
     earlier: readonly Stage[] = [],
     loaded: Promise<unknown> = Promise.resolve(),
   ): Promise<void> {
-    const stages = [...earlier];
-    if (did) {
-      // Once it is off the list, nothing else tells of it to whoever closes the app now.
-      await noteLeftovers(did, true);
+    if (!did) return settle(did, earlier);
+    await leftovers.whileNoted(did, (step) => {
       accounts.remove(did);
       deps.clearAccountScopedMemory(did);
-      const database = deleteDatabase(did, loaded);
-      stages.push(
+      const warn = logFailure('[accounts] revoke waiting for local load failed', { did });
+      const database = step(loaded.catch(warn)).then(() => deps.deleteAccountDb(did));
+      return settle(did, [
+        ...earlier,
         ['device-session', deviceSession.clearForDid(did, { strict: true })],
         ['remark-key', secrets.clearRemarkPdk(did)],
         ['wallet-identity', secrets.clearWalletIdentity(did)],
@@ -72,11 +52,13 @@ export function createAccountRevocation(
         ['avatar-files', deps.removeAvatarFiles(did)],
         ['media-files', deps.removeMediaFiles(did)],
         // Last, for whatever is under way may still write.
-        ['entries', database.catch(() => {}).then(() => deps.removeEntries(did))],
-      );
-    }
-    stages.push(['accounts', accounts.flush()]);
+        ['entries', step(database.catch(() => {})).then(() => deps.removeEntries(did))],
+      ]);
+    });
+  }
 
+  async function settle(did: Did, begun: readonly Stage[]): Promise<void> {
+    const stages: Stage[] = [...begun, ['accounts', accounts.flush()]];
     const outcomes = await Promise.allSettled(stages.map(([, work]) => work));
     const failed = outcomes.filter((outcome, index) => {
       if (outcome.status === 'fulfilled') return false;
@@ -89,7 +71,6 @@ export function createAccountRevocation(
       return true;
     });
     if (failed.length > 0) throw new CodedError('ERR_REVOKE_LOCAL_CLEANUP');
-    if (did) await noteLeftovers(did, false);
   }
 
   /** Signs out at once; the promise is that of the cleanup. */
@@ -132,14 +113,23 @@ export function createAccountRevocation(
   return {
     revokeIdentity,
 
-    /** Goes on at start where the app was closed, or something failed. Never fails. */
-    async finishRevocations(): Promise<void> {
-      const dids = await leftovers().catch(logFailure('[accounts] revoke leftovers not read:'));
-      for (const did of dids ?? []) {
-        const { loggedIn, did: signedIn } = context.auth();
-        if (loggedIn && isSameIdentity(signedIn, did)) continue;
-        await cleanUp(did).catch(logFailure('[accounts] revoke leftovers stay', { did }));
-      }
+    /**
+     * Goes on at start where the app was closed, or something failed, also with identities that were
+     * removed: what they add goes with the entries. Never fails.
+     */
+    async finishCleanups(): Promise<void> {
+      const dids = await leftovers.list().catch(logFailure('[accounts] leftovers not read:'));
+      const { loggedIn, did: signedIn } = context.auth();
+      const finish = (did: Did) =>
+        loggedIn && isSameIdentity(signedIn, did)
+          ? leftovers.keep(did)
+          : // What identities share is told from the groups of those that stay.
+            cleanUp(did, [], deps.localAccountDataLoad());
+      await Promise.all(
+        (dids ?? []).map((did) =>
+          finish(did).catch(logFailure('[accounts] leftovers stay', { did })),
+        ),
+      );
     },
 
     async revokeIdentityAndSwitch(did: Did): Promise<SignOutResult> {
@@ -176,6 +166,7 @@ export function createIdentityRemoval(
   session: AccountSession,
 ) {
   const { kv, accounts, deviceSession, secrets } = deps;
+  const { leftovers } = session;
 
   /** What can't be removed is logged, for a half removed identity helps nobody. */
   async function attempt(label: string, step: () => unknown): Promise<void> {
@@ -201,24 +192,30 @@ export function createIdentityRemoval(
     await attempt('清两步验证标记', () => secrets.clearTwoFactor(did));
   }
 
-  async function removeData(did: Did, isSignedIn: boolean): Promise<void> {
-    if (isSignedIn) {
-      // They would write again what is being removed.
-      const late = () => new Error('still running');
-      await attempt('停止通话和消息', () => limitTime(deps.endServices(), SERVICES_MS, late));
-      await attempt('清理通知', deps.push.clearNotifications);
-    }
-    // First: if the app is closed now, the identity has to sign in again, and that brings back the rest.
-    await attempt('清设备会话', () => deviceSession.clearForDid(did));
-    await removeSecrets(did);
-    await attempt('清内存', () => deps.clearAccountScopedMemory(did));
-    await attempt('清拉取游标', () => deps.clearCursors(did));
-    if (isSignedIn) await attempt('清会话状态', () => deps.clearCurrentSessionState());
-    await attempt('删加密库', () => deps.deleteAccountDb(did));
-    await attempt('avatar file cleanup', () => deps.removeAvatarFiles(did));
-    await attempt('media file cleanup', () => deps.removeMediaFiles(did));
-    await attempt('清其余记录', () => deps.removeEntries(did));
+  async function endUse(): Promise<void> {
+    // They would write again what is being removed.
+    const late = () => new Error('still running');
+    await attempt('停止通话和消息', () => limitTime(deps.endServices(), SERVICES_MS, late));
+    await attempt('清理通知', deps.push.clearNotifications);
+  }
+
+  /** Fails when entries may be left. */
+  async function removeData(did: Did, isSignedIn: boolean, step: DeletionStep): Promise<void> {
     accounts.remove(did);
+    if (isSignedIn) {
+      // If the app is closed now, the next start must not sign in what is left.
+      await attempt('清身份记录', () => kv.remove(AUTH_ID_KEY));
+      await attempt('清会话标记', () => kv.remove(AUTH_SESSION_KEY));
+    }
+    await step(attempt('清设备会话', () => deviceSession.clearForDid(did)));
+    await step(removeSecrets(did));
+    await attempt('清内存', () => deps.clearAccountScopedMemory(did));
+    await step(attempt('清拉取游标', () => deps.clearCursors(did)));
+    if (isSignedIn) await attempt('清会话状态', () => deps.clearCurrentSessionState());
+    await step(attempt('删加密库', () => deps.deleteAccountDb(did)));
+    await step(attempt('avatar file cleanup', () => deps.removeAvatarFiles(did)));
+    await step(attempt('media file cleanup', () => deps.removeMediaFiles(did)));
+    await deps.removeEntries(did);
   }
 
   return {
@@ -226,16 +223,21 @@ export function createIdentityRemoval(
       if (!did || !accounts.list().some((entry) => isSameIdentity(entry.did, did))) {
         return 'unknown';
       }
-      const auth = context.auth();
-      const isSignedIn = auth.loggedIn && isSameIdentity(auth.did, did);
+      const isInUse = () => context.auth().loggedIn && isSameIdentity(context.auth().did, did);
+      const isSignedIn = isInUse();
       const next = accounts.firstOtherThan(did);
       if (isSignedIn) context.setCurrentIdentity(next?.did ?? null);
       if (!(await session.releasePush(did))) {
         if (isSignedIn) context.setCurrentIdentity(did);
         return 'push-unbind-failed';
       }
+      // That can take as long as the network, and somebody may have switched meanwhile.
+      if (isInUse() !== isSignedIn) return 'unknown';
 
-      await removeData(did, isSignedIn);
+      if (isSignedIn) await endUse();
+      await attempt('清其余记录', () =>
+        leftovers.whileNoted(did, (step) => removeData(did, isSignedIn, step)),
+      );
       if (!isSignedIn) return 'ok';
       if (next) {
         if (!(await deviceSession.activate(next.did))) {
@@ -249,8 +251,6 @@ export function createIdentityRemoval(
       }
       context.assignAuth(SIGNED_OUT);
       context.emitAuth();
-      await attempt('清会话标记', () => kv.remove(AUTH_SESSION_KEY));
-      await attempt('清身份记录', () => kv.remove(AUTH_ID_KEY));
       return 'ok';
     },
   };

@@ -1,4 +1,5 @@
 import { afterEach, beforeEach, expect, test, vi } from 'vitest';
+import { createDeferred } from '@/lib/deferred';
 import { type AccountEntry, createAccountList } from '@/services/account/account-list';
 import { AUTH_ID_KEY, AUTH_SESSION_KEY } from '@/services/account/auth-keys';
 import { type AccountLifecycleDeps, createAccountLifecycle } from './account-lifecycle';
@@ -283,17 +284,14 @@ test('removing an identity that is not signed in leaves the other alone', async 
 
 test('a revocation waits for the load, and spares a login that comes after it', async () => {
   const { lifecycle, deps, done, stored } = await setUp({ signedIn: A });
-  let endLoad = () => {};
-  const load = new Promise<void>((resolve) => {
-    endLoad = resolve;
-  });
-  deps.localAccountDataLoad.mockReturnValue(load);
+  const load = createDeferred<void>();
+  deps.localAccountDataLoad.mockReturnValue(load.promise);
   const revoked = lifecycle.revokeIdentity();
   lifecycle.login('wallet', B.did);
   await vi.waitFor(() => expect(stored(AUTH_ID_KEY)).toEqual(B));
   expect(stored(AUTH_SESSION_KEY)).toBe(true);
   expect(done.join()).not.toContain('delete database');
-  endLoad();
+  load.resolve();
   await revoked;
   expect(done).toContain(`delete database ${A.did}`);
   expect(done.join()).not.toContain('unbind');
@@ -315,17 +313,67 @@ test('a revocation tells when something is left', async () => {
   await expect(lifecycle.revokeIdentity()).rejects.toThrow('ERR_REVOKE_LOCAL_CLEANUP');
 });
 
-test('what is left because the app was closed goes at the next start', async () => {
-  const { lifecycle, deps, done } = await setUp({ signedIn: A });
+test.each([
+  { name: 'revocation', end: 'revokeIdentity', did: A.did },
+  { name: 'removal', end: 'removeIdentity', did: A.did },
+  { name: 'removal of another identity', end: 'removeIdentity', did: B.did },
+] as const)('the next start ends a $name that the app was closed in', async ({ end, did }) => {
+  const { lifecycle, context, deps, done, stored, listedDids } = await setUp({ signedIn: A });
   deps.deleteAccountDb.mockReturnValueOnce(new Promise(() => {}));
-  void lifecycle.revokeIdentity();
+  void lifecycle[end](did);
   await vi.waitFor(() => expect(deps.deleteAccountDb).toHaveBeenCalled());
+  expect(listedDids()).not.toContain(did);
+  expect(stored(AUTH_ID_KEY)).toEqual(did === A.did ? undefined : A);
 
-  await lifecycle.finishRevocations();
-  expect(done).toContain(`delete database ${A.did}`);
+  const next = createAccountLifecycle(context, deps);
+  context.assignAuth({ loggedIn: did !== A.did, did: A.did });
+  await next.finishCleanups();
+  expect(done).toEqual(expect.arrayContaining([`delete database ${did}`, `entries ${did}`]));
   done.length = 0;
-  await lifecycle.finishRevocations();
+  await next.finishCleanups();
   expect(done).toEqual([]);
+});
+
+const LEFTOVERS_KEY = 'auth.leftovers.v1';
+type Lifecycle = ReturnType<typeof createAccountLifecycle>;
+
+test.each<{ name: string; signedIn?: AccountEntry; comeBack(lifecycle: Lifecycle): unknown }>([
+  { name: 'signs in', comeBack: ({ login }) => login('google', A.did) },
+  { name: 'is switched to', signedIn: B, comeBack: ({ switchIdentity }) => switchIdentity('aa') },
+  { name: 'is still signed in', signedIn: A, comeBack: ({ finishCleanups }) => finishCleanups() },
+])('whoever was to be deleted and $name stays at later starts', async ({ signedIn, comeBack }) => {
+  const { lifecycle, deps, done } = await setUp(signedIn ? { signedIn } : {});
+  await deps.kv.set(LEFTOVERS_KEY, [A.did]);
+  await comeBack(lifecycle);
+  lifecycle.login('wallet', B.did);
+  await lifecycle.finishCleanups();
+  expect(done.join()).not.toMatch(/delete database|clear keys|entries/);
+});
+
+test('a deletion ends where the identity signs in again, though another has followed', async () => {
+  const { lifecycle, deps, done, stored } = await setUp({ signedIn: B });
+  await deps.kv.set(LEFTOVERS_KEY, [A.did]);
+  const load = createDeferred<void>();
+  deps.localAccountDataLoad.mockReturnValue(load.promise);
+  const finished = lifecycle.finishCleanups();
+  await vi.waitFor(() => expect(done).toContain(`clear keys ${A.did}`));
+  lifecycle.login('google', A.did);
+  lifecycle.login('wallet', B.did);
+  load.resolve();
+  await finished;
+  expect(done.join()).not.toMatch(/delete database|entries/);
+  expect(stored(LEFTOVERS_KEY)).toBeUndefined();
+});
+
+test('an identity that is switched to before its removal begins stays', async () => {
+  const { lifecycle, deps, done, listedDids } = await setUp({ signedIn: A });
+  deps.push.unbind.mockImplementationOnce(async () => {
+    lifecycle.login('wallet', B.did);
+    return 'done';
+  });
+  expect(await lifecycle.removeIdentity(B.did)).toBe('unknown');
+  expect(listedDids()).toEqual([A.did, B.did]);
+  expect(done.join()).not.toContain('clear keys');
 });
 
 test('a revoked account is signed out, unless somebody signs in meanwhile', async () => {

@@ -4,6 +4,7 @@ import { logFailure, messageOf } from '@/lib/errors';
 import { createQueue } from '@/lib/queue';
 import type { AccountEntry } from '@/services/account/account-list';
 import { AUTH_ID_KEY, AUTH_SESSION_KEY } from '@/services/account/auth-keys';
+import { createLeftovers } from './account-leftovers';
 import {
   type AuthMethod,
   type CreationChain,
@@ -106,6 +107,7 @@ export type AccountSession = ReturnType<typeof createAccountSession>;
 export function createAccountSession(context: IdentityContext, deps: AccountLifecycleDeps) {
   const { kv, accounts, push, wallet } = deps;
   const inTurn = createQueue();
+  const leftovers = createLeftovers(kv, inTurn);
 
   function login(
     method: AuthMethod,
@@ -130,6 +132,7 @@ export function createAccountSession(context: IdentityContext, deps: AccountLife
     context.assignAuth({ loggedIn: true, ...record });
     context.emitAuth();
     deps.resetSyncStatus();
+    void leftovers.keep(did);
     save(record);
     accounts.upsert(record);
 
@@ -171,6 +174,7 @@ export function createAccountSession(context: IdentityContext, deps: AccountLife
   }
 
   return {
+    leftovers,
     login,
     loginAs: ({ method, did, owner, walletId, creationChain }: AccountEntry): void =>
       login(method, did, owner, walletId, creationChain),

@@ -170,7 +170,7 @@ export const {
   signOutRevokedAccount,
   revokeIdentity,
   revokeIdentityAndSwitch,
-  finishRevocations,
+  finishCleanups,
   switchIdentity,
   releasePushForAddIdentity,
   restorePushAfterAddIdentity,

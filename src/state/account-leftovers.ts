@@ -1,0 +1,54 @@
+import { type Did, type DidHex, didHex } from '@/lib/did';
+import { logFailure, nothingIfDamaged } from '@/lib/errors';
+import type { createQueue } from '@/lib/queue';
+import { whileCurrent } from '@/lib/while-current';
+import type { AccountLifecycleDeps } from './account-session';
+
+const KEY = 'auth.leftovers.v1';
+
+/** A wait of a deletion, which ends there once the identity has signed in again. */
+export type DeletionStep = <T>(work: Promise<T>) => Promise<T>;
+
+/** The identities that are to be gone, but of which something may still lie on this device. */
+export function createLeftovers(
+  kv: AccountLifecycleDeps['kv'],
+  inTurn: ReturnType<typeof createQueue>,
+) {
+  const signIns = new Map<DidHex, number>();
+  const signInsOf = (did: Did): number => signIns.get(didHex(did)) ?? 0;
+
+  async function read(): Promise<Did[]> {
+    const dids = await kv.get(KEY).catch(nothingIfDamaged);
+    return Array.isArray(dids) ? dids : [];
+  }
+
+  const note = (did: Did, areThere: boolean): Promise<void> =>
+    inTurn(async () => {
+      const noted = await read();
+      const others = noted.filter((other) => didHex(other) !== didHex(did));
+      if (!areThere && others.length === noted.length) return;
+      const dids = areThere ? [...others, did] : others;
+      await (dids.length > 0 ? kv.set(KEY, dids) : kv.remove(KEY));
+    }).catch(logFailure('[accounts] leftovers not noted', { did }));
+
+  return {
+    list: (): Promise<Did[]> => inTurn(read),
+
+    /** It has signed in, and keeps whatever is there. */
+    keep(did: Did): Promise<void> {
+      signIns.set(didHex(did), signInsOf(did) + 1);
+      return note(did, false);
+    },
+
+    /** Where the app is closed meanwhile, or the work fails, the next start goes on. */
+    whileNoted: (did: Did, work: (step: DeletionStep) => Promise<void>) =>
+      whileCurrent(
+        () => signInsOf(did),
+        async (step) => {
+          await step(note(did, true));
+          await work(step);
+          await note(did, false);
+        },
+      ),
+  };
+}
