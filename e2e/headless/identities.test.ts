@@ -56,8 +56,8 @@ test('a removed device signs itself out, and so do all once the identity is revo
 
   const { signerPub = '' } = (await tablet.deviceSession()) ?? {};
   await phone.removeDevice(signerPub);
-  await tablet.wake();
-  expect(tablet.events).toEqual([{ notice: '设备已被移除' }]);
+  // Long before it looks by itself.
+  await expect.poll(() => tablet.events).toEqual([{ notice: '设备已被移除' }]);
   expect(await tablet.auth()).toMatchObject({ loggedIn: false });
   expect(await tablet.deviceSession()).toBeNull();
   await phone.wake();

@@ -1,5 +1,5 @@
-import { beforeEach, expect, test, vi } from 'vitest';
-import { CodedError } from '@/lib/errors';
+import { beforeEach, expect, onTestFinished, test, vi } from 'vitest';
+import { CodedError, messageOf } from '@/lib/errors';
 import { generateAccountIk } from '@/services/crypto';
 import { walletDid } from './credential';
 import { createRevocation, type RevocationPorts } from './revocation';
@@ -30,7 +30,8 @@ function setUp() {
     storeDeleteBackup: vi.fn(async () => true),
     putPasswordHint: vi.fn(async () => ({ storedAt: 1 })),
     releaseUsername: vi.fn<RevocationPorts['releaseUsername']>(async () => ({ ok: true })),
-    revokeDeviceWithIk: vi.fn(),
+    revokeDeviceWithIk: vi.fn(async () => {}),
+    notifyRemoval: vi.fn<RevocationPorts['notifyRemoval']>(async () => {}),
     serverTimeNow: () => 1_700_000_000_000,
     t: (text: string) => text,
     sleep: vi.fn(async () => {}),
@@ -84,4 +85,24 @@ test('the backup of a newer identity stays when an older one ends', async () => 
   await revokeDid(WALLET, older);
   expect(ports.storeRevokeDID).not.toHaveBeenCalled();
   expect(ports.storeDeleteBackup).not.toHaveBeenCalled();
+});
+
+test.each<[string, RevocationPorts['notifyRemoval']]>([
+  ['is told', (_did, remove) => remove()],
+  ["can't be told", () => Promise.reject(new Error('offline'))],
+  ['is told in vain', () => new Promise(() => {})],
+])('a device that %s is removed once, and a refusal is no success', async (_case, notify) => {
+  vi.useFakeTimers();
+  onTestFinished(() => void vi.useRealTimers());
+  const { ports, revokeDevice } = setUp();
+  ports.notifyRemoval.mockImplementation(notify);
+  const remove = async () => {
+    const removed = revokeDevice(WALLET, DID, 'signer').then(() => 'removed', messageOf);
+    await vi.runAllTimersAsync();
+    return removed;
+  };
+  expect(await remove()).toBe('removed');
+  expect(ports.revokeDeviceWithIk).toHaveBeenCalledOnce();
+  ports.revokeDeviceWithIk.mockRejectedValue(new Error('refused'));
+  expect(await remove()).toBe('refused');
 });

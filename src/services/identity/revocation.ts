@@ -1,6 +1,8 @@
 import type { Did } from '@/lib/did';
 import { hasCode, logFailure } from '@/lib/errors';
+import { limitTime } from '@/lib/limit-time';
 import { pause } from '@/lib/wait';
+import type { notifyRemoval } from '@/services/account/pref-notice';
 import { type KeyPair, signPayload, wipeAccountIk } from '@/services/crypto';
 import { did16 } from '@/services/e2ee/device-signer';
 import type { releaseUsername } from '@/services/name/name-gateway';
@@ -22,6 +24,7 @@ import type { BackupGating } from './store-gating';
 /** Before each attempt to remove the backup. */
 const PURGE_PAUSES_MS = [0, 500, 1000, 2000];
 const RELEASE_TIMEOUT_MS = 4000;
+const NOTICE_MS = 3000;
 
 export type RevocationPorts = GatePorts &
   Pick<typeof Store, 'storeGetAccountIK' | 'storeRevokeDID' | 'storeDeleteBackup'> &
@@ -31,6 +34,7 @@ export type RevocationPorts = GatePorts &
   > &
   Pick<ReturnType<typeof createDeviceEnrollment>, 'revokeDeviceWithIk'> & {
     putPasswordHint: typeof putPasswordHint;
+    notifyRemoval: typeof notifyRemoval;
     releaseUsername: typeof releaseUsername;
     serverTimeNow(): number;
     t(text: string): string;
@@ -86,6 +90,20 @@ export function createRevocation({ sleep = pause, ...ports }: RevocationPorts) {
     if (result?.ok === false) warn(result.reason);
   }
 
+  /** The device goes in any case. Without the notice it finds out later. */
+  async function removeWithNotice(did: Did, remove: () => Promise<void>): Promise<void> {
+    let removal: Promise<void> | undefined;
+    const removeOnce = () => {
+      removal ??= remove();
+      return removal;
+    };
+    const notice = ports.notifyRemoval(did, removeOnce);
+    await limitTime(notice, NOTICE_MS, () => new Error('no relay in time')).catch(
+      logFailure('[revoke] 未能通知被移除的设备:'),
+    );
+    await removeOnce();
+  }
+
   return {
     /** Ends the identity for everybody. May be repeated until nothing of it is left on the servers. */
     revokeDid: (reauth: ReauthCredential, did: Did, password = ''): Promise<void> =>
@@ -127,7 +145,7 @@ export function createRevocation({ sleep = pause, ...ports }: RevocationPorts) {
         if (!isBackupOf(did, credentialOf(reauth, ports), salt)) {
           throw otherAccount(ports);
         }
-        await ports.revokeDeviceWithIk(ik, did, signerPub);
+        await removeWithNotice(did, () => ports.revokeDeviceWithIk(ik, did, signerPub));
       }),
   };
 }

@@ -1,6 +1,7 @@
 import { THRESHOLD_META, THRESHOLD_NODES } from '@/core/build-config';
 import { serverTimeNow } from '@/core/server-time';
 import { t } from '@/i18n/i18n';
+import { notifyRemoval } from '@/services/account/pref-notice';
 import { cacheRemarkPdk, storeRemarkPdk } from '@/services/account/remark-key';
 import { syncWalletCreationChain } from '@/services/account/wallet-identity';
 import * as devices from '@/services/e2ee/device-session';
@@ -40,6 +41,7 @@ const neighbours = {
   storeRemarkPdk,
   syncWalletCreationChain,
   releaseUsername,
+  notifyRemoval,
   serverTimeNow,
   t,
 };

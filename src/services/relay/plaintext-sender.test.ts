@@ -1,5 +1,6 @@
 import { beforeAll, expect, onTestFinished, test, vi } from 'vitest';
 import type { DeviceSession } from '@/services/e2ee/device-record';
+import type { StoreDevice } from '@/services/store/device-roster';
 import { MSG_TYPE } from '@/services/wire/message-types';
 import { decodeBundle, decodeMessage } from '@/services/wire/relay-codec';
 import { startPhone } from '../../../localnet/app-phone';
@@ -154,6 +155,27 @@ test('a message that only the own devices could open was not sent', async () => 
   });
   await expect(send(cem.did, bytes('hello'))).rejects.toThrow('对端设备暂无可用密钥');
   expect(publish).not.toHaveBeenCalled();
+});
+
+test('a removed device says no more, but ends its call', async () => {
+  const { send, publish, requestDeviceCheck } = setUp();
+  const ask = fetch;
+  vi.stubGlobal('fetch', async (...[url, options]: Parameters<typeof fetch>) => {
+    const answer = await ask(url, options);
+    if (!`${url}`.endsWith('/v1/devices')) return answer;
+    const { devices } = await answer.json();
+    const own = Buffer.from(ann.deviceId, 'hex').toString('base64');
+    const mark = (device: StoreDevice) => ({ ...device, revoked: device.deviceId === own });
+    return Response.json({ devices: devices.map(mark) });
+  });
+  onTestFinished(() => {
+    vi.stubGlobal('fetch', ask);
+  });
+  await expect(send(ben.did, bytes('text'))).rejects.toMatchObject({ code: 'ERR_GRANT_INVALID' });
+  expect(publish).not.toHaveBeenCalled();
+  expect(requestDeviceCheck).toHaveBeenCalledOnce();
+  await send(ben.did, bytes(''), { messageType: CALL_MSG_TYPE.HANGUP });
+  expect(publish).toHaveBeenCalledOnce();
 });
 
 test('a receipt begins a session only when it may', async () => {

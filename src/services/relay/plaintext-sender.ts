@@ -1,7 +1,7 @@
 import { bytesToHex, hexToBytes } from '@noble/hashes/utils.js';
 import { serverTimeNow } from '@/core/server-time';
 import { bodyOf, type Did } from '@/lib/did';
-import { logFailure, messageOf } from '@/lib/errors';
+import { hasCode, logFailure, messageOf } from '@/lib/errors';
 import { limitTime } from '@/lib/limit-time';
 import type { PreKeyBundle } from '@/services/crypto';
 import type { DeviceSession } from '@/services/e2ee/device-record';
@@ -15,7 +15,12 @@ import { isOrderFreeControl } from './inbound/inbound-kinds';
 import { isQuiet } from './inbound/protocol-policy';
 import type { RunningAccount } from './lifecycle/running-account';
 import { openSessions, sealForDevices } from './outbound/seal-for-devices';
-import { type FanoutTarget, fetchMissingKeys, findTargets } from './outbound/send-targets';
+import {
+  DEVICE_REMOVED,
+  type FanoutTarget,
+  fetchMissingKeys,
+  findTargets,
+} from './outbound/send-targets';
 import {
   type CallTraces,
   isReceiptType,
@@ -128,7 +133,10 @@ export function createPlaintextSender(ports: PlaintextSenderPorts) {
     if (!isReceipt && !isToSelf && !options.envelopeSink) transport.preparePublish?.();
     const about = { own, peer, messageType, peerOnly, mark };
     const { deviceHex } = options.envelopeSink ? options : {};
-    const targets = await findTargets(about, deviceHex);
+    const targets = await findTargets(about, deviceHex).catch((error) => {
+      if (hasCode(error, DEVICE_REMOVED)) void ports.requestDeviceCheck('send-failed');
+      throw error;
+    });
     if (targets.length === 0) {
       mark('skipped', { reason: 'no_devices' });
       if (isReceipt || isToSelf) return null;

@@ -39,7 +39,7 @@ export function createChatStoreSenders(ports: ChatStoreSendersPorts) {
     contactService.setContactsChangedNotifier((did) =>
       sending.sendAccountSyncNotice(did, AccountSyncScope.ACCOUNT_SYNC_SCOPE_CONTACTS),
     );
-    prefNotice.setPrefCommittedNotifier((did, scope) => sending.sendAccountSyncNotice(did, scope));
+    prefNotice.setPrefCommittedNotifier(sending.sendAccountSyncNotice);
     chatStore.setPeerPullHandler(({ did, groupId }) => {
       if (groupId) void lifecycle.pullGroupNow(groupId);
       else if (did) void lifecycle.pullPeerNow(did);

@@ -3,7 +3,7 @@ import { CodedError } from '@/lib/errors';
 import { encodePrivacyLeave } from '@/services/groups/privacy/privacy-leave';
 import { encodeSyncNotice } from '@/services/relay/account-sync';
 import type { RunningAccount } from '@/services/relay/lifecycle/running-account';
-import type { SendPlaintext } from '@/services/relay/plaintext-sender';
+import type { SendOptions, SendPlaintext } from '@/services/relay/plaintext-sender';
 import type { AccountSyncScope } from '@/services/wire/gen/common-v1-message';
 import { MSG_TYPE } from '@/services/wire/message-types';
 
@@ -15,20 +15,24 @@ interface OwnDeviceNoticesPorts {
 /** Tells the identity's other devices what has changed on this one. */
 export function createOwnDeviceNotices({ account, sendPlaintext }: OwnDeviceNoticesPorts) {
   /** `owner` is whose data changed. By now somebody else may be signed in. */
-  async function tell(owner: Did, notice: Uint8Array, messageType: number): Promise<void> {
+  async function tell(owner: Did, notice: Uint8Array, options: SendOptions): Promise<void> {
     const own = account.session();
     if (!own || bodyOf(own.did) !== bodyOf(owner)) {
       throw new CodedError('ERR_ACCOUNT_SYNC_OWNER');
     }
-    await sendPlaintext(own.did, notice, { messageType });
+    await sendPlaintext(own.did, notice, options);
   }
 
   return {
-    sendAccountSyncNotice: (owner: Did, scope: AccountSyncScope): Promise<void> =>
-      tell(owner, encodeSyncNotice(scope), MSG_TYPE.ACCOUNT_SYNC),
+    sendAccountSyncNotice: (
+      owner: Did,
+      scope: AccountSyncScope,
+      beforePublish?: () => Promise<void>,
+    ): Promise<void> =>
+      tell(owner, encodeSyncNotice(scope), { messageType: MSG_TYPE.ACCOUNT_SYNC, beforePublish }),
 
     /** Async, for an id that is none fails as well. */
     sendPrivacyLeave: async (owner: Did, groupId: string, admissionId: string): Promise<void> =>
-      tell(owner, encodePrivacyLeave(groupId, admissionId), MSG_TYPE.SYSTEM),
+      tell(owner, encodePrivacyLeave(groupId, admissionId), { messageType: MSG_TYPE.SYSTEM }),
   };
 }

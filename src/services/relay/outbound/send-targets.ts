@@ -1,7 +1,12 @@
 import { bodyOf, type Did, type DidHex } from '@/lib/did';
+import { CodedError } from '@/lib/errors';
 import type { PreKeyBundle } from '@/services/crypto';
 import { readSession, SessionStoreUnavailable } from '@/services/e2ee/ratchet-store';
-import { CALL_GROUP_MSG_TYPE, CALL_MSG_TYPE } from '@/services/relay/call-signal';
+import {
+  CALL_GROUP_MSG_TYPE,
+  CALL_MSG_TYPE,
+  isAnyCallMessageType,
+} from '@/services/relay/call-signal';
 import { getPrekeyBundle } from '@/services/relay/prekey-bundle';
 import { b64ToHex } from '@/services/store/bytes';
 import { type StoreDevice, storeListDevices } from '@/services/store/device-roster';
@@ -21,6 +26,9 @@ const INVITES: readonly number[] = [
   CALL_MSG_TYPE.INVITE_VIDEO,
   ...GROUP_INVITES,
 ];
+
+/** As stores answer to a device that was removed. */
+export const DEVICE_REMOVED = 'ERR_GRANT_INVALID';
 
 /** A device that a message is sealed for. */
 export interface FanoutTarget {
@@ -57,7 +65,10 @@ export async function findTargets(
   return listTargets(about);
 }
 
-/** The peer's devices and, so that they show the same conversation, the other own ones. */
+/**
+ * The peer's devices and, so that they show the same conversation, the other own ones. Fails on a device that
+ * was removed, but for calls, which it may still end.
+ */
 async function listTargets({
   own,
   peer,
@@ -73,6 +84,10 @@ async function listTargets({
     const reuse = INVITES.includes(messageType) ? { maxStaleMs: ROSTER_REUSE_MS } : {};
     const devices = await storeListDevices(did, reuse);
     mark(`${whose}_devices_done`, { count: devices.length });
+    const isSelf = ({ deviceId }: StoreDevice) => b64ToHex(deviceId) === own.deviceId;
+    if (whose === 'self' && !isAnyCallMessageType(messageType) && devices.find(isSelf)?.revoked) {
+      throw new CodedError(DEVICE_REMOVED, 'this device was removed');
+    }
     return usable(did, devices, own.deviceId);
   };
   const [peers, others] = await Promise.all([
