@@ -5,6 +5,7 @@ import { userEvent } from 'vitest/browser';
 import ConversationScreen from '@/app/chat/[id]';
 import { appCore } from '@/core/app-core';
 import { messageStateOf } from '@/core/create-app-core';
+import { createDeferred } from '@/lib/deferred';
 import { parseContactCard } from '@/services/chat/codecs/cards';
 import { frameMedia } from '@/services/chat/codecs/media-frame';
 import { frameReply, parseReply } from '@/services/chat/codecs/reply';
@@ -228,6 +229,24 @@ test('nothing is recorded below another page, and Escape only ends what was begu
   await expect.element(button('取消')).toHaveFocus();
   await userEvent.keyboard('{Escape}');
   await expect.element(field).toHaveFocus();
+});
+
+test('until the microphone is there, nothing looks like a recording', async () => {
+  const { button, screen } = await setUp();
+  const timer = screen.getByRole('timer');
+  const plugged = createDeferred<void>();
+  vi.spyOn(navigator.mediaDevices, 'getUserMedia').mockImplementation(async () => {
+    // Whether there is one, and may be used, was asked before.
+    if (timer.query()) await plugged.promise;
+    return new AudioContext().createMediaStreamDestination().stream;
+  });
+  await button(/^语音$/).click();
+  await expect.element(timer).toHaveTextContent('0:00');
+  await expect.element(button('继续录音')).toHaveAttribute('aria-busy', 'true');
+  await expect.element(button('试听录音')).not.toBeInTheDocument();
+  plugged.resolve();
+  await expect.element(button('暂停录音')).toBeVisible();
+  await button('删除录音').click();
 });
 
 test('at a desk one types on between two emoji, and after them', async () => {

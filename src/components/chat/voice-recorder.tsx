@@ -10,10 +10,12 @@ import {
 } from '@/components/icons';
 import { AppText } from '@/components/ui/app-text';
 import { GlassSurface } from '@/components/ui/glass-surface';
+import { Spinner } from '@/components/ui/spinner';
 import { useBackPress } from '@/hooks/use-back-press';
 import { useT } from '@/i18n/i18n';
 import { clipTime } from '@/lib/talk-time';
 import { keyboard } from '@/platform/input/keyboard';
+import { prefetchRecorder } from '@/platform/media/audio-recorder';
 import { barCount, resample, tailWindow, WAVE_BAR } from '@/services/chat/view/voice-levels';
 import { bottomGap } from '@/theme/layout';
 import { C, Glass, S } from '@/theme/tokens';
@@ -38,15 +40,18 @@ interface Props {
 }
 
 /** Takes the place of the text field while a voice note is recorded. */
-export const VoiceRecorder = ({ visible, ...props }: Props) =>
-  visible ? <RecorderPanel {...props} /> : null;
+export function VoiceRecorder({ visible, ...props }: Props) {
+  useEffect(prefetchRecorder, []);
+  return visible ? <RecorderPanel {...props} /> : null;
+}
 
 function RecorderPanel({ blocked = false, ...props }: Omit<Props, 'visible'>) {
   const { onBlocked, onSend, onCancel, onNoPermission = () => onCancel(false) } = props;
   const t = useT();
   const bottomSpace = bottomGap(16, useSafeAreaInsets().bottom);
   const recording = useVoiceRecording({ onSend, onCancel, onNoPermission }, blocked);
-  const isRecording = recording.phase === 'recording';
+  const { phase } = recording;
+  const isRecording = phase === 'recording';
   useBackPress(true, recording.discard);
   const pause = useRef<View>(null);
 
@@ -63,9 +68,8 @@ function RecorderPanel({ blocked = false, ...props }: Omit<Props, 'visible'>) {
   return (
     <View>
       <View style={styles.pill}>
-        {isRecording ? (
-          time
-        ) : (
+        {isRecording && time}
+        {phase === 'paused' && (
           <Pressable
             aria-label={t('试听录音')}
             hitSlop={10}
@@ -92,12 +96,15 @@ function RecorderPanel({ blocked = false, ...props }: Omit<Props, 'visible'>) {
         {!recording.isComplete && (
           <Pressable
             ref={pause}
+            aria-busy={phase === 'preparing'}
             aria-label={t(isRecording ? '暂停录音' : '继续录音')}
             onPress={recording.togglePause}
             role="button"
             style={({ pressed }) => [styles.pause, pressed && styles.pressed]}
           >
-            {isRecording ? <IconPause24 color={C.white} /> : <IconPlayFill24 color={C.white} />}
+            {phase === 'preparing' && <Spinner color={C.white} />}
+            {isRecording && <IconPause24 color={C.white} />}
+            {phase === 'paused' && <IconPlayFill24 color={C.white} />}
           </Pressable>
         )}
         <ComposerAction

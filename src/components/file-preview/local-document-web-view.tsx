@@ -4,30 +4,16 @@ import { Spinner } from '@/components/ui/spinner';
 import { useLasting } from '@/lib/use-lasting';
 import { type PageFailure, PageWebView, type PageWebViewHandle } from '@/platform/views/web-view';
 import { C } from '@/theme/tokens';
-import { createDocumentAttempt, type SearchResult } from './pages/document-attempt';
+import { createDocumentAttempt } from './pages/document-attempt';
 import { type DocumentKind, documentPage } from './pages/document-page';
 import { findCommand, goToCommand, moveCommand, zoomCommand } from './pages/page-commands';
 import { usePreviewSession } from './preview-session-provider';
-import type { DocumentPlace } from './viewer-props';
+import type { SearchableViewerProps } from './viewer-props';
 
-/** A wish to go to the next hit or the one before. Each has a higher number; 0 stands for none. */
-export interface SearchMove {
-  sequence: number;
-  delta: 1 | -1;
-}
-
-interface Props {
+interface Props extends SearchableViewerProps {
   /** Of a file that is no longer locked, but for a PDF. */
   uri: string;
   kind: DocumentKind;
-  /** Also shown where a PDF's password is asked for. */
-  name: string;
-  zoomPercent: number;
-  documentPlace?: DocumentPlace;
-  searchQuery: string;
-  searchMove: SearchMove;
-  onSearchResult(result: SearchResult): void;
-  onError(code: string): void;
   onReady?(): void;
 }
 

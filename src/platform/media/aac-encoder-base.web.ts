@@ -1,4 +1,4 @@
-import { loaded } from './audio-recorder.web';
+import { loaded } from './audio-encoder.web';
 
 /** What the AAC encoder takes from the package that loads it. See metro.config.cjs. */
 export const { CustomAudioEncoder, EncodedPacket, Logging, registerEncoder } =

@@ -31,6 +31,9 @@ const OPTIONS: Record<RecordingFormat, RecordingOptions> = {
   },
 };
 
+/** Before somebody records: later there may be no connection to fetch it. Phones have all of it. */
+export function prefetchRecorder(): void {}
+
 /** Takes the microphone. Fails where it may not be used, or where the browser can't write AAC. */
 export async function prepareRecorder(format: RecordingFormat): Promise<AudioRecorder> {
   await arrangeSound('recording');

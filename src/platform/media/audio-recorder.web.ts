@@ -1,17 +1,17 @@
 import { logFailure } from '@/lib/errors';
 import { addPickedFile } from '@/platform/storage/file-system.web';
+import { BITS_PER_SECOND, getEncoder, prefetchEncoder } from './audio-encoder.web';
 import type * as Phones from './audio-recorder';
 
 const SILENCE_DB = -160;
-/** Telling words from silence takes no more. */
-const BITS_PER_SECOND = 64_000;
 
 export const RECORDS_IN_BACKGROUND: typeof Phones.RECORDS_IN_BACKGROUND = true;
 
+export const prefetchRecorder: typeof Phones.prefetchRecorder = () => void prefetchEncoder();
+
 /** Chromium on Linux has no encoder of its own, and others write Opus, which iPhones don't play. */
 export const prepareRecorder: typeof Phones.prepareRecorder = async () => {
-  const { BufferTarget, MediaStreamAudioTrackSource, Mp4OutputFormat, Output } =
-    await loadEncoder();
+  const { BufferTarget, MediaStreamAudioTrackSource, Mp4OutputFormat, Output } = await getEncoder();
   const stream = await navigator.mediaDevices.getUserMedia({ audio: true });
   const [track] = stream.getAudioTracks() as [MediaStreamAudioTrack];
   const meter = measureLevel(stream);
@@ -47,19 +47,6 @@ export const prepareRecorder: typeof Phones.prepareRecorder = async () => {
     },
   };
 };
-
-/** For `aac-encoder-base`. */
-export const loaded: { mediabunny?: typeof import('mediabunny') } = {};
-
-/** Large, so that nobody waits for it who doesn't record. */
-async function loadEncoder() {
-  const mediabunny = await import('mediabunny');
-  loaded.mediabunny = mediabunny;
-  if (!(await mediabunny.canEncodeAudio('aac', { bitrate: BITS_PER_SECOND }))) {
-    (await import('@mediabunny/aac-encoder')).registerAacEncoder();
-  }
-  return mediabunny;
-}
 
 function measureLevel(stream: MediaStream) {
   const context = new AudioContext();

@@ -1,8 +1,9 @@
 import { expect, test, vi } from 'vitest';
 import { userEvent } from 'vitest/browser';
+import { noteFirstPage } from '@/platform/first-page';
 import { fileSystem } from '@/platform/storage/file-system';
 import { type AudioStatus, createAudioPlayer } from './audio-player';
-import { prepareRecorder } from './audio-recorder';
+import { prefetchRecorder, prepareRecorder } from './audio-recorder';
 
 /** In the place of a microphone. */
 async function hum() {
@@ -20,6 +21,17 @@ async function hum() {
 const PAUSE_MS = 2000;
 
 const wait = (ms: number) => new Promise((resolve) => setTimeout(resolve, ms));
+
+// First of all: later the encoder is there.
+test('without a connection nobody can record, unless a chat was open before', async () => {
+  await hum();
+  vi.spyOn(navigator, 'onLine', 'get').mockReturnValue(false);
+  await expect(prepareRecorder('mp4')).rejects.toThrow('no connection');
+  noteFirstPage();
+  prefetchRecorder();
+  const recorder = await vi.waitFor(() => prepareRecorder('mp4'));
+  await recorder.stop();
+});
 
 test('what is recorded is AAC, lacks the pauses and can be listened to', async () => {
   const [microphone] = await hum();

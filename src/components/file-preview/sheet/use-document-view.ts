@@ -1,7 +1,6 @@
 import { useState } from 'react';
-import type { SearchMove } from '@/components/file-preview/local-document-web-view';
 import type { SearchResult } from '@/components/file-preview/pages/document-attempt';
-import type { DocumentPlace } from '@/components/file-preview/viewer-props';
+import type { DocumentPlace, SearchMove } from '@/components/file-preview/viewer-props';
 import type { VideoPlace } from '@/components/media/video/use-video-place';
 import { hasPdfView } from '@/platform/views/pdf-view';
 

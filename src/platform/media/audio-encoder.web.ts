@@ -1,0 +1,46 @@
+import { logFailure } from '@/lib/errors';
+import { limitTime } from '@/lib/limit-time';
+import { createSharedRuns } from '@/lib/shared-runs';
+import { pause } from '@/lib/wait';
+import { firstPageShown } from '@/platform/first-page';
+
+/** Telling words from silence takes no more. */
+export const BITS_PER_SECOND = 64_000;
+/** By then an opened chat is at rest. */
+const PREFETCH_AFTER_MS = 3000;
+/** On a slow line. Whoever has waited longer no longer expects to be recorded. */
+const MOST_MS = 15_000;
+
+type Encoder = typeof import('mediabunny');
+
+/** For `aac-encoder-base`. */
+export const loaded: { mediabunny?: Encoder } = {};
+
+let encoder: Encoder | undefined;
+const loads = createSharedRuns<Encoder>();
+
+const load = (): Promise<Encoder> =>
+  loads.run('', async () => {
+    const mediabunny = await import('mediabunny');
+    loaded.mediabunny = mediabunny;
+    if (!(await mediabunny.canEncodeAudio('aac', { bitrate: BITS_PER_SECOND }))) {
+      (await import('@mediabunny/aac-encoder')).registerAacEncoder();
+    }
+    encoder = mediabunny;
+    return mediabunny;
+  });
+
+/** Large, so that nobody waits for it who doesn't record. */
+export async function prefetchEncoder(): Promise<void> {
+  if (encoder) return;
+  await firstPageShown();
+  await pause(PREFETCH_AFTER_MS);
+  await load().catch(logFailure('[voice] encoder not fetched early:'));
+}
+
+/** Fails without a connection, where `import()` would wait for one. */
+export async function getEncoder(): Promise<Encoder> {
+  if (encoder) return encoder;
+  if (!navigator.onLine) throw new Error('no connection to fetch the encoder');
+  return limitTime(load(), MOST_MS, () => new Error('the encoder did not come in time'));
+}
