@@ -17,7 +17,9 @@ const rows = (newest: number, oldest: number): Row[] =>
     return { id: `${number}`, height: 40 + (Math.abs(number * 37) % 100) };
   });
 
-async function setUp(first: Row[]) {
+const PlainRow = ({ id, height }: Row) => <View testID={`row-${id}`} style={{ height }} />;
+
+async function setUp(first: Row[], DrawnRow = PlainRow) {
   let show = (_rows: Row[]) => {};
   let keepStill = () => {};
   const list: RefObject<InvertedListHandle | null> = { current: null };
@@ -35,7 +37,7 @@ async function setUp(first: Row[]) {
           ref={list}
           label="rows"
           items={items}
-          renderItem={({ id, height }) => <View testID={`row-${id}`} style={{ height }} />}
+          renderItem={(row) => <DrawnRow {...row} />}
           bottomSpace={50}
           topSpace={10}
           isStill={isStill}
@@ -162,14 +164,48 @@ test.each([
   expect(rowOf(id)).toBe(row);
 });
 
-test('goes to a row that was never drawn, and back', async () => {
-  const { list, placeOf, scroller } = await setUp(rows(5000, 1));
+test('goes to a row that was never drawn, whatever comes meanwhile, and back', async () => {
+  const { list, show, placeOf, scroller } = await setUp(rows(5000, 1));
   list.current?.scrollToIndex(4000);
+  show(rows(5020, 1));
   const middleOf = (id: number) => (placeOf(id) ?? 0) + (rows(id, id)[0]?.height ?? 0) / 2;
   await expect.poll(() => Math.abs(middleOf(1000) - 275)).toBeLessThan(3);
   list.current?.scrollToOffset({ offset: 0, animated: true });
   await expect.poll(() => Math.round(scroller.scrollTop)).toBe(0);
-  expect(bottomOf(5000, placeOf(5000))).toBe(550);
+  expect(bottomOf(5020, placeOf(5020))).toBe(550);
+});
+
+test('goes to a row as soon as the page above has gone', async () => {
+  const { list, placeOf, scroller } = await setUp(rows(99, 1));
+  const page = scroller.parentElement as HTMLElement;
+  page.style.display = 'none';
+  list.current?.scrollToIndex(49);
+  await nextFrame();
+  await nextFrame();
+  page.style.display = '';
+  await expect.poll(() => placeOf(50)).toBe(275 - bottomOf(50) / 2);
+});
+
+test('goes down to a row among long texts, which fold a frame after they were drawn', async () => {
+  const realFrame = requestAnimationFrame;
+  vi.useFakeTimers({ toFake: ['performance', 'requestAnimationFrame', 'cancelAnimationFrame'] });
+  onTestFinished(() => void vi.useRealTimers());
+  const fold = (text: HTMLElement | null) =>
+    requestAnimationFrame(() => text?.style.setProperty('height', '400px'));
+  const LongText = ({ id }: Row) => (
+    <div data-testid={`row-${id}`} ref={(text) => void fold(text)} style={{ height: 1600 }} />
+  );
+  const { list, placeOf } = await setUp(rows(300, 1), LongText);
+  for (const id of [100, 200]) {
+    list.current?.scrollToIndex(300 - id);
+    while (vi.getTimerCount() > 0) {
+      vi.advanceTimersToNextFrame();
+      // At the end of the first the list hears of new heights.
+      await new Promise(realFrame);
+      await new Promise(realFrame);
+    }
+  }
+  expect(placeOf(200)).toBe(75);
 });
 
 test('comes to rest although the goal moves with what is drawn on the way', () => {

@@ -38,6 +38,8 @@ export function createListPage() {
   let isCovered = false;
   /** What React has drawn meanwhile. */
   let unsettled: (() => void) | undefined;
+  /** Where to go once the page is seen: the way back to it may take browsers a while. */
+  let awaited: (() => void) | undefined;
   const observed = new Set<Element>();
 
   const offset = (): number => -(box?.scrollTop ?? 0);
@@ -59,12 +61,13 @@ export function createListPage() {
     if (next.first !== first || next.end !== end) wanted.set(next);
   }
 
-  /** Puts everything into its place. `moved`: how far what is read has moved up. */
+  /** Puts everything into its place. `moved`: how far what is read has moved up, which no glide heeds. */
   function place(moved: number): void {
     const before = offset();
     content().style.height = `${places.total() + space}px`;
     rows().style.bottom = `${places.edgeOf(drawn.first) + space}px`;
-    if (moved !== 0) scrollTo(before + moved);
+    const target = glide.place() ?? before + moved;
+    if (target !== before) scrollTo(target);
   }
 
   function scrollTo(target: number): void {
@@ -88,6 +91,8 @@ export function createListPage() {
     isCovered = height() === 0;
     if (isCovered) return;
     unsettled?.();
+    awaited?.();
+    awaited = undefined;
     const sizes = new Map(entries.map(({ target }) => [target, heightOf(target)]));
     const changed = elements().flatMap(({ element, index }) => {
       const to = sizes.get(element);
@@ -149,14 +154,24 @@ export function createListPage() {
       else scrollTo(offset);
     },
 
-    scrollToIndex: (index) =>
-      glide.start(() => {
-        const [from, to] = [places.edgeOf(index), places.edgeOf(index + 1)];
-        // In the middle of what isn't covered; of a longer row the beginning.
-        const open = height() - space;
-        return to - from < open ? (from + to - open) / 2 : to - open;
-      }),
+    scrollToIndex(index) {
+      if (height() > 0) glideTo(index);
+      else awaited = () => glideTo(index);
+    },
   };
+
+  function glideTo(index: number): void {
+    const id = items[index]?.id;
+    glide.start(() => {
+      // New messages may come on the way, and this one get another id.
+      const row = items.findIndex((item) => item.id === id);
+      const now = row < 0 ? index : row;
+      const [from, to] = [places.edgeOf(now), places.edgeOf(now + 1)];
+      // In the middle of what isn't covered; of a longer row the beginning.
+      const open = height() - space;
+      return to - from < open ? (from + to - open) / 2 : to - open;
+    });
+  }
 
   return {
     handle,
