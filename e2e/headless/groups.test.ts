@@ -110,6 +110,10 @@ test('nobody who was muted or removed a moment ago sees a tick', async ({ startP
   const { identity } = await jon.phone.groupSecrets(masks);
   expect(await write(masks, 'hello')).toBe('sent');
   await ida.phone.removeFromGroup(masks, bytesToHex(identity?.sign.publicKey ?? new Uint8Array()));
+  expect(await write(masks, 'can you hear me?')).toBe('failed');
   // Nobody tells, but the others get a new key.
-  await expect.poll(() => write(masks, 'can you hear me?'), SLOW).toBe('failed');
+  await ida.phone.write(masks, 'we are alone');
+  const groups = async () => (await jon.phone.myGroups()).map(({ groupId }) => groupId);
+  await expect.poll(groups, SLOW).not.toContain(masks);
+  expect(await write(masks, 'is anybody here?')).toBe('failed');
 });

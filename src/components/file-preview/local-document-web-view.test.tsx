@@ -24,7 +24,11 @@ const bytesOf = (text: string) => new TextEncoder().encode(text);
 async function open(
   kind: DocumentKind,
   bytes: Uint8Array,
-  { passwords = [] as string[], documentPlace = { current: undefined } as DocumentPlace } = {},
+  {
+    passwords = [] as string[],
+    documentPlace = { current: undefined } as DocumentPlace,
+    moves = 0,
+  } = {},
 ) {
   const uri = `${files.cacheFolder}${crypto.randomUUID()}`;
   files.write(uri, bytes);
@@ -48,7 +52,7 @@ async function open(
         {...{ kind, uri, name: 'Report', documentPlace }}
         zoomPercent={100}
         searchQuery={query}
-        searchMove={{ sequence: 0, delta: 1 }}
+        searchMove={{ sequence: moves, delta: 1 }}
         onSearchResult={({ current, total }) => query && heard.push(`${current} of ${total}`)}
         onError={(code) => heard.push(code)}
         onReady={() => search(WORD.toLowerCase())}
@@ -83,18 +87,21 @@ test.each<[string, DocumentKind, () => Uint8Array | Promise<Uint8Array>]>([
   await expect.poll(() => files.list(PAGES)).toEqual([]);
 });
 
-test('a document that comes back stands where somebody read it', async () => {
-  const textAround = (word: string) =>
-    bytesOf(`${'line\n'.repeat(200)}${word}${'\nline'.repeat(200)}`);
+test('a document that comes back stands where somebody read it, at the same hit', async () => {
+  const lines = 'line\n'.repeat(200);
+  const words = `${WORD}\n`.repeat(3);
   const documentPlace: DocumentPlace = { current: undefined };
-  // The search goes to the word, and the second time finds none.
-  const { screen } = await open('text', textAround(WORD), { documentPlace });
+  const { heard, screen } = await open('text', bytesOf(lines + words + lines), {
+    ...{ documentPlace, moves: 1 },
+  });
+  await expect.poll(() => heard.at(-1)).toBe('2 of 3');
   await expect.poll(() => documentPlace.current).toBeDefined();
   await screen.unmount();
   const left = documentPlace.current;
-  await open('text', textAround('nothing'), { documentPlace });
-  await expect.poll(() => documentPlace.current).not.toBe(left);
-  expect(documentPlace.current).toEqual(left);
+  // The hits lie elsewhere, so that none leads to the place.
+  const again = await open('text', bytesOf(words + lines + lines), { documentPlace });
+  await expect.poll(() => again.heard.at(-1)).toBe('2 of 3');
+  await expect.poll(() => documentPlace.current).toEqual(left);
 });
 
 test('asks for the password of a PDF until it is right', async () => {

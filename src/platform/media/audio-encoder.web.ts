@@ -38,9 +38,16 @@ export async function prefetchEncoder(): Promise<void> {
   await load().catch(logFailure('[voice] encoder not fetched early:'));
 }
 
-/** Fails without a connection, where `import()` would wait for one. */
+/** Fails as soon as there is no connection, where `import()` would wait for one. */
 export async function getEncoder(): Promise<Encoder> {
   if (encoder) return encoder;
-  if (!navigator.onLine) throw new Error('no connection to fetch the encoder');
-  return limitTime(load(), MOST_MS, () => new Error('the encoder did not come in time'));
+  if (!navigator.onLine) throw noConnection();
+  const watch = new AbortController();
+  const lost = new Promise<never>((_, reject) => {
+    addEventListener('offline', () => reject(noConnection()), { signal: watch.signal });
+  });
+  const inTime = limitTime(load(), MOST_MS, () => new Error('the encoder did not come in time'));
+  return Promise.race([inTime, lost]).finally(() => watch.abort());
 }
+
+const noConnection = () => new Error('no connection to fetch the encoder');

@@ -238,7 +238,21 @@ function createMessageTable({ dbWrite }: ChatDaoPorts) {
         return message.id;
       }, conversationId),
 
-    /** As with `isNew`. All or none, which is much faster than one by one. */
+    /** Those that changed together. All or none, which is much faster than one by one. */
+    updateMessages: (
+      db: AccountDb,
+      conversationId: string,
+      messages: readonly ChatMessage[],
+    ): Promise<void> =>
+      dbWrite(
+        () =>
+          db.withTransactionAsync(async () => {
+            for (const message of messages) await writeRow(db, conversationId, message);
+          }),
+        conversationId,
+      ),
+
+    /** As with `isNew`. All or none, too. */
     insertMessages: (
       db: AccountDb,
       conversationId: string,
@@ -450,6 +464,7 @@ export const {
   upsertConversation,
   setConversationMutedRow,
   upsertMessage,
+  updateMessages,
   insertMessages,
   replaceMessageRow,
   conversationHasMessages,

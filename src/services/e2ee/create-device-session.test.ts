@@ -154,11 +154,24 @@ describe('deleting a record', () => {
   });
 
   test('comes after everything that only the record says is its', async () => {
-    const { device, session, secure, removeOwned } = await setUpSuspended();
+    const { device, session, secure, removeOwned, withSessionLock } = await setUpSuspended();
     removeOwned.mockImplementation(async () => expect(secure.has(SLOT)).toBe(true));
+    withSessionLock.mockResolvedValue();
     await device.clearDeviceSessionForDid(DID, { strict: true });
     expect(removeOwned).toHaveBeenCalledWith(session.deviceId);
     expect(secure.has(SLOT)).toBe(false);
+  });
+
+  test('takes along what a message that is just being opened keeps', async () => {
+    const { device, session, removeOwned, withSessionLock } = await setUpSuspended();
+    withSessionLock.mockImplementationOnce(async (task) => {
+      removeOwned.mockClear();
+      // The message may have used up a prekey.
+      await device.saveDeviceSession(aDeviceSession(`did:zq:${'e'.repeat(32)}`));
+      return task();
+    });
+    await device.clearDeviceSessionForDid(DID, { strict: true });
+    expect(removeOwned).toHaveBeenCalledWith(session.deviceId);
   });
 
   test('that is damaged keeps its secrets out of the error', async () => {

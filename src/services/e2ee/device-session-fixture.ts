@@ -72,6 +72,7 @@ export function setUp() {
     setPresenceViewer: vi.fn(),
     keyDiagnostic: vi.fn(),
     removeOwned: vi.fn(async () => {}),
+    withSessionLock: vi.fn((task: () => Promise<void>) => task()),
     installTagB64: vi.fn(async () => 'this installation'),
   };
   return { ...ports, kv, secure, device: createDeviceSession(ports) };

@@ -1,5 +1,6 @@
 import { useSyncExternalStore } from 'react';
 import { isClockRejection, noteClockRejection, serverTimeNow } from '@/core/server-time';
+import { withSessionLock } from '@/services/relay/session-lock';
 import * as store from '@/services/store/account-calls';
 import { setPresenceViewer } from '@/services/store/peer-presence';
 import * as persist from '@/state/persist';
@@ -61,6 +62,7 @@ export const {
   setPresenceViewer: (did) => setPresenceViewer(did),
   keyDiagnostic: (event, keys) => keyDiagnostic(event, keys),
   removeOwned: (owner) => persist.removeOwned(owner),
+  withSessionLock,
   installTagB64: (did) => installTagB64(did),
 });
 

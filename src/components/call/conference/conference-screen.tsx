@@ -9,7 +9,7 @@ import { useToast } from '@/hooks/use-toast';
 import { useT } from '@/i18n/i18n';
 import { pendingInvite } from '@/services/conference/invites/pending-conference-invites';
 import { ConfColors } from '@/theme/call-design';
-import { S, T } from '@/theme/tokens';
+import { R, S, T } from '@/theme/tokens';
 import { ConferenceAnsweredElsewhere } from './conference-answered-elsewhere';
 import { ConferenceChoiceRow, ConferenceControlRow } from './conference-control-row';
 import { type ConferenceDialog, ConferenceDialogs } from './conference-dialogs';
@@ -122,7 +122,9 @@ export function ConferenceScreen() {
         <View
           style={[styles.notice, { bottom: bottom + (isStaged ? ABOVE_STRIP : ABOVE_CONTROLS) }]}
         >
-          <CallReconnectPill text={linkText} />
+          <View style={styles.link}>
+            <CallReconnectPill text={linkText} />
+          </View>
         </View>
       )}
       <ConferenceDialogs
@@ -164,5 +166,7 @@ const ABOVE_STRIP = 262;
 const styles = StyleSheet.create({
   page: { backgroundColor: ConfColors.bg, flex: 1 },
   notice: { left: 0, pointerEvents: 'none', position: 'absolute', right: 0 },
+  /** Members may lie below it, and it lets them shine through. */
+  link: { alignSelf: 'center', backgroundColor: ConfColors.bg, borderRadius: R.pill },
   invitation: { ...T.body, color: ConfColors.subText, marginTop: S.lg, textAlign: 'center' },
 });

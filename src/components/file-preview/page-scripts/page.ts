@@ -34,6 +34,9 @@ const scrollers = [root, document.documentElement];
 /** A workbook shows one part at a time, and sets how another opens. */
 export const parts = { shown: 0, open: async (_part: number): Promise<void> => {} };
 
+/** Which hit of a search is selected, counted from 0. The search sets how another is. */
+export const hits = { selected: -1, select: (_hit: number): void => {} };
+
 /** Of each scroller, as shares of its whole size. */
 const scrolledNow = () =>
   scrollers.map(({ scrollLeft, scrollTop, scrollWidth, scrollHeight }) => ({
@@ -48,13 +51,18 @@ function scrollTo(scrolled: ReturnType<typeof scrolledNow>): void {
   }
 }
 
-const placeNow = () => ({ part: parts.shown, scrolled: scrolledNow() });
+const placeNow = () => ({
+  part: parts.shown,
+  hit: hits.selected,
+  scrolled: scrolledNow(),
+});
 
 export const tellPlace = (): void => post({ type: 'place', place: placeNow() });
 
 /** To a place that it told before, maybe as another page of the same document. */
-async function previewGoTo({ part, scrolled }: ReturnType<typeof placeNow>): Promise<void> {
+async function previewGoTo({ part, hit, scrolled }: ReturnType<typeof placeNow>): Promise<void> {
   if (part !== parts.shown) await parts.open(part);
+  hits.select(hit);
   scrollTo(scrolled);
 }
 

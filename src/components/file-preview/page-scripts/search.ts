@@ -1,12 +1,11 @@
 // Marks what the user looks for, and keeps one hit selected. The app calls `previewFind` and
 // `previewMove`, and hears "search" after each.
-import { addStyles, post, root } from './page';
+import { addStyles, hits, post, root, tellPlace } from './page';
 
 const SELECTED = 'preview-selected';
 
 let query = '';
-let hits: HTMLElement[] = [];
-let selected = -1;
+let marks: HTMLElement[] = [];
 
 /** Also for a page that has added content since. */
 export function searchAgain(): void {
@@ -17,19 +16,19 @@ function previewFind(value: unknown): void {
   query = String(value ?? '');
   clear();
   const wanted = lowered(query);
-  if (wanted.trim()) hits = textNodes().flatMap((node) => markHits(node, wanted));
+  if (wanted.trim()) marks = textNodes().flatMap((node) => markHits(node, wanted));
   select(0);
 }
 
 function previewMove(delta: number): void {
-  select(selected + delta);
+  select(hits.selected + delta);
 }
 
 function clear(): void {
-  for (const hit of hits) hit.replaceWith(hit.textContent);
-  if (hits.length > 0) root.normalize();
-  hits = [];
-  selected = -1;
+  for (const mark of marks) mark.replaceWith(mark.textContent);
+  if (marks.length > 0) root.normalize();
+  marks = [];
+  hits.selected = -1;
 }
 
 function textNodes(): Text[] {
@@ -44,7 +43,7 @@ function textNodes(): Text[] {
 
 function markHits(node: Text, wanted: string): HTMLElement[] {
   const text = lowered(node.data);
-  const marks: HTMLElement[] = [];
+  const made: HTMLElement[] = [];
   const pieces: (string | Node)[] = [];
   let end = 0;
   for (let at = text.indexOf(wanted); at >= 0; at = text.indexOf(wanted, end)) {
@@ -52,21 +51,23 @@ function markHits(node: Text, wanted: string): HTMLElement[] {
     mark.className = 'preview-hit';
     mark.textContent = node.data.slice(at, at + wanted.length);
     pieces.push(node.data.slice(end, at), mark);
-    marks.push(mark);
+    made.push(mark);
     end = at + wanted.length;
   }
-  if (marks.length > 0) node.replaceWith(...pieces, node.data.slice(end));
-  return marks;
+  if (made.length > 0) node.replaceWith(...pieces, node.data.slice(end));
+  return made;
 }
 
 function select(wanted: number): void {
-  if (hits.length > 0) {
-    hits[selected]?.classList.remove(SELECTED);
-    selected = (wanted + hits.length) % hits.length;
-    hits[selected]?.classList.add(SELECTED);
-    hits[selected]?.scrollIntoView({ block: 'center', inline: 'nearest' });
+  if (marks.length > 0) {
+    marks[hits.selected]?.classList.remove(SELECTED);
+    hits.selected = (wanted + marks.length) % marks.length;
+    marks[hits.selected]?.classList.add(SELECTED);
+    marks[hits.selected]?.scrollIntoView({ block: 'center', inline: 'nearest' });
+    // A hit that is seen already scrolls nothing.
+    tellPlace();
   }
-  post({ type: 'search', current: selected + 1, total: hits.length });
+  post({ type: 'search', current: hits.selected + 1, total: marks.length });
 }
 
 /** As long as the text, so that places in one are places in the other: "İ" would become two letters. */
@@ -79,6 +80,7 @@ function lowered(text: string): string {
   });
 }
 
+hits.select = select;
 addStyles(`
   .preview-hit { background: transparent; color: #483f61; font-weight: 700; }
   .${SELECTED} { background: rgba(214, 207, 228, .45); }

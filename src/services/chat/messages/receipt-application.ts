@@ -17,10 +17,9 @@ import {
   messageById,
   replaceMessage,
 } from './in-memory';
-import type { MessageChangePorts } from './message-changes';
 import { anchorFromLocalId, canonicalIdOf, privacyReadReference } from './message-ids';
 import { highestByDevice, isExcluded } from './receipt-exclusions';
-import { changeStoredInTurn, storedMessages } from './stored-messages';
+import { changeStoredInTurn, type StoredMessages, storedMessages } from './stored-messages';
 
 /** Receipts only lead forward, and leave alone what isn't listed. */
 const RANK: { [Status in MessageStatus]?: number } = { sending: 0, sent: 1, delivered: 2, read: 3 };
@@ -35,13 +34,19 @@ interface AppliedReceipt {
   references?: readonly string[];
 }
 
+interface ReceiptApplicationPorts {
+  /** One receipt may be about hundreds. */
+  writeMessages(conversationId: string, messages: readonly ChatMessage[]): void;
+  stored?: StoredMessages;
+}
+
 /**
  * Leads own messages on to "delivered" and "read". A peer acknowledges a message once, and it may do so
  * before the relay's answer is here: when that was lost, or the app had ended meanwhile.
  */
 export function createReceiptApplication(
   state: MessageState,
-  { writeMessage, stored = storedMessages }: MessageChangePorts,
+  { writeMessages, stored = storedMessages }: ReceiptApplicationPorts,
 ) {
   /** By the id that their message gets with the answer. */
   const early = new Map<MessageRowId, AppliedReceipt[]>();
@@ -59,8 +64,8 @@ export function createReceiptApplication(
         if (messageById(conversationById(state, id), message.id)) {
           replaceMessage(state, id, message.id, message);
         }
-        writeMessage(id, message);
       }
+      writeMessages(id, changed);
     }
   }
 
@@ -81,8 +86,8 @@ export function createReceiptApplication(
     }
     for (const message of changed.values()) {
       if (!groupId) noteReceiptState(message.id, message.sentDev, message.sentSeq, receipt.status);
-      writeMessage(id, message);
     }
+    if (changed.size > 0) writeMessages(id, [...changed.values()]);
     traceReceipt(id, receipt, [...changed.keys()]);
 
     const oldest = conversation.messages.find(({ sentSeq }) => sentSeq !== undefined);
@@ -131,10 +136,14 @@ function namedUnconfirmed(
   { messages }: Conversation,
   { marks }: AppliedReceipt,
 ): readonly MessageRowId[] {
-  const named = new Set(marks.map(({ deviceHex, seq }) => `${deviceHex.toLowerCase()}:${seq}`));
   return messages.flatMap(({ fromMe, sentSeq, order }) => {
-    const id = `${order?.dev}:${order?.seq}`;
-    return fromMe && sentSeq === undefined && named.has(id) ? [id] : [];
+    if (!fromMe || sentSeq !== undefined || !order) return [];
+    // In private groups the place of a message holds but the first half of the signing key.
+    const named = marks.find(
+      ({ deviceHex, seq }) =>
+        seq === order.seq && deviceHex.toLowerCase().startsWith(order.dev.toLowerCase()),
+    );
+    return named ? [`${named.deviceHex.toLowerCase()}:${named.seq}`] : [];
   });
 }
 

@@ -32,10 +32,10 @@ const own = (seq: number, rest: Partial<ChatMessage> = {}) =>
 
 function setUp(conversation: Conversation) {
   const state = holding(conversation);
-  const writeMessage = vi.fn();
+  const writeMessages = vi.fn();
   const statuses = () =>
     state.conversations[0]?.messages.map(({ status }) => status ?? 'none').join(' ');
-  return { state, writeMessage, statuses, ...createReceiptApplication(state, { writeMessage }) };
+  return { state, writeMessages, statuses, ...createReceiptApplication(state, { writeMessages }) };
 }
 
 const upTo = (seq: number, deviceHex = OWN_DEVICE) => [{ deviceHex, seq }];
@@ -51,13 +51,13 @@ test('a receipt leads own messages on, up to its mark and never back', () => {
     own(7),
     message('theirs', 8),
   ];
-  const { markSentDelivered, markSentRead, statuses, writeMessage } = setUp(chat({ messages }));
+  const { markSentDelivered, markSentRead, statuses, writeMessages } = setUp(chat({ messages }));
 
   markSentDelivered(PEER, upTo(6, OWN_DEVICE.toUpperCase()), new Map([[OWN_DEVICE, [[4, 4]]]]));
   expect(statuses()).toBe('read failed delivered sent delivered sent sent none');
-  expect(writeMessage.mock.calls.map(([id, { id: row }]) => [id, row])).toEqual([
-    ['c1', `${OWN_DEVICE}:3`],
-    ['c1', `${OWN_DEVICE}:5`],
+  expect(writeMessages).toHaveBeenCalledExactlyOnceWith('c1', [
+    expect.objectContaining({ id: `${OWN_DEVICE}:3`, status: 'delivered' }),
+    expect.objectContaining({ id: `${OWN_DEVICE}:5`, status: 'delivered' }),
   ]);
 
   markSentRead(PEER, [...upTo(6, OTHER_DEVICE), ...upTo(7)]);
@@ -66,27 +66,40 @@ test('a receipt leads own messages on, up to its mark and never back', () => {
   expect(statuses()).toBe('read failed read read read read read none');
 });
 
-test('a receipt that comes before the relay has answered counts once it has', () => {
+test.each([
+  { kind: 'direct', dev: OWN_DEVICE, status: 'delivered' },
+  { kind: 'privacy', dev: KEY, status: 'read' },
+] as const)('a receipt that comes before the answer counts after it: $kind', (sender) => {
+  const { kind, dev, status } = sender;
   const sending = (seq: number) =>
     message(`m${seq}`, seq, {
-      ...{ fromMe: true, status: 'sending', order: { l: seq, c: 0, dev: OWN_DEVICE, seq } },
+      ...{ fromMe: true, status: 'sending', order: { l: seq, c: 0, dev: dev.slice(0, 32), seq } },
     });
-  const { state, statuses, ...receipts } = setUp(chat({ messages: [sending(1), sending(2)] }));
-  receipts.markSentDelivered(PEER, upTo(2));
+  const { state, statuses, ...receipts } = setUp(
+    chat({
+      kind,
+      groupId: kind === 'privacy' ? 'g' : undefined,
+      messages: [sending(1), sending(2)],
+    }),
+  );
+  if (kind === 'privacy') receipts.markGroupSentRead('g', upTo(2, dev));
+  else receipts.markSentDelivered(PEER, upTo(2));
   expect(statuses()).toBe('sending sending');
 
   const confirm = (seq: number) => {
     state.replace('c1', (entry) => ({
       ...entry,
-      messages: entry.messages.map((sent) => (sent.id === `m${seq}` ? own(seq) : sent)),
+      messages: entry.messages.map((sent) =>
+        sent.id === `m${seq}` ? own(seq, { id: `${dev}:${seq}`, sentDev: dev }) : sent,
+      ),
     }));
-    receipts.applyEarlyReceipts('c1', `${OWN_DEVICE}:${seq}`);
+    receipts.applyEarlyReceipts('c1', `${dev}:${seq}`);
   };
   // Nobody has said that the first one has arrived.
   confirm(1);
   expect(statuses()).toBe('sent sending');
   confirm(2);
-  expect(statuses()).toBe('delivered delivered');
+  expect(statuses()).toBe(`${status} ${status}`);
 });
 
 test('in a group, messages of an unknown device stay as they are', () => {

@@ -40,12 +40,14 @@ async function start() {
     }
     return messages;
   };
-  return { state, writeMessage, stored };
+  return { db, state, writeMessage, stored };
 }
 
 test('receipts, edits and reactions reach messages that are not in memory', async () => {
-  const { state, writeMessage, stored } = await start();
-  const receipts = createReceiptApplication(state, { writeMessage });
+  const { db, state, writeMessage, stored } = await start();
+  const receipts = createReceiptApplication(state, {
+    writeMessages: (conversationId, all) => void dao.updateMessages(db, conversationId, all),
+  });
   const changes = createReceivedChanges(state, {
     writeMessage,
     accountDid: () => OWNER,

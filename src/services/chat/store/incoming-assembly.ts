@@ -34,7 +34,7 @@ export function assembleIncoming(
   state: MessageState,
   lent: ChatRegistry['lent'],
   neighbours: IncomingNeighbours,
-  { persistable, persistMsg, leaveNewest, wasDeleted }: MessageStorage,
+  { persistable, persistMsg, persistChanged, leaveNewest, wasDeleted }: MessageStorage,
   timeline: ConversationTimeline,
   outgoing: Pick<Parameters<typeof createIncomingGroupMessages>[1], 'confirmReturned'> &
     Pick<Parameters<typeof createReceivedChanges>[1], 'isUnsent'>,
@@ -71,7 +71,7 @@ export function assembleIncoming(
     isAppForeground: isForeground,
     notifyCallRecord: (notice) => lent('callRecordNotifier')?.(notice),
   });
-  const receipts = createReceiptApplication(state, { writeMessage: persistMsg });
+  const receipts = createReceiptApplication(state, { writeMessages: persistChanged });
   const records = createSystemRecords(state, { persistMsg, meetingRecordPreview });
   return { ...reads, ...changes, ...incoming, ...groups, ...calls, ...receipts, ...records };
 }

@@ -34,6 +34,7 @@ export interface MessageWritePorts
     ChatDao,
     | 'upsertConversation'
     | 'upsertMessage'
+    | 'updateMessages'
     | 'insertMessages'
     | 'replaceMessageRow'
     | 'deleteMessage'
@@ -258,6 +259,14 @@ export function createMessageWrites(state: MessageState, ports: MessageWritePort
       }
       const write = upsertOf(id, message, isInMemory, isNew);
       await follow(writeOne(db, write), [write]);
+    },
+
+    /** For hundreds that change at once: one by one, what people write meanwhile would wait for them. */
+    persistChanged(conversationId: string, messages: readonly ChatMessage[]): void {
+      const { db, id } = rowFor(conversationId) ?? {};
+      if (!db || !id) return;
+      const writes = messages.map((message) => upsertOf(id, message, isLoaded(id, message)));
+      void follow(ports.updateMessages(db, id, messages), writes);
     },
 
     persistReplacement(conversationId: string, formerId: MessageRowId, message: ChatMessage): void {

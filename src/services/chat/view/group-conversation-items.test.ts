@@ -1,5 +1,6 @@
 import { expect, test } from 'vitest';
 import type { ChatMessage } from '@/services/chat/chat-records';
+import { frameContactCard } from '@/services/chat/codecs/cards';
 import { buildGroupItems } from './group-conversation-items';
 
 const DAY = 86_400_000;
@@ -11,6 +12,7 @@ const LINE = { system: true, text: 'Ann joined' };
 const MEETING = {
   meeting: { kind: 'started', hostDid: 'ann', durationSec: 0, participants: 0 },
 } as const;
+const CARD = { ...ANN, text: frameContactCard({ did: 'cat' }) };
 const NEXT_DAY = { ts: NOON + DAY };
 
 /** Letters stand for what is drawn: "M" for a message with its author's picture, "m" without. */
@@ -20,6 +22,7 @@ test.each<[string, Partial<ChatMessage>[], normal: string, privately?: string]>(
   ['one person after another', [ANN, ANN, BEN, ANN], '|MmMM'],
   ['a line between', [ANN, LINE, ANN], '|MsM'],
   ['a meeting between', [ANN, MEETING, ANN], '|MrM'],
+  ['a card, which has no author', [BEN, CARD, ANN], '|MMM'],
   ['a new day', [ANN, { ...ANN, ...NEXT_DAY }], '|M|M'],
   ['own messages', [OWN, OWN, ANN, OWN], '|mmMm', '|MmMM'],
 ])('%s', (_name, messages, normal, privately = normal) => {

@@ -1,4 +1,5 @@
 import type { ChatMessage, MeetingRecord } from '@/services/chat/chat-records';
+import { parseContactCard, parseInviteCard } from '@/services/chat/codecs/cards';
 import { buildItems, type ChatItem } from './conversation-items';
 
 export type GroupListItem = ChatItem | { kind: 'meeting'; id: string; info: MeetingRecord };
@@ -12,7 +13,7 @@ export function buildGroupItems(
   let previousSender: string | undefined;
   return buildItems(messages, dayLabel).map((item) => {
     const message = item.kind === 'msg' ? item.message : undefined;
-    const sender = message && !message.meeting ? senderOf(message) : undefined;
+    const sender = message && !message.meeting && !isCard(message) ? senderOf(message) : undefined;
     const isFirst = sender !== previousSender;
     previousSender = sender;
 
@@ -22,6 +23,10 @@ export function buildGroupItems(
     return { ...item, showAvatar: isFirst && (isPrivate || !fromMe) };
   });
 }
+
+/** They stand there without an author, and what follows must not seem to be by whoever wrote before. */
+const isCard = ({ text }: ChatMessage): boolean =>
+  parseInviteCard(text) !== null || parseContactCard(text) !== null;
 
 const senderOf = ({ fromMe, senderSignPub, senderDid = '' }: ChatMessage): string =>
   fromMe ? 'me' : (senderSignPub ?? senderDid);

@@ -91,7 +91,11 @@ export function createGroupFlows(ports: GroupFlowPorts) {
 
   return {
     ...normalSenders,
-    ...createPrivacySenders({ account, epochs, askForKey: keys.maybeSendPrivacyKeyReq }),
+    ...createPrivacySenders({
+      ...{ account, chats, groupStore, epochs },
+      pullGroup: history.pullGroup,
+      askForKey: keys.maybeSendPrivacyKeyReq,
+    }),
     ...broadcasts,
     ...topics,
     ...pulls,

@@ -149,6 +149,7 @@ export function createPrivacyIntake(ports: PrivacyIntakePorts) {
     message: Message,
     to: Recipient,
     readRoster: () => Promise<Roster>,
+    isLive: boolean,
   ): Promise<Intake> {
     const { session, groupId, identity } = to;
     const received = await parsePrivacyGroupMessage(
@@ -164,7 +165,7 @@ export function createPrivacyIntake(ports: PrivacyIntakePorts) {
     );
     if (!account.sameAccount(session)) throw new Error('privacy group pull cancelled');
     if (received.status === 'held') return hold(received.keyEpoch, to);
-    if (received.status === 'ok') merge(session.did, received.item);
+    if (received.status === 'ok') merge(session.did, received.item, isLive);
     return 'done';
   }
 
@@ -173,9 +174,10 @@ export function createPrivacyIntake(ports: PrivacyIntakePorts) {
     message: Message,
     to: Recipient,
     readRoster: () => Promise<Roster>,
+    isLive = false,
   ): Promise<Intake> {
     const receipt = parsePrivacyReadReceipt(message);
-    if (!receipt) return open(message, to, readRoster);
+    if (!receipt) return open(message, to, readRoster, isLive);
     await applyReceipt(receipt, to);
     return 'done';
   }
@@ -197,7 +199,8 @@ export function createPrivacyIntake(ports: PrivacyIntakePorts) {
       const isOwn = sender === bytesToHex(identity.sign.publicKey);
       if (!isOwn && member?.status !== 'active') return 'ask';
       if (kind === 'request') return 'taken';
-      await take(message, to, async () => (await getPrivacyRoster(groupId, identity)).members);
+      const readRoster = async () => (await getPrivacyRoster(groupId, identity)).members;
+      await take(message, to, readRoster, true);
       return 'taken';
     },
 

@@ -1,5 +1,6 @@
 import type { Did } from '@/lib/did';
 import { logFailure } from '@/lib/errors';
+import type { ChatMessage } from '@/services/chat/chat-records';
 import { isBeforeVisibleFrom } from '@/services/groups/store/group-visible-from';
 import {
   parseAnnouncementKey,
@@ -40,7 +41,15 @@ export function createPrivacyMerge(
     chats.applyIncomingGroupReaction(rawGroupId, id, actor, emoji, change);
   }
 
-  function mergeText(item: PrivacyGroupItem): void {
+  /** Other devices of the member send with the same key. */
+  function isBeingSent({ rawGroupId, order: { dev, seq } }: PrivacyGroupItem): boolean {
+    const chat = chats.getConversation(chats.conversationIdForGroup(rawGroupId) ?? '');
+    const isIt = ({ status, order }: ChatMessage): boolean =>
+      (status === 'sending' || status === 'failed') && order?.dev === dev && order.seq === seq;
+    return chat?.messages.some(isIt) ?? false;
+  }
+
+  function mergeText(item: PrivacyGroupItem, isLive: boolean): void {
     const { rawGroupId: groupId, id, text, ts, order, senderSignPubHex, pseudonym, fromMe } = item;
     const announcementKey = parseAnnouncementKey(text);
     if (announcementKey) {
@@ -50,11 +59,13 @@ export function createPrivacyMerge(
     }
     // Private groups have neither.
     if (parseGroupSystem(text) !== null || parseMeetingRecord(text)) return;
+    // What this device sends comes back from the relay even if nobody else takes it.
+    if (isLive && fromMe && isBeingSent(item)) return;
     const message = { id, text, ts, order, senderSignPub: senderSignPubHex, pseudonym, fromMe };
     chats.appendIncomingGroupMessage(groupId, message);
   }
 
-  return function mergeGroupPrivacy(self: Did, item: PrivacyGroupItem): void {
+  return function mergeGroupPrivacy(self: Did, item: PrivacyGroupItem, isLive: boolean): void {
     const { rawGroupId: groupId, messageType, ts, id } = item;
     absorbGroupHlc(item);
     absorbOwnSeq(self, item);
@@ -64,6 +75,6 @@ export function createPrivacyMerge(
     else if (messageType === MSG_TYPE.REACTION) applyReaction(item);
     else if (messageType === UNKNOWN_MSG_TYPE) {
       console.warn('[merge] 隐私群消息类型未知,已丢弃 id=', id);
-    } else mergeText(item);
+    } else mergeText(item, isLive);
   };
 }

@@ -24,6 +24,7 @@ import { groupAddr } from '@/services/relay/addresses';
 import type { GroupFlowPorts } from '@/services/relay/groups/group-flow-ports';
 import { asPseudonym, formerStampOf, publishText } from '@/services/relay/groups/group-sending';
 import { steppedEpochs } from '@/services/relay/groups/keys/privacy/join-epochs';
+import { isGone } from '@/services/relay/groups/keys/privacy/membership-checks';
 import {
   anchorOf,
   encodeEdit,
@@ -32,17 +33,28 @@ import {
 } from '@/services/relay/message-changes';
 import type { EpochCatchUp } from './epoch-catch-up';
 import { newestGroupKey } from './newest-key';
+import { createRefusedTexts } from './refused-texts';
 import { runningFor } from './running-for';
 
 const NOBODY = new Uint8Array();
 
-interface PrivacySenderPorts extends Pick<GroupFlowPorts, 'account'> {
+interface PrivacySenderPorts extends Pick<GroupFlowPorts, 'account' | 'chats' | 'groupStore'> {
   epochs: EpochCatchUp;
+  pullGroup(groupId: string): Promise<unknown>;
   askForKey(groupId: string): void;
 }
 
 /** What the identity says in private groups, where nobody may learn who it is. */
-export function createPrivacySenders({ account, epochs, askForKey }: PrivacySenderPorts) {
+export function createPrivacySenders({
+  account,
+  chats,
+  groupStore,
+  epochs,
+  pullGroup,
+  askForKey,
+}: PrivacySenderPorts) {
+  const failIfRefused = createRefusedTexts({ chats, pullGroup, requireVoice: requireMember });
+
   async function newestKey({ did }: DeviceSession, groupId: string, identity: GroupIdentity) {
     const members = cachedPrivacyRoster(groupId, identity);
     const active = members.filter(({ status }) => status === 'active');
@@ -71,10 +83,20 @@ export function createPrivacySenders({ account, epochs, askForKey }: PrivacySend
     });
   }
 
+  /** Nobody tells whoever was removed. */
+  async function requireMember(groupId: string): Promise<void> {
+    const identity = await getGk(runningFor(account).session.did, groupId);
+    if (identity && !isGone(await checkPrivacyMember(groupId, identity.sign.publicKey))) return;
+    throw new CodedError('ERR_NOT_MEMBER', `[group] no member of ${groupId}`);
+  }
+
   async function speakerIn(groupId: string, act: '发送' | '编辑' | '回应') {
     const { session, transport } = runningFor(account);
     const identity = await getGk(session.did, groupId);
-    if (!identity) throw new Error(`本地无该隐私群匿名身份(gk),无法${act}`);
+    if (!identity) {
+      // It goes with the membership.
+      throw new CodedError('ERR_NOT_MEMBER', `本地无该隐私群匿名身份(gk),无法${act}`);
+    }
     const { key: sealing } = await newestKey(session, groupId, identity);
     if (!sealing) throw new Error('隐私群钥未就绪(等群主封钥)');
     return { transport, member: { did: session.did, groupId, identity }, sealing };
@@ -92,9 +114,11 @@ export function createPrivacySenders({ account, epochs, askForKey }: PrivacySend
       const dev = signPubHex.slice(0, 32);
       const former = formerStampOf(dev, attempt);
       const sending = await asPseudonym(transport, member, former);
-      const sent = await publishText(sending, dev, attempt, () =>
-        publishPrivacyGroupMessage(sending, sealing, text),
-      ).catch(epochs.doubt(groupId));
+      const isOwner = groupStore.getMyGroup(groupId)?.role === 'owner';
+      const sent = await publishText(sending, dev, attempt, async () => {
+        await publishPrivacyGroupMessage(sending, sealing, text);
+        if (attempt.keepOrder && !isOwner) await failIfRefused(groupId, dev, sending.seq);
+      }).catch(epochs.doubt(groupId));
       const group = groupId.slice(0, 8);
       console.log('[relay-service] ✓ 隐私群消息已发 group=', group, 'seq=', sent.seq);
       return { ...sent, deviceHex: signPubHex };

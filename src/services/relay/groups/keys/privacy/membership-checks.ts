@@ -161,5 +161,5 @@ export function createMembershipChecks(ports: MembershipChecksPorts) {
 }
 
 /** Another store, or one that has lost its records, says nothing about the member. */
-const isGone = ({ exists, status, keyEpoch }: Standing): boolean =>
+export const isGone = ({ exists, status, keyEpoch }: Standing): boolean =>
   exists ? status !== 'active' : keyEpoch > 0;
