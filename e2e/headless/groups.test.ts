@@ -116,4 +116,10 @@ test('nobody who was muted or removed a moment ago sees a tick', async ({ startP
   const groups = async () => (await jon.phone.myGroups()).map(({ groupId }) => groupId);
   await expect.poll(groups, SLOW).not.toContain(masks);
   expect(await write(masks, 'is anybody here?')).toBe('failed');
+
+  const ball = await ida.phone.makePrivateGroup('Ball');
+  await jon.phone.joinGroup(await ida.phone.inviteTo(ball));
+  expect(await write(ball, 'hello')).toBe('sent');
+  await ida.phone.dissolveGroup(ball);
+  expect(await write(ball, 'is it over?')).toBe('failed');
 });

@@ -15,9 +15,9 @@ function setUp() {
     removeItems: async (keys) => keys.forEach((key) => void texts.delete(key)),
     keys: async () => [...texts.keys()],
   });
-  const start = () =>
-    createOwnedEntries(store, { set: async (key, text) => void secrets.set(key, text), remove });
-  return { texts, secrets, remove, start };
+  const set = vi.fn(async (key: string, text: string) => void secrets.set(key, text));
+  const start = () => createOwnedEntries(store, { set, remove });
+  return { texts, secrets, set, remove, start };
 }
 
 test('with an identity goes what is its own, not what others have of it', async () => {
@@ -44,6 +44,20 @@ test('a secret that cannot be removed is told, and found again the next time', a
   await expect(entries.removeOwned(ANN)).rejects.toThrow('locked');
   expect(secrets.size).toBe(1);
   await start().removeOwned(ANN);
+  expect(secrets.size).toBe(0);
+});
+
+test('a secret that was just being stored when its owner went is found the next time', async () => {
+  const { secrets, set, start } = setUp();
+  const entries = start();
+  await entries.setSecret(ANN, 'key');
+  set.mockImplementationOnce(async (key, text) => {
+    // Everything else here takes no time.
+    await new Promise((resolve) => setTimeout(resolve));
+    secrets.set(key, text);
+  });
+  await Promise.all([entries.setSecret(ANN, 'newer'), entries.removeOwned(ANN)]);
+  await entries.removeOwned(ANN);
   expect(secrets.size).toBe(0);
 });
 

@@ -1,4 +1,5 @@
 import { logFailure } from '@/lib/errors';
+import { createKeyedQueue } from '@/lib/keyed-queue';
 import type { StringStore } from './mobile-preferences';
 
 const SECRET = 'secret.';
@@ -20,6 +21,8 @@ interface SecretStore {
  */
 export function createOwnedEntries(texts: StringStore, secrets: SecretStore) {
   let noted: Promise<Set<string>> | undefined;
+  /** A secret that is stored while it is being removed would stay without its name, and never be found. */
+  const inTurn = createKeyedQueue();
   const failed = logFailure('[persist] 密钥名单更新失败:');
 
   function notedNames(): Promise<Set<string>> {
@@ -44,17 +47,19 @@ export function createOwnedEntries(texts: StringStore, secrets: SecretStore) {
     if ((await notedNames()).delete(name)) await texts.remove(name);
   }
 
-  async function removeSecret(key: string): Promise<void> {
-    await secrets.remove(key);
-    await forget(SECRET + key).catch(failed);
-  }
+  const removeSecret = (key: string): Promise<void> =>
+    inTurn(key, async () => {
+      await secrets.remove(key);
+      await forget(SECRET + key).catch(failed);
+    });
 
   return {
-    async setSecret(key: string, text: string): Promise<void> {
-      // First, so that no secret is there without its name.
-      await note(SECRET + key).catch(failed);
-      await secrets.set(key, text);
-    },
+    setSecret: (key: string, text: string): Promise<void> =>
+      inTurn(key, async () => {
+        // First, so that no secret is there without its name.
+        await note(SECRET + key).catch(failed);
+        await secrets.set(key, text);
+      }),
 
     removeSecret,
 

@@ -10,6 +10,7 @@ test.each([
   ['.hidden.pdf', '.hidden', '', '.pdf'],
   ['a..pdf', 'a.', '', '.pdf'],
   ['a.b.c.d', 'a.b', '.c', '.d'],
+  ['Letter to Miller Inc. of May.pdf', 'Letter to Miller Inc. of May', '', '.pdf'],
 ])('%s is cut into %s, %s and %s', (name, stem, qualifier, extension) => {
   expect(splitFileNameDisplay(name)).toEqual({ stem, qualifier, extension });
 });

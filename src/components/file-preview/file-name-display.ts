@@ -18,7 +18,8 @@ export function splitFileNameDisplay(name: string): FileNameDisplay {
   const last = name.lastIndexOf('.');
   if (last <= 0 || last === name.length - 1) return { stem: name, qualifier: '', extension: '' };
   const before = name.lastIndexOf('.', last - 1);
-  const end = before > 0 && last - before > 1 ? before : last;
+  // After "Inc. " a sentence goes on: as an ending it would push out the beginning of the name.
+  const end = before > 0 && /^\.\S+$/.test(name.slice(before, last)) ? before : last;
   return {
     stem: name.slice(0, end),
     qualifier: name.slice(end, last),

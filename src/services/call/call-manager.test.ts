@@ -118,6 +118,22 @@ test('the room is tried three times, and the window until the server knows of th
   expect(call.manager.getState().phase).toBe('calling');
 });
 
+test('a first call rings at last, however long its media package takes on a slow line', async () => {
+  const call = setUpManager();
+  const early = new MeetingChannelError(ResultCode.RESULT_CODE_INVALID_STATE, 'not in the room');
+  const openWindow = call.meetings.invite.getMockImplementation() as () => Promise<never>;
+  const isInRoom = () => Date.now() > START + 20_000;
+  call.media.connect.mockImplementation(
+    () => new Promise((resolve) => setTimeout(resolve, 20_000)),
+  );
+  call.meetings.invite.mockImplementation(() =>
+    isInRoom() ? openWindow() : Promise.reject(early),
+  );
+  void call.manager.startCall(PEER, 'audio');
+  await call.flush(21_000);
+  expect(call.signaling.invite).toHaveBeenCalledOnce();
+});
+
 test('placing a call ends with the call, also while its invite is still on the way', async () => {
   const call = setUpManager();
   call.signaling.invite.mockImplementation(never);

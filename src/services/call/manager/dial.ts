@@ -21,6 +21,8 @@ import type { LocalEnd } from './local-end';
 import { attemptSfu } from './sfu-attempts';
 
 const INVITE_RETRIES = 25;
+/** On a slow line, the first call fetches its media package for long before it can enter the room. */
+const ENTRY_RETRIES = 150;
 const INVITE_RETRY_MS = 200;
 
 interface DialPorts {
@@ -148,10 +150,12 @@ export function createDial(ports: DialPorts) {
     room: Promise<void>,
   ): Promise<InviteWindow> {
     let isEntering = true;
+    let left = ENTRY_RETRIES;
     const entered = room
       .catch(() => {})
       .then(() => {
         isEntering = false;
+        left = INVITE_RETRIES;
       });
 
     for (let retry = 1; ; retry += 1) {
@@ -159,7 +163,8 @@ export function createDial(ports: DialPorts) {
         return await meetings.invite(meetingId, peerDid);
       } catch (error) {
         const isTooEarly = hasCode(error, ResultCode.RESULT_CODE_INVALID_STATE);
-        if (!isTooEarly || !call.isWanted(meetingId) || retry > INVITE_RETRIES) throw error;
+        if (!isTooEarly || !call.isWanted(meetingId) || left === 0) throw error;
+        left -= 1;
         const about = `${meetingId.slice(0, 8)} ${retry}`;
         console.log('[call] invite window refused before room entry, retrying', about);
         // Once it is in the room, the server may still need a moment to hear of it.

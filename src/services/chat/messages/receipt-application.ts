@@ -131,19 +131,27 @@ export function createReceiptApplication(
   };
 }
 
-/** Only a message that a mark names itself has surely arrived: one before it may still be on its way. */
+/**
+ * Only a message that the receipt names itself has surely arrived: one before it may still be on its way.
+ * In private groups the author's devices share their numbers, and the mark may be about another's message.
+ */
 function namedUnconfirmed(
   { messages }: Conversation,
-  { marks }: AppliedReceipt,
+  { marks, references }: AppliedReceipt,
 ): readonly MessageRowId[] {
-  return messages.flatMap(({ fromMe, sentSeq, order }) => {
+  const read = new Set(references);
+  return messages.flatMap((message) => {
+    const { fromMe, sentSeq, order } = message;
     if (!fromMe || sentSeq !== undefined || !order) return [];
-    // In private groups the place of a message holds but the first half of the signing key.
-    const named = marks.find(
-      ({ deviceHex, seq }) =>
-        seq === order.seq && deviceHex.toLowerCase().startsWith(order.dev.toLowerCase()),
-    );
-    return named ? [`${named.deviceHex.toLowerCase()}:${named.seq}`] : [];
+    const named = marks
+      // There the place of a message holds but the first half of the signing key.
+      .filter(({ deviceHex }) => deviceHex.toLowerCase().startsWith(order.dev.toLowerCase()))
+      .map(({ deviceHex, seq }) => ({ id: `${deviceHex.toLowerCase()}:${order.seq}`, seq }))
+      .find(
+        ({ id, seq }) =>
+          seq === order.seq || read.has(privacyReadReference({ ...message, id }) ?? ''),
+      );
+    return named ? [named.id] : [];
   });
 }
 

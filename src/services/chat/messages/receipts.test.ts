@@ -67,13 +67,16 @@ test('a receipt leads own messages on, up to its mark and never back', () => {
 });
 
 test.each([
-  { kind: 'direct', dev: OWN_DEVICE, status: 'delivered' },
-  { kind: 'privacy', dev: KEY, status: 'read' },
-] as const)('a receipt that comes before the answer counts after it: $kind', (sender) => {
-  const { kind, dev, status } = sender;
+  { named: 'by its mark', kind: 'direct', dev: OWN_DEVICE, mark: 2, ends: 'delivered delivered' },
+  { named: 'by its mark', kind: 'privacy', dev: KEY, mark: 2, ends: 'read read' },
+  { named: 'below that of another device', kind: 'privacy', dev: KEY, mark: 9, ends: 'sent read' },
+] as const)('a receipt that comes before the answer counts after it: $kind, $named', (receipt) => {
+  const { kind, dev, mark, ends } = receipt;
+  const text = 'hi';
   const sending = (seq: number) =>
     message(`m${seq}`, seq, {
       ...{ fromMe: true, status: 'sending', order: { l: seq, c: 0, dev: dev.slice(0, 32), seq } },
+      text,
     });
   const { state, statuses, ...receipts } = setUp(
     chat({
@@ -82,15 +85,17 @@ test.each([
       messages: [sending(1), sending(2)],
     }),
   );
-  if (kind === 'privacy') receipts.markGroupSentRead('g', upTo(2, dev));
-  else receipts.markSentDelivered(PEER, upTo(2));
+  const reference = bytesToHex(primitives.sha256(utf8ToBytes(`${dev}:2\0${text}`)));
+  const references = mark === 2 ? undefined : [reference];
+  if (kind === 'privacy') receipts.markGroupSentRead('g', upTo(mark, dev), references);
+  else receipts.markSentDelivered(PEER, upTo(mark));
   expect(statuses()).toBe('sending sending');
 
   const confirm = (seq: number) => {
     state.replace('c1', (entry) => ({
       ...entry,
       messages: entry.messages.map((sent) =>
-        sent.id === `m${seq}` ? own(seq, { id: `${dev}:${seq}`, sentDev: dev }) : sent,
+        sent.id === `m${seq}` ? own(seq, { id: `${dev}:${seq}`, sentDev: dev, text }) : sent,
       ),
     }));
     receipts.applyEarlyReceipts('c1', `${dev}:${seq}`);
@@ -99,7 +104,7 @@ test.each([
   confirm(1);
   expect(statuses()).toBe('sent sending');
   confirm(2);
-  expect(statuses()).toBe(`${status} ${status}`);
+  expect(statuses()).toBe(ends);
 });
 
 test('in a group, messages of an unknown device stay as they are', () => {

@@ -24,7 +24,7 @@ vi.mock('@/services/groups/requests/group-roster', () => ({
 }));
 
 const KEY = new Uint8Array(32).fill(7);
-const [ann, ben, cat, eve] = ['a1', 'b2', 'c3', 'ee'].map(aSigner);
+const [ann, ben, cat, dan, eve] = ['a1', 'b2', 'c3', 'd4', 'ee'].map(aSigner);
 const READER = `did:zq:${'d4'.repeat(16)}`;
 
 beforeEach(() => {
@@ -36,7 +36,8 @@ beforeEach(() => {
 function setUp() {
   const rowOf = (person: typeof ann, row: Partial<GroupMember>) =>
     ({ memberRef: person?.signer.did, role: 'member', status: 'active', ...row }) as GroupMember;
-  const members = [rowOf(ann, { role: 'owner' }), rowOf(ben, {}), rowOf(cat, { status: 'left' })];
+  const own = rowOf(dan, {});
+  const others = [rowOf(ann, { role: 'owner' }), rowOf(ben, {}), rowOf(cat, { status: 'left' })];
   const texts: string[] = [];
   const messages: Partial<ChatMessage>[] = [];
   const mutes = { all: 0 };
@@ -57,7 +58,7 @@ function setUp() {
     },
   });
   const getPeerAccountIk = vi.fn(async (body: string) => {
-    const person = [ann, ben, cat, eve].find((each) => each?.signer.did.endsWith(body));
+    const person = [ann, ben, cat, dan, eve].find((each) => each?.signer.did.endsWith(body));
     return person?.accountKey ?? '';
   });
   const session = { did: READER };
@@ -75,7 +76,7 @@ function setUp() {
     chatStore: { notifyMeetingEnded() {} },
     groupStore: {
       getMyGroup,
-      getGroupMembers: () => members,
+      getGroupMembers: () => [own, ...others],
       getMuteAllUntil: () => mutes.all,
     },
     groupTransport,
@@ -99,6 +100,7 @@ function setUp() {
     ...{
       texts,
       messages,
+      own,
       mutes,
       getMyGroup,
       getPeerAccountIk,
@@ -148,10 +150,14 @@ test('a message on its way does not bring back a group that was left', async () 
 });
 
 test("today's mute says nothing about older texts", async () => {
-  const { texts, mutes, write, hear, reader } = setUp();
+  const { texts, own, mutes, write, hear, reader } = setUp();
   mutes.all = Date.now() + 60_000;
-  expect(await hear(await write(ben, 'now'))).toBe('ask');
+  // Ben, or another device of the reader.
+  for (const person of [ben, dan]) expect(await hear(await write(person, 'now'))).toBe('ask');
   await hear(await write(ann, 'I own it'));
+  mutes.all = 0;
+  own.muteUntil = Date.now() + 60_000;
+  expect(await hear(await write(dan, 'still muted'))).toBe('ask');
   await reader.process(await write(ben, 'yesterday'));
   expect(texts).toEqual(['I own it', 'yesterday']);
 });

@@ -51,8 +51,12 @@ export function createNormalIntake(ports: NormalIntakePorts) {
 
   /** Nothing for somebody who is no active member, as far as this phone knows. */
   function speakerIn(groupId: string, body: DidHex, self: Did): Sender | undefined {
-    if (body === bodyOf(self)) return groupStore.getMyGroup(groupId);
     const member = memberIn(groupStore.getGroupMembers(groupId), body);
+    if (body === bodyOf(self)) {
+      // The group is known before its members are.
+      const held = groupStore.getMyGroup(groupId);
+      return held && { role: held.role, muteUntil: member?.muteUntil };
+    }
     return member?.status === 'active' ? member : undefined;
   }
 

@@ -121,7 +121,7 @@ export function createNormalMerge({
     sender: Speaker,
     source: GroupSource,
   ): Promise<Merged> {
-    const { rawGroupId: groupId, messageType, ts, fromMe, id } = item;
+    const { rawGroupId: groupId, messageType, ts, id } = item;
     // It could have been left since, and a message would bring it back.
     if (!groupStore.getMyGroup(groupId) || isBeforeVisibleFrom(groupId, ts)) return 'done';
     absorbGroupHlc(item);
@@ -129,9 +129,9 @@ export function createNormalMerge({
     else if (messageType === MSG_TYPE.REACTION) applyReaction(item);
     else if (messageType === UNKNOWN_MSG_TYPE)
       console.warn('[merge] 群消息类型未知,已丢弃 id=', id);
-    // The store has refused what somebody said while they were muted, and today's mute says nothing
-    // about what is older.
-    else if (source === 'waku' && !fromMe && isMuted(groupId, sender)) return 'muted';
+    // The store has refused what somebody said while they were muted, be it on another device of this
+    // identity, and today's mute says nothing about what is older.
+    else if (source === 'waku' && isMuted(groupId, sender)) return 'muted';
     else if (isAnyCallMessageType(messageType)) await mergeCall(item, source);
     else await mergeText(item, sender, source);
     return 'done';

@@ -7,7 +7,10 @@ import type { DeviceSession } from '@/services/e2ee/device-record';
 import { isSteppedTo } from '@/services/groups/keys/group-key-chain';
 import { currentGroupKey } from '@/services/groups/keys/group-keyring';
 import { getGk } from '@/services/groups/privacy/privacy-gk';
-import { checkPrivacyMember } from '@/services/groups/requests/privacy-group-requests';
+import {
+  checkPrivacyMember,
+  getPrivacyGroup,
+} from '@/services/groups/requests/privacy-group-requests';
 import {
   cachedPrivacyRoster,
   getPrivacyRoster,
@@ -83,10 +86,16 @@ export function createPrivacySenders({
     });
   }
 
-  /** Nobody tells whoever was removed. */
+  /** Nobody tells whoever was removed, and those of a dissolved group stay its members. */
   async function requireMember(groupId: string): Promise<void> {
     const identity = await getGk(runningFor(account).session.did, groupId);
-    if (identity && !isGone(await checkPrivacyMember(groupId, identity.sign.publicKey))) return;
+    if (identity) {
+      const [standing, group] = await Promise.all([
+        checkPrivacyMember(groupId, identity.sign.publicKey),
+        getPrivacyGroup(groupId),
+      ]);
+      if (!isGone(standing) && !group?.dissolved) return;
+    }
     throw new CodedError('ERR_NOT_MEMBER', `[group] no member of ${groupId}`);
   }
 
