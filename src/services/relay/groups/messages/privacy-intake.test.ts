@@ -1,6 +1,7 @@
 import { bytesToHex } from '@noble/hashes/utils.js';
 import { beforeEach, expect, test, vi } from 'vitest';
 import { CodedError } from '@/lib/errors';
+import type { ChatMessage } from '@/services/chat/chat-records';
 import { genGk } from '@/services/crypto/social-crypto';
 import { stepChain } from '@/services/groups/keys/group-key-chain';
 import { heldGroupKeys, putGroupKey } from '@/services/groups/keys/group-keyring';
@@ -43,6 +44,7 @@ async function setUp() {
   vi.mocked(getPrivacyRoster).mockResolvedValue({ count: 2, members });
 
   const texts: string[] = [];
+  const messages: Partial<ChatMessage>[] = [];
   const markGroupSentRead = vi.fn();
   const keys = {
     answerPrivacyKeyReq: vi.fn(),
@@ -57,6 +59,8 @@ async function setUp() {
     chats: {
       appendIncomingGroupMessage: (_groupId: string, { text }: { text: string }) =>
         void texts.push(text),
+      conversationIdForGroup: () => 'c1',
+      getConversation: () => ({ messages }),
       flushOutboxForGroup: async () => {},
       markGroupSentRead,
     },
@@ -72,7 +76,7 @@ async function setUp() {
     return { transport: topic.transport, identity, groupId, ...stampOf(seq) };
   };
   return {
-    ...{ texts, markGroupSentRead, keys, reader: intake.readerOf(to) },
+    ...{ texts, messages, markGroupSentRead, keys, reader: intake.readerOf(to) },
     hear: (message: Parameters<typeof intake.takeLive>[0]) => intake.takeLive(message, to),
     draw: (epoch: number) =>
       putGroupKey(
@@ -105,6 +109,19 @@ async function setUp() {
     },
   };
 }
+
+test("the relay's echo says nothing, but what another own device writes counts", async () => {
+  const { texts, messages, write, hear } = await setUp();
+  const dev = hexOf(own).slice(0, 32);
+  const sending = (text: string, seq: number) =>
+    messages.push({ text, status: 'sending', order: { l: seq, c: 0, dev, seq } });
+  sending('from here', 1);
+  await hear(await write(own, 'from here'));
+  // Both have taken the same number.
+  sending('from here again', 2);
+  await hear(await write(own, 'from the other one'));
+  expect(texts).toEqual(['from the other one']);
+});
 
 test('only members are heard, and former ones only through the store', async () => {
   const { texts, write, hear, reader } = await setUp();

@@ -1,6 +1,7 @@
 import type { Did } from '@/lib/did';
 import { logFailure } from '@/lib/errors';
 import type { ChatMessage } from '@/services/chat/chat-records';
+import { sourceTextOf } from '@/services/chat/messages/message-ids';
 import { isBeforeVisibleFrom } from '@/services/groups/store/group-visible-from';
 import {
   parseAnnouncementKey,
@@ -41,11 +42,14 @@ export function createPrivacyMerge(
     chats.applyIncomingGroupReaction(rawGroupId, id, actor, emoji, change);
   }
 
-  /** Other devices of the member send with the same key. */
-  function isBeingSent({ rawGroupId, order: { dev, seq } }: PrivacyGroupItem): boolean {
+  /** Other devices of the member send with the same key, and sometimes take the same number. */
+  function isBeingSent({ rawGroupId, order: { dev, seq }, text }: PrivacyGroupItem): boolean {
     const chat = chats.getConversation(chats.conversationIdForGroup(rawGroupId) ?? '');
-    const isIt = ({ status, order }: ChatMessage): boolean =>
-      (status === 'sending' || status === 'failed') && order?.dev === dev && order.seq === seq;
+    const isIt = ({ status, order, ...message }: ChatMessage): boolean =>
+      (status === 'sending' || status === 'failed') &&
+      order?.dev === dev &&
+      order.seq === seq &&
+      sourceTextOf(message) === text;
     return chat?.messages.some(isIt) ?? false;
   }
 
