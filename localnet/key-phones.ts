@@ -84,8 +84,6 @@ export function startKeyPhones() {
       ...{ did, session, groupStore, names, chats, isOnline: true },
       ...{ normalGroups, privacyGroups },
       lines: [] as string[],
-      /** Groups in which the next text first asks the store. */
-      doubted: new Set<string>(),
       keysOf: async (groupId: string): Promise<number[]> =>
         (await keyring.heldGroupKeys(did, groupId)).map(({ epoch }) => epoch),
       keyOf: (groupId: string, epoch: number) => keyring.getGroupKey(did, groupId, epoch),
@@ -152,7 +150,6 @@ export function startKeyPhones() {
         refreshGroupSubs() {},
         pullGroup: async () => true,
         async readToEnd() {},
-        lookAgain: (groupId) => void self.doubted.add(groupId),
         broadcastGroupSystem: async (_groupId, line) => void self.lines.push(line),
         async sendOwedLines() {},
       },

@@ -123,3 +123,21 @@ test('nobody who was muted or removed a moment ago sees a tick', async ({ startP
   await ida.phone.dissolveGroup(ball);
   expect(await write(ball, 'is it over?')).toBe('failed');
 });
+
+test('whoever hears of a mute too late keeps nothing that it has stopped', async ({
+  startPhone,
+}) => {
+  const [kay, leo, mia] = await join(startPhone, 'kay', 'leo', 'mia');
+  const choir = await kay.phone.makeGroup('Choir', [leo.did, mia.did]);
+  const heard = async () => (await mia.phone.talk(choir)).map(({ text }) => text);
+  const groups = async () => (await leo.phone.myGroups()).map(({ groupId }) => groupId);
+  await expect.poll(groups, SLOW).toContain(choir);
+  await leo.phone.write(choir, 'la la');
+  await expect.poll(heard, SLOW).toContain('la la');
+  await kay.phone.muteGroup(choir, Date.now() + 3_600_000);
+  await leo.phone.write(choir, 'and so on');
+  await expect.poll(heard, SLOW).toContain('and so on');
+  await mia.phone.glanceAtGroup(choir);
+  await expect.poll(heard, SLOW).not.toContain('and so on');
+  expect(await heard()).toContain('la la');
+});

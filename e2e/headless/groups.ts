@@ -14,6 +14,7 @@ import * as privacy from '@/services/groups/privacy/privacy-group-service';
 import { parsePrivacyInvite } from '@/services/groups/privacy/privacy-invite-link';
 import type { MemberStatus } from '@/services/groups/requests/group-types';
 import { getPrivacyRoster } from '@/services/groups/requests/privacy-group-roster';
+import { watchVisibleGroup } from '@/services/groups/visible-group-refresh';
 import { relayService } from '@/services/relay/relay-service';
 import { currentIdentity } from '@/state/accounts';
 import * as chats from '@/state/chats';
@@ -80,6 +81,10 @@ export async function removeFromGroup(groupId: string, member: string): Promise<
     await removeMember(groupId, member);
   }
 }
+
+/** Opens its chat for a moment, which looks at how the group is by now. */
+export const glanceAtGroup = async (groupId: string): Promise<void> =>
+  watchVisibleGroup(groupId, await isPrivate(groupId), self())();
 
 export const muteGroup = normal.setGroupMuteAll;
 export const muteInGroup = normal.setGroupMuteMember;

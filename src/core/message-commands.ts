@@ -158,9 +158,13 @@ interface IncomingCommands {
     message: IncomingMessage &
       Pick<ChatMessage, 'senderDid' | 'senderSignPub' | 'pseudonym' | 'system' | 'meeting'> & {
         fromMe?: boolean;
+        /** Straight from the relay, which takes what anybody writes. No store has looked at it yet. */
+        isLive?: boolean;
       },
     groupName?: string,
   ): void;
+  /** For a text that its group has refused. If it is sent again, it comes back. */
+  dropRefusedMessage(conversationId: string, id: MessageRowId): void;
   markSentDelivered(
     peer: Did,
     marks: readonly ReceiptMark[],

@@ -10,6 +10,8 @@ interface VisibleGroupPorts {
   getMyGroup(groupId: string): object | null | undefined;
   refreshGroupState(groupId: string, did: Did): Promise<unknown>;
   refreshPrivacyGroupState(groupId: string, did: Did): Promise<unknown>;
+  /** Removes what came from people who may not speak any more. */
+  reviewLiveTexts(groupId: string): Promise<void>;
   hydrateAnnouncementSeen(did: Did, groupId: string): Promise<void>;
 }
 
@@ -23,7 +25,9 @@ export const createVisibleGroupRefresh = (ports: VisibleGroupPorts) =>
       if (ports.appState.current === 'background') return;
       // The identity may have left it meanwhile.
       if (ports.isMyGroupsReady() && !ports.getMyGroup(groupId)) return;
-      refresh(groupId, did).catch(logFailure('[group-refresh] refresh failed:'));
+      refresh(groupId, did)
+        .then(() => ports.reviewLiveTexts(groupId))
+        .catch(logFailure('[group-refresh] refresh failed:'));
     }
 
     void ports.hydrateAnnouncementSeen(did, groupId);

@@ -14,6 +14,7 @@ test('a group is refreshed while it is seen, and no longer once it was left', as
     ...{ refreshGroupState, refreshPrivacyGroupState },
     isMyGroupsReady: () => true,
     getMyGroup: () => (isMember ? {} : null),
+    reviewLiveTexts: async () => {},
     hydrateAnnouncementSeen: async () => {},
   });
 

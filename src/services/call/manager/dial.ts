@@ -1,6 +1,7 @@
 import { serverTimeNow } from '@/core/server-clock';
 import { canonicalDid, type Did } from '@/lib/did';
 import { hasCode, messageOf } from '@/lib/errors';
+import { limitTime } from '@/lib/limit-time';
 import { nowMonotonic } from '@/lib/monotonic-clock';
 import { pause } from '@/lib/wait';
 import { isCallGateRejection } from '@/services/call/call-gate-rejection';
@@ -21,9 +22,9 @@ import type { LocalEnd } from './local-end';
 import { attemptSfu } from './sfu-attempts';
 
 const INVITE_RETRIES = 25;
-/** On a slow line, the first call fetches its media package for long before it can enter the room. */
-const ENTRY_RETRIES = 150;
 const INVITE_RETRY_MS = 200;
+/** On a slow line, the first call fetches its media package for long before it can enter the room. */
+const ENTRY_MS = 30_000;
 
 interface DialPorts {
   selfDid: Did;
@@ -149,28 +150,19 @@ export function createDial(ports: DialPorts) {
     peerDid: Did,
     room: Promise<void>,
   ): Promise<InviteWindow> {
-    let isEntering = true;
-    let left = ENTRY_RETRIES;
-    const entered = room
-      .catch(() => {})
-      .then(() => {
-        isEntering = false;
-        left = INVITE_RETRIES;
-      });
+    // Whatever keeps it out ends the call elsewhere.
+    const entered = limitTime(room, ENTRY_MS, () => new Error('not in the room')).catch(() => {});
 
     for (let retry = 1; ; retry += 1) {
       try {
         return await meetings.invite(meetingId, peerDid);
       } catch (error) {
         const isTooEarly = hasCode(error, ResultCode.RESULT_CODE_INVALID_STATE);
-        if (!isTooEarly || !call.isWanted(meetingId) || left === 0) throw error;
-        left -= 1;
+        if (!isTooEarly || !call.isWanted(meetingId) || retry > INVITE_RETRIES) throw error;
         const about = `${meetingId.slice(0, 8)} ${retry}`;
         console.log('[call] invite window refused before room entry, retrying', about);
         // Once it is in the room, the server may still need a moment to hear of it.
-        await (isEntering
-          ? Promise.race([pause(INVITE_RETRY_MS), entered])
-          : pause(INVITE_RETRY_MS));
+        await (retry === 1 ? entered : pause(INVITE_RETRY_MS));
         if (!call.isWanted(meetingId)) throw error;
       }
     }

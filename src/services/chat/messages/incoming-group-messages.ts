@@ -12,7 +12,7 @@ interface IncomingGroupMessagePorts
     Pick<MessageCommands, 'applyIncomingGroupReaction'>,
     Pick<ReturnType<typeof createIncomingMessages>, 'traceCommit'> {
   wasDeleted(item: GroupItem): boolean;
-  /** Whether it is a text of this phone that waits for its confirmation. */
+  /** Whether it is a text of this phone that waits for its confirmation. Only a store confirms it. */
   confirmReturned(conversationId: string, item: GroupItem): boolean;
   /** The id of the group's conversation, which is made when there is none. */
   addGroupConversation(groupId: string, name: string, kind: 'group' | 'privacy'): string;

@@ -163,13 +163,15 @@ test('a message that came back before its confirmation is there once', async () 
   expect(ports.schedulePreview).not.toHaveBeenCalled();
 });
 
-test('a group that gives a text back confirms it', async () => {
+test('a group whose store gives a text back confirms it', async () => {
   const { send, messages, ports, sendGroupMessage, confirmReturned } = setUp();
   sendGroupMessage('c2', 'hello');
   const order = { l: 1, c: 0, dev: OWN_DEVICE, seq: 7 };
   await send.mock.calls[0]?.[2]?.keepOrder?.(order);
   const id = `${OWN_DEVICE}:7`;
   expect(confirmReturned('c2', { id, text: 'of another device', order })).toBe(false);
+  expect(confirmReturned('c2', { id, text: 'hello', order, isLive: true })).toBe(true);
+  expect(messages('c2')).toMatchObject([{ status: 'sending' }]);
   expect(confirmReturned('c2', { id, text: 'hello', order })).toBe(true);
   expect(messages('c2')).toMatchObject([{ id, status: 'sent', order, sentSeq: 7 }]);
   expect(ports.outbox.done).toHaveBeenCalledOnce();

@@ -51,7 +51,7 @@ export interface TextDeliveryPorts {
 /** The message's new id, if it got one, or the failure. */
 type Outcome = { rowId: MessageRowId | null } | { error: unknown };
 
-type Returned = Pick<ChatMessage, 'id' | 'text'> & { order: MessageOrder };
+type Returned = Pick<ChatMessage, 'id' | 'text'> & { order: MessageOrder; isLive?: boolean };
 
 interface Published {
   rowId: MessageRowId;
@@ -188,10 +188,10 @@ export function createTextDelivery(
     confirm,
 
     /**
-     * Whether a message that a group gives back is a text of this phone that nobody has confirmed. Now
-     * it is confirmed.
+     * Whether a message that a group gives back is a text of this phone that nobody has confirmed. Its
+     * store does so now. The relay gives it back even if nobody else takes it.
      */
-    confirmReturned(conversationId: string, { id, text, order }: Returned): boolean {
+    confirmReturned(conversationId: string, { id, text, order, isLive }: Returned): boolean {
       const conversation = conversationById(state, conversationId);
       const sent = conversation?.messages.find(
         (message) =>
@@ -201,8 +201,8 @@ export function createTextDelivery(
           message.order.seq === order.seq,
       );
       if (!conversation || !sent) return false;
-      const attempt = { conversation, id: sent.id, text };
-      confirm(attempt, id, { seq: order.seq, deviceHex: order.dev, order });
+      const confirmation = { seq: order.seq, deviceHex: order.dev, order };
+      if (!isLive) confirm({ conversation, id: sent.id }, id, confirmation);
       return true;
     },
 

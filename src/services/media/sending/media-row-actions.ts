@@ -38,6 +38,24 @@ export function createMediaRowActions(state: MessageState, ports: Ports) {
       .catch(logFailure('[chat] 清理已删除消息的待发送副本失败:'));
   }
 
+  function remove(name: string, id: MessageRowId): void {
+    const conversation = conversationById(state, name);
+    const message = messageById(conversation, id);
+    if (!conversation || !message) return;
+    discardMediaSources(conversation.id, [message]);
+    state.replace(name, (conversation) => {
+      const messages = conversation.messages.filter((message) => message.id !== id);
+      return withUnread({ ...conversation, messages });
+    });
+    ports.persistDelMsg(id);
+    state.persistConversation(name);
+    const db = ports.persistable();
+    if (!db || !state.ownerDid) return;
+    ports
+      .removeDeletedCopies(db, state.ownerDid, [message])
+      .catch(logFailure('[chat] 清理已删除消息的本地副本失败:'));
+  }
+
   return {
     discardMediaSources,
 
@@ -53,21 +71,11 @@ export function createMediaRowActions(state: MessageState, ports: Ports) {
     deleteMessageLocal(name: string, id: MessageRowId): void {
       const conversation = conversationById(state, name);
       const message = messageById(conversation, id);
-      if (!conversation || !message) return;
-      if (conversation.groupId) ports.noteDeleted([message]);
-      discardMediaSources(conversation.id, [message]);
-      state.replace(name, (conversation) => {
-        const messages = conversation.messages.filter((message) => message.id !== id);
-        return withUnread({ ...conversation, messages });
-      });
-      ports.persistDelMsg(id);
-      state.persistConversation(name);
-      const db = ports.persistable();
-      if (!db || !state.ownerDid) return;
-      ports
-        .removeDeletedCopies(db, state.ownerDid, [message])
-        .catch(logFailure('[chat] 清理已删除消息的本地副本失败:'));
+      if (conversation?.groupId && message) ports.noteDeleted([message]);
+      remove(name, id);
     },
+
+    dropRefusedMessage: remove,
 
     retryUndecryptable(conversationId: string): void {
       const conversation = conversationById(state, conversationId);

@@ -5,10 +5,12 @@ import { isPhoneOffline } from '@/services/relay/lifecycle/net-phase';
 import type { GroupFlowPorts } from './group-flow-ports';
 import { createGroupKeyFlows, type GroupKeyFlows } from './keys/group-key-flows';
 import { createEpochCatchUp } from './messages/epoch-catch-up';
+import { findRefused } from './messages/find-refused';
 import { createGroupBroadcasts } from './messages/group-broadcasts';
 import { createGroupHistory, type GroupHistory } from './messages/group-history';
 import { memberIn } from './messages/group-members';
 import { createGroupTopics } from './messages/group-topics';
+import { createLiveTextReview } from './messages/live-text-review';
 import { createNormalIntake } from './messages/normal-intake';
 import { createNormalSenders } from './messages/normal-senders';
 import { createPrivacyIntake } from './messages/privacy-intake';
@@ -34,11 +36,9 @@ export function createGroupFlows(ports: GroupFlowPorts) {
   const epochs = createEpochCatchUp({ account, isPhoneOffline });
   const normalSenders = createNormalSenders({
     account,
-    chats,
     groupStore,
     groupTransport,
     epochs,
-    pullGroup: (groupId) => history.pullGroup(groupId),
     askForKey(groupId, epoch) {
       const log = logFailure('[relay-service] 补缺失代次群钥失败', { group: groupId.slice(0, 8) });
       keys.recoverMissingGroupKey(groupId, epoch).catch(log);
@@ -57,7 +57,6 @@ export function createGroupFlows(ports: GroupFlowPorts) {
     // A new key may mean that somebody was removed, who isn't heard any more.
     pullGroup: (groupId) => history.pullWithMembers(groupId),
     readToEnd: (groupId) => history.readToEnd(groupId),
-    lookAgain: epochs.lookAgain,
     broadcastGroupSystem: broadcasts.broadcastGroupSystem,
     sendOwedLines,
   });
@@ -67,6 +66,7 @@ export function createGroupFlows(ports: GroupFlowPorts) {
     followNews: (groupId) => history.followNews(groupId),
   });
   const privacy = createPrivacyIntake({ account, chats, groupStore, keys });
+  const reviewLiveTexts = createLiveTextReview({ account, chats, groupStore, findRefused });
   const history: GroupHistory = createGroupHistory({
     account,
     chats,
@@ -77,6 +77,7 @@ export function createGroupFlows(ports: GroupFlowPorts) {
     keys,
     normal,
     privacy,
+    reviewLiveTexts,
   });
   const { askStore, followNews: _, forgetPulls, pullWithMembers: __, ...pulls } = history;
   const topics = createGroupTopics({
@@ -92,14 +93,14 @@ export function createGroupFlows(ports: GroupFlowPorts) {
   return {
     ...normalSenders,
     ...createPrivacySenders({
-      ...{ account, chats, groupStore, epochs },
-      pullGroup: history.pullGroup,
+      ...{ account, groupStore, epochs },
       askForKey: keys.maybeSendPrivacyKeyReq,
     }),
     ...broadcasts,
     ...topics,
     ...pulls,
     ...keys,
+    reviewLiveTexts,
 
     /** Another own device has left a private group. */
     applyPrivacyLeave: (did: Did, groupId: string, admissionId: string): Promise<void> =>

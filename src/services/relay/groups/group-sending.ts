@@ -1,6 +1,6 @@
 import { bytesToHex, hexToBytes } from '@noble/hashes/utils.js';
 import { serverTimeNow } from '@/core/server-time';
-import type { SendConfirmation, TextAttempt } from '@/services/chat/chat-records';
+import type { MessageOrder, SendConfirmation, TextAttempt } from '@/services/chat/chat-records';
 import type { DeviceSession } from '@/services/e2ee/device-record';
 import type { SendStamp } from '@/services/groups/wire/group-wire-message';
 import type { NormalGroupSending } from '@/services/groups/wire/normal-group-transport';
@@ -77,12 +77,12 @@ export async function publishText(
   { seq, hlc }: SendStamp,
   dev: string,
   { keepOrder }: TextAttempt,
-  publish: () => Promise<unknown>,
+  publish: (order: MessageOrder) => Promise<unknown>,
 ): Promise<Pick<SendConfirmation, 'seq' | 'order'>> {
   const order = { ...hlc, dev, seq };
   try {
     await keepOrder?.(order);
-    await publish();
+    await publish(order);
   } catch (error) {
     throw withSentSeq(error, seq);
   }

@@ -11,8 +11,6 @@ export interface GroupMessageDoors {
   pullGroup(groupId: string): Promise<boolean>;
   /** Before the group goes from this device. Never fails. */
   readToEnd(groupId: string): Promise<void>;
-  /** Before the next text: members have changed, and this one may have been removed untold. */
-  lookAgain(groupId: string): void;
   /** Never fails. */
   broadcastGroupSystem(groupId: string, line: string): Promise<void>;
   /** Those that an interruption or a missing key has kept from the members. Never fails. */

@@ -29,8 +29,7 @@ export type EpochCatchUp = ReturnType<typeof createEpochCatchUp>;
 
 /**
  * People come and go while this device has no line, and the newest key that it knows may be an old one.
- * So it looks before the first text to a group, and again after an outage, when one didn't get through, or
- * when somebody hands out keys there:
+ * So it looks before the first text to a group, and again after an outage or when one didn't get through:
  *
  *     somebody joined ........ with the members, their key follows from the held one
  *     somebody was removed ... the new key is on its way, and the text waits for it
@@ -49,8 +48,6 @@ export function createEpochCatchUp({ account, isPhoneOffline }: EpochCatchUpPort
     askForKey(epoch);
     for (let ms = 0; ms < KEY_MS && !(await isReached(epoch)); ms += POLL_MS) await pause(POLL_MS);
   }
-
-  const lookAgain = (groupId: string): void => void looks.delete(groupId);
 
   return {
     /**
@@ -79,11 +76,10 @@ export function createEpochCatchUp({ account, isPhoneOffline }: EpochCatchUpPort
 
     /** For a text that fails: much may have changed by the next attempt. */
     doubt: (groupId: string) => (error: unknown) => {
-      lookAgain(groupId);
+      looks.delete(groupId);
       throw error;
     },
 
-    lookAgain,
     forgetLooks: (): void => looks.clear(),
   };
 }

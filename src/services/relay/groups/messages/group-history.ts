@@ -40,6 +40,7 @@ interface GroupHistoryPorts
   keys: Pick<GroupKeyFlows, 'keepPrivacyKeys' | 'recoverMissingGroupKey'>;
   normal: Pick<NormalIntake, 'readerOf'>;
   privacy: Pick<PrivacyIntake, 'readerOf'>;
+  reviewLiveTexts(groupId: string, isOver: boolean): Promise<void>;
 }
 
 export type GroupHistory = ReturnType<typeof createGroupHistory>;
@@ -47,6 +48,7 @@ export type GroupHistory = ReturnType<typeof createGroupHistory>;
 /** Fetches what was said in groups while this device didn't listen. */
 export function createGroupHistory(ports: GroupHistoryPorts) {
   const { account, chats, chatStore, groupStore, keys, normalGroups, privacyGroups } = ports;
+  const { reviewLiveTexts } = ports;
   const pulls = new Map<string, OfflineSync>();
   /** Groups whose store is being asked, perhaps once more. */
   const asking = new Map<string, { again: boolean }>();
@@ -161,7 +163,8 @@ export function createGroupHistory(ports: GroupHistoryPorts) {
       const log = logFailure('[relay-service] 拉群失败', { group: groupId.slice(0, 8) });
       for (const ms of LAST_TRIES_MS) {
         await pause(ms);
-        if (!groupStore.getMyGroup(groupId) || (await pullGroup(groupId).catch(log))) return;
+        if (!groupStore.getMyGroup(groupId)) return;
+        if (await pullGroup(groupId).catch(log)) return reviewLiveTexts(groupId, true).catch(log);
       }
     },
 

@@ -1,6 +1,8 @@
 import { bodyOf, type Did, type DidHex } from '@/lib/did';
 import { oncePer } from '@/lib/once-per';
 import type { GroupMember } from '@/services/groups/requests/group-types';
+import { canSpeak } from '@/services/groups/store/group-mute-rules';
+import type { GroupsStore } from '@/services/groups/store/groups-store';
 
 type Member = Pick<GroupMember, 'memberRef' | 'role' | 'status' | 'muteUntil'>;
 
@@ -12,3 +14,15 @@ const byBody = oncePer(
 
 export const memberIn = (members: readonly Member[], did: Did | DidHex): Member | undefined =>
   byBody(members).get(bodyOf(did));
+
+/** By the mute of the whole group or their own, as far as this phone knows. */
+export const isMutedIn = (
+  groupStore: Pick<GroupsStore, 'getMuteAllUntil'>,
+  groupId: string,
+  { role, muteUntil }: Pick<GroupMember, 'role' | 'muteUntil'>,
+): boolean =>
+  !canSpeak({
+    isOwner: role === 'owner',
+    muteAllUntil: groupStore.getMuteAllUntil(groupId),
+    myMuteUntil: muteUntil,
+  });

@@ -15,6 +15,7 @@ import { bytesToB64, hexToB64 } from '@/services/store/bytes';
 import { resolveStoreForSession } from '@/services/store/store-route';
 import {
   type PullCursor,
+  type PullReply,
   pullMessages,
   type StoredMessage,
 } from '@/services/store/stored-messages';
@@ -40,7 +41,7 @@ export async function readGroupPages(
   chats: Pick<MessageApi, 'isAllWritten' | 'beginMergeBatch' | 'endMergeBatch' | 'flushMergeBatch'>,
   { session, groupId, signPubHex, reader, isActive }: GroupPages,
 ): Promise<void> {
-  const { did, deviceId } = session;
+  const { did } = session;
   const address = groupAddr(hexToBytes(groupId));
   const addressHex = bytesToHex(address);
   const scans = scanStore(did, addressHex, signPubHex);
@@ -73,14 +74,8 @@ export async function readGroupPages(
     },
     async pull(startToPullIndex) {
       check();
-      const request = {
-        did: bytesToB64(did16(did)),
-        deviceId: hexToB64(deviceId),
-        sessionId: bytesToB64(address),
-        ...({ group: true, limit: PAGE_SIZE } as const),
-        ...(startToPullIndex && { startToPullIndex }),
-      };
-      const reply = await timed('groupNetwork', () => pullMessages(store, request));
+      const ask = () => pullGroupPage(session, store, address, startToPullIndex);
+      const reply = await timed('groupNetwork', ask);
       check();
       const messages = (reply.messages ?? []).flatMap(readStored);
       countSync('msgs', messages.length);
@@ -101,6 +96,21 @@ export async function readGroupPages(
     },
   });
 }
+
+/** Of the messages at that address, the next ones after `startToPullIndex`. */
+export const pullGroupPage = (
+  { did, deviceId }: DeviceSession,
+  store: string,
+  address: Uint8Array,
+  startToPullIndex?: PullCursor,
+): Promise<Partial<PullReply>> =>
+  pullMessages(store, {
+    did: bytesToB64(did16(did)),
+    deviceId: hexToB64(deviceId),
+    sessionId: bytesToB64(address),
+    ...{ group: true, limit: PAGE_SIZE },
+    ...(startToPullIndex && { startToPullIndex }),
+  });
 
 /**
  * For a chat that is deleted. What waits for a key there goes with it: once the key came, all since the

@@ -2,7 +2,6 @@ import { serverTimeNow } from '@/core/server-time';
 import { bodyOf, normalizeDid } from '@/lib/did';
 import { logFailure } from '@/lib/errors';
 import type { GroupMember } from '@/services/groups/requests/group-types';
-import { canSpeak } from '@/services/groups/store/group-mute-rules';
 import { isBeforeVisibleFrom } from '@/services/groups/store/group-visible-from';
 import { parseGroupSystem, parseMeetingRecord } from '@/services/groups/wire/group-system-frames';
 import type { NormalGroupItem } from '@/services/groups/wire/normal-group-transport';
@@ -13,6 +12,7 @@ import { decodeEdit, decodeReaction } from '@/services/relay/message-changes';
 import { UNKNOWN_MSG_TYPE } from '@/services/store/message-type-names';
 import { MSG_TYPE } from '@/services/wire/message-types';
 import { absorbGroupHlc } from './group-clock';
+import { isMutedIn } from './group-members';
 import { meetingRow } from './meeting-row';
 import { isToldAlready } from './told-lines';
 
@@ -60,12 +60,6 @@ export function createNormalMerge({
     chats.applyIncomingGroupReaction(rawGroupId, id, actor, emoji, change);
   }
 
-  /** Everybody's own mute and that of the whole group. */
-  function isMuted(groupId: string, { role, muteUntil }: Speaker): boolean {
-    const muteAllUntil = groupStore.getMuteAllUntil(groupId);
-    return !canSpeak({ isOwner: role === 'owner', muteAllUntil, myMuteUntil: muteUntil });
-  }
-
   async function mergeCall(item: NormalGroupItem, source: GroupSource): Promise<void> {
     const session = account.session();
     if (!session) throw new Error('[call-ingress] group event arrived without an active account');
@@ -109,10 +103,10 @@ export function createNormalMerge({
       chats.appendIncomingGroupMessage(groupId, meetingRow({ ...place, fromMe }, meeting));
     } else if (line !== null) {
       await mergeLine(groupId, { ...place, text: line });
-    } else if (source === 'store' || order.dev !== account.session()?.deviceId) {
-      // What this device has just sent comes back from the relay even if nobody else takes it.
-      const senderDid = normalizeDid(senderDidHex);
-      chats.appendIncomingGroupMessage(groupId, { ...place, text, senderDid, fromMe });
+    } else {
+      const author = { senderDid: normalizeDid(senderDidHex), fromMe };
+      const isLive = source === 'waku';
+      chats.appendIncomingGroupMessage(groupId, { ...place, text, ...author, isLive });
     }
   }
 
@@ -131,7 +125,7 @@ export function createNormalMerge({
       console.warn('[merge] 群消息类型未知,已丢弃 id=', id);
     // The store has refused what somebody said while they were muted, be it on another device of this
     // identity, and today's mute says nothing about what is older.
-    else if (source === 'waku' && isMuted(groupId, sender)) return 'muted';
+    else if (source === 'waku' && isMutedIn(groupStore, groupId, sender)) return 'muted';
     else if (isAnyCallMessageType(messageType)) await mergeCall(item, source);
     else await mergeText(item, sender, source);
     return 'done';

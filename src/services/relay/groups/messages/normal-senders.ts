@@ -16,7 +16,6 @@ import { owedAdmissions } from '@/services/groups/keys/owed-admissions';
 import { getGroup, getMembership } from '@/services/groups/requests/group-requests';
 import { cachedGroupMembers, listMembers } from '@/services/groups/requests/group-roster';
 import type { GroupMembership, GroupRecord } from '@/services/groups/requests/group-types';
-import { canSpeak } from '@/services/groups/store/group-mute-rules';
 import { publishGroupReadReceipt } from '@/services/groups/wire/normal-group-transport';
 import type { HlcStamp } from '@/services/relay/addresses';
 import type { GroupFlowPorts } from '@/services/relay/groups/group-flow-ports';
@@ -28,32 +27,29 @@ import {
   type ReactionChange,
 } from '@/services/relay/message-changes';
 import { type EpochCatchUp, LOOK_MS } from './epoch-catch-up';
-import { memberIn } from './group-members';
+import { findRefused } from './find-refused';
+import { isMutedIn, memberIn } from './group-members';
 import { newestGroupKey } from './newest-key';
 import { createRefusedTexts } from './refused-texts';
 import { runningFor } from './running-for';
 
 interface NormalSenderPorts
-  extends Pick<GroupFlowPorts, 'account' | 'chats' | 'groupStore' | 'groupTransport'> {
+  extends Pick<GroupFlowPorts, 'account' | 'groupStore' | 'groupTransport'> {
   epochs: EpochCatchUp;
-  pullGroup(groupId: string): Promise<unknown>;
   askForKey(groupId: string, epoch: number): void;
 }
 
 /** What this device says in normal groups. */
 export function createNormalSenders({
   account,
-  chats,
   groupStore,
   groupTransport,
   epochs,
-  pullGroup,
   askForKey,
 }: NormalSenderPorts) {
   const failIfRefused = createRefusedTexts({
-    chats,
-    pullGroup,
     requireVoice: (groupId) => requireVoice(groupId, runningFor(account).session.did),
+    findRefused: (...texts) => findRefused(runningFor(account).session, ...texts),
   });
 
   const newestKey = (did: Did, groupId: string) =>
@@ -102,12 +98,10 @@ export function createNormalSenders({
   function isMuted(groupId: string, did: Did): boolean {
     const held = groupStore.getMyGroup(groupId);
     const own = memberIn(groupStore.getGroupMembers(groupId), did);
-    return !canSpeak({
-      // Right after the start, the groups may not be here yet.
-      isOwner: held?.role !== 'member' || own?.role === 'owner',
-      muteAllUntil: groupStore.getMuteAllUntil(groupId),
-      myMuteUntil: own?.muteUntil,
-    });
+    // Right after the start, the groups may not be here yet.
+    const isOwner = held?.role !== 'member' || own?.role === 'owner';
+    const { muteUntil } = own ?? {};
+    return isMutedIn(groupStore, groupId, { role: isOwner ? 'owner' : 'member', muteUntil });
   }
 
   async function requireVoice(groupId: string, did: Did): Promise<void> {
@@ -154,9 +148,9 @@ export function createNormalSenders({
       const former = formerStampOf(deviceId, attempt);
       const sending = await asMember(transport, session, groupId, former);
       const isOwner = groupStore.getMyGroup(groupId)?.role === 'owner';
-      const sent = await publishText(sending, deviceId, attempt, async () => {
+      const sent = await publishText(sending, deviceId, attempt, async (order) => {
         await groupTransport.publishGroupMessage(sending, text, parseMention(text)?.all);
-        if (attempt.keepOrder && !isOwner) await failIfRefused(groupId, deviceId, sending.seq);
+        if (attempt.keepOrder && !isOwner) await failIfRefused(groupId, order);
       }).catch(epochs.doubt(groupId));
       console.log('[relay-service] ✓ 群消息已发 group=', groupId.slice(0, 8), 'seq=', sent.seq);
       return { ...sent, deviceHex: deviceId };

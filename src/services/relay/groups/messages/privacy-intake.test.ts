@@ -110,19 +110,6 @@ async function setUp() {
   };
 }
 
-test("the relay's echo says nothing, but what another own device writes counts", async () => {
-  const { texts, messages, write, hear } = await setUp();
-  const dev = hexOf(own).slice(0, 32);
-  const sending = (text: string, seq: number) =>
-    messages.push({ text, status: 'sending', order: { l: seq, c: 0, dev, seq } });
-  sending('from here', 1);
-  await hear(await write(own, 'from here'));
-  // Both have taken the same number.
-  sending('from here again', 2);
-  await hear(await write(own, 'from the other one'));
-  expect(texts).toEqual(['from the other one']);
-});
-
 test('only members are heard, and former ones only through the store', async () => {
   const { texts, write, hear, reader } = await setUp();
   expect(await hear(await write(ben, 'from Ben'))).toBe('taken');

@@ -1,7 +1,5 @@
 import type { Did } from '@/lib/did';
 import { logFailure } from '@/lib/errors';
-import type { ChatMessage } from '@/services/chat/chat-records';
-import { sourceTextOf } from '@/services/chat/messages/message-ids';
 import { isBeforeVisibleFrom } from '@/services/groups/store/group-visible-from';
 import {
   parseAnnouncementKey,
@@ -42,17 +40,6 @@ export function createPrivacyMerge(
     chats.applyIncomingGroupReaction(rawGroupId, id, actor, emoji, change);
   }
 
-  /** Other devices of the member send with the same key, and sometimes take the same number. */
-  function isBeingSent({ rawGroupId, order: { dev, seq }, text }: PrivacyGroupItem): boolean {
-    const chat = chats.getConversation(chats.conversationIdForGroup(rawGroupId) ?? '');
-    const isIt = ({ status, order, ...message }: ChatMessage): boolean =>
-      (status === 'sending' || status === 'failed') &&
-      order?.dev === dev &&
-      order.seq === seq &&
-      sourceTextOf(message) === text;
-    return chat?.messages.some(isIt) ?? false;
-  }
-
   function mergeText(item: PrivacyGroupItem, isLive: boolean): void {
     const { rawGroupId: groupId, id, text, ts, order, senderSignPubHex, pseudonym, fromMe } = item;
     const announcementKey = parseAnnouncementKey(text);
@@ -63,10 +50,8 @@ export function createPrivacyMerge(
     }
     // Private groups have neither.
     if (parseGroupSystem(text) !== null || parseMeetingRecord(text)) return;
-    // What this device sends comes back from the relay even if nobody else takes it.
-    if (isLive && fromMe && isBeingSent(item)) return;
-    const message = { id, text, ts, order, senderSignPub: senderSignPubHex, pseudonym, fromMe };
-    chats.appendIncomingGroupMessage(groupId, message);
+    const author = { senderSignPub: senderSignPubHex, pseudonym, fromMe };
+    chats.appendIncomingGroupMessage(groupId, { id, text, ts, order, ...author, isLive });
   }
 
   return function mergeGroupPrivacy(self: Did, item: PrivacyGroupItem, isLive: boolean): void {

@@ -35,28 +35,29 @@ import {
   type ReactionChange,
 } from '@/services/relay/message-changes';
 import type { EpochCatchUp } from './epoch-catch-up';
+import { findRefused } from './find-refused';
 import { newestGroupKey } from './newest-key';
 import { createRefusedTexts } from './refused-texts';
 import { runningFor } from './running-for';
 
 const NOBODY = new Uint8Array();
 
-interface PrivacySenderPorts extends Pick<GroupFlowPorts, 'account' | 'chats' | 'groupStore'> {
+interface PrivacySenderPorts extends Pick<GroupFlowPorts, 'account' | 'groupStore'> {
   epochs: EpochCatchUp;
-  pullGroup(groupId: string): Promise<unknown>;
   askForKey(groupId: string): void;
 }
 
 /** What the identity says in private groups, where nobody may learn who it is. */
 export function createPrivacySenders({
   account,
-  chats,
   groupStore,
   epochs,
-  pullGroup,
   askForKey,
 }: PrivacySenderPorts) {
-  const failIfRefused = createRefusedTexts({ chats, pullGroup, requireVoice: requireMember });
+  const failIfRefused = createRefusedTexts({
+    requireVoice: requireMember,
+    findRefused: (...texts) => findRefused(runningFor(account).session, ...texts),
+  });
 
   async function newestKey({ did }: DeviceSession, groupId: string, identity: GroupIdentity) {
     const members = cachedPrivacyRoster(groupId, identity);
@@ -124,9 +125,9 @@ export function createPrivacySenders({
       const former = formerStampOf(dev, attempt);
       const sending = await asPseudonym(transport, member, former);
       const isOwner = groupStore.getMyGroup(groupId)?.role === 'owner';
-      const sent = await publishText(sending, dev, attempt, async () => {
+      const sent = await publishText(sending, dev, attempt, async (order) => {
         await publishPrivacyGroupMessage(sending, sealing, text);
-        if (attempt.keepOrder && !isOwner) await failIfRefused(groupId, dev, sending.seq);
+        if (attempt.keepOrder && !isOwner) await failIfRefused(groupId, order);
       }).catch(epochs.doubt(groupId));
       const group = groupId.slice(0, 8);
       console.log('[relay-service] ✓ 隐私群消息已发 group=', group, 'seq=', sent.seq);

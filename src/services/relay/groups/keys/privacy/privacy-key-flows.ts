@@ -50,10 +50,7 @@ export function createPrivacyKeyFlows(
     groupStore,
     recoveries,
     pullGroup,
-    noteKeyUpdate(groupId) {
-      answers.noteKeyUpdate(groupId);
-      messages.lookAgain(groupId);
-    },
+    noteKeyUpdate: answers.noteKeyUpdate,
     checkRemoval: membership.checkRemoval,
   });
 

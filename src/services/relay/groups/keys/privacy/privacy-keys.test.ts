@@ -95,11 +95,9 @@ test('who has asked while nobody was there gets the key once the owner is back',
   heard.mockRestore();
 });
 
-test('a removal gives everybody else a new key, and whoever is gone finds out by writing', async () => {
+test('a removal gives everybody else a new key', async () => {
   const groupId = await aGroup(ben, cat);
-  cat.doubted.clear();
   await remove(cat, groupId);
-  expect(cat.doubted).toContain(groupId);
   expect([await ben.keysOf(groupId), await cat.keysOf(groupId)]).toEqual([[2, 4], [3]]);
   expect(await ben.keyOf(groupId, 4)).toEqual(await ann.keyOf(groupId, 4));
   await expect(remove(ann, groupId)).rejects.toThrow();

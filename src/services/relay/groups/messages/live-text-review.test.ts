@@ -1,0 +1,69 @@
+import { expect, test, vi } from 'vitest';
+import { serverTimeNow } from '@/core/server-time';
+import type { ChatMessage, MessageOrder } from '@/services/chat/chat-records';
+import { createLiveTextReview } from './live-text-review';
+
+const [SELF, ANN, BEN] = ['aa', 'a1', 'b2'].map((hex) => `did:zq:${hex.repeat(16)}`);
+
+/** Ann's group. The store has kept nothing of these, but for the texts in `kept`. */
+function setUp({ muteAllUntil = 0, kept = [] as string[] } = {}) {
+  const rowOf = (memberRef = '', role = 'member') => ({ memberRef, role, status: 'active' });
+  const textBy = (dev: string, seq: number, author: Partial<ChatMessage>): ChatMessage => {
+    const id = `${dev}:${seq}`;
+    const ts = serverTimeNow();
+    return { id, text: 'hello', fromMe: false, ts, order: { l: ts, c: 0, dev, seq }, ...author };
+  };
+  const shown = new Map(
+    [
+      textBy('ann', 1, { senderDid: ANN }),
+      textBy('ben', 1, { senderDid: BEN }),
+      textBy('ben', 2, { senderDid: BEN }),
+      textBy('ben', 3, { senderDid: BEN, ts: serverTimeNow() - 600_000 }),
+      textBy('ben', 4, { system: true }),
+      textBy('here', 1, { fromMe: true, status: 'sent' }),
+      textBy('there', 1, { fromMe: true, status: 'sent' }),
+    ].map((message) => [message.id, message]),
+  );
+  const findRefused = vi.fn(
+    async (_session, _groupId, texts: readonly (MessageOrder & { id: string })[]) =>
+      texts.filter(({ id }) => !kept.includes(id)),
+  );
+  const members = [rowOf(ANN, 'owner'), rowOf(BEN), rowOf(SELF)];
+  const review = createLiveTextReview({
+    account: { session: () => ({ did: SELF, deviceId: 'here' }), sameAccount: () => true },
+    chats: {
+      conversationIdForGroup: (groupId: string) => groupId,
+      getConversation: () => ({ id: 'c1', groupId: 'walks', messages: [...shown.values()] }),
+      dropRefusedMessage: (_conversationId: string, id: string) => void shown.delete(id),
+    },
+    groupStore: { getGroupMembers: () => members, getMuteAllUntil: () => muteAllUntil },
+    findRefused,
+  } as never);
+  return { review, findRefused, members, left: () => [...shown.keys()].join(' ') };
+}
+
+const ALL = 'ann:1 ben:1 ben:2 ben:3 ben:4 here:1 there:1';
+const soon = serverTimeNow() + 3_600_000;
+
+test.each([
+  { when: 'everybody may speak', left: ALL },
+  {
+    when: 'all are muted but the owner',
+    ...{ muteAllUntil: soon, kept: ['ben:1'], left: 'ann:1 ben:1 ben:3 ben:4 here:1' },
+  },
+  { when: 'the group is over', isOver: true, kept: ['ann:1'], left: 'ann:1 ben:3 ben:4 here:1' },
+])('once $when, texts that the store has refused go: $left', async ({ left, isOver, ...group }) => {
+  const phone = setUp(group);
+  await phone.review('walks', isOver);
+  expect(phone.left()).toBe(left);
+});
+
+test('what a store doesn’t tell is asked again, also of somebody who was removed', async () => {
+  const { review, findRefused, members, left } = setUp();
+  members.splice(1, 1);
+  findRefused.mockRejectedValueOnce(new Error('offline'));
+  await expect(review('walks')).rejects.toThrow('offline');
+  expect(left()).toBe(ALL);
+  await review('walks');
+  expect(left()).toBe('ann:1 ben:3 ben:4 here:1 there:1');
+});

@@ -1,0 +1,91 @@
+import { bytesToHex } from '@noble/hashes/utils.js';
+import { serverTimeNow } from '@/core/server-time';
+import type { ChatMessage, Conversation, MessageOrder } from '@/services/chat/chat-records';
+import type { DeviceSession } from '@/services/e2ee/device-record';
+import { getGk } from '@/services/groups/privacy/privacy-gk';
+import { cachedPrivacyRoster } from '@/services/groups/requests/privacy-group-roster';
+import type { GroupFlowPorts } from '@/services/relay/groups/group-flow-ports';
+import { isMutedIn, memberIn } from './group-members';
+
+/** So long after a text, this phone has heard of what silenced its author. */
+const NEWS_MS = 60_000;
+/** Whoever is silenced soon finds out, so that only their last texts can have come too late. */
+const MOST_TEXTS = 50;
+
+interface LiveTextReviewPorts extends Pick<GroupFlowPorts, 'account' | 'chats' | 'groupStore'> {
+  /** Those of the texts that the store hasn't kept. Fails when it doesn't tell. */
+  findRefused<Text extends MessageOrder>(
+    session: DeviceSession,
+    groupId: string,
+    texts: readonly Text[],
+  ): Promise<readonly Text[]>;
+}
+
+/**
+ * The relay hands out what anybody writes to a group. Until this phone has heard that somebody was muted or
+ * removed, or the group dissolved, it shows texts that their store refuses, and that nobody else will ever
+ * see. So their last ones are held against the store once it has heard:
+ *
+ *     kept .............. stays
+ *     refused ........... goes; sent again, it comes back
+ *     nobody can tell ... stays until the next review
+ */
+export function createLiveTextReview({
+  account,
+  chats,
+  groupStore,
+  findRefused,
+}: LiveTextReviewPorts) {
+  const startedAt = serverTimeNow();
+  /** By identity and group. */
+  const reviewedAt = new Map<string, number>();
+
+  async function mayAuthorSpeak(
+    { did }: DeviceSession,
+    { kind, groupId = '' }: Conversation,
+  ): Promise<(message: ChatMessage) => boolean> {
+    if (kind !== 'privacy') {
+      const members = groupStore.getGroupMembers(groupId);
+      return ({ fromMe, senderDid = '' }) => {
+        const author = memberIn(members, fromMe ? did : senderDid);
+        return author?.status === 'active' && !isMutedIn(groupStore, groupId, author);
+      };
+    }
+    const identity = await getGk(did, groupId);
+    const members = identity ? cachedPrivacyRoster(groupId, identity) : [];
+    const active = members.filter(({ status }) => status === 'active');
+    const keys = new Set(active.map(({ signPub }) => signPub));
+    const own = identity && bytesToHex(identity.sign.publicKey);
+    return ({ fromMe, senderSignPub }) => keys.has((fromMe ? own : senderSignPub) ?? '');
+  }
+
+  /** Of a group that `isOver` for this identity, nobody can tell any more who may speak. */
+  return async function reviewLiveTexts(groupId: string, isOver = false): Promise<void> {
+    const session = account.session();
+    const conversation = chats.getConversation(chats.conversationIdForGroup(groupId) ?? '');
+    if (!session || !conversation) return;
+    const place = `${session.did}:${groupId}`;
+    const now = serverTimeNow();
+    const since = (reviewedAt.get(place) ?? startedAt) - NEWS_MS;
+    const mayStay = isOver ? () => false : await mayAuthorSpeak(session, conversation);
+    const suspects = conversation.messages.flatMap((message) => {
+      const { id, ts, order } = message;
+      const isDue = ts > since && isFromElsewhere(message, session) && !mayStay(message);
+      return isDue && order ? { ...order, id } : [];
+    });
+    if (suspects.length > 0) {
+      const refused = await findRefused(session, groupId, suspects.slice(-MOST_TEXTS));
+      if (!account.sameAccount(session)) return;
+      for (const { id } of refused) chats.dropRefusedMessage(conversation.id, id);
+    }
+    reviewedAt.set(place, now);
+  };
+}
+
+/** What this phone sends has been asked for already. */
+function isFromElsewhere(message: ChatMessage, { deviceId }: DeviceSession): boolean {
+  const { fromMe, begunAs, order, status, system, meeting, call } = message;
+  if (system || meeting || call) return false;
+  const isSentHere = begunAs !== undefined || order?.dev === deviceId;
+  return !fromMe || (!isSentHere && status !== 'sending' && status !== 'failed');
+}
