@@ -1,17 +1,23 @@
-import type { ComponentProps } from 'react';
+import { type ComponentProps, Fragment } from 'react';
 import { SafeAreaInsetsContext } from 'react-native-safe-area-context';
 import { expect, test, vi } from 'vitest';
 import { page, userEvent } from 'vitest/browser';
 import { render } from 'vitest-browser-react';
+import { Modal } from '@/platform/views/modal';
 import { TwoFactorPrompt } from './two-factor-prompt';
 
 type Props = ComponentProps<typeof TwoFactorPrompt>;
 
-async function open(initial: Partial<Props> = {}) {
+async function open(
+  initial: Partial<Props> = {},
+  Opener: typeof Modal | typeof Fragment = Fragment,
+) {
   const handlers = { onSubmit: vi.fn(), onCancel: vi.fn() };
   const prompt = (props: Partial<Props>) => (
     <SafeAreaInsetsContext value={{ top: 0, bottom: 0, left: 0, right: 0 }}>
-      <TwoFactorPrompt visible busy={false} error={false} {...handlers} {...props} />
+      <Opener>
+        <TwoFactorPrompt visible busy={false} error={false} {...handlers} {...props} />
+      </Opener>
     </SafeAreaInsetsContext>
   );
   const { rerender } = await render(prompt(initial));
@@ -37,6 +43,12 @@ test('hands on the password as it was typed, and keeps it when it was wrong', as
   await expect.element(field).toHaveValue('  ');
   await expect.element(field).toHaveFocus();
   expect(onSubmit).toHaveBeenCalledOnce();
+});
+
+test('what is typed goes into the field, also when another window opened the prompt', async () => {
+  const { change } = await open({ visible: false }, Modal);
+  await change({ visible: true });
+  await expect.element(field).toHaveFocus();
 });
 
 test('the hint is fetched on demand, and again after a failure', async () => {

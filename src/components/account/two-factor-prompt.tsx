@@ -49,6 +49,12 @@ export function TwoFactorPrompt({
   const [password, setPassword] = useState('');
   const canSubmit = password !== '' && !busy;
   const field = useRef<TextInput>(null);
+  const [isShown, setShown] = useState(false);
+
+  // In the browser a window below keeps the focus to itself until this one has come.
+  useEffect(() => {
+    if (isShown) field.current?.focus();
+  }, [isShown]);
 
   // Sending it took the keyboard away.
   useEffect(() => {
@@ -64,6 +70,8 @@ export function TwoFactorPrompt({
       aria-label="两步验证"
       animationType="slide"
       onRequestClose={onCancel}
+      onShow={() => setShown(true)}
+      onDismiss={() => setShown(false)}
       visible={visible}
     >
       <View style={[styles.page, { paddingTop: top }]}>
