@@ -187,6 +187,15 @@ test('the saved picture of the own card can be read on a dark screen', async () 
   expect(await readQrCode(await paper.convertToBlob())).toBe(contactCardLink(ME));
 });
 
+test('in a low window one scrolls the own card to its button', async () => {
+  await page.viewport(402, 400);
+  const screen = await openRoute(CardScreen, '/card');
+  const share = screen.getByRole('button', { name: '分享名片' });
+  await expect.element(share).not.toBeInViewport();
+  await userEvent.wheel(screen.getByText(/^[0-9a-f]{32}$/), { delta: { y: 400 } });
+  await expect.element(share).toBeInViewport({ ratio: 1 });
+});
+
 /** Holds a QR code before the camera. */
 async function show(text: string): Promise<void> {
   const code = createRef<QrCodeHandle>();

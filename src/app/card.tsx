@@ -1,6 +1,6 @@
 import { router } from 'expo-router';
 import { type Ref, useRef, useState } from 'react';
-import { Pressable, StyleSheet, View } from 'react-native';
+import { Pressable, ScrollView, StyleSheet, View } from 'react-native';
 import { Avatar } from '@/components/avatar/avatar';
 import { AppText } from '@/components/ui/app-text';
 import { PrimaryButton } from '@/components/ui/primary-button';
@@ -37,7 +37,7 @@ export default function CardScreen() {
   return (
     <>
       <Screen title="名片" edges={['top', 'bottom']}>
-        <View style={styles.page}>
+        <ScrollView contentContainerStyle={styles.page}>
           <Card
             did={did}
             name={name}
@@ -45,7 +45,7 @@ export default function CardScreen() {
             onCopied={() => showToast('已复制 DID', { kind: 'err', duration: 1100 })}
           />
           <PrimaryButton label="分享名片" onPress={() => setSharing(true)} />
-        </View>
+        </ScrollView>
       </Screen>
       <ShareCode
         isOpen={isSharing}
@@ -99,7 +99,7 @@ function Card({ did, name, code, onCopied }: CardProps) {
 }
 
 const styles = StyleSheet.create({
-  page: { gap: S.xl, paddingHorizontal: S.xl, paddingTop: S.lg },
+  page: { gap: S.xl, paddingBottom: S.xl, paddingHorizontal: S.xl, paddingTop: S.lg },
   card: {
     alignItems: 'center',
     backgroundColor: C.white,

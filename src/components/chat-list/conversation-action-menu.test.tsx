@@ -69,3 +69,22 @@ test('names what it would do now, and Escape closes it', async () => {
   expect(done).toEqual(['close']);
   resetConvOverlay();
 });
+
+test('the arrow keys go round its entries', async () => {
+  const { open, Page } = setUp();
+  const screen = await render(<Page />);
+  open();
+  const entry = (name: string) => screen.getByRole('menuitem', { name });
+  await expect.element(entry('置顶')).toBeVisible();
+  for (const [key, name] of [
+    ['ArrowDown', '置顶'],
+    ['ArrowUp', '删除'],
+    ['ArrowUp', '隐藏会话'],
+    ['ArrowDown', '删除'],
+    ['ArrowDown', '置顶'],
+  ] as const) {
+    await userEvent.keyboard(`{${key}}`);
+    await expect.element(entry(name)).toHaveFocus();
+  }
+  resetConvOverlay();
+});

@@ -56,7 +56,7 @@ const styles = StyleSheet.create({
     height: HEADER_H,
     paddingHorizontal: 20,
   },
-  title: { ...T.titleLg, color: C.inkTitle, maxWidth: '55%' },
+  title: { ...T.titleLg, color: C.inkTitle, flexShrink: 1 },
   center: { flex: 1, minWidth: 0 },
   button: {
     alignItems: 'center',

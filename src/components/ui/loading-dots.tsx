@@ -1,5 +1,6 @@
 import { useEffect, useState } from 'react';
 import { Animated, Easing, type StyleProp, StyleSheet, type TextStyle, View } from 'react-native';
+import { useT } from '@/i18n/i18n';
 import { NATIVE_DRIVER } from '@/platform/views/animation';
 import { AppText } from './app-text';
 
@@ -19,7 +20,8 @@ export function splitTrailingDots(text: string): { head: string; dots: boolean }
 
 /** A text whose dots at the end pulse one after another. */
 export function LoadingDots({ text, style, numberOfLines }: Props) {
-  const { head, dots } = splitTrailingDots(text);
+  // Translations are found by the whole text, dots included.
+  const { head, dots } = splitTrailingDots(useT()(text));
   const title = (
     <AppText numberOfLines={numberOfLines} style={[style, dots && styles.head]}>
       {head}

@@ -1,6 +1,7 @@
 import type * as Phones from './covered-page';
 
 const FOCUSABLE = 'a[href], button:enabled, input, textarea, [tabindex="0"]';
+const MENU_ENTRY = '[role="menuitem"][tabindex="0"]';
 
 /** The newest last. */
 const covers: HTMLElement[] = [];
@@ -22,6 +23,8 @@ document.addEventListener(
   (event) => {
     isKeyboardInUse = true;
     if (event.key === 'Tab') keepInFront(event);
+    if (event.key === 'ArrowDown') goToEntry(event, 1);
+    if (event.key === 'ArrowUp') goToEntry(event, -1);
   },
   true,
 );
@@ -88,4 +91,15 @@ function keepInFront(event: KeyboardEvent): void {
   if (activeElement !== last && controls.includes(activeElement as HTMLElement)) return;
   event.preventDefault();
   first?.focus();
+}
+
+/** In a menu the arrow keys lead from entry to entry, and from outside to the first or last. */
+function goToEntry(event: KeyboardEvent, step: 1 | -1): void {
+  const cover = topCover();
+  const entries = cover ? [...layerOf(cover).querySelectorAll<HTMLElement>(MENU_ENTRY)] : [];
+  if (entries.length === 0) return;
+  event.preventDefault();
+  const place = entries.indexOf(document.activeElement as HTMLElement);
+  const next = place < 0 && step < 0 ? -1 : (place + step) % entries.length;
+  entries.at(next)?.focus();
 }

@@ -1,6 +1,7 @@
 import { type RefObject, useState } from 'react';
 import { View } from 'react-native';
 import { expect, onTestFinished, test, vi } from 'vitest';
+import { userEvent } from 'vitest/browser';
 import { render } from 'vitest-browser-react';
 import { createGlide } from './glide';
 import { InvertedList, type InvertedListHandle } from './inverted-list';
@@ -78,6 +79,13 @@ test('draws a few of many rows, beginning with the newest at the lower end', asy
   expect(bottomOf(10_000, placeOf(10_000))).toBe(550);
   expect(scroller.querySelectorAll('[data-testid]').length).toBeLessThan(40);
   expect(seenIds()?.[0]).toBe(10_000);
+});
+
+test('shows who comes by the keyboard that they can scroll', async () => {
+  const { scroller } = await setUp(rows(100, 1));
+  await userEvent.keyboard('{Tab}');
+  await expect.element(scroller).toHaveFocus();
+  expect(getComputedStyle(scroller).outlineStyle).not.toBe('none');
 });
 
 test('what is read stays where it is, whatever comes before and after it', async () => {

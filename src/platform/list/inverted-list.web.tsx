@@ -77,7 +77,8 @@ const SCROLLER: CSSProperties = {
   // Scrolling begins at the lower end, and what grows above moves nothing.
   flexDirection: 'column-reverse',
   minHeight: 0,
-  outline: 'none',
+  // Shows who is here by the keyboard, within the page's edges.
+  outlineOffset: -2,
   overflowAnchor: 'none',
   overflowX: 'hidden',
   overflowY: 'auto',

@@ -39,7 +39,9 @@ function setUp({ muteAllUntil = 0, kept = [] as string[] } = {}) {
     groupStore: { getGroupMembers: () => members, getMuteAllUntil: () => muteAllUntil },
     findRefused,
   } as never);
-  return { review, findRefused, members, left: () => [...shown.keys()].join(' ') };
+  const hear = (seq: number) =>
+    void shown.set(`ben:${seq}`, textBy('ben', seq, { senderDid: BEN }));
+  return { review, findRefused, members, hear, left: () => [...shown.keys()].join(' ') };
 }
 
 const ALL = 'ann:1 ben:1 ben:2 ben:3 ben:4 here:1 there:1';
@@ -66,4 +68,15 @@ test('what a store doesn’t tell is asked again, also of somebody who was remov
   expect(left()).toBe(ALL);
   await review('walks');
   expect(left()).toBe('ann:1 ben:3 ben:4 here:1 there:1');
+});
+
+test('what comes while the store is asked is asked for, too', async () => {
+  const { review, findRefused, hear, left } = setUp({ kept: ['ann:1', 'ben:6'] });
+  findRefused.mockImplementationOnce(async (_session, _groupId, texts) => {
+    hear(5);
+    hear(6);
+    return texts.filter(({ id }) => id !== 'ann:1');
+  });
+  await review('walks', true);
+  expect(left()).toBe('ann:1 ben:3 ben:4 here:1 ben:6');
 });

@@ -68,14 +68,18 @@ export function createLiveTextReview({
     const now = serverTimeNow();
     const since = (reviewedAt.get(place) ?? startedAt) - NEWS_MS;
     const mayStay = isOver ? () => false : await mayAuthorSpeak(session, conversation);
-    const suspects = conversation.messages.flatMap((message) => {
-      const { id, ts, order } = message;
-      const isDue = ts > since && isFromElsewhere(message, session) && !mayStay(message);
-      return isDue && order ? { ...order, id } : [];
-    });
-    if (suspects.length > 0) {
-      const refused = await findRefused(session, groupId, suspects.slice(-MOST_TEXTS));
+    const kept = new Set<string>();
+    const findSuspects = () =>
+      (chats.getConversation(conversation.id)?.messages ?? []).flatMap((message) => {
+        const { id, ts, order } = message;
+        const isDue = ts > since && isFromElsewhere(message, session) && !mayStay(message);
+        return isDue && order && !kept.has(id) ? { ...order, id } : [];
+      });
+    // While the store is asked, more of them may come.
+    for (let texts = findSuspects(); texts.length > 0; texts = findSuspects()) {
+      const refused = await findRefused(session, groupId, texts.slice(-MOST_TEXTS));
       if (!account.sameAccount(session)) return;
+      for (const { id } of texts) if (!refused.some((text) => text.id === id)) kept.add(id);
       for (const { id } of refused) chats.dropRefusedMessage(conversation.id, id);
     }
     reviewedAt.set(place, now);
