@@ -129,15 +129,20 @@ test('whoever hears of a mute too late keeps nothing that it has stopped', async
 }) => {
   const [kay, leo, mia] = await join(startPhone, 'kay', 'leo', 'mia');
   const choir = await kay.phone.makeGroup('Choir', [leo.did, mia.did]);
-  const heard = async () => (await mia.phone.talk(choir)).map(({ text }) => text);
   const groups = async () => (await leo.phone.myGroups()).map(({ groupId }) => groupId);
   await expect.poll(groups, SLOW).toContain(choir);
+  const outcome = async () =>
+    (await leo.phone.talk(choir)).findLast(({ fromMe }) => fromMe)?.status;
   await leo.phone.write(choir, 'la la');
-  await expect.poll(heard, SLOW).toContain('la la');
+  await expect.poll(outcome, SLOW).toBe('sent');
   await kay.phone.muteGroup(choir, Date.now() + 3_600_000);
   await leo.phone.write(choir, 'and so on');
-  await expect.poll(heard, SLOW).toContain('and so on');
-  await mia.phone.glanceAtGroup(choir);
-  await expect.poll(heard, SLOW).not.toContain('and so on');
-  expect(await heard()).toContain('la la');
+  await expect.poll(outcome, SLOW).toBe('failed');
+
+  // Mostly it has come to her by now.
+  const seen = async () => {
+    await mia.phone.glanceAtGroup(choir);
+    return (await mia.phone.talk(choir)).map(({ text }) => text);
+  };
+  await expect.poll(seen, SLOW).toEqual(['群主创建了群聊', 'la la']);
 });
