@@ -80,3 +80,13 @@ test('what comes while the store is asked is asked for, too', async () => {
   await review('walks', true);
   expect(left()).toBe('ann:1 ben:3 ben:4 here:1 ben:6');
 });
+
+test('what a store may have forgotten by now stays', async () => {
+  vi.useFakeTimers({ toFake: ['Date'] });
+  const { review, hear, left } = setUp();
+  vi.setSystemTime(Date.now() + 15 * 24 * 3_600_000);
+  hear(5);
+  await review('walks', true);
+  expect(left()).toBe(ALL);
+  vi.useRealTimers();
+});

@@ -9,6 +9,8 @@ import { isMutedIn, memberIn } from './group-members';
 
 /** So long after a text, this phone has heard of what silenced its author. */
 const NEWS_MS = 60_000;
+/** Stores forget in time, and what is gone there wasn't refused. */
+const OLDEST_MS = 24 * 3_600_000;
 /** Whoever is silenced soon finds out, so that only their last texts can have come too late. */
 const MOST_TEXTS = 50;
 
@@ -66,7 +68,7 @@ export function createLiveTextReview({
     if (!session || !conversation) return;
     const place = `${session.did}:${groupId}`;
     const now = serverTimeNow();
-    const since = (reviewedAt.get(place) ?? startedAt) - NEWS_MS;
+    const since = Math.max((reviewedAt.get(place) ?? startedAt) - NEWS_MS, now - OLDEST_MS);
     const mayStay = isOver ? () => false : await mayAuthorSpeak(session, conversation);
     const kept = new Set<string>();
     const findSuspects = () =>
