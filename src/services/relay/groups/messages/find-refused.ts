@@ -4,16 +4,20 @@ import type { MessageOrder } from '@/services/chat/chat-records';
 import type { DeviceSession } from '@/services/e2ee/device-record';
 import { groupAddr, hlcCompare, hlcEncode10 } from '@/services/relay/addresses';
 import { b64ToHex } from '@/services/store/bytes';
-import { resolveStoreForSession } from '@/services/store/store-route';
+import { resolveStoreForGroup } from '@/services/store/store-route';
 import { encodeCursor, type PullCursor } from '@/services/store/stored-messages';
 import { pullGroupPage } from './group-pages';
 
 /** A text may reach the store later than this phone. */
 const STORE_MS = 2000;
-const MAX_PAGES = 20;
+/** Each reader of a text leaves a receipt there, too. */
+const MAX_PAGES = 200;
 const ANY_DEVICE = new Uint8Array(16);
 
-/** Those of a group's texts that its store has refused. Fails when the store doesn't tell. */
+/**
+ * Those of a group's texts that its store has refused. People lose them by it, so it fails unless the store
+ * has answered in full.
+ */
 export async function findRefused<Text extends MessageOrder>(
   session: DeviceSession,
   groupId: string,
@@ -24,32 +28,35 @@ export async function findRefused<Text extends MessageOrder>(
     const [oldest] = [...missing].sort(hlcCompare);
     if (!oldest) break;
     await pause(ms);
-    const kept = await namesSince(session, groupId, oldest);
-    missing = missing.filter((text) => !kept.has(nameOf(text)));
+    const names = await missingSince(session, groupId, oldest, missing.map(nameOf));
+    missing = missing.filter((text) => names.has(nameOf(text)));
   }
   return missing;
 }
 
-/** Names all messages from that place on. */
-async function namesSince(
+/** Which of these names no message has from that place on. */
+async function missingSince(
   session: DeviceSession,
   groupId: string,
   { l, c }: MessageOrder,
+  wanted: readonly string[],
 ): Promise<ReadonlySet<string>> {
   const address = groupAddr(hexToBytes(groupId));
-  const store = await resolveStoreForSession(address);
-  const names = new Set<string>();
+  const store = await resolveStoreForGroup(address);
+  const missing = new Set(wanted);
   let cursor: PullCursor | undefined = encodeCursor(hlcEncode10({ l, c }), ANY_DEVICE, 0);
   for (let page = 0; page < MAX_PAGES; page += 1) {
     const reply = await pullGroupPage(session, store, address, cursor);
     for (const { messageId } of reply.messages ?? []) {
       const { senderDeviceId = '', senderSeq = 0 } = messageId ?? {};
-      names.add(nameOf({ dev: b64ToHex(senderDeviceId), seq: Number(senderSeq) }));
+      missing.delete(nameOf({ dev: b64ToHex(senderDeviceId), seq: Number(senderSeq) }));
     }
+    if (reply.reachedEnd || missing.size === 0) return missing;
     cursor = reply.maxPullIndex;
-    if (reply.reachedEnd || !cursor) return names;
+    if (!cursor) throw new Error('the store has given half an answer');
   }
-  throw new Error('too much has been said since');
+  // What so much has followed counts as kept.
+  return new Set();
 }
 
 const nameOf = ({ dev, seq }: Pick<MessageOrder, 'dev' | 'seq'>): string =>

@@ -164,7 +164,11 @@ export function createGroupHistory(ports: GroupHistoryPorts) {
       for (const ms of LAST_TRIES_MS) {
         await pause(ms);
         if (!groupStore.getMyGroup(groupId)) return;
-        if (await pullGroup(groupId).catch(log)) return reviewLiveTexts(groupId, true).catch(log);
+        const reading = pullGroup(groupId).then(async (isRead) => {
+          if (isRead) await reviewLiveTexts(groupId, true);
+          return isRead;
+        });
+        if (await reading.catch(log)) return;
       }
     },
 

@@ -1,3 +1,4 @@
+import { serverTimeNow } from '@/core/server-time';
 import { bodyOf, type Did, type DidHex } from '@/lib/did';
 import { oncePer } from '@/lib/once-per';
 import type { GroupMember } from '@/services/groups/requests/group-types';
@@ -20,9 +21,11 @@ export const isMutedIn = (
   groupStore: Pick<GroupsStore, 'getMuteAllUntil'>,
   groupId: string,
   { role, muteUntil }: Pick<GroupMember, 'role' | 'muteUntil'>,
+  now = serverTimeNow(),
 ): boolean =>
   !canSpeak({
     isOwner: role === 'owner',
     muteAllUntil: groupStore.getMuteAllUntil(groupId),
     myMuteUntil: muteUntil,
+    now,
   });

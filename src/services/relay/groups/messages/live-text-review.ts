@@ -1,13 +1,19 @@
 import { bytesToHex } from '@noble/hashes/utils.js';
 import { serverTimeNow } from '@/core/server-time';
-import type { ChatMessage, Conversation, MessageOrder } from '@/services/chat/chat-records';
+import { createSharedRuns } from '@/lib/shared-runs';
+import type {
+  ChatMessage,
+  Conversation,
+  MessageOrder,
+  MessageRowId,
+} from '@/services/chat/chat-records';
 import type { DeviceSession } from '@/services/e2ee/device-record';
 import { getGk } from '@/services/groups/privacy/privacy-gk';
 import { cachedPrivacyRoster } from '@/services/groups/requests/privacy-group-roster';
 import type { GroupFlowPorts } from '@/services/relay/groups/group-flow-ports';
 import { isMutedIn, memberIn } from './group-members';
 
-/** So long after a text, this phone has heard of what silenced its author. */
+/** Also of texts that came before a reload, this phone may hear so late what silenced their author. */
 const NEWS_MS = 60_000;
 /** Stores forget in time, and what is gone there wasn't refused. */
 const OLDEST_MS = 24 * 3_600_000;
@@ -39,8 +45,9 @@ export function createLiveTextReview({
   findRefused,
 }: LiveTextReviewPorts) {
   const startedAt = serverTimeNow();
-  /** By identity and group. */
-  const reviewedAt = new Map<string, number>();
+  /** Texts that needn't be asked for again. */
+  const kept = new Set<MessageRowId>();
+  const reviews = createSharedRuns<void>();
 
   async function mayAuthorSpeak(
     { did }: DeviceSession,
@@ -48,9 +55,9 @@ export function createLiveTextReview({
   ): Promise<(message: ChatMessage) => boolean> {
     if (kind !== 'privacy') {
       const members = groupStore.getGroupMembers(groupId);
-      return ({ fromMe, senderDid = '' }) => {
+      return ({ fromMe, senderDid = '', ts }) => {
         const author = memberIn(members, fromMe ? did : senderDid);
-        return author?.status === 'active' && !isMutedIn(groupStore, groupId, author);
+        return author?.status === 'active' && !isMutedIn(groupStore, groupId, author, ts);
       };
     }
     const identity = await getGk(did, groupId);
@@ -61,16 +68,12 @@ export function createLiveTextReview({
     return ({ fromMe, senderSignPub }) => keys.has((fromMe ? own : senderSignPub) ?? '');
   }
 
-  /** Of a group that `isOver` for this identity, nobody can tell any more who may speak. */
-  return async function reviewLiveTexts(groupId: string, isOver = false): Promise<void> {
+  async function review(groupId: string, isOver: boolean): Promise<void> {
     const session = account.session();
     const conversation = chats.getConversation(chats.conversationIdForGroup(groupId) ?? '');
     if (!session || !conversation) return;
-    const place = `${session.did}:${groupId}`;
-    const now = serverTimeNow();
-    const since = Math.max((reviewedAt.get(place) ?? startedAt) - NEWS_MS, now - OLDEST_MS);
+    const since = Math.max(startedAt - NEWS_MS, serverTimeNow() - OLDEST_MS);
     const mayStay = isOver ? () => false : await mayAuthorSpeak(session, conversation);
-    const kept = new Set<string>();
     const findSuspects = () =>
       (chats.getConversation(conversation.id)?.messages ?? []).flatMap((message) => {
         const { id, ts, order } = message;
@@ -84,8 +87,11 @@ export function createLiveTextReview({
       for (const { id } of texts) if (!refused.some((text) => text.id === id)) kept.add(id);
       for (const { id } of refused) chats.dropRefusedMessage(conversation.id, id);
     }
-    reviewedAt.set(place, now);
-  };
+  }
+
+  /** Of a group that `isOver` for this identity, nobody can tell any more who may speak. */
+  return (groupId: string, isOver = false): Promise<void> =>
+    reviews.run(`${account.session()?.did}:${groupId}:${isOver}`, () => review(groupId, isOver));
 }
 
 /** What this phone sends has been asked for already. */

@@ -17,9 +17,9 @@ const REFUSALS = ['ERR_GROUP_MUTED', 'ERR_NOT_MEMBER', DEVICE_REMOVED];
  * there, and their phone doesn't know yet. So the store is asked once a text is out, and only its tick
  * waits for that:
  *
- *     may speak, or nobody can tell ... sent
- *     may not, but the store has it ... sent: it was in time
- *     may not ......................... refused
+ *     may speak, or nobody can tell ...... sent
+ *     may not, but the store has it ...... sent: it was in time
+ *     may not, and nobody knows of it .... refused
  */
 export function createRefusedTexts({ requireVoice, findRefused }: RefusedTextsPorts) {
   const questions = createSharedRuns<void>();
