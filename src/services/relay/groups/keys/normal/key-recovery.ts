@@ -145,9 +145,10 @@ export function createKeyRecovery(
     const session = account.session();
     const mayRun = () => session && account.isConnected() && isHere(session, groupId);
     if (!session || !mayRun()) return;
+    // Members of private groups ask each other on the group's topic, and mustn't wait for their turn here.
+    if (await getGk(session.did, groupId)) return;
     const recover = async () => {
-      // Members of private groups ask each other on the group's topic.
-      if (!mayRun() || (await getGk(session.did, groupId))) return;
+      if (!mayRun()) return;
       if (epoch === undefined) return recoverCurrentKey(session, groupId);
       if (await currentGroupKey(session.did, groupId)) {
         return requestEpochKey(session, groupId, epoch);

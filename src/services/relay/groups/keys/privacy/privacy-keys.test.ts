@@ -228,6 +228,8 @@ test('an owner without the key draws a new one once nobody has answered for a wh
   const groupId = await aGroup(ben);
   await ann.clearKeys(groupId);
   vi.useFakeTimers({ toFake: ['Date'] });
+  // As each new connection does, for all groups.
+  await ann.flows.recoverMissingGroupKey(groupId);
   await ann.flows.keepPrivacyKeys(groupId);
   vi.setSystemTime(Date.now() + 29_000);
   await ann.flows.keepPrivacyKeys(groupId);
