@@ -100,7 +100,8 @@ test('every member of a message comes back', async () => {
   const edited = { ...full, text: 'new', reactions: undefined, ts: 9 };
   await upsertMessage(db, 'c', edited);
   expect((await read())?.[0]).toEqual(edited);
-  await deleteMessage(db, own.id);
+  await deleteMessage(db, 'another', line.id);
+  await deleteMessage(db, 'c', own.id);
   expect(await hasMessage(db, own.id)).toBe(false);
   expect(await hasMessage(db, line.id)).toBe(true);
 });

@@ -313,12 +313,16 @@ function createMessageTable({ dbWrite }: ChatDaoPorts) {
         return rows.map(({ value }) => decodeBody(value));
       }),
 
-    deleteMessage: (db: AccountDb, id: MessageRowId): Promise<void> =>
+    /** Senders choose ids, so another conversation may have a message of the same. */
+    deleteMessage: (db: AccountDb, conversationId: string, id: MessageRowId): Promise<void> =>
       dbWrite(async () => {
-        await db.runAsync('DELETE FROM message WHERE id = ?', [id]);
-        // The journal may still have it, and would bring it back.
-        const opened = 'DELETE FROM pending_inbound WHERE id = ? AND plaintext IS NOT NULL';
-        await db.runAsync(opened, [id]);
+        await db.runAsync('DELETE FROM message WHERE id = ? AND conv_id = ?', [id, conversationId]);
+        // The journal may still have it, and would bring it back. It has nothing of groups.
+        await db.runAsync(
+          `DELETE FROM pending_inbound WHERE id = ? AND plaintext IS NOT NULL
+           AND NOT EXISTS (SELECT 1 FROM conversation WHERE id = ? AND group_id IS NOT NULL)`,
+          [id, conversationId],
+        );
       }),
   };
 }

@@ -94,7 +94,7 @@ test('what was written is there after a restart', async () => {
   add(before, 'new in a batch', text('2', 2, { fromMe: true, status: 'translating' }));
   add(before, 'a', text('3', 3));
   before.state.endMergeBatch();
-  before.persistDelMsg('1');
+  before.persistDelMsg('a', '1');
 
   const after = start();
   await after.loadChatForDid(did);
@@ -349,7 +349,7 @@ test('what is deleted before it could be written never comes back', async () => 
   const remove = (gone: string) => {
     const messages = state.conversations[0]?.messages.filter(({ id }) => id !== gone) ?? [];
     state.replace('a', (entry) => ({ ...entry, messages }));
-    persistDelMsg(gone);
+    persistDelMsg('a', gone);
   };
   for (const id of ['kept', 'stored', 'own']) add(storage, 'a', text(id, 1));
   state.beginMergeBatch();

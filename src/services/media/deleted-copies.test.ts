@@ -49,7 +49,7 @@ test('what was deleted leaves no readable copy, but what was forwarded stays', a
 
   await Promise.all(
     texts.map((text, id) => {
-      void deleteMessage(db, `${id}`);
+      void deleteMessage(db, 'c', `${id}`);
       return removeDeletedCopies(db, OWNER, [{ text }, { text: 'plain' }]);
     }),
   );

@@ -121,7 +121,7 @@ export function createOutgoingMessages(state: MessageState, ports: OutgoingMessa
         const draft = findDraft();
         if (!draft) return;
         replaceMessage(state, conversationId, id, null);
-        ports.deleteMessage(id);
+        ports.deleteMessage(conversationId, id);
         sendText(conversationId, translation, {
           ...{ originalText: text, translatedFrom: srcLang, ts },
           ...(draft.order && { order: draft.order }),

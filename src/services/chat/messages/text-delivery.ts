@@ -29,7 +29,7 @@ export type MessageSender = (
 export interface TextDeliveryPorts {
   /** Resolves when it is written, or can't be. */
   writeMessage(conversationId: string, message: ChatMessage): Promise<void>;
-  deleteMessage(id: MessageRowId): void;
+  deleteMessage(conversationId: string, id: MessageRowId): void;
   /** Puts a message in the place of the one with the former id. Neither is ever missing. */
   replaceRow(conversationId: string, formerId: MessageRowId, message: ChatMessage): void;
   /** For what waited for the final id of a message. */
@@ -106,7 +106,7 @@ export function createTextDelivery(
       ports.replaceRow(conversation.id, id, confirmed);
     } else {
       replaceMessage(state, conversation.id, id, null);
-      ports.deleteMessage(id);
+      ports.deleteMessage(conversation.id, id);
     }
     waiting.leaveGivenUp(conversation.id);
     state.persistConversation(conversation.id);

@@ -199,10 +199,10 @@ export function createMessageWrites(state: MessageState, ports: MessageWritePort
     }
   }
 
-  function deleteRow(db: AccountDb, id: MessageRowId): void {
-    const deleted = ports.deleteMessage(db, id).catch((error) => {
+  function deleteRow(db: AccountDb, conversationId: string, id: MessageRowId): void {
+    const deleted = ports.deleteMessage(db, conversationId, id).catch((error) => {
       logWriteFailure(error);
-      againIfDiskFull(error, () => persistable() === db && deleteRow(db, id));
+      againIfDiskFull(error, () => persistable() === db && deleteRow(db, conversationId, id));
     });
     keepPageFor(deleted);
   }
@@ -284,17 +284,17 @@ export function createMessageWrites(state: MessageState, ports: MessageWritePort
       return crowdedOut.size === 0;
     },
 
-    persistDelMsg(id: MessageRowId): void {
+    persistDelMsg(name: string, id: MessageRowId): void {
       const db = persistable();
-      if (db) deleteRow(db, id);
+      const { id: conversationId } = conversationById(state, name) ?? { id: name };
+      if (db) deleteRow(db, conversationId, id);
       // Whatever has yet to be written would bring it back, as would the row that was to be replaced.
-      for (const batch of merged.values()) {
-        batch.messages = batch.messages.filter((message) => message.id !== id);
-      }
+      const batch = merged.get(conversationId);
+      if (batch) batch.messages = batch.messages.filter((message) => message.id !== id);
       for (const write of crowdedOut) {
-        if (write.message.id !== id) continue;
+        if (write.conversationId !== conversationId || write.message.id !== id) continue;
         write.isDeleted = true;
-        if (db && write.formerId) deleteRow(db, write.formerId);
+        if (db && write.formerId) deleteRow(db, conversationId, write.formerId);
       }
     },
 

@@ -53,7 +53,7 @@ export interface MediaOutgoingPorts {
   /** Fails when it can't be written; `persistMsg` never does. */
   upsertMessage(db: AccountDb, conversationId: string, message: ChatMessage): Promise<unknown>;
   persistMsg(conversationId: string, message: ChatMessage): Promise<void>;
-  persistDelMsg(id: MessageRowId): void;
+  persistDelMsg(conversationId: string, id: MessageRowId): void;
   /** Groups give their messages back, and these have to stay away. */
   noteDeleted(messages: readonly ChatMessage[]): void;
   /** Deletes what was kept of media to show them, as far as no other message has the same text. */

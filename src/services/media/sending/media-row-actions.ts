@@ -47,7 +47,7 @@ export function createMediaRowActions(state: MessageState, ports: Ports) {
       const messages = conversation.messages.filter((message) => message.id !== id);
       return withUnread({ ...conversation, messages });
     });
-    ports.persistDelMsg(id);
+    ports.persistDelMsg(conversation.id, id);
     state.persistConversation(name);
     const db = ports.persistable();
     if (!db || !state.ownerDid) return;

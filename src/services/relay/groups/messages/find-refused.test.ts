@@ -13,9 +13,11 @@ const DEVICE = 'Ab'.repeat(16);
 const session = { did: `did:zq:${'c3'.repeat(16)}`, deviceId: 'dd'.repeat(16) } as never;
 const maxPullIndex = { hlc: '', senderDeviceId: '', senderSeq: '1' };
 
+/** Their clocks count like their numbers. */
 const page = (seqs: number[], reachedEnd = true): Partial<PullReply> => ({
   messages: seqs.map((seq) => ({
     messageId: { senderDeviceId: hexToB64(DEVICE), senderSeq: `${seq}` },
+    hlc: { physicalTime: `${seq}` },
   })),
   ...{ maxPullIndex, reachedEnd },
 });
@@ -23,15 +25,28 @@ const page = (seqs: number[], reachedEnd = true): Partial<PullReply> => ({
 beforeEach(() => void vi.useFakeTimers());
 afterEach(() => void vi.useRealTimers());
 
-test.each<{ when: string; pages: Partial<PullReply>[]; refused: number[] | string }>([
-  { when: 'both are there, on two pages', pages: [page([1], false), page([2])], refused: [] },
-  { when: 'the second one comes late', pages: [page([1]), page([1, 2])], refused: [] },
-  { when: 'the second one never comes', pages: [page([1]), page([])], refused: [2] },
-  { when: 'the answer is cut', pages: [page([1]), {}], refused: 'half an answer' },
-])('of two texts, when $when: $refused', async ({ pages, refused }) => {
+interface Case {
+  when: string;
+  /** What the store gives from the first text on. */
+  pages: Partial<PullReply>[];
+  /** What it has at all. */
+  kept?: number[];
+  refused: number[] | string;
+}
+
+test.each<Case>([
+  { when: 'both are there, on two pages', pages: [page([5], false), page([6])], refused: [] },
+  { when: 'the second one comes late', pages: [page([5]), page([5, 6])], refused: [] },
+  { when: 'the second one never comes', pages: [page([5]), page([])], refused: [6] },
+  { when: 'the answer is cut', pages: [page([5]), {}], refused: 'half an answer' },
+  { when: 'the store has forgotten the group', pages: [], kept: [], refused: [] },
+  { when: 'it has forgotten what is older than 6', pages: [page([7])], kept: [7], refused: [] },
+])('of two texts, when $when: $refused', async ({ pages, kept = [1, 5], refused }) => {
   const answers = [...pages];
-  vi.mocked(pullMessages).mockImplementation(async () => answers.shift() ?? page([]));
-  const texts = [1, 2].map((seq) => ({ l: seq, c: 0, dev: DEVICE, seq }));
+  vi.mocked(pullMessages).mockImplementation(async (_store, { startToPullIndex }) =>
+    startToPullIndex ? (answers.shift() ?? page([])) : page(kept),
+  );
+  const texts = [5, 6].map((seq) => ({ l: seq, c: 0, dev: DEVICE, seq }));
   const found = findRefused(session, 'ab'.repeat(16), texts).then(
     (missing) => missing.map(({ seq }) => seq),
     ({ message }) => message,

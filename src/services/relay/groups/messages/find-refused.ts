@@ -15,10 +15,25 @@ const MAX_PAGES = 200;
 const ANY_DEVICE = new Uint8Array(16);
 
 /**
- * Those of a group's texts that its store has refused. People lose them by it, so it fails unless the store
- * has answered in full.
+ * Those of a group's texts that its store has refused. People lose them by it, so what the store may have
+ * forgotten isn't among them: of a group that is over, it need keep nothing.
  */
 export async function findRefused<Text extends MessageOrder>(
+  session: DeviceSession,
+  groupId: string,
+  texts: readonly Text[],
+): Promise<Text[]> {
+  const missing = await findMissing(session, groupId, texts);
+  if (missing.length === 0) return [];
+  const readAfter = await openStore(session, groupId);
+  const [oldest] = (await readAfter()).messages ?? [];
+  const { physicalTime, logicalCounter: c = 0 } = oldest?.hlc ?? {};
+  if (!physicalTime) return [];
+  return missing.filter((text) => hlcCompare({ l: Number(physicalTime), c }, text) < 0);
+}
+
+/** Those that its store doesn't have. Fails unless it has answered in full. */
+export async function findMissing<Text extends MessageOrder>(
   session: DeviceSession,
   groupId: string,
   texts: readonly Text[],
@@ -41,12 +56,11 @@ async function missingSince(
   { l, c }: MessageOrder,
   wanted: readonly string[],
 ): Promise<ReadonlySet<string>> {
-  const address = groupAddr(hexToBytes(groupId));
-  const store = await resolveStoreForGroup(address);
+  const readAfter = await openStore(session, groupId);
   const missing = new Set(wanted);
   let cursor: PullCursor | undefined = encodeCursor(hlcEncode10({ l, c }), ANY_DEVICE, 0);
   for (let page = 0; page < MAX_PAGES; page += 1) {
-    const reply = await pullGroupPage(session, store, address, cursor);
+    const reply = await readAfter(cursor);
     for (const { messageId } of reply.messages ?? []) {
       const { senderDeviceId = '', senderSeq = 0 } = messageId ?? {};
       missing.delete(nameOf({ dev: b64ToHex(senderDeviceId), seq: Number(senderSeq) }));
@@ -57,6 +71,13 @@ async function missingSince(
   }
   // What so much has followed counts as kept.
   return new Set();
+}
+
+/** Gives the page after a cursor, or the first one. */
+async function openStore(session: DeviceSession, groupId: string) {
+  const address = groupAddr(hexToBytes(groupId));
+  const store = await resolveStoreForGroup(address);
+  return (cursor?: PullCursor) => pullGroupPage(session, store, address, cursor);
 }
 
 const nameOf = ({ dev, seq }: Pick<MessageOrder, 'dev' | 'seq'>): string =>

@@ -6,7 +6,7 @@ import { createLiveTextReview } from './live-text-review';
 const [SELF, ANN, BEN] = ['aa', 'a1', 'b2'].map((hex) => `did:zq:${hex.repeat(16)}`);
 
 /** Ann's group. The store has kept nothing of these, but for the texts in `kept`. */
-function setUp({ muteAllUntil = 0, kept = [] as string[] } = {}) {
+function setUp({ muteAllUntil = 0, kept = [] as string[], kind = 'group' } = {}) {
   const rowOf = (memberRef = '', role = 'member') => ({ memberRef, role, status: 'active' });
   const textBy = (dev: string, seq: number, author: Partial<ChatMessage>): ChatMessage => {
     const id = `${dev}:${seq}`;
@@ -33,7 +33,7 @@ function setUp({ muteAllUntil = 0, kept = [] as string[] } = {}) {
     account: { session: () => ({ did: SELF, deviceId: 'here' }), sameAccount: () => true },
     chats: {
       conversationIdForGroup: (groupId: string) => groupId,
-      getConversation: () => ({ id: 'c1', groupId: 'walks', messages: [...shown.values()] }),
+      getConversation: () => ({ id: 'c1', groupId: 'walks', kind, messages: [...shown.values()] }),
       dropRefusedMessage: (_conversationId: string, id: string) => void shown.delete(id),
     },
     groupStore: { getGroupMembers: () => members, getMuteAllUntil: () => muteAllUntil },
@@ -54,6 +54,11 @@ test.each([
     ...{ muteAllUntil: soon, kept: ['ben:1'], left: 'ann:1 ben:1 ben:3 ben:4 here:1' },
   },
   { when: 'the group is over', isOver: true, kept: ['ann:1'], left: 'ann:1 ben:3 ben:4 here:1' },
+  // Nothing there tells what this phone has sent before a reload.
+  {
+    when: 'a private group is over',
+    ...{ kind: 'privacy', isOver: true, left: 'ben:3 ben:4 here:1 there:1' },
+  },
 ])('once $when, texts that the store has refused go: $left', async ({ left, isOver, ...group }) => {
   const phone = setUp(group);
   await phone.review('walks', isOver);

@@ -1,4 +1,3 @@
-import { bytesToHex } from '@noble/hashes/utils.js';
 import { serverTimeNow } from '@/core/server-time';
 import { createSharedRuns } from '@/lib/shared-runs';
 import type {
@@ -21,7 +20,7 @@ const OLDEST_MS = 24 * 3_600_000;
 const MOST_TEXTS = 50;
 
 interface LiveTextReviewPorts extends Pick<GroupFlowPorts, 'account' | 'chats' | 'groupStore'> {
-  /** Those of the texts that the store hasn't kept. Fails when it doesn't tell. */
+  /** Those of the texts that the store has never kept. Fails when it doesn't tell. */
   findRefused<Text extends MessageOrder>(
     session: DeviceSession,
     groupId: string,
@@ -36,7 +35,8 @@ interface LiveTextReviewPorts extends Pick<GroupFlowPorts, 'account' | 'chats' |
  *
  *     kept .............. stays
  *     refused ........... goes; sent again, it comes back
- *     nobody can tell ... stays until the next review
+ *     forgotten ......... stays, as it may have been kept
+ *     no answer ......... stays until the next review
  */
 export function createLiveTextReview({
   account,
@@ -64,8 +64,7 @@ export function createLiveTextReview({
     const members = identity ? cachedPrivacyRoster(groupId, identity) : [];
     const active = members.filter(({ status }) => status === 'active');
     const keys = new Set(active.map(({ signPub }) => signPub));
-    const own = identity && bytesToHex(identity.sign.publicKey);
-    return ({ fromMe, senderSignPub }) => keys.has((fromMe ? own : senderSignPub) ?? '');
+    return ({ senderSignPub = '' }) => keys.has(senderSignPub);
   }
 
   async function review(groupId: string, isOver: boolean): Promise<void> {
@@ -77,7 +76,8 @@ export function createLiveTextReview({
     const findSuspects = () =>
       (chats.getConversation(conversation.id)?.messages ?? []).flatMap((message) => {
         const { id, ts, order } = message;
-        const isDue = ts > since && isFromElsewhere(message, session) && !mayStay(message);
+        const isDue =
+          ts > since && isFromElsewhere(message, conversation, session) && !mayStay(message);
         return isDue && order && !kept.has(id) ? { ...order, id } : [];
       });
     // While the store is asked, more of them may come.
@@ -94,10 +94,17 @@ export function createLiveTextReview({
     reviews.run(`${account.session()?.did}:${groupId}:${isOver}`, () => review(groupId, isOver));
 }
 
-/** What this phone sends has been asked for already. */
-function isFromElsewhere(message: ChatMessage, { deviceId }: DeviceSession): boolean {
+/**
+ * What this phone sends has been asked for already. In private groups it can't be told from what other own
+ * devices send, so all of that stays.
+ */
+function isFromElsewhere(
+  message: ChatMessage,
+  { kind }: Conversation,
+  { deviceId }: DeviceSession,
+): boolean {
   const { fromMe, begunAs, order, status, system, meeting, call } = message;
   if (system || meeting || call) return false;
-  const isSentHere = begunAs !== undefined || order?.dev === deviceId;
+  const isSentHere = kind === 'privacy' || begunAs !== undefined || order?.dev === deviceId;
   return !fromMe || (!isSentHere && status !== 'sending' && status !== 'failed');
 }

@@ -27,7 +27,7 @@ import {
   type ReactionChange,
 } from '@/services/relay/message-changes';
 import { type EpochCatchUp, LOOK_MS } from './epoch-catch-up';
-import { findRefused } from './find-refused';
+import { findMissing } from './find-refused';
 import { isMutedIn, memberIn } from './group-members';
 import { newestGroupKey } from './newest-key';
 import { createRefusedTexts } from './refused-texts';
@@ -49,7 +49,7 @@ export function createNormalSenders({
 }: NormalSenderPorts) {
   const failIfRefused = createRefusedTexts({
     requireVoice: (groupId) => requireVoice(groupId, runningFor(account).session.did),
-    findRefused: (...texts) => findRefused(runningFor(account).session, ...texts),
+    findMissing: (...texts) => findMissing(runningFor(account).session, ...texts),
   });
 
   const newestKey = (did: Did, groupId: string) =>

@@ -35,7 +35,7 @@ import {
   type ReactionChange,
 } from '@/services/relay/message-changes';
 import type { EpochCatchUp } from './epoch-catch-up';
-import { findRefused } from './find-refused';
+import { findMissing } from './find-refused';
 import { newestGroupKey } from './newest-key';
 import { createRefusedTexts } from './refused-texts';
 import { runningFor } from './running-for';
@@ -56,7 +56,7 @@ export function createPrivacySenders({
 }: PrivacySenderPorts) {
   const failIfRefused = createRefusedTexts({
     requireVoice: requireMember,
-    findRefused: (...texts) => findRefused(runningFor(account).session, ...texts),
+    findMissing: (...texts) => findMissing(runningFor(account).session, ...texts),
   });
 
   async function newestKey({ did }: DeviceSession, groupId: string, identity: GroupIdentity) {

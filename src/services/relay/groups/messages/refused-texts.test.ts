@@ -10,7 +10,7 @@ function setUp(kept: number[] = []) {
   const requireVoice = vi.fn(async (_groupId: string) => {});
   const failIfRefused = createRefusedTexts({
     requireVoice,
-    findRefused: async (_groupId, texts) => texts.filter(({ seq }) => !kept.includes(seq)),
+    findMissing: async (_groupId, texts) => texts.filter(({ seq }) => !kept.includes(seq)),
   });
   const outcomeOf = (seq: number) =>
     failIfRefused('walks', { l: 1, c: 0, dev: 'phone', seq }).then(

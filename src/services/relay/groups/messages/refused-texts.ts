@@ -6,8 +6,8 @@ import { DEVICE_REMOVED } from '@/services/relay/outbound/send-targets';
 interface RefusedTextsPorts {
   /** Asks the store, and fails for whoever may not speak. */
   requireVoice(groupId: string): Promise<void>;
-  /** Those of the texts that the store hasn't kept. */
-  findRefused(groupId: string, texts: readonly MessageOrder[]): Promise<readonly MessageOrder[]>;
+  /** Those of the texts that the store doesn't have. */
+  findMissing(groupId: string, texts: readonly MessageOrder[]): Promise<readonly MessageOrder[]>;
 }
 
 const REFUSALS = ['ERR_GROUP_MUTED', 'ERR_NOT_MEMBER', DEVICE_REMOVED];
@@ -21,7 +21,7 @@ const REFUSALS = ['ERR_GROUP_MUTED', 'ERR_NOT_MEMBER', DEVICE_REMOVED];
  *     may not, but the store has it ...... sent: it was in time
  *     may not, and nobody knows of it .... refused
  */
-export function createRefusedTexts({ requireVoice, findRefused }: RefusedTextsPorts) {
+export function createRefusedTexts({ requireVoice, findMissing }: RefusedTextsPorts) {
   const questions = createSharedRuns<void>();
   const next = createSharedRuns<void>();
 
@@ -39,10 +39,10 @@ export function createRefusedTexts({ requireVoice, findRefused }: RefusedTextsPo
       if (!REFUSALS.some((code) => hasCode(error, code))) {
         return logFailure('[group] nobody tells whether a text was heard:')(error);
       }
-      const refused = await findRefused(groupId, [text]).catch(
+      const missing = await findMissing(groupId, [text]).catch(
         logFailure('[group] refused text not looked for:'),
       );
-      if (!refused || refused.length > 0) throw error;
+      if (!missing || missing.length > 0) throw error;
     });
   };
 }
