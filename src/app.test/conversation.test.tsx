@@ -1,7 +1,7 @@
 import { router, Stack } from 'expo-router';
 import { SafeAreaInsetsContext } from 'react-native-safe-area-context';
-import { beforeAll, expect, test, vi } from 'vitest';
-import { userEvent } from 'vitest/browser';
+import { beforeAll, expect, onTestFinished, test, vi } from 'vitest';
+import { page, userEvent } from 'vitest/browser';
 import ConversationScreen from '@/app/chat/[id]';
 import { appCore } from '@/core/app-core';
 import { messageStateOf } from '@/core/create-app-core';
@@ -356,3 +356,22 @@ async function closeAbove(): Promise<void> {
   router.back();
   await expect.poll(() => location.pathname).not.toBe('/profile');
 }
+
+test('the messages stand in their place as soon as they are seen', async () => {
+  const gaps: number[] = [];
+  let frame = requestAnimationFrame(function note() {
+    const newest = page.getByText(/^Yes/).elements().at(-1);
+    const composer = page.getByTestId('chat-message-input').elements().at(-1);
+    if (newest && composer) {
+      const { bottom } = newest.getBoundingClientRect();
+      gaps.push(Math.round(composer.getBoundingClientRect().top - bottom));
+    }
+    frame = requestAnimationFrame(note);
+  });
+  onTestFinished(() => cancelAnimationFrame(frame));
+
+  await setUp();
+  // The browser reports sizes only after it has drawn them.
+  await expect.poll(() => gaps.length).toBeGreaterThan(5);
+  expect(new Set(gaps).size, gaps.join(' ')).toBe(1);
+});

@@ -3,6 +3,7 @@ import { PickRow } from '@/components/contacts/pick-row';
 import { SelectionButton } from '@/components/contacts/selection-button';
 import { useContactPresence } from '@/components/contacts/use-contact-presence';
 import { useSelection } from '@/components/contacts/use-selection';
+import { EmptyHint } from '@/components/ui/empty-hint';
 import { Screen } from '@/components/ui/screen';
 import { TextButton } from '@/components/ui/text-button';
 import { type Translator, useT } from '@/i18n/i18n';
@@ -15,7 +16,8 @@ import { C, S } from '@/theme/tokens';
 /** Contacts to choose from, with what they are doing. */
 export default function BlacklistAddScreen() {
   const t = useT();
-  const candidates = useContacts().filter(({ state }) => state !== 'blocked');
+  const contacts = useContacts();
+  const candidates = contacts.filter(({ state }) => state !== 'blocked');
   const presence = useContactPresence(candidates.map(({ did }) => did));
   const { selection, toggle } = useSelection();
   const { length: n } = selection;
@@ -36,6 +38,11 @@ export default function BlacklistAddScreen() {
         data={candidates}
         keyExtractor={({ did }) => did}
         ItemSeparatorComponent={Rule}
+        ListEmptyComponent={
+          contacts.length === 0 ? (
+            <EmptyHint style={styles.nobody}>还没有联系人，先去添加</EmptyHint>
+          ) : null
+        }
         renderItem={({ item }) => (
           <PickRow
             did={item.did}
@@ -69,6 +76,7 @@ const Rule = () => <View style={styles.rule} />;
 
 const styles = StyleSheet.create({
   list: { flex: 1 },
+  nobody: { marginHorizontal: S.xl, marginTop: 48 },
   rule: { backgroundColor: C.divider, height: 1, marginLeft: S.lg },
   foot: { paddingHorizontal: S.lg, paddingVertical: S.md },
 });

@@ -114,7 +114,7 @@ function Hit({ hit, convId, keyword }: Omit<HitListProps, 'hits'> & { hit: Messa
 const Rule = () => <View style={styles.rule} />;
 
 const styles = StyleSheet.create({
-  hint: { marginTop: 48 },
+  hint: { marginHorizontal: S.xl, marginTop: 48 },
   nothing: { alignItems: 'center' },
   nothingText: { ...T.body, color: C.textSecondary, marginHorizontal: S.xl, textAlign: 'center' },
   keyword: { color: C.inkAccent, fontWeight: '700' },

@@ -1,5 +1,5 @@
 import { type ComponentProps, type ReactNode, useEffect, useEffectEvent } from 'react';
-import { StyleSheet, View } from 'react-native';
+import { StyleSheet } from 'react-native';
 import { useSafeAreaInsets } from 'react-native-safe-area-context';
 import type { useConversationComposer } from '@/components/chat/hooks/use-conversation-composer';
 import { SendTranslateBlock } from '@/components/translation/send-translate-block';
@@ -10,6 +10,7 @@ import type { ChatMessage } from '@/services/chat/chat-records';
 import { messagePreviewText } from '@/state/chats';
 import { ChatInputBar } from './chat-input-bar';
 import { EmojiPad } from './emoji-pad';
+import { MeasuredView } from './measured-view';
 import { ReplyPreviewBar } from './reply-preview-bar';
 import { VoiceRecorder } from './voice-recorder';
 
@@ -47,7 +48,7 @@ export function ConversationComposer({ composer, authorOf, ...props }: Props) {
   return (
     <KeyboardStickyView offset={{ closed: 0, opened: bottom }} style={styles.composer}>
       {props.picker}
-      <View onLayout={({ nativeEvent }) => props.onHeight(nativeEvent.layout.height)}>
+      <MeasuredView onHeight={props.onHeight}>
         {props.notice}
         <VoiceRecorder blocked={isBlocked} {...composer.media.recorder} />
         <ChatInputBar
@@ -71,7 +72,7 @@ export function ConversationComposer({ composer, authorOf, ...props }: Props) {
           onSend={composer.send}
           onStartRecord={composer.record}
         />
-      </View>
+      </MeasuredView>
       <EmojiPad visible={panel === 'emoji'} onPick={composer.appendEmoji} />
     </KeyboardStickyView>
   );

@@ -17,6 +17,7 @@ import { ConversationComposer } from './conversation-composer';
 import { ConversationMessageList } from './conversation-message-list';
 import { ConversationMessageMenu } from './conversation-message-menu';
 import type { useConversationPage } from './hooks/use-conversation-page';
+import { MeasuredView } from './measured-view';
 import { MessageTooLongDialog } from './message-too-long-dialog';
 import { SelectActionBar } from './select-action-bar';
 import { SelectTopBar } from './select-top-bar';
@@ -97,12 +98,9 @@ export function ConversationView({ page, header, banner, barrier, onCall, ...pro
               onForward={selection.forwardSelected}
             />
           ) : barrier ? (
-            <View
-              onLayout={({ nativeEvent }) => noteComposerHeight(nativeEvent.layout.height)}
-              style={styles.barrier}
-            >
+            <MeasuredView onHeight={noteComposerHeight} style={styles.barrier}>
               {barrier}
-            </View>
+            </MeasuredView>
           ) : (
             <ConversationComposer
               composer={composer}

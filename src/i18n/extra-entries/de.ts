@@ -95,6 +95,7 @@ export default {
   '1 名成员 · 群聊邀请': '1 Mitglied · Einladung',
   '1 位成员': '1 Mitglied',
   '已添加 1 名成员': '1 Mitglied hinzugefügt',
+  '将创建群聊，含你共 1 名成员': 'Neue Gruppe mit 1 Mitglied: dir',
   '1天': '1 Tag',
   '1 天前': 'vor 1 Tag',
   '最后在线 · 1 天前': 'Zuletzt online · vor 1 Tag',

@@ -89,6 +89,7 @@ export default {
   '1 名成员 · 群聊邀请': '1 member · Group invite',
   '1 位成员': '1 member',
   '已添加 1 名成员': '1 member added',
+  '将创建群聊，含你共 1 名成员': 'This creates a group of 1: you',
   '1天': '1 day',
   '1 天前': '1 day ago',
   '最后在线 · 1 天前': 'Last seen · 1 day ago',

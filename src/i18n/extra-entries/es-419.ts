@@ -93,6 +93,7 @@ export default {
   '1 名成员 · 群聊邀请': '1 miembro · Invitación',
   '1 位成员': '1 miembro',
   '已添加 1 名成员': '1 miembro agregado',
+  '将创建群聊，含你共 1 名成员': 'Se creará un grupo de 1 miembro: tú',
   '1天': '1 día',
   '1 天前': 'hace 1 día',
   '最后在线 · 1 天前': 'Última vez · hace 1 día',

@@ -91,6 +91,7 @@ export default {
   '1 名成员 · 群聊邀请': '1 membre · Invitation',
   '1 位成员': '1 membre',
   '已添加 1 名成员': '1 membre ajouté',
+  '将创建群聊，含你共 1 名成员': 'Le groupe aura 1 membre : vous',
   '1天': '1 jour',
   '1 天前': 'il y a 1 jour',
   '最后在线 · 1 天前': 'Vu il y a 1 jour',

@@ -89,6 +89,7 @@ export default {
   '1 名成员 · 群聊邀请': '1 anggota · Undangan grup',
   '1 位成员': '1 anggota',
   '已添加 1 名成员': '1 anggota ditambahkan',
+  '将创建群聊，含你共 1 名成员': 'Akan membuat grup dengan 1 anggota: kamu',
   '1天': '1 hari',
   '1 天前': '1 hari lalu',
   '最后在线 · 1 天前': 'Terakhir dilihat · 1 hari lalu',

@@ -91,6 +91,7 @@ export default {
   '1 名成员 · 群聊邀请': '1 membro · Invito al gruppo',
   '1 位成员': '1 membro',
   '已添加 1 名成员': 'Aggiunto 1 membro',
+  '将创建群聊，含你共 1 名成员': 'Creerà un gruppo con 1 membro: te',
   '1天': '1 giorno',
   '1 天前': '1 giorno fa',
   '最后在线 · 1 天前': 'Ultimo accesso · 1 giorno fa',

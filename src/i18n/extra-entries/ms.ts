@@ -90,6 +90,7 @@ export default {
   '1 名成员 · 群聊邀请': '1 ahli · Jemputan kumpulan',
   '1 位成员': '1 ahli',
   '已添加 1 名成员': '1 ahli ditambah',
+  '将创建群聊，含你共 1 名成员': 'Akan mencipta kumpulan dengan 1 ahli: anda',
   '1天': '1 hari',
   '1 天前': '1 hari lalu',
   '最后在线 · 1 天前': 'Kali terakhir · 1 hari lalu',

@@ -92,6 +92,7 @@ export default {
   '1 名成员 · 群聊邀请': '1 membro · Convite',
   '1 位成员': '1 membro',
   '已添加 1 名成员': '1 membro adicionado',
+  '将创建群聊，含你共 1 名成员': 'Vai criar um grupo com 1 membro: você',
   '1天': '1 dia',
   '1 天前': 'há 1 dia',
   '最后在线 · 1 天前': 'Visto há 1 dia',

@@ -88,6 +88,7 @@ export default {
   '1 名成员 · 群聊邀请': '1 üye · Grup daveti',
   '1 位成员': '1 üye',
   '已添加 1 名成员': '1 üye eklendi',
+  '将创建群聊，含你共 1 名成员': '1 üyeli bir grup oluşturulacak: siz',
   '1天': '1 gün',
   '1 天前': '1 gün önce',
   '最后在线 · 1 天前': 'Son görülme · 1 gün önce',

@@ -89,6 +89,7 @@ export default {
   '1 名成员 · 群聊邀请': '1 thành viên · Lời mời nhóm',
   '1 位成员': '1 thành viên',
   '已添加 1 名成员': 'Đã thêm 1 thành viên',
+  '将创建群聊，含你共 1 名成员': 'Sẽ tạo nhóm gồm 1 thành viên: bạn',
   '1天': '1 ngày',
   '1 天前': '1 ngày trước',
   '最后在线 · 1 天前': 'Truy cập lần cuối · 1 ngày trước',

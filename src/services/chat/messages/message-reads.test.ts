@@ -75,6 +75,14 @@ test('opening a conversation reads it, and tells the peer what is new', () => {
   expect(ports.pullConversation).toHaveBeenCalledOnce();
 });
 
+test('reading covers what came before more own messages than memory holds', () => {
+  const messages = [message('own', 50, { fromMe: true })];
+  const hidden = { unread: 1, unreadBefore: 1, hasMore: true, lastReadTs: 3 };
+  const { current, markRead } = setUp(chat({ ...hidden, messages }));
+  markRead('c1');
+  expect(current()).toMatchObject({ unread: 0, lastReadTs: 50 });
+});
+
 test('the own devices learn what is read as it arrives, once for a burst', () => {
   vi.useFakeTimers();
   const conversation = chat({ lastReadTs: 2, messages: [message('1', 1), message('2', 2)] });

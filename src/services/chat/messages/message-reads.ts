@@ -113,7 +113,7 @@ export function createMessageReads(state: MessageState, ports: MessageReadPorts)
   function markRead(id: string, { sendReceipt = true } = {}): void {
     const conversation = conversationById(state, id);
     if (!conversation) return;
-    const watermark = watermarkFor(conversation.messages, conversation.lastReadTs);
+    const watermark = watermarkFor(conversation.messages, readBefore(conversation));
     if (conversation.unread > 0 || watermark !== (conversation.lastReadTs ?? 0)) {
       setWatermark(conversation, watermark);
     }
@@ -158,3 +158,7 @@ export function createMessageReads(state: MessageState, ports: MessageReadPorts)
 
   return { ...commands, noteReadOnArrival };
 }
+
+/** Up to where all is read with those in memory. Unread ones may lie before them, even if all are own. */
+const readBefore = ({ messages: [oldest], lastReadTs = 0, unreadBefore }: Conversation): number =>
+  oldest && unreadBefore ? Math.max(lastReadTs, oldest.ts) : lastReadTs;

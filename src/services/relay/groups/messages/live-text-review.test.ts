@@ -18,7 +18,7 @@ function setUp({ muteAllUntil = 0, kept = [] as string[], kind = 'group' } = {})
       textBy('ann', 1, { senderDid: ANN }),
       textBy('ben', 1, { senderDid: BEN }),
       textBy('ben', 2, { senderDid: BEN }),
-      textBy('ben', 3, { senderDid: BEN, ts: serverTimeNow() - 600_000 }),
+      textBy('ben', 3, { senderDid: BEN, ts: serverTimeNow() - 25 * 3_600_000 }),
       textBy('ben', 4, { system: true }),
       textBy('here', 1, { fromMe: true, status: 'sent' }),
       textBy('there', 1, { fromMe: true, status: 'sent' }),

@@ -12,8 +12,6 @@ import { cachedPrivacyRoster } from '@/services/groups/requests/privacy-group-ro
 import type { GroupFlowPorts } from '@/services/relay/groups/group-flow-ports';
 import { isMutedIn, memberIn } from './group-members';
 
-/** Also of texts that came before a reload, this phone may hear so late what silenced their author. */
-const NEWS_MS = 60_000;
 /** Stores forget in time, and what is gone there wasn't refused. */
 const OLDEST_MS = 24 * 3_600_000;
 /** Whoever is silenced soon finds out, so that only their last texts can have come too late. */
@@ -44,7 +42,6 @@ export function createLiveTextReview({
   groupStore,
   findRefused,
 }: LiveTextReviewPorts) {
-  const startedAt = serverTimeNow();
   /** Texts that needn't be asked for again. */
   const kept = new Set<MessageRowId>();
   const reviews = createSharedRuns<void>();
@@ -71,7 +68,7 @@ export function createLiveTextReview({
     const session = account.session();
     const conversation = chats.getConversation(chats.conversationIdForGroup(groupId) ?? '');
     if (!session || !conversation) return;
-    const since = Math.max(startedAt - NEWS_MS, serverTimeNow() - OLDEST_MS);
+    const since = serverTimeNow() - OLDEST_MS;
     const mayStay = isOver ? () => false : await mayAuthorSpeak(session, conversation);
     const findSuspects = () =>
       (chats.getConversation(conversation.id)?.messages ?? []).flatMap((message) => {
