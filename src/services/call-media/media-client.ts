@@ -16,6 +16,7 @@ import { createCallAudioSession } from './audio/call-audio-session';
 import { createStandbyAudio } from './audio/standby-audio';
 import { createWarmAudio } from './audio/warm-audio';
 import { measureCallStep } from './call-step-timing';
+import { isCutOff } from './connection-state';
 import { createLocalPublishing } from './local-publishing';
 import { createMediaEvents } from './media-events';
 import { createMediaState, meetingTag } from './media-state';
@@ -277,6 +278,7 @@ export function createLiveKitClient(ports: LiveKitClientPorts) {
     onConnectionQuality: events.onConnectionQuality,
     onRoomMetadata: events.onRoomMetadata,
     connectionStateSnapshot: events.connectionStateSnapshot,
+    isCutOff: (): boolean => state.room !== null && isCutOff(state.room),
     participantsSnapshot: events.participantsSnapshot,
     connectionQualitySnapshot: events.connectionQualitySnapshot,
     roomMetadata: events.roomMetadata,

@@ -1,6 +1,7 @@
 import { expect, test, vi } from 'vitest';
 import {
   EndReason,
+  JoinAck,
   MeetingState,
   PeerEvent,
   PeerEventKind,
@@ -84,6 +85,12 @@ test('whoever is removed is told so, and a lost channel ends the meeting', () =>
   cutOff.bind();
   cutOff.setStatus('closed');
   expect(cutOff.store.conferenceState().endedReason).toBe('通话已中断');
+
+  const backTooLate = setUp();
+  backTooLate.bind();
+  vi.spyOn(backTooLate.session, 'ownMember').mockReturnValue(undefined);
+  backTooLate.send({ joinAck: JoinAck.fromPartial({}) });
+  expect(backTooLate.store.conferenceState().endedReason).toBe('通话已中断');
 });
 
 test('says nothing of another meeting, nor after it was unbound', () => {

@@ -101,13 +101,14 @@ export function createConferenceAuthority({ store }: ConferenceAuthorityPorts) {
       current = session;
       arrived.clear();
 
-      function applySnapshot(told = binding): void {
+      function applySnapshot(told = binding, isBack = false): void {
         if (!isCurrent()) return;
         const snapshot = channel.getSnapshot();
         if (!snapshot || channel.getStatus() === 'closed' || isTerminalSnapshot(snapshot)) {
           store.endConference(snapshot && END_TEXTS[snapshot.endReason], 'sidecar-ended');
         } else if (!session.ownMember()) {
-          store.endConference(undefined, 'sidecar-membership-ended');
+          // The server may have given this device up while its line was cut.
+          store.endConference(isBack ? INTERRUPTED : undefined, 'sidecar-membership-ended');
         } else {
           store.setConferenceHost(snapshot.ownerDid);
           tellMembers(snapshot, told);
@@ -118,7 +119,7 @@ export function createConferenceAuthority({ store }: ConferenceAuthorityPorts) {
         const isKicked = peer?.kind === PeerEventKind.PEER_EVENT_KIND_KICKED;
         if (isKicked && peer.device?.did === self.did && isCurrent()) {
           store.endConference('你已被主持人移出会议', 'sidecar-kicked');
-        } else if (joinAck || state) applySnapshot();
+        } else if (joinAck || state) applySnapshot(binding, joinAck !== undefined);
       }
 
       function onClosed(): void {

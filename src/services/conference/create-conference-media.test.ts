@@ -25,6 +25,7 @@ function setUp({ numParticipants = 0 } = {}) {
     onParticipantChange: on('participants'),
     onActiveSpeakers: on('speakers'),
     connectionStateSnapshot: () => 'connected',
+    isCutOff: vi.fn(() => false),
     connectionQualitySnapshot: () => [],
     participantsSnapshot: () =>
       present.map(({ did, audioEnabled = false, videoEnabled = false }) => {
@@ -119,6 +120,16 @@ test('a lost link shows until it is back', async () => {
   say([{ did: SELF }, { did: HOST, connected: false }]);
   quality('good');
   expect(memberOf(HOST)).toMatchObject({ weak: false, mediaLost: false, reconnecting: true });
+});
+
+test('shows that the own line is cut off before the room notices, and that it is back', async () => {
+  const { conference, store, media } = setUp();
+  await conference.connectConference(MEETING);
+  for (const isCutOff of [true, false]) {
+    media.isCutOff.mockReturnValue(isCutOff);
+    vi.advanceTimersToNextTimer();
+    expect(store.conferenceState().conn).toBe(isCutOff ? 'reconnecting' : 'connected');
+  }
 });
 
 test('a picture stays while its link is down, and goes if the camera is off after that', async () => {

@@ -5,6 +5,7 @@ import type * as CallPermissions from '@/services/call-media/call-permissions';
 import type { MediaConnState } from '@/services/call-media/connection-state';
 import type { CameraFacing } from '@/services/call-media/facing-restart';
 import type { liveKitClient, requestConferenceSpeaker } from '@/services/call-media/media-client';
+import { CALL_HEARTBEAT_MS } from '@/services/call-media/network-health';
 import { didOfIdentity } from '@/services/call-media/participant-identity';
 import { isCanonicalDid } from '@/services/meeting/meeting-join';
 import type { SfuConnection } from '@/services/sfu/sfu-connect';
@@ -102,7 +103,7 @@ export function createConferenceMedia(ports: ConferenceMediaPorts) {
     let before: MediaConnState = 'idle';
     return (state) => {
       const isDown = state === 'idle' || state === 'failed';
-      store.setConferenceConn(isDown ? 'reconnecting' : state);
+      store.setConferenceConn(isDown || media.isCutOff() ? 'reconnecting' : state);
       if (isDown && (before === 'connected' || before === 'reconnecting')) {
         const { startedAt } = store.conferenceState();
         console.warn('[conference-media] media unavailable; waiting for sidecar', {
@@ -149,6 +150,11 @@ export function createConferenceMedia(ports: ConferenceMediaPorts) {
   function follow(meetingId: string, runtime: ConferenceRuntime): void {
     const { session } = runtime;
     const applyState = watchConnection(meetingId);
+    const lookAtState = () => {
+      if (isCurrent(meetingId)) applyState(media.connectionStateSnapshot());
+    };
+    // Nobody tells that the line is cut off, nor that it is back.
+    const timer = setInterval(lookAtState, CALL_HEARTBEAT_MS);
     const applyParticipants = () => {
       if (!isCurrent(meetingId)) return;
       participants.mergeParticipants(media.participantsSnapshot());
@@ -157,6 +163,7 @@ export function createConferenceMedia(ports: ConferenceMediaPorts) {
       subscriptions.updateAudio();
     };
     stops.push(
+      () => clearInterval(timer),
       media.onConnectionState(applyState),
       media.onConnectionQuality(participants.applyQuality),
       session.channel.subscribe(({ state, joinAck }) => {
@@ -164,9 +171,7 @@ export function createConferenceMedia(ports: ConferenceMediaPorts) {
         if (joinAck) applyParticipants();
         else if (state) shareKeys(runtime);
       }),
-      session.channel.subscribeStatus(() => {
-        if (isCurrent(meetingId)) applyState(media.connectionStateSnapshot());
-      }),
+      session.channel.subscribeStatus(lookAtState),
       media.onParticipantChange(applyParticipants),
       // Until then their picture stayed, whatever the room said.
       watchLinks(applyParticipants),

@@ -21,7 +21,7 @@ function setUp() {
   const call = { phase: 'connected' as CallPhase, meetingId: 'now', peerDid: PEER };
   const peer = { did: PEER, deviceId: new Uint8Array() };
   const member = { device: peer, publishAllowed: true, connected: true };
-  const own = { ...member, device: { ...peer, did: SELF } };
+  const own = { ...member, device: { ...peer, did: SELF }, isCutOff: false };
   const conn = { state: 'connected' as const, attempt: 1, timings: {} };
   const reports: string[] = [];
   const known: ConnectionQualityEvent[] = [];
@@ -43,6 +43,7 @@ function setUp() {
         return () => {};
       },
       connectionQualitySnapshot: () => known,
+      isCutOff: () => own.isCutOff,
     },
     sfu: { getConnSnapshot: () => conn, subscribeConn: () => () => {} },
   });
@@ -104,7 +105,12 @@ test('a weak network is told again for as long as it lasts, as the camera then g
 });
 
 test('without an own link the call is coming back', () => {
-  const { told, hear, stop } = setUp();
+  const { told, own, hear, stop } = setUp();
+  // Then the server can't tell.
+  own.isCutOff = true;
+  vi.advanceTimersByTime(2000);
+  expect(told.isReconnecting).toBe(true);
+  own.isCutOff = false;
   hear('lost', { isLocal: true });
   expect(told).toMatchObject({ isReconnecting: true, health: { selfWeak: true } });
   hear('good', { isLocal: true });

@@ -19,7 +19,7 @@ interface HealthFeedPorts {
     'getState' | 'noteNetworkHealth' | 'noteOwnQuality' | 'noteReconnecting'
   >;
   meetings: Pick<OneToOneMeetings, 'subscribe' | 'snapshot'>;
-  media: Pick<LiveKitClient, 'onConnectionQuality' | 'connectionQualitySnapshot'>;
+  media: Pick<LiveKitClient, 'onConnectionQuality' | 'connectionQualitySnapshot' | 'isCutOff'>;
   sfu: Pick<typeof SfuConnection, 'getConnSnapshot' | 'subscribeConn'>;
 }
 
@@ -67,7 +67,8 @@ export function startCallHealthFeed({ host, meetings, media, sfu }: HealthFeedPo
     ownQuality = conn === 'reconnecting' ? 'lost' : selfQuality;
     const health = filter.update(ownQuality, peerQuality, peerConnected, now);
     host.noteNetworkHealth(health);
-    host.noteReconnecting(conn !== 'connected' || selfQuality === 'lost' || !!isRoomLost);
+    const isLost = selfQuality === 'lost' || media.isCutOff();
+    host.noteReconnecting(conn !== 'connected' || isLost || !!isRoomLost);
 
     const fields = {
       selfQuality,
