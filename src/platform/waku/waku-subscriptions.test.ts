@@ -1,3 +1,4 @@
+import { setImmediate } from 'node:timers/promises';
 import { expect, test, vi } from 'vitest';
 import { createFilterHealth } from './waku-filter-health';
 import type { WakuNativeModule } from './waku-native';
@@ -6,21 +7,24 @@ import { createWakuSubscriptions } from './waku-subscriptions';
 
 const TOPICS = ['inbox', 'group 1', 'group 2', 'group 3'];
 
-/** Subscribed to all topics, over a line that then breaks. It comes back after so many requests. */
-async function breakLine({ requests }: { requests: number }) {
-  for (const level of ['log', 'warn'] as const) vi.spyOn(console, level).mockReturnValue();
+/** Subscribed to all topics. */
+async function setUp() {
+  vi.spyOn(console, 'log').mockReturnValue();
+  const warn = vi.spyOn(console, 'warn').mockReturnValue();
   const held = new Set<string>();
-  let failing = 0;
+  const line = { failing: 0 };
   const node = {
     connect: async () => '{}',
     async filterSubscribe(json: string) {
-      failing -= 1;
-      if (failing >= 0) return '{"error":"relay did not answer"}';
+      line.failing -= 1;
+      if (line.failing >= 0) return '{"error":"relay did not answer"}';
       held.add(JSON.parse(json).contentTopics[0]);
       return '{"result":{"subscriptions":[{}]}}';
     },
-  } as unknown as WakuNativeModule;
-  const link = { node, signal: new AbortController().signal };
+    filterUnsubscribe: vi.fn(async () => '{"error":"stream closed"}'),
+  };
+  const life = new AbortController();
+  const link = { node: node as unknown as WakuNativeModule, signal: life.signal };
   const log = { logCall() {}, logNoise() {} };
   const relays = createWakuRelays(link, { ...log, relaySelector: { reportFailure() {} } });
   await relays.dialAll(['/p2p/relay'], '');
@@ -29,14 +33,19 @@ async function breakLine({ requests }: { requests: number }) {
     ...{ pubsubTopic: '', relays, health: createFilterHealth(log) },
     ...{ isRealtimeNeeded: () => true, notifyRecovered() {} },
   });
-  for (const topic of TOPICS) subscriptions.subscribe(topic, () => {});
+  const [leaveFirst] = TOPICS.map((topic) => subscriptions.subscribe(topic, () => {}));
   const isAllHeld = () => expect.poll(() => [...held].toSorted()).toEqual(TOPICS.toSorted());
   await isAllHeld();
+  return { subscriptions, held, line, life, node, warn, leaveFirst, isAllHeld };
+}
 
+/** The line breaks, and comes back after so many requests. */
+async function breakLine({ requests }: { requests: number }) {
+  const { subscriptions, held, line, isAllHeld } = await setUp();
   held.clear();
-  failing = requests;
+  line.failing = requests;
   subscriptions.hear('{"type":"filter_health","event":{"healthy":false}}');
-  return { subscriptions, held, isAllHeld, isBack: () => failing <= 0 };
+  return { subscriptions, held, isAllHeld, isBack: () => line.failing <= 0 };
 }
 
 test('a line that comes back in the middle of subscribing brings every topic back', async () => {
@@ -50,4 +59,20 @@ test('what was lost comes back as soon as somebody knows that the line does', as
   expect([...held]).toEqual([]);
   await subscriptions.refreshIfLost('network');
   await isAllHeld();
+});
+
+test.each([
+  { name: 'a relay that keeps a topic is told of', isOver: false, warnings: 1 },
+  { name: 'what the end of the connection cuts off is not', isOver: true, warnings: 0 },
+])('$name', async ({ isOver, warnings }) => {
+  const { life, node, warn, leaveFirst } = await setUp();
+  node.filterUnsubscribe.mockImplementation(async () => {
+    if (isOver) life.abort();
+    return '{"error":"stream closed"}';
+  });
+  warn.mockClear();
+  leaveFirst?.();
+  await expect.poll(() => node.filterUnsubscribe.mock.calls.length).toBe(1);
+  await setImmediate();
+  expect(warn).toHaveBeenCalledTimes(warnings);
 });

@@ -190,7 +190,11 @@ export function createWakuSubscriptions({ node, signal }: WakuLink, ports: WakuS
         enqueue(() => {
           confirmed.delete(topic);
           return filter.unsubscribe(topic, relays.current);
-        }).catch(logFailure('[waku-native] filter unsubscribe failed:'));
+        }).catch(
+          // The end of the connection unsubscribes from everything.
+          (error) =>
+            signal.aborted || logFailure('[waku-native] filter unsubscribe failed:')(error),
+        );
       };
     },
 
