@@ -5,6 +5,7 @@ import { trace } from '@/diagnostics/app-log';
 import { t } from '@/i18n/i18n';
 import type { Did } from '@/lib/did';
 import { logFailure, messageOf } from '@/lib/errors';
+import { keepPageFor } from '@/platform/keep-page';
 import type { MessageRowId } from '@/services/chat/chat-records';
 import { isMediaPayload, mediaFrameReady, parseMedia } from '@/services/chat/codecs/media-frame';
 import { isSequenceNumber } from '@/services/chat/message-payload';
@@ -41,8 +42,11 @@ export function createMediaOutgoing(state: MessageState, ports: MediaOutgoingPor
     media: PreparedMedia,
     begunSending: number,
   ): Promise<void> {
-    await keepSources(send).catch(logFailure('[chat] 保留待发送源文件失败:'));
-    await send.save();
+    const kept = keepSources(send)
+      .catch(logFailure('[chat] 保留待发送源文件失败:'))
+      .then(send.save);
+    keepPageFor(kept);
+    await kept;
     trace('media.retained', { id: send.id, ms: serverTimeNow() - begunSending });
     const sender = await ports.loadSender();
     send.requireMessage();
