@@ -1,5 +1,5 @@
-import { setImmediate } from 'node:timers/promises';
 import { expect, test, vi } from 'vitest';
+import { pause } from '@/lib/wait';
 import { createFilterHealth } from './waku-filter-health';
 import type { WakuNativeModule } from './waku-native';
 import { createWakuRelays } from './waku-relays';
@@ -73,6 +73,6 @@ test.each([
   warn.mockClear();
   leaveFirst?.();
   await expect.poll(() => node.filterUnsubscribe.mock.calls.length).toBe(1);
-  await setImmediate();
+  await pause(0);
   expect(warn).toHaveBeenCalledTimes(warnings);
 });
