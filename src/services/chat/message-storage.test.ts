@@ -247,6 +247,22 @@ test('a long catch-up leaves the newest in memory, and everything counts as unre
   expect(find('closed')?.unread).toBe(600);
 });
 
+test('a page that is higher than what has come gets the next ones at once', async () => {
+  const did = newDid();
+  const storage = start();
+  await storage.loadChatForDid(did);
+  storage.state.beginMergeBatch();
+  for (let ts = 1; ts <= 100; ts += 1) add(storage, 'a', text(`${ts}`, ts));
+  storage.state.endMergeBatch();
+  await storage.isAllWritten();
+
+  const { state, loadChatForDid, loadOlderMessages } = start();
+  await loadChatForDid(did);
+  state.subscribe(() => void loadOlderMessages('a'));
+  await loadOlderMessages('a');
+  await expect.poll(() => state.conversations[0]?.messages.length).toBe(100);
+});
+
 test('a look far back takes one read, and memory lets go of it afterwards', async () => {
   const did = newDid();
   const storage = start();

@@ -75,6 +75,8 @@ export function createMessageStorage(state: MessageState, ports: MessageStorageP
     const page = await ports.daoLoadOlder(db, conversationId, oldest, until);
     // What the page leads up to may have left memory meanwhile.
     if (!messageById(find(), oldest.id)) return readOlder(conversationId, until);
+    // Whoever shows the page may ask for the next one at once.
+    olderLoads.forget(conversationId);
     state.replace(conversationId, (conversation) => prepend(page, conversation));
     writes.recountUnread(conversationId);
     // Of those, the outbox knows whether anybody still does it.
