@@ -130,8 +130,16 @@ test('a call comes before whatever is open, and takes nothing away', async ({
 
   // Whoever answers finds the same again, and can't send during the call.
   await fay.phone.sendFile(did, 'Notes.txt', Buffer.from('North is up'));
-  await button('语音').click();
-  await eve.page.getByRole('timer').filter({ hasText: /[1-9]/ }).waitFor();
+  const timer = eve.page.getByRole('timer');
+  // So soon after a voice note, a press still passes for the second one on the button that sent it.
+  const record = async () => {
+    await button('语音')
+      .click({ timeout: 1000 })
+      .catch(() => 'gone, as it records');
+    return timer.isVisible();
+  };
+  await expect.poll(record, SLOW).toBe(true);
+  await timer.filter({ hasText: /[1-9]/ }).waitFor();
   await eve.press('Notes.txt');
   await viewer.getByRole('button', { name: '分享' }).waitFor();
   await fay.phone.call(did);

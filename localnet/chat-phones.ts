@@ -59,7 +59,7 @@ export async function startWorld(...names: string[]) {
     for (const key of [...secure.keys()]) if (key.includes(place)) secure.delete(key);
     for (const [key, text] of copy) if (key.includes(place)) secure.set(key, text);
   }
-  const world = { isLocked: false, network, sessions, modules, secure, restore, phoneOf };
+  const world = { isLocked: false, network, sessions, modules, kv, secure, restore, phoneOf };
   return world;
 }
 

@@ -36,6 +36,8 @@ export interface RatchetSession {
   pn: number;
   /** Keys of messages that haven't arrived yet, by ratchet key and number. */
   skipped: Map<string, Uint8Array>;
+  /** The highest number that a message had when it was opened, for whoever numbers them. */
+  highestSeq?: number;
 }
 
 export interface RatchetHeader {

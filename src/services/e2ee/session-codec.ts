@@ -12,6 +12,7 @@ export interface StoredSession {
   nr: number;
   pn: number;
   skipped: [id: string, messageKey: string][];
+  highestSeq?: number;
 }
 
 export const serializeSession = (session: RatchetSession): StoredSession => ({
@@ -27,6 +28,7 @@ export const serializeSession = (session: RatchetSession): StoredSession => ({
   nr: session.nr,
   pn: session.pn,
   skipped: Array.from(session.skipped, ([id, messageKey]) => [id, bytesToHex(messageKey)]),
+  ...(session.highestSeq !== undefined && { highestSeq: session.highestSeq }),
 });
 
 export const deserializeSession = (stored: StoredSession): RatchetSession => ({
@@ -42,4 +44,5 @@ export const deserializeSession = (stored: StoredSession): RatchetSession => ({
   nr: stored.nr,
   pn: stored.pn,
   skipped: new Map(stored.skipped.map(([id, messageKey]) => [id, hexToBytes(messageKey)])),
+  ...(stored.highestSeq !== undefined && { highestSeq: stored.highestSeq }),
 });

@@ -502,6 +502,41 @@ test('a phone that ends between two steps of receiving loses nothing', async () 
   expect(await ben.pending()).toEqual([]);
 });
 
+/** Ben's phone ends before it has noted what it opened. */
+async function hearAndEnd(...payloads: Uint8Array[]): Promise<void> {
+  const { kv, modules } = world;
+  const noted = [...kv].filter(([key]) => key.includes(`.${ben.session.ikPub.slice(0, 16)}.`));
+  await ben.hear(...payloads);
+  for (const [key, value] of noted) kv.set(key, value);
+  modules.resetInboundGate();
+}
+
+test('a phone that ends before it has noted what it opened goes on with the same session', async () => {
+  const { modules } = world;
+  const place = [didHex(ann.did), ann.session.deviceId] as const;
+  ben.on();
+  const before = await modules.loadSession(...place);
+  await hearAndEnd(...(await writeAll('1')));
+  await ann.hear(await ben.write(ann.did, 'received'));
+  // A save that was cut off has left an older copy of the session, too.
+  const copy = { gen: 0, at: Date.now(), s: before as NonNullable<typeof before> };
+  ben.on();
+  await modules.saveArchive(...place, { entries: [copy] });
+
+  await ben.pull(ann.did);
+  await ann.hear(await ben.write(ann.did, 'understood'));
+  expect(await ann.texts(ben.did)).toEqual(expect.arrayContaining(['received', 'understood']));
+});
+
+test('a phone that ends before it has saved a new session answers in that one all the same', async () => {
+  await ann.dropSession(ben);
+  vi.spyOn(ben.deps as DecryptorDeps, 'saveSession').mockRejectedValueOnce(new Error('killed'));
+  await hearAndEnd(...(await writeAll('anew')));
+  await ben.pull(ann.did);
+  await ann.hear(await ben.write(ann.did, 'understood'));
+  expect(await ann.texts(ben.did)).toEqual(['understood']);
+});
+
 test('who signs in while a message comes in keeps their own sessions', async () => {
   await ann.write(cem.did, 'hello');
   await cem.pull(ann.did);

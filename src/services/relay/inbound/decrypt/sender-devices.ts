@@ -8,7 +8,6 @@ import {
   pruneArchive,
   type SessionArchive,
   SessionStoreUnavailable,
-  serializeSession,
 } from '@/services/e2ee/ratchet-store';
 import type { SenderDevice } from './session-choice';
 
@@ -45,7 +44,7 @@ export async function loadSenderDevice(
   now: number,
 ): Promise<SenderDevice | null> {
   try {
-    const [session, stored, gen, owesAnswer, highestSeq] = await Promise.all([
+    const [session, stored, gen, owesAnswer, savedSeq] = await Promise.all([
       storage.loadSession(peer, deviceHex),
       storage.loadArchive(peer, deviceHex),
       storage.loadSessionGen(peer, deviceHex),
@@ -61,6 +60,10 @@ export async function loadSenderDevice(
     const isChanged = archive !== stored || entries.length !== archive.entries.length;
     const changes: SenderDevice['changes'] = new Set(isChanged ? ['archive'] : []);
     if (crowdedSince !== archive.crowdedSince) changes.add('archive').add('session');
+    // The number is saved after the session. If the phone ends in between, the session still knows it,
+    // and so does a retired one.
+    const noted = [session, ...entries.map(({ s }) => s)].map((each) => each?.highestSeq ?? -1);
+    const highestSeq = savedSeq === null ? null : Math.max(savedSeq, ...noted);
     return {
       session,
       archive: { ...archive, entries, crowdedSince },
@@ -85,11 +88,12 @@ function shedOldKeys(
   return session.skipped.size > USUAL_KEYS ? Math.min(crowdedSince, now) : undefined;
 }
 
-/** A save that was cut off leaves a copy of the current session in the archive. */
+/**
+ * A save that was cut off leaves a copy of the current session in the archive. That one may have written
+ * since, which leaves its root key as it was, and nobody must write with the same keys again.
+ */
 function withoutCopy(archive: SessionArchive, session: RatchetSession | null): SessionArchive {
-  const copy =
-    session &&
-    archive.entries.find(({ s }) => equals(s.rk, session.rk) && textOf(s) === textOf(session));
+  const copy = session && archive.entries.find(({ s }) => equals(s.rk, session.rk));
   if (!copy) return archive;
   const { currentId: _, ...rest } = archive;
   return {
@@ -99,11 +103,10 @@ function withoutCopy(archive: SessionArchive, session: RatchetSession | null): S
   };
 }
 
-const textOf = (session: RatchetSession): string => JSON.stringify(serializeSession(session));
-
 /**
- * Saves what changed. No session may be missing wherever this is cut off, so the archive holds a
- * copy of the new current session until that one is saved.
+ * Saves what changed. No session may be missing wherever this is cut off, so one that comes from the
+ * archive stays there until it is saved as the current one. One that answers a handshake must not be
+ * there: the message would pass for answered, and this side would go on with the session before.
  */
 export async function saveSenderDevices(
   storage: SessionStorage,
@@ -111,15 +114,20 @@ export async function saveSenderDevices(
   now: number,
 ): Promise<void> {
   const open = senders.flatMap(({ device, ...sender }) => (device ? { ...sender, device } : []));
+  for (const { device } of open) {
+    const { session, highestSeq } = device;
+    if (session && highestSeq !== null) session.highestSeq = highestSeq;
+  }
   const changed = (...changes: ('session' | 'archive' | 'generation' | 'handshake')[]) =>
     open.filter(({ device }) => changes.every((change) => device.changes.has(change)));
 
   await Promise.all(
     changed('archive').map(({ peer, deviceHex, device }) => {
       const { session, archive, gen, changes } = device;
-      const { currentId } = archive;
+      const { currentId, ...rest } = archive;
       const entries = pruneArchive(archive.entries, now);
-      const copy = changes.has('session') && session;
+      if (changes.has('answer')) return storage.saveArchive(peer, deviceHex, { ...rest, entries });
+      const copy = changes.has('generation') && session;
       if (copy) entries.unshift({ ...(currentId && { id: currentId }), gen, at: now, s: copy });
       return storage.saveArchive(peer, deviceHex, { ...archive, entries });
     }),

@@ -10,7 +10,10 @@ import { decryptEnvelope, handshakeFor, type SenderKeys } from './decrypt-envelo
 export const HANDSHAKE_SPENT = 'ERR_HANDSHAKE_SPENT';
 const MAX_ANSWERED = 50;
 
-/** What is kept for a sending device. Messages change it, and `changes` says what to save. */
+/**
+ * What is kept for a sending device. Messages change it, and `changes` says what to save. "answer" says
+ * that the session is new and answers the peer's handshake.
+ */
 export interface SenderDevice {
   session: RatchetSession | null;
   archive: SessionArchive;
@@ -20,7 +23,7 @@ export interface SenderDevice {
   highestSeq: number | null;
   /** Whether the device hasn't answered this one's handshake yet. */
   owesAnswer: boolean;
-  changes: Set<'session' | 'archive' | 'generation' | 'handshake'>;
+  changes: Set<'session' | 'archive' | 'generation' | 'handshake' | 'answer'>;
 }
 
 export interface OpeningKeys extends SenderKeys {
@@ -81,6 +84,7 @@ function openFromArchive(envelope: RelayEnvelope, device: SenderDevice, keys: Op
       return { plaintext, how: '归档会话' };
     }
     archive.entries = archive.entries.filter((other) => other !== entry);
+    changes.delete('answer');
     replaceSession(device, entry.s, entry.id, keys.now);
     return { plaintext, how: '归档会话转为当前会话' };
   }
@@ -111,13 +115,14 @@ function openWithHandshake(envelope: RelayEnvelope, device: SenderDevice, keys: 
   if (!current) {
     device.session = session;
     archive.currentId = id;
-    changes.add('session');
+    changes.add('session').add('answer');
     return { plaintext, how: '首包建会话' };
   }
   // An own device that is only read on answers nothing, until it begins anew because nothing opens.
   const isCrossed = device.owesAnswer && keys.ownSortsFirst && !keys.isOwn;
   if (isNewest(envelope, device) && !isCrossed) {
     replaceSession(device, session, id, keys.now);
+    changes.add('answer');
     return { plaintext, how: '据新 HELLO 重建会话(原会话归档)' };
   }
   archive.entries.unshift({ id, gen, at: keys.now, s: session });
