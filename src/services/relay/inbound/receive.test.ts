@@ -20,6 +20,7 @@ import {
 } from '@/services/wire/relay-codec';
 import { type ChatPhone, startWorld, type World } from '../../../../localnet/chat-phones';
 import type { CertifiedDevices } from './decrypt/certified-devices';
+import { handshakeFor } from './decrypt/decrypt-envelope';
 import { envelopeFromMessage } from './relay-envelope';
 
 // Real keys, ratchets and databases. Ben is written to, and the relay does with it what it likes.
@@ -470,6 +471,38 @@ test('two that write to each other at once understand each other from then on', 
   // Only one of them has changed to the other's session.
   const changes = [await cem.sessionChanges(ann2), await ann2.sessionChanges(cem)];
   expect(changes.sort()).toEqual([0, 1]);
+});
+
+/** When both begin a session at once, the one of the first stays. */
+const bySession = () => (ann.did < ben.did ? ([ann, ben] as const) : ([ben, ann] as const));
+
+test('when each waits for an answer in a session of its own, both come together again', async () => {
+  const [first, second] = bySession();
+  await first.dropSession(second);
+  await second.hear(await first.write(second.did, 'begun'));
+  second.on();
+  await world.modules.retireSession(didHex(first.did), first.session.deviceId, Date.now());
+  await first.hear(await second.write(first.did, 'begun, too'));
+  await second.hear(await first.write(second.did, 'and?'));
+  await first.hear(await second.write(first.did, 'answer'));
+  const heard = envelopeFromMessage(decodeMessage(await first.write(second.did, 'heard')));
+  expect(handshakeFor(heard, second.session.deviceId)).toBeUndefined();
+});
+
+test('somebody whose prekeys come from an old copy can be written to, once they have begun twice', async () => {
+  const [first, second] = bySession();
+  const deps = second.deps as DecryptorDeps;
+  const former = { ...deps.selfDevKeys, spk: generateDeviceKeys(0).spk };
+  const keys = vi.spyOn(deps, 'selfDevKeys', 'get').mockReturnValue(former);
+  await first.dropSession(second);
+  await second.hear(await first.write(second.did, 'lost'));
+  for (const text of ['once', 'twice']) {
+    await second.dropSession(first);
+    await first.hear(await second.write(first.did, text));
+  }
+  await second.hear(await first.write(second.did, 'understood'));
+  keys.mockRestore();
+  expect(await second.texts(first.did)).toEqual(['understood']);
 });
 
 test('while the phone is locked, messages wait', async () => {

@@ -80,9 +80,11 @@ function openFromArchive(envelope: RelayEnvelope, device: SenderDevice, keys: Op
     if (!plaintext) continue;
 
     changes.add('archive');
-    if (handshakeFor(envelope, keys.selfDevKeys.deviceId) || !isNewest(envelope, device)) {
-      return { plaintext, how: '归档会话' };
-    }
+    // When both wait for an answer to their own handshake, one has to go over to the other's session.
+    const givesWay = device.owesAnswer && !keys.ownSortsFirst;
+    const mayReplace = givesWay || !handshakeFor(envelope, keys.selfDevKeys.deviceId);
+    if (!mayReplace || !isNewest(envelope, device)) return { plaintext, how: '归档会话' };
+
     archive.entries = archive.entries.filter((other) => other !== entry);
     changes.delete('answer');
     replaceSession(device, entry.s, entry.id, keys.now);
@@ -118,8 +120,10 @@ function openWithHandshake(envelope: RelayEnvelope, device: SenderDevice, keys: 
     changes.add('session').add('answer');
     return { plaintext, how: '首包建会话' };
   }
-  // An own device that is only read on answers nothing, until it begins anew because nothing opens.
-  const isCrossed = device.owesAnswer && keys.ownSortsFirst && !keys.isOwn;
+  // An own device that is only read on answers nothing, until it begins anew because nothing opens. Who has
+  // begun before beside the current session can't answer, either: their prekeys may come from an old copy.
+  const isSecond = archive.entries.some((entry) => entry.id && entry.gen === gen);
+  const isCrossed = device.owesAnswer && keys.ownSortsFirst && !keys.isOwn && !isSecond;
   if (isNewest(envelope, device) && !isCrossed) {
     replaceSession(device, session, id, keys.now);
     changes.add('answer');
