@@ -61,6 +61,12 @@ test('what somebody writes who does not know yet that they are muted does not co
   const school = await gus.phone.makeGroup('School', [hal.did]);
   const club = await gus.phone.makeGroup('Club', [hal.did]);
   await expect.poll(() => hal.phone.myGroups(), SLOW).toHaveLength(2);
+  const statusIn = async (group: string) => (await hal.phone.talk(group)).at(-1)?.status;
+  // Until something was said there, the chats may not have been saved.
+  for (const group of [school, club]) {
+    await hal.phone.write(group, 'we are here');
+    await expect.poll(() => statusIn(group), SLOW).toBe('sent');
+  }
   await hal.phone.stop();
   const until = Date.now() + 3_600_000;
   await gus.phone.muteGroup(school, until);
@@ -69,14 +75,13 @@ test('what somebody writes who does not know yet that they are muted does not co
   await hal.phone.start();
   for (const group of [school, club]) await hal.phone.write(group, 'we come later');
   for (const bring of bringBack) await bring();
-  const statusIn = async (group: string) => (await hal.phone.talk(group)).at(-1)?.status;
   await expect.poll(() => statusIn(school), SLOW).toBe('failed');
   await expect.poll(() => statusIn(club), SLOW).toBe('failed');
 
   // Of which this phone hasn't heard either.
   await gus.phone.muteGroup(school, 0);
   await gus.phone.muteInGroup(club, hal.did, 0);
-  for (const group of [school, club]) await hal.phone.write(group, 'we are here');
+  for (const group of [school, club]) await hal.phone.write(group, 'we are back');
   await expect.poll(() => statusIn(school), SLOW).toBe('sent');
   await expect.poll(() => statusIn(club), SLOW).toBe('sent');
 });
