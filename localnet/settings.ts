@@ -19,8 +19,8 @@ export const settingsFor = (
   APP_ENV: 'local',
   NETWORK_ENV: 'testnet',
   APP_METADATA: {
-    name: 'Messenger',
-    description: 'Messenger on the local network',
+    name: 'Kelbo',
+    description: 'Kelbo on the local network',
     url: APP_ORIGIN,
     icons: [`${APP_ORIGIN}/favicon.ico`],
     redirect: { native: 'quendaapp://' },

@@ -7,7 +7,7 @@ const SETTINGS = {
   /** On "mainnet" the wallets use the real chains, otherwise the test networks. */
   NETWORK_ENV: word('mainnet'),
   APP_METADATA: record({
-    name: word('Messenger'),
+    name: word('Kelbo'),
     description: text('Private chats'),
     url: address('https://app.example'),
     icons: list(address('https://app.example/icon.png')),

@@ -56,13 +56,13 @@ export const NOTICES = {
     '群会议已结束 · {sub}': 'Group meeting ended · {sub}',
     '{hostName} 发起了群会议': '{hostName} started a group meeting',
     你加入了群聊: 'You joined the group',
-    此设备从现在起显示群消息: 'This device shows the group from now on',
+    此设备从现在起显示群消息: 'Group messages appear on this device from now on',
     '隐私群已创建 · 成员身份互相隐藏': 'Private group created · Members are hidden from each other',
     '已将「{name}」移出群聊': '{name} removed from the group',
     '已添加 {length} 名成员': '{length} members added',
     '一个表情回应未能送达，已撤回': "Your reaction couldn't be sent and was removed",
     '一条消息的修改未能送达，已恢复原文':
-      "Your edit couldn't be sent, so the message says again what it did before",
+      "Your edit couldn't be sent. The message shows its earlier text again",
   },
   ko: {
     群主创建了群聊: '방장이 그룹을 만들었습니다',

@@ -94,6 +94,7 @@ function previewOf(composer: Props['composer'], authorOf: Props['authorOf']) {
   return (
     replyTo && (
       <ReplyPreviewBar
+        title={replyTo.fromMe ? '回复自己的消息' : undefined}
         senderLabel={authorOf(replyTo)}
         digest={messagePreviewText(replyTo.text)}
         onClose={composer.stopReply}

@@ -83,7 +83,7 @@ export default {
     'Tippe auf das Symbol neben der Adresse, erlaube den Zugriff für diese Website und komm hierher zurück.',
   应用已在另一个标签页中打开: 'Die App ist in einem anderen Tab geöffnet',
   '关闭那个标签页后，这里会自动继续': 'Schließe den anderen Tab, dann geht es hier weiter',
-  切换画面: 'Bilder tauschen',
+  切换画面: 'Ansichten tauschen',
   缩小显示: 'Verkleinern',
   页面不存在: 'Seite nicht gefunden',
   返回首页: 'Zu den Chats',
@@ -120,4 +120,5 @@ export default {
   此浏览器不支持通知: 'Dieser Browser unterstützt keine Mitteilungen',
   '此浏览器无法显示这张图片，请作为文件发送':
     'Dieser Browser kann das Bild nicht anzeigen. Sende es stattdessen als Datei.',
+  回复自己的消息: 'Antwort auf deine Nachricht',
 } satisfies Catalog;

@@ -8,7 +8,7 @@ export default {
   表情: 'Emoji',
   发送中: 'Sending',
   应用已更新: 'The app was updated',
-  '请重新加载页面，然后继续。': 'Reload the page to go on.',
+  '请重新加载页面，然后继续。': 'Reload the page to continue.',
   稍后: 'Later',
   重新加载: 'Reload',
   上传中: 'Uploading',
@@ -16,7 +16,7 @@ export default {
   已送达: 'Delivered',
   已读: 'Read',
   '一条消息的修改未能送达，已恢复原文':
-    "Your edit couldn't be sent, so the message says again what it did before",
+    "Your edit couldn't be sent. The message shows its earlier text again",
   '一个表情回应未能送达，已撤回': "Your reaction couldn't be sent and was removed",
   '添加 {name}为联系人': 'Add {name} to your contacts',
   '1 名成员': '1 member',
@@ -25,7 +25,7 @@ export default {
   联系人都已在群里: 'All your contacts are in the group',
   '{name} 邀请你加入视频会议': '{name} invites you to a video meeting',
   '{name} 邀请你加入语音会议': '{name} invites you to a voice meeting',
-  此设备从现在起显示群消息: 'This device shows the group from now on',
+  此设备从现在起显示群消息: 'Group messages appear on this device from now on',
   未查询到支付记录: 'No payment found',
   只能使用英文字母和数字: 'Use only letters and numbers',
   '门限备份失败（①分片→门限），注册已中止可重试：':
@@ -74,10 +74,10 @@ export default {
   功能介绍: 'What the app does',
   在浏览器中允许: 'Allow it in the browser',
   '点按地址栏旁的图标，在网站权限中选择允许，然后回到这里。':
-    'Press the icon beside the address, allow it for this site, and come back here.',
+    'Select the icon next to the address bar, allow access for this site, then come back here.',
   应用已在另一个标签页中打开: 'The app is open in another tab',
-  '关闭那个标签页后，这里会自动继续': 'Close that tab, and it goes on here',
-  切换画面: 'Swap pictures',
+  '关闭那个标签页后，这里会自动继续': 'Close that tab to continue here',
+  切换画面: 'Swap views',
   缩小显示: 'Zoom out',
   页面不存在: 'Page not found',
   返回首页: 'Back to chats',
@@ -111,7 +111,8 @@ export default {
   此窗口无法保存数据: "This window can't store data",
   '请改用普通窗口（非隐私浏览），并允许本网站保存数据':
     'Use a normal window, not a private one, and let this site store data',
-  此浏览器不支持通知: 'This browser has no notifications',
+  此浏览器不支持通知: "This browser doesn't support notifications",
   '此浏览器无法显示这张图片，请作为文件发送':
     "This browser can't show this picture. Send it as a file instead.",
+  回复自己的消息: 'Reply to your message',
 } satisfies Catalog;

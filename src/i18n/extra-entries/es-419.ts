@@ -118,4 +118,5 @@ export default {
   此浏览器不支持通知: 'Este navegador no admite notificaciones',
   '此浏览器无法显示这张图片，请作为文件发送':
     'Este navegador no puede mostrar esta imagen. Envíala como archivo.',
+  回复自己的消息: 'Respuesta a tu mensaje',
 } satisfies Catalog;

@@ -43,7 +43,7 @@ export default {
   中文: 'chinois',
   繁体中文: 'chinois traditionnel',
   '连接的地址与注册地址不一致,请用注册时的钱包地址':
-    "Ce n'est pas l'adresse de wallet de votre inscription",
+    "Ce n'est pas l'adresse de wallet utilisée à l'inscription",
   '原设备的授权或密钥无法核实，请重试扫码授权':
     "Impossible de vérifier l'autre appareil. Scannez un nouveau code",
   '设备登记未完成，请重试扫码授权':
@@ -116,4 +116,5 @@ export default {
   此浏览器不支持通知: 'Ce navigateur ne prend pas en charge les notifications',
   '此浏览器无法显示这张图片，请作为文件发送':
     'Ce navigateur ne peut pas afficher cette image. Envoyez-la plutôt comme fichier.',
+  回复自己的消息: 'Répondre à votre message',
 } satisfies Catalog;

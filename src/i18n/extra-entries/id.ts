@@ -114,4 +114,5 @@ export default {
   此浏览器不支持通知: 'Browser ini tidak mendukung notifikasi',
   '此浏览器无法显示这张图片，请作为文件发送':
     'Browser ini tidak dapat menampilkan gambar ini. Kirim sebagai berkas.',
+  回复自己的消息: 'Balas pesanmu',
 } satisfies Catalog;

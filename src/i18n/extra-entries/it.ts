@@ -116,4 +116,5 @@ export default {
   此浏览器不支持通知: 'Questo browser non supporta le notifiche',
   '此浏览器无法显示这张图片，请作为文件发送':
     "Questo browser non può mostrare l'immagine. Inviala come file.",
+  回复自己的消息: 'Rispondi al tuo messaggio',
 } satisfies Catalog;

@@ -115,4 +115,5 @@ export default {
   此浏览器不支持通知: 'Pelayar ini tidak menyokong pemberitahuan',
   '此浏览器无法显示这张图片，请作为文件发送':
     'Pelayar ini tidak dapat memaparkan gambar ini. Hantarkannya sebagai fail.',
+  回复自己的消息: 'Balas mesej anda',
 } satisfies Catalog;

@@ -117,4 +117,5 @@ export default {
   此浏览器不支持通知: 'Este navegador não oferece suporte a notificações',
   '此浏览器无法显示这张图片，请作为文件发送':
     'Este navegador não consegue mostrar esta imagem. Envie-a como arquivo.',
+  回复自己的消息: 'Responder à sua mensagem',
 } satisfies Catalog;

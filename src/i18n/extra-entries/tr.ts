@@ -113,4 +113,5 @@ export default {
   此浏览器不支持通知: 'Bu tarayıcı bildirimleri desteklemiyor',
   '此浏览器无法显示这张图片，请作为文件发送':
     'Bu tarayıcı bu resmi gösteremiyor. Bunun yerine dosya olarak gönderin.',
+  回复自己的消息: 'Kendi mesajınıza yanıt',
 } satisfies Catalog;

@@ -107,11 +107,12 @@ export default {
   '1 已选': 'Đã chọn 1',
   群成员已满: 'Nhóm đã đủ người',
   不能与自己聊天: 'Bạn không thể trò chuyện với chính mình',
-  没有可用的麦克风: 'Không có micrô nào',
+  没有可用的麦克风: 'Không có micro nào',
   此窗口无法保存数据: 'Cửa sổ này không lưu được dữ liệu',
   '请改用普通窗口（非隐私浏览），并允许本网站保存数据':
     'Hãy dùng cửa sổ thường, không phải cửa sổ riêng tư, và cho phép trang web này lưu dữ liệu',
   此浏览器不支持通知: 'Trình duyệt này không hỗ trợ thông báo',
   '此浏览器无法显示这张图片，请作为文件发送':
     'Trình duyệt này không hiển thị được ảnh này. Hãy gửi ảnh dưới dạng tệp.',
+  回复自己的消息: 'Trả lời tin nhắn của bạn',
 } satisfies Catalog;

@@ -2,7 +2,7 @@ import type { Catalog } from '../create-i18n';
 
 /** Texts that came after the catalogs were closed. */
 export default {
-  owner: 'owner',
+  owner: '擁有者',
   键盘: '鍵盤',
   附件: '附件',
   表情: '表情符號',
@@ -110,4 +110,5 @@ export default {
     '請改用一般視窗（非私密瀏覽），並允許本網站儲存資料',
   此浏览器不支持通知: '此瀏覽器不支援通知',
   '此浏览器无法显示这张图片，请作为文件发送': '此瀏覽器無法顯示這張圖片，請以檔案傳送',
+  回复自己的消息: '回覆自己的訊息',
 } satisfies Catalog;

@@ -1,0 +1,13 @@
+// With Gradle's usual memory, the release build ends while it checks the app's many libraries.
+const { withGradleProperties } = require('expo/config-plugins');
+
+const KEY = 'org.gradle.jvmargs';
+
+module.exports = (config) =>
+  withGradleProperties(config, (file) => {
+    file.modResults = [
+      ...file.modResults.filter((line) => line.type !== 'property' || line.key !== KEY),
+      { type: 'property', key: KEY, value: '-Xmx4096m -XX:MaxMetaspaceSize=1g' },
+    ];
+    return file;
+  });
