@@ -169,6 +169,40 @@ test('on Android people meet in a group, and every page opens', async ({ network
   expect(faults()).toEqual([]);
 });
 
+test('on Android texts are translated without a server', async ({ network, startPhone }) => {
+  const asked: string[] = [];
+  network.watch('/v1/translate', (body) => asked.push(body));
+  const { start, faults } = phonesOn(network);
+  const [kim] = await headless.join(startPhone, 'kim');
+  const lea = start('lea');
+  await signUp(lea, 'Google');
+  await takeName(lea, 'leandra');
+  const found = await kim.phone.find('leandra');
+  const did = 'did' in found ? found.did : '';
+
+  await lea.go('translate-service');
+  await lea.press('离线翻译');
+  await lea.press('English');
+  await lea.press('下载');
+  await lea.see('可用');
+  await lea.go('translate-chat');
+  await lea.press('自动翻译发出的消息');
+  await lea.press('发出的消息翻译为');
+  await lea.press('English');
+  await lea.press('返回');
+  await lea.see('离线翻译语言包');
+  await lea.press('返回');
+
+  await kim.phone.write(did, 'Where do we meet?');
+  await lea.press('Where do we meet?');
+  await lea.choose('Where do we meet?', '翻译');
+  await lea.see('Where do we meet? [en → zh]');
+  await send(lea, '我们在车站见面');
+  await lea.see('我们在车站见面 [zh → en]');
+  expect(asked).toEqual([]);
+  expect(faults()).toEqual([]);
+});
+
 function phonesOn({ config }: LocalNetwork) {
   const phones: AndroidPhone[] = [];
   const folder = mkdtempSync(join(nodeFolder('android'), 'phones-'));

@@ -37,6 +37,8 @@ export type Variants = [
   Fits<typeof import('./media/image-picker'), typeof import('./media/image-picker.web')>,
   Fits<typeof import('./media/image'), typeof import('./media/image.node')>,
   Fits<typeof import('./media/image'), typeof import('./media/image.web')>,
+  Fits<typeof import('./on-device-translation'), typeof import('./on-device-translation.node')>,
+  Fits<typeof import('./on-device-translation'), typeof import('./on-device-translation.web')>,
   Fits<typeof import('./storage/gbk'), typeof import('./storage/gbk.node')>,
   Fits<typeof import('./storage/gbk'), typeof import('./storage/gbk.web')>,
   Fits<typeof import('./storage/key-value'), typeof import('./storage/key-value.node')>,

@@ -1,0 +1,3 @@
+import type * as Phones from './on-device-translation';
+
+export const loadOnDeviceTranslator: typeof Phones.loadOnDeviceTranslator = async () => null;
